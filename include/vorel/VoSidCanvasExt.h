@@ -24,7 +24,8 @@ class VOREL_API VoSidCanvasExt {
                        const double xAxis[3], const double yAxis[3], const double zAxis[3], const int* size,
                        const void* pixels);
 
-    /// Null: the library makes none from files.
+    /// The picture of a PNG, TIFF or JPEG file, upright: the y axis points to its top. The file is found as those of textures are. Null
+    /// where there is none. The canvas keeps a copy, and remembers where it came from.
     static qxSid::Canvas* createSidCanvas(const char* name, const double origin[3], const double scale[2],
                                           const double xAxis[3], const double yAxis[3], const double zAxis[3],
                                           const char* file);

@@ -21,6 +21,7 @@ void CN_release_constraints(Hanger* hanger);
 void DAG_release_selection_handle(Hanger* hanger);
 void MO_release_attributes(Hanger* hanger);
 void MO_release_persistent_id(Hanger* hanger);
+void SID_release_flat(Hanger* hanger);
 
 void* AN_copy_dynamics(const Hanger* hanger);
 void* DAG_copy_selection_handle(const Hanger* hanger);
@@ -58,6 +59,7 @@ static constexpr HangerRule rules[] = {
     {HL_DEFORM_HANDLE, CL_release_frame_links},
     {HL_DATA_BLOCK_2, MO_release_block},
     {2600, MO_release_memory},
+    {2603, SID_release_flat},
     {HL_SCALE_ROTATION, MO_release_memory, MO_copy_hung_record<MO_Quaternion>},
     {HL_DATA_BLOCK_3, MO_release_block},
     {2630, MO_release_memory},

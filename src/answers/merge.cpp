@@ -19,6 +19,7 @@ void VO_mergeHandles(VO_Merge& merge);
 void VO_mergeCrossSections(VO_Merge& merge);
 void VO_mergeHardwareShading(VO_Merge& merge);
 void VO_mergeDisplayables(VO_Merge& merge);
+void VO_mergeImagePlanes(VO_Merge& merge);
 void VO_mergeCategories(VO_Merge& merge);
 void VO_mergeClouds(VO_Merge& merge);
 void VO_mergeEmbeddedFiles(VO_Merge& merge);
@@ -48,7 +49,7 @@ static constinit const Question<void(VO_Merge&)> steps[] = {
     VO_mergeBlends,
     VO_mergeCrossSections,
     VO_mergeHardwareShading,
-    notBuilt,  // image planes
+    VO_mergeImagePlanes,
     VO_mergeDisplayables,
     VO_mergeCategories,
     VO_mergeClouds,

@@ -19,6 +19,7 @@ bool SR_prepareEnvironment(SR_WireFileAttributes& file);
 bool SR_prepareNodes(SR_WireFileAttributes& file);
 bool SR_prepareLights(SR_WireFileAttributes& file);
 bool SR_validateHardwareShading(SR_WireFileAttributes& file);
+bool SR_prepareImagePlanes(SR_WireFileAttributes& file);
 bool SR_prepareAnimation(SR_WireFileAttributes& file);
 bool SR_fitFrameRead(SR_WireFileAttributes& file);
 bool SR_prepareDisplayables(SR_WireFileAttributes& file);
@@ -59,7 +60,7 @@ static constinit const hpfRetrieveRow rows[] = {
     {hpfRetrieveStep::PrepareCommands, isReady},
     {hpfRetrieveStep::PrepareLights, SR_prepareLights},
     {hpfRetrieveStep::PrepareSets, isReady},
-    {hpfRetrieveStep::PrepareImagePlanes, notBuiltYet},
+    {hpfRetrieveStep::PrepareImagePlanes, SR_prepareImagePlanes},
     {hpfRetrieveStep::PrepareCanvases, isReady},
     {hpfRetrieveStep::PrepareAnimation, SR_prepareAnimation},
     {hpfRetrieveStep::PrepareAnimation, SR_fitFrameRead},

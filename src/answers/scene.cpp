@@ -14,6 +14,7 @@
 #include "display/views/windows.h"
 #include "geometry/edits/node_transforms.h"
 #include "geometry/trims/trim_curves.h"
+#include "images/image_planes.h"
 #include "scene/layers/categories.h"
 #include "scene/sets/sets.h"
 #include "scene/symmetry/symmetry_upkeep.h"
@@ -44,6 +45,7 @@ constinit const SceneAsks sceneAsks = {
         [](AR_camera_info* camera) {
             WIN_forget_camera(camera);
             CAM_unlist(camera);
+            IMG_forget_camera(camera);
             ST_cameraFreed(camera);
         },
 

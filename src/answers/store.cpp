@@ -26,6 +26,7 @@ void hpfStoreBookmarks(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreHardwareShading(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreCommands(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreBlendCurves(hpfWriteInterface& out, VO_Universe& universe);
+void hpfStoreImagePlanes(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreCanvases(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreSets(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreAnimation(hpfWriteInterface& out, VO_Universe& universe);
@@ -56,6 +57,7 @@ static constinit const hpfStoreRow rows[] = {
     {hpfStep::Shaders, hpfStoreShaders},
     {hpfStep::WornShaders, hpfStoreWornShaders},
     {hpfStep::CrossSections, hpfStoreCrossSections},
+    {hpfStep::Clouds, hpfStoreClouds},  // before what measures them
     {hpfStep::Displayables, hpfStoreDisplayables},
     {hpfStep::Windows, hpfStoreWindows},
     {hpfStep::Commands, hpfStoreCommands},
@@ -64,7 +66,6 @@ static constinit const hpfStoreRow rows[] = {
     {hpfStep::ViewBookmarks, hpfStoreBookmarks},
     {hpfStep::PrintPreviewBookmarks, hpfStorePrintPreviews},
     {hpfStep::HardwareRendering, hpfStoreHardwareShading},
-    {hpfStep::Clouds, hpfStoreClouds},
     {hpfStep::Sets, hpfStoreSets},
     {hpfStep::Animation, hpfStoreAnimation},
     {hpfStep::PlaybackParameters, hpfStorePlayback},
@@ -72,7 +73,7 @@ static constinit const hpfStoreRow rows[] = {
     {hpfStep::Universe, hpfStoreUniverse},
     {hpfStep::ClusterDeformations, hpfStoreAttachments},
     {hpfStep::Cameras, hpfStoreLightHandles},
-    {hpfStep::ImagePlanes, notBuilt},
+    {hpfStep::ImagePlanes, hpfStoreImagePlanes},
     {hpfStep::Canvases, hpfStoreCanvases},
     {hpfStep::References, hpfStoreReferences},
     {hpfStep::NodeObjects, hpfStoreMetadata},

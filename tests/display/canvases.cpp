@@ -5,6 +5,7 @@
 
 #include "../native/fixture.h"
 #include "application/undo.h"
+#include "display/canvases/painted.h"
 #include "display/entities/planes.h"
 #include "display/entities/shown.h"
 #include "display/views/camera_view.h"
@@ -165,6 +166,51 @@ TEST_F(Canvases, ArePaintedOnWhereWindowsLookStraightAtThem) {
     const Point seen = before * SID_projection(*near), pixel = onCanvas * *near->toWorld().inverse();
     EXPECT_NEAR(seen[0], pixel[0], 1e-9);
     EXPECT_NEAR(seen[1], pixel[1], 1e-9);
+    VO_assignWindowUniverse(nullptr);
+}
+
+TEST_F(Canvases, AreShownFlat) {
+    VO_assignWindowUniverse(scene);
+    WIN_create_standard_layers(scene);
+    Winlayer* const main = WIN_find_layer(scene, WIN_MAIN_LAYER);
+    VO_Window *const top = WIN_create(main, 4, 0, 0, 100, 100), *const child =
+                                                                    WIN_create(main, 4, 0, 0, 50, 50);
+    child->parent = top;
+    qxSid::Canvas* const sketch = show({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {9, 9}});
+    const double pixel = WIN_pixel_size(top, {});
+    EXPECT_FALSE(SID_set_flat_view(top, {2, 3, 4}) || SID_show_flat(top, sketch));
+    SID_set_flat(top, true);
+    EXPECT_TRUE(SID_set_flat_view(top, {2, 3, 4}) && SID_show_flat(top, sketch));
+    EXPECT_FALSE(SID_set_flat_view(top, {0, 3, 4}) || SID_set_flat_view(top, {1, std::nan(""), 4}));
+    EXPECT_EQ(SID_flat_view(child).y, 4) << "as its parent shows it";
+    EXPECT_EQ(SID_flat_canvas(child), sketch);
+    EXPECT_DOUBLE_EQ(WIN_pixel_size(top, {}), pixel / 2);
+    SID_lock_flat_view(top, true);
+    EXPECT_EQ(SID_flat_view(top).zoom, 1);
+    SID_lock_flat_view(top, false);
+    EXPECT_EQ(SID_flat_view(top).zoom, 2);
+    DISP_delete(sketch->plane);
+    EXPECT_FALSE(SID_flat_canvas(top));
+    SID_set_flat(top, false);
+    EXPECT_EQ(SID_flat_view(top).zoom, 1);
+    VO_assignWindowUniverse(nullptr);
+}
+
+TEST_F(Canvases, AreActiveWhileTheyCanBePaintedOn) {
+    VO_assignWindowUniverse(scene);
+    WIN_create_standard_layers(scene);
+    VO_Window* const top = WIN_create(WIN_find_layer(scene, WIN_MAIN_LAYER), 4, 0, 0, 100, 100);
+    EXPECT_FALSE(SID_active(top));
+    qxSid::Canvas* const first = show({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {9, 9}});
+    qxSid::Canvas* const second = show({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {9, 9}});
+    qxSid::Canvas* const across = show({{0, 0, 0}, {1, 0, 0}, {0, 0, 1}, {9, 9}});
+    SID_make_active(second);
+    EXPECT_EQ(SID_active(top), second);
+    EXPECT_EQ(SID_along(Line({0, 0, 9}, Normal(0, 0, -1)), top).front(), second) << "among those as near";
+    SID_make_active(across);
+    EXPECT_EQ(SID_active(top), first);
+    DISP_delete(first->plane);
+    EXPECT_EQ(SID_active(top), second);
     VO_assignWindowUniverse(nullptr);
 }
 

@@ -11,3 +11,4 @@ extern const AI_Kind AI_nodes;
 extern const AI_Kind AI_shaderEntries;
 extern const AI_Kind AI_lights;
 extern const AI_Kind AI_clusterPercentages;
+extern const AI_Kind AI_imagePlanes;

@@ -1,13 +1,17 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <string>
 #include <utility>
 
 #include "api/core/guards.h"
 #include "display/canvases/canvas.h"
+#include "display/canvases/picture_files.h"
 #include "display/entities/planes.h"
 #include "display/entities/shown.h"
 #include "options/global.h"
+#include "shading/textures/image_names.h"
+#include "system/pictures.h"
 #include "universe/universe.h"
 #include "vorel/VoCanvas.h"
 #include "vorel/VoSidCanvasExt.h"
@@ -27,12 +31,16 @@ double unitsOf(int pixels) {
 enum class By { Scale, HalfSize };
 
 qxSid::Canvas* newCanvas(const char* name, const double* origin, By by, const double* measures,
-                         const double* x, const double* y, const int* size, const void* pixels) {
-    if (!origin || !measures || !x || !y || !size || !pixels || !VO_getUniverse()) return nullptr;
+                         const double* x, const double* y, PaintPicture picture) {
+    if (!origin || !measures || !x || !y || !VO_getUniverse()) return nullptr;
     SID_Place place{Point(origin), Vector(x), Vector(y)};
+    const int size[] = {picture.width(), picture.height()};
     for (int i = 0; i < 2; ++i)
         place.half[i] = by == By::Scale ? unitsOf(size[i]) * measures[i] / 2 : measures[i];
-    return SID_create(name, PaintPicture(size[0], size[1], pixels), place);
+    return SID_create(name, std::move(picture), place);
+}
+PaintPicture pictureOf(const int* size, const void* pixels) {
+    return size ? PaintPicture(size[0], size[1], pixels) : PaintPicture();
 }
 
 }  // namespace
@@ -41,25 +49,31 @@ qxSid::Canvas* VoSidCanvasExt::createSidCanvas(const char* name, const double or
                                                const double scale[2], const double xAxis[3],
                                                const double yAxis[3], const double[3], const int size[2],
                                                const void* pixels) {
-    return newCanvas(name, origin, By::Scale, scale, xAxis, yAxis, size, pixels);
+    return newCanvas(name, origin, By::Scale, scale, xAxis, yAxis, pictureOf(size, pixels));
 }
 bool VoSidCanvasExt::create(const char* name, const double origin[3], const double scale[2],
                             const double xAxis[3], const double yAxis[3], const double[3], const int* size,
                             const void* pixels) {
-    return newCanvas(name, origin, By::Scale, scale, xAxis, yAxis, size, pixels);
+    return newCanvas(name, origin, By::Scale, scale, xAxis, yAxis, pictureOf(size, pixels));
 }
 bool VoSidCanvasExt::create(const char* name, int, const double origin[3], const double half[2],
                             const double xAxis[3], const double yAxis[3], const double[3], const int* size,
                             const void* pixels) {
-    return newCanvas(name, origin, By::HalfSize, half, xAxis, yAxis, size, pixels);
+    return newCanvas(name, origin, By::HalfSize, half, xAxis, yAxis, pictureOf(size, pixels));
 }
-qxSid::Canvas* VoSidCanvasExt::createSidCanvas(const char*, const double[3], const double[2], const double[3],
-                                               const double[3], const double[3], const char*) {
-    return nullptr;
+qxSid::Canvas* VoSidCanvasExt::createSidCanvas(const char* name, const double origin[3],
+                                               const double scale[2], const double xAxis[3],
+                                               const double yAxis[3], const double[3], const char* file) {
+    const std::string path = file ? AR_expand_image_name(file) : std::string();
+    qxSid::Canvas* const canvas =
+        newCanvas(name, origin, By::Scale, scale, xAxis, yAxis, SID_decode_picture(readWhole(path)));
+    if (canvas) canvas->painting.layers.front().sourceFile = path;
+    return canvas;
 }
-bool VoSidCanvasExt::create(const char*, const double[3], const double[2], const double[3], const double[3],
-                            const double[3], const char*) {
-    return false;
+bool VoSidCanvasExt::create(const char* name, const double origin[3], const double scale[2],
+                            const double xAxis[3], const double yAxis[3], const double zAxis[3],
+                            const char* file) {
+    return createSidCanvas(name, origin, scale, xAxis, yAxis, zAxis, file);
 }
 
 // ---- The walk

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <utility>
 
+#include "display/canvases/painted.h"
 #include "display/entities/planes.h"
 #include "display/entities/shown.h"
 #include "display/views/camera_view.h"
@@ -46,6 +47,11 @@ std::vector<qxSid::Canvas*> SID_along(const qxLinear::Line& line, const VO_Windo
         if (hit && hit->isInside && SID_is_usable(*canvas, window)) met.emplace_back(hit->depth, canvas);
     }
     std::ranges::stable_sort(met, {}, &std::pair<double, qxSid::Canvas*>::first);
+    constexpr double kAsNear = 1e-6;
+    const auto active =
+        std::ranges::find(met, SID_active(window), &std::pair<double, qxSid::Canvas*>::second);
+    if (active != met.end() && active->first - met.front().first <= kAsNear)
+        std::rotate(met.begin(), active, active + 1);
     std::vector<qxSid::Canvas*> canvases;
     for (const auto& [depth, canvas] : met) canvases.push_back(canvas);
     return canvases;

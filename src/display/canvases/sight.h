@@ -19,7 +19,7 @@ struct SID_Hit {
 };
 /// Where the line meets the canvas's plane. Nothing for a plane behind its start, or beside it.
 std::optional<SID_Hit> SID_intersect(const qxSid::Canvas& canvas, const qxLinear::Line& line);
-/// Those that the line meets and that can be painted on in the window, the nearest first.
+/// Those that the line meets and that can be painted on in the window, the nearest first; of those as near, the active one.
 std::vector<qxSid::Canvas*> SID_along(const qxLinear::Line& line, const VO_Window* window);
 
 /// From the world to pixels: for an overlay with perspective along the rays to its view point, else straight onto the canvas.

@@ -1,4 +1,5 @@
 #include "display/views/views.h"
+#include "display/canvases/painted.h"
 
 #include <algorithm>
 #include <array>
@@ -198,6 +199,7 @@ double WIN_pixel_size(const VO_Window* window, const qxLinear::Point& at) {
         size =
             kAsLargeAsOthers * half * distance(at, eye) / (std::max(window->size[0], window->size[1]) / 2.0);
     }
+    size /= SID_flat_view(window).zoom;
     return size > 1e-9 && std::isfinite(size) ? size : 1;
 }
 

@@ -7,9 +7,8 @@
 
 #include "base/cache.h"
 #include "base/os/files.h"
-#include "images/blocks.h"
+#include "images/files.h"
 #include "images/sampled.h"
-#include "images/unpack.h"
 #include "shading/textures/image_names.h"
 #include "system/pictures.h"
 #include "system/user_messages.h"
@@ -18,8 +17,7 @@ namespace {
 
 using Picture = std::shared_ptr<const SampledImage>;
 
-constexpr int kMostPixelsAcross = 8192;         // the shorter way
-constexpr size_t kMostBytes = size_t{1} << 30;  // of a file that was packed
+constexpr int kMostPixelsAcross = 8192;  // the shorter way
 
 /// A red question mark on white.
 Picture questionMark() {
@@ -81,10 +79,7 @@ class Pictures final : public qxUtil::CacheGroup<Kept> {
     };
 
     static Picture read(const std::string& path) {
-        std::string bytes = readWhole(path);
-        if (isPacked(bytes)) bytes = unpack(bytes, kMostBytes).value_or("");
-        std::optional<DecodedImage> image =
-            isBlockImage(bytes) ? decodeBlockImage(bytes) : decodeImage(bytes);
+        std::optional<DecodedImage> image = decodeImageFile(readWhole(path));
         return image ? std::make_shared<SampledImage>(std::move(*image)) : nullptr;
     }
     bool itemOrder(const Kept& a, const Kept& b) const override { return a.path < b.path; }

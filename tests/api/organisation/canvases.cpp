@@ -1,6 +1,8 @@
 // Programs lay pictures into the scene, and find them again.
 #include "../wrappers.h"
+#include "images/encode.h"
 #include "options/global.h"
+#include "system/pictures.h"
 #include "vorel/VoCanvas.h"
 #include "vorel/VoConstructionPlane.h"
 #include "vorel/VoSidCanvasExt.h"
@@ -50,6 +52,30 @@ TEST_F(SketchCanvases, AreReadBack) {
     free(seen);
     at.next();
     EXPECT_FALSE(at.valid());
+}
+
+TEST_F(SketchCanvases, ShowImageFilesUpright) {
+    pixels[0] = 7;  // of the file's upper left corner
+    const std::string file = testing::TempDir() + "vorel_canvas.png";
+    ASSERT_TRUE(saveWhole(file, encodeImage(ImageFormat::Png, pixels.data(), kSize[0], kSize[1], 4)));
+    EXPECT_TRUE(VoSidCanvasExt::create("photo", kOrigin, kScale, kX, kY, kZ, file.c_str()));
+    TiteratorSidCanvas at;
+    ASSERT_TRUE(at.valid());
+    double halfWidth = 0, halfHeight = 0;
+    at.getScale(halfWidth, halfHeight);
+    EXPECT_DOUBLE_EQ(halfWidth, 5);
+    EXPECT_DOUBLE_EQ(halfHeight, 2.5);
+    unsigned char* seen = nullptr;
+    int width = 0, height = 0;
+    at.getCompositeImage(&seen, width, height);
+    ASSERT_TRUE(seen && width == 100 && height == 50);
+    EXPECT_EQ(seen[0], 200);
+    EXPECT_EQ(seen[49 * 100 * 4], 7) << "the top lies at the end of the y axis";
+    free(seen);
+    ASSERT_TRUE(saveWhole(file, "no picture"));
+    for (const char* wrong : {file.c_str(), "/nowhere/at_all.png", "", static_cast<const char*>(nullptr)})
+        EXPECT_FALSE(VoSidCanvasExt::create("", kOrigin, kScale, kX, kY, kZ, wrong));
+    std::remove(file.c_str());
 }
 
 TEST_F(SketchCanvases, GoWithTheirPlanes) {

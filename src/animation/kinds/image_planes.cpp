@@ -1,0 +1,106 @@
+// Image planes: their place in the view, their colours, and which frame of a sequence they show.
+#include "images/image_planes.h"
+
+#include "animation/kinds/kinds.h"
+#include "images/frames.h"
+#include "scene/viewing/cameras.h"
+
+namespace {
+
+enum Number : int32_t { Frame = 0, Display = 13, MaskFrame = 17 };
+
+constexpr AI_Field kFields[] = {
+    {Frame, "Frame", "", AI_Type::Int},
+    {1, "World X Origin", "World Origin XY", AI_Type::Float, 1, true},
+    {2, "World Y Origin", "", AI_Type::Float, 2, true},
+    {3, "World X Size", "World Size XY", AI_Type::Float, 1, true},
+    {4, "World Y Size", "", AI_Type::Float, 2, true},
+    {Display, "Display", "", AI_Type::Int},
+    {14, "Depth", "", AI_Type::Float, 0, true},
+    {18, "RGB Mult R", "Mult RGB", AI_Type::Float, 3},
+    {19, "RGB Mult G", "", AI_Type::Float, 4},
+    {20, "RGB Mult B", "", AI_Type::Float, 5},
+    {21, "RGB Offset R", "Offset RGB", AI_Type::Float, 3},
+    {22, "RGB Offset G", "", AI_Type::Float, 4},
+    {23, "RGB Offset B", "", AI_Type::Float, 5},
+    {24, "ChromaKey R", "ChromaKey RGB", AI_Type::Int, 3},
+    {25, "ChromaKey G", "", AI_Type::Int, 4},
+    {26, "ChromaKey B", "", AI_Type::Int, 5},
+    {27, "ChromaKey Hue", "ChromaKey Hue/Sat", AI_Type::Float, 1},
+    {28, "ChromaKey Sat", "", AI_Type::Float, 2},
+    {29, "ChromaKey Value", "", AI_Type::Float},
+    {MaskFrame, "Mask Frame", "", AI_Type::Int},
+};
+
+ImagePlane& planeOf(const AI_Item& item) {
+    return *static_cast<ImagePlane*>(item.record);
+}
+
+/// Calls use(number) for what the record has as a number. False for other fields.
+template <class Use>
+bool withNumber(ImagePlane& plane, int32_t field, Use use) {
+    if (field >= 18 && field <= 20) return use(plane.gain[field - 18]), true;
+    if (field >= 21 && field <= 23) return use(plane.offset[field - 21]), true;
+    if (field >= 24 && field <= 26) return use(plane.key[field - 24]), true;
+    if (field >= 27 && field <= 29) return use(plane.keyRanges[field - 27]), true;
+    double* const numbers[] = {&plane.place.x, &plane.place.y, &plane.place.width, &plane.place.height};
+    if (field >= 1 && field <= 4) return use(*numbers[field - 1]), true;
+    return field == 14 && (use(plane.depth), true);
+}
+
+std::string& fileOf(ImagePlane& plane, int32_t field) {
+    return field == MaskFrame ? plane.mask.file : plane.picture.file;
+}
+
+bool read(const AI_Item& item, int32_t field, double& value) {
+    ImagePlane& plane = planeOf(item);
+    if (field == Display) return value = plane.hidings == 0, true;
+    if (field != Frame && field != MaskFrame)
+        return withNumber(plane, field, [&](auto number) { value = double(number); });
+    const std::optional<int32_t> frame = IMG_frame(fileOf(plane, field));
+    if (frame) value = *frame;
+    return frame.has_value();
+}
+
+void writeField(ImagePlane& plane, int32_t field, double value) {
+    if (field == Display) {
+        plane.hidings = AI_whole_number(value) == 0;
+    } else if (field == Frame || field == MaskFrame) {
+        std::string& file = fileOf(plane, field);
+        file = IMG_with_frame(file, AI_whole_number(value));
+    } else {
+        withNumber(plane, field, [&](auto& number) {
+            using Type = std::remove_reference_t<decltype(number)>;
+            if constexpr (std::is_integral_v<Type>)
+                number = Type(std::clamp(AI_whole_number(value), 0, 255));
+            else
+                number = Type(value);
+        });
+    }
+}
+
+void write(const AI_Item& item, std::span<AI_Value> values) {
+    for (AI_Value& each : values) {
+        writeField(planeOf(item), each.field, each.value);
+        qx::repairFields(planeOf(item));
+        read(item, each.field, each.value);
+    }
+}
+
+}  // namespace
+
+constinit const AI_Kind AI_imagePlanes = {
+    .kind = ITEM_IMAGE_PLANE,
+    .name = "Image Plane",
+    .fields = kFields,
+    .read = read,
+    .write = write,
+    .nodeOf = [](const AI_Item& item) { return planeOf(item).camera->eyeNode; },
+    .nameOf = [](const AI_Item& item) { return planeOf(item).name; },
+    .setName = [](const AI_Item& item, const char* name) { return IMG_set_name(planeOf(item), name), true; },
+    .shown = [](const AI_Item& item) { return planeOf(item).hidings ? AI_Shown::No : AI_Shown::Yes; },
+    .walk =
+        [](const AI_Item& item, AI_Way way) {
+            return way == AI_Way::Up ? AI_Item{ITEM_CAMERA, planeOf(item).camera} : AI_Item();
+        },
+};

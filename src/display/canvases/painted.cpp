@@ -1,0 +1,114 @@
+#include "display/canvases/painted.h"
+
+#include <cmath>
+
+#include "base/os/memory.h"
+#include "display/canvases/sight.h"
+#include "display/entities/planes.h"
+#include "display/views/windows.h"
+#include "scene/hanging/hangers.h"
+
+namespace {
+
+/// Canvases go by the identifiers of their planes, which outlive them.
+qxOS::Uuid idOf(const qxSid::Canvas* canvas) {
+    return canvas && canvas->plane ? canvas->plane->uuid : qxOS::Uuid();
+}
+template <class Fits>
+qxSid::Canvas* firstThat(Fits fits) {
+    qxSid::Canvas* canvas = SID_first();
+    while (canvas && !fits(*canvas)) canvas = SID_next(canvas);
+    return canvas;
+}
+qxSid::Canvas* withId(const qxOS::Uuid& id) {
+    return id.valid() ? firstThat([&](const qxSid::Canvas& each) { return idOf(&each) == id; }) : nullptr;
+}
+
+qxOS::Uuid active;
+
+// ---- Flat windows
+
+constexpr uint32_t kFlat = 0x400000;
+constexpr int32_t kHangerType = 2603;
+
+/// Hangs on the window.
+struct Flat {
+    SID_FlatView view;
+    qxOS::Uuid canvas;
+    bool isLocked = false;
+};
+
+Flat* ownFlat(const VO_Window* window) {
+    const Hanger* hanger = MO_find_hanger(window->hangers, kHangerType);
+    return hanger ? static_cast<Flat*>(hanger->data) : nullptr;
+}
+const Flat* findFlat(const VO_Window* window) {
+    if (!SID_is_flat(window)) return nullptr;
+    const Flat* own = ownFlat(window);
+    return own || !window->parent ? own : ownFlat(window->parent);
+}
+/// A child window starts from what it showed.
+Flat* makeFlat(VO_Window* window) {
+    if (!SID_is_flat(window)) return nullptr;
+    if (Flat* own = ownFlat(window)) return own;
+    const Flat* shown = findFlat(window);
+    Flat* const made = qx::newRecord<Flat>();
+    if (shown) *made = *shown;
+    window->hangers = insert_hanger(window->hangers, kHangerType, -1, made);
+    return made;
+}
+
+}  // namespace
+
+void SID_release_flat(Hanger* hanger) {
+    qx::freeRecord(static_cast<Flat*>(hanger->data));
+}
+
+qxSid::Canvas* SID_active(const VO_Window* window) {
+    qxSid::Canvas* const chosen = withId(active);
+    if (chosen && SID_is_usable(*chosen, window, true)) return chosen;
+    const auto firstOf = [&](bool isOverlay) {
+        return firstThat([&](const qxSid::Canvas& each) {
+            return each.isOverlay == isOverlay && SID_is_usable(each, window, true);
+        });
+    };
+    qxSid::Canvas* const overlay = firstOf(true);
+    return overlay ? overlay : firstOf(false);
+}
+void SID_make_active(const qxSid::Canvas* canvas) {
+    active = idOf(canvas);
+}
+
+bool SID_is_flat(const VO_Window* window) {
+    return window && ((window->flags & kFlat) || (window->parent && (window->parent->flags & kFlat)));
+}
+void SID_set_flat(VO_Window* window, bool on) {
+    if (!window) return;
+    window->flags = on ? window->flags | kFlat : window->flags & ~kFlat;
+    if (Flat* own = ownFlat(window)) own->view = {};
+}
+
+SID_FlatView SID_flat_view(const VO_Window* window) {
+    const Flat* flat = findFlat(window);
+    return flat && !flat->isLocked ? flat->view : SID_FlatView();
+}
+bool SID_set_flat_view(VO_Window* window, const SID_FlatView& view) {
+    const bool isView = view.zoom > 0 && std::isfinite(view.zoom + view.x + view.y);
+    Flat* const flat = isView ? makeFlat(window) : nullptr;
+    if (flat) flat->view = view;
+    return flat;
+}
+bool SID_lock_flat_view(VO_Window* window, bool on) {
+    Flat* const flat = makeFlat(window);
+    if (flat) flat->isLocked = on;
+    return flat;
+}
+qxSid::Canvas* SID_flat_canvas(const VO_Window* window) {
+    const Flat* flat = findFlat(window);
+    return flat ? withId(flat->canvas) : nullptr;
+}
+bool SID_show_flat(VO_Window* window, const qxSid::Canvas* canvas) {
+    Flat* const flat = makeFlat(window);
+    if (flat) flat->canvas = idOf(canvas);
+    return flat;
+}

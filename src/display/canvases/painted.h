@@ -1,0 +1,31 @@
+// Which canvas is painted on, and windows that show one flat, without the model around it.
+#pragma once
+#include "display/canvases/canvas.h"
+
+struct VO_Window;
+
+/// The one that was made active last, while it is there and can be painted on in the window. Else the first one that can: overlays come
+/// before others. Null when there is none.
+qxSid::Canvas* SID_active(const VO_Window* window);
+void SID_make_active(const qxSid::Canvas* canvas);
+
+/// How a window shows its canvas: how large a pixel of the window is there, by the factor that makes it smaller, and how far the
+/// canvas is moved.
+struct SID_FlatView {
+    double zoom = 1, x = 0, y = 0;
+};
+
+/// In a window that shows a canvas flat, or magnifies one that does. Each time it begins, it begins with the usual view.
+bool SID_is_flat(const VO_Window* window);
+void SID_set_flat(VO_Window* window, bool on);
+
+// Child windows show what their parents do, until they get a view of their own. Setters answer false where the window isn't flat.
+
+/// The usual one while the window isn't flat, and while its view is locked.
+SID_FlatView SID_flat_view(const VO_Window* window);
+/// Also false for a zoom that isn't above 0, and for what is no number.
+bool SID_set_flat_view(VO_Window* window, const SID_FlatView& view);
+bool SID_lock_flat_view(VO_Window* window, bool on);
+/// Null without one, and when it has gone.
+qxSid::Canvas* SID_flat_canvas(const VO_Window* window);
+bool SID_show_flat(VO_Window* window, const qxSid::Canvas* canvas);

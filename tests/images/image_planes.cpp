@@ -1,0 +1,210 @@
+// Image planes: where they lie in windows, what is seen of them, and what becomes of them in files.
+#include "images/image_planes.h"
+
+#include "../native/fixture.h"
+#include "animation/channels.h"
+#include "animation/frame_sequences.h"
+#include "display/canvases/canvas.h"
+#include "display/canvases/picture_files.h"
+#include "display/entities/planes.h"
+#include "display/entities/shown.h"
+#include "display/views/camera_view.h"
+#include "display/views/views.h"
+#include "files/native/retrieve.h"
+#include "images/frames.h"
+#include "scene/viewing/aim.h"
+#include "scene/viewing/cameras.h"
+#include "system/pictures.h"
+
+namespace {
+
+using qxLinear::Point;
+
+constexpr PaintPixel kBlue{0, 0, 255, 255}, kRed{200, 0, 0, 255};
+
+TEST(Frames, AreReadFromNames) {
+    const struct {
+        const char* name;
+        int frame;  // -1: none
+        const char* hundredth;
+    } cases[] = {{"sky.0012", 12, "sky.0100"},
+                 {"sky.0012.tif", 12, "sky.0100.tif"},
+                 {"scan.7.Z", 7, "scan.100.Z"},
+                 {"sky.00001", 1, "sky.00100"},
+                 {"dir.5/photo", -1, "dir.5/photo"},
+                 {"my.photo.Z", -1, "my.photo.Z"},
+                 {"tree.2nd.png", -1, "tree.2nd.png"},
+                 {".5", -1, ".5"},
+                 {"a/.5", -1, "a/.5"},
+                 {"x.99999999999", -1, "x.00000000100"},
+                 {"", -1, ""}};
+    for (const auto& [name, frame, hundredth] : cases) {
+        EXPECT_EQ(IMG_frame(name).value_or(-1), frame) << name;
+        EXPECT_EQ(IMG_with_frame(name, 100), hundredth);
+    }
+}
+
+class ImagePlanes : public SceneFiles {
+ protected:
+    ImagePlanes() {
+        VO_assignWindowUniverse(scene);
+        WIN_create_standard_layers(scene);
+    }
+    ~ImagePlanes() override { VO_assignWindowUniverse(nullptr); }
+
+    VO_Window* open(int kind) const {
+        return WIN_create(WIN_find_layer(scene, WIN_MAIN_LAYER), kind, 0, 0, 400, 200);
+    }
+    /// Red, with a blue pixel in its upper left corner.
+    std::string save(const std::string& name, int width = 100, int height = 50) const {
+        PaintPicture picture(width, height, kRed);
+        picture.setPixel(0, height - 1, kBlue);
+        const std::string file = folder + "/" + name;
+        EXPECT_TRUE(saveWhole(file, SID_encode_picture(picture, ImageFormat::Png)));
+        return file;
+    }
+};
+
+TEST_F(ImagePlanes, LieInViewsAndFollowWindows) {
+    VO_Window* const top = open(4);
+    ImagePlane& plane = *IMG_create(top->camera, top, save("paper.png"));
+    EXPECT_EQ(plane.name, "paperpng");
+    const IMG_Rectangle fitted = IMG_in_window(plane, top);
+    EXPECT_NEAR(fitted.height, 200, 1e-9);
+    EXPECT_NEAR(fitted.width, 400, 1e-9);
+    EXPECT_NEAR(fitted.x, 0, 1e-9);
+
+    ASSERT_TRUE(IMG_put_in_window(plane, top, {-100, 50, 200, 100}));
+    const auto [window, source] = IMG_drawn(plane, top);
+    EXPECT_NEAR(window.x, 0, 1e-9);
+    EXPECT_NEAR(window.width, 100, 1e-9);
+    EXPECT_NEAR(source.x, 50, 1e-9);
+    EXPECT_NEAR(source.width, 50, 1e-9);
+    EXPECT_NEAR(source.height, 50, 1e-9);
+    const IMG_Rectangle before = plane.place;
+    ASSERT_TRUE(IMG_scale(plane, before.x, before.y, 2, 3));
+    EXPECT_NEAR(IMG_in_window(plane, top).x, -100, 1e-9);
+    EXPECT_NEAR(IMG_in_window(plane, top).height, 300, 1e-9);
+    for (const double size : {0.0, -5.0, std::nan("")}) {
+        EXPECT_FALSE(IMG_put_in_window(plane, top, {0, 0, size, 10}));
+        EXPECT_FALSE(IMG_scale(plane, 0, 0, size, 1));
+    }
+    ASSERT_TRUE(IMG_put_in_window(plane, top, {500, 0, 10, 10}));
+    EXPECT_EQ(IMG_drawn(plane, top).window.width, 0);
+}
+
+TEST_F(ImagePlanes, ShowWhatIsLeftOfTheirPictures) {
+    VO_Window* const top = open(4);
+    ImagePlane& plane = *IMG_create(top->camera, top, save("a.png"));
+    EXPECT_EQ(IMG_shown(plane).pixel(0, 49), kBlue) << "upright";
+    plane.cut = IMG_Cut::Key;
+    plane.gain[0] = 0.5;
+    plane.offset[1] = 0.2F;
+    PaintPicture seen = IMG_shown(plane);
+    EXPECT_EQ(seen.pixel(0, 49), PaintPixel());
+    EXPECT_EQ(seen.pixel(1, 49), (PaintPixel{100, 51, 0, 255}));
+    plane.showsKey = true;
+    EXPECT_EQ(IMG_shown(plane).pixel(1, 49), PaintPixel());
+    plane.cut = IMG_Cut::None;
+    plane.crop = {0, 40, 20, 10};
+    seen = IMG_shown(plane);
+    EXPECT_EQ(seen.width(), 20);
+    EXPECT_EQ(seen.pixel(0, 9)[2], 255);
+
+    PaintPicture half(2, 1, PaintPixel{255, 255, 255, 255});
+    half.setPixel(0, 0, PaintPixel{0, 0, 0, 255});
+    plane.crop = {};
+    plane.cut = IMG_Cut::Mask;
+    plane.mask.file = folder + "/mask.png";
+    ASSERT_TRUE(saveWhole(plane.mask.file, SID_encode_picture(half, ImageFormat::Png)));
+    seen = IMG_shown(plane);
+    EXPECT_EQ(seen.pixel(49, 3)[3], 0);
+    EXPECT_EQ(seen.pixel(50, 3)[3], 255);
+
+    EXPECT_FALSE(IMG_set_file(plane, folder + "/nothing.png"));
+    EXPECT_TRUE(IMG_shown(plane).isEmpty());
+    IMG_paint(plane, PaintPicture(3, 3, kBlue));
+    plane.picture.file = folder + "/new.png";
+    plane.cut = IMG_Cut::None;
+    EXPECT_TRUE(IMG_save(plane, ImageFormat::Png));
+    EXPECT_EQ(IMG_shown(plane).width(), 3) << "from its file by now";
+    EXPECT_FALSE(IMG_save(plane, ImageFormat::Png)) << "nothing was painted";
+}
+
+TEST_F(ImagePlanes, GoWithTheirCameras) {
+    VO_Window *const top = open(4), *const front = open(WIN_FRONT);
+    ImagePlane* const back = IMG_create(top->camera, top, save("a.png"));
+    ImagePlane* const near = IMG_create(top->camera, top, "");
+    ImagePlane* const other = IMG_create(front->camera, front, save("a.png"));
+    EXPECT_NE(back->name, other->name);
+    near->depth = 2;
+    EXPECT_EQ(IMG_of_camera(top->camera), (std::vector{back, near}));
+    near->depth = -2;
+    EXPECT_EQ(IMG_of_camera(top->camera), (std::vector{near, back}));
+    AR_camera_info* const camera = top->camera;
+    DAG_delete_camera(camera);
+    EXPECT_TRUE(IMG_of_camera(camera).empty());
+    EXPECT_EQ(IMG_of_camera(front->camera), std::vector{other});
+    IMG_delete(other);
+    EXPECT_TRUE(scene->imagePlanes->all.empty());
+    EXPECT_FALSE(IMG_create(nullptr, front, "a"));
+}
+
+TEST_F(ImagePlanes, StepThroughFrames) {
+    VO_Window* const top = open(4);
+    for (const char* name : {"s.0003.png", "s.0007.png", "s.0011.png", "t.0004.png", "s.0005.tif"})
+        save(name);
+    ImagePlane& plane = *IMG_create(top->camera, top, folder + "/s.0003.png");
+    EXPECT_EQ(IMG_frames_on_disk(plane.picture.file), (std::vector{3, 7, 11}));
+    const auto frameAt = [&](float time) {
+        double frame = -1;
+        const Aa_Channel* channel = AI_find_channel_for_field({ITEM_IMAGE_PLANE, &plane}, 0);
+        return channel && Aa_channel_first_action(channel)->evaluate(time, 1, frame) ? frame : -1;
+    };
+    ASSERT_TRUE(AI_animate_frames(plane, AI_Frames::Picture));
+    EXPECT_NEAR(frameAt(1), 1, 1e-6);
+    EXPECT_NEAR(frameAt(15.5), 15.5, 1e-3);
+    ASSERT_TRUE(AI_animate_frames_on_disk(plane, AI_Frames::Picture));
+    EXPECT_NEAR(frameAt(6.9F), 3, 1e-6);
+    EXPECT_NEAR(frameAt(7), 7, 1e-6);
+    AI_Value value{{ITEM_IMAGE_PLANE, &plane}, 0, 7};
+    AI_write(value.item, {&value, 1});
+    EXPECT_EQ(plane.picture.file, folder + "/s.0007.png");
+    plane.picture.step = 0;
+    EXPECT_FALSE(AI_animate_frames(plane, AI_Frames::Picture));
+    EXPECT_FALSE(AI_animate_frames(plane, AI_Frames::Mask)) << "it has no file";
+    IMG_delete(&plane);
+}
+
+/// Files bring canvases in their place, which look the same through the camera.
+TEST_F(ImagePlanes, AreCanvasesOnceReadFromFiles) {
+    VO_Window *const top = open(4), *const perspective = open(WIN_PERSP);
+    std::vector<Point> corners;  // lower left, as the cameras see them
+    for (VO_Window* const window : {top, perspective}) {
+        ImagePlane& plane = *IMG_create(window->camera, window, save("a.png"));
+        ASSERT_TRUE(IMG_put_in_window(plane, window, {100, 20, 200, 100}));
+        corners.emplace_back(plane.place.x, plane.place.y, 0);
+    }
+    IMG_create(top->camera, top, folder + "/gone.png")->hidings = 1;
+    hearthPacketFile out;
+    ASSERT_TRUE(out.storeAllModel(path, true));
+    const AR_camera_info* const cameras[] = {top->camera, perspective->camera};
+    hearthPacketFile in;
+    retrieveAndMerge(in, path.c_str(), scene, false);
+    ASSERT_TRUE(in.isOk());
+    const qxSid::Canvas* canvas = SID_first();
+    for (int i = 0; i < 2; ++i, canvas = SID_next(canvas)) {
+        ASSERT_TRUE(canvas);
+        EXPECT_EQ(canvas->painting.layers[0].picture.pixel(0, 49), kBlue);
+        Point seen = canvas->toWorld().translation() * *CAM_get_frame(cameras[i]).inverse();
+        if (i == 1) seen = Point(seen[0] / -seen[2], seen[1] / -seen[2], 0);
+        EXPECT_NEAR(seen[0], corners[size_t(i)][0], 1e-6) << i;
+        EXPECT_NEAR(seen[1], corners[size_t(i)][1], 1e-6) << i;
+    }
+    ASSERT_TRUE(canvas) << "a missing file leaves an empty picture";
+    EXPECT_TRUE(DISP_is_hidden(canvas->plane));
+    EXPECT_FALSE(SID_next(canvas));
+    EXPECT_EQ(scene->imagePlanes->all.size(), 3U) << "those that were there";
+}
+
+}  // namespace
