@@ -224,9 +224,10 @@ bool BaseCommand::showAll(std::vector<Output<Dag_node*>>& outputs, std::vector<Z
                     [&](auto& output, auto its) { return show(output, std::move(its), name); });
 }
 
-void BaseCommand::gather(Output<Dag_node*>& group, const std::vector<Dag_node*>& results, const char* name) {
+void BaseCommand::gather(Output<Dag_node*>& group, const std::vector<Dag_node*>& results, const char* name,
+                         size_t least) {
     const OwnPlaces own;
-    if (results.size() > 1) {
+    if (results.size() >= least) {
         if (!isThere(group)) showNew(group, DAG_new_node(name));
         for (Dag_node* result : results)
             if (!MO_symm_parent(result)) DAG_group_general(group, result, true, true);
@@ -272,7 +273,7 @@ bool BaseCommand::showIn(Output<Dag_node*>& group, const char* name, std::vector
 }
 
 bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surface*>>& outputs,
-                         UvCurves curves) {
+                         UvCurves curves, DrawnOfInputs* ofInputs) {
     // Those of an input whose place another one has taken.
     const auto others = std::ranges::stable_partition(
         outputs, [=](const auto& output) { return !output.value || output->surfaceNode == surface; });
@@ -289,20 +290,26 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
     std::vector<zq_spline*> parts;
     std::vector<CosInside> insides;
     const auto faces = boundTrim ? nullptr : MO_faces_to_draw_with(surface, outputs);
-    for (const auto& [spline, inside] : curves)
-        if (const ZqOwned<zq_curve> shown =
+    std::vector<size_t> inputs;
+    for (size_t i = 0; i < curves.size(); ++i)
+        if (const auto& [spline, inside] = curves[i];
+            const ZqOwned<zq_curve> shown =
                 faces ? MO_clip_uv_curve_to_faces(spline.get(), faces.get())
                       : MO_clip_uv_curve_to_domain(spline.get(), DAG_get_zq_surface(surface)))
             zq_for_ring(shown->first, [&](const zq_spline* part) {
                 parts.push_back(zq_copy(part));
                 insides.push_back(inside);
+                if (ofInputs) inputs.push_back(ofInputs->inputs[i]);
             });
 
     if (parts.empty()) return false;
     const bool isNewBound = isFollowed && outputs.size() < parts.size();
     const zq_surface& ground = *DAG_get_zq_surface(surface);
     std::vector<DrawnRing> rings;
-    if (!MO_are_where_they_stood(ground, parts, outputs)) {
+    if (ofInputs) ofInputs->inputs = std::move(inputs);
+    if (ofInputs && ofInputs->areKnown(outputs)) {
+        MO_follow_inputs(ground, parts, insides, *ofInputs, outputs);
+    } else if (!MO_are_where_they_stood(ground, parts, outputs)) {
         rings = MO_rings_over_seams(ground, parts, insides, outputs);
         if (rings.empty() &&
             outputs.size() > parts.size()) {  // those that bound a trim live on rather than others
@@ -333,6 +340,10 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
         if (!isFollowed || !bounds(before)) continue;
         outputs[i]->flags |= COS_TRIM_CURVE;
         outputs[i]->trimStage = before->trimStage;
+    }
+    if (ofInputs) {
+        ofInputs->counts.assign(ofInputs->inputCount, 0);
+        for (const size_t input : ofInputs->inputs) ++ofInputs->counts[input];
     }
     if (isNewBound) MO_trim_cmd_ensure(surface);
     return true;
