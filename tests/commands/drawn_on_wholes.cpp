@@ -67,8 +67,8 @@ TEST_F(DrawnOnWholes, APlaneCutsAllOfThem) {
 /// A construction plane without end, which takes the place of a sheet and gives it back.
 TEST_F(DrawnOnWholes, AConstructionPlaneCutsThem) {
     makeSheet(3, 2);
-    DISP_Plane* plane = static_cast<DISP_Plane*>(DISP_add_to_list(
-        DISP_plane_create_point_axes(DISP_add_to_list(DISP_create_point({1.5, 0, 0})), {0, 1, 0}, {1, 0, 0})));
+    DISP_Plane* plane = static_cast<DISP_Plane*>(DISP_add_to_list(DISP_plane_create_point_axes(
+        DISP_add_to_list(DISP_create_point({1.5, 0, 0})), {0, 1, 0}, {1, 0, 0})));
     Dag_node* standing = sheet({1.25, -1, -1}, {0, 4, 0}, {0, 0, 2});
     auto made = std::make_unique<Intersect>();
     made->plane = plane;
@@ -80,9 +80,17 @@ TEST_F(DrawnOnWholes, AConstructionPlaneCutsThem) {
     ASSERT_TRUE(DISP_plane_set_origin(plane, {2.25, 0, 0}));
     MSG_send_update();
     EXPECT_NEAR(area(), 1.5, 1e-6);
-    edit([&] { EXPECT_TRUE(MO_cmd_replace(cut.command(), plane, standing)), MSG_send_update(); });
+    edit([&] {
+        EXPECT_TRUE(MO_cmd_replace(cut.command(), plane, standing));
+        announceChange(&cut);
+        MSG_send_update();
+    });
     EXPECT_NEAR(area(), 3.5, 1e-6);
-    edit([&] { EXPECT_TRUE(MO_cmd_replace(cut.command(), standing, plane)), MSG_send_update(); });
+    edit([&] {
+        EXPECT_TRUE(MO_cmd_replace(cut.command(), standing, plane));
+        announceChange(&cut);
+        MSG_send_update();
+    });
     EXPECT_NEAR(area(), 1.5, 1e-6);
     undo(), undo();
     EXPECT_NEAR(area(), 1.5, 1e-6);

@@ -147,8 +147,7 @@ int Intersect::run() {
             }
             for (size_t i = 0; i < onA.size(); ++i) {
                 const zq_spline &its = *onA[i].spline, &others = *onB[i].spline;
-                for (const CurveStretch& part :
-                     MO_meeting_within_faces(nullptr, its, b.faces.get(), others))
+                for (const CurveStretch& part : MO_meeting_within_faces(nullptr, its, b.faces.get(), others))
                     addPart(part, its, a, cutter, isFirstTurned);
                 if (isOnBoth && b.its.node)
                     for (const CurveStretch& part :

@@ -7,6 +7,7 @@
 
 #include "application/undo.h"
 #include "commands/commands.h"
+#include "commands/drawn_curves.h"
 #include "commands/registry.h"
 #include "commands/surfaces/shapes_below.h"
 #include "display/entities/displayables.h"
@@ -17,7 +18,8 @@
 namespace {
 
 const CommandRow along(Project::kNumber, kDrawsOnSurfaces | kReadsBranches, makeCommand<Project>);
-const CommandRow normal(ProjectNormal::kNumber, kDrawsOnSurfaces | kReadsBranches, makeCommand<ProjectNormal>);
+const CommandRow normal(ProjectNormal::kNumber, kDrawsOnSurfaces | kReadsBranches,
+                        makeCommand<ProjectNormal>);
 
 }  // namespace
 
@@ -26,21 +28,27 @@ template class CommandOf<ProjectNormal>;
 
 template <class Kind>
 int ProjectionOf<Kind>::run() {
-    std::vector<const zq_spline*> splines;
-    for (const Input<MoContact>& curve : curves)
-        if (const zq_spline* spline = curve->xyzCurve(true)) splines.push_back(spline);
+    std::vector<std::pair<size_t, const zq_spline*>> splines;  // with the numbers of their inputs
+    for (size_t i = 0; i < curves.size(); ++i)
+        if (const zq_spline* spline = curves[i]->xyzCurve(true)) splines.emplace_back(i, spline);
     std::vector<ZqOwned<zq_spline>> inGroups;
-    for (Dag_node* group : groups) std::ranges::move(MO_curves_below(group), std::back_inserter(inGroups));
-    for (const auto& spline : inGroups) splines.push_back(spline.get());
+    for (size_t i = 0; i < groups.size(); ++i)
+        for (auto& spline : MO_curves_below(groups[i])) {
+            splines.emplace_back(curves.size() + i, spline.get());
+            inGroups.push_back(std::move(spline));
+        }
 
+    const std::vector<SurfaceInWorld> grounds = MO_surfaces_below(surface, results);
     CurvesByNode onSurfaces;
+    DrawnOfInputs ofInputs{{}, partCounts, curves.size() + groups.size()};
     std::vector<ZqOwned<zq_spline>> inSpace;
-    const zq_spline* const first = matchesInput && !splines.empty() ? splines[0] : nullptr;
+    const zq_spline* const first = matchesInput && !splines.empty() ? splines[0].second : nullptr;
     const nurbs::EvenSpans wanted{first ? first->degree : degree, first ? first->spans : spans};
-    for (const auto& [node, inWorld] : MO_surfaces_below(surface, results)) {
+    for (const auto& [node, inWorld] : grounds) {
         UvCurves its;
-        for (const zq_spline* spline : splines)
-            std::ranges::move(this->self().thrown(*spline, *inWorld), std::back_inserter(its));
+        for (const auto& [input, spline] : splines)
+            for (UvCurve& part : this->self().thrown(*spline, *inWorld))
+                its.push_back(std::move(part)), ofInputs.inputs.push_back(input);
         if (its.empty()) continue;
         if (!isInSpace) {
             onSurfaces.emplace_back(node, std::move(its));
@@ -53,11 +61,13 @@ int ProjectionOf<Kind>::run() {
                         inSpace.push_back(std::move(made));
                 });
     }
-    const DrawingOfCommand drawing{
-        [this](Dag_node* node, auto& outputs, UvCurves its) {
-            return this->showOn(node, outputs, std::move(its));
-        },
-        [this](size_t count, auto& outputs) { this->keepFirst(count, outputs); }};
+    // On several surfaces a curve goes on as what lies there.
+    DrawnOfInputs* const known = grounds.size() == 1 ? &ofInputs : nullptr;
+    if (!known) partCounts.clear();
+    const DrawingOfCommand drawing{[=, this](Dag_node* node, auto& outputs, UvCurves its) {
+                                       return this->showOn(node, outputs, std::move(its), known);
+                                   },
+                                   [this](size_t count, auto& outputs) { this->keepFirst(count, outputs); }};
     if (isInSpace ? !this->showAll(curvesInSpace, std::move(inSpace), "projected_curve")
                   : !MO_draw_on_each(results, std::move(onSurfaces), drawing))
         return 1;

@@ -12,15 +12,16 @@ template <class Kind>
 struct ProjectionOf : CommandOf<Kind> {
     std::vector<Input<MoContact>> curves;
     std::vector<Input<Dag_node*>> groups;  ///< all curves below them, as those of an array
-    Input<Dag_node*> surface;              ///< or a group, a patchwork or a subdivision body: all surfaces of it
+    Input<Dag_node*> surface;  ///< or a group, a patchwork or a subdivision body: all surfaces of it
     std::vector<Output<MO_Curve_on_Surface*>> results;
     double tolerance = 0.01;
 
     bool isInSpace = false;  ///< curves of their own are made, in place of such on the surface
     std::vector<Output<Dag_node*>> curvesInSpace;
     int32_t degree = 3;
-    int32_t spans = 0;          ///< so many even ones; 0: as many as the tolerance asks for, and cubic
-    bool matchesInput = false;  ///< degree and spans are those of the first curve
+    int32_t spans = 0;                ///< so many even ones; 0: as many as the tolerance asks for, and cubic
+    bool matchesInput = false;        ///< degree and spans are those of the first curve
+    std::vector<int32_t> partCounts;  ///< so many of the results come from each curve
 
     template <class Io>
     void fields(Io& io) {
@@ -55,9 +56,10 @@ struct Project final : ProjectionOf<Project> {
         io("direction", direction);
         io("vector", vector, Since(2));
         io("moves", moves, NotCopied, Since(3));
-        io("groups", groups, Since(4));
-        io("reachAlong", reach.along, Since(4));
-        io("reachAgainst", reach.against, Since(4));
+        io("partCounts", partCounts, NotCopied, Since(4));
+        io("groups", groups, Since(5));
+        io("reachAlong", reach.along, Since(5));
+        io("reachAgainst", reach.against, Since(5));
     }
     int validate() const override;
     int run() override;
@@ -77,7 +79,8 @@ struct ProjectNormal final : ProjectionOf<ProjectNormal> {
     template <class Io>
     void fields(Io& io) {
         ProjectionOf::fields(io);
-        io("groups", groups, Since(2));
+        io("partCounts", partCounts, NotCopied, Since(2));
+        io("groups", groups, Since(3));
     }
     UvCurves thrown(const zq_spline& curve, const zq_surface& onto) const;
 };

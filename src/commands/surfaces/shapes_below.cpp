@@ -15,9 +15,8 @@
 
 std::vector<SurfaceInWorld> MO_surfaces_below(Dag_node* whole,
                                               const std::vector<Output<MO_Curve_on_Surface*>>& drawn) {
-    const bool mayComeBack = std::ranges::any_of(drawn, [](const auto& curve) {
-        return curve.value && MO_cos_is_trim_boundary(curve);
-    });
+    const bool mayComeBack = std::ranges::any_of(
+        drawn, [](const auto& curve) { return curve.value && MO_cos_is_trim_boundary(curve); });
     std::vector<SurfaceInWorld> found;
     std::unordered_set<const Dag_node*> known;
     const auto add = [&](Dag_node* node, const Dag_path* path) {

@@ -1,5 +1,6 @@
 #include "scene/shapes/waiting_curves.h"
 
+#include "events/events.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/undo.h"
 
@@ -19,6 +20,7 @@ class LetWait final : public ModelCommand<LetWait> {
  private:
     bool turn() {
         m_curve->flags ^= COS_IN_NO_STAGE;
+        MSG_send_cos_modified(m_curve);
         return true;
     }
     Touched<MO_Curve_on_Surface> m_curve;
