@@ -7,6 +7,7 @@
 #include <unordered_set>
 
 #include "commands/command.h"
+#include "display/canvases/shapes.h"
 #include "display/entities/curve_points.h"
 #include "display/entities/planes.h"
 #include "display/entities/space_points.h"
@@ -21,12 +22,15 @@
 #include "display/measures/point_measures.h"
 #include "display/measures/readings.h"
 #include "display/measures/surface_continuity.h"
+#include "files/native/look/file_names.h"
 #include "files/native/order.h"
 #include "files/native/registry.h"
 #include "files/native/retrieve.h"
 #include "picking/pick_lists.h"
 #include "scene/item_kinds.h"
 #include "scene/shapes/surface_curves.h"
+#include "shading/shader_entries.h"
+#include "shading/textures/textures.h"
 #include "universe/universe.h"
 
 namespace {
@@ -237,6 +241,30 @@ std::unique_ptr<VO_Displayable> readGapCheck(hpfReadInterface& read) {
     return check;
 }
 
+/// The textures of a fill are in no list, but their files travel as those of others do.
+IR_ShaderEntry entryOf(const AR_ColorMap& fill) {
+    IR_ShaderEntry entry;
+    entry.kind = IR_RenderInfoType::Texture;
+    entry.record = fill.texture.get();
+    return entry;
+}
+void writeShape(hpfWriteInterface& out, const SID_Shape& shape) {
+    if (shape.fill.texture) writeFilesOf(out, entryOf(shape.fill));
+    writeSupports(out, shape);
+    writeCounted(out, shape);
+    out.io(shape);
+}
+std::unique_ptr<VO_Displayable> readShape(hpfReadInterface& read) {
+    const std::vector<DISP_Support> supports = readSupports(read);
+    std::vector<MoContact> curves = readCounted(read);
+    if (supports.size() != 1) return nullptr;
+    auto shape = std::make_unique<SID_Shape>(supports[0].on, std::move(curves), std::vector<double>());
+    read.io(*shape);
+    if (shape->fill.texture) findFilesOf(read, entryOf(shape->fill));
+    const bool hasOutline = !shape->contacts().empty() || !shape->drawn.empty();
+    return hasOutline && shape->isSupported() ? std::move(shape) : nullptr;
+}
+
 std::unique_ptr<VO_Displayable> readMeasure(hpfReadInterface& read, int kind) {
     switch (kind) {
         case DISP_PARAMETER_LINE:
@@ -249,6 +277,8 @@ std::unique_ptr<VO_Displayable> readMeasure(hpfReadInterface& read, int kind) {
             return readReading<DISP_Draft>(read);
         case DISP_GAP_CHECK:
             return readGapCheck(read);
+        case DISP_SHAPE:
+            return readShape(read);
         case DISP_DISTANCE:
             return readHeld(read, std::make_unique<DISP_Distance>());
         case DISP_ANGLE:
@@ -368,6 +398,9 @@ void write(hpfWriteInterface& out, const VO_Displayable& displayable) {
             for (const int i : {0, 1})
                 writeNodes(out, static_cast<const DISP_GapCheck&>(displayable).group(i));
             out.io(static_cast<const DISP_GapCheck&>(displayable));
+            break;
+        case DISP_SHAPE:
+            writeShape(out, static_cast<const SID_Shape&>(displayable));
             break;
         case DISP_DISTANCE:
             writeHeld<DISP_Distance>(out, displayable);
