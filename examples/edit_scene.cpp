@@ -55,7 +55,7 @@ int main(int argc, char** argv) {
 
     check(VoUniverse::store("edit_scene.igs", nullptr, false, false, kIgesFile), "write it for others");
     return writePicture(*meshOfScene(), "edit_scene.bmp", 1200, 700, {-0.65, 0.25}) && after > before + 50 &&
-                   isBack && made.contains("Fillet_srf") && made.contains("flange_srf")
+                   isBack && made.contains("Shoulder") && made.contains("flange_srf")
                ? 0
                : 1;
 }

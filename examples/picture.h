@@ -78,12 +78,11 @@ inline Picture smaller(const Picture& picture, int by) {
     return result;
 }
 
-/// Where the vertices lie on the picture, and how near they are. The whole mesh fits in.
+/// Where the vertices lie as they are seen, and how near they are.
 template <class Mesh>
-std::vector<double> placesOnPicture(const Mesh& mesh, const Picture& picture) {
-    const auto& [turn, tilt, reflects] = picture.view;
+std::vector<double> placesSeen(const Mesh& mesh, const View& view) {
+    const auto& [turn, tilt, reflects] = view;
     std::vector<double> places;
-    double low[2] = {HUGE_VAL, HUGE_VAL}, high[2] = {-HUGE_VAL, -HUGE_VAL};
     for (int i = 0; i < mesh.numberOfVertices(); ++i) {
         const float* p = mesh.vertices() + 3 * i;
         const double x = p[0] * std::cos(turn) - p[1] * std::sin(turn);
@@ -91,23 +90,34 @@ std::vector<double> placesOnPicture(const Mesh& mesh, const Picture& picture) {
         const double place[] = {x, p[2] * std::cos(tilt) - y * std::sin(tilt),
                                 p[2] * std::sin(tilt) + y * std::cos(tilt)};
         places.insert(places.end(), place, place + 3);
-        for (const int k : {0, 1}) low[k] = std::min(low[k], place[k]), high[k] = std::max(high[k], place[k]);
     }
-    const double size[] = {1. * picture.width, 1. * picture.height};
-    const double scale = 0.9 * std::min(size[0] / (high[0] - low[0]), size[1] / (high[1] - low[1]));
-    for (size_t i = 0; i < places.size(); i += 3)
-        for (const int k : {0, 1})
-            places[i + k] = size[k] / 2 + (places[i + k] - (low[k] + high[k]) / 2) * scale;
     return places;
 }
+
+/// What fits into a picture: all of a mesh. Others can be drawn beside it.
+struct Frame {
+    double low[2] = {HUGE_VAL, HUGE_VAL}, high[2] = {-HUGE_VAL, -HUGE_VAL};
+    double size = 0;  ///< of the mesh, in space
+
+    template <class Mesh>
+    Frame(const Mesh& mesh, const View& view) {
+        const std::vector<double> places = placesSeen(mesh, view);
+        for (size_t i = 0; i < places.size(); ++i)
+            if (const size_t k = i % 3; k < 2)
+                low[k] = std::min(low[k], places[i]), high[k] = std::max(high[k], places[i]);
+        for (int i = 0; i < 3 * mesh.numberOfVertices(); ++i)
+            size = std::max(size, 1. * std::abs(mesh.vertices()[i] - mesh.vertices()[i % 3]));
+    }
+};
 
 struct Corner {
     const double* place;  ///< on the picture
     const float *point, *normal;
 };
 
-/// Which lamp is seen in a mirror there: whole numbers from one lamp to the next. They hang as high over the mesh as it is large, in
-/// rows that cross the axes.
+/// Which lamp is seen in a mirror there: whole numbers from one lamp to the next. They stand upright on both sides and meet above, like
+/// hoops of a tunnel that is wider than the mesh is long. It runs along x, and its hoops lean: so their lines cross joints that run along
+/// an axis.
 inline double lampSeen(const double* point, const double* normal, const View& view, double size) {
     const double eye[] = {std::cos(view.tilt) * std::sin(view.turn),
                           std::cos(view.tilt) * std::cos(view.turn), std::sin(view.tilt)};
@@ -115,11 +125,17 @@ inline double lampSeen(const double* point, const double* normal, const View& vi
     const double facing = 2 * (normal[0] * eye[0] + normal[1] * eye[1] + normal[2] * eye[2]) / square;
     double ray[3];
     for (int k = 0; k < 3; ++k) ray[k] = facing * normal[k] - eye[k];
-    const double way = (2 * size - point[2]) / std::max(std::abs(ray[2]), 1e-9);
-    return 12 * (0.8 * (point[0] + way * ray[0]) + 0.6 * (point[1] + way * ray[1])) / size;
+    // From the point along the ray to the tunnel's wall.
+    const double radius = 2 * size, a = std::max(ray[1] * ray[1] + ray[2] * ray[2], 1e-9);
+    const double b = point[1] * ray[1] + point[2] * ray[2];
+    const double c = point[1] * point[1] + point[2] * point[2] - radius * radius;
+    const double way = (std::sqrt(std::max(b * b - a * c, 0.)) - b) / a;
+    const double round = std::atan2(point[1] + way * ray[1], point[2] + way * ray[2]);
+    return 10 * (point[0] + way * ray[0]) / size + 90 * round / (2 * std::numbers::pi);
 }
 
-inline void drawTriangle(const Corner& a, const Corner& b, const Corner& c, double size, Picture& picture) {
+inline void drawTriangle(const Corner& a, const Corner& b, const Corner& c, double size, double tone,
+                         Picture& picture) {
     // Twice the area between two sides; above 0 when they turn to the left.
     const auto area = [](const double* from, const double* to, double x, double y) {
         return (to[0] - from[0]) * (y - from[1]) - (to[1] - from[1]) * (x - from[0]);
@@ -149,10 +165,16 @@ inline void drawTriangle(const Corner& a, const Corner& b, const Corner& c, doub
     const auto [low, high] = std::minmax({a.place[1], b.place[1], c.place[1]});
     for (int y = std::max(0, int(low)); y <= std::min(picture.height - 1, int(high) + 1); ++y)
         for (int x = std::max(0, int(left)); x <= std::min(picture.width - 1, int(right) + 1); ++x) {
-            const double w = area(a.place, b.place, x, y) / whole, v = area(c.place, a.place, x, y) / whole;
-            const double u = 1 - v - w, depth = u * a.place[2] + v * b.place[2] + w * c.place[2];
+            double w = area(a.place, b.place, x, y) / whole, v = area(c.place, a.place, x, y) / whole;
+            double u = 1 - v - w;
+            if (u < -slackU || v < -slackV || w < -slackW) continue;
+            // Beyond a side it is as deep as on it: what is seen from its edge would come through its neighbours.
+            u = std::max(u, 0.), v = std::max(v, 0.), w = std::max(w, 0.);
+            const double all = u + v + w;
+            u /= all, v /= all, w /= all;
+            const double depth = u * a.place[2] + v * b.place[2] + w * c.place[2];
             const size_t pixel = 1ull * y * picture.width + x;
-            if (u < -slackU || v < -slackV || w < -slackW || depth <= picture.nearest[pixel]) continue;
+            if (depth <= picture.nearest[pixel]) continue;
             picture.nearest[pixel] = depth;
             constexpr double kLight[] = {0.3, 0.6, 0.74};
             double light = 0, point[3], normal[3];
@@ -168,7 +190,7 @@ inline void drawTriangle(const Corner& a, const Corner& b, const Corner& c, doub
                 light = std::lerp(std::abs(light), lines, contrast);
             }
             for (int k = 0; k < 3; ++k)
-                picture.pixels[3 * pixel + k] = uint8_t(60 + 170 * std::abs(light) - 12 * (2 - k));
+                picture.pixels[3 * pixel + k] = uint8_t(tone * (60 + 170 * std::abs(light) - 12 * (2 - k)));
         }
 }
 
@@ -184,22 +206,32 @@ inline bool save(const Picture& picture, const char* fileName) {
     return std::fclose(file) == 0 && done;
 }
 
+/// The tone is 1 for paint, and less for what is darker.
+template <class Mesh>
+void draw(const Mesh& mesh, const Frame& frame, Picture& picture, double tone = 1) {
+    std::vector<double> places = placesSeen(mesh, picture.view);
+    const double size[] = {1. * picture.width, 1. * picture.height};
+    const double scale =
+        0.9 * std::min(size[0] / (frame.high[0] - frame.low[0]), size[1] / (frame.high[1] - frame.low[1]));
+    for (size_t i = 0; i < places.size(); i += 3)
+        for (const int k : {0, 1})
+            places[i + k] = size[k] / 2 + (places[i + k] - (frame.low[k] + frame.high[k]) / 2) * scale;
+    const auto corner = [&](int vertex) {
+        return Corner{&places[3 * vertex], mesh.vertices() + 3 * vertex, mesh.normals() + 3 * vertex};
+    };
+    for (int t = 0; t < mesh.numberOfTriangles(); ++t) {
+        const int* corners = mesh.triangles() + 3 * t;
+        drawTriangle(corner(corners[0]), corner(corners[1]), corner(corners[2]), frame.size, tone, picture);
+    }
+}
+
+constexpr int kFiner = 3;  ///< pictures are drawn so much larger first
+
 /// False when the disk refuses.
 template <class Mesh>
 bool writePicture(const Mesh& mesh, const char* fileName, int width = 1200, int height = 600,
                   const View& view = {}) {
-    constexpr int kFiner = 3;
     Picture picture{kFiner * width, kFiner * height, view};
-    const std::vector<double> places = placesOnPicture(mesh, picture);
-    const auto corner = [&](int vertex) {
-        return Corner{&places[3 * vertex], mesh.vertices() + 3 * vertex, mesh.normals() + 3 * vertex};
-    };
-    float size = 0;
-    for (int i = 0; i < 3 * mesh.numberOfVertices(); ++i)
-        size = std::max(size, std::abs(mesh.vertices()[i] - mesh.vertices()[i % 3]));
-    for (int t = 0; t < mesh.numberOfTriangles(); ++t) {
-        const int* corners = mesh.triangles() + 3 * t;
-        drawTriangle(corner(corners[0]), corner(corners[1]), corner(corners[2]), size, picture);
-    }
+    draw(mesh, Frame(mesh, view), picture);
     return save(smaller(picture, kFiner), fileName);
 }

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <deque>
 #include <iterator>
 #include <map>
 #include <numeric>
@@ -15,10 +14,35 @@
 
 namespace {
 
-/// How far a curve may have moved in the parameters, and still counts as the same.
-double slackOn(const zq_surface& surface) {
-    return 0.01 * std::hypot(surface.u.end() - surface.u.start(), surface.v.end() - surface.v.start());
-}
+/// The parameters, which go round where the surface closes. A scene doesn't note where that is.
+class Ground {
+ public:
+    explicit Ground(const zq_surface& surface) {
+        int forms[2] = {};
+        zq_q_srfp(&surface, ZQ_tol_knot, ZQ_tol_dist, &forms[0], &forms[1]);
+        for (const int c : {0, 1}) {
+            const zq_surface::Direction& direction = c ? surface.v : surface.u;
+            m_start[c] = direction.start(), m_size[c] = direction.end() - m_start[c];
+            m_closes[c] = forms[c] != ZQ_FORM_OPEN;
+        }
+        slack = 0.01 * std::hypot(m_size[0], m_size[1]);
+    }
+    double far(const double* a, const double* b) const {
+        return std::hypot(between(a[0], b[0], 0), between(a[1], b[1], 1));
+    }
+    bool closes(int c) const { return m_closes[c]; }
+    double start(int c) const { return m_start[c]; }
+    double size(int c) const { return m_size[c]; }
+
+    double slack;  ///< how far a curve may have moved, and still counts as the same
+
+ private:
+    double between(double a, double b, int c) const {
+        return m_closes[c] ? std::remainder(a - b, m_size[c]) : a - b;
+    }
+    double m_start[2], m_size[2];
+    bool m_closes[2];
+};
 
 /// Where a curve on a surface lies, whichever way it runs.
 class UvCourse {
@@ -29,20 +53,58 @@ class UvCourse {
         zq_eval_bs_0(curve.end(), &curve, m_end);
     }
     double betweenEnds() const { return std::midpoint(m_start[0], m_end[0]); }
-    double endsFrom(const UvCourse& other) const {
-        return std::min(far(m_start, other.m_start) + far(m_end, other.m_end),
-                        far(m_start, other.m_end) + far(m_end, other.m_start));
+    double endsFrom(const UvCourse& other, const Ground& ground) const {
+        return std::min(ground.far(m_start, other.m_start) + ground.far(m_end, other.m_end),
+                        ground.far(m_start, other.m_end) + ground.far(m_end, other.m_start));
     }
-    double middleFrom(const UvCourse& other) const { return far(m_middle, other.m_middle); }
+    double middleFrom(const UvCourse& other, const Ground& ground) const {
+        return ground.far(m_middle, other.m_middle);
+    }
+    double from(const UvCourse& other, const Ground& ground) const {
+        return endsFrom(other, ground) + middleFrom(other, ground);
+    }
 
  private:
-    static double far(const double* a, const double* b) { return std::hypot(a[0] - b[0], a[1] - b[1]); }
     double m_start[4] = {}, m_middle[4] = {}, m_end[4] = {};
 };
 
+/// Which old one each new thing goes on as, or -1: the two that lie nearest to each other first. Where there are too many to compare
+/// them all, in their order.
+template <class Far, class MayBe>
+void matchNearest(std::vector<int>& matches, std::vector<bool>& isTaken, Far far, MayBe mayBe) {
+    constexpr size_t kMostPairs = 100000;
+    struct Pair {
+        double far;
+        size_t now, old;
+    };
+    std::vector<size_t> open, left;
+    for (size_t i = 0; i < matches.size(); ++i)
+        if (matches[i] < 0) open.push_back(i);
+    for (size_t i = 0; i < isTaken.size(); ++i)
+        if (!isTaken[i]) left.push_back(i);
+    const auto take = [&](size_t now, size_t old) {
+        if (matches[now] >= 0 || isTaken[old]) return;
+        matches[now] = static_cast<int>(old);
+        isTaken[old] = true;
+    };
+    if (open.size() * left.size() > kMostPairs) {
+        for (size_t next = 0; const size_t now : open) {
+            while (next < left.size() && (isTaken[left[next]] || !mayBe(now, left[next]))) ++next;
+            if (next < left.size()) take(now, left[next]);
+        }
+        return;
+    }
+    std::vector<Pair> pairs;
+    for (const size_t now : open)
+        for (const size_t old : left)
+            if (mayBe(now, old)) pairs.push_back({far(now, old), now, old});
+    std::ranges::stable_sort(pairs, {}, &Pair::far);
+    for (const Pair& pair : pairs) take(pair.now, pair.old);
+}
+
 class Standing {
  public:
-    Standing(const zq_surface& surface, const CurveOutputs& outputs) : m_slack(slackOn(surface)) {
+    Standing(const Ground& ground, const CurveOutputs& outputs) : m_ground(ground) {
         for (MO_Curve_on_Surface* output : outputs) {
             if (!output) continue;
             const UvCourse course(*output->spline);
@@ -56,18 +118,25 @@ class Standing {
         const double place = course.betweenEnds();
         auto nearest = m_all.end();
         double least = HUGE_VAL;
-        for (auto at = m_all.lower_bound(place - m_slack); at != m_all.upper_bound(place + m_slack); ++at) {
-            const auto& [other, output] = at->second;
-            if (course.endsFrom(other) > m_slack || course.middleFrom(other) >= least || !mayBe(*output))
-                continue;
-            least = course.middleFrom(other);
-            nearest = at;
-        }
+        const auto look = [&](double from, double to) {
+            for (auto at = m_all.lower_bound(from); at != m_all.upper_bound(to); ++at) {
+                const auto& [other, output] = at->second;
+                if (course.endsFrom(other, m_ground) > m_ground.slack ||
+                    course.middleFrom(other, m_ground) >= least || !mayBe(*output))
+                    continue;
+                least = course.middleFrom(other, m_ground);
+                nearest = at;
+            }
+        };
+        for (const double turn : {0., -1., 1.})
+            if (turn == 0 || m_ground.closes(0))
+                look(place + turn * m_ground.size(0) - m_ground.slack,
+                     place + turn * m_ground.size(0) + m_ground.slack);
         return nearest == m_all.end() ? nullptr : m_all.extract(nearest).mapped().second;
     }
 
  private:
-    const double m_slack;
+    const Ground& m_ground;
     std::multimap<double, std::pair<UvCourse, MO_Curve_on_Surface*>> m_all;
 };
 
@@ -77,7 +146,8 @@ bool MO_are_where_they_stood(const zq_surface& surface, const std::vector<zq_spl
                              CurveOutputs& outputs) {
     if (outputs.size() != curves.size()) return false;
     if (curves.size() < 2) return true;
-    Standing standing(surface, outputs);
+    const Ground ground(surface);
+    Standing standing(ground, outputs);
     CurveOutputs ordered;
     for (const zq_spline* curve : curves) {
         MO_Curve_on_Surface* const its = standing.take(*curve, [](const auto&) { return true; });
@@ -91,25 +161,37 @@ bool MO_are_where_they_stood(const zq_surface& surface, const std::vector<zq_spl
 void MO_follow_drawn(const zq_surface& surface, const std::vector<zq_spline*>& curves,
                      const std::vector<CosInside>& insides, CurveOutputs& outputs) {
     if (outputs.size() < 2 && curves.size() < 2) return;
-    Standing standing(surface, outputs);
+    const Ground ground(surface);
+    Standing standing(ground, outputs);
     CurveOutputs ordered(curves.size());
     std::unordered_set<const MO_Curve_on_Surface*> found;
     for (size_t i = 0; i < curves.size(); ++i)
         found.insert(ordered[i].value = standing.take(*curves[i], [&](const MO_Curve_on_Surface& its) {
             return MO_cos_inside(&its) == insides[i];
         }));
-    std::map<CosInside, std::deque<MO_Curve_on_Surface*>> rest;
+    std::vector<MO_Curve_on_Surface*> rest;
+    std::vector<UvCourse> restCourses, courses;
     for (MO_Curve_on_Surface* output : outputs)
-        if (output && !found.contains(output)) rest[MO_cos_inside(output)].push_back(output);
-    const auto giveFrom = [&](std::deque<MO_Curve_on_Surface*>& from, Output<MO_Curve_on_Surface*>& to) {
-        if (to || from.empty()) return;
-        to.value = from.front();
-        from.pop_front();
-    };
-    for (size_t i = 0; i < curves.size(); ++i) giveFrom(rest[insides[i]], ordered[i]);
-    for (auto& output : ordered)
-        for (auto& [inside, others] : rest) giveFrom(others, output);
-    for (const auto& [inside, others] : rest) ordered.insert(ordered.end(), others.begin(), others.end());
+        if (output && !found.contains(output)) {
+            rest.push_back(output);
+            restCourses.emplace_back(*output->spline);
+        }
+    std::vector<size_t> open;
+    for (size_t i = 0; i < curves.size(); ++i)
+        if (!ordered[i]) {
+            open.push_back(i);
+            courses.emplace_back(*curves[i]);
+        }
+    std::vector<int> matches(open.size(), -1);
+    std::vector<bool> isTaken(rest.size());
+    const auto far = [&](size_t now, size_t old) { return courses[now].from(restCourses[old], ground); };
+    matchNearest(matches, isTaken, far,
+                 [&](size_t now, size_t old) { return MO_cos_inside(rest[old]) == insides[open[now]]; });
+    matchNearest(matches, isTaken, far, [](size_t, size_t) { return true; });
+    for (size_t i = 0; i < open.size(); ++i)
+        if (matches[i] >= 0) ordered[open[i]].value = rest[matches[i]];
+    for (size_t i = 0; i < rest.size(); ++i)
+        if (!isTaken[i]) ordered.emplace_back(rest[i]);
     outputs = std::move(ordered);
 }
 
@@ -119,29 +201,7 @@ namespace {
 
 class Seams {
  public:
-    explicit Seams(const zq_surface& surface) : m_surface(surface), m_slack(slackOn(surface)) {
-        int u = 0, v = 0;
-        zq_q_srfp(&surface, ZQ_tol_knot, ZQ_tol_dist, &u, &v);
-        m_closes[0] = u != ZQ_FORM_OPEN, m_closes[1] = v != ZQ_FORM_OPEN;
-    }
-    bool areAny() const { return m_closes[0] || m_closes[1]; }
-
-    /// One goes on behind a seam as the other.
-    bool part(const zq_spline& a, const zq_spline& b) const {
-        for (const double s : {a.start(), a.end()})
-            for (const double t : {b.start(), b.end()}) {
-                double p[4] = {}, q[4] = {};
-                zq_eval_bs_0(s, &a, p), zq_eval_bs_0(t, &b, q);
-                for (const int c : {0, 1}) {
-                    const zq_surface::Direction& direction = c ? m_surface.v : m_surface.u;
-                    const double period = direction.end() - direction.start();
-                    if (m_closes[c] && std::abs(std::abs(p[c] - q[c]) - period) <= 1e-3 * period &&
-                        std::abs(p[1 - c] - q[1 - c]) <= m_slack)
-                        return true;
-                }
-            }
-        return false;
-    }
+    explicit Seams(const Ground& ground) : m_ground(ground) {}
 
     /// For each curve the first one of its ring.
     std::vector<size_t> rings(const std::vector<const zq_spline*>& curves) const {
@@ -160,24 +220,47 @@ class Seams {
     }
 
  private:
+    /// One goes on behind a seam as the other.
+    bool part(const zq_spline& a, const zq_spline& b) const {
+        for (const double s : {a.start(), a.end()})
+            for (const double t : {b.start(), b.end()}) {
+                double p[4] = {}, q[4] = {};
+                zq_eval_bs_0(s, &a, p), zq_eval_bs_0(t, &b, q);
+                for (const int c : {0, 1}) {
+                    const double period = m_ground.size(c);
+                    if (m_ground.closes(c) && std::abs(std::abs(p[c] - q[c]) - period) <= 1e-3 * period &&
+                        std::abs(p[1 - c] - q[1 - c]) <= m_ground.slack)
+                        return true;
+                }
+            }
+        return false;
+    }
     bool endsOnSeam(const zq_spline& curve) const {
         for (const double t : {curve.start(), curve.end()}) {
             double p[4] = {};
             zq_eval_bs_0(t, &curve, p);
             for (const int c : {0, 1}) {
-                const zq_surface::Direction& direction = c ? m_surface.v : m_surface.u;
-                const double near = 1e-3 * (direction.end() - direction.start());
-                if (m_closes[c] && (p[c] - direction.start() <= near || direction.end() - p[c] <= near))
-                    return true;
+                const double from = p[c] - m_ground.start(c), near = 1e-3 * m_ground.size(c);
+                if (m_ground.closes(c) && (from <= near || m_ground.size(c) - from <= near)) return true;
             }
         }
         return false;
     }
 
-    const zq_surface& m_surface;
-    const double m_slack;
-    bool m_closes[2];
+    const Ground& m_ground;
 };
+
+/// How far two rings lie apart: where the parts of the first are, seen from the nearest ones of the other.
+double farBetween(const std::vector<UvCourse>& ring, const std::vector<UvCourse>& other,
+                  const Ground& ground) {
+    double sum = 0;
+    for (const UvCourse& part : ring) {
+        double least = HUGE_VAL;
+        for (const UvCourse& its : other) least = std::min(least, part.middleFrom(its, ground));
+        sum += least;
+    }
+    return sum / static_cast<double>(ring.size());
+}
 
 }  // namespace
 
@@ -186,8 +269,9 @@ std::vector<DrawnRing> MO_rings_over_seams(const zq_surface& surface, const std:
                                            const CurveOutputs& outputs) {
     if (curves.size() + outputs.size() < 4 || !std::ranges::all_of(outputs, &CurveOutputs::value_type::value))
         return {};
-    const Seams seams(surface);
-    if (!seams.areAny()) return {};
+    const Ground ground(surface);
+    if (!ground.closes(0) && !ground.closes(1)) return {};
+    const Seams seams(ground);
     std::vector<const zq_spline*> standing;
     for (const MO_Curve_on_Surface* output : outputs) standing.push_back(output->spline);
     const std::vector<size_t> now = seams.rings({curves.begin(), curves.end()}),
@@ -198,18 +282,30 @@ std::vector<DrawnRing> MO_rings_over_seams(const zq_surface& surface, const std:
     const bool areCut = rings.size() < curves.size() || former.size() < outputs.size();
     if (!areCut || std::max(rings.size(), former.size()) < 2) return {};
 
-    for (const bool isAlike : {true, false})
-        for (auto& [first, ring] : rings) {
-            const auto its = std::ranges::find_if(former, [&](const auto& old) {
-                return !isAlike || MO_cos_inside(old.second.standing[0]) == insides[first];
-            });
-            if (!ring.standing.empty() || its == former.end()) continue;
-            ring.standing = std::move(its->second.standing);
-            std::ranges::stable_partition(ring.standing, MO_cos_is_trim_boundary);
-            former.erase(its);
-        }
     std::vector<DrawnRing> all;
-    for (auto& [first, ring] : rings) all.push_back(std::move(ring));
+    std::vector<std::vector<MO_Curve_on_Surface*>> old;
+    std::vector<std::vector<UvCourse>> courses, oldCourses;
+    for (auto& [first, ring] : rings) {
+        courses.emplace_back();
+        for (const size_t part : ring.parts) courses.back().emplace_back(*curves[part]);
+        all.push_back(std::move(ring));
+    }
+    for (auto& [first, ring] : former) {
+        oldCourses.emplace_back();
+        for (const MO_Curve_on_Surface* its : ring.standing) oldCourses.back().emplace_back(*its->spline);
+        old.push_back(std::move(ring.standing));
+    }
+    std::vector<int> matches(all.size(), -1);
+    std::vector<bool> isTaken(old.size());
+    const auto far = [&](size_t i, size_t j) { return farBetween(courses[i], oldCourses[j], ground); };
+    matchNearest(matches, isTaken, far,
+                 [&](size_t i, size_t j) { return MO_cos_inside(old[j][0]) == insides[all[i].parts[0]]; });
+    matchNearest(matches, isTaken, far, [](size_t, size_t) { return true; });
+    for (size_t i = 0; i < all.size(); ++i) {
+        if (matches[i] < 0) continue;
+        all[i].standing = std::move(old[matches[i]]);
+        std::ranges::stable_partition(all[i].standing, MO_cos_is_trim_boundary);
+    }
     return all;
 }
 

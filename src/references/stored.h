@@ -26,6 +26,7 @@ struct RefStoredFile {
     RefPlacement placement;
     bool isShownByScene = false;
     RefShownAs shownAs;  ///< by that scene
+    std::vector<RefWorn> worn;
 };
 struct RefStored {
     bool isVisible = true;
@@ -61,6 +62,7 @@ void fields(Io& io, RefStoredFile& f) {
     io("placement", f.placement);
     io("isShownByScene", f.isShownByScene);
     io("shownAs", f.shownAs);
+    io("worn", f.worn, Since(2));
 }
 template <class Io>
 void fields(Io& io, RefStored& s) {

@@ -548,7 +548,7 @@ TEST_F(MeshCommands, ScansBecomeSurfacesAndPullThem) {
         return qx::Reference<qxDMD::Point>(new qxDMD::Point(new qxDMD::SpacePoint({x, y, 0})));
     };
     auto fit = std::make_unique<FitScan>();
-    fit->scans = {scan};
+    fit->scans = {DagNodeInstance(scan)};
     fit->corners = {pointAt(2, 2), pointAt(8, 2), pointAt(8, 8), pointAt(2, 8)};
     FitScan& between = install(std::move(fit));
     ASSERT_EQ(between.results.size(), 1u);
@@ -633,7 +633,7 @@ TEST_F(MeshCommands, CurvesWithWeightsAreScansLikeOthers) {
         return qx::Reference<qxDMD::Point>(new qxDMD::Point(new qxDMD::SpacePoint({x, y, 0})));
     };
     auto made = std::make_unique<FitScan>();
-    for (int i = 1; i <= 40; ++i) made->scans.emplace_back(circle({0, 0, 1}, i / 4.));
+    for (int i = 1; i <= 40; ++i) made->scans.emplace_back(DagNodeInstance(circle({0, 0, 1}, i / 4.)));
     made->corners = {cornerAt(-4, -4), cornerAt(4, -4), cornerAt(4, 4), cornerAt(-4, 4)};
     made->spans = 1;
     const FitScan& fit = install(std::move(made));

@@ -4,6 +4,7 @@
 #include "commands/commands.h"
 #include "commands/history.h"
 #include "commands/surfaces/extrude.h"
+#include "commands/surfaces/intersect.h"
 #include "commands/surfaces/project.h"
 #include "commands/trim/divided_piece.h"
 #include "commands/trim/trim_surface.h"
@@ -15,11 +16,14 @@
 #include "nurbs/build.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/faces/region.h"
 #include "nurbs/records.h"
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surface_measure.h"
+#include "nurbs/transform.h"
 #include "scene/edits.h"
 #include "scene/places/transform.h"
 #include "scene/shapes/geometry.h"
@@ -334,6 +338,125 @@ TEST_F(Holes, StayOnTheirSideOfATubeThatTurns) {
     }
     turnRound(ring);
     EXPECT_TRUE(isOpenTowards(1));
+}
+
+/// One of the planes runs along the seam.
+TEST_F(FollowedTrims, HalveClosedSurfacesWhereverTheirSeamIs) {
+    const double foot[] = {0, 0, -5}, top[] = {0, 0, 5}, centre[] = {0, 0, 0}, axis[] = {0, 0, 1};
+    const auto makeShapes = [&] {
+        return std::array{zq_srf_cyl(foot, top, 4), zq_srf_sph(centre, 4), zq_srf_tor(centre, axis, 5, 2)};
+    };
+    for (size_t shape = 0; shape < makeShapes().size(); ++shape)
+        for (const int across : {0, 1}) {
+            SCOPED_TRACE(testing::Message() << "shape " << shape << ", plane across " << across);
+            Dag_node* body = show(DAG_new_surface_node(makeShapes()[shape], "body"));
+            double corners[3][3] = {{-20, -20, -20}, {20, 20, -20}, {-20, -20, 20}};
+            for (auto& corner : corners) corner[across] = 0;
+            Dag_node* plane =
+                show(DAG_new_surface_node(zq_srf_pln(corners[0], corners[1], corners[2]), "plane"));
+            auto made = std::make_unique<Intersect>();
+            made->first = plane;
+            made->target = body;
+            install(std::move(made));
+            const zq_surface& its = *DAG_get_zq_surface(body);
+            const auto place = [&](double s, double t) {
+                const double u = std::lerp(its.u.start(), its.u.end(), s),
+                             v = std::lerp(its.v.start(), its.v.end(), t);
+                std::array<double, 3> there{};
+                zq_eval_srf_0(u, v, &its, there.data());
+                return std::tuple(u, v, there);
+            };
+            const auto [u, v, picked] = place(0.2, 0.3);
+            const double side = picked[across];
+            const std::pair pick(u, v);
+            ASSERT_TRUE(mo_trim_node_with_picks(body, TrimSide::Keep, {&pick, 1}));
+            const auto expectHalf = [&](double at) {
+                for (int i = 0; i < 40; ++i)
+                    for (int j = 0; j < 20; ++j) {
+                        const auto [u, v, there] = place((i + 0.5) / 40, (j + 0.5) / 20);
+                        const double beyond = (there[across] - at) * side;
+                        if (std::abs(beyond) < 0.05) continue;
+                        ASSERT_EQ(ZQI_isParameterValueActive(DAG_get_first_trim_region(body), u, v) != 0,
+                                  beyond > 0)
+                            << at << ": " << there[0] << " " << there[1] << " " << there[2];
+                    }
+            };
+            expectHalf(0);
+            for (const double at : {1., 0., -1., 0.5, 0.}) {
+                DagTransform transform = DAG_transform_get(plane);
+                transform.translation[across] = at;
+                DAG_transform_set(plane, transform);
+                MSG_send_dag_modified(plane);
+                MSG_send_update();
+                expectHalf(at);
+            }
+            edit([&] { mo_srf_node_reverse_dir(plane, UvChange::ReverseU), MSG_send_update(); });
+            expectHalf(0);
+            edit([&] { DAG_delete_node(plane), MSG_send_update(); });
+            expectHalf(0);
+        }
+}
+
+/// Squares on whole steps of a tube that is 8 round, with a side on its seam at times.
+TEST_F(Holes, MayEndOnASeam) {
+    const double foot[] = {0, 0, 0}, top[] = {0, 0, 6};
+    zq_surface* shape = zq_srf_cyl(foot, top, 2);
+    zq_srf_chv_lnu(shape, 0, 8), zq_srf_chv_lnv(shape, 0, 6);
+    Dag_node* tube = show(DAG_new_surface_node(shape, "tube"));
+    zq_spline* window = zq_bld_bs_kn(2, nullptr, nullptr, 0, 1, 4, 0, ZQ_FORM_OPEN, 1);
+    const double corners[][2] = {{0, 2}, {2, 2}, {2, 4}, {0, 4}, {0, 2}};
+    for (int i = 0; i < 5; ++i) std::copy_n(corners[i], 2, window->cv(i));
+    MO_Curve_on_Surface* curve = DAG_create_curve_on_surface(tube, window);
+    const std::pair inside(1., 3.);
+    ASSERT_TRUE(mo_trim_node_with_picks(tube, TrimSide::Discard, {&inside, 1}));
+    double from = 0;
+    const auto expectWindow = [&] {
+        for (double u = 0.25; u < 8; u += 0.5)
+            for (const double v : {1., 3., 5.})
+                EXPECT_EQ(ZQI_isParameterValueActive(DAG_get_first_trim_region(tube), u, v) == 0,
+                          v == 3 && std::fmod(u - from + 16, 8) < 2)
+                    << u << " " << v << ", window from " << from;
+    };
+    expectWindow();
+    for (const double step : {1., -1., 2., 3., 1., -1., 1., -6., 6., -3.}) {
+        zq_spline* moved = zq_bs_copy(curve->spline);
+        const double way[] = {step, 0, 0};
+        zq_tr_bs_trn(moved, way);
+        DAG_replace_curve_on_surface(curve, moved);
+        MSG_send_cos_modified(curve);
+        MSG_send_update();
+        from += step;
+        expectWindow();
+    }
+}
+
+/// Round an axis in the sheet: on its way it stands edge on, shows its back, and is too far away.
+TEST_F(Holes, AreThereAgainWhenASheetHasTurnedRound) {
+    cut(2, 1, 1), cut(-3, 0, 0.5);
+    const double whole = area();
+    for (const double step : {10., -10., 45., 90.}) {
+        for (double angle = step; std::abs(angle) <= 360; angle += step)
+            transform(sheet, [=](DagTransform& its) { its.rotation[1] = angle; });
+        EXPECT_NEAR(area(), whole, 1e-2) << step;
+    }
+    for (const double away : {50., 0., -7., 0.})
+        transform(sheet, [=](DagTransform& its) { its.translation[0] = away; });
+    EXPECT_NEAR(area(), whole, 1e-2);
+}
+
+/// The direction of a projection goes along with curve and sheet.
+TEST_F(Holes, StayWhenAllOfThemTurn) {
+    const Hole hole = cut(2, 1, 1);
+    const double whole = area();
+    Dag_node* group = show(DAG_new_node("car"));
+    edit([&] {
+        for (Dag_node* node : {sheet, hole.ring}) DAG_group_general(group, node, true, true);
+        MSG_send_update();
+    });
+    for (double angle = 10; angle <= 360; angle += 10) {
+        transform(group, [=](DagTransform& its) { its.rotation[0] = angle; });
+        EXPECT_NEAR(area(), whole, 1e-3) << angle;
+    }
 }
 
 TEST_F(Holes, SayWhyTheyCantBeCut) {

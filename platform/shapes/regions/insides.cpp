@@ -85,6 +85,23 @@ CosInside MO_inside_of_curve(const zq_spline& curve, const zq_surface& surface, 
     return insideOf(curve, middle.normal, middle, kAcross);
 }
 
+static CosInside sideAgainstNormals(const zq_surface& cutter, double sense, const zq_surface& surface,
+                                    const zq_spline& section) {
+    const Middle middle(surface, section);
+    const double target[] = {middle.place[0], middle.place[1], middle.place[2]};
+    double uv[2], at[4], normal[4];
+    if (!zq_cls_pt_srf(&cutter, target, uv)) return CosInside::Unknown;
+    zq_eval2_0normal(uv[0], uv[1], &cutter, at, normal);
+    return middle.sideOf(Vector(normal) * -sense);
+}
+
+CosInside MO_side_behind(const zq_surface& sheet, bool isTurned, const zq_surface& surface,
+                         const zq_spline& section) {
+    const CosInside inside = MO_inside_of_body(sheet, surface, section);
+    if (inside != CosInside::Unknown) return inside;
+    return sideAgainstNormals(sheet, isTurned ? -1 : 1, surface, section);
+}
+
 CosInside MO_inside_of_body(const zq_surface& body, const zq_surface& surface, const zq_spline& section) {
     int formU = ZQ_FORM_OPEN, formV = ZQ_FORM_OPEN;
     zq_q_srfp(&body, ZQ_tol_knot, ZQ_tol_dist, &formU, &formV);
@@ -101,11 +118,5 @@ CosInside MO_inside_of_body(const zq_surface& body, const zq_surface& surface, c
                        std::lerp(body.v.start(), body.v.end(), (j + 0.5) / kSteps), &body, at, u, v);
             outwards += dot(Point(at) - centre, cross(Vector(u), Vector(v)));
         }
-
-    const Middle middle(surface, section);
-    const double target[] = {middle.place[0], middle.place[1], middle.place[2]};
-    double uv[2], at[4], normal[4];
-    if (!zq_cls_pt_srf(&body, target, uv)) return CosInside::Unknown;
-    zq_eval2_0normal(uv[0], uv[1], &body, at, normal);
-    return middle.sideOf(Vector(normal) * -outwards);
+    return sideAgainstNormals(body, outwards, surface, section);
 }

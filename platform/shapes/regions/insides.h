@@ -12,3 +12,7 @@ CosInside MO_inside_of_curve(const zq_spline& curve, const zq_surface& surface, 
 
 /// Of the curve in which a body meets a surface. Only surfaces that close are bodies.
 CosInside MO_inside_of_body(const zq_surface& body, const zq_surface& surface, const zq_spline& section);
+/// A sheet that doesn't close has no inside. What lies behind it, seen from its normals or, turned, against them, is as good to know its
+/// sections by: they may be two lines now, and a ring later.
+CosInside MO_side_behind(const zq_surface& sheet, bool isTurned, const zq_surface& surface,
+                         const zq_spline& section);

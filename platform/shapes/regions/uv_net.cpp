@@ -17,6 +17,8 @@
 #include "nurbs/faces/region.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/rings.h"
+#include "nurbs/surfaces/surface_forms.h"
+#include "nurbs/surfaces/surface_knots.h"
 
 using uvnet::distance;
 using uvnet::Point;
@@ -28,7 +30,9 @@ using Spline = ZqOwned<zq_spline>;
 
 class Net {
  public:
-    Net(const zq_face& face, double tolerance) : m_face(face), m_region(face.outer), m_tolerance(tolerance) {}
+    Net(const zq_face& face, double tolerance) : m_face(face), m_region(face.outer), m_tolerance(tolerance) {
+        zq_q_srfp(face.surface, ZQ_tol_knot, ZQ_tol_dist, &m_forms[0], &m_forms[1]);
+    }
 
     void add(UvCutter& cutter) {
         const zq_spline& curve = *cutter.curve;
@@ -95,31 +99,67 @@ class Net {
         if (!curve) return;
         const int from = placeAt(start), to = placeAt(end);
         if (from == to && distance(start, middle) <= 4 * m_tolerance) return;  // all of it is one place
-        const auto cuts = [&] {
-            return m_region.contains(middle[0], middle[1], 0) && !liesOnOther(from, to, middle);
-        };
-        if (!cutter.isBoundary && !cuts()) return;
-        for (const int which : {0, 1}) {  // all parts of a place end there exactly
-            double* cv = curve->cv(which ? curve->cvCount() - 1 : 0);
-            const double weight = curve->weightOf(cv);
-            for (const int c : {0, 1}) cv[c] = m_places[which ? to : from][c] * weight;
+        if (!cutter.isBoundary) {
+            if (Part* const other = partBelow(from, to, middle)) return markSeam(*other, *curve, from, cutter);
+            if (!m_region.contains(middle[0], middle[1], 0)) return;
         }
-        zq_boxdel(curve.get());
+        endAt(*curve, from, to);
         m_between[key(from, to)].push_back(static_cast<int>(m_parts.size()));
         m_parts.push_back({std::move(curve), {from, to}, cutter.isBoundary, cutter.number});
     }
 
+    /// All parts of a place end there exactly.
+    void endAt(zq_spline& curve, int from, int to) const {
+        for (const int which : {0, 1}) {
+            double* cv = curve.cv(which ? curve.cvCount() - 1 : 0);
+            const double weight = curve.weightOf(cv);
+            for (const int c : {0, 1}) cv[c] = m_places[which ? to : from][c] * weight;
+        }
+        zq_boxdel(&curve);
+    }
+
     /// Curves may run along each other, or along the boundary.
-    bool liesOnOther(int from, int to, const Point& middle) const {
+    Part* partBelow(int from, int to, const Point& middle) {
         const auto others = m_between.find(key(from, to));
-        if (others == m_between.end()) return false;
-        return std::ranges::any_of(others->second, [&](int other) {
+        if (others == m_between.end()) return nullptr;
+        const auto other = std::ranges::find_if(others->second, [&](int other) {
             double t;
             const double target[3] = {middle[0], middle[1], 0};
             return zq_cls_pt_bs(m_parts[other].curve.get(), target, &t) &&
                    distance(pointAt(*m_parts[other].curve, t), middle) <= 10 * m_tolerance;
         });
+        return other != others->second.end() ? &m_parts[*other] : nullptr;
     }
+
+    /// The boundary ends the surface, but for a seam, where it goes on: there it is an edge along the curve from now on.
+    void markSeam(Part& part, const zq_spline& along, int from, const UvCutter& cutter) const {
+        if (!part.isBoundary || part.number != 0) return;
+        const int c = seamBelow(*part.curve);
+        if (c < 0) return;
+        const bool isAgainst = from != part.ends[0];
+        Spline curve(zq_bs_copy(&along));
+        if (isAgainst) zq_bs_dir_rev(curve.get());
+        for (int i = 0; i < curve->cvCount(); ++i) {
+            double* cv = curve->cv(i);
+            cv[c] = m_places[from][c] * curve->weightOf(cv);
+        }
+        endAt(*curve, part.ends[0], part.ends[1]);
+        part.curve = std::move(curve);
+        part.number = isAgainst ? -cutter.number : cutter.number;
+    }
+    /// The coordinate that is constant along it, or -1 where it is none.
+    int seamBelow(const zq_spline& curve) const {
+        const zq_mmbox& box = *zq_box(&curve);
+        for (const int c : {0, 1}) {
+            const zq_surface::Direction& d = nurbs::directionOf(*m_face.surface, c);
+            const auto isAt = [&](double side) {
+                return std::abs(box.min[c] - side) <= ZQ_tol_knot && std::abs(box.max[c] - side) <= ZQ_tol_knot;
+            };
+            if (m_forms[c] != ZQ_FORM_OPEN && (isAt(d.start()) || isAt(d.end()))) return c;
+        }
+        return -1;
+    }
+
     static uint64_t key(int a, int b) {
         return static_cast<uint64_t>(std::min(a, b)) << 32 | static_cast<uint32_t>(std::max(a, b));
     }
@@ -365,6 +405,7 @@ class Net {
     const zq_face& m_face;
     const nurbs::Region m_region;  ///< without its repetitions on a closed surface
     const double m_tolerance;
+    int m_forms[2] = {};  ///< a scene doesn't note which surfaces are closed
     std::vector<Point> m_places;
     std::unordered_map<uint64_t, std::vector<int>> m_cells, m_between;
     std::vector<Part> m_parts;

@@ -13,6 +13,8 @@ struct Intersect final : CommandOf<Intersect> {
     std::vector<Output<MO_Curve_on_Surface*>> onFirst;
     bool isOnBoth = false;
     double tolerance = 0.01;
+    /// Which side of each counts as the one behind it, for a surface that doesn't close: the same one, however its normals turn.
+    bool isFirstTurned = false, isTargetTurned = false;
 
     template <class Io>
     void fields(Io& io) {
@@ -22,8 +24,11 @@ struct Intersect final : CommandOf<Intersect> {
         io("onFirst", onFirst);
         io("isOnBoth", isOnBoth);
         io("tolerance", tolerance, FitTolerance);
+        io("isFirstTurned", isFirstTurned, SideOf(first), NotCopied, Since(2));
+        io("isTargetTurned", isTargetTurned, SideOf(target), NotCopied, Since(2));
     }
     int validate() const override;
     int run() override;
+    bool replace(const CommandThing& input, const CommandThing& replacement) override;
 };
 extern template class CommandOf<Intersect>;

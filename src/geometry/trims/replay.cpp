@@ -19,6 +19,7 @@
 #include "nurbs/faces/faces.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/rings.h"
+#include "nurbs/surfaces/surface_forms.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "shapes/faces.h"
@@ -81,13 +82,22 @@ bool isCut(const TrimStage& stage) {
 /// Whether some of the curve has the faces on both sides. Along their boundaries it has them on one.
 bool runsThrough(const zq_spline& curve, const zq_face* faces) {
     constexpr int kPlaces = 16;
+    int forms[2] = {};
+    zq_q_srfp(faces->surface, ZQ_tol_knot, ZQ_tol_dist, &forms[0], &forms[1]);
+    const auto isActive = [&](double u, double v) {  // beyond a seam the surface goes on at its other side
+        const auto within = [](const zq_surface::Direction& d, int form, double t) {
+            const double period = d.end() - d.start();
+            return form == ZQ_FORM_OPEN ? t : t < d.start() ? t + period : t > d.end() ? t - period : t;
+        };
+        return ZQI_isParameterValueActive(faces, within(faces->surface->u, forms[0], u),
+                                          within(faces->surface->v, forms[1], v)) != 0;
+    };
     const auto isThrough = [&](double t, double step) {
         double at[4] = {}, next[4] = {};
         zq_eval_bs_0(t, &curve, at);
         zq_eval_bs_0(t + step, &curve, next);
         const double aside[] = {at[1] - next[1], next[0] - at[0]};
-        return ZQI_isParameterValueActive(faces, at[0] + aside[0], at[1] + aside[1]) != 0 &&
-               ZQI_isParameterValueActive(faces, at[0] - aside[0], at[1] - aside[1]) != 0;
+        return isActive(at[0] + aside[0], at[1] + aside[1]) && isActive(at[0] - aside[0], at[1] - aside[1]);
     };
     for (const CurveStretch& stretch : MO_uv_stretches_in_faces(&curve, faces))
         for (int i = 0; i < kPlaces; ++i)
@@ -192,10 +202,9 @@ void TrimReplay::cutOut(const TrimFaces& stencil) {
     if (!faces()) return setFaces(ZqOwnedFaces(TR_face_list_copy(stencil.ring.get())));
     std::vector<const zq_spline*> outlines;
     zq_for_ring_edges(stencil.ring.get(), [&](const zq_tedge* edge) {
-        if (edge->pedge && zq_te_on_srf_e(edge) < 0)
-            zq_for_ring(edge->pedge->first, [&](const zq_spline* piece) {
-                if (runsThrough(*piece, faces())) outlines.push_back(piece);
-            });
+        zq_for_ring(edge->pedge ? edge->pedge->first : nullptr, [&](const zq_spline* piece) {
+            if (runsThrough(*piece, faces())) outlines.push_back(piece);
+        });
     });
     std::vector<nurbs::Region> insides;
     zq_for_ring(stencil.ring.get(), [&](const zq_face* face) { insides.emplace_back(face); });
