@@ -23,6 +23,7 @@ enum class hpfStep : uint8_t {
     Shaders,
     WornShaders,    ///< who wears them
     CrossSections,  ///< not with active objects only
+    Clouds,
     Displayables,
     Windows,
     Commands,
@@ -31,7 +32,6 @@ enum class hpfStep : uint8_t {
     ViewBookmarks,          //
     PrintPreviewBookmarks,  ///< not with active objects only
     HardwareRendering,      ///< of models and visual states
-    Clouds,
     Sets,
     Animation,
     PlaybackParameters,  ///< of models
