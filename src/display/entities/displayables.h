@@ -35,6 +35,7 @@ enum DISP_Kind : int {
     DISP_RADIUS = 13,
     DISP_LEAST_DISTANCE = 14,
     DISP_MANIPULATOR = 15,
+    DISP_CLOUD_POINT = 16,
     DISP_DRAFT = 17,
     DISP_CLOUD_MINMAX = 18,
     DISP_SURFACE_CURVATURE = 19,
@@ -49,7 +50,7 @@ enum DISP_Kind : int {
 };
 inline bool DISP_is_point(DISP_Kind kind) {
     return kind == DISP_POINT || kind == DISP_CURVE_POINT || kind == DISP_SURFACE_POINT ||
-           kind == DISP_COS_POINT;
+           kind == DISP_COS_POINT || kind == DISP_CLOUD_POINT;
 }
 /// What one builds by. Others measure.
 inline bool DISP_is_construction(DISP_Kind kind) {

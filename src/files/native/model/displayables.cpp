@@ -6,8 +6,10 @@
 #include <cmath>
 #include <unordered_set>
 
+#include "clouds/clouds.h"
 #include "commands/command.h"
 #include "display/canvases/shapes.h"
+#include "display/entities/cloud_points.h"
 #include "display/entities/curve_points.h"
 #include "display/entities/planes.h"
 #include "display/entities/space_points.h"
@@ -180,6 +182,21 @@ std::unique_ptr<VO_Displayable> readClosestPoint(hpfReadInterface& read) {
     return readHeld(read, std::move(measure));
 }
 
+/// Free where the file doesn't have the cloud.
+void writeCloudPoint(hpfWriteInterface& out, const DISP_CloudPoint& point) {
+    qxLinear::Point position;
+    point.position(position.data());
+    CD_Cloud* const cloud = point.place().cloud();
+    out.io.writeReference(out.io.isReferenceDefined(cloud) ? cloud : nullptr);
+    out.io(position);
+}
+std::unique_ptr<VO_Displayable> readCloudPoint(hpfReadInterface& read) {
+    auto* const cloud = read.io.lookAtReference<CD_Cloud>();
+    qxLinear::Point position;
+    read.io(position);
+    return cloud ? DISP_create_cloud_point(cloud, position) : DISP_create_point(position);
+}
+
 // ---- What reads many at once
 
 void writeNodes(hpfWriteInterface& out, const std::vector<Dag_node*>& nodes) {
@@ -290,6 +307,8 @@ std::unique_ptr<VO_Displayable> readMeasure(hpfReadInterface& read, int kind) {
             return readGapCheck(read);
         case DISP_SHAPE:
             return readShape(read);
+        case DISP_CLOUD_POINT:
+            return readCloudPoint(read);
         case DISP_DISTANCE:
             return readHeld(read, std::make_unique<DISP_Distance>());
         case DISP_ANGLE:
@@ -415,6 +434,9 @@ void write(hpfWriteInterface& out, const VO_Displayable& displayable) {
             for (const int i : {0, 1})
                 writeNodes(out, static_cast<const DISP_GapCheck&>(displayable).group(i));
             out.io(static_cast<const DISP_GapCheck&>(displayable));
+            break;
+        case DISP_CLOUD_POINT:
+            writeCloudPoint(out, static_cast<const DISP_CloudPoint&>(displayable));
             break;
         case DISP_SHAPE:
             writeShape(out, static_cast<const SID_Shape&>(displayable));
