@@ -32,6 +32,7 @@ void MO_rigs_listen();
 void MO_sections_listen();
 void MO_soft_modifications_listen();
 void MO_symm_listen();
+void PK_cages_listen();
 void PK_listen();
 void REF_listen();
 void ST_listen();
@@ -69,6 +70,7 @@ static constinit const Question<void()> listeners[] = {
     MO_rigs_listen,
     ST_listen,
     PK_listen,
+    PK_cages_listen,
     DAG_pick_flags_listen,
     REF_listen,
     CD_listen,

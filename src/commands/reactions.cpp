@@ -197,6 +197,7 @@ void onReplaced(int code, Dag_node* node) {
 
 /// A line of constant u or v has left the surface.
 bool hasLostPlace(const MO_Command& command, const Dag_node* surface) {
+    if (command.contactCount == 0) return false;
     const auto isLost = [=](const MO_CmdReference& entry) {
         return isOn(entry, surface) && !entry.contact->isInDomain();
     };
@@ -205,7 +206,7 @@ bool hasLostPlace(const MO_Command& command, const Dag_node* surface) {
 
 /// It reads what earlier trims left of the surface, and those may have moved.
 bool readsTrimmed(const MO_Command& command, const Dag_node* surface) {
-    return anyEntry(command.constructors, [=](const auto& entry) {
+    return command.contactCount > 0 && anyEntry(command.constructors, [=](const auto& entry) {
         return isOn(entry, surface) && entry.contact->trimStage() > 0;
     });
 }

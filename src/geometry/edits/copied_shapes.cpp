@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "events/events.h"
+#include "geometry/asks.h"
 #include "geometry/meshes/meshes.h"
 #include "geometry/trims/trim_records.h"
 #include "nurbs/build.h"
@@ -107,6 +108,7 @@ bool followContents(const Dag_node* original, Dag_node* copy) {
 
 bool MO_copy_follow(const Dag_node* original, Dag_node* copy) {
     if (DAG_get_type(original) != DAG_GROUP) return followContents(original, copy);
+    if (geometryAsks.followBody(original, copy)) return true;
     const Dag_node* from = DAG_get_first_child(original);
     Dag_node* to = DAG_get_first_child(copy);
     for (; from && to; from = DAG_get_next(from), to = DAG_get_next(to)) {
