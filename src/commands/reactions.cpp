@@ -119,6 +119,10 @@ void onRead(const char* event, Dag_node* node, uint32_t trait) {
         if (command.row.traits & trait) runAgain(command, node);
     });
 }
+/// What lies on a surface belongs to it for who reads whole branches.
+void onCurveOfBranch(int, MO_Curve_on_Surface* curve) {
+    onRead("CoS of branch", MO_cos_get_surface_node(curve), kReadsBranches);
+}
 void onOppositeModified(int, Dag_node* node) {
     onRead("dag modified opposite", node, kFollowsOpposite);
 }
@@ -489,6 +493,9 @@ void MO_cmd_listen() {
     MSG_connect_list_modified_nodes(onListModified);
     MSG_connect_cos_modified(onCurveChanged);
     MSG_connect_pre_cos_modified(onCurveChanging);
+    MSG_connect_cos_created(onCurveOfBranch);
+    MSG_connect_cos_modified(onCurveOfBranch);
+    MSG_connect_cos_deleted(onCurveOfBranch);
     MSG_connect_dag_trim_surface(onTrimmed);
     MSG_connect_mesh_modified_topo(onTrianglesReplaced);
     MSG_connect_dag_untrim_surface(onUntrimmed);
