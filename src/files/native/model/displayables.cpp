@@ -25,6 +25,7 @@
 #include "files/native/registry.h"
 #include "files/native/retrieve.h"
 #include "picking/pick_lists.h"
+#include "references/links.h"
 #include "scene/item_kinds.h"
 #include "scene/shapes/surface_curves.h"
 #include "universe/universe.h"
@@ -326,6 +327,9 @@ void readDisplayable(hpfReadInterface& read) {
     std::array<uint32_t, 4> uuid{};
     read.io(displayable->layer, displayable->flags, displayable->name, uuid);
     if (read.io.chunk()) readLabel(read, *displayable);
+    if (kind == DISP_POINT)
+        static_cast<DISP_SpacePoint&>(*displayable)
+            .restOn(read.io.chunk() ? qxDMD::REF_read_link(read.io) : nullptr);
     displayable->flags &= kStoredFlags;
     displayable->uuid = qxOS::Uuid(uuid);
     VO_Displayable* added = displayable.get();
@@ -408,6 +412,10 @@ void write(hpfWriteInterface& out, const VO_Displayable& displayable) {
     out.io(displayable.layer, displayable.flags & kStoredFlags, displayable.name, displayable.uuid.get());
     out.io.chunk();
     writeLabel(out, displayable);
+    if (const qxDMD::RefObject* object = DISP_point_object(&displayable)) {
+        out.io.chunk();
+        qxDMD::REF_write_link(out.io, object);
+    }
     out.io.endPacket();
 }
 
