@@ -108,6 +108,16 @@ std::optional<CageSymmetry> CageSymmetry::find(const Cage& cage, std::span<const
     return symmetry;
 }
 
+/// The vertex itself, and all that have to be where it is.
+std::vector<int32_t> CageSymmetry::allImages(int32_t vertex) const {
+    std::vector<int32_t> all = {vertex};
+    for (size_t i = 0; i < all.size(); ++i)
+        for (const Step& step : m_steps)
+            if (const int32_t image = step.images[size_t(all[i])]; !std::ranges::count(all, image))
+                all.push_back(image);
+    return all;
+}
+
 void CageSymmetry::apply(Cage& cage, const Cage& before) const {
     std::vector<int32_t> moved, creased;
     cage.eachDifference(
@@ -120,9 +130,15 @@ void CageSymmetry::apply(Cage& cage, const Cage& before) const {
         },
         [](int32_t) {});
 
+    // Where all follow something, such as a rig, each side has moved a little.
+    const auto wayOf = [&](int32_t v) { return distance(cage.vertex(v), before.vertex(v)); };
+    constexpr double kClearly = 1.01;
     std::set<int32_t> done;
-    for (const int32_t first : moved) {
-        if (done.contains(first) || cage.anyFrom(first) == kNone) continue;
+    for (const int32_t each : moved) {
+        if (done.contains(each) || cage.anyFrom(each) == kNone) continue;
+        int32_t first = each;
+        for (const int32_t image : allImages(each))
+            if (wayOf(image) > kClearly * wayOf(first)) first = image;
         for (const Step& step : m_steps)
             if (step.images[size_t(first)] == first)
                 cage.editVertex(first) = onAxis(cage.vertex(first), step.layer);

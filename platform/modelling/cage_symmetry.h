@@ -33,7 +33,7 @@ class CageSymmetry {
                                             double tolerance);
 
     /// The vertices and creases that differ from an earlier state of the cage take their images along. Of several that are each other's
-    /// image the first one counts.
+    /// image the one that has moved farthest counts, or else the first.
     void apply(Cage& cage, const Cage& before) const;
 
  private:
@@ -41,6 +41,7 @@ class CageSymmetry {
         SymmetryLayer layer;
         std::vector<int32_t> images;  ///< of the vertices, by their numbers
     };
+    std::vector<int32_t> allImages(int32_t vertex) const;
     std::vector<Step> m_steps;
 };
 

@@ -372,19 +372,13 @@ class Fit {
     bool m_isReady = false;
 };
 
-}  // namespace
-
-FaceCage cageOnFaces(const zq_face* faces, const FaceCageTask& task) {
+FaceCage cageWithCorners(const zq_face* faces, const FaceOutline& outline, const FaceGround& ground,
+                         std::vector<double> corners, const FaceCageTask& task) {
     FaceCage result;
     const auto failed = [&](FaceCageStatus status) { return result.status = status, std::move(result); };
-    const FaceOutline outline(faces);
-    if (!outline || !(task.tolerance > 0)) return failed(FaceCageStatus::NoOutline);
-    std::vector<double> corners = cageCorners(outline, task.corners);
-    if (corners.empty()) return failed(FaceCageStatus::NoCorners);
     const OutlinePolygon polygon(outline, std::move(corners));
     const FlatFaces flat(faces, outline, polygon);
     if (!flat) return failed(FaceCageStatus::NoOutline);
-    const FaceGround ground(faces);
     for (int k = 0; k < polygon.count(); ++k) result.corners.push_back(polygon.corner(k));
     FlatPoint star{};
     if (task.star) star = flat.nearest(*task.star);
@@ -406,6 +400,26 @@ FaceCage cageOnFaces(const zq_face* faces, const FaceCageTask& task) {
     if (result.cells.empty()) return failed(FaceCageStatus::Folds);
     if (result.deviation > task.tolerance) result.status = FaceCageStatus::TooFar;
     if (polygon.count() != 4) result.star = limitPoints(result.cage, std::array<int32_t, 1>{0})[0];
+    return result;
+}
+
+}  // namespace
+
+FaceCage cageOnFaces(const zq_face* faces, const FaceCageTask& task) {
+    const FaceOutline outline(faces);
+    FaceCage result;
+    result.status = FaceCageStatus::NoOutline;
+    if (!outline || !(task.tolerance > 0)) return result;
+    std::vector<double> corners = cageCorners(outline, task.corners);
+    result.status = FaceCageStatus::NoCorners;
+    if (corners.empty()) return result;
+    const FaceGround ground(faces);
+    constexpr size_t kPlain = 4;
+    const bool mayBePlain = task.corners.empty() && corners.size() > kPlain;
+    result = cageWithCorners(faces, outline, ground, std::move(corners), task);
+    // Where a line crosses the faces along which they are bent, their outline turns as well.
+    if (mayBePlain && result.status == FaceCageStatus::Folds)
+        result = cageWithCorners(faces, outline, ground, cageCorners(outline, {}, kPlain), task);
     return result;
 }
 

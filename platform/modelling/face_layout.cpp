@@ -11,10 +11,11 @@ using namespace qxDGA;
 using qxGeom::FlatPoint;
 using qxLinear::Point;
 
-std::vector<double> qxDGA::cageCorners(const FaceOutline& outline, std::span<const Point> wanted) {
+std::vector<double> qxDGA::cageCorners(const FaceOutline& outline, std::span<const Point> wanted,
+                                       size_t most) {
     constexpr double kLeast = 15 * std::numbers::pi / 180;
     constexpr double kNear = 0.01;  // of the outline: so far from a corner may the point be that means it
-    constexpr size_t kMost = 8, kFewest = 3, kWithout = 4;
+    constexpr size_t kFewest = 3, kWithout = 4;
     std::vector<FaceOutline::Corner> turns = outline.corners();
     std::vector<double> corners;
     if (!wanted.empty()) {
@@ -32,7 +33,7 @@ std::vector<double> qxDGA::cageCorners(const FaceOutline& outline, std::span<con
     }
     std::erase_if(turns, [](const FaceOutline::Corner& corner) { return corner.turn < kLeast; });
     std::ranges::stable_sort(turns, std::greater(), &FaceOutline::Corner::turn);
-    turns.resize(std::min(turns.size(), kMost));
+    turns.resize(std::min(turns.size(), most));
     for (const FaceOutline::Corner& turn : turns) corners.push_back(turn.at);
     if (corners.empty()) corners.push_back(0);
     std::ranges::sort(corners);

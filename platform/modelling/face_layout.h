@@ -15,8 +15,10 @@ inline qxGeom::FlatPoint mix(const qxGeom::FlatPoint& a, const qxGeom::FlatPoint
     return {a[0] + share * (b[0] - a[0]), a[1] + share * (b[1] - a[1])};
 }
 
-/// Places on the outline: near these, or where it turns most. Empty where they make no sense.
-std::vector<double> cageCorners(const FaceOutline& outline, std::span<const qxLinear::Point> wanted);
+constexpr size_t kMostCageCorners = 8;
+/// Places on the outline: near these, or the few where it turns most. Empty where they make no sense.
+std::vector<double> cageCorners(const FaceOutline& outline, std::span<const qxLinear::Point> wanted,
+                                size_t most = kMostCageCorners);
 
 /// A square for four corners, else a regular polygon about the origin. Side k starts at corner k.
 class OutlinePolygon {

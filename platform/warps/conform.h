@@ -35,10 +35,21 @@ class FlatShape {
     /// Where the plane holds the place of the shape that is nearest to the point.
     std::array<double, 2> placeOf(const qxLinear::Point& point) const;
 
+    /// What is round can't lie flat as a whole. So it is laid flat anew around the place where something goes, which reaches so far: there
+    /// lengths are as true as they can be.
+    struct Spot;
+    Spot spotFor(std::optional<qxLinear::Point> from, double along, double across, double reach) const;
+
     struct Data;
 
  private:
+    explicit FlatShape(std::shared_ptr<const Data> data) : m_data(std::move(data)) {}
     std::shared_ptr<const Data> m_data;
+};
+
+struct FlatShape::Spot {
+    FlatShape shape;
+    double along = 0, across = 0;  ///< in its plane
 };
 
 /// What lies on a plane, whose frame has axes of length 1, comes to lie on the shape. Heights stand on its normals, or so far along

@@ -5,6 +5,7 @@
 #include "animation/clusters/passing.h"
 #include "animation/item_life.h"
 #include "api/surfaces/trims/trim_edges.h"
+#include "bodies/subdiv_edits.h"
 
 constinit const GeometryAsks geometryAsks = {
     .exchangeItems =
@@ -23,6 +24,7 @@ constinit const GeometryAsks geometryAsks = {
     },
     .unmovedPosition = CL_unmoved_position,
     .edgesRemapped = [](const zq_face* faces) { api::forgetEdgeSplines(faces); },
+    .followBody = qxDMD::followSubdiv,
     .placeVertices =
         [](Dag_node* node) {
             if (Cl_Shape* shape = CL_get_shape(node)) CL_evaluate(*shape);

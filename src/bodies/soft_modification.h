@@ -26,6 +26,9 @@ class AdjacentSubdivGroup {
     /// From 0, without gaps. Nothing for a vertex that isn't there.
     std::optional<int> vertexNumber(const DagNodeInstance& body, int32_t vertex) const;
 
+    void write(ioWriteContext& io) const;
+    void read(ioReadContext& io);
+
  private:
     std::vector<DagNodeInstance> m_members;
 };

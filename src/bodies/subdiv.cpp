@@ -220,6 +220,7 @@ Subdiv* Subdiv::clone(DagNode& to) const {
     if (!copies) return nullptr;
     auto* copy = new Subdiv;
     copy->m_cage = m_cage;
+    copy->m_symmetry = m_symmetry;
     // Its faces are copied behind it. Those that the original lacks the copy lacks as well.
     copies->defer([copies, copy, faces = m_faces] {
         copy->m_faces.resize(faces.size());
@@ -231,6 +232,10 @@ Subdiv* Subdiv::clone(DagNode& to) const {
                 if (Dag_node* found = copies->find(patch)) face->patches.push_back(found);
             if (face->patches.size() != faces[i]->patches.size()) continue;
             attachFace(face);
+            // What users have made of them by hand is theirs here as well.
+            for (size_t k = 0; k < face->patches.size(); ++k)
+                if (const SubdivPatch* patch = SubdivPatch::get(faces[i]->patches[k]))
+                    SubdivPatch::get(face->patches[k])->mayBeEdited = patch->mayBeEdited;
             copy->m_faces[i] = std::move(face);
         }
         copy->m_limit->begin(true);

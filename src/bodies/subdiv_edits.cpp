@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <map>
 #include <numeric>
+#include <set>
 #include <utility>
 
 #include "application/undo.h"
@@ -188,6 +189,15 @@ void moveForeignNodesToWorld(Subdiv& body) {
     DAG_allow_symmetry_layer_callback(true);
 }
 
+bool followSubdiv(const Dag_node* original, Dag_node* copy) {
+    const Subdiv* from = Subdiv::get(original);
+    Subdiv* to = Subdiv::get(copy);
+    if (!from || !to) return false;
+    if (!(from->getControlCage() == to->getControlCage())) to->setControlCage(from->getControlCage());
+    to->setSymmetry(from->symmetry());
+    return true;
+}
+
 void moveCage(Subdiv& body, const qxLinear::AffineMatrix& matrix) {
     const qxHearthBase::RecordsStay stay;
     SubdivContents moved{body.dagNode(), body.getControlCage(), facesOf(body)};
@@ -276,6 +286,15 @@ Subdiv* newBodyLike(const Subdiv& other) {
 
 }  // namespace
 
+/// Where these lie on several, the default one.
+static void putOnLayerOfFaces(Subdiv& body) {
+    std::set<int> layers;
+    body.eachFace([&](const SubdivFace& face) { layers.insert(DAG_get_layer_id(face.node)); });
+    if (layers.empty()) return;
+    const int layer = layers.size() == 1 ? *layers.begin() : 0;
+    if (DAG_get_layer_id(body.dagNode()) != layer) DAG_set_layer_id(body.dagNode(), layer);
+}
+
 std::vector<Subdiv*> splitSubdiv(Subdiv& body, int32_t keepsFace) {
     const qxHearthBase::RecordsStay stay;
     std::vector<Subdiv*> made;
@@ -317,6 +336,8 @@ std::vector<Subdiv*> splitSubdiv(Subdiv& body, int32_t keepsFace) {
         if (i > 0) pairs.lift(contents.node);
     }
     qxHearthBase::runCommand<ContentsCommand>(std::move(all), std::move(remapping));
+    putOnLayerOfFaces(body);
+    for (Subdiv* each : made) putOnLayerOfFaces(*each);
     return made;
 }
 

@@ -41,6 +41,9 @@ class SubdivRemapping {
     std::vector<SubdivRemapping> inverse() const;
 };
 
+/// A copy gets the cage that the original has by now. False where one of them is no body.
+bool followSubdiv(const Dag_node* original, Dag_node* copy);
+
 /// The cage where the surfaces have gone already.
 void moveCage(Subdiv& body, const qxLinear::AffineMatrix& matrix);
 

@@ -21,15 +21,20 @@ bool SubdivRevolve::run(const zq_spline* curve) {
 
 namespace {
 
+/// At a face of the cage, or at the surface of one.
 template <class Edit>
 bool editAt(const PickItem& pick, const Edit& edit) {
     const SubdivFace* face = SubdivFace::get(pick.dagNode());
-    if (!face || !face->body) return false;
-    Subdiv& body = *face->body;
-    Subdiv::Cage cage = body.getControlCage();
-    edit(cage, face->id);
-    body.setControlCage(std::move(cage));
-    body.update();
+    const bool isOfCage = pick.kind() == ITEM_SUBDIV_FACE;
+    Subdiv* body = isOfCage ? Subdiv::get(pick.owner()) : face ? face->body : nullptr;
+    const int32_t number = isOfCage ? static_cast<int32_t>(reinterpret_cast<intptr_t>(pick.object())) - 1
+                           : face   ? face->id
+                                    : -1;
+    if (!body || !body->getControlCage().hasFace(number)) return false;
+    Subdiv::Cage cage = body->getControlCage();
+    edit(cage, number);
+    body->setControlCage(std::move(cage));
+    body->update();
     return true;
 }
 

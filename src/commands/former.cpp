@@ -6,6 +6,7 @@
 #include "commands/construction/curve_fillet.h"
 #include "commands/construction/curve_offset_tool.h"
 #include "commands/construction/surface_offset_tool.h"
+#include "commands/deform/deform.h"
 #include "commands/editors/shape_editor.h"
 #include "commands/fillets/fillet.h"
 #include "commands/surfaces/meeting_points.h"
@@ -225,4 +226,58 @@ void readFormerList(ioReadContext& io, SurfaceArray& a) {
     io(a.across);
     io.chunk();
     io(a.space);
+}
+
+// Targets, bodies and drivers had what belongs to them in lists beside them.
+
+namespace {
+
+template <class T>
+void readDrivers(ioReadContext& io, std::vector<Driving<T>>& drivers) {
+    std::vector<Input<T>> shapes;
+    std::vector<DeformDriver> how;
+    io(shapes, how);
+    for (size_t i = 0; i < std::min(shapes.size(), how.size()); ++i) drivers.emplace_back(shapes[i], how[i]);
+}
+
+struct FormerRest {
+    std::vector<int32_t> vertices;
+    std::vector<qxLinear::Point> rest;
+
+    template <class Io>
+    void fields(Io& io) {
+        io("vertices", vertices);
+        io("rest", rest);
+    }
+};
+
+}  // namespace
+
+void readFormerList(ioReadContext& io, Deform& d) {
+    std::vector<Input<DagNodeInstance>> targets;
+    std::vector<int32_t> rigidGroups;
+    std::vector<Output<Dag_node*>> results, bodies;
+    std::vector<FormerRest> restBodies;
+    qxWarp::Lattice lattice;
+    std::vector<ThingPlace> places;  // in another order: the next run notes them anew
+    io(d.rig, targets, rigidGroups, results, bodies, restBodies, d.group);
+    readDrivers(io, d.curves), readDrivers(io, d.points), readDrivers(io, d.surfaces);
+    io(lattice, d.axis, d.followsSurfaces, d.restAxis, d.scalesToLength, d.twist);
+    io(d.onto, d.snapFrom, d.spot, d.restPlane, d.isFlipped, d.influence);
+    io(d.spots, d.copies, d.spacing, d.keepsOrientation, d.placement);
+    io(d.effort, d.addsKnots, d.fitsEdges, d.degree, d.density, d.mostSamples, d.makesMeshes);
+    io(d.showsTargets, d.showsBoth);
+    io.chunk();
+    io(places, d.driverSpace);
+    io.chunk();
+    io(d.footLine, d.spans, d.endsAtTrims);
+
+    for (size_t i = 0; i < targets.size(); ++i) {
+        DeformTarget& target = d.targets.emplace_back(targets[i]);
+        if (i < rigidGroups.size()) target.rigidGroup = rigidGroups[i];
+        for (size_t k = i; k < results.size(); k += targets.size()) target.results.push_back(results[k]);
+    }
+    for (size_t i = 0; i < std::min(bodies.size(), restBodies.size()); ++i)
+        d.bodies.push_back({bodies[i].value, 0, restBodies[i].vertices, restBodies[i].rest});
+    if (lattice.isValid()) d.lattices = {lattice};
 }

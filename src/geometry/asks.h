@@ -18,6 +18,8 @@ struct GeometryAsks {
     Question<double*(int kind, void* controlNode)> unmovedPosition;
     /// The edges of these trims have other parameters now: what programs were shown of them is made anew.
     Question<void(const zq_face* faces)> edgesRemapped;
+    /// A copy of a subdivision body gets the cage that the original has by now, and its surfaces follow that. False for other nodes.
+    Question<bool(const Dag_node* original, Dag_node* copy)> followBody;
     /// Clusters take the node's vertices where they want them.
     Question<void(Dag_node* node)> placeVertices;
 };

@@ -152,6 +152,33 @@ TEST_F(Bodies, PatchesAreEditedByHand) {
     EXPECT_EQ(DAG_get_zq_surface(patch)->cvs[2], 5);
 }
 
+TEST_F(Bodies, CopiesKeepWhatUsersHaveMadeOfTheBody) {
+    Subdiv* body = make(cages::sheet(3, 3, [](int, int) { return 0.0; }));
+    edit([&] {
+        body->setSymmetry({.isOn = true, .distance = 0.5});
+        MSG_send_update();
+    });
+    edit([&] {
+        DAG_edit_zq_surface(DAG_get_spline_surface(body->getFace(4)->node), {},
+                            [](zq_surface& s) { return s.cvs[2] = 5, true; });
+    });
+    Dag_node* node = nullptr;
+    edit([&] { DAG_insert_beside(body->dagNode(), node = DAG_copy_node(body->dagNode())); });
+    Subdiv* copy = Subdiv::get(node);
+    EXPECT_EQ(copy->symmetry(), body->symmetry());
+    Dag_node* const patch = copy->getFace(4)->node;
+    EXPECT_EQ(DAG_get_zq_surface(patch)->cvs[2], 5);
+    const std::string before = dumpScene();
+    editCage(copy, [](auto& cage) { cage.editVertex(5)[2] += 1; });
+    Dag_node* kept = DAG_get_first_child(node->next);
+    ASSERT_TRUE(kept);
+    EXPECT_TRUE(DAG_get_templated(kept));
+    EXPECT_EQ(DAG_get_zq_surface(kept)->cvs[2], 5);
+    undo();
+    EXPECT_EQ(DAG_get_zq_surface(patch)->cvs[2], 5);
+    EXPECT_EQ(dumpScene(), before);
+}
+
 TEST_F(Bodies, AMovedPatchIsPutBackInPlace) {
     Subdiv* body = make(cages::sheet(3, 3, [](int, int) { return 0.0; }));
     Dag_node* patch = body->getFace(4)->node;

@@ -2,6 +2,8 @@
 
 #include "bodies.h"
 #include "geometry/edits/node_transforms.h"
+#include "scene/layers/assignment.h"
+#include "scene/layers/layers.h"
 #include "scene/look/render_info.h"
 #include "scene/places/transform.h"
 #include "scene/places/world_matrices.h"
@@ -90,6 +92,19 @@ TEST_F(BodyEdits, APartThatComesOffIsABodyOfItsOwn) {
     redo();
     check(body);
     check(made[0]);
+}
+
+TEST_F(BodyEdits, PartsLieOnTheLayerOfTheirFaces) {
+    Subdiv* body = make(cages::sheet(5, 2, flat));
+    const int layer = LY_create(false);
+    Subdiv* part = nullptr;
+    edit([&] {
+        for (const int32_t face : {3, 4, 8, 9}) DAG_set_layer_id(body->getFace(face)->node, layer);
+        const SubdivParts parts[] = {{body->dagNode(), {}, {}, {2, 7}}};
+        part = deleteSubdivParts(parts).newBodies.at(0);
+    });
+    EXPECT_EQ(DAG_get_layer_id(part->dagNode()), layer);
+    EXPECT_EQ(DAG_get_layer_id(body->dagNode()), 0);
 }
 
 TEST_F(BodyEdits, TheCageGoesWithGeometryThatMoves) {

@@ -70,6 +70,12 @@ TEST_F(SubdivShapes, PickedFacesBecomeCalm) {
     EXPECT_NEAR(heightOf(), 0.5, 1e-9);
     undo();
     EXPECT_NEAR(heightOf(), 1, 1e-9);
+    // The face of the cage, as users pick it.
+    const PickItem ofCage(ITEM_SUBDIV_FACE, reinterpret_cast<void*>(static_cast<intptr_t>(face) + 1),
+                          DagNodeInstance(body->dagNode()));
+    edit([&] { EXPECT_TRUE(subdivSmoothAtPick(ofCage, 0.5)); });
+    EXPECT_NEAR(heightOf(), 0.5, 1e-9);
+    undo();
     EXPECT_FALSE(subdivSmoothAtPick(PickItem(DagNodeInstance(body->dagNode())), 1));
     EXPECT_FALSE(subdivSmoothAtPick(PickItem(), 1));
 }

@@ -470,6 +470,38 @@ TEST_F(MeshCommands, TheSharpEdgeBehindARoundOne) {
     EXPECT_TRUE(edge.along);
 }
 
+TEST_F(MeshCommands, TheSharpEdgeBehindARimIsARing) {
+    // A disc of radius 50 on a cylinder, rounded with 5 between them.
+    constexpr double kRadius = 50, kRound = 5;
+    const auto profile = [=](double way) {  // from the top down the side
+        if (way < 20) return std::pair(kRadius - kRound - 20 + way, 0.);
+        const double angle = (way - 20) / kRound;
+        if (angle < M_PI / 2)
+            return std::pair(kRadius - kRound + kRound * std::sin(angle), kRound * (std::cos(angle) - 1));
+        return std::pair(kRadius, -kRound - (angle - M_PI / 2) * kRound);
+    };
+    Dag_node* mesh = add(sheetMesh(300, 120, [&](double u, double v) {
+        const auto [r, z] = profile(50 * v);
+        return Point(r * std::cos(2 * M_PI * u), r * std::sin(2 * M_PI * u), z);
+    }));
+    auto made = std::make_unique<FindSharpEdge>(7);
+    made->mesh = mesh;
+    made->guide = circle({0, 0, -kRound * (1 - std::sqrt(0.5))}, kRadius - kRound * (1 - std::sqrt(0.5)));
+    FindSharpEdge& edge = install(std::move(made));
+    const ZqOwned<zq_spline> curve = MO_copy_world_spline(edge.edge);
+    ASSERT_TRUE(curve);
+    Point first, last;
+    zq_eval_bs_0(curve->start(), curve.get(), first.data()),
+        zq_eval_bs_0(curve->end(), curve.get(), last.data());
+    EXPECT_LT(distance(first, last), 1e-9);
+    for (int i = 0; i < 40; ++i) {
+        Point at;
+        zq_eval_bs_0(std::lerp(curve->start(), curve->end(), i / 40.), curve.get(), at.data());
+        EXPECT_NEAR(std::hypot(at[0], at[1]), kRadius, 0.05);
+        EXPECT_NEAR(at[2], 0, 0.05);
+    }
+}
+
 TEST_F(MeshCommands, NoiseLeadsNobodyAwayFromTheRoundEdgesOfABox) {
     const Point half(50, 30, 20);
     constexpr double kRadius = 5;
@@ -548,7 +580,7 @@ TEST_F(MeshCommands, ScansBecomeSurfacesAndPullThem) {
         return qx::Reference<qxDMD::Point>(new qxDMD::Point(new qxDMD::SpacePoint({x, y, 0})));
     };
     auto fit = std::make_unique<FitScan>();
-    fit->scans = {scan};
+    fit->scans = {DagNodeInstance(scan)};
     fit->corners = {pointAt(2, 2), pointAt(8, 2), pointAt(8, 8), pointAt(2, 8)};
     FitScan& between = install(std::move(fit));
     ASSERT_EQ(between.results.size(), 1u);
@@ -633,7 +665,7 @@ TEST_F(MeshCommands, CurvesWithWeightsAreScansLikeOthers) {
         return qx::Reference<qxDMD::Point>(new qxDMD::Point(new qxDMD::SpacePoint({x, y, 0})));
     };
     auto made = std::make_unique<FitScan>();
-    for (int i = 1; i <= 40; ++i) made->scans.emplace_back(circle({0, 0, 1}, i / 4.));
+    for (int i = 1; i <= 40; ++i) made->scans.emplace_back(DagNodeInstance(circle({0, 0, 1}, i / 4.)));
     made->corners = {cornerAt(-4, -4), cornerAt(4, -4), cornerAt(4, 4), cornerAt(-4, 4)};
     made->spans = 1;
     const FitScan& fit = install(std::move(made));

@@ -60,7 +60,7 @@ class RigsMoved : public WithCommands {
     }
     static std::vector<Point> placesOf(const Deform& rig) {
         std::vector<Point> places;
-        for (Dag_node* result : rig.results)
+        for (Dag_node* result : rig.results())
             for (const double u : {0., 0.4, 1.})
                 for (const double v : {0., 0.7, 1.}) {
                     const std::array<double, 3> local = WithCommands::at(result, u, v);
@@ -76,7 +76,7 @@ class RigsMoved : public WithCommands {
         return most;
     }
     static void lift(Deform& rig, size_t driver, double height) {
-        Dag_node* node = rig.curves[driver]->node();
+        Dag_node* node = rig.curves[driver].shape->node();
         const double y = DAG_get_zq_spline(node)->cv(0)[1];
         DAG_replace_zq_spline(node, straight(y, height));
         MSG_send_dag_modified_geometry(node);
@@ -115,8 +115,9 @@ TEST_F(RigsMoved, StayAsTheyAre) {
         {"lattice",
          [](Deform& rig, Dag_node*) {
              rig.rig = DeformRig::Lattice;
-             rig.lattice.place.setFrame({0, 0, -10}, {200, 0, 0}, {0, 40, 0}, {0, 0, 20});
-             for (int i = 0; i < 64; ++i) rig.lattice.moves.emplace_back(0, i % 4, i / 16);
+             rig.lattices.resize(1);
+             rig.lattices[0].place.setFrame({0, 0, -10}, {200, 0, 0}, {0, 40, 0}, {0, 0, 20});
+             for (int i = 0; i < 64; ++i) rig.lattices[0].moves.emplace_back(0, i % 4, i / 16);
          }},
         {"drivers",
          [](Deform& rig, Dag_node* group) {
@@ -150,7 +151,8 @@ TEST_F(RigsMoved, StayAsTheyAre) {
             // All that was picked, one after another; then the geometry takes the places over.
             std::vector<Dag_node*> picked;
             for (Dag_node* node = DAG_get_first_child(group); node; node = DAG_get_next(node))
-                if (std::ranges::find(rig.results, node, &Output<Dag_node*>::value) == rig.results.end())
+                if (const std::vector<Dag_node*> made = rig.results();
+                    std::ranges::find(made, node) == made.end())
                     picked.push_back(node);
             step([&] {
                 for (Dag_node* node : picked) place(node, move);
@@ -176,7 +178,7 @@ TEST_F(RigsMoved, StayAsTheyAreBehindOtherCommands) {
         return install(std::move(made));
     };
     Deform& twisted = rigOf(DeformRig::Twist, target, about);
-    Deform& bent = rigOf(DeformRig::Bend, twisted.results[0], along);
+    Deform& bent = rigOf(DeformRig::Bend, twisted.results()[0], along);
     const std::vector<Point> before = placesOf(bent);
     AffineMatrix move;
     move.translate(70, -30, 500), move.rotate(Normal(1, 2, 3), 2.1);
@@ -215,7 +217,7 @@ TEST_F(RigsMoved, ManyDriversLeadSpaceCalmly) {
     using enum DeformDriver::Role;
     Deform& lifted = rigOf({{0, Moved}, {10, Moved}, {20, Moved}, {30, Moved}, {40, Moved}});
     const auto heightAt = [](const Deform& rig, double y) {
-        return WithCommands::at(rig.results[0], 0.5, y / 40)[2];
+        return WithCommands::at(rig.results()[0], 0.5, y / 40)[2];
     };
     edit([&] {
         for (size_t i = 0; i < 5; ++i) lift(lifted, i, 0.5 * i * i);

@@ -3,6 +3,7 @@
 #include "application/change.h"
 #include "bodies/subdiv_edits.h"
 #include "commands/commands.h"
+#include "commands/construction/arrays.h"
 #include "commands/subdiv/align.h"
 #include "commands/subdiv/crease.h"
 #include "commands/subdiv/reform.h"
@@ -675,6 +676,62 @@ TEST_F(CageCommands, OneBodyGoesAndTheOthersStayOnTheirReference) {
     EXPECT_EQ(command.bodies.size(), 1);
     editCage(body, [](auto& cage) { cage.editVertex(6) = {1., 1., 2.}; });
     expectNear(at(6), {1., 2., 1.});
+}
+
+TEST_F(CageCommands, GoOnAfterASplitAndItsUndo) {
+    // A row of faces in the middle goes, and the other half is a body of its own.
+    const auto split = [&] {
+        std::vector<Subdiv*> made;
+        edit([&] {
+            const qxDMD::SubdivParts gone{body->dagNode(), {}, {}, {4, 5, 6, 7}};
+            made = qxDMD::deleteSubdivParts({&gone, 1}).newBodies;
+            MSG_send_update();
+        });
+        EXPECT_EQ(made.size(), 1u);
+        return made.at(0);
+    };
+    auto made = retopologyOf(body);
+    made->references.emplace_back(slope());
+    Retopology& drawn = install(std::move(made));
+    split();
+    EXPECT_EQ(drawn.bodies.size(), 2u);
+    undo();
+    ASSERT_EQ(commandCount(), 1);
+    EXPECT_EQ(drawn.bodies.size(), 1u);
+    editCage(body, [](auto& cage) { cage.editVertex(6) = {1., 1., 2.}; });
+    expectNear(at(6), {1., 2., 1.});
+    undo();
+    edit([&] { MO_cmd_delete(drawn.command()); });
+
+    auto mirror = std::make_unique<MirrorCage>();
+    mirror->parts.value.body = body->dagNode();
+    mirror->layers = {{{2., 2., 0.}, {1., 0., 0.}}};
+    install(std::move(mirror));
+    Subdiv* part = split();
+    EXPECT_EQ(commandCount(), 2);
+    editCage(part, [](auto& cage) { cage.editVertex(0)[2] = 1; });
+    int lifted = 0;
+    part->getControlCage().eachVertex([&](int32_t v) { lifted += part->getControlCage().vertex(v)[2] == 1; });
+    EXPECT_EQ(lifted, 2) << "the part is kept symmetric, too";
+    undo(), undo();
+    EXPECT_EQ(commandCount(), 1);
+    check(body);
+}
+
+TEST_F(CageCommands, CopiesInArraysHaveTheCageOfTheirSource) {
+    auto made = std::make_unique<GridArray>();
+    made->sources = {body->dagNode()}, made->count[0] = 3;
+    GridArray& array = install(std::move(made));
+    editCage(body, [](auto& cage) { cage.editVertex(12)[2] = 3; });
+    int copies = 0;
+    for (const ArrayCopy& each : array.copies) {
+        Subdiv* copy = Subdiv::get(each.value);
+        if (!copy) continue;
+        ++copies;
+        EXPECT_EQ(copy->getControlCage().vertex(12)[2], 3);
+        check(copy);
+    }
+    EXPECT_GT(copies, 0);
 }
 
 TEST_F(CageCommands, WithoutReferencesBodiesAreTheirOwn) {

@@ -106,6 +106,24 @@ TEST_F(SurfacesToSubdiv, TheBodyFollows) {
     EXPECT_LT(awayFrom(surface, body), 1e-4);
 }
 
+TEST_F(SurfacesToSubdiv, PanelsMayMeetAlongALine) {
+    for (const double degrees : {10., 20., 40., 70.}) {
+        std::vector<Input<DagNodeInstance>> panels;
+        for (const int side : {-1, 1}) {
+            const double x = side * 5 * std::cos(degrees * M_PI / 360),
+                         z = -5 * std::sin(degrees * M_PI / 360);
+            const double corner[] = {0, 0, 0}, along[] = {0, 10, 0}, across[] = {x, 0, z};
+            Dag_node* node = DAG_new_surface_node(
+                side < 0 ? zq_srf_pln(corner, along, across) : zq_srf_pln(corner, across, along), "panel");
+            DAG_insert_beside(VO_getWorld(), node);
+            panels.emplace_back(DagNodeInstance(node));
+        }
+        SurfaceToSubdiv& command = install(panels);
+        EXPECT_TRUE(command.body) << degrees;
+        EXPECT_LT(command.deviation, command.tolerance) << degrees;
+    }
+}
+
 TEST_F(SurfacesToSubdiv, OnlyWhatHangsTogetherIsOne) {
     Dag_node *const first = sheet(0), *const second = sheet(4), *const far = sheet(20);
     const SurfaceToSubdiv& joined = install({DagNodeInstance(first), DagNodeInstance(second)});

@@ -43,4 +43,26 @@ TEST_F(Arrangement, OfWindowsOnTheScreen) {
     EXPECT_TRUE(WIN_find_by_view_type(WIN_MAIN_LAYER));
 }
 
+TEST(WindowDrags, KeepTheirRatioAndALeastSize) {
+    VO_Window window;
+    struct Case {
+        int ratio[2], asked[2];
+        WIN_Leads leads;
+        int wanted[2];
+    };
+    using enum WIN_Leads;
+    const Case cases[] = {
+        {{0, 0}, {0, -70}, Either, {64, -70}},      {{4, 3}, {400, 100}, Width, {400, 300}},
+        {{4, 3}, {400, -150}, Height, {200, -150}}, {{4, 3}, {400, 150}, Either, {200, 150}},
+        {{4, 3}, {-10, 900}, Either, {-85, 64}},    {{4, 0}, {300, 200}, Width, {300, 200}},
+    };
+    for (const Case& c : cases) {
+        std::copy_n(c.ratio, 2, window.dragRatio);
+        int width = c.asked[0], height = c.asked[1];
+        WIN_constrain_drag(&window, width, height, c.leads);
+        EXPECT_EQ(width, c.wanted[0]);
+        EXPECT_EQ(height, c.wanted[1]);
+    }
+}
+
 }  // namespace

@@ -1,6 +1,7 @@
 #include "../modelling/cages.h"
 #include "base/undo.h"
 #include "bodies/limit_surface.h"
+#include "bodies/soft_mod_work.h"
 #include "commands/commands.h"
 #include "commands/deform/soft_modification.h"
 #include "commands/subdiv/retopology.h"
@@ -141,6 +142,11 @@ TEST_F(SubdivisionFiles, SoftModificationsGoOnWhereTheyWere) {
     description->vector = {0., 0., 4.};
     description->flag = false;
     description->addTarget(target);
+    description->subdivGroups.push_back(std::make_shared<qxDMD::AdjacentSubdivGroup>());
+    description->subdivGroups[0]->add(object);
+    description->slide = std::make_shared<qxDMA::SoftMod::SlideDescription>();
+    description->slide->value = 0.5;
+    description->slide->all = {{object, {{.u = 3, .place = {1., 2., 3.}}}}};
     MO_Command* command =
         MO_cmd_add(SoftModification::kNumber, std::make_unique<SoftModification>(description));
     ASSERT_TRUE(MO_cmd_install(command));
@@ -164,6 +170,12 @@ TEST_F(SubdivisionFiles, SoftModificationsGoOnWhereTheyWere) {
     EXPECT_EQ(passive.secondDistance, 0.25);
     EXPECT_EQ(passive.work.index, 3);
     EXPECT_EQ(passive.work.vectors.size(), 1U);
+    ASSERT_EQ(last->description->subdivGroups.size(), 1U);
+    EXPECT_TRUE(last->description->subdivGroups[0]->containsNode(copy));
+    ASSERT_TRUE(last->description->slide);
+    EXPECT_EQ(last->description->slide->all.at(0).object.node(), copy);
+    EXPECT_EQ(last->description->slide->all[0].entries, description->slide->all[0].entries);
+    EXPECT_FALSE(last->description->nuv);
     // One that follows again gets its place back.
     is.follow(is.instance, std::array{CVKey{copy, 2, 0}});
     EXPECT_EQ(is.passive.at({copy, 2, 0}).current, qxLinear::Point(5., 6., 7.));

@@ -1,4 +1,5 @@
 #include "../bodies/bodies.h"
+#include "bodies/subdiv_edits.h"
 #include "picking/delete_active.h"
 #include "picking/pick_lists.h"
 #include "scene/item_kinds.h"
@@ -23,4 +24,26 @@ TEST_F(DeleteCageParts, LeavesTheOthersAndCanBeUndone) {
     undo();
     check(body);
     EXPECT_EQ(body->getControlCage().faceCount(), 9);
+}
+
+TEST_F(DeleteCageParts, OthersStayPickedUnderTheirNewNumbers) {
+    Subdiv* body = make(cages::sheet(3, 1, [](int, int) { return 0.0; }));
+    const auto isPicked = [&](intptr_t face) {
+        return PK_is_picked(ITEM_SUBDIV_FACE, reinterpret_cast<void*>(face + 1), body->dagNode());
+    };
+    EXPECT_TRUE(PK_pick_item(ITEM_SUBDIV_FACE, reinterpret_cast<void*>(3), body->dagNode()));
+    edit([&] {
+        const SubdivParts gone{body->dagNode(), {}, {}, {0}};
+        deleteSubdivParts({&gone, 1});
+    });
+    EXPECT_TRUE(isPicked(1));
+    EXPECT_FALSE(isPicked(2));
+    undo();
+    EXPECT_TRUE(isPicked(2));
+    EXPECT_FALSE(isPicked(1));
+    edit([&] {
+        const SubdivParts gone{body->dagNode(), {}, {}, {2}};
+        deleteSubdivParts({&gone, 1});
+    });
+    EXPECT_TRUE(PK_lists_empty());
 }

@@ -136,3 +136,31 @@ TEST(Conform, NothingSnapsFromASurfaceThatLiesInALine) {
     Point points[] = {Point(5, 4, 3)};
     EXPECT_FALSE(snapWarp(from, onto)(points));
 }
+
+TEST(Conform, BadgesKeepTheirSizeOnRoundGround) {
+    constexpr double kRound = 300, kHalf = 5;
+    const double centre[] = {0, 0, 0};
+    const ZqOwned<zq_surface> ball(zq_srf_sph(centre, kRound)), dome = [&] {
+        ZqOwned<zq_surface> half(zq_srf_copy(ball.get()));
+        const bool v = half->u.form != ZQ_FORM_OPEN;
+        const zq_surface::Direction& d = v ? half->v : half->u;
+        nurbs::setPolygon(*half, v,
+                          nurbs::part(nurbs::polygonOf(*half, v), (d.start() + d.end()) / 2, d.end()));
+        return half;
+    }();
+    for (const zq_surface* ground : {ball.get(), dome.get()})
+        for (const std::optional<Point> spot : {std::optional<Point>(), std::optional(Point(0, 0, kRound)),
+                                                std::optional(Point(200, 100, 200))}) {
+            const FlatShape whole(*ground);
+            ASSERT_TRUE(whole.isValid());
+            const auto [shape, along, across] = whole.spotFor(spot, 3, 0, kHalf * M_SQRT2);
+            const nurbs::Warp warp = conformWarp({}, shape, {.along = along, .across = across});
+            const Point corners[] = {moved(warp, {-kHalf, -kHalf, 0}), moved(warp, {kHalf, -kHalf, 0}),
+                                     moved(warp, {kHalf, kHalf, 0}), moved(warp, {-kHalf, kHalf, 0})};
+            for (int i = 0; i < 4; ++i) {
+                EXPECT_NEAR(distance(corners[i], corners[(i + 1) % 4]), 2 * kHalf, 0.01);
+                EXPECT_NEAR(distance(corners[i], corners[(i + 2) % 4]), 2 * kHalf * M_SQRT2, 0.01);
+                EXPECT_NEAR(Vector(corners[i]).length(), kRound, 1e-3);
+            }
+        }
+}

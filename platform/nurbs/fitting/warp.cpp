@@ -30,6 +30,13 @@ namespace {
 /// What is off between the places looked at, beside what is off there.
 constexpr double kUnseen = 1.3;
 
+constexpr int kMostHalvings = 4;  // in one round
+
+struct Room {
+    size_t enough;  ///< knots: with so many there are no more rounds
+    size_t most;
+};
+
 /// The knots from the domain's start to its end, each as often as it counts.
 struct Division {
     int degree;
@@ -44,26 +51,40 @@ struct Division {
     double length() const { return knots.back() - knots.front(); }
     SampledFit fit() const { return {polygonOver(knots, degree, 0, isPeriodic), isPeriodic}; }
 
-    /// Halves parts whose errors are above 1, as often as those ask for. False when there are none, or no room.
-    bool divide(const SampledFit& fit, const std::vector<double>& errors, size_t mostKnots) {
+    /// Halves parts whose errors are above 1, as often as those ask for and there is room. False when none is halved.
+    bool divide(const SampledFit& fit, const std::vector<double>& errors, const Room& room) {
+        for (int fewer = 0; fewer < kMostHalvings; ++fewer)
+            if (const auto added = halves(fit, errors, room, fewer);
+                knots.size() + added.size() <= room.most) {
+                insert(added);
+                return !added.empty();
+            }
+        return false;
+    }
+
+    /// The knots that halve them: each part so many times fewer than it asks for, but once.
+    std::vector<double> halves(const SampledFit& fit, const std::vector<double>& errors, const Room& room,
+                               int fewer) const {
         // A warp with an edge would go on for ever.
-        const double shortest = 2 * length() / (256 + 16 * static_cast<double>(mostKnots));
-        if (knots.size() >= mostKnots) return false;
+        const double shortest = 2 * length() / (256 + 16 * static_cast<double>(room.enough));
         std::vector<double> added;
+        if (knots.size() >= room.enough) return added;
         for (size_t i = 0; i < errors.size(); ++i) {
             const double from = fit.breaks()[i], to = fit.breaks()[i + 1];
             if (!(errors[i] > 1) || to - from < shortest) continue;
             constexpr double kLucky =
                 0.3;  // the error of a fit falls a little faster than that of its worst case
-            const int halvings =
-                std::clamp(static_cast<int>(std::ceil(std::log2(errors[i]) / (degree + 1) - kLucky)), 1, 4);
-            for (int k = 1; k < 1 << halvings; ++k)
-                added.push_back(std::lerp(from, to, std::ldexp(k, -halvings)));
+            const int halvings = std::clamp(
+                static_cast<int>(std::ceil(std::log2(errors[i]) / (degree + 1) - kLucky)), 1, kMostHalvings);
+            const int times = std::max(halvings - fewer, 1);
+            for (int k = 1; k < 1 << times; ++k) added.push_back(std::lerp(from, to, std::ldexp(k, -times)));
         }
+        return added;
+    }
+    void insert(const std::vector<double>& added) {
         const size_t before = knots.size();
         knots.insert(knots.end(), added.begin(), added.end());
         std::inplace_merge(knots.begin(), knots.begin() + static_cast<std::ptrdiff_t>(before), knots.end());
-        return !added.empty();
     }
 
     /// The inner knots that another one over the same domain has beyond these.
@@ -80,18 +101,14 @@ struct Division {
         }
         return result;
     }
-    void unite(const Division& other) {
-        const std::vector<double> added = missing(other);
-        const size_t before = knots.size();
-        knots.insert(knots.end(), added.begin(), added.end());
-        std::inplace_merge(knots.begin(), knots.begin() + static_cast<std::ptrdiff_t>(before), knots.end());
-    }
+    void unite(const Division& other) { insert(missing(other)); }
 };
 
 /// How often knots may be halved until all keep the tolerance.
 constexpr int kRounds = 8;
-size_t mostKnots(const Division& own) {
-    return own.knots.size() + 48;
+Room roomFor(const Division& own, int mostSpans) {
+    const size_t count = own.knots.size();
+    return {count + 48, std::max<size_t>(count, static_cast<size_t>(mostSpans) + 1)};
 }
 
 /// Points with their weights behind them, where they have any, are moved by the warp, and multiplied again.
@@ -126,11 +143,12 @@ struct WarpedLine {
     Division division;
     Polygon points;
     double deviation = 0;
+    bool isFull = false;  ///< there may be no more spans
 };
 
 std::optional<WarpedLine> warpedLine(const Polygon& line, Division division, const Warp& warp, bool mayDivide,
-                                     double tolerance) {
-    const size_t most = mostKnots(division);
+                                     double tolerance, int mostSpans) {
+    const Room room = roomFor(division, mostSpans);
     for (int round = 0;; ++round) {
         const SampledFit fit = division.fit();
         std::vector<double> samples = pointsAt(line, fit.places());
@@ -145,7 +163,8 @@ std::optional<WarpedLine> warpedLine(const Polygon& line, Division division, con
             double& worst = errors[fit.partOf()[i]];
             worst = std::max(worst, off / tolerance);
         }
-        if (!mayDivide || round == kRounds || !division.divide(fit, errors, most)) return result;
+        result.isFull = 2 * division.knots.size() > room.most;
+        if (!mayDivide || round == kRounds || !division.divide(fit, errors, room)) return result;
     }
 }
 
@@ -265,14 +284,15 @@ void closePoles(zq_surface& s, const zq_surface& like) {
 
 using WarpedEdges = std::array<std::optional<WarpedLine>, 4>;
 /// Those that there are.
-WarpedEdges warpedEdges(const zq_surface& s, const Warp& warp, bool mayDivide, double tolerance) {
+WarpedEdges warpedEdges(const zq_surface& s, const Warp& warp, bool mayDivide, double tolerance,
+                        int mostSpans) {
     WarpedEdges edges;
     for (int e = 0; e < 4; ++e) {
         if ((e % 2 ? s.u : s.v).form == ZQ_FORM_PERIODIC) continue;
         const ZqOwned<zq_spline> edge(zq_bs_srf_e(&s, e));
         if (edge)
-            edges[e] =
-                warpedLine(polygonOf(*edge), neededKnots(*edge, tolerance), warp, mayDivide, tolerance / 2);
+            edges[e] = warpedLine(polygonOf(*edge), neededKnots(*edge, tolerance), warp, mayDivide,
+                                  tolerance / 2, mostSpans);
     }
     return edges;
 }
@@ -290,7 +310,7 @@ std::optional<qxLinear::Vector> farAway(const std::vector<double>& cvs, int stri
 /// The shape is fitted at the origin, and put back.
 template <class Shape>
 ZqOwned<Shape> fitNearOrigin(const Shape& shape, const qxLinear::Vector& place, const Warp& warp,
-                             WarpKnots knots, double tolerance, double& deviation) {
+                             WarpKnots knots, double tolerance, double& deviation, int mostSpans) {
     const ZqOwned<Shape> near(zq_copy(&shape));
     zq_translate(near.get(), (-place).data());
     const Warp there = [&](std::span<qxLinear::Point> points) {
@@ -299,7 +319,7 @@ ZqOwned<Shape> fitNearOrigin(const Shape& shape, const qxLinear::Vector& place, 
         for (qxLinear::Point& point : points) point -= place;
         return true;
     };
-    ZqOwned<Shape> result = fitWarped(*near, there, knots, tolerance, deviation);
+    ZqOwned<Shape> result = fitWarped(*near, there, knots, tolerance, deviation, mostSpans);
     if (result) zq_translate(result.get(), place.data());
     return result;
 }
@@ -307,23 +327,23 @@ ZqOwned<Shape> fitNearOrigin(const Shape& shape, const qxLinear::Vector& place, 
 }  // namespace
 
 ZqOwned<zq_surface> nurbs::fitWarped(const zq_surface& s, const Warp& warp, WarpKnots knots, double tolerance,
-                                     double& deviation) {
+                                     double& deviation, int mostSpans) {
     if (!isSound(&s) || s.dim != 3 || s.rational < 0 || !(tolerance > 0)) return nullptr;
     if (const auto place = farAway(s.cvs, s.stride()))
-        return fitNearOrigin(s, *place, warp, knots, tolerance, deviation);
+        return fitNearOrigin(s, *place, warp, knots, tolerance, deviation, mostSpans);
     const auto isHopeless = [&](const std::optional<WarpedLine>& edge) {
         constexpr double kHopeless = 10;
-        return edge && edge->deviation > kHopeless * tolerance;
+        return edge && !edge->isFull && edge->deviation > kHopeless * tolerance;
     };
     WarpedEdges edges;
-    if (knots != WarpKnots::Own) edges = warpedEdges(s, warp, true, tolerance);
+    if (knots != WarpKnots::Own) edges = warpedEdges(s, warp, true, tolerance, mostSpans);
     // Where the warp has an edge, which no knots can follow, more of them would only take long.
     const bool hasEdge = std::ranges::any_of(edges, isHopeless);
-    if (hasEdge) edges = warpedEdges(s, warp, false, tolerance);
+    if (hasEdge) edges = warpedEdges(s, warp, false, tolerance, mostSpans);
 
     Division u(polygonOf(s, false), s.u.form == ZQ_FORM_PERIODIC),
         v(polygonOf(s, true), s.v.form == ZQ_FORM_PERIODIC);
-    const size_t mostU = mostKnots(u), mostV = mostKnots(v);
+    const Room roomU = roomFor(u, mostSpans), roomV = roomFor(v, mostSpans);
     for (int e = 0; e < 4 && knots != WarpKnots::Own; ++e) {
         if ((e % 2 ? u : v).isPeriodic) continue;
         if (!edges[e]) return nullptr;
@@ -342,7 +362,7 @@ ZqOwned<zq_surface> nurbs::fitWarped(const zq_surface& s, const Warp& warp, Warp
                                                             inU, stride, !v.isPeriodic, tolerance),
                                       errorsV = errorsAlong(alongV, alongU, samples->alongV, samples->alongU,
                                                             inV, stride, !u.isPeriodic, tolerance);
-            const bool moreU = u.divide(alongU, errorsU, mostU), moreV = v.divide(alongV, errorsV, mostV);
+            const bool moreU = u.divide(alongU, errorsU, roomU), moreV = v.divide(alongV, errorsV, roomV);
             if (moreU || moreV) continue;
         }
         const int columns = inU.cvCount();
@@ -369,13 +389,13 @@ ZqOwned<zq_surface> nurbs::fitWarped(const zq_surface& s, const Warp& warp, Warp
 }
 
 ZqOwned<zq_spline> nurbs::fitWarped(const zq_spline& spline, const Warp& warp, WarpKnots knots,
-                                    double tolerance, double& deviation) {
+                                    double tolerance, double& deviation, int mostSpans) {
     if (!isSound(&spline) || spline.dim != 3 || spline.rational < 0 || !(tolerance > 0)) return nullptr;
     if (const auto place = farAway(spline.cvs, spline.stride()))
-        return fitNearOrigin(spline, *place, warp, knots, tolerance, deviation);
+        return fitNearOrigin(spline, *place, warp, knots, tolerance, deviation, mostSpans);
     const bool isPeriodic = spline.form == ZQ_FORM_PERIODIC;
     std::optional<WarpedLine> line = warpedLine(polygonOf(spline), {polygonOf(spline), isPeriodic}, warp,
-                                                knots != WarpKnots::Own, tolerance);
+                                                knots != WarpKnots::Own, tolerance, mostSpans);
     if (!line || !qx::areFinite(line->points.cvs)) return nullptr;
     ZqOwned<zq_spline> result(zq_bs_copy(&spline));
     setPolygon(*result, std::move(line->points));

@@ -19,11 +19,13 @@ enum class WarpKnots {
 
 /// A surface with the parameters, degrees and weights of the old one, and knots as said: raise its degrees first to let it bend more
 /// smoothly. `deviation` tells how far it is off at most, which is more than the tolerance where knots may not be added, or where
-/// the warp has an edge. Null for unusable surfaces, and where the warp fails.
+/// the warp has an edge, or where it would take more spans than allowed along an edge or inside. Null for unusable surfaces, and where
+/// the warp fails.
+constexpr int kAnySpans = 10'000;
 ZqOwned<zq_surface> fitWarped(const zq_surface& surface, const Warp& warp, WarpKnots knots, double tolerance,
-                              double& deviation);
+                              double& deviation, int mostSpans = kAnySpans);
 /// The same for a curve. Edges of surfaces come out as it does.
 ZqOwned<zq_spline> fitWarped(const zq_spline& spline, const Warp& warp, WarpKnots knots, double tolerance,
-                             double& deviation);
+                             double& deviation, int mostSpans = kAnySpans);
 
 }  // namespace nurbs

@@ -350,7 +350,6 @@ void improve(const qxGeom::SortedMesh& mesh, const qxGeom::MeshPlaces& places,
         const Vector at = *better - station.frame.origin;
         sections[numbers[k]].corner = Flat(dot(at, station.frame.x), dot(at, station.frame.y));
     }
-    if (overlap > 0) sections.back().corner = sections.front().corner;
 }
 
 /// Its first points beyond the band, evenly spaced.
@@ -499,5 +498,7 @@ std::vector<EdgeSection> MS_find_sharp_edge(const qxGeom::SortedMesh& mesh, cons
         for (const int side : {0, 1}) section.flanks[side] = drawn(sections[i].sides[side], station, options);
         if (sections[i].corner) section.corner = station.at(*sections[i].corner);
     }
+    // To the last digit: whoever draws a curve through them knows a ring by that.
+    if (isClosed && result.front().corner) result.back().corner = result.front().corner;
     return result;
 }

@@ -12,19 +12,26 @@ using qxLinear::AffineMatrix, qxLinear::Point, qxLinear::Vector;
 
 namespace {
 
-ThingPlace bodyPlace(Dag_node* body, const DeformBody& rest) {
-    ThingPlace place{DagNodeInstance(body).worldMatrix()};
+/// By its cage at rest: where its node stands doesn't tell, once the cage has taken that over.
+ThingPlace placeOf(const DeformBody& body) {
+    ThingPlace place{DagNodeInstance(body.node).worldMatrix()};
     constexpr size_t kParts = 3;
-    for (size_t i = 0; i <= kParts && !rest.rest.empty(); ++i)
-        place.marks.push_back(rest.rest[(rest.rest.size() - 1) * i / kParts] * place.matrix);
+    for (size_t i = 0; i <= kParts && !body.rest.empty(); ++i)
+        place.marks.push_back(body.rest[(body.rest.size() - 1) * i / kParts] * place.matrix);
     return place;
 }
 
 }  // namespace
 
 void Deform::goAlong() {
-    std::vector<ThingPlace> now = MO_places_read(self());
-    for (size_t i = 0; i < bodies.size(); ++i) now.push_back(bodyPlace(bodies[i], restBodies[i]));
+    std::vector<ThingPlace> now;
+    command_fields::eachThingOf(*this, [&]<class T>(const T& thing) {
+        if constexpr (std::same_as<T, Input<Dag_node*>>)
+            ;  // a body
+        else if constexpr (command_fields::isInput<T>)
+            now.push_back(MO_place_of(thing.value));
+    });
+    for (const DeformBody& body : bodies) now.push_back(placeOf(body));
     const std::vector<ThingPlace> before = std::exchange(places, std::move(now));
     if (before.empty()) settleDrivers();
     if (const auto move = MO_common_move(before, places)) moveRest(*move);
@@ -46,8 +53,10 @@ void Deform::moveRest(const AffineMatrix& move) {
         zq_transform(moved.get(), rows);
         restAxis = std::move(moved);
     }
-    lattice.place = lattice.place * move;
-    for (Vector& vertex : lattice.moves) vertex = vertex * move;
+    for (qxWarp::Lattice& lattice : lattices) {
+        lattice.place = lattice.place * move;
+        for (Vector& vertex : lattice.moves) vertex = vertex * move;
+    }
     driverSpace = driverSpace * move;
 }
 
@@ -58,12 +67,17 @@ void Deform::onContentsMoved(const Dag_node* node, const AffineMatrix& move) {
         placement.across = -placement.across, placement.turn = -placement.turn;
         for (DeformTurn& turn : twist) turn.angle = -turn.angle;
     }
-    for (size_t k = 0; k < bodies.size() && k < restBodies.size(); ++k)
-        if (bodies[k] == node)
-            for (Point& vertex : restBodies[k].rest) vertex = vertex * move;
+    for (DeformBody& body : bodies) {
+        if (body.node.value != node) continue;
+        for (std::vector<Point>* places : {&body.rest, &body.made})
+            for (Point& vertex : *places) vertex = vertex * move;
+    }
 }
 
+void MO_rigs_follow_bodies();  // bodies.cpp
+
 void MO_rigs_listen() {
+    MO_rigs_follow_bodies();
     MSG_connect_dag_apply_transform([](int, Dag_node* node, const double matrix[4][4]) {
         if (VO_undo_is_active()) return;
         const CommandsInUse inUse;

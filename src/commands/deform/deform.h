@@ -1,8 +1,9 @@
-// Shapes that follow others, live: drivers that move, a lattice, an axis that they bend along or twist about, surfaces that they
+// Shapes that follow others, live: drivers that move, lattices, an axis that they bend along or twist about, surfaces that they
 // lie down on, and curves that copies of them stand along.
 //
 // Each rig is one function from its inputs to a warp of space. What is common to all stands in deform.cpp: fetching the targets,
-// fitting them to the warp on all cores, and showing the results. A target that was there before its result does is left as it is.
+// fitting them to the warp on all cores (fitted.h), and showing the results. A target that was there before its result does is left
+// as it is.
 #pragma once
 #include <map>
 #include <memory>
@@ -10,192 +11,124 @@
 #include <string>
 #include <vector>
 
+#include "bodies/subdiv_edits.h"
 #include "commands/command.h"
 #include "commands/common_move.h"
+#include "commands/deform/drivers.h"
+#include "commands/deform/fitted.h"
+#include "commands/deform/settings.h"
 #include "nurbs/fitting/warp.h"
-#include "warps/axis.h"
-#include "warps/lattice.h"
 #include "warps/rest_box.h"
 
 enum class DeformRig : int32_t { Drivers, Lattice, Bend, Twist, Conform, Snap, Place };
 
-/// What a driving shape is there for, and where it was at rest.
-struct DeformDriver {
-    enum class Role : int32_t {
-        Held,   ///< space stays on it, wherever it is now
-        Moved,  ///< space follows it
-        Source,
-        Goal  ///< the sources of a pair go where its goals are
-    };
-    Role role = Role::Moved;
-    int32_t pair = 0;                 ///< which one, for sources and goals
-    bool isStiff = true;              ///< space beside it turns with it, and not across it
-    std::vector<double> shares = {};  ///< of its domain: u alone for curves, u and v for surfaces
-    std::vector<qxLinear::Point> rest = {};
-};
+struct DeformTarget {
+    Input<DagNodeInstance> node;
+    int32_t rigidGroup = 0;  ///< those of one number, not 0, move as one piece; bodies with them
+    std::vector<Output<Dag_node*>> results;  ///< one for each place that it goes to
 
-template <class Io>
-void fields(Io& io, DeformDriver& driver) {
-    using enum DeformDriver::Role;
-    io("role", driver.role, Range(Held, Goal));
-    io("pair", driver.pair);
-    io("isStiff", driver.isStiff);
-    io("shares", driver.shares);
-    io("rest", driver.rest);
-}
+    DeformTarget() = default;
+    DeformTarget(DagNodeInstance shape) : node(std::move(shape)) {}
+    bool operator==(const DeformTarget&) const = default;
+
+    template <class Io>
+    void fields(Io& io) {
+        io("node", node);
+        io("rigidGroup", rigidGroup);
+        io("results", results);
+    }
+};
 
 /// A subdivision body changes in place: this is how its cage was at rest, in its own space.
 struct DeformBody {
+    Input<Dag_node*> node;
+    int32_t rigidGroup = 0;
     std::vector<int32_t> vertices = {};  ///< that move
     std::vector<qxLinear::Point> rest = {};
+    /// Where the last run wanted them. Others may have gone on from there, such as who keeps the cage symmetric: only what comes out
+    /// otherwise now is put into the cage.
+    std::vector<qxLinear::Point> made = {};
     bool operator==(const DeformBody&) const = default;
+
+    template <class Io>
+    void fields(Io& io) {
+        io("node", node);
+        io("rigidGroup", rigidGroup);
+        io("vertices", vertices, OfThisOne);
+        io("rest", rest, OfThisOne);
+        io("made", made, OfThisOne);
+    }
 };
 
-template <class Io>
-void fields(Io& io, DeformBody& body) {
-    io("vertices", body.vertices);
-    io("rest", body.rest);
-}
+/// Results that go elsewhere lie in groups like those of their targets: one such group for each place.
+struct DeformGroup {
+    std::vector<Output<Dag_node*>> copies = {};
+    bool operator==(const DeformGroup&) const = default;
 
-/// How much a twist has turned at a share of the axis, in radians.
-struct DeformTurn {
-    double share = 0, angle = 0;
-    bool operator==(const DeformTurn&) const = default;
+    template <class Io>
+    void fields(Io& io) {
+        io("copies", copies);
+    }
 };
 
-template <class Io>
-void fields(Io& io, DeformTurn& turn) {
-    io("share", turn.share, Range(0., 1.));
-    io("angle", turn.angle);
-}
-
-/// Where there are several results for each target, all of the first place come first.
+/// All targets go that way. Where they have several results, there is one move for each, and bodies go with the first.
 struct DeformMove {
     nurbs::Warp warp;
     std::optional<qxLinear::AffineMatrix> rigid = {};  ///< in place of the warp
 };
 
-struct DeformShape;
+// By the numbers of rigid groups
+using DeformRigidMoves = std::map<int32_t, qxLinear::AffineMatrix>;
+using DeformPlaces = std::map<int32_t, std::vector<qxLinear::Point>>;
 
-struct Deform final : CommandOf<Deform> {
+struct Deform final : CommandOf<Deform>,
+                      DeformDrivers,
+                      DeformAxis,
+                      DeformGround,
+                      DeformCopies,
+                      DeformFitting {
     static constexpr int kNumber = 49;
 
     DeformRig rig = DeformRig::Drivers;
-    std::vector<Input<DagNodeInstance>> targets;
-    std::vector<int32_t> rigidGroups;  ///< of the targets: those of one number, not 0, move as one piece
-    std::vector<Output<Dag_node*>> results;
-    std::vector<Output<Dag_node*>> bodies;  ///< call `addBody`
-    std::vector<DeformBody> restBodies;
-    Output<Dag_node*> group;  ///< of several results that don't lie beside their targets
-
-    // What drives them. Call `addDriver`, which notes the state at rest.
-    std::vector<Input<MoContact>> curves;
-    std::vector<DeformDriver> curveDrivers;
-    std::vector<Input<qx::Reference<qxDMD::Point>>> points;
-    std::vector<DeformDriver> pointDrivers;
-    std::vector<Input<DagNodeInstance>> surfaces;
-    std::vector<DeformDriver> surfaceDrivers;
-    qxWarp::Lattice lattice;
-
-    // An axis, piece by piece; for copies any number of curves that they stand along
-    std::vector<Input<MoContact>> axis;
-    bool followsSurfaces = false;  ///< frames stand on the surfaces that the axis lies on
-    OwnShape<zq_spline>
-        restAxis;  ///< what is bent lay along it. Without any, along the longest side of the targets
-    bool scalesToLength = false;
-    std::vector<DeformTurn> twist;
-
-    // What targets lie down on: surfaces that meet, or a mesh. For snaps, one result for each
-    std::vector<Input<DagNodeInstance>> onto;
-    std::optional<Input<DagNodeInstance>> snapFrom;  ///< the surface that stays below the targets
-    std::optional<Input<VO_Displayable*>>
-        spot;  ///< a point on a surface, where the middle of the targets goes
-    std::optional<Input<VO_Displayable*>>
-        footLine;  ///< a vector: snapped targets stand on `snapFrom` along it, not along its normals
-    /// What targets lie on at rest: x and y span the plane. Without any, it is the flattest side of their box.
-    qxLinear::AffineMatrix restPlane = qxLinear::AffineMatrix(0.);
-    bool isFlipped = false;  ///< they lie on the other side
-    double influence = 0;    ///< how far heights stay parallel
-
-    // Copies along the axis, and at points on surfaces
-    std::vector<Input<VO_Displayable*>> spots;
-    int32_t copies = 3;   ///< along each curve; with a spacing, at most
-    double spacing = -1;  ///< negative: spread evenly
-    bool keepsOrientation = false;
-
-    // Settings
+    std::vector<DeformTarget> targets;
+    std::vector<DeformBody> bodies;   ///< call `addBody`
+    std::vector<DeformGroup> groups;  ///< for those of the targets, see `groupsOfTargets`
+    Output<Dag_node*> group;          ///< of several results that don't lie beside their targets
     qxWarp::Placement placement;
-    double effort = 3;  ///< results are within 10 to the power of 3 less this, times the continuity gap
-    bool addsKnots = true;
-    bool fitsEdges = false;  ///< without new knots inside, edges still get those that they need
-    int32_t degree = 5;
-    int32_t spans = 1;         ///< at least, each way, where none are added as needed
-    bool endsAtTrims = false;  ///< trimmed surfaces go without what lies beyond the box of their trims
-    double density = 1;        ///< of samples on drivers
-    int32_t mostSamples = 5000;
     bool makesMeshes = false;  ///< of surfaces
     bool showsTargets = false;
     bool showsBoth = false;
-
     std::vector<ThingPlace> places;  ///< of all that it reads, and of bodies: see `goAlong`
-    /// From the space that drivers are at rest in: that of the first target, as it was drawn.
-    qxLinear::AffineMatrix driverSpace;
 
     template <class Io>
     void fields(Io& io) {
         io("rig", rig, Range(DeformRig::Drivers, DeformRig::Place));
-        io("targets", targets);
-        io("rigidGroups", rigidGroups, NotCopied);
-        io("results", results);
-        io("bodies", bodies);
-        io("restBodies", restBodies, NotCopied);
+        io("targets", targets, MayGo);
+        io("bodies", bodies, MayGo);
+        io("groups", groups, MayGo);
         io("group", group);
-        io("curves", curves);
-        io("curveDrivers", curveDrivers, NotCopied);
-        io("points", points);
-        io("pointDrivers", pointDrivers, NotCopied);
-        io("surfaces", surfaces);
-        io("surfaceDrivers", surfaceDrivers, NotCopied);
-        io("lattice", lattice, NotCopied);
-        io("axis", axis);
-        io("followsSurfaces", followsSurfaces);
-        io("restAxis", restAxis, NotCopied);
-        io("scalesToLength", scalesToLength);
-        io("twist", twist);
-        io("onto", onto);
-        io("snapFrom", snapFrom);
-        io("spot", spot);
-        io("restPlane", restPlane, NotCopied);
-        io("isFlipped", isFlipped);
-        io("influence", influence, Range(0., 1.));
-        io("spots", spots);
-        io("copies", copies, Range(1, 9999));
-        io("spacing", spacing);
-        io("keepsOrientation", keepsOrientation);
+        io("places", places, NotCopied);
+        ::fields(io, static_cast<DeformAxis&>(*this));
+        ::fields(io, static_cast<DeformGround&>(*this));
+        ::fields(io, static_cast<DeformCopies&>(*this));
         io("placement", placement);
-        io("effort", effort, Range(0., 6.));
-        io("addsKnots", addsKnots);
-        io("fitsEdges", fitsEdges);
-        io("degree", degree, Range(3, 9));
-        io("density", density, Range(0.05, 2.));
-        io("mostSamples", mostSamples, Range(100, 5000));
+        ::fields(io, static_cast<DeformFitting&>(*this));
+        ::fields(io, static_cast<DeformDrivers&>(*this));
         io("makesMeshes", makesMeshes);
         io("showsTargets", showsTargets);
         io("showsBoth", showsBoth);
-        io("places", places, NotCopied, Since(2));
-        io("driverSpace", driverSpace, NotCopied, Since(2));
-        io("footLine", footLine, Since(3));
-        io("spans", spans, Range(1, 26), Since(3));
-        io("endsAtTrims", endsAtTrims, Since(3));
         io("cache", cache, ByHand);
     }
 
     int validate() const override;
+    void declare() override;
     int run() override;
     int undo() override;
     void onLeaving() override;
     bool onDagDeleted(Dag_node* node) override;
-    bool onDisplayableDeleted(VO_Displayable* displayable) override;
+
+    /// All that it has made of the targets: one of each for the first place, then those for the next.
+    std::vector<Dag_node*> results() const;
 
     // The end of a rig, undoably. The command may be gone afterwards.
     void keepResults();  ///< they take the place of their targets
@@ -204,16 +137,19 @@ struct Deform final : CommandOf<Deform> {
     /// What users see: the results in place of their targets, the targets in place of them, or both. Undoable.
     void setShown(bool targets, bool both);
 
-    /// What moves later moves its targets. False for what has no shape, and for its own results. A pair's sources and goals may be
-    /// several curves each.
+    /// What moves later moves its targets. False for what has no shape, and for its own results; for an edge of one, that of the target
+    /// drives. A pair's sources and goals may be several curves each: those that join are one.
     bool addDriver(const MoContact& curve, DeformDriver driver);
     bool addDriver(const qx::Reference<qxDMD::Point>& point, DeformDriver driver);
+    bool addDriver(VO_Displayable* point, DeformDriver driver);
     bool addDriver(const DagNodeInstance& surface, DeformDriver driver);
     /// A subdivision body as a target: all of its cage, or these vertices. False for other nodes.
     bool addBody(Dag_node* node, std::vector<int32_t> vertices = {});
 
     /// What the node holds has moved in the node's own space.
     void onContentsMoved(const Dag_node* node, const qxLinear::AffineMatrix& move);
+    /// Parts of a body have other numbers, or have become bodies of their own.
+    void follow(const qxDMD::SubdivRemapping& remapping);
 
  private:
     struct Cache;
@@ -232,24 +168,33 @@ struct Deform final : CommandOf<Deform> {
     std::vector<DeformMove> conformed(std::string& problem);
     std::vector<DeformMove> snapped(std::string& problem);
     std::vector<DeformMove> placed(std::string& problem);
+    nurbs::Warp latticesWarp() const;  ///< null without any
     std::optional<qxWarp::RestBox> restBox() const;
     bool findRestPlane();
+    std::optional<qxLinear::Point> placeOfSpot() const;
     /// As it is meant where the targets go: on mirror images, everything is.
     qxWarp::Placement placementOn(const DagNodeInstance& goal) const;
-    bool isRigid(size_t target) const { return target < rigidGroups.size() && rigidGroups[target] != 0; }
     double tolerance() const;
     int leastSpans() const;
-    bool makes(const Dag_node* node) const;
-    /// Of the targets, seen from a frame.
+    const DeformTarget* targetOf(const Dag_node* result) const;
+    /// Of targets and bodies, seen from a frame.
     qxLinear::Range3d reach(const qxLinear::AffineMatrix& toFrame) const;
     std::vector<DeformShape> shapes() const;
+    std::vector<qxLinear::Point> cornersOfBodies() const;
+    DeformPlaces placesOfRigidBodies() const;
     bool moveGroups(const DeformMove& move, const std::vector<DeformShape>& shapes,
-                    std::map<int32_t, qxLinear::AffineMatrix>& groups) const;
-    std::vector<DeformShape> moved(const std::vector<DeformShape>& shapes, const DeformMove& move) const;
-    bool showResult(Output<Dag_node*>& result, const DagNodeInstance& target, DeformShape shape);
-    bool drop(const Dag_node* node);
+                    DeformRigidMoves& groups) const;
+    std::vector<DeformShape> moved(const std::vector<DeformShape>& shapes, const DeformMove& move,
+                                   const DeformRigidMoves& groups) const;
+    bool showResult(Output<Dag_node*>& result, const DagNodeInstance& target, DeformShape shape,
+                    const DeformMove& move);
+    std::vector<Dag_node*> groupsOfTargets() const;
+    Dag_node* groupAt(size_t place, Dag_node* like, const std::vector<Dag_node*>& all);
+    void gatherResults();
     void showTargetsOrResults();
-    bool moveBodies(const DeformMove& move);
+    bool moveBodies(const DeformMove& move, const DeformRigidMoves& groups);
     void restBodiesAgain();
 };
 extern template class CommandOf<Deform>;
+
+void readFormerList(ioReadContext& io, Deform& deform);

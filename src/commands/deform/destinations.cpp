@@ -10,9 +10,11 @@
 #include "construction/contacts/contact_chain.h"
 #include "display/entities/surface_points.h"
 #include "geometry/world_copies.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/faces/stitch.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
+#include "shapes/curves/even_speed.h"
 #include "warps/conform.h"
 
 using qxLinear::AffineMatrix, qxLinear::Normal, qxLinear::Point, qxLinear::Vector;
@@ -60,20 +62,34 @@ qxWarp::Placement Deform::placementOn(const DagNodeInstance& goal) const {
     return there;
 }
 
+/// Where the middle of the targets is to lie down.
+std::optional<Point> Deform::placeOfSpot() const {
+    DISP_SurfaceFrame frame;
+    if (spot && (*spot)->kind() == DISP_SURFACE_POINT && DISP_surface_point_frame(*spot, frame))
+        return Point(frame.position);
+    const zq_spline* curve = spotCurve ? (*spotCurve)->xyzCurve(true) : nullptr;
+    if (!curve) return std::nullopt;
+    const EvenSpeed even(*curve);
+    return nurbs::pointAt(*curve, even.parameterAt(even.length() * spotShare));
+}
+
 std::vector<DeformMove> Deform::conformed(std::string&) {
     if (onto.empty() || !findRestPlane()) return {};
     const qxWarp::FlatShape flat = flatShapeOf(onto, isFlipped);
     if (!flat.isValid()) return {};
     qxWarp::Placement there = placementOn(onto[0]);
-    DISP_SurfaceFrame frame;
-    if (spot && (*spot)->kind() == DISP_SURFACE_POINT && DISP_surface_point_frame(*spot, frame)) {
-        const auto [x, y] = flat.placeOf(Point(frame.position));
-        there.along += x, there.across += y;
-    }
+    const qxLinear::Range3d size = reach(*restPlane.inverse());
+    double farthest = 0;  // from the middle
+    for (const double x : {size.min().x(), size.max().x()})
+        for (const double y : {size.min().y(), size.max().y()})
+            farthest = std::max(farthest, std::hypot(x, y));
+    const auto [ground, along, across] =
+        flat.spotFor(placeOfSpot(), there.along, there.across, farthest * std::abs(there.scale));
+    there.along = along, there.across = across;
     // Parallel heights stand as they do in the middle.
-    const auto middle = flat.at(there.along, there.across);
+    const auto middle = ground.at(there.along, there.across);
     if (!middle) return {};
-    return {{conformWarp(restPlane, flat, there, influence, middle->normal)}};
+    return {{conformWarp(restPlane, ground, there, influence, middle->normal)}};
 }
 
 std::vector<DeformMove> Deform::snapped(std::string&) {

@@ -6,9 +6,12 @@
 
 #include "base/rounding.h"
 #include "commands/deform/deform.h"
+#include "construction/contacts/contact_chain.h"
+#include "display/entities/displayables.h"
 #include "geometry/world_copies.h"
 #include "meshes/bounding_box.h"
 #include "nurbs/faces/faces.h"
+#include "nurbs/rings.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "shapes/curves/even_speed.h"
@@ -66,6 +69,39 @@ bool areSame(const std::vector<Point>& a, const std::vector<Point>& b, double to
                               [=](const Point& p, const Point& q) { return distance(p, q) <= tolerance; });
 }
 
+/// As many places on a chain of curves, evenly by its length. None where they don't join.
+std::vector<Point> placesAlong(const std::vector<MoContact>& curves, int count) {
+    MoMultiContact chain;
+    std::vector<Point> places;
+    const ZqOwned<zq_spline> whole = chain.build(curves, {}) ? chain.spaceCurve() : nullptr;
+    if (!whole) return places;
+    const EvenSpeed even(*whole);
+    Point at;
+    for (int i = 0; i < count; ++i)
+        if (nurbs::evaluate(nurbs::SplineView(*whole), even.parameterAt(even.length() * i / (count - 1)), 0,
+                            at.data()))
+            places.push_back(at);
+    return places;
+}
+
+/// Where the trims of a surface end, as shares of its domain: a narrow strip lies between the places of a grid.
+void addTrimShares(const zq_surface& surface, const zq_face* faces, std::vector<double>& shares) {
+    constexpr int kAlong = 16;  // of an edge
+    const auto shareOf = [](const zq_surface::Direction& d, double t) {
+        return std::clamp((t - d.start()) / (d.end() - d.start()), 0.0, 1.0);
+    };
+    const auto addEdge = [&](const zq_tedge& edge) {
+        const ZqOwned<zq_spline> curve(zq_bs_crv(edge.pedge));
+        for (int i = 0; curve && i < kAlong; ++i) {
+            double uv[3];
+            const double t = std::lerp(curve->start(), curve->end(), static_cast<double>(i) / kAlong);
+            if (!nurbs::evaluate(nurbs::SplineView(*curve), t, 0, uv)) continue;
+            shares.push_back(shareOf(surface.u, uv[0])), shares.push_back(shareOf(surface.v, uv[1]));
+        }
+    };
+    zq_for_ring_edges(faces, [&](const zq_tedge* edge) { addEdge(*edge); });
+}
+
 template <class T>
 std::vector<T> everyNth(const std::vector<T>& all, size_t step) {
     std::vector<T> result;
@@ -77,12 +113,13 @@ std::vector<T> everyNth(const std::vector<T>& all, size_t step) {
 
 }  // namespace
 
-bool Deform::makes(const Dag_node* node) const {
-    return node && std::ranges::find(results, node, &Output<Dag_node*>::value) != results.end();
-}
-
-bool Deform::addDriver(const MoContact& curve, DeformDriver driver) {
-    const zq_spline* shape = makes(curve.node()) ? nullptr : curve.xyzCurve(true);
+bool Deform::addDriver(const MoContact& given, DeformDriver driver) {
+    MoContact curve = given;
+    if (const DeformTarget* target = targetOf(curve.node())) {
+        if (!curve.isOnSurface()) return false;
+        curve.replaceNode(curve.node(), target->node->node());
+    }
+    const zq_spline* shape = curve.xyzCurve(true);
     if (!shape) return false;
     const EvenSpeed even(*shape);
     if (!(even.length() > 0)) return false;
@@ -93,19 +130,27 @@ bool Deform::addDriver(const MoContact& curve, DeformDriver driver) {
     driver.rest = placesOn(shape, driver.shares);
     transform(driver.rest, driverSpace.inverse().value_or(AffineMatrix()));
     if (driver.rest.empty()) return false;
-    curves.emplace_back(curve), curveDrivers.push_back(std::move(driver));
+    curves.emplace_back(curve, std::move(driver));
     return true;
 }
 
 bool Deform::addDriver(const qx::Reference<qxDMD::Point>& point, DeformDriver driver) {
     if (!point || !point->isValid()) return false;
     driver.rest = {point->position() * driverSpace.inverse().value_or(AffineMatrix())};
-    points.emplace_back(point), pointDrivers.push_back(std::move(driver));
+    points.emplace_back(point, std::move(driver));
+    return true;
+}
+
+bool Deform::addDriver(VO_Displayable* point, DeformDriver driver) {
+    Point place;
+    if (!point || !DISP_is_point(point->kind()) || !point->position(place.data())) return false;
+    driver.rest = {place * driverSpace.inverse().value_or(AffineMatrix())};
+    entities.emplace_back(point, std::move(driver));
     return true;
 }
 
 bool Deform::addDriver(const DagNodeInstance& surface, DeformDriver driver) {
-    const bool isUsable = surface.node() && !makes(surface.node());
+    const bool isUsable = surface.node() && !targetOf(surface.node());
     const zq_surface* shape = isUsable ? DAG_get_zq_surface(surface.node()) : nullptr;
     if (!shape) return false;
     const zq_face* faces = DAG_get_first_trim_region(surface.node());
@@ -118,125 +163,233 @@ bool Deform::addDriver(const DagNodeInstance& surface, DeformDriver driver) {
                 continue;
             driver.shares.push_back(u), driver.shares.push_back(v);
         }
+    if (faces) addTrimShares(*shape, faces, driver.shares);
     driver.rest = placesOn(surface, driver.shares);
     transform(driver.rest, driverSpace.inverse().value_or(AffineMatrix()));
     if (driver.rest.empty()) return false;
-    surfaces.emplace_back(surface), surfaceDrivers.push_back(std::move(driver));
+    surfaces.emplace_back(surface, std::move(driver));
     return true;
 }
 
 /// Shapes follow alike however they were turned as a whole before.
 void Deform::settleDrivers() {
     if (targets.empty()) return;
-    const AffineMatrix space = qxWarp::drawnSpace(targets[0]->worldMatrix());
+    const AffineMatrix space = qxWarp::drawnSpace(targets[0].node->worldMatrix());
     const AffineMatrix change = driverSpace * *space.inverse();
-    for (std::vector<DeformDriver>* drivers : {&curveDrivers, &pointDrivers, &surfaceDrivers})
-        for (DeformDriver& driver : *drivers) transform(driver.rest, change);
+    eachDriver([&](DeformDriver& driver) { transform(driver.rest, change); });
     driverSpace = space;
 }
 
-std::vector<DeformMove> Deform::driven(std::string& problem) {
-    const auto step = static_cast<size_t>(std::max(1.0, std::round(2 / density)));
-    qxLinear::Range3d restBox;
-    for (const auto* drivers : {&curveDrivers, &pointDrivers, &surfaceDrivers})
-        for (const DeformDriver& driver : *drivers)
-            for (const Point& place : driver.rest) restBox.include(place);
-    if (restBox.isEmpty() || (curves.empty() && points.empty() && surfaces.empty()))
-        return {{nullptr, qxLinear::AffineMatrix()}};
-    const double size = (restBox.max() - restBox.min()).length();
-    constexpr double kBeside = 0.02;  // of the size of all
+nurbs::Warp Deform::latticesWarp() const {
+    std::vector<nurbs::Warp> each;
+    for (const qxWarp::Lattice& lattice : lattices)
+        each.push_back(
+            latticeWarp(lattice, lattice.isValid() ? reach(*lattice.place.inverse()) : qxLinear::Range3d()));
+    if (each.size() < 2) return each.empty() ? nullptr : each[0];
+    // Where boxes overlap, their moves add up.
+    return [each = std::move(each)](std::span<Point> points) {
+        const std::vector<Point> rest(points.begin(), points.end());
+        for (const nurbs::Warp& warp : each) {
+            std::vector<Point> moved = rest;
+            if (!warp(moved)) return false;
+            for (size_t i = 0; i < rest.size(); ++i) points[i] += moved[i] - rest[i];
+        }
+        return true;
+    };
+}
 
-    qxWarp::DrivenPlaces said;
-    std::map<int32_t, std::array<std::vector<Point>, 2>> pairs;
-    bool isComplete = true, isAnyHeld = false;
+namespace {
+
+constexpr double kBeside = 0.02;  // of the size of all
+/// Of three that lie side by side, the one in the middle is that near to both others. What is held stops the others alone.
+constexpr double kSideBySide = 0.51, kBesideHeld = 0.12;
+
+/// What drivers of one rig say, put together from what each does.
+class Saying {
+ public:
+    Saying(double size, size_t step) : m_size(size), m_step(step) {}
+
+    /// Where a driver was, and is now.
+    void add(const DeformDriver& driver, std::vector<Point> rest, std::vector<Point> now, bool isCurve,
+             bool isStiff) {
+        m_isComplete &= !now.empty() && now.size() == rest.size();
+        if (!m_isComplete) return;
+        if (isCurve) rest = everyNth(rest, m_step), now = everyNth(now, m_step);
+        const bool isHeld = driver.role == Role::Held;
+        places.add(rest, now);
+        isAnyHeld |= isHeld;
+        if (isStiff) m_stiff.push_back({std::move(rest), std::move(now), isHeld});
+    }
+    void addPair(std::vector<Point> sources, std::vector<Point> goals) {
+        m_isComplete &= !sources.empty() && sources.size() == goals.size();
+        m_pairs.push_back({std::move(sources), std::move(goals)});
+    }
+    /// A place that goes on as it is, but for where a driver says otherwise.
+    void keep(const Point& place) {
+        const auto isNear = [&](const Point& other) { return distance(other, place) < kBesideHeld * m_size; };
+        if (std::ranges::none_of(places.rest, isNear)) m_kept.push_back(place);
+    }
+    bool isComplete() const { return m_isComplete; }
+    size_t samples() const {
+        size_t count = places.samples;
+        for (const auto& [sources, goals] : m_pairs) count += sources.size();
+        return count;
+    }
+
+    /// What lies beside them follows as well. That takes long where there are very many.
+    void finish() {
+        places.add(m_kept, m_kept);
+        // What is held doesn't turn. The others turn about themselves as all of them do.
+        std::array<std::vector<Point>, 2> moved;
+        for (const Beside& each : m_stiff)
+            if (!each.isHeld) {
+                moved[0].insert(moved[0].end(), each.rest.begin(), each.rest.end());
+                moved[1].insert(moved[1].end(), each.now.begin(), each.now.end());
+            }
+        const AffineMatrix turn = qxWarp::turnOf(moved[0], moved[1]);
+        for (const Beside& each : m_stiff) {
+            std::vector<qxWarp::Neighbour> neighbours;
+            for (const Beside& other : m_stiff) {
+                const double reach = each.isHeld ? 2 * kBeside : other.isHeld ? kBesideHeld : kSideBySide;
+                for (size_t i = 0; i < other.rest.size() && &other != &each; i += 3)
+                    neighbours.push_back({other.rest[i], other.now[i], reach * m_size});
+            }
+            places.addBeside(each.rest, each.now, kBeside * m_size, each.isHeld ? AffineMatrix() : turn,
+                             neighbours);
+        }
+        for (auto& [sources, goals] : m_pairs)
+            places.addPair(std::move(sources), std::move(goals), kBeside * m_size);
+    }
+
+    qxWarp::DrivenPlaces places;
+    bool isAnyHeld = false;
+
+ private:
     struct Beside {
         std::vector<Point> rest, now;
         bool isHeld;
     };
-    std::vector<Beside> stiff;
+    const double m_size;
+    const size_t m_step;
+    bool m_isComplete = true;
+    std::vector<Beside> m_stiff;
+    std::vector<std::array<std::vector<Point>, 2>> m_pairs;
+    std::vector<Point> m_kept;
+};
+
+/// One side of a pair. Curves that join are one, and as long as they are.
+struct PairSide {
+    std::vector<MoContact> curves;
+    std::vector<Point> places;  ///< of each curve by itself, one behind the other, and of all else
+};
+
+}  // namespace
+
+std::vector<DeformMove> Deform::driven(std::string& problem) {
+    const nurbs::Warp inLattices = latticesWarp();
+    if (!hasShapes()) return {inLattices ? DeformMove{inLattices} : DeformMove{nullptr, AffineMatrix()}};
     const std::optional<AffineMatrix> toRest = driverSpace.inverse();
     if (!toRest) return {};
-    const auto take = [&](const DeformDriver& driver, std::vector<Point> now, bool isCurve) {
-        isComplete &= !now.empty();
-        if (now.empty()) return;
-        transform(now, *toRest);
-        const size_t every = isCurve ? step : 1;
-        now = everyNth(now, every);
-        if (driver.role == Role::Source || driver.role == Role::Goal) {
-            auto& side = pairs[driver.pair][driver.role == Role::Goal];
-            side.insert(side.end(), now.begin(), now.end());
-            return;
-        }
-        const bool isHeld = driver.role == Role::Held;
-        std::vector<Point> rest = everyNth(driver.rest, every);
-        // What is held where it was at rest is so to the last digit, also when all has moved.
-        if (isHeld && areSame(rest, now, qx::kNothing * size)) now = rest;
-        if (isHeld) rest = now;
-        said.add(rest, now);
-        isAnyHeld |= isHeld;
-        if (driver.isStiff) stiff.push_back({rest, now, isHeld});
+
+    const auto step = static_cast<size_t>(std::max(1.0, std::round(2 / density)));
+    qxLinear::Range3d restBox;
+    eachDriver([&](const DeformDriver& driver) {
+        for (const Point& place : driver.rest) restBox.include(place);
+    });
+    if (restBox.isEmpty()) return {{nullptr, AffineMatrix()}};
+    const double size = (restBox.max() - restBox.min()).length();
+    Saying said(size, step);
+
+    // Lattices come first: drivers go on from where these have put them.
+    const auto led = [&](std::vector<Point> places) {
+        if (!inLattices) return places;
+        transform(places, driverSpace);
+        if (!inLattices(places)) places.clear();
+        transform(places, *toRest);
+        return places;
     };
-    for (size_t i = 0; i < curves.size(); ++i)
-        take(curveDrivers[i], placesOn(curves[i]->xyzCurve(true), curveDrivers[i].shares), true);
-    for (size_t i = 0; i < points.size(); ++i) take(pointDrivers[i], {(*points[i])->position()}, false);
-    for (size_t i = 0; i < surfaces.size(); ++i) {
-        DeformDriver driver = surfaceDrivers[i];
-        driver.isStiff = false;  // a surface says itself how space beside it turns
-        take(driver, placesOn(surfaces[i], driver.shares), false);
-    }
-    // What is held doesn't turn. The others turn about themselves as all of them do.
-    std::array<std::vector<Point>, 2> moved;
-    for (const Beside& each : stiff)
-        if (!each.isHeld) {
-            moved[0].insert(moved[0].end(), each.rest.begin(), each.rest.end());
-            moved[1].insert(moved[1].end(), each.now.begin(), each.now.end());
+    std::map<int32_t, std::array<PairSide, 2>> pairs;
+    const auto take = [&](const DeformDriver& driver, std::vector<Point> now, const MoContact* curve,
+                          bool isStiff) {
+        transform(now, *toRest);
+        if (driver.role != Role::Source && driver.role != Role::Goal) {
+            // What is held where it was at rest is so to the last digit, also when all has moved.
+            const bool isHeld = driver.role == Role::Held;
+            if (isHeld && areSame(driver.rest, now, qx::kNothing * size)) now = driver.rest;
+            return said.add(driver, led(isHeld ? now : driver.rest), now, curve, isStiff);
         }
-    const qxLinear::AffineMatrix turn = qxWarp::turnOf(moved[0], moved[1]);
-    // Of three that lie side by side, the one in the middle is that near to both others. What is held stops the others alone.
-    constexpr double kSideBySide = 0.51, kBesideHeld = 0.12;
-    for (const Beside& each : stiff) {
-        std::vector<qxWarp::Neighbour> neighbours;
-        for (const Beside& other : stiff) {
-            const double reach = each.isHeld ? 2 * kBeside : other.isHeld ? kBesideHeld : kSideBySide;
-            for (size_t i = 0; i < other.rest.size() && &other != &each; i += 3)
-                neighbours.push_back({other.rest[i], other.now[i], reach * size});
-        }
-        said.addBeside(each.rest, each.now, kBeside * size, each.isHeld ? AffineMatrix() : turn, neighbours);
+        PairSide& side = pairs[driver.pair][driver.role == Role::Goal];
+        if (curve) side.curves.push_back(*curve), now = everyNth(now, step);
+        side.places.insert(side.places.end(), now.begin(), now.end());
+    };
+    for (const auto& [curve, how] : curves)
+        take(how, placesOn(curve->xyzCurve(true), how.shares), &*curve, how.isStiff);
+    for (const auto& [point, how] : points) take(how, {(*point)->position()}, nullptr, how.isStiff);
+    for (const auto& [entity, how] : entities) {
+        Point place;
+        if (!entity->position(place.data())) return {};
+        take(how, {place}, nullptr, how.isStiff);
     }
+    // A surface says itself how space beside it turns.
+    for (const auto& [surface, how] : surfaces) take(how, placesOn(surface, how.shares), nullptr, false);
+
     for (auto& [number, sides] : pairs) {
-        auto& [sources, goals] = sides;
-        if (sources.empty() || sources.size() != goals.size()) return {};
-        said.addPair(std::move(sources), std::move(goals), kBeside * size);
+        const size_t pieces = std::max(sides[0].curves.size(), sides[1].curves.size());
+        if (pieces > 1) {
+            const int count = static_cast<int>(pieces * (kOnCurve - 1) / step) + 1;
+            std::array<std::vector<Point>, 2> along;
+            for (const int i : {0, 1}) {
+                along[i] = placesAlong(sides[i].curves, count);
+                transform(along[i], *toRest);
+            }
+            if (!along[0].empty() && along[0].size() == along[1].size())
+                sides[0].places = along[0], sides[1].places = along[1];
+        }
+        said.addPair(led(std::move(sides[0].places)), std::move(sides[1].places));
+    }
+    for (const qxWarp::Lattice& lattice : lattices) {
+        std::vector<Point> kept;
+        constexpr int kEachWay = 7;
+        const auto share = [](int i) { return double(i % kEachWay) / (kEachWay - 1); };
+        for (int i = 0; i < kEachWay * kEachWay * kEachWay; ++i)
+            kept.push_back(Point(share(i), share(i / kEachWay), share(i / kEachWay / kEachWay)) *
+                           lattice.place);
+        transform(kept, *toRest);
+        for (const Point& place : led(std::move(kept))) said.keep(place);
     }
     // One place alone could only move all there is.
-    if (!isComplete || said.samples == 1) return {};
-    if (said.samples > static_cast<size_t>(mostSamples)) {
-        problem = "Failed. Too many samples(" + std::to_string(said.samples) + ").";
+    if (!said.isComplete() || (said.samples() == 1 && lattices.empty())) return {};
+    if (said.samples() > static_cast<size_t>(mostSamples)) {
+        problem = "Failed. Too many samples(" + std::to_string(said.samples()) + ").";
         return {};
     }
+    said.finish();
+    const qxWarp::DrivenPlaces& places = said.places;
 
     // A float has no trace of how moves were rounded.
     const double near = tolerance() / 2 / static_cast<float>(std::cbrt(std::abs(driverSpace.det3x3())));
-    const auto farAway = isAnyHeld ? qxWarp::FarAway::GoesOn : qxWarp::FarAway::Rests;
-    if (!cache || cache->tolerance != near || cache->farAway != farAway || cache->rest != said.rest)
+    const auto farAway =
+        said.isAnyHeld || !lattices.empty() ? qxWarp::FarAway::GoesOn : qxWarp::FarAway::Rests;
+    if (!cache || cache->tolerance != near || cache->farAway != farAway || cache->rest != places.rest)
         cache = std::make_shared<Cache>(
-            Cache{said.rest, near, farAway, qxWarp::Drivers(said.rest, near, farAway)});
+            Cache{places.rest, near, farAway, qxWarp::Drivers(places.rest, near, farAway)});
     // What was worked out for other goals leaves traces below the tolerance: the same ones again change nothing.
-    if (cache->goals != said.goals) {
+    if (cache->goals != places.goals) {
         cache->goals.clear();
-        if (!cache->drivers.setGoals(said.goals)) {
+        if (!cache->drivers.setGoals(places.goals)) {
             problem = "Failed. Could not be computed.";
             return {};
         }
-        cache->goals = said.goals;
+        cache->goals = places.goals;
     }
     constexpr double kMostStrain = 2;
-    for (const Point& place : said.rest)
+    for (const Point& place : places.rest)
         if (!(cache->drivers.strainAt(place) <= kMostStrain)) {
             problem = "Failed. Stress exceeds threshold.";
             return {};
         }
-    return {{[drivers = cache, space = driverSpace, toRest = *toRest](std::span<Point> points) {
+    return {{[drivers = cache, inLattices, space = driverSpace, toRest = *toRest](std::span<Point> points) {
+        if (inLattices && !inLattices(points)) return false;
         transform(points, toRest);
         drivers->drivers.move(points);
         transform(points, space);

@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "application/undo.h"
+#include "bodies/soft_mod_work.h"
 #include "bodies/subdiv.h"
 #include "bodies/subdiv_edits.h"
 #include "commands/commands.h"
@@ -69,8 +70,11 @@ void SoftModification::onDagModified(Dag_node* node) {
 }
 
 void SoftModification::forget(const void* record) {
-    if (description)
-        std::erase_if(description->targets, [=](const auto& its) { return its.first == record; });
+    if (!description) return;
+    std::erase_if(description->targets, [=](const auto& its) { return its.first == record; });
+    const auto isIts = [=](const auto& work) { return work.object.node() == record; };
+    if (description->slide) std::erase_if(description->slide->all, isIts);
+    if (description->nuv) std::erase_if(description->nuv->all, isIts);
 }
 
 namespace {
@@ -159,6 +163,26 @@ void enter(const StoredVertex& vertex, SoftMod::Target& target) {
         target.passive[key] = {vertex.its, vertex.distances[0], vertex.distances[1]};
 }
 
+template <class Group>
+void writeGroups(ioWriteContext& io, const std::vector<std::shared_ptr<Group>>& groups) {
+    io(uint64_t(groups.size()));
+    for (const auto& group : groups) group->write(io);
+}
+template <class Group>
+void readGroups(ioReadContext& io, std::vector<std::shared_ptr<Group>>& groups) {
+    for (size_t count = io.getCount(); count > 0; --count)
+        groups.emplace_back(std::make_shared<Group>())->read(io);
+}
+
+template <class Io, class Work>
+void passWork(Io& io, std::shared_ptr<Work>& work) {
+    bool isThere = work != nullptr;
+    io(isThere);
+    if (!isThere) return work.reset();
+    if (!work) work = std::make_shared<Work>();
+    io(*work);
+}
+
 }  // namespace
 
 void SoftModification::write(ioWriteContext& io) const {
@@ -173,6 +197,12 @@ void SoftModification::write(ioWriteContext& io) const {
     io.chunk();
     io(description->vector, description->flag);
     for (const auto& [node, target] : description->targets) io(target->instance);
+    io.chunk();
+    writeGroups(io, description->surfaceGroups);
+    writeGroups(io, description->curveGroups);
+    writeGroups(io, description->subdivGroups);
+    passWork(io, description->slide);
+    passWork(io, description->nuv);
 }
 
 void SoftModification::read(ioReadContext& io) {
@@ -195,4 +225,10 @@ void SoftModification::read(ioReadContext& io) {
         for (const StoredVertex& vertex : vertices) enter(vertex, *target);
         description->addTarget(std::move(target));
     }
+    io.chunk();
+    readGroups(io, description->surfaceGroups);
+    readGroups(io, description->curveGroups);
+    readGroups(io, description->subdivGroups);
+    passWork(io, description->slide);
+    passWork(io, description->nuv);
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "application/tolerances.h"
 #include "application/undo.h"
 #include "commands/commands.h"
 #include "commands/meshes/mesh_input.h"
@@ -16,10 +17,12 @@
 #include "nurbs/curves/knots.h"
 #include "nurbs/curves/points.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/numbers/median.h"
 #include "scene/look/display_modes.h"
 #include "scene/places/world_matrices.h"
 #include "shapes/drawn/point_fit.h"
 #include "shapes/flanks/band_tube.h"
+#include "system/user_messages.h"
 
 using qxLinear::Point;
 
@@ -48,6 +51,23 @@ ZqOwned<zq_spline> smoothNear(const std::vector<Point>& points, int degree, int 
     zq_bs_chv_ln01(curve.get());
     zq_bs_make_rat(curve.get());
     return curve;
+}
+
+/// How far the curve leaves the points, where that is more than they scatter themselves. Else 0.
+double awayFrom(const zq_spline& curve, const std::vector<Point>& points) {
+    std::vector<double> scatter;
+    for (size_t i = 2; i < points.size(); ++i)
+        scatter.push_back((points[i - 2] + (points[i] - points[i - 2]) / 2 - points[i - 1]).length());
+    if (scatter.empty()) return 0;
+    double most = 0;
+    for (const Point& point : points) {
+        double t;
+        Point on;
+        if (zq_cls_pt_bs(&curve, point.data(), &t) && zq_eval_bs_0(t, &curve, on.data()) == 0)
+            most = std::max(most, distance(on, point));
+    }
+    constexpr double kScattered = 6;
+    return most > kScattered * nurbs::median(std::move(scatter)) + get_crv_fit_tolerance() ? most : 0;
 }
 
 /// From point to point where the mesh bends most, in its own space.
@@ -172,6 +192,7 @@ int FindSharpEdge::run() {
     showIn(flanksGroup, "crossCurves", flanks, std::move(drawn), "crossCurve");
     ZqOwned<zq_spline> found = isSmooth ? smoothNear(corners, degree, spans) : straightThrough(corners);
     const bool isFound = found != nullptr;
+    const double off = isFound ? awayFrom(*found, corners) : 0;
     showOrRemove(edge, std::move(found), "theoretical", false);
 
     tangents.clear();
@@ -185,7 +206,8 @@ int FindSharpEdge::run() {
         }
         for (ZqOwned<zq_spline>& curve : input.curvesAlong(lines)) tangents.emplace_back(std::move(curve));
     }
-    return isFound ? 0 : 1;
+    if (off > 0) api_prompt_printf("The edge is off by %.3g: it needs more spans.", off);
+    return !isFound ? 1 : off > 0 ? kTooFar : 0;
 }
 
 void FindSharpEdge::onLeaving() {

@@ -9,6 +9,8 @@ struct FindSharpEdge final : CommandOf<FindSharpEdge>, SharpEdgeOptions {
 
     explicit FindSharpEdge(double bandRadius = 1) { radius.add(0, bandRadius); }
 
+    static constexpr int kTooFar = 2;  ///< a status: the edge is there, and needs more spans
+
     Input<Dag_node*> mesh;
     std::optional<Input<Dag_node*>> guide;
     std::vector<Input<VO_Displayable*>>

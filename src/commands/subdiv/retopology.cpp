@@ -175,6 +175,11 @@ bool Retopology::follow(const qxDMD::SubdivRemapping& remapping) {
         if (!isBody(to.body) && std::ranges::none_of(references, isPartOfIt))
             bodies.emplace_back(qxDMD::CageParts{to.body, {}, {}, {}});
     }
+    // After the undo of a split there is nothing left of what had been split off.
+    std::erase_if(bodies, [](const auto& body) {
+        const Subdiv* subdiv = Subdiv::get(body->body);
+        return !subdiv || subdiv->getControlCage().faceCount() == 0;
+    });
     for (int32_t f = 0; f < mesh.faceEnd(); ++f) {
         if (!mesh.hasFace(f) || mesh.face(f).body != remapping.body) continue;
         RetopologyFace& face = mesh.editFace(f);

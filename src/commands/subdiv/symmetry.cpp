@@ -2,8 +2,11 @@
 
 #include <algorithm>
 
+#include "application/undo.h"
+#include "bodies/subdiv_edits.h"
 #include "commands/commands.h"
 #include "commands/registry.h"
+#include "scene/flags.h"
 
 using qxDMD::Subdiv;
 
@@ -84,7 +87,34 @@ void KeepSymmetry<Number>::onCageMoved(const Dag_node* body, const qxLinear::Aff
 }
 
 template <int Number>
+bool KeepSymmetry<Number>::follow(const qxDMD::SubdivRemapping& remapping) {
+    if (remapping.body == parts->body && !VO_undo_is_active())
+        for (const auto& [face, to] : remapping.faces)
+            if (to.body != parts->body && !std::ranges::count(m_splitOff, to.body))
+                m_splitOff.push_back(to.body);
+    if (!m_splitOff.empty()) this->command()->touch();
+    return CagePartsUser::follow(remapping);
+}
+
+/// Each new body that is symmetric gets a command of its own.
+template <int Number>
+void KeepSymmetry<Number>::passOn() {
+    for (Dag_node* node : std::exchange(m_splitOff, {})) {
+        const Subdiv* body = Subdiv::get(node);
+        if (!body || DAG_is_deleted(node)) continue;
+        const Subdiv::Cage& cage = body->getControlCage();
+        if (!qxDGA::CageSymmetry::find(cage, layers, sizeOf(cage) * 1e-5)) continue;
+        auto made = std::make_unique<KeepSymmetry>();
+        made->parts = qxDMD::CageParts{node, {}, {}, {}};
+        made->layers = layers;
+        MO_Command* const command = MO_cmd_add(Number, std::move(made));
+        if (MO_cmd_install(command)) MO_cmd_execute(command);
+    }
+}
+
+template <int Number>
 int KeepSymmetry<Number>::run() {
+    passOn();
     Subdiv* body = Subdiv::get(parts->body);
     if (!body) return 1;
     comeLast(*this->command(), *body);

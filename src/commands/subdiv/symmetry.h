@@ -21,13 +21,17 @@ struct KeepSymmetry final : CommandOf<KeepSymmetry<Number>>, CagePartsUser {
     int run() override;
     qxDMD::CageParts& cageParts() override { return parts.value; }
     bool comesLast() const override { return true; }
+    /// Bodies that are split off stay as symmetric as they are in themselves.
+    bool follow(const qxDMD::SubdivRemapping& remapping) override;
     void onCageMoved(const Dag_node* body, const qxLinear::AffineMatrix& matrix) override;
     void read(ioReadContext& io) override;
 
  private:
     /// What is symmetric in a cage. False without anything.
     bool learn(qxDMD::Subdiv::Cage cage);
-    qxDMD::Subdiv::Cage m_seen;  ///< as the last run left it
+    void passOn();
+    std::vector<Dag_node*> m_splitOff;  ///< since the last run
+    qxDMD::Subdiv::Cage m_seen;         ///< as the last run left it
     std::shared_ptr<const qxDGA::CageSymmetry> m_symmetry;
 };
 

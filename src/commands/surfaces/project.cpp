@@ -1,6 +1,7 @@
 #include "commands/surfaces/project.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 #include "application/undo.h"
@@ -52,7 +53,19 @@ int ProjectionOf<Kind>::run() {
 int Project::validate() const {
     return vector || qxLinear::Vector(direction).length2() > 0 ? ProjectionOf::validate() : -3;
 }
+void Project::followMoves() {
+    std::vector<DagNodeInstance> all{DagNodeInstance(surface)};
+    for (const Input<MoContact>& curve : curves) all.push_back(curve->instance());
+    const auto move = moves.followAll(all);
+    if (!move || vector) return;
+    const qxLinear::Vector before(direction);
+    qxLinear::Vector now = before * *move;
+    if (!now.normalize()) return;
+    now = now * std::sqrt(before.length2());
+    std::copy_n(now.data(), 3, direction);
+}
 int Project::run() {
+    followMoves();
     if (qxLinear::Vector way; vector && (*vector)->direction(way) && way.normalize())
         std::copy_n(way.data(), 3, direction);
     return ProjectionOf::run();

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "commands/command.h"
+#include "commands/group_moves.h"
 #include "shapes/regions/project.h"
 
 /// What both ways to throw them have in common.
@@ -36,24 +37,29 @@ struct ProjectionOf : CommandOf<Kind> {
     int run() override;
 };
 
-/// Along a direction that stays as it is in the world, unless a construction vector leads it.
+/// Along a direction that stays as it is in the world, unless a construction vector leads it, or curves and surface are moved as one.
 struct Project final : ProjectionOf<Project> {
     static constexpr int kNumber = 3;
 
     double direction[3] = {0, 0, -1};  ///< that of the vector, where there is one
     std::optional<Input<VO_Displayable*>> vector;
+    GroupMoves moves;  ///< which take the direction along
 
     template <class Io>
     void fields(Io& io) {
         ProjectionOf::fields(io);
         io("direction", direction);
         io("vector", vector, Since(2));
+        io("moves", moves, NotCopied, Since(3));
     }
     int validate() const override;
     int run() override;
     /// It goes on in the last direction.
     bool onDisplayableDeleted(VO_Displayable* displayable) override;
     UvCurves thrown(const zq_spline& curve, const zq_surface& onto) const;
+
+ private:
+    void followMoves();
 };
 extern template class CommandOf<Project>;
 

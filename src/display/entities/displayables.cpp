@@ -230,6 +230,7 @@ void groundPassed(int, Dag_node* from, Dag_node* to) {
     });
 }
 
+/// Or its trims have changed: places on it stay.
 void nodeMoved(int, Dag_node* node, bool) {
     std::vector<VO_Displayable*> moved = onGround(node);
     if (!moved.empty()) changed(std::move(moved));
@@ -294,6 +295,8 @@ void DISP_listen() {
     MSG_connect_cos_destroyed(of<groundDestroyed>);
     MSG_connect_dag_modified(nodeMoved);
     MSG_connect_dag_group_modified(nodeMoved);
+    MSG_connect_dag_trim_surface([](int, Dag_node* node, int) { nodeMoved(0, node, false); });
+    MSG_connect_dag_untrim_surface([](int, Dag_node* node, int) { nodeMoved(0, node, false); });
     MSG_connect_dag_modified_geometry(of<geometryChanged>);
     MSG_connect_dag_replace_geometry_pre(replacementComes);
     MSG_connect_dag_replace_geometry(of<geometryChanged>);

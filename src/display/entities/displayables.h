@@ -36,6 +36,7 @@ enum DISP_Kind : int {
     DISP_LEAST_DISTANCE = 14,
     DISP_MANIPULATOR = 15,
     DISP_DRAFT = 17,
+    DISP_CLOUD_MINMAX = 18,
     DISP_SURFACE_CURVATURE = 19,
     DISP_CURVE_CURVATURE = 20,
     DISP_CONTINUITY_CHECK = 21,
@@ -163,6 +164,9 @@ struct VO_Displayable {
     std::optional<std::string>
         label;             ///< of measures: what is written beside them, in place of what they found
     int32_t fontSize = 0;  ///< 0: the usual one, see labels.h
+    // Of points: how windows draw them.
+    uint8_t pointStyle = 0;  ///< the display's; 2: as large as told here
+    float pointSize = 0;     ///< in the world
     qxOS::Uuid uuid;
 };
 

@@ -24,6 +24,7 @@ enum class hpfStep : uint8_t {
     WornShaders,    ///< who wears them
     References,     ///< not with active objects only; entities and commands name their objects
     CrossSections,  ///< as these
+    Clouds,
     Displayables,
     Windows,
     Commands,
@@ -32,7 +33,6 @@ enum class hpfStep : uint8_t {
     ViewBookmarks,          //
     PrintPreviewBookmarks,  ///< not with active objects only
     HardwareRendering,      ///< of models and visual states
-    Clouds,
     Sets,
     Animation,
     PlaybackParameters,  ///< of models

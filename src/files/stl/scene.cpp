@@ -2,15 +2,20 @@
 
 #include <algorithm>
 #include <span>
+#include <unordered_map>
 #include <vector>
 
+#include "application/tolerances.h"
 #include "base/os/tasks.h"
+#include "bodies/patchworks.h"
 #include "files/native/entry.h"
 #include "files/native/packet_file.h"
 #include "files/stl/writer.h"
 #include "geometry/meshes/meshes.h"
 #include "geometry/meshes/tessellation.h"
+#include "geometry/world_copies.h"
 #include "meshes/polyset.h"
+#include "nurbs/faces/stitch.h"
 #include "nurbs/records.h"
 #include "scene/places/instance.h"
 #include "system/user_messages.h"
@@ -32,6 +37,57 @@ qxGeom::CompactMesh polygonsOf(const DagNodeInstance& instance) {
     return mesh;
 }
 
+/// Where the patchwork stands that the node is a patch of; where that is none, the node itself.
+DagNodeInstance wholeOf(const DagNodeInstance& instance) {
+    const auto* patch = qxDMD::MultiSurfacePatch::find(instance.node());
+    const qxDMD::MultiSurface* owner = patch ? patch->owner() : nullptr;
+    if (!owner) return instance;
+    DagNodeInstance whole = instance;
+    while (whole.isValid() && whole.node() != owner->dagNode()) whole = whole.parent();
+    return whole.isValid() ? whole : instance;
+}
+
+/// What is to be written, with the node that says its name to users.
+struct Piece {
+    const Dag_node* node;
+    StlBody body;
+    qxGeom::CompactMesh mesh = {};
+    bool isDone = false;
+};
+
+/// The patches of a body are one: apart, their edges would be divided differently and leave slits.
+void addPatches(std::vector<Piece>& pieces, std::span<const DagNodeInstance> patches, double tolerance) {
+    std::vector<zq_face*> faces;
+    for (const DagNodeInstance& patch : patches) MO_copy_world_faces(patch, faces);
+    for (auto& shell : nurbs::stitched(faces, get_max_continuity_gap()))
+        pieces.push_back({patches[0].node(), {std::shared_ptr<const zq_shell>(std::move(shell)), tolerance}});
+}
+
+std::vector<Piece> piecesOf(const std::vector<DagNodeInstance>& shown, double tolerance) {
+    std::vector<std::pair<DagNodeInstance, std::vector<DagNodeInstance>>> wholes;
+    std::unordered_multimap<const Dag_node*, size_t> known;
+    std::vector<Piece> pieces;
+    for (const DagNodeInstance& each : shown) {
+        const DagNodeInstance whole = wholeOf(each);
+        if (whole == each) {
+            Piece& piece = pieces.emplace_back(Piece{each.node(), {each, tolerance}});
+            if (!piece.body.geometry) piece.mesh = polygonsOf(each);
+            continue;
+        }
+        const auto [from, to] = known.equal_range(whole.node());
+        const auto its =
+            std::find_if(from, to, [&](const auto& number) { return wholes[number.second].first == whole; });
+        if (its != to) {
+            wholes[its->second].second.push_back(each);
+            continue;
+        }
+        known.emplace(whole.node(), wholes.size());
+        wholes.push_back({whole, {each}});
+    }
+    for (const auto& [whole, patches] : wholes) addPatches(pieces, patches, tolerance);
+    return pieces;
+}
+
 }  // namespace
 
 StlOutcome writeStlScene(Dag_node* top, const std::string& path, const StlSceneOptions& options) {
@@ -42,27 +98,25 @@ StlOutcome writeStlScene(Dag_node* top, const std::string& path, const StlSceneO
         return StlOutcome::Nothing;
     }
 
-    std::vector<StlBody> bodies;
-    std::vector<qxGeom::CompactMesh> meshes(shown.size());
-    for (size_t i = 0; i < shown.size(); ++i)
-        if (!bodies.emplace_back(shown[i], options.tolerance).geometry) meshes[i] = polygonsOf(shown[i]);
-    std::vector<char> done(shown.size());
+    std::vector<Piece> pieces = piecesOf(shown, options.tolerance);
     constexpr size_t kAtOnce = 256;  // between two reports
-    for (size_t from = 0; from < shown.size(); from += kAtOnce) {
-        const size_t count = std::min(kAtOnce, shown.size() - from);
+    for (size_t from = 0; from < pieces.size(); from += kAtOnce) {
+        const size_t count = std::min(kAtOnce, pieces.size() - from);
         qxUtil::parallelFor(count, 1, [&](size_t k) {
-            const size_t i = from + k;
-            done[i] = !bodies[i].geometry || bodies[i].tessellate(meshes[i]);
+            Piece& piece = pieces[from + k];
+            piece.isDone = !piece.body.geometry || piece.body.tessellate(piece.mesh);
         });
-        const int percent = static_cast<int>((from + count) * 100 / shown.size());
+        const int percent = static_cast<int>((from + count) * 100 / pieces.size());
         if (options.progress && !options.progress(percent)) return StlOutcome::Stopped;
     }
     bool allDone = true;
-    for (size_t i = 0; i < shown.size(); ++i)
-        if (!done[i]) {
-            allDone = false;
-            api_error_printf("%s can't be tessellated. Nothing saved.", shown[i].node()->name.c_str());
-        }
+    std::vector<qxGeom::CompactMesh> meshes;
+    for (Piece& piece : pieces) {
+        meshes.push_back(std::move(piece.mesh));
+        if (piece.isDone) continue;
+        allDone = false;
+        api_error_printf("%s can't be tessellated. Nothing saved.", piece.node->name.c_str());
+    }
     if (!allDone) return StlOutcome::NotTessellated;
     if (writeStl(meshes, path, options.scale, options.text)) return StlOutcome::Written;
     hpf_reportUnstored(path, hpfNotOpened);

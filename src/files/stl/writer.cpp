@@ -120,6 +120,9 @@ StlBody::StlBody(const DagNodeInstance& instance, double worldTolerance)
       params(MO_tess_params_in(toWorld, paramsFor(worldTolerance))),
       isTurned(DAG_get_surface_orientation(instance.node())) {}
 
+StlBody::StlBody(std::shared_ptr<const zq_shell> shell, double worldTolerance)
+    : geometry(shell.get()), params(paramsFor(worldTolerance)), own(std::move(shell)) {}
+
 bool StlBody::tessellate(qxGeom::CompactMesh& mesh) const {
     if (!geometry) return false;
     qxTess::Mesh made = qxTess::tessellateJoined(geometry, params);

@@ -52,13 +52,16 @@ bool writeStlInstances(std::span<const DagNodeInstance> instances, const std::st
 /// reads the geometry, so that many can run at once.
 struct StlBody {
     StlBody(const DagNodeInstance& instance, double worldTolerance);
+    /// One in the world that no node has.
+    StlBody(std::shared_ptr<const zq_shell> shell, double worldTolerance);
     /// False when a face fails or the triangles don't fit together.
     bool tessellate(qxGeom::CompactMesh& mesh) const;
 
     const zq_ob* geometry;  ///< null for other nodes
     qxLinear::AffineMatrix toWorld;
     VODTessParams params;
-    bool isTurned;  ///< its outer side is the surface's back
+    bool isTurned = false;  ///< its outer side is the surface's back
+    std::shared_ptr<const zq_shell> own;
 };
 
 /// One body, ready to be written.

@@ -9,11 +9,13 @@
 #include <map>
 #include <numbers>
 
+#include "../../modelling/cages.h"
 #include "../../nurbs/bodies.h"
 #include "../surfaces.h"
 #include "base/linear/points.h"
 #include "base/os/files.h"
 #include "base/progress.h"
+#include "bodies/subdiv.h"
 #include "files/stl/reader.h"
 #include "files/stl/records.h"
 #include "files/stl/writer.h"
@@ -152,6 +154,25 @@ TEST_F(Tessellation, StlFilesHoldClosedBodies) {
         EXPECT_TRUE(meshCheckOriented(mesh));
         EXPECT_TRUE(meshBoundaries(mesh).empty());
         EXPECT_NEAR(volume(mesh), expected, tolerance * (4 * pi * 100 + 3 * 300));
+    }
+}
+
+TEST_F(Tessellation, SubdivisionBodiesAreClosedInStlFiles) {
+    // Eight corners with three faces each; the second one stands mirrored beside it.
+    const auto cage = cages::box(10, 20, 30);
+    VoGroupNode mirror;
+    ASSERT_EQ(mirror.create(), kSuccess);
+    for (const bool isMirrored : {false, true}) {
+        qxDMD::Subdiv* body = qxDMD::createSubdiv(cage);
+        ASSERT_TRUE(body);
+        DAG_insert_below(isMirrored ? VoFriend::getDagNode(&mirror) : VO_getWorld(), body->dagNode());
+    }
+    mirror.setScale(-1, 1, 1);
+    for (const bool text : {false, true}) {
+        ASSERT_EQ(VoStlExt::store(path.c_str(), nullptr, 0.01, text), kSuccess);
+        const CompactMesh mesh = readBack(text);
+        EXPECT_TRUE(meshBoundaries(mesh).empty() && meshCheckOriented(mesh) && meshCheckManifold(mesh));
+        EXPECT_GT(volume(mesh), 1000) << "the mirror image has its outer side outside, too";
     }
 }
 

@@ -1,8 +1,24 @@
 // Groups of adjacent objects, with the commands that hold them. They number their vertices anew.
+#include "bodies/soft_modification.h"
 #include "construction/adjacent_groups.h"
 #include "files/native/history/paths.h"
 
 namespace qxDMD {
+
+void AdjacentSubdivGroup::write(ioWriteContext& io) const {
+    io(uint64_t(m_members.size()));
+    for (const DagNodeInstance& member : m_members) {
+        io.writeReference(member.node());
+        writePath(io, member.path());
+    }
+}
+void AdjacentSubdivGroup::read(ioReadContext& io) {
+    for (size_t count = io.getCount(); count > 0; --count) {
+        auto* node = io.getReference<Dag_node>();
+        if (const auto path = readPath(io); path && node)
+            add(DagNodeInstance(node, path->nodes.empty() ? nullptr : &*path));
+    }
+}
 
 void AdjacentObjectGroup::write(ioWriteContext& io) const {
     io(static_cast<uint64_t>(m_rows.size()));

@@ -13,6 +13,7 @@
 #include "display/entities/surface_points.h"
 #include "display/entities/vectors.h"
 #include "display/measures/closest_points.h"
+#include "display/measures/cloud_minmax.h"
 #include "display/measures/curve_continuity.h"
 #include "display/measures/curve_measures.h"
 #include "display/measures/gap_check.h"
@@ -216,6 +217,14 @@ std::unique_ptr<VO_Displayable> readReading(hpfReadInterface& read) {
     return reading->surfaces().empty() ? nullptr : std::move(reading);
 }
 
+std::unique_ptr<VO_Displayable> readCloudMinMax(hpfReadInterface& read) {
+    auto* const shape = read.io.lookAtReference<Dag_node>();
+    auto* const cloud = read.io.lookAtReference<CD_Cloud>();
+    auto measure = DISP_create_cloud_minmax(cloud, shape);
+    if (measure) read.io(*measure);
+    return measure;
+}
+
 std::unique_ptr<VO_Displayable> readParameterLine(hpfReadInterface& read) {
     MoContact line;
     read.io(line);
@@ -244,6 +253,8 @@ std::unique_ptr<VO_Displayable> readMeasure(hpfReadInterface& read, int kind) {
             return readParameterLine(read);
         case DISP_CURVE_CURVATURE:
             return readCurveCurvature(read);
+        case DISP_CLOUD_MINMAX:
+            return readCloudMinMax(read);
         case DISP_SURFACE_CURVATURE:
             return readReading<DISP_SurfaceCurvature>(read);
         case DISP_DRAFT:
@@ -327,6 +338,7 @@ void readDisplayable(hpfReadInterface& read) {
     std::array<uint32_t, 4> uuid{};
     read.io(displayable->layer, displayable->flags, displayable->name, uuid);
     if (read.io.chunk()) readLabel(read, *displayable);
+    if (read.io.chunk()) read.io(displayable->pointStyle, displayable->pointSize);
     if (kind == DISP_POINT)
         static_cast<DISP_SpacePoint&>(*displayable)
             .restOn(read.io.chunk() ? qxDMD::REF_read_link(read.io) : nullptr);
@@ -360,6 +372,11 @@ void write(hpfWriteInterface& out, const VO_Displayable& displayable) {
         case DISP_CURVE_CURVATURE:
             writeCounted(out, static_cast<const DISP_CurveCurvature&>(displayable));
             out.io(static_cast<const DISP_CurveCurvature&>(displayable));
+            break;
+        case DISP_CLOUD_MINMAX:
+            out.io.writeReference(displayable.node);
+            out.io.writeReference(static_cast<const DISP_CloudMinMax&>(displayable).cloud());
+            out.io(static_cast<const DISP_CloudMinMax&>(displayable));
             break;
         case DISP_SURFACE_CURVATURE:
             writeReading<DISP_SurfaceCurvature>(out, displayable);
@@ -412,6 +429,8 @@ void write(hpfWriteInterface& out, const VO_Displayable& displayable) {
     out.io(displayable.layer, displayable.flags & kStoredFlags, displayable.name, displayable.uuid.get());
     out.io.chunk();
     writeLabel(out, displayable);
+    out.io.chunk();
+    out.io(displayable.pointStyle, displayable.pointSize);
     if (const qxDMD::RefObject* object = DISP_point_object(&displayable)) {
         out.io.chunk();
         qxDMD::REF_write_link(out.io, object);
@@ -429,7 +448,10 @@ void hpfStoreDisplayables(hpfWriteInterface& out, VO_Universe& universe) {
                (!ground.curve || out.io.isReferenceDefined(ground.curve));
     };
     const auto canBeStored = [&](const VO_Displayable& each) {
-        return !(each.flags & DISP_INVISIBLE_FOR_DELETE_UNDO) && std::ranges::all_of(each.grounds(), isIn);
+        const bool hasCloud = each.kind() != DISP_CLOUD_MINMAX ||
+                              out.io.isReferenceDefined(static_cast<const DISP_CloudMinMax&>(each).cloud());
+        return hasCloud && !(each.flags & DISP_INVISIBLE_FOR_DELETE_UNDO) &&
+               std::ranges::all_of(each.grounds(), isIn);
     };
     // Of a part of a scene, what lies free in space comes along where it was picked, or something needs it.
     const auto isWanted = [&](const VO_Displayable& each) {

@@ -1,0 +1,181 @@
+// What may lead a rig, and several of it together.
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "application/change.h"
+#include "application/tolerances.h"
+#include "commands/deform/deform.h"
+#include "commands/surfaces/project.h"
+#include "display/entities/space_points.h"
+#include "display/entities/vectors.h"
+#include "geometry/trims/stages.h"
+#include "nurbs/surfaces/primitives.h"
+#include "with_commands.h"
+
+using namespace scene_test;
+using qxLinear::Point, qxLinear::Vector;
+
+namespace {
+
+class RigDrivers : public WithCommands {
+ protected:
+    using Role = DeformDriver::Role;
+    /// 100 by 100.
+    static Dag_node* plate() { return sheet({0, 0, 0}, {100, 0, 0}, {0, 100, 0}); }
+    static std::unique_ptr<Deform> rigFor(Dag_node* target) {
+        auto made = std::make_unique<Deform>();
+        made->targets = {DagNodeInstance(target)};
+        return made;
+    }
+    static double heightAt(const Deform& rig, double u, double v) { return at(rig.results()[0], u, v)[2]; }
+    static qxWarp::Lattice box(double height) {
+        qxWarp::Lattice lattice;
+        lattice.place.setFrame(Point(0, 0, -50), Vector(100, 0, 0), Vector(0, 100, 0), Vector(0, 0, 100));
+        lattice.moves.assign(64, Vector(0, 0, height));
+        return lattice;
+    }
+};
+
+}  // namespace
+
+TEST_F(RigDrivers, PointsOfTheSceneHoldAndLead) {
+    VO_Displayable* corners[4];
+    for (int i = 0; i < 4; ++i)
+        corners[i] = DISP_add_to_list(DISP_create_point({i % 2 * 100., i / 2 * 100., 0}));
+    auto made = rigFor(plate());
+    for (int i = 0; i < 4; ++i)
+        ASSERT_TRUE(made->addDriver(corners[i], {.role = i == 3 ? Role::Moved : Role::Held}));
+    EXPECT_FALSE(made->addDriver(DISP_vector_from_two_positions({0, 0, 0}, {1, 0, 0}), {}));
+    Deform& rig = install(std::move(made));
+    edit([&] { DISP_point_set_position(corners[3], {100, 100, 20}), MSG_send_update(); });
+    EXPECT_NEAR(heightAt(rig, 1, 1), 20, 0.01);
+    EXPECT_NEAR(heightAt(rig, 0, 0), 0, 0.01);
+    edit([&] { DISP_delete(corners[0]), MSG_send_update(); });
+    EXPECT_EQ(rig.entities.size(), 3u);
+    EXPECT_EQ(rig.command()->status, 0);
+}
+
+TEST_F(RigDrivers, ChainsGoToCurvesByTheirLength) {
+    // The second curve of the chain runs backwards.
+    Dag_node *source = line({{0, 50, 0}, {100, 50, 0}}), *first = line({{0, 50, 9}, {70, 50, 9}}),
+             *second = line({{100, 50, 9}, {70, 50, 9}});
+    auto made = rigFor(plate());
+    ASSERT_TRUE(made->addDriver(on(source), {.role = Role::Source}));
+    ASSERT_TRUE(made->addDriver(on(first), {.role = Role::Goal}));
+    ASSERT_TRUE(made->addDriver(on(second), {.role = Role::Goal}));
+    const Deform& rig = install(std::move(made));
+    for (const double u : {0., 0.3, 0.7, 0.9}) {
+        const std::array<double, 3> place = at(rig.results()[0], u, 0.5);
+        EXPECT_NEAR(place[0], 100 * u, 0.05);
+        EXPECT_NEAR(place[2], 9, 0.05);
+    }
+}
+
+TEST_F(RigDrivers, LatticesAndCurvesLeadTogether) {
+    Dag_node* fixed = line({{0, 0, 0}, {100, 0, 0}});
+    auto made = rigFor(plate());
+    made->rig = DeformRig::Lattice, made->lattices = {box(7)};
+    ASSERT_TRUE(made->addDriver(on(fixed), {.role = Role::Held}));
+    const Deform& held = install(std::move(made));
+    for (const double u : {0., 0.4, 1.}) {
+        EXPECT_NEAR(heightAt(held, u, 0), 0, 0.02) << "the curve is held";
+        EXPECT_NEAR(heightAt(held, u, 1), 7, 0.1) << "the box leads all else";
+    }
+
+    auto two = rigFor(plate());
+    two->rig = DeformRig::Lattice, two->lattices = {box(7), box(5)};
+    EXPECT_NEAR(heightAt(install(std::move(two)), 0.3, 0.6), 12, 0.01);
+}
+
+TEST_F(RigDrivers, NarrowStripsLead) {
+    Dag_node* strip = plate();
+    for (const double x : {50.3, 51.7}) {
+        auto drawn = std::make_unique<Project>();
+        drawn->curves = {on(line({{x, -1, 5}, {x, 101, 5}}))}, drawn->surface = strip;
+        install(std::move(drawn));
+    }
+    const std::pair middle(0.51, 0.5);
+    ASSERT_TRUE(mo_trim_node_with_picks(strip, TrimSide::Keep, {&middle, 1}));
+    auto made = rigFor(plate());
+    ASSERT_TRUE(made->addDriver(DagNodeInstance(strip), {}));
+    const Deform& rig = install(std::move(made));
+    edit([&] { lift(strip, 8); });
+    EXPECT_NEAR(heightAt(rig, 0.51, 0.5), 8, 0.05);
+}
+
+TEST_F(RigDrivers, EdgesOfResultsAreThoseOfTheTargets) {
+    Dag_node *target = plate(), *other = line({{0, 50, 0}, {100, 50, 0}});
+    auto made = rigFor(target);
+    ASSERT_TRUE(made->addDriver(on(other), {}));
+    Deform& rig = install(std::move(made));
+    const MoContact edge = MoContact(DagNodeInstance(rig.results()[0]), MO_CmdContact::AtV, 0);
+    EXPECT_TRUE(
+        MO_cmd_edit(rig.command(), [&](BaseCommand&) { return rig.addDriver(edge, {.role = Role::Held}); }));
+    edit([&] { lift(other, 6); });
+    EXPECT_EQ(rig.command()->status, 0);
+    EXPECT_NEAR(heightAt(rig, 0.5, 0), 0, 0.02);
+    EXPECT_NEAR(heightAt(rig, 0.5, 0.5), 6, 0.02);
+}
+
+TEST_F(RigDrivers, KeepToTheSpansThatUsersAllow) {
+    const int before = get_max_surf_spans();
+    set_max_surf_spans(10);
+    auto made = rigFor(plate());
+    made->rig = DeformRig::Twist, made->axis = {on(line({{0, 50, 0}, {100, 50, 0}}))};
+    made->twist = {{0, 0}, {1, 6 * M_PI}};
+    const Deform& rig = install(std::move(made));
+    set_max_surf_spans(before);
+    const zq_surface* s = DAG_get_zq_surface(rig.results()[0]);
+    EXPECT_LE(std::max(s->u.spans, s->v.spans), 10);
+    EXPECT_GE(s->u.spans, 6);
+}
+
+TEST_F(RigDrivers, ResultsStandLikeTheirTargets) {
+    Dag_node* target = plate();
+    auto made = rigFor(target);
+    ASSERT_TRUE(made->addDriver(on(line({{0, 50, 0}, {100, 50, 0}})), {}));
+    const Deform& rig = install(std::move(made));
+    edit([&] { lift(target, 30); });
+    EXPECT_EQ(DAG_transform_get(rig.results()[0]).translation[2], 30);
+    EXPECT_NEAR(heightAt(rig, 0.5, 0.9), 0, 1e-6);
+
+    // A bolt of two parts: its copies are the same shapes elsewhere, each in a group.
+    Dag_node* bolt = make("bolt");
+    std::vector<Dag_node*> parts;
+    for (const double z : {0., 3.}) {
+        parts.push_back(sheet({0, 0, z}, {5, 0, 0}, {0, 5, 0}));
+        DAG_group_general(bolt, parts.back(), true, true);
+    }
+    auto placing = std::make_unique<Deform>();
+    placing->rig = DeformRig::Place, placing->axis = {on(line({{0, 0, 0}, {0, 400, 0}}))};
+    placing->targets = {DagNodeInstance(parts[0]), DagNodeInstance(parts[1])};
+    const Deform& copies = install(std::move(placing));
+    const std::vector<Dag_node*> all = copies.results();
+    ASSERT_EQ(all.size(), 6u);
+    for (size_t place = 0; place < 3; ++place) {
+        Dag_node* const group = DAG_get_parent(all[2 * place]);
+        EXPECT_TRUE(std::string(DAG_get_name(group)).starts_with("bolt"));
+        EXPECT_EQ(DAG_get_parent(all[2 * place + 1]), group);
+        EXPECT_EQ(DAG_get_parent(group), copies.group.value);
+        EXPECT_NEAR(at(all[2 * place], 1, 0)[0], 5, 1e-9);
+        EXPECT_NEAR(at(all[2 * place + 1], 1, 0)[2], 3, 1e-9);
+    }
+    edit([&] { change(&const_cast<Deform&>(copies), &Deform::copies, 2), MSG_send_update(); });
+    EXPECT_EQ(copies.results().size(), 4u);
+    EXPECT_EQ(DAG_get_parent(DAG_get_parent(all[0])), copies.group.value);
+}
+
+TEST_F(RigDrivers, TargetsLieDownAtACurve) {
+    const double from[] = {0, 0, -300}, to[] = {0, 0, 300};
+    Dag_node* pipe = DAG_new_surface_node(zq_srf_cyl(from, to, 100), "pipe");
+    DAG_insert_beside(VO_getWorld(), pipe);
+    auto made = rigFor(sheet({0, 0, 0}, {10, 0, 0}, {0, 10, 0}));
+    made->rig = DeformRig::Conform, made->onto = {DagNodeInstance(pipe)};
+    made->spotCurve = on(line({{100, 0, 40}, {100, 0, 140}}));
+    Deform& rig = install(std::move(made));
+    EXPECT_NEAR(at(rig.results()[0], 0.5, 0.5)[2], 90, 0.05);
+    edit([&] { change(&rig, &Deform::spotShare, 0.8), MSG_send_update(); });
+    EXPECT_NEAR(at(rig.results()[0], 0.5, 0.5)[2], 120, 0.05);
+    EXPECT_NEAR(at(rig.results()[0], 0.5, 0.5)[0], 100, 0.05);
+}
