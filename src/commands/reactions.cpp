@@ -121,6 +121,10 @@ void onRead(const char* event, Dag_node* node, uint32_t trait) {
         if (command.row.traits & trait) runAgain(command, node);
     });
 }
+/// What lies on a surface belongs to it for who reads whole branches.
+void onCurveOfBranch(int, MO_Curve_on_Surface* curve) {
+    onRead("CoS of branch", MO_cos_get_surface_node(curve), kReadsBranches);
+}
 void onOppositeModified(int, Dag_node* node) {
     onRead("dag modified opposite", node, kFollowsOpposite);
 }
@@ -199,6 +203,7 @@ void onReplaced(int code, Dag_node* node) {
 
 /// A line of constant u or v has left the surface.
 bool hasLostPlace(const MO_Command& command, const Dag_node* surface) {
+    if (command.contactCount == 0) return false;
     const auto isLost = [=](const MO_CmdReference& entry) {
         return isOn(entry, surface) && !entry.contact->isInDomain();
     };
@@ -207,7 +212,7 @@ bool hasLostPlace(const MO_Command& command, const Dag_node* surface) {
 
 /// It reads what earlier trims left of the surface, and those may have moved.
 bool readsTrimmed(const MO_Command& command, const Dag_node* surface) {
-    return anyEntry(command.constructors, [=](const auto& entry) {
+    return command.contactCount > 0 && anyEntry(command.constructors, [=](const auto& entry) {
         return isOn(entry, surface) && entry.contact->trimStage() > 0;
     });
 }
@@ -532,6 +537,9 @@ void MO_cmd_listen() {
     MSG_connect_list_modified_nodes(onListModified);
     MSG_connect_cos_modified(onCurveChanged);
     MSG_connect_pre_cos_modified(onCurveChanging);
+    MSG_connect_cos_created(onCurveOfBranch);
+    MSG_connect_cos_modified(onCurveOfBranch);
+    MSG_connect_cos_deleted(onCurveOfBranch);
     MSG_connect_dag_trim_surface(onTrimmed);
     MSG_connect_mesh_modified_topo(onTrianglesReplaced);
     MSG_connect_dag_untrim_surface(onUntrimmed);

@@ -1,6 +1,7 @@
 #include "display/views/arrangement.h"
 
 #include "../scene/scene.h"
+#include "display/views/saved_views.h"
 #include "display/views/views.h"
 
 namespace {
@@ -63,6 +64,27 @@ TEST(WindowDrags, KeepTheirRatioAndALeastSize) {
         EXPECT_EQ(width, c.wanted[0]);
         EXPECT_EQ(height, c.wanted[1]);
     }
+}
+
+TEST_F(Arrangement, SavedViewsKeepTheirScaleAndTheirSettings) {
+    VO_Window* const window = WIN_create(WIN_find_by_view_type(WIN_MAIN_LAYER), WIN_FRONT, 0, 0, 200, 100);
+    ASSERT_TRUE(window);
+    const double first[] = {0, 0, 0, 20, 10, 0}, second[] = {30, 0, 0, 70, 10, 0};
+    std::ranges::copy(first, window->box);
+    WIN_save_view(window);
+    window->size[0] = 400;
+    std::ranges::copy(second, window->box);
+    const VO_Window& saved = window->saved->window;
+    WIN_save_view(window);
+    EXPECT_EQ(saved.box[0], 40) << "half as wide, about the same middle";
+    EXPECT_EQ(saved.box[3], 60);
+    EXPECT_EQ(saved.size[0], 200);
+    ASSERT_TRUE(window->saved->camera);
+    EXPECT_EQ(window->saved->camera->eye[1], window->camera->eye[1]);
+    WIN_save_settings(window);
+    EXPECT_EQ(saved.size[0], 400);
+    EXPECT_EQ(saved.box[0], 40);
+    WIN_delete(window);
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 
 #include "application/undo.h"
 #include "commands/commands.h"
+#include "commands/drawn_curves.h"
 #include "commands/registry.h"
 #include "display/entities/displayables.h"
 #include "geometry/on_surfaces/cos_shapes.h"
@@ -28,9 +29,11 @@ int ProjectionOf<Kind>::run() {
     const ZqOwned<zq_surface> inWorld = MO_copy_world_surface(surface);
     if (!inWorld) return 1;
     UvCurves onSurface;
-    for (const Input<MoContact>& curve : curves)
-        if (const zq_spline* spline = curve->xyzCurve(true))
-            for (UvCurve& part : this->self().thrown(*spline, *inWorld)) onSurface.push_back(std::move(part));
+    DrawnOfInputs ofInputs{{}, partCounts, curves.size()};
+    for (size_t i = 0; i < curves.size(); ++i)
+        if (const zq_spline* spline = curves[i]->xyzCurve(true))
+            for (UvCurve& part : this->self().thrown(*spline, *inWorld))
+                onSurface.push_back(std::move(part)), ofInputs.inputs.push_back(i);
 
     std::vector<ZqOwned<zq_spline>> inSpace;
     if (isInSpace) {
@@ -44,7 +47,7 @@ int ProjectionOf<Kind>::run() {
                 });
     }
     if (!(isInSpace ? this->showAll(curvesInSpace, std::move(inSpace), "projected_curve")
-                    : this->showOn(surface, results, std::move(onSurface))))
+                    : this->showOn(surface, results, std::move(onSurface), &ofInputs)))
         return 1;
     isInSpace ? this->keepFirst(0, results) : this->keepFirst(0, curvesInSpace);
     return 0;

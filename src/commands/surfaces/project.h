@@ -18,8 +18,9 @@ struct ProjectionOf : CommandOf<Kind> {
     bool isInSpace = false;  ///< curves of their own are made, in place of such on the surface
     std::vector<Output<Dag_node*>> curvesInSpace;
     int32_t degree = 3;
-    int32_t spans = 0;          ///< so many even ones; 0: as many as the tolerance asks for, and cubic
-    bool matchesInput = false;  ///< degree and spans are those of the first curve
+    int32_t spans = 0;                ///< so many even ones; 0: as many as the tolerance asks for, and cubic
+    bool matchesInput = false;        ///< degree and spans are those of the first curve
+    std::vector<int32_t> partCounts;  ///< so many of the results come from each curve
 
     template <class Io>
     void fields(Io& io) {
@@ -51,6 +52,7 @@ struct Project final : ProjectionOf<Project> {
         io("direction", direction);
         io("vector", vector, Since(2));
         io("moves", moves, NotCopied, Since(3));
+        io("partCounts", partCounts, NotCopied, Since(4));
     }
     int validate() const override;
     int run() override;
@@ -67,6 +69,11 @@ extern template class CommandOf<Project>;
 struct ProjectNormal final : ProjectionOf<ProjectNormal> {
     static constexpr int kNumber = 5;
 
+    template <class Io>
+    void fields(Io& io) {
+        ProjectionOf::fields(io);
+        io("partCounts", partCounts, NotCopied, Since(2));
+    }
     UvCurves thrown(const zq_spline& curve, const zq_surface& onto) const;
 };
 extern template class CommandOf<ProjectNormal>;
