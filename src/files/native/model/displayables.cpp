@@ -30,6 +30,7 @@
 #include "files/native/registry.h"
 #include "files/native/retrieve.h"
 #include "picking/pick_lists.h"
+#include "references/links.h"
 #include "scene/item_kinds.h"
 #include "scene/shapes/surface_curves.h"
 #include "shading/shader_entries.h"
@@ -387,6 +388,9 @@ void readDisplayable(hpfReadInterface& read) {
     read.io(displayable->layer, displayable->flags, displayable->name, uuid);
     if (read.io.chunk()) readLabel(read, *displayable);
     if (read.io.chunk()) read.io(displayable->pointStyle, displayable->pointSize);
+    if (kind == DISP_POINT)
+        static_cast<DISP_SpacePoint&>(*displayable)
+            .restOn(read.io.chunk() ? qxDMD::REF_read_link(read.io) : nullptr);
     displayable->flags &= kStoredFlags;
     displayable->uuid = qxOS::Uuid(uuid);
     VO_Displayable* added = displayable.get();
@@ -482,6 +486,10 @@ void write(hpfWriteInterface& out, const VO_Displayable& displayable) {
     writeLabel(out, displayable);
     out.io.chunk();
     out.io(displayable.pointStyle, displayable.pointSize);
+    if (const qxDMD::RefObject* object = DISP_point_object(&displayable)) {
+        out.io.chunk();
+        qxDMD::REF_write_link(out.io, object);
+    }
     out.io.endPacket();
 }
 
