@@ -1,6 +1,7 @@
 // What may lead a rig, and several of it together.
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <cmath>
 
 #include "application/change.h"
@@ -178,4 +179,13 @@ TEST_F(RigDrivers, TargetsLieDownAtACurve) {
     edit([&] { change(&rig, &Deform::spotShare, 0.8), MSG_send_update(); });
     EXPECT_NEAR(at(rig.results()[0], 0.5, 0.5)[2], 120, 0.05);
     EXPECT_NEAR(at(rig.results()[0], 0.5, 0.5)[0], 100, 0.05);
+}
+
+TEST_F(RigDrivers, TooManyAreRefusedAtOnce) {
+    auto made = rigFor(plate());
+    for (int i = 0; i < 1000; ++i)
+        ASSERT_TRUE(made->addDriver(on(line({{0, 0.1 * i, 0}, {100, 0.1 * i, 0}})), {}));
+    const auto start = std::chrono::steady_clock::now();
+    install(std::move(made), 1);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
 }
