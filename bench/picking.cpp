@@ -9,9 +9,11 @@
 #include "nurbs/faces/faces.h"
 #include "picking/pick_flags.h"
 #include "picking/pick_lists.h"
+#include "picking/selected.h"
 #include "scene/edits.h"
 #include "scene/item_kinds.h"
 #include "scene/node.h"
+#include "scene/shapes/geometry.h"
 #include "universe/universe.h"
 
 namespace {
@@ -53,6 +55,52 @@ BENCHMARK_CAPTURE(pickOneByOne, unpicks, true)
     ->Name("unpicks, one by one")
     ->Arg(2000)
     ->Arg(20000)
+    ->Unit(benchmark::kMillisecond);
+
+// ---- All control vertices of a surface, 100 rows of them
+
+Dag_node* netOf(int vertices) {
+    const int along = vertices / 100;
+    zq_surface* const surface = zq_bld_srf(3, 3, 3, along - 3, 97, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN);
+    for (auto* direction : {&surface->u, &surface->v})
+        for (int i = 0; i < direction->knotCount(); ++i)
+            direction->knots[i] = std::clamp(i - 2, 0, direction->spans);
+    for (int j = 0; j < 100; ++j)
+        for (int i = 0; i < along; ++i) surface->cv(i, j)[0] = i, surface->cv(i, j)[1] = j;
+    Dag_node* const node = DAG_new_surface_node(surface, "net");
+    DAG_insert_below(VO_getWorld(), node);
+    return node;
+}
+
+void pickVertices(benchmark::State& state, bool atOnce) {
+    VO_Universe* universe = VO_createUniverse_nostage();
+    Dag_node* const node = netOf(static_cast<int>(state.range(0)));
+    zq_surface* const surface = DAG_get_zq_surface(node);
+    for (auto _ : state) {
+        if (atOnce) {
+            benchmark::DoNotOptimize(PK_pick_node_components(node, false));
+        } else {
+            for (int j = 0; j < surface->v.cvCount(); ++j)
+                for (int i = 0; i < surface->u.cvCount(); ++i)
+                    PK_pick_item(ITEM_SURFACE_CV, zq_cv_node(surface, i, j), node);
+        }
+        dag_send_pick_flags_modified();
+        DAG_flush_pick_list_modified();
+        state.PauseTiming();
+        PK_clear_picks();
+        state.ResumeTiming();
+    }
+    VO_freeUniverse(&universe, false);
+}
+BENCHMARK_CAPTURE(pickVertices, atOnce, true)
+    ->Name("picks, all vertices at once")
+    ->Arg(10000)
+    ->Arg(100000)
+    ->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(pickVertices, oneByOne, false)
+    ->Name("picks, all vertices at once | one by one")
+    ->Arg(10000)
+    ->Arg(100000)
     ->Unit(benchmark::kMillisecond);
 
 // ---- Picks by a ray: a face whose box it misses costs little more than to test a box.

@@ -13,6 +13,7 @@ void CD_listen();
 void CL_listen();
 void CN_listen();
 void DAG_pick_flags_listen();
+void DISP_clouds_listen();
 void DISP_listen();
 void IK_listen();
 void Ir_listen();
@@ -55,6 +56,7 @@ static constinit const Question<void()> listeners[] = {
     MO_cage_users_listen,
     MO_blend_listen,
     DISP_listen,
+    DISP_clouds_listen,
     MO_sections_listen,  // before the points that lie on their curves
     MO_points_listen,
     MO_playback_listen,

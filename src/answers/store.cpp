@@ -56,7 +56,9 @@ static constinit const hpfStoreRow rows[] = {
     {hpfStep::Skeletons, hpfStoreSkeletons},
     {hpfStep::Shaders, hpfStoreShaders},
     {hpfStep::WornShaders, hpfStoreWornShaders},
+    {hpfStep::References, hpfStoreReferences},
     {hpfStep::CrossSections, hpfStoreCrossSections},
+    {hpfStep::Clouds, hpfStoreClouds},  // before what measures them
     {hpfStep::Displayables, hpfStoreDisplayables},
     {hpfStep::Windows, hpfStoreWindows},
     {hpfStep::Commands, hpfStoreCommands},
@@ -65,7 +67,6 @@ static constinit const hpfStoreRow rows[] = {
     {hpfStep::ViewBookmarks, hpfStoreBookmarks},
     {hpfStep::PrintPreviewBookmarks, hpfStorePrintPreviews},
     {hpfStep::HardwareRendering, hpfStoreHardwareShading},
-    {hpfStep::Clouds, hpfStoreClouds},
     {hpfStep::Sets, hpfStoreSets},
     {hpfStep::Animation, hpfStoreAnimation},
     {hpfStep::PlaybackParameters, hpfStorePlayback},
@@ -75,7 +76,6 @@ static constinit const hpfStoreRow rows[] = {
     {hpfStep::Cameras, hpfStoreLightHandles},
     {hpfStep::ImagePlanes, hpfStoreImagePlanes},
     {hpfStep::Canvases, hpfStoreCanvases},
-    {hpfStep::References, hpfStoreReferences},
     {hpfStep::NodeObjects, hpfStoreMetadata},
     {hpfStep::PluginData, hpfStorePluginData},
 };

@@ -25,6 +25,9 @@ void removeResultsWithoutInputs(BaseCommand& object, const std::vector<CommandTh
         if (thing.curve ? MO_cmd_is_target(object.command(), thing.curve)
                         : MO_cmd_is_target(object.command(), thing.node, false))
             continue;
+        if (thing.curve ? MO_cmd_is_constructor(object.command(), thing.curve)
+                        : MO_cmd_is_constructor(object.command(), thing.node))
+            continue;  // the edit has made an input of it
         if (thing.curve)
             command_fields::remove(thing.curve);
         else if (thing.node && !DAG_is_deleted(thing.node))

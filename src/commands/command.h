@@ -55,6 +55,8 @@ inline constexpr AtLeast FitTolerance(1e-6);
 
 // ---- The base
 
+struct DrawnOfInputs;
+
 class BaseCommand {
  public:
     virtual ~BaseCommand();
@@ -156,7 +158,9 @@ class BaseCommand {
     bool showAll(std::vector<Output<Dag_node*>>& outputs, std::vector<ZqOwnedFaces> faces, const char* name);
     /// The same with curves in the parameters of the node's surface, as far as the node shows it. Those that it is trimmed along lie on
     /// all of it.
-    bool showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surface*>>& outputs, UvCurves curves);
+    /// With `ofInputs` each curve goes on as what its own input made before, wherever that lay.
+    bool showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surface*>>& outputs, UvCurves curves,
+                DrawnOfInputs* ofInputs = nullptr);
     /// The same on several surfaces. Where there are none for one, those that were drawn on it go.
     void showOnEach(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesByNode curves);
     /// The same where others take over from the surfaces, which end there if they are asked to. A trim goes with the curves that it
@@ -166,7 +170,8 @@ class BaseCommand {
     template <class Record>
     void keepFirst(size_t count, std::vector<Output<Record*>>& outputs);
     /// Several results lie in a group that is made for them; one alone needs none. Those that have been put elsewhere stay there.
-    void gather(Output<Dag_node*>& group, const std::vector<Dag_node*>& results, const char* name);
+    void gather(Output<Dag_node*>& group, const std::vector<Dag_node*>& results, const char* name,
+                size_t least = 2);
     /// Curves below a group of their own, which stays when there are none. The outputs may hold those of other groups. Whoever reads the
     /// group hears of it. False where there is neither a group nor a curve.
     bool showIn(Output<Dag_node*>& group, const char* name, std::vector<Output<Dag_node*>>& outputs,

@@ -30,6 +30,7 @@ struct MO_Command final : Dependent {
     // Owned; see references.h
     MO_CmdReference* constructors = nullptr;
     MO_CmdReference* targets = nullptr;
+    size_t contactCount = 0;  ///< so many of them name a place on their node
 
     // When it follows its inputs
     bool isExplicit = false;  ///< only when it is told to

@@ -321,3 +321,34 @@ void MO_follow_rings(const std::vector<DrawnRing>& rings, CurveOutputs& outputs)
                          [&](MO_Curve_on_Surface* output) { return !found.contains(output); });
     outputs = std::move(ordered);
 }
+
+// ---- By their inputs
+
+bool DrawnOfInputs::areKnown(const CurveOutputs& outputs) const {
+    return counts.size() == inputCount && std::ranges::all_of(outputs, &CurveOutputs::value_type::value) &&
+           std::accumulate(counts.begin(), counts.end(), size_t{0}) == outputs.size();
+}
+
+void MO_follow_inputs(const zq_surface& surface, const std::vector<zq_spline*>& curves,
+                      const std::vector<CosInside>& insides, const DrawnOfInputs& ofInputs,
+                      CurveOutputs& outputs) {
+    CurveOutputs ordered, left;
+    auto standing = outputs.begin();
+    size_t next = 0;
+    for (size_t input = 0; input < ofInputs.inputCount; ++input) {
+        CurveOutputs own(standing, standing + ofInputs.counts[input]);
+        standing += ofInputs.counts[input];
+        std::vector<zq_spline*> its;
+        std::vector<CosInside> sides;
+        for (; next < curves.size() && ofInputs.inputs[next] == input; ++next)
+            its.push_back(curves[next]), sides.push_back(insides[next]);
+        if (own.size() > its.size()) std::ranges::stable_partition(own, MO_cos_is_trim_boundary);
+        if (own.size() > 1 || its.size() > 1)
+            if (!MO_are_where_they_stood(surface, its, own)) MO_follow_drawn(surface, its, sides, own);
+        if (own.size() < its.size()) own.resize(its.size());
+        const auto end = own.begin() + static_cast<ptrdiff_t>(its.size());
+        ordered.insert(ordered.end(), own.begin(), end), left.insert(left.end(), end, own.end());
+    }
+    ordered.insert(ordered.end(), left.begin(), left.end());
+    outputs = std::move(ordered);
+}

@@ -16,6 +16,19 @@ bool MO_are_where_they_stood(const zq_surface& surface, const std::vector<zq_spl
 void MO_follow_drawn(const zq_surface& surface, const std::vector<zq_spline*>& curves,
                      const std::vector<CosInside>& insides, CurveOutputs& outputs);
 
+/// For kinds that draw what several inputs make.
+struct DrawnOfInputs {
+    std::vector<size_t> inputs;  ///< of each curve that is to be drawn, its input's number: these never fall
+    std::vector<int32_t>& counts;  ///< how many each input made last, which the kind keeps
+    size_t inputCount;
+
+    bool areKnown(const CurveOutputs& outputs) const;
+};
+/// Brings the outputs into the order of the new curves, so that each goes on as what its input made. Others stand behind them.
+void MO_follow_inputs(const zq_surface& surface, const std::vector<zq_spline*>& curves,
+                      const std::vector<CosInside>& insides, const DrawnOfInputs& ofInputs,
+                      CurveOutputs& outputs);
+
 /// What is one curve in space: on a closed surface the seam may cut it, or have cut it before.
 struct DrawnRing {
     std::vector<size_t> parts;                   ///< of the new curves, by their numbers

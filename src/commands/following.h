@@ -28,14 +28,20 @@ struct Behind {
 
 }  // namespace command_fields
 
-/// Which side of the surface, as a switch, a distance or a direction of its own: it stays there when the normals turn.
+/// Which side of the surface, as a switch, a distance or a direction of its own: it stays there when the normals turn. `counts`: a switch of
+/// the record that tells whether it goes by them at all.
 struct SideOf : command_fields::Behind {
-    using Behind::Behind;
-    void follow(const NewParameters& now, bool& isOther) const { isOther ^= now.turnsNormal(); }
+    template <class Inputs>
+    explicit SideOf(const Inputs& field, const bool* counts = nullptr) : Behind(field), counts(counts) {}
+    void follow(const NewParameters& now, bool& isOther) const { isOther ^= turns(now); }
     template <class T>
     void follow(const NewParameters& now, T& value) const {
-        if (now.turnsNormal()) value = -value;
+        if (turns(now)) value = -value;
     }
+
+ private:
+    bool turns(const NewParameters& now) const { return now.turnsNormal() && (!counts || *counts); }
+    const bool* counts;
 };
 
 /// A parameter of the curve as its node has it, or u and v of the surface.

@@ -13,6 +13,7 @@
 #include "commands/meshes/grow_collar.h"
 #include "commands/meshes/intersect_mesh.h"
 #include "commands/meshes/project_on_mesh.h"
+#include "commands/surfaces/curve_network.h"
 #include "commands/surfaces/meeting_points.h"
 #include "commands/surfaces/offset.h"
 #include "commands/surfaces/surface_lines.h"
@@ -105,6 +106,26 @@ void readFormerList(ioReadContext& io, CurveOffsetTool& t) {
             side->nodes = resultsOf(number, results, sideOfResult);
             side->onSurface = resultsOf(number, onSurfaces, sideOfCurve);
         }
+    }
+}
+
+void readFormerList(ioReadContext& io, CurveNet& n) {
+    std::vector<Input<MoContact>> shapeCurves;
+    std::vector<double> reaches;
+    io(n.curves, n.creases, shapeCurves, n.surfaces, n.group, n.meetsNeighbours, n.tolerances.gap);
+    io.chunk();
+    io(n.mostSpans, n.edges, n.outlines);
+    io.chunk();
+    io(n.faceGroups);
+    io.chunk();
+    io(n.sharesKnots);
+    io.chunk();
+    io(reaches);
+    io.chunk();
+    io(n.tolerances);
+    for (size_t i = 0; i < shapeCurves.size(); ++i) {
+        NetworkPull& its = n.shapeCurves.emplace_back(shapeCurves[i]);
+        if (i < reaches.size()) its.reach = reaches[i];
     }
 }
 
@@ -251,6 +272,8 @@ void readFormerList(ioReadContext& io, IntersectMeshes& i) {
 void readFormerList(ioReadContext& io, IntersectMeshSurface& i) {
     int32_t cuts = -1;
     io(i.mesh.node, i.surface, i.group, i.results, i.onSurface, cuts);
+    io.chunk();
+    io(i.stage);
     setCuts(i.mesh, cuts);
 }
 template <class Kind>

@@ -17,13 +17,26 @@ std::optional<GroupMoves::Place> GroupMoves::placeOf(const MoContact& input) {
 }
 
 std::optional<AffineMatrix> GroupMoves::follow(std::span<const Input<MoContact>> inputs) {
-    constexpr double kStill = 1e-7;  // what going to the world and back leaves
     std::vector<Place> now;
     for (const Input<MoContact>& input : inputs) {
         const std::optional<Place> place = placeOf(input);
         if (!place) return {};
         now.push_back(*place);
     }
+    return moveTo(std::move(now));
+}
+
+std::optional<AffineMatrix> GroupMoves::followAll(std::span<const DagNodeInstance> inputs) {
+    std::vector<Place> now;
+    for (const DagNodeInstance& node : inputs) {
+        if (!node.isValid() || !node.worldMatrix().inverse()) return {};
+        now.push_back({AffineMatrix(), node.worldMatrix()});
+    }
+    return moveTo(std::move(now));
+}
+
+std::optional<AffineMatrix> GroupMoves::moveTo(std::vector<Place> now) {
+    constexpr double kStill = 1e-7;  // what going to the world and back leaves
     const std::vector<Place> before = std::exchange(m_places, std::move(now));
     if (before.size() != m_places.size() || before.empty()) return {};
     const AffineMatrix move = *before[0].group.inverse() * m_places[0].group;

@@ -13,6 +13,9 @@ class GroupMoves {
  public:
     /// What has moved the groups of all inputs since the last call, while these lay still inside. Nothing else does.
     std::optional<qxLinear::AffineMatrix> follow(std::span<const Input<MoContact>> inputs);
+    /// What has moved all of these as one since the last call, by themselves or in their groups: for commands that throw one thing at
+    /// another.
+    std::optional<qxLinear::AffineMatrix> followAll(std::span<const DagNodeInstance> inputs);
 
     bool operator==(const GroupMoves&) const = default;
     template <class Io>
@@ -31,6 +34,7 @@ class GroupMoves {
         }
     };
     static std::optional<Place> placeOf(const MoContact& input);
+    std::optional<qxLinear::AffineMatrix> moveTo(std::vector<Place> now);
 
     std::vector<Place> m_places;
 };

@@ -8,6 +8,7 @@
 #include "commands/commands.h"
 #include "commands/directions.h"
 #include "commands/drawn_curves.h"
+#include "commands/plain_surfaces.h"
 #include "commands/trim/trim_surface.h"
 #include "display/entities/duplicates.h"
 #include "events/events.h"
@@ -30,6 +31,7 @@
 #include "shapes/rebuild/plain_cubic.h"
 #include "shapes/regions/uv_clip.h"
 #include "shapes/same.h"
+#include "shapes/weights.h"
 #include "system/user_messages.h"
 #include "universe/universe.h"
 
@@ -82,18 +84,23 @@ bool isSame(const zq_spline& shown, const zq_spline& made) {
            shown.cvs == made.cvs;
 }
 
-/// As the command was told to make its surfaces.
-void makePlain(zq_surface* surface, CommandSurfaces kind) {
-    if (kind != CommandSurfaces::CubicFit && kind != CommandSurfaces::CubicTransfer) return;
+}  // namespace
+
+void MO_make_plain(zq_surface* surface, CommandSurfaces kind, bool keepsAngles) {
+    const bool isAsked = kind == CommandSurfaces::CubicFit || kind == CommandSurfaces::CubicTransfer;
+    constexpr int kCubic = 3;
+    constexpr double kNoWeight = 1e-5;
+    const bool isPlain = surface && MS_query_rational(surface, kNoWeight) == 0 &&
+                         std::max(surface->u.degree, surface->v.degree) <= kCubic;
+    if (!surface || !isAsked) return;
     const PlainCubic how = kind == CommandSurfaces::CubicFit ? PlainCubic::Fit : PlainCubic::Hermite;
     const int before = MS_patch_count(surface);
-    MS_rebuild_nonrat_cubic(surface, how, MS_plain_cubic_task(false));
-    if (const int after = MS_patch_count(surface); after != before)
-        api_prompt_printf("Non-rational cubic rebuild: Surface went from %d patch%s to %d patch%s", before,
-                          before == 1 ? "" : "es", after, after == 1 ? "" : "es");
+    MS_rebuild_nonrat_cubic(surface, how, MS_plain_cubic_task(keepsAngles));
+    if (isPlain) return;
+    const int after = MS_patch_count(surface);
+    api_prompt_printf("Non-rational cubic rebuild: Surface went from %d patch%s to %d patch%s", before,
+                      before == 1 ? "" : "es", after, after == 1 ? "" : "es");
 }
-
-}  // namespace
 
 void BaseCommand::leave(Output<Dag_node*>& output) {
     Dag_node* const node = std::exchange(output.value, nullptr);
@@ -103,7 +110,7 @@ void BaseCommand::leave(Output<Dag_node*>& output) {
 
 bool BaseCommand::show(Output<Dag_node*>& output, zq_surface* surface, const char* name) {
     if (!surface) return false;
-    makePlain(surface, command()->surfaces);
+    MO_make_plain(surface, command()->surfaces);
     if (isThere(output) && DAG_get_zq_spline(output)) leave(output);
     if (isThere(output)) {
         double toNode[4][4];
@@ -217,9 +224,10 @@ bool BaseCommand::showAll(std::vector<Output<Dag_node*>>& outputs, std::vector<Z
                     [&](auto& output, auto its) { return show(output, std::move(its), name); });
 }
 
-void BaseCommand::gather(Output<Dag_node*>& group, const std::vector<Dag_node*>& results, const char* name) {
+void BaseCommand::gather(Output<Dag_node*>& group, const std::vector<Dag_node*>& results, const char* name,
+                         size_t least) {
     const OwnPlaces own;
-    if (results.size() > 1) {
+    if (results.size() >= least) {
         if (!isThere(group)) showNew(group, DAG_new_node(name));
         for (Dag_node* result : results)
             if (!MO_symm_parent(result)) DAG_group_general(group, result, true, true);
@@ -265,7 +273,7 @@ bool BaseCommand::showIn(Output<Dag_node*>& group, const char* name, std::vector
 }
 
 bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surface*>>& outputs,
-                         UvCurves curves) {
+                         UvCurves curves, DrawnOfInputs* ofInputs) {
     // Those of an input whose place another one has taken.
     const auto others = std::ranges::stable_partition(
         outputs, [=](const auto& output) { return !output.value || output->surfaceNode == surface; });
@@ -282,20 +290,26 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
     std::vector<zq_spline*> parts;
     std::vector<CosInside> insides;
     const auto faces = boundTrim ? nullptr : MO_faces_to_draw_with(surface, outputs);
-    for (const auto& [spline, inside] : curves)
-        if (const ZqOwned<zq_curve> shown =
+    std::vector<size_t> inputs;
+    for (size_t i = 0; i < curves.size(); ++i)
+        if (const auto& [spline, inside] = curves[i];
+            const ZqOwned<zq_curve> shown =
                 faces ? MO_clip_uv_curve_to_faces(spline.get(), faces.get())
                       : MO_clip_uv_curve_to_domain(spline.get(), DAG_get_zq_surface(surface)))
             zq_for_ring(shown->first, [&](const zq_spline* part) {
                 parts.push_back(zq_copy(part));
                 insides.push_back(inside);
+                if (ofInputs) inputs.push_back(ofInputs->inputs[i]);
             });
 
     if (parts.empty()) return false;
     const bool isNewBound = isFollowed && outputs.size() < parts.size();
     const zq_surface& ground = *DAG_get_zq_surface(surface);
     std::vector<DrawnRing> rings;
-    if (!MO_are_where_they_stood(ground, parts, outputs)) {
+    if (ofInputs) ofInputs->inputs = std::move(inputs);
+    if (ofInputs && ofInputs->areKnown(outputs)) {
+        MO_follow_inputs(ground, parts, insides, *ofInputs, outputs);
+    } else if (!MO_are_where_they_stood(ground, parts, outputs)) {
         rings = MO_rings_over_seams(ground, parts, insides, outputs);
         if (rings.empty() &&
             outputs.size() > parts.size()) {  // those that bound a trim live on rather than others
@@ -327,6 +341,10 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
         outputs[i]->flags |= COS_TRIM_CURVE;
         outputs[i]->trimStage = before->trimStage;
     }
+    if (ofInputs) {
+        ofInputs->counts.assign(ofInputs->inputCount, 0);
+        for (const size_t input : ofInputs->inputs) ++ofInputs->counts[input];
+    }
     if (isNewBound) MO_trim_cmd_ensure(surface);
     return true;
 }
@@ -346,10 +364,7 @@ void BaseCommand::showOnEach(std::vector<Output<MO_Curve_on_Surface*>>& outputs,
 
 void BaseCommand::showEnds(CurveOutputs& outputs, SurfaceEnds ends, EndTrim trim) {
     if (trim == EndTrim::None) ends.clear();
-    const bool isTrimmed = std::ranges::any_of(outputs, [](const auto& curve) {
-        return curve.value && MO_is_trimmed_along(curve->surfaceNode, curve);
-    });
-    if (isTrimmed && trim != EndTrim::Surfaces) keepFirst(0, outputs);
+    if (trim != EndTrim::Surfaces && MO_leave_ends(outputs)) keepFirst(0, outputs);
     std::map<Dag_node*, int> before;
     for (const auto& curve : outputs)
         if (curve.value) ++before[curve->surfaceNode];

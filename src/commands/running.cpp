@@ -120,7 +120,7 @@ void work(MO_Command& command, const char* event, int (BaseCommand::*call)()) {
     MO_cmd_set_status(command, outcome(*command.object, call));
     MO_nest_count_leave();
     atWork = outer;
-    if (command.isFreed) return;
+    if (command.isFreed || command.isDeleted) return;
     if (!command.constructors || !command.targets || command.object->isDescribed()) command.object->declare();
     letGoOfDeleted(command);
     if (!command.isFreed) MO_cmd_mark_failed(command);
@@ -175,8 +175,9 @@ int MO_cmd_execute(MO_Command* command, bool freeIfInvalid) {
 
 int MO_cmd_undo(MO_Command* command, bool freeIfInvalid) {
     const CommandsInUse inUse;
-    if (isReady(command, freeIfInvalid)) work(*command, "Undo", &BaseCommand::undo);
-    return statusOf(command);
+    if (!isReady(command, freeIfInvalid)) return statusOf(command);
+    work(*command, "Undo", &BaseCommand::undo);
+    return command->status;  // some end with that
 }
 
 // ---- Stopping them

@@ -43,7 +43,7 @@ Range3d reflected(const Range3d& box, const LayerPlane& plane) {
 Range3d uniteLayers(const RefContents& contents, const std::vector<Range3d>& boxes,
                     const std::vector<RefLayerSettings>& settings, bool shownOnly) {
     struct State {
-        bool isShown, maySymmetry;
+        bool isShown, maySymmetry, isThere;
     };
     std::vector<State> states(contents.layers.size());
     Range3d all;
@@ -52,10 +52,12 @@ Range3d uniteLayers(const RefContents& contents, const std::vector<Range3d>& box
         const auto own = std::ranges::lower_bound(settings, layer.number, {}, &RefLayerSettings::number);
         const bool isSet = own != settings.end() && own->number == layer.number;
         const RefSymmetry symmetry = isSet ? own->symmetry : layer.symmetry;
-        const State above = layer.folder < 0 ? State{true, true} : states[static_cast<size_t>(layer.folder)];
+        const State above =
+            layer.folder < 0 ? State{true, true, true} : states[static_cast<size_t>(layer.folder)];
         const bool isVisible = isSet ? own->isVisible : layer.isVisible;
-        states[i] = {above.isShown && isVisible, above.maySymmetry && symmetry != RefSymmetry::None};
-        if ((isSet && own->isGone) || (shownOnly && !states[i].isShown)) continue;
+        states[i] = {above.isShown && isVisible, above.maySymmetry && symmetry != RefSymmetry::None,
+                     above.isThere && !(isSet && own->isGone)};
+        if (!states[i].isThere || (shownOnly && !states[i].isShown)) continue;
         if (!states[i].maySymmetry || symmetry == RefSymmetry::Both) add(all, boxes[i]);
         if (states[i].maySymmetry) add(all, reflected(boxes[i], layer.plane));
     }
@@ -120,17 +122,8 @@ Range3d REF_object_range(const RefObject& object, bool world) {
         if (world) range = withReflection(range, *object.layer());
         return inWorld(range, *object.file, world);
     }
-    // What a group holds stands behind it.
-    std::vector<bool> isInside(contents.numObjects() - object.index);
-    isInside[0] = true;
-    for (size_t i = 1; i < isInside.size(); ++i) {
-        const size_t index = object.index + i;
-        const int32_t group = contents.groupOf[index];
-        isInside[i] = group >= static_cast<int32_t>(object.index) &&
-                      isInside[static_cast<size_t>(group) - object.index];
-        if (isInside[i] && contents.kind(index) != RefKind::Group && !object.file->isObjectGone(index))
-            add(range, REF_object_range(*object.file->object(index), world));
-    }
+    eachObject(*object.file->object(object.index),
+               [&](const RefObject& inside) { add(range, REF_object_range(inside, world)); });
     return range;
 }
 

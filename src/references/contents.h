@@ -48,15 +48,61 @@ struct RefTransform : DagTransform {
     bool operator==(const RefTransform&) const = default;
 };
 
+struct RefColour {
+    bool isSet = false;
+    LayerColour rgba{};
+    bool operator==(const RefColour&) const = default;
+};
+
+/// Of a layer that isn't as its own scene has it.
+struct RefLayerSettings {
+    int32_t number = 0;     ///< of the layer in its scene
+    std::string sceneName;  ///< its name there: when the data is made anew, that one counts
+    std::string name;
+    bool isVisible = true;
+    bool hasOwnColour = false;  ///< in place of the one in its scene
+    RefColour colour;
+    RefSymmetry symmetry = RefSymmetry::None;
+    bool isGone = false;
+    bool operator==(const RefLayerSettings&) const = default;
+};
+
+/// What an object wears that doesn't look as in its own scene.
+struct RefWorn {
+    uint32_t object = 0;
+    RefLook look;
+    std::array<uint32_t, 4> scene{};  ///< the data that have its shaders; zero: those that tell of it
+    bool operator==(const RefWorn&) const = default;
+};
+
+/// How a scene shows another one, before the user changes it here.
+struct RefShownAs {
+    bool isVisible = true;
+    RefColour colour;
+    RefTransform transform;
+    std::vector<RefLayerSettings> layers;  ///< by number
+    std::vector<uint64_t> goneObjects;     ///< a bit for each; those behind the last are there
+    std::vector<RefWorn> worn;             ///< by object
+};
+
+/// By what layers and objects are found again when data are made anew: all numbers may be others then.
+struct RefLandmarks {
+    // For each layer
+    std::vector<int32_t> layers;  ///< its number
+    std::vector<std::string> layerNames;
+    // For each object that some placement has changed
+    std::vector<uint32_t> objects;  ///< its place in the data
+    std::vector<std::string> objectNames;
+    std::vector<uint32_t> namesakes;  ///< how many of its name stand before it
+};
+
 /// A scene that this one shows in its turn.
 struct RefNested {
     std::string dataPath, source;
     std::array<uint32_t, 4> uuid{};
     int32_t parent = -1;  ///< its place among these, before this one; -1: the scene itself shows it
-    bool isVisible = true;
-    bool hasColour = false;
-    LayerColour colour{};
-    RefTransform transform;
+    RefShownAs shown;
+    RefLandmarks landmarks;  ///< none where no layer and no object is changed
 };
 
 struct RefContents {
@@ -130,15 +176,52 @@ void fields(Io& io, RefTransform& t) {
     io("scalePivotPlusTranslation", t.scalePivotPlusTranslation);
 }
 template <class Io>
+void fields(Io& io, RefColour& c) {
+    io("isSet", c.isSet);
+    io("rgba", c.rgba);
+}
+template <class Io>
+void fields(Io& io, RefLayerSettings& l) {
+    io("number", l.number);
+    io("sceneName", l.sceneName);
+    io("name", l.name);
+    io("isVisible", l.isVisible);
+    io("hasOwnColour", l.hasOwnColour);
+    io("colour", l.colour);
+    io("symmetry", l.symmetry, Range(RefSymmetry::None, RefSymmetry::Both));
+    io("isGone", l.isGone);
+}
+template <class Io>
+void fields(Io& io, RefWorn& w) {
+    io("object", w.object);
+    io("look", w.look);
+    io("scene", w.scene);
+}
+template <class Io>
+void fields(Io& io, RefShownAs& s) {
+    io("isVisible", s.isVisible);
+    io("colour", s.colour);
+    io("transform", s.transform);
+    io("layers", s.layers, Since(2));
+    io("goneObjects", s.goneObjects, Since(2));
+    io("worn", s.worn, Since(2));
+}
+template <class Io>
+void fields(Io& io, RefLandmarks& l) {
+    io("layers", l.layers);
+    io("layerNames", l.layerNames);
+    io("objects", l.objects);
+    io("objectNames", l.objectNames);
+    io("namesakes", l.namesakes);
+}
+template <class Io>
 void fields(Io& io, RefNested& n) {
     io("dataPath", n.dataPath);
     io("source", n.source);
     io("uuid", n.uuid);
     io("parent", n.parent);
-    io("isVisible", n.isVisible);
-    io("hasColour", n.hasColour);
-    io("colour", n.colour);
-    io("transform", n.transform);
+    io("shown", n.shown);
+    io("landmarks", n.landmarks);
 }
 template <class Io>
 void fields(Io& io, RefContents& c) {

@@ -35,7 +35,7 @@ class RefData::Parts : public qxUtil::CacheGroup<CachedPart<Thing>> {
 
     std::shared_ptr<const Thing> find(size_t object) {
         const RefContents& contents = m_data.contents;
-        if (object >= contents.numObjects() || contents.kind(object) == RefKind::Group) return nullptr;
+        if (object >= contents.numObjects()) return nullptr;
         const size_t part = contents.partOf(object);
         const auto things = partOf(part);
         return things ? std::shared_ptr<const Thing>(things, &(*things)[object - contents.firstOf[part]])
@@ -79,12 +79,20 @@ std::shared_ptr<RefData> RefData::open(const std::string& path, int32_t* status)
 }
 
 std::shared_ptr<const RefPicture> RefData::picture(size_t object) const {
-    return m_pictures->find(object);
+    if (object < contents.numObjects() && contents.kind(object) == RefKind::Group) return nullptr;
+    auto picture = m_pictures->find(object);
+    if (picture && !std::exchange(m_hadPictures, true)) m_hasNews = true;
+    return picture;
 }
 
 std::shared_ptr<const RefShape> RefData::shape(size_t object) const {
     auto shape = m_shapes->find(object);
     return shape && shape->geometry ? shape : nullptr;
+}
+
+std::string RefData::cage(size_t group) const {
+    const auto shape = m_shapes->find(group);
+    return shape ? shape->cage : std::string();
 }
 
 std::unique_ptr<SR_OwnScene> RefData::copyShaders() const {
@@ -104,6 +112,7 @@ std::unique_ptr<SR_OwnScene> RefData::copyShaders() const {
 
 IR_ShaderEntry* RefData::shaders() const {
     if (!m_looks) m_looks = copyShaders();
+    if (m_looks && !std::exchange(m_hadShaders, true)) m_hasNews = true;
     return m_looks ? m_looks->universe->shaders.get() : nullptr;
 }
 

@@ -3,6 +3,7 @@
 #pragma once
 #include <memory>
 #include <string>
+#include <utility>
 
 #include "references/boxes.h"
 #include "references/data_file.h"
@@ -27,6 +28,8 @@ class RefData {
     // What the caller holds stays, whatever becomes of the file. Null where it is gone or was made anew.
     std::shared_ptr<const RefPicture> picture(size_t object) const;
     std::shared_ptr<const RefShape> shape(size_t object) const;  ///< also null for meshes and groups
+    /// Of a subdivision body, where it lies. Its group has it; empty for all else.
+    std::string cage(size_t group) const;
 
     /// The shaders and environments of the scene, in a universe of their own. Null for a file without any.
     IR_ShaderEntry* shaders() const;
@@ -34,6 +37,8 @@ class RefData {
     std::unique_ptr<SR_OwnScene> copyShaders() const;
     /// Computed once.
     const RefBoxes& boxes() const;
+    /// Whether pictures or shaders have been read that nobody had asked for before. True once.
+    bool hasNews() const { return std::exchange(m_hasNews, false); }
     /// Lets go of what can be read again.
     void release(bool pictures, bool shapes, bool shaders);
     /// What of it is in memory, the contents included.
@@ -49,6 +54,7 @@ class RefData {
     std::unique_ptr<Parts<RefShape>> m_shapes;
     mutable std::unique_ptr<SR_OwnScene> m_looks;
     mutable std::unique_ptr<RefBoxes> m_boxes;
+    mutable bool m_hasNews = false, m_hadPictures = false, m_hadShaders = false;
 };
 
 }  // namespace qxDMD

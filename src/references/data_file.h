@@ -51,8 +51,10 @@ struct ZqDeleteShape {
 struct RefShape {
     std::unique_ptr<zq_ob, ZqDeleteShape> geometry;
     bool isTurned = false;  ///< the outer side is the one that the normals lead away from
+    bool isFace = false;    ///< a curve that bounds a face
     size_t bytes = 0;       ///< roughly
-    size_t sizeInBytes() const { return sizeof *this + bytes; }
+    std::string cage;       ///< of a group that is a subdivision body, as modelling/cage_files.h writes it
+    size_t sizeInBytes() const { return sizeof *this + bytes + cage.size(); }
 };
 
 // ---- Reading. What comes out is sound. Each answers an `hpfStatus`: a file that was made anew counts as damaged for who has the

@@ -4,95 +4,34 @@
 #include <map>
 #include <memory>
 #include <string>
+#include <unordered_map>
+#include <unordered_set>
 #include <utility>
 
-#include "files/native/retrieve.h"
-#include "files/scenes/merge.h"
+#include "bodies/subdiv.h"
 #include "geometry/meshes/meshes.h"
+#include "modelling/cage_files.h"
+#include "modelling/cage_shapes.h"
 #include "nurbs/build.h"
 #include "nurbs/rings.h"
-#include "picking/pick_lists.h"
 #include "references/data.h"
-#include "references/placements.h"
+#include "references/looks.h"
+#include "references/picked.h"
 #include "references/world_shapes.h"
 #include "scene/edits.h"
 #include "scene/layers/assignment.h"
 #include "scene/layers/layers.h"
 #include "scene/look/render_info.h"
-#include "scene/reference_kinds.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/polysets.h"
 #include "scene/shapes/surface_curves.h"
-#include "shading/records.h"
 #include "shading/render_info.h"
-#include "shading/shader_entries.h"
 #include "system/nesting.h"
 #include "universe/universe.h"
 
 namespace qxDMD {
 
 namespace {
-
-// ---- Shaders
-
-/// What objects of one data file wear, with shaders of the current scene.
-class Looks {
- public:
-    Looks(const RefData& data, const std::vector<int32_t>& wanted) {
-        const std::unique_ptr<SR_OwnScene> scene = data.copyShaders();
-        if (!scene) return;
-        VO_Universe* const current = VO_getUniverse();
-        const nesting::Silence silence;
-        VO_setUniverse(scene->universe);
-        Ir_drop_shader_entries({IR_RenderInfoType::Environment, IR_RenderInfoType::Light});
-        for (const int32_t look : wanted) wear(look, data.contents.looks[static_cast<size_t>(look)]);
-        dropUnworn();
-        VO_setUniverse(current);
-        // Whoever wears a shader wears the one that takes its place.
-        mergeUniverseInto(scene->universe, current);
-    }
-    const AR_ObjectInfo* find(int32_t look) const {
-        const auto found = m_worn.find(look);
-        return found == m_worn.end() ? nullptr : found->second.get();
-    }
-
- private:
-    void wear(int32_t number, const RefLook& look) {
-        AR_LayeredShaderInfo* layered = nullptr;
-        AR_SwitchShaderInfo* switched = nullptr;
-        for (TiteratorShaderList each(false); each.notAtEnd() && !look.combined.empty(); each.next()) {
-            if (look.combined != Ir_get_entry_name(each.current())) continue;
-            if (each.layeredShader()) layered = each.layeredShader();
-            if (each.switchShader()) switched = each.switchShader();
-        }
-        auto worn = std::make_unique<AR_ObjectInfo>();
-        for (const std::string& name : look.shaders)
-            if (AR_ShaderInfo* shader = Ir_find_shader_by_name(name))
-                worn->shaders.emplace_back(worn.get(), shader, layered, switched);
-        if (!worn->shaders.empty()) m_worn.emplace(number, std::move(worn));
-    }
-
-    /// Layered and switch shaders first: what is a member of one that stays has to stay, too.
-    void dropUnworn() {
-        std::vector<IR_ShaderEntry*> combined, single;
-        for (TiteratorShaderList each(false); each.notAtEnd(); each.next())
-            (each.shader() ? single : combined).push_back(each.current());
-        for (IR_ShaderEntry* entry : combined)
-            if (!isWornThrough(entry->record)) Ir_delete_shader_entry(entry);
-        for (IR_ShaderEntry* entry : single) {
-            const auto* shader = static_cast<AR_ShaderInfo*>(entry->record);
-            if (!shader->wearers && !shader->memberships) Ir_delete_shader_entry(entry);
-        }
-    }
-    bool isWornThrough(const void* combined) const {
-        return std::ranges::any_of(m_worn, [&](const auto& each) {
-            const AR_ShaderSlot& slot = each.second->shaders.front();
-            return slot.layered == combined || slot.switched == combined;
-        });
-    }
-
-    std::map<int32_t, std::unique_ptr<AR_ObjectInfo>> m_worn;
-};
 
 // ---- Layers
 
@@ -129,14 +68,14 @@ class Layers {
 
 // ---- Nodes
 
-Dag_node* newCurveNode(const zq_curve& curve, const std::string& name) {
+Dag_node* newCurveNode(const zq_curve& curve, bool isFace, const std::string& name) {
     Dag_node* node = nullptr;
     int left = curve.pieces;
     for (const zq_spline* piece = curve.first; piece && left > 0; piece = piece->next, --left) {
         ZqOwned<zq_spline> copy(zq_bs_copy(piece));
         if (!node)
-            node = curve.pieces == 1 ? DAG_new_spline_node(copy.release(), name.c_str())
-                                     : DAG_new_face_node(copy.release(), name.c_str());
+            node = isFace ? DAG_new_face_node(copy.release(), name.c_str())
+                          : DAG_new_spline_node(copy.release(), name.c_str());
         else if (DAG_add_zq_spline(node, copy.get()))
             (void)copy.release();
     }
@@ -161,7 +100,7 @@ Dag_node* newShapeNode(const RefObject& object) {
     zq_ob* const geometry = shape.geometry.get();
     if (!geometry) return nullptr;
     if (geometry->kind == ZqKind::Curve)
-        return newCurveNode(*static_cast<zq_curve*>(geometry), name + "_refCrv");
+        return newCurveNode(*static_cast<zq_curve*>(geometry), shape.isFace, name + "_refCrv");
     (void)shape.geometry.release();
     Dag_node* node = nullptr;
     if (geometry->kind == ZqKind::Surface)
@@ -180,22 +119,16 @@ class Duplicates {
 
     std::vector<Dag_node*> of(const Pick_item* picked) {
         for (; picked; picked = picked->next) collect(*picked);
-        std::map<const RefData*, std::vector<int32_t>> wanted;
+        std::vector<const RefObject*> dressed;
         for (const Found& found : m_found)
-            if (const int32_t look = lookOf(*found.object); look >= 0)
-                wanted[found.object->file->source->data.get()].push_back(look);
-        std::map<const RefData*, Looks> looks;
-        for (auto& [data, all] : wanted) {
-            std::ranges::sort(all);
-            all.erase(std::ranges::unique(all).begin(), all.end());
-            looks.try_emplace(data, *data, all);
-        }
+            if (found.object->kind() != RefKind::Curve) dressed.push_back(found.object);
+        const RefLooksHere looks(dressed);
 
+        makeBodies(looks);
         for (const Found& found : m_found) {
-            Dag_node* const node = newShapeNode(*found.object);
+            Dag_node* const node = m_isInBody.contains(found.object) ? nullptr : newShapeNode(*found.object);
             if (!node) continue;
-            const auto worn = looks.find(found.object->file->source->data.get());
-            if (worn != looks.end()) wear(node, worn->second.find(lookOf(*found.object)));
+            if (found.object->kind() != RefKind::Curve) wear(node, looks.find(*found.object));
             insert(node, m_options.keepHierarchy ? groupOf(found) : nullptr);
             DAG_assign_layer(
                 node, m_options.keepLayers ? m_layers.of(*found.object->layer()) : LY_current_layer_number());
@@ -210,31 +143,15 @@ class Duplicates {
         const RefLayer* layer = nullptr;  ///< the same, when it is one
     };
 
+    /// A picked object counts even where it is hidden.
     void collect(const Pick_item& item) {
         void* const thing = item.object();
-        const auto addShown = [&](RefObject& object) {
-            if (object.isShown())
-                m_found.push_back({&object, thing,
-                                   item.kind() == ITEM_REF_LAYER ? static_cast<RefLayer*>(thing) : nullptr});
-        };
-        if (item.kind() == ITEM_REF_FILE) eachObject(*static_cast<RefFile*>(thing), false, addShown);
-        if (item.kind() == ITEM_REF_FILESET) eachObject(*static_cast<RefFileset*>(thing), false, addShown);
-        if (item.kind() == ITEM_REF_LAYER) eachObject(*static_cast<RefLayer*>(thing), false, addShown);
-        if (item.kind() != ITEM_REF_OBJECT) return;
-        auto& object = *static_cast<RefObject*>(thing);
-        if (object.kind() != RefKind::Group) return m_found.push_back({&object, thing});
-        const RefContents& contents = *object.file->contents();
-        std::vector<bool> isInside(contents.numObjects());
-        isInside[object.index] = true;
-        for (size_t i = object.index + 1; i < isInside.size(); ++i) {
-            isInside[i] = contents.groupOf[i] >= 0 && isInside[static_cast<size_t>(contents.groupOf[i])];
-            if (isInside[i] && contents.kind(i) != RefKind::Group) addShown(*object.file->object(i));
-        }
+        const auto* const layer = item.kind() == ITEM_REF_LAYER ? static_cast<RefLayer*>(thing) : nullptr;
+        eachObject(item, [&](RefObject& object) {
+            if (&object == thing || object.isShown()) m_found.push_back({&object, thing, layer});
+        });
     }
 
-    static int32_t lookOf(const RefObject& object) {
-        return object.kind() == RefKind::Curve ? -1 : object.file->contents()->lookOf[object.index];
-    }
     static void wear(Dag_node* node, const AR_ObjectInfo* worn) {
         if (!worn) return;
         const bool isTurned = DAG_get_surface_orientation(node);
@@ -243,6 +160,56 @@ class Duplicates {
         IR_set_render_owner(copy, node);
         DAG_set_render_info(node, copy);
         DAG_set_surface_orientation(node, isTurned);
+    }
+
+    /// The subdivision body that the object is a surface of. Null for others.
+    RefObject* bodyOf(const RefObject& object) {
+        const RefData& data = *object.file->source->data;
+        for (RefObject* group = object.group(); group; group = group->group()) {
+            const auto [cage, isNew] = m_cages.try_emplace(group);
+            if (isNew) cage->second = data.cage(group->index);
+            if (!cage->second.empty()) return group;
+        }
+        return nullptr;
+    }
+    static size_t countSurfaces(const RefObject& body) {
+        const RefContents& contents = *body.file->contents();
+        size_t count = 0;
+        for (size_t i = body.index + 1; i < contents.numObjects(); ++i) {
+            if (contents.groupOf[i] < static_cast<int32_t>(body.index)) break;
+            count += contents.kind(i) != RefKind::Group;
+        }
+        return count;
+    }
+
+    /// Where all surfaces of a subdivision body are wanted, and look alike, it stays one.
+    void makeBodies(const RefLooksHere& looks) {
+        std::map<std::pair<RefObject*, const void*>, std::vector<Found>> bodies;
+        for (const Found& found : m_found)
+            if (RefObject* body = bodyOf(*found.object)) bodies[{body, found.top}].push_back(found);
+        for (const auto& [which, surfaces] : bodies) {
+            RefObject* const body = which.first;
+            const AR_ObjectInfo* const look = looks.find(*surfaces.front().object);
+            const auto isLikeFirst = [&](const Found& each) { return looks.find(*each.object) == look; };
+            if (surfaces.size() != countSurfaces(*body) || !std::ranges::all_of(surfaces, isLikeFirst))
+                continue;
+            std::vector<Subdiv::Cage> cages;
+            if (!qxDGD::readCages(m_cages.at(body), cages) || cages.size() != 1) continue;
+            qxDGD::placeCage(cages[0], body->worldMatrix());
+            const Subdiv* made = createSubdiv(cages[0]);
+            if (!made) continue;
+            Dag_node* const node = made->dagNode();
+            DAG_set_name(node, (std::string(body->name()) + "_refGroup").c_str());
+            const int layer = m_options.keepLayers ? m_layers.of(*surfaces.front().object->layer())
+                                                   : LY_current_layer_number();
+            DAG_assign_layer(node, layer);
+            made->eachFace([&](const SubdivFace& face) {
+                for (Dag_node* patch : face.patches) wear(patch, look), DAG_assign_layer(patch, layer);
+            });
+            insert(node,
+                   m_options.keepHierarchy ? groupOf({body, which.second, surfaces.front().layer}) : nullptr);
+            for (const Found& surface : surfaces) m_isInBody.insert(surface.object);
+        }
     }
 
     void insert(Dag_node* node, Dag_node* group) {
@@ -285,6 +252,8 @@ class Duplicates {
     const RefDuplicateOptions m_options;
     Layers m_layers;
     std::vector<Found> m_found;
+    std::unordered_map<const RefObject*, std::string> m_cages;  ///< empty for groups that are no bodies
+    std::unordered_set<const RefObject*> m_isInBody;
     std::vector<Dag_node*> m_tops;
     std::map<std::pair<const void*, const void*>, Dag_node*>
         m_groups;  ///< by what was picked, and what they stand for

@@ -7,6 +7,8 @@
 #include "application/undo.h"
 #include "application/value_commands.h"
 #include "events/events.h"
+#include "references/looks.h"
+#include "scene/places/transform.h"
 #include "universe/universe.h"
 
 using qxHearthBase::RecordsStay;
@@ -22,6 +24,21 @@ void REF_announce(RefFile& file, int changes) {
         told.push_back(each);
     for (RefFile* each : told) MSG_send_ref_file_modified(*each, {changes});
     redraw_all();
+}
+
+void REF_announce_return(const RefSource& source) {
+    RefUniverse& universe = *RefUniverse::current();
+    const RecordsStay stay;
+    std::vector<RefFile*> files;
+    for (const RefFileset* fileset : universe.filesets)
+        for (RefFile* file = fileset->first; file; file = nextFile(file))
+            if (file->source.get() == &source) files.push_back(file);
+    if (files.empty()) return;
+    ++universe.changes;
+    for (RefFile* file : files) {
+        file->status();
+        REF_announce(*file, RefFileModification::Loaded | RefFileModification::Box);
+    }
 }
 
 namespace {
@@ -232,6 +249,7 @@ std::unique_ptr<RefFile> REF_new_instance(RefFile& file) {
         auto copy = std::make_unique<RefFile>(each->source, each->original ? each->original : each);
         qx::copyFields<RefPlacement>(*each, *copy);
         if (each->shownAs) copy->shownAs = std::make_unique<RefShownAs>(*each->shownAs);
+        REF_copy_worn(*each, *copy);
         copies.emplace(each, copy.get());
         if (!top)
             top = std::move(copy);
@@ -264,6 +282,22 @@ void REF_remove_file(RefFile& file) {
     if (!RefUniverse::current()->unplaced.erase(&file)) return;
     MSG_send_ref_file_removed(file);
     delete &file;
+}
+
+RefShownAs REF_shown_without(const RefFile& file, const RefFilesetSettings& from,
+                             const RefFilesetSettings& to) {
+    RefShownAs shown{file.isVisible && from.isVisible,
+                     from.colour.isSet ? from.colour : file.colour,
+                     file.transform,
+                     file.layers,
+                     file.goneObjects,
+                     {}};
+    if (from.transform == to.transform) return shown;
+    const auto back = DAG_transform_to_matrix(to.transform).inverse();
+    if (back)
+        DAG_transform_from_matrix(
+            shown.transform, file.localMatrix() * DAG_transform_to_matrix(from.transform) * *back, false);
+    return shown;
 }
 
 // ---- Filesets

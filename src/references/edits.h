@@ -46,7 +46,13 @@ void REF_remove_object(RefObject& object);
 /// Puts what is in no place at the end of one, for scenes that nobody sees yet: without history, and without telling of it.
 void REF_link_file(std::unique_ptr<RefFile> file, RefFileset* fileset, RefFile* parent);
 
+/// How a file looks in its fileset, for who shows it in another one.
+RefShownAs REF_shown_without(const RefFile& file, const RefFilesetSettings& from,
+                             const RefFilesetSettings& to = {});
+
 /// Tells of changes of a file, and of those that concern them, at the files that it shows.
 void REF_announce(RefFile& file, int changes);
+/// Data that were missing are there: so are the objects of all files that show them.
+void REF_announce_return(const RefSource& source);
 
 }  // namespace qxDMD

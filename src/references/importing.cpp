@@ -8,6 +8,7 @@
 #include "files/native/packet_file.h"
 #include "references/data.h"
 #include "references/edits.h"
+#include "references/landmarks.h"
 #include "references/making.h"
 
 namespace qxDMD {
@@ -16,12 +17,14 @@ std::shared_ptr<RefSource> REF_source_of(std::shared_ptr<RefData> data) {
     RefUniverse& universe = *RefUniverse::current();
     auto source = universe.knownSource(data->contents.uuid);
     if (source && source->data) return source;
+    const bool wasMissing = source != nullptr;
     if (!source) source = std::make_shared<RefSource>();
     source->dataPath = data->path;
     source->scene = data->contents.source;
     source->uuid = data->contents.uuid;
     source->data = std::move(data);
     universe.remember(source);
+    if (wasMissing) REF_announce_return(*source);
     return source;
 }
 
@@ -68,11 +71,7 @@ class Nesting {
             if (++m_count > kMostFiles) return false;
             const auto source = sourceOf(nested, file.source->dataPath);
             auto* const child = new RefFile(source);
-            child->isVisible = nested.isVisible;
-            child->colour = {nested.hasColour, nested.colour};
-            child->transform = nested.transform;
-            child->shownAs =
-                std::make_unique<RefShownAs>(RefShownAs{child->isVisible, child->colour, child->transform});
+            show(*child, nested, file.source->uuid);
             REF_link_file(std::unique_ptr<RefFile>(child), parent->fileset, parent);
             if (showsItself(*child)) continue;
             if (source->uuid == nested.uuid)
@@ -81,6 +80,22 @@ class Nesting {
                 m_open.push_back(child);  // made anew since: what it shows now counts
         }
         return true;
+    }
+
+    /// `from` are the data that tell of it.
+    static void show(RefFile& file, const RefNested& nested, const std::array<uint32_t, 4>& from) {
+        auto shown = std::make_unique<RefShownAs>(nested.shown);
+        for (RefWorn& worn : shown->worn)
+            if (worn.scene == std::array<uint32_t, 4>()) worn.scene = from;
+        if (file.contents() && file.source->uuid != nested.uuid)
+            RefRenumbering(nested.landmarks, *file.contents()).apply(*shown);
+        REF_sort_layers(shown->layers);
+        file.isVisible = shown->isVisible;
+        file.colour = shown->colour;
+        file.transform = shown->transform;
+        file.layers = shown->layers;
+        file.goneObjects = shown->goneObjects;
+        file.shownAs = std::move(shown);
     }
 
     static bool showsItself(const RefFile& file) {

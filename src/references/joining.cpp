@@ -8,7 +8,6 @@
 #include "files/native/messages.h"
 #include "files/scenes/merge.h"
 #include "references/edits.h"
-#include "scene/places/transform.h"
 #include "universe/universe.h"
 
 namespace qxDMD {
@@ -29,15 +28,6 @@ void renameInBookmarks(VO_Universe& universe, const std::string& before, const s
         renameAll(bookmark->files, [](auto& file) -> std::string& { return file.first; });
         renameAll(bookmark->fileLayers, [](auto& layer) -> std::string& { return layer.first.first; });
     }
-}
-
-/// Files go on as they were shown, in a fileset with other settings.
-void keepLook(RefFile& file, const RefFileset& from, const RefFileset& to) {
-    file.isVisible = file.isVisible && from.isVisible;
-    if (from.colour.isSet) file.colour = from.colour;
-    if (from.transform == to.transform) return;
-    const auto back = to.matrix().inverse();
-    if (back) DAG_transform_from_matrix(file.transform, file.localMatrix() * from.matrix() * *back, false);
 }
 
 class Joining {
@@ -88,7 +78,10 @@ class Joining {
         if (m_to.filesets.empty()) return add(from);
         RefFileset& to = *m_to.filesets.front();
         while (RefFile* file = from.first) {
-            keepLook(*file, from, to);
+            const RefShownAs shown = REF_shown_without(*file, from, to);
+            file->isVisible = shown.isVisible;
+            file->colour = shown.colour;
+            file->transform = shown.transform;
             from.first = file->next;
             file->next = file->prev = nullptr;
             REF_link_file(std::unique_ptr<RefFile>(file), &to, nullptr);

@@ -6,10 +6,12 @@
 
 #include "base/linear/shapes.h"
 #include "base/os/files.h"
+#include "display/entities/space_points.h"
 #include "events/events.h"
 #include "references/data.h"
 #include "references/edits.h"
 #include "scene/places/transform.h"
+#include "shading/render_info.h"
 #include "universe/universe.h"
 
 using qxLinear::AffineMatrix;
@@ -27,8 +29,7 @@ bool RefLayer::isPicked() const {
 }
 
 const RefLayerSettings* RefLayer::ownSettings() const {
-    const auto found = std::ranges::lower_bound(file->layers, data().number, {}, &RefLayerSettings::number);
-    return found != file->layers.end() && found->number == data().number ? &*found : nullptr;
+    return file->settingsOf(data().number);
 }
 
 RefLayerSettings RefLayer::sceneSettings() const {
@@ -47,8 +48,7 @@ RefLayer* RefLayer::folder() const {
 }
 
 bool RefLayer::isGone() const {
-    const RefLayerSettings* own = ownSettings();
-    return own && own->isGone;
+    return file->isLayerGone(place);
 }
 bool RefLayer::isVisible() const {
     const RefLayerSettings* own = ownSettings();
@@ -126,7 +126,7 @@ AffineMatrix RefObject::worldMatrix() const {
 }
 
 std::shared_ptr<const RefPicture> RefObject::picture() const {
-    return file->contents() ? file->source->data->picture(index) : nullptr;
+    return file->picture(index);
 }
 
 void RefObject::addMark(std::unique_ptr<RefMark> mark) {
@@ -160,11 +160,44 @@ RefFile::~RefFile() {
     for (RefFile* each : below) delete each;
     RefUniverse* universe = original ? RefUniverse::find(VO_getUniverse()) : nullptr;
     if (universe) universe->instances.remove(original, this);
+    if (m_parts) DISP_reference_freed(this);
     qxHearthBase::undoForget(this);
 }
 
 const RefContents* RefFile::contents() const {
     return source->data ? &source->data->contents : nullptr;
+}
+
+RefStatus RefFile::status() {
+    const auto find = [&] {
+        qxOS::FileStatus data, scene;
+        if (qxOS::File(source->dataPath).query(data)) return RefStatus::Unknown;
+        if (!data.exists) return RefStatus::DataMissing;
+        if (qxOS::File(source->scene).query(scene) || !scene.exists) return RefStatus::SceneMissing;
+        const RefContents* its = contents();
+        const bool isSame = its && its->sourceTime == scene.modificationTime && its->sourceSize == scene.size;
+        return isSame ? RefStatus::UpToDate : RefStatus::SceneModified;
+    };
+    const RefStatus now = find();
+    if (std::exchange(m_status, now) != now) MSG_send_ref_file_status_changed(*this);
+    return now;
+}
+
+void RefFile::tellNews() {
+    const qxHearthBase::RecordsStay stay;
+    if (source->data->hasNews()) MSG_send_ref_file_modified(*this, {RefFileModification::Loaded});
+}
+std::shared_ptr<const RefPicture> RefFile::picture(size_t index) {
+    if (!contents()) return nullptr;
+    auto found = source->data->picture(index);
+    tellNews();
+    return found;
+}
+IR_ShaderEntry* RefFile::shaders() {
+    if (!contents()) return nullptr;
+    IR_ShaderEntry* const found = source->data->shaders();
+    tellNews();
+    return found;
 }
 
 std::string RefFile::name() const {
@@ -228,11 +261,33 @@ RefObject* RefFile::object(size_t index) {
     return all && index < all->objects.size() ? &all->objects[index] : nullptr;
 }
 
+const RefLayerSettings* RefFile::settingsOf(int32_t layer) const {
+    const auto found = std::ranges::lower_bound(layers, layer, {}, &RefLayerSettings::number);
+    return found != layers.end() && found->number == layer ? &*found : nullptr;
+}
+bool RefFile::isLayerGone(size_t place) const {
+    if (layers.empty() || !contents()) return false;
+    for (auto at = static_cast<int32_t>(place); at >= 0;) {
+        const RefLayerData& layer = contents()->layers[static_cast<size_t>(at)];
+        const RefLayerSettings* own = settingsOf(layer.number);
+        if (own && own->isGone) return true;
+        at = layer.folder;
+    }
+    return false;
+}
+bool RefFile::isObjectGone(size_t index) const {
+    if (index / 64 < goneObjects.size() && (goneObjects[index / 64] >> index % 64 & 1)) return true;
+    return contents() && index < contents()->numObjects() &&
+           isLayerGone(static_cast<size_t>(contents()->layerOf[index]));
+}
+
 const RefPicture* RefFile::lend(size_t index) {
     if (!parts()) return nullptr;
     auto& lent = m_parts->lent[index];
-    if (!lent) lent = source->data->picture(index);
-    return lent.get();
+    if (lent) return lent.get();
+    const auto found = lent = source->data->picture(index);
+    tellNews();
+    return found.get();
 }
 
 size_t countObjects(const RefFile& root) {
@@ -334,6 +389,7 @@ std::shared_ptr<RefSource> RefUniverse::adopt(const std::shared_ptr<RefSource>& 
     if (!known->data && source->data) {
         known->dataPath = source->dataPath;
         known->data = source->data;
+        REF_announce_return(*known);
     }
     return known;
 }

@@ -4,6 +4,7 @@
 // All of it is changed through references/edits.h.
 #pragma once
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -18,6 +19,9 @@
 #include "references/contents.h"
 #include "universe/managers.h"
 
+struct AR_ObjectInfo;
+struct IR_ShaderEntry;
+
 namespace qxDMD {
 
 class RefData;
@@ -25,6 +29,7 @@ class RefFile;
 class RefFileset;
 class RefLayer;
 class RefObject;
+class RefRenumbering;
 struct RefPicture;
 
 // ---- What notices tell has changed, one bit each. Programs know these numbers.
@@ -56,42 +61,10 @@ struct RefFilesetModification {
     int changes = 0;
 };
 
+/// How a data file and its scene are. Programs know these numbers.
+enum class RefStatus : int { DataMissing, SceneModified, UpToDate, SceneMissing, Unknown };
+
 // ---- What the user sets. These are stored with the scene.
-
-struct RefColour {
-    bool isSet = false;
-    LayerColour rgba{};
-    bool operator==(const RefColour&) const = default;
-};
-template <class Io>
-void fields(Io& io, RefColour& c) {
-    io("isSet", c.isSet);
-    io("rgba", c.rgba);
-}
-
-/// Of a layer that isn't as its own scene has it.
-struct RefLayerSettings {
-    int32_t number = 0;     ///< of the layer in its scene
-    std::string sceneName;  ///< its name there: when the data is made anew, that one counts
-    std::string name;
-    bool isVisible = true;
-    bool hasOwnColour = false;  ///< in place of the one in its scene
-    RefColour colour;
-    RefSymmetry symmetry = RefSymmetry::None;
-    bool isGone = false;
-    bool operator==(const RefLayerSettings&) const = default;
-};
-template <class Io>
-void fields(Io& io, RefLayerSettings& l) {
-    io("number", l.number);
-    io("sceneName", l.sceneName);
-    io("name", l.name);
-    io("isVisible", l.isVisible);
-    io("hasOwnColour", l.hasOwnColour);
-    io("colour", l.colour);
-    io("symmetry", l.symmetry, Range(RefSymmetry::None, RefSymmetry::Both));
-    io("isGone", l.isGone);
-}
 
 struct RefPlacement {
     bool isVisible = true;
@@ -110,20 +83,6 @@ void fields(Io& io, RefPlacement& p) {
     io("transform", p.transform);
     io("layers", p.layers);
     io("goneObjects", p.goneObjects);
-}
-
-/// How a scene shows another one, before the user changes it here.
-struct RefShownAs {
-    bool isVisible = true;
-    RefColour colour;
-    RefTransform transform;
-    bool operator==(const RefShownAs&) const = default;
-};
-template <class Io>
-void fields(Io& io, RefShownAs& s) {
-    io("isVisible", s.isVisible);
-    io("colour", s.colour);
-    io("transform", s.transform);
 }
 
 struct RefFilesetSettings {
@@ -145,25 +104,6 @@ void fields(Io& io, RefFilesetSettings& s) {
 
 // ---- Files, their layers and objects
 
-/// By what layers and removed objects are found again when data are made anew: all numbers may be others then.
-struct RefLandmarks {
-    // For each layer
-    std::vector<int32_t> layers;  ///< its number
-    std::vector<std::string> layerNames;
-    // For each object that was removed from some placement
-    std::vector<uint32_t> objects;  ///< its place in the data
-    std::vector<std::string> objectNames;
-    std::vector<uint32_t> namesakes;  ///< how many of its name stand before it
-};
-template <class Io>
-void fields(Io& io, RefLandmarks& l) {
-    io("layers", l.layers);
-    io("layerNames", l.layerNames);
-    io("objects", l.objects);
-    io("objectNames", l.objectNames);
-    io("namesakes", l.namesakes);
-}
-
 /// A data file, be it there or not. All placements that show it share this one.
 struct RefSource {
     std::string dataPath;
@@ -171,6 +111,13 @@ struct RefSource {
     std::array<uint32_t, 4> uuid{};
     RefLandmarks landmarks;         ///< as they were stored; data that are there tell their own
     std::shared_ptr<RefData> data;  ///< null while the file is missing
+};
+
+/// Data that have taken the place of others.
+struct RefRenewed {
+    std::array<uint32_t, 4> before{};
+    std::shared_ptr<RefSource> source;
+    std::shared_ptr<const RefRenumbering> numbers;
 };
 
 class RefLayer {
@@ -274,9 +221,16 @@ class RefFile : public RefPlacement {
     std::unique_ptr<RefPicks> picks;  ///< null for none
     /// By the scene above it. Null for a file that the user has put there.
     std::unique_ptr<const RefShownAs> shownAs;
+    /// Objects with shaders of this scene, by their places; see looks.h.
+    std::map<uint32_t, std::unique_ptr<AR_ObjectInfo>> worn;
 
     /// Null while its data isn't there.
     const RefContents* contents() const;
+    /// Looks at its files. Who listens hears of a change since it was last asked.
+    RefStatus status();
+    // Its first reader makes it tell that more of it is there. Null for groups, and when the data can't be read any more.
+    std::shared_ptr<const RefPicture> picture(size_t object);
+    IR_ShaderEntry* shaders();
     std::string name() const;
     bool isShown() const;
     std::optional<LayerColour> shownColour() const;
@@ -297,9 +251,11 @@ class RefFile : public RefPlacement {
     bool hasParts() const { return m_parts != nullptr; }
     /// An object's picture, for who may use it as long as the file is there.
     const RefPicture* lend(size_t index);
-    bool isObjectGone(size_t index) const {
-        return index / 64 < goneObjects.size() && (goneObjects[index / 64] >> index % 64 & 1);
-    }
+    /// By itself or with the layer that it lies on.
+    bool isObjectGone(size_t index) const;
+    bool isLayerGone(size_t place) const;  ///< the same, with the folder that it lies in
+    /// What the user has set; null where the layer is as in its scene.
+    const RefLayerSettings* settingsOf(int32_t layer) const;
 
  private:
     struct Parts {
@@ -308,7 +264,9 @@ class RefFile : public RefPlacement {
         std::unordered_map<size_t, std::shared_ptr<const RefPicture>> lent;
     };
     Parts* parts();
+    void tellNews();
     std::unique_ptr<Parts> m_parts;
+    RefStatus m_status = RefStatus::Unknown;
 };
 
 /// The file behind it in a walk through the tree, parents first; null at the end. With a root, what lies below that.
@@ -364,6 +322,11 @@ class RefUniverse : public PerUniverseManager {
     uint64_t changes = 0;                   ///< that may concern a box
     /// Where data files will lie for who opens the scene that is being stored, for those that are elsewhere now.
     std::unordered_map<const RefSource*, std::string> pathsToStore;
+    // By their numbers in the file that is being written, and in the one that was read: see links.h.
+    std::unordered_map<const RefFile*, int32_t> numbers;
+    std::vector<RefFile*> numbered;  ///< null for those that have gone
+    /// Of data that were made anew: bookmarks name them, and are read later.
+    std::vector<RefRenewed> renewed;
     /// What users have to hear of when the scene joins theirs: message codes, with the file's name.
     std::vector<std::pair<int32_t, std::string>> problems;
 
@@ -405,6 +368,22 @@ void eachObject(RefLayer& top, bool withGroups, Visit visit) {
         if (isInside[static_cast<size_t>(contents.layerOf[i])] && !top.file->isObjectGone(i) &&
             (withGroups || contents.kind(i) != RefKind::Group))
             visit(*top.file->object(i));
+}
+/// The object itself, or what lies in a group.
+template <class Visit>
+void eachObject(RefObject& top, Visit visit) {
+    if (top.kind() != RefKind::Group) return visit(top);
+    const RefContents& contents = *top.file->contents();
+    std::vector<bool> isInside(contents.numObjects() - top.index);
+    isInside[0] = true;
+    for (size_t i = 1; i < isInside.size(); ++i) {  // what a group holds stands behind it
+        const size_t index = top.index + i;
+        const int32_t group = contents.groupOf[index];
+        isInside[i] =
+            group >= static_cast<int32_t>(top.index) && isInside[static_cast<size_t>(group) - top.index];
+        if (isInside[i] && contents.kind(index) != RefKind::Group && !top.file->isObjectGone(index))
+            visit(*top.file->object(index));
+    }
 }
 
 }  // namespace qxDMD

@@ -14,6 +14,7 @@
 #include "references/edits.h"
 #include "references/importing.h"
 #include "references/landmarks.h"
+#include "references/looks.h"
 #include "universe/universe.h"
 
 namespace qxDMD {
@@ -27,7 +28,7 @@ RefStored REF_collect(const RefUniverse& universe) {
     std::unordered_map<const RefFile*, int32_t> places;
     std::unordered_map<const RefSource*, int32_t> sourcePlaces;
     std::vector<const RefSource*> sources;
-    std::vector<std::vector<uint32_t>> removed;  // from any placement of each source
+    std::vector<std::vector<uint32_t>> changed;  // by any placement of each source
     const auto placeOf = [&](const RefFile* file) {
         const auto found = places.find(file);
         return found == places.end() ? -1 : found->second;
@@ -37,10 +38,8 @@ RefStored REF_collect(const RefUniverse& universe) {
         for (const RefFile* file = fileset->first; file; file = nextFile(file)) {
             const auto [source, isNew] =
                 sourcePlaces.emplace(file->source.get(), static_cast<int32_t>(sources.size()));
-            if (isNew) sources.push_back(file->source.get()), removed.emplace_back();
-            eachGoneObject(*file, [&, at = static_cast<size_t>(source->second)](uint32_t object) {
-                removed[at].push_back(object);
-            });
+            if (isNew) sources.push_back(file->source.get()), changed.emplace_back();
+            REF_add_changed_objects(*file, changed[static_cast<size_t>(source->second)]);
             places.emplace(file, static_cast<int32_t>(stored.files.size()));
             stored.files.push_back({
                 .source = source->second,
@@ -50,16 +49,16 @@ RefStored REF_collect(const RefUniverse& universe) {
                 .placement = *file,
                 .isShownByScene = file->shownAs != nullptr,
                 .shownAs = file->shownAs ? *file->shownAs : RefShownAs(),
+                .worn = REF_describe_worn(*file),
             });
         }
     }
     for (size_t i = 0; i < sources.size(); ++i) {
-        std::ranges::sort(removed[i]);
-        removed[i].erase(std::ranges::unique(removed[i]).begin(), removed[i].end());
+        REF_sort_objects(changed[i]);
         const RefSource& source = *sources[i];
         const auto other = universe.pathsToStore.find(&source);
         stored.sources.push_back({other == universe.pathsToStore.end() ? source.dataPath : other->second,
-                                  source.scene, source.uuid, REF_landmarks(source, removed[i])});
+                                  source.scene, source.uuid, REF_landmarks(source, changed[i])});
     }
     return stored;
 }
@@ -89,8 +88,37 @@ bool isSound(const RefStored& stored) {
     return true;
 }
 
+const RefLayerSettings* find(const std::vector<RefLayerSettings>& layers, int32_t number) {
+    const auto found = std::ranges::lower_bound(layers, number, {}, &RefLayerSettings::number);
+    return found != layers.end() && found->number == number ? &*found : nullptr;
+}
+bool areSame(const RefLayerSettings* a, const RefLayerSettings* b) {
+    return a && b ? *a == *b : a == b;
+}
+
 /// What a user has set stays; what he has left alone follows its scene.
 void follow(RefPlacement& own, const RefShownAs& before, const RefShownAs& now) {
+    std::vector<RefLayerSettings> layers = own.layers;
+    std::erase_if(layers, [&](const RefLayerSettings& layer) {
+        return areSame(&layer, find(before.layers, layer.number));
+    });
+    for (const RefLayerSettings& layer : now.layers)
+        if (areSame(find(own.layers, layer.number), find(before.layers, layer.number)))
+            layers.push_back(layer);
+    std::ranges::sort(layers, {}, &RefLayerSettings::number);
+    own.layers = std::move(layers);
+
+    const auto bits = [](const std::vector<uint64_t>& words, size_t i) {
+        return i < words.size() ? words[i] : 0;
+    };
+    std::vector<uint64_t>& gone = own.goneObjects;
+    gone.resize(std::max({gone.size(), before.goneObjects.size(), now.goneObjects.size()}));
+    for (size_t i = 0; i < gone.size(); ++i) {
+        const uint64_t set = gone[i] ^ bits(before.goneObjects, i);
+        gone[i] = (gone[i] & set) | (bits(now.goneObjects, i) & ~set);
+    }
+    while (!gone.empty() && gone.back() == 0) gone.pop_back();
+
     if (own.isVisible == before.isVisible) own.isVisible = now.isVisible;
     if (own.colour == before.colour) own.colour = now.colour;
     if (own.transform == before.transform) own.transform = now.transform;
@@ -116,7 +144,8 @@ class Return {
         for (const RefStoredSource& each : m_stored.sources) m_sources.push_back(open(each));
         for (size_t i = 0; i < m_places.size(); ++i) bringBack(i);
         for (size_t i = 0; i < m_places.size(); ++i) addNewInstances(i);
-        renumberBookmarks();
+        noteRenewed();
+        for (const Place& place : m_places) m_universe.numbered.push_back(place.file);
     }
 
  private:
@@ -152,7 +181,7 @@ class Return {
         const RefStoredSource& before = m_stored.sources[static_cast<size_t>(from)];
         if (!to.data || to.uuid == before.uuid) return nullptr;
         const auto [found, isNew] = m_renumberings.try_emplace({from, &to}, nullptr);
-        if (isNew) found->second = std::make_unique<RefRenumbering>(before.landmarks, to.data->contents);
+        if (isNew) found->second = std::make_shared<RefRenumbering>(before.landmarks, to.data->contents);
         return found->second.get();
     }
 
@@ -175,7 +204,6 @@ class Return {
         } else {
             auto file =
                 std::make_unique<RefFile>(original.file ? original.file->source : source, original.file);
-            if (stored.isShownByScene) file->shownAs = std::make_unique<RefShownAs>(stored.shownAs);
             place.file = file.get();
             REF_link_file(std::move(file), m_universe.filesets[static_cast<size_t>(stored.fileset)],
                           parent.file);
@@ -187,16 +215,18 @@ class Return {
 
     void takeOver(RefStoredFile& stored, RefFile& file) {
         RefPlacement& settings = stored.placement;
-        const RefFile& shown = file.original ? *file.original : file;
-        if (stored.isShownByScene && shown.shownAs) {
-            follow(settings, stored.shownAs, *shown.shownAs);
-            if (&shown != &file) file.shownAs = std::make_unique<RefShownAs>(*shown.shownAs);
-        }
-        if (const RefRenumbering* renumbered = renumbering(stored.source, *file.source))
+        if (const RefRenumbering* renumbered = renumbering(stored.source, *file.source)) {
             renumbered->apply(settings);
-        std::ranges::stable_sort(settings.layers, {}, &RefLayerSettings::number);
-        settings.layers.erase(std::ranges::unique(settings.layers, {}, &RefLayerSettings::number).begin(),
-                              settings.layers.end());
+            renumbered->apply(stored.shownAs);
+            renumbered->apply(stored.worn);
+        }
+        REF_sort_layers(settings.layers);
+        REF_sort_layers(stored.shownAs.layers);
+        if (stored.isShownByScene && !file.shownAs)
+            file.shownAs = std::make_unique<RefShownAs>(
+                file.original && file.original->shownAs ? *file.original->shownAs : stored.shownAs);
+        if (stored.isShownByScene) follow(settings, stored.shownAs, *file.shownAs);
+        REF_wear(file, stored.worn);
         static_cast<RefPlacement&>(file) = std::move(settings);
     }
 
@@ -235,30 +265,13 @@ class Return {
                 REF_link_file(REF_new_instance(*each), place.file->fileset, place.file);
     }
 
-    void renumberBookmarks() {
-        std::map<std::array<uint32_t, 4>, std::pair<const RefSource*, const RefRenumbering*>> changed;
+    /// For bookmarks, which are read later.
+    void noteRenewed() {
         for (size_t i = 0; i < m_sources.size(); ++i)
-            if (const auto* found = renumbering(static_cast<int32_t>(i), *m_sources[i]))
-                changed.emplace(m_stored.sources[i].uuid, std::pair(m_sources[i].get(), found));
-        if (changed.empty()) return;
-        const auto renumberFiles = [&](std::vector<ViewBookMark::File>& files) {
-            for (auto& [fileset, uuid] : files)
-                if (const auto found = changed.find(uuid); found != changed.end())
-                    uuid = found->second.first->uuid;
-        };
-        const auto renumberLayers = [&](std::vector<ViewBookMark::FileLayer>& layers) {
-            std::erase_if(layers, [&](ViewBookMark::FileLayer& layer) {
-                const auto found = changed.find(layer.first.second);
-                if (found == changed.end()) return false;
-                const auto number = found->second.second->layer(layer.second);
-                if (number) layer = {{layer.first.first, found->second.first->uuid}, *number};
-                return !number;
-            });
-        };
-        for (const auto& bookmark : VO_getUniverse()->bookmarks) {
-            renumberFiles(bookmark->files.visible), renumberFiles(bookmark->files.invisible);
-            renumberLayers(bookmark->fileLayers.visible), renumberLayers(bookmark->fileLayers.invisible);
-        }
+            if (renumbering(static_cast<int32_t>(i), *m_sources[i]))
+                m_universe.renewed.push_back(
+                    {m_stored.sources[i].uuid, m_sources[i],
+                     m_renumberings.at({static_cast<int32_t>(i), m_sources[i].get()})});
     }
 
     RefStored& m_stored;
@@ -266,12 +279,37 @@ class Return {
     RefUniverse& m_universe;
     std::vector<std::shared_ptr<RefSource>> m_sources;
     std::vector<Place> m_places;  ///< of the stored files
-    std::map<std::pair<int32_t, const RefSource*>, std::unique_ptr<RefRenumbering>> m_renumberings;
+    std::map<std::pair<int32_t, const RefSource*>, std::shared_ptr<const RefRenumbering>> m_renumberings;
     std::map<Name, std::deque<RefFile*>> m_new;
     std::unordered_set<const RefFile*> m_isNew;  ///< the same ones
 };
 
 }  // namespace
+
+void REF_renumber_bookmarks() {
+    RefUniverse* const universe = RefUniverse::find(VO_getUniverse());
+    if (!universe || universe->renewed.empty()) return;
+    std::map<std::array<uint32_t, 4>, RefRenewed> changed;
+    for (RefRenewed& each : std::exchange(universe->renewed, {})) changed.emplace(each.before, each);
+    const auto renumberFiles = [&](std::vector<ViewBookMark::File>& files) {
+        for (auto& [fileset, uuid] : files)
+            if (const auto found = changed.find(uuid); found != changed.end())
+                uuid = found->second.source->uuid;
+    };
+    const auto renumberLayers = [&](std::vector<ViewBookMark::FileLayer>& layers) {
+        std::erase_if(layers, [&](ViewBookMark::FileLayer& layer) {
+            const auto found = changed.find(layer.first.second);
+            if (found == changed.end()) return false;
+            const auto number = found->second.numbers->layer(layer.second);
+            if (number) layer = {{layer.first.first, found->second.source->uuid}, *number};
+            return !number;
+        });
+    };
+    for (const auto& bookmark : VO_getUniverse()->bookmarks) {
+        renumberFiles(bookmark->files.visible), renumberFiles(bookmark->files.invisible);
+        renumberLayers(bookmark->fileLayers.visible), renumberLayers(bookmark->fileLayers.invisible);
+    }
+}
 
 void REF_bring_back(RefStored& stored, const std::string& folder) {
     if (isSound(stored))

@@ -26,6 +26,7 @@ struct RefStoredFile {
     RefPlacement placement;
     bool isShownByScene = false;
     RefShownAs shownAs;  ///< by that scene
+    std::vector<RefWorn> worn;
 };
 struct RefStored {
     bool isVisible = true;
@@ -39,6 +40,9 @@ RefStored REF_collect(const RefUniverse& universe);
 /// Into the current universe, which shows nothing yet. Where a data file is gone, all settings stay for the day when it is back. What is
 /// wrong goes to the universe's problems.
 void REF_bring_back(RefStored& stored, const std::string& folder);
+
+/// Bookmarks of the current universe that name data which were made anew, when all of it is read.
+void REF_renumber_bookmarks();
 
 template <class Io>
 void fields(Io& io, RefStoredSource& s) {
@@ -61,6 +65,7 @@ void fields(Io& io, RefStoredFile& f) {
     io("placement", f.placement);
     io("isShownByScene", f.isShownByScene);
     io("shownAs", f.shownAs);
+    io("worn", f.worn, Since(2));
 }
 template <class Io>
 void fields(Io& io, RefStored& s) {

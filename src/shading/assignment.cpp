@@ -11,6 +11,8 @@
 #include "events/events.h"
 #include "meshes/polyset.h"
 #include "picking/pick_lists.h"
+#include "references/edits.h"
+#include "references/looks.h"
 #include "scene/asks.h"
 #include "scene/flags.h"
 #include "scene/look/render_info.h"
@@ -32,6 +34,26 @@ void announce(const std::vector<Dag_node*>& nodes) {
     MSG_signal_dag_destroyed().connect(&client, [&](int, Dag_node* node) { gone.insert(node); });
     for (Dag_node* node : nodes)
         if (!gone.contains(node)) MSG_send_dag_modified_shade_assignment(node);
+}
+
+/// Whose look has changed.
+struct Changed {
+    std::vector<Dag_node*> nodes;
+    std::set<qxDMD::RefFile*> references;
+
+    void add(const AR_ObjectInfo& object) {
+        if (object.node && m_known.insert(object.node).second) nodes.push_back(object.node);
+        if (object.reference) references.insert(object.reference);
+    }
+
+ private:
+    std::unordered_set<const Dag_node*> m_known;
+};
+void announce(const Changed& changed) {
+    const qxHearthBase::RecordsStay stay;
+    announce(changed.nodes);
+    for (qxDMD::RefFile* file : changed.references)
+        if (file->fileset) qxDMD::REF_announce(*file, qxDMD::RefFileModification::Shading);
 }
 
 /// Changes what each object at or below the node wears. The edit answers whether it changed anything.
@@ -65,46 +87,59 @@ void layer(AR_ObjectInfo& object, AR_ShaderInfo* shader, AR_LayeredShaderInfo* t
     object.shaders.emplace_front(&object, shader, through);
 }
 
+// What an object can be given. They answer whether that changes it.
+
+bool wear(AR_ObjectInfo& object, AR_ShaderInfo* shader) {
+    undress(object);
+    layer(object, shader);
+    return true;
+}
+bool wear(AR_ObjectInfo& object, AR_LayeredShaderInfo* layered) {
+    undress(object);
+    for (const AR_ShaderSlot& member : layered->members)
+        if (canBeWorn(member.shader())) layer(object, member.shader(), layered);
+    if (object.shaders.empty()) layer(object, Ir_get_default_shader());
+    return true;
+}
+bool wear(AR_ObjectInfo& object, AR_SwitchShaderInfo* switched) {
+    undress(object);
+    object.shaders.emplace_back(&object, Ir_switchshader_get_active_shader(switched), nullptr, switched);
+    return true;
+}
+bool wearOnTop(AR_ObjectInfo& object, AR_ShaderInfo* shader) {
+    const auto worn = std::ranges::find(object.shaders, shader, &AR_ShaderSlot::shader);
+    if (worn != object.shaders.end()) return false;
+    layer(object, shader);
+    return true;
+}
+
+/// The same for what is picked of other scenes.
+void wearOnReferences(auto* look) {
+    qxDMD::REF_edit_looks(PK_active_list(), qxDMD::RefLookEdit::Anew,
+                          [=](AR_ObjectInfo& object) { return wear(object, look); });
+}
+
 }  // namespace
 
 void Ir_assign_shader_to_node(Dag_node* node, AR_ShaderInfo* shader) {
     if (!canBeWorn(shader)) return;
-    editLooks("Ir_assign_shader_to_node", node, [&](AR_ObjectInfo& object) {
-        undress(object);
-        layer(object, shader);
-        return true;
-    });
+    editLooks("Ir_assign_shader_to_node", node, [&](AR_ObjectInfo& object) { return wear(object, shader); });
 }
 
 void Ir_assign_layered_shader(Dag_node* node, AR_LayeredShaderInfo* layered) {
     if (!layered || layered->members.empty()) return;
-    editLooks("Ir_assign_layered_shader", node, [&](AR_ObjectInfo& object) {
-        undress(object);
-        for (const AR_ShaderSlot& member : layered->members)
-            if (canBeWorn(member.shader())) layer(object, member.shader(), layered);
-        if (object.shaders.empty()) layer(object, Ir_get_default_shader());
-        return true;
-    });
+    editLooks("Ir_assign_layered_shader", node, [&](AR_ObjectInfo& object) { return wear(object, layered); });
 }
 
 void Ir_assign_switch_shader(Dag_node* node, AR_SwitchShaderInfo* switched) {
-    AR_ShaderInfo* shown = Ir_switchshader_get_active_shader(switched);
-    if (!canBeWorn(shown)) return;
-    editLooks("Ir_assign_switch_shader", node, [&](AR_ObjectInfo& object) {
-        undress(object);
-        object.shaders.emplace_back(&object, shown, nullptr, switched);
-        return true;
-    });
+    if (!canBeWorn(Ir_switchshader_get_active_shader(switched))) return;
+    editLooks("Ir_assign_switch_shader", node, [&](AR_ObjectInfo& object) { return wear(object, switched); });
 }
 
 void Ir_layer_shader_on_node(Dag_node* node, AR_ShaderInfo* shader) {
     if (!canBeWorn(shader)) return;
-    editLooks("Ir_layer_shader_on_node", node, [&](AR_ObjectInfo& object) {
-        const auto worn = std::ranges::find(object.shaders, shader, &AR_ShaderSlot::shader);
-        if (worn != object.shaders.end()) return false;
-        layer(object, shader);
-        return true;
-    });
+    editLooks("Ir_layer_shader_on_node", node,
+              [&](AR_ObjectInfo& object) { return wearOnTop(object, shader); });
 }
 
 // ---- Single polygons
@@ -204,6 +239,7 @@ std::map<Dag_node*, std::vector<int>> pickedPolygons() {
 void Ir_assign_shader(AR_ShaderInfo* shader) {
     const auto polygons = pickedPolygons();
     for (Dag_node* node : PK_active_whole_nodes()) Ir_assign_shader_to_node(node, shader);
+    if (canBeWorn(shader)) wearOnReferences(shader);
     bool isRefused = false;
     for (const auto& [node, numbers] : polygons) {
         if (sceneAsks.hasHistory(node))
@@ -223,35 +259,40 @@ void Ir_assign_layeredshader(AR_LayeredShaderInfo* layered) {
     if (!polygons.empty() && layered->members.size() > 1)
         api_error_printf("Individual polygons cannot recieve layered shaders.");
     for (Dag_node* node : PK_active_whole_nodes()) Ir_assign_layered_shader(node, layered);
+    wearOnReferences(layered);
 }
 
 void Ir_assign_switchshader(AR_SwitchShaderInfo* switched) {
     for (const auto& [node, numbers] : pickedPolygons())
         Ir_assign_polygon_shader(node, numbers, Ir_switchshader_get_active_shader(switched));
     for (Dag_node* node : PK_active_whole_nodes()) Ir_assign_switch_shader(node, switched);
+    if (canBeWorn(Ir_switchshader_get_active_shader(switched))) wearOnReferences(switched);
 }
 
 void Ir_layer_shader_on_picked(AR_ShaderInfo* shader) {
     if (!pickedPolygons().empty()) api_error_printf("Individual polygons cannot recieve layered shaders.");
     for (Dag_node* node : PK_active_whole_nodes()) Ir_layer_shader_on_node(node, shader);
+    if (!canBeWorn(shader)) return;
+    qxDMD::REF_edit_looks(PK_active_list(), qxDMD::RefLookEdit::OnTop,
+                          [=](AR_ObjectInfo& object) { return wearOnTop(object, shader); });
 }
 
 // ---- Wherever it is worn
 
 namespace {
 
-/// Changes the slots of objects that show the shader, and answers the objects' nodes.
+/// Changes the slots of objects that show the shader, and answers whose they are.
 template <class Matches, class Edit>
-std::vector<Dag_node*> editWearers(AR_ShaderInfo* shader, Matches matches, Edit edit) {
+Changed editWearers(AR_ShaderInfo* shader, Matches matches, Edit edit) {
     std::vector<AR_ShaderSlot*> worn;
     for (AR_ShaderSlot* slot = shader->wearers; slot; slot = slot->next())
         if (matches(*slot)) worn.push_back(slot);
-    std::vector<Dag_node*> nodes;
+    Changed changed;
     for (AR_ShaderSlot* slot : worn) {
-        if (slot->object->node) nodes.push_back(slot->object->node);
+        changed.add(*slot->object);
         edit(slot);
     }
-    return nodes;
+    return changed;
 }
 
 bool all(const AR_ShaderSlot&) {
@@ -281,15 +322,16 @@ static void exchangeThrough(Combined* from, Combined* AR_ShaderSlot::*through,
     std::set<AR_ObjectInfo*> objects;
     for (const AR_ShaderSlot& member : from->members)
         for (const AR_ShaderSlot* slot = member.shader()->wearers; slot; slot = slot->next())
-            if (slot->object->node && slot->*through == from) objects.insert(slot->object);
-    std::vector<Dag_node*> nodes;
+            if ((slot->object->node || slot->object->reference) && slot->*through == from)
+                objects.insert(slot->object);
+    Changed changed;
     for (AR_ObjectInfo* object : objects) {
         const auto isOld = [&](const AR_ShaderSlot& slot) { return slot.*through == from; };
         put(*object, &*std::ranges::find_if(object->shaders, isOld));
         object->shaders.remove_if(isOld);
-        if (!std::ranges::count(nodes, object->node)) nodes.push_back(object->node);
+        changed.add(*object);
     }
-    announce(nodes);
+    announce(changed);
 }
 
 static auto placeOf(AR_ObjectInfo& object, const AR_ShaderSlot* slot) {
@@ -298,9 +340,10 @@ static auto placeOf(AR_ObjectInfo& object, const AR_ShaderSlot* slot) {
 
 void Ir_detach_shader(AR_ShaderInfo* shader) {
     if (!shader || shader == Ir_get_default_shader()) return;
-    const auto nodes = editWearers(shader, all, [](AR_ShaderSlot* slot) { leave(slot, slot->switched); });
+    const Changed changed =
+        editWearers(shader, all, [](AR_ShaderSlot* slot) { leave(slot, slot->switched); });
     while (shader->memberships) Ir_members_with(*shader->memberships).erase(shader);
-    announce(nodes);
+    announce(changed);
 }
 
 void Ir_detach_layered_shader(AR_LayeredShaderInfo* layered) {
@@ -325,9 +368,9 @@ void Ir_follow_switch_shader(AR_SwitchShaderInfo* switched, AR_ShaderInfo* befor
 
 void Ir_replace_shader_everywhere(AR_ShaderInfo* from, AR_ShaderInfo* to) {
     if (!from || !to || from == to) return;
-    const auto nodes = editWearers(from, all, [&](AR_ShaderSlot* slot) { slot->show(to); });
+    const Changed changed = editWearers(from, all, [&](AR_ShaderSlot* slot) { slot->show(to); });
     while (from->memberships) Ir_members_with(*from->memberships).replace(from, to);
-    announce(nodes);
+    announce(changed);
 }
 
 void Ir_replace_layered_shader_everywhere(AR_LayeredShaderInfo* from, AR_LayeredShaderInfo* to) {

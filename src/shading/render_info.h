@@ -13,6 +13,9 @@ struct AR_ObjectInfo;
 struct AR_ShaderInfo;
 struct AR_SwitchShaderInfo;
 struct Dag_node;
+namespace qxDMD {
+class RefFile;
+}
 
 /// A shader in its place: on an object, or among the members of a layered or switch shader. The shader knows all its places,
 /// so that none is left with a shader that is gone.
@@ -77,8 +80,9 @@ struct AR_LightLink {
 };
 
 struct AR_ObjectInfo {
-    Dag_node* node = nullptr;          ///< the first that shows it
-    std::list<AR_ShaderSlot> shaders;  ///< from the layer on top down; never none
+    Dag_node* node = nullptr;             ///< the first that shows it
+    qxDMD::RefFile* reference = nullptr;  ///< in place of a node, the other scene that has the object
+    std::list<AR_ShaderSlot> shaders;     ///< from the layer on top down; never none
     /// Of polygons with a shader of their own, which have the numbers of these, counted from 1.
     std::vector<std::unique_ptr<AR_ObjectInfo>> parts;
     std::vector<AR_LightLink> lights;  ///< see IR_link_object_light
@@ -97,6 +101,7 @@ struct AR_ObjectInfo {
 template <class Io>
 void fields(Io& io, AR_ObjectInfo& o) {
     io("node", o.node, ByHand);
+    io("reference", o.reference, ByHand);
     io("shaders", o.shaders, ByHand);
     io("parts", o.parts, ByHand);
     io("lights", o.lights, ByHand);

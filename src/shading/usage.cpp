@@ -4,6 +4,7 @@
 #include <unordered_set>
 
 #include "picking/pick_lists.h"
+#include "references/looks.h"
 #include "scene/flags.h"
 #include "scene/look/render_info.h"
 #include "scene/walks/walkers.h"
@@ -24,6 +25,7 @@ bool any(const AR_ShaderSlot* slot, Matches matches) {
 
 /// In the scene. Those that an undo may bring back don't count.
 bool isOnObject(const AR_ShaderSlot& slot) {
+    if (slot.object->reference) return slot.object->reference->fileset;
     return !DAG_test_state(slot.object->node, DAG_STATE_DELETED);
 }
 
@@ -75,14 +77,6 @@ class Worn {
         for (DagEachNodeOnceWalker walk(top, withSiblings); walk.notAtEnd(); walk.nextSkipInstances())
             if (const AR_ObjectInfo* object = DAG_get_render_info(walk.current(), false)) add(*object);
     }
-    /// What a switch shader might show counts as worn, too.
-    void addMembersOfSwitches() {
-        for (const AR_SwitchShaderInfo* switched : m_switches)
-            for (const AR_ShaderSlot& member : switched->members) m_records.insert(member.shader());
-    }
-    bool contains(const IR_ShaderEntry* entry) const { return m_records.contains(entry->record); }
-
- private:
     void add(const AR_ObjectInfo& object) {
         for (const AR_ShaderSlot& slot : object.shaders) {
             m_records.insert(slot.shader());
@@ -91,7 +85,14 @@ class Worn {
         }
         for (const auto& part : object.parts) add(*part);
     }
+    /// What a switch shader might show counts as worn, too.
+    void addMembersOfSwitches() {
+        for (const AR_SwitchShaderInfo* switched : m_switches)
+            for (const AR_ShaderSlot& member : switched->members) m_records.insert(member.shader());
+    }
+    bool contains(const IR_ShaderEntry* entry) const { return m_records.contains(entry->record); }
 
+ private:
     std::unordered_set<const void*> m_records;
     std::vector<const AR_SwitchShaderInfo*> m_switches;
 };
@@ -114,6 +115,7 @@ bool Ir_shader_entry_is_used(const IR_ShaderEntry* entry) {
 std::vector<IR_ShaderEntry*> Ir_partition_used_entries(std::vector<IR_ShaderEntry*>& candidates) {
     Worn worn;
     worn.addBelow(VO_getWorld(), true);
+    for (const AR_ObjectInfo* object : qxDMD::REF_all_worn()) worn.add(*object);
     worn.addMembersOfSwitches();
     return takeOut(candidates, [&](const IR_ShaderEntry* entry) {
         return isUsed(entry, [&](const IR_ShaderEntry* each) { return worn.contains(each); });
@@ -123,5 +125,6 @@ std::vector<IR_ShaderEntry*> Ir_partition_used_entries(std::vector<IR_ShaderEntr
 std::vector<IR_ShaderEntry*> Ir_collect_entries_on_picked_objects(std::vector<IR_ShaderEntry*>& candidates) {
     Worn worn;
     for (Dag_node* node : PK_active_whole_nodes()) worn.addBelow(node, false);
+    for (const AR_ObjectInfo* object : qxDMD::REF_picked_worn(PK_active_list())) worn.add(*object);
     return takeOut(candidates, [&](const IR_ShaderEntry* entry) { return worn.contains(entry); });
 }

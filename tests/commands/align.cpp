@@ -173,8 +173,97 @@ TEST_F(Alignments, AreUndone) {
     Dag_node *slave = sheet(0.5, 8, 0), *master = sheet(-8, 0, 0.6);
     const auto before = DAG_get_zq_surface(slave)->cvs;
     Align& align = joined(slave, master, JointOrder::Tangent);
-    MO_cmd_undo(align.command());
+    edit([&] { EXPECT_EQ(MO_cmd_undo(align.command()), 0); });
     EXPECT_EQ(DAG_get_zq_surface(slave)->cvs, before);
+    lift(master, 1);
+    EXPECT_EQ(DAG_get_zq_surface(slave)->cvs, before) << "it has ended";
+    undo();
+    lift(master, 0);
+    expectJoined(slave, master, JointOrder::Tangent);
+}
+
+TEST_F(Alignments, CurvesShareOutTheirRows) {
+    const auto line = [](std::array<double, 3> from, std::array<double, 3> to) {
+        zq_spline* spline = zq_bs_line_t2pt(0, 1, from.data(), to.data());
+        zq_set_deg_bs(spline, 3);
+        Dag_node* node = DAG_new_spline_node(spline, "curve");
+        DAG_insert_below(VO_getWorld(), node);
+        return node;
+    };
+    Dag_node* const ends[] = {line({-5, 0, 0}, {0, 0, 0}), line({10, 5, 0}, {15, 5, 0})};
+    for (const bool isFixed : {true, false}) {
+        Dag_node* const slave = line({1, 1, 0}, {9, 4, 0});
+        auto made = std::make_unique<Align>();
+        for (const int end : {0, 1}) {
+            made->setSlave(DagNodeInstance(slave), end);
+            made->setMasters(end, {MoContact(DagNodeInstance(ends[end]))});
+            made->sides[end].order = JointOrder::Change;
+        }
+        made->structure.isFixed = isFixed;
+        EXPECT_EQ(MO_cmd_execute(install(std::move(made)).command()), 0);
+        double P[4], Q[4];
+        zq_eval_bs_0(0, DAG_get_zq_spline(slave), P);
+        zq_eval_bs_0(1, DAG_get_zq_spline(slave), Q);
+        EXPECT_NEAR(std::hypot(P[0], P[1]), 0, 1e-9);
+        EXPECT_NEAR(std::hypot(Q[0] - 10, Q[1] - 5), 0, 1e-9);
+    }
+}
+
+TEST_F(Alignments, GiveBackWhatFewerVerticesHadTaken) {
+    Dag_node *slave = sheet(0.5, 8, 1.5), *master = sheet(-8, 0, 0);
+    Align& align = joined(slave, master, JointOrder::Position);
+    const auto before = DAG_get_zq_surface(slave)->cvs;
+    for (const int degree : {2, 3, 5}) {
+        AlignStructure structure = align.structure;
+        structure.degreeU = structure.degreeV = degree;
+        change(&align, &Align::structure, structure);
+        MSG_send_update();
+        EXPECT_EQ(DAG_get_zq_surface(slave)->v.degree, degree);
+    }
+    for (size_t i = 0; i < before.size(); ++i)
+        ASSERT_NEAR(DAG_get_zq_surface(slave)->cvs[i], before[i], 1e-9);
+}
+
+/// Both feet of an arch stand on one ground.
+TEST_F(Alignments, CheckpointsKeepEachSideOnItsOwnCurve) {
+    const double corners[][3] = {{-20, -30, 0}, {30, -30, 0}, {-20, 30, 0}};
+    Dag_node* const ground = add(zq_srf_pln(corners[0], corners[1], corners[2]));
+    zq_surface* arch = zq_bld_srf_Bez(3, 3, 3, 0);
+    for (int j = 0; j < 4; ++j)
+        for (int i = 0; i < 4; ++i) {
+            double* P = arch->cv(i, j);
+            P[0] = 3 * i, P[1] = -15 + 10 * j, P[2] = j % 3 ? 20 : 2;
+        }
+    Dag_node* const slave = add(arch);
+    auto made = std::make_unique<Align>();
+    for (const int side : {0, 1}) {
+        made->setSlave(DagNodeInstance(slave), 2 * side);
+        made->setMasters(side, {edge(ground, true)});
+        made->setDirection(side, AlignSide::Way::Projected, {});
+    }
+    Align& align = install(std::move(made));
+    ASSERT_EQ(MO_cmd_execute(align.command()), 0);
+    const auto expectStanding = [&] {
+        EXPECT_EQ(align.command()->status, 0);
+        for (const double v : {0., 1.})
+            for (const double u : {0., 0.5, 1.}) {
+                double P[4];
+                zq_eval_srf_0(u, v, DAG_get_zq_surface(slave), P);
+                EXPECT_NEAR(P[2], 0, 1e-3);
+                EXPECT_NEAR(P[1], -15 + 30 * v, 1e-3);
+            }
+    };
+    expectStanding();
+    edit([&] { align.makeCheckpoint(); });
+    MSG_send_update();
+    expectStanding();
+    EXPECT_TRUE(align.sides[0].drawn.empty());
+    edit([&] { EXPECT_TRUE(align.restoreCheckpoint()); });
+    MSG_send_update();
+    expectStanding();
+    int drawn = 0;
+    for (const auto* curve = DAG_get_curves_on_surface(ground); curve; curve = curve->next) ++drawn;
+    EXPECT_EQ(drawn, 2);
 }
 
 TEST_F(Alignments, ShareOutTheRowsOfTheirSlave) {
@@ -319,7 +408,7 @@ TEST_F(Alignments, ThrowAnEdgeOntoASurface) {
         EXPECT_NEAR(P[1], 0.5, 1e-9) << "straight down";
     };
     for (const double u : {0., 0.4, 1.}) lands(u);
-    ASSERT_EQ(align.projected.size(), 1);
+    ASSERT_EQ(align.sides[0].drawn.size(), 1);
 
     // Its edge is still the user's, who pulls a corner to the side.
     const double leg = align.leg(0, 1, true);
@@ -331,7 +420,7 @@ TEST_F(Alignments, ThrowAnEdgeOntoASurface) {
     zq_eval_srf_0(0, DAG_get_zq_surface(slave)->v.start(), DAG_get_zq_surface(slave), corner);
     EXPECT_NEAR(corner[1], 0, 1e-9);
     EXPECT_NEAR(align.leg(0, 1, true), leg, 1e-3 * leg);
-    EXPECT_EQ(align.projected[0]->surfaceNode, ground);
+    EXPECT_EQ(align.sides[0].drawn[0]->surfaceNode, ground);
 
     // Where it runs off the surface, all stays as it is.
     const auto before = DAG_get_zq_surface(slave)->cvs;
@@ -356,7 +445,7 @@ TEST_F(Alignments, GoWithTheVectorThatLeadsThem) {
     MSG_send_update();
     DISP_free(&other);
     ASSERT_TRUE(align.command()->isThere()) << "it was replaced";
-    EXPECT_EQ(align.picked[align.sides[0].picked].value, leading);
+    EXPECT_EQ(align.sides[0].picked->value, leading);
     DISP_free(&leading);
     EXPECT_FALSE(MO_cmd_node_has_history(slave));
 }
@@ -496,6 +585,20 @@ TEST_F(Alignments, PairsOfSurfacesMeetAndStretchOnce) {
         expectJoined(slave, master, JointOrder::Tangent);
         EXPECT_NEAR(legLength(*DAG_get_zq_surface(slave), {true, false}, 1, false), 2 * leg, 0.1 * leg);
     }
+}
+
+/// They start from the same shape each time, wherever the neighbour has been.
+TEST_F(Alignments, PairsForgetWhereTheirNeighbourWas) {
+    Dag_node *slave = sheet(0.5, 8, 0.3, 3), *master = sheet(-8, 0, 0.6);
+    const auto own = DAG_get_zq_surface(slave)->cvs;
+    AlignPair& pair = pairOf(edge(slave, false), edge(master, true));
+    EXPECT_EQ(MO_cmd_execute(pair.command()), 0);
+    const ZqOwned<zq_surface> before(zq_srf_copy(DAG_get_zq_surface(slave)));
+    for (const double z : {1., 3., -2., 5., 0.}) lift(master, z);
+    EXPECT_EQ(DAG_get_zq_surface(slave)->u.spans, before->u.spans);
+    EXPECT_EQ(DAG_get_zq_surface(slave)->cvs, before->cvs);
+    MO_cmd_undo(pair.command());
+    EXPECT_EQ(DAG_get_zq_surface(slave)->cvs, own);
 }
 
 TEST_F(Alignments, PairsOfCurvesMeetHalfWay) {

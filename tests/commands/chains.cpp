@@ -42,8 +42,7 @@ TEST_F(ChainCommands, SkinsComeApartAtCornersAndRunOnIntoSheets) {
     };
     const auto low = pieces(0), high = pieces(5);
     auto made = std::make_unique<SkinTool>();
-    made->sections = {low[0], low[1], high[0], high[1]};
-    made->sectionCounts = {2, 2};
+    made->sections = {{{low[0], low[1]}}, {{high[0], high[1]}}};
     SkinTool& skin = install(std::move(made));
     EXPECT_EQ(skin.surfaces.size(), 2U);
     EXPECT_TRUE(skin.group);

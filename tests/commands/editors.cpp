@@ -177,6 +177,25 @@ TEST_F(Editors, SymmetricSurfacesAndBlendCurves) {
         MSG_send_update();
     });
     EXPECT_NEAR(distance(blend->points[0]->place->position(), Point(1, -7, 1)), 0, 1e-9);
+
+    // Whichever half it is, how the curve passes its points comes to the other one.
+    const auto directionOf = [&](int point) { return *MO_blend_point_tangent(blend->points[point].get()); };
+    edit([&] {
+        MO_Blend_Curve_Pt* const point = blend->points[0].get();
+        MO_blend_point_set_kind(point, MO_Blend_Curve_Pt::InDirection);
+        MO_blend_point_set_tangent(point, {0.6, 0.8, 0});
+        const double derivatives[] = {2, 1, 1};
+        change(point, &MO_Blend_Curve_Pt::derivatives, derivatives);
+        MSG_send_update();
+    });
+    EXPECT_NEAR(directionOf(2)[0], -0.6, 1e-9);
+    EXPECT_NEAR(directionOf(2)[1], 0.8, 1e-9);
+    EXPECT_EQ(blend->points[2]->derivatives[0], 2);
+    edit([&] {
+        MO_blend_point_set_kind(blend->points[2].get(), MO_Blend_Curve_Pt::Through);
+        MSG_send_update();
+    });
+    EXPECT_EQ(blend->points[0]->kind, MO_Blend_Curve_Pt::Through);
 }
 
 TEST_F(Editors, JoinsWithTheMirrorImageStandUpright) {
@@ -221,10 +240,11 @@ TEST_F(Editors, CagesJoinTheirMirrorImage) {
             made->cage->value.edges.push_back(e);
     ASSERT_EQ(made->cage->value.edges.size(), 3);
     SymmetricAlign& command = install(std::move(made));
-    ASSERT_EQ(command.vertices.size(), 8);
-    for (size_t i = 0; i < command.vertices.size(); i += 2) {
-        const Point edge = body->getControlCage().vertex(command.vertices[i]),
-                    beside = body->getControlCage().vertex(command.vertices[i + 1]);
+    const std::vector<int32_t> vertices = command.changed.find(DagNodeInstance(body->dagNode()))->vertices;
+    ASSERT_EQ(vertices.size(), 8);
+    for (size_t i = 0; i < vertices.size(); i += 2) {
+        const Point edge = body->getControlCage().vertex(vertices[i]),
+                    beside = body->getControlCage().vertex(vertices[i + 1]);
         EXPECT_NEAR(edge[1], 1, 1e-9);
         EXPECT_NEAR(edge[0], beside[0], 1e-9);
         EXPECT_NEAR(edge[2], beside[2], 1e-9);
@@ -279,9 +299,9 @@ TEST_F(Editors, CurvesAreFittedPieceByPiece) {
     EXPECT_TRUE(made->split(0.5));
     EXPECT_FALSE(made->split(0.5)) << "a segment has a length";
     FitCurves& fit = install(std::move(made));
-    ASSERT_EQ(fit.curves.size(), 2);
+    ASSERT_EQ(fit.segments.size(), 2);
     const auto expectFit = [&](int i, double height, double tolerance) {
-        const zq_spline& s = *DAG_get_zq_spline(fit.curves[i]);
+        const zq_spline& s = *DAG_get_zq_spline(fit.segments[i].curve);
         for (int k = 0; k <= 20; ++k) {
             double P[4];
             zq_eval_bs_0(std::lerp(s.start(), s.end(), k / 20.), &s, P);
@@ -292,9 +312,9 @@ TEST_F(Editors, CurvesAreFittedPieceByPiece) {
     for (const int i : {0, 1}) expectFit(i, 0, 0.02);
 
     // The inside is the user's, the ends aren't; another setting makes it anew.
-    moveVertex(fit.curves[0], 1, {0, 0, 2});
-    EXPECT_NEAR(vertex(fit.curves[0], 1)[2], 2, 1e-9);
-    moveVertex(fit.curves[1], 0, {0, 0, 2});
+    moveVertex(fit.segments[0].curve, 1, {0, 0, 2});
+    EXPECT_NEAR(vertex(fit.segments[0].curve, 1)[2], 2, 1e-9);
+    moveVertex(fit.segments[1].curve, 0, {0, 0, 2});
     expectFit(1, 0, 0.02);
     std::vector<FitSegment> segments = fit.segments;
     segments[0].spans = 3;
@@ -302,13 +322,13 @@ TEST_F(Editors, CurvesAreFittedPieceByPiece) {
         change(&fit, &FitCurves::segments, segments);
         MSG_send_update();
     });
-    EXPECT_EQ(DAG_get_zq_spline(fit.curves[0])->spans, 3);
+    EXPECT_EQ(DAG_get_zq_spline(fit.segments[0].curve)->spans, 3);
     expectFit(0, 0, 2e-3);
     move(circle, 0, 0, 3);
     for (const int i : {0, 1}) expectFit(i, 3, 0.02);
 
     // A curve that its user rebuilds has told its setting; one that runs backwards by now keeps its segments.
-    Dag_node* const second = fit.curves[1];
+    Dag_node* const second = fit.segments[1].curve;
     edit([&] {
         zq_spline* rebuilt = zq_copy(DAG_get_zq_spline(second));
         zq_set_deg_bs(rebuilt, 5);
@@ -316,15 +336,15 @@ TEST_F(Editors, CurvesAreFittedPieceByPiece) {
         MO_reverse_curve(DAG_get_spline_surface(circle));
         MSG_send_update();
     });
-    EXPECT_EQ(fit.curves[1].value, second);
+    EXPECT_EQ(fit.segments[1].curve.value, second);
     EXPECT_EQ(fit.segments[1].degree, 5);
     for (const int i : {0, 1}) expectFit(i, 3, 0.02);
     undo();
     edit([&] {
-        DAG_delete_node(fit.curves[0]);
+        DAG_delete_node(fit.segments[0].curve);
         MSG_send_update();
     });
-    ASSERT_EQ(fit.curves.size(), 1);
+    ASSERT_EQ(fit.segments.size(), 1);
     EXPECT_EQ(fit.segments[0].from, 0.5);
     EXPECT_EQ(fit.locate(0.2, true), 0) << "the gap can be filled again";
 }

@@ -163,6 +163,22 @@ TEST_F(Fillets, HaveTheDegreesAskedFor) {
     EXPECT_EQ(s.u.degree, 7);
     EXPECT_EQ(s.v.degree, 6);
     EXPECT_LT(away(fillet.surfaces[0], 10, 10, 10), 1e-3);
+    settings.degreeAcross = settings.degreeAlong = 3;
+    change(&fillet, &FilletSrf::settings, settings);
+    MSG_send_update();
+    const zq_surface& cubic = *DAG_get_zq_surface(fillet.surfaces[0]);
+    EXPECT_EQ(fillet.command()->status, 0);
+    EXPECT_EQ(cubic.u.degree, 3);
+    EXPECT_EQ(cubic.v.degree, 3);
+    double P[4], across[4], along[4];  // it still leaves the floor as that lies
+    zq_eval2_1(cubic.u.start(), cubic.v.start(), &cubic, P, across, along);
+    EXPECT_LT(std::abs(across[2]), 3e-4 * std::hypot(across[0], across[1], across[2]));
+
+    settings = {};
+    settings.section = FilletSettings::Ruled;
+    change(&fillet, &FilletSrf::settings, settings);
+    MSG_send_update();
+    EXPECT_EQ(DAG_get_zq_surface(fillet.surfaces[0])->u.degree, 1) << "nothing bends there";
 }
 
 /// Sides end where it begins, and follow it; with the trim gone they are whole again.

@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include <cmath>
+#include <numeric>
 
 #include "application/change.h"
 #include "commands/commands.h"
@@ -9,6 +10,7 @@
 #include "commands/fillets/flange.h"
 #include "commands/fillets/panel_gap.h"
 #include "commands/fillets/surface_fillet.h"
+#include "commands/surfaces/project.h"
 #include "events/events.h"
 #include "geometry/edits/parameter_edits.h"
 #include "nurbs/closest/closest.h"
@@ -16,6 +18,7 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/surfaces/primitives.h"
+#include "nurbs/surfaces/surface_knots.h"
 #include "scene/edits.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
@@ -35,6 +38,18 @@ class Flanges : public WithCommands {
                      start[] = {centre[0] + radius, centre[1], centre[2]};
         Dag_node* node =
             DAG_new_spline_node(zq_bs_carc_ang(centre.data(), up, radius, start, 0, 2 * M_PI), "circle");
+        DAG_insert_below(VO_getWorld(), node);
+        return node;
+    }
+    /// A flat one of 300 by 200 with cubic spans, 3 by 3.
+    static Dag_node* panelWithKnots() {
+        zq_surface* s = zq_bld_srf(3, 3, 3, 3, 3, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN);
+        zq_set_srf_sim_knu(s), zq_set_srf_sim_knv(s);
+        const auto& knots = s->u.knots;
+        const auto share = [&](int i) { return (knots[i] + knots[i + 1] + knots[i + 2]) / (3 * s->u.end()); };
+        for (int i = 0; i < 6; ++i)
+            for (int j = 0; j < 6; ++j) s->cv(i, j)[0] = 300 * share(i), s->cv(i, j)[1] = 200 * share(j);
+        Dag_node* const node = DAG_new_surface_node(s, "panel");
         DAG_insert_below(VO_getWorld(), node);
         return node;
     }
@@ -363,6 +378,21 @@ TEST_F(Flanges, StayWhereTheyAreOnTurnedPanels) {
         expectStays(
             ground, [&] { return fillet.surfaces.empty() ? nullptr : fillet.surfaces[0].value; }, "fillet");
     }
+    for (const bool standsOnSurface : {false, true}) {
+        Dag_node* const ground = panel();
+        auto made = std::make_unique<FilletFlange>();
+        made->edges = {edgeOf(ground)}, made->settings.radius = 5, made->length.add(0, 12);
+        made->standsOnSurface = standsOnSurface;
+        const FilletFlange& flange = install(std::move(made));
+        expectStays(
+            ground, [&] { return flange.fillet.value; }, "fillet with a flange");
+        auto drawn = std::make_unique<Draft>();
+        drawn->curves = {edgeOf(ground)}, drawn->height.add(0, 12), drawn->angle.add(0, 5);
+        drawn->standsOnSurface = standsOnSurface;
+        const Draft& draft = install(std::move(drawn));
+        expectStays(
+            ground, [&] { return draft.walls.empty() ? nullptr : draft.walls[0].value; }, "wall");
+    }
     {
         Dag_node* const ground = panel();
         auto made = std::make_unique<PanelGap>();
@@ -370,6 +400,73 @@ TEST_F(Flanges, StayWhereTheyAreOnTurnedPanels) {
         const PanelGap& gap = install(std::move(made));
         expectStays(
             ground, [&] { return gap.firstFillet.value; }, "panel gap");
+    }
+}
+
+/// Wherever they lie across the panel's knots.
+TEST_F(Flanges, RollRoundOvals) {
+    for (const auto& [x, y] : {std::pair{150., 120.}, {75., 100.}, {100., 60.}, {180., 100.}}) {
+        Dag_node* const panel = panelWithKnots();
+        Dag_node* const oval = circle(Point(0, 0, 0), 55, false);
+        DagTransform place = DAG_transform_get(oval);
+        place.translation[0] = x, place.translation[1] = y, place.scale[1] = 0.5;
+        DAG_transform_set(oval, place);
+        auto thrown = std::make_unique<Project>();
+        thrown->curves = {on(oval)}, thrown->surface = panel;
+        const Project& projection = install(std::move(thrown));
+        ASSERT_EQ(projection.results.size(), 1u);
+        auto made = std::make_unique<TubeFlange>();
+        made->edges = {MoContact(DagNodeInstance(panel), projection.results[0].value)};
+        made->radius.add(0, 3), made->angle.add(0, 90), made->length.add(0, 5);
+        const TubeFlange& tube = install(std::move(made));
+        ASSERT_TRUE(tube.roll.value) << x << " " << y;
+        EXPECT_LT(DAG_get_zq_surface(tube.roll)->v.spans, 70) << x << " " << y;
+    }
+}
+
+/// Rings of a row are thrown onto a panel. It moves along by their distance, and the second one comes to lie where the first one was.
+TEST_F(Flanges, StayOnTheirOwnRing) {
+    Dag_node* const panel = sheet({0, 0, 0}, {300, 0, 0}, {0, 100, 0});
+    std::vector<Dag_node*> row;
+    auto thrown = std::make_unique<Project>();
+    thrown->surface = panel;
+    for (int i = 0; i < 5; ++i)
+        thrown->curves.emplace_back(on(row.emplace_back(circle(Point(50 + 30 * i, 50, 20), 8, false))));
+    const Project& projection = install(std::move(thrown));
+    ASSERT_EQ(projection.results.size(), 5u);
+    auto made = std::make_unique<TubeFlange>();
+    made->edges = {MoContact(DagNodeInstance(panel), projection.results[1].value)};
+    made->radius.add(0, 2), made->angle.add(0, 90);
+    const TubeFlange& tube = install(std::move(made));
+    const auto middle = [&] {
+        const zq_mmbox& box = *zq_box(DAG_get_zq_surface(tube.roll));
+        return std::midpoint(box.min[0], box.max[0]);
+    };
+    EXPECT_NEAR(middle(), 80, 2);
+    for (const double by : {30., 60., 0., 13.}) {
+        for (Dag_node* ring : row) {
+            DagTransform place = DAG_transform_get(ring);
+            place.translation[0] = by;
+            DAG_transform_set(ring, place);
+            MSG_send_dag_modified(ring);
+        }
+        MSG_send_update();
+        EXPECT_NEAR(middle(), 80 + by, 2);
+    }
+}
+
+/// By more than its radius, as beside a lamp that stands out.
+TEST_F(Flanges, GapsReachHigherAndLowerPanels) {
+    for (const double height : {6., -6., 30.}) {
+        auto made = std::make_unique<PanelGap>();
+        made->edges = {
+            MoContact(DagNodeInstance(sheet({0, 0, 0}, {100, 0, 0}, {0, 60, 0})), MO_CmdContact::AtV, 1)};
+        made->second = {sheet({0, 64, height}, {100, 0, 0}, {0, 60, 0})};
+        made->settings.radius = made->secondRadius = 2, made->gap = 4;
+        const PanelGap& gap = install(std::move(made));
+        ASSERT_TRUE(gap.secondFillet.value) << height;
+        EXPECT_NEAR(at(gap.secondFillet, 0, 0.5)[2], height, 1e-3);
+        EXPECT_NEAR(at(gap.secondFlange, 0, 0.5)[1] - at(gap.firstFlange, 0, 0.5)[1], 4, 1e-3);
     }
 }
 

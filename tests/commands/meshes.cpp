@@ -25,6 +25,7 @@
 #include "geometry/world_copies.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
+#include "nurbs/curves/measure.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/surfaces/primitives.h"
@@ -204,6 +205,16 @@ TEST_F(MeshCommands, SurfacesAreTrimmedWhereTheyMeetMeshes) {
     ASSERT_EQ(meeting.results.size(), 1u);
     EXPECT_NEAR(radiusOf(meeting.results[0]), 4, 0.01);
     ASSERT_EQ(meeting.onSurface.size(), 1u);
+
+    // What others cut off later shortens no curve.
+    const double across[][3] = {{0.55, -0.1, 0}, {0.55, 1.1, 0}};
+    edit([&] { DAG_create_curve_on_surface(surface, zq_bs_line_2pt(across[0], across[1])); });
+    ASSERT_TRUE(mo_trim_node_with_picks(surface, TrimSide::Discard, {{{0.95, 0.5}}}));
+    move(ball, {0, 0, 0});
+    ASSERT_EQ(meeting.results.size(), 1u);
+    EXPECT_NEAR(radiusOf(meeting.results[0]), 5, 0.01);
+    const ZqOwned<zq_spline> whole = MO_copy_world_spline(meeting.results[0]);
+    EXPECT_NEAR(zq_len_bs(whole.get(), 1e-4), 2 * M_PI * 5, 0.1);
 }
 
 TEST_F(MeshCommands, BoxesAreCutByPlanesAlongTheirMiddleAndThroughTheirEdges) {
@@ -580,7 +591,7 @@ TEST_F(MeshCommands, ScansBecomeSurfacesAndPullThem) {
         return qx::Reference<qxDMD::Point>(new qxDMD::Point(new qxDMD::SpacePoint({x, y, 0})));
     };
     auto fit = std::make_unique<FitScan>();
-    fit->scans = {scan};
+    fit->scans = {DagNodeInstance(scan)};
     fit->corners = {pointAt(2, 2), pointAt(8, 2), pointAt(8, 8), pointAt(2, 8)};
     FitScan& between = install(std::move(fit));
     ASSERT_EQ(between.results.size(), 1u);
@@ -665,7 +676,7 @@ TEST_F(MeshCommands, CurvesWithWeightsAreScansLikeOthers) {
         return qx::Reference<qxDMD::Point>(new qxDMD::Point(new qxDMD::SpacePoint({x, y, 0})));
     };
     auto made = std::make_unique<FitScan>();
-    for (int i = 1; i <= 40; ++i) made->scans.emplace_back(circle({0, 0, 1}, i / 4.));
+    for (int i = 1; i <= 40; ++i) made->scans.emplace_back(DagNodeInstance(circle({0, 0, 1}, i / 4.)));
     made->corners = {cornerAt(-4, -4), cornerAt(4, -4), cornerAt(4, 4), cornerAt(-4, 4)};
     made->spans = 1;
     const FitScan& fit = install(std::move(made));

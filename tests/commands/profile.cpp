@@ -139,8 +139,7 @@ TEST_F(ProfileCommand, SmoothRailsGiveOneSurface) {
 
 TEST_F(ProfileCommand, PiecesWithCornersMakeSeveralSurfaces) {
     auto made = std::make_unique<Profile>();
-    made->profiles = {on(line({{{3, 0, 0}}, {{3, 8, 0}}})), on(line({{{3, 8, 0}}, {{3, 8, 5}}}))};
-    made->profileCounts = {2};
+    made->profiles = {{{on(line({{{3, 0, 0}}, {{3, 8, 0}}})), on(line({{{3, 8, 0}}, {{3, 8, 5}}}))}}};
     made->rail = {on(line({{{0, 0, 0}}, {{50, 0, 0}}}))};
     made->startsOnRail = true;
     made->isLimited = true;

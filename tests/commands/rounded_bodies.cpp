@@ -5,6 +5,7 @@
 #include <sstream>
 
 #include "nurbs/faces/trim_curve.h"
+#include "nurbs/fitting/fit.h"
 #include "nurbs/rings.h"
 #include "with_bodies.h"
 
@@ -281,12 +282,35 @@ TEST_F(RoundedBodies, AreClosedEdgeByEdge) {
         const double centre[] = {100, 5, 35}, x[] = {1, 0, 0}, from[] = {100, 5, 40};
         edge({100, 5, 40}, {100, 60, 40}, radius), edge({100, 0, 0}, {100, 0, 35}, radius);
         edge(zq_bs_carc_ang(centre, x, 5, from, 0, std::numbers::pi / 2), radius);
+        // A ball of the fillet's own size rolls nowhere on it: it comes to rest there.
         const Measure found = measure();
-        if (radius == 5)  // a ball of the fillet's own size rolls nowhere on it
-            EXPECT_NE(found.status, 0);
-        else
-            EXPECT_EQ(found.status, 0), expectClosed(found, "then three");
+        EXPECT_EQ(found.status, 0) << radius;
+        expectClosed(found, "then three");
     }
+}
+
+/// Uprights come first, and then the rim over them, with the arcs that they have left there.
+TEST_F(RoundedBodies, AreClosedWithRimsOverRounds) {
+    for (const double draft : {0., 3.})
+        for (const double radius : {5., 3.}) {
+            const Faces body = prismOf(rectangle(0, 0, 100, 60, 0), 40, draft);
+            draw(body);
+            for (const Edge& e : edgesOf(body))
+                if (e.isUpright()) edge(e.from, e.to, 5);
+            expectClosed(measure(), "uprights");
+            std::vector<Dag_node*> more(round->fillets.begin(), round->fillets.end());
+            faces.insert(faces.end(), more.begin(), more.end());
+            edges.clear();
+            const zq_face* const top = DAG_get_first_trim_region(faces[1]);
+            ASSERT_TRUE(top);
+            zq_for_face_edges(top, [&](const zq_tedge* its) {
+                const ZqOwned<zq_curve> drawn(zq_crv_fit_bs_uv(its->pedge->first, top->surface, 1e-5));
+                edge(zq_copy(drawn->first), radius);
+            });
+            const Measure found = measure();
+            EXPECT_EQ(found.status, 0) << draft << " " << radius;
+            expectClosed(found, "rim");
+        }
 }
 /// Beside a fillet whose own end isn't rounded.
 TEST_F(RoundedBodies, TellWhereAnEndStaysOpen) {

@@ -430,6 +430,35 @@ TEST_F(Holes, MayEndOnASeam) {
     }
 }
 
+/// Round an axis in the sheet: on its way it stands edge on, shows its back, and is too far away.
+TEST_F(Holes, AreThereAgainWhenASheetHasTurnedRound) {
+    cut(2, 1, 1), cut(-3, 0, 0.5);
+    const double whole = area();
+    for (const double step : {10., -10., 45., 90.}) {
+        for (double angle = step; std::abs(angle) <= 360; angle += step)
+            transform(sheet, [=](DagTransform& its) { its.rotation[1] = angle; });
+        EXPECT_NEAR(area(), whole, 1e-2) << step;
+    }
+    for (const double away : {50., 0., -7., 0.})
+        transform(sheet, [=](DagTransform& its) { its.translation[0] = away; });
+    EXPECT_NEAR(area(), whole, 1e-2);
+}
+
+/// The direction of a projection goes along with curve and sheet.
+TEST_F(Holes, StayWhenAllOfThemTurn) {
+    const Hole hole = cut(2, 1, 1);
+    const double whole = area();
+    Dag_node* group = show(DAG_new_node("car"));
+    edit([&] {
+        for (Dag_node* node : {sheet, hole.ring}) DAG_group_general(group, node, true, true);
+        MSG_send_update();
+    });
+    for (double angle = 10; angle <= 360; angle += 10) {
+        transform(group, [=](DagTransform& its) { its.rotation[0] = angle; });
+        EXPECT_NEAR(area(), whole, 1e-3) << angle;
+    }
+}
+
 TEST_F(Holes, SayWhyTheyCantBeCut) {
     draw(0, 0, 1);
     const zq_surface& plane = *DAG_get_zq_surface(sheet);

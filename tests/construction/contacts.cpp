@@ -140,7 +140,7 @@ TEST_F(Contacts, LimitsAndNodesCanChange) {
 TEST_F(Contacts, ArePickedAndNamed) {
     const double from[] = {0.5, 0.25, 0}, to[] = {3.5, 0.75, 0};
     MO_Curve_on_Surface* curve = DAG_create_curve_on_surface(node, zq_bs_line_2pt(from, to));
-    DAG_set_patch_precision(node, 4);
+    DAG_set_patch_precision(node, 5);  // lines at each quarter
     const PickItem halfway{MoContact(surface, MO_CmdContact::AtU, 2.5)};
     EXPECT_EQ(halfway.kind(), PickItem::AtU + 2);
     EXPECT_EQ(PickItem(MoContact(surface, MO_CmdContact::AtU, 3)).kind(), PickItem::AtU);

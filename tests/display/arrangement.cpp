@@ -1,6 +1,7 @@
 #include "display/views/arrangement.h"
 
 #include "../scene/scene.h"
+#include "display/views/saved_views.h"
 #include "display/views/views.h"
 
 namespace {
@@ -41,6 +42,49 @@ TEST_F(Arrangement, OfWindowsOnTheScreen) {
     EXPECT_FALSE(WIN_find_by_view_type(WIN_FIRST_FLOATING_LAYER));
     WIN_layer_free(WIN_find_by_view_type(WIN_MAIN_LAYER));
     EXPECT_TRUE(WIN_find_by_view_type(WIN_MAIN_LAYER));
+}
+
+TEST(WindowDrags, KeepTheirRatioAndALeastSize) {
+    VO_Window window;
+    struct Case {
+        int ratio[2], asked[2];
+        WIN_Leads leads;
+        int wanted[2];
+    };
+    using enum WIN_Leads;
+    const Case cases[] = {
+        {{0, 0}, {0, -70}, Either, {64, -70}},      {{4, 3}, {400, 100}, Width, {400, 300}},
+        {{4, 3}, {400, -150}, Height, {200, -150}}, {{4, 3}, {400, 150}, Either, {200, 150}},
+        {{4, 3}, {-10, 900}, Either, {-85, 64}},    {{4, 0}, {300, 200}, Width, {300, 200}},
+    };
+    for (const Case& c : cases) {
+        std::copy_n(c.ratio, 2, window.dragRatio);
+        int width = c.asked[0], height = c.asked[1];
+        WIN_constrain_drag(&window, width, height, c.leads);
+        EXPECT_EQ(width, c.wanted[0]);
+        EXPECT_EQ(height, c.wanted[1]);
+    }
+}
+
+TEST_F(Arrangement, SavedViewsKeepTheirScaleAndTheirSettings) {
+    VO_Window* const window = WIN_create(WIN_find_by_view_type(WIN_MAIN_LAYER), WIN_FRONT, 0, 0, 200, 100);
+    ASSERT_TRUE(window);
+    const double first[] = {0, 0, 0, 20, 10, 0}, second[] = {30, 0, 0, 70, 10, 0};
+    std::ranges::copy(first, window->box);
+    WIN_save_view(window);
+    window->size[0] = 400;
+    std::ranges::copy(second, window->box);
+    const VO_Window& saved = window->saved->window;
+    WIN_save_view(window);
+    EXPECT_EQ(saved.box[0], 40) << "half as wide, about the same middle";
+    EXPECT_EQ(saved.box[3], 60);
+    EXPECT_EQ(saved.size[0], 200);
+    ASSERT_TRUE(window->saved->camera);
+    EXPECT_EQ(window->saved->camera->eye[1], window->camera->eye[1]);
+    WIN_save_settings(window);
+    EXPECT_EQ(saved.size[0], 400);
+    EXPECT_EQ(saved.box[0], 40);
+    WIN_delete(window);
 }
 
 }  // namespace

@@ -8,16 +8,20 @@
 #include "../scene/scene.h"
 #include "../scene/shapes.h"
 #include "base/undo.h"
+#include "clouds/clouds.h"
 #include "display/entities/curve_points.h"
 #include "display/entities/picked.h"
 #include "display/entities/shown.h"
 #include "display/entities/space_points.h"
 #include "display/entities/surface_points.h"
+#include "display/entities/vectors.h"
 #include "display/measures/closest_points.h"
+#include "display/measures/cloud_minmax.h"
 #include "display/measures/curve_continuity.h"
 #include "display/measures/curve_measures.h"
 #include "display/measures/gap_check.h"
 #include "display/measures/kept_values.h"
+#include "display/measures/measured_points.h"
 #include "display/measures/minmax.h"
 #include "display/measures/point_measures.h"
 #include "display/measures/readings.h"
@@ -229,6 +233,70 @@ TEST_F(Measures, OfJointsNameTheirFaults) {
     EXPECT_EQ(DISP_create_curve_continuity(on(first), on(arc))->faults(), DISP_CURVATURE_LEAP);
 }
 
+TEST_F(Measures, OfCloudsFollowCloudAndShape) {
+    CD_Cloud* const cloud = CD_new_cloud();
+    std::vector<qxGeom::Float3> points;  // 3 about the origin
+    for (int i = 0; i < 100; ++i)
+        for (int j = 0; j < 100; ++j) {
+            const double a = i * std::numbers::pi / 50, z = 2.0 * j / 99 - 1, r = std::sqrt(1 - z * z);
+            points.push_back({float(3 * r * std::cos(a)), float(3 * r * std::sin(a)), float(3 * z)});
+        }
+    CD_set_points(*cloud, points);
+    Dag_node* const sphere = ball({0, 0, 0}, 2);
+    DISP_CloudMinMax* const measure = add(DISP_create_cloud_minmax(cloud, sphere));
+    ASSERT_TRUE(measure);
+    EXPECT_NEAR(measure->least(), 1, 0.05);
+    EXPECT_NEAR(measure->most(), 1, 0.05);
+    CD_move_to(*cloud, {0, 0, 0.5});
+    EXPECT_NEAR(measure->least(), 0.5, 0.05);
+    EXPECT_NEAR(measure->most(), 1.5, 0.05);
+    move(sphere, {0, 0, 0.5});
+    EXPECT_NEAR(measure->most(), 1, 0.05);
+    const size_t before = measure->teeth().size();
+    measure->setDensity(250);
+    EXPECT_EQ(measure->density(), 100);
+    EXPECT_GT(measure->teeth().size(), before);
+
+    EXPECT_EQ(DISP_create_cloud_minmax(cloud, circle({0, 0, 0}, 3))->density(), 25);
+    EXPECT_FALSE(DISP_create_cloud_minmax(cloud, VO_getWorld()));
+    CD_delete_cloud(cloud);
+    EXPECT_FALSE(isInScene(measure));
+}
+
+TEST_F(Measures, LetTheirOwnPointsBeHidden) {
+    VO_Displayable *const own = point(1, 0, 0), *const users = point(2, 0, 0);
+    VO_Displayable* const text = add(DISP_create_annotation(own, true, "edge", {}));
+    add(DISP_create_distance(own, users, true));
+    DISP_show_all_measured_points(false, DISP_ANGLE);
+    EXPECT_FALSE(DISP_is_hidden(own));
+    DISP_show_all_measured_points(false);
+    EXPECT_TRUE(DISP_is_hidden(own));
+    EXPECT_FALSE(DISP_is_hidden(users)) << "nobody made it for a measure";
+    EXPECT_FALSE(DISP_is_hidden(text));
+    DISP_hide(text);
+    DISP_show_measured_points(text, true);
+    EXPECT_TRUE(DISP_is_hidden(own)) << "so is its measure";
+    DISP_show(text);
+    DISP_show_measured_points(own, true);
+    EXPECT_FALSE(DISP_is_hidden(own));
+}
+
+TEST_F(Measures, PointsAndVectorsTakeTheirSizeFromTheWindow) {
+    VO_Window window;
+    window.size[0] = 600, window.size[1] = 400;
+    window.box[0] = 0, window.box[3] = 300;
+    VO_Displayable* const start = point(1, 0, 0);
+    ASSERT_TRUE(DISP_size_from_window(&window, start, 8));
+    EXPECT_EQ(start->pointSize, 4);
+    VO_Displayable* const vector = add(DISP_create_vector_from_direction(start, {0, 0, 1}));
+    ASSERT_TRUE(DISP_size_from_window(&window, vector, 40));
+    qxLinear::ParamLine line;
+    ASSERT_TRUE(DISP_vector_line(vector, line));
+    EXPECT_EQ(static_cast<DISP_Vector*>(vector)->way(), Vector(0, 0, 20));
+    EXPECT_FALSE(DISP_size_from_window(&window, vector, NAN));
+    EXPECT_FALSE(DISP_size_from_window(&window, add(DISP_create_vector(start, point(2, 0, 0))), 5));
+}
+
 TEST_F(Measures, OfToolsAreWorkedOutWhenAsked) {
     Dag_node *const small = ball({0, 0, 0}, 1), *const large = ball({0, 0, 9}, 2);
     DISP_LeastDistance* const least = add(DISP_create_least_distance(small, large, 7));
@@ -330,6 +398,13 @@ TEST_F(Measures, ReadHowShapesBend) {
     MSG_send_dag_modified(round);
     EXPECT_NEAR(bends->found().most, 0.0625, 1e-6) << "as it stands in the world";
     EXPECT_FALSE(DISP_create_reading<DISP_SurfaceCurvature>({ring}));
+    const double corners[3][3] = {{0, 0, 0}, {9, 0, 0}, {0, 9, 0}};
+    Dag_node* const plate =
+        show(DAG_new_surface_node(zq_srf_pln(corners[0], corners[1], corners[2]), "plate"));
+    DAG_set_patch_precision(plate, 3);
+    const auto along = DISP_create_reading<DISP_SurfaceCurvature>({plate});
+    along->setGrid({2, 3, false, true});
+    EXPECT_EQ(along->found().samples.size(), 3u * 4 + 3 * 3) << "the sides, and a line between them";
 
     DAG_delete_node(ring);
     EXPECT_FALSE(isInScene(combs));

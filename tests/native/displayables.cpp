@@ -1,9 +1,11 @@
 // What users put onto a scene to measure by goes with what it rests on.
+#include "clouds/clouds.h"
 #include "display/entities/planes.h"
 #include "display/entities/shown.h"
 #include "display/entities/space_points.h"
 #include "display/entities/vectors.h"
 #include "display/measures/closest_points.h"
+#include "display/measures/cloud_minmax.h"
 #include "display/measures/curve_continuity.h"
 #include "display/measures/curve_measures.h"
 #include "display/measures/kept_values.h"
@@ -121,6 +123,8 @@ TEST_F(StoredDisplayables, MeasureWhatTheyDidBefore) {
                    *b = DISP_add_to_list(DISP_create_point({3, 4, 0})),
                    *c = DISP_add_to_list(DISP_create_point({0, 7, 0}));
     const auto plane = DISP_add_to_list(DISP_plane_create_three_points(a, b, c));
+    CD_Cloud* const cloud = CD_new_cloud();
+    CD_set_points(*cloud, {{0, 0, 1}, {1, 1, 2}});
     std::unique_ptr<VO_Displayable> all[] = {
         DISP_create_distance(a, b, true),
         DISP_create_angle(b, a, c, false),
@@ -133,7 +137,8 @@ TEST_F(StoredDisplayables, MeasureWhatTheyDidBefore) {
         DISP_create_least_distance(plate, line, 3),
         DISP_create_curve_continuity(onLine, onCircle),
         std::make_unique<DISP_Manipulator>(b),
-        DISP_create_closest_point(b, line, false, qxLinear::Vector(0, 1, 0))};
+        DISP_create_closest_point(b, line, false, qxLinear::Vector(0, 1, 0)),
+        DISP_create_cloud_minmax(cloud, plate)};
     std::vector<VO_Displayable*> stored;
     for (auto& each : all) {
         ASSERT_TRUE(each);
@@ -184,6 +189,8 @@ TEST_F(StoredDisplayables, MeasureWhatTheyDidBefore) {
         stored[8], [](auto& m) { return m.distance(); }, (DISP_LeastDistance*)nullptr);
     same(
         stored[9], [](auto& m) { return m.joint().gap; }, (DISP_CurveContinuity*)nullptr);
+    same(
+        stored[12], [](auto& m) { return std::pair(m.least(), m.most()); }, (DISP_CloudMinMax*)nullptr);
     VO_freeUniverse(&whole, false);
 }
 

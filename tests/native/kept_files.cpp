@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <iomanip>
 #include <iostream>
+#include <map>
 #include <sstream>
 #include <string>
 #include <vector>
@@ -9,6 +10,7 @@
 #include "bridge/graph_command.h"
 #include "commands/commands.h"
 #include "display/views/windows.h"
+#include "events/events.h"
 #include "files/native/retrieve.h"
 #include "fixture.h"
 #include "geometry/meshes/meshes.h"
@@ -238,6 +240,51 @@ TEST_F(KeptFiles, HaveCommandsWithTheSettingsOfTheirTime) {
     }
     EXPECT_EQ(number, commands.size());
     EXPECT_GT(number, 80U);
+}
+
+void lift(const std::string& name, double z) {
+    DAG_for_each_behind(VO_getWorld(), [&](Dag_node* node) {
+        if (node->name != name) return;
+        DagTransform transform = DAG_transform_get(node);
+        transform.translation[2] += z;
+        DAG_transform_set(node, transform);
+        MSG_send_dag_modified(node);
+    });
+    MSG_send_update();
+}
+
+/// Editors and chains of curves, from before their inputs stood in records. Beside them stands what they made when their inputs moved.
+TEST_F(KeptFiles, HaveEditorsThatGoOn) {
+    hearthPacketFile in;
+    retrieveAndMerge(in, VOREL_TEST_DATA "/editors.wire", scene, false);
+    ASSERT_TRUE(in.isOk());
+    for (const char* name :
+         {"ground", "other", "pairedSecond", "symmetric", "upright", "fitted", "high", "railway"})
+        lift(name, 1);
+    for (const MO_Command* command : MO_commands()) EXPECT_EQ(command->status, 0) << command->row.name;
+
+    std::multimap<std::string, std::vector<double>> found;
+    DAG_for_each_behind(VO_getWorld(), [&](Dag_node* node) {
+        if (const zq_spline* curve = DAG_get_zq_spline(node)) found.emplace(node->name, curve->cvs);
+        if (const zq_surface* surface = DAG_get_zq_surface(node)) found.emplace(node->name, surface->cvs);
+        for (const auto* curve = DAG_get_curves_on_surface(node); curve; curve = curve->next)
+            found.emplace(node->name + " on", curve->spline->cvs);
+    });
+    std::ifstream kept(VOREL_TEST_DATA "/editors.txt");
+    auto shape = found.begin();
+    std::string name;
+    for (size_t count = 0; kept >> std::quoted(name) >> count; ++shape) {
+        ASSERT_NE(shape, found.end()) << name;
+        ASSERT_EQ(shape->first, name);
+        ASSERT_EQ(shape->second.size(), count) << name;
+        for (const double value : shape->second) {
+            double wanted = 0;
+            kept >> wanted;
+            EXPECT_NEAR(value, wanted, 1e-6) << name;
+        }
+    }
+    EXPECT_EQ(shape, found.end());
+    EXPECT_GT(found.size(), 15U);
 }
 
 TEST_F(KeptFiles, HaveGraphs) {

@@ -2,14 +2,19 @@
 #include <sstream>
 
 #include "../scene/scene.h"
+#include "events/events.h"
 #include "files/translation/dt_options.h"
 #include "fixture.h"
 #include "packets/streams.h"
 #include "picking/pick_flags.h"
 #include "references/edits.h"
+#include "references/looks.h"
 #include "scene/places/box_manager.h"
 #include "scene/places/transform.h"
 #include "scene/reference_kinds.h"
+#include "shading/assignment.h"
+#include "shading/records.h"
+#include "shading/usage.h"
 
 namespace {
 
@@ -149,7 +154,7 @@ TEST_F(Placements, ShowWhatTheirScenesShow) {
     makeData("wheel.wref", {}, &wheel);
     makeData("axle.wref", {nested("wheel", wheel), nested("wheel", wheel)}, &axle);
     RefNested first = nested("axle", axle), second = nested("wheel", wheel, 0);
-    second.isVisible = false;
+    second.shown.isVisible = false;
     const std::string car = makeData("car.wref", {first, second, nested("gone", {1, 2, 3, 4})});
     RefFile* file = REF_import(car);
     ASSERT_TRUE(file);
@@ -167,6 +172,99 @@ TEST_F(Placements, ShowWhatTheirScenesShow) {
     ASSERT_TRUE(file);
     EXPECT_EQ(countObjects(*file), 4);
     EXPECT_EQ(file->firstChild->firstChild->source, file->firstChild->firstChild->next->source);
+}
+
+TEST_F(Placements, AreShownByAThirdSceneAsTheSecondHasThem) {
+    const std::string wheel = makeData("wheel.wref", {});
+    RefFile* file = REF_import(wheel);
+    RefLayerSettings layer = file->layerOfNumber(3)->settings();
+    layer.isVisible = false;
+    REF_change_layer(*file->layerOfNumber(3), layer);
+    REF_remove_object(*file->object(0));
+    change(file->fileset, &RefFilesetSettings::transform, {{.translation = {0, 0, 7}}});
+    Ir_new_shader_entry([] {
+        AR_ShaderInfo* gold = Ir_new_shader(nullptr);
+        gold->name = "gold";
+        return gold;
+    }());
+    PK_clear_picks();
+    PK_pick_item(ITEM_REF_FILE, file, nullptr);
+    Ir_assign_shader(Ir_find_shader_by_name("gold"));  // of what is there: nothing
+
+    RefFile* other = REF_import(makeData("other.wref", {}));
+    PK_pick_item(ITEM_REF_FILE, other, nullptr);
+    int told = 0;
+    qxRTB::SignalClient client;
+    MSG_signal_ref_file_modified().connect(&client, [&](int, RefFile&, const RefFileModification& notice) {
+        told += notice.changes == RefFileModification::Shading;
+    });
+    Ir_assign_shader(Ir_find_shader_by_name("gold"));
+    EXPECT_EQ(told, 1);
+    const auto wornBy = [](const RefFile* each) {
+        const auto worn = REF_worn_shaders(*const_cast<RefFile*>(each)->object(0));
+        return worn.empty() ? std::string() : Ir_get_entry_name(worn[0]);
+    };
+    EXPECT_EQ(wornBy(other), "gold");
+    hearthPacketFile out;
+    std::string stored = path;
+    ASSERT_TRUE(out.storeAllModel(stored, true));
+
+    // A third scene, and a fourth one that shows that.
+    for (const char* next : {"third.wire", "fourth.wire"}) {
+        SCOPED_TRACE(next);
+        VO_Universe* empty = VO_createUniverse_nostage();
+        VO_freeUniverse(&scene, false);
+        VO_setUniverse(scene = empty);
+        RefFile* shown = REF_import(stored);
+        ASSERT_TRUE(shown && shown->firstChild);
+        while (!shown->firstChild->next) shown = shown->firstChild;
+        file = shown->firstChild, other = file->next;
+        EXPECT_TRUE(file->isObjectGone(0));
+        EXPECT_FALSE(file->layerOfNumber(3)->isVisible());
+        EXPECT_EQ(file->worldMatrix().translation()[2], 7);
+        EXPECT_EQ(wornBy(other), "gold");
+        stored = folder + "/" + next;
+        ASSERT_TRUE(out.storeAllModel(stored, true));
+    }
+
+    // The wheel has got other numbers since; the shaders of its own scene go when they are replaced here.
+    makeData("other.wref", {}, nullptr, [](RefContents& contents) {
+        contents.kinds.insert(contents.kinds.begin(), 3);
+        contents.layerOf.push_back(0), contents.groupOf.push_back(-1), contents.lookOf.push_back(-1);
+        contents.boxes.push_back(contents.boxes[0]);
+        contents.names = {'n', 0, 0}, contents.nameEnds = {2, 3};
+    });
+    VO_Universe* empty = VO_createUniverse_nostage();
+    VO_freeUniverse(&scene, false);
+    VO_setUniverse(scene = empty);
+    RefFile* shown = REF_import(stored);
+    ASSERT_TRUE(shown);
+    while (!shown->firstChild->next) shown = shown->firstChild;
+    other = shown->firstChild->next;
+    ASSERT_EQ(other->contents()->numObjects(), 2);
+    EXPECT_TRUE(REF_worn_shaders(*other->object(0)).empty());
+    EXPECT_EQ(REF_worn_shaders(*other->object(1)).size(), 1);
+}
+
+TEST_F(Placements, LoseShadersThatAreDeleted) {
+    RefFile* file = REF_import(makeData("a.wref", {}));
+    const auto newShader = [](const char* name) {
+        AR_ShaderInfo* shader = Ir_new_shader(nullptr);
+        shader->name = name;
+        return Ir_new_shader_entry(shader);
+    };
+    IR_ShaderEntry *const red = newShader("red"), *const blue = newShader("blue");
+    PK_clear_picks();
+    PK_pick_item(ITEM_REF_OBJECT, file->object(0), nullptr);
+    const auto worn = [&] { return REF_worn_shaders(*file->object(0)); };
+    Ir_assign_shader(static_cast<AR_ShaderInfo*>(red->record));
+    Ir_layer_shader_on_picked(static_cast<AR_ShaderInfo*>(blue->record));
+    EXPECT_EQ(worn(), (std::vector{blue, red}));
+    EXPECT_TRUE(Ir_shader_entry_is_used(red));
+    Ir_delete_shader_entry(blue);
+    EXPECT_EQ(worn(), std::vector{red});
+    Ir_delete_shader_entry(red);
+    EXPECT_EQ(worn(), std::vector{Ir_get_default_shader()->entry});
 }
 
 TEST_F(Placements, CirclesEndAndFloodsAreRefused) {

@@ -18,6 +18,12 @@ std::string describe(const VO_Universe* universe) {
 
 class StoredReferences : public DataFiles {
  protected:
+    /// Its head tells the second in which it was written.
+    static std::string withoutTime(std::string bytes) {
+        const size_t at = bytes.find("\nwritten ");
+        EXPECT_NE(at, std::string::npos);
+        return bytes.erase(at, bytes.find('\n', at + 1) - at);
+    }
     /// A car with an axle, which has a wheel; the user has changed all of them, and shows another car at night.
     void showCar() {
         std::array<uint32_t, 4> wheel, axle;
@@ -63,9 +69,9 @@ TEST_F(StoredReferences, ComeBackAsTheyWere) {
     showCar();
     const std::string before = describe(scene);
     store();
-    const std::string bytes = load(path);
+    const std::string bytes = withoutTime(load(path));
     store();
-    EXPECT_EQ(load(path), bytes);
+    EXPECT_EQ(withoutTime(load(path)), bytes);
     reopen();
     EXPECT_EQ(describe(scene), before);
     RefFileset& night = *RefUniverse::current()->filesets.at(1);
@@ -186,7 +192,7 @@ TEST_F(StoredReferences, FollowWhatTheirScenesShowNow) {
 
     // One has gone, one is new, and all that stay have moved.
     std::vector<RefNested> shown = {nested("c", c), nested("b", b), nested("b", b)};
-    for (RefNested& each : shown) each.transform.translation[2] = 5;
+    for (RefNested& each : shown) each.shown.transform.translation[2] = 5;
     makeData("car.wref", shown);
     reopen();
     const auto places = [](const RefFile* file) {

@@ -8,6 +8,7 @@
 #include "nurbs/curves/bezier.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surfaces.h"
 
 namespace {
@@ -129,10 +130,33 @@ TEST(SurfaceBlends, PassThroughTheirProfiles) {
             zq_eval_srf_0(uv[0], uv[1], blend.surface.get(), Q);
             most = std::max(most, distance(Point(P), Point(Q)));
         }
-        // Curvatures fix how fast sections leave a side, which this profile does otherwise.
-        EXPECT_LT(most, order == JointOrder::Tangent ? 0.1 : 1) << int(order);
+        EXPECT_LT(most, 0.1) << int(order);
         EXPECT_LT(measureJoint(*blend.surface, {false, false}, first).angle, 3.5e-4);
         EXPECT_LT(measureJoint(*blend.surface, {false, true}, second).angle, 3.5e-4);
+    }
+}
+
+/// As at the bottom of a shut line.
+TEST(SurfaceBlends, TurnBackBetweenParallelSheets) {
+    for (const double apart : {3., 3.02}) {  // at the far end
+        const auto sheet = [](double near, double far) {
+            const double a[] = {near, 0, 0}, b[] = {far, 100, 0}, up[] = {near, 0, 20};
+            return Surface(zq_srf_pln(a, b, up));
+        };
+        const Surface left = sheet(0, 0), right = sheet(3, apart);
+        const Joint first = jointOnEdge(*left, {true, false}), second = jointOnEdge(*right, {true, false});
+        for (const JointOrder order : {JointOrder::Tangent, JointOrder::Curvature}) {
+            BlendOptions options;
+            options.orders[0] = options.orders[1] = order;
+            const SurfaceBlend blend = MS_blend_joints(first, second, options);
+            ASSERT_TRUE(blend.surface);
+            EXPECT_LT(measureJoint(*blend.surface, {false, false}, first).angle, 3.5e-4);
+            EXPECT_LT(measureJoint(*blend.surface, {false, true}, second).angle, 3.5e-4);
+            double P[3];
+            zq_eval_srf_0(0.5, 0.5, blend.surface.get(), P);
+            EXPECT_NEAR(P[0], 1.5, 0.01);
+            EXPECT_LT(P[2], -0.5);
+        }
     }
 }
 

@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <functional>
 #include <optional>
 
+#include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "shapes/sweeps/sections.h"
 
@@ -93,6 +95,33 @@ std::optional<Fan> fanOf(const std::array<Arc, 3>& arcs, const Ball& ball, doubl
     return best;
 }
 
+/// Arcs from one place of the ball to a line on it.
+ZqOwned<zq_surface> fanSurface(const Ball& ball, const Vector& tip,
+                               const std::function<std::optional<Point>(double share)>& across,
+                               const FilletOptions& options) {
+    const auto section = MS_empty_section(MS_section_degree(options.order));
+    const Sections sections{*section, [&](double share, double* points) {
+                                const auto place = across(share);
+                                if (!place) return false;
+                                const Vector a = tip, b = ball.to(*place);
+                                SectionEnd sides[] = {{ball.centre + ball.radius * a, b, -a},
+                                                      {ball.centre + ball.radius * b, a, -b}};
+                                for (SectionEnd& side : sides) {
+                                    side.into -= dot(side.into, side.normal) * side.normal;
+                                    if (!side.into.normalize()) return false;
+                                }
+                                Point row[8];
+                                if (!MS_round_section(sides, ball.radius, options.order, row)) return false;
+                                for (int i = 0; i < section->cvCount(); ++i)
+                                    std::copy_n(row[i].data(), 3, points + 3 * i);
+                                return true;
+                            }};
+    JointDeviation tolerances = options.tolerances();
+    constexpr double kPerAngle = 1. / 400;  // the outer sections turn by so much less than rows are off
+    tolerances.gap = std::min(tolerances.gap, kPerAngle * options.angle * ball.radius);
+    return fitSections(sections, tolerances, options.mostSpans).surface;
+}
+
 }  // namespace
 
 ZqOwned<zq_surface> MS_ball_patch(std::span<const FilletEdge> ends, const FilletOptions& options) {
@@ -110,25 +139,43 @@ ZqOwned<zq_surface> MS_ball_patch(std::span<const FilletEdge> ends, const Fillet
     const auto fan = fanOf(arcs, *ball, std::max(options.gap, options.reach));
     if (!fan) return nullptr;
 
-    const auto section = MS_empty_section(MS_section_degree(options.order));
-    const Sections sections{*section, [&](double share, double* points) {
-                                const auto place = fan->across->at(share);
-                                if (!place) return false;
-                                const Vector a = fan->tip, b = ball->to(*place);
-                                SectionEnd sides[] = {{ball->centre + ball->radius * a, b, -a},
-                                                      {ball->centre + ball->radius * b, a, -b}};
-                                for (SectionEnd& side : sides) {
-                                    side.into -= dot(side.into, side.normal) * side.normal;
-                                    if (!side.into.normalize()) return false;
-                                }
-                                Point row[8];
-                                if (!MS_round_section(sides, ball->radius, options.order, row)) return false;
-                                for (int i = 0; i < section->cvCount(); ++i)
-                                    std::copy_n(row[i].data(), 3, points + 3 * i);
-                                return true;
-                            }};
-    JointDeviation tolerances = options.tolerances();
-    constexpr double kPerAngle = 1. / 400;  // the outer sections turn by so much less than rows are off
-    tolerances.gap = std::min(tolerances.gap, kPerAngle * options.angle * ball->radius);
-    return fitSections(sections, tolerances, options.mostSpans).surface;
+    return fanSurface(
+        *ball, fan->tip, [&](double share) { return fan->across->at(share); }, options);
+}
+
+std::optional<RestingBall> MS_resting_ball(const FilletEdge& first, const FilletEdge& second,
+                                           const FilletOptions& options) {
+    const auto a = arcOf(first), b = arcOf(second);
+    const auto ball = a ? ballOn(*a) : std::nullopt;
+    const double reach = std::max(options.gap, options.reach);
+    if (!b || !ball || options.order != SectionOrder::Tangent ||
+        !ball->touches(*a, options.gap, options.angle) || !ball->touches(*b, options.gap, options.angle))
+        return std::nullopt;
+    // They have one end in common, on the face beside which the ball stops.
+    const bool leavesAtEnd = distance(a->places.front(), b->places.front()) < reach ||
+                             distance(a->places.front(), b->places.back()) < reach;
+    const Point &tip = leavesAtEnd ? a->places.front() : a->places.back(),
+                &from = leavesAtEnd ? a->places.back() : a->places.front();
+    const bool endsAtBack = distance(tip, b->places.front()) < reach;
+    const Point& to = endsAtBack ? b->places.back() : b->places.front();
+    if (distance(tip, endsAtBack ? b->places.front() : b->places.back()) >= reach) return std::nullopt;
+    Vector axis = cross(from - ball->centre, to - ball->centre);
+    const double angle = std::atan2(axis.length(), dot(from - ball->centre, to - ball->centre));
+    if (!axis.normalize() || angle * ball->radius < reach) return std::nullopt;
+    RestingBall resting;
+    resting.across.reset(
+        zq_bs_carc_ang(ball->centre.data(), axis.data(), ball->radius, from.data(), 0, angle));
+    if (!resting.across) return std::nullopt;
+    const zq_spline& across = *resting.across;
+    resting.surface = fanSurface(
+        *ball, ball->to(tip),
+        [&](double share) -> std::optional<Point> {
+            double P[4];
+            if (zq_eval_bs_0(std::lerp(across.start(), across.end(), share), &across, P) != 0)
+                return std::nullopt;
+            return Point(P);
+        },
+        options);
+    if (!resting.surface) return std::nullopt;
+    return resting;
 }

@@ -98,16 +98,15 @@ bool FramedLine::measure() {
         }
         return here;
     };
-    // Where curvatures leap, a knot belongs; others only where they don't make for very short spans.
+    // Only where curvatures leap does a knot belong: others make for short spans, and many.
     m_joints.clear();
-    for (const bool leaps : {true, false})
-        for (const Crossing& crossing : m_line.breaks) {
-            const double apart = leaps ? 1e-6 : 1e-2;
-            const auto isNear = [&](double share) { return std::abs(share - crossing.share) < apart; };
-            if (leaps == (crossing.smooth < 2) && !isNear(0) && !isNear(1) &&
-                std::ranges::none_of(m_joints, isNear, &Crossing::share))
-                m_joints.push_back(crossing);
-        }
+    for (const Crossing& crossing : m_line.breaks) {
+        constexpr double kApart = 1e-6;
+        const auto isNear = [&](double share) { return std::abs(share - crossing.share) < kApart; };
+        if (crossing.smooth < 2 && !isNear(0) && !isNear(1) &&
+            std::ranges::none_of(m_joints, isNear, &Crossing::share))
+            m_joints.push_back(crossing);
+    }
     std::ranges::sort(m_joints, {}, &Crossing::share);
     std::vector<double> knots{0};
     for (const Crossing& joint : m_joints) knots.push_back(joint.share);

@@ -130,11 +130,8 @@ class LedFillet {
                               return true;
                           }};
         sections.from = from, sections.to = to;
-        const int even = m_options.evenSpans;
-        const auto rail = even > 0 ? MS_even_rail(from, to, even) : nullptr;
-        sections.rail = rail.get();
-        SectionFit fit = fitSections(sections, m_options.tolerances(), rail ? even : m_options.mostSpans);
         SurfaceFillet fillet;
+        SectionFit fit = MS_fit_fillet(sections, m_options, fillet.isRough);
         fillet.surface = std::move(fit.surface), fillet.deviation = fit.deviation;
         fillet.isWhole = from == 0 && to == 1;
         if (fillet.surface) fillet.contacts[1] = contacts(from, to);

@@ -132,6 +132,12 @@ class Rounding {
     /// No patch closes it, or only one that is plainly no smooth corner.
     void tellIfOpen(Rounds::Corner& corner);
 
+    /// Between two fillets a ball can come to rest on a rounding of its own size, along an edge on which it rolls nowhere.
+    void findRestingBalls();
+    /// The other edge with a fillet that comes to that end of this one, which leans on one of its faces. -1 for none, or several.
+    int neighbourOf(int edge, bool atEnd) const;
+    bool endsInBall(size_t number, bool atStart) const;
+
     // ---- Where one ends without another: round_ends.cpp
 
     /// Whether the fillet is another one now, which goes on beyond its faces.
@@ -186,4 +192,6 @@ class Rounding {
     std::vector<std::vector<bool>> m_atStart;  ///< of each corner's edges
     std::vector<EndLine> m_endLines;
     std::vector<std::optional<Mitre>> m_mitres;  ///< of each corner
+    std::vector<std::pair<int, bool>>
+        m_inBalls;  ///< fillets, and whether it is their start that ends in a ball
 };

@@ -144,6 +144,7 @@ Rounds Rounding::run() {
     });
     for (size_t i = 0; i < m_runs.size(); ++i) roll(i);  // round others
     dropThoseInTheWay();
+    findRestingBalls();
     findCorners();
     extendIntoCorners();
     std::vector<bool> areNew(m_tasks.size());

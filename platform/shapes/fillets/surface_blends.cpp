@@ -75,6 +75,12 @@ class BlendRows {
                 grounds[i] = m_joints[i]->at(at, JointOrder::Tangent);
             if (!grounds[i]) grounds[i] = m_joints[i]->at(at, m_options.orders[i]);
             if (!grounds[i]) return false;
+            if (grounds[i]->beyond.length2() > 0) continue;
+            // In a corner the side ends in two directions: the one right beside it counts.
+            constexpr double kBeside = 1e-6;
+            if (const auto beside =
+                    m_joints[i]->at(at + (at < 0.5 ? kBeside : -kBeside), JointOrder::Tangent))
+                grounds[i]->beyond = beside->beyond;
         }
         return (grounds[1]->place - grounds[0]->place).length() > 0;
     }
@@ -83,9 +89,14 @@ class BlendRows {
     std::optional<Vector> wayFrom(int i, const Grounds& grounds) const {
         const Vector &normal = grounds[i]->normal, &beyond = grounds[i]->beyond,
                      way = grounds[1 - i]->place - grounds[i]->place;
+        const Vector straight = beyond - dot(beyond, normal) * normal;
         Vector into = way - dot(way, normal) * normal;
+        constexpr double kUpright = 0.1;
+        const double lean = into.length() / way.length();
         if (dot(into, beyond) < 0)  // it would run back over its side
-            into = beyond - dot(beyond, normal) * normal;
+            into = straight;
+        else if (lean < kUpright)  // the other side lies right above: it turns back on its way
+            into += (kUpright - lean) * way.length() * straight;
         return into.normalize() ? std::optional(into) : std::nullopt;
     }
 
@@ -121,8 +132,18 @@ void raise(Row& row, int from, int to) {
         }
 }
 
-/// What profiles change about the sections where they lie: the points that the sides leave free move, and where only tangents are met,
-/// these get longer or shorter.
+/// How an end of a section may change without leaving its side otherwise: its tangent gets longer or shorter, and what bends it with that
+/// moves along the tangent.
+struct EndStretch {
+    Vector tangent, bend;  ///< to the second point and the third, as they were
+    double length = 1, along = 0;
+
+    Vector second() const { return length * tangent; }
+    Vector third() const { return length * length * bend + along * tangent; }
+};
+
+/// What profiles change about the sections where they lie: the points that the sides leave free move, and tangents stretch where no changes
+/// of curvature are met.
 class ProfileMoves {
  public:
     static constexpr int kDegree = 9;  ///< so that curvatures leave some points free
@@ -131,7 +152,7 @@ class ProfileMoves {
         : m_degree(profiles.empty() ? rows.degree() : kDegree),
           m_first(std::min(3, static_cast<int>(rows.order(0)) + 1)),
           m_last(m_degree - std::min(3, static_cast<int>(rows.order(1)) + 1)),
-          m_stretches{rows.order(0) == SectionOrder::Tangent, rows.order(1) == SectionOrder::Tangent} {
+          m_stretches{stretchesOf(rows.order(0)), stretchesOf(rows.order(1))} {
         for (const zq_spline* profile : profiles) add(rows, *profile);
         std::ranges::sort(m_knots, {}, &Knot::share);
         fitSlopes();
@@ -148,29 +169,40 @@ class ProfileMoves {
         const Knot& last = after == m_knots.begin() ? next : after[-1];
         const double step = next.share - last.share, x = step > 0 ? (share - last.share) / step : 0,
                      y = 1 - x;
-        for (int i = 1; i < m_degree; ++i) {
-            const Vector move = step > 0 ? y * y * (1 + 2 * x) * last.moves[i] +
-                                               x * x * (1 + 2 * y) * next.moves[i] +
-                                               step * x * y * (y * last.slopes[i] - x * next.slopes[i])
-                                         : next.moves[i];
-            if (const int end = endOf(i); end >= 0)
-                points[i] += move[0] * (points[i] - points[end]);
-            else
-                points[i] += move;
+        Moves moves;
+        for (int i = 1; i < m_degree; ++i)
+            moves[i] = step > 0 ? y * y * (1 + 2 * x) * last.moves[i] + x * x * (1 + 2 * y) * next.moves[i] +
+                                      step * x * y * (y * last.slopes[i] - x * next.slopes[i])
+                                : next.moves[i];
+        for (int i = m_first; i <= m_last; ++i) points[i] += moves[i];
+        for (const int end : {0, 1}) {
+            if (m_stretches[end] == 0) continue;
+            EndStretch stretch = stretchAt(points, end);
+            stretch.length += moves[pointOf(end, 1)][0];
+            if (m_stretches[end] > 1) stretch.along = moves[pointOf(end, 2)][0];
+            place(stretch, end, points);
         }
     }
 
  private:
     struct Knot {
         double share;
-        Moves moves,
-            slopes;  ///< of tangents that stretch, the first number counts: their change by their length
+        Moves moves, slopes;  ///< of what stretches, the first numbers count
     };
 
-    /// The end that the point's tangent starts from, where that may stretch; else -1.
-    int endOf(int point) const {
-        if (point == 1 && m_stretches[0]) return 0;
-        return point == m_degree - 1 && m_stretches[1] ? m_degree : -1;
+    /// How many numbers tell how an end of that order stretches.
+    static int stretchesOf(SectionOrder order) {
+        return order == SectionOrder::Tangent ? 1 : order == SectionOrder::Curvature ? 2 : 0;
+    }
+    int pointOf(int end, int number) const { return end ? m_degree - number : number; }
+    EndStretch stretchAt(const Row& row, int end) const {
+        const Point& from = row[pointOf(end, 0)];
+        return {row[pointOf(end, 1)] - from, row[pointOf(end, 2)] - from};
+    }
+    void place(const EndStretch& stretch, int end, Row& row) const {
+        const Point& from = row[pointOf(end, 0)];
+        row[pointOf(end, 1)] = from + stretch.second();
+        if (m_stretches[end] > 1) row[pointOf(end, 2)] = from + stretch.third();
     }
 
     /// The section is drawn onto the profile by least squares.
@@ -180,28 +212,38 @@ class ProfileMoves {
         if (!rows.at(share, row.data())) return;
         raise(row, rows.degree(), m_degree);
         const int degree = m_degree;
-        const Vector tangents[] = {row[1] - row[0], row[degree - 1] - row[degree]};
-        // Three numbers for each free point, one for each tangent that stretches.
-        const int free = 3 * (m_last - m_first + 1), count = free + m_stretches[0] + m_stretches[1];
+        EndStretch stretches[] = {stretchAt(row, 0), stretchAt(row, 1)};
+        // Three numbers for each free point, and those of the ends that stretch.
+        const int free = 3 * (m_last - m_first + 1), columns[] = {free, free + m_stretches[0]},
+                  count = columns[1] + m_stretches[1];
         constexpr int kPlaces = 40;
         double start[4];
         zq_eval_bs_0(profile.start(), &profile, start);
         const bool isTurned = distance(Point(start), row[0]) > distance(Point(start), row[degree]);
         Knot knot{share, {}, {}};
         const nurbs::CurveSearch search(&profile);
-        for (int round = 0; round < 20; ++round) {
-            Eigen::MatrixXd equations = Eigen::MatrixXd::Zero(3 * kPlaces, count);
-            Eigen::VectorXd wanted = Eigen::VectorXd::Zero(3 * kPlaces);
+        const double size = distance(row[0], row[degree]);
+        for (int round = 0; round < 40; ++round) {
+            Eigen::MatrixXd equations = Eigen::MatrixXd::Zero(3 * kPlaces + count, count);
+            Eigen::VectorXd wanted = Eigen::VectorXd::Zero(3 * kPlaces + count);
             for (int k = 0; k < kPlaces; ++k) {
                 const double t = (k + 0.5) / kPlaces;
+                const auto put = [&](int column, const Vector& way) {
+                    for (int c = 0; c < 3; ++c) equations(3 * k + c, column) += way[c];
+                };
                 Vector at;
                 double factor = std::pow(1 - t, degree);
                 for (int i = 0; i <= degree; ++i) {  // Bernstein's
                     at += factor * (row[i] - row[0]);
-                    for (int c = 0; c < 3; ++c) {
-                        if (i >= m_first && i <= m_last) equations(3 * k + c, 3 * (i - m_first) + c) = factor;
-                        if (endOf(i) == 0) equations(3 * k + c, free) = factor * tangents[0][c];
-                        if (endOf(i) == degree) equations(3 * k + c, count - 1) = factor * tangents[1][c];
+                    if (i >= m_first && i <= m_last)
+                        for (int c = 0; c < 3; ++c) equations(3 * k + c, 3 * (i - m_first) + c) = factor;
+                    for (const int end : {0, 1}) {
+                        const EndStretch& its = stretches[end];
+                        if (m_stretches[end] > 0 && i == pointOf(end, 1))
+                            put(columns[end], factor * its.tangent);
+                        if (m_stretches[end] > 1 && i == pointOf(end, 2))
+                            put(columns[end], 2 * factor * its.length * its.bend),
+                                put(columns[end] + 1, factor * its.tangent);
                     }
                     factor *= t / (1 - t) * (degree - i) / (i + 1);
                 }
@@ -212,6 +254,8 @@ class ProfileMoves {
                 zq_eval_bs_0(along, &profile, target);
                 for (int c = 0; c < 3; ++c) wanted[3 * k + c] = target[c] - place[c];
             }
+            constexpr double kCalm = 1e-3;  // steps that change nearly nothing stay short
+            for (int i = 0; i < count; ++i) equations(3 * kPlaces + i, i) = kCalm * (i < free ? 1 : size);
             const Eigen::VectorXd move = equations.colPivHouseholderQr().solve(wanted);
             for (int i = m_first; i <= m_last; ++i) {
                 const Vector by(move[3 * (i - m_first)], move[3 * (i - m_first) + 1],
@@ -219,14 +263,16 @@ class ProfileMoves {
                 row[i] += by, knot.moves[i] += by;
             }
             for (const int end : {0, 1}) {
-                if (!m_stretches[end]) continue;
-                const int point = end ? degree - 1 : 1;
+                if (m_stretches[end] == 0) continue;
+                EndStretch& its = stretches[end];
                 constexpr double kShortest = 0.1;  // a tangent never turns back
-                const double before = knot.moves[point][0],
-                             after = std::max(before + move[end ? count - 1 : free], kShortest - 1);
-                row[point] += (after - before) * tangents[end], knot.moves[point][0] = after;
+                its.length = std::max(its.length + move[columns[end]], kShortest);
+                knot.moves[pointOf(end, 1)][0] = its.length - 1;
+                if (m_stretches[end] > 1)
+                    knot.moves[pointOf(end, 2)][0] = its.along += move[columns[end] + 1];
+                place(its, end, row);
             }
-            if (move.cwiseAbs().maxCoeff() < 1e-9 * distance(row[0], row[degree])) break;
+            if (move.cwiseAbs().maxCoeff() < 1e-9 * size) break;
         }
         m_knots.push_back(knot);
     }
@@ -280,7 +326,7 @@ class ProfileMoves {
 
     const int m_degree;
     const int m_first, m_last;  ///< the points that may move
-    const bool m_stretches[2];
+    const int m_stretches[2];
     std::vector<Knot> m_knots;
 };
 
@@ -309,8 +355,13 @@ SurfaceBlend MS_blend_joints(const Joint& first, const Joint& second, const Blen
     JointDeviation tolerances = options.tolerances;
     if (options.orders[0] == JointOrder::Position && options.orders[1] == JointOrder::Position)
         tolerances.angle = 0;
-    const auto rail = options.evenSpans > 0 ? MS_even_rail(0, 1, options.evenSpans) : nullptr;
-    sections.rail = rail.get();
-    SectionFit fit = fitSections(sections, tolerances, rail ? options.evenSpans : options.mostSpans);
-    return {std::move(fit.surface), fit.deviation};
+    const auto fitOn = [&](int even) {
+        const auto rail = even > 0 ? MS_even_rail(0, 1, even) : nullptr;
+        sections.rail = rail.get();
+        return fitSections(sections, tolerances, rail ? even : options.mostSpans);
+    };
+    SectionFit fit = fitOn(options.evenSpans);
+    const bool isRough = !fit.surface && options.isShownRough;
+    if (isRough) fit = fitOn(options.mostSpans);
+    return {std::move(fit.surface), fit.deviation, isRough};
 }

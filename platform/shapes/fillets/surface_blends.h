@@ -23,12 +23,14 @@ struct BlendOptions {
     std::vector<BlendLead> leads[2];          ///< between them, sections turn over little by little
     JointDeviation tolerances{1e-3, 1.7e-4, 0.01};
     int mostSpans = 400;
-    int evenSpans = 0;  ///< exactly so many; 0 for as few as it takes
+    int evenSpans = 0;          ///< exactly so many; 0 for as few as it takes
+    bool isShownRough = false;  ///< where it takes more spans, it comes as near as these allow
 };
 
 struct SurfaceBlend {
     ZqOwned<zq_surface> surface;  ///< null where a line has no ground, or the blend can't follow it
     double deviation = 0;         ///< from the exact sections, at most
+    bool isRough = false;         ///< it takes more spans than allowed
 };
 /// Profiles (may be none) give sections their shape where they lie, in the order of the lines; in between it changes smoothly. They are
 /// followed as far as the sides' tangents and curvatures let them.

@@ -275,10 +275,23 @@ ZqOwned<zq_spline> MS_empty_section(int degree) {
     return section;
 }
 
-ZqOwned<zq_spline> MS_even_rail(double from, double to, int spans) {
-    ZqOwned<zq_spline> rail(zq_bld_bs(3, nullptr, nullptr, 0, 5, spans, 0, ZQ_FORM_OPEN));
+ZqOwned<zq_spline> MS_even_rail(double from, double to, int spans, int degree) {
+    ZqOwned<zq_spline> rail(zq_bld_bs(3, nullptr, nullptr, 0, degree, spans, 0, ZQ_FORM_OPEN));
     zq_set_bs_unif_kn(from, to, rail.get());
     return rail;
+}
+
+SectionFit MS_fit_fillet(Sections sections, const FilletOptions& options, bool& isRough) {
+    const auto onEven = [&](int spans) {
+        const auto rail = MS_even_rail(sections.from, sections.to, spans);
+        sections.rail = rail.get();
+        return fitSections(sections, options.tolerances(), spans);
+    };
+    isRough = false;
+    if (options.evenSpans > 0) return onEven(options.evenSpans);
+    SectionFit fit = fitSections(sections, options.tolerances(), options.mostSpans);
+    isRough = !fit.surface && options.isShownRough;
+    return isRough ? onEven(options.mostSpans) : std::move(fit);
 }
 
 std::vector<SurfaceFillet> MS_fillet_sides(const FaceSide& first, const FaceSide& second,
@@ -297,16 +310,13 @@ std::vector<SurfaceFillet> MS_fillet_sides(const FaceSide& first, const FaceSide
                           }};
         sections.from = rows.from(), sections.to = rows.to(), sections.closed = path.isClosed;
         sections.joints = rows.joints();
-        const auto rail =
-            options.evenSpans > 0 ? MS_even_rail(sections.from, sections.to, options.evenSpans) : nullptr;
-        sections.rail = rail.get();
         const bool runsOn = options.runsOn > 0 && !slants(options) && !path.isClosed;
         SectionFit fit;
+        bool isRough = false;
         std::vector<FilletContact> contacts[2];
         qxUtil::parallelFor(3, 1, [&](size_t i) {
             if (i == 2)
-                fit =
-                    fitSections(sections, options.tolerances(), rail ? options.evenSpans : options.mostSpans);
+                fit = MS_fit_fillet(sections, options, isRough);
             else
                 contacts[i] = contactsOf(
                     task, options, path, rows.joints(), static_cast<int>(i),
@@ -315,7 +325,7 @@ std::vector<SurfaceFillet> MS_fillet_sides(const FaceSide& first, const FaceSide
         if (!fit.surface) continue;
         SurfaceFillet& fillet = fillets.emplace_back();
         fillet.surface = std::move(fit.surface), fillet.deviation = fit.deviation;
-        fillet.isClosed = path.isClosed;
+        fillet.isClosed = path.isClosed, fillet.isRough = isRough;
         fillet.isRing = path.isClosed || (path.guide && path.guide->isClosed);
         fillet.isWhole =
             !path.guide || std::ranges::all_of(std::array{path.from(), path.to()}, [&](double way) {

@@ -11,6 +11,9 @@
 #include "shapes/joints/joints.h"
 #include "shapes/patchworks/contact_lines.h"
 
+struct Sections;
+struct SectionFit;
+
 struct FilletOptions {
     double radius = 10;
     double width = 0;        ///< above 0: so far apart the contact lines lie, whatever radius that takes
@@ -32,6 +35,7 @@ struct FilletOptions {
     double runsOn = 0;
     int mostSpans = 400;
     int evenSpans = 0;  ///< exactly so many, however near it comes with them; 0 for as few as it takes
+    bool isShownRough = false;            ///< where it takes more spans, it comes as near as these allow
     std::optional<qxLinear::Point> near;  ///< only the one that starts here, at the edge where the sides meet
 
     /// For the surface through the sections: edges without tangents are free.
@@ -54,8 +58,9 @@ struct SurfaceFillet {
     std::vector<FilletContact> points[2];
     double deviation = 0;  ///< from the exact sections, at most
     bool isClosed = false;
-    bool isRing = false;  ///< it comes back to where it began, if perhaps with another radius
-    bool isWhole = true;  ///< false where the radius fits in a part of the way alone
+    bool isRing = false;   ///< it comes back to where it began, if perhaps with another radius
+    bool isWhole = true;   ///< false where the radius fits in a part of the way alone
+    bool isRough = false;  ///< it takes more spans than allowed
 };
 /// One for each stretch where a ball of that size lies on both sides, along the product of their normals. None where none does.
 std::vector<SurfaceFillet> MS_fillet_sides(const FaceSide& first, const FaceSide& second,
@@ -79,4 +84,6 @@ ZqOwned<zq_spline> MS_fillet_section(const FaceSide& first, const FaceSide& seco
 /// A Bezier curve whose points lie nowhere yet: what all sections of a fillet have in common.
 ZqOwned<zq_spline> MS_empty_section(int degree);
 /// For sections of surfaces with so many spans of equal length. Only its knots count.
-ZqOwned<zq_spline> MS_even_rail(double from, double to, int spans);
+ZqOwned<zq_spline> MS_even_rail(double from, double to, int spans, int degree = 5);
+/// Along it, with as many spans as it takes, or as the options want.
+SectionFit MS_fit_fillet(Sections sections, const FilletOptions& options, bool& isRough);

@@ -127,7 +127,7 @@ void Settling::makeRoom() {
     int rows[2] = {}, degree[2] = {1, 1}, edges[2] = {};
     for (const JointTask& task : m_tasks) {
         const int order = static_cast<int>(task.order), d = task.edge.constantV;
-        ++edges[d];
+        edges[d] += task.manner.takesAllRows ? 2 : 1;  // then the opposite edge goes along
         isAcross[d] = true;
         rows[d] += order + 1;
         degree[d] = std::max(degree[d], order);

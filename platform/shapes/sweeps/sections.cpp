@@ -308,7 +308,7 @@ SectionFit fitFreely(const Sections& sections, const JointDeviation& tolerances,
     function.from = sections.from, function.to = sections.to;
     function.size = 3 * sections.section.cvCount();
     function.periodic = sections.closed, function.joints = sections.joints;
-    function.degree = 5;
+    function.degree = sections.degree;
     SectionFit made;
     std::optional<nurbs::Polygon> along =
         nurbs::fitFunction(function, tolerances.gap, mostSpans, &made.deviation);

@@ -14,11 +14,12 @@ struct Sections {
     double from = 0, to = 1;
     bool closed = false;  ///< runs on smoothly where it ends
     /// Gives the surface its degree, knots and weights: what has the same all along is exact, as the rail itself. Where that isn't
-    /// near enough its spans are divided. At knots as multiple as its degree there may be corners. Null: degree 5, and knots
+    /// near enough its spans are divided. At knots as multiple as its degree there may be corners. Null: the degree below, and knots
     /// where they help.
     const zq_spline* rail = nullptr;
     /// Without a rail: where the way that the sections take may bend otherwise all at once.
     std::vector<double> joints = {};
+    int degree = 5;  ///< without a rail
 };
 
 struct SectionFit {

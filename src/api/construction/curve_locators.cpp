@@ -48,7 +48,7 @@ Side sideOf(const VoCurveOnSurface* curve) {
 Side sideOf(const VoSurface* surface) {
     if (!VoFriend::getSurfacePtr(surface)) return {kInvalidArgument};
     Dag_node* node = VoFriend::getSurfaceDagNode(surface);
-    if (!node) return {kNotAttached};
+    if (!node) return {fail(35001)};
     return {kSuccess, {{}, node}};
 }
 
@@ -232,6 +232,7 @@ namespace {
 
 VO_Displayable* addMinMax(const Side& first, const Side& second, VoStatusCode& status) {
     status = first.status != kSuccess ? first.status : second.status;
+    if (status == kNotAttached) status = kInvalidArgument;
     if (status != kSuccess) return nullptr;
     std::unique_ptr<DISP_MinMax> made = DISP_create_minmax(first.measured, second.measured);
     if (made) made->setTeeth(first.measured.contact.isValid() ? 81 : 21);

@@ -9,12 +9,22 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/numbers/vectors.h"
 
-using api::worldCurve;
 using api::worldSurface;
 
 namespace {
 
 constexpr double kNone = -1;
+
+/// As it is in the world. A single point counts as a line that goes nowhere.
+ZqOwned<zq_curve> worldCurve(const VoCurve* curve) {
+    ZqOwned<zq_curve> shape = api::worldCurve(curve);
+    const zq_spline* const point = shape ? shape->first : nullptr;
+    if (!point || point->spans > 0 || point->cvs.empty() || point->dim != 3) return shape;
+    const double knots[] = {0, 1};
+    double ends[6];
+    for (int c = 0; c < 6; ++c) ends[c] = point->cv(0)[c % 3] / point->weight(0);
+    return ZqOwned<zq_curve>(zq_crv_bs(zq_bs_data(3, 1, 1, 0, knots, ends)));
+}
 
 void tell(double value, double* out) {
     if (out) *out = value;

@@ -5,8 +5,6 @@
 
 #include "api/organisation/references.h"
 #include "base/linear/matrix.h"
-#include "base/os/files.h"
-#include "references/data.h"
 #include "scene/places/transform.h"
 #include "shading/shader_entries.h"
 #include "universe/universe.h"
@@ -90,14 +88,7 @@ double VoReferenceFile::surfaceTolerance() const {
 }
 
 ReferenceFileStatus VoReferenceFile::status() const {
-    qxOS::FileStatus data, scene;
-    if (!isValid() || qxOS::File(of(this)->source->dataPath).query(data)) return kReferenceStatusUnknown;
-    if (!data.exists) return kReferenceDataMissing;
-    if (qxOS::File(of(this)->source->scene).query(scene) || !scene.exists) return kReferenceSceneMissing;
-    const qxDMD::RefContents* contents = contentsOf(this);
-    const bool isSame =
-        contents && contents->sourceTime == scene.modificationTime && contents->sourceSize == scene.size;
-    return isSame ? kReferenceUpToDate : kReferenceSceneModified;
+    return isValid() ? static_cast<ReferenceFileStatus>(of(this)->status()) : kReferenceStatusUnknown;
 }
 
 bool VoReferenceFile::isInstance() const {
@@ -170,9 +161,9 @@ int VoReferenceFile::numComponents() const {
 int VoReferenceFile::numLayers() const {
     const qxDMD::RefContents* contents = contentsOf(this);
     if (!contents) return 0;
-    const auto isGone = [](const qxDMD::RefLayerSettings& layer) { return layer.isGone; };
-    return static_cast<int>(contents->layers.size()) -
-           static_cast<int>(std::ranges::count_if(of(this)->layers, isGone));
+    int count = 0;
+    for (size_t i = 0; i < contents->layers.size(); ++i) count += !of(this)->isLayerGone(i);
+    return count;
 }
 VoReferenceLayer* VoReferenceFile::getLayer(int number) const {
     return isValid() ? api::wrapped<VoFriend::constructReferenceLayer>(of(this)->layerOfNumber(number))
@@ -180,7 +171,7 @@ VoReferenceLayer* VoReferenceFile::getLayer(int number) const {
 }
 VoShader* VoReferenceFile::firstShader() const {
     if (!contentsOf(this)) return nullptr;
-    return api::wrapped<VoFriend::constructShader>(firstShaderFrom(of(this)->source->data->shaders()));
+    return api::wrapped<VoFriend::constructShader>(firstShaderFrom(of(this)->shaders()));
 }
 VoStatusCode VoReferenceFile::nextShaderD(VoShader* shader) const {
     auto* const entry = recordOf<IR_ShaderEntry>(shader);

@@ -5,6 +5,7 @@
 
 #include "api/organisation/references.h"
 #include "references/data.h"
+#include "references/looks.h"
 #include "shading/shader_entries.h"
 #include "universe/universe.h"
 #include "vorel/VoReferenceFile.h"
@@ -121,33 +122,18 @@ const qxDMD::RefLook* lookOf(const RefObject* object) {
     return look < 0 ? nullptr : &contents->looks[static_cast<size_t>(look)];
 }
 
-IR_ShaderEntry* shaderCalled(IR_ShaderEntry* list, const std::string& name) {
-    while (list && (list->kind != IR_RenderInfoType::Shader || name != Ir_get_entry_name(list)))
-        list = list->next;
-    return list;
-}
-
-/// The file's own shaders come before those of this scene.
-VoShader* wornShader(const RefObject* object, size_t n) {
-    const qxDMD::RefLook* look = lookOf(object);
-    if (!look || n >= look->shaders.size()) return nullptr;
-    IR_ShaderEntry* found = shaderCalled(object->file->source->data->shaders(), look->shaders[n]);
-    if (!found) found = shaderCalled(VO_getShaderList(), look->shaders[n]);
-    return api::wrapped<VoFriend::constructShader>(found);
-}
-
 }  // namespace
 
 VoShader* VoReferenceObject::getShader() const {
-    return wornShader(of(this), 0);
+    return getNextShader(nullptr);
 }
 VoShader* VoReferenceObject::getNextShader(const VoShader* after) const {
-    if (!after) return getShader();
-    const qxDMD::RefLook* look = lookOf(of(this));
-    const auto* entry = recordOf<IR_ShaderEntry>(after);
-    if (!look || !entry) return nullptr;
-    const auto found = std::ranges::find(look->shaders, Ir_get_entry_name(entry));
-    return wornShader(of(this), static_cast<size_t>(found - look->shaders.begin()) + 1);
+    if (!isValid()) return nullptr;
+    const std::vector<IR_ShaderEntry*> worn = qxDMD::REF_worn_shaders(*of(this));
+    auto found = worn.begin();
+    if (after) found = std::ranges::find(worn, recordOf<IR_ShaderEntry>(after));
+    if (after && found != worn.end()) ++found;
+    return found == worn.end() ? nullptr : api::wrapped<VoFriend::constructShader>(*found);
 }
 
 // ---- Shapes

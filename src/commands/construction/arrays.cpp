@@ -33,10 +33,11 @@ using qxLinear::Vector;
 
 namespace {
 
-const CommandRow grid(GridArray::kNumber, kReadsBranches, makeCommand<GridArray>);
-const CommandRow alongPath(PathArray::kNumber, kReadsBranches, makeCommand<PathArray>);
-const CommandRow onSurface(SurfaceArray::kNumber, kReadsBranches | kRunsWhenTrimmed | kRunsWhenUntrimmed,
-                           makeCommand<SurfaceArray>);
+// Copies have their originals' trims.
+constexpr uint32_t kArray = kReadsBranches | kRunsWhenTrimmed | kRunsWhenUntrimmed;
+const CommandRow grid(GridArray::kNumber, kArray, makeCommand<GridArray>);
+const CommandRow alongPath(PathArray::kNumber, kArray, makeCommand<PathArray>);
+const CommandRow onSurface(SurfaceArray::kNumber, kArray, makeCommand<SurfaceArray>);
 
 AffineMatrix toWorld(const Dag_node* node) {
     return DagNodeInstance(const_cast<Dag_node*>(node)).worldMatrix();
@@ -61,17 +62,20 @@ template <class Kind>
 int ArrayOf<Kind>::validate() const {
     if (sources.empty() && copies.empty()) return -2;
     for (const Dag_node* source : sources)
-        for (const Dag_node* node = source; node && group; node = DAG_get_parent(node))
-            if (node == group) return -3;
+        for (const Dag_node* node = source; node; node = DAG_get_parent(node))
+            if (node == group || std::ranges::find(otherGroups, node, &ArrayCopy::value) != otherGroups.end())
+                return -3;
     return CommandOf<Kind>::validate();
 }
 
 /// An input's copies follow whatever takes its place.
 template <class Kind>
 void ArrayOf<Kind>::putKeys(const Dag_node* before, Dag_node* now) {
-    for (ArrayCopy& copy : copies)
-        for (Dag_node** key : {&copy.source, &copy.path})
-            if (*key == before) *key = now;
+    for (auto* its : {&copies, &otherGroups})
+        for (ArrayCopy& copy : *its)
+            for (Dag_node** key : {&copy.source, &copy.path})
+                if (*key == before) *key = now;
+    if (firstPath == before) firstPath = now;
 }
 template <class Kind>
 bool ArrayOf<Kind>::replace(const CommandThing& input, const CommandThing& replacement) {
@@ -111,16 +115,46 @@ void ArrayOf<Kind>::sortCopies(size_t places, const std::vector<Dag_node*>& path
     this->keepFirst(0, leaving);
 }
 
+/// Each path has a group of its own, whatever others come and go.
+template <class Kind>
+Dag_node* ArrayOf<Kind>::groupAlong(Dag_node* path, const char* name) {
+    const auto other = std::ranges::find(otherGroups, path, &ArrayCopy::path);
+    Output<Dag_node*>* its = &group;
+    if (path && other != otherGroups.end())
+        its = &*other;
+    else if (path && firstPath && firstPath != path)
+        its = &otherGroups.emplace_back(ArrayCopy{{}, nullptr, path});
+    else
+        firstPath = path;
+    if (!*its || DAG_is_deleted(*its)) this->showNew(*its, DAG_new_node(name));
+    return *its;
+}
+
+template <class Kind>
+void ArrayOf<Kind>::leaveGroupsWithout(const std::vector<Dag_node*>& paths) {
+    const auto isThere = [&](Dag_node* path) { return std::ranges::find(paths, path) != paths.end(); };
+    std::vector<Output<Dag_node*>> leaving;
+    std::erase_if(otherGroups, [&](const ArrayCopy& its) {
+        if (!isThere(its.path)) leaving.push_back(its);
+        return !isThere(its.path);
+    });
+    if (copies.empty() || (firstPath && !isThere(firstPath)))
+        leaving.push_back(std::exchange(group, {})), firstPath = nullptr;
+    this->keepFirst(0, leaving);
+}
+
 template <class Kind>
 int ArrayOf<Kind>::put(const std::vector<AffineMatrix>& places, From from, const char* name,
                        const std::vector<Dag_node*>& paths) {
     sortCopies(places.size(), paths);
-    if (copies.empty()) {
-        command_fields::remove(std::exchange(group.value, nullptr));
-        return sources.empty() ? -2 : 0;
-    }
-    if (!group || DAG_is_deleted(group)) this->showNew(group, DAG_new_node(name));
-    const AffineMatrix toGroup = DagNodeInstance(group).inverseWorldMatrix();
+    leaveGroupsWithout(paths);
+    if (copies.empty()) return sources.empty() ? -2 : 0;
+    std::map<Dag_node*, std::pair<Dag_node*, AffineMatrix>> groups;  // for each path, and the way there
+    for (const ArrayCopy& copy : copies)
+        if (const auto [its, isNew] = groups.try_emplace(copy.path); isNew) {
+            Dag_node* const node = groupAlong(copy.path, name);
+            its->second = {node, DagNodeInstance(node).inverseWorldMatrix()};
+        }
     std::vector<AffineMatrix> originals, pivots;
     for (const Dag_node* source : sources) {
         const Vector pivot(MO_get_world_rotate_pivot(source));
@@ -132,13 +166,14 @@ int ArrayOf<Kind>::put(const std::vector<AffineMatrix>& places, From from, const
     }
     for (size_t i = 0; i < copies.size(); ++i) {
         Dag_node* const source = sources[i % sources.size()];
-        Output<Dag_node*>& copy = copies[i];
+        ArrayCopy& copy = copies[i];
+        const auto& [its, toGroup] = groups[copy.path];
         const AffineMatrix place =
             originals[i % sources.size()] * places[i / sources.size()] * pivots[i % sources.size()];
         const bool isThere = copy && !DAG_is_deleted(copy);
         if (isThere && MO_copy_follow(source, copy)) {
             const Dag_node* parent = DAG_get_parent(copy);
-            moveTo(copy, place * (parent == group
+            moveTo(copy, place * (parent == its
                                       ? toGroup
                                       : DagNodeInstance(const_cast<Dag_node*>(parent)).inverseWorldMatrix()));
             continue;
@@ -149,7 +184,7 @@ int ArrayOf<Kind>::put(const std::vector<AffineMatrix>& places, From from, const
         if (!made) continue;
         if (from == From::World) DU_hide_control_points(made);  // they would hide what lies there
         MO_set_transform_from_affine(place * toGroup, made);
-        this->showNew(copy, made, group);
+        this->showNew(copy, made, its);
     }
     return 0;
 }

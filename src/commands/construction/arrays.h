@@ -26,7 +26,9 @@ template <class Kind>
 struct ArrayOf : CommandOf<Kind> {
     std::vector<Input<Dag_node*>> sources;
     std::vector<ArrayCopy> copies;  ///< place by place, one of each source
-    Output<Dag_node*> group;
+    Output<Dag_node*> group;        ///< of the copies along the first path, or of all
+    Dag_node* firstPath = nullptr;
+    std::vector<ArrayCopy> otherGroups;  ///< along each other one
 
     template <class Io>
     void fields(Io& io) {
@@ -48,6 +50,8 @@ struct ArrayOf : CommandOf<Kind> {
             const std::vector<Dag_node*>& paths = {});
 
  private:
+    Dag_node* groupAlong(Dag_node* path, const char* name);
+    void leaveGroupsWithout(const std::vector<Dag_node*>& paths);
     void sortCopies(size_t places, const std::vector<Dag_node*>& paths);
     void putKeys(const Dag_node* before, Dag_node* now);
 };
@@ -99,6 +103,8 @@ struct PathArray final : ArrayOf<PathArray>, PathStretch, PathPlaces {
         io("entities", entities, Since(2));
         io("entityCopies", entityCopies, Since(2));
         io("space", space, NotCopied, Since(3));
+        io("firstPath", firstPath, NotCopied, Since(4));
+        io("otherGroups", otherGroups, Since(4));
     }
     int validate() const override;
     int run() override;
@@ -126,6 +132,8 @@ struct SurfaceArray final : ArrayOf<SurfaceArray>, PathPlaces {
         ::fields(io, static_cast<PathPlaces&>(*this));
         io("across", across);
         io("space", space, NotCopied, Since(2));
+        io("firstPath", firstPath, NotCopied, Since(3));
+        io("otherGroups", otherGroups, Since(3));
     }
     int validate() const override;
     int run() override;

@@ -14,12 +14,14 @@ namespace {
 
 const CommandRow row(BridgeFillet::kNumber, kMakesSurfaces | kDrawsOnSurfaces, makeCommand<BridgeFillet>);
 
-SurfaceEnds endsOn(const PickedSide& side, std::vector<FaceLine>& lines, double width) {
+SurfaceEnds endsOn(const PickedSide& side, std::vector<FaceLine>& lines, double width, bool& areCut) {
     FilletEnds ends;
     for (FaceLine& line : lines)
         ends.add(side.nodeOf(line.face), *side.faces()[line.face].face, std::move(line.line),
                  {line.behind[0], line.behind[1]}, width);
-    return ends.take();
+    SurfaceEnds taken = ends.take();
+    areCut &= ends.cutAll();
+    return taken;
 }
 
 }  // namespace
@@ -43,7 +45,7 @@ void BridgeFillet::drawBridge(Bridge how) {
 
 int BridgeFillet::run() {
     const int status = build();
-    drawBridge(status == 0 ? shown : Bridge::Stays);
+    drawBridge(status == 0 || status == IsNotTrimmed ? shown : Bridge::Stays);
     return status;
 }
 
@@ -76,10 +78,11 @@ int BridgeFillet::build() {
     gather(group, results, "fillet");
 
     const bool isCut = trim != EndTrim::None && from <= 0 && to >= 1;
+    bool areCut = true;
     for (const int i : {0, 1})
-        showEnds(i ? onSecond : onFirst, isCut ? endsOn(sides[i], made.contacts[i], width) : SurfaceEnds(),
-                 trim);
-    return 0;
+        showEnds(i ? onSecond : onFirst,
+                 isCut ? endsOn(sides[i], made.contacts[i], width, areCut) : SurfaceEnds(), trim);
+    return trim == EndTrim::Surfaces && !areCut ? IsNotTrimmed : 0;
 }
 
 void BridgeFillet::forget(const void* record) {

@@ -7,6 +7,7 @@
 #include "construction/vector_placement.h"
 #include "geometry/joint_neighbours.h"
 #include "geometry/world_copies.h"
+#include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "nurbs/transform.h"
@@ -30,10 +31,10 @@ ZqOwned<zq_spline> partOf(const std::vector<Input<MoContact>>& contacts, bool is
                                             curve.get()));
 }
 
-std::vector<ZqOwned<zq_surface>> inWorld(const std::vector<Input<Dag_node*>>& nodes) {
+std::vector<ZqOwned<zq_surface>> inWorld(const std::vector<Input<DagNodeInstance>>& nodes) {
     std::vector<ZqOwned<zq_surface>> surfaces;
-    for (const Input<Dag_node*>& node : nodes)
-        if (ZqOwned<zq_surface> surface = MO_copy_world_surface(node)) surfaces.push_back(std::move(surface));
+    for (const DagNodeInstance& node : nodes)
+        if (ZqOwned<zq_surface> surface = MO_copy_world_surface(node.node(), node.path())) surfaces.push_back(std::move(surface));
     return surfaces;
 }
 
@@ -68,7 +69,7 @@ SweepOptions Profile::options() const {
 
 std::vector<ZqOwned<zq_spline>> Profile::drawnProfiles(const zq_spline& along) const {
     std::vector<ZqOwned<zq_spline>> drawn;
-    for (const MoMultiContact& chain : chainsOf(profiles, profileCounts)) {
+    for (const MoMultiContact& chain : chainsOf(profiles)) {
         drawn.push_back(chain.spaceCurve());
         if (!drawn.back()) return {};
     }
@@ -92,6 +93,24 @@ ZqOwned<zq_spline> Profile::railTo(const zq_spline& profile, ZqOwned<zq_spline> 
     if (part->start() - from + to - part->end() <= kBeside * length) return part;
     share = {(part->start() - from) / length, (part->end() - from) / length};
     return ZqOwned<zq_spline>(MC_bs_segment(from, to, whole.get()));
+}
+
+void Profile::showConstruction(const zq_surface& made) {
+    ZqOwned<zq_spline> whole = showsConstruction ? partOf(rail, false, {}) : nullptr;
+    if (!whole) {
+        std::vector<Output<Dag_node*>> leaving = std::exchange(profilesShown, {});
+        for (Output<Dag_node*>* its : {&profileGroup, &railShown})
+            if (its->value) leaving.insert(leaving.begin(), std::exchange(*its, {}));
+        return keepFirst(0, leaving);
+    }
+    std::vector<ZqOwned<zq_spline>> profiles;
+    for (const SweepStation& station : stations) {
+        const qxLinear::Point place = nurbs::pointAt(*whole, std::lerp(whole->start(), whole->end(), station.at));
+        double uv[2] = {made.u.start(), made.v.start()};
+        if (zq_cls_pt_srf(&made, place.data(), uv)) profiles.emplace_back(zq_bs_srf_u(uv[0], &made));
+    }
+    show(railShown, whole.release(), "railSpline");
+    showIn(profileGroup, "profile", profilesShown, std::move(profiles), "spline");
 }
 
 int Profile::run() {
@@ -143,6 +162,7 @@ int Profile::run() {
         keepFirst(0, touchCurves);
     else
         showAll(touchCurves, std::move(touched), "touch");
+    showConstruction(*made.surface);
     showAll(surfaces, MS_parts_between_creases(std::move(made.surface), tolerances.angle), "profile");
     std::vector<Dag_node*> all(surfaces.begin(), surfaces.end());
     all.insert(all.end(), touchCurves.begin(), touchCurves.end());

@@ -28,11 +28,10 @@ struct Profile final : CommandOf<Profile> {
     static constexpr int kNumber = 68;
     enum Status : int { NotMade = 1 };
 
-    std::vector<Input<MoContact>> profiles;  ///< see `chainsOf`
-    std::vector<int32_t> profileCounts;
+    std::vector<CurveChain> profiles;
     std::vector<Input<MoContact>> rail,
         second;  ///< each one chain; the second rail, or the curve that is to be touched
-    std::vector<Input<Dag_node*>> ground, targets;
+    std::vector<Input<DagNodeInstance>> ground, targets;
     std::optional<Input<VO_Displayable*>> directionPicked;
 
     ProfileMode mode = ProfileMode::Free;
@@ -43,18 +42,20 @@ struct Profile final : CommandOf<Profile> {
     bool isLimited = false;
     std::array<double, 2> limits = {0, 1}, secondLimits = {0, 1};  ///< shares of the rails
     bool makesTouchCurves = false;
+    bool showsConstruction = false;  ///< the joined rail, and the profile at each station, are curves of the scene
     int32_t maxSpans = 0;
     Tolerances tolerances;
 
     std::vector<Output<Dag_node*>> surfaces, touchCurves;
     Output<Dag_node*> group;
+    Output<Dag_node*> railShown, profileGroup;
+    std::vector<Output<Dag_node*>> profilesShown;
     double deviation = -1;  ///< of the last run, at most
     int32_t message = 0;    ///< the same one's, see MO_construction_text
 
     template <class Io>
     void fields(Io& io) {
-        io("profiles", profiles);
-        io("profileCounts", profileCounts, NotCopied);
+        io("profiles", profiles, MayGo);
         io("rail", rail);
         io("second", second);
         io("ground", ground);
@@ -69,14 +70,18 @@ struct Profile final : CommandOf<Profile> {
         io("limits", limits);
         io("secondLimits", secondLimits);
         io("makesTouchCurves", makesTouchCurves);
+        io("showsConstruction", showsConstruction);
         io("maxSpans", maxSpans, Range(0, 10000));
         io("tolerance", tolerances.gap, FitTolerance);
         io("surfaces", surfaces);
         io("touchCurves", touchCurves);
         io("group", group);
+        io("railShown", railShown);
+        io("profileGroup", profileGroup);
+        io("profilesShown", profilesShown);
         io("deviation", deviation, NotCopied);
         io("message", message, NotCopied);
-        io("tolerances", tolerances, Since(2));
+        io("tolerances", tolerances);
     }
     int validate() const override;
     int run() override;
@@ -85,8 +90,10 @@ struct Profile final : CommandOf<Profile> {
     bool isOnGround() const { return mode == ProfileMode::OnGround || mode >= ProfileMode::GroundToCurve; }
     SweepTarget target() const;
     SweepOptions options() const;
+    void showConstruction(const zq_surface& made);
     std::vector<ZqOwned<zq_spline>> drawnProfiles(const zq_spline& along) const;
     ZqOwned<zq_spline> railTo(const zq_spline& profile, ZqOwned<zq_spline> part,
                               std::array<double, 2>& share) const;
 };
 extern template class CommandOf<Profile>;
+void readFormerList(ioReadContext& io, Profile& profile);

@@ -189,16 +189,21 @@ int FitScan::validate() const {
 
 int FitScan::run() {
     std::vector<Point> points;
-    for (Dag_node* scan : scans)
-        for (DagWalker walk(scan); walk.notAtEnd(); walk.next()) {
+    for (const DagNodeInstance& scan : scans) {
+        // From where it stands first to the appearance that was picked
+        const auto back = MO_true_global_affine(scan.node(), true).inverse();
+        const qxLinear::AffineMatrix toPicked = back ? *back * scan.worldMatrix() : qxLinear::AffineMatrix();
+        for (DagWalker walk(scan.node()); walk.notAtEnd(); walk.next()) {
             if (const MO_Mesh* mesh = DAG_get_mesh(walk.current()))
-                addPoints(mesh->mesh, MO_true_global_affine(walk.current(), true), points);
+                addPoints(mesh->mesh, MO_true_global_affine(walk.current(), true) * toPicked, points);
             else if (const ZqOwned<zq_spline> curve = MO_copy_world_spline(walk.current()))
-                for (int i = 0; i < curve->cvCount(); ++i) points.push_back(nurbs::controlPoint(*curve, i));
+                for (int i = 0; i < curve->cvCount(); ++i)
+                    points.push_back(nurbs::controlPoint(*curve, i) * toPicked);
         }
+    }
     std::vector<ZqOwned<zq_surface>> shapes;
-    for (Dag_node* start : starts)
-        if (ZqOwned<zq_surface> shape = MO_copy_world_surface(start)) shapes.push_back(std::move(shape));
+    for (const DagNodeInstance& start : starts)
+        if (ZqOwned<zq_surface> shape = MO_copy_world_surface(start.node(), start.path())) shapes.push_back(std::move(shape));
     if (!corners.empty()) {
         ZqOwned<zq_surface> between(zq_bld_srf(3, 1, 1, 1, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN));
         between->u.knots = between->v.knots = {0, 1};

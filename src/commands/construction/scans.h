@@ -91,8 +91,8 @@ struct FitScan final : CommandOf<FitScan> {
     static constexpr int kNumber = 74;
     enum Status : int { NothingNear = 1, NotFourCorners = 2 };
 
-    std::vector<Input<Dag_node*>> scans;  ///< or groups of them
-    std::vector<Input<Dag_node*>> starts;
+    std::vector<Input<DagNodeInstance>> scans;  ///< or groups of them
+    std::vector<Input<DagNodeInstance>> starts;
     std::vector<Input<qx::Reference<qxDMD::Point>>> corners;  ///< four, or none
     int32_t degree = 3, spans = 3;                            ///< of the surface between them
     double tolerance = 0.01;
@@ -109,8 +109,8 @@ struct FitScan final : CommandOf<FitScan> {
         io("spans", spans, Range(1, 100));
         io("tolerance", tolerance, FitTolerance);
         io("results", results);
-        io("way", way, Since(2));
-        io("wayPicked", wayPicked, Since(2));
+        io("way", way);
+        io("wayPicked", wayPicked);
     }
     int validate() const override;
     int run() override;
@@ -119,3 +119,4 @@ extern template class CommandOf<FitScan>;
 
 void readFormerList(ioReadContext& io, SurfaceFromMesh& command);
 void readFormerList(ioReadContext& io, RefitSurfaces& command);
+void readFormerList(ioReadContext& io, FitScan& fit);

@@ -42,7 +42,7 @@ void gatherPoints(zq_spline& section) {
 template class CommandOf<SkinTool>;
 
 int SkinTool::run() {
-    const std::vector<MoMultiContact> chains = chainsOf(sections, sectionCounts);
+    const std::vector<MoMultiContact> chains = chainsOf(sections);
     if (chains.size() < 2) return TooFewSections;
     std::vector<ZqOwned<zq_spline>> curves;
     std::vector<zq_spline*> all;

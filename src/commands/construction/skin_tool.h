@@ -1,5 +1,6 @@
 // Smooth surfaces through chains of curves, which can run on into what the first and the last chain lie on.
 #pragma once
+#include "application/undo.h"
 #include "commands/construction/chains.h"
 #include "commands/tolerances.h"
 #include "shapes/joints/joints.h"
@@ -9,8 +10,7 @@ struct SkinTool final : CommandOf<SkinTool>, SkinOptions {
     static constexpr int kNumber = 67;
     enum Status : int { TooFewSections = 1, NoSurface = 2 };
 
-    std::vector<Input<MoContact>> sections;  ///< see `chainsOf`
-    std::vector<int32_t> sectionCounts;
+    std::vector<CurveChain> sections;
     JointOrder atFirst = JointOrder::Position, atLast = JointOrder::Position;
     std::vector<Output<Dag_node*>> surfaces;  ///< cut where the chains have corners
     Output<Dag_node*> group;
@@ -22,8 +22,7 @@ struct SkinTool final : CommandOf<SkinTool>, SkinOptions {
 
     template <class Io>
     void fields(Io& io) {
-        io("sections", sections);
-        io("sectionCounts", sectionCounts, NotCopied);
+        io("sections", sections, MayGo);
         io("atFirst", atFirst, Range(JointOrder::Position, JointOrder::Change));
         io("atLast", atLast, Range(JointOrder::Position, JointOrder::Change));
         io("surfaces", surfaces);
@@ -38,12 +37,19 @@ struct SkinTool final : CommandOf<SkinTool>, SkinOptions {
         io("gap", gap, NotCopied);
         io("angle", angle, NotCopied);
         io("curvature", curvature, NotCopied);
-        io("tolerances", tolerances, Since(2));
+        io("tolerances", tolerances);
     }
     int run() override;
+    // One section alone is no skin.
+    bool onDagDeleted(Dag_node* node) override { return CommandOf::onDagDeleted(node) && isSkin(); }
+    bool onCosDeleted(MO_Curve_on_Surface* curve) override {
+        return CommandOf::onCosDeleted(curve) && isSkin();
+    }
 
  private:
+    bool isSkin() const { return VO_undo_is_active() || sections.size() > 1; }
     void meetEnds(zq_surface& made, const std::vector<MoMultiContact>& chains,
                   const std::vector<zq_spline*>& curves);
 };
 extern template class CommandOf<SkinTool>;
+void readFormerList(ioReadContext& io, SkinTool& tool);

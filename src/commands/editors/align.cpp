@@ -44,6 +44,35 @@ OwnShape<zq_surface> copyOf(const zq_surface& surface) {
 template class CommandOf<Align>;
 template class CommandOf<SurfaceAlign>;
 
+// ---- What it has changed
+
+namespace {
+
+void show(const DagNodeInstance& slave, const zq_surface& shape) {
+    if (slave.isSurface()) {
+        const ZqOwned<zq_surface> copy(zq_srf_copy(&shape));
+        MO_reshape_surface(slave.node(), *copy);
+    } else if (const ZqOwned<zq_spline> curve = curveOf(shape)) {
+        MO_reshape_curve(slave.node(), 1, *curve);
+    }
+}
+
+}  // namespace
+
+void AlignShapes::follow(const NewParameters& now, bool isCurve) {
+    for (OwnShape<zq_surface>* shape : {&original, &free, &joined, &finest}) {
+        if (!isCurve || !*shape)
+            *shape = now.shape(*shape);
+        else if (const auto curve = now.shape(OwnShape<zq_spline>(curveOf(**shape))))
+            *shape = sheetOf(*curve);
+    }
+}
+
+void Aligned::restore() {
+    if (original) show(whose, *original);
+    static_cast<AlignShapes&>(*this) = {};
+}
+
 // ---- The slave
 
 template <class Kind>
@@ -69,14 +98,7 @@ ZqOwned<zq_surface> AlignOf<Kind>::shapeNow() const {
 
 template <class Kind>
 void AlignOf<Kind>::setShape(const zq_surface& shape) {
-    Dag_node* node = (*slave)->node();
-    if (isCurve()) {
-        const ZqOwned<zq_spline> curve = curveOf(shape);
-        if (curve) MO_reshape_curve(node, 1, *curve);
-    } else {
-        const ZqOwned<zq_surface> copy(zq_srf_copy(&shape));
-        MO_reshape_surface(node, *copy);
-    }
+    show(*slave, shape);
 }
 
 template <class Kind>
@@ -93,36 +115,48 @@ std::vector<JoinedRows> AlignOf<Kind>::joinedRows() const {
 
 /// What users have done since the last run.
 template <class Kind>
-void AlignOf<Kind>::takeOver() {
+Aligned& AlignOf<Kind>::takeOver() {
+    Aligned& shapes = changed.of(*slave);
     const ZqOwned<zq_surface> now = shapeNow();
     if (!shapes.original || !shapes.free || !shapes.joined) {
         shapes.original = shapes.free = shapes.joined = copyOf(*now);
-        return;
+        return shapes;
     }
     const bool isRebuilt = now->u.degree != shapes.joined->u.degree ||
                            now->v.degree != shapes.joined->v.degree ||
                            now->u.spans != shapes.joined->u.spans || now->v.spans != shapes.joined->v.spans;
     ZqOwned<zq_surface> free(zq_srf_copy(shapes.free.get()));
-    if (!takeOverEdits(*free, *shapes.joined, *now, joinedRows())) return;
+    if (!takeOverEdits(*free, *shapes.joined, *now, joinedRows())) return shapes;
     shapes.free = OwnShape<zq_surface>(std::move(free));
     shapes.joined = copyOf(*now);
+    shapes.finest = {};
     if (isRebuilt) structure = {structure.isFixed, now->u.degree, now->v.degree, now->u.spans, now->v.spans};
+    return shapes;
 }
 
-/// To the degrees and spans that were asked for.
+/// To the degrees and spans that were asked for. What a coarser shape has lost comes back with its vertices.
 template <class Kind>
-void AlignOf<Kind>::rebuild() {
-    const zq_surface& free = *shapes.free;
+void AlignOf<Kind>::rebuild(AlignShapes& shapes) const {
     const AlignStructure& s = structure;
-    const bool isSameU = free.u.degree == s.degreeU && free.u.spans == s.spansU,
-               isSameV = isCurve() || (free.v.degree == s.degreeV && free.v.spans == s.spansV);
-    if (!s.isFixed || (isSameU && isSameV)) return;
+    const auto isSameU = [&](const zq_surface& shape) {
+        return shape.u.degree == s.degreeU && shape.u.spans == s.spansU;
+    };
+    const auto isSameV = [&](const zq_surface& shape) {
+        return isCurve() || (shape.v.degree == s.degreeV && shape.v.spans == s.spansV);
+    };
+    if (!s.isFixed || (isSameU(*shapes.free) && isSameV(*shapes.free))) return;
+    const OwnShape<zq_surface> from = shapes.finest ? shapes.finest : shapes.free;
     const auto asked = [](bool isSame, int degree, int spans) {
         return isSame ? nurbs::EvenSpans() : nurbs::EvenSpans{degree, spans};
     };
-    if (auto made = MS_rebuild_srf_uniform(&free, asked(isSameU, s.degreeU, s.spansU),
-                                           asked(isSameV, s.degreeV, s.spansV)))
+    if (isSameU(*from) && isSameV(*from))
+        shapes.free = from;
+    else if (auto made = MS_rebuild_srf_uniform(from.get(), asked(isSameU(*from), s.degreeU, s.spansU),
+                                                asked(isSameV(*from), s.degreeV, s.spansV)))
         shapes.free = OwnShape<zq_surface>(std::move(made));
+    const bool isCoarser =
+        shapes.free->u.cvCount() < from->u.cvCount() || shapes.free->v.cvCount() < from->v.cvCount();
+    shapes.finest = isCoarser ? from : OwnShape<zq_surface>();
 }
 
 // ---- Set-up
@@ -148,15 +182,13 @@ int AlignOf<Kind>::setSlave(const DagNodeInstance& node, int boundary) {
 template <class Kind>
 bool AlignOf<Kind>::setMasters(int side, const std::vector<MoContact>& chain) {
     if (side < 0 || side >= std::ssize(sides) || !sides[side].isUsed() || chain.empty()) return false;
-    for (const MoContact& contact : chain)
-        if (!contact.hasPlace() || contact.node() == (*slave)->node()) return false;
-    std::vector<int32_t> numbers;
     for (const MoContact& contact : chain) {
-        numbers.push_back(static_cast<int32_t>(masters.size()));
-        masters.emplace_back(contact);
+        if (!contact.hasPlace() || contact.node() == (*slave)->node()) return false;
+        // One line, and each of its pieces once
+        if (contact.isFreeCurve() != chain[0].isFreeCurve() || std::ranges::count(chain, contact) > 1)
+            return false;
     }
-    const std::vector<int32_t> before = std::exchange(sides[side].masters, numbers);
-    for (auto number = before.rbegin(); number != before.rend(); ++number) dropMaster(*number);
+    sides[side].masters.assign(chain.begin(), chain.end());
     findPlace(sides[side], false);
     return true;
 }
@@ -179,34 +211,12 @@ void AlignOf<Kind>::findPlace(AlignSide& side, bool keepsEnd) const {
     }
 }
 
-/// Unless a checkpoint needs it
-template <class Kind>
-void AlignOf<Kind>::dropMaster(size_t number) {
-    const auto uses = [&](const std::vector<AlignSide>& all) {
-        return std::ranges::any_of(all, [&](const AlignSide& side) {
-            return std::ranges::find(side.masters, static_cast<int32_t>(number)) != side.masters.end();
-        });
-    };
-    if (uses(sides) || std::ranges::any_of(checkpoints, [&](const auto& each) { return uses(each.sides); }))
-        return;
-    masters.erase(masters.begin() + static_cast<ptrdiff_t>(number));
-    const auto renumber = [&](std::vector<AlignSide>& all) {
-        for (AlignSide& side : all)
-            for (int32_t& master : side.masters) master -= master > static_cast<int32_t>(number);
-    };
-    renumber(sides);
-    for (AlignCheckpoint& checkpoint : checkpoints) renumber(checkpoint.sides);
-}
-
 template <class Kind>
 bool AlignOf<Kind>::setDirection(int side, AlignSide::Way way, const MO_VectorPlacement& direction,
                                  VO_Displayable* pickedThing) {
     if (side < 0 || side >= std::ssize(sides)) return false;
-    sides[side].way = way, sides[side].direction = direction, sides[side].picked = -1;
-    if (pickedThing) {
-        sides[side].picked = static_cast<int32_t>(picked.size());
-        picked.emplace_back(pickedThing);
-    }
+    sides[side].way = way, sides[side].direction = direction, sides[side].picked.reset();
+    if (pickedThing) sides[side].picked.emplace(pickedThing);
     return true;
 }
 
@@ -226,11 +236,10 @@ std::vector<JointOrder> AlignOf<Kind>::orders() const {
     for (size_t i = 0; i < sides.size(); ++i) {
         const AlignSide& side = sides[i];
         if (!side.isUsed()) continue;
-        const bool v = edgeOf(side).constantV,
-                   onCurve = side.isComplete() && masters[side.masters[0]]->isFreeCurve();
+        const bool v = edgeOf(side).constantV, onCurve = side.isComplete() && side.masters[0]->isFreeCurve();
         int order = !isCurve() && onCurve ? 0 : static_cast<int>(side.order);
         --waiting[v];
-        if (structure.isFixed)
+        if (structure.isFixed || isCurve())  // surfaces may get rows
             order = std::max(
                 0, std::min({order, v ? structure.degreeV : structure.degreeU, left[v] - 1 - waiting[v]}));
         all[i] = static_cast<JointOrder>(order);
@@ -287,7 +296,7 @@ template <class Kind>
 bool AlignOf<Kind>::setLeg(int side, int row, bool atEnd, double length) {
     if (side < 0 || side >= std::ssize(sides) || !sides[side].isComplete() || !(length > 0)) return false;
     if (row < 1 || row > static_cast<int>(orders()[side])) return false;
-    takeOver();
+    AlignShapes& shapes = takeOver();
     const SurfaceEdge edge = edgeOf(sides[side]);
     const double now = legLength(*shapes.free, edge, row, atEnd);
     if (!(now > 0)) return false;
@@ -296,6 +305,7 @@ bool AlignOf<Kind>::setLeg(int side, int row, bool atEnd, double length) {
     scaleLegs(*free, {edge, orders()[side]}, row, isCurve() || !atEnd ? factor : 1,
               isCurve() || atEnd ? factor : 1);
     shapes.free = OwnShape<zq_surface>(std::move(free));
+    shapes.finest = {};
     return true;
 }
 
@@ -306,28 +316,19 @@ int AlignOf<Kind>::validate() const {
                : -1;
 }
 
-/// It changes what it reads.
-template <class Kind>
-void AlignOf<Kind>::declare() {
-    command_fields::Things things;
-    command_fields::eachThingOf(this->self(), [&](auto& thing) { things(thing); });
-    if (slave) things.targets.push_back((*slave)->node());
-    MO_cmd_set_references(command(), things.constructors, things.targets);
-}
-
 template <class Kind>
 int AlignOf<Kind>::undo() {
-    if (slave && shapes.original) setShape(*shapes.original);
-    return CommandOf<Kind>::undo();
+    const int status = CommandOf<Kind>::undo();
+    MO_cmd_delete(command());
+    return status;
 }
 
 /// As what was picked tells it now
 template <class Kind>
 void AlignOf<Kind>::keepDirection(AlignSide& side) const {
-    if (side.picked < 0) return;
+    if (!side.picked) return;
     side.direction.vector = directionOf(side);
     side.direction.preset = MO_VectorPlacement::Vector;
-    side.picked = -1;
 }
 
 /// What it joins, and to what, is its own.
@@ -339,8 +340,12 @@ bool AlignOf<Kind>::copySettings(const BaseCommand& from) {
         AlignSide side = other.sides[i];
         other.keepDirection(side);
         side.boundary = sides[i].boundary, side.masters = sides[i].masters, side.place = sides[i].place;
+        side.picked.reset(), side.drawn = sides[i].drawn;
         sides[i] = std::move(side);
     }
+    for (int i = 0; i < std::ssize(sides) && i < std::ssize(other.sides); ++i)
+        for (int row = 1; row <= static_cast<int>(sides[i].order); ++row)
+            for (const bool atEnd : {false, true}) setLeg(i, row, atEnd, other.leg(i, row, atEnd));
     return true;
 }
 
@@ -348,113 +353,59 @@ template <class Kind>
 bool AlignOf<Kind>::replace(const CommandThing& input, const CommandThing& replacement) {
     // The slave goes on as itself, and never as its own master.
     if (slave && (input == CommandThing(slave->value) || replacement.node == (*slave)->node())) return false;
-    std::vector<bool> areReplaced;
-    for (const auto& master : masters) areReplaced.push_back(CommandThing(*master) == input);
+    std::vector<AlignSide*> changed;
+    for (AlignSide& side : sides)
+        if (std::ranges::any_of(side.masters, [&](const auto& its) { return CommandThing(*its) == input; }))
+            changed.push_back(&side);
     if (!CommandOf<Kind>::replace(input, replacement)) return false;
     if (replacement.node == input.node) return true;  // the same place, by other parameters
-    for (AlignSide& side : sides)
-        if (std::ranges::any_of(side.masters, [&](int32_t number) { return areReplaced[number]; }))
-            findPlace(side, true);
+    for (AlignSide* side : changed) findPlace(*side, true);
     return true;
 }
 
 /// A slave that is turned round is joined where it was.
 template <class Kind>
 bool AlignOf<Kind>::onNewParameters(Dag_node* node, const NewParameters& parameters) {
-    const bool isSlave = slave && node == (*slave)->node();
-    const auto followSide = [&](AlignSide& side) {
-        if (isSlave && side.isUsed())
-            side.boundary = isCurve() ? side.boundary ^ int(parameters.isReversed(false))
-                                      : parameters.edge(side.boundary);
-    };
-    const auto follow = [&](std::vector<AlignSide>& its, AlignShapes& kept, AlignStructure& asked) {
-        for (AlignSide& side : its) followSide(side);
-        if (!isSlave) return;
-        for (OwnShape<zq_surface>* shape : {&kept.original, &kept.free, &kept.joined}) {
-            if (!isCurve() || !*shape)
-                *shape = parameters.shape(*shape);
-            else if (const auto curve = parameters.shape(OwnShape<zq_spline>(curveOf(**shape))))
-                *shape = sheetOf(*curve);
-        }
+    if (!slave || node != (*slave)->node()) return false;
+    const auto follow = [&](std::vector<AlignSide>& its, AlignStructure& asked) {
+        for (AlignSide& side : its)
+            if (side.isUsed())
+                side.boundary = isCurve() ? side.boundary ^ int(parameters.isReversed(false))
+                                          : parameters.edge(side.boundary);
         if (!parameters.areSwapped) return;
         std::swap(asked.degreeU, asked.degreeV), std::swap(asked.spansU, asked.spansV);
     };
-    follow(sides, shapes, structure);
-    for (AlignCheckpoint& checkpoint : checkpoints)
-        follow(checkpoint.sides, checkpoint.shapes, checkpoint.structure);
+    follow(sides, structure);
+    for (AlignCheckpoint& checkpoint : checkpoints) {
+        follow(checkpoint.sides, checkpoint.structure);
+        checkpoint.shapes.follow(parameters, isCurve());
+    }
     return true;
 }
 
 // ---- What it can do without
 
+/// It joins the slave to that by now, not only in a checkpoint.
+template <class Kind>
+bool AlignOf<Kind>::needs(const void* record) const {
+    if (VO_undo_is_active()) return false;  // what it has lost comes and goes with the step
+    const auto names = [=](const auto& thing) { return command_fields::names(thing.value, record); };
+    return (slave && names(*slave)) || std::ranges::any_of(sides, [&](const AlignSide& side) {
+               return std::ranges::any_of(side.masters, names) ||
+                      (Kind::kGoesWithDirection && side.picked && names(*side.picked));
+           });
+}
 template <class Kind>
 bool AlignOf<Kind>::onDagDeleted(Dag_node* node) {
-    if (VO_undo_is_active()) return true;  // what it has lost comes and goes with the step
-    return dropUnneeded([=](const MoContact& master) { return master.node() == node; });
+    return !needs(node) && CommandOf<Kind>::onDagDeleted(node);
 }
 template <class Kind>
 bool AlignOf<Kind>::onCosDeleted(MO_Curve_on_Surface* curve) {
-    if (VO_undo_is_active()) return true;
-    const bool isDrawn =
-        std::ranges::find(projected, curve, &Output<MO_Curve_on_Surface*>::value) != projected.end();
-    if (isDrawn)
-        return MO_cmd_edit(command(), [=](BaseCommand& object) {
-            auto& drawn = static_cast<AlignOf&>(object).projected;
-            return std::erase_if(drawn, [=](const auto& each) { return each.value == curve; }) > 0;
-        });
-    return dropUnneeded([=](const MoContact& master) { return master.contact().curve == curve; });
+    return !needs(curve) && CommandOf<Kind>::onCosDeleted(curve);
 }
-
 template <class Kind>
 bool AlignOf<Kind>::onDisplayableDeleted(VO_Displayable* displayable) {
-    if (VO_undo_is_active()) return true;
-    return MO_cmd_edit(command(), [=](BaseCommand& object) {
-        auto& align = static_cast<AlignOf&>(object);
-        const auto gone = std::ranges::find(align.picked, displayable, &Input<VO_Displayable*>::value) -
-                          align.picked.begin();
-        if (gone == std::ssize(align.picked)) return false;
-        const auto leads = [=](const AlignSide& side) { return side.picked == gone; };
-        if (Kind::kGoesWithDirection && std::ranges::any_of(align.sides, leads)) return false;
-        const auto letGo = [&](std::vector<AlignSide>& sides) {
-            for (AlignSide& side : sides) {
-                if (leads(side)) align.keepDirection(side);
-                side.picked -= side.picked > gone;
-            }
-        };
-        letGo(align.sides);
-        for (AlignCheckpoint& checkpoint : align.checkpoints) letGo(checkpoint.sides);
-        align.picked.erase(align.picked.begin() + gone);
-        return true;
-    });
-}
-
-/// Masters that only checkpoints know take these along.
-template <class Kind>
-template <class IsGone>
-bool AlignOf<Kind>::dropUnneeded(IsGone isGone) {
-    const auto names = [&](const std::vector<AlignSide>& all) {
-        return std::ranges::any_of(all, [&](const AlignSide& side) {
-            return std::ranges::any_of(side.masters,
-                                       [&](int32_t number) { return isGone(*masters[number]); });
-        });
-    };
-    if (names(sides) ||
-        std::ranges::none_of(checkpoints, [&](const auto& each) { return names(each.sides); }))
-        return false;
-    return MO_cmd_edit(command(), [=](BaseCommand& object) {
-        auto& align = static_cast<AlignOf&>(object);
-        for (size_t number = align.masters.size(); number-- > 0;) {
-            if (!isGone(*align.masters[number])) continue;
-            std::erase_if(align.checkpoints, [&](const AlignCheckpoint& checkpoint) {
-                return std::ranges::any_of(checkpoint.sides, [&](const AlignSide& side) {
-                    return std::ranges::find(side.masters, static_cast<int32_t>(number)) !=
-                           side.masters.end();
-                });
-            });
-            align.dropMaster(number);
-        }
-        return true;
-    });
+    return !needs(displayable) && CommandOf<Kind>::onDisplayableDeleted(displayable);
 }
 
 // ---- Checkpoints
@@ -465,26 +416,26 @@ void AlignOf<Kind>::makeCheckpoint() {
         auto& align = static_cast<AlignOf&>(object);
         const ZqOwned<zq_surface> now = align.shapeNow();
         if (!now) return false;
-        align.checkpoints.push_back({align.sides, align.shapes, align.structure, {}});
-        align.shapes.original = align.shapes.free = align.shapes.joined = copyOf(*now);
-        for (AlignSide& side : align.sides) {
-            side.takesMasterLegs = false, side.legFactors = {1, 1, 1};
-            if (side.way != AlignSide::Way::Projected || !side.isComplete()) continue;
+        AlignShapes& shapes = align.changed.of(*align.slave);
+        AlignCheckpoint& last = align.checkpoints.emplace_back(align.sides, shapes, align.structure);
+        shapes = {};
+        shapes.original = shapes.free = shapes.joined = copyOf(*now);
+        for (size_t i = 0; i < align.sides.size(); ++i) {
             // The curves that the edge was thrown to are curves like others from now on.
-            std::vector<int32_t> edges;
-            for (const int32_t number : side.masters)
-                for (const auto& curve : align.projected) {
-                    if (!curve.value || curve->surfaceNode != align.masters[number]->node()) continue;
-                    edges.push_back(static_cast<int32_t>(align.masters.size()));
-                    align.masters.emplace_back(MoContact(align.masters[number]->instance(), curve.value));
-                    align.checkpoints.back().drawn.push_back(edges.back());
-                }
-            if (edges.empty()) continue;
-            side.masters = edges, side.way = AlignSide::Way::Plain, side.from = 0, side.to = 1;
-        }
-        for (const int32_t number : align.checkpoints.back().drawn) {
-            const MO_Curve_on_Surface* curve = align.masters[number]->contact().curve;
-            std::erase_if(align.projected, [=](const auto& each) { return each.value == curve; });
+            AlignSide& side = align.sides[i];
+            auto& curves = last.drawn.emplace_back().curves;
+            for (const auto& curve : std::exchange(side.drawn, {}))
+                if (curve.value) curves.emplace_back(curve.value);
+            last.sides[i].drawn.clear();
+            side.takesMasterLegs = false, side.legFactors = {1, 1, 1};
+            if (side.way != AlignSide::Way::Projected || curves.empty()) continue;
+            std::vector<Input<MoContact>> edges;
+            for (MO_Curve_on_Surface* curve : curves) {
+                const auto ground = std::ranges::find_if(
+                    side.masters, [=](const auto& its) { return its->node() == curve->surfaceNode; });
+                if (ground != side.masters.end()) edges.emplace_back(MoContact((*ground)->instance(), curve));
+            }
+            side.masters = std::move(edges), side.way = AlignSide::Way::Plain, side.from = 0, side.to = 1;
         }
         return true;
     });
@@ -497,14 +448,14 @@ bool AlignOf<Kind>::restoreCheckpoint() {
         if (align.checkpoints.empty()) return false;
         AlignCheckpoint last = std::move(align.checkpoints.back());
         align.checkpoints.pop_back();
-        for (const int32_t number : last.drawn)
-            align.projected.emplace_back(align.masters[number]->contact().curve);
+        for (size_t i = 0; i < last.drawn.size() && i < last.sides.size(); ++i)
+            for (const auto& curve : last.drawn[i].curves) last.sides[i].drawn.emplace_back(curve.value);
         align.sides = std::move(last.sides), align.structure = last.structure;
-        align.shapes = std::move(last.shapes);
-        for (size_t number = align.masters.size(); number-- > 0;) align.dropMaster(number);
+        static_cast<AlignShapes&>(align.changed.of(*align.slave)) = std::move(last.shapes);
         return true;
     });
-    if (isRestored && shapes.joined) setShape(*shapes.joined);
+    const Aligned* its = isRestored ? changed.find(*slave) : nullptr;
+    if (its && its->joined) setShape(*its->joined);
     return isRestored;
 }
 

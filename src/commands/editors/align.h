@@ -19,12 +19,14 @@ struct AlignSide {
     /// Counted round a surface: v start, u end, v end, u start. Of a curve its start and its end. -1: it isn't joined.
     int32_t boundary = -1;
     JointOrder order = JointOrder::Position;
-    std::vector<int32_t> masters;  ///< of the command's: one, or a chain
+    std::vector<Input<MoContact>> masters;  ///< one, or a chain
     Way way = Way::Plain;
     MO_VectorPlacement direction;  ///< with the preset `Normal`, that of the master's normals
-    int32_t picked = -1;      ///< of the command's construction vectors and planes, in place of the direction
+    std::optional<Input<VO_Displayable*>>
+        picked;               ///< a construction vector or plane, which gives the direction
     int32_t calmRows = 0;     ///< so many rows behind the joint's make room for it
     bool drawsCurves = true;  ///< what is thrown onto surfaces stays there as curves
+    std::vector<Output<MO_Curve_on_Surface*>> drawn;
 
     /// The master's part that the edge lies on, as shares of it. A closed master's part is found by the edge's ends.
     double from = 0, to = 1;
@@ -37,37 +39,56 @@ struct AlignSide {
     bool operator==(const AlignSide&) const = default;
     bool isUsed() const { return boundary >= 0; }
     bool isComplete() const { return isUsed() && !masters.empty(); }
+    template <class Io>
+    void fields(Io& io) {
+        io("boundary", boundary, Range(-1, 3));
+        io("order", order, Range(JointOrder::Position, JointOrder::Change));
+        io("masters", masters);
+        io("way", way, Range(Way::Plain, Way::Projected));
+        io("direction", direction);
+        io("picked", picked, MayGo);
+        io("calmRows", calmRows, Range(0, 100));
+        io("drawsCurves", drawsCurves);
+        io("drawn", drawn, MayGo);
+        io("from", from);
+        io("to", to);
+        io("place", place, Range(0., 1.));
+        io("takesMasterLegs", takesMasterLegs);
+        io("legFactors", legFactors);
+    }
 };
-template <class Io>
-void fields(Io& io, AlignSide& side) {
-    io("boundary", side.boundary, Range(-1, 3));
-    io("order", side.order, Range(JointOrder::Position, JointOrder::Change));
-    io("masters", side.masters);
-    io("way", side.way, Range(AlignSide::Way::Plain, AlignSide::Way::Projected));
-    io("direction", side.direction);
-    io("picked", side.picked);
-    io("calmRows", side.calmRows, Range(0, 100));
-    io("drawsCurves", side.drawsCurves);
-    io("from", side.from);
-    io("to", side.to);
-    io("place", side.place, Range(0., 1.));
-    io("takesMasterLegs", side.takesMasterLegs);
-    io("legFactors", side.legFactors);
-}
 
 /// What the slave is like by itself. Curves are kept as sheets.
 struct AlignShapes {
     OwnShape<zq_surface> original;  ///< before the first joint
     OwnShape<zq_surface> free;      ///< as it would be without joints, with all that users have done since
     OwnShape<zq_surface> joined;    ///< as the last run left it
+    OwnShape<zq_surface>
+        finest;  ///< what `free` was before it got fewer vertices, unless users have edited it since
     bool operator==(const AlignShapes&) const = default;
+    void follow(const NewParameters& now, bool isCurve);
 };
 template <class Io>
 void fields(Io& io, AlignShapes& shapes) {
     io("original", shapes.original);
     io("free", shapes.free);
     io("joined", shapes.joined);
+    io("finest", shapes.finest, Since(2));
 }
+
+/// The slave has been changed in place.
+struct Aligned : AlignShapes {
+    DagNodeInstance whose;
+
+    void restore();
+    bool isChanged() const { return static_cast<bool>(joined); }
+    void follow(const NewParameters& now) { AlignShapes::follow(now, !whose.isSurface()); }
+    bool operator==(const Aligned&) const = default;
+    template <class Io>
+    void fields(Io& io) {
+        ::fields(io, static_cast<AlignShapes&>(*this));
+    }
+};
 
 /// Degrees and spans that the slave keeps, or gets. Of a curve, those of u.
 struct AlignStructure {
@@ -89,16 +110,26 @@ struct AlignCheckpoint {
     std::vector<AlignSide> sides;
     AlignShapes shapes;
     AlignStructure structure;
-    std::vector<int32_t> drawn;  ///< masters that were curves of the command's own until then
+    /// What each side had drawn, which are curves like others from then on.
+    struct Drawn {
+        std::vector<Input<MO_Curve_on_Surface*>> curves;
+        bool operator==(const Drawn&) const = default;
+        template <class Io>
+        void fields(Io& io) {
+            io("curves", curves, MayGo);
+        }
+    };
+    std::vector<Drawn> drawn;
+
     bool operator==(const AlignCheckpoint&) const = default;
+    template <class Io>
+    void fields(Io& io) {
+        io("sides", sides);
+        io("shapes", shapes);
+        io("structure", structure);
+        io("drawn", drawn);
+    }
 };
-template <class Io>
-void fields(Io& io, AlignCheckpoint& checkpoint) {
-    io("sides", checkpoint.sides);
-    io("shapes", checkpoint.shapes);
-    io("structure", checkpoint.structure);
-    io("drawn", checkpoint.drawn);
-}
 
 enum AlignStatus : int {
     Done = 0,
@@ -116,26 +147,20 @@ struct AlignOf : CommandOf<Kind> {
     using CommandOf<Kind>::command;
 
     std::optional<Input<DagNodeInstance>> slave;
-    std::vector<Input<MoContact>> masters;
-    std::vector<Input<VO_Displayable*>> picked;
-    std::vector<Output<MO_Curve_on_Surface*>> projected;
     std::vector<AlignSide> sides = std::vector<AlignSide>(Kind::kSides);
-    AlignShapes shapes;
+    Changed<Aligned> changed;
     AlignStructure structure;
     std::vector<AlignCheckpoint> checkpoints;
-    std::vector<double>
-        left;  ///< gap, angle, curvature and its change, side by side, as the last run left them
+    /// Gap, angle, curvature and its change, side by side, as the last run left them.
+    std::vector<double> left;
 
     template <class Io>
     void fields(Io& io) {
         io("slave", slave);
-        io("masters", masters);
-        io("picked", picked);
-        io("projected", projected);
-        io("sides", sides, NotCopied);
-        io("shapes", shapes, NotCopied);
+        io("sides", sides);
+        io("changed", changed);
         io("structure", structure);
-        io("checkpoints", checkpoints, NotCopied);
+        io("checkpoints", checkpoints, MayGo);
         io("left", left, NotCopied);
     }
 
@@ -165,9 +190,8 @@ struct AlignOf : CommandOf<Kind> {
     bool restoreCheckpoint();
 
     int validate() const override;
-    void declare() override;
     int run() override;
-    /// The slave gets its own shape back.
+    /// The slave gets its own shape back, and the command ends.
     int undo() override;
     bool copySettings(const BaseCommand& from) override;
     bool replace(const CommandThing& input, const CommandThing& replacement) override;
@@ -184,8 +208,8 @@ struct AlignOf : CommandOf<Kind> {
     ZqOwned<zq_surface> shapeNow() const;
     void setShape(const zq_surface& shape);
     std::vector<JoinedRows> joinedRows() const;
-    void takeOver();
-    void rebuild();
+    Aligned& takeOver();
+    void rebuild(AlignShapes& shapes) const;
     qxLinear::Vector directionOf(const AlignSide& side) const;
     void keepDirection(AlignSide& side) const;
     std::vector<MoContact> mastersOf(const AlignSide& side) const;
@@ -198,9 +222,7 @@ struct AlignOf : CommandOf<Kind> {
     int joinCurve(ZqOwned<zq_surface>& sheet, const std::vector<Goal>& goals);
     int joinEnd(zq_spline& curve, const Goal& goal) const;
     void drawProjected(std::vector<Goal>& goals);
-    void dropMaster(size_t number);
-    template <class IsGone>
-    bool dropUnneeded(IsGone isGone);
+    bool needs(const void* record) const;
 };
 
 /// At up to two places.
@@ -209,6 +231,7 @@ struct Align final : AlignOf<Align> {
     static constexpr bool kGoesWithDirection = true;  ///< with the vector or plane that leads it
 };
 extern template class CommandOf<Align>;
+void readFormerList(ioReadContext& io, Align& align);
 
 /// All four edges of a surface at once.
 struct SurfaceAlign final : AlignOf<SurfaceAlign> {
@@ -216,3 +239,4 @@ struct SurfaceAlign final : AlignOf<SurfaceAlign> {
     static constexpr bool kGoesWithDirection = false;
 };
 extern template class CommandOf<SurfaceAlign>;
+void readFormerList(ioReadContext& io, SurfaceAlign& align);

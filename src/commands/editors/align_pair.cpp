@@ -2,10 +2,10 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <utility>
 
 #include "application/tolerances.h"
-#include "application/undo.h"
 #include "commands/commands.h"
 #include "commands/history.h"
 #include "commands/new_parameters.h"
@@ -14,6 +14,7 @@
 #include "geometry/boundary_alignment.h"
 #include "geometry/edits/reshape.h"
 #include "nurbs/curves/knots.h"
+#include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "nurbs/transform.h"
@@ -21,6 +22,8 @@
 #include "scene/shapes/surface_curves.h"
 #include "shapes/chains/chains.h"
 #include "shapes/joints/boundary_rows.h"
+#include "shapes/joints/edge_rows.h"
+#include "shapes/patchworks/join_surfaces.h"
 #include "shapes/rebuild/surface_rebuild.h"
 
 namespace {
@@ -46,6 +49,21 @@ bool isSameCurve(const zq_spline& a, const zq_spline& b) {
     return a.knots == b.knots && a.cvs == b.cvs;
 }
 
+// What a command may have changed, as it is now
+const zq_spline* shapeOf(const Reshaped<zq_spline>& its) {
+    return DAG_get_zq_spline(its.whose);
+}
+const zq_surface* shapeOf(const Reshaped<zq_surface>& its) {
+    return DAG_get_zq_surface(its.whose);
+}
+const zq_spline* shapeOf(const Reshaped<zq_spline, MO_Curve_on_Surface*>& its) {
+    return DAG_cos_get_spline(its.whose);
+}
+template <class Shape>
+ZqOwned<Shape> copyOf(const Shape* shape) {
+    return ZqOwned<Shape>(shape ? zq_copy(shape) : nullptr);
+}
+
 double placeOf(const zq_spline& curve, const AlignPartner& partner) {
     switch (partner.at) {
         case AlignPartner::At::Start:
@@ -55,6 +73,49 @@ double placeOf(const zq_spline& curve, const AlignPartner& partner) {
         default:
             return std::lerp(curve.start(), curve.end(), partner.share);
     }
+}
+
+/// The legs beside an edge keep their lengths, wherever it has gone.
+void takeLegsAlong(MoContact& contact, const zq_surface& before, int rows) {
+    const ZqOwned<zq_surface> now = copyOf(DAG_get_zq_surface(contact.node())), unchanged = copyOf(&before);
+    const int end = MS_contact_edge_end(contact);
+    if (end != 0 && end != 1) return;
+    for (const bool v : {false, true}) nurbs::makeCompatible(*now, *unchanged, v);
+    const EdgeRows edge(*now, {contact.contact().type == MO_CmdContact::AtV, end == 1});
+    const auto at = [&](const zq_surface& shape, int point) {
+        return &shape.cvs[size_t(point) * shape.stride()];
+    };
+    bool hasMoved = false;
+    for (int i = 0; i < edge.along().cvCount(); ++i) {
+        const double *to = at(*now, edge.point(0, i)), *from = at(*unchanged, edge.point(0, i));
+        const qxLinear::Vector way =
+            qxLinear::Vector(to) / now->weightOf(to) - qxLinear::Vector(from) / unchanged->weightOf(from);
+        if (!(way.length() > ZQ_tol_dist)) continue;
+        hasMoved = true;
+        for (int row = 1; row <= std::min(rows, edge.across().cvCount() - 2); ++row) {
+            double* cv = &now->cvs[size_t(edge.point(row, i)) * now->stride()];
+            for (int c = 0; c < 3; ++c) cv[c] += way[c] * now->weightOf(cv);
+        }
+    }
+    if (!hasMoved) return;
+    zq_boxdel(now.get());
+    MO_reshape_surface(contact.node(), *now);
+    contact.clearCurves();
+}
+
+/// Where only a part of an edge has moved, the surface needn't be creased at its ends.
+void settleKnots(const MoContact& contact, const AlignPartner& partner) {
+    const MO_CmdContact& line = contact.contact();
+    ZqOwned<zq_surface> shape = copyOf(DAG_get_zq_surface(contact.node()));
+    const bool atV = line.type == MO_CmdContact::AtV;
+    bool hasChanged = false;
+    for (const double end : {line.min, line.max})
+        if (auto smooth = MS_smooth_multiple_knot(shape.get(), end, !atV))
+            shape = std::move(smooth), hasChanged = true;
+    const auto& across = atV ? shape->v : shape->u;
+    if (partner.knots > 0 && line.value > across.start() && line.value < across.end())
+        hasChanged |= zq_srf_add_kn(line.value, partner.knots, atV, shape.get(), ZQ_tol_knot) > 0;
+    if (hasChanged) MO_reshape_surface(contact.node(), *shape);
 }
 
 }  // namespace
@@ -72,19 +133,25 @@ bool AlignPair::moves(int partner) const {
            how.tangents != std::array{1., 1.} || how.bulges != std::array{0., 0.};
 }
 
-/// It changes what gives way.
-void AlignPair::declare() {
-    command_fields::Things things;
-    command_fields::eachThingOf(*this, [&](auto& thing) { things(thing); });
+bool AlignPair::areOnOneSurface() const {
+    const MO_CmdContact &a = first->contact(), &b = second->contact();
+    return a.curve && b.curve && a.type == MO_CmdContact::CurveOnSurface && position != ALIGN_NONE &&
+           first->node() == second->node();
+}
+
+/// Calls it with what gives way, and the number of the partner.
+template <class Visit>
+void AlignPair::eachMoving(Visit visit) {
     for (const int i : {0, 1}) {
         const MoContact& contact = i ? *second : *first;
         if (!moves(i) || !contact.isValid()) continue;
-        if (contact.contact().curve)
-            things.targets.push_back(contact.contact().curve);
-        else
-            things.targets.push_back(contact.node());
+        if (areOnOneSurface())
+            visit(onSurfaces.of(contact.contact().curve), i);
+        else if (contact.isOnSurface())
+            visit(surfaces.of(contact.node()), i);
+        else if (contact.isFreeCurve() && contact.contact().curveNumber == 1)
+            visit(curves.of(contact.node()), i);
     }
-    MO_cmd_set_references(command(), things.constructors, things.targets);
 }
 
 /// A picked vector or plane leads the way, or the projection that has drawn one of the two onto the other's surface.
@@ -114,12 +181,46 @@ void AlignPair::rebuildFirst() {
 }
 
 int AlignPair::run() {
+    const auto gaveWay = [&](const CommandThing& thing) {
+        for (const int i : {0, 1}) {
+            const MoContact& contact = i ? *second : *first;
+            if (moves(i) &&
+                (thing.curve ? thing.curve == contact.contact().curve : thing.node == contact.node()))
+                return true;
+        }
+        return false;
+    };
+    curves.giveBackUnless(gaveWay), surfaces.giveBackUnless(gaveWay), onSurfaces.giveBackUnless(gaveWay);
+
+    std::vector<std::function<void(bool)>> endings;
+    eachMoving([&](auto& its, int partner) {
+        const auto before = its.before, last = its.after;
+        const auto* from = its.takeOver();
+        if (!from) return;
+        const bool isAsBefore = its.before.get() == before.get();
+        if (isAsBefore)
+            its.put(copyOf(from));
+        else
+            for (const int end : {2 * partner, 2 * partner + 1})
+                formerTangents[end] = appliedTangents[end], formerBulges[end] = appliedBulges[end];
+        endings.emplace_back([&its, last, isAsBefore](bool isDone) {
+            if (isDone)
+                its.after = copyOf(shapeOf(its));
+            else if (isAsBefore && last)
+                its.put(copyOf(last.get()));
+        });
+    });
+    appliedTangents = formerTangents, appliedBulges = formerBulges;
+    first.value.clearCurves(), second.value.clearCurves();
+    const int status = join();
+    for (const auto& end : endings) end(status == ALIGN_DONE);
+    return status;
+}
+
+int AlignPair::join() {
     findDirection();
     rebuildFirst();
-    const MO_CmdContact &a = first->contact(), &b = second->contact();
-    if (a.curve && b.curve && a.type == MO_CmdContact::CurveOnSurface && position != ALIGN_NONE &&
-        first->node() == second->node())
-        return joinOnSurface();
+    if (areOnOneSurface()) return joinOnSurface();
     return first->isFreeCurve() ? joinCurves() : joinBoundaries();
 }
 
@@ -187,8 +288,15 @@ int AlignPair::joinBoundaries() {
     JointManner manner;
     if (keepsDirection && direction.length2() > 0) move.direction = manner.direction = direction.data();
 
-    BoundaryAlignment result = MS_align_boundary_C0(contacts[0], contacts[1], position, move);
+    // Who has asked for spans gets no others: then the edge lies down wherever it comes nearest.
+    BoundaryAlignment result = rebuildsFirst && tangent == ALIGN_NONE && curvature == ALIGN_NONE
+                                   ? MS_align_boundary_closest(contacts[0], contacts[1], position,
+                                                               get_crv_fit_tolerance(), move.direction)
+                                   : MS_align_boundary_C0(contacts[0], contacts[1], position, move);
     const bool areSurfaces = before[0] && before[1];
+    if (result.status == ALIGN_DONE && areSurfaces && tangent != ALIGN_NONE)
+        for (const int i : {0, 1})
+            if (moves(i)) takeLegsAlong(contacts[i], *before[i], curvature != ALIGN_NONE ? 2 : 1);
     if (result.status == ALIGN_DONE && areSurfaces && tangent != ALIGN_NONE)
         result = MS_align_boundary_G1(contacts[0], contacts[1], tangent, manner);
     if (result.status == ALIGN_DONE && areSurfaces && curvature != ALIGN_NONE)
@@ -208,6 +316,7 @@ int AlignPair::joinBoundaries() {
             if (tangent != ALIGN_NONE) appliedTangents[2 * i + end] = partner.tangents[end];
             if (curvature != ALIGN_NONE) appliedBulges[2 * i + end] = partner.bulges[end];
         }
+        settleKnots(contacts[i], partner);
         if (partner.reach == 0) continue;
 
         // The change of the edge fades out over the rows behind it.
@@ -232,14 +341,13 @@ bool AlignPair::copySettings(const BaseCommand& from) {
     return true;
 }
 
-/// The direction stays as it was.
-bool AlignPair::onDisplayableDeleted(VO_Displayable* displayable) {
-    if (VO_undo_is_active()) return true;
-    return MO_cmd_edit(command(), [=](BaseCommand& object) {
-        auto& pair = static_cast<AlignPair&>(object);
-        if (!pair.picked || pair.picked->value != displayable) return false;
-        return pair.picked.reset(), true;
-    });
+/// What another one has had isn't its own.
+bool AlignPair::replace(const CommandThing& input, const CommandThing& replacement) {
+    const bool areIt[] = {CommandThing(*first) == input, CommandThing(*second) == input};
+    if (!CommandOf::replace(input, replacement)) return false;
+    for (const int i : {0, 1, 2, 3})
+        if (areIt[i / 2]) appliedTangents[i] = 1, appliedBulges[i] = 0;
+    return true;
 }
 
 /// A curve that is turned round meets the other one where it did.

@@ -53,14 +53,18 @@ struct AlignPair final : CommandOf<AlignPair> {
     bool rebuildsFirst = false;  ///< before, to this
     AlignStructure structure;
 
-    // What its shapes have had by now: it isn't done twice.
+    // Each run starts from the shapes as they were. Who has gone on from what one has left gives them what these had by then.
     std::array<double, 4> appliedTangents = {1, 1, 1, 1}, appliedBulges = {0, 0, 0, 0};
+    std::array<double, 4> formerTangents = {1, 1, 1, 1}, formerBulges = {0, 0, 0, 0};
+    Changed<Reshaped<zq_spline>> curves;
+    Changed<Reshaped<zq_surface>> surfaces;
+    Changed<Reshaped<zq_spline, MO_Curve_on_Surface*>> onSurfaces;
 
     template <class Io>
     void fields(Io& io) {
         io("first", first);
         io("second", second);
-        io("picked", picked);
+        io("picked", picked, MayGo);
         io("position", position, Range(int32_t(ALIGN_NONE), int32_t(ALIGN_MOVE_BOTH)));
         io("tangent", tangent, Range(int32_t(ALIGN_NONE), int32_t(ALIGN_JOINT)));
         io("curvature", curvature, Range(int32_t(ALIGN_NONE), int32_t(ALIGN_JOINT)));
@@ -73,16 +77,26 @@ struct AlignPair final : CommandOf<AlignPair> {
         io("appliedBulges", appliedBulges, NotCopied);
         io("rebuildsFirst", rebuildsFirst);
         io("structure", structure);
+        io("formerTangents", formerTangents, NotCopied, Since(2));
+        io("formerBulges", formerBulges, NotCopied, Since(2));
+        io("curves", curves, Since(2));
+        io("surfaces", surfaces, Since(2));
+        io("onSurfaces", onSurfaces, Since(2));
     }
-    void declare() override;
     int run() override;
+    /// Edges are read, and whole surfaces change: each run gives back what doesn't give way any more.
+    bool hasFormer() const override { return false; }
+    bool replace(const CommandThing& input, const CommandThing& replacement) override;
     /// Where the two meet is their own.
     bool copySettings(const BaseCommand& from) override;
-    bool onDisplayableDeleted(VO_Displayable* displayable) override;
     bool onNewParameters(Dag_node* node, const NewParameters& parameters) override;
 
  private:
     bool moves(int partner) const;
+    bool areOnOneSurface() const;
+    template <class Visit>
+    void eachMoving(Visit visit);
+    int join();
     int joinCurves();
     int joinOnSurface();
     int joinBoundaries();

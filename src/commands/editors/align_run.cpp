@@ -33,8 +33,7 @@ struct AlignOf<Kind>::Goal {
 
 template <class Kind>
 std::vector<MoContact> AlignOf<Kind>::mastersOf(const AlignSide& side) const {
-    std::vector<MoContact> chain;
-    for (const int32_t number : side.masters) chain.push_back(*masters[number]);
+    const std::vector<MoContact> chain(side.masters.begin(), side.masters.end());
     if (chain.size() < 2) return chain;
     const MoMultiContact ordered(chain);
     return {ordered.begin(), ordered.end()};
@@ -43,9 +42,8 @@ std::vector<MoContact> AlignOf<Kind>::mastersOf(const AlignSide& side) const {
 /// 0 where it is to be that of the master's normals.
 template <class Kind>
 Vector AlignOf<Kind>::directionOf(const AlignSide& side) const {
-    if (side.direction.preset == MO_VectorPlacement::Normal && side.picked < 0) return {};
-    return MO_vector_placement_direction(side.direction,
-                                         side.picked >= 0 ? picked[side.picked].value : nullptr);
+    if (side.direction.preset == MO_VectorPlacement::Normal && !side.picked) return {};
+    return MO_vector_placement_direction(side.direction, side.picked ? side.picked->value : nullptr);
 }
 
 template <class Kind>
@@ -53,7 +51,7 @@ int AlignOf<Kind>::findGoal(const AlignSide& side, const zq_surface& inWorld, Go
     goal.masters = mastersOf(side);
     for (const MoContact& master : goal.masters)
         if (!master.hasPlace() || master.node() == (*slave)->node()) return CannotStart;
-    if (side.picked < 0 && side.way != AlignSide::Way::Plain &&
+    if (!side.picked && side.way != AlignSide::Way::Plain &&
         side.direction.preset == MO_VectorPlacement::Picked)
         return CannotStart;  // what was picked is missing
     if (!isCurve() && side.way == AlignSide::Way::Projected && !goal.masters[0].isFreeCurve())
@@ -141,7 +139,7 @@ int AlignOf<Kind>::project(const AlignSide& side, const zq_surface& inWorld, Goa
 /// Those beside a whole side of the master's surface.
 template <class Kind>
 void AlignOf<Kind>::takeMasterLegs(const AlignSide& side, const JoinedRows& rows, zq_surface& inWorld) const {
-    const MoContact& master = *masters[side.masters[0]];
+    const MoContact& master = *side.masters[0];
     const zq_surface* surface = side.masters.size() == 1 ? master.surface(true) : nullptr;
     if (!side.takesMasterLegs || !surface || !master.isFullIsoparam()) return;
     const auto& place = master.contact();
@@ -176,9 +174,12 @@ int AlignOf<Kind>::joinSurface(zq_surface& inWorld, const std::vector<Goal>& goa
         takeMasterLegs(*goal.side, goal.rows, inWorld);
         JointTask& task = tasks.emplace_back(goal.rows.edge, goal.joint, goal.rows.order);
         task.manner.calmRows = goal.rows.calmRows;
+        // Where it has no other rows, the opposite edge goes along.
+        const int rows = static_cast<int>(goal.rows.order) + 1;
+        task.manner.takesAllRows = structure.isFixed && rows == rowsAcross(goal.rows.edge.constantV);
         const Vector& direction = directions.emplace_back(directionOf(*goal.side));
-        if (goal.side->way == AlignSide::Way::Along && direction.length2() > 0)
-            task.manner.direction = direction.data();
+        const bool isLed = goal.side->way == AlignSide::Way::Along && goal.rows.order > JointOrder::Position;
+        if (isLed && direction.length2() > 0) task.manner.direction = direction.data();
     }
     const JointDeviation tolerances{std::min(get_max_continuity_gap(), get_trim_crv_fit_tolerance()),
                                     get_continuity_angle_tolerance(), get_curvature_tolerance(),
@@ -259,24 +260,14 @@ int AlignOf<Kind>::joinCurve(ZqOwned<zq_surface>& sheet, const std::vector<Goal>
 /// What an edge was thrown to stays on the surfaces, unless nobody wants to see it.
 template <class Kind>
 void AlignOf<Kind>::drawProjected(std::vector<Goal>& goals) {
-    std::map<Dag_node*, UvCurves> wanted;
-    for (Goal& goal : goals)
-        for (auto& [node, curve] : goal.drawn)
-            if (goal.side->drawsCurves) wanted[node].push_back(std::move(curve));
-    std::vector<Output<MO_Curve_on_Surface*>> before = std::exchange(projected, {}), shown;
-    for (auto& [node, curves] : wanted) {
-        std::vector<Output<MO_Curve_on_Surface*>> own;
-        std::erase_if(before, [&](const auto& curve) {
-            const bool isHere = curve.value && curve->surfaceNode == node;
-            if (isHere) own.push_back(curve);
-            return isHere;
-        });
-        this->showOn(node, own, std::move(curves));
-        shown.insert(shown.end(), own.begin(), own.end());
+    for (AlignSide& side : sides) {
+        std::map<Dag_node*, UvCurves> wanted;
+        for (Goal& goal : goals)
+            if (goal.side == &side && side.drawsCurves)
+                for (auto& [node, curve] : goal.drawn) wanted[node].push_back(std::move(curve));
+        this->showOnEach(side.drawn,
+                         {std::make_move_iterator(wanted.begin()), std::make_move_iterator(wanted.end())});
     }
-    projected = std::move(before);
-    this->keepFirst(0, projected);
-    projected = std::move(shown);
 }
 
 namespace {
@@ -298,10 +289,11 @@ bool isUnchanged(const zq_surface& now, const zq_surface& before) {
 template <class Kind>
 int AlignOf<Kind>::run() {
     if (!shapeNow()) return CannotStart;
-    takeOver();
-    rebuild();
+    for (AlignSide& side : sides) keepDirection(side);
+    Aligned& shapes = takeOver();
+    rebuild(shapes);
     const std::vector<JoinedRows> rows = joinedRows();
-    if (structure.isFixed && std::min(freeRows(false), freeRows(true)) < 0)
+    if ((structure.isFixed || isCurve()) && std::min(freeRows(false), freeRows(true)) < 0)
         return rows.size() > 1 ? TooFewRowsForTwo : TooFewRows;
 
     ZqOwned<zq_surface> shape(zq_srf_copy(shapes.free.get()));

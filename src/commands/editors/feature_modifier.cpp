@@ -1,14 +1,19 @@
 #include "commands/editors/feature_modifier.h"
 
+#include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "base/linear/shapes.h"
 #include "base/os/tasks.h"
 #include "commands/registry.h"
+#include "construction/contacts/contact_chain.h"
 #include "geometry/world_copies.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/fitting/warp.h"
 #include "scene/places/instance.h"
+#include "scene/shapes/geometry.h"
+#include "scene/shapes/surface_curves.h"
 #include "shapes/curves/even_speed.h"
 #include "shapes/faces.h"
 #include "system/user_messages.h"
@@ -20,14 +25,28 @@ using qxLinear::Point;
 
 namespace {
 
-const CommandRow row(FeatureModifier::kNumber, kMakesSurfaces, makeCommand<FeatureModifier>);
+const CommandRow row(FeatureModifier::kNumber, kMakesSurfaces | kRunsWhenTrimmed | kRunsWhenUntrimmed,
+                     makeCommand<FeatureModifier>);
 
-/// Places of a curve, by its length, or of a surface, by its parameters.
-std::vector<Point> placesOn(const DagNodeInstance& node, const qxLinear::AffineMatrix& fromWorld) {
+/// Null where they aren't curves that follow each other.
+ZqOwned<zq_spline> curveOf(const FeatureReference& reference) {
+    std::vector<MoContact> pieces;
+    for (const DagNodeInstance& piece : reference.pieces) {
+        if (!DAG_get_zq_spline(piece.node())) return nullptr;
+        pieces.emplace_back(piece);
+    }
+    return pieces.size() == 1 ? MO_copy_world_spline(pieces[0].node(), pieces[0].instance().path())
+                              : MoMultiContact(pieces).spaceCurve();
+}
+
+/// Places of a curve, by its length, or of surfaces, by their parameters.
+std::vector<Point> placesOn(const FeatureReference& reference, const qxLinear::AffineMatrix& fromWorld) {
     constexpr int kAlongCurve = 64, kAlongSurface = 16;
     std::vector<Point> places;
     double at[4];
-    if (const auto surface = MO_copy_world_surface(node.node(), node.path())) {
+    for (const DagNodeInstance& piece : reference.pieces) {
+        const auto surface = MO_copy_world_surface(piece.node(), piece.path());
+        if (!surface) continue;
         for (int j = 0; j <= kAlongSurface; ++j)
             for (int i = 0; i <= kAlongSurface; ++i) {
                 zq_eval2_0(std::lerp(surface->u.start(), surface->u.end(), double(i) / kAlongSurface),
@@ -35,7 +54,8 @@ std::vector<Point> placesOn(const DagNodeInstance& node, const qxLinear::AffineM
                            surface.get(), at);
                 places.emplace_back(at);
             }
-    } else if (const auto curve = MO_copy_world_spline(node.node(), node.path())) {
+    }
+    if (const auto curve = places.empty() ? curveOf(reference) : nullptr) {
         const EvenSpeed even(*curve);
         for (int i = 0; i <= kAlongCurve; ++i) {
             zq_eval1_0(even.parameterAt(even.length() * i / kAlongCurve), curve.get(), at);
@@ -52,7 +72,7 @@ struct Entity {
     ZqOwned<zq_surface> surface;
     ZqOwnedFaces faces;
 
-    explicit operator bool() const { return curve || surface; }
+    bool isMade() const { return curve || surface; }
 };
 
 Entity warped(const DagNodeInstance& node, const nurbs::Warp& warp, nurbs::WarpKnots knots,
@@ -61,7 +81,8 @@ Entity warped(const DagNodeInstance& node, const nurbs::Warp& warp, nurbs::WarpK
     double off = 0;
     if (const auto surface = MO_copy_world_surface(node.node(), node.path())) {
         made.surface = nurbs::fitWarped(*surface, warp, knots, tolerance, off);
-        made.faces = MO_copy_world_node_geometry(node.node(), false, true, node.path());
+        if (DAG_get_first_trim_region(node.node()))
+            made.faces = MO_copy_world_node_geometry(node.node(), false, true, node.path());
         if (!made.surface || !made.faces) return made;
         TR_setFaceSurface(made.faces.get(), made.surface.get());
         TR_forget_space_curves(made.faces.get());
@@ -77,6 +98,8 @@ template class CommandOf<FeatureModifier>;
 
 int FeatureModifier::validate() const {
     if (entities.empty() || references.empty() || replacements.empty()) return -1;
+    for (const auto* list : {&references, &replacements})
+        if (std::ranges::any_of(*list, [](const auto& its) { return its.pieces.empty(); })) return -1;
     return replacements.size() % references.size() == 0 ? CommandOf::validate() : -2;
 }
 
@@ -85,7 +108,7 @@ int FeatureModifier::run() {
                                  fromWorld = *toWorld.inverse();
     std::vector<std::vector<Point>> before;
     qxLinear::Range3d box;
-    for (const DagNodeInstance& reference : references) {
+    for (const FeatureReference& reference : references) {
         before.push_back(placesOn(reference, fromWorld));
         for (const Point& place : before.back()) box.include(place);
     }
@@ -93,21 +116,28 @@ int FeatureModifier::run() {
     constexpr double kBeside = 0.01;  // of the size of all
     const double beside = kBeside * (box.max() - box.min()).length();
 
-    std::vector<Entity> made;
+    std::vector<Entity> made;  // empty where the new references were refused
+    bool areRefused = false;
     for (size_t first = 0; first < replacements.size(); first += references.size()) {
+        const size_t done = made.size();
+        made.resize(done + entities.size());
         qxWarp::DrivenPlaces said;
+        bool fits = true;
         for (size_t i = 0; i < references.size(); ++i) {
             const std::vector<Point> now = placesOn(replacements[first + i], fromWorld);
-            if (now.empty() || now.size() != before[i].size()) return 2;  // of another kind
-            if (references[i]->isSurface())
+            fits = fits && !now.empty() && now.size() == before[i].size();  // else it is of another kind
+            if (!fits) break;
+            if (references[i].pieces[0]->isSurface())
                 said.add(before[i], now);
             else
                 said.addPair(before[i], now, beside);
         }
         qxWarp::Drivers drivers(said.rest, tolerance / 2, qxWarp::FarAway::Rests);
-        if (!drivers.setGoals(said.goals)) {
-            api_prompt_printf("The new references contradict each other.");
-            return 2;
+        if (!fits || !drivers.setGoals(said.goals)) {
+            api_prompt_printf(fits ? "The new references contradict each other."
+                                   : "The new references are of other kinds.");
+            areRefused = true;
+            continue;
         }
         const nurbs::Warp warp = [&](std::span<Point> points) {
             for (Point& point : points) point = point * fromWorld;
@@ -115,27 +145,30 @@ int FeatureModifier::run() {
             for (Point& point : points) point = point * toWorld;
             return true;
         };
-        const size_t done = made.size();
-        made.resize(done + entities.size());
         qxUtil::parallelFor(entities.size(), 1, [&](size_t i) {
             made[done + i] = warped(
                 entities[i], warp, addsKnots ? nurbs::WarpKnots::AsNeeded : nurbs::WarpKnots::Own, tolerance);
         });
     }
-    for (const Entity& entity : made)
-        if (!entity) return 4;
+    if (std::ranges::none_of(made, &Entity::isMade)) return areRefused ? 2 : 4;
 
     keepFirst(made.size(), results);
     results.resize(made.size());
+    std::vector<Output<Dag_node*>> leaving;
     for (size_t i = 0; i < made.size(); ++i) {
+        if (!made[i].isMade()) {
+            if (results[i].value) leaving.push_back(std::exchange(results[i], {}));
+            continue;
+        }
         const std::string name = entities[i % entities.size()]->node()->name;
         if (made[i].curve)
             show(results[i], made[i].curve.release(), name.c_str());
-        else if (made[i].faces)
-            show(results[i], std::move(made[i].faces), name.c_str());
         else
-            show(results[i], made[i].surface.release(), name.c_str());
+            show(results[i], std::move(made[i].surface), std::move(made[i].faces), name.c_str());
     }
-    gather(group, {results.begin(), results.end()}, "Feature_Modifier_Group");
+    keepFirst(0, leaving);
+    std::vector<Dag_node*> all(results.begin(), results.end());
+    std::erase(all, nullptr);
+    gather(group, all, "Feature_Modifier_Group");
     return 0;
 }

@@ -5,14 +5,28 @@
 #include "application/tolerances.h"
 #include "commands/command.h"
 
+/// A curve or a surface, or several that are one to the command, as an edge that was drawn in pieces.
+struct FeatureReference {
+    std::vector<Input<DagNodeInstance>> pieces;
+
+    FeatureReference() = default;
+    FeatureReference(DagNodeInstance piece) : pieces{std::move(piece)} {}
+    FeatureReference(Input<DagNodeInstance> piece) : pieces{std::move(piece)} {}
+    FeatureReference(std::vector<Input<DagNodeInstance>> all) : pieces(std::move(all)) {}
+    template <class Io>
+    void fields(Io& io) {
+        io("pieces", pieces);
+    }
+    bool operator==(const FeatureReference&) const = default;
+};
+
 struct FeatureModifier final : CommandOf<FeatureModifier> {
     static constexpr int kNumber = 95;
 
     std::vector<Input<DagNodeInstance>> entities;  ///< curves and surfaces
-    std::vector<Input<DagNodeInstance>>
-        references;  ///< curves and surfaces; one that stays holds what is on it
-    std::vector<Input<DagNodeInstance>>
-        replacements;  ///< of the same kinds, in the same order; once or several times over
+    std::vector<FeatureReference> references;      ///< one that stays holds what is on it
+    /// Of the same kinds, in the same order; once or several times over.
+    std::vector<FeatureReference> replacements;
     std::vector<Output<Dag_node*>> results;  ///< all entities after the first replacements, and so on
     Output<Dag_node*> group;
 
@@ -33,3 +47,4 @@ struct FeatureModifier final : CommandOf<FeatureModifier> {
     int run() override;
 };
 extern template class CommandOf<FeatureModifier>;
+void readFormerList(ioReadContext& io, FeatureModifier& modifier);

@@ -49,9 +49,7 @@ int FitCurves::locate(double share, bool fills) {
         const bool isLast = i == segments.size();
         const double next = isLast ? 1 : segments[i].from;
         if (fills && share < next && share >= end && next - end > kShortest) {
-            segments.insert(segments.begin() + static_cast<ptrdiff_t>(i), {end, next});
-            curves.insert(curves.begin() + static_cast<ptrdiff_t>(std::min(i, curves.size())), {});
-            fits.insert(fits.begin() + static_cast<ptrdiff_t>(std::min(i, fits.size())), {});
+            segments.insert(segments.begin() + static_cast<ptrdiff_t>(i), {.from = end, .to = next});
             return static_cast<int>(i);
         }
         if (isLast) break;
@@ -74,58 +72,42 @@ bool FitCurves::split(double share) {
     if (number < 0) return false;
     FitSegment& segment = segments[number];
     if (share < segment.from + kShortest || share > segment.to - kShortest) return false;
-    FitSegment second = segment;
-    segment.to = second.from = share;
-    const auto behind = [=](auto& list) {
-        return list.begin() + std::min<ptrdiff_t>(number + 1, std::ssize(list));
-    };
-    segments.insert(behind(segments), second);
-    curves.insert(behind(curves), Output<Dag_node*>());
-    fits.insert(behind(fits), OwnShape<zq_spline>());
+    const FitSegment second{share, segment.to, segment.degree, segment.spans};
+    segment.to = share;
+    segments.insert(segments.begin() + number + 1, second);
     return true;
 }
 
-/// Its curves keep their ends, whoever moves them.
 void FitCurves::declare() {
-    command_fields::Things things;
-    command_fields::eachThingOf(*this, [&](auto& thing) { things(thing); });
-    for (const auto& curve : curves)
-        if (curve.value) things.constructors.push_back(curve.value);
-    MO_cmd_set_references(command(), things.constructors, things.targets);
+    command_fields::Things its = things();
+    for (const FitSegment& segment : segments)
+        if (segment.curve) its.constructors.push_back(segment.curve.value);
+    MO_cmd_set_references(command(), its.constructors, its.targets);
 }
 
 int FitCurves::run() {
     const zq_spline* along = reference->xyzCurve(true);
     if (!along) return 1;
-    curves.resize(segments.size()), fits.resize(segments.size());
     int status = 0;
-    for (size_t i = 0; i < segments.size(); ++i) {
-        const ZqOwned<zq_spline> now = curves[i].value ? MO_copy_world_spline(curves[i]) : nullptr;
+    for (FitSegment& segment : segments) {
+        const ZqOwned<zq_spline> now = segment.curve ? MO_copy_world_spline(segment.curve) : nullptr;
         // Who rebuilds one of them wants it so from then on.
-        if (now && fits[i] && (now->degree != fits[i]->degree || now->spans != fits[i]->spans))
-            segments[i].degree = now->degree, segments[i].spans = now->spans;
-        ZqOwned<zq_spline> fit = fitted(*along, segments[i]);
+        if (now && segment.fit && (now->degree != segment.fit->degree || now->spans != segment.fit->spans))
+            segment.degree = now->degree, segment.spans = now->spans;
+        ZqOwned<zq_spline> fit = fitted(*along, segment);
         if (!fit) {
             status = 1;
             continue;
         }
         OwnShape<zq_spline> made(ZqOwned<zq_spline>(zq_copy(fit.get())));
-        if (now && fits[i] == made && hasSameEnds(*now, *made)) continue;
-        if (show(curves[i], fit.release(), "fit_curve")) fits[i] = std::move(made);
+        if (now && segment.fit == made && hasSameEnds(*now, *made)) continue;
+        if (show(segment.curve, fit.release(), "fit_curve")) segment.fit = std::move(made);
     }
     return status;
 }
 
-/// Without a curve it goes on with the others.
+/// Without its last curve it ends.
 bool FitCurves::onDagDeleted(Dag_node* node) {
-    if (VO_undo_is_active()) return true;
-    return MO_cmd_edit(command(), [=](BaseCommand& object) {
-        auto& fit = static_cast<FitCurves&>(object);
-        const auto curve = std::ranges::find(fit.curves, node, &Output<Dag_node*>::value);
-        if (curve == fit.curves.end() || fit.curves.size() < 2) return false;
-        const ptrdiff_t number = curve - fit.curves.begin();
-        fit.curves.erase(curve);
-        fit.segments.erase(fit.segments.begin() + number), fit.fits.erase(fit.fits.begin() + number);
-        return true;
-    });
+    const bool isLast = segments.size() == 1 && segments[0].curve.value == node;
+    return (VO_undo_is_active() || !isLast) && CommandOf::onDagDeleted(node);
 }

@@ -9,31 +9,31 @@
 struct FitSegment {
     double from = 0, to = 1;
     int32_t degree = 3, spans = 1;
+    Output<Dag_node*> curve{};
+    OwnShape<zq_spline> fit{};  ///< in the world. Users may bend the inside of what was made of it
+
     bool operator==(const FitSegment&) const = default;
+    template <class Io>
+    void fields(Io& io) {
+        io("from", from, Range(0., 1.));
+        io("to", to, Range(0., 1.));
+        io("degree", degree, Range(1, 31));
+        io("spans", spans, Range(1, 10000));
+        io("curve", curve);
+        io("fit", fit);
+    }
 };
-template <class Io>
-void fields(Io& io, FitSegment& segment) {
-    io("from", segment.from, Range(0., 1.));
-    io("to", segment.to, Range(0., 1.));
-    io("degree", segment.degree, Range(1, 31));
-    io("spans", segment.spans, Range(1, 10000));
-}
 
 struct FitCurves final : CommandOf<FitCurves> {
     static constexpr int kNumber = 63;
 
     Input<MoContact> reference;
     std::vector<FitSegment> segments{{}};  ///< in the order of the reference; there may be gaps
-    std::vector<Output<Dag_node*>> curves;
-    std::vector<OwnShape<zq_spline>>
-        fits;  ///< in the world. Users may bend the inside of what was made of them
 
     template <class Io>
     void fields(Io& io) {
         io("reference", reference);
-        io("segments", segments, NotCopied);
-        io("curves", curves);
-        io("fits", fits, NotCopied);
+        io("segments", segments, MayGo);
     }
 
     /// The segment in which a place lies. In a gap, with `fills`, a new one takes all of that; else the next one, -1 behind the last.
@@ -43,8 +43,10 @@ struct FitCurves final : CommandOf<FitCurves> {
     /// Into two of the same kind. False next to its ends.
     bool split(double share);
 
+    /// Its curves keep their ends, whoever moves them.
     void declare() override;
     int run() override;
     bool onDagDeleted(Dag_node* node) override;
 };
 extern template class CommandOf<FitCurves>;
+void readFormerList(ioReadContext& io, FitCurves& fit);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "application/change.h"
 #include "bodies/subdiv.h"
 #include "commands/commands.h"
 #include "commands/new_parameters.h"
@@ -27,10 +28,48 @@ bool planeOfLayer(const Dag_node* node, Plane& plane) {
     return true;
 }
 
-std::vector<Point> placesOf(const MO_Blend_Curve& blend) {
-    std::vector<Point> places;
-    for (const auto& point : blend.points) places.push_back(point->place->position());
-    return places;
+std::vector<BlendPassage> passagesOf(const MO_Blend_Curve& blend) {
+    std::vector<BlendPassage> all;
+    for (const auto& point : blend.points) {
+        BlendPassage& its = all.emplace_back(point->place->position(), point->kind);
+        std::ranges::copy(point->derivatives, its.derivatives.begin());
+        const bool hasDirection = point->kind == MO_Blend_Curve_Pt::InDirection;
+        if (const auto direction = hasDirection ? MO_blend_point_tangent(point.get()) : std::nullopt)
+            its.direction = Vector(*direction);
+    }
+    return all;
+}
+
+void pass(MO_Blend_Curve_Pt* point, const BlendPassage& passage) {
+    MO_blend_point_set_position(point, passage.place);
+    MO_blend_point_set_kind(point, static_cast<MO_Blend_Curve_Pt::Kind>(passage.kind));
+    if (passage.kind == MO_Blend_Curve_Pt::InDirection) MO_blend_point_set_tangent(point, passage.direction);
+    double derivatives[3];
+    std::ranges::copy(passage.derivatives, derivatives);
+    change(point, &MO_Blend_Curve_Pt::derivatives, derivatives);
+}
+
+/// Numbers are rounded on the way there and back.
+bool isSame(const BlendPassage& a, const BlendPassage& b) {
+    constexpr double kNear = 1e-9;
+    return a.kind == b.kind && a.derivatives == b.derivatives &&
+           qxLinear::equivalent(a.place, b.place, kNear) &&
+           qxLinear::equivalent(a.direction, b.direction, kNear);
+}
+
+ZqOwned<zq_surface> shapeOf(const DagNodeInstance& instance) {
+    if (instance.isSurface()) return ZqOwned<zq_surface>(zq_srf_copy(DAG_get_zq_surface(instance.node())));
+    const zq_spline* curve = DAG_get_zq_spline(instance.node());
+    return curve && curve->spans > 0 ? sheetOf(*curve) : nullptr;
+}
+
+void show(const DagNodeInstance& instance, const zq_surface& shape) {
+    if (instance.isSurface()) {
+        const ZqOwned<zq_surface> copy(zq_srf_copy(&shape));
+        MO_reshape_surface(instance.node(), *copy);
+    } else if (const ZqOwned<zq_spline> curve = curveOf(shape)) {
+        MO_reshape_curve(instance.node(), 1, *curve);
+    }
 }
 
 /// Which half has been edited alone: 1 the upper one, -1 the lower one, 0 for both or none.
@@ -45,6 +84,26 @@ int editedHalf(int count, HasMoved hasMoved, Half half) {
 }  // namespace
 
 template class CommandOf<ObjectSymmetric>;
+
+void Mirrored::restore() {
+    if (const MO_Blend_Curve* blend = MO_blend_curve_of_node(whose.node())) {
+        for (size_t i = 0; i < std::min(blend->points.size(), originalPoints.size()); ++i)
+            pass(blend->points[i].get(), originalPoints[i]);
+    } else if (original) {
+        show(whose, *original);
+    }
+    original = mirrored = {};
+    originalPoints.clear(), points.clear();
+}
+
+/// It is as symmetric as it was, but has to be looked at anew.
+void Mirrored::follow(const NewParameters& now) {
+    if (whose.isSurface())
+        original = now.shape(original);
+    else if (original)
+        original = sheetOf(*now.shape(OwnShape<zq_spline>(curveOf(*original))));
+    mirrored = {};
+}
 
 void ObjectSymmetric::setNode(const DagNodeInstance& instance) {
     node = instance;
@@ -77,34 +136,13 @@ int ObjectSymmetric::validate() const {
     return CommandOf::validate();
 }
 
-/// It changes what it reads.
-void ObjectSymmetric::declare() {
-    command_fields::Things things;
-    command_fields::eachThingOf(*this, [&](auto& thing) { things(thing); });
-    things.targets.push_back(node->node());
-    MO_cmd_set_references(command(), things.constructors, things.targets);
-}
-
-ZqOwned<zq_surface> ObjectSymmetric::shapeNow() const {
-    if (node->isSurface()) return ZqOwned<zq_surface>(zq_srf_copy(DAG_get_zq_surface(node->node())));
-    const zq_spline* curve = DAG_get_zq_spline(node->node());
-    return curve && curve->spans > 0 ? sheetOf(*curve) : nullptr;
-}
-
-void ObjectSymmetric::setShape(const zq_surface& shape) {
-    if (node->isSurface()) {
-        const ZqOwned<zq_surface> copy(zq_srf_copy(&shape));
-        MO_reshape_surface(node->node(), *copy);
-    } else if (const ZqOwned<zq_spline> curve = curveOf(shape)) {
-        MO_reshape_curve(node->node(), 1, *curve);
-    }
-}
-
 int ObjectSymmetric::run() {
-    if (MO_blend_curve_of_node(node->node())) return runOnBlend();
-    const ZqOwned<zq_surface> now = shapeNow();
+    if (const MO_Blend_Curve* blend = MO_blend_curve_of_node(node->node())) return runOnBlend(*blend);
+    const ZqOwned<zq_surface> now = shapeOf(*node);
     if (!now) return kNotSymmetric;
-    if (!original) original = OwnShape<zq_surface>(ZqOwned<zq_surface>(zq_srf_copy(now.get())));
+    auto& its = changed.of(*node);
+    OwnShape<zq_surface>& mirrored = its.mirrored;
+    if (!its.original) its.original = OwnShape<zq_surface>(ZqOwned<zq_surface>(zq_srf_copy(now.get())));
 
     const bool isCurve = !node->isSurface();
     const bool isKnown = mirrored && now->u.degree == mirrored->u.degree &&
@@ -138,21 +176,21 @@ int ObjectSymmetric::run() {
                 std::copy_n(&now->cvs[copy], now->stride(), &now->cvs[first]);
         }
     mirrorHalf(*now, how, plane(false), upperLeads);
-    setShape(*now);
-    mirrored = OwnShape<zq_surface>(shapeNow());
+    ::show(*node, *now);
+    mirrored = OwnShape<zq_surface>(shapeOf(*node));
     return 0;
 }
 
 /// Its points come in pairs, from both ends inwards.
-int ObjectSymmetric::runOnBlend() {
-    const MO_Blend_Curve& blend = *MO_blend_curve_of_node(node->node());
+int ObjectSymmetric::runOnBlend(const MO_Blend_Curve& blend) {
     const int count = static_cast<int>(blend.points.size());
     if (count < 2) return kNotSymmetric;
-    const std::vector<Point> now = placesOf(blend);
-    if (originalPoints.empty()) originalPoints = now;
-    if (static_cast<int>(points.size()) == count) {
+    const std::vector<BlendPassage> now = passagesOf(blend);
+    auto& its = changed.of(*node);
+    if (its.originalPoints.empty()) its.originalPoints = now;
+    if (static_cast<int>(its.points.size()) == count) {
         const int edited = editedHalf(
-            count, [&](int i) { return !qxLinear::equivalent(now[i], points[i], 1e-9); },
+            count, [&](int i) { return !isSame(now[i], its.points[i]); },
             [&](int i) { return 2 * i > count - 1   ? 1
                                 : 2 * i < count - 1 ? -1
                                                     : 0; });
@@ -162,17 +200,13 @@ int ObjectSymmetric::runOnBlend() {
     const Vector up(mirror.normal());
     for (int i = 0; 2 * i < count; ++i) {
         const int from = upperLeads ? count - 1 - i : i, to = count - 1 - from;
-        MO_Blend_Curve_Pt *source = blend.points[from].get(), *goal = blend.points[to].get();
-        const Point place = now[from];
-        MO_blend_point_set_position(goal, place - up * ((from == to ? 1 : 2) * mirror.eval(place)));
-        if (from == to || source->kind != MO_Blend_Curve_Pt::InDirection) continue;
-        const auto direction = MO_blend_point_tangent(source);
-        MO_blend_point_set_kind(goal, MO_Blend_Curve_Pt::InDirection);
+        BlendPassage passage = now[from];
+        passage.place -= up * ((from == to ? 1 : 2) * mirror.eval(passage.place));
         // Reflected, and turned round, since the curve runs through it the other way
-        if (direction)
-            MO_blend_point_set_tangent(goal, up * (2 * dot(Vector(*direction), up)) - Vector(*direction));
+        if (from != to) passage.direction = up * (2 * dot(passage.direction, up)) - passage.direction;
+        pass(blend.points[to].get(), passage);
     }
-    points = placesOf(blend);
+    its.points = passagesOf(blend);
     return 0;
 }
 
@@ -180,35 +214,20 @@ void ObjectSymmetric::flip() {
     MO_cmd_edit(command(), [](BaseCommand& object) {
         auto& symmetric = static_cast<ObjectSymmetric&>(object);
         symmetric.upperLeads = !symmetric.upperLeads;
-        return true;
-    });
-    undo();
-    MO_cmd_edit(command(), [](BaseCommand& object) {
-        auto& symmetric = static_cast<ObjectSymmetric&>(object);
-        symmetric.mirrored = {}, symmetric.points.clear();
+        symmetric.changed.of(*symmetric.node).restore();
         return true;
     });
 }
 
-/// The shape that it was given comes back.
-int ObjectSymmetric::undo() {
-    if (MO_Blend_Curve* blend = MO_blend_curve_of_node(node->node())) {
-        for (size_t i = 0; i < blend->points.size() && i < originalPoints.size(); ++i)
-            MO_blend_point_set_position(blend->points[i].get(), originalPoints[i]);
-    } else if (original) {
-        setShape(*original);
-    }
-    return 0;
+bool ObjectSymmetric::replace(const CommandThing& input, const CommandThing& replacement) {
+    if (!CommandOf::replace(input, replacement)) return false;
+    setNode(*node);
+    return true;
 }
 
-/// It is as symmetric as it was, but has to be looked at anew.
+/// The same half goes on to lead.
 bool ObjectSymmetric::onNewParameters(Dag_node* changed, const NewParameters& parameters) {
-    if (node->node() != changed) return false;
-    if (parameters.isReversed(how.alongV)) upperLeads = !upperLeads;
-    if (node->isSurface())
-        original = parameters.shape(original);
-    else if (original)
-        original = sheetOf(*parameters.shape(OwnShape<zq_spline>(curveOf(*original))));
-    mirrored = {};
+    if (node->node() != changed || !parameters.isReversed(how.alongV)) return false;
+    upperLeads = !upperLeads;
     return true;
 }

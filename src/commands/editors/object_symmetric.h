@@ -3,6 +3,45 @@
 #include "commands/command.h"
 #include "shapes/joints/self_mirror.h"
 
+struct MO_Blend_Curve;
+
+/// How a blend curve passes one of its points.
+struct BlendPassage {
+    qxLinear::Point place;
+    int32_t kind = 0;  ///< `MO_Blend_Curve_Pt::Kind`
+    qxLinear::Vector direction{};
+    std::array<double, 3> derivatives = {1, 1, 1};
+
+    bool operator==(const BlendPassage&) const = default;
+    template <class Io>
+    void fields(Io& io) {
+        io("place", place);
+        io("kind", kind);
+        io("direction", direction);
+        io("derivatives", derivatives);
+    }
+};
+
+/// What a half of it was replaced in.
+struct Mirrored {
+    DagNodeInstance whose;
+    OwnShape<zq_surface> original;                     ///< before the first run; curves as sheets
+    OwnShape<zq_surface> mirrored;                     ///< as the last run left it
+    std::vector<BlendPassage> originalPoints, points;  ///< the same of a blend curve
+
+    void restore();
+    bool isChanged() const { return mirrored || !points.empty(); }
+    void follow(const NewParameters& now);
+    bool operator==(const Mirrored&) const = default;
+    template <class Io>
+    void fields(Io& io) {
+        io("original", original);
+        io("mirrored", mirrored);
+        io("originalPoints", originalPoints);
+        io("points", points);
+    }
+};
+
 struct ObjectSymmetric final : CommandOf<ObjectSymmetric> {
     static constexpr int kNumber = 61;
     static constexpr int kNotSymmetric = -2;
@@ -13,22 +52,16 @@ struct ObjectSymmetric final : CommandOf<ObjectSymmetric> {
     qxLinear::Vector normal;
     bool upperLeads = false;  ///< the half with higher numbers, unless the user edits the other one alone
     SelfMirror how;           ///< of the shape as it was found last
-    OwnShape<zq_surface> original;        ///< before the first run; curves as sheets
-    OwnShape<zq_surface> mirrored;        ///< as the last run left it
-    std::vector<qxLinear::Point> points;  ///< of a blend curve, as the last run left them
-    std::vector<qxLinear::Point> originalPoints;
+    Changed<Mirrored> changed;
 
     template <class Io>
     void fields(Io& io) {
         io("node", node);
         io("origin", origin, NotCopied);
         io("normal", normal, NotCopied);
-        io("upperLeads", upperLeads);
+        io("upperLeads", upperLeads, OfThisOne);
         io("how", how, NotCopied);
-        io("original", original, NotCopied);
-        io("mirrored", mirrored, NotCopied);
-        io("points", points, NotCopied);
-        io("originalPoints", originalPoints, NotCopied);
+        io("changed", changed);
     }
     /// About the plane of its layer, as that lies now.
     void setNode(const DagNodeInstance& instance);
@@ -38,15 +71,14 @@ struct ObjectSymmetric final : CommandOf<ObjectSymmetric> {
     bool liesInPlaneOfLayer() const;
 
     int validate() const override;
-    void declare() override;
     int run() override;
-    int undo() override;
+    /// About the plane of its own layer.
+    bool replace(const CommandThing& input, const CommandThing& replacement) override;
     bool onNewParameters(Dag_node* changed, const NewParameters& parameters) override;
 
  private:
     qxLinear::Plane plane(bool inWorld) const;
-    ZqOwned<zq_surface> shapeNow() const;
-    void setShape(const zq_surface& shape);
-    int runOnBlend();
+    int runOnBlend(const MO_Blend_Curve& blend);
 };
 extern template class CommandOf<ObjectSymmetric>;
+void readFormerList(ioReadContext& io, ObjectSymmetric& symmetric);

@@ -41,20 +41,14 @@ qxDMD::CageParts& SymmetricAlign::cageParts() {
     return cage ? cage->value : none = {};
 }
 
-/// It changes what it reads.
-void SymmetricAlign::declare() {
-    command_fields::Things things;
-    command_fields::eachThingOf(*this, [&](auto& thing) { things(thing); });
-    if (node) things.targets.push_back((*node)->node());
-    MO_cmd_set_references(command(), things.constructors, things.targets);
-}
-
 /// Places come in pairs: on the plane, and beside it. Of each pair the one gives way that the user hasn't moved. False when nothing has to
 /// move.
-bool SymmetricAlign::alignPairs(std::vector<Point>& places, const Dag_node* on) {
+bool SymmetricAlign::alignPairs(std::vector<Point>& places, MovedPairs& its) {
     Point origin;
     Vector normal;
-    if (!LY_get_symmetry_plane(LY_node_layer_number(on), origin.data(), normal.data())) return false;
+    if (!LY_get_symmetry_plane(LY_node_layer_number(its.whose.node()), origin.data(), normal.data()))
+        return false;
+    std::vector<Point>& was = its.was;
     const bool isNew = was.size() != places.size();
     const std::vector<Point> before = places;
     for (size_t i = 0; i + 1 < places.size(); i += 2) {
@@ -94,7 +88,7 @@ int SymmetricAlign::runOnShape() {
         const double* cv = cvAt(i);
         places.emplace_back(Vector(cv) / shape->weightOf(cv));
     }
-    if (!alignPairs(places, instance.node())) return 0;
+    if (!alignPairs(places, changed.of(instance))) return 0;
     for (int i = 0; i < 2 * columns; ++i) {
         double* cv = cvAt(i);
         for (int c = 0; c < 3; ++c) cv[c] = places[i][c] * shape->weightOf(cv);
@@ -121,14 +115,15 @@ int SymmetricAlign::runOnCage() {
     std::vector<int32_t> numbers;
     for (const auto& [edge, beside] : pairs)
         if (!pairs.contains(beside)) numbers.insert(numbers.end(), {edge, beside});
-    if (numbers != vertices) was.clear();
-    vertices = numbers;
     const DagNodeInstance instance((*cage)->body);
+    MovedPairs& its = changed.of(instance);
+    if (numbers != its.vertices) its.was.clear();
+    its.vertices = numbers;
     const qxLinear::AffineMatrix toWorld = instance.worldMatrix(), back = instance.inverseWorldMatrix();
     std::vector<Point> places;
-    for (const int32_t v : vertices) places.push_back(net.vertex(v) * toWorld);
-    if (!alignPairs(places, instance.node())) return 0;
-    for (size_t i = 0; i < vertices.size(); ++i) net.editVertex(vertices[i]) = places[i] * back;
+    for (const int32_t v : its.vertices) places.push_back(net.vertex(v) * toWorld);
+    if (!alignPairs(places, its)) return 0;
+    for (size_t i = 0; i < its.vertices.size(); ++i) net.editVertex(its.vertices[i]) = places[i] * back;
     body->setControlCage(std::move(net));
     return 0;
 }
@@ -137,7 +132,6 @@ bool SymmetricAlign::onNewParameters(Dag_node* changed, const NewParameters& par
     if (!node || (*node)->node() != changed) return false;
     boundary =
         (*node)->isSurface() ? parameters.edge(boundary) : boundary ^ int(parameters.isReversed(false));
-    was.clear();
     return true;
 }
 

@@ -7,6 +7,24 @@
 #include "commands/command.h"
 #include "commands/subdiv/cage_command.h"
 
+/// The control points that it moves, as the last run left them in the world: on the plane and beside it, in turn. They stay so, as the shape is
+/// its user's.
+struct MovedPairs {
+    DagNodeInstance whose;
+    std::vector<int32_t> vertices;  ///< of a cage
+    std::vector<qxLinear::Point> was;
+
+    void restore() {}
+    bool isChanged() const { return !was.empty(); }
+    void follow(const NewParameters&) { was.clear(); }
+    bool operator==(const MovedPairs&) const = default;
+    template <class Io>
+    void fields(Io& io) {
+        io("vertices", vertices);
+        io("was", was);
+    }
+};
+
 struct SymmetricAlign final : CommandOf<SymmetricAlign>, CagePartsUser {
     static constexpr int kNumber = 34;
 
@@ -18,9 +36,8 @@ struct SymmetricAlign final : CommandOf<SymmetricAlign>, CagePartsUser {
     bool boundaryLeads =
         true;  ///< in the next run the vertices beside it follow, whichever the user has moved
 
-    std::vector<int32_t> vertices;     ///< of a cage: on the plane and beside it, in turn
-    std::vector<qxLinear::Point> was;  ///< the same places, as the last run left them in the world
-    double moved = 0;                  ///< the farthest that it has moved one
+    Changed<MovedPairs> changed;
+    double moved = 0;  ///< the farthest that it has moved one
 
     template <class Io>
     void fields(Io& io) {
@@ -29,14 +46,11 @@ struct SymmetricAlign final : CommandOf<SymmetricAlign>, CagePartsUser {
         io("cage", cage);
         io("movesOntoPlane", movesOntoPlane);
         io("boundaryLeads", boundaryLeads, NotCopied);
-        io("vertices", vertices, NotCopied);
-        io("was", was, NotCopied);
+        io("changed", changed);
         io("moved", moved, NotCopied);
     }
     int validate() const override;
-    void declare() override;
     int run() override;
-    int undo() override { return 0; }  // its shapes are the user's
     qxDMD::CageParts& cageParts() override;
     bool onNewParameters(Dag_node* node, const NewParameters& parameters) override;
 
@@ -44,8 +58,9 @@ struct SymmetricAlign final : CommandOf<SymmetricAlign>, CagePartsUser {
     static MO_Command* of(const DagNodeInstance& node, int boundary);
 
  private:
-    bool alignPairs(std::vector<qxLinear::Point>& places, const Dag_node* on);
+    bool alignPairs(std::vector<qxLinear::Point>& places, MovedPairs& its);
     int runOnShape();
     int runOnCage();
 };
 extern template class CommandOf<SymmetricAlign>;
+void readFormerList(ioReadContext& io, SymmetricAlign& align);

@@ -1,8 +1,11 @@
 #include "commands/fillets/ball_corner.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <numeric>
+#include <optional>
+#include <vector>
 
 #include "application/tolerances.h"
 #include "commands/construction/corner_blend.h"
@@ -11,8 +14,12 @@
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/faces/faces.h"
 #include "nurbs/fitting/least_squares.h"
+#include "nurbs/rings.h"
 #include "nurbs/surfaces/surfaces.h"
+#include "scene/shapes/surface_curves.h"
+#include "shapes/fillets/sheet_form.h"
 
 using qxLinear::Point;
 using qxLinear::Vector;
@@ -52,6 +59,22 @@ ZqOwned<zq_spline> edgeAt(const zq_surface& corner, const zq_surface& beside, co
     return std::move(edges[std::ranges::min_element(away) - away]);
 }
 
+/// A place that the corner takes over, right beside the cut. Nothing where the surface ends there.
+std::optional<std::array<double, 2>> placeUnder(const CornerCut& cut, const zq_surface& surface) {
+    double uv[3];
+    if (zq_eval_bs_0(std::midpoint(cut.line->start(), cut.line->end()), cut.line.get(), uv) != 0)
+        return std::nullopt;
+    constexpr double kBeside = 1e-3;
+    const double size[] = {surface.u.end() - surface.u.start(), surface.v.end() - surface.v.start()},
+                 off[] = {uv[0] - cut.behind[0], uv[1] - cut.behind[1]},
+                 step = kBeside / std::hypot(off[0] / size[0], off[1] / size[1]);
+    const std::array place{uv[0] + step * off[0], uv[1] + step * off[1]};
+    if (place[0] <= surface.u.start() || place[0] >= surface.u.end() || place[1] <= surface.v.start() ||
+        place[1] >= surface.v.end())
+        return std::nullopt;
+    return place;
+}
+
 }  // namespace
 
 template class CommandOf<BallCorner>;
@@ -82,14 +105,31 @@ int BallCorner::run() {
         if (!way) return HasNoPatch;
         if (keepsCurves) drawn.emplace_back(std::move(way), "BallCornerCenterAdjust");
     }
-    show(corner, closed.surface.release(), "ball_corner");
+    constexpr double kCloser = 0.05;  // what is off by a little beside its edges turns the joints
+    SheetInForm made = MS_sheet_in_form(std::move(closed.surface), {degreeU, degreeV},
+                                        {kCloser * options.tolerances.gap, 0, 0, 0}, mostSpans);
+    show(corner, made.surface.release(), "ball_corner");
     keepFirst(drawn.size(), curves);
     curves.resize(drawn.size());
     for (size_t i = 0; i < drawn.size(); ++i) show(curves[i], drawn[i].first.release(), drawn[i].second);
 
     SurfaceEnds ends;
-    for (int i = 0; i < 4; ++i) endAt(ends[nodes[i]], std::move(closed.cuts[i]));
+    std::vector<std::pair<Dag_node*, std::array<double, 2>>> gone;
+    for (int i = 0; i < 4; ++i) {
+        if (const auto place = placeUnder(closed.cuts[i], *shapes[i])) gone.emplace_back(nodes[i], *place);
+        endAt(ends[nodes[i]], std::move(closed.cuts[i]));
+    }
     showEnds(cuts, std::move(ends), trim);
+    const auto stays = [](const auto& place) {
+        const zq_face* const left = DAG_get_first_trim_region(place.first);
+        bool isThere = !left;
+        zq_for_ring(left, [&](const zq_face* face) {
+            isThere |= ZQI_isParameterValueActive(face, place.second[0], place.second[1]) == 1;
+        });
+        return isThere;
+    };
+    if (trim == EndTrim::Surfaces && std::ranges::any_of(gone, stays)) return IsNotTrimmed;
+    if (!made.isAsAsked) return HasTooManySpans;
     return closed.left.gap <= options.tolerances.gap && closed.left.angle <= options.tolerances.angle
                ? 0
                : IsNotSmooth;

@@ -7,7 +7,13 @@
 
 struct BallCorner final : CommandOf<BallCorner> {
     static constexpr int kNumber = 55;
-    enum Status : int { HasNoCorner = 1, HasNoPatch = 2, IsNotSmooth = 3 };
+    enum Status : int {
+        HasNoCorner = 1,
+        HasNoPatch = 2,
+        IsNotSmooth = 3,
+        HasTooManySpans = 4,
+        IsNotTrimmed = 5
+    };
 
     Input<Dag_node*> first, middle, second;  ///< both sides, and what both of them cross away from the base
     Input<Dag_node*> base;
@@ -19,6 +25,7 @@ struct BallCorner final : CommandOf<BallCorner> {
     bool pushesCentre = false;
     double push = 0;  ///< along its normal
     bool keepsCurves = false;
+    int32_t degreeU = 0, degreeV = 0;  ///< of its surface; 0 as the joints take it
 
     Output<Dag_node*> corner;
     std::vector<Output<MO_Curve_on_Surface*>> cuts;
@@ -41,6 +48,8 @@ struct BallCorner final : CommandOf<BallCorner> {
         io("corner", corner);
         io("cuts", cuts);
         io("curves", curves);
+        io("degreeU", degreeU, Range(0, 9), Since(2));
+        io("degreeV", degreeV, Range(0, 9), Since(2));
     }
     int run() override;
 };

@@ -32,6 +32,22 @@ Joint onStrip(const MoContact& contact, const Vector& up) {
     return joint;
 }
 
+/// What follows it needs knots also where the line itself has some.
+Joint onSurface(const MoContact& contact) {
+    Joint joint = contactAsNeighbour(contact);
+    const zq_spline* const line = contact.uvCurve();
+    if (!joint || !line) return joint;
+    for (auto knot = std::ranges::upper_bound(line->knots, line->start());
+         knot != line->knots.end() && *knot < line->end();) {
+        const auto next = std::upper_bound(knot, line->knots.end(), *knot);
+        joint.breaks.push_back({(*knot - line->start()) / (line->end() - line->start()),
+                                line->degree - static_cast<int>(next - knot)});
+        knot = next;
+    }
+    std::ranges::sort(joint.breaks, {}, &Crossing::share);
+    return joint;
+}
+
 /// For tangent planes: how the ground bends isn't turned.
 Joint behind(Joint joint) {
     joint.at = [at = std::move(joint.at)](double share, JointOrder order) {
@@ -128,7 +144,7 @@ ChainLines::ChainLines(const std::vector<Input<MoContact>>& picked,
     for (const MoContact& contact : m_chain) {
         const bool isUsable = contact.domain() && contact.xyzCurve(true);
         m_parts.push_back(!isUsable               ? Joint()
-                          : contact.isOnSurface() ? contactAsNeighbour(contact)
+                          : contact.isOnSurface() ? onSurface(contact)
                                                   : onStrip(contact, up));
     }
     if (!picked.empty()) alignNormals(m_chain.indexOf(picked[0]).value_or(0));
@@ -280,12 +296,14 @@ std::vector<Input<Dag_node*>> MO_surfaces_below(const std::vector<Input<MoContac
     return surfaces;
 }
 
-SurfaceEnds MO_panel_ends(const PickedSide& panel, const SurfaceFillet& fillet) {
+SurfaceEnds MO_panel_ends(const PickedSide& panel, const SurfaceFillet& fillet, bool& areCut) {
     FilletEnds ends;
     for (const FilletContact& contact : fillet.contacts[0]) {
         const int face = contact.face;
         FilletContact own{face, panel.faces()[face].surface, ZqOwned<zq_spline>(zq_copy(contact.line.get()))};
         ends.add(panel.nodeOf(face), *panel.faces()[face].face, std::move(own), *fillet.surface, 0);
     }
-    return ends.take();
+    SurfaceEnds taken = ends.take();
+    areCut &= ends.cutAll();
+    return taken;
 }

@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <numbers>
 
+#include "application/tolerances.h"
 #include "commands/fillets/chain_lines.h"
 #include "commands/registry.h"
 
@@ -81,8 +83,14 @@ int Draft::run() {
     for (const auto& chain : MO_separate_chains(curves))
         if (!build(chain, target ? &target->faces() : nullptr, made)) return HasNoWall;
     std::ranges::move(made[1], std::back_inserter(made[0]));
-    for (const auto& wall : made[0]) control.raiseDegrees(wall.get());
-    showAll(walls, std::move(made[0]), "draft");
+    const JointDeviation tolerances{get_crv_fit_tolerance(), get_continuity_angle_tolerance(), 0, 0};
+    std::vector<ZqOwned<zq_surface>> parts;
+    bool areAsAsked = true;
+    for (auto& wall : made[0]) {
+        areAsAsked &= control.form(wall, tolerances);
+        std::ranges::move(control.parts(std::move(wall)), std::back_inserter(parts));
+    }
+    showAll(walls, std::move(parts), "draft");
     gather(group, {walls.begin(), walls.end()}, "draft_group");
-    return 0;
+    return areAsAsked ? 0 : HasTooManySpans;
 }

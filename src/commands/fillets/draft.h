@@ -8,7 +8,7 @@
 
 struct Draft final : DirectedCommand<Draft> {
     static constexpr int kNumber = 46;
-    enum Status : int { IsIncomplete = 1, HasNoWall = 24 };
+    enum Status : int { IsIncomplete = 1, HasTooManySpans = 8, HasNoWall = 24 };
 
     std::vector<Input<MoContact>> curves;
     std::vector<Input<Dag_node*>> targets;
@@ -43,7 +43,7 @@ struct Draft final : DirectedCommand<Draft> {
         io("angle", angle);
         io("height", height);
         io("standsOnSurface", standsOnSurface);
-        io("isFlipped", isFlipped);
+        io("isFlipped", isFlipped, SideOf(curves, &standsOnSurface));
         io("reachesTargets", reachesTargets);
         io("pull", pull);
         io("isRadial", isRadial);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <numbers>
 #include <numeric>
 
@@ -32,10 +33,19 @@ const CommandRow tubularOffset(TubularOffset::kNumber, kMakesSurfaces | kDrawsOn
 
 constexpr double kDegrees = std::numbers::pi / 180;
 
-std::vector<Dag_node*> thoseThere(std::initializer_list<Dag_node*> nodes) {
-    std::vector<Dag_node*> there(nodes);
-    std::erase(there, nullptr);
-    return there;
+std::vector<Dag_node*> thoseThere(std::vector<Dag_node*> nodes,
+                                  const std::vector<Output<Dag_node*>>& pieces) {
+    nodes.insert(nodes.end(), pieces.begin(), pieces.end());
+    std::erase(nodes, nullptr);
+    return nodes;
+}
+
+/// The first one, and the others behind those that are there.
+ZqOwned<zq_surface> firstOf(std::vector<ZqOwned<zq_surface>> parts,
+                            std::vector<ZqOwned<zq_surface>>& further) {
+    if (parts.empty()) return nullptr;
+    std::move(parts.begin() + 1, parts.end(), std::back_inserter(further));
+    return std::move(parts[0]);
 }
 
 FlangeLaw atLeast(FlangeLaw radii) {
@@ -57,7 +67,7 @@ int TubeFlange::validate() const {
 
 int TubeFlange::run() {
     const ChainLines lines(edges);
-    if (!lines.areOneOnSurfaces()) return 1;
+    if (!lines.areOneOnSurfaces()) return HasNoRoll;
     FlangeOptions options = lines.options(control, {&radius, &angle, &length});
     if (options.side == 0) options.side = isFlipped ? -1 : 1;
     if (hasRange) options.from = from, options.to = to, options.isClosed = false;
@@ -71,13 +81,20 @@ int TubeFlange::run() {
         MS_roll_edge(lines.whole(), hasLaw ? atLeast(lines.law(radius, 1)) : MS_even_law(section.radius),
                      lines.law(angle, 90, kDegrees), makesSheet ? lines.law(length, 0) : MS_even_law(0),
                      isTurned, goesByDirection ? partingLine.law(picked) : DirectionLaw(), options, rollForm);
-    if (!made.roll) return 1;
-    for (zq_surface* surface : {made.roll.get(), made.sheet.get()}) control.raiseDegrees(surface);
+    if (!made.roll) return HasNoRoll;
+    const JointDeviation tolerances{options.gap, options.angle, 0, 0};
+    bool areAsAsked = true;
+    std::vector<ZqOwned<zq_surface>> further;
+    for (ZqOwned<zq_surface>* surface : {&made.roll, &made.sheet}) {
+        areAsAsked &= control.form(*surface, tolerances);
+        *surface = firstOf(control.parts(std::move(*surface)), further);
+    }
     show(roll, made.roll.release(), "tube_srf");
     if (!show(sheet, made.sheet.release(), "flange_srf"))
         command_fields::remove(std::exchange(sheet.value, nullptr));
-    gather(group, thoseThere({roll, sheet}), "Tube_Flange");
-    return 0;
+    if (!showAll(pieces, std::move(further), "tube_piece")) keepFirst(0, pieces);
+    gather(group, thoseThere({roll, sheet}, pieces), "Tube_Flange");
+    return areAsAsked ? 0 : HasTooManySpans;
 }
 
 // ---- Fillets with a flange
@@ -134,9 +151,12 @@ int FilletFlange::run() {
     }
     settings.clip(made->fillet);
     if (made->flange) made->flange = settings.clipped(std::move(made->flange));
-    SurfaceEnds ends = MO_panel_ends(side, made->fillet);
+    bool isCut = true, areAsAsked = true;
+    SurfaceEnds ends = MO_panel_ends(side, made->fillet, isCut);
+    std::vector<ZqOwned<zq_surface>> further;
     const auto put = [&](Output<Dag_node*>& output, ZqOwned<zq_surface> surface, const char* name) {
-        if (surface) settings.raiseDegrees(*surface);
+        areAsAsked &= settings.form(surface);
+        if (settings.isInSpans) surface = firstOf(MO_in_spans(std::move(surface)), further);
         if (!show(output, surface.release(), name))
             command_fields::remove(std::exchange(output.value, nullptr));
     };
@@ -144,9 +164,11 @@ int FilletFlange::run() {
     put(flange, std::move(made->flange), "Flange_srf");
     if (!showsWall || !show(wall, zq_copy(stands.get()), "wall"))
         command_fields::remove(std::exchange(wall.value, nullptr));
-    gather(group, thoseThere({fillet, flange, wall}), "Fillet_Flange");
+    if (!showAll(pieces, std::move(further), "Fillet_piece")) keepFirst(0, pieces);
+    gather(group, thoseThere({fillet, flange, wall}, pieces), "Fillet_Flange");
     showEnds(onPanel, std::move(ends), settings.trim);
-    return 0;
+    if (settings.trim == EndTrim::Surfaces && !isCut) return IsNotTrimmed;
+    return areAsAsked ? 0 : HasTooManySpans;
 }
 
 // ---- Tubes
@@ -244,6 +266,7 @@ struct TubularOffset::Made {
     };
     std::vector<Tube> tubes;
     SurfaceEnds ends;
+    bool areAsAsked = true;
 };
 
 /// Along edges that join.
@@ -274,7 +297,7 @@ bool TubularOffset::build(const std::vector<Input<MoContact>>& chain, Made& made
                 meetings.push_back(std::move(meeting));
             }
         }
-        control.raiseDegrees(tube.get());
+        made.areAsAsked &= control.form(tube, {stretch.options.gap, stretch.options.angle, 0, 0});
         std::vector<const zq_spline*> cuts;
         for (const Meeting& meeting : meetings) cuts.push_back(meeting.onTube.get());
         ZqOwnedFaces faces = shown == Shown::Part ? partOf(*tube, cuts, stays) : nullptr;
@@ -286,10 +309,10 @@ bool TubularOffset::build(const std::vector<Input<MoContact>>& chain, Made& made
 int TubularOffset::run() {
     leaveTrimEdges();
     const MoMultiContact all(edges);
-    if (!all.isComplete() || all.anyFreeCurve()) return 1;
+    if (!all.isComplete() || all.anyFreeCurve()) return HasNoTube;
     Made made;
     for (const auto& chain : MO_separate_chains(edges))
-        if (!build(chain, made)) return 1;
+        if (!build(chain, made)) return HasNoTube;
     if (shown == Shown::None) made.tubes.clear();
     keepFirst(made.tubes.size(), tubes);
     tubes.resize(made.tubes.size());
@@ -298,5 +321,5 @@ int TubularOffset::run() {
              tubes.size() > 1 ? "Tube_piece" : "Tube_srf");
     gather(group, {tubes.begin(), tubes.end()}, "Tube");
     showEnds(onSurfaces, std::move(made.ends), trim);
-    return 0;
+    return made.areAsAsked ? 0 : HasTooManySpans;
 }

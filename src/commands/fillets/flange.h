@@ -22,7 +22,9 @@ struct TubeFlange final : DirectedCommand<TubeFlange> {
     SheetControl control;
     SectionForm form;
     bool isFlipped = false;  ///< along a line inside a surface: it leaves that to the other side
+    std::vector<Output<Dag_node*>> pieces;  ///< with a surface for each span: those behind the first ones
 
+    enum Status : int { HasNoRoll = 1, HasTooManySpans = 8 };
     template <class Io>
     void fields(Io& io) {
         io("edges", edges);
@@ -43,6 +45,7 @@ struct TubeFlange final : DirectedCommand<TubeFlange> {
         io("control", control);
         io("form", form, Since(2));
         io("isFlipped", isFlipped, Since(2));
+        io("pieces", pieces, Since(3));
     }
     int validate() const override;
     int run() override;
@@ -52,7 +55,14 @@ extern template class CommandOf<TubeFlange>;
 /// A wall along the edge with a fillet at its foot.
 struct FilletFlange final : DirectedCommand<FilletFlange> {
     static constexpr int kNumber = 44;
-    enum Status : int { IsIncomplete = 1, HasNoWall = 20, HasNoFillet = 21, HasNoFlange = 23 };
+    enum Status : int {
+        IsIncomplete = 1,
+        HasTooManySpans = 8,
+        IsNotTrimmed = 11,
+        HasNoWall = 20,
+        HasNoFillet = 21,
+        HasNoFlange = 23
+    };
 
     std::vector<Input<MoContact>> edges;
     Output<Dag_node*> fillet, flange, wall, group;
@@ -68,8 +78,9 @@ struct FilletFlange final : DirectedCommand<FilletFlange> {
     bool makesFlange = true, showsWall = false;
     bool hasOwnWay = false;  ///< the flange doesn't follow the wall, but leaves the fillet in this way
     FlangeStand way;
-    MO_ValueLaw wayAngle;    ///< along the edge, in place of the way's one
-    bool isFlipped = false;  ///< along a line inside a surface: which side of it is the panel
+    MO_ValueLaw wayAngle;                   ///< along the edge, in place of the way's one
+    bool isFlipped = false;                 ///< along a line inside a surface: which side of it is the panel
+    std::vector<Output<Dag_node*>> pieces;  ///< with a surface for each span: those behind the first ones
 
     template <class Io>
     void fields(Io& io) {
@@ -86,13 +97,14 @@ struct FilletFlange final : DirectedCommand<FilletFlange> {
         io("standsOnSurface", standsOnSurface);
         io("angle", angle, Range(-90., 90.));
         io("pull", pull);
-        io("isTurned", isTurned);
+        io("isTurned", isTurned, SideOf(edges, &standsOnSurface));
         io("makesFlange", makesFlange);
         io("showsWall", showsWall);
         io("hasOwnWay", hasOwnWay);
         io("way", way);
         io("wayAngle", wayAngle, Since(2));
         io("isFlipped", isFlipped, Since(2));
+        io("pieces", pieces, Since(3));
     }
     int validate() const override;
     int run() override;
@@ -121,6 +133,7 @@ struct TubularOffset final : CommandOf<TubularOffset> {
     Shown shown = Shown::Whole;
     int degreeRound = 5, spansRound = 8;  ///< of its circles
     double seam = 0;                      ///< degrees by which they are turned
+    enum Status : int { HasNoTube = 1, HasTooManySpans = 8 };
 
     template <class Io>
     void fields(Io& io) {

@@ -15,6 +15,7 @@
 #include "nurbs/faces/faces.h"
 #include "nurbs/rings.h"
 #include "shapes/fillets/surface_blends.h"
+#include "shapes/offsets/calm_extension.h"
 
 using qxLinear::Point;
 using qxLinear::Vector;
@@ -118,6 +119,29 @@ struct Edge {
     }
 };
 
+/// The wall up to a panel that lies higher than its line, and down below one that lies lower.
+ZqOwned<zq_surface> reaching(const zq_surface& wall, const FaceSide& panel) {
+    double highest = 0, lowest = 0, length = HUGE_VAL;
+    for (const double share : {0., 0.25, 0.5, 0.75, 1.}) {
+        const double v = std::lerp(wall.v.start(), wall.v.end(), share);
+        Point foot, end;
+        zq_eval_srf_0(wall.u.start(), v, &wall, foot.data()),
+            zq_eval_srf_0(wall.u.end(), v, &wall, end.data());
+        Vector down = end - foot;
+        length = std::min(length, down.length());
+        const auto place = panel.nearest(foot, HUGE_VAL);
+        Foot there;
+        if (!down.normalize() || !place || !panel.footAt(place->face, place->uv, there)) continue;
+        const double depth = dot(there.at - foot, down);
+        highest = std::max(highest, -depth), lowest = std::max(lowest, depth);
+    }
+    ZqOwned<zq_surface> longer(zq_copy(&wall));
+    const double scale = (wall.u.end() - wall.u.start()) / length;
+    if (highest > 0) MS_extend_calmly(*longer, false, false, wall.u.start() - scale * highest);
+    if (lowest > 0) MS_extend_calmly(*longer, false, true, wall.u.end() + scale * lowest);
+    return longer;
+}
+
 /// Whether the faces' normals point to the other side than the first panel's, at a place of the edge between them.
 bool pointsAway(const PickedSide& panel, const JointGround& ground) {
     const auto place = panel.faces().nearest(ground.place, HUGE_VAL);
@@ -156,6 +180,18 @@ bool runsAgainst(const zq_surface& fillet, const Joint& line) {
     zq_eval_srf_0(fillet.u.start(), fillet.v.start(), &fillet, start);
     zq_eval_srf_0(fillet.u.start(), fillet.v.end(), &fillet, end);
     return first && last && dot(last->place - first->place, Point(end) - Point(start)) < 0;
+}
+
+/// A law's values over its parameter, which stays what it is.
+ZqOwned<zq_spline> graphOf(const zq_spline& law) {
+    ZqOwned<zq_spline> graph(zq_bld_bs(3, nullptr, nullptr, 0, law.degree, law.spans, 0, law.form));
+    graph->knots = law.knots;
+    for (int i = 0; i < law.cvCount(); ++i) {
+        const auto knots = law.knots.begin() + i;
+        const double place[] = {std::accumulate(knots, knots + law.degree, 0.) / law.degree, law.cv(i)[0], 0};
+        std::copy_n(place, 3, graph->cv(i));
+    }
+    return graph;
 }
 
 void addEnds(SurfaceEnds& ends, SurfaceEnds more) {
@@ -323,9 +359,10 @@ int PanelGap::run() {
 
     std::optional<FilletedWall> far;
     if (other || isInside) {
+        const auto longer = other ? reaching(stands, other->faces()) : nullptr;
         const FilletOptions fillets = secondFillets(plan);
         const WallTask way = plan.taskOf(secondWay, picked);
-        far = Edge{other ? other->faces() : first.faces(), stands, !m_first->isBehind,
+        far = Edge{other ? other->faces() : first.faces(), longer ? *longer : stands, !m_first->isBehind,
                    MS_even_law(secondLength), hasSecondWay ? &way : nullptr}
                   .turnDown(plan.partOfGap(isBalanced ? 0.5 : 1), fillets);
         if (!far) return HasNoSecondFillet;
@@ -344,23 +381,63 @@ int PanelGap::run() {
     };
     clip(settings, near);
     if (far) clip(others, *far);
-    SurfaceEnds firstEnds = MO_panel_ends(first, near.fillet), secondEnds;
-    if (far) addEnds(other ? secondEnds : firstEnds, MO_panel_ends(other ? *other : first, far->fillet));
+    bool areCut = true, areAsAsked = true;
+    SurfaceEnds firstEnds = MO_panel_ends(first, near.fillet, areCut), secondEnds;
+    if (far)
+        addEnds(other ? secondEnds : firstEnds, MO_panel_ends(other ? *other : first, far->fillet, areCut));
 
-    const auto put = [&](Output<Dag_node*>& output, ZqOwned<zq_surface> surface, const char* name) {
-        if (surface) settings.raiseDegrees(*surface);
+    constexpr size_t kParts = 5;
+    parts.resize(kParts);
+    std::vector<Dag_node*> groups;
+    auto put = [&, part = parts.begin()](Output<Dag_node*>& output, ZqOwned<zq_surface> surface,
+                                         const char* name) mutable {
+        areAsAsked &= settings.form(surface);
+        std::vector<ZqOwned<zq_surface>> pieces;
+        if (settings.isInSpans && surface) {
+            pieces = MO_in_spans(std::move(surface));
+            surface = std::move(pieces[0]);
+            pieces.erase(pieces.begin());
+        }
         if (!show(output, surface.release(), name))
             command_fields::remove(std::exchange(output.value, nullptr));
+        if (!showAll(part->pieces, std::move(pieces), name)) keepFirst(0, part->pieces);
+        std::vector<Dag_node*> made{output};
+        made.insert(made.end(), part->pieces.begin(), part->pieces.end());
+        std::erase(made, nullptr);
+        gather(part->group, made, name, 1);
+        if (part->group) groups.push_back(part->group);
+        ++part;
     };
     put(closeout, std::move(closing), "closeout");
     put(firstFillet, std::move(near.fillet.surface), "pFillet");
     put(firstFlange, std::move(near.flange), "pFlange");
     put(secondFillet, far ? std::move(far->fillet.surface) : nullptr, "sFillet");
     put(secondFlange, far ? std::move(far->flange) : nullptr, "sFlange");
-    std::vector<Dag_node*> made = {firstFillet, secondFillet, firstFlange, secondFlange, closeout};
-    std::erase(made, nullptr);
-    gather(group, made, "panelgap");
+    gather(group, groups, "panelgap", 1);
+    showConstruction(plan);
     showEnds(onFirst, std::move(firstEnds), settings.trim);
     showEnds(onSecond, std::move(secondEnds), settings.trim);
-    return 0;
+    if (settings.trim == EndTrim::Surfaces && !areCut) return IsNotTrimmed;
+    return areAsAsked ? 0 : HasTooManySpans;
+}
+
+void PanelGap::showConstruction(const Plan& plan) {
+    std::vector<ZqOwned<zq_surface>> walls;
+    std::vector<std::pair<ZqOwned<zq_spline>, const char*>> laws;
+    if (showsConstruction) {
+        walls.emplace_back(zq_copy(m_first->wall.get()));
+        constexpr int kPlaces = 100;
+        ZqOwned<zq_spline> shape(zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, kPlaces, 0, ZQ_FORM_OPEN, 1));
+        for (int i = 0; plan.varies && i <= kPlaces; ++i) {
+            const double share = double(i) / kPlaces, place[] = {share, plan.asked(share), 0};
+            std::copy_n(place, 3, shape->cv(i));
+        }
+        if (plan.varies) laws.emplace_back(graphOf(*gapAlong.spline()), "valueSpline");
+        if (plan.varies) laws.emplace_back(std::move(shape), "valueShape");
+    }
+    if (!showAll(constructionSurfaces, std::move(walls), "primaryWall")) keepFirst(0, constructionSurfaces);
+    keepFirst(laws.size(), constructionCurves);
+    constructionCurves.resize(laws.size());
+    for (size_t i = 0; i < laws.size(); ++i)
+        show(constructionCurves[i], laws[i].first.release(), laws[i].second);
 }

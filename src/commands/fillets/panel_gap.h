@@ -31,6 +31,20 @@ struct PanelGap final : DirectedCommand<PanelGap> {
     int32_t checks = 0;          ///< at so many places it is measured afterwards
     bool hasSecondForm = false;  ///< else the second fillet bends like the first one
     SectionForm secondForm;
+    /// What the fillets, the flanges and the closeout lie in, each kind in a group of its own.
+    struct Part {
+        Output<Dag_node*> group;
+        std::vector<Output<Dag_node*>> pieces;  ///< with a surface for each span: those behind the first one
+        template <class Io>
+        void fields(Io& io) {
+            io("group", group);
+            io("pieces", pieces);
+        }
+        bool operator==(const Part&) const = default;
+    };
+    std::vector<Part> parts;
+    bool showsConstruction = false;  ///< the wall, and the gap's law as curves over its share of the way
+    std::vector<Output<Dag_node*>> constructionSurfaces, constructionCurves;
 
     template <class Io>
     void fields(Io& io) {
@@ -63,6 +77,10 @@ struct PanelGap final : DirectedCommand<PanelGap> {
         io("checks", checks, Range(0, 10000));
         io("hasSecondForm", hasSecondForm, Since(2));
         io("secondForm", secondForm, Since(2));
+        io("parts", parts, Since(3));
+        io("showsConstruction", showsConstruction, Since(3));
+        io("constructionSurfaces", constructionSurfaces, Since(3));
+        io("constructionCurves", constructionCurves, Since(3));
     }
     struct GapCheck {
         qxLinear::Point at;  ///< on the first panel's flange
@@ -75,7 +93,9 @@ struct PanelGap final : DirectedCommand<PanelGap> {
         ChainParts = 5,
         HasNoWall = 7,
         HasNoFirstFillet = 8,
-        HasNoSecondFillet = 10
+        HasNoSecondFillet = 10,
+        IsNotTrimmed = 12,
+        HasTooManySpans = 13
     };
     int validate() const override;
     int run() override;
@@ -89,6 +109,7 @@ struct PanelGap final : DirectedCommand<PanelGap> {
     struct FirstStages;
     FilletOptions secondFillets(const Plan& plan) const;
     int makeFirst(const Plan& plan);
+    void showConstruction(const Plan& plan);
     /// The wall and the first panel's edge, which a change of the second one leaves as they are.
     std::shared_ptr<const FirstStages> m_first;
 };

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <iterator>
 #include <memory>
+#include <numbers>
 #include <numeric>
 #include <set>
 
@@ -20,6 +21,7 @@
 #include "nurbs/fitting/fit.h"
 #include "nurbs/rings.h"
 #include "shapes/curves/segments.h"
+#include "shapes/regions/loops.h"
 #include "system/user_messages.h"
 
 using qxLinear::Point;
@@ -189,6 +191,18 @@ void tellOfFailures(const Rounds& rounds, const std::vector<RoundEdge>& tasks, c
     }
 }
 
+/// Only what turns by more than half a circle can.
+bool crossesItself(const zq_spline& line) {
+    double turn = 0;
+    for (int i = 2; i < line.cvCount(); ++i) {
+        const double *a = line.cv(i - 2), *b = line.cv(i - 1), *c = line.cv(i);
+        const double before[] = {b[0] - a[0], b[1] - a[1]}, after[] = {c[0] - b[0], c[1] - b[1]};
+        turn += std::abs(std::atan2(before[0] * after[1] - before[1] * after[0],
+                                    before[0] * after[0] + before[1] * after[1]));
+    }
+    return turn > std::numbers::pi && !MC_self_intersection_pairs(&line).empty();
+}
+
 }  // namespace
 
 template class CommandOf<Round>;
@@ -291,6 +305,11 @@ int RoundOf<Kind>::run() {
         for (const int side : {0, 1})
             for (FilletContact& contact : edge.fillet.contacts[side]) {
                 const zq_surface* const surface = contact.surface;
+                if (trim != EndTrim::None && crossesItself(*contact.line))
+                    api_error_printf(
+                        "Round: a trim curve on %s self-intersects.  This may cause problems.  Reducing the "
+                        "radius may help.",
+                        DAG_get_name(faces.nodeOf(surface)));
                 ends.add(faces.nodeOf(surface), *faces.faceOf(surface), std::move(contact),
                          *edge.fillet.surface, side);
             }

@@ -1,6 +1,7 @@
 #include "commands/fillets/settings.h"
 
 #include <algorithm>
+#include <iterator>
 #include <utility>
 
 #include "application/tolerances.h"
@@ -9,10 +10,20 @@
 #include "shapes/offsets/calm_extension.h"
 #include "shapes/surfaces.h"
 
-void SheetControl::raiseDegrees(zq_surface* sheet) const {
-    if (!isExplicit || !sheet) return;
-    if (degreeAcross > sheet->u.degree) MS_raise_degree_U(sheet, degreeAcross);
-    if (degreeAlong > sheet->v.degree) MS_raise_degree_V(sheet, degreeAlong);
+bool SheetControl::form(ZqOwned<zq_surface>& sheet, const JointDeviation& tolerances) const {
+    if (!isExplicit || !sheet) return true;
+    const SheetForm asked{std::max(degreeAcross, sheet->u.degree), degreeAlong, evenSpans};
+    SheetInForm made = MS_sheet_in_form(std::move(sheet), asked, tolerances, mostSpans);
+    sheet = std::move(made.surface);
+    constexpr double kMost = 2;  // gaps
+    return made.isAsAsked && made.deviation <= kMost * tolerances.gap;
+}
+
+std::vector<ZqOwned<zq_surface>> SheetControl::parts(ZqOwned<zq_surface> sheet) const {
+    if (isExplicit && isInSpans) return MO_in_spans(std::move(sheet));
+    std::vector<ZqOwned<zq_surface>> whole;
+    if (sheet) whole.push_back(std::move(sheet));
+    return whole;
 }
 
 int FilletSettings::spanLimit() const {
@@ -62,8 +73,17 @@ FilletOptions FilletSettings::options(bool changesOfCurvature) const {
     return options;
 }
 
-void FilletSettings::raiseDegrees(zq_surface& fillet) const {
-    SheetControl{hasExplicitControl, degreeAlong, degreeAcross}.raiseDegrees(&fillet);
+bool FilletSettings::form(ZqOwned<zq_surface>& fillet) const {
+    if (!fillet) return true;
+    SheetForm asked;
+    int most = spanLimit();
+    if (hasExplicitControl)
+        asked = {degreeAcross, degreeAlong, evenSpans};
+    else if (section == Ruled && crown == NoCrown)
+        asked.degreeAcross = 1, most = 1;
+    SheetInForm made = MS_sheet_in_form(std::move(fillet), asked, tolerances.joint(), most);
+    fillet = std::move(made.surface);
+    return made.isAsAsked || !hasExplicitControl;
 }
 
 ZqOwned<zq_surface> FilletSettings::clipped(ZqOwned<zq_surface> fillet) const {
@@ -88,21 +108,27 @@ FilletSettings FilletSettings::reversed() const {
     return turned;
 }
 
-std::vector<ZqOwned<zq_surface>> FilletSettings::finished(std::vector<ZqOwned<zq_surface>> surfaces) const {
-    std::vector<ZqOwned<zq_surface>> done;
+std::vector<ZqOwned<zq_surface>> MO_in_spans(ZqOwned<zq_surface> sheet) {
+    std::vector<ZqOwned<zq_surface>> parts;
+    if (!sheet) return parts;
+    std::vector<double> knots(sheet->v.knots);
+    std::erase_if(knots, [&](double t) { return t < sheet->v.start() || t > sheet->v.end(); });
+    const auto repeated = std::ranges::unique(knots);
+    knots.erase(repeated.begin(), repeated.end());
+    for (size_t i = 1; i < knots.size() && knots.size() > 2; ++i)
+        parts.emplace_back(MS_trim_to_edge_range(sheet.get(), SurfaceEdge{}, knots[i - 1], knots[i]));
+    if (parts.empty()) parts.push_back(std::move(sheet));
+    return parts;
+}
+
+FilletSettings::Finished FilletSettings::finished(std::vector<ZqOwned<zq_surface>> surfaces) const {
+    Finished done;
     for (ZqOwned<zq_surface>& surface : surfaces) {
-        raiseDegrees(*surface);
-        std::vector<double> knots(surface->v.knots);
-        const auto isOutside = [&](double t) { return t < surface->v.start() || t > surface->v.end(); };
-        std::erase_if(knots, isOutside);
-        const auto repeated = std::ranges::unique(knots);
-        knots.erase(repeated.begin(), repeated.end());
-        if (isInSpans && knots.size() > 2)
-            for (size_t i = 1; i < knots.size(); ++i)
-                done.emplace_back(
-                    MS_trim_to_edge_range(surface.get(), SurfaceEdge{}, knots[i - 1], knots[i]));
+        done.areAsAsked &= form(surface);
+        if (isInSpans)
+            std::ranges::move(MO_in_spans(std::move(surface)), std::back_inserter(done.surfaces));
         else
-            done.push_back(std::move(surface));
+            done.surfaces.push_back(std::move(surface));
     }
     return done;
 }

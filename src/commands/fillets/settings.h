@@ -3,23 +3,32 @@
 #include "base/fields.h"
 #include "commands/tolerances.h"
 #include "commands/trim/ends.h"
+#include "shapes/fillets/sheet_form.h"
 #include "shapes/fillets/surface_fillets.h"
 
 /// What users ask of the form of walls, flanges and tubes.
 struct SheetControl {
-    bool isExplicit = false;                ///< else none of these counts
-    int degreeAlong = 5, degreeAcross = 1;  ///< at least
+    bool isExplicit = false;  ///< else none of these counts
+    int degreeAlong = 5;
+    int degreeAcross = 1;  ///< at least
     int mostSpans = 100;
+    int evenSpans = 0;       ///< exactly so many along it; 0 for as few as it takes
+    bool isInSpans = false;  ///< each span along it is a surface of its own
     template <class Io>
     void fields(Io& io) {
         io("isExplicit", isExplicit);
         io("degreeAlong", degreeAlong, Range(1, 9));
         io("degreeAcross", degreeAcross, Range(1, 9));
         io("mostSpans", mostSpans, Range(1, 100));
+        io("evenSpans", evenSpans, Range(0, 100), Since(2));
+        io("isInSpans", isInSpans, Since(2));
     }
     bool operator==(const SheetControl&) const = default;
 
-    void raiseDegrees(zq_surface* sheet) const;
+    /// False where the sheet would need more spans for that, and stays as it is, or where it comes only so near with those asked for.
+    bool form(ZqOwned<zq_surface>& sheet, const JointDeviation& tolerances) const;
+    /// The sheet, or a surface for each of its spans.
+    std::vector<ZqOwned<zq_surface>> parts(ZqOwned<zq_surface> sheet) const;
 };
 
 /// The numbers of enumerations are those of stored scenes.
@@ -53,7 +62,7 @@ struct FilletSettings {
     int startFlow = EndsWithSides, endFlow = EndsWithSides;
     int interiorFlow = 0;  ///< of blends, between contacts; fillets always follow their sides
     bool hasExplicitControl = false;
-    int degreeAlong = 5, degreeAcross = 5;  ///< at least, under explicit control
+    int degreeAlong = 5, degreeAcross = 5;  ///< under explicit control
     int mostSpans = 100;
     double shapeA = 1, shapeB = 1;  ///< how far the section runs along each side
     EndTrim trim = EndTrim::None;   ///< what becomes of the sides where it lies on them
@@ -121,15 +130,20 @@ struct FilletSettings {
     FilletOptions options(bool changesOfCurvature = false) const;
     int spanLimit() const;
     SectionCrown crownOf() const;
-    void raiseDegrees(zq_surface& fillet) const;
+    /// With the degrees that were asked for; false where that takes too many spans, and it stays as it is.
+    bool form(ZqOwned<zq_surface>& fillet) const;
     /// As long as it was asked for. Clips count where it would end with its sides.
     ZqOwned<zq_surface> clipped(ZqOwned<zq_surface> fillet) const;
     /// The same with its contacts: its sides end only beside what is left.
     void clip(SurfaceFillet& fillet) const;
     /// For what runs against the line that shares count along.
     FilletSettings reversed() const;
-    /// With the degrees and spans that were asked for, in as many surfaces.
-    std::vector<ZqOwned<zq_surface>> finished(std::vector<ZqOwned<zq_surface>> surfaces) const;
+    /// All in that form, in as many surfaces as were asked for.
+    struct Finished {
+        std::vector<ZqOwned<zq_surface>> surfaces;
+        bool areAsAsked = true;
+    };
+    Finished finished(std::vector<ZqOwned<zq_surface>> surfaces) const;
 };
 
 /// How a rounding bends across, for kinds that have more than one, or fewer settings.
@@ -151,5 +165,7 @@ struct SectionForm {
     FilletSettings in(FilletSettings settings) const;
 };
 
+/// Each span along it by itself.
+std::vector<ZqOwned<zq_surface>> MO_in_spans(ZqOwned<zq_surface> sheet);
 /// Between two shares of its way. Beyond its ends it goes on as it bends there.
 ZqOwned<zq_surface> MO_part_of_fillet(ZqOwned<zq_surface> fillet, double from, double to);

@@ -68,24 +68,26 @@ int BlendOf<Kind>::build(const std::vector<const zq_spline*>& profiles) {
                                           !isClosed && FilletSettings::isAlongEdges(settings.interiorFlow),
                                           !isClosed && FilletSettings::isAlongEdges(settings.endFlow));
     options.tolerances = settings.tolerances.joint();
-    options.mostSpans = settings.spanLimit();
+    options.mostSpans = settings.spanLimit(), options.isShownRough = true;
     options.evenSpans = settings.hasExplicitControl ? settings.evenSpans : 0;
     SurfaceBlend blend = MS_blend_joints(sides[0].joint(), sides[1].joint(), options, profiles, isClosed);
     if (!blend.surface) return HasNoSurface;
-    const int status = blend.deviation > 2 * options.tolerances.gap ? IsNotSmooth : 0;
+    int status = blend.deviation > 2 * options.tolerances.gap ? IsNotSmooth : 0;
 
     FilletEnds ends[2];
     for (const int i : {0, 1})
         sides[i].addEnds(ends[i], *blend.surface, i, options.from[i], options.to[i], settings.trim);
     std::vector<ZqOwned<zq_surface>> made;
     made.push_back(std::move(blend.surface));
-    made = settings.finished(std::move(made));
-    const std::string name = made.size() > 1 ? "_piece" : "_srf";
-    this->showAll(surfaces, std::move(made), (Kind::kName + name).c_str());
+    FilletSettings::Finished done = settings.finished(std::move(made));
+    if (blend.isRough || !done.areAsAsked) status = HasTooManySpans;
+    const std::string name = done.surfaces.size() > 1 ? "_piece" : "_srf";
+    this->showAll(surfaces, std::move(done.surfaces), (Kind::kName + name).c_str());
     this->gather(group, {surfaces.begin(), surfaces.end()}, Kind::kName);
     this->showEnds(onFirst, ends[0].take(), settings.trim);
     this->showEnds(onSecond, ends[1].take(), settings.trim);
-    return status;
+    const bool areCut = ends[0].cutAll() && ends[1].cutAll();
+    return status == 0 && settings.trim == EndTrim::Surfaces && !areCut ? IsNotTrimmed : status;
 }
 
 int FreeformBlend::run() {

@@ -31,7 +31,7 @@ struct BlendOf : CommandOf<Kind> {
         io("onFirst", onFirst, Since(2));
         io("onSecond", onSecond, Since(2));
     }
-    enum Status : int { HasNoSurface = 1, IsNotSmooth = 2 };
+    enum Status : int { HasNoSurface = 1, IsNotSmooth = 2, IsNotTrimmed = 3, HasTooManySpans = 8 };
     int validate() const override;
 
  protected:

@@ -21,8 +21,7 @@ const CommandRow free(FilletSrf::kNumber, kMakesSurfaces | kDrawsOnSurfaces, mak
 const CommandRow led(SymmetricFillet::kNumber, kMakesSurfaces | kDrawsOnSurfaces,
                      makeCommand<SymmetricFillet>);
 
-std::vector<ZqOwned<zq_surface>> surfacesOf(std::vector<SurfaceFillet>& fillets,
-                                            const FilletSettings& settings) {
+FilletSettings::Finished surfacesOf(std::vector<SurfaceFillet>& fillets, const FilletSettings& settings) {
     std::vector<ZqOwned<zq_surface>> surfaces;
     for (SurfaceFillet& fillet : fillets) surfaces.push_back(std::move(fillet.surface));
     return settings.finished(std::move(surfaces));
@@ -84,6 +83,7 @@ int FilletSrf::validate() const {
 
 std::vector<SurfaceFillet> FilletSrf::build(const PickedSide& a, const PickedSide& b, bool isClosed) {
     FilletOptions options = settings.options(meetsChangeOfCurvature);
+    options.isShownRough = true;
     MO_ValueLaw sizes = isClosed ? law.onRing() : law;
     if (const zq_spline* values = isVariable ? sizes.buildSpline(isClosed) : nullptr) {
         // The law gives sizes, the engine wants shares of one.
@@ -109,13 +109,17 @@ int FilletSrf::run() {
     int status = isSmooth(fillets) ? 0 : IsNotSmooth;
     if (!std::ranges::all_of(fillets, &SurfaceFillet::isWhole)) status = HasNoRoom;
     const EndTrim trim = trimFor(fillets, settings.trim);
+    bool isRough = std::ranges::any_of(fillets, &SurfaceFillet::isRough);
     for (SurfaceFillet& fillet : fillets) settings.clip(fillet);
     bool areCut = true;
     SurfaceEnds firstEnds = endsOn(a, fillets, 0, trim, areCut),
                 secondEnds = endsOn(b, fillets, 1, trim, areCut);
-    auto made = surfacesOf(fillets, settings);
-    const char* const name = made.size() > 1 ? "Fillet_piece" : "Fillet_srf";
-    showAll(surfaces, std::move(made), name);
+    FilletSettings::Finished made = surfacesOf(fillets, settings);
+    isRough |= !made.areAsAsked;
+    if (isRough && status != HasNoRoom)
+        status = settings.hasExplicitControl ? HasTooManySpans : NeedsMoreSpans;
+    const char* const name = made.surfaces.size() > 1 ? "Fillet_piece" : "Fillet_srf";
+    showAll(surfaces, std::move(made.surfaces), name);
     gather(group, {surfaces.begin(), surfaces.end()}, "Fillet");
     showEnds(onFirst, std::move(firstEnds), trim);
     showEnds(onSecond, std::move(secondEnds), trim);
@@ -190,8 +194,10 @@ int SymmetricFillet::run() {
     if (!chain.isComplete() || !chain.isContinuous() || chain.anyFreeCurve()) return HasNoLine;
     const PickedSide side(second, onSecond, isSecondFlipped);
     if (!side.isUsable()) return SideParts;
-    std::vector<SurfaceFillet> fillets = MS_fillet_from_line(
-        chainAsNeighbour({chain.begin(), chain.end()}), isFirstFlipped, side.faces(), settings.options());
+    FilletOptions options = settings.options();
+    options.isShownRough = true;
+    std::vector<SurfaceFillet> fillets = MS_fillet_from_line(chainAsNeighbour({chain.begin(), chain.end()}),
+                                                             isFirstFlipped, side.faces(), options);
     if (fillets.empty()) return HasNoRoom;
     int status = isSmooth(fillets) ? 0 : IsNotSmooth;
     if (!std::ranges::all_of(fillets, &SurfaceFillet::isWhole)) status = HasNoRoom;
@@ -210,7 +216,10 @@ int SymmetricFillet::run() {
     }
     bool areCut = true;
     SurfaceEnds ends = endsOn(side, fillets, 1, trim, areCut);
-    showAll(surfaces, surfacesOf(fillets, settings), "fillet");
+    const bool isRough = std::ranges::any_of(fillets, &SurfaceFillet::isRough);
+    FilletSettings::Finished made = surfacesOf(fillets, settings);
+    if ((isRough || !made.areAsAsked) && status != HasNoRoom) status = HasTooManySpans;
+    showAll(surfaces, std::move(made.surfaces), "fillet");
     gather(group, {surfaces.begin(), surfaces.end()}, "fillet");
     showEnds(onFirst, firstEnds.take(), trim);
     showEnds(onSecond, std::move(ends), trim);

@@ -43,7 +43,8 @@ struct FilletSrf final : CommandOf<FilletSrf> {
         FirstSideParts = 5,
         SecondSideParts = 6,
         IsNotSmooth = 7,
-        HasTooManySpans = 8,
+        HasTooManySpans = 8,  ///< more than asked for
+        NeedsMoreSpans = 9,   ///< than the tolerances of its day allow
         HasNoRoom = 10,
         IsNotTrimmed = 11  ///< a side goes on beyond the fillet, whose line doesn't cut it
     };
@@ -97,7 +98,8 @@ struct SymmetricFillet final : CommandOf<SymmetricFillet> {
         SideParts = 4,
         IsNotSmooth = 5,
         HasNoRoom = 8,
-        IsNotTrimmed = 9
+        IsNotTrimmed = 9,
+        HasTooManySpans = 10
     };
     int validate() const override;
     int run() override;

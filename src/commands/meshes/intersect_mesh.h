@@ -33,6 +33,7 @@ struct IntersectMeshSurface final : CommandOf<IntersectMeshSurface> {
     Output<Dag_node*> group;
     std::vector<Output<Dag_node*>> results;
     std::vector<Output<MO_Curve_on_Surface*>> onSurface;
+    std::optional<int32_t> stage;  ///< of the surface's trims by then: what is cut off later doesn't count
 
     template <class Io>
     void fields(Io& io) {
@@ -41,8 +42,12 @@ struct IntersectMeshSurface final : CommandOf<IntersectMeshSurface> {
         io("group", group);
         io("results", results);
         io("onSurface", onSurface);
+        io("stage", stage, NotCopied);
     }
     int run() override;
+
+ private:
+    std::shared_ptr<const zq_face> facesToMeet() const;
 };
 extern template class CommandOf<IntersectMeshSurface>;
 

@@ -1,10 +1,12 @@
 #include "commands/surfaces/project.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 #include "application/undo.h"
 #include "commands/commands.h"
+#include "commands/drawn_curves.h"
 #include "commands/registry.h"
 #include "display/entities/displayables.h"
 #include "geometry/on_surfaces/cos_shapes.h"
@@ -27,9 +29,11 @@ int ProjectionOf<Kind>::run() {
     const ZqOwned<zq_surface> inWorld = MO_copy_world_surface(surface);
     if (!inWorld) return 1;
     UvCurves onSurface;
-    for (const Input<MoContact>& curve : curves)
-        if (const zq_spline* spline = curve->xyzCurve(true))
-            for (UvCurve& part : this->self().thrown(*spline, *inWorld)) onSurface.push_back(std::move(part));
+    DrawnOfInputs ofInputs{{}, partCounts, curves.size()};
+    for (size_t i = 0; i < curves.size(); ++i)
+        if (const zq_spline* spline = curves[i]->xyzCurve(true))
+            for (UvCurve& part : this->self().thrown(*spline, *inWorld))
+                onSurface.push_back(std::move(part)), ofInputs.inputs.push_back(i);
 
     std::vector<ZqOwned<zq_spline>> inSpace;
     if (isInSpace) {
@@ -43,7 +47,7 @@ int ProjectionOf<Kind>::run() {
                 });
     }
     if (!(isInSpace ? this->showAll(curvesInSpace, std::move(inSpace), "projected_curve")
-                    : this->showOn(surface, results, std::move(onSurface))))
+                    : this->showOn(surface, results, std::move(onSurface), &ofInputs)))
         return 1;
     isInSpace ? this->keepFirst(0, results) : this->keepFirst(0, curvesInSpace);
     return 0;
@@ -52,7 +56,19 @@ int ProjectionOf<Kind>::run() {
 int Project::validate() const {
     return vector || qxLinear::Vector(direction).length2() > 0 ? ProjectionOf::validate() : -3;
 }
+void Project::followMoves() {
+    std::vector<DagNodeInstance> all{DagNodeInstance(surface)};
+    for (const Input<MoContact>& curve : curves) all.push_back(curve->instance());
+    const auto move = moves.followAll(all);
+    if (!move || vector) return;
+    const qxLinear::Vector before(direction);
+    qxLinear::Vector now = before * *move;
+    if (!now.normalize()) return;
+    now = now * std::sqrt(before.length2());
+    std::copy_n(now.data(), 3, direction);
+}
 int Project::run() {
+    followMoves();
     if (qxLinear::Vector way; vector && (*vector)->direction(way) && way.normalize())
         std::copy_n(way.data(), 3, direction);
     return ProjectionOf::run();

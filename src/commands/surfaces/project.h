@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "commands/command.h"
+#include "commands/group_moves.h"
 #include "shapes/regions/project.h"
 
 /// What both ways to throw them have in common.
@@ -17,8 +18,9 @@ struct ProjectionOf : CommandOf<Kind> {
     bool isInSpace = false;  ///< curves of their own are made, in place of such on the surface
     std::vector<Output<Dag_node*>> curvesInSpace;
     int32_t degree = 3;
-    int32_t spans = 0;          ///< so many even ones; 0: as many as the tolerance asks for, and cubic
-    bool matchesInput = false;  ///< degree and spans are those of the first curve
+    int32_t spans = 0;                ///< so many even ones; 0: as many as the tolerance asks for, and cubic
+    bool matchesInput = false;        ///< degree and spans are those of the first curve
+    std::vector<int32_t> partCounts;  ///< so many of the results come from each curve
 
     template <class Io>
     void fields(Io& io) {
@@ -36,24 +38,30 @@ struct ProjectionOf : CommandOf<Kind> {
     int run() override;
 };
 
-/// Along a direction that stays as it is in the world, unless a construction vector leads it.
+/// Along a direction that stays as it is in the world, unless a construction vector leads it, or curves and surface are moved as one.
 struct Project final : ProjectionOf<Project> {
     static constexpr int kNumber = 3;
 
     double direction[3] = {0, 0, -1};  ///< that of the vector, where there is one
     std::optional<Input<VO_Displayable*>> vector;
+    GroupMoves moves;  ///< which take the direction along
 
     template <class Io>
     void fields(Io& io) {
         ProjectionOf::fields(io);
         io("direction", direction);
         io("vector", vector, Since(2));
+        io("moves", moves, NotCopied, Since(3));
+        io("partCounts", partCounts, NotCopied, Since(4));
     }
     int validate() const override;
     int run() override;
     /// It goes on in the last direction.
     bool onDisplayableDeleted(VO_Displayable* displayable) override;
     UvCurves thrown(const zq_spline& curve, const zq_surface& onto) const;
+
+ private:
+    void followMoves();
 };
 extern template class CommandOf<Project>;
 
@@ -61,6 +69,11 @@ extern template class CommandOf<Project>;
 struct ProjectNormal final : ProjectionOf<ProjectNormal> {
     static constexpr int kNumber = 5;
 
+    template <class Io>
+    void fields(Io& io) {
+        ProjectionOf::fields(io);
+        io("partCounts", partCounts, NotCopied, Since(2));
+    }
     UvCurves thrown(const zq_spline& curve, const zq_surface& onto) const;
 };
 extern template class CommandOf<ProjectNormal>;

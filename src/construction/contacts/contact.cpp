@@ -131,7 +131,7 @@ MoContact::MoContact(XSection* section, int curveNumber) {
 
 namespace {
 
-/// Lines between two knots are picked by their number from the first one on, out of as many as are drawn.
+/// Lines are picked by their number from the knot before them on, out of as many as are drawn with those at both knots.
 double placeOf(const qxDMD::PickItem& item, bool atU) {
     const zq_snode* before = item.asSurfaceControlNode();
     const zq_snode* next = atU ? before->nextu : before->nextv;
@@ -139,7 +139,7 @@ double placeOf(const qxDMD::PickItem& item, bool atU) {
     const int step = item.step();
     if (step == 0 || !next) return from;
     const double to = atU ? *next->knotu : *next->knotv;
-    return from + (to - from) * step / DAG_get_patch_precision(item.dagNode());
+    return from + (to - from) * step / std::max(DAG_get_patch_precision(item.dagNode()) - 1, 1);
 }
 
 }  // namespace

@@ -106,8 +106,9 @@ PickItem::PickItem(const MoContact& contact, bool lineAsEdge, bool curveAsEdge) 
             if (next) {
                 const double from = atU ? *before->knotu : *before->knotv,
                              to = atU ? *next->knotu : *next->knotv;
-                const int steps = DAG_get_patch_precision(node.node());
-                if (to > from) step = static_cast<int>(steps * (place.value - from) / (to - from));
+                const int steps = std::max(DAG_get_patch_precision(node.node()) - 1, 1);
+                if (to > from)  // the nearest line that is drawn
+                    step = static_cast<int>(std::lround(steps * (place.value - from) / (to - from)));
             }
             *this = PickItem(node, before, atU ? AtU : AtV, step);
             return;

@@ -40,7 +40,11 @@ AffineMatrix turnOf(const MO_DupOptions& options, int k) {
 
 VO_Displayable* copyOf(const VO_Displayable& original, const Point& place, const MO_DupOptions& options,
                        int k) {
-    if (DISP_is_point(original.kind())) return DISP_add_to_list(DISP_create_point(place));
+    if (DISP_is_point(original.kind())) {
+        auto copy = DISP_create_point(place);
+        copy->pointStyle = original.pointStyle, copy->pointSize = original.pointSize;
+        return DISP_add_to_list(std::move(copy));
+    }
     if (original.kind() == DISP_VECTOR) {
         const Vector way = static_cast<const DISP_Vector&>(original).way() * turnOf(options, k);
         return DISP_vector_from_two_positions(place, place + way);

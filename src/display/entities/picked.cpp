@@ -53,6 +53,11 @@ int DISP_pick_all() {
     std::erase_if(all, [](const VO_Displayable* each) { return !DISP_is_construction(each->kind()); });
     return pick(all);
 }
+int DISP_pick_all_measures() {
+    std::vector<VO_Displayable*> all = allThatCanBePicked();
+    std::erase_if(all, [](const VO_Displayable* each) { return DISP_is_construction(each->kind()); });
+    return pick(all);
+}
 int DISP_pick_on_layer(int layer) {
     std::vector<VO_Displayable*> all = allThatCanBePicked();
     std::erase_if(all, [=](const VO_Displayable* each) { return each->layer != layer; });

@@ -16,7 +16,8 @@ bool DISP_can_be_picked(const VO_Displayable* displayable);
 
 // These answer how many they have picked, or unpicked.
 
-int DISP_pick_all();  ///< that one builds by
+int DISP_pick_all();           ///< that one builds by
+int DISP_pick_all_measures();  ///< all others
 int DISP_pick_on_layer(int layer);
 /// What has been hidden since, or locked with its layer.
 int DISP_unpick_unavailable();

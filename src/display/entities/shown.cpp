@@ -1,11 +1,14 @@
 #include "display/entities/shown.h"
 
 #include <algorithm>
+#include <cmath>
 #include <iterator>
 #include <utility>
 
 #include "application/value_commands.h"
 #include "display/entities/displayables.h"
+#include "display/entities/vectors.h"
+#include "display/views/views.h"
 #include "display/views/windows.h"
 #include "events/events.h"
 #include "picking/pick_lists.h"
@@ -113,6 +116,24 @@ void DISP_show_in_current_view_alone(VO_Displayable* displayable) {
 }
 void DISP_show_in_all_views(VO_Displayable* displayable) {
     setHiddenIn(displayable, 0);
+}
+
+bool DISP_size_from_window(const VO_Window* window, VO_Displayable* displayable, double pixels) {
+    constexpr uint8_t kSizeInWorld = 2;
+    qxLinear::Point at;
+    if (!displayable || !displayable->position(at.data())) return false;
+    const double size = pixels * WIN_pixel_size(window, at);
+    if (!(size > 0) || !std::isfinite(static_cast<float>(size))) return false;
+    if (DISP_is_point(displayable->kind())) {
+        displayable->pointStyle = kSizeInWorld;
+        displayable->pointSize = static_cast<float>(size);
+    } else if (displayable->kind() == DISP_VECTOR && !displayable->support(1)) {
+        static_cast<DISP_Vector*>(displayable)->length = size;
+    } else {
+        return false;
+    }
+    DISP_changed(displayable);
+    return true;
 }
 
 // ---- Walking them

@@ -22,6 +22,10 @@ bool DISP_is_shown_in(const VO_Window* window, const VO_Displayable* displayable
 void DISP_show_in_current_view_alone(VO_Displayable* displayable);
 void DISP_show_in_all_views(VO_Displayable* displayable);
 
+/// Gives a point, or a vector that no other point leads, the size of so many pixels of the window, and from then on the same one in the
+/// world. False for others, and where nothing would be left of it.
+bool DISP_size_from_window(const VO_Window* window, VO_Displayable* displayable, double pixels);
+
 DAG_DisplayablesOnLayer DISP_kinds_on_layer(int layer, const VO_Universe* universe);
 /// Those of a layer that is being deleted go to the default one. Undoable.
 void DISP_leave_layer(int layer);

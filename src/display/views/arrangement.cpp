@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cctype>
+#include <cmath>
 
 #include "display/views/views.h"
 #include "events/events.h"
@@ -72,6 +73,26 @@ void WIN_clamp_position(VO_Window* window) {
     if (x + width - 1 < kLeastWidth) x = kLeastWidth - width;
     window->position[0] = static_cast<int16_t>(std::min(x, kWidth));
     window->position[1] = static_cast<int16_t>(y);
+}
+
+void WIN_constrain_drag(const VO_Window* window, int& width, int& height, WIN_Leads leads) {
+    if (!window) return;
+    constexpr double kLeast = 64, kMost = INT16_MAX;  // as large as windows get
+    const double ratio[] = {std::abs(1.0 * window->dragRatio[0]), std::abs(1.0 * window->dragRatio[1])};
+    double x = std::clamp(std::abs(1.0 * width), 1.0, kMost),
+           y = std::clamp(std::abs(1.0 * height), 1.0, kMost);
+    if (ratio[0] > 0 && ratio[1] > 0) {
+        const double high = ratio[1] / ratio[0];
+        const bool byWidth = leads == WIN_Leads::Width || (leads == WIN_Leads::Either && x * high <= y);
+        byWidth ? y = x* high : x = y / high;
+        const double grown = std::max(kLeast / std::min(x, y), 1.0);
+        x *= grown, y *= grown;
+    }
+    const auto pixels = [&](double value, int like) {
+        const int size = static_cast<int>(std::lround(std::clamp(value, kLeast, kMost)));
+        return like < 0 ? -size : size;
+    };
+    width = pixels(x, width), height = pixels(y, height);
 }
 
 bool WIN_is_unobscured(const VO_Window* window) {

@@ -76,9 +76,25 @@ bool followCurve(const Dag_node* original, Dag_node* copy) {
     return true;
 }
 
+bool haveSameFaces(const Dag_node* a, const Dag_node* b) {
+    const auto surfacesOf = [](const Dag_node* shell) {
+        std::vector<const zq_surface*> surfaces;
+        zq_for_ring(DAG_get_shell_first_face(shell),
+                    [&](const zq_face* face) { surfaces.push_back(face->surface); });
+        return surfaces;
+    };
+    const auto isSame = [](const auto* one, const auto* other) { return MO_is_same_shape(*one, *other); };
+    return std::ranges::equal(surfacesOf(a), surfacesOf(b), isSame) &&
+           std::ranges::equal(trimsOf(a), trimsOf(b), isSame);
+}
+
 bool followContents(const Dag_node* original, Dag_node* copy) {
     if (DAG_get_zq_surface(original) && DAG_get_zq_surface(copy)) return followSurface(original, copy), true;
     if (DAG_get_type(original) != DAG_get_type(copy)) return false;
+    if (const zq_shell* shell = DAG_get_zq_shell(original)) {
+        if (!haveSameFaces(original, copy)) DAG_replace_zq_shell(copy, zq_sh_copy(shell));
+        return true;
+    }
     if (DAG_count_splines(original) > 0) return followCurve(original, copy);
     if (const MO_Mesh* mesh = DAG_get_mesh(original)) {
         if (!MO_is_same_shape(mesh->mesh, DAG_get_mesh(copy)->mesh))

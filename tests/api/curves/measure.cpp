@@ -49,6 +49,16 @@ TEST_F(Measures, AreTakenInTheWorld) {
     EXPECT_NEAR(VoMeasure::minDist(&circle, &circle, nullptr, nullptr, nullptr, nullptr, -5), 0, 1e-9);
 }
 
+TEST_F(Measures, TakeASinglePointAsOne) {
+    const double place[] = {10, 0, 9}, origin[] = {0, 0, 0};
+    VoCurve point;
+    ASSERT_EQ(point.createPoint(place), kSuccess);
+    EXPECT_NEAR(VoMeasure::minDist(&point, &circle, nullptr, nullptr, nullptr, nullptr, 0), std::hypot(2, 9),
+                1e-9);
+    EXPECT_NEAR(VoMeasure::minDist(&point, origin, nullptr, nullptr), std::hypot(10, 9), 1e-9);
+    point.deleteObject();
+}
+
 TEST_F(Measures, OfSurfacesAreTakenInTheWorld) {
     const double centre[] = {0, 0, 0};
     const std::unique_ptr<VoSurface> ball(VoSurfaceExt::createSphere(centre, 2)),

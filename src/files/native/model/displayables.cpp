@@ -6,13 +6,17 @@
 #include <cmath>
 #include <unordered_set>
 
+#include "clouds/clouds.h"
 #include "commands/command.h"
+#include "display/canvases/shapes.h"
+#include "display/entities/cloud_points.h"
 #include "display/entities/curve_points.h"
 #include "display/entities/planes.h"
 #include "display/entities/space_points.h"
 #include "display/entities/surface_points.h"
 #include "display/entities/vectors.h"
 #include "display/measures/closest_points.h"
+#include "display/measures/cloud_minmax.h"
 #include "display/measures/curve_continuity.h"
 #include "display/measures/curve_measures.h"
 #include "display/measures/gap_check.h"
@@ -21,12 +25,16 @@
 #include "display/measures/point_measures.h"
 #include "display/measures/readings.h"
 #include "display/measures/surface_continuity.h"
+#include "files/native/look/file_names.h"
 #include "files/native/order.h"
 #include "files/native/registry.h"
 #include "files/native/retrieve.h"
 #include "picking/pick_lists.h"
+#include "references/links.h"
 #include "scene/item_kinds.h"
 #include "scene/shapes/surface_curves.h"
+#include "shading/shader_entries.h"
+#include "shading/textures/textures.h"
 #include "universe/universe.h"
 
 namespace {
@@ -175,6 +183,21 @@ std::unique_ptr<VO_Displayable> readClosestPoint(hpfReadInterface& read) {
     return readHeld(read, std::move(measure));
 }
 
+/// Free where the file doesn't have the cloud.
+void writeCloudPoint(hpfWriteInterface& out, const DISP_CloudPoint& point) {
+    qxLinear::Point position;
+    point.position(position.data());
+    CD_Cloud* const cloud = point.place().cloud();
+    out.io.writeReference(out.io.isReferenceDefined(cloud) ? cloud : nullptr);
+    out.io(position);
+}
+std::unique_ptr<VO_Displayable> readCloudPoint(hpfReadInterface& read) {
+    auto* const cloud = read.io.lookAtReference<CD_Cloud>();
+    qxLinear::Point position;
+    read.io(position);
+    return cloud ? DISP_create_cloud_point(cloud, position) : DISP_create_point(position);
+}
+
 // ---- What reads many at once
 
 void writeNodes(hpfWriteInterface& out, const std::vector<Dag_node*>& nodes) {
@@ -215,6 +238,14 @@ std::unique_ptr<VO_Displayable> readReading(hpfReadInterface& read) {
     return reading->surfaces().empty() ? nullptr : std::move(reading);
 }
 
+std::unique_ptr<VO_Displayable> readCloudMinMax(hpfReadInterface& read) {
+    auto* const shape = read.io.lookAtReference<Dag_node>();
+    auto* const cloud = read.io.lookAtReference<CD_Cloud>();
+    auto measure = DISP_create_cloud_minmax(cloud, shape);
+    if (measure) read.io(*measure);
+    return measure;
+}
+
 std::unique_ptr<VO_Displayable> readParameterLine(hpfReadInterface& read) {
     MoContact line;
     read.io(line);
@@ -237,18 +268,48 @@ std::unique_ptr<VO_Displayable> readGapCheck(hpfReadInterface& read) {
     return check;
 }
 
+/// The textures of a fill are in no list, but their files travel as those of others do.
+IR_ShaderEntry entryOf(const AR_ColorMap& fill) {
+    IR_ShaderEntry entry;
+    entry.kind = IR_RenderInfoType::Texture;
+    entry.record = fill.texture.get();
+    return entry;
+}
+void writeShape(hpfWriteInterface& out, const SID_Shape& shape) {
+    if (shape.fill.texture) writeFilesOf(out, entryOf(shape.fill));
+    writeSupports(out, shape);
+    writeCounted(out, shape);
+    out.io(shape);
+}
+std::unique_ptr<VO_Displayable> readShape(hpfReadInterface& read) {
+    const std::vector<DISP_Support> supports = readSupports(read);
+    std::vector<MoContact> curves = readCounted(read);
+    if (supports.size() != 1) return nullptr;
+    auto shape = std::make_unique<SID_Shape>(supports[0].on, std::move(curves), std::vector<double>());
+    read.io(*shape);
+    if (shape->fill.texture) findFilesOf(read, entryOf(shape->fill));
+    const bool hasOutline = !shape->contacts().empty() || !shape->drawn.empty();
+    return hasOutline && shape->isSupported() ? std::move(shape) : nullptr;
+}
+
 std::unique_ptr<VO_Displayable> readMeasure(hpfReadInterface& read, int kind) {
     switch (kind) {
         case DISP_PARAMETER_LINE:
             return readParameterLine(read);
         case DISP_CURVE_CURVATURE:
             return readCurveCurvature(read);
+        case DISP_CLOUD_MINMAX:
+            return readCloudMinMax(read);
         case DISP_SURFACE_CURVATURE:
             return readReading<DISP_SurfaceCurvature>(read);
         case DISP_DRAFT:
             return readReading<DISP_Draft>(read);
         case DISP_GAP_CHECK:
             return readGapCheck(read);
+        case DISP_SHAPE:
+            return readShape(read);
+        case DISP_CLOUD_POINT:
+            return readCloudPoint(read);
         case DISP_DISTANCE:
             return readHeld(read, std::make_unique<DISP_Distance>());
         case DISP_ANGLE:
@@ -326,6 +387,10 @@ void readDisplayable(hpfReadInterface& read) {
     std::array<uint32_t, 4> uuid{};
     read.io(displayable->layer, displayable->flags, displayable->name, uuid);
     if (read.io.chunk()) readLabel(read, *displayable);
+    if (read.io.chunk()) read.io(displayable->pointStyle, displayable->pointSize);
+    if (kind == DISP_POINT)
+        static_cast<DISP_SpacePoint&>(*displayable)
+            .restOn(read.io.chunk() ? qxDMD::REF_read_link(read.io) : nullptr);
     displayable->flags &= kStoredFlags;
     displayable->uuid = qxOS::Uuid(uuid);
     VO_Displayable* added = displayable.get();
@@ -357,6 +422,11 @@ void write(hpfWriteInterface& out, const VO_Displayable& displayable) {
             writeCounted(out, static_cast<const DISP_CurveCurvature&>(displayable));
             out.io(static_cast<const DISP_CurveCurvature&>(displayable));
             break;
+        case DISP_CLOUD_MINMAX:
+            out.io.writeReference(displayable.node);
+            out.io.writeReference(static_cast<const DISP_CloudMinMax&>(displayable).cloud());
+            out.io(static_cast<const DISP_CloudMinMax&>(displayable));
+            break;
         case DISP_SURFACE_CURVATURE:
             writeReading<DISP_SurfaceCurvature>(out, displayable);
             break;
@@ -368,6 +438,12 @@ void write(hpfWriteInterface& out, const VO_Displayable& displayable) {
             for (const int i : {0, 1})
                 writeNodes(out, static_cast<const DISP_GapCheck&>(displayable).group(i));
             out.io(static_cast<const DISP_GapCheck&>(displayable));
+            break;
+        case DISP_CLOUD_POINT:
+            writeCloudPoint(out, static_cast<const DISP_CloudPoint&>(displayable));
+            break;
+        case DISP_SHAPE:
+            writeShape(out, static_cast<const SID_Shape&>(displayable));
             break;
         case DISP_DISTANCE:
             writeHeld<DISP_Distance>(out, displayable);
@@ -408,6 +484,12 @@ void write(hpfWriteInterface& out, const VO_Displayable& displayable) {
     out.io(displayable.layer, displayable.flags & kStoredFlags, displayable.name, displayable.uuid.get());
     out.io.chunk();
     writeLabel(out, displayable);
+    out.io.chunk();
+    out.io(displayable.pointStyle, displayable.pointSize);
+    if (const qxDMD::RefObject* object = DISP_point_object(&displayable)) {
+        out.io.chunk();
+        qxDMD::REF_write_link(out.io, object);
+    }
     out.io.endPacket();
 }
 
@@ -421,7 +503,10 @@ void hpfStoreDisplayables(hpfWriteInterface& out, VO_Universe& universe) {
                (!ground.curve || out.io.isReferenceDefined(ground.curve));
     };
     const auto canBeStored = [&](const VO_Displayable& each) {
-        return !(each.flags & DISP_INVISIBLE_FOR_DELETE_UNDO) && std::ranges::all_of(each.grounds(), isIn);
+        const bool hasCloud = each.kind() != DISP_CLOUD_MINMAX ||
+                              out.io.isReferenceDefined(static_cast<const DISP_CloudMinMax&>(each).cloud());
+        return hasCloud && !(each.flags & DISP_INVISIBLE_FOR_DELETE_UNDO) &&
+               std::ranges::all_of(each.grounds(), isIn);
     };
     // Of a part of a scene, what lies free in space comes along where it was picked, or something needs it.
     const auto isWanted = [&](const VO_Displayable& each) {

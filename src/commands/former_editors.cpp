@@ -1,0 +1,203 @@
+// Lists of fields as files had them once, of editors and of commands with chains of curves: see former.cpp.
+#include "commands/construction/profile.h"
+#include "commands/construction/scans.h"
+#include "commands/construction/skin_tool.h"
+#include "commands/editors/align.h"
+#include "commands/editors/feature_modifier.h"
+#include "commands/editors/fit_curves.h"
+#include "commands/editors/object_symmetric.h"
+#include "commands/editors/symmetric_align.h"
+#include "construction/blends/blend_curves.h"
+
+namespace {
+
+/// Nobody had said which of its appearances a node was picked in.
+std::vector<Input<DagNodeInstance>> firstOnes(const std::vector<Input<Dag_node*>>& nodes) {
+    std::vector<Input<DagNodeInstance>> all;
+    for (Dag_node* node : nodes) all.emplace_back(DagNodeInstance(node));
+    return all;
+}
+
+/// Curves of all chains stood one after the other. Those behind the last count were a chain each.
+std::vector<CurveChain> chainsOf(const std::vector<Input<MoContact>>& curves,
+                                 const std::vector<int32_t>& counts) {
+    std::vector<CurveChain> chains;
+    for (size_t i = 0, from = 0; from < curves.size(); ++i) {
+        const size_t count = i < counts.size() ? std::max(counts[i], 1) : 1;
+        const auto first = curves.begin() + from;
+        from += std::min(count, curves.size() - from);
+        chains.emplace_back(std::vector(first, curves.begin() + from));
+    }
+    return chains;
+}
+
+}  // namespace
+
+// Alignments had their masters, what led them and what they had drawn in lists of their own, and sides named them by their numbers.
+
+namespace {
+
+struct FormerSide {
+    AlignSide side;
+    std::vector<int32_t> masters;
+    int32_t picked = -1;
+
+    template <class Io>
+    void fields(Io& io) {
+        io("boundary", side.boundary, Range(-1, 3));
+        io("order", side.order, Range(JointOrder::Position, JointOrder::Change));
+        io("masters", masters);
+        io("way", side.way, Range(AlignSide::Way::Plain, AlignSide::Way::Projected));
+        io("direction", side.direction);
+        io("picked", picked);
+        io("calmRows", side.calmRows, Range(0, 100));
+        io("drawsCurves", side.drawsCurves);
+        io("from", side.from);
+        io("to", side.to);
+        io("place", side.place, Range(0., 1.));
+        io("takesMasterLegs", side.takesMasterLegs);
+        io("legFactors", side.legFactors);
+    }
+};
+struct FormerCheckpoint {
+    std::vector<FormerSide> sides;
+    AlignShapes shapes;
+    AlignStructure structure;
+    std::vector<int32_t> drawn;
+
+    template <class Io>
+    void fields(Io& io) {
+        io("sides", sides);
+        io("shapes", shapes);
+        io("structure", structure);
+        io("drawn", drawn);
+    }
+};
+
+template <class Kind>
+void readAlignment(ioReadContext& io, Kind& a) {
+    std::vector<Input<MoContact>> masters;
+    std::vector<Input<VO_Displayable*>> picked;
+    std::vector<Output<MO_Curve_on_Surface*>> drawn;
+    std::vector<FormerSide> sides;
+    AlignShapes shapes;
+    std::vector<FormerCheckpoint> checkpoints;
+    io(a.slave, masters, picked, drawn, sides, shapes, a.structure, checkpoints, a.left);
+    const auto isAny = [](int32_t number, const auto& list) {
+        return number >= 0 && size_t(number) < list.size();
+    };
+    const auto sideOf = [&](const FormerSide& former) {
+        AlignSide side = former.side;
+        for (const int32_t number : former.masters)
+            if (isAny(number, masters)) side.masters.push_back(masters[number]);
+        if (isAny(former.picked, picked)) side.picked = picked[former.picked];
+        return side;
+    };
+    for (size_t i = 0; i < std::min(sides.size(), a.sides.size()); ++i) a.sides[i] = sideOf(sides[i]);
+    // Nobody had noted whose they are: the next run draws them where they belong.
+    const auto thrown = std::ranges::find(a.sides, AlignSide::Way::Projected, &AlignSide::way);
+    (thrown == a.sides.end() ? a.sides.front() : *thrown).drawn = std::move(drawn);
+    for (const FormerCheckpoint& former : checkpoints) {
+        AlignCheckpoint& checkpoint = a.checkpoints.emplace_back();
+        for (const FormerSide& side : former.sides) checkpoint.sides.push_back(sideOf(side));
+        checkpoint.shapes = former.shapes, checkpoint.structure = former.structure;
+        checkpoint.drawn.resize(checkpoint.sides.size());
+        for (const int32_t number : former.drawn)
+            if (isAny(number, masters) && masters[number]->contact().curve)
+                checkpoint.drawn.front().curves.emplace_back(masters[number]->contact().curve);
+    }
+    if (a.slave) static_cast<AlignShapes&>(a.changed.of(*a.slave)) = std::move(shapes);
+}
+
+}  // namespace
+
+void readFormerList(ioReadContext& io, Align& align) {
+    readAlignment(io, align);
+}
+void readFormerList(ioReadContext& io, SurfaceAlign& align) {
+    readAlignment(io, align);
+}
+
+void readFormerList(ioReadContext& io, SkinTool& t) {
+    std::vector<Input<MoContact>> curves;
+    std::vector<int32_t> counts;
+    io(curves, counts, t.atFirst, t.atLast, t.surfaces, t.group, t.isLinear, t.isClosed, t.isEven);
+    io(t.matchesFirst, t.followsLength, t.tolerance, t.subdivisions, t.gap, t.angle, t.curvature);
+    io.chunk();
+    io(t.tolerances);
+    t.sections = chainsOf(curves, counts);
+}
+
+void readFormerList(ioReadContext& io, Profile& p) {
+    std::vector<Input<MoContact>> curves;
+    std::vector<int32_t> counts;
+    std::vector<Input<Dag_node*>> ground, targets;
+    io(curves, counts, p.rail, p.second, ground, targets, p.directionPicked, p.mode, p.direction);
+    io(p.startsOnRail, p.touchPlace, p.stations, p.isLimited, p.limits, p.secondLimits, p.makesTouchCurves);
+    io(p.maxSpans, p.tolerances.gap, p.surfaces, p.touchCurves, p.group, p.deviation, p.message);
+    io.chunk();
+    io(p.tolerances);
+    p.profiles = chainsOf(curves, counts);
+    p.ground = firstOnes(ground), p.targets = firstOnes(targets);
+}
+
+namespace {
+
+struct FormerSegment {
+    FitSegment segment;
+    template <class Io>
+    void fields(Io& io) {
+        io("from", segment.from, Range(0., 1.));
+        io("to", segment.to, Range(0., 1.));
+        io("degree", segment.degree, Range(1, 31));
+        io("spans", segment.spans, Range(1, 10000));
+    }
+};
+
+}  // namespace
+
+void readFormerList(ioReadContext& io, FitCurves& f) {
+    std::vector<FormerSegment> segments;
+    std::vector<Output<Dag_node*>> curves;
+    std::vector<OwnShape<zq_spline>> fits;
+    io(f.reference, segments, curves, fits);
+    f.segments.clear();
+    for (size_t i = 0; i < segments.size(); ++i) {
+        FitSegment& segment = f.segments.emplace_back(segments[i].segment);
+        if (i < curves.size()) segment.curve = curves[i];
+        if (i < fits.size()) segment.fit = fits[i];
+    }
+}
+
+void readFormerList(ioReadContext& io, ObjectSymmetric& s) {
+    Mirrored its;
+    std::vector<qxLinear::Point> points, originalPoints;
+    io(s.node, s.origin, s.normal, s.upperLeads, s.how, its.original, its.mirrored, points, originalPoints);
+    // Only the places were known.
+    for (const qxLinear::Point& place : originalPoints)
+        its.originalPoints.push_back({.place = place, .kind = MO_Blend_Curve_Pt::Through});
+    if (its.original || !originalPoints.empty()) its.whose = *s.node, s.changed.of(*s.node) = its;
+}
+
+void readFormerList(ioReadContext& io, SymmetricAlign& a) {
+    MovedPairs its;
+    io(a.node, a.boundary, a.cage, a.movesOntoPlane, a.boundaryLeads, its.vertices, its.was, a.moved);
+    if (!a.node && !a.cage) return;
+    its.whose = a.node ? **a.node : DagNodeInstance(a.cage->value.body);
+    a.changed.of(its.whose) = its;
+}
+
+void readFormerList(ioReadContext& io, FitScan& f) {
+    std::vector<Input<Dag_node*>> scans, starts;
+    io(scans, starts, f.corners, f.degree, f.spans, f.tolerance, f.results);
+    io.chunk();
+    io(f.way, f.wayPicked);
+    f.scans = firstOnes(scans), f.starts = firstOnes(starts);
+}
+
+void readFormerList(ioReadContext& io, FeatureModifier& m) {
+    std::vector<Input<DagNodeInstance>> references, replacements;
+    io(m.entities, references, replacements, m.results, m.group, m.tolerance, m.addsKnots);
+    m.references.assign(references.begin(), references.end());
+    m.replacements.assign(replacements.begin(), replacements.end());
+}
