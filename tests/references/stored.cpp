@@ -4,8 +4,13 @@
 #include "display/views/bookmarks.h"
 #include "files/native/retrieve.h"
 #include "fixture.h"
+#include "picking/pick_lists.h"
 #include "references/edits.h"
+#include "references/looks.h"
 #include "references/packing.h"
+#include "scene/reference_kinds.h"
+#include "shading/assignment.h"
+#include "shading/records.h"
 #include "system/nesting.h"
 
 namespace {
@@ -38,10 +43,24 @@ class StoredReferences : public DataFiles {
         layer.name = "mine";
         layer.isVisible = false;
         REF_change_layer(*shown->layerOfNumber(3), layer);
+        paint(*shown->object(0));
         REF_remove_object(*car->object(0));
         RefFileset* night = REF_new_alternative("Night");
         change(REF_put_instance(*car, *night)->firstChild, &RefPlacement::isVisible, false);
         RefUniverse::current()->isVisible = false;
+    }
+    static void paint(RefObject& object) {
+        AR_ShaderInfo* paint = Ir_new_shader(nullptr);
+        paint->name = "paint";
+        Ir_new_shader_entry(paint);
+        PK_clear_picks();
+        PK_pick_item(ITEM_REF_OBJECT, &object, nullptr);
+        Ir_assign_shader(paint);
+        PK_clear_picks();
+    }
+    static std::string wornBy(RefObject& object) {
+        const auto worn = REF_worn_shaders(object);
+        return worn.empty() ? "" : Ir_get_entry_name(worn[0]);
     }
     void store() const {
         hearthPacketFile out;
@@ -160,6 +179,7 @@ TEST_F(StoredReferences, FindLayersAndObjectsOfDataThatWereMadeAnew) {
         REF_change_layer(*car->layerOfNumber(number), layer);
     }
     REF_remove_object(*car->object(2));
+    paint(*car->object(0));
     const auto bookmark = VB_create_bookmark("view");
     bookmark->files.visible = {{"Reference Files", uuid}};
     bookmark->fileLayers.visible = {{{"Reference Files", uuid}, 1}, {{"Reference Files", uuid}, 2}};
@@ -170,6 +190,8 @@ TEST_F(StoredReferences, FindLayersAndObjectsOfDataThatWereMadeAnew) {
     ASSERT_EQ(car->layers.size(), 1);
     EXPECT_EQ(car->layerOfNumber(3)->name(), "mine 1");
     EXPECT_EQ(car->goneObjects, std::vector<uint64_t>{4});
+    EXPECT_EQ(wornBy(*car->object(3)), "paint");
+    EXPECT_EQ(wornBy(*car->object(0)), "");
     const auto& now = VO_getUniverse()->bookmarks.at(0);
     EXPECT_EQ(now->files.visible.at(0).second, uuid);
     EXPECT_EQ(now->fileLayers.visible,
