@@ -6,6 +6,7 @@
 #include <numbers>
 
 #include "../native/fixture.h"
+#include "../scene/scene.h"
 #include "base/undo.h"
 #include "display/canvases/picture_files.h"
 #include "display/entities/planes.h"
@@ -73,8 +74,13 @@ TEST_F(Shapes, FollowTheirCurves) {
     EXPECT_EQ(SID_seen(*canvas).pixel(100, 100), (PaintPixel{255, 0, 0, 255}));
     DISP_hide(shape);
     EXPECT_EQ(SID_seen(*canvas).pixel(100, 100), kWhite);
-    DAG_delete_node(curve);
+    DISP_show(shape);
+    scene_test::edit([=] { DAG_delete_node(curve); });
     EXPECT_TRUE(SID_shapes(*canvas).empty());
+    qxUndo::getInstalledManager()->undo();
+    EXPECT_EQ(SID_shapes(*canvas), std::vector{shape});
+    EXPECT_EQ(SID_seen(*canvas).pixel(100, 100), (PaintPixel{255, 0, 0, 255}));
+    qxUndo::getInstalledManager()->clear();
 }
 
 TEST_F(Shapes, LieBetweenCurvesThatCutEachOther) {

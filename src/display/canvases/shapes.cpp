@@ -155,7 +155,9 @@ namespace {
 
 SID_Shape* add(std::unique_ptr<SID_Shape> shape, const char* name) {
     VO_Displayable* const added = DISP_add_to_list(std::move(shape));
-    if (added && name && *name) DISP_set_name(added, name);
+    if (!added) return nullptr;
+    added->layer = added->support(0)->layer;  // it is seen where its canvas is
+    if (name && *name) DISP_set_name(added, name);
     return static_cast<SID_Shape*>(added);
 }
 
