@@ -81,8 +81,7 @@ TEST_F(ReferencesInUse, AreCutByPlanes) {
 
     storeAndRead();
     sections = nullptr;
-    for (MO_Command* command : MO_commands())
-        sections = dynamic_cast<CrossSections*>(command->object.get());
+    for (MO_Command* command : MO_commands()) sections = dynamic_cast<CrossSections*>(command->object.get());
     ASSERT_TRUE(sections);
     ASSERT_EQ(sections->objects.size(), 1);
     EXPECT_EQ(sections->objects[0].value, plate);
