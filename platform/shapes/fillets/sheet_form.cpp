@@ -39,7 +39,7 @@ std::optional<nurbs::Polygon> rowsOf(const zq_surface& s, const zq_spline& secti
 /// A row across the sheet, of which the places don't matter.
 ZqOwned<zq_spline> sectionOf(const zq_surface& s) {
     ZqOwned<zq_spline> section(
-        zq_bld_bs(3, nullptr, nullptr, s.rational > 0, s.u.degree, s.u.spans, 0, s.u.form));
+        zq_bld_bs(3, nullptr, nullptr, 0, s.u.degree, s.u.spans, s.rational > 0, s.u.form));
     section->knots = s.u.knots;
     for (int i = 0; i < s.u.cvCount(); ++i) std::copy_n(s.cv(i, 0), 3 + (s.rational > 0), section->cv(i));
     return section;
