@@ -1,6 +1,7 @@
 #include "display/views/arrangement.h"
 
 #include "../scene/scene.h"
+#include "display/views/saved_views.h"
 #include "display/views/views.h"
 
 namespace {
@@ -63,6 +64,52 @@ TEST(WindowDrags, KeepTheirRatioAndALeastSize) {
         EXPECT_EQ(width, c.wanted[0]);
         EXPECT_EQ(height, c.wanted[1]);
     }
+}
+
+TEST_F(Arrangement, SavedViewsKeepTheirScaleAndTheirSettings) {
+    VO_Window* const window = WIN_create(WIN_find_by_view_type(WIN_MAIN_LAYER), WIN_FRONT, 0, 0, 200, 100);
+    ASSERT_TRUE(window);
+    const double first[] = {0, 0, 0, 20, 10, 0}, second[] = {30, 0, 0, 70, 10, 0};
+    std::ranges::copy(first, window->box);
+    WIN_save_view(window);
+    window->size[0] = 400;
+    std::ranges::copy(second, window->box);
+    const VO_Window& saved = window->saved->window;
+    WIN_save_view(window);
+    EXPECT_EQ(saved.box[0], 40) << "half as wide, about the same middle";
+    EXPECT_EQ(saved.box[3], 60);
+    EXPECT_EQ(saved.size[0], 200);
+    ASSERT_TRUE(window->saved->camera);
+    EXPECT_EQ(window->saved->camera->eye[1], window->camera->eye[1]);
+    WIN_save_settings(window);
+    EXPECT_EQ(saved.size[0], 400);
+    EXPECT_EQ(saved.box[0], 40);
+    WIN_delete(window);
+}
+
+TEST(WindowSizes, KeepACornerWhereItIsAskedFor) {
+    struct Case {
+        WIN_Corner corner;
+        double box[4];  ///< x and y from, then to
+    };
+    const Case cases[] = {{WIN_LOWER_LEFT, {0, 0, 40, 5}},
+                          {WIN_LOWER_RIGHT, {-20, 0, 20, 5}},
+                          {WIN_UPPER_LEFT, {0, 5, 40, 10}},
+                          {WIN_UPPER_RIGHT, {-20, 5, 20, 10}}};
+    for (const Case& c : cases) {
+        VO_Window window;
+        window.size[0] = 200, window.size[1] = 100, window.aspect = 2;
+        window.box[0] = window.box[1] = 0, window.box[3] = 20, window.box[4] = 10;
+        WIN_resize_view(&window, 400, 50, WIN_FIT_CORNER, c.corner);
+        for (const int i : {0, 1}) {
+            EXPECT_EQ(window.box[i], c.box[i]) << c.corner;
+            EXPECT_EQ(window.box[i + 3], c.box[i + 2]) << c.corner;
+        }
+    }
+    VO_Window unsized;
+    unsized.aspect = 0;
+    WIN_resize_view(&unsized, 100, 100, WIN_FIT_WIDTH);
+    EXPECT_EQ(unsized.box[4] - unsized.box[1], 1200);
 }
 
 }  // namespace

@@ -398,6 +398,13 @@ TEST_F(Measures, ReadHowShapesBend) {
     MSG_send_dag_modified(round);
     EXPECT_NEAR(bends->found().most, 0.0625, 1e-6) << "as it stands in the world";
     EXPECT_FALSE(DISP_create_reading<DISP_SurfaceCurvature>({ring}));
+    const double corners[3][3] = {{0, 0, 0}, {9, 0, 0}, {0, 9, 0}};
+    Dag_node* const plate =
+        show(DAG_new_surface_node(zq_srf_pln(corners[0], corners[1], corners[2]), "plate"));
+    DAG_set_patch_precision(plate, 3);
+    const auto along = DISP_create_reading<DISP_SurfaceCurvature>({plate});
+    along->setGrid({2, 3, false, true});
+    EXPECT_EQ(along->found().samples.size(), 3u * 4 + 3 * 3) << "the sides, and a line between them";
 
     DAG_delete_node(ring);
     EXPECT_FALSE(isInScene(combs));

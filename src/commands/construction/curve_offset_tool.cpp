@@ -5,6 +5,7 @@
 #include "commands/registry.h"
 #include "nurbs/rings.h"
 #include "shapes/fingerprint.h"
+#include "system/user_messages.h"
 
 namespace {
 
@@ -60,6 +61,7 @@ bool CurveOffsetTool::offset(ChainToOffset& its, const MoMultiContact& chain, bo
             for (ZqOwned<zq_spline>& piece :
                  piecesOf(MO_cos_offset_spline(uvCurve.get(), *surface, how, &off).get()))
                 made.push_back({std::move(piece)});
+        if (made.empty()) api_error_printf("CoS offset failed");
         if (made.empty() || !showOn(chain[0].node(), results.onSurface, std::move(made))) return false;
         results.deviation = off;
         keepFirst(0, results.nodes);

@@ -11,6 +11,7 @@
 #include "application/undo.h"
 #include "commands/commands.h"
 #include "commands/history.h"
+#include "commands/recording.h"
 #include "geometry/trims/cut.h"
 #include "geometry/trims/replay.h"
 #include "geometry/trims/stages.h"
@@ -33,7 +34,7 @@
 
 namespace {
 
-const CommandRow row(TrimSurface::kNumber, kEndsWhenResultIsTrimmed | kIsNoHistory, makeCommand<TrimSurface>);
+const CommandRow row(TrimSurface::kNumber, kEndsWhenResultIsTrimmed | kIsNoHistory | kKnowsFromScene, makeCommand<TrimSurface>);
 
 }  // namespace
 
@@ -90,6 +91,13 @@ void TrimSurface::forget(const void* record) {
 
 MO_Command* MO_trim_cmd_find(const Dag_node* surface) {
     return MO_cmd_find(surface, NodeUse::Made, TrimSurface::kNumber);
+}
+
+void MO_trim_cmd_look_again(const Dag_node* surface) {
+    if (const MO_Command* const command = VO_undo_is_active() ? MO_trim_cmd_find(surface) : nullptr) {
+        static_cast<TrimSurface&>(*command->object).findCurves();
+        command->object->declare();
+    }
 }
 
 void MO_trim_cmd_ensure(Dag_node* surface, bool hasFurtherStage) {

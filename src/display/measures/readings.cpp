@@ -14,6 +14,7 @@
 #include "nurbs/meeting/intersect.h"
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/surfaces.h"
+#include "scene/edits.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "shapes/reading/reading_lines.h"
@@ -127,6 +128,19 @@ void DISP_SurfaceReading::setGrid(Grid grid) {
     DISP_changed(this);
 }
 
+/// At the knots, and between them as many as the surface's precision says.
+static std::vector<double> linesAcross(const zq_surface::Direction& direction, int precision) {
+    std::vector<double> lines;
+    const int steps = std::max(precision - 1, 1);
+    for (int i = 0; i < direction.spans; ++i) {
+        const double from = direction.knots[direction.degree - 1 + i],
+                     to = direction.knots[direction.degree + i];
+        for (int k = 0; k < steps && to > from; ++k) lines.push_back(std::lerp(from, to, double(k) / steps));
+    }
+    lines.push_back(direction.end());
+    return lines;
+}
+
 std::vector<DISP_SurfaceReading::Place> DISP_SurfaceReading::placesOn(const Dag_node* surfaceNode,
                                                                       const zq_surface& surface) const {
     constexpr int kMost = 2000;
@@ -140,13 +154,22 @@ std::vector<DISP_SurfaceReading::Place> DISP_SurfaceReading::placesOn(const Dag_
     };
     const int nu = std::min(m_grid.u * (m_grid.isOfSpans ? surface.u.spans : 1), kMost);
     const int nv = std::min(m_grid.v * (m_grid.isOfSpans ? surface.v.spans : 1), kMost);
+    const auto uAt = [&](int i) { return std::lerp(surface.u.start(), surface.u.end(), double(i) / nu); };
+    const auto vAt = [&](int j) { return std::lerp(surface.v.start(), surface.v.end(), double(j) / nv); };
     std::vector<Place> places;
+    const auto offer = [&](double u, double v) {
+        if (isIn(u, v)) places.push_back({u, v});
+    };
+    if (m_grid.onLines) {
+        const int precision = DAG_get_patch_precision(surfaceNode);
+        for (const double u : linesAcross(surface.u, precision))
+            for (int j = 0; j <= nv; ++j) offer(u, vAt(j));
+        for (const double v : linesAcross(surface.v, precision))
+            for (int i = 0; i <= nu; ++i) offer(uAt(i), v);
+        return places;
+    }
     for (int i = 0; i <= nu; ++i)
-        for (int j = 0; j <= nv; ++j) {
-            const double u = std::lerp(surface.u.start(), surface.u.end(), double(i) / nu);
-            const double v = std::lerp(surface.v.start(), surface.v.end(), double(j) / nv);
-            if (isIn(u, v)) places.push_back({u, v});
-        }
+        for (int j = 0; j <= nv; ++j) offer(uAt(i), vAt(j));
     return places;
 }
 

@@ -67,6 +67,7 @@ class DISP_SurfaceReading : public VO_Displayable {
     struct Grid {
         int32_t u = 10, v = 10;
         bool isOfSpans = false;
+        bool onLines = false;  ///< only along the lines that windows draw of a surface
         bool operator==(const Grid&) const = default;
     };
     const Grid& grid() const { return m_grid; }
@@ -86,6 +87,7 @@ void fields(Io& io, DISP_SurfaceReading::Grid& grid) {
     io("u", grid.u, Range(1, 1000));
     io("v", grid.v, Range(1, 1000));
     io("isOfSpans", grid.isOfSpans);
+    io("onLines", grid.onLines, Since(2));
 }
 
 class DISP_SurfaceCurvature final : public DISP_SurfaceReading {

@@ -11,6 +11,7 @@
 struct AR_camera_info;
 struct Hanger;
 struct VO_Universe;
+struct WIN_SavedView;
 
 enum WIN_Flag : uint32_t {
     WIN_PERSPECTIVE = 0x4000,
@@ -52,6 +53,7 @@ struct VO_Window {
     uint16_t displayWords[2] = {0, 0};
     int32_t lastWord = 0;
     Hanger* hangers = nullptr;
+    std::shared_ptr<WIN_SavedView> saved;  ///< null until somebody has kept one
 };
 
 template <class Io>
@@ -60,6 +62,7 @@ void fields(Io& io, VO_Window& w) {
     io("absentCamera", w.absentCamera, ByHand);
     io("parent", w.parent, ByHand);
     io("hangers", w.hangers, ByHand);
+    io("saved", w.saved, ByHand);
     io("flags", w.flags);
     io("masks", w.masks);
     io("drawModes", w.drawModes);
