@@ -79,7 +79,8 @@ SheetInForm MS_sheet_in_form(ZqOwned<zq_surface> sheet, const SheetForm& form,
     const int along = form.degreeAlong > 0 ? form.degreeAlong : made.surface->v.degree;
     if (along != made.surface->v.degree || (form.spansAlong > 0 && form.spansAlong != made.surface->v.spans))
         keep(fitted(*made.surface, along, form.spansAlong, tolerances, mostSpans));
-    if (made.surface->v.degree < along) made.isAsAsked = MS_raise_degree_V(made.surface.get(), along) == 0 && form.spansAlong == 0;
+    if (made.surface->v.degree < along)
+        made.isAsAsked = MS_raise_degree_V(made.surface.get(), along) == 0 && form.spansAlong == 0;
 
     const int across = form.degreeAcross > 0 ? form.degreeAcross : made.surface->u.degree;
     if (made.surface->u.degree < across) MS_raise_degree_U(made.surface.get(), across);
