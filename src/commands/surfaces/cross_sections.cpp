@@ -105,10 +105,11 @@ int CrossSections::run() {
     std::vector<std::vector<ZqOwned<zq_spline>>> found(all.size());
     bool areAllWhole = true, isAnyCut = false;
     const auto cutNode = [&](const DagNodeInstance& node) {
-        std::vector<NodeSection> sections = MO_cut_with_planes(node, all, tolerance);
-        for (size_t i = 0; i < sections.size(); ++i) {
-            areAllWhole &= sections[i].isWhole;
-            for (ZqOwned<zq_spline>& curve : sections[i].curves) {
+        const SectionMemory::Sections sections = memory.cut(node, all, tolerance);
+        for (size_t i = 0; i < sections->size(); ++i) {
+            areAllWhole &= (*sections)[i].isWhole;
+            for (const ZqOwned<zq_spline>& section : (*sections)[i].curves) {
+                ZqOwned<zq_spline> curve(zq_copy(section.get()));
                 if (makesPolylines && curve->degree > 1)
                     if (zq_spline* polyline = MC_polyline_within(curve.get(), tolerance))
                         curve.reset(polyline);
@@ -122,6 +123,7 @@ int CrossSections::run() {
         for (DagWalker below(node.node()); below.notAtEnd(); below.next())
             if (below.current() != node.node()) cutNode(placedBelow(node, below.currentInstance()));
     }
+    memory.endRun();
     if (!isAnyCut) return 1;
 
     const std::unordered_set<const Dag_node*> known(curves.begin(), curves.end());

@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "commands/command.h"
+#include "commands/surfaces/section_memory.h"
 #include "construction/section_groups.h"
 
 /// Planes across an axis of the frame that users work in, 0 for x.
@@ -64,6 +65,7 @@ struct CrossSections final : CommandOf<CrossSections> {
 
     std::vector<Place> cut;         ///< the planes of the last run
     std::vector<int32_t> curvesOf;  ///< the plane of each curve, by its number
+    SectionMemory memory;
 
     template <class Io>
     void fields(Io& io) {
@@ -78,6 +80,7 @@ struct CrossSections final : CommandOf<CrossSections> {
         io("makesPolylines", makesPolylines);
         io("cut", cut, NotCopied);
         io("curvesOf", curvesOf, NotCopied);
+        io("memory", memory, ByHand);
     }
     int validate() const override;
     int run() override;
