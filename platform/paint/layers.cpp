@@ -46,7 +46,7 @@ PaintPicture::Tile tileOf(const PaintLayer& layer, const PaintPicture& painting,
 
 PaintPicture::Tile over(const PaintPicture::Tile& top, const PaintPicture::Tile& below, float opacity) {
     if (!top.pixels && !below.pixels) return {over(top.plain, below.plain, opacity), nullptr};
-    auto mixed = std::make_shared<PaintPicture::TilePixels>();
+    auto mixed = std::make_shared_for_overwrite<PaintPicture::TilePixels>();
     for (size_t i = 0; i < mixed->size(); ++i)
         (*mixed)[i] = over(top.pixels ? (*top.pixels)[i] : top.plain,
                            below.pixels ? (*below.pixels)[i] : below.plain, opacity);

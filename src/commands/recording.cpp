@@ -6,6 +6,7 @@
 #include <utility>
 #include <vector>
 
+#include "bodies/subdiv.h"
 #include "commands/commands.h"
 #include "commands/history.h"
 #include "events/events.h"
@@ -16,6 +17,15 @@
 
 // ---- What they answered
 
+/// With its patches, where it is a body: these are what users see.
+static void markFailed(Dag_node* node, bool hasFailed) {
+    DAG_set_flag_80000(node, hasFailed);
+    if (const auto* body = qxDMD::Subdiv::get(node))
+        body->eachFace([=](const qxDMD::SubdivFace& face) {
+            for (Dag_node* patch : face.patches) DAG_set_flag_80000(patch, hasFailed);
+        });
+}
+
 /// Several commands may work on one node.
 void MO_cmd_mark_failed(const MO_Command& command) {
     const auto hasFailed = [](const MO_Command* maker) { return maker->status != 0; };
@@ -23,9 +33,9 @@ void MO_cmd_mark_failed(const MO_Command& command) {
         Dag_node* const node = target->node;
         if (!node || target->curve || target->cage) continue;
         if (hasFailed(&command))
-            DAG_set_flag_80000(node, true);
+            markFailed(node, true);
         else if (DAG_get_flag_80000(node))
-            DAG_set_flag_80000(node, std::ranges::any_of(MO_cmd_users(node, NodeUse::Made), hasFailed));
+            markFailed(node, std::ranges::any_of(MO_cmd_users(node, NodeUse::Made), hasFailed));
     }
 }
 

@@ -364,10 +364,7 @@ void BaseCommand::showOnEach(std::vector<Output<MO_Curve_on_Surface*>>& outputs,
 
 void BaseCommand::showEnds(CurveOutputs& outputs, SurfaceEnds ends, EndTrim trim) {
     if (trim == EndTrim::None) ends.clear();
-    const bool isTrimmed = std::ranges::any_of(outputs, [](const auto& curve) {
-        return curve.value && MO_is_trimmed_along(curve->surfaceNode, curve);
-    });
-    if (isTrimmed && trim != EndTrim::Surfaces) keepFirst(0, outputs);
+    if (trim != EndTrim::Surfaces && MO_leave_ends(outputs)) keepFirst(0, outputs);
     std::map<Dag_node*, int> before;
     for (const auto& curve : outputs)
         if (curve.value) ++before[curve->surfaceNode];

@@ -6,6 +6,7 @@
 
 #include "base/linear/shapes.h"
 #include "base/os/files.h"
+#include "display/entities/space_points.h"
 #include "events/events.h"
 #include "references/data.h"
 #include "references/edits.h"
@@ -159,6 +160,7 @@ RefFile::~RefFile() {
     for (RefFile* each : below) delete each;
     RefUniverse* universe = original ? RefUniverse::find(VO_getUniverse()) : nullptr;
     if (universe) universe->instances.remove(original, this);
+    if (m_parts) DISP_reference_freed(this);
     qxHearthBase::undoForget(this);
 }
 

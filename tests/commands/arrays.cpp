@@ -13,15 +13,18 @@
 #include "display/entities/space_points.h"
 #include "display/entities/vectors.h"
 #include "events/events.h"
+#include "geometry/trims/stages.h"
 #include "geometry/world_copies.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/surfaces/primitives.h"
+#include "nurbs/surfaces/surface_measure.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
 #include "scene/places/transform.h"
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/geometry.h"
+#include "scene/shapes/surface_curves.h"
 #include "shapes/same.h"
 #include "universe/universe.h"
 #include "with_commands.h"
@@ -171,6 +174,94 @@ TEST_F(Arrays, RunAlongPaths) {
     EXPECT_NEAR(startOf(array.copies[7])[0], 30, 1e-9);
     place(line, {0, 4, 0});
     EXPECT_NEAR(startOf(array.copies[7])[1], 4, 1e-9);
+}
+
+/// Copies have what their original has by now: its curves, and what these have cut off.
+TEST_F(Arrays, FollowTrimsAndCurvesOnSurfaces) {
+    Dag_node* const plate = sheet({0, 0, 0}, {10, 0, 0}, {0, 10, 0});
+    for (const bool isGrouped : {false, true}) {
+        Dag_node* source = plate;
+        if (isGrouped) {
+            source = show(DAG_new_node("group"));
+            DAG_insert_below(source, sheet({0, 0, 0}, {10, 0, 0}, {0, 10, 0}));
+        }
+        Dag_node* const surface = isGrouped ? DAG_get_first_child(source) : source;
+        auto made = std::make_unique<GridArray>();
+        made->sources = {source}, made->count[0] = 2;
+        GridArray& array = install(std::move(made));
+        const auto copied = [&] {
+            return isGrouped ? DAG_get_first_child(array.copies[0]) : array.copies[0].value;
+        };
+        const auto areaOf = [](const Dag_node* node) {
+            const zq_face* face = DAG_get_first_trim_region(node);
+            return face ? zq_mp_area_fac(face, 1e-6) : 0;
+        };
+        const double across[][3] = {{0.3, -0.1, 0}, {0.3, 1.1, 0}};
+        MO_Curve_on_Surface* curve = nullptr;
+        edit([&] {
+            curve = DAG_create_curve_on_surface(surface, zq_bs_line_2pt(across[0], across[1]));
+            MSG_send_update();
+        });
+        EXPECT_TRUE(DAG_get_curves_on_surface(copied())) << isGrouped;
+        const std::pair picked(0.1, 0.5);
+        edit([&] {
+            ASSERT_TRUE(mo_trim_node_with_picks(surface, TrimSide::Discard, {&picked, 1}));
+            MSG_send_update();
+        });
+        EXPECT_NEAR(areaOf(copied()), 70, 1e-6) << isGrouped;
+        edit([&] {
+            mo_untrim_node(surface);
+            MSG_send_update();
+        });
+        EXPECT_FALSE(DAG_get_first_trim_region(copied())) << isGrouped;
+    }
+}
+
+TEST_F(Arrays, KeepTheirCopiesOfShells) {
+    Dag_node* const shell = show(DAG_new_shell_node(zq_sh_srf(newSurface(2)), "shell"));
+    auto made = std::make_unique<GridArray>();
+    made->sources = {shell}, made->count[0] = 2;
+    GridArray& array = install(std::move(made));
+    Dag_node* const copy = array.copies[0];
+    place(shell, {0, 0, 3});
+    EXPECT_EQ(array.copies[0].value, copy);
+    edit([&] {
+        DAG_replace_zq_shell(shell, zq_sh_srf(newSurface(5)));
+        MSG_send_update();
+    });
+    EXPECT_EQ(array.copies[0].value, copy);
+    EXPECT_EQ(DAG_get_shell_first_face(copy)->surface->u.spans, 5);
+}
+
+TEST_F(Arrays, HaveAGroupForEachPath) {
+    Dag_node *const first = line({{{0, 0, 0}}, {{30, 0, 0}}}), *const second =
+                                                                   line({{{0, 9, 0}}, {{30, 9, 0}}});
+    auto made = std::make_unique<PathArray>();
+    made->sources = {curve()};
+    made->path = {on(first), on(second)};
+    made->isByCount = true, made->PathStretch::count = 3;
+    PathArray& array = install(std::move(made));
+    const auto groupOf = [&](int copy) { return DAG_get_parent(array.copies[copy]); };
+    Dag_node *const own = groupOf(0), *const others = groupOf(5);
+    EXPECT_NE(own, others);
+    for (const int copy : {1, 2}) EXPECT_EQ(groupOf(copy), own);
+    const auto take = [&](std::vector<Input<MoContact>> path) {
+        edit([&] {
+            MO_cmd_edit(array.command(), [&](BaseCommand& object) {
+                static_cast<PathArray&>(object).path = path;
+                return true;
+            });
+            MSG_send_update();
+        });
+    };
+    take({on(second)});
+    EXPECT_EQ(groupOf(0), others);
+    EXPECT_TRUE(DAG_is_deleted(own));
+    undo();
+    EXPECT_FALSE(DAG_is_deleted(own));
+    take({on(second), on(first)});
+    EXPECT_EQ(groupOf(0), others);
+    EXPECT_EQ(groupOf(5), own);
 }
 
 TEST_F(Arrays, CopyConstructionEntities) {

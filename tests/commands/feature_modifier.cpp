@@ -1,8 +1,10 @@
 #include "commands/editors/feature_modifier.h"
 
 #include "application/change.h"
+#include "geometry/trims/stages.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/surfaces/primitives.h"
+#include "scene/shapes/surface_curves.h"
 #include "with_commands.h"
 
 using namespace scene_test;
@@ -82,6 +84,57 @@ TEST_F(ModifiedFeatures, FollowTheirReferencesAndStayJoined) {
     EXPECT_EQ(modifier.command()->status, 0);
     EXPECT_TRUE(DAG_get_zq_spline(modifier.results[0]));
     EXPECT_TRUE(DAG_get_zq_surface(modifier.results[1]));
+}
+
+/// An edge that was drawn in pieces is one reference, and what can't follow holds up nobody else.
+TEST_F(ModifiedFeatures, TakePiecesAsOneReference) {
+    Dag_node* const sheet = this->sheet(0);
+    Dag_node *const one = line({{{0, 20, 0}}, {{4, 20, 0}}}),
+                    *const other = line({{{10, 20, 0}}, {{4, 20, 0}}}),
+                    *const risen = line({{{0, 20, 3}}, {{10, 20, 3}}}),
+                    *const base = line({{{0, 0, 0}}, {{10, 0, 0}}});
+    auto made = std::make_unique<FeatureModifier>();
+    made->entities = {DagNodeInstance(sheet)};
+    made->references = {{{DagNodeInstance(one), DagNodeInstance(other)}}, DagNodeInstance(base)};
+    made->replacements = {DagNodeInstance(risen), DagNodeInstance(base)};
+    FeatureModifier& modifier = install(std::move(made));
+    const double corner[] = {10, 20, 3}, held[] = {5, 0, 0};
+    EXPECT_LT(distanceTo(modifier.results[0], corner), 0.02);
+    EXPECT_LT(distanceTo(modifier.results[0], held), 0.02);
+
+    std::vector<FeatureReference> twice = {DagNodeInstance(this->sheet(50)), DagNodeInstance(base)};
+    twice.insert(twice.end(), modifier.replacements.begin(), modifier.replacements.end());
+    change(&modifier, &FeatureModifier::replacements, twice);
+    MSG_send_update();
+    ASSERT_EQ(modifier.results.size(), 2u);
+    EXPECT_FALSE(modifier.results[0]);
+    EXPECT_LT(distanceTo(modifier.results[1], corner), 0.02);
+}
+
+TEST_F(ModifiedFeatures, AreWholeAgainWithTheirOriginals) {
+    Dag_node* const sheet = this->sheet(0);
+    Dag_node *const base = line({{{0, 0, 0}}, {{10, 0, 0}}}), *const risen =
+                                                                  line({{{0, 0, 2}}, {{10, 0, 2}}});
+    const zq_surface& shape = *DAG_get_zq_surface(sheet);
+    const auto at = [&](double u, double v) {
+        return std::array{std::lerp(shape.u.start(), shape.u.end(), u),
+                          std::lerp(shape.v.start(), shape.v.end(), v), 0.};
+    };
+    edit([&] {
+        DAG_create_curve_on_surface(sheet, zq_bs_line_2pt(at(0.5, -0.1).data(), at(0.5, 1.1).data()));
+        const std::pair picked(at(0.1, 0.5)[0], at(0.1, 0.5)[1]);
+        ASSERT_TRUE(mo_trim_node_with_picks(sheet, TrimSide::Discard, {&picked, 1}));
+    });
+    auto made = std::make_unique<FeatureModifier>();
+    made->entities = {DagNodeInstance(sheet)};
+    made->references = {DagNodeInstance(base)}, made->replacements = {DagNodeInstance(risen)};
+    FeatureModifier& modifier = install(std::move(made));
+    EXPECT_TRUE(DAG_get_first_trim_region(modifier.results[0]));
+    edit([&] {
+        mo_untrim_node(sheet);
+        MSG_send_update();
+    });
+    EXPECT_FALSE(DAG_get_first_trim_region(modifier.results[0]));
 }
 
 }  // namespace

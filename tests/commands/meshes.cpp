@@ -25,6 +25,7 @@
 #include "geometry/world_copies.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
+#include "nurbs/curves/measure.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/surfaces/primitives.h"
@@ -204,6 +205,16 @@ TEST_F(MeshCommands, SurfacesAreTrimmedWhereTheyMeetMeshes) {
     ASSERT_EQ(meeting.results.size(), 1u);
     EXPECT_NEAR(radiusOf(meeting.results[0]), 4, 0.01);
     ASSERT_EQ(meeting.onSurface.size(), 1u);
+
+    // What others cut off later shortens no curve.
+    const double across[][3] = {{0.55, -0.1, 0}, {0.55, 1.1, 0}};
+    edit([&] { DAG_create_curve_on_surface(surface, zq_bs_line_2pt(across[0], across[1])); });
+    ASSERT_TRUE(mo_trim_node_with_picks(surface, TrimSide::Discard, {{{0.95, 0.5}}}));
+    move(ball, {0, 0, 0});
+    ASSERT_EQ(meeting.results.size(), 1u);
+    EXPECT_NEAR(radiusOf(meeting.results[0]), 5, 0.01);
+    const ZqOwned<zq_spline> whole = MO_copy_world_spline(meeting.results[0]);
+    EXPECT_NEAR(zq_len_bs(whole.get(), 1e-4), 2 * M_PI * 5, 0.1);
 }
 
 TEST_F(MeshCommands, BoxesAreCutByPlanesAlongTheirMiddleAndThroughTheirEdges) {

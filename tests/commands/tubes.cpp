@@ -5,6 +5,7 @@
 #include "commands/commands.h"
 #include "commands/surfaces/accelerated_surface.h"
 #include "commands/surfaces/tube_surface.h"
+#include "commands/trim/trim_surface.h"
 #include "events/events.h"
 #include "geometry/trims/stages.h"
 #include "geometry/world_copies.h"
@@ -16,6 +17,7 @@
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/primitives.h"
 #include "scene/edits.h"
+#include "scene/flags.h"
 #include "scene/places/transform.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
@@ -226,6 +228,64 @@ TEST_F(Tubes, TheOthersEndWhereTheNewOnesLeave) {
     MSG_send_update();
     EXPECT_NEAR(edgeAt(), 40, 1e-3);
     EXPECT_TRUE(isThere(39) && !isThere(41)) << "the trim follows";
+
+    // Nothing has failed where the surface is whole again because it was told to be.
+    for (const EndTrim trim : {EndTrim::Curves, EndTrim::Surfaces, EndTrim::None, EndTrim::Surfaces}) {
+        edit([&] {
+            change(&command, &AcceleratedSurface::trim, trim);
+            MSG_send_update();
+        });
+        EXPECT_EQ(isThere(41), trim != EndTrim::Surfaces) << int(trim);
+        EXPECT_FALSE(DAG_get_flag_80000(plate)) << int(trim);
+        const MO_Command* const stages = MO_trim_cmd_find(plate);
+        EXPECT_EQ(stages ? stages->status : 0, 0) << int(trim);
+    }
+}
+
+/// Who trims along a line that a surface leaves from keeps that, wherever the line goes.
+TEST_F(Tubes, LeaveUsersTheirTrims) {
+    const double P[] = {0, 0, 0}, Q[] = {100, 0, 0}, R[] = {0, 60, 0};
+    for (const TrimSide side : {TrimSide::Discard, TrimSide::Keep}) {
+        Dag_node* plate = add(zq_srf_pln(P, Q, R));
+        const zq_surface& s = *DAG_get_zq_surface(plate);
+        auto made = std::make_unique<AcceleratedSurface>();
+        made->contacts.emplace_back(MoContact(DagNodeInstance(plate), MO_CmdContact::AtV, s.v.end()));
+        made->setback = 10, made->trim = EndTrim::Curves;
+        AcceleratedSurface& command = install(std::move(made));
+        const std::pair picked(s.u.end() / 2, s.v.end() * (side == TrimSide::Discard ? 0.95 : 0.1));
+        edit([&] { ASSERT_TRUE(mo_trim_node_with_picks(plate, side, {&picked, 1})); });
+        MSG_send_update();
+        for (const double setback : {20., 30.}) {
+            edit([&] {
+                change(&command, &AcceleratedSurface::setback, setback);
+                MSG_send_update();
+            });
+            const zq_face* face = DAG_get_first_trim_region(plate);
+            ASSERT_TRUE(face) << setback;
+            EXPECT_EQ(ZQI_isParameterValueActive(face, picked.first, s.v.end() * (59 - setback) / 60), 1);
+            EXPECT_NE(ZQI_isParameterValueActive(face, picked.first, s.v.end() * (61 - setback) / 60), 1);
+        }
+    }
+}
+
+TEST_F(Tubes, LeaveTheAppearanceThatWasPicked) {
+    const double P[] = {0, 0, 0}, Q[] = {100, 0, 0}, R[] = {0, 60, 0};
+    Dag_node* const plate = add(zq_srf_pln(P, Q, R));
+    Dag_node* const second = DAG_new_node("second");
+    edit([&] { DAG_insert_instance(plate, second); });
+    DagTransform aside;
+    aside.translation[0] = 200;
+    DAG_transform_set(second, aside);
+    for (const double setback : {0., 10.}) {
+        auto made = std::make_unique<AcceleratedSurface>();
+        made->contacts.emplace_back(
+            MoContact(DagNodeInstance(second), MO_CmdContact::AtV, DAG_get_zq_surface(plate)->v.end()));
+        made->setback = setback;
+        const AcceleratedSurface& command = install(std::move(made));
+        double at[4];
+        zq_eval_srf_0(0, 0, MO_copy_world_surface(command.surfaces[0]).get(), at);
+        EXPECT_GT(at[0], 150) << setback;
+    }
 }
 
 namespace {

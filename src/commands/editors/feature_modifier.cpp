@@ -25,7 +25,8 @@ using qxLinear::Point;
 
 namespace {
 
-const CommandRow row(FeatureModifier::kNumber, kMakesSurfaces, makeCommand<FeatureModifier>);
+const CommandRow row(FeatureModifier::kNumber, kMakesSurfaces | kRunsWhenTrimmed | kRunsWhenUntrimmed,
+                     makeCommand<FeatureModifier>);
 
 /// Null where they aren't curves that follow each other.
 ZqOwned<zq_spline> curveOf(const FeatureReference& reference) {

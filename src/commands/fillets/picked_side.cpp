@@ -22,17 +22,21 @@ using qxLinear::Point;
 using qxLinear::Vector;
 
 PickedFaces::PickedFaces(const std::vector<Input<Dag_node*>>& surfaces,
-                         const std::vector<Output<MO_Curve_on_Surface*>>& drawn) {
+                         const std::vector<Output<MO_Curve_on_Surface*>>& drawn,
+                         const std::vector<Input<MoContact>>& contacts) {
     for (Dag_node* node : surfaces) {
         if (MO_is_absent(node)) continue;
+        const auto picked =
+            std::ranges::find_if(contacts, [=](const auto& its) { return its->node() == node; });
+        const Dag_path* const path = picked == contacts.end() ? nullptr : (*picked)->instance().path();
         std::vector<Output<MO_Curve_on_Surface*>> own;
         std::ranges::copy_if(drawn, std::back_inserter(own),
                              [&](const auto& curve) { return curve.value && curve->surfaceNode == node; });
         const auto shown = MO_faces_to_draw_with(node, own);
         ZqOwnedFaces faces =
-            shown ? MO_copy_world_face_list(const_cast<zq_face*>(shown.get()), node) : nullptr;
+            shown ? MO_copy_world_face_list(const_cast<zq_face*>(shown.get()), node, true, path) : nullptr;
         if (!shown)
-            if (const ZqOwned<zq_surface> surface = MO_copy_world_surface(node))
+            if (const ZqOwned<zq_surface> surface = MO_copy_world_surface(node, path))
                 faces.reset(zq_face_srf(surface.get()));
         zq_for_ring(faces.get(),
                     [&](const zq_face* face) { m_all.push_back(face), m_nodes.push_back(node); });

@@ -16,8 +16,10 @@ class CurveSearch;
 /// The faces of picked surfaces in the world, as they were before a command drew these curves on them.
 class PickedFaces {
  public:
+    /// Surfaces stand where the contacts on them were picked, if there are any.
     PickedFaces(const std::vector<Input<Dag_node*>>& surfaces,
-                const std::vector<Output<MO_Curve_on_Surface*>>& drawn);
+                const std::vector<Output<MO_Curve_on_Surface*>>& drawn,
+                const std::vector<Input<MoContact>>& contacts = {});
 
     const std::vector<const zq_face*>& all() const { return m_all; }
     Dag_node* nodeOf(int face) const { return m_nodes[face]; }

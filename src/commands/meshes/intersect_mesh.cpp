@@ -4,10 +4,12 @@
 #include "commands/meshes/mesh_input.h"
 #include "commands/registry.h"
 #include "commands/trim/trim_surface.h"
+#include "geometry/trims/stages.h"
 #include "geometry/world_copies.h"
 #include "meshes/surface_meeting.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "scene/places/world_matrices.h"
+#include "scene/shapes/surface_curves.h"
 #include "shapes/regions/project.h"
 
 namespace {
@@ -39,13 +41,22 @@ int IntersectMeshes::run() {
     return lines.empty() ? 1 : 0;
 }
 
+/// Null for all of the surface.
+std::shared_ptr<const zq_face> IntersectMeshSurface::facesToMeet() const {
+    using Faces = std::shared_ptr<const zq_face>;
+    // In older files: what the surface showed before it was trimmed along the curves.
+    if (!stage) return MO_faces_to_draw_with(surface, onSurface);
+    if (DAG_get_trim_face_count(surface) <= *stage) return Faces(Faces(), DAG_get_first_trim_region(surface));
+    const auto left = trimFacesAt(surface, *stage);
+    return left ? Faces(left, left->ring.get()) : nullptr;
+}
+
 int IntersectMeshSurface::run() {
     const MeshInput input(mesh, cuts);
     const ZqOwned<zq_surface> inWorld = MO_copy_world_surface(surface);
     if (!input || !inWorld) return 1;
-    // The curves were drawn on what the surface showed before it was trimmed along them.
-    const auto faces = MO_faces_to_draw_with(surface, onSurface);
-    const ZqOwnedFaces trimmed = MO_copy_world_face_list(const_cast<zq_face*>(faces.get()), surface);
+    if (!stage && !group) stage = DAG_get_trim_face_count(surface);
+    const ZqOwnedFaces trimmed = MO_copy_world_face_list(const_cast<zq_face*>(facesToMeet().get()), surface);
     const zq_ob& shape = trimmed ? static_cast<const zq_ob&>(*trimmed) : *inWorld;
     const double tolerance = get_crv_fit_tolerance();
     std::vector<ZqOwned<zq_spline>> curves;

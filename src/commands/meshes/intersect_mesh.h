@@ -35,7 +35,8 @@ struct IntersectMeshSurface final : CommandOf<IntersectMeshSurface> {
     Output<Dag_node*> group;
     std::vector<Output<Dag_node*>> results;
     std::vector<Output<MO_Curve_on_Surface*>> onSurface;
-    int32_t cuts = -1;  ///< of the mesh, when it first ran
+    int32_t cuts = -1;             ///< of the mesh, when it first ran
+    std::optional<int32_t> stage;  ///< of the surface's trims by then: what is cut off later doesn't count
 
     template <class Io>
     void fields(Io& io) {
@@ -45,7 +46,11 @@ struct IntersectMeshSurface final : CommandOf<IntersectMeshSurface> {
         io("results", results);
         io("onSurface", onSurface);
         io("cuts", cuts, NotCopied);
+        io("stage", stage, NotCopied, Since(2));
     }
     int run() override;
+
+ private:
+    std::shared_ptr<const zq_face> facesToMeet() const;
 };
 extern template class CommandOf<IntersectMeshSurface>;

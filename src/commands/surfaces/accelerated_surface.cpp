@@ -109,7 +109,8 @@ Made leaveBefore(const std::vector<Edge>& edges, const PickedFaces& all,
     Made made;
     const double turn = options.turn, gap = std::max(get_topological_G0(), get_crv_fit_tolerance());
     for (size_t first = 0, next; first < edges.size(); first = next) {
-        for (next = first + 1; next < edges.size() && edges[next - 1].runsOnInto(edges[next], options.angle);) ++next;
+        for (next = first + 1; next < edges.size() && edges[next - 1].runsOnInto(edges[next], options.angle);)
+            ++next;
         const std::span stretch(edges.begin() + first, edges.begin() + next);
         Grounds grounds;
         for (int i = 0; i < static_cast<int>(all.all().size()); ++i)
@@ -159,13 +160,12 @@ int AcceleratedSurface::run() {
     if (edges.empty()) return NoCurves;
     AcceleratedOptions options;
     options.length = length, options.turn = qxLinear::toRadians(turn);
-    options.gap = tolerances.gap, options.angle = tolerances.angle,
-    options.curvature = tolerances.curvature;
+    options.gap = tolerances.gap, options.angle = tolerances.angle, options.curvature = tolerances.curvature;
 
     std::vector<Input<Dag_node*>> grounds = MO_surfaces_below(contacts);
     for (const Input<Dag_node*>& other : others)
         if (std::ranges::find(grounds, other) == grounds.end()) grounds.push_back(other);
-    const PickedFaces faces(grounds, starts);
+    const PickedFaces faces(grounds, starts, contacts);
     Made made = setback == 0 ? leaveAt(edges, options) : leaveBefore(edges, faces, others, setback, options);
     if (made.status != 0) return made.status;
     showAll(surfaces, std::move(made.surfaces), "accelerated");

@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "commands/command.h"
+#include "commands/reference_inputs.h"
 #include "commands/surfaces/section_memory.h"
 #include "construction/section_groups.h"
 
@@ -52,7 +53,8 @@ struct CrossSections final : CommandOf<CrossSections> {
         }
     };
 
-    std::vector<Input<DagNodeInstance>> nodes;  ///< of groups, all that lies below them
+    std::vector<Input<DagNodeInstance>> nodes;      ///< of groups, all that lies below them
+    std::vector<Input<qxDMD::RefObject*>> objects;  ///< of other scenes
     std::vector<Input<VO_Displayable*>> planes;
     std::vector<Output<Dag_node*>> curves;
     Output<Dag_node*> group;
@@ -80,6 +82,7 @@ struct CrossSections final : CommandOf<CrossSections> {
         io("makesPolylines", makesPolylines);
         io("cut", cut, NotCopied);
         io("curvesOf", curvesOf, NotCopied);
+        io("objects", objects, MayGo, Since(2));
         io("memory", memory, ByHand);
     }
     int validate() const override;

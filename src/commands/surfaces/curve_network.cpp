@@ -183,7 +183,7 @@ int CurveNet::run() {
     add(curves, Smooth), add(tangents, Tangent), add(creases, Crease);
     NetworkOptions options;
     options.gap = tolerances.gap, options.angle = tolerances.angle;
-    options.curvature = std::min(options.curvature, tolerances.curvature);
+    options.curvature = tolerances.curvature;
     options.mostSpans = std::clamp(tolerances.mostSpans, 1, mostSpans);
     options.sharesKnots = sharesKnots;
     double missed = 0;

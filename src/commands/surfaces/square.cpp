@@ -318,7 +318,7 @@ int Square::run() {
         curves[i] = outline[i];
         task.neighbours[i] = {outline.jointOf(i), outline.hasGround(i) ? orderOf(i) : JointOrder::Position};
     }
-    task.tolerances = {tolerances.gap, tolerances.angle, std::min(0.01, tolerances.curvature), 0};
+    task.tolerances = {tolerances.gap, tolerances.angle, tolerances.curvature, 0};
     task.mostSpans = std::clamp(tolerances.mostSpans, 1, mostSpans);
     CornerPatch patch = MS_square(curves, task, *this);
     if (!patch.surface) return SidesDontMeet;

@@ -1,6 +1,8 @@
 #include "commands/trim/ends.h"
 
 #include <algorithm>
+#include <functional>
+#include <set>
 #include <utility>
 
 #include "bodies/patchworks.h"
@@ -41,4 +43,17 @@ void MO_trim_ends(const SurfaceEnds& ends, std::span<const Output<MO_Curve_on_Su
                 replaceTrimStages(surface, stage, 1, {&wish, 1});
         }
     }
+}
+
+bool MO_leave_ends(std::span<const Output<MO_Curve_on_Surface*>> drawn) {
+    std::set<std::pair<Dag_node*, int>, std::greater<>>
+        stages;  // the last ones first: others keep their numbers
+    for (MO_Curve_on_Surface* curve : drawn)
+        if (curve && MO_is_trimmed_along(curve->surfaceNode, curve) && !(curve->flags & COS_USERS_TRIM))
+            stages.emplace(curve->surfaceNode, static_cast<int>(curve->trimStage) + 1);
+    for (const auto& [surface, stage] : stages)
+        if (!qxDMD::MultiSurfacePatch::isMultiSurfacePatch(
+                surface))  // the patchwork's stages have one number
+            replaceTrimStages(surface, stage, 1, {});
+    return !stages.empty();
 }

@@ -134,6 +134,7 @@ TrimStatus replaceTrimStages(Dag_node* surface, int first, int count, std::span<
     replay.cutTo(first - 1);
     for (int i = 0; i < added; ++i) {
         TrimWish wish = by[i];
+        const bool isUsers = wish.curves.empty();  // commands name theirs
         const int stage = first + i;
         if (wish.mayTakeAll && wish.points.empty() && wish.side == TrimSide::Discard) {
             replay.replace(stage, {.owner = wish.owner});
@@ -146,6 +147,8 @@ TrimStatus replaceTrimStages(Dag_node* surface, int first, int count, std::span<
         }
         CutStage made = cutStage(surface, replay.present(), wish, stage);
         if (made.status != TrimStatus::Done) return made.status;
+        for (CurveRole& role : made.roles)
+            role.flags = isUsers ? role.flags | COS_USERS_TRIM : role.flags & ~COS_USERS_TRIM;
         replay.accept(stage, std::move(made.stage), std::move(made.left), made.roles);
     }
     for (int i = added; i < count; ++i) replay.replace(first + i, {});
