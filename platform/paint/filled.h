@@ -11,7 +11,7 @@ struct PaintLine {
     qxLinear::Point2 from, to;
 };
 
-/// What lies behind an odd number of lines, whatever their order and direction, with soft edges. The rest is transparent. Threads ask for
-/// the colours, of those pixels alone.
-PaintPicture PNT_fill(int width, int height, const std::vector<PaintLine>& lines,
-                      const std::function<PaintPixel(double x, double y)>& colorAt);
+/// Paints what lies behind an odd number of lines, whatever their order and direction, over a picture. Edges are soft. Threads ask for the
+/// colours, of those pixels alone.
+void PNT_fill(PaintPicture& picture, const std::vector<PaintLine>& lines,
+              const std::function<PaintPixel(double x, double y)>& colorAt);

@@ -194,7 +194,8 @@ class KnowledgeCommand final : public qxHearthBase::ModelCommand<KnowledgeComman
 
 CommandRecorder::CommandRecorder(MO_Command& command)
     : m_command(command), m_group(qxHearthBase::undoGetGroup()), m_place(m_group ? m_group->count() : 0) {
-    if (m_group) m_before = std::make_unique<CommandKnowledge>(command);
+    if (m_group && !(command.row.traits & kKnowsFromScene))
+        m_before = std::make_unique<CommandKnowledge>(command);
 }
 CommandRecorder::~CommandRecorder() {
     if (!m_before || m_command.isFreed || m_before->isStillTrueOf(m_command)) return;

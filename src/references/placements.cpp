@@ -284,10 +284,8 @@ bool RefFile::isObjectGone(size_t index) const {
 const RefPicture* RefFile::lend(size_t index) {
     if (!parts()) return nullptr;
     auto& lent = m_parts->lent[index];
-    if (lent) return lent.get();
-    const auto found = lent = source->data->picture(index);
-    tellNews();
-    return found.get();
+    if (!lent) lent = source->data->picture(index);
+    return lent.get();
 }
 
 size_t countObjects(const RefFile& root) {

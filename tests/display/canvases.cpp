@@ -206,7 +206,8 @@ TEST(Pictures, AreFilledBetweenLines) {
     };
     std::vector<PaintLine> lines = square(-5, 200.5);
     for (const PaintLine& line : square(50, 150)) lines.push_back(line);
-    const PaintPicture picture = PNT_fill(300, 300, lines, [](double, double) { return kRed; });
+    PaintPicture picture(300, 300);
+    PNT_fill(picture, lines, [](double, double) { return kRed; });
     EXPECT_EQ(picture.pixel(0, 0), kRed);
     EXPECT_EQ(picture.pixel(49, 100), kRed);
     EXPECT_EQ(picture.pixel(100, 100), PaintPixel());

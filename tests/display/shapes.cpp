@@ -6,6 +6,7 @@
 #include <numbers>
 
 #include "../native/fixture.h"
+#include "../scene/scene.h"
 #include "base/undo.h"
 #include "display/canvases/picture_files.h"
 #include "display/entities/planes.h"
@@ -43,8 +44,8 @@ class Shapes : public SceneFiles {
     }
     static MoContact on(Dag_node* curve) { return MoContact(DagNodeInstance(curve)); }
     static double areaOf(const SID_Shape& shape) {
-        const PaintPicture picture =
-            PNT_fill(200, 200, shape.outline(), [](double, double) { return kWhite; });
+        PaintPicture picture(200, 200);
+        PNT_fill(picture, shape.outline(), [](double, double) { return kWhite; });
         double area = 0;
         for (int y = 0; y < 200; ++y)
             for (int x = 0; x < 200; ++x) area += picture.pixel(x, y)[3] / 255.0;
@@ -73,8 +74,13 @@ TEST_F(Shapes, FollowTheirCurves) {
     EXPECT_EQ(SID_seen(*canvas).pixel(100, 100), (PaintPixel{255, 0, 0, 255}));
     DISP_hide(shape);
     EXPECT_EQ(SID_seen(*canvas).pixel(100, 100), kWhite);
-    DAG_delete_node(curve);
+    DISP_show(shape);
+    scene_test::edit([=] { DAG_delete_node(curve); });
     EXPECT_TRUE(SID_shapes(*canvas).empty());
+    qxUndo::getInstalledManager()->undo();
+    EXPECT_EQ(SID_shapes(*canvas), std::vector{shape});
+    EXPECT_EQ(SID_seen(*canvas).pixel(100, 100), (PaintPixel{255, 0, 0, 255}));
+    qxUndo::getInstalledManager()->clear();
 }
 
 TEST_F(Shapes, LieBetweenCurvesThatCutEachOther) {
@@ -89,6 +95,22 @@ TEST_F(Shapes, LieBetweenCurvesThatCutEachOther) {
         canvas, "", {on(line({0, 1, 0}, {6, 1, 0})), on(line({0, 0, 0}, {6, 0, 0}))}, {0.5, 0.5});
     EXPECT_NEAR(areaOf(*loose), 6, 0.05);
     EXPECT_EQ(SID_shapes(*canvas).size(), 2U);
+}
+
+TEST_F(Shapes, LieOnTheirLayers) {
+    PNT_add_layer(canvas->painting, "glass", PaintPicture(200, 200, {0, 0, 255, 255}));
+    canvas->painting.layers[1].opacity = 0.5F;
+    const auto square = [&](double from) {
+        SID_Shape* const shape = SID_add_shape(
+            canvas, "",
+            {{from, from, 0}, {from + 50, from, 0}, {from + 50, from + 50, 0}, {from, from + 50, 0}});
+        shape->fill = AR_ColorMap(255, 0, 0);
+        return shape;
+    };
+    square(10)->layer = canvas->painting.layers[0].handle.item.get();
+    square(100);
+    EXPECT_EQ(SID_seen(*canvas).pixel(30, 30), (PaintPixel{128, 0, 128, 255}));
+    EXPECT_EQ(SID_seen(*canvas).pixel(120, 120), (PaintPixel{255, 0, 0, 255}));
 }
 
 TEST_F(Shapes, AreNotMadeOfNonsense) {

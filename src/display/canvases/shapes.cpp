@@ -3,12 +3,14 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <map>
 
 #include "application/tolerances.h"
 #include "base/finite.h"
 #include "display/canvases/sight.h"
 #include "display/entities/planes.h"
 #include "display/entities/shown.h"
+#include "nurbs/boxes.h"
 #include "nurbs/build.h"
 #include "nurbs/records.h"
 #include "render/textures/prepared.h"
@@ -45,7 +47,8 @@ std::vector<Curve> curvesOf(const SID_Shape& shape) {
         const MoContact& contact = shape.contacts()[i];
         const zq_spline* const spline = contact.xyzCurve(true);
         if (!spline) continue;
-        const double picked = i < shape.picked.size() ? shape.picked[i] : spline->start();
+        const double picked =
+            i < shape.picked.size() ? shape.picked[i] : (spline->start() + spline->end()) / 2;
         const auto add = [&](std::vector<Curve>& to, const AffineMatrix& matrix) {
             to.push_back({ZqOwned<zq_spline>(MO_copy_spline_transformed(spline, matrix, false)),
                           contact.node(), picked});
@@ -69,8 +72,11 @@ std::vector<Curve> curvesOf(const SID_Shape& shape) {
 /// What counts of a curve, for the curves of other nodes may cut it.
 ZqOwned<zq_spline> pieceOf(const Curve& curve, const std::vector<Curve>& all) {
     std::vector<double> cuts;
+    const zq_mmbox* const box = zq_box(curve.spline.get());
     for (const Curve& other : all) {
-        if (other.node == curve.node) continue;
+        if (other.node == curve.node ||
+            !zq_box_Xover(box, zq_box(other.spline.get()), 3, get_crv_fit_tolerance()))
+            continue;
         const MO_CurveMeeting meeting =
             MO_intersect_curves_scaled(curve.spline.get(), other.spline.get(), get_crv_fit_tolerance());
         for (const zq_ccxd& hit : meeting.hits) cuts.push_back(hit.t1);
@@ -149,11 +155,13 @@ namespace {
 
 SID_Shape* add(std::unique_ptr<SID_Shape> shape, const char* name) {
     VO_Displayable* const added = DISP_add_to_list(std::move(shape));
-    if (added && name && *name) DISP_set_name(added, name);
+    if (!added) return nullptr;
+    added->layer = added->support(0)->layer;  // it is seen where its canvas is
+    if (name && *name) DISP_set_name(added, name);
     return static_cast<SID_Shape*>(added);
 }
 
-PaintPicture painted(const SID_Shape& shape, int width, int height) {
+void paint(const SID_Shape& shape, PaintPicture& picture) {
     const std::vector<PaintLine> lines = shape.outline();
     constexpr double kFar = std::numeric_limits<double>::max();
     Point2 from(kFar, kFar), to(-kFar, -kFar);
@@ -163,7 +171,7 @@ PaintPicture painted(const SID_Shape& shape, int width, int height) {
     const double across = std::max(to[0] - from[0], 1.0), up = std::max(to[1] - from[1], 1.0);
     const AR_PreparedMap fill(shape.fill);
     const auto level = [](float value) { return uint8_t(std::lround(std::clamp(value, 0.0F, 255.0F))); };
-    return PNT_fill(width, height, lines, [&](double x, double y) {
+    PNT_fill(picture, lines, [&](double x, double y) {
         const AR_Rgba color = fill.at(float((x - from[0]) / across), float((y - from[1]) / up),
                                       float(1 / across), float(1 / up), {});
         return PaintPixel{level(color[0]), level(color[1]), level(color[2]), level(255 * shape.opacity)};
@@ -201,20 +209,23 @@ std::vector<SID_Shape*> SID_shapes(const qxSid::Canvas& canvas) {
 }
 
 PaintPicture SID_seen(const qxSid::Canvas& canvas) {
-    LayerStack all = canvas.painting;  // which shares its tiles
-    std::vector<SID_Shape*> shapes = SID_shapes(canvas);
-    std::erase_if(shapes, DISP_is_hidden);
-    for (const SID_Shape* shape : shapes) {
-        PntHandle below{all.id, qxOS::Uuid(shape->layer)};
-        const auto isShapeOrLayer = [&](const PaintLayer& each) { return each.handle == below; };
-        const auto last = std::find_if(all.layers.rbegin(), all.layers.rend(), isShapeOrLayer);
-        const auto place = last == all.layers.rend() ? all.layers.end() : last.base();
-        PaintLayer layer;
-        layer.handle = below;  // the next one on that layer lies above this one
-        layer.isVisible = last == all.layers.rend() || last->isVisible;
-        layer.opacity = last == all.layers.rend() ? 1 : last->opacity;
-        layer.picture = painted(*shape, all.width, all.height);
-        all.layers.insert(place, std::move(layer));
+    std::map<qxOS::Uuid, PaintPicture> painted;  // by the layers that the shapes lie on
+    for (const SID_Shape* shape : SID_shapes(canvas))
+        if (!DISP_is_hidden(shape)) {
+            const auto [picture, isNew] = painted.try_emplace(qxOS::Uuid(shape->layer));
+            if (isNew) picture->second = PaintPicture(canvas.painting.width, canvas.painting.height);
+            paint(*shape, picture->second);
+        }
+    LayerStack all(canvas.painting.width, canvas.painting.height);
+    for (const PaintLayer& layer : canvas.painting.layers) {
+        all.layers.push_back(layer);  // which shares its tiles
+        const auto on = painted.find(layer.handle.item);
+        if (on == painted.end()) continue;
+        PNT_add_layer(all, "", std::move(on->second));
+        all.layers.back().opacity = layer.opacity;
+        all.layers.back().isVisible = layer.isVisible;
+        painted.erase(on);
     }
+    for (auto& [layer, picture] : painted) PNT_add_layer(all, "", std::move(picture));
     return PNT_composite(all);
 }

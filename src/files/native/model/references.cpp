@@ -27,7 +27,8 @@ bool SR_prepareReferences(SR_WireFileAttributes&) {
 
 void hpfStoreReferences(hpfWriteInterface& out, VO_Universe& universe) {
     qxDMD::RefUniverse* shown = qxDMD::RefUniverse::find(&universe);
-    if (!shown || shown->isEmpty() || out.options.activeOnly) return;
+    const bool isWanted = shown && (!shown->isEmpty() || shown->filesets.size() > 1);
+    if (!isWanted || out.options.activeOnly) return;
     const qxDMD::RefStored stored = qxDMD::REF_collect(*shown);
     shown->numbers.clear();
     for (const qxDMD::RefFileset* fileset : shown->filesets)
