@@ -228,8 +228,8 @@ TEST_F(ContactChains, OnOneSurfaceRunInItsParameters) {
         const Point place = *chain.pointAtFraction(i / 100.0);
         EXPECT_NEAR(std::hypot(place.x(), place.y()), 2, 1e-9);
     }
-    // The same ends meet across the seam too, where the parameters jump.
-    EXPECT_FALSE(MoMultiContact(std::vector{falling, on(u0, 0, u0, v1)}).uvCurve());
+    // The same ends meet across the seam too, and the parameters run on over it.
+    EXPECT_TRUE(MoMultiContact(std::vector{falling, on(u0, 0, u0, v1)}).uvCurve());
 }
 
 TEST_F(ContactChains, AHundredThousandContactsTakeNoLongerEach) {

@@ -42,6 +42,8 @@ struct ProjectTangent final : CommandOf<ProjectTangent> {
         io("meetsCurvature", meetsCurvature);
     }
     void declare() override;
+    /// A contact comes with its surface. With another surface the place is as near to the last one as it can be.
+    bool replace(const CommandThing& input, const CommandThing& replacement) override;
     int run() override;
     int undo() override { return 0; }  // the curve is the user's
 
