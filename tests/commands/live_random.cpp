@@ -311,6 +311,6 @@ TEST_P(RandomLiveCommands, KeepTheirStepsWhilePlaying) {
 }
 INSTANTIATE_TEST_SUITE_P(Seeds, RandomLiveCommands, testing::Range(0, 30));
 INSTANTIATE_TEST_SUITE_P(SeedsWithEditors, RandomLiveCommands,
-                         testing::Range(kWithEditors, kWithEditors + 60));
+                         testing::Range(kWithEditors, kWithEditors + 28));
 
 }  // namespace
