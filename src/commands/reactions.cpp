@@ -10,6 +10,7 @@
 #include "commands/new_parameters.h"
 #include "commands/playback.h"
 #include "commands/trace.h"
+#include "commands/trim/trim_surface.h"
 #include "display/entities/displayables.h"
 #include "events/events.h"
 #include "geometry/trims/replay.h"
@@ -213,17 +214,18 @@ bool hasLostPlace(const MO_Command& command, const Dag_node* surface) {
 /// It reads what earlier trims left of the surface, and those may have moved.
 bool readsTrimmed(const MO_Command& command, const Dag_node* surface) {
     return command.contactCount > 0 && anyEntry(command.constructors, [=](const auto& entry) {
-        return isOn(entry, surface) && entry.contact->trimStage() > 0;
-    });
+               return isOn(entry, surface) && entry.contact->trimStage() > 0;
+           });
 }
 
 /// What is left of the surface is more or less now. Kinds that ask for it run again.
 void touchReadersOfFaces(Dag_node* surface, uint32_t trait) {
     eachCommand("Dag modified geometry (trim)", surface, Reads, [=](MO_Command& command) {
-        const bool isOfEarlierStage =
-            command.row.traits & kDependsOnTrimStages && trimBoundaryMade(command, surface);
+        const auto isOfEarlierStage = [&] {
+            return command.row.traits & kDependsOnTrimStages && trimBoundaryMade(command, surface);
+        };
         const bool follows = command.row.traits & trait || readsTrimmed(command, surface);
-        if (follows && !isOfEarlierStage) runAgain(command, surface);
+        if (follows && !isOfEarlierStage()) runAgain(command, surface);
     });
 }
 
@@ -540,6 +542,10 @@ void MO_cmd_listen() {
     MSG_connect_cos_created(onCurveOfBranch);
     MSG_connect_cos_modified(onCurveOfBranch);
     MSG_connect_cos_deleted(onCurveOfBranch);
+    MSG_connect_dag_trim_surface([](int, Dag_node* surface, int) { MO_trim_cmd_look_again(surface); });
+    MSG_connect_dag_untrim_surface([](int, Dag_node* surface, int) { MO_trim_cmd_look_again(surface); });
+    MSG_connect_cos_undeleted(
+        [](int, MO_Curve_on_Surface* curve) { MO_trim_cmd_look_again(curve->surfaceNode); });
     MSG_connect_dag_trim_surface(onTrimmed);
     MSG_connect_mesh_modified_topo(onTrianglesReplaced);
     MSG_connect_dag_untrim_surface(onUntrimmed);

@@ -198,6 +198,29 @@ TEST_F(StoredReferences, FindLayersAndObjectsOfDataThatWereMadeAnew) {
               (std::vector<ViewBookMark::FileLayer>{{{"Reference Files", uuid}, 3}}));
 }
 
+TEST_F(StoredReferences, FindDataThatAreImportedAgain) {
+    car = REF_import(makeData("a.wref", {}, nullptr, named({"paint", "glass"}, {"door", "wheel", "wheel"})));
+    RefLayerSettings glass = car->layerOfNumber(2)->settings();
+    glass.isVisible = false;
+    REF_change_layer(*car->layerOfNumber(2), glass);
+    REF_remove_object(*car->object(2));
+    paint(*car->object(0));
+    store();
+    std::filesystem::remove(folder + "/a.wref");
+    reopen();
+    EXPECT_FALSE(car->contents());
+    int32_t status = -1;
+    EXPECT_FALSE(REF_import(
+        makeData("a.wref", {}, nullptr, named({"glass", "paint"}, {"wheel", "door", "wheel"})), &status));
+    EXPECT_EQ(status, hpfGood);
+    ASSERT_TRUE(car->contents());
+    EXPECT_FALSE(car->next);
+    EXPECT_FALSE(car->layerOfNumber(1)->isVisible());
+    EXPECT_TRUE(car->layerOfNumber(2)->isVisible());
+    EXPECT_EQ(car->goneObjects, std::vector<uint64_t>{4});
+    EXPECT_EQ(wornBy(*car->object(1)), "paint");
+}
+
 TEST_F(StoredReferences, FollowWhatTheirScenesShowNow) {
     std::array<uint32_t, 4> a, b, c;
     makeData("a.wref", {}, &a), makeData("b.wref", {}, &b), makeData("c.wref", {}, &c);
