@@ -19,11 +19,13 @@
 #include "nurbs/rings.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
+#include "scene/shapes/waiting_curves.h"
 
 using qxDMD::MsfSideNeighbour;
 using qxDMD::MultiSurface;
 
 bool MSF_is_waiting(const MO_Curve_on_Surface& curve) {
+    if (DAG_is_curve_waiting(&curve)) return true;
     const std::vector<MO_Command*> drawers = MO_cmd_users(&curve, NodeUse::Made);
     const auto hasFailed = [](const MO_Command* drawer) {
         return drawer->row.number != TrimPatchwork::kNumber && drawer->status != 0;

@@ -28,6 +28,7 @@ static void markFailed(Dag_node* node, bool hasFailed) {
 
 /// Several commands may work on one node.
 void MO_cmd_mark_failed(const MO_Command& command) {
+    if (command.status == 0 && command.row.traits & kMarksFailedItself) return;
     const auto hasFailed = [](const MO_Command* maker) { return maker->status != 0; };
     for (const MO_CmdReference* target : VO_ll_items(command.targets)) {
         Dag_node* const node = target->node;
@@ -194,7 +195,8 @@ class KnowledgeCommand final : public qxHearthBase::ModelCommand<KnowledgeComman
 
 CommandRecorder::CommandRecorder(MO_Command& command)
     : m_command(command), m_group(qxHearthBase::undoGetGroup()), m_place(m_group ? m_group->count() : 0) {
-    if (m_group) m_before = std::make_unique<CommandKnowledge>(command);
+    if (m_group && !(command.row.traits & kKnowsFromScene))
+        m_before = std::make_unique<CommandKnowledge>(command);
 }
 CommandRecorder::~CommandRecorder() {
     if (!m_before || m_command.isFreed || m_before->isStillTrueOf(m_command)) return;

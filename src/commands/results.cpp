@@ -8,6 +8,7 @@
 #include "commands/commands.h"
 #include "commands/directions.h"
 #include "commands/drawn_curves.h"
+#include "commands/plain_surfaces.h"
 #include "commands/trim/trim_surface.h"
 #include "display/entities/duplicates.h"
 #include "events/events.h"
@@ -30,6 +31,7 @@
 #include "shapes/rebuild/plain_cubic.h"
 #include "shapes/regions/uv_clip.h"
 #include "shapes/same.h"
+#include "shapes/weights.h"
 #include "system/user_messages.h"
 #include "universe/universe.h"
 
@@ -82,18 +84,23 @@ bool isSame(const zq_spline& shown, const zq_spline& made) {
            shown.cvs == made.cvs;
 }
 
-/// As the command was told to make its surfaces.
-void makePlain(zq_surface* surface, CommandSurfaces kind) {
-    if (kind != CommandSurfaces::CubicFit && kind != CommandSurfaces::CubicTransfer) return;
+}  // namespace
+
+void MO_make_plain(zq_surface* surface, CommandSurfaces kind, bool keepsAngles) {
+    const bool isAsked = kind == CommandSurfaces::CubicFit || kind == CommandSurfaces::CubicTransfer;
+    constexpr int kCubic = 3;
+    constexpr double kNoWeight = 1e-5;
+    const bool isPlain = surface && MS_query_rational(surface, kNoWeight) == 0 &&
+                         std::max(surface->u.degree, surface->v.degree) <= kCubic;
+    if (!surface || !isAsked) return;
     const PlainCubic how = kind == CommandSurfaces::CubicFit ? PlainCubic::Fit : PlainCubic::Hermite;
     const int before = MS_patch_count(surface);
-    MS_rebuild_nonrat_cubic(surface, how, MS_plain_cubic_task(false));
-    if (const int after = MS_patch_count(surface); after != before)
-        api_prompt_printf("Non-rational cubic rebuild: Surface went from %d patch%s to %d patch%s", before,
-                          before == 1 ? "" : "es", after, after == 1 ? "" : "es");
+    MS_rebuild_nonrat_cubic(surface, how, MS_plain_cubic_task(keepsAngles));
+    if (isPlain) return;
+    const int after = MS_patch_count(surface);
+    api_prompt_printf("Non-rational cubic rebuild: Surface went from %d patch%s to %d patch%s", before,
+                      before == 1 ? "" : "es", after, after == 1 ? "" : "es");
 }
-
-}  // namespace
 
 void BaseCommand::leave(Output<Dag_node*>& output) {
     Dag_node* const node = std::exchange(output.value, nullptr);
@@ -103,7 +110,7 @@ void BaseCommand::leave(Output<Dag_node*>& output) {
 
 bool BaseCommand::show(Output<Dag_node*>& output, zq_surface* surface, const char* name) {
     if (!surface) return false;
-    makePlain(surface, command()->surfaces);
+    MO_make_plain(surface, command()->surfaces);
     if (isThere(output) && DAG_get_zq_spline(output)) leave(output);
     if (isThere(output)) {
         double toNode[4][4];

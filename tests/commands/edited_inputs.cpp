@@ -10,6 +10,7 @@
 #include "commands/construction/profile.h"
 #include "commands/construction/skin_tool.h"
 #include "commands/construction/surface_offset_tool.h"
+#include "commands/deform/deform.h"
 #include "commands/editors/align.h"
 #include "commands/editors/align_pair.h"
 #include "commands/editors/fit_curves.h"
@@ -345,6 +346,14 @@ const EditedInputs kKinds[] = {
                                     made.surfaces = {nodes[0]};
                                     std::ranges::copy(std::array{0.5, 0.5, 1., 1.}, made.distances);
                                 }),
+    kind<Deform>(
+        "Deform", pipe, 3, 1,
+        [](Deform& made, auto nodes) {
+            for (Dag_node* node : nodes) made.targets.emplace_back(DagNodeInstance(node));
+            made.rig = DeformRig::Lattice, made.lattices.resize(1);
+            made.lattices[0].place.setFrame({-500, -500, -500}, {1000, 0, 0}, {0, 1000, 0}, {0, 0, 1000});
+            made.lattices[0].moves.assign(64, {0, 0, 7});
+        }),
     kind<GridArray>("GridArray", wave, 2, 2,
                     [](GridArray& made, auto nodes) {
                         made.sources.assign(nodes.begin(), nodes.end()), made.count[0] = 3;

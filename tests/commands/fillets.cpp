@@ -174,6 +174,15 @@ TEST_F(Fillets, HaveTheDegreesAskedFor) {
     zq_eval2_1(cubic.u.start(), cubic.v.start(), &cubic, P, across, along);
     EXPECT_LT(std::abs(across[2]), 3e-4 * std::hypot(across[0], across[1], across[2]));
 
+    settings.isInSpans = false, settings.mostSpans = 1;  // round a pipe it takes more
+    const double low[] = {300, 0, -10}, high[] = {300, 0, 60};
+    Dag_node* const pipe = DAG_new_surface_node(zq_srf_cyl(low, high, 20), "pipe");
+    DAG_insert_below(VO_getWorld(), pipe);
+    auto round = std::make_unique<FilletSrf>();
+    round->first = {sheet({200, -100, 0}, {200, 0, 0}, {0, 200, 0})}, round->second = {pipe};
+    round->settings = settings;
+    EXPECT_EQ(install(std::move(round), FilletSrf::HasTooManySpans).surfaces.size(), 1u);
+
     settings = {};
     settings.section = FilletSettings::Ruled;
     change(&fillet, &FilletSrf::settings, settings);

@@ -335,12 +335,13 @@ TEST_F(Networks, PartsOfAFaceLieTogether) {
     edit([&] { lift(net.curves[4]->node(), 20); });  // one face with four sides is left
     EXPECT_EQ(net.surfaces.size(), 1u);
     EXPECT_TRUE(net.faceGroups.empty());
-    EXPECT_EQ(net.group.value, nullptr);
+    EXPECT_EQ(parent(0), net.group.value) << "others may come";
     edit([&] { lift(net.curves[4]->node(), 0); });
     check();
     undo();
     EXPECT_EQ(net.surfaces.size(), 1u);
-    EXPECT_EQ(parent(0), nullptr);
+    EXPECT_EQ(parent(0), net.group.value);
+    EXPECT_TRUE(net.group);
     undo();
     check();
     EXPECT_TRUE(MO_cmd_find_by_type(CurveNet::kNumber));
@@ -354,7 +355,7 @@ TEST_F(Networks, PatchworksFollowWhatPullsThem) {
     }
     made->shapeCurves = {line({25, 40, 2}, {55, 40, 2})};
     CurveNet& net = install(std::move(made));
-    Dag_node* const pulling = net.shapeCurves[0]->node();
+    Dag_node* const pulling = net.shapeCurves[0].curve->node();
     const auto height = [&] { return highest(net); };
     EXPECT_NEAR(height(), 2, 0.01);
     edit([&] { lift(pulling, 1); });
@@ -375,7 +376,7 @@ TEST_F(Networks, PatchworksTellWhetherTheyFollow) {
     made->curves.push_back(line({40, 0, 0}, {40, 40, 0}));
     made->shapeCurves = {line({20, 40, 2}, {60, 40, 2})};
     CurveNet& net = install(std::move(made));
-    Dag_node* const pulling = net.shapeCurves[0]->node();
+    Dag_node* const pulling = net.shapeCurves[0].curve->node();
     const auto expect = [&](int status, double height) {
         EXPECT_EQ(net.command()->status, status);
         EXPECT_NEAR(highest(net), height, 0.03);

@@ -98,6 +98,29 @@ TEST_F(Stitches, TrimSidesHoweverTheirBordersSlant) {
     }
 }
 
+/// From end to end of the rail, also beside edges that slant towards it: nothing of the sides stays in front of the seam.
+TEST_F(Stitches, BeginAndEndWithTheirRail) {
+    for (const double slant : {-6., 6.}) {
+        const double P[] = {0, 0, 0}, Q[] = {0, 40, 0}, R[] = {100, 0, 0}, S[] = {100, 40 + slant, 0};
+        Dag_node *a = DAG_new_surface_node(zq_srf_bilin(P, Q, R, S), "side"), *b = plate(0, 100, 60, 90);
+        DAG_insert_below(VO_getWorld(), a);
+        auto made = between({a}, {b}, on(line({{0, 50, 0}, {100, 50, 0}})));
+        made->setback = 5;
+        AutoStitch& stitch = install(std::move(made));
+        MSG_send_update();
+        for (const double x : {0.02, 0.3, 50., 99.7, 99.98}) {
+            const double edge = 40 + slant * x / 100;
+            EXPECT_TRUE(isThere(a, x, edge - 5.1) && !isThere(a, x, edge - 4.8)) << slant << ' ' << x;
+        }
+        const zq_surface& seam = *DAG_get_zq_surface(stitch.seams[0]);
+        for (const double v : {seam.v.start(), seam.v.end()}) {
+            double from[4], to[4];
+            zq_eval2_0(seam.u.start(), v, &seam, from), zq_eval2_0(seam.u.end(), v, &seam, to);
+            EXPECT_NEAR(from[0], to[0], 1e-3) << "straight across";
+        }
+    }
+}
+
 TEST_F(Stitches, RunOnWhereTheRailIsAnEdge) {
     Dag_node *a = plate(0, 100, 0, 40), *b = plate(0, 100, 50, 90);
     const MoContact edge(DagNodeInstance(a), MO_CmdContact::AtV, DAG_get_zq_surface(a)->v.end());

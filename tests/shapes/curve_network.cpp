@@ -6,6 +6,7 @@
 #include <cmath>
 #include <functional>
 #include <numbers>
+#include <random>
 #include <set>
 
 #include "nurbs/closest/closest.h"
@@ -684,6 +685,31 @@ TEST(CurveNetworks, FeelPullsAsFarAsAsked) {
                 }
         EXPECT_LT(raised, 0.7 * before) << reach;
         before = raised;
+    }
+}
+
+TEST(CurveNetworks, FeelNarrowPullsWhereverTheyLie) {
+    Curves lines;
+    for (const double x : {0., 20., 40., 60.}) {
+        lines.add([=](double t) { return Point(x, 60 * t, 0); });
+        lines.add([=](double t) { return Point(60 * t, x, 0); });
+    }
+    std::mt19937 random(7);
+    std::uniform_real_distribution<double> share;
+    for (int i = 0; i < 12; ++i) {
+        const double angle = 2 * pi * share(random), length = 4 + 12 * share(random),
+                     height = 0.2 + 2 * share(random);
+        const Point middle(26 + 8 * share(random), 26 + 8 * share(random), height);
+        Curves pull;
+        pull.add([=](double t) {
+            return middle + (t - 0.5) * length * qxLinear::Vector(std::cos(angle), std::sin(angle), 0);
+        });
+        const auto faces = MS_curve_network(lines.all);
+        std::vector<zq_surface*> surfaces;
+        for (const NetworkFace& face : faces) surfaces.push_back(face.surface.get());
+        const double reach = 0.1;
+        const double off = MS_sculpt_patchwork(surfaces, {&pull.all[0].curve, 1}, 0.01, {}, {&reach, 1});
+        EXPECT_TRUE(off >= 0 && off < 0.05) << length << ' ' << height << ' ' << off;
     }
 }
 

@@ -17,6 +17,8 @@
 #include "nurbs/transform.h"
 #include "shapes/chains/turned_alike.h"
 #include "shapes/curves/samples.h"
+#include "shapes/offsets/offset_surface.h"
+#include "shapes/sweeps/facing_rows.h"
 
 using qxLinear::Point, qxLinear::Vector;
 using Spline = ZqOwned<zq_spline>;
@@ -617,4 +619,189 @@ TEST(Sweep, ArcsAtBothEndsStayArcs) {
                           return std::hypot(p.y() - radius, p.z()) - radius;
                       }),
               1e-9);
+}
+
+/// Two rings that run against each other, and profiles between them: the surface takes the same quarter of both, or the rest.
+TEST(Sweep, ClosedRailsAreUsedWhereTheyWerePicked) {
+    const double up[] = {0, 0, 1}, down[] = {0, 0, -1}, low[] = {0, 0, 0}, high[] = {0, 0, 10};
+    const Spline first(zq_bs_cir_CrN(low, 20, up)), second(zq_bs_cir_CrN(high, 20, down));
+    const Spline profiles[] = {line({20, 0, 0}, {20, 0, 10}), line({0, 20, 0}, {0, 20, 10})};
+    const auto shareOf = [](const zq_spline& ring, const Point& place) {
+        nurbs::CurvePoint nearest;
+        nurbs::CurveSearch(&ring).closest(place.data(), nearest);
+        return (nearest.t - ring.start()) / (ring.end() - ring.start());
+    };
+    const double side = 20 * std::sqrt(0.5);
+    for (const double sign : {0., 1., -1.}) {
+        SCOPED_TRACE(sign);
+        SweepCurves curves{.profiles = {{profiles[0].get()}, {profiles[1].get()}},
+                           .rails = {first.get(), second.get()}};
+        if (sign != 0)
+            curves.pickedRail = {shareOf(*first, {sign * side, sign * side, 0}),
+                                 shareOf(*second, {sign * side, sign * side, 10})};
+        const Swept made = MO_sweep(curves, {.mode = SweepMode::Lengths});
+        ASSERT_TRUE(made.surface);
+        EXPECT_EQ(made.message.number, 0U);
+        EXPECT_LT(largest(*made.surface, [](const Point& p) { return std::hypot(p.x(), p.y()) - 20; }), 2e-3);
+        const Point middle = at(*made.surface, 0.5, 0.5);
+        EXPECT_GT(middle.x() * (sign < 0 ? -1 : 1), 10);
+    }
+}
+
+TEST(Sweep, AClosedProfileGivesTheHalfThatWasPicked) {
+    const double along[] = {1, 0, 0}, centre[] = {0, 0, 0};
+    const Spline ring(zq_bs_cir_CrN(centre, 10, along));
+    const Spline rails[] = {line({0, -10, 0}, {50, -10, 0}), line({0, 10, 0}, {50, 10, 0})};
+    for (const double z : {10., -10.}) {
+        nurbs::CurvePoint top;
+        const double place[] = {0, 0, z};
+        ASSERT_TRUE(nurbs::CurveSearch(ring.get()).closest(place, top));
+        const double picked = (top.t - ring->start()) / (ring->end() - ring->start());
+        const Swept made = MO_sweep({.profiles = {{.curve = ring.get(), .picked = picked}},
+                                     .rails = {rails[0].get(), rails[1].get()}},
+                                    {.mode = SweepMode::Lengths});
+        ASSERT_TRUE(made.surface);
+        EXPECT_NEAR(at(*made.surface, 0.5, 0.5).z(), z, 1e-3);
+    }
+}
+
+TEST(Sweep, CurvesAreNoHeavierThanTheyNeedToBe) {
+    Spline profile = curve([](double t) { return Point(0, 10 * t, std::sin(3 * t)); });
+    Spline rail = curve([](double t) { return Point(40 * t, 0, 3 * std::sin(2 * t)); });
+    for (int i = 1; i < 29; ++i)
+        for (const Spline* heavy : {&profile, &rail}) zq_bs_add_kn(i / 29., 1, heavy->get());
+    const Swept plain =
+                    MO_sweep({.profiles = {{profile.get()}}, .rails = {rail.get()}, .tolerance = 0.01}, {}),
+                light = MO_sweep({.profiles = {{.curve = profile.get(), .isThinned = true}},
+                                  .rails = {rail.get()},
+                                  .rebuildsRail = {true},
+                                  .tolerance = 0.01},
+                                 {});
+    ASSERT_TRUE(plain.surface && light.surface);
+    EXPECT_GE(plain.surface->v.spans, 29);
+    EXPECT_LE(light.surface->v.spans, 6);
+    EXPECT_LE(light.surface->u.spans, 8);
+    EXPECT_LT(largest(*light.surface, [&](const Point& p) { return offSurface(p, *plain.surface); }), 0.02);
+
+    // A rebuilt rail has no more spans than it came with.
+    for (const int spans : {9, 30}) {
+        const Spline wave =
+            curve([](double t) { return Point(100 * t, 10 * std::sin(12 * t), 0); }, false, 1e-2);
+        const Swept made = MO_sweep(
+            {.profiles = {{profile.get()}}, .rails = {wave.get()}, .rebuildsRail = {true}, .tolerance = 0.01},
+            {.mode = SweepMode::Parallel});
+        ASSERT_TRUE(made.surface);
+        EXPECT_LE(made.surface->u.spans, wave->spans) << spans;
+    }
+}
+
+/// A lone profile that turns between two rails shows only the part that was chosen. It meets them with what lies beside that.
+TEST(Sweep, APartOfAProfileBetweenRails) {
+    const Spline profile = line({0, 0, 0}, {0, 10, 0});
+    const Spline rails[] = {line({0, 0, 0}, {50, 0, 0}), line({0, 10, 0}, {50, 10, 0})};
+    const auto widthWith = [&](SweepFit fit) {
+        const Swept made = MO_sweep({.profiles = {{.curve = profile.get(), .from = 0.4, .to = 0.6}},
+                                     .rails = {rails[0].get(), rails[1].get()}},
+                                    {.mode = SweepMode::Lengths, .fit = fit});
+        EXPECT_TRUE(made.surface);
+        return made.surface ? distance(at(*made.surface, 0.5, 0), at(*made.surface, 0.5, 1)) : 0;
+    };
+    EXPECT_NEAR(widthWith(SweepFit::Turned), 2, 1e-6);
+    EXPECT_NEAR(widthWith(SweepFit::Scaled), 10, 1e-6);
+    EXPECT_NEAR(widthWith(SweepFit::TurnedAndCut), 10, 1e-6);
+}
+
+TEST(Sweep, AProfileComesToItsRailWhereItWasPicked) {
+    const Spline rail = line({0, 0, 0}, {0, 0, 50}), profile = line({5, 0, 0}, {15, 0, 0});
+    for (const double picked : {-1., 1.}) {
+        const Swept made =
+            MO_sweep({.profiles = {{.curve = profile.get(), .picked = picked}}, .rails = {rail.get()}},
+                     {.mode = SweepMode::Parallel, .fit = SweepFit::ScaledAcross});
+        ASSERT_TRUE(made.surface);
+        EXPECT_NEAR(at(*made.surface, 0, 0).x(), picked < 0 ? 0 : -10, 1e-9);
+    }
+}
+
+/// By parameters, rails go as far from a profile between their ends as both have some, in the same measure.
+TEST(Sweep, RailsByParametersEndWithTheShorterOne) {
+    const Spline profile = line({50, 0, 0}, {25, 10, 0});
+    const Spline rails[] = {line({0, 0, 0}, {100, 0, 0}), line({0, 10, 0}, {100, 10, 0})};
+    const Swept made = MO_sweep({.profiles = {{profile.get()}}, .rails = {rails[0].get(), rails[1].get()}},
+                                {.mode = SweepMode::Parameters});
+    ASSERT_TRUE(made.surface);
+    EXPECT_NEAR(at(*made.surface, 1, 0).x(), 100, 1e-6);
+    EXPECT_NEAR(at(*made.surface, 1, 1).x(), 50, 1e-6);
+}
+
+TEST(Sweep, MessagesTellWhichProfileIsAtFault) {
+    const Spline good = line({0, 0, 0}, {0, 10, 0}), rounded = arc({50, 0, 0}, {50, 5, 5}, {50, 10, 0});
+    const Spline rails[] = {line({0, 0, 0}, {50, 0, 0}), line({0, 10, 0}, {50, 10, 0})};
+    const Swept made = MO_sweep({.profiles = {{good.get()}, {.curve = rounded.get(), .isRebuilt = false}},
+                                 .rails = {rails[0].get(), rails[1].get()}},
+                                {.mode = SweepMode::Lengths});
+    EXPECT_FALSE(made.surface);
+    EXPECT_EQ(made.message.number, 28U);
+
+    // A spine that ends halfway is taken as a straight line from there, and that is told.
+    const Spline spine = line({0, 0, -20}, {25, 0, -20});
+    const Swept led = MO_sweep({.profiles = {{good.get()}}, .rails = {rails[0].get()}, .spine = spine.get()},
+                               {.mode = SweepMode::Spine});
+    ASSERT_TRUE(led.surface);
+    EXPECT_EQ(led.message.number, 42U);
+}
+
+TEST(Sweep, ATwistMayRaiseTheLimitOfSpans) {
+    const Spline blade = line({0, 0, 0}, {10, 0, 0}), axle = line({0, 0, 0}, {0, 0, 60});
+    const auto twisted = [&](bool hasSpans) {
+        return MO_sweep({.profiles = {{blade.get()}}, .rails = {axle.get()}, .tolerance = 0.01},
+                        {.twist = 720, .maxSpans = 10, .twistHasSpans = hasSpans});
+    };
+    EXPECT_EQ(twisted(false).message.number, 201U);
+    const Swept made = twisted(true);
+    ASSERT_TRUE(made.surface);
+    EXPECT_EQ(made.message.number, 0U);
+    EXPECT_LE(made.surface->u.spans, 22);
+}
+
+/// The end curves of a tunnel leave its rail in different directions: between them the direction turns evenly, whatever lies inside.
+TEST(Sweep, EdgesTakeTheirDirectionFromTheCurvesAtTheirEnds) {
+    const Spline profiles[] = {curve([](double t) { return Point(0, 10 * t, 20 * t * (1 - t)); }),
+                               curve([](double t) { return Point(50, 10 * t, -20 * t * (1 - t)); })};
+    const Spline rails[] = {line({0, 0, 0}, {50, 0, 0}), line({0, 10, 0}, {50, 10, 0})};
+    Swept made = MO_sweep(
+        {.profiles = {{profiles[0].get()}, {profiles[1].get()}}, .rails = {rails[0].get(), rails[1].get()}},
+        {.mode = SweepMode::Lengths});
+    ASSERT_TRUE(made.surface);
+    zq_surface& s = *made.surface;
+    for (int i = 1; i + 1 < s.u.cvCount(); ++i) s.cv(i, 1)[2] += 3;  // it was bent there
+    ASSERT_TRUE(MO_take_facing_rows(s, {.rows = {0, 0, 1, 0}}));
+    double before = HUGE_VAL;
+    for (const double u : {0., 0.25, 0.5, 0.75, 1.}) {
+        double P[4], alongU[4], alongV[4];
+        zq_eval2_1(u, 0, &s, P, alongU, alongV);
+        const double slope = alongV[2] / alongV[1];
+        EXPECT_LT(slope, before);
+        before = slope;
+        if (std::abs(u - 0.5) != 0.25) {
+            EXPECT_NEAR(slope, 2 - 4 * u, 1e-3);
+        }
+    }
+}
+
+TEST(Sweep, TheMiddleBetweenNeighboursCanBeMoved) {
+    const Spline rail = line({0, 0, 0}, {100, 0, 0});
+    std::vector<Spline> lines;
+    std::vector<SweepCurves::Profile> profiles;
+    for (const int i : {0, 1, 2, 3})
+        lines.push_back(line({100. / 3 * i, 0, 0}, {100. / 3 * i, 0, 10. + 10 * i}));
+    for (const Spline& profile : lines) profiles.push_back({profile.get()});
+    for (const double middle : {0.4, 0.5, 0.6}) {
+        const Swept made = MO_sweep({.profiles = profiles, .rails = {rail.get()}}, {.middle = middle});
+        ASSERT_TRUE(made.surface);
+        for (const int i : {0, 1, 2}) {
+            const double height = at(*made.surface, (i + middle) / 3, 1).z();
+            EXPECT_NEAR(height, 15 + 10 * i, 2e-3) << middle;
+        }
+        EXPECT_TRUE(MS_creases(*made.surface, false, 1e-4).empty());
+    }
 }

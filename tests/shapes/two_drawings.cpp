@@ -98,7 +98,8 @@ TEST(TwoDrawings, StepsAtTheSameHeightAreJoined) {
     // Only one has a step: that is no trouble.
     const auto slope = curve(1, {{0, 0, 0}, {6, 0, 10}});
     const auto simple = MC_combine_drawings(*side, 0, *slope, 1, kTolerance);
-    EXPECT_EQ(simple.size(), 1u);
+    ASSERT_EQ(simple.size(), 1u);
+    EXPECT_EQ(simple[0]->degree, 1) << "of polylines comes a polyline";
     expectLooksLike(simple, *side, 0);
 }
 

@@ -12,6 +12,7 @@
 #include "nurbs/numbers/polygon.h"
 #include "nurbs/numbers/vectors.h"
 #include "shapes/chains/pieces.h"
+#include "shapes/curves/seams.h"
 #include "shapes/splines.h"
 
 int MO_crv_end_at_param(const zq_spline* curve, double t) {
@@ -33,6 +34,21 @@ zq_spline* MC_bs_segment(double a, double b, const zq_spline* curve) {
         return zq_bs_trim(a, b > a ? b : b + curve->end() - curve->start(), curve);
     zq_spline* part = zq_bs_trim(std::min(a, b), std::max(a, b), curve);
     if (a > b) zq_bs_dir_rev(part);
+    return part;
+}
+
+zq_spline* MC_arc_through(double a, double b, double place, const zq_spline& curve) {
+    const ZqOwned<zq_spline> whole(zq_bs_copy(&curve));
+    zq_set_form_bs(whole.get());  // arcs drawn all round needn't know that they close
+    if (whole->form == ZQ_FORM_OPEN || std::abs(a - b) < ZQ_tol_knot) return MC_bs_segment(a, b, &curve);
+    const double period = curve.end() - curve.start();
+    const auto onwards = [&](double t) { return t - a - period * std::floor((t - a) / period); };
+    const double way = onwards(b);
+    MO_bs_open_at(whole.get(), a);  // it begins there
+    const double start = whole->start();
+    if (onwards(place) <= way) return zq_bs_trim(start, start + way, whole.get());
+    zq_spline* const part = zq_bs_trim(start + way, whole->end(), whole.get());
+    zq_bs_dir_rev(part);
     return part;
 }
 

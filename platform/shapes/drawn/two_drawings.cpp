@@ -123,7 +123,9 @@ class Drawings {
             if (!segment.space) continue;
             zq_for_ring(segment.space->first, [&](const zq_spline* piece) {
                 ZqOwned<zq_spline> copy(zq_bs_copy(piece));
-                AM_rebuild_curve(copy.get(), {.tolerance = 0.5 * m_tolerance});
+                // What two polylines show is one as well.
+                const int degree = std::max(m_drawn[0]->degree, m_drawn[1]->degree);
+                AM_rebuild_curve(copy.get(), {.degree = degree, .tolerance = 0.5 * m_tolerance});
                 m_found.push_back(std::move(copy));
             });
         }

@@ -56,8 +56,12 @@ class Bulge {
                                         [&](const PulledSpace& space) { return space.reaches(box); });
         });
         const auto way = [this](const Point& point) { return wayAt(point); };
+        constexpr double kUnseen = 0.1;                 // of the gap
         for (; !m_spaces.empty(); m_spaces.pop_back())  // what is too sharp goes
-            if (bendPatchwork(m_task.surfaces, m_moving, m_borders, way, m_tolerance)) return true;
+            for (double fine = m_tolerance;; fine *= 10) {
+                if (bendPatchwork(m_task.surfaces, m_moving, m_borders, way, fine)) return true;
+                if (10 * fine > kUnseen * m_task.gap) break;
+            }
         return false;
     }
 

@@ -254,7 +254,9 @@ void dissolve(Graph& graph, double tolerance) {
         const Edge &one = graph.edges[a], &other = graph.edges[b];
         // Of a ring two edges stay.
         if (one.vertices[!aEnds] == other.vertices[!bEnds]) continue;
-        if (a == b || one.neighbour != other.neighbour || one.isCrease != other.isCrease) continue;
+        if (a == b || one.neighbour != other.neighbour || one.isCrease != other.isCrease ||
+            one.isTangent != other.isTangent)
+            continue;
         Vector in = derivativesAt(*one.curve, aEnds)[1], out = derivativesAt(*other.curve, bEnds)[1];
         if (!aEnds) in = -in;
         if (bEnds) out = -out;
@@ -291,7 +293,9 @@ struct SmoothSources {
             double from = curve.start();
             for (const double to : cuts) {
                 parts.emplace_back(MC_bs_segment(from, to, &curve));
-                sources.push_back({parts.back().get(), whole[i].neighbour, whole[i].isCrease}), from = to;
+                sources.push_back(
+                    {parts.back().get(), whole[i].neighbour, whole[i].isCrease, whole[i].isTangent});
+                from = to;
             }
             if (cuts.empty()) sources.push_back(whole[i]);
             numbers.resize(sources.size(), static_cast<int>(i));
@@ -391,11 +395,12 @@ Graph graphOf(const std::vector<Source>& whole, double gap) {
     for (size_t i = 0; i < curves.size(); ++i)
         for (Edge& edge : pieces[i]) {
             edge.source = smooth.numbers[i], edge.neighbour = sources[i].neighbour,
-            edge.isCrease = sources[i].isCrease;
+            edge.isCrease = sources[i].isCrease, edge.isTangent = sources[i].isTangent;
             if (Edge* same = sameEdge(graph, at, edge, gap)) {
-                const bool isCrease = same->isCrease || edge.isCrease;
+                const bool isCrease = same->isCrease || edge.isCrease,
+                           isTangent = same->isTangent || edge.isTangent;
                 if (edge.neighbour && !same->neighbour) *same = std::move(edge);  // it knows more
-                same->isCrease = isCrease;
+                same->isCrease = isCrease, same->isTangent = isTangent;
                 continue;
             }
             for (const int v : edge.vertices) at[v].push_back(static_cast<int>(graph.edges.size()));

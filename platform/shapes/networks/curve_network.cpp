@@ -69,13 +69,25 @@ NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& o
         const Edge& edge = graph.edges[part.edge];
         return edge.isRim() && !edge.isInMirror;
     };
-    constexpr double kAnything = 1e6;
+    static constexpr double kAnything = 1e6;
     for (int i = 0; i < 4; ++i) {
         // Reflections show curvature even where only tangent planes were asked for.
         JointTask task{kEdges[i], {}, JointOrder::Curvature};
         task.joint.at = [&graph, side = sides[i]](double share, JointOrder asked) {
             return std::optional(graph.groundAt(side, share, asked));
         };
+        const auto isTangent = [&graph](const Part& part) { return graph.edges[part.edge].isTangent; };
+        if (std::ranges::all_of(sides[i].parts, isTangent)) {
+            task.order = JointOrder::Tangent;
+        } else if (std::ranges::any_of(sides[i].parts, isTangent)) {
+            task.joint.at = [at = std::move(task.joint.at), side = sides[i], isTangent](double share,
+                                                                                        JointOrder asked) {
+                std::optional<JointGround> ground = at(share, asked);
+                if (ground && isTangent(side.partAt(share)))
+                    ground->doubt.curvature = ground->doubt.change = kAnything;
+                return ground;
+            };
+        }
         task.joint.degree = curves[i]->degree, task.joint.breaks = breaks[i];
         hasRims |= std::ranges::any_of(sides[i].parts, isRim);
         tasks.push_back(std::move(task));
@@ -87,8 +99,9 @@ NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& o
         for (int i = 0; i < 4; ++i) {
             if (std::ranges::none_of(sides[i].parts, isRim)) continue;
             if (std::ranges::all_of(sides[i].parts, isRim)) tasks[i].order = JointOrder::Position;
-            tasks[i].joint.at = [&graph, side = sides[i], isRim](double share, JointOrder asked) {
-                std::optional ground = graph.groundAt(side, share, asked);
+            tasks[i].joint.at = [at = std::move(tasks[i].joint.at), side = sides[i], isRim](
+                                    double share, JointOrder asked) {
+                std::optional<JointGround> ground = at(share, asked);
                 if (isRim(side.partAt(share))) ground->doubt = {0, kAnything, kAnything, kAnything};
                 return ground;
             };
@@ -127,7 +140,7 @@ std::vector<NetworkFace> MS_curve_network(std::span<const NetworkCurve> curves, 
     std::vector<int> numbers;  // of the curves that can be used
     for (const NetworkCurve& curve : curves)
         if (nurbs::isSound(curve.curve) && curve.curve->dim == 3) {
-            sources.push_back({curve.curve, curve.neighbour, curve.isCrease});
+            sources.push_back({curve.curve, curve.neighbour, curve.isCrease, curve.isTangent});
             numbers.push_back(static_cast<int>(&curve - curves.data()));
         }
     Graph graph = graphOf(sources, options.gap);

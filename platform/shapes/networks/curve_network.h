@@ -10,6 +10,7 @@ struct NetworkCurve {
     const zq_spline* curve = nullptr;
     const zq_surface* neighbour = nullptr;  ///< the curve lies on this one, and the patchwork runs on into it
     bool isCrease = false;                  ///< the patchwork may fold along it
+    bool isTangent = false;  ///< tangent planes go on across it, but it may bend otherwise on each side
 };
 
 struct NetworkOptions {

@@ -43,7 +43,7 @@ struct Edge {
     /// Its parameters there, and how far away that is, at even steps.
     std::vector<std::array<double, 2>> feet;
     std::vector<qxLinear::Vector> aside;
-    bool isCrease = false;
+    bool isCrease = false, isTangent = false;
     bool isInMirror = false;  ///< a rim in the plane where another half will go on
     int faces[2] = {-1, -1};
 
@@ -118,7 +118,7 @@ struct Graph {
 struct Source {
     const zq_spline* curve;
     const zq_surface* neighbour;
-    bool isCrease;
+    bool isCrease, isTangent;
 };
 Graph graphOf(const std::vector<Source>& curves, double gap);
 /// Finds the loops that are faces. Rims aren't.

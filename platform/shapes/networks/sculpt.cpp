@@ -11,6 +11,7 @@
 #include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
+#include "nurbs/fitting/function_fit.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "shapes/networks/bulge.h"
@@ -101,6 +102,16 @@ class Sculpting {
             const double size = distance(box.min(), box.max());
             m_largest = std::max(m_largest, size), m_mean += size / static_cast<double>(surfaces.size());
         }
+    }
+
+    /// Which surfaces the curves lie on, as far as they lie near any.
+    std::vector<char> touched(std::span<const zq_spline* const> curves) const {
+        std::vector<char> touched(m_all.size());
+        PatchworkSearch search(m_all);
+        for (size_t i = 0; i < curves.size(); ++i)
+            for (const BulgePull& pull : pullsOf(*curves[i], static_cast<int>(i), search).pulls)
+                touched[pull.from.surface] = true;
+        return touched;
     }
 
     /// Halves stay smooth in their mirror unless that keeps them off the curves.
@@ -272,9 +283,35 @@ class Sculpting {
 
 double MS_sculpt_patchwork(std::span<zq_surface* const> surfaces, std::span<const zq_spline* const> curves,
                            double gap, std::span<const zq_surface* const> neighbours,
-                           std::span<const double> reaches) {
+                           std::span<const double> reaches, bool onlyTouched) {
     for (const zq_surface* surface : surfaces)
         if (!nurbs::isSound(surface) || surface->dim != 3 || surface->rational) return -1;
     if (surfaces.empty() || curves.empty()) return -1;
-    return Sculpting(surfaces, neighbours, reaches, gap).run(curves);
+    Sculpting all(surfaces, neighbours, reaches, gap);
+    if (!onlyTouched) return all.run(curves);
+    const std::vector<char> touched = all.touched(curves);
+    std::vector<zq_surface*> moving;
+    std::vector<const zq_surface*> still(neighbours.begin(), neighbours.end());
+    for (size_t i = 0; i < surfaces.size(); ++i)
+        if (touched[i])
+            moving.push_back(surfaces[i]);
+        else
+            still.push_back(surfaces[i]);
+    return moving.empty() ? -1 : Sculpting(moving, still, reaches, gap).run(curves);
+}
+
+ZqOwned<zq_spline> MS_weakened_pull(std::span<zq_surface* const> surfaces, const zq_spline& curve,
+                                    const std::function<double(double share)>& strength, double tolerance) {
+    PatchworkSearch search(surfaces);
+    nurbs::FittedFunction weakened;
+    weakened.value = [&](double share, double* out) {
+        const Point to = nurbs::pointAt(curve, std::lerp(curve.start(), curve.end(), share));
+        const auto foot = search.closest(to, HUGE_VAL);
+        if (!foot) return false;
+        const Point from = nurbs::pointAt(*surfaces[foot->surface], foot->u, foot->v);
+        std::copy_n((from + strength(share) * (to - from)).data(), 3, out);
+        return true;
+    };
+    auto fitted = nurbs::fitFunction(weakened, tolerance);
+    return ZqOwned<zq_spline>(fitted ? nurbs::asSpline(std::move(*fitted), false) : nullptr);
 }

@@ -33,9 +33,31 @@ std::optional<FacingFaces::Place> FacingFaces::nearest(const Point& point) const
     return best;
 }
 
+/// Straight across the line, as far as the faces go. Where they slant, the nearest place is further on, and they would begin later than the
+/// line does.
+std::optional<FacingFaces::Place> FacingFaces::across(const Point& there, double share) const {
+    auto place = nearest(there);
+    constexpr double kStep = 1e-4;
+    const auto before = m_line.at(std::max(share - kStep, 0.), JointOrder::Position),
+               behind = m_line.at(std::min(share + kStep, 1.), JointOrder::Position);
+    if (!place || !before || !behind) return place;
+    Vector along = behind->place - before->place;
+    if (!along.normalize()) return place;
+    constexpr int kMost = 20;
+    constexpr double kExact = 1e-9;
+    double off = dot(along, place->at - there);
+    for (int i = 0; i < kMost && std::abs(off) > kExact * distance(place->at, there); ++i) {
+        const auto next = nearest(place->at - along * off);
+        const double left = next ? dot(along, next->at - there) : HUGE_VAL;
+        if (!(std::abs(left) < 0.9 * std::abs(off))) break;
+        place = next, off = left;
+    }
+    return place;
+}
+
 std::optional<FacingFaces::Place> FacingFaces::at(double share) const {
     const auto there = m_line.at(share, JointOrder::Position);
-    auto place = there ? nearest(there->place) : std::nullopt;
+    auto place = there ? across(there->place, share) : std::nullopt;
     if (!place) return std::nullopt;
     for (const bool isBack : {false, true}) {
         double P[3];

@@ -30,6 +30,7 @@ class FacingFaces {
         bool isHeld = false;       ///< by a border: there is less room than the setback
     };
     std::optional<Place> at(double share) const;
+    std::optional<Place> across(const qxLinear::Point& there, double share) const;
     std::optional<Place> nearest(const qxLinear::Point& point) const;
     /// Where borders begin or cease to hold them, the places turn off at an angle.
     std::vector<Crossing> turns() const;

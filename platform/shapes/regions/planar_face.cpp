@@ -16,6 +16,7 @@
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/rings.h"
 #include "nurbs/transform.h"
+#include "shapes/curves/samples.h"
 
 namespace {
 
@@ -27,37 +28,46 @@ qxLinear::Point endOf(const zq_spline& spline, int end) {
     return qxLinear::Point(point);
 }
 
-bool meet(const qxLinear::Point& a, const qxLinear::Point& b) {
-    return (a - b).length() <= ZQ_tol_dist;
+void moveEnd(zq_spline& spline, int end, const qxLinear::Point& to) {
+    double* const cv = spline.cv(end ? spline.cvCount() - 1 : 0);
+    for (int c = 0; c < 3; ++c) cv[c] = to[c] * spline.weightOf(cv);
+    zq_boxdel(&spline);
 }
 
 /// Empty when a loop stays open.
-std::vector<Spline> joinLoops(const std::vector<const zq_spline*>& curves) {
+std::vector<Spline> joinLoops(const std::vector<const zq_spline*>& curves, double gap) {
+    const auto meet = [=](const qxLinear::Point& a, const qxLinear::Point& b) {
+        return distance(a, b) <= gap;
+    };
     std::vector<Spline> loops;
     bool isOpen = false;
     for (const zq_spline* curve : curves) {
         Spline piece(zq_bs_copy(curve));
         if (isOpen) {
             const qxLinear::Point end = endOf(*loops.back(), 1);
-            if (meet(end, endOf(*piece, 1))) zq_bs_dir_rev(piece.get());
+            if (distance(end, endOf(*piece, 1)) < distance(end, endOf(*piece, 0))) zq_bs_dir_rev(piece.get());
             zq_spline* joined = piece.release();
-            if (!meet(end, endOf(*joined, 0)) || zq_bs_merge(loops.back().get(), &joined) != 0) {
+            const bool areJoined = meet(end, endOf(*joined, 0));
+            if (areJoined && distance(end, endOf(*joined, 0)) > ZQ_tol_dist) moveEnd(*joined, 0, end);
+            if (!areJoined || zq_bs_merge(loops.back().get(), &joined) != 0) {
                 zq_delete(&joined);
                 return {};
             }
         } else {
             loops.push_back(std::move(piece));
         }
-        isOpen = !meet(endOf(*loops.back(), 0), endOf(*loops.back(), 1));
+        const qxLinear::Point start = endOf(*loops.back(), 0), last = endOf(*loops.back(), 1);
+        isOpen = !meet(start, last);
+        if (!isOpen && distance(start, last) > ZQ_tol_dist) moveEnd(*loops.back(), 1, start);
     }
     if (isOpen) loops.clear();
     return loops;
 }
 
 /// Turns the loops so that their plane is the one of x and y, and answers the way back.
-bool layDown(const std::vector<Spline>& loops, qxLinear::AffineMatrix& back) {
+bool layDown(const std::vector<Spline>& loops, double gap, qxLinear::AffineMatrix& back) {
     double direction[3];
-    if (loops.empty() || zq_q_bs_planar(loops[0].get(), direction) != 1) return false;
+    if (loops.empty() || MO_bs_plane_normal(loops[0].get(), direction, gap) != 1) return false;
     const qxLinear::Normal normal(direction);
     const qxLinear::Vector x = normal.orthogonalVector();
     back.setFrame(endOf(*loops[0], 0), x, cross(normal, x), normal);
@@ -67,7 +77,7 @@ bool layDown(const std::vector<Spline>& loops, qxLinear::AffineMatrix& back) {
         zq_transform(loop.get(), matrix);
         for (int i = 0; i < loop->cvCount(); ++i) {
             double& height = loop->cv(i)[2];
-            if (std::abs(height) > ZQ_tol_dist) return false;
+            if (std::abs(height) > 2 * gap) return false;  // the plane passes the first point, not the middle
             height = 0;
         }
         zq_boxdel(loop.get());
@@ -161,10 +171,10 @@ void divideAtCorners(zq_face* faces) {
 
 }  // namespace
 
-ZqOwnedFaces MO_new_planar_faces(const std::vector<const zq_spline*>& curves) {
-    std::vector<Spline> splines = joinLoops(curves);
+ZqOwnedFaces MO_new_planar_faces(const std::vector<const zq_spline*>& curves, double gap) {
+    std::vector<Spline> splines = joinLoops(curves, gap);
     qxLinear::AffineMatrix back;
-    if (!layDown(splines, back)) return nullptr;
+    if (!layDown(splines, gap, back)) return nullptr;
     zq_surface* plane = newPlane(splines);
     std::vector<ZqOwned<zq_curve>> owned;
     std::vector<const zq_curve*> loops;

@@ -3,8 +3,9 @@
 #include <vector>
 
 #include "nurbs/faces/faces.h"
+#include "nurbs/numbers/tolerances.h"
 
 /// Each curve continues the one before, up to where that closes. A loop inside another one is a hole, and one inside a hole an
 /// island. There is a face for every outline and every island, on one plane that they share. Null for curves that leave the
-/// plane, or a loop open.
-ZqOwnedFaces MO_new_planar_faces(const std::vector<const zq_spline*>& curves);
+/// plane, or a loop open, by more than the gap.
+ZqOwnedFaces MO_new_planar_faces(const std::vector<const zq_spline*>& curves, double gap = ZQ_tol_dist);

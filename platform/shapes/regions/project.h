@@ -9,6 +9,14 @@
 UvCurves MO_project_along(const zq_spline& curve, const zq_surface& surface,
                           const qxLinear::Vector& direction, double tolerance);
 
+/// How far a curve may come, in its direction and against it; below 0: to wherever there is something.
+struct ProjectionReach {
+    double along = -1, against = -1;
+};
+/// What is left of such curves on the surface.
+UvCurves MO_within_reach(UvCurves images, const zq_spline& curve, const zq_surface& surface,
+                         const qxLinear::Vector& direction, ProjectionReach reach);
+
 /// The places of the surface whose normals lead to the curve; of several, the nearest one. Where the surface
 /// ends before that, a part is missing.
 UvCurves MO_project_normal(const zq_spline& curve, const zq_surface& surface, double tolerance);

@@ -240,9 +240,11 @@ class AlongOne final : SweepSteps {
         const bool staysApart = m_options.fit == SweepFit::Turned || m_options.fit == SweepFit::TurnedAndCut;
         for (const SweepCurves::Profile& profile : m_curves.profiles) {
             profiles.emplace_back(zq_bs_copy(profile.curve));
-            const NearestPair pair = MC_nearest_pair(*profile.curve, rail);
+            const NearestPair nearest = MC_nearest_pair(*profile.curve, rail);
+            const bool isFree = staysApart || surrounds(*profile.curve, nearest);
+            const NearestPair pair = isFree ? nearest : picked(profile, rail, nearest);
             places.push_back(pair.t2);
-            contacts.emplace_back(pair.places[staysApart || surrounds(*profile.curve, pair) ? 1 : 0]);
+            contacts.emplace_back(pair.places[isFree ? 1 : 0]);
             for (const Point& point : controlPoints(*profile.curve))
                 reach = std::max(reach, distance(point, contacts.back()));
         }
@@ -273,6 +275,18 @@ class AlongOne final : SweepSteps {
     }
 
  private:
+    /// A profile that doesn't touch the rail is joined to it where it was picked.
+    NearestPair picked(const SweepCurves::Profile& profile, const zq_spline& rail, NearestPair pair) const {
+        if (profile.picked < 0 || pair.distance <= m_curves.reach || m_options.mode == SweepMode::Rail)
+            return pair;
+        pair.t1 = std::lerp(profile.curve->start(), profile.curve->end(), profile.picked);
+        const Point from = pointAt(*profile.curve, pair.t1);
+        if (zq_cls_pt_bs(&rail, from.data(), &pair.t2) != 1) return pair;
+        const Point to = pointAt(rail, pair.t2);
+        std::copy_n(from.data(), 3, pair.places[0]), std::copy_n(to.data(), 3, pair.places[1]);
+        pair.distance = distance(from, to);
+        return pair;
+    }
     /// Other places of the profile are as near to the rail, as where it is the axis of a pipe: then neither moves to the other.
     bool surrounds(const zq_spline& profile, const NearestPair& pair) const {
         const double apart = pair.distance, near = apart + m_curves.reach;

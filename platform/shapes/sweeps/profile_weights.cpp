@@ -15,6 +15,18 @@ double MO_ratio_blend(double share, double ratio) {
     return (((atEnd + atStart - 2) * share + 3 - 2 * atStart - atEnd) * share + atStart) * share;
 }
 
+namespace {
+
+/// From 0 to 1 as the share does, but for what lies between: the ratio is halfway. Curvature goes on at both ends, whatever comes there.
+double shifted(double share, double ratio) {
+    constexpr double kLeast = 1. / 3;  // further aside it would turn back
+    const double r = std::clamp(ratio, kLeast, 1 - kLeast);
+    const auto bump = [](double x) { return std::pow(x * (1 - x), 3); };
+    return share + (0.5 - r) * bump(share) / bump(r);
+}
+
+}  // namespace
+
 ProfileWeights::ProfileWeights(std::vector<double> places, const ProfileReach& reach)
     : m_places(std::move(places)), m_reach(reach) {
     // Second derivatives of the cubic spline through values at the places: left * them = right * values.
@@ -75,7 +87,8 @@ void ProfileWeights::at(double share, double* weights) const {
         length = m_places[to] - m_places[from], into = share - m_places[from];
     }
     double q = into / length;
-    if (count == 2 && !m_reach.closed && m_reach.middle != 0.5) q = MO_ratio_blend(q, m_reach.middle);
+    const bool isPair = count == 2 && !m_reach.closed;
+    if (m_reach.middle != 0.5) q = isPair ? MO_ratio_blend(q, m_reach.middle) : shifted(q, m_reach.middle);
     const double p = 1 - q, scale = length * length / 6;
     weights[from] += p, weights[to] += q;
     for (int k = 0; k < count; ++k)

@@ -6,7 +6,7 @@ struct ProfileReach {
     bool closed = false;      ///< the last one runs on into the first
     bool goesBefore = false;  ///< the rail begins before the first profile, and stays like it there
     bool goesBehind = false;  ///< the same behind the last one
-    double middle = 0.5;      ///< of two profiles: the share of the way at which both count alike
+    double middle = 0.5;      ///< between two neighbours: the share of the way at which both count alike
 };
 
 class ProfileWeights {

@@ -3,12 +3,14 @@
 #include <algorithm>
 #include <cmath>
 
+#include "nurbs/closest/closest.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/curves/measure.h"
 #include "nurbs/curves/queries.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/surface_knots.h"
+#include "shapes/curves/picked_places.h"
 #include "shapes/curves/seams.h"
 #include "shapes/offsets/offset_surface.h"
 #include "shapes/rebuild/common_knots.h"
@@ -57,6 +59,22 @@ SweepSteps::SweepSteps(const SweepCurves& curves, const SweepOptions& options)
     : m_curves(curves), m_options(options) {
     check();
     for (size_t i = 0; i < m_curves.rails.size(); ++i) m_rails.push_back(rail(i));
+    if (m_options.mode == SweepMode::Spine) checkSpine();
+}
+
+void SweepSteps::checkSpine() {
+    const zq_spline &rail = *m_rails[0], &spine = *m_curves.spine;
+    const int looks = 8 * rail.spans;
+    for (int i = 0; i <= looks; ++i) {
+        const Point at = pointAt(rail, std::lerp(rail.start(), rail.end(), double(i) / looks));
+        double foot = 0;
+        if (zq_cls_pt_bs(&spine, at.data(), &foot) != 1) continue;
+        const double off = std::abs(dot(at - pointAt(spine, foot), directionAt(spine, foot)));
+        if (off <= m_curves.reach) continue;
+        const double range = ZQ_tol_knot * (spine.end() - spine.start());
+        const bool isEnd = foot <= spine.start() + range || foot >= spine.end() - range;
+        return warn(isEnd ? SpineExtended : SpineHasBreak);
+    }
 }
 
 void SweepSteps::check() const {
@@ -90,9 +108,7 @@ Curve SweepSteps::rail(size_t number) const {
         if (made.curves.empty()) refuse(RailNotRebuilt);
         rail = std::move(made.curves[0]);
     } else if (m_curves.rebuildsRail[number]) {
-        const int status = AM_rebuild_curve(rail.get(), {.degree = std::max(given.degree, 3),
-                                                         .mostSpans = m_options.maxSpans,
-                                                         .tolerance = m_curves.tolerance / 4});
+        const int status = thin(*rail);
         if (status == REBUILD_NEEDS_SPANS) refuse(RailNeedsSpans);
         if (status != REBUILT) refuse(RailNotRebuilt);
     }
@@ -136,7 +152,12 @@ void SweepSteps::beginAt(zq_spline& rail, std::vector<double>& places) {
 }
 
 void SweepSteps::putOnCommonKnots(std::vector<Curve>& profiles) {
-    constexpr double kSame = 1e-10;
+    constexpr double kSame = 1e-10, kCorner = 1e-4;  // radians
+    for (size_t i = 0; i < profiles.size(); ++i)
+        if (m_curves.profiles[i].isThinned && !m_options.isExplicit &&
+            profiles[i]->form != ZQ_FORM_PERIODIC &&
+            nurbs::kinks(profiles[i].get(), std::cos(kCorner)).empty())
+            thin(*profiles[i]);
     for (const Curve& profile : profiles) zq_bs_chv_ln01(profile.get());
     std::vector<const zq_spline*> kept, free;
     for (size_t i = 0; i < profiles.size(); ++i)
@@ -163,8 +184,9 @@ void SweepSteps::putOnCommonKnots(std::vector<Curve>& profiles) {
         return true;
     });
     if (profiles.size() == 1 || isAlike) return;
-    for (const zq_spline* profile : kept)
-        if (MC_is_rational(profile, ZQ_tol_dist10)) refuse(ProfileHasWeights);
+    for (size_t i = 0; i < profiles.size(); ++i)
+        if (!m_curves.profiles[i].isRebuilt && MC_is_rational(profiles[i].get(), ZQ_tol_dist10))
+            refuse(ofProfile(ProfileHasWeights, i));
     if (kept.empty()) return replace(profiles, MC_on_common_knots(free, how));
     if (!free.empty()) {
         CurvesOnKnots made = MC_on_knots_of(*kept[0], free, how);
@@ -179,10 +201,30 @@ void SweepSteps::putOnCommonKnots(std::vector<Curve>& profiles) {
     for (size_t i = profiles.size(); i-- > 1;) zq_bs_compat(profiles[i - 1].get(), profiles[i].get());
 }
 
+int SweepSteps::thin(zq_spline& curve) const {
+    AM_Rebuild how{
+        .degree = std::max(curve.degree, 3), .mostSpans = curve.spans, .tolerance = m_curves.tolerance / 4};
+    const int status = AM_rebuild_curve(&curve, how);
+    if (status != REBUILD_NEEDS_SPANS) return status;
+    // What can't do with its own spans stays as it is, unless something else speaks against that.
+    constexpr int kHasToChange = CURVE_HAS_WEIGHTS | CURVE_HAS_MULTIPLE_KNOTS | CURVE_HAS_CORNERS;
+    how.mostSpans = m_options.maxSpans;
+    return MC_curve_quality_flags(&curve) & kHasToChange ? AM_rebuild_curve(&curve, how) : REBUILT;
+}
+
+int SweepSteps::mostSpans(const zq_spline& rail) {
+    if (m_options.isExplicit) return rail.spans;
+    if (m_options.maxSpans == 0) return 64 + 16 * rail.spans;
+    int most = m_options.maxSpans;
+    constexpr double kInSpan = 36;  // degrees
+    if (m_options.twistHasSpans)
+        most = std::max(most, static_cast<int>(std::abs(m_options.twist) / kInSpan) + 2);
+    if (rail.spans > most) warn(RailHasManySpans);
+    return std::max(most, rail.spans);
+}
+
 void SweepSteps::fit(const zq_spline& profile, const Section& section, const zq_spline& rail, bool isClosed) {
-    const int most = m_options.isExplicit     ? rail.spans
-                     : m_options.maxSpans > 0 ? std::max(m_options.maxSpans, rail.spans)
-                                              : 64 + 16 * rail.spans;
+    const int most = mostSpans(rail);
     const auto made = [&](const zq_spline& on, int spans) {
         return fitSections({.section = profile, .at = section, .closed = isClosed, .rail = &on},
                            {.gap = m_curves.tolerance}, spans);

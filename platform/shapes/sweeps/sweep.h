@@ -34,10 +34,12 @@ struct SweepOptions {
     SweepMode mode = SweepMode::Rail;
     SweepFit fit = SweepFit::Scaled;
     qxLinear::Vector direction = {};
-    double twist = 0;      ///< degrees from end to end, of a lone profile on one rail
-    double scale = 1;      ///< the same one's size at the far end
-    double middle = 0.5;   ///< between two profiles: the share of the way at which both count alike
-    int32_t maxSpans = 0;  ///< along the rail; 0 for no limit
+    double twist = 0;  ///< degrees from end to end, of a lone profile on one rail
+    double scale = 1;  ///< the same one's size at the far end
+    double middle =
+        0.5;  ///< between two neighbouring profiles: the share of the way at which both count alike
+    int32_t maxSpans = 0;        ///< along the rail; 0 for no limit
+    bool twistHasSpans = false;  ///< the limit rises to what a twist needs
 
     /// Rails and profiles are made anew first, with degrees and even spans as given.
     bool isExplicit = false;
@@ -77,7 +79,13 @@ struct SweepStation {
 struct SweepCurves {
     struct Profile {
         const zq_spline* curve;
-        bool isRebuilt = true;  ///< may get other knots, and loses its weights, to go with the others
+        bool isRebuilt = true;   ///< may get other knots, and loses its weights, to go with the others
+        bool isThinned = false;  ///< does so in any case, and has as few spans as the tolerance needs
+        /// Which part of it is seen, as shares of its parameters: of a lone one that turns between two rails. Others run from rail to rail.
+        double from = 0, to = 1;
+        /// The share of its parameters at which it was picked. It chooses the arc of a closed curve, and what comes to a lone rail that the
+        /// profile doesn't touch. Below 0: none.
+        double picked = -1;
     };
     std::vector<Profile> profiles = {};
     std::vector<const zq_spline*> rails = {};  ///< one or two
@@ -86,6 +94,8 @@ struct SweepCurves {
     SweepTarget target = {};
     std::vector<SweepStation> stations = {};
     std::array<bool, 2> rebuildsRail{};
+    std::array<double, 2> pickedRail{
+        -1, -1};  ///< where rails were picked: the arc of a closed one between two profiles
     double tolerance = 1e-3;
     double reach = 1e-3;  ///< curves that come as near to each other meet
 };

@@ -25,11 +25,14 @@ enum Text : uint32_t {
     MeetsSecondOften = 13,
     RailHasCorner = 19,
     SecondHasCorner = 20,
+    SpineHasBreak = 22,
     ProfileHasWeights = 26,
     ViewAlongRail = 35,
     RailNotRebuilt = 38,
     ProfileNotRebuilt = 39,
     OutOfOrder = 40,
+    LeavesMode = 41,
+    SpineExtended = 42,
     TooFewSpansForProfiles = 45,
     FirstTooShort = 52,
     SecondTooShort = 53,
@@ -38,6 +41,7 @@ enum Text : uint32_t {
     RailsNotAligned = 58,
     NothingGiven = 84,
     RailTooShort = 88,
+    RailHasManySpans = 92,
     RailNeedsSpans = 93,
     NoHoldWhileTurning = 102,
     NoSurface = 200,
@@ -109,6 +113,10 @@ class SweepSteps {
         if (m_made.message.kind == ConstructionMessage::None)
             m_made.message = {ConstructionMessage::Warning, text};
     }
+    /// The text for one profile of two; those for the first and the second one follow that for a lone one.
+    uint32_t ofProfile(Text text, size_t number) const {
+        return text + (m_curves.profiles.size() == 2 ? static_cast<uint32_t>(number) + 1 : 0);
+    }
     /// Turns a rail round, with the places on it.
     static void turnRound(zq_spline& rail, std::vector<double>& places);
     /// So that it runs from the first place to the last.
@@ -129,6 +137,11 @@ class SweepSteps {
 
  private:
     void check() const;
+    /// Tells where no section can stand across the spine.
+    void checkSpine();
+    int mostSpans(const zq_spline& rail);
+    /// Makes it anew with as few spans as it takes. Answers an AM_RebuildStatus.
+    int thin(zq_spline& curve) const;
     /// As it will be used, from 0 to 1.
     Curve rail(size_t number) const;
 };

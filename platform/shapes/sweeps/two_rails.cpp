@@ -44,7 +44,8 @@ class AlongTwo final : SweepSteps {
             refuse(MissesRail + static_cast<uint32_t>(railNumber + (isOneOfTwo ? 2 * (number + 1) : 0)));
         }
         if (met.hits.empty()) return {met.nearest.t1, met.nearest.t2};
-        if (met.hits.size() > 1 || met.hits[0].overlap) warn(railNumber ? MeetsSecondOften : MeetsRailOften);
+        if (met.hits.size() > 1 || met.hits[0].overlap)
+            warn(ofProfile(railNumber ? MeetsSecondOften : MeetsRailOften, number));
         return {met.hits[0].t1, met.hits[0].t2};
     }
 
@@ -57,11 +58,11 @@ class AlongTwo final : SweepSteps {
             const Curve plain = withoutWeights(*m_curves.profiles[i].curve);
             const zq_spline& profile = *plain;
             for (const size_t k : {0, 1}) ends[k] = meet(profile, i, k), places[k].push_back(ends[k].onRail);
-            if (std::abs(ends[0].onProfile - ends[1].onProfile) <= ZQ_tol_knot) refuse(NoProfileBetweenRails);
+            if (std::abs(ends[0].onProfile - ends[1].onProfile) <= ZQ_tol_knot)
+                refuse(ofProfile(NoProfileBetweenRails, i));
             const bool isWhole = !isCut && m_curves.profiles.size() == 1;
-            profiles.emplace_back(isWhole ? zq_bs_copy(&profile)
-                                          : MC_bs_segment(ends[0].onProfile, ends[1].onProfile, &profile));
-            if (!profiles.back()) refuse(NoProfileBetweenRails);
+            profiles.emplace_back(isWhole ? zq_bs_copy(&profile) : between(profile, ends, i).release());
+            if (!profiles.back()) refuse(ofProfile(NoProfileBetweenRails, i));
         }
         const bool isAlone = profiles.size() == 1;
         for (const size_t k : {0, 1}) {
@@ -72,6 +73,7 @@ class AlongTwo final : SweepSteps {
             }
             orient(*m_rails[k], places[k]);
             if (!ascends(places[k])) refuse(OutOfOrder);
+            chooseArc(k, places[k]);
             if (!isAlone) cutRail(*m_rails[k], places[k]);
         }
         if (isAlone && (m_options.mode == SweepMode::Parameters || m_options.mode == SweepMode::Lengths))
@@ -139,16 +141,54 @@ class AlongTwo final : SweepSteps {
         return std::move(made.curves[0]);
     }
 
+    /// From rail to rail; of a closed one, the arc that was picked.
+    Curve between(const zq_spline& profile, const Meeting* ends, size_t number) const {
+        const double picked = m_curves.profiles[number].picked;
+        if (picked < 0) return Curve(MC_bs_segment(ends[0].onProfile, ends[1].onProfile, &profile));
+        return Curve(MC_arc_through(ends[0].onProfile, ends[1].onProfile,
+                                    std::lerp(profile.start(), profile.end(), picked), profile));
+    }
+
+    /// Between two profiles a closed rail has two ways: it takes the one that was picked, and the second rail else that of the first.
+    void chooseArc(size_t number, std::vector<double>& places) {
+        zq_spline& rail = *m_rails[number];
+        if (places.size() != 2 || !isRound(rail) || isEnd(places[1])) return;
+        const double picked = m_curves.pickedRail[number];
+        bool goesBack = number == 1 && dot(directionAt(*m_rails[0], 0), directionAt(rail, 0)) < 0;
+        if (picked >= 0) {
+            const zq_spline& given = *m_curves.rails[number];
+            double there = 0;
+            zq_cls_pt_bs(&rail, pointAt(given, std::lerp(given.start(), given.end(), picked)).data(), &there);
+            goesBack = there > places[1];
+        }
+        if (!goesBack) return;
+        turnRound(rail, places);
+        places[0] = 0;
+    }
+
     /// With a lone profile at an end of both, the rails leave it together.
     bool runsBack(double first, double second) const {
         if (!isRound(*m_rails[1]) && ((isStart(first) && isEnd(second)) || (isEnd(first) && isStart(second))))
             return true;
         return dot(directionAt(*m_rails[0], first), directionAt(*m_rails[1], second)) < 0;
     }
-    /// Where a lone profile stands at the end of one rail, the other one ends there, too.
+    /// Where a lone profile stands at the end of one rail, the other one ends there, too. By parameters, the rails go as far from it as
+    /// both have some.
     void endTogether(std::vector<double>* places) {
         if (isRound(*m_rails[0]) || isRound(*m_rails[1])) return;
         const double at[2] = {places[0][0], places[1][0]};
+        if (m_options.mode == SweepMode::Parameters && std::ranges::none_of(at, isStart) &&
+            std::ranges::none_of(at, isEnd)) {
+            // Both have the same way from their start to the profile.
+            const double ratio = at[0] / at[1], behind = std::min(1 - at[0], (1 - at[1]) * ratio);
+            for (const size_t k : {0, 1}) {
+                std::vector<double> ends{0, at[k], at[k] + behind / (k ? ratio : 1)};
+                if (isEnd(ends[2])) ends[2] = 1;
+                cutRail(*m_rails[k], ends);
+                places[k][0] = ends[1];
+            }
+            return;
+        }
         for (const size_t k : {0, 1}) {
             const double from = isStart(at[1 - k]) ? at[k] : 0, to = isEnd(at[1 - k]) ? at[k] : 1;
             if (!(to > from + 1e-9)) refuse(k ? SecondTooShort : FirstTooShort);
@@ -176,11 +216,26 @@ class AlongTwo final : SweepSteps {
         const auto stretch = partners.stretch();
         if (!stretch) refuse(RailsNotAligned);
         if (stretch->from > 0 || stretch->to < 1) {
+            if (m_curves.profiles.size() > 1) warn(LeavesMode);
             zq_spline* part = zq_bs_trim(stretch->from, stretch->to, m_rails[0].get());
             if (!part) refuse(RailsNotAligned);
             zq_bs_transfer(&part, m_rails[0].get());
         }
+        if (runsBack(partners, *stretch)) warn(MayFold);
         takeCorners(partners);
+    }
+    /// Sections that stand upright to something may meet the second rail further on, and then further back again.
+    static bool runsBack(const RailPairs& partners, const RailPairs::Stretch& stretch) {
+        constexpr int kLooks = 64;
+        constexpr double kNothing = 1e-9;
+        bool isUp = false, isDown = false;
+        double before = partners.secondAt(stretch.from);
+        for (int i = 1; i <= kLooks; ++i) {
+            const double second = partners.secondAt(std::lerp(stretch.from, stretch.to, double(i) / kLooks));
+            isUp |= second > before + kNothing, isDown |= second < before - kNothing;
+            before = second;
+        }
+        return isUp && isDown;
     }
 
     /// The surface has the knots of the first rail: it can only follow a corner of the second one where that has a knot as well.
@@ -303,8 +358,12 @@ class AlongTwo final : SweepSteps {
         const Axes first = axesAt(pair.first, pivot, pointAt(*m_rails[1], pair.second));
 
         const bool isCut = m_options.fit == SweepFit::TurnedAndCut;
-        const Curve pattern =
-            isCut ? Curve(MC_bs_segment(ends[0], ends[1], &profile)) : Curve(zq_bs_copy(&profile));
+        const SweepCurves::Profile& use = m_curves.profiles[0];
+        const auto onProfile = [&](double share) { return std::lerp(profile.start(), profile.end(), share); };
+        const Curve pattern(isCut ? MC_bs_segment(ends[0], ends[1], &profile)
+                            : use.from > 0 || use.to < 1
+                                ? MC_bs_segment(onProfile(use.from), onProfile(use.to), &profile)
+                                : zq_bs_copy(&profile));
         if (!pattern) refuse(NoProfileBetweenRails);
         const std::vector<Point> own = controlPoints(*pattern);
         const Section section = [&](double t, double* out) {

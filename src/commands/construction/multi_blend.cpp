@@ -57,6 +57,9 @@ int MultiBlend::run() {
     options.gap = tolerances.gap, options.angle = tolerances.angle, options.curvature = tolerances.curvature;
     std::vector<NetworkFace> faces = MS_curve_network(sides, options);
     if (faces.empty()) return NoOpening;
+    const bool isSmooth = std::ranges::all_of(faces, [&](const NetworkFace& face) {
+        return face.left.gap <= tolerances.gap && face.left.angle <= tolerances.angle;
+    });
 
     std::vector<const zq_surface*> around;
     const auto divided = std::ranges::find_if(faces, [](const NetworkFace& face) { return face.sides != 4; });
@@ -67,5 +70,5 @@ int MultiBlend::run() {
     for (NetworkFace& face : faces) made.push_back(std::move(face.surface));
     showAll(surfaces, std::move(made), "blend");
     gather(group, {surfaces.begin(), surfaces.end()}, "multiblend");
-    return 0;
+    return isSmooth ? 0 : NotSmooth;
 }

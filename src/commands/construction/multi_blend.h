@@ -5,7 +5,8 @@
 
 struct MultiBlend final : CommandOf<MultiBlend> {
     static constexpr int kNumber = 77;
-    enum Status : int { NoOpening = 1 };
+    /// The surfaces are there when they aren't as smooth as asked, as where a round and a flat side leave a corner at a slant.
+    enum Status : int { NoOpening = 1, NotSmooth = 2 };
 
     std::vector<Input<MoContact>> contacts;  ///< in any order; one side may consist of several
     bool runsOn = true;  ///< into the surfaces that the contacts lie on; else it only ends there

@@ -227,8 +227,17 @@ void Deform::setShown(bool targets, bool both) {
     showTargetsOrResults();
 }
 
+void DeformHidden::restore() const {
+    DU_show_node(whose);
+    DAG_set_templated(whose, false);
+}
+
 void Deform::showTargetsOrResults() {
     if (!takesPlaceOfTargets(rig)) return;
+    hidden.giveBackUnless([this](const CommandThing& thing) {
+        return std::ranges::any_of(
+            targets, [&](const DeformTarget& target) { return target.node->node() == thing.node; });
+    });
     const auto see = [](Dag_node* node, bool isSeen) {
         if (node) isSeen ? DU_show_node(node) : DU_hide_node(node);
     };
@@ -236,6 +245,7 @@ void Deform::showTargetsOrResults() {
     for (const DeformTarget& target : targets) {
         see(target.node->node(), showsTargets || showsBoth);
         DAG_set_templated(target.node->node(), showsBoth || !showsTargets);
+        hidden.of(target.node->node());
     }
 }
 
@@ -252,9 +262,9 @@ const DeformTarget* Deform::targetOf(const Dag_node* result) const {
 bool Deform::onDagDeleted(Dag_node* node) {
     const bool mayHide = takesPlaceOfTargets(rig) && !VO_undo_is_active() && MO_cmd_current() != command();
     const DeformTarget* const target = mayHide ? targetOf(node) : nullptr;
-    Dag_node* const hidden = target ? target->node->node() : nullptr;
+    const DeformHidden without{target ? target->node->node() : nullptr};
     const bool goesOn = CommandOf::onDagDeleted(node);
-    if (hidden) DU_show_node(hidden), DAG_set_templated(hidden, false);
+    if (without.whose) without.restore();
     return goesOn;
 }
 

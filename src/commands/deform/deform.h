@@ -39,6 +39,18 @@ struct DeformTarget {
     }
 };
 
+/// A target in whose place users see a result. Once it is none any more, it has to be seen again.
+struct DeformHidden {
+    Dag_node* whose = nullptr;
+
+    void restore() const;
+    bool isChanged() const { return false; }  // only its looks are others
+    void follow(const NewParameters&) {}
+    bool operator==(const DeformHidden&) const = default;
+    template <class Io>
+    void fields(Io&) {}
+};
+
 /// A subdivision body changes in place: this is how its cage was at rest, in its own space.
 struct DeformBody {
     Input<Dag_node*> node;
@@ -91,6 +103,7 @@ struct Deform final : CommandOf<Deform>,
 
     DeformRig rig = DeformRig::Drivers;
     std::vector<DeformTarget> targets;
+    Changed<DeformHidden> hidden;
     std::vector<DeformBody> bodies;   ///< call `addBody`
     std::vector<DeformGroup> groups;  ///< for those of the targets, see `groupsOfTargets`
     Output<Dag_node*> group;          ///< of several results that don't lie beside their targets
@@ -104,6 +117,7 @@ struct Deform final : CommandOf<Deform>,
     void fields(Io& io) {
         io("rig", rig, Range(DeformRig::Drivers, DeformRig::Place));
         io("targets", targets, MayGo);
+        io("hidden", hidden);
         io("bodies", bodies, MayGo);
         io("groups", groups, MayGo);
         io("group", group);

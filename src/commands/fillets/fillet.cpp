@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "commands/history.h"
 #include "commands/registry.h"
@@ -131,8 +132,12 @@ int Fillet::run() {
         if (const auto toNode = DagNodeInstance(curve).worldMatrix().inverse(); arc && toNode) {
             double matrix[4][4];
             toNode->get(matrix);
-            MO_transform_attribute_list(arc, matrix);
-            if (MO_attach_attribute(shown, arc)) arc = nullptr;
+            Attributes* description = std::exchange(arc, nullptr);  // under a stretched node it is no arc
+            if (MO_convert_attribute_list(&description, matrix)) {
+                MO_transform_attribute_list(description, matrix);
+                if (MO_attach_attribute(shown, description)) description = nullptr;
+            }
+            MO_free_attribute_list(description);
         }
     }
     MO_free_attribute_list(arc);

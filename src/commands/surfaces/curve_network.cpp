@@ -8,6 +8,7 @@
 #include "commands/registry.h"
 #include "commands/surfaces/network_turns.h"
 #include "commands/trim/absent.h"
+#include "nurbs/evaluate/evaluate.h"
 #include "scene/edits.h"
 #include "scene/symmetry/symmetry_view.h"
 #include "shapes/networks/curve_network.h"
@@ -20,29 +21,44 @@ namespace {
 
 const CommandRow network(CurveNet::kNumber, kMakesSurfaces, makeCommand<CurveNet>);
 
+ZqOwned<zq_spline> pulledBy(std::span<zq_surface* const> surfaces, const zq_spline& curve,
+                            MO_ValueLaw strength, double gap) {
+    const zq_spline* const law = strength.buildSpline(false);
+    const auto strengthAt = [&](double share) {
+        double value[2] = {1};
+        zq_eval_bs_0(std::clamp(share, law->start(), law->end()), law, value);
+        return std::clamp(value[0], 0., 1.);
+    };
+    return law ? MS_weakened_pull(surfaces, curve, strengthAt, gap / 4) : nullptr;
+}
+
 /// Whether the faces go through all shape curves.
 bool pull(const std::vector<NetworkFace>& faces, const CurveNet& command,
           const std::vector<NetworkCurve>& net) {
     if (command.shapeCurves.empty()) return true;
-    std::vector<const zq_spline*> pulling;
-    std::vector<double> reaches;
-    constexpr double kNarrowest = 0.1;
-    for (size_t i = 0; i < command.shapeCurves.size(); ++i)
-        if (const zq_spline* curve = command.shapeCurves[i]->xyzCurve(true)) {
-            pulling.push_back(curve);
-            reaches.push_back(i < command.reaches.size() ? std::clamp(command.reaches[i], kNarrowest, 1.)
-                                                         : 1);
-        }
     std::vector<zq_surface*> moved;
     double size = 0;
     for (const NetworkFace& face : faces) {
         const zq_mmbox* box = zq_box(moved.emplace_back(face.surface.get()));
         size = std::max(size, distance(Point(box->min), Point(box->max)));
     }
+    std::vector<const zq_spline*> pulling;
+    std::vector<ZqOwned<zq_spline>> weakened;
+    std::vector<double> reaches;
+    for (const NetworkPull& its : command.shapeCurves) {
+        const zq_spline* curve = its.curve->xyzCurve(true);
+        if (curve && !its.strength.samples.empty())
+            curve =
+                weakened.emplace_back(pulledBy(moved, *curve, its.strength, command.tolerances.gap)).get();
+        if (!curve) continue;
+        pulling.push_back(curve);
+        reaches.push_back(its.reach);
+    }
     std::vector<const zq_surface*> neighbours;
     for (const NetworkCurve& curve : net)
         if (curve.neighbour) neighbours.push_back(curve.neighbour);
-    const double off = MS_sculpt_patchwork(moved, pulling, command.tolerances.gap, neighbours, reaches);
+    const double off = MS_sculpt_patchwork(moved, pulling, command.tolerances.gap, neighbours, reaches,
+                                           command.pullsOnlyTouched);
     constexpr double kExactly = 1e-6;  // of a surface: no fit is nearer
     if (pulling.size() == command.shapeCurves.size() && off >= 0 &&
         off <= std::max(command.tolerances.gap, kExactly * size))
@@ -72,7 +88,7 @@ int32_t nameOf(const MoContact& contact) {
 template class CommandOf<CurveNet>;
 
 int CurveNet::validate() const {
-    return curves.empty() ? -1 : CommandOf::validate();
+    return curves.empty() && tangents.empty() ? -1 : CommandOf::validate();
 }
 
 /// Each face keeps its surface, whichever others come or go, and new ones take what is left over. Surfaces that others go on from wait
@@ -142,24 +158,29 @@ void CurveNet::gatherAll(const std::vector<int>& faces) {
     const size_t count = faceGroups.size();
     faceGroups.insert(faceGroups.end(), before.begin(), before.end());
     keepFirst(count, faceGroups);
-    gather(group, all, "cnet_group");
+    if (all.size() != 1) return gather(group, all, "cnet_group");
+    // A lone face lies in the group as well: others may come.
+    if (!group || DAG_is_deleted(group)) showNew(group, DAG_new_node("cnet_group"));
+    if (!MO_symm_parent(all[0])) DAG_group_general(group, all[0], true, true);
 }
 
 int CurveNet::run() {
     std::vector<NetworkCurve> all;
     std::vector<int32_t> numbers, names;
-    const auto add = [&](const std::vector<Input<MoContact>>& contacts, bool isCrease) {
+    enum Kind { Smooth, Tangent, Crease };
+    const auto add = [&](const std::vector<Input<MoContact>>& contacts, Kind kind) {
+        const bool isCrease = kind == Crease;
         for (int32_t i = 0; i < static_cast<int32_t>(contacts.size()); ++i) {
             const MoContact& contact = contacts[i];
             const zq_spline* curve = contact.xyzCurve(true);
             if (!curve) continue;
             const bool runsOn = meetsNeighbours && !isCrease && contact.isOnSurface();
-            all.push_back({curve, runsOn ? contact.surface(true) : nullptr, isCrease});
-            numbers.push_back(isCrease ? -1 - i : i);
+            all.push_back({curve, runsOn ? contact.surface(true) : nullptr, isCrease, kind == Tangent});
+            numbers.push_back(isCrease ? -1 - i : i + (kind == Tangent ? std::ssize(curves) : 0));
             names.push_back(nameOf(contact));
         }
     };
-    add(curves, false), add(creases, true);
+    add(curves, Smooth), add(tangents, Tangent), add(creases, Crease);
     NetworkOptions options;
     options.gap = tolerances.gap, options.angle = tolerances.angle;
     options.curvature = tolerances.curvature;

@@ -4,10 +4,11 @@
 
 #include "commands/command.h"
 #include "commands/tolerances.h"
+#include "shapes/curves/value_law.h"
 
 /// A stretch of a curve between two crossings, with faces beside it.
 struct CurveNetEdge {
-    int32_t curve = 0;  ///< its number; creases have -1, -2 and so on
+    int32_t curve = 0;  ///< its number; tangents follow the others, creases have -1, -2 and so on
     qxLinear::Point from, to;
     int32_t reached =
         0;  ///< 0 position, 1 tangent, 2 curvature; -1 where there is a gap. A border has no more than 0.
@@ -25,21 +26,43 @@ void fields(Io& io, CurveNetEdge& edge) {
     io("curvature", edge.curvature);
 }
 
+/// The surfaces are pulled through it, as far as it lies near them.
+struct NetworkPull {
+    Input<MoContact> curve;
+    double reach =
+        1;  ///< how far beside it that is felt: for about the width of a face, down to 0.1 for a ridge
+    /// For shares of its parameters: how much of the way to it they go, from 0 to 1. All of it without any.
+    MO_ValueLaw strength;
+
+    NetworkPull() = default;
+    NetworkPull(MoContact c) : curve(std::move(c)) {}
+    template <class Io>
+    void fields(Io& io) {
+        io("curve", curve);
+        io("reach", reach, Range(0.1, 1.));
+        io("strength", strength);
+    }
+    bool operator==(const NetworkPull& other) const {
+        return curve == other.curve && reach == other.reach && strength.samples == other.strength.samples;
+    }
+};
+
 struct CurveNet final : CommandOf<CurveNet> {
     static constexpr int kNumber = 51;
 
     std::vector<Input<MoContact>> curves;
     std::vector<Input<MoContact>> creases;  ///< curves along which it may fold, also against what they lie on
-    std::vector<Input<MoContact>> shapeCurves;  ///< it is pulled through these, as far as they lie near it
+    std::vector<Input<MoContact>>
+        tangents;  ///< curves across which it keeps its tangent planes, but not its curvature
+    std::vector<NetworkPull> shapeCurves;
     std::vector<Output<Dag_node*>> surfaces;    ///< behind those of the faces, some that wait for theirs
     std::vector<Output<Dag_node*>> faceGroups;  ///< of faces with several surfaces, as those with three sides
     Output<Dag_node*> group;
     bool meetsNeighbours = true;  ///< curves on other surfaces run on into these
     Tolerances tolerances;
-    int mostSpans = 8;            ///< of a face, in either direction
-    /// Of each shape curve, how far beside it its pull is felt: 1, as without one, for about the width of a face; down to 0.1 for a ridge.
-    std::vector<double> reaches;
-    bool sharesKnots = false;  ///< lines of a face go on into those beside it
+    int mostSpans = 8;              ///< of a face, in either direction
+    bool pullsOnlyTouched = false;  ///< faces without a shape curve stay as they are
+    bool sharesKnots = false;       ///< lines of a face go on into those beside it
 
     // By the last run:
     std::vector<CurveNetEdge> edges;
@@ -49,18 +72,19 @@ struct CurveNet final : CommandOf<CurveNet> {
     void fields(Io& io) {
         io("curves", curves);
         io("creases", creases);
-        io("shapeCurves", shapeCurves);
+        io("tangents", tangents);
+        io("shapeCurves", shapeCurves, MayGo);
         io("surfaces", surfaces);
+        io("faceGroups", faceGroups);
         io("group", group);
         io("meetsNeighbours", meetsNeighbours);
         io("tolerance", tolerances.gap, FitTolerance);
-        io("mostSpans", mostSpans, Range(1, 100), Since(2));
-        io("edges", edges, NotCopied, Since(2));
-        io("outlines", outlines, NotCopied, Since(2));
-        io("faceGroups", faceGroups, Since(3));
-        io("sharesKnots", sharesKnots, Since(4));
-        io("reaches", reaches, NotCopied, Since(5));
-        io("tolerances", tolerances, Since(6));
+        io("mostSpans", mostSpans, Range(1, 100));
+        io("sharesKnots", sharesKnots);
+        io("pullsOnlyTouched", pullsOnlyTouched);
+        io("tolerances", tolerances);
+        io("edges", edges, NotCopied);
+        io("outlines", outlines, NotCopied);
     }
     /// What a run answers, beside 0. Surfaces are built all the same for `MissesShapeCurves`.
     enum Status : int { HasNoSurface = 1, MissesShapeCurves = 2 };
@@ -72,3 +96,4 @@ struct CurveNet final : CommandOf<CurveNet> {
     void gatherAll(const std::vector<int>& faces);
 };
 extern template class CommandOf<CurveNet>;
+void readFormerList(ioReadContext& io, CurveNet& net);

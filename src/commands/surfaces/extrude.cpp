@@ -4,7 +4,9 @@
 #include <utility>
 
 #include "commands/directions.h"
+#include "commands/history.h"
 #include "commands/registry.h"
+#include "commands/trim/absent.h"
 #include "geometry/transforms.h"
 #include "geometry/trims/trim_records.h"
 #include "nurbs/closest/closest.h"
@@ -12,6 +14,7 @@
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/queries.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/faces/faces.h"
 #include "scene/edits.h"
 #include "scene/node.h"
@@ -19,12 +22,17 @@
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/shapes/trim_edits.h"
+#include "shapes/curves/samples.h"
 #include "shapes/regions/planar_face.h"
 #include "system/user_messages.h"
 
 namespace {
 
 const CommandRow row(Extrude::kNumber, kMakesSurfaces, makeCommand<Extrude>);
+
+bool comesBack(const zq_spline& curve, double tolerance) {
+    return distance(nurbs::pointAt(curve, curve.start()), nurbs::pointAt(curve, curve.end())) <= tolerance;
+}
 
 double distanceAt(const zq_spline& path, double t, const zq_spline& shape) {
     double point[4];
@@ -65,7 +73,10 @@ void Extrude::showCap(Output<Dag_node*>& cap, const zq_spline* outline, const qx
                       const char* name) {
     ZqOwned<zq_spline> moved(outline ? zq_bs_copy(outline) : nullptr);
     if (moved) MO_transform_zq_spline(place, moved.get());
-    if (!moved || !show(cap, MO_new_planar_faces({moved.get()}), name))
+    ZqOwnedFaces faces = moved ? MO_new_planar_faces({moved.get()}, get_max_continuity_gap()) : nullptr;
+    if (!faces && cap && !MO_cmd_users(cap, NodeUse::Read).empty()) return MO_set_absent(cap, true);
+    if (faces && cap) MO_set_absent(cap, false);
+    if (!faces || !show(cap, std::move(faces), name))
         command_fields::remove(std::exchange(cap.value, nullptr));
 }
 
@@ -95,10 +106,11 @@ bool Extrude::build() {
 
     double normal[3];
     const zq_spline& outline = *curves[0];
-    const bool isFlatAndClosed = zq_q_bs_clsd(&outline) == 1 && zq_q_bs_planar(&outline, normal) == 1;
+    const double gap = get_max_continuity_gap();
+    const bool isFlatAndClosed = comesBack(outline, gap) && MO_bs_plane_normal(&outline, normal, gap) == 1;
     if (caps > 0 && !takesAllCurves && !isFlatAndClosed)
         api_prompt_printf("No caps created for non-planar or open extruded curves.");
-    const bool canHaveCaps = !takesAllCurves && isFlatAndClosed && zq_q_bs_clsd(along.get()) != 1;
+    const bool canHaveCaps = !takesAllCurves && isFlatAndClosed && !comesBack(*along, tolerance);
     qxLinear::AffineMatrix toStart;
     toStart.translate(start - centre);
     showCap(frontCap, canHaveCaps && caps >= 1 ? &outline : nullptr, toStart, "front_cap");

@@ -47,7 +47,7 @@ struct Extrude final : CommandOf<Extrude> {
     bool build();
     std::vector<const zq_spline*> profiles(std::vector<MoContact>& drawn) const;
     ZqOwned<zq_spline> way(const zq_spline& profile);
-    /// Without an outline it goes.
+    /// Without an outline it goes. One that others go on from waits until it is back.
     void showCap(Output<Dag_node*>& cap, const zq_spline* outline, const qxLinear::AffineMatrix& place,
                  const char* name);
 };

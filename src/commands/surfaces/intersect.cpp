@@ -1,84 +1,167 @@
 #include "commands/surfaces/intersect.h"
 
+#include <map>
 #include <optional>
+#include <utility>
 
 #include "commands/registry.h"
+#include "commands/surfaces/shapes_below.h"
 #include "commands/trim/trim_surface.h"
+#include "display/entities/displayables.h"
 #include "geometry/world_copies.h"
 #include "nurbs/boxes.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/numbers/vectors.h"
+#include "nurbs/surfaces/primitives.h"
 #include "shapes/regions/insides.h"
 #include "shapes/regions/project.h"
 #include "shapes/regions/uv_clip.h"
 
+using qxLinear::Point;
+using qxLinear::Vector;
+
 namespace {
 
-const CommandRow row(Intersect::kNumber, kDrawsOnSurfaces, makeCommand<Intersect>);
+const CommandRow row(Intersect::kNumber, kDrawsOnSurfaces | kReadsBranches, makeCommand<Intersect>);
+
+/// The normal of the surface in the world, at the place of it that is nearest to another.
+std::optional<Vector> normalNear(const Dag_node* node, const Point& place) {
+    const ZqOwned<zq_surface> surface = MO_copy_world_surface(node);
+    double uv[2], at[4], normal[4];
+    if (!surface || !zq_cls_pt_srf(surface.get(), place.data(), uv)) return std::nullopt;
+    zq_eval2_0normal(uv[0], uv[1], surface.get(), at, normal);
+    return Vector(normal);
+}
+
+/// The part of the plane that may meet one of the surfaces.
+ZqOwned<zq_surface> sheetOf(const VO_Displayable& plane, const std::vector<SurfaceInWorld>& surfaces) {
+    qxLinear::AffineMatrix place;
+    if (surfaces.empty() || !plane.plane(place)) return nullptr;
+    zq_mmbox box;
+    zq_set_box_init(&box, 3);
+    for (const SurfaceInWorld& each : surfaces) zq_box_box_join(&box, zq_box(each.surface.get()), &box, 3);
+    const double margin = 0.1 * zq_v_dist(box.min, box.max, 3);
+    for (const int axis : {0, 1, 2}) box.min[axis] -= margin, box.max[axis] += margin;
+    const Point origin = Point() * place;
+    const Vector normal = Vector(0, 0, 1) * place;
+    return ZqOwned<zq_surface>(zq_srf_ipl(origin.data(), normal.data(), &box));
+}
+
+/// One of the surfaces that are cut, with what is drawn on it.
+struct Ground {
+    const SurfaceInWorld& its;
+    std::shared_ptr<const zq_face> faces;
+    UvCurves drawn;
+};
+std::vector<Ground> groundsOf(const std::vector<SurfaceInWorld>& surfaces,
+                              const std::vector<Output<MO_Curve_on_Surface*>>& drawn) {
+    std::vector<Ground> all;
+    for (const SurfaceInWorld& its : surfaces)
+        all.push_back({its, its.node ? MO_faces_to_draw_with(its.node, drawn) : nullptr, {}});
+    return all;
+}
+
+CurvesByNode drawnOn(std::vector<Ground>& grounds) {
+    CurvesByNode all;
+    for (Ground& ground : grounds)
+        if (!ground.drawn.empty()) all.emplace_back(ground.its.node, std::move(ground.drawn));
+    return all;
+}
 
 }  // namespace
 
 template class CommandOf<Intersect>;
 
 int Intersect::validate() const {
-    return first.value == target.value ? -2 : CommandOf::validate();
-}
-
-/// The normal of the surface in the world, at the place of it that is nearest to another.
-static std::optional<qxLinear::Vector> normalNear(const Dag_node* node, const qxLinear::Point& place) {
-    const ZqOwned<zq_surface> surface = MO_copy_world_surface(node);
-    const double target[] = {place[0], place[1], place[2]};
-    double uv[2], at[4], normal[4];
-    if (!surface || !zq_cls_pt_srf(surface.get(), target, uv)) return std::nullopt;
-    zq_eval2_0normal(uv[0], uv[1], surface.get(), at, normal);
-    return qxLinear::Vector(normal);
+    if (!target || (!plane && !first)) return -1;
+    if (plane && !plane->value) return -1;
+    return !plane && first.value == target.value ? -2 : 0;
 }
 
 /// What replaces a surface may have its normals on the other side.
+void Intersect::followTurned(const Dag_node* old, const Dag_node* now, bool& isTurned) const {
+    const ZqOwned<zq_surface> surface = old && now && old != now ? MO_copy_world_surface(old) : nullptr;
+    if (!surface) return;
+    const zq_mmbox& box = *zq_box(surface.get());
+    const Point middle = Point(box.min) + (Point(box.max) - Point(box.min)) * 0.5;
+    const auto its = normalNear(old, middle), others = normalNear(now, middle);
+    if (its && others && dot(*its, *others) < 0) isTurned = !isTurned;
+}
+
 bool Intersect::replace(const CommandThing& input, const CommandThing& replacement) {
+    if (plane && input.displayable == plane->value && replacement.node) {
+        if (replacement.node == target.value) return false;
+        first = replacement.node;
+        plane.reset();
+        return true;
+    }
+    if (input.node && replacement.displayable) {
+        qxLinear::AffineMatrix place;
+        const bool isTarget = input.node == target.value;
+        if ((!isTarget && input.node != first.value) || !replacement.displayable->plane(place)) return false;
+        if (isTarget && !first) return false;
+        if (isTarget) {
+            target = first;
+            std::swap(onTarget, onFirst);
+        }
+        first = nullptr;
+        plane = replacement.displayable;
+        return true;
+    }
     const Dag_node* const before[] = {first, target};
     const bool isReplaced = CommandOf::replace(input, replacement);
-    const auto follow = [&](const Dag_node* old, const Dag_node* now, bool& isTurned) {
-        const ZqOwned<zq_surface> surface = old != now ? MO_copy_world_surface(old) : nullptr;
-        if (!surface) return;
-        const zq_mmbox& box = *zq_box(surface.get());
-        const qxLinear::Point middle = qxLinear::Point(box.min) +
-                                       (qxLinear::Point(box.max) - qxLinear::Point(box.min)) * 0.5;
-        const auto its = normalNear(old, middle), others = normalNear(now, middle);
-        if (its && others && dot(*its, *others) < 0) isTurned = !isTurned;
-    };
-    follow(before[0], first, isFirstTurned);
-    follow(before[1], target, isTargetTurned);
+    followTurned(before[0], first, isFirstTurned);
+    followTurned(before[1], target, isTargetTurned);
     return isReplaced;
 }
 
 /// Where the other surface isn't, there is no curve.
 int Intersect::run() {
-    const ZqOwned<zq_surface> a = MO_copy_world_surface(target);
-    const ZqOwned<zq_surface> b = MO_copy_world_surface(first);
-    const auto facesOfA = MO_faces_to_draw_with(target, onTarget),
-               facesOfB = MO_faces_to_draw_with(first, onFirst);
-    UvCurves onA, onB;
-    if (!a || !b || !MO_intersect_surfaces(*a, *b, tolerance, onA, onB)) return 1;
-    UvCurves shownOnA, shownOnB;
-    for (size_t i = 0; i < onA.size(); ++i) {
-        const zq_spline &its = *onA[i].spline, &others = *onB[i].spline;
-        const auto addPart = [](const CurveStretch& part, const zq_spline& curve, const zq_surface& surface,
-                                const zq_surface& other, bool isTurned, UvCurves& shown) {
-            ZqOwned<zq_spline> its(zq_bs_trim(part.from, part.to, &curve));
-            const CosInside inside = MO_side_behind(other, isTurned, surface, *its);
-            shown.push_back({std::move(its), inside});
-        };
-        for (const CurveStretch& part : MO_meeting_within_faces(nullptr, its, facesOfB.get(), others))
-            addPart(part, its, *a, *b, isFirstTurned, shownOnA);
-        for (const CurveStretch& part : MO_meeting_within_faces(facesOfA.get(), its, nullptr, others))
-            addPart(part, others, *b, *a, isTargetTurned, shownOnB);
-    }
-    if (!showOn(target, onTarget, std::move(shownOnA))) return 1;
-    if (!isOnBoth)
+    const std::vector<SurfaceInWorld> targets = MO_surfaces_below(target, onTarget);
+    std::vector<SurfaceInWorld> cutters;
+    if (!plane)
+        cutters = MO_surfaces_below(first, onFirst);
+    else if (auto sheet = sheetOf(***plane, targets))
+        cutters.push_back({nullptr, std::move(sheet)});
+
+    std::vector<Ground> below = groundsOf(targets, onTarget), above = groundsOf(cutters, onFirst);
+    const auto addPart = [](const CurveStretch& part, const zq_spline& curve, Ground& ground,
+                            const zq_surface& other, bool isTurned) {
+        ZqOwned<zq_spline> its(zq_bs_trim(part.from, part.to, &curve));
+        const CosInside inside = MO_side_behind(other, isTurned, *ground.its.surface, *its);
+        ground.drawn.push_back({std::move(its), inside});
+    };
+    bool areAllMet = true;
+    for (Ground& a : below)
+        for (Ground& b : above) {
+            const zq_surface &onto = *a.its.surface, &cutter = *b.its.surface;
+            zq_mmbox reach = *zq_box(&onto);
+            for (const int axis : {0, 1, 2}) reach.min[axis] -= tolerance, reach.max[axis] += tolerance;
+            if (a.its.node == b.its.node || !zq_box_box_meet(&reach, zq_box(&cutter), 3)) continue;
+            UvCurves onA, onB;
+            if (!MO_intersect_surfaces(onto, cutter, tolerance, onA, onB)) {
+                areAllMet = false;
+                continue;
+            }
+            for (size_t i = 0; i < onA.size(); ++i) {
+                const zq_spline &its = *onA[i].spline, &others = *onB[i].spline;
+                for (const CurveStretch& part : MO_meeting_within_faces(nullptr, its, b.faces.get(), others))
+                    addPart(part, its, a, cutter, isFirstTurned);
+                if (isOnBoth && b.its.node)
+                    for (const CurveStretch& part :
+                         MO_meeting_within_faces(a.faces.get(), its, nullptr, others))
+                        addPart(part, others, b, onto, isTargetTurned);
+            }
+        }
+    const DrawingOfCommand drawing{
+        [this](Dag_node* node, auto& outputs, UvCurves its) { return showOn(node, outputs, std::move(its)); },
+        [this](size_t count, auto& outputs) { keepFirst(count, outputs); }};
+    if (!MO_draw_on_each(onTarget, drawnOn(below), drawing)) return 1;
+    if (!isOnBoth || plane)
         keepFirst(0, onFirst);
-    else if (!showOn(first, onFirst, std::move(shownOnB)))
+    else if (!MO_draw_on_each(onFirst, drawnOn(above), drawing))
         return 1;
-    return 0;
+    return areAllMet ? 0 : 1;
 }

@@ -1,13 +1,15 @@
 // The curves in which two surfaces meet, on one of them or both.
 #pragma once
+#include <optional>
 #include <vector>
 
 #include "commands/command.h"
 
+/// Each may be a group, a patchwork or a subdivision body: then it is all surfaces of that.
 struct Intersect final : CommandOf<Intersect> {
     static constexpr int kNumber = 2;
 
-    Input<Dag_node*> first;
+    Input<Dag_node*> first;  ///< none where there is a plane
     Input<Dag_node*> target;
     std::vector<Output<MO_Curve_on_Surface*>> onTarget;
     std::vector<Output<MO_Curve_on_Surface*>> onFirst;
@@ -15,6 +17,7 @@ struct Intersect final : CommandOf<Intersect> {
     double tolerance = 0.01;
     /// Which side of each counts as the one behind it, for a surface that doesn't close: the same one, however its normals turn.
     bool isFirstTurned = false, isTargetTurned = false;
+    std::optional<Input<VO_Displayable*>> plane;  ///< without end
 
     template <class Io>
     void fields(Io& io) {
@@ -26,9 +29,14 @@ struct Intersect final : CommandOf<Intersect> {
         io("tolerance", tolerance, FitTolerance);
         io("isFirstTurned", isFirstTurned, SideOf(first), NotCopied, Since(2));
         io("isTargetTurned", isTargetTurned, SideOf(target), NotCopied, Since(2));
+        io("plane", plane, Since(2));
     }
     int validate() const override;
     int run() override;
+    /// A plane takes the place of a surface, and a surface that of the plane.
     bool replace(const CommandThing& input, const CommandThing& replacement) override;
+
+ private:
+    void followTurned(const Dag_node* old, const Dag_node* now, bool& isTurned) const;
 };
 extern template class CommandOf<Intersect>;

@@ -10,7 +10,7 @@
 NetworkDrag::NetworkDrag(const CurveNet& net, const Dag_node* dragged) {
     std::vector<const zq_spline*> curves;
     std::vector<char> isHeld;
-    for (const auto* list : {&net.curves, &net.creases})
+    for (const auto* list : {&net.curves, &net.tangents, &net.creases})
         for (const MoContact& contact : *list) m_curves.push_back(contact);
     std::erase_if(m_curves, [](const MoContact& curve) { return !curve.xyzCurve(true); });
     for (const MoContact& curve : m_curves) {

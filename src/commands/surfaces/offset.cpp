@@ -19,6 +19,9 @@
 #include "scene/shapes/geometry.h"
 #include "shapes/faces.h"
 #include "shapes/fingerprint.h"
+#include "shapes/regions/loops.h"
+#include "shapes/weights.h"
+#include "system/user_messages.h"
 
 namespace {
 
@@ -39,8 +42,26 @@ bool scalesEvenly(const qxLinear::AffineMatrix& place) {
     return true;
 }
 
+/// A single arc without weights is only next to a circle. Its offset is in the same way, on the same knots.
+ZqOwned<zq_spline> grownArc(const zq_spline& drawn, const ArcAttributes& arc, double distance,
+                            const qxLinear::Vector& normal) {
+    const double side = dot(qxLinear::Vector(arc.normal), normal) > 0 ? -distance : distance,
+                 growth = 1 + side / arc.radius;
+    if (!(growth > 1e-6)) return nullptr;
+    ZqOwned<zq_spline> grown(zq_bs_copy(&drawn));
+    const qxLinear::Point centre(arc.centre);
+    for (int i = 0; i < grown->cvCount(); ++i) {
+        const qxLinear::Point moved = centre + (qxLinear::Point(grown->cv(i)) - centre) * growth;
+        std::copy_n(moved.data(), 3, grown->cv(i));
+    }
+    zq_boxdel(grown.get());
+    return grown;
+}
+
 /// Lines and arcs stay what they are. Null for curves that were built otherwise.
-ZqOwned<zq_spline> exactOffset(const MoContact& curve, double distance, const qxLinear::Vector& normal) {
+ZqOwned<zq_spline> exactOffset(const MoContact& curve, double distance, const qxLinear::Vector& normal,
+                               bool cutsLoops) {
+    constexpr double kNoWeight = 1e-5;
     zq_spline* spline = curve.isFreeCurve() ? DAG_get_zq_spline(curve.node()) : nullptr;
     const zq_spline* drawn = curve.xyzCurve(true);
     const bool isWhole =
@@ -52,9 +73,18 @@ ZqOwned<zq_spline> exactOffset(const MoContact& curve, double distance, const qx
     curve.instance().worldMatrixArray(toWorld);
     MO_transform_attribute_list(list, toWorld);
     if (curve.isReversed()) distance = -distance;
-    ZqOwned<zq_spline> made(MC_offset_line_arc_curve(list, distance, normal, spline->degree));
+    bool hasArcs = false;
+    for (const Attributes* its = list; its; its = its->next) hasArcs |= its->kind == ATTRIBUTE_ARC;
+    const bool isPlain = !MC_is_rational(drawn, kNoWeight);
+    ZqOwned<zq_spline> made;
+    if (!hasArcs || !isPlain)
+        made.reset(MC_offset_line_arc_curve(list, distance, normal, spline->degree));
+    else if (!list->next)
+        made = grownArc(*drawn, *static_cast<ArcAttributes*>(list), distance, normal);
     MO_free_attribute_list(list);
-    return made;
+    // Each piece knows its neighbours alone: where others come in their way, the general offset tells what is left.
+    const auto meetings = made && cutsLoops ? MC_self_meetings(made.get()) : std::nullopt;
+    return meetings && !meetings->empty() ? nullptr : std::move(made);
 }
 
 /// New results look like what they were made of, on the layer that users work on.
@@ -133,7 +163,7 @@ bool Offset::offsetInSpace(CurveToOffset& its) {
                         spanFactor, connection, cutLoops, cornerRadius);
     if (its.made.isStill(now, its.results)) return true;
     std::vector<ZqOwned<zq_spline>> made;
-    if (ZqOwned<zq_spline> exact = exactOffset(curve, how.distance, how.normal))
+    if (ZqOwned<zq_spline> exact = exactOffset(curve, how.distance, how.normal, cutLoops))
         made.push_back(std::move(exact));
     else
         made = piecesOf(MC_offset_bs(spline, how).get());
@@ -158,6 +188,7 @@ bool Offset::offsetOnSurface(CurveToOffset& its) {
     UvCurves made;
     for (ZqOwned<zq_spline>& piece : piecesOf(MO_cos_offset_spline(uvCurve, *surface, how).get()))
         made.push_back({std::move(piece)});
+    if (made.empty()) api_error_printf("CoS offset failed");
     return showOn(curve.node(), its.onSurface, std::move(made));
 }
 

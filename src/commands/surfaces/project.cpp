@@ -2,22 +2,24 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <utility>
 
 #include "application/undo.h"
 #include "commands/commands.h"
 #include "commands/drawn_curves.h"
 #include "commands/registry.h"
+#include "commands/surfaces/shapes_below.h"
 #include "display/entities/displayables.h"
 #include "geometry/on_surfaces/cos_shapes.h"
-#include "geometry/world_copies.h"
 #include "nurbs/rings.h"
 #include "shapes/regions/uv_clip.h"
 
 namespace {
 
-const CommandRow along(Project::kNumber, kDrawsOnSurfaces, makeCommand<Project>);
-const CommandRow normal(ProjectNormal::kNumber, kDrawsOnSurfaces, makeCommand<ProjectNormal>);
+const CommandRow along(Project::kNumber, kDrawsOnSurfaces | kReadsBranches, makeCommand<Project>);
+const CommandRow normal(ProjectNormal::kNumber, kDrawsOnSurfaces | kReadsBranches,
+                        makeCommand<ProjectNormal>);
 
 }  // namespace
 
@@ -26,28 +28,48 @@ template class CommandOf<ProjectNormal>;
 
 template <class Kind>
 int ProjectionOf<Kind>::run() {
-    const ZqOwned<zq_surface> inWorld = MO_copy_world_surface(surface);
-    if (!inWorld) return 1;
-    UvCurves onSurface;
-    DrawnOfInputs ofInputs{{}, partCounts, curves.size()};
+    std::vector<std::pair<size_t, const zq_spline*>> splines;  // with the numbers of their inputs
     for (size_t i = 0; i < curves.size(); ++i)
-        if (const zq_spline* spline = curves[i]->xyzCurve(true))
-            for (UvCurve& part : this->self().thrown(*spline, *inWorld))
-                onSurface.push_back(std::move(part)), ofInputs.inputs.push_back(i);
+        if (const zq_spline* spline = curves[i]->xyzCurve(true)) splines.emplace_back(i, spline);
+    std::vector<ZqOwned<zq_spline>> inGroups;
+    for (size_t i = 0; i < groups.size(); ++i)
+        for (auto& spline : MO_curves_below(groups[i])) {
+            splines.emplace_back(curves.size() + i, spline.get());
+            inGroups.push_back(std::move(spline));
+        }
 
+    const std::vector<SurfaceInWorld> grounds = MO_surfaces_below(surface, results);
+    CurvesByNode onSurfaces;
+    DrawnOfInputs ofInputs{{}, partCounts, curves.size() + groups.size()};
     std::vector<ZqOwned<zq_spline>> inSpace;
-    if (isInSpace) {
-        const zq_spline* first = matchesInput ? curves.front()->xyzCurve(true) : nullptr;
-        const nurbs::EvenSpans wanted{first ? first->degree : degree, first ? first->spans : spans};
-        for (const UvCurve& curve : std::exchange(onSurface, {}))
-            if (const ZqOwned<zq_curve> shown = MO_clip_uv_curve_for_node(surface, curve.spline.get()))
-                zq_for_ring(shown->first, [&](const zq_spline* part) {
-                    if (auto made = MO_uv_curve_in_space(*part, *inWorld, tolerance, wanted))
+    const zq_spline* const first = matchesInput && !splines.empty() ? splines[0].second : nullptr;
+    const nurbs::EvenSpans wanted{first ? first->degree : degree, first ? first->spans : spans};
+    for (const auto& [node, inWorld] : grounds) {
+        UvCurves its;
+        for (const auto& [input, spline] : splines)
+            for (UvCurve& part : this->self().thrown(*spline, *inWorld))
+                its.push_back(std::move(part)), ofInputs.inputs.push_back(input);
+        if (its.empty()) continue;
+        if (!isInSpace) {
+            onSurfaces.emplace_back(node, std::move(its));
+            continue;
+        }
+        for (const UvCurve& curve : its)
+            if (const ZqOwned<zq_curve> shown = MO_clip_uv_curve_for_node(node, curve.spline.get()))
+                zq_for_ring(shown->first, [&, &world = *inWorld](const zq_spline* part) {
+                    if (auto made = MO_uv_curve_in_space(*part, world, tolerance, wanted))
                         inSpace.push_back(std::move(made));
                 });
     }
-    if (!(isInSpace ? this->showAll(curvesInSpace, std::move(inSpace), "projected_curve")
-                    : this->showOn(surface, results, std::move(onSurface), &ofInputs)))
+    // On several surfaces a curve goes on as what lies there.
+    DrawnOfInputs* const known = grounds.size() == 1 ? &ofInputs : nullptr;
+    if (!known) partCounts.clear();
+    const DrawingOfCommand drawing{[=, this](Dag_node* node, auto& outputs, UvCurves its) {
+                                       return this->showOn(node, outputs, std::move(its), known);
+                                   },
+                                   [this](size_t count, auto& outputs) { this->keepFirst(count, outputs); }};
+    if (isInSpace ? !this->showAll(curvesInSpace, std::move(inSpace), "projected_curve")
+                  : !MO_draw_on_each(results, std::move(onSurfaces), drawing))
         return 1;
     isInSpace ? this->keepFirst(0, results) : this->keepFirst(0, curvesInSpace);
     return 0;
@@ -59,6 +81,7 @@ int Project::validate() const {
 void Project::followMoves() {
     std::vector<DagNodeInstance> all{DagNodeInstance(surface)};
     for (const Input<MoContact>& curve : curves) all.push_back(curve->instance());
+    for (Dag_node* group : groups) all.emplace_back(group);
     const auto move = moves.followAll(all);
     if (!move || vector) return;
     const qxLinear::Vector before(direction);
@@ -83,7 +106,8 @@ bool Project::onDisplayableDeleted(VO_Displayable* displayable) {
     });
 }
 UvCurves Project::thrown(const zq_spline& curve, const zq_surface& onto) const {
-    return MO_project_along(curve, onto, qxLinear::Vector(direction), tolerance);
+    const qxLinear::Vector way(direction);
+    return MO_within_reach(MO_project_along(curve, onto, way, tolerance), curve, onto, way, reach);
 }
 UvCurves ProjectNormal::thrown(const zq_spline& curve, const zq_surface& onto) const {
     return MO_project_normal(curve, onto, tolerance);

@@ -11,7 +11,8 @@
 template <class Kind>
 struct ProjectionOf : CommandOf<Kind> {
     std::vector<Input<MoContact>> curves;
-    Input<Dag_node*> surface;
+    std::vector<Input<Dag_node*>> groups;  ///< all curves below them, as those of an array
+    Input<Dag_node*> surface;  ///< or a group, a patchwork or a subdivision body: all surfaces of it
     std::vector<Output<MO_Curve_on_Surface*>> results;
     double tolerance = 0.01;
 
@@ -34,7 +35,9 @@ struct ProjectionOf : CommandOf<Kind> {
         io("spans", spans, Range(0, 10000));
         io("matchesInput", matchesInput);
     }
-    int validate() const override { return curves.empty() ? -2 : CommandOf<Kind>::validate(); }
+    int validate() const override {
+        return curves.empty() && groups.empty() ? -2 : CommandOf<Kind>::validate();
+    }
     int run() override;
 };
 
@@ -45,6 +48,7 @@ struct Project final : ProjectionOf<Project> {
     double direction[3] = {0, 0, -1};  ///< that of the vector, where there is one
     std::optional<Input<VO_Displayable*>> vector;
     GroupMoves moves;  ///< which take the direction along
+    ProjectionReach reach;
 
     template <class Io>
     void fields(Io& io) {
@@ -53,6 +57,9 @@ struct Project final : ProjectionOf<Project> {
         io("vector", vector, Since(2));
         io("moves", moves, NotCopied, Since(3));
         io("partCounts", partCounts, NotCopied, Since(4));
+        io("groups", groups, Since(5));
+        io("reachAlong", reach.along, Since(5));
+        io("reachAgainst", reach.against, Since(5));
     }
     int validate() const override;
     int run() override;
@@ -73,6 +80,7 @@ struct ProjectNormal final : ProjectionOf<ProjectNormal> {
     void fields(Io& io) {
         ProjectionOf::fields(io);
         io("partCounts", partCounts, NotCopied, Since(2));
+        io("groups", groups, Since(3));
     }
     UvCurves thrown(const zq_spline& curve, const zq_surface& onto) const;
 };

@@ -4,11 +4,13 @@
 #include <array>
 #include <cmath>
 
+#include "commands/plain_surfaces.h"
 #include "commands/registry.h"
 #include "geometry/joint_neighbours.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "shapes/curves/segments.h"
+#include "shapes/sweeps/facing_rows.h"
 #include "system/user_messages.h"
 
 using qxLinear::Point;
@@ -29,6 +31,13 @@ ZqOwned<zq_spline> drawn(const MoContact& contact, const SweptCurve& use, bool i
     if (from == 0 && to == 1) return ZqOwned<zq_spline>(zq_bs_copy(curve));
     return ZqOwned<zq_spline>(
         MC_bs_segment(MC_param_at_share(*curve, from), MC_param_at_share(*curve, to), curve));
+}
+
+/// Where it was picked, on what is drawn of it.
+double pickedOn(const SweptCurve& use, bool isCut) {
+    const double from = isCut ? use.from : use.from > use.to, to = isCut ? use.to : 1 - from;
+    const double share = (use.picked - from) / (to - from);
+    return use.picked >= 0 && share >= 0 && share <= 1 ? share : -1;
 }
 
 /// The surface's edge that lies on a curve.
@@ -61,62 +70,92 @@ int Rail::validate() const {
 
 int Rail::run() {
     std::vector<ZqOwned<zq_spline>> curves;
-    const auto draw = [&](const MoContact& contact, const SweptCurve& use) {
-        return curves.emplace_back(drawn(contact, use, isCut)).get();
+    const auto draw = [&](const MoContact& contact, const SweptCurve& use, bool cuts) {
+        return curves.emplace_back(drawn(contact, use, cuts)).get();
     };
-    SweepCurves sweep{.tolerance = tolerances.gap, .reach = std::max(tolerances.gap, get_crv_intersect_tolerance())};
+    SweepCurves sweep{.tolerance = tolerances.gap,
+                      .reach = std::max(tolerances.gap, get_crv_intersect_tolerance())};
     for (size_t i = 0; i < profiles.size(); ++i) {
         const SweptCurve use = useOf(profileUses, i);
-        sweep.profiles.push_back({draw(*profiles[i], use), use.shape != SweptCurve::Kept});
+        // A lone one meets two rails as a whole.
+        const bool staysWhole = profiles.size() == 1 && rails.size() == 2, cuts = isCut && !staysWhole;
+        SweepCurves::Profile& profile = sweep.profiles.emplace_back(draw(*profiles[i], use, cuts));
+        profile.isRebuilt = use.shape != SweptCurve::Kept,
+        profile.isThinned = use.shape == SweptCurve::Rebuilt;
+        profile.picked = pickedOn(use, cuts);
+        if (!isCut || !staysWhole) continue;
+        const bool isTurned = use.from > use.to;
+        profile.from = isTurned ? 1 - use.from : use.from, profile.to = isTurned ? 1 - use.to : use.to;
     }
     for (size_t i = 0; i < rails.size(); ++i) {
         const SweptCurve use = useOf(railUses, i);
-        sweep.rails.push_back(draw(*rails[i], use));
+        sweep.rails.push_back(draw(*rails[i], use, isCut));
+        sweep.pickedRail[i] = pickedOn(use, isCut);
         sweep.rebuildsRail[i] = use.shape == SweptCurve::Rebuilt && !isExplicit;
     }
-    if (mode == SweepMode::Spine && spine) sweep.spine = draw(**spine, {});
+    if (mode == SweepMode::Spine && spine) sweep.spine = draw(**spine, {}, false);
     if (mode == SweepMode::Direction && direction.length() == 0) {
         api_prompt_printf("Rail: View vector is zero.  Cannot construct surface.");
         return -1;
     }
 
-    Swept made = MO_sweep(sweep, *this);
+    SweepOptions options = *this;
+    if (options.maxSpans == 0) options.maxSpans = tolerances.mostSpans;
+    Swept made = MO_sweep(sweep, options);
     message = static_cast<int32_t>(made.message.number);
     if (message) api_prompt_printf("%s", MO_construction_text(made.message.number));
     if (!made.surface) return -1;
+    takeFacingRows(*made.surface);
     meetNeighbours(*made.surface);
     return show(surface, made.surface.release(), "rail_surf") ? 0 : -1;
 }
 
+void Rail::takeFacingRows(zq_surface& made) const {
+    FacingRows how{.middle = profiles.size() > 1 ? middle : 0.5, .hasOneProfile = profiles.size() == 1};
+    how.rows[0] = useOf(profileUses, 0).facingRows;
+    if (profiles.size() > 1) how.rows[1] = useOf(profileUses, profiles.size() - 1).facingRows;
+    for (size_t i = 0; i < rails.size(); ++i) how.rows[2 + i] = useOf(railUses, i).facingRows;
+    if (std::ranges::any_of(how.rows, [](int rows) { return rows > 0; })) MO_take_facing_rows(made, how);
+}
+
 void Rail::meetNeighbours(zq_surface& made) {
-    std::vector<JointTask> tasks;
-    std::vector<size_t> asked;
+    std::vector<JointTask> edges;  // all that lie on surfaces, those first that are to run on into them
+    std::vector<size_t> places;
+    size_t asked = 0;
     left.clear();
     const auto add = [&](const MoContact& contact, const SweptCurve& use) {
         left.emplace_back();
-        if (use.order == JointOrder::Position || !contact.isOnSurface()) return;
-        left.back().isReached = false;
+        if (!contact.isOnSurface()) return;
+        const bool isAsked = use.order > JointOrder::Position;
+        left.back().isReached = !isAsked;
         const zq_spline* curve = contact.xyzCurve(true);
         const auto edge = curve ? edgeAlong(made, *curve, 10 * tolerances.gap) : std::nullopt;
-        const Joint beside = edge ? jointBeside(contactAsNeighbour(contact), made, *edge) : Joint();
+        Joint beside = edge ? jointBeside(contactAsNeighbour(contact), made, *edge) : Joint();
         if (!beside) return;
-        tasks.push_back({*edge, beside, use.order});
-        asked.push_back(left.size() - 1);
+        const auto at = isAsked ? static_cast<ptrdiff_t>(asked++) : std::ssize(edges);
+        edges.insert(edges.begin() + at, {*edge, std::move(beside), use.order});
+        places.insert(places.begin() + at, left.size() - 1);
     };
     for (size_t i = 0; i < profiles.size(); ++i) add(*profiles[i], useOf(profileUses, i));
     for (size_t i = 0; i < rails.size(); ++i) add(*rails[i], useOf(railUses, i));
-    if (tasks.empty()) return;
 
     JointDeviation wanted = tolerances.joint();
     wanted.gap = std::min(get_max_continuity_gap(), wanted.gap);
     const int mostSpans = std::max({tolerances.mostSpans, made.u.spans, made.v.spans});
-    const JointAlignment joined = MO_join_sweep(made, tasks, wanted, mostSpans);
-    for (size_t i = 0; i < asked.size() && i < joined.each.size(); ++i) {
-        const JointDeviation& off = joined.each[i];
-        const bool isReached =
-            off.gap <= wanted.gap && off.angle <= wanted.angle &&
-            (tasks[i].order < JointOrder::Curvature || off.curvature <= wanted.curvature);
-        left[asked[i]] = {off.gap, off.angle, off.curvature, isReached};
+    JointAlignment joined;
+    joined.reached = true;
+    if (asked > 0) joined = MO_join_sweep(made, std::span(edges).first(asked), wanted, mostSpans);
+    const bool isPlain = command()->surfaces != CommandSurfaces::AsBuilt;
+    MO_make_plain(&made, command()->surfaces, asked > 0);
+    for (size_t i = 0; i < edges.size(); ++i) {
+        const JointOrder order = edges[i].order;
+        const JointDeviation off = i < joined.each.size() && !isPlain
+                                       ? joined.each[i]
+                                       : measureJoint(made, edges[i].edge, edges[i].joint);
+        const bool isReached = off.gap <= wanted.gap &&
+                               (order < JointOrder::Tangent || off.angle <= wanted.angle) &&
+                               (order < JointOrder::Curvature || off.curvature <= wanted.curvature);
+        left[places[i]] = {off.gap, off.angle, off.curvature, isReached};
     }
     constexpr uint32_t kNotReached = 227, kNotWithSpans = 49;
     if (!joined.reached)

@@ -18,6 +18,10 @@ struct SweptCurve {
     double from = 0, to = 1;  ///< shares of its parameters; it runs backwards where `from` is the larger one
     /// With what the surface runs on into the one that the curve lies on, at an edge along it.
     JointOrder order = JointOrder::Position;
+    /// So many rows beside the edge take their direction from the curves at its ends: 1, or 2 for how these go on.
+    int32_t facingRows = 0;
+    /// Where users picked it, as a share of its parameters: the arc of a closed curve, and what comes to a lone rail. Below 0: nowhere.
+    double picked = -1;
 
     bool operator==(const SweptCurve&) const = default;
 };
@@ -27,6 +31,8 @@ void fields(Io& io, SweptCurve& use) {
     io("to", use.to, Range(0., 1.));
     io("shape", use.shape, Range(SweptCurve::AsNeeded, SweptCurve::Kept));
     io("order", use.order, Range(JointOrder::Position, JointOrder::Change));
+    io("picked", use.picked, NotCopied, Since(2));
+    io("facingRows", use.facingRows, Range(0, 2), Since(2));
 }
 
 struct Rail final : CommandOf<Rail>, SweepOptions {
@@ -39,7 +45,7 @@ struct Rail final : CommandOf<Rail>, SweepOptions {
     Tolerances tolerances;
     Output<Dag_node*> surface;
 
-    /// As the last run left each edge that was to meet something: profiles first, then rails.
+    /// As the last run left each edge: how it meets what its curve lies on. Profiles first, then rails.
     struct Left {
         double gap = 0, angle = 0, curvature = 0;
         bool isReached = true;
@@ -80,6 +86,7 @@ struct Rail final : CommandOf<Rail>, SweepOptions {
         io("left", left, NotCopied);
         io("message", message, NotCopied);
         io("tolerances", tolerances, Since(2));
+        io("twistHasSpans", twistHasSpans, Since(3));
     }
 
     int validate() const override;
@@ -88,6 +95,7 @@ struct Rail final : CommandOf<Rail>, SweepOptions {
     bool copySettings(const BaseCommand& from) override;
 
  private:
+    void takeFacingRows(zq_surface& made) const;
     void meetNeighbours(zq_surface& made);
 };
 extern template class CommandOf<Rail>;

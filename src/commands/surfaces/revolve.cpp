@@ -4,11 +4,14 @@
 #include <cmath>
 
 #include "commands/registry.h"
+#include "display/entities/displayables.h"
 #include "geometry/transforms.h"
+#include "nurbs/evaluate/places.h"
 #include "scene/described/described_surfaces.h"
 #include "scene/node.h"
 #include "scene/places/world_matrices.h"
 #include "scene/symmetry/symmetry_view.h"
+#include "shapes/curves/rail_ways.h"
 
 namespace {
 
@@ -90,8 +93,24 @@ void Revolve::followGroups() {
     std::copy_n(movedDirection.data(), 3, direction);
 }
 
+void Revolve::followVector() {
+    qxLinear::Vector along;
+    qxLinear::Point on;
+    if (!vector || !vector->value->direction(along) || !vector->value->position(on.data())) return;
+    const zq_spline* first = profiles.empty() ? nullptr : profiles[0]->xyzCurve(true);
+    if (first) {
+        const RailWays ways(*first);
+        const qxLinear::Point middle = nurbs::pointAt(*first, ways.parameterAt(ways.length() / 2));
+        on += along * dot(middle - on, along);
+    }
+    axisNode.reset();
+    std::copy_n(on.data(), 3, point);
+    std::copy_n(along.data(), 3, direction);
+}
+
 int Revolve::run() {
     followGroups();
+    followVector();
     const RevolveAxis about = axis();
     ZqOwned<zq_spline> arc;
     std::vector<const zq_spline*> curves;
@@ -105,13 +124,21 @@ int Revolve::run() {
     const std::vector<double> ends = cuts();
     std::vector<ZqOwned<zq_surface>> made;
     for (const zq_spline* curve : curves)
-        for (size_t piece = 1; piece < ends.size(); ++piece) {
-            if (curve) made.push_back(turn(*curve, about, ends[piece - 1], ends[piece]));
-            if (!curve || !made.back()) return 1;
-        }
-    if (!showAll(surfaces, std::move(made), "revolve")) return 1;
-    gather(group, {surfaces.begin(), surfaces.end()}, "revolve");
-    return 0;
+        for (size_t piece = 1; piece < ends.size(); ++piece)
+            made.push_back(curve ? turn(*curve, about, ends[piece - 1], ends[piece]) : nullptr);
+    const size_t lacking = std::ranges::count_if(made, [](const auto& surface) { return !surface; });
+    if (lacking == made.size()) return 1;
+
+    // What can't be turned now stays as it was, and the others go on.
+    keepFirst(made.size(), surfaces);
+    surfaces.resize(made.size());
+    std::vector<Dag_node*> all;
+    for (size_t i = 0; i < made.size(); ++i) {
+        if (made[i]) show(surfaces[i], made[i].release(), "revolve");
+        if (surfaces[i]) all.push_back(surfaces[i]);
+    }
+    gather(group, all, "revolve");
+    return lacking > 0;
 }
 
 bool Revolve::copySettings(const BaseCommand& from) {
@@ -120,7 +147,7 @@ bool Revolve::copySettings(const BaseCommand& from) {
     Dag_node* const node = source.axisNode ? holderOf(*this) : nullptr;
     if (source.axisNode && !node && !profiles.empty()) return false;
     CommandOf::copySettings(from);
-    axisNode.reset();
+    axisNode.reset(), vector.reset();
     if (node) {
         axisNode.emplace(node);
         taken.point += MO_get_world_rotate_pivot(node) - MO_get_world_rotate_pivot(*source.axisNode);

@@ -17,6 +17,8 @@ struct Revolve final : CommandOf<Revolve>, RevolveSweep {
     double arcFrom = -std::numbers::pi / 4, arcTo = std::numbers::pi / 4;  ///< the part of that profile
     double point[3] = {0, 0, 0};                                           ///< on the axis
     double direction[3] = {0, 0, 1};
+    /// A construction vector that leads the axis in their place: in its direction, through its line next to the first profile's middle.
+    std::optional<Input<VO_Displayable*>> vector;
     std::optional<Input<Dag_node*>> axisNode;  ///< point and direction move with it
     int32_t pieces = 1;                        ///< for each profile
     /// Of each but the last, which takes the rest; so there may be fewer. 0: equal ones
@@ -45,6 +47,7 @@ struct Revolve final : CommandOf<Revolve>, RevolveSweep {
         io("pieceAngle", pieceAngle, AtLeast(0), Since(2));
         io("group", group, Since(2));
         io("groupMoves", groupMoves, NotCopied, Since(3));
+        io("vector", vector, NotCopied, Since(4));
     }
 
     int validate() const override;
@@ -54,6 +57,7 @@ struct Revolve final : CommandOf<Revolve>, RevolveSweep {
 
  private:
     void followGroups();
+    void followVector();
     bool isArc() const { return profiles.empty() && points.size() == 5; }
     RevolveAxis axis() const;
     /// The angles where pieces begin and end.

@@ -1,5 +1,6 @@
 #include "commands/surfaces/set_face.h"
 
+#include "application/tolerances.h"
 #include "commands/registry.h"
 #include "construction/contacts/contact_chain.h"
 #include "shapes/regions/planar_face.h"
@@ -20,5 +21,5 @@ int SetFace::run() {
             outlines.push_back(contact.xyzCurve(true));
             if (!outlines.back()) return -1;
         }
-    return show(surface, MO_new_planar_faces(outlines), "trim_surface") ? 0 : -2;
+    return show(surface, MO_new_planar_faces(outlines, get_max_continuity_gap()), "trim_surface") ? 0 : -2;
 }

@@ -21,7 +21,8 @@ int Skin::validate() const {
 int Skin::run() {
     std::vector<const zq_spline*> curves;
     for (const Input<MoContact>& section : sections) curves.push_back(section->xyzCurve(true));
-    return show(surface, MO_skin_surface(curves, *this).release(), "skin") ? 0 : 1;
+    const char* const name = command()->row.number == kBetweenTwo ? "patch" : "skin";
+    return show(surface, MO_skin_surface(curves, *this).release(), name) ? 0 : 1;
 }
 
 bool Skin::replace(const CommandThing& input, const CommandThing& replacement) {

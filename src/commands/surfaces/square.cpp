@@ -8,6 +8,7 @@
 
 #include "application/tolerances.h"
 #include "commands/new_parameters.h"
+#include "commands/plain_surfaces.h"
 #include "commands/registry.h"
 #include "geometry/joint_neighbours.h"
 #include "nurbs/closest/closest.h"
@@ -52,6 +53,8 @@ std::vector<ZqOwned<zq_spline>> straightSides(
         sides.emplace_back(zq_bs_line_2pt(places[i - 1].data(), places[i].data()));
     return sides;
 }
+
+constexpr double kDegrees = 180 / std::numbers::pi;
 
 /// What the sides enclose.
 class Outline {
@@ -127,6 +130,7 @@ class Outline {
         const auto share = [&](double t) { return (t - curve.start()) / (curve.end() - curve.start()); };
         Joint joint =
             jointPart(contactAsNeighbour(m_square.sides[side]), share(m_from[side]), share(m_to[side]));
+        if (leans(side)) return leaning(std::move(joint), side);
         const double doubts[] = {slant(side, false), slant(side, true)};
         if (doubts[0] > 0 || doubts[1] > 0)
             joint.at = [at = std::move(joint.at), doubts](double share, JointOrder order) {
@@ -143,8 +147,34 @@ class Outline {
         return side < static_cast<int>(m_square.sides.size()) && m_square.sides[side]->isOnSurface();
     }
 
+    /// The surface leaves what the side lies on at an angle that runs evenly from its start to its end.
+    bool leans(int side) const {
+        const double* angles = &m_square.angles[2 * side];
+        const auto isStraight = [](double angle) { return std::abs(std::sin(angle / kDegrees)) < 1e-6; };
+        return hasGround(side) && m_square.keepsAngles[side] &&
+               !(isStraight(angles[0]) && isStraight(angles[1]));
+    }
+
  private:
-    static constexpr double kDegrees = 180 / std::numbers::pi;
+    Joint leaning(Joint joint, int side) const {
+        joint.at = [at = std::move(joint.at), &part = *m_parts[side], angles = &m_square.angles[2 * side]](
+                       double share, JointOrder order) {
+            std::optional<JointGround> ground = at(share, order);
+            double place[4];
+            Vector along;
+            if (!ground || zq_eval_bs_1(MC_param_at_share(part, share), &part, place, along.data()) != 0 ||
+                !along.normalize())
+                return ground;
+            const double angle = std::lerp(angles[0], angles[1], share) / kDegrees;
+            const auto turned = [&](const Vector& v) {
+                return v * std::cos(angle) + cross(along, v) * std::sin(angle);
+            };
+            if (ground->beyond.length() > 0) ground->beyond = turned(cross(along, ground->normal));
+            ground->normal = turned(ground->normal);
+            return ground;
+        };
+        return joint;
+    }
 
     int find() {
         for (const MoContact& side : m_square.sides) {
@@ -158,7 +188,7 @@ class Outline {
             if (!line) return Square::SidesDontMeet;
             m_curves.push_back(line.get());
         }
-        const double near = std::max(get_crv_intersect_tolerance(), get_crv_fit_tolerance());
+        const double near = std::max(get_crv_intersect_tolerance(), m_square.tolerances.gap);
         for (int i = 0; i < 4; ++i) {
             const int next = (i + 1) % 4;
             const MO_CurveMeeting meeting = MO_intersect_curves_scaled(m_curves[i], m_curves[next], near);
@@ -270,7 +300,8 @@ int Square::run() {
     Outline outline(*this);
     if (outline.status() != 0) return outline.status();
     const auto orderOf = [&](int side) {
-        return static_cast<JointOrder>(std::clamp(continuity[side], 0, 2));
+        const int most = outline.leans(side) ? 1 : 2;  // no curvature goes on round an edge
+        return static_cast<JointOrder>(std::clamp(continuity[side], 0, most));
     };
     for (int i = 0; i < 4; ++i)
         for (const bool atEnd : {false, true}) {
@@ -291,6 +322,22 @@ int Square::run() {
     task.mostSpans = std::clamp(tolerances.mostSpans, 1, mostSpans);
     CornerPatch patch = MS_square(curves, task, *this);
     if (!patch.surface) return SidesDontMeet;
+    if (command()->surfaces != CommandSurfaces::AsBuilt) {
+        MO_make_plain(patch.surface.get(), command()->surfaces, true);
+        for (int i = 0; i < 4; ++i) {
+            const SurfaceEdge edge{i % 2 == 0, i == 1 || i == 2};
+            const Joint& joint = task.neighbours[i].joint;
+            if (!joint) continue;
+            const JointDeviation off =
+                measureJoint(*patch.surface, edge, jointBeside(joint, *patch.surface, edge, JointFit::Whole));
+            const bool isSmooth =
+                task.neighbours[i].order < JointOrder::Tangent || off.angle <= tolerances.angle;
+            patch.closed &=
+                off.gap <= tolerances.gap && isSmooth &&
+                (task.neighbours[i].order < JointOrder::Curvature || off.curvature <= tolerances.curvature);
+            patch.joints[i] = off;
+        }
+    }
     for (int i = 0; i < 4; ++i) {
         left[i] = patch.joints[i];
         left[i].gap = std::max(left[i].gap, outline.leftBehind(i));

@@ -49,6 +49,8 @@ void MO_trim_again(Dag_node* surface, ZqOwnedFaces first);
 /// their edges, which the stage follows; where the faces are made like those before, these are the same curves. False, with nothing
 /// changed, for other nodes and stages.
 bool MO_set_trim_faces(Dag_node* surface, int stage, ZqOwnedFaces faces);
+/// While an undo or redo runs: its curves may be others now.
+void MO_trim_cmd_look_again(const Dag_node* surface);
 /// Null when its trims stay as they are.
 MO_Command* MO_trim_cmd_find(const Dag_node* surface);
 

@@ -56,6 +56,8 @@ void MO_take_construction_options() {
     const UNITS_Choice linear = taken(UNITS_linear_choice(), kLinear, kLinearCodes);
     const UNITS_Choice angular = taken(UNITS_angular_choice(), kAngular, kAngularCodes);
     if (UNITS_exist(linear, angular)) UNITS_choose(linear, angular);
+    const bool hasFits = tuiFindGlobalSymbol("mo_tol_crv_fit") && tuiFindGlobalSymbol("mo_tol_trim_crv_fit");
+    if (hasFits) MO_reset_small_fit_tolerances();
     MO_apply_tolerance_options();
 }
 

@@ -395,7 +395,9 @@ bool isAlmost(const AffineMatrix& a, const AffineMatrix& b) {
 void standAt(Dag_node* node, const AffineMatrix& place) {
     DagTransform transform;
     if (!DAG_transform_from_matrix(transform, place, false)) return;
-    if (!isAlmost(place, DAG_transform_to_matrix(transform)))
+    const uint32_t type = DAG_get_type(node);
+    const bool isPlace = type == DAG_CAMERA_EYE || type == DAG_CAMERA_VIEW || type == DAG_CAMERA_UP;
+    if (!isPlace && !isAlmost(place, DAG_transform_to_matrix(transform)))
         rptError("Shearing could not be preserved for %s.\n", node->name.c_str());
     if (Hanger* rotation = DAG_find_hanger(node, HL_SCALE_ROTATION)) DAG_delete_hanger(node, rotation);
     DAG_transform_set(node, transform);

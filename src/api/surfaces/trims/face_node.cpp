@@ -6,6 +6,7 @@
 #include "api/scene/graph.h"
 #include "api/surfaces/queries.h"
 #include "api/surfaces/records.h"
+#include "application/tolerances.h"
 #include "geometry/trims/trim_records.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/queries.h"
@@ -99,7 +100,7 @@ VoSurface* VoFaceNode::convertToTrimmedSurface(bool worldSpace) const {
         if (worldSpace) zq_transform(copies.back().get(), VoFriend::getMatrix(world));
         outlines.push_back(copies.back().get());
     }
-    ZqOwnedFaces faces = MO_new_planar_faces(outlines);
+    ZqOwnedFaces faces = MO_new_planar_faces(outlines, get_max_continuity_gap());
     VoSurface* made = api::newTrimmedSurface(faces.get());
     if (made) faces.release();
     return made;

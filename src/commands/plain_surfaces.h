@@ -1,0 +1,8 @@
+// Surfaces without weights and of degree 3 at most, for commands that were told to make such ones.
+#pragma once
+#include "commands/commands.h"
+#include "nurbs/fwd.h"
+
+/// `show` does this with every surface. Kinds whose surfaces run on into others do it before, and measure afterwards: `keepsAngles` holds
+/// normals along the edges as well.
+void MO_make_plain(zq_surface* surface, CommandSurfaces kind, bool keepsAngles = false);

@@ -1,0 +1,35 @@
+// What a node stands for when users draw on it, or with it: itself, or all that lies below a group, a patchwork or a subdivision body.
+#pragma once
+#include <functional>
+#include <vector>
+
+#include "commands/trim/ends.h"
+#include "nurbs/build.h"
+
+struct Dag_node;
+struct MO_Curve_on_Surface;
+template <class T>
+struct Output;
+
+struct SurfaceInWorld {
+    Dag_node* node;
+    ZqOwned<zq_surface> surface;
+};
+/// Each surface once, where the walk meets it first. One below it that trims have left nothing of counts only while something of it may
+/// come back: they were made along these curves.
+std::vector<SurfaceInWorld> MO_surfaces_below(Dag_node* whole,
+                                              const std::vector<Output<MO_Curve_on_Surface*>>& drawn);
+
+/// Each curve in every place where it appears.
+std::vector<ZqOwned<zq_spline>> MO_curves_below(Dag_node* whole);
+
+/// How a command shows curves on one surface, and keeps the first of some: `showOn` and `keepFirst` of BaseCommand.
+struct DrawingOfCommand {
+    using Outputs = std::vector<Output<MO_Curve_on_Surface*>>;
+    std::function<bool(Dag_node*, Outputs&, UvCurves)> showOn;
+    std::function<void(size_t, Outputs&)> keepFirst;
+};
+/// Draws on each of these surfaces. Where there is nothing any more, curves go; those along which something was trimmed wait there. False,
+/// and all stay as they are, where there is nothing at all.
+bool MO_draw_on_each(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesByNode curves,
+                     const DrawingOfCommand& drawing);

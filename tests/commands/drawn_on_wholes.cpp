@@ -1,0 +1,190 @@
+// Curves that one command draws on a whole patchwork, or all those of a group on a surface; and what is cut along them.
+#include <random>
+
+#include "application/change.h"
+#include "commands/construction/arrays.h"
+#include "commands/surfaces/intersect.h"
+#include "commands/surfaces/project.h"
+#include "commands/trim/trim_patchwork.h"
+#include "display/entities/planes.h"
+#include "display/entities/space_points.h"
+#include "geometry/trims/stages.h"
+#include "nurbs/surfaces/primitives.h"
+#include "patchwork_sheet.h"
+
+namespace {
+
+using namespace scene_test;
+
+class DrawnOnWholes : public PatchworkTrims {
+ protected:
+    Project& projectOnto(Dag_node* ground, Dag_node* ring) {
+        auto made = std::make_unique<Project>();
+        made->curves = {on(ring)};
+        made->surface = ground;
+        made->tolerance = 1e-4;
+        return install(std::move(made));
+    }
+    static Dag_node* ringAt(double x, double y, double radius) {
+        const double centre[] = {x, y, 5}, up[] = {0, 0, 1};
+        return add(zq_bs_cir_CrN(centre, radius, up));
+    }
+};
+
+/// A hole goes over joints and corners, by random steps on the grid that the squares stand on, and back.
+TEST_F(DrawnOnWholes, AHoleGoesWhereverItsCurveIs) {
+    makeSheet(4, 3);
+    constexpr double kRadius = 0.3, kHole = M_PI * kRadius * kRadius;
+    Dag_node* ring = ringAt(0.5, 0.5, kRadius);
+    projectOnto(whole, ring);
+    edit([&] { ASSERT_TRUE(MO_msf_trim_command_create(whole, TrimSide::Discard, {{0.5, 0.5, 0}})); });
+    EXPECT_NEAR(area(), 12 - kHole, 1e-3);
+    std::mt19937 random(1);
+    for (int i = 0; i < 40; ++i) {
+        const double x = 0.5 * (random() % 6), y = 0.5 * (random() % 4);
+        edit([&] { moveTo(ring, x, y); });
+        EXPECT_NEAR(area(), 12 - kHole, 1e-3) << "step " << i << " to " << x << " " << y;
+    }
+    for (int i = 0; i < 40; ++i) undo();
+    EXPECT_NEAR(areas()[0], 1 - kHole, 1e-3);
+}
+
+/// Rings and lines on whole steps and halves cut a sheet. One after the other is dragged about and brought back.
+TEST_F(DrawnOnWholes, WhatWasPickedIsThereAgain) {
+    int from = 1, count = 12;  // VOREL_TRIM_SEEDS="100 50" tries others
+    if (const char* const more = std::getenv("VOREL_TRIM_SEEDS")) std::sscanf(more, "%d %d", &from, &count);
+    for (int seed = from; seed < from + count; ++seed) {
+        SCOPED_TRACE(seed);
+        std::mt19937 random(seed);
+        const auto below = [&](int end) { return static_cast<int>(random() % end); };
+        makeSheet(4, 3);
+        std::vector<Dag_node*> drawn;
+        for (int i = 0; i < 3; ++i) {
+            const double x = 0.5 * (1 + below(7)), y = 0.5 * (1 + below(5));
+            if (below(3) > 0)
+                drawn.push_back(ringAt(x, y, 0.3 + 0.2 * below(3)));
+            else if (below(2))
+                drawn.push_back(line({{x, -9, 5}, {x, 9, 5}}));
+            else
+                drawn.push_back(line({{-9, y, 5}, {9, y, 5}}));
+            projectOnto(whole, drawn.back());
+        }
+        const qxLinear::Point pick(0.137 + 0.25 * below(15), 0.119 + 0.25 * below(11), 0);
+        const TrimSide side = below(2) ? TrimSide::Keep : TrimSide::Discard;
+        bool isTrimmed = false;
+        edit([&] { isTrimmed = MO_msf_trim_command_create(whole, side, {pick}); });
+        const std::vector<double> first = areas();
+        for (int i = 0; isTrimmed && i < 6; ++i) {
+            Dag_node* moved = drawn[below(3)];
+            for (int away = below(3); away >= 0; --away)
+                edit([&] { moveTo(moved, 0.5 * (below(9) - 4), 0.5 * (below(7) - 3)); });
+            edit([&] { moveTo(moved, 0, 0); });
+            EXPECT_THAT(areas(), testing::Pointwise(testing::DoubleNear(1e-3), first)) << "move " << i;
+        }
+        TearDown();
+        squares.clear();
+        SetUp();
+    }
+}
+
+TEST_F(DrawnOnWholes, APlaneCutsAllOfThem) {
+    makeSheet(3, 2);
+    auto made = std::make_unique<Intersect>();
+    made->first = sheet({1.5, -1, -1}, {0, 4, 0}, {0, 0, 2});
+    made->target = whole;
+    const Intersect& cut = install(std::move(made));
+    EXPECT_EQ(cut.onTarget.size(), 2u);
+    edit([&] { ASSERT_TRUE(MO_msf_trim_command_create(whole, TrimSide::Discard, {{0.5, 0.5, 0}})); });
+    EXPECT_NEAR(area(), 3, 1e-6);
+    for (const double x : {0.25, -1., 0.5, 1., 0.}) {
+        edit([&] { moveTo(cut.first, x, 0); });
+        EXPECT_NEAR(area(), 1.5 > -x ? 2 * (1.5 - x) : 6, 1e-6) << x;
+    }
+}
+
+/// A construction plane without end, which takes the place of a sheet and gives it back.
+TEST_F(DrawnOnWholes, AConstructionPlaneCutsThem) {
+    makeSheet(3, 2);
+    DISP_Plane* plane = static_cast<DISP_Plane*>(DISP_add_to_list(DISP_plane_create_point_axes(
+        DISP_add_to_list(DISP_create_point({1.5, 0, 0})), {0, 1, 0}, {1, 0, 0})));
+    Dag_node* standing = sheet({1.25, -1, -1}, {0, 4, 0}, {0, 0, 2});
+    auto made = std::make_unique<Intersect>();
+    made->plane = plane;
+    made->target = whole;
+    Intersect& cut = install(std::move(made));
+    EXPECT_EQ(cut.onTarget.size(), 2u);
+    edit([&] { ASSERT_TRUE(MO_msf_trim_command_create(whole, TrimSide::Discard, {{0.5, 0.5, 0}})); });
+    EXPECT_NEAR(area(), 3, 1e-6);
+    ASSERT_TRUE(DISP_plane_set_origin(plane, {2.25, 0, 0}));
+    MSG_send_update();
+    EXPECT_NEAR(area(), 1.5, 1e-6);
+    edit([&] {
+        EXPECT_TRUE(MO_cmd_replace(cut.command(), plane, standing));
+        announceChange(&cut);
+        MSG_send_update();
+    });
+    EXPECT_NEAR(area(), 3.5, 1e-6);
+    edit([&] {
+        EXPECT_TRUE(MO_cmd_replace(cut.command(), standing, plane));
+        announceChange(&cut);
+        MSG_send_update();
+    });
+    EXPECT_NEAR(area(), 1.5, 1e-6);
+    undo(), undo();
+    EXPECT_NEAR(area(), 1.5, 1e-6);
+}
+
+TEST_F(DrawnOnWholes, CopiesHaveTheirHoles) {
+    constexpr double kHole = M_PI * 0.09;
+    Dag_node* ground = sheet({0, 0, 0}, {10, 0, 0}, {0, 10, 0});
+    Dag_node* ring = ringAt(1, 1, 0.3);
+    auto rings = std::make_unique<GridArray>();
+    rings->sources = {ring};
+    rings->count[0] = 3;
+    rings->spacing[0] = 1;
+    GridArray& array = install(std::move(rings));
+    auto made = std::make_unique<Project>();
+    made->curves = {on(ring)};
+    made->groups = {array.group.value};
+    made->surface = ground;
+    made->tolerance = 1e-4;
+    const Project& drawn = install(std::move(made));
+    ASSERT_EQ(drawn.results.size(), 3u);
+    std::vector<std::pair<double, double>> picks;
+    for (const MO_Curve_on_Surface* curve : drawn.results) {
+        double uv[4];
+        zq_eval_bs_0(curve->spline->start(), curve->spline, uv);
+        double other[4];
+        zq_eval_bs_0((curve->spline->start() + curve->spline->end()) / 2, curve->spline, other);
+        picks.emplace_back((uv[0] + other[0]) / 2, (uv[1] + other[1]) / 2);
+    }
+    edit([&] { ASSERT_TRUE(mo_trim_node_with_picks(ground, TrimSide::Discard, picks)); });
+    EXPECT_NEAR(areaOf(ground), 100 - 3 * kHole, 1e-3);
+    for (const int count : {5, 2, 6, 3}) {
+        const int32_t counts[] = {count, 1};
+        edit([&] {
+            change<GridArray, GridPlaces>(&array, &GridPlaces::count, counts);
+            MSG_send_update();
+        });
+        EXPECT_NEAR(areaOf(ground), 100 - count * kHole, 1e-3) << count;
+    }
+}
+
+/// A curve above a tube meets its near side, and its far one only when it may come that far.
+TEST_F(DrawnOnWholes, NoFartherThanTheyMay) {
+    const double foot[] = {-5, 0, 0}, top[] = {5, 0, 0};
+    Dag_node* tube = DAG_new_surface_node(zq_srf_cyl(foot, top, 2), "tube");
+    DAG_insert_below(VO_getWorld(), tube);
+    Project& drawn = projectOnto(tube, ringAt(0, 0, 0.5));
+    const size_t both = drawn.results.size();
+    drawn.reach = {4, 0};
+    announceChange(&drawn);
+    MSG_send_update();
+    EXPECT_EQ(2 * drawn.results.size(), both);
+    drawn.reach = {};
+    announceChange(&drawn);
+    MSG_send_update();
+    EXPECT_EQ(drawn.results.size(), both);
+}
+
+}  // namespace

@@ -1,0 +1,301 @@
+// Surfaces from curves as people draw them: not quite closed, not quite flat, one out of several unusable, beside something at an angle.
+#include <cmath>
+#include <numbers>
+#include <random>
+
+#include "application/change.h"
+#include "commands/history.h"
+#include "commands/surfaces/curve_network.h"
+#include "commands/surfaces/extrude.h"
+#include "commands/surfaces/offset.h"
+#include "commands/surfaces/project.h"
+#include "commands/surfaces/revolve.h"
+#include "commands/surfaces/set_face.h"
+#include "commands/surfaces/square.h"
+#include "commands/trim/absent.h"
+#include "display/entities/displayables.h"
+#include "display/entities/space_points.h"
+#include "display/entities/vectors.h"
+#include "nurbs/closest/closest.h"
+#include "nurbs/faces/faces.h"
+#include "nurbs/surfaces/primitives.h"
+#include "nurbs/surfaces/surface_measure.h"
+#include "scene/described/described_curves.h"
+#include "scene/shapes/surface_curves.h"
+#include "with_commands.h"
+
+using namespace scene_test;
+using qxLinear::Point, qxLinear::Vector;
+
+namespace {
+
+class DrawnSurfaces : public WithCommands {
+ protected:
+    static double area(const Dag_node* node) { return zq_area_srf(DAG_get_zq_surface(node), 1e-6); }
+    static double faceArea(Dag_node* node) { return zq_mp_area_fac(DAG_get_first_trim_region(node), 1e-6); }
+};
+
+TEST_F(DrawnSurfaces, OneProfileThatCantTurnLeavesTheOthers) {
+    Dag_node *const first = line({{{2, 0, 0}}, {{2, 0, 5}}}), *const second =
+                                                                  line({{{3, 0, 0}}, {{3, 0, 5}}});
+    auto made = std::make_unique<Revolve>();
+    made->profiles = {on(first), on(second)};
+    Revolve& revolve = install(std::move(made));
+    Dag_node* const others = revolve.surfaces[1];
+    const auto move = [&](Dag_node* node, double x) {
+        DagTransform transform = DAG_transform_get(node);
+        transform.translation[0] = x;
+        DAG_transform_set(node, transform);
+        MSG_send_dag_modified(node);
+        MSG_send_update();
+    };
+    move(first, -2);  // onto the axis
+    EXPECT_NE(revolve.command()->status, 0);
+    move(second, 1);
+    EXPECT_EQ(revolve.surfaces[1].value, others);
+    EXPECT_NEAR(area(others), 2 * M_PI * 4 * 5, 1e-3);
+    move(first, 0);
+    EXPECT_EQ(revolve.command()->status, 0);
+    EXPECT_NEAR(area(revolve.surfaces[0]), 2 * M_PI * 2 * 5, 1e-3);
+}
+
+TEST_F(DrawnSurfaces, AConstructionVectorLeadsAnAxis) {
+    VO_Displayable* const start = DISP_add_to_list(DISP_create_point({1, 0, 0}));
+    VO_Displayable* const vector = DISP_add_to_list(DISP_create_vector_from_direction(start, {0, 0, 2}));
+    auto made = std::make_unique<Revolve>();
+    made->profiles = {on(line({{{3, 0, 0}}, {{3, 0, 6}}}))};
+    made->vector = vector;
+    Revolve& revolve = install(std::move(made));
+    EXPECT_NEAR(revolve.point[2], 3, 1e-6) << "beside the middle of the profile";
+    EXPECT_NEAR(area(revolve.surfaces[0]), 2 * M_PI * 2 * 6, 1e-3);
+}
+
+TEST_F(DrawnSurfaces, OutlinesMayBeSlightlyOpenAndBent) {
+    auto made = std::make_unique<SetFace>();
+    made->curves = {on(line({{{0, 0, 0}}, {{10, 0, 0}}})), on(line({{{10, 1e-4, 0}}, {{10, 10, 2e-4}}})),
+                    on(line({{{10, 10, 2e-4}}, {{0, 10, 0}}})), on(line({{{0, 10, 0}}, {{1e-4, 0, 0}}}))};
+    SetFace& face = install(std::move(made));
+    EXPECT_NEAR(faceArea(face.surface), 100, 0.01);
+    lift(face.curves[1]->node(), 3);
+    EXPECT_NE(face.command()->status, 0);
+}
+
+TEST_F(DrawnSurfaces, CapsComeBackWithWhatWasBuiltOnThem) {
+    const auto outline = [](double height) {
+        zq_spline* s = zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, 4, 0, ZQ_FORM_OPEN, 1);
+        const double corners[][3] = {{0, 0, 0}, {10, 0, 0}, {10, 10, height}, {0, 10, 0}, {0, 0, 0}};
+        for (int i = 0; i < 5; ++i) std::copy_n(corners[i], 3, s->cv(i));
+        return s;
+    };
+    Dag_node* const shape = add(outline(0));
+    auto made = std::make_unique<Extrude>();
+    made->shape = on(shape);
+    made->path = on(line({{{0, 0, 0}}, {{0, 0, 20}}}));
+    made->caps = 2;
+    Extrude& extrude = install(std::move(made));
+    Dag_node* const cap = extrude.backCap;
+    auto thrown = std::make_unique<Project>();
+    thrown->curves = {on(line({{{2, 2, 30}}, {{8, 8, 30}}}))};
+    thrown->surface = cap;
+    Project& mark = install(std::move(thrown));
+    ASSERT_EQ(mark.results.size(), 1u);
+    const auto bend = [&](double height) {
+        DAG_replace_zq_spline(shape, outline(height));
+        MSG_send_dag_modified(shape);
+        MSG_send_update();
+    };
+    bend(3);
+    ASSERT_EQ(extrude.backCap.value, cap);
+    EXPECT_TRUE(MO_is_absent(cap));
+    EXPECT_FALSE(extrude.frontCap) << "nobody needs it";
+    bend(0);
+    ASSERT_EQ(extrude.backCap.value, cap);
+    EXPECT_FALSE(MO_is_absent(cap));
+    EXPECT_NEAR(faceArea(cap), 100, 1e-6);
+    EXPECT_EQ(mark.command()->status, 0);
+    EXPECT_TRUE(extrude.frontCap);
+}
+
+/// Two squares joined by a neck, narrower than the offset: what is left are two rings.
+TEST_F(DrawnSurfaces, OffsetsOfOutlinesDontCrossThemselves) {
+    const double corners[][3] = {{0, 0, 0},   {10, 0, 0},  {10, 4, 0},  {15, 4, 0}, {15, 0, 0},
+                                 {25, 0, 0},  {25, 10, 0}, {15, 10, 0}, {15, 6, 0}, {10, 6, 0},
+                                 {10, 10, 0}, {0, 10, 0},  {0, 0, 0}};
+    constexpr int kSides = 12;
+    zq_spline* s = zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, kSides, 0, ZQ_FORM_OPEN, 1);
+    Attributes* list = nullptr;
+    for (int i = 0; i <= kSides; ++i) std::copy_n(corners[i], 3, s->cv(i));
+    for (int i = 0; i < kSides; ++i)
+        VO_ll_append<Attributes>(list, MO_line_attribute_from_points(corners[i], corners[i + 1]));
+    ASSERT_TRUE(MO_attach_attribute(s, list));
+    auto made = std::make_unique<Offset>();
+    made->curves = {on(add(s))};
+    made->distance = 1.5;
+    const Offset& offset = install(std::move(made));
+    ASSERT_EQ(offset.results().size(), 2u);
+    for (const Dag_node* ring : offset.results())
+        EXPECT_NEAR(zq_box(DAG_get_zq_spline(ring))->max[0] - zq_box(DAG_get_zq_spline(ring))->min[0], 7,
+                    1e-3);
+}
+
+/// All along a side on a surface the square stands at the angles of both ends.
+TEST_F(DrawnSurfaces, SquaresLeaveSurfacesAtAnAngle) {
+    Dag_node* const plate = sheet({0, -50, 0}, {60, 0, 0}, {0, 50, 0});
+    auto made = std::make_unique<Square>();
+    made->sides = {MoContact(DagNodeInstance(plate), MO_CmdContact::AtV, 1),
+                   on(line({{{60, 0, 0}}, {{60, 40, 30}}})), on(line({{{60, 40, 30}}, {{0, 40, 30}}})),
+                   on(line({{{0, 40, 30}}, {{0, 0, 0}}}))};
+    made->keepsAngles[0] = true;
+    made->measureAngles();
+    const Square& square = install(std::move(made));
+    const zq_surface& s = *DAG_get_zq_surface(square.surface);
+    for (const double share : {0., 0.2, 0.5, 0.8, 1.}) {
+        double P[4], u[4], v[4];
+        zq_eval2_1(std::lerp(s.u.start(), s.u.end(), share), s.v.start(), &s, P, u, v);
+        EXPECT_NEAR(std::atan2(v[2], v[1]), std::atan2(30, 40), 1e-3) << share;
+    }
+}
+
+/// Windows in wavy sheets: what fills them runs on into the sheet on all sides, and lies where that was.
+TEST_F(DrawnSurfaces, SquaresFillWindows) {
+    std::mt19937 random(3);
+    std::uniform_real_distribution<double> any(-1, 1);
+    for (int trial = 0; trial < 12; ++trial)
+        for (const auto& [order, kind] :
+             {std::pair(1, CommandSurfaces::AsBuilt), std::pair(2, CommandSurfaces::AsBuilt),
+              std::pair(2, CommandSurfaces::CubicFit), std::pair(2, CommandSurfaces::CubicTransfer)}) {
+            zq_surface* wavy = zq_bld_srf(3, 3, 3, 2, 2, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN);
+            wavy->u.knots = wavy->v.knots = {0, 0, 0, 0.5, 1, 1, 1};
+            for (int i = 0; i < 5; ++i)
+                for (int j = 0; j < 5; ++j) {
+                    double* cv = wavy->cv(i, j);
+                    cv[0] = 25 * i + 4 * any(random), cv[1] = 25 * j + 4 * any(random),
+                    cv[2] = 12 * any(random);
+                }
+            Dag_node* const node = DAG_new_surface_node(wavy, "wavy");
+            DAG_insert_below(VO_getWorld(), node);
+            auto made = std::make_unique<Square>();
+            const std::pair<MO_CmdContact::Type, double> sides[] = {{MO_CmdContact::AtV, 0.3},
+                                                                    {MO_CmdContact::AtU, 0.7},
+                                                                    {MO_CmdContact::AtV, 0.8},
+                                                                    {MO_CmdContact::AtU, 0.25}};
+            for (const auto& [type, at] : sides)
+                made->sides.push_back(MoContact(DagNodeInstance(node), type, at));
+            made->continuity.fill(order);
+            Square& square = *made;
+            MO_Command* command = MO_cmd_add(Square::kNumber, std::move(made));
+            command->surfaces = kind;
+            ASSERT_TRUE(MO_cmd_install(command));
+            const int status = MO_cmd_execute(command);
+            const zq_surface& s = *DAG_get_zq_surface(square.surface);
+            const nurbs::SurfaceSearch search(DAG_get_zq_surface(node));
+            double off = 0;
+            for (int i = 0; i <= 20; ++i)
+                for (int j = 0; j <= 20; ++j) {
+                    double P[4];
+                    nurbs::SurfacePoint found;
+                    zq_eval_srf_0(std::lerp(s.u.start(), s.u.end(), i / 20.),
+                                  std::lerp(s.v.start(), s.v.end(), j / 20.), &s, P);
+                    search.closest(P, found), off = std::max(off, found.distance);
+                }
+            EXPECT_LT(off, 0.3);
+            double bend = 0;
+            for (const JointDeviation& left : square.left) {
+                EXPECT_LT(left.gap, 0.01);
+                EXPECT_LT(left.angle, 0.1 * M_PI / 180);
+                bend = std::max(bend, left.curvature);
+            }
+            const bool isBent = order > 1 && bend > square.tolerances.curvature;
+            EXPECT_TRUE(!isBent || kind != CommandSurfaces::AsBuilt);
+            EXPECT_EQ(status, isBent ? Square::IsNotSmooth : 0)
+                << "curvature may be lost with the degree, but that is told";
+        }
+}
+
+class PulledNetworks : public DrawnSurfaces {
+ protected:
+    static std::unique_ptr<CurveNet> grid() {
+        auto made = std::make_unique<CurveNet>();
+        for (const double x : {0., 20., 40., 60.}) {
+            made->curves.push_back(on(line({{{x, 0, 0}}, {{x, 60, 0}}})));
+            made->curves.push_back(on(line({{{0, x, 0}}, {{60, x, 0}}})));
+        }
+        return made;
+    }
+    static double highest(const Dag_node* node) { return zq_box(DAG_get_zq_surface(node))->max[2]; }
+};
+
+TEST_F(PulledNetworks, OnlyTouchedFacesMoveOnRequest) {
+    for (const bool onlyTouched : {false, true}) {
+        auto made = grid();
+        made->shapeCurves = {on(line({{{28, 30, 1}}, {{32, 30, 1}}}))};
+        made->shapeCurves[0].reach = 0.3;
+        made->pullsOnlyTouched = onlyTouched;
+        const CurveNet& net = install(std::move(made));
+        int moved = 0;
+        for (const Dag_node* face : net.surfaces) moved += highest(face) > 1e-6;
+        EXPECT_EQ(moved == 1, onlyTouched) << moved;
+    }
+}
+
+TEST_F(PulledNetworks, CurvesPullAsStronglyAsTheyAreTold) {
+    auto made = grid();
+    made->shapeCurves = {on(line({{{10, 30, 4}}, {{50, 30, 4}}}))};
+    for (const auto& [share, strength] : {std::pair(0., 1.), std::pair(1., 0.25)})
+        made->shapeCurves[0].strength.add(share, strength);
+    const CurveNet& net = install(std::move(made));
+    const auto heightAt = [&](double x) {
+        double best = 1e9, height = 0;
+        const double from[] = {x, 30, 2};
+        for (const Dag_node* face : net.surfaces) {
+            nurbs::SurfacePoint found;
+            if (nurbs::SurfaceSearch(DAG_get_zq_surface(face)).closest(from, found) &&
+                found.distance < best) {
+                double P[4];
+                best = found.distance;
+                zq_eval_srf_0(found.u, found.v, DAG_get_zq_surface(face), P), height = P[2];
+            }
+        }
+        return height;
+    };
+    EXPECT_GT(heightAt(14), 3);
+    EXPECT_LT(heightAt(46), 2);
+}
+
+/// Beside a pipe a network takes its tangent planes, and its curvature only on request.
+TEST_F(PulledNetworks, CurvesMayKeepTangentPlanesAlone) {
+    for (const bool isTangent : {false, true}) {
+        const double axis[] = {0, 0, 0}, top[] = {60, 0, 0};
+        Dag_node* const pipe = DAG_new_surface_node(zq_srf_cne(axis, top, 20, 20), "pipe");
+        DAG_insert_below(VO_getWorld(), pipe);
+        const zq_surface& s = *DAG_get_zq_surface(pipe);
+        const double t = s.u.start();
+        double ends[2][4];
+        zq_eval_srf_0(t, s.v.start(), &s, ends[0]), zq_eval_srf_0(t, s.v.end(), &s, ends[1]);
+        Vector out = Vector(0, ends[0][1], ends[0][2]);
+        out.normalize();
+        const Vector side(0, -out.z(), out.y());
+        const auto far = [&](int end) { return Point(ends[end]) + side * 30; };
+        const auto drawn = [&](const Point& a, const Point& b) {
+            return on(line({{{a.x(), a.y(), a.z()}}, {{b.x(), b.y(), b.z()}}}));
+        };
+        auto made = std::make_unique<CurveNet>();
+        made->curves = {drawn(Point(ends[0]), far(0)), drawn(far(0), far(1)), drawn(far(1), Point(ends[1]))};
+        (isTangent ? made->tangents : made->curves)
+            .push_back(MoContact(DagNodeInstance(pipe), MO_CmdContact::AtU, t));
+        const CurveNet& net = install(std::move(made));
+        ASSERT_EQ(net.surfaces.size(), 1u);
+        const auto joint = std::ranges::find(net.edges, 3, &CurveNetEdge::curve);
+        ASSERT_NE(joint, net.edges.end());
+        EXPECT_GE(joint->reached, 1) << joint->angle;
+        const zq_surface& face = *DAG_get_zq_surface(net.surfaces[0]);
+        // Straight curves lead off: only who has to bend like the pipe leaves them in the middle.
+        const zq_mmbox* box = zq_box(&face);
+        const double size = std::hypot(box->max[1] - box->min[1], box->max[2] - box->min[2]);
+        if (isTangent) {
+            EXPECT_NEAR(size, 30, 0.05);
+        }
+    }
+}
+
+}  // namespace

@@ -1,0 +1,235 @@
+// What designers sweep, each judged by its area, by how far it is from its curves, and by the edges that it has.
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <cstdlib>
+#include <functional>
+#include <numbers>
+#include <random>
+
+#include "nurbs/closest/closest.h"
+#include "nurbs/curves/conics.h"
+#include "nurbs/curves/curves.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
+#include "nurbs/fitting/function_fit.h"
+#include "nurbs/surfaces/surface_measure.h"
+#include "shapes/offsets/offset_surface.h"
+#include "shapes/sweeps/sweep.h"
+
+using qxLinear::Point, qxLinear::Vector;
+using Spline = ZqOwned<zq_spline>;
+
+namespace {
+
+constexpr double kPi = std::numbers::pi;
+
+zq_spline* polyline(const std::vector<Point>& corners) {
+    zq_spline* made = zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, int(corners.size()) - 1, 0, ZQ_FORM_OPEN, 1);
+    for (size_t i = 0; i < corners.size(); ++i) std::copy_n(corners[i].data(), 3, made->cv(int(i)));
+    return made;
+}
+zq_spline* arc(const Point& a, const Point& b, const Point& c) {
+    return zq_bs_carc_3pt(a.data(), b.data(), c.data());
+}
+zq_spline* circle(const Point& centre, double radius, const Vector& normal) {
+    return zq_bs_cir_CrN(centre.data(), radius, normal.data());
+}
+zq_spline* curve(const std::function<Point(double)>& at) {
+    nurbs::FittedFunction f;
+    f.value = [&](double t, double* out) {
+        std::copy_n(at(t).data(), 3, out);
+        return true;
+    };
+    return nurbs::asSpline(std::move(*nurbs::fitFunction(f, 1e-5)), false);
+}
+/// Curves that continue each other, as one.
+zq_spline* joined(std::initializer_list<zq_spline*> parts) {
+    zq_spline* whole = nullptr;
+    for (zq_spline* part : parts) {
+        if (whole)
+            zq_bs_merge(whole, &part);
+        else
+            whole = part;
+    }
+    return whole;
+}
+
+struct Case {
+    const char* name;
+    std::vector<zq_spline*> profiles, rails;
+    SweepOptions options;
+    double area;             ///< -1: nobody knows
+    size_t edges = 0;        ///< across the rail
+    bool holdsRails = true;  ///< they lie in the surface
+};
+
+double farFrom(const zq_spline& curve, const zq_surface& surface) {
+    const nurbs::SurfaceSearch search(&surface);
+    double most = 0;
+    for (int i = 0; i <= 80; ++i) {
+        const Point at = nurbs::pointAt(curve, std::lerp(curve.start(), curve.end(), i / 80.));
+        nurbs::SurfacePoint nearest;
+        most = std::max(most, search.closest(at.data(), nearest) ? nearest.distance : HUGE_VAL);
+    }
+    return most;
+}
+std::vector<Case> cases() {
+    const double r = 4;
+    const auto slot = [](double z, double half, double radius) {
+        return joined({polyline({{-half, -radius, z}, {half, -radius, z}}),
+                       arc({half, -radius, z}, {half + radius, 0, z}, {half, radius, z}),
+                       polyline({{half, radius, z}, {-half, radius, z}}),
+                       arc({-half, radius, z}, {-half - radius, 0, z}, {-half, -radius, z})});
+    };
+    const double helixLength = std::hypot(2 * kPi * 30, 40) * 2;
+    return {
+        {"handrail round a corner",
+         {circle({0, 0, 0}, r, {1, 0, 0})},
+         {joined({polyline({{0, 0, 0}, {100, 0, 0}}),
+                  arc({100, 0, 0}, {100 + 20 * std::sqrt(0.5), 20 - 20 * std::sqrt(0.5), 0}, {120, 20, 0}),
+                  polyline({{120, 20, 0}, {120, 100, 0}})})},
+         {.fit = SweepFit::Turned},
+         2 * kPi * r * (180 + 10 * kPi),
+         0,
+         false},
+        {"tyre",
+         {circle({50, 0, 0}, r, {0, 1, 0})},
+         {circle({0, 0, 0}, 50, {0, 0, 1})},
+         {.fit = SweepFit::Turned},
+         2 * kPi * r * 2 * kPi * 50,
+         0,
+         false},
+        {"spring",
+         {circle({30, 0, 0}, r, {0, 2 * kPi * 30, 40})},
+         {curve(
+             [](double t) { return Point(30 * std::cos(4 * kPi * t), 30 * std::sin(4 * kPi * t), 80 * t); })},
+         {.fit = SweepFit::Turned},
+         2 * kPi * r * helixLength,
+         0,
+         false},
+        {"picture frame",
+         {polyline({{0, 0, 0}, {-3, 0, 0}, {-3, 0, 2}})},
+         {polyline({{0, 0, 0}, {0, 60, 0}, {80, 60, 0}, {80, 0, 0}, {0, 0, 0}})},
+         {},
+         // 3 wide outside of the frame, and 2 high along its outer edge
+         (86 * 66 - 80 * 60) + 2 * (2 * 86 + 2 * 66),
+         3},
+        {"skirting of a slot",
+         {polyline({{0, -20, 0}, {0, -25, 0}})},
+         {slot(0, 50, 20)},
+         {},
+         200 * 5 + kPi * (25 * 25 - 20 * 20)},
+        {"arched roof between eaves that drift apart",
+         {arc({0, 0, 0}, {0, 10, 10}, {0, 20, 0})},
+         {polyline({{0, 0, 0}, {50, 0, 0}}), polyline({{0, 20, 0}, {50, 40, 0}})},
+         {.mode = SweepMode::Lengths},
+         -1},
+        {"plain between a line and an arc",
+         {polyline({{0, 0, 0}, {0, 30, 0}})},
+         {polyline({{0, 0, 0}, {100, 0, 0}}), arc({0, 30, 0}, {50, 40, 0}, {100, 30, 0})},
+         {.mode = SweepMode::Direction, .direction = {0, 0, 1}},
+         100 * 30 +
+             [] {
+                 const double radius = (50 * 50 + 10 * 10) / 20., half = std::asin(50 / radius);
+                 return radius * radius * (half - std::sin(half) * std::cos(half));
+             }()},
+        {"duct from a wide end to a narrow one",
+         {circle({0, 0, 0}, 20, {1, 0, 0}), circle({60, 0, 0}, 10, {1, 0, 0})},
+         {polyline({{0, 20, 0}, {60, 10, 0}})},
+         {.mode = SweepMode::Parallel},
+         -1},
+        {"sail between rails that meet",
+         {arc({0, 0, 0}, {10, 0, 4}, {20, 0, 0})},
+         {polyline({{0, 0, 0}, {10, 60, 0}}), polyline({{20, 0, 0}, {10, 60, 0}})},
+         {.mode = SweepMode::Lengths},
+         -1},
+        {"gutter with a corner",
+         {arc({0, 0, 0}, {0, 5, -5}, {0, 10, 0})},
+         {polyline({{0, 0, 0}, {60, 0, 0}, {60, -50, 0}}),
+          polyline({{0, 10, 0}, {70, 10, 0}, {70, 10 - 70 * 50 / 60., 0}})},
+         {.mode = SweepMode::Lengths},
+         -1,
+         1},
+    };
+}
+
+TEST(SweptDrawings, HaveTheirAreasAndEdgesAndHoldTheirCurves) {
+    for (Case& its : cases()) {
+        SCOPED_TRACE(its.name);
+        std::vector<Spline> owned;
+        SweepCurves curves{.tolerance = 1e-3};
+        for (zq_spline* profile : its.profiles)
+            curves.profiles.push_back({owned.emplace_back(profile).get()});
+        for (zq_spline* rail : its.rails) curves.rails.push_back(owned.emplace_back(rail).get());
+        const Swept made = MO_sweep(curves, its.options);
+        EXPECT_EQ(made.message.number, 0u) << MO_construction_text(made.message.number);
+        if (!made.surface) {
+            ADD_FAILURE() << "no surface";
+            continue;
+        }
+        const zq_surface& s = *made.surface;
+        if (its.area > 0) {
+            EXPECT_NEAR(zq_area_srf(&s, 1e-4), its.area, 1e-3 * its.area);
+        }
+        EXPECT_EQ(MS_creases(s, false, 1e-3).size(), its.edges);
+        for (const SweepCurves::Profile& profile : curves.profiles)
+            EXPECT_LT(farFrom(*profile.curve, s), 3e-3);
+        for (const zq_spline* rail : curves.rails) {
+            if (its.holdsRails) {
+                EXPECT_LT(farFrom(*rail, s), 3e-3);
+            }
+        }
+        EXPECT_LT(s.u.spans, 150);
+    }
+}
+
+/// Smooth curves of any kind: whatever is said to be a success holds its rails and profiles.
+TEST(SweptDrawings, AtRandom) {
+    std::mt19937 random(11);
+    std::uniform_real_distribution<double> any(-1, 1);
+    const char* const trials = std::getenv("VOREL_TRIALS");
+    for (int i = 0; i < (trials ? std::atoi(trials) : 12); ++i) {
+        double a[12];
+        for (double& x : a) x = any(random);
+        const auto rail = [&](double y, const double* w) {
+            return Spline(curve([&](double t) {
+                return Point(100 * t, y + 12 * w[0] * std::sin(3 * t + w[1]),
+                             12 * w[2] * std::sin(4 * t + 2 * w[1]));
+            }));
+        };
+        const Spline first = rail(0, a), second = rail(40, a + 3);
+        const auto profile = [&](double share, double height) {
+            const Point from = nurbs::pointAt(*first, share * first->end()),
+                        to = nurbs::pointAt(*second, share * second->end());
+            return Spline(curve([&](double t) {
+                return from + (to - from) * t + Vector(0, 0, 1) * (height * std::sin(kPi * t));
+            }));
+        };
+        const int count = 1 + i % 3;
+        std::vector<Spline> profiles;
+        SweepCurves curves{.rails = {first.get(), second.get()}, .tolerance = 0.01};
+        for (int k = 0; k < count; ++k)
+            curves.profiles.push_back(
+                {profiles.emplace_back(profile(count > 1 ? double(k) / (count - 1) : 0, 15 * a[6 + k]))
+                     .get()});
+        const Spline spine = Spline(polyline({{-20, 20, -30}, {130, 20, -30}}));
+        curves.spine = spine.get();
+        for (const SweepMode mode :
+             {SweepMode::Parameters, SweepMode::Lengths, SweepMode::Direction, SweepMode::Spine})
+            for (const SweepFit fit : {SweepFit::Scaled, SweepFit::ScaledAcross}) {
+                SCOPED_TRACE(std::to_string(i) + " mode " + std::to_string(int(mode)) + " fit " +
+                             std::to_string(int(fit)));
+                const Swept made = MO_sweep(curves, {.mode = mode, .fit = fit, .direction = {0, 0, 1}});
+                ASSERT_TRUE(made.surface);
+                EXPECT_EQ(made.message.number, 0u);
+                for (const SweepCurves::Profile& its : curves.profiles)
+                    EXPECT_LT(farFrom(*its.curve, *made.surface), 0.011);
+                // Beside a lone profile that keeps its lean, the longer rail reaches further than the surface.
+                if (count == 1 && mode == SweepMode::Direction) continue;
+                for (const zq_spline* its : curves.rails) EXPECT_LT(farFrom(*its, *made.surface), 0.011);
+            }
+    }
+}
+
+}  // namespace
