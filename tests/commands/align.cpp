@@ -450,6 +450,17 @@ TEST_F(Alignments, GoWithTheVectorThatLeadsThem) {
     EXPECT_FALSE(MO_cmd_node_has_history(slave));
 }
 
+TEST_F(Alignments, KeepTheDegreesThatWereAskedFor) {
+    Dag_node *const slave = sheet(0.5, 8, 0, 1), *const master = sheet(-8, 0, 0, 1);
+    lift(master, 2);
+    joined(slave, master, JointOrder::Tangent);
+    const zq_surface& s = *DAG_get_zq_surface(slave);
+    EXPECT_EQ(s.u.degree, 1);
+    EXPECT_EQ(s.v.degree, 1);
+    EXPECT_EQ(s.v.spans, 1);
+    expectJoined(slave, master, JointOrder::Tangent);
+}
+
 /// Also where no way along the direction leads there.
 TEST_F(Alignments, MeetTheirMasterWhateverLeadsThem) {
     for (const JointOrder order : {JointOrder::Position, JointOrder::Tangent, JointOrder::Curvature}) {
