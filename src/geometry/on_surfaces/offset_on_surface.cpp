@@ -241,14 +241,20 @@ class OffsetOnSurface {
         }
         zq_boxdel(made.get());
 
-        // A straight side in the parameters has its offset beside the new one, most of all in its middle.
+        // A straight side in the parameters has its offset beside the new one; on a waved surface, anywhere along it.
         walk.distance = m_offset.distance;
         deviation = 0;
+        constexpr int kPlaces = 64;  // on all sides together
+        const int inSide = std::max(kPlaces / std::max(count - 1, 1), 1);
         for (int i = 0; i + 1 < count; ++i) {
             const Uv a = cornerOf(m_curve, i), b = cornerOf(m_curve, i + 1);
-            if (const auto middle = walk.end({(a[0] + b[0]) / 2, (a[1] + b[1]) / 2}, sides[i].uv))
-                deviation =
-                    std::max(deviation, fromSide(*middle, cornerOf(*made, i), cornerOf(*made, i + 1)));
+            for (int k = 0; k < inSide; ++k) {
+                const double share = (k + 0.5) / inSide;
+                const Uv from{std::lerp(a[0], b[0], share), std::lerp(a[1], b[1], share)};
+                if (const auto place = walk.end(from, sides[i].uv))
+                    deviation = std::max(deviation,
+                                         fromSide(*place, cornerOf(*made, i), cornerOf(*made, i + 1), share));
+            }
         }
         return made;
     }
@@ -300,9 +306,9 @@ class OffsetOnSurface {
         return sides;
     }
 
-    /// How far a place is from a side, in space.
-    double fromSide(const Uv& place, const Uv& a, const Uv& b) const {
-        double point[3], P[3], Pu[3], Pv[3], share = 0.5;
+    /// How far a place is from a side, in space. The nearest one there is looked for from this share of it on.
+    double fromSide(const Uv& place, const Uv& a, const Uv& b, double share) const {
+        double point[3], P[3], Pu[3], Pv[3];
         if (zq_eval_srf_0(place[0], place[1], &m_surface, point) != 0) return HUGE_VAL;
         for (int i = 0;; ++i) {
             if (zq_eval2_1(std::lerp(a[0], b[0], share), std::lerp(a[1], b[1], share), &m_surface, P, Pu,
@@ -311,6 +317,7 @@ class OffsetOnSurface {
             const Vector off = Vector(point) - Vector(P),
                          along = Vector(Pu) * (b[0] - a[0]) + Vector(Pv) * (b[1] - a[1]);
             constexpr int kSteps = 6;
+            if (i == kSteps && (share == 0 || share == 1)) return 0;  // a corner has cut that off
             if (i == kSteps || !(along.length2() > 0)) return off.length();
             share = std::clamp(share + dot(off, along) / along.length2(), 0.0, 1.0);
         }
