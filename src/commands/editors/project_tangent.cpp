@@ -34,14 +34,6 @@ std::optional<Vector> partAlong(const Vector& tangent, const Vector& direction) 
 
 template class CommandOf<ProjectTangent>;
 
-/// It changes the curve that it reads.
-void ProjectTangent::declare() {
-    command_fields::Things things;
-    command_fields::eachThingOf(*this, [&](auto& thing) { things(thing); });
-    things.targets.push_back(curve->node());
-    MO_cmd_set_references(command(), things.constructors, things.targets);
-}
-
 /// A curve on the surface takes the place along.
 void ProjectTangent::stayOnContact() {
     const zq_spline* line = contact && (*contact)->contact().curve ? (*contact)->uvCurve() : nullptr;
@@ -88,9 +80,27 @@ std::optional<Vector> ProjectTangent::tangentOf(const Vector& now, const zq_surf
     }
 }
 
+bool ProjectTangent::replace(const CommandThing& input, const CommandThing& replacement) {
+    const DagNodeInstance former = surface;
+    const ZqOwned<zq_surface> before = MO_copy_world_surface(former.node(), former.path());
+    if (!CommandOf::replace(input, replacement)) return false;
+    if (contact && (*contact)->node() != surface->node()) {
+        if (surface.value == former)
+            surface.value = (*contact)->instance();
+        else
+            contact.reset();  // it lies on the surface that has gone
+    }
+    const ZqOwned<zq_surface> now = MO_copy_world_surface(surface->node(), surface->path());
+    double place[4] = {};
+    if (surface.value != former && before && now && zq_eval_srf_0(uv[0], uv[1], before.get(), place) == 0)
+        zq_cls_pt_srf(now.get(), place, uv.data());
+    return true;
+}
+
 int ProjectTangent::run() {
     const ZqOwned<zq_surface> inWorld = MO_copy_world_surface(surface->node(), surface->path());
-    const zq_spline* own = DAG_get_zq_spline(curve->node());
+    auto& its = changed.of(curve->node());
+    const zq_spline* own = its.takeOver();
     if (!inWorld || !own || own->spans < 1) return NoPlace;
     stayOnContact();
     const auto ground = groundOn(*inWorld, uv.data(), JointOrder::Curvature);
@@ -109,14 +119,15 @@ int ProjectTangent::run() {
         if (!tangent) return NotMet;
         asked.push_back(*tangent);
     }
-    if (meetsTangent && meetsCurvature) {
+    if (meetsCurvature) {
+        if (!meetsTangent) asked.push_back(now[1]);
         const double bend = dot(ground->height.second(asked[1]), asked[1]);
         asked.push_back(now[2] + ground->normal * (bend - dot(ground->normal, now[2])));
     }
     if (!MC_hold_place(*bent, t, asked, mostPoints)) return NotMet;
     curve->inverseWorldMatrixArray(matrix);
     zq_transform(bent.get(), matrix);
-    MO_reshape_curve(curve->node(), 1, *bent);
+    its.put(ZqOwned<zq_spline>(zq_copy(bent.get())));
     return 0;
 }
 
