@@ -84,8 +84,11 @@ void joinBranch(MO_Box& box, Dag_node* top) {
         if (!DAG_get_spline_surface(node)) return;
         const AffineMatrix place = MO_true_global_affine(node, true);
         for (const Spline_surface* each = DAG_get_spline_surface(node); each; each = each->next) {
-            if (const zq_spline* spline = DAG_ss_get_zq_spline(each)) joinShape(box, *spline, place);
-            if (const zq_surface* surface = DAG_ss_get_zq_surface(each)) joinShape(box, *surface, place);
+            const ZqKind kind = each->geometry ? each->geometry->kind : ZqKind{};
+            if (kind == ZqKind::Spline)
+                joinShape(box, static_cast<const zq_spline&>(*each->geometry), place);
+            else if (kind == ZqKind::Surface)
+                joinShape(box, static_cast<const zq_surface&>(*each->geometry), place);
         }
     });
 }

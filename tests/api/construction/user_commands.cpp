@@ -443,6 +443,7 @@ TEST_F(UserCommands, KeepLooksActionsAndSets) {
     ASSERT_EQ(shader.addTexture("color", "file", &added), kSuccess);
     const Owned<VoTexture> texture(added);
     const Owned<VoEnvironment> sky(VoUniverse::firstEnvironment());
+    sky->setParameter(kEnvironmentBackgroundColorRed, 77);  // else the one that is there serves as well
     VoPointLight light;
     ASSERT_EQ(light.create(), kSuccess);
     VoPerspectiveCamera camera;
