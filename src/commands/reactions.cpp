@@ -221,10 +221,11 @@ bool readsTrimmed(const MO_Command& command, const Dag_node* surface) {
 /// What is left of the surface is more or less now. Kinds that ask for it run again.
 void touchReadersOfFaces(Dag_node* surface, uint32_t trait) {
     eachCommand("Dag modified geometry (trim)", surface, Reads, [=](MO_Command& command) {
-        const bool isOfEarlierStage =
-            command.row.traits & kDependsOnTrimStages && trimBoundaryMade(command, surface);
+        const auto isOfEarlierStage = [&] {
+            return command.row.traits & kDependsOnTrimStages && trimBoundaryMade(command, surface);
+        };
         const bool follows = command.row.traits & trait || readsTrimmed(command, surface);
-        if (follows && !isOfEarlierStage) runAgain(command, surface);
+        if (follows && !isOfEarlierStage()) runAgain(command, surface);
     });
 }
 

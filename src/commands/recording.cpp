@@ -28,6 +28,7 @@ static void markFailed(Dag_node* node, bool hasFailed) {
 
 /// Several commands may work on one node.
 void MO_cmd_mark_failed(const MO_Command& command) {
+    if (command.status == 0 && command.row.traits & kMarksFailedItself) return;
     const auto hasFailed = [](const MO_Command* maker) { return maker->status != 0; };
     for (const MO_CmdReference* target : VO_ll_items(command.targets)) {
         Dag_node* const node = target->node;

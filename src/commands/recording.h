@@ -15,6 +15,8 @@ struct MO_Command;
 /// Beside the traits of registry.h: all that such a command knows follows from the scene, and it looks there again after each undo. It may
 /// have thousands of inputs, and the history keeps none of them.
 inline constexpr uint32_t kKnowsFromScene = 0x40000;
+/// While it succeeds as a whole, it marks by itself which of its results are those of an earlier run.
+inline constexpr uint32_t kMarksFailedItself = 0x80000;
 
 /// What changes about a command while one lives is undone with the rest. It is filed before all that happened meanwhile: who
 /// heard of that may have changed the command again.

@@ -48,6 +48,23 @@ TEST_F(CombinedSurfaces, AreOneAndFollow) {
     EXPECT_NEAR(along[1], 2, 1e-3);
 }
 
+TEST_F(CombinedSurfaces, MayLeaveTheUsersGapBetweenThem) {
+    auto made = std::make_unique<CombineSurfaces>();
+    auto raised = std::make_unique<VariableSurfaceOffset>();
+    for (const double x : {0., 1.002}) {
+        made->surfaces.emplace_back(strip(x));
+        raised->surfaces.emplace_back(made->surfaces.back().value);
+    }
+    std::ranges::fill(raised->distances, 1);
+    CombineSurfaces& combine = install(std::move(made));
+    EXPECT_NEAR(zq_area_srf(DAG_get_zq_surface(combine.result), 1e-6), 4.004, 2e-3);
+    const VariableSurfaceOffset& offset = install(std::move(raised));
+    EXPECT_NEAR(std::abs(at(offset.result, 0.5, 0.5)[2]), 1, 1e-3);
+    change(&combine, &CombineSurfaces::gap, 0.001);
+    MSG_send_update();
+    EXPECT_EQ(combine.command()->status, CombineSurfaces::DontMeet);
+}
+
 TEST_F(CombinedSurfaces, AreOffsetByDistancesThatVary) {
     auto made = std::make_unique<VariableSurfaceOffset>();
     made->surfaces.emplace_back(strip(0));

@@ -12,7 +12,9 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/surfaces/primitives.h"
+#include "scene/described/attribute_edits.h"
 #include "scene/edits.h"
+#include "scene/flags.h"
 #include "scene/places/transform.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
@@ -101,6 +103,35 @@ TEST_F(CurveTrims, PickedPiecesStayBetweenTheirCuts) {
     undo();
     MSG_send_update();
     EXPECT_THAT(extents(trim), ElementsAre(Extent(2, 8), Extent(8, 10)));
+}
+
+TEST_F(CurveTrims, PiecesStayWhenTheirCurveIsTurnedRound) {
+    auto made = std::make_unique<CurveTrim>();
+    Dag_node *const first = line(0, 0, 10, 0), *const second = line(0, 0.5, 10, 0.5);
+    made->curves = {first, second};
+    Dag_node* const low = cutterAt(2);
+    made->cutters = {cutterAt(6), low};
+    made->picks = {{0, 0.4}, {0, 0.9}, {1, 0.1}};
+    CurveTrim& trim = install(std::move(made));
+    const auto turn = [&](Dag_node* curve) {
+        edit([&] {
+            MO_reverse_curve(DAG_get_spline_surface(curve));
+            MSG_send_update();
+        });
+    };
+    turn(first);
+    EXPECT_THAT(extents(trim), ElementsAre(Extent(6, 2), Extent(10, 6), Extent(0, 2)));
+    move(low, 1);
+    EXPECT_THAT(extents(trim), ElementsAre(Extent(6, 3), Extent(10, 6), Extent(0, 3)));
+    turn(first);
+    EXPECT_THAT(extents(trim), ElementsAre(Extent(3, 6), Extent(6, 10), Extent(0, 3)));
+
+    move(second, 100);  // away from what cuts it
+    EXPECT_EQ(trim.command()->status, 0);
+    EXPECT_FALSE(DAG_get_flag_80000(trim.pieces[0]));
+    EXPECT_TRUE(DAG_get_flag_80000(trim.pieces[2])) << "the piece of an earlier run";
+    move(second, -100);
+    EXPECT_FALSE(DAG_get_flag_80000(trim.pieces[2]));
 }
 
 TEST_F(CurveTrims, SurfacesCutWhereTheyAreLeft) {

@@ -49,6 +49,44 @@ TEST_F(DrawnOnWholes, AHoleGoesWhereverItsCurveIs) {
     EXPECT_NEAR(areas()[0], 1 - kHole, 1e-3);
 }
 
+/// Rings and lines on whole steps and halves cut a sheet. One after the other is dragged about and brought back.
+TEST_F(DrawnOnWholes, WhatWasPickedIsThereAgain) {
+    int from = 1, count = 12;  // VOREL_TRIM_SEEDS="100 50" tries others
+    if (const char* const more = std::getenv("VOREL_TRIM_SEEDS")) std::sscanf(more, "%d %d", &from, &count);
+    for (int seed = from; seed < from + count; ++seed) {
+        SCOPED_TRACE(seed);
+        std::mt19937 random(seed);
+        const auto below = [&](int end) { return static_cast<int>(random() % end); };
+        makeSheet(4, 3);
+        std::vector<Dag_node*> drawn;
+        for (int i = 0; i < 3; ++i) {
+            const double x = 0.5 * (1 + below(7)), y = 0.5 * (1 + below(5));
+            if (below(3) > 0)
+                drawn.push_back(ringAt(x, y, 0.3 + 0.2 * below(3)));
+            else if (below(2))
+                drawn.push_back(line({{x, -9, 5}, {x, 9, 5}}));
+            else
+                drawn.push_back(line({{-9, y, 5}, {9, y, 5}}));
+            projectOnto(whole, drawn.back());
+        }
+        const qxLinear::Point pick(0.137 + 0.25 * below(15), 0.119 + 0.25 * below(11), 0);
+        const TrimSide side = below(2) ? TrimSide::Keep : TrimSide::Discard;
+        bool isTrimmed = false;
+        edit([&] { isTrimmed = MO_msf_trim_command_create(whole, side, {pick}); });
+        const std::vector<double> first = areas();
+        for (int i = 0; isTrimmed && i < 6; ++i) {
+            Dag_node* moved = drawn[below(3)];
+            for (int away = below(3); away >= 0; --away)
+                edit([&] { moveTo(moved, 0.5 * (below(9) - 4), 0.5 * (below(7) - 3)); });
+            edit([&] { moveTo(moved, 0, 0); });
+            EXPECT_THAT(areas(), testing::Pointwise(testing::DoubleNear(1e-3), first)) << "move " << i;
+        }
+        TearDown();
+        squares.clear();
+        SetUp();
+    }
+}
+
 TEST_F(DrawnOnWholes, APlaneCutsAllOfThem) {
     makeSheet(3, 2);
     auto made = std::make_unique<Intersect>();

@@ -2,8 +2,10 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <cstdlib>
 #include <functional>
 #include <numbers>
+#include <random>
 
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
@@ -13,7 +15,9 @@
 #include "nurbs/fitting/function_fit.h"
 #include "nurbs/surfaces/surface_measure.h"
 #include "shapes/offsets/offset_surface.h"
+#include "shapes/sweeps/revolve.h"
 #include "shapes/sweeps/sweep.h"
+#include "shapes/sweeps/tube.h"
 
 using qxLinear::Point, qxLinear::Vector;
 using Spline = ZqOwned<zq_spline>;
@@ -179,6 +183,105 @@ TEST(SweptDrawings, HaveTheirAreasAndEdgesAndHoldTheirCurves) {
             }
         }
         EXPECT_LT(s.u.spans, 150);
+    }
+}
+
+/// Smooth curves of any kind: whatever is said to be a success holds its rails and profiles.
+TEST(SweptDrawings, AtRandom) {
+    std::mt19937 random(11);
+    std::uniform_real_distribution<double> any(-1, 1);
+    const char* const trials = std::getenv("VOREL_TRIALS");
+    for (int i = 0; i < (trials ? std::atoi(trials) : 12); ++i) {
+        double a[12];
+        for (double& x : a) x = any(random);
+        const auto rail = [&](double y, const double* w) {
+            return Spline(curve([&](double t) {
+                return Point(100 * t, y + 12 * w[0] * std::sin(3 * t + w[1]),
+                             12 * w[2] * std::sin(4 * t + 2 * w[1]));
+            }));
+        };
+        const Spline first = rail(0, a), second = rail(40, a + 3);
+        const auto profile = [&](double share, double height) {
+            const Point from = nurbs::pointAt(*first, share * first->end()),
+                        to = nurbs::pointAt(*second, share * second->end());
+            return Spline(curve([&](double t) {
+                return from + (to - from) * t + Vector(0, 0, 1) * (height * std::sin(kPi * t));
+            }));
+        };
+        const int count = 1 + i % 3;
+        std::vector<Spline> profiles;
+        SweepCurves curves{.rails = {first.get(), second.get()}, .tolerance = 0.01};
+        for (int k = 0; k < count; ++k)
+            curves.profiles.push_back(
+                {profiles.emplace_back(profile(count > 1 ? double(k) / (count - 1) : 0, 15 * a[6 + k]))
+                     .get()});
+        const Spline spine = Spline(polyline({{-20, 20, -30}, {130, 20, -30}}));
+        curves.spine = spine.get();
+        for (const SweepMode mode :
+             {SweepMode::Parameters, SweepMode::Lengths, SweepMode::Direction, SweepMode::Spine})
+            for (const SweepFit fit : {SweepFit::Scaled, SweepFit::ScaledAcross}) {
+                SCOPED_TRACE(std::to_string(i) + " mode " + std::to_string(int(mode)) + " fit " +
+                             std::to_string(int(fit)));
+                const Swept made = MO_sweep(curves, {.mode = mode, .fit = fit, .direction = {0, 0, 1}});
+                ASSERT_TRUE(made.surface);
+                EXPECT_EQ(made.message.number, 0u);
+                for (const SweepCurves::Profile& its : curves.profiles)
+                    EXPECT_LT(farFrom(*its.curve, *made.surface), 0.011);
+                // Beside a lone profile that keeps its lean, the longer rail reaches further than the surface.
+                if (count == 1 && mode == SweepMode::Direction) continue;
+                for (const zq_spline* its : curves.rails) EXPECT_LT(farFrom(*its, *made.surface), 0.011);
+            }
+    }
+}
+
+/// A pipe of any width along any way, and a body that turns about any axis.
+TEST(SweptDrawings, TubesKeepTheirRadiusAndTurnedBodiesTheirArea) {
+    std::mt19937 random(5);
+    std::uniform_real_distribution<double> any(-1, 1);
+    for (int i = 0; i < 10; ++i) {
+        SCOPED_TRACE(i);
+        double a[8];
+        for (double& x : a) x = any(random);
+        const Spline way(curve([&](double t) {
+            return Point(100 * t, 15 * a[0] * std::sin(4 * t + a[1]), 15 * a[2] * std::sin(5 * t + a[3]));
+        }));
+        const double start = 3 + 2 * a[4], end = 3 + 2 * a[5];
+        const auto radius = [&](double t) {
+            return std::lerp(start, end, (t - way->start()) / (way->end() - way->start()));
+        };
+        const auto tube = MO_tube_surface(*way, radius, {.tolerance = 0.01});
+        ASSERT_TRUE(tube);
+        const nurbs::CurveSearch search(way.get());
+        double most = 0;
+        for (int k = 2; k <= 18; ++k)
+            for (int j = 0; j < 12; ++j) {
+                const zq_surface& s = *tube;
+                Point P;
+                zq_eval_srf_0(std::lerp(s.u.start(), s.u.end(), j / 12.),
+                              std::lerp(s.v.start(), s.v.end(), k / 20.), &s, P.data());
+                nurbs::CurvePoint nearest;
+                search.closest(P.data(), nearest);
+                most = std::max(most, std::abs(nearest.distance - radius(nearest.t)));
+            }
+        EXPECT_LT(most, 0.01);
+
+        const Spline profile(curve([&](double t) {
+            return Point(20 + 10 * a[0] * std::sin(3 * t), 0, 50 * t + 10 * a[1] * std::sin(6 * t));
+        }));
+        double area = 0;
+        for (int k = 0; k < 2000; ++k) {
+            const Point p = nurbs::pointAt(*profile, std::lerp(profile->start(), profile->end(), k / 2000.)),
+                        q = nurbs::pointAt(*profile,
+                                           std::lerp(profile->start(), profile->end(), (k + 1) / 2000.));
+            area += distance(p, q) * (p.x() + q.x()) / 2;
+        }
+        for (const int sections : {0, 8}) {
+            const double turn = 1 + 5 * (a[6] + 1) / 2;
+            const auto body = MO_revolve_surface(
+                *profile, {}, {.to = turn, .degree = sections ? 5 : 2, .sections = sections}, 0.01);
+            ASSERT_TRUE(body);
+            EXPECT_NEAR(zq_area_srf(body.get(), 1e-4), turn * area, 1e-4 * area);
+        }
     }
 }
 

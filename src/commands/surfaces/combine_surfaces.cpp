@@ -33,7 +33,8 @@ int statusOf(WholeStatus status) {
 
 template class CommandOf<CombineSurfaces>;
 
-WholeSurface MO_combine_surfaces(const std::vector<Input<Dag_node*>>& surfaces, const WholeTask& task) {
+WholeSurface MO_combine_surfaces(const std::vector<Input<Dag_node*>>& surfaces, const WholeTask& task,
+                                 double gap) {
     WholeSurface none;
     none.status = WholeStatus::NoOutline;
     std::vector<zq_face*> faces;
@@ -60,7 +61,7 @@ WholeSurface MO_combine_surfaces(const std::vector<Input<Dag_node*>>& surfaces, 
             return whole;
         }
     }
-    const std::vector<ZqOwned<zq_shell>> shells = nurbs::stitched(faces, task.tolerance);
+    const std::vector<ZqOwned<zq_shell>> shells = nurbs::stitched(faces, std::max(task.tolerance, gap));
     return shells.size() == 1 ? MS_whole_surface(shells[0]->first, task) : std::move(none);
 }
 
@@ -72,7 +73,7 @@ int CombineSurfaces::run() {
     WholeTask task{
         .corners = wanted, .degreeU = degreeU, .degreeV = degreeV, .spansU = spansU, .spansV = spansV};
     task.tolerance = tolerance;
-    WholeSurface whole = MO_combine_surfaces(surfaces, task);
+    WholeSurface whole = MO_combine_surfaces(surfaces, task, gap);
     if (!whole.surface) return statusOf(whole.status);
     if (isTurned && wanted.empty()) zq_srf_rev_dir_v(whole.surface.get());
     deviation = whole.deviation;

@@ -2,11 +2,14 @@
 #pragma once
 #include <vector>
 
+#include "application/tolerances.h"
 #include "commands/command.h"
 #include "shapes/rebuild/whole_surface.h"
 
-/// The surfaces in the world, as far as their trims have left them, as one. Its status is `NoOutline` where they don't meet.
-WholeSurface MO_combine_surfaces(const std::vector<Input<Dag_node*>>& surfaces, const WholeTask& task);
+/// The surfaces in the world, as far as their trims have left them, as one. Its status is `NoOutline` where they don't meet: where they are
+/// farther apart than the gap, or than the tolerance if that is wider.
+WholeSurface MO_combine_surfaces(const std::vector<Input<Dag_node*>>& surfaces, const WholeTask& task,
+                                 double gap);
 
 struct CombineSurfaces final : CommandOf<CombineSurfaces> {
     static constexpr int kNumber = 102;
@@ -24,9 +27,10 @@ struct CombineSurfaces final : CommandOf<CombineSurfaces> {
     /// the sharpest ones are taken.
     std::vector<qxLinear::Point> corners;
     int32_t degreeU = 3, degreeV = 3;
-    int32_t spansU = 1, spansV = 1;  ///< to begin with: more where the tolerance asks for them
-    int32_t isTurned = 0;            ///< the result shows its other side
-    double deviation = 0;            ///< from the surfaces, after the last run
+    int32_t spansU = 1, spansV = 1;         ///< to begin with: more where the tolerance asks for them
+    int32_t isTurned = 0;                   ///< the result shows its other side
+    double deviation = 0;                   ///< from the surfaces, after the last run
+    double gap = get_max_continuity_gap();  ///< that the surfaces may leave between them
 
     template <class Io>
     void fields(Io& io) {
@@ -40,6 +44,7 @@ struct CombineSurfaces final : CommandOf<CombineSurfaces> {
         io("spansV", spansV, Range(1, 64));
         io("isTurned", isTurned);
         io("deviation", deviation, NotCopied);
+        io("gap", gap, AtLeast(0), Since(2));
     }
 
     int validate() const override { return surfaces.empty() ? -1 : CommandOf::validate(); }

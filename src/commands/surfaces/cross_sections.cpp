@@ -106,11 +106,11 @@ int CrossSections::run() {
     const SectionPlanes all = planesToCut(places);
     std::vector<std::vector<ZqOwned<zq_spline>>> found(all.size());
     bool areAllWhole = true, isAnyCut = false;
-    const auto cutOne = [&](const auto& cut) {
-        std::vector<NodeSection> sections = MO_cut_with_planes(cut, all, tolerance);
+    const auto take = [&](const std::vector<NodeSection>& sections) {
         for (size_t i = 0; i < sections.size(); ++i) {
             areAllWhole &= sections[i].isWhole;
-            for (ZqOwned<zq_spline>& curve : sections[i].curves) {
+            for (const ZqOwned<zq_spline>& section : sections[i].curves) {
+                ZqOwned<zq_spline> curve(zq_copy(section.get()));
                 if (makesPolylines && curve->degree > 1)
                     if (zq_spline* polyline = MC_polyline_within(curve.get(), tolerance))
                         curve.reset(polyline);
@@ -120,11 +120,13 @@ int CrossSections::run() {
         }
     };
     for (const DagNodeInstance& node : nodes) {
-        cutOne(node);
+        take(*memory.cut(node, all, tolerance));
         for (DagWalker below(node.node()); below.notAtEnd(); below.next())
-            if (below.current() != node.node()) cutOne(placedBelow(node, below.currentInstance()));
+            if (below.current() != node.node())
+                take(*memory.cut(placedBelow(node, below.currentInstance()), all, tolerance));
     }
-    for (const qxDMD::RefObject* object : objects) cutOne(*object);
+    memory.endRun();
+    for (const qxDMD::RefObject* object : objects) take(MO_cut_with_planes(*object, all, tolerance));
     if (!isAnyCut) return 1;
 
     const std::unordered_set<const Dag_node*> known(curves.begin(), curves.end());

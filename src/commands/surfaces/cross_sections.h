@@ -4,6 +4,7 @@
 
 #include "commands/command.h"
 #include "commands/reference_inputs.h"
+#include "commands/surfaces/section_memory.h"
 #include "construction/section_groups.h"
 
 /// Planes across an axis of the frame that users work in, 0 for x.
@@ -66,6 +67,7 @@ struct CrossSections final : CommandOf<CrossSections> {
 
     std::vector<Place> cut;         ///< the planes of the last run
     std::vector<int32_t> curvesOf;  ///< the plane of each curve, by its number
+    SectionMemory memory;
 
     template <class Io>
     void fields(Io& io) {
@@ -81,6 +83,7 @@ struct CrossSections final : CommandOf<CrossSections> {
         io("cut", cut, NotCopied);
         io("curvesOf", curvesOf, NotCopied);
         io("objects", objects, MayGo, Since(2));
+        io("memory", memory, ByHand);
     }
     int validate() const override;
     int run() override;

@@ -5,7 +5,9 @@
 #include <unordered_set>
 
 #include "bodies/patchworks.h"
+#include "commands/commands.h"
 #include "commands/inputs.h"
+#include "commands/trim/drawers.h"
 #include "geometry/world_copies.h"
 #include "scene/places/instance.h"
 #include "scene/shapes/geometry.h"
@@ -21,7 +23,9 @@ std::vector<SurfaceInWorld> MO_surfaces_below(Dag_node* whole,
     std::unordered_set<const Dag_node*> known;
     const auto add = [&](Dag_node* node, const Dag_path* path) {
         if (!DAG_get_zq_surface(node) || !known.insert(node).second) return;
-        if (node != whole && !mayComeBack && DAG_is_trimmed_away(node)) return;
+        if (node != whole && !mayComeBack && DAG_is_trimmed_away(node) &&
+            !MO_stages_before_trims_along(MO_cmd_current(), node))
+            return;
         if (auto surface = MO_copy_world_surface(node, path)) found.push_back({node, std::move(surface)});
     };
     if (DAG_get_zq_surface(whole)) {

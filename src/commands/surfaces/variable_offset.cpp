@@ -21,8 +21,9 @@ int VariableSurfaceOffset::run() {
     if (surfaces.size() == 1)
         ground = MO_copy_world_surface(surfaces[0]);
     else if (!surfaces.empty()) {
-        WholeSurface whole = MO_combine_surfaces(surfaces, {.tolerance = tolerance});
-        if (whole.status == WholeStatus::Done) ground = std::move(whole.surface);
+        WholeSurface whole = MO_combine_surfaces(surfaces, {.tolerance = tolerance}, gap);
+        const bool isNear = whole.status == WholeStatus::TooFar && whole.deviation <= gap;
+        if (whole.status == WholeStatus::Done || isNear) ground = std::move(whole.surface);
     }
     if (!ground) return DontMeet;
     SurfaceOffset offset{.corners = std::to_array(distances)};

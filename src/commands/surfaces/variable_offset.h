@@ -3,6 +3,7 @@
 #include <array>
 #include <vector>
 
+#include "application/tolerances.h"
 #include "commands/command.h"
 
 struct VariableSurfaceOffset final : CommandOf<VariableSurfaceOffset> {
@@ -17,7 +18,8 @@ struct VariableSurfaceOffset final : CommandOf<VariableSurfaceOffset> {
     /// At the start of u and v, at the end of u, at both ends, at the end of v.
     double distances[4] = {0, 0, 0, 0};
     double tolerance = 0.001;
-    bool isTurned = false;  ///< the first one's normals were to the other side once
+    double gap = get_max_continuity_gap();  ///< that several surfaces may leave between them
+    bool isTurned = false;                  ///< the first one's normals were to the other side once
 
     template <class Io>
     void fields(Io& io) {
@@ -26,6 +28,7 @@ struct VariableSurfaceOffset final : CommandOf<VariableSurfaceOffset> {
         io("distances", distances);
         io("tolerance", tolerance, FitTolerance);
         io("isTurned", isTurned, SideOf(surfaces), OfThisOne, NotCopied, Since(2));
+        io("gap", gap, AtLeast(0), Since(3));
     }
 
     int run() override;

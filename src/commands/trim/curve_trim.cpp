@@ -6,13 +6,16 @@
 #include "application/tolerances.h"
 #include "application/undo.h"
 #include "commands/commands.h"
+#include "commands/recording.h"
 #include "display/entities/displayables.h"
 #include "geometry/world_copies.h"
 #include "nurbs/curves/curves.h"
+#include "scene/flags.h"
 
 namespace {
 
-const CommandRow row(CurveTrim::kNumber, kRunsWhenTrimmed | kRunsWhenUntrimmed, makeCommand<CurveTrim>);
+const CommandRow row(CurveTrim::kNumber, kRunsWhenTrimmed | kRunsWhenUntrimmed | kMarksFailedItself,
+                     makeCommand<CurveTrim>);
 
 // Cutters of each kind have numbers of their own: more of one kind change nothing about the others.
 enum CutterKind { kNode, kPlane, kCurve, kKinds };
@@ -72,6 +75,8 @@ std::vector<CurveTrim::Cut> CurveTrim::cutAll(bool& anyCut) {
     for (int i = 0; i < int(curves.size()); ++i) {
         const ZqOwned<zq_spline> curve = MO_copy_world_spline(curves[i]);
         if (!curve) continue;
+        const bool isTurned = std::ranges::find(turned, i) != turned.end();
+        if (isTurned) zq_bs_dir_rev(curve.get());
         std::vector<CurveCutter> others = shapes.all;
         for (size_t k = 0; k < cutters.size(); ++k)
             if (cutters[k] == curves[i]) others[numberOf(kNode, k)] = {};
@@ -93,10 +98,11 @@ std::vector<CurveTrim::Cut> CurveTrim::cutAll(bool& anyCut) {
         stretches = MC_without_overlaps(std::move(stretches));
         const size_t before = found.size();
         for (size_t k = 0; k < wanted.size(); ++k)
-            if (stretches[k])
-                found.push_back(
-                    {{i, wanted[k]},
-                     ZqOwned<zq_spline>(zq_bs_trim(stretches[k]->from, stretches[k]->to, curve.get()))});
+            if (stretches[k]) {
+                ZqOwned<zq_spline> part(zq_bs_trim(stretches[k]->from, stretches[k]->to, curve.get()));
+                if (part && isTurned) zq_bs_dir_rev(part.get());
+                found.push_back({{i, wanted[k]}, std::move(part)});
+            }
         if (found.size() > before) {
             anyCut = true;
             continue;
@@ -134,8 +140,11 @@ int CurveTrim::run() {
     matchPieces(cuts);
     std::vector<Dag_node*> results;
     for (size_t i = 0; i < cuts.size(); ++i) {
-        if (cuts[i].shape) show(pieces[i], cuts[i].shape.release(), "trim_curve");
-        if (pieces[i].value) results.push_back(pieces[i]);
+        const bool isCut = cuts[i].shape != nullptr;
+        if (isCut) show(pieces[i], cuts[i].shape.release(), "trim_curve");
+        if (!pieces[i].value) continue;
+        DAG_set_flag_80000(pieces[i], !isCut);  // of a curve that can't be cut any more
+        results.push_back(pieces[i]);
     }
     gather(group, results, "trim_curves");
     return 0;
@@ -148,6 +157,8 @@ void CurveTrim::dropCurve(int number) {
     for (auto* list : {&shown, &leftOut})
         for (PieceOfCurve& piece : *list)
             piece.curve = piece.curve == number ? -1 : piece.curve - (piece.curve > number);
+    std::erase(turned, number);
+    for (int32_t& curve : turned) curve -= curve > number;
     std::erase_if(picks, [=](const Pick& pick) { return pick.curve == number; });
     for (Pick& pick : picks) pick.curve -= pick.curve > number;
     dropCutter(numberOf(kCurve, number));
@@ -215,4 +226,15 @@ bool CurveTrim::onDisplayableDeleted(VO_Displayable* displayable) {
                            return true;
                        }) &&
            validate() == 0;
+}
+
+bool CurveTrim::onNewParameters(Dag_node* node, const NewParameters& parameters) {
+    if (!parameters.isReversed(false)) return false;
+    bool isAny = false;
+    for (int i = 0; i < int(curves.size()); ++i)
+        if (curves[i].value == node) {
+            if (std::erase(turned, i) == 0) turned.push_back(i);
+            isAny = true;
+        }
+    return isAny;
 }

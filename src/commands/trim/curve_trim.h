@@ -51,6 +51,8 @@ struct CurveTrim final : CommandOf<CurveTrim> {
 
     std::vector<PieceOfCurve> shown;    ///< what each of the pieces is
     std::vector<PieceOfCurve> leftOut;  ///< those that users have deleted
+    std::vector<int32_t>
+        turned;  ///< curves that run the other way since: their cuts are still counted as before
 
     template <class Io>
     void fields(Io& io) {
@@ -67,6 +69,7 @@ struct CurveTrim final : CommandOf<CurveTrim> {
         io("direction", direction);
         io("shown", shown, NotCopied);
         io("leftOut", leftOut, NotCopied);
+        io("turned", turned, NotCopied, Since(2));
     }
 
     int validate() const override;
@@ -74,6 +77,7 @@ struct CurveTrim final : CommandOf<CurveTrim> {
     /// Without a piece, or an input, it goes on with the others.
     bool onDagDeleted(Dag_node* node) override;
     bool onDisplayableDeleted(VO_Displayable* displayable) override;
+    bool onNewParameters(Dag_node* node, const NewParameters& parameters) override;
 
  private:
     struct Cut;

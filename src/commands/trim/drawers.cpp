@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "bodies/patchworks.h"
 #include "commands/history.h"
 #include "commands/trim/divided_piece.h"
 #include "commands/trim/trim_patchwork.h"
@@ -29,4 +30,36 @@ const MO_Command* MO_cos_drawer(const MO_Curve_on_Surface* curve) {
         else
             return maker;
     return original ? MO_cos_drawer(original) : nullptr;
+}
+
+bool MO_is_ground_of(const Dag_node* node, const MO_Curve_on_Surface* curve) {
+    const auto* const patch = qxDMD::MultiSurfacePatch::find(curve->surfaceNode);
+    if (patch && patch->owner() && patch->owner()->dagNode() == node) return true;
+    for (const Dag_node* ground = curve->surfaceNode; ground; ground = DAG_get_parent(ground))
+        if (ground == node) return true;
+    return false;
+}
+
+std::optional<int> MO_stages_before_trims_along(const MO_Command* drawer, const Dag_node* patch) {
+    std::optional<int> least;
+    const auto* const its = qxDMD::MultiSurfacePatch::find(patch);
+    const qxDMD::MultiSurface* const whole = its ? its->owner() : nullptr;
+    if (!drawer || !whole || whole->getTrimInfo().stages.empty()) return least;
+    const auto isRead = [=](const Input<Dag_node*>& source) { return MO_cmd_is_constructor(drawer, source); };
+    const auto isMade = [=](const Input<MO_Curve_on_Surface*>& curve) {
+        return curve.value && MO_cos_drawer(curve) == drawer;
+    };
+    const auto& stages = whole->getTrimInfo().stages;
+    for (const MO_Command* user : MO_cmd_users(whole->dagNode(), NodeUse::Read)) {
+        const auto* const trim = dynamic_cast<const TrimPatchwork*>(user->object.get());
+        if (!trim || trim->whole.value != whole->dagNode() || trim->stage < 1 ||
+            trim->stage > std::ssize(stages))
+            continue;
+        if (!std::ranges::any_of(trim->sources, isRead) && !std::ranges::any_of(trim->curves, isMade))
+            continue;
+        const auto& own = stages[trim->stage - 1].stageMap;
+        if (const auto number = own.find(const_cast<Dag_node*>(patch)); number != own.end())
+            least = std::min(least.value_or(number->second), int(number->second));
+    }
+    return least;
 }

@@ -1,9 +1,16 @@
 // Who draws the curves that surfaces are trimmed along, also on the pieces of divided ones.
 #pragma once
+#include <optional>
 
+struct Dag_node;
 struct MO_Command;
 struct MO_Curve_on_Surface;
 
 /// The command that draws the curve. On a piece of a divide it is a copy, and counts as drawn like its original. Null for curves that
 /// nothing draws.
 const MO_Command* MO_cos_drawer(const MO_Curve_on_Surface* curve);
+/// The surface that the curve lies on, or what that is a part of: no source of the curve, though its command may read it.
+bool MO_is_ground_of(const Dag_node* node, const MO_Curve_on_Surface* curve);
+/// The command draws something that the patchwork is trimmed along, wherever its curves are now. Answers how many of the patch's own trims
+/// were there before.
+std::optional<int> MO_stages_before_trims_along(const MO_Command* drawer, const Dag_node* patch);

@@ -153,7 +153,9 @@ bool isAsWished(const Dag_node* patch, const TrimStage& own, const TrimWish& wis
 const Dag_node* sourceOf(const MO_Curve_on_Surface* curve) {
     const MO_Command* drawer = MO_cos_drawer(curve);
     for (const MO_CmdReference* input = drawer ? drawer->constructors : nullptr; input; input = input->next)
-        if (input->node && !qxDMD::MultiSurfacePatch::find(input->node)) return input->node;
+        if (input->node && !qxDMD::MultiSurfacePatch::find(input->node) &&
+            !MO_is_ground_of(input->node, curve))
+            return input->node;
     return nullptr;
 }
 

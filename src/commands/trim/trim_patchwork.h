@@ -31,6 +31,8 @@ struct TrimPatchwork final : CommandOf<TrimPatchwork> {
     std::vector<Input<MO_Curve_on_Surface*>> drawn;
     std::vector<Output<MO_Curve_on_Surface*>> drawnCopies;
     uint64_t madeIn = 0;  ///< by which curves and patches
+    uint64_t pickedIn =
+        0;  ///< the same for the picks: when all of them are there again, so is what was picked
 
     template <class Io>
     void fields(Io& io) {
@@ -50,6 +52,7 @@ struct TrimPatchwork final : CommandOf<TrimPatchwork> {
         io("drawn", drawn);
         io("drawnCopies", drawnCopies);
         io("madeIn", madeIn, ByHand);
+        io("pickedIn", pickedIn, ByHand);
     }
 
     int validate() const override;

@@ -12,6 +12,7 @@
 #include "commands/commands.h"
 #include "commands/history.h"
 #include "commands/recording.h"
+#include "commands/trim/drawers.h"
 #include "geometry/trims/cut.h"
 #include "geometry/trims/replay.h"
 #include "geometry/trims/stages.h"
@@ -34,7 +35,8 @@
 
 namespace {
 
-const CommandRow row(TrimSurface::kNumber, kEndsWhenResultIsTrimmed | kIsNoHistory | kKnowsFromScene, makeCommand<TrimSurface>);
+const CommandRow row(TrimSurface::kNumber, kEndsWhenResultIsTrimmed | kIsNoHistory | kKnowsFromScene,
+                     makeCommand<TrimSurface>);
 
 }  // namespace
 
@@ -405,7 +407,9 @@ static std::optional<uint32_t> firstStageFrom(const Dag_node* surface,
 std::shared_ptr<const zq_face> MO_faces_to_draw_with(const Dag_node* surface,
                                                      const std::vector<Output<MO_Curve_on_Surface*>>& drawn) {
     using Faces = std::shared_ptr<const zq_face>;
-    const std::optional<uint32_t> stage = firstStageFrom(surface, drawn);
+    std::optional<uint32_t> stage = firstStageFrom(surface, drawn);
+    if (const auto before = MO_stages_before_trims_along(MO_cmd_current(), surface))
+        stage = std::min(stage.value_or(*before), static_cast<uint32_t>(*before));
     if (!stage) return Faces(Faces(), DAG_get_first_trim_region(surface));
     const auto faces = trimFacesAt(surface, static_cast<int>(*stage));
     return faces ? Faces(faces, faces->ring.get()) : nullptr;

@@ -223,32 +223,38 @@ class OffsetOnSurface {
         Walk walk(m_surface, m_offset.way, m_offset.distance);
         walk.steps = 32;
         for (int i = 0; i < count; ++i) {
-            const Side &before = i > 0      ? sides[i - 1]
-                                 : isClosed ? sides.back()
-                                            : sides.front(),
-                       &behind = i + 1 < count ? sides[i]
-                                 : isClosed    ? sides.front()
-                                               : sides.back();
+            const Uv corner = cornerOf(m_curve, i);
+            const Side before = turnedTo(corner, i > 0      ? sides[i - 1]
+                                                 : isClosed ? sides.back()
+                                                            : sides.front()),
+                       behind = turnedTo(corner, i + 1 < count ? sides[i]
+                                                 : isClosed    ? sides.front()
+                                                               : sides.back());
             // Half the turn stretches the way; where the sides all but turn back, it would have no end.
             constexpr double kSharpest = 0.1;
             const double cosine = std::max(kSharpest, (before.inSpace + behind.inSpace).length() / 2);
             walk.distance = m_offset.distance / cosine;
-            const auto end =
-                walk.end(cornerOf(m_curve, i), {before.uv[0] + behind.uv[0], before.uv[1] + behind.uv[1]});
+            const auto end = walk.end(corner, {before.uv[0] + behind.uv[0], before.uv[1] + behind.uv[1]});
             if (!end) return nullptr;
             double* cv = made->cv(i);
             for (const int c : {0, 1}) cv[c] = (*end)[c] * m_curve.weightOf(cv);
         }
         zq_boxdel(made.get());
 
-        // A straight side in the parameters has its offset beside the new one, most of all in its middle.
+        // A straight side in the parameters has its offset beside the new one; on a waved surface, anywhere along it.
         walk.distance = m_offset.distance;
         deviation = 0;
+        constexpr int kPlaces = 64;  // on all sides together
+        const int inSide = std::max(kPlaces / std::max(count - 1, 1), 1);
         for (int i = 0; i + 1 < count; ++i) {
             const Uv a = cornerOf(m_curve, i), b = cornerOf(m_curve, i + 1);
-            if (const auto middle = walk.end({(a[0] + b[0]) / 2, (a[1] + b[1]) / 2}, sides[i].uv))
-                deviation =
-                    std::max(deviation, fromSide(*middle, cornerOf(*made, i), cornerOf(*made, i + 1)));
+            for (int k = 0; k < inSide; ++k) {
+                const double share = (k + 0.5) / inSide;
+                const Uv from{std::lerp(a[0], b[0], share), std::lerp(a[1], b[1], share)};
+                if (const auto place = walk.end(from, sides[i].uv))
+                    deviation = std::max(deviation,
+                                         fromSide(*place, cornerOf(*made, i), cornerOf(*made, i + 1), share));
+            }
         }
         return made;
     }
@@ -262,6 +268,15 @@ class OffsetOnSurface {
         Uv uv;
         Vector inSpace;
     };
+
+    /// Over a bent surface it faces otherwise at its end than at its start.
+    Side turnedTo(const Uv& place, const Side& side) const {
+        double P[3], Pu[3], Pv[3];
+        zq_eval2_1(place[0], place[1], &m_surface, P, Pu, Pv);
+        const Vector way = Vector(Pu) * side.uv[0] + Vector(Pv) * side.uv[1];
+        const double length = way.length();
+        return length > 0 ? Side{{side.uv[0] / length, side.uv[1] / length}, way / length} : side;
+    }
 
     static Uv cornerOf(const zq_spline& polyline, int i) {
         const double* cv = polyline.cv(i);
@@ -291,9 +306,9 @@ class OffsetOnSurface {
         return sides;
     }
 
-    /// How far a place is from a side, in space.
-    double fromSide(const Uv& place, const Uv& a, const Uv& b) const {
-        double point[3], P[3], Pu[3], Pv[3], share = 0.5;
+    /// How far a place is from a side, in space. The nearest one there is looked for from this share of it on.
+    double fromSide(const Uv& place, const Uv& a, const Uv& b, double share) const {
+        double point[3], P[3], Pu[3], Pv[3];
         if (zq_eval_srf_0(place[0], place[1], &m_surface, point) != 0) return HUGE_VAL;
         for (int i = 0;; ++i) {
             if (zq_eval2_1(std::lerp(a[0], b[0], share), std::lerp(a[1], b[1], share), &m_surface, P, Pu,
@@ -302,6 +317,7 @@ class OffsetOnSurface {
             const Vector off = Vector(point) - Vector(P),
                          along = Vector(Pu) * (b[0] - a[0]) + Vector(Pv) * (b[1] - a[1]);
             constexpr int kSteps = 6;
+            if (i == kSteps && (share == 0 || share == 1)) return 0;  // a corner has cut that off
             if (i == kSteps || !(along.length2() > 0)) return off.length();
             share = std::clamp(share + dot(off, along) / along.length2(), 0.0, 1.0);
         }
