@@ -159,7 +159,9 @@ bool Deform::moveGroups(const DeformMove& move, const std::vector<DeformShape>& 
 /// The targets after one move; fewer where it has no place for one.
 std::vector<DeformShape> Deform::moved(const std::vector<DeformShape>& shapes, const DeformMove& move,
                                        const DeformRigidMoves& groups) const {
-    const bool makesCubics = command()->surfaces != CommandSurfaces::AsBuilt;
+    const CommandSurfaces surfaces = command()->surfaces;
+    const bool makesCubics =
+        surfaces == CommandSurfaces::CubicFit || surfaces == CommandSurfaces::CubicTransfer;
     const DeformFit how{addsKnots   ? nurbs::WarpKnots::AsNeeded
                         : fitsEdges ? nurbs::WarpKnots::ForEdges
                                     : nurbs::WarpKnots::Own,
