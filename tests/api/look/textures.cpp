@@ -181,6 +181,19 @@ TEST_F(Looks, KindsTellWhatTheyHave) {
     EXPECT_FALSE(VoIsValid(node.get()) || VoIsValid(cube.get()));
 }
 
+TEST_F(Looks, TurntablesHaveImages) {
+    const auto shader = made();
+    const auto turntable = added(*shader, "reflection", "Volume");
+    std::unique_ptr<VoTexture> image(turntable->firstTexture());
+    ASSERT_TRUE(image);
+    EXPECT_STREQ(image->fieldType(), "pix_sequence");
+    EXPECT_EQ(image->setFilename("car.png"), kSuccess);
+    VoTexture* other = nullptr;
+    ASSERT_EQ(turntable->addTexture("pix_sequence", "file", &other), kSuccess);
+    EXPECT_FALSE(VoIsValid(image.get()));
+    EXPECT_EQ(std::unique_ptr<VoTexture>(other)->setFilename("cart.png"), kSuccess);
+}
+
 // ---- What a renderer shows
 
 TEST_F(Looks, SurroundingsBecomeAnImageTheRightWayUp) {
