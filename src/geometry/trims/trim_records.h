@@ -129,6 +129,11 @@ void MO_trim_record_set_stage_faces(Trim_info* trims, int stage);
 /// Null as well where nothing is kept.
 zq_face* MO_trim_record_stage_faces(const Trim_info* trims, int stage);
 
+/// The present faces aren't those of the present stage: it is cut again when somebody asks.
+void MO_trim_record_distrust(Trim_info* trims);
+/// For a record that waits in the history: faces that can be cut again go, unless the one that is shown has them, too.
+void MO_trim_record_keep_less(Trim_info* waiting, const Trim_info* shown);
+
 /// Each stage becomes what `edit` makes of a copy. Faces that can be cut again are dropped first, others are copies, too.
 template <class Edit>
 void MO_trim_record_edit_stages(Trim_info* trims, Edit edit);
