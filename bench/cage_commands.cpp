@@ -9,8 +9,10 @@
 #include "commands/commands.h"
 #include "commands/subdiv/align.h"
 #include "commands/subdiv/crease.h"
+#include "commands/subdiv/surface_to_subdiv.h"
 #include "commands/subdiv/symmetry.h"
 #include "events/events.h"
+#include "nurbs/build.h"
 #include "nurbs/curves/conics.h"
 #include "scene/edits.h"
 #include "scene/shapes/geometry.h"
@@ -83,5 +85,45 @@ BENCHMARK(moveVertex)
     ->Arg(100'000)
     ->Unit(benchmark::kMicrosecond)
     ->UseRealTime();
+
+/// A door handle of three surfaces, 12 by 3, whose grip users pull about.
+void handle(benchmark::State& state) {
+    VO_Universe* universe = VO_createUniverse_nostage();
+    const auto piece = [](int k, double lift) {
+        zq_surface* s = zq_bld_srf(3, 3, 3, 1, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN);
+        s->u.knots = s->v.knots = {0, 0, 0, 1, 1, 1};
+        for (int j = 0; j < 4; ++j)
+            for (int i = 0; i < 4; ++i) {
+                const double x = 4 * k + 4 * i / 3.0, across = 2 * j / 3.0 - 1;
+                const bool isGrip = k == 1 && (i == 1 || i == 2);
+                const double at[] = {x, 1.5 * across,
+                                     2 * std::sin(M_PI * x / 12) - across * across + isGrip * lift};
+                std::copy_n(at, 3, s->cv(i, j));
+            }
+        return s;
+    };
+    auto made = std::make_unique<SurfaceToSubdiv>();
+    std::vector<Dag_node*> nodes;
+    for (int k = 0; k < 3; ++k) {
+        nodes.push_back(DAG_new_surface_node(piece(k, 0)));
+        DAG_insert_beside(VO_getWorld(), nodes.back());
+        made->surfaces.emplace_back(DagNodeInstance(nodes.back()));
+    }
+    const SurfaceToSubdiv& command = *made;
+    install(std::move(made));
+    MSG_send_update();
+    double lift = 0;
+    for (auto _ : state) {
+        lift = lift > 0.5 ? 0 : lift + 0.1;
+        DAG_replace_zq_surface(nodes[1], piece(1, lift));
+        MSG_send_dag_modified_geometry(nodes[1]);
+        MSG_send_update();
+    }
+    if (!command.body) state.SkipWithError("no body");
+    state.counters["away"] = command.deviation;
+    state.counters["faces"] = Subdiv::get(command.body)->getControlCage().faceCount();
+    VO_freeUniverse(&universe, false);
+}
+BENCHMARK(handle)->Name("body follows a small handle")->Unit(benchmark::kMillisecond)->UseRealTime();
 
 }  // namespace

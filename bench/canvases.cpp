@@ -1,4 +1,4 @@
-// Pictures in scene files, beside one packet that holds the same bytes.
+// Pictures in scene files, beside a scene that carries the same bytes in one packet. Both are put onto the disk and checked.
 #include "display/canvases/canvas.h"
 
 #include <benchmark/benchmark.h>
@@ -8,9 +8,10 @@
 
 #include "base/os/files.h"
 #include "files/native/packet_file.h"
-#include "packets/packets.h"
-#include "packets/registry.h"
-#include "packets/streams.h"
+#include "scene/edits.h"
+#include "scene/hanging/hangers.h"
+#include "scene/item_kinds.h"
+#include "scene/node.h"
 #include "universe/universe.h"
 
 namespace {
@@ -20,26 +21,18 @@ struct File {
     const std::string path = qxOS::CreateTemporaryFileName();
 };
 
-struct Pixels {
-    std::vector<uint32_t> all;
-    template <class Io>
-    void fields(Io& io) {
-        io(all);
-    }
-};
-
-Pixels noise(int64_t side) {
+std::vector<uint32_t> noise(int64_t side) {
     std::mt19937 random;
-    Pixels pixels;
-    pixels.all.resize(static_cast<size_t>(side * side));
-    for (uint32_t& pixel : pixels.all) pixel = static_cast<uint32_t>(random());
+    std::vector<uint32_t> pixels(static_cast<size_t>(side * side));
+    for (uint32_t& pixel : pixels) pixel = static_cast<uint32_t>(random());
     return pixels;
 }
 
-void storeAndRead(benchmark::State& state, const PaintPicture& picture) {
+template <class Fill>
+void storeAndRead(benchmark::State& state, Fill fill) {
     VO_setUniverse(nullptr);
     VO_Universe* scene = VO_createUniverse_nostage();
-    SID_create("picture", picture, {{}, {1, 0, 0}, {0, 1, 0}});
+    fill();
     const File file;
     for ([[maybe_unused]] auto _ : state) {
         hearthPacketFile out, in;
@@ -51,42 +44,29 @@ void storeAndRead(benchmark::State& state, const PaintPicture& picture) {
     VO_freeUniverse(&scene, false);
 }
 
+void showPicture(const PaintPicture& picture) {
+    SID_create("picture", picture, {{}, {1, 0, 0}, {0, 1, 0}});
+}
 void pictureInScene(benchmark::State& state) {
     const int side = static_cast<int>(state.range(0));
-    storeAndRead(state, PaintPicture(side, side, noise(side).all.data()));
+    storeAndRead(state, [=] { showPicture(PaintPicture(side, side, noise(side).data())); });
 }
 void whitePaperInScene(benchmark::State& state) {
     const int side = static_cast<int>(state.range(0));
-    storeAndRead(state, PaintPicture(side, side, PaintPixel{255, 255, 255, 255}));
+    storeAndRead(state, [=] { showPicture(PaintPicture(side, side, PaintPixel{255, 255, 255, 255})); });
+}
+void bytesInScene(benchmark::State& state) {
+    storeAndRead(state, [&] {
+        std::vector<uint32_t> pixels = noise(state.range(0));
+        Dag_node* const node = DAG_new_node("bytes");
+        DAG_insert_beside(VO_getWorld(), node);
+        MO_set_item_int_hanger(ITEM_NODE, node, HL_BLIND_DATA, 1, static_cast<int32_t>(4 * pixels.size()),
+                               pixels.data());
+    });
 }
 
-void picturePacket(benchmark::State& state) {
-    const Pixels pixels = noise(state.range(0));
-    const File file;
-    for ([[maybe_unused]] auto _ : state) {
-        {
-            ioBufferedStreamOutput stream;
-            stream.openFile(file.path);
-            stream.checksum(true);
-            auto out = ioWriteContextAlloc(stream, 1);
-            out->startFile();
-            out->writeRecord("pixels", pixels);
-            out->endFile();
-            stream.close();
-        }
-        ioSimplePacketRegistry registry(true);
-        registry.add("pixels", [](ioClientReadContext& client) { client.io.readRecord<Pixels>(); });
-        ioBufferedStreamInput stream;
-        stream.openFile(file.path);
-        stream.checksum(true);
-        auto in = ioReadContextAlloc(stream, &registry);
-        in->readFile();
-        if (!in->isGood()) std::abort();
-    }
-}
-
-BENCHMARK(pictureInScene)->Arg(1000)->Arg(8000)->Unit(benchmark::kMillisecond);
-BENCHMARK(picturePacket)->Arg(1000)->Arg(8000)->Unit(benchmark::kMillisecond);
-BENCHMARK(whitePaperInScene)->Arg(8000)->Unit(benchmark::kMillisecond);
+BENCHMARK(pictureInScene)->Arg(1000)->Arg(8000)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(bytesInScene)->Arg(1000)->Arg(8000)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(whitePaperInScene)->Arg(8000)->Unit(benchmark::kMillisecond)->UseRealTime();
 
 }  // namespace

@@ -9,6 +9,7 @@
 #include "application/undo.h"
 #include "base/os/files.h"
 #include "files/native/packet_file.h"
+#include "files/scenes/merge.h"
 #include "nurbs/build.h"
 #include "references/boxes.h"
 #include "references/data.h"
@@ -112,6 +113,35 @@ void place(benchmark::State& state) {
         REF_remove_fileset(*set);
     }
 }
+/// A scene with as many places of one file, and what it costs to read it into another one that has them, too.
+void storePlaces(benchmark::State& state) {
+    const Stored files(100, 4);
+    files.makeData();
+    RefFile* first = REF_import(files.data);
+    RefFileset* set = REF_new_alternative("");
+    for (int64_t i = 0; i < state.range(0); ++i) REF_put_instance(*first, *set);
+    const std::string own = files.scene + ".own";
+    for (auto _ : state) {
+        if (!hearthPacketFile().storeAllModel(own, true)) std::abort();
+        const nesting::Silence silence;
+        VO_Universe* read = hearthPacketFile().readSceneStream(own.c_str());
+        VO_setUniverse(files.universe);
+        if (!read || !mergeUniverseInto(read, files.universe)) std::abort();
+        state.PauseTiming();
+        while (RefUniverse::current()->filesets.size() > 2)
+            REF_remove_fileset(*RefUniverse::current()->filesets.back());
+        while (first->next) REF_remove_file(*first->next);
+        VO_freeUniverse(&read, false);
+        state.ResumeTiming();
+    }
+    std::filesystem::remove(own);
+}
+BENCHMARK(storePlaces)
+    ->Name("store, read and merge places of referenced scenes")
+    ->Arg(10000)
+    ->Arg(100000)
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
 BENCHMARK(place)
     ->Name("place a referenced scene, and take all away")
     ->Arg(10000)

@@ -9,8 +9,8 @@
 
 class VOREL_API VoBookmarksExt {
  public:
-    // The answer stands for the new bookmark in assignBookmarkToGroupByName. Null without a scene, and without a name; a name
-    // that is taken gets a number.
+    // The answer stands for the new bookmark in assignBookmarkToGroupByName. Null without a scene, without a name, and
+    // for what is no number; a name that is taken gets one behind it.
 
     /// With the lens of a new perspective camera.
     static void* create(const char* name, float eyeX, float eyeY, float eyeZ, float viewX, float viewY,

@@ -164,11 +164,18 @@ class Fit {
     }
 
     /// Places look for what is nearest to them, the cage follows, and again.
-    bool run() {
+    bool run(double tolerance) {
         constexpr int kRounds = 6;
-        for (int round = 0; round < kRounds && m_isReady; ++round) {
+        constexpr double kStill = 0.01;  // of the tolerance
+        double way = HUGE_VAL;
+        for (int round = 0; round < kRounds && m_isReady && way > kStill * tolerance; ++round) {
             if (round > 0) lay();
+            const SubdivControlCage before = m_squares.cage;
             if (!solve()) return false;
+            way = 0;
+            m_squares.cage.eachVertex([&](int32_t v) {
+                way = std::max(way, distance(before.vertex(v), m_squares.cage.vertex(v)));
+            });
         }
         measure();
         return m_isReady;
@@ -290,9 +297,12 @@ class Fit {
             }
         Sparse matrix(3 * count, 3 * count);
         matrix.setFromTriplets(entries.begin(), entries.end());
-        const Eigen::SimplicialLDLT<Sparse> solver(matrix);
-        if (solver.info() != Eigen::Success) return false;
-        const Eigen::VectorXd places = solver.solve(right);
+        // From round to round only the numbers change.
+        const std::vector<int> pattern(matrix.innerIndexPtr(), matrix.innerIndexPtr() + matrix.nonZeros());
+        if (pattern != m_pattern) m_solver.analyzePattern(matrix), m_pattern = pattern;
+        m_solver.factorize(matrix);
+        if (m_solver.info() != Eigen::Success) return false;
+        const Eigen::VectorXd places = m_solver.solve(right);
         if (!places.allFinite()) return false;
         for (int32_t v = 0; v < count; ++v)
             m_squares.cage.editVertex(v) = Point(places[3 * v], places[3 * v + 1], places[3 * v + 2]);
@@ -369,11 +379,13 @@ class Fit {
     std::vector<Sample> m_samples;
     std::vector<std::pair<int32_t, Point>> m_held;
     Sparse m_weights, m_calm;
+    Eigen::SimplicialLDLT<Sparse> m_solver;
+    std::vector<int> m_pattern;  ///< of the matrix that it knows
     bool m_isReady = false;
 };
 
 FaceCage cageWithCorners(const zq_face* faces, const FaceOutline& outline, const FaceGround& ground,
-                         std::vector<double> corners, const FaceCageTask& task) {
+                         std::vector<double> corners, const FaceCageTask& task, int mostFolds = 100) {
     FaceCage result;
     const auto failed = [&](FaceCageStatus status) { return result.status = status, std::move(result); };
     const OutlinePolygon polygon(outline, std::move(corners));
@@ -387,11 +399,15 @@ FaceCage cageWithCorners(const zq_face* faces, const FaceOutline& outline, const
         star = {star[0] * kMostAside / aside, star[1] * kMostAside / aside};
 
     double before = HUGE_VAL, beforeThat = HUGE_VAL;  // how far off it was
+    int folded = 0;
     for (const int cells : {4, 6, 8, 12, 16, 24, 32, 48, 64}) {
-        if (cells > std::max(task.mostCells, 4)) break;
+        if (cells > std::max(task.mostCells, 4) || (folded == mostFolds && result.cells.empty())) break;
         Fit fit(ground, outline, polygon, flat, Squares(polygon, star, cells));
-        if (!fit.run()) return failed(FaceCageStatus::NoOutline);
-        if (fit.folds) continue;
+        if (!fit.run(task.tolerance)) return failed(FaceCageStatus::NoOutline);
+        if (fit.folds) {
+            ++folded;
+            continue;
+        }
         if (fit.deviation < result.deviation || result.cells.empty())
             result.cage = fit.cage(), result.cells = fit.cells(), result.deviation = fit.deviation;
         if (fit.deviation <= task.tolerance || fit.deviation > 0.9 * beforeThat) break;
@@ -416,11 +432,15 @@ FaceCage cageOnFaces(const zq_face* faces, const FaceCageTask& task) {
     const FaceGround ground(faces);
     constexpr size_t kPlain = 4;
     const bool mayBePlain = task.corners.empty() && corners.size() > kPlain;
+    if (!mayBePlain) return cageWithCorners(faces, outline, ground, std::move(corners), task);
+    // Where a line crosses the faces along which they are bent, their outline turns as well, and four corners are meant.
+    constexpr int kSoonClear = 2;
+    result = cageWithCorners(faces, outline, ground, corners, task, kSoonClear);
+    if (result.status != FaceCageStatus::Folds) return result;
+    FaceCage plain = cageWithCorners(faces, outline, ground, cageCorners(outline, {}, kPlain), task);
+    if (plain.status == FaceCageStatus::Done) return plain;
     result = cageWithCorners(faces, outline, ground, std::move(corners), task);
-    // Where a line crosses the faces along which they are bent, their outline turns as well.
-    if (mayBePlain && result.status == FaceCageStatus::Folds)
-        result = cageWithCorners(faces, outline, ground, cageCorners(outline, {}, kPlain), task);
-    return result;
+    return result.status == FaceCageStatus::Folds ? plain : result;
 }
 
 }  // namespace qxDGA

@@ -8,6 +8,7 @@
 #include <numbers>
 #include <tuple>
 
+#include "modelling/net_weights.h"
 #include "nurbs/numbers/basis.h"
 
 namespace qxDGA {
@@ -36,8 +37,8 @@ constexpr double kTangents = 300, kCurvature = 10, kFollow = 1, kFollowBesideCre
 
 /// How the other control points follow from the pieces around: behind the cell lie three of them.
 struct PieceShare {
-    int first;  ///< place of the piece in the sector's part of the ring
-    double weights[16];
+    int first = 0;  ///< place of the piece in the sector's part of the ring
+    NetWeights weights;
 };
 void pieceWeights(int from, const double* arguments, double* weights) {
     double knots[6];
@@ -55,7 +56,7 @@ const PieceShare& pieceShare(int i, int j) {
                 pieceWeights(y, &LimitCap::knots()[j], wy);
                 PieceShare& share = shares[kSide * i + j];
                 share.first = 16 * (x && y ? 1 : x ? 0 : 2);
-                for (int k = 0; k < 16; ++k) share.weights[k] = wx[k / 4] * wy[k % 4];
+                for (int k = 0; k < 16; ++k) share.weights.set(k / 4, k % 4, wx[k / 4] * wy[k % 4]);
             }
         return shares;
     }();
@@ -104,7 +105,7 @@ class Numbering {
         if (i >= kFree || j >= kFree) {
             const PieceShare& share = pieceShare(i, j);
             for (int k = 0; k < 16; ++k)
-                to.ring[sector * kRing + share.first + k] += weight * share.weights[k];
+                to.ring[sector * kRing + share.first + k] += weight * share.weights.at(k / 4, k % 4);
             return;
         }
         if (const int own = unknown(sector, i, j); own >= 0)
@@ -530,7 +531,11 @@ const std::array<double, kSide + 2>& LimitCap::knots() {
 const LimitCap& LimitCap::of(const LimitFan& fan) {
     static std::map<Kind, std::unique_ptr<LimitCap>> known;
     static std::mutex mutex;
+    thread_local std::map<Kind, const LimitCap*>
+        own;  // cores that wait for each other would take longer than all the rest
     const Kind kind{int(fan.sectors.size()), fan.isClosed, fan.isSharp, fan.endsCrease};
+    const LimitCap*& mine = own[kind];
+    if (mine) return *mine;
     const std::lock_guard lock(mutex);
     std::unique_ptr<LimitCap>& cap = known[kind];
     if (!cap) {
@@ -538,27 +543,32 @@ const LimitCap& LimitCap::of(const LimitFan& fan) {
         Maker maker(kind);
         kind.isRound() ? maker.make<RoundSolver>(*cap) : maker.make<PlainSolver>(*cap);
     }
-    return *cap;
+    return *(mine = cap.get());
 }
 
 std::vector<Point> LimitCap::fill(const std::vector<Point>& ring) const {
     using Rows = Eigen::Matrix<double, Eigen::Dynamic, 3, Eigen::RowMajor>;
+    using Columns = Eigen::Matrix<double, Eigen::Dynamic,
+                                  3>;  // one after another: three products with vectors are cheaper
     using Weights = Eigen::Map<const Eigen::Matrix<double, Eigen::Dynamic, Eigen::Dynamic, Eigen::RowMajor>>;
     static_assert(sizeof(Point) == 3 * sizeof(double));
     const int n = m_count;
-    const Eigen::Map<const Rows> in(ring[0].data(), n * kRing, 3);
-    Rows out = Rows::Zero(n * kOwn + 1 + kKnots, 3);
+    const Columns in = Eigen::Map<const Rows>(ring[0].data(), n * kRing, 3);
+    Columns out = Columns::Zero(n * kOwn + 1 + kKnots, 3);
     if (m_isRound) {
         constexpr int kBlock = (kOwn + 1) * kRing;
         for (int s = 0; s < n; ++s)
             for (int t = 0; t < n; ++t)
-                out.middleRows<kOwn>(s * kOwn) += Weights(&m_weights[(s - t + n) % n * kBlock], kOwn, kRing) *
-                                                  in.middleRows<kRing>(t * kRing);
+                for (int c = 0; c < 3; ++c)
+                    out.col(c).segment<kOwn>(s * kOwn).noalias() +=
+                        Weights(&m_weights[(s - t + n) % n * kBlock], kOwn, kRing) *
+                        in.col(c).segment<kRing>(t * kRing);
         for (int t = 0; t < n; ++t)
             out.row(n * kOwn) +=
                 Weights(&m_weights[kOwn * kRing], 1, kRing) * in.middleRows<kRing>(t * kRing);
     } else {
-        out.noalias() = Weights(m_weights.data(), out.rows(), n * kRing) * in;
+        for (int c = 0; c < 3; ++c)
+            out.col(c).noalias() = Weights(m_weights.data(), out.rows(), n * kRing) * in.col(c);
     }
 
     std::vector<Point> net(size_t(n) * kSide * kSide);
@@ -575,11 +585,7 @@ std::vector<Point> LimitCap::fill(const std::vector<Point>& ring) const {
         for (int i = 0; i < kSide; ++i)
             for (int j = i < kFree ? kFree : 0; j < kSide; ++j) {
                 const PieceShare& share = pieceShare(i, j);
-                double sum[3] = {};
-                for (int k = 0; k < 16; ++k)
-                    for (int c = 0; c < 3; ++c)
-                        sum[c] += share.weights[k] * ring[s * kRing + share.first + k][c];
-                at(i, j).set(sum);
+                at(i, j) = share.weights.sum(&ring[s * kRing + share.first], 4);
             }
     }
     return net;

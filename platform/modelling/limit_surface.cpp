@@ -12,6 +12,7 @@
 #include "modelling/cage_part.h"
 #include "modelling/limit_caps.h"
 #include "modelling/limit_pieces.h"
+#include "modelling/net_weights.h"
 #include "nurbs/build.h"
 
 namespace qxDGA {
@@ -30,7 +31,7 @@ struct Recipe {
         int source;  ///< a piece, or -1 - corner for a cap
         int first;   ///< of its control points
         bool isOne;  ///< that one alone
-        std::array<double, 16> weights;
+        NetWeights weights;
     };
     std::vector<Sum> points;  ///< (i, j) at [i + j * count of i]
 };
@@ -161,7 +162,8 @@ class RecipeMaker {
         Recipe::Sum result{source, first, true, {}};
         for (int a = 0; a < 4; ++a)
             for (int b = 0; b < 4; ++b) {
-                const double weight = result.weights[4 * a + b] = wx[a] * wy[b];
+                const double weight = wx[a] * wy[b];
+                result.weights.set(a, b, weight);
                 if (weight == 1) result.first = first + stride * a + b;
                 // Far from its piece, a control point can have a 1 among other weights.
                 result.isOne = result.isOne && (weight == 0 || weight == 1);
@@ -174,14 +176,20 @@ class RecipeMaker {
 };
 
 std::shared_ptr<const Recipe> recipeFor(const Square& square) {
-    static std::map<std::vector<double>, std::shared_ptr<const Recipe>> known;
+    using Recipes = std::map<std::vector<double>, std::shared_ptr<const Recipe>>;
+    static Recipes known;
     static std::mutex mutex;
+    thread_local Recipes own;       // cores that wait for each other would take longer than all the rest
     constexpr size_t kMost = 2000;  // softer creases have very many
+    if (own.size() > kMost) own.clear();
+    const std::vector<double> layout = square.layout();
+    std::shared_ptr<const Recipe>& mine = own[layout];
+    if (mine) return mine;
     const std::lock_guard lock(mutex);
     if (known.size() > kMost) known.clear();
-    std::shared_ptr<const Recipe>& recipe = known[square.layout()];
+    std::shared_ptr<const Recipe>& recipe = known[layout];
     if (!recipe) recipe = std::make_shared<const Recipe>(RecipeMaker(square).recipe);
-    return recipe;
+    return mine = recipe;
 }
 
 zqCompactSurface emptySurface(const std::vector<double>& knotsU, const std::vector<double>& knotsV) {
@@ -197,8 +205,8 @@ zqCompactSurface emptySurface(const std::vector<double>& knotsU, const std::vect
     return surface;
 }
 
-/// A single piece as a Bézier patch.
-zqCompactSurface regularSurface(const LimitPiece& piece) {
+/// Sixteen points of the cage, or of one of its refinements, as a Bézier patch. [4 * i + j] is i along u and j along v.
+zqCompactSurface regularSurface(const std::array<Point, 16>& points) {
     static const std::vector<double> knots = {0, 0, 0, 1, 1, 1};
     constexpr double kBezier[4][4] = {{1 / 6.0, 4 / 6.0, 1 / 6.0, 0},
                                       {0, 4 / 6.0, 2 / 6.0, 0},
@@ -209,7 +217,7 @@ zqCompactSurface regularSurface(const LimitPiece& piece) {
     for (int i = 0; i < 4; ++i)
         for (int k = 0; k < 4; ++k)
             for (int j = 0; j < 4; ++j)
-                for (int c = 0; c < 3; ++c) rows[i][j][c] += kBezier[i][k] * piece.points[4 * k + j][c];
+                for (int c = 0; c < 3; ++c) rows[i][j][c] += kBezier[i][k] * points[4 * k + j][c];
     for (int j = 0; j < 4; ++j)
         for (int i = 0; i < 4; ++i)
             for (int k = 0; k < 4; ++k)
@@ -239,7 +247,7 @@ class CapNets {
 
 zqCompactSurface surfaceOf(const LimitPieces& pieces, const CapNets& caps, int number) {
     const Square square(pieces, number);
-    if (square.isRegular()) return regularSurface(*square.pieces[0]);
+    if (square.isRegular()) return regularSurface(square.pieces[0]->points);
     const std::shared_ptr<const Recipe> recipe = recipeFor(square);
     zqCompactSurface surface = emptySurface(recipe->knotsU, recipe->knotsV);
     double* out = surface.cvs.data();
@@ -248,17 +256,41 @@ zqCompactSurface surfaceOf(const LimitPieces& pieces, const CapNets& caps, int n
         const Point* from =
             (isCap ? caps.at(number, -1 - sum.source) : square.pieces[sum.source]->points.data()) + sum.first;
         const int stride = isCap ? LimitCap::kSide : 4;
-        double at[3] = {};
-        if (sum.isOne) {
-            std::copy_n(from->data(), 3, at);
-        } else {
-            for (int a = 0; a < 4; ++a)
-                for (int b = 0; b < 4; ++b)
-                    for (int c = 0; c < 3; ++c) at[c] += sum.weights[4 * a + b] * from[stride * a + b][c];
-        }
-        out = std::copy_n(at, 3, out);
+        const Point point = sum.isOne ? *from : sum.weights.sum(from, stride);
+        out = std::copy_n(point.data(), 3, out);
     }
     return surface;
+}
+
+/// The cage around a face where nothing is irregular: most faces are like that, and need no refinement. False for others.
+bool findPlainNet(const SubdivControlCage& cage, int32_t face, std::array<Point, 16>& points) {
+    const auto isPlainEdge = [&](int32_t e) {
+        const qxDGD::CageEdge& edge = cage.edge(e);
+        return edge.sharpness == 0 && !edge.shape.isGiven && cage.twin(e) != kNone &&
+               !cage.edge(cage.twin(e)).shape.isGiven;
+    };
+    const auto isSquare = [&](int32_t e) { return cage.next(cage.next(cage.next(cage.next(e)))) == e; };
+    // From each corner on: itself, beside the side behind it, and across the corner. As (i, j) of the points.
+    static constexpr int kPlaces[4][4] = {{5, 4, 8, 0}, {9, 13, 14, 12}, {10, 11, 7, 15}, {6, 2, 1, 3}};
+    int32_t side = cage.firstEdge(face);
+    if (!isSquare(side)) return false;
+    std::array<int32_t, 16> vertices;
+    for (const auto& places : kPlaces) {
+        if (!isPlainEdge(side) || !isPlainEdge(cage.previous(side))) return false;
+        const int32_t beside = cage.next(cage.twin(side));  // leads away from the corner
+        if (!isSquare(beside) || !isPlainEdge(beside)) return false;
+        const int32_t back = cage.twin(beside), other = cage.next(back);
+        if (!isSquare(back) || !isPlainEdge(other)) return false;
+        // The fourth face around the corner lies beside the side before.
+        if (cage.faceOf(cage.twin(other)) != cage.faceOf(cage.twin(cage.previous(side)))) return false;
+        vertices[places[0]] = cage.from(side);
+        vertices[places[1]] = cage.to(beside);
+        vertices[places[2]] = cage.to(cage.next(beside));
+        vertices[places[3]] = cage.to(cage.next(other));
+        side = cage.next(side);
+    }
+    for (int i = 0; i < 16; ++i) points[i] = cage.vertex(vertices[i]);
+    return true;
 }
 
 /// How often the pieces of a face are halved at most. It depends on nothing but what lies around its corners.
@@ -347,13 +379,23 @@ std::vector<zqCompactSurface> limitSurfaces(const SubdivControlCage& cage, std::
     std::vector<size_t> first(1, 0);
     for (const int32_t f : faces) first.push_back(first.back() + limitSurfaceCount(cage, f));
     std::vector<zqCompactSurface> surfaces(first.back());
-    if (faces.empty()) return surfaces;
-    const auto groups = grouped(cage, faces);
+    std::vector<char> isPlain(faces.size());
+    qxUtil::parallelFor(faces.size(), 2000, [&](size_t i) {
+        std::array<Point, 16> points;
+        isPlain[i] = findPlainNet(cage, faces[i], points);
+        if (isPlain[i]) surfaces[first[i]] = regularSurface(points);
+    });
+    std::vector<int32_t> others;
+    std::vector<size_t> places;
+    for (size_t i = 0; i < faces.size(); ++i)
+        if (!isPlain[i]) others.push_back(faces[i]), places.push_back(i);
+    if (others.empty()) return surfaces;
+    const auto groups = grouped(cage, others);
     std::atomic<bool> isWhole = true;
     qxUtil::parallelFor(groups.size(), 1, [&](size_t number) {
         const Group& group = groups[number];
         std::vector<int32_t> wanted;
-        for (const int32_t place : group.places) wanted.push_back(faces[place]);
+        for (const int32_t place : group.places) wanted.push_back(others[place]);
         PartMaker maker(cage, wanted);
         maker.part.level = group.level;
         if (group.crease != kNone) maker.shapeCrease(group.crease);
@@ -367,9 +409,9 @@ std::vector<zqCompactSurface> limitSurfaces(const SubdivControlCage& cage, std::
         std::vector<int> squares(1, 0);
         for (const int sides : maker.part.sides) squares.push_back(squares.back() + (sides == 4 ? 1 : sides));
         for (const int32_t place : group.places) {
-            const int square = squares[maker.place(faces[place])];
-            for (size_t i = first[place]; i < first[place + 1]; ++i)
-                surfaces[i] = surfaceOf(pieces, caps, square + int(i - first[place]));
+            const int square = squares[maker.place(others[place])];
+            const size_t from = first[places[place]], to = first[places[place] + 1];
+            for (size_t i = from; i < to; ++i) surfaces[i] = surfaceOf(pieces, caps, square + int(i - from));
         }
     });
     if (!isWhole) surfaces.clear();

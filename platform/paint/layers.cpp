@@ -6,11 +6,7 @@
 
 #include "base/os/tasks.h"
 
-namespace {
-
-constexpr int kSide = PaintPicture::kTileSide;
-
-PaintPixel over(PaintPixel top, PaintPixel below, float opacity) {
+PaintPixel PNT_over(PaintPixel top, PaintPixel below, float opacity) {
     const float above = static_cast<float>(top[3]) / 255 * opacity;
     if (!(above > 0)) return below;
     const float rest = static_cast<float>(below[3]) / 255 * (1 - above), whole = above + rest;
@@ -24,6 +20,10 @@ PaintPixel over(PaintPixel top, PaintPixel below, float opacity) {
     result[3] = rounded(255 * whole);
     return result;
 }
+
+namespace {
+
+constexpr int kSide = PaintPicture::kTileSide;
 
 /// The part of a layer that lies in a tile of the painting.
 PaintPicture::Tile tileOf(const PaintLayer& layer, const PaintPicture& painting, size_t index) {
@@ -45,11 +45,12 @@ PaintPicture::Tile tileOf(const PaintLayer& layer, const PaintPicture& painting,
 }
 
 PaintPicture::Tile over(const PaintPicture::Tile& top, const PaintPicture::Tile& below, float opacity) {
-    if (!top.pixels && !below.pixels) return {over(top.plain, below.plain, opacity), nullptr};
-    auto mixed = std::make_shared<PaintPicture::TilePixels>();
+    if (!top.pixels && top.plain[3] == 0) return below;
+    if (!top.pixels && !below.pixels) return {PNT_over(top.plain, below.plain, opacity), nullptr};
+    auto mixed = std::make_shared_for_overwrite<PaintPicture::TilePixels>();
     for (size_t i = 0; i < mixed->size(); ++i)
-        (*mixed)[i] = over(top.pixels ? (*top.pixels)[i] : top.plain,
-                           below.pixels ? (*below.pixels)[i] : below.plain, opacity);
+        (*mixed)[i] = PNT_over(top.pixels ? (*top.pixels)[i] : top.plain,
+                               below.pixels ? (*below.pixels)[i] : below.plain, opacity);
     return {{}, std::move(mixed)};
 }
 

@@ -31,6 +31,9 @@ struct LayerStack {
     std::vector<PaintLayer> layers;  ///< from below
 };
 
+/// What is seen where one pixel lies over another.
+PaintPixel PNT_over(PaintPixel top, PaintPixel below, float opacity);
+
 /// On top of the others. Its handle, which is the invalid one for an empty picture.
 PntHandle PNT_add_layer(LayerStack& stack, std::string name, PaintPicture picture);
 PaintLayer* PNT_find_layer(LayerStack& stack, const PntHandle& handle);

@@ -48,7 +48,8 @@ PaintPicture::PaintPicture(int width, int height, const void* pixels)
         for (int row = 0; row < h && isPlain; ++row)
             isPlain = !std::memcmp(rowOf(x, y + row), plainRow.data(), size);
         if (isPlain) return;
-        auto copy = std::make_shared<TilePixels>();
+        const bool isFull = w == kSide && h == kSide;
+        auto copy = isFull ? std::make_shared_for_overwrite<TilePixels>() : std::make_shared<TilePixels>();
         for (int row = 0; row < h; ++row) std::memcpy(&(*copy)[placeIn(0, row)], rowOf(x, y + row), size);
         tile = {{}, std::move(copy)};
     });

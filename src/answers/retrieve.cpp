@@ -13,6 +13,7 @@ bool SR_pruneEnvironments(SR_WireFileAttributes& file);
 bool SR_pruneLayers(SR_WireFileAttributes& file);
 bool SR_pruneBookmarks(SR_WireFileAttributes& file);
 bool SR_prepareBookmarks(SR_WireFileAttributes& file);
+bool SR_prepareReferences(SR_WireFileAttributes& file);
 bool SR_prepareShaders(SR_WireFileAttributes& file);
 bool SR_prepareWindows(SR_WireFileAttributes& file);
 bool SR_prepareEnvironment(SR_WireFileAttributes& file);
@@ -66,6 +67,7 @@ static constinit const hpfRetrieveRow rows[] = {
     {hpfRetrieveStep::PrepareAnimation, SR_fitFrameRead},
     {hpfRetrieveStep::PrepareHistory, isReady},
     {hpfRetrieveStep::PrepareDisplayables, SR_prepareDisplayables},
+    {hpfRetrieveStep::PrepareBookmarks, SR_prepareReferences},
     {hpfRetrieveStep::PrepareBookmarks, SR_prepareBookmarks},
     {hpfRetrieveStep::ReplaceOldGeometry, SR_replaceOldGeometry},
     {hpfRetrieveStep::Merge, SR_merge},

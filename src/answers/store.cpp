@@ -56,6 +56,7 @@ static constinit const hpfStoreRow rows[] = {
     {hpfStep::Skeletons, hpfStoreSkeletons},
     {hpfStep::Shaders, hpfStoreShaders},
     {hpfStep::WornShaders, hpfStoreWornShaders},
+    {hpfStep::References, hpfStoreReferences},
     {hpfStep::CrossSections, hpfStoreCrossSections},
     {hpfStep::Clouds, hpfStoreClouds},  // before what measures them
     {hpfStep::Displayables, hpfStoreDisplayables},
@@ -75,7 +76,6 @@ static constinit const hpfStoreRow rows[] = {
     {hpfStep::Cameras, hpfStoreLightHandles},
     {hpfStep::ImagePlanes, hpfStoreImagePlanes},
     {hpfStep::Canvases, hpfStoreCanvases},
-    {hpfStep::References, hpfStoreReferences},
     {hpfStep::NodeObjects, hpfStoreMetadata},
     {hpfStep::PluginData, hpfStorePluginData},
 };

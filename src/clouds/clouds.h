@@ -56,6 +56,9 @@ struct CD_Cloud {
     std::shared_ptr<const Sorted> sorted;
     std::shared_ptr<const qxGeom::CompactMesh> skin;  ///< laid onto the points as they came: see meshes.h
 
+    /// For who follows it, to find out that it has gone.
+    const std::shared_ptr<const char> life = std::make_shared<char>();
+
     bool has(Flag flag) const { return (flags & flag) != 0; }
     int32_t numberOf(size_t point) const { return numbers.empty() ? int32_t(point) : numbers[point]; }
 };

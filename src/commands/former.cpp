@@ -5,10 +5,14 @@
 #include "commands/construction/corner_blend.h"
 #include "commands/construction/curve_fillet.h"
 #include "commands/construction/curve_offset_tool.h"
+#include "commands/construction/scans.h"
 #include "commands/construction/surface_offset_tool.h"
 #include "commands/deform/deform.h"
 #include "commands/editors/shape_editor.h"
 #include "commands/fillets/fillet.h"
+#include "commands/meshes/grow_collar.h"
+#include "commands/meshes/intersect_mesh.h"
+#include "commands/meshes/project_on_mesh.h"
 #include "commands/surfaces/curve_network.h"
 #include "commands/surfaces/meeting_points.h"
 #include "commands/surfaces/offset.h"
@@ -247,6 +251,58 @@ void readFormerList(ioReadContext& io, SurfaceArray& a) {
     io(a.across);
     io.chunk();
     io(a.space);
+}
+
+// How many cuts a command had seen of its mesh stood apart from the mesh.
+
+static void setCuts(MeshInput& mesh, int32_t cuts) {
+    if (cuts >= 0) mesh.cuts = cuts;
+}
+void readFormerList(ioReadContext& io, GrowCollar& c) {
+    int32_t cuts = -1;
+    io(c.mesh.node, c.curve, c.index, c.ends, c.takesWholeLine, c.isFlipped, c.decidesSide, c.collar, cuts);
+    io(c.degree, c.spans, c.length);
+    setCuts(c.mesh, cuts);
+}
+void readFormerList(ioReadContext& io, IntersectMeshes& i) {
+    int32_t cuts[2] = {-1, -1};
+    io(i.meshes[0].node, i.meshes[1].node, i.groups[0], i.groups[1], i.results, cuts[0], cuts[1]);
+    for (const int k : {0, 1}) setCuts(i.meshes[k], cuts[k]);
+}
+void readFormerList(ioReadContext& io, IntersectMeshSurface& i) {
+    int32_t cuts = -1;
+    io(i.mesh.node, i.surface, i.group, i.results, i.onSurface, cuts);
+    io.chunk();
+    io(i.stage);
+    setCuts(i.mesh, cuts);
+}
+template <class Kind>
+static void readProjection(ioReadContext& io, Kind& p) {
+    int32_t cuts = -1;
+    io(p.mesh.node, p.curves, p.groups, p.results, cuts);
+    setCuts(p.mesh, cuts);
+}
+void readFormerList(ioReadContext& io, ProjectOnMesh& p) {
+    readProjection(io, p);
+    io(p.vector, p.direction);
+}
+void readFormerList(ioReadContext& io, ProjectOnMeshNormal& p) {
+    readProjection(io, p);
+}
+void readFormerList(ioReadContext& io, SurfaceFromMesh& s) {
+    int32_t cuts = -1;
+    io(s.mesh.node, s.triangles, s.corners, s.plane, s.usesPlane, s.degree, s.spans, s.tolerance, s.surface,
+       cuts);
+    io.chunk();
+    io(s.place);
+    setCuts(s.mesh, cuts);
+}
+void readFormerList(ioReadContext& io, RefitSurfaces& r) {
+    int32_t cuts = -1;
+    io(r.mesh.node, r.surfaces, r.isInPlace, r.results, r.tolerance, cuts);
+    io.chunk();
+    io(r.way, r.wayPicked);
+    setCuts(r.mesh, cuts);
 }
 
 // Targets, bodies and drivers had what belongs to them in lists beside them.

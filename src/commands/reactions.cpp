@@ -1,5 +1,6 @@
 // What commands do when something happens to what they read or make. They learn of it by events alone.
 #include <array>
+#include <set>
 #include <unordered_map>
 
 #include "application/undo.h"
@@ -14,6 +15,7 @@
 #include "events/events.h"
 #include "geometry/trims/replay.h"
 #include "nurbs/build.h"
+#include "references/placements.h"
 #include "scene/flags.h"
 #include "scene/node.h"
 #include "scene/shapes/geometry.h"
@@ -219,10 +221,11 @@ bool readsTrimmed(const MO_Command& command, const Dag_node* surface) {
 /// What is left of the surface is more or less now. Kinds that ask for it run again.
 void touchReadersOfFaces(Dag_node* surface, uint32_t trait) {
     eachCommand("Dag modified geometry (trim)", surface, Reads, [=](MO_Command& command) {
-        const bool isOfEarlierStage =
-            command.row.traits & kDependsOnTrimStages && trimBoundaryMade(command, surface);
+        const auto isOfEarlierStage = [&] {
+            return command.row.traits & kDependsOnTrimStages && trimBoundaryMade(command, surface);
+        };
         const bool follows = command.row.traits & trait || readsTrimmed(command, surface);
-        if (follows && !isOfEarlierStage) runAgain(command, surface);
+        if (follows && !isOfEarlierStage()) runAgain(command, surface);
     });
 }
 
@@ -411,6 +414,48 @@ void onCloudDeleted(int, CD_Cloud* cloud) {
     endUnrecorded(cloud, kNobodyKeeps);
 }
 
+// ---- Other scenes that this one shows
+
+/// Objects that commands read, of the file and of those that it shows.
+std::set<qxDMD::RefObject*> readOf(const qxDMD::RefFile& top) {
+    std::set<qxDMD::RefObject*> found;
+    for (const MO_Command* command : MO_commands())
+        for (const MO_CmdReference* entry = command->constructors; entry; entry = entry->next) {
+            const qxDMD::RefFile* file = entry->referenceGeometry ? entry->referenceGeometry->file : nullptr;
+            while (file && file != &top) file = file->parent;
+            if (file) found.insert(entry->referenceGeometry);
+        }
+    return found;
+}
+
+void onObjectGone(qxDMD::RefObject* object) {
+    endWithout("Ref object removed", object, [=](BaseCommand& reader) {
+        if (VO_undo_is_active()) return true;
+        return MO_cmd_edit(reader.command(), [=](BaseCommand& edited) { return edited.takeOut(object); }) &&
+               reader.validate() == 0;
+    });
+}
+void onFileRemoved(int, qxDMD::RefFile& file) {
+    for (qxDMD::RefObject* object : readOf(file)) onObjectGone(object);
+}
+void onFileModified(int, qxDMD::RefFile& file, const qxDMD::RefFileModification& notice) {
+    if (notice.changes & qxDMD::RefFileModification::Visibility && file.isShown()) onWorldModified();
+    if (!(notice.changes & qxDMD::RefFileModification::Box)) return;
+    for (qxDMD::RefObject* object : readOf(file)) object->isGone() ? onObjectGone(object) : touchAll(object);
+}
+void onFilesetModified(int, qxDMD::RefFileset& fileset, const qxDMD::RefFilesetModification& notice) {
+    if (notice.changes & qxDMD::RefFilesetModification::Visibility && fileset.isShown()) onWorldModified();
+    if (!(notice.changes & qxDMD::RefFilesetModification::Box)) return;
+    for (const qxDMD::RefFile* file = fileset.first; file; file = file->next)
+        for (qxDMD::RefObject* object : readOf(*file)) touchAll(object);
+}
+void onLayerModified(int, qxDMD::RefLayer& layer, const qxDMD::RefLayerModification& notice) {
+    if (!(notice.changes & qxDMD::RefLayerModification::Visibility)) return;
+    if (layer.isShown()) onWorldModified();
+    for (qxDMD::RefObject* object : readOf(*layer.file))
+        if (object->isGone()) onObjectGone(object);
+}
+
 // ---- Who is seen
 
 void wakeMakersOf(const void* thing) {
@@ -517,6 +562,11 @@ void MO_cmd_listen() {
     MSG_connect_displayable_deleted(onDisplayableDeleted);
     MSG_connect_cloud_modified(onCloudModified);
     MSG_connect_cloud_deleted(onCloudDeleted);
+    MSG_connect_ref_file_added([](int, qxDMD::RefFile&) { onWorldModified(); });
+    MSG_connect_ref_file_removed(onFileRemoved);
+    MSG_connect_ref_file_modified(onFileModified);
+    MSG_connect_ref_fileset_modified(onFilesetModified);
+    MSG_connect_ref_layer_modified(onLayerModified);
     MSG_connect_dag_visible(onNodeVisible);
     MSG_connect_dag_disp_modified(onFlagsChanged);
     MSG_connect_layers_enabled([](int, int) { wakeAll(); });

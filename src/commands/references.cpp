@@ -137,10 +137,14 @@ MO_CmdReference*& listOf(MO_Command& command, Role role) {
     return role == Reads ? command.constructors : command.targets;
 }
 
+bool isOnSurface(const CommandThing& thing) {
+    return thing.contact && !thing.contact->isFreeCurve();
+}
+
 MO_CmdReference* add(MO_Command& command, Role role, CommandThing thing) {
     MO_CmdReference*& list = listOf(command, role);
     MO_CmdReference* entry = VO_ll_insert(list, new MO_CmdReference(command, role, std::move(thing)));
-    if (entry->contact) ++command.contactCount;
+    if (isOnSurface(*entry)) ++command.contactCount;
     MSG_send_cmd_dag_ref_created(&command, &list, entry);
     return entry;
 }
@@ -150,7 +154,7 @@ void remove(MO_CmdReference* entry) {
     MSG_send_cmd_dag_ref_deleting(&entry->command, &list, entry);
     VO_ll_remove(list, entry);
     api_notify_command_ref_deleted(entry);
-    if (entry->contact) --entry->command.contactCount;
+    if (isOnSurface(*entry)) --entry->command.contactCount;
     delete entry;
 }
 

@@ -15,6 +15,8 @@
 #include "nurbs/boxes.h"
 #include "nurbs/curves/points.h"
 #include "nurbs/rings.h"
+#include "references/data.h"
+#include "references/placements.h"
 #include "scene/places/instance.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
@@ -45,21 +47,18 @@ struct Cut {
     NodeSection section;
 };
 
-std::vector<Part> partsOf(const Dag_node* node) {
+std::vector<Part> partsOf(const zq_surface* whole, const zq_face* faces) {
     std::vector<Part> parts;
-    const zq_face* faces = DAG_get_first_trim_region(node);
-    if (const zq_surface* whole = DAG_get_zq_surface(node); whole && !faces)
-        parts.push_back({whole, nullptr});
+    if (whole && !faces) parts.push_back({whole, nullptr});
     zq_for_ring(faces, [&](const zq_face* face) {
         if (face->surface) parts.push_back({face->surface, face});
     });
     return parts;
 }
 
-void cutSurfaces(const DagNodeInstance& instance, std::span<const Plane> planes, double tolerance,
-                 qxUtil::Progress& progress, std::vector<NodeSection>& sections) {
-    std::vector<Part> parts = partsOf(instance.node());
-    const qxLinear::AffineMatrix toWorld = instance.worldMatrix();
+void cutSurfaces(std::vector<Part> parts, const qxLinear::AffineMatrix& toWorld,
+                 std::span<const Plane> planes, double tolerance, qxUtil::Progress& progress,
+                 std::vector<NodeSection>& sections) {
     double matrix[4][4];
     toWorld.get(matrix);
     std::vector<Cut> cuts;
@@ -201,6 +200,17 @@ void cutMesh(const qxGeom::CompactMesh& mesh, const qx::BoxTree& octree,
     }
 }
 
+void cutMesh(const qxGeom::CompactMesh& mesh, const qxLinear::AffineMatrix& toWorld,
+             std::span<const Plane> planes, double tolerance, qxUtil::Progress& progress,
+             std::vector<NodeSection>& sections) {
+    const auto octree = qxGeom::MeshCache::instance().getOctree(mesh);
+    qxUtil::parallelFor(planes.size(), 1, [&](size_t i) {
+        sections[i].isWhole = !progress.cancelled();
+        if (sections[i].isWhole) cutMesh(mesh, *octree, toWorld, planes[i], tolerance, sections[i].curves);
+        progress.advance(1.0 / double(planes.size()));
+    });
+}
+
 }  // namespace
 
 std::vector<NodeSection> MO_cut_with_planes(const DagNodeInstance& instance, std::span<const Plane> planes,
@@ -209,16 +219,36 @@ std::vector<NodeSection> MO_cut_with_planes(const DagNodeInstance& instance, std
     qxUtil::Progress unseen;
     qxUtil::Progress& seen = progress ? *progress : unseen;
     if (instance.isSurface() || instance.type() == DAG_SHELL) {
-        cutSurfaces(instance, planes, tolerance, seen, sections);
+        cutSurfaces(partsOf(DAG_get_zq_surface(instance.node()), DAG_get_first_trim_region(instance.node())),
+                    instance.worldMatrix(), planes, tolerance, seen, sections);
     } else if (const MO_Mesh* mesh = DAG_get_mesh(instance.node())) {
-        const auto octree = qxGeom::MeshCache::instance().getOctree(mesh->mesh);
-        const qxLinear::AffineMatrix toWorld = instance.worldMatrix();
-        qxUtil::parallelFor(planes.size(), 1, [&](size_t i) {
-            sections[i].isWhole = !seen.cancelled();
-            if (sections[i].isWhole)
-                cutMesh(mesh->mesh, *octree, toWorld, planes[i], tolerance, sections[i].curves);
-            seen.advance(1.0 / double(planes.size()));
-        });
+        cutMesh(mesh->mesh, instance.worldMatrix(), planes, tolerance, seen, sections);
     }
+    return sections;
+}
+
+std::vector<NodeSection> MO_cut_with_planes(const qxDMD::RefObject& object, std::span<const Plane> planes,
+                                            double tolerance, qxUtil::Progress* progress) {
+    std::vector<NodeSection> sections(planes.size());
+    qxUtil::Progress unseen;
+    qxUtil::Progress& seen = progress ? *progress : unseen;
+    if (object.kind() == qxDMD::RefKind::Mesh) {
+        const auto picture = object.picture();
+        if (picture) cutMesh(picture->mesh, object.worldMatrix(), planes, tolerance, seen, sections);
+        for (NodeSection& section : sections) section.isWhole &= picture != nullptr;
+        return sections;
+    }
+    if (object.kind() != qxDMD::RefKind::Surface && object.kind() != qxDMD::RefKind::Shell) return sections;
+    const auto shape = object.file->contents() ? object.file->source->data->shape(object.index) : nullptr;
+    const zq_ob* const geometry = shape ? shape->geometry.get() : nullptr;
+    for (NodeSection& section : sections) section.isWhole = geometry;
+    if (!geometry) return sections;
+    const bool isWhole = geometry->kind == ZqKind::Surface;
+    const zq_face* const faces = geometry->kind == ZqKind::Shell
+                                     ? static_cast<const zq_shell*>(geometry)->first
+                                 : isWhole ? nullptr
+                                           : static_cast<const zq_face*>(geometry);
+    cutSurfaces(partsOf(isWhole ? static_cast<const zq_surface*>(geometry) : nullptr, faces),
+                object.worldMatrix(), planes, tolerance, seen, sections);
     return sections;
 }

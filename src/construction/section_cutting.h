@@ -7,6 +7,9 @@
 #include "nurbs/build.h"
 
 class DagNodeInstance;
+namespace qxDMD {
+class RefObject;
+}
 namespace qxUtil {
 class Progress;
 }
@@ -19,5 +22,9 @@ struct NodeSection {
 /// A surface with its trims, a shell or a mesh; others have no curves. On all cores. Once cancelled, the rest stays empty and isn't
 /// whole.
 std::vector<NodeSection> MO_cut_with_planes(const DagNodeInstance& instance,
+                                            std::span<const qxLinear::Plane> planes, double tolerance,
+                                            qxUtil::Progress* progress = nullptr);
+/// The same of an object of another scene, where this one shows it.
+std::vector<NodeSection> MO_cut_with_planes(const qxDMD::RefObject& object,
                                             std::span<const qxLinear::Plane> planes, double tolerance,
                                             qxUtil::Progress* progress = nullptr);

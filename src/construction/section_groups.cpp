@@ -8,6 +8,7 @@
 #include "construction/points/section_planes.h"
 #include "construction/section_cutting.h"
 #include "nurbs/curves/knots.h"
+#include "references/boxes.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
 #include "scene/look/display_modes.h"
@@ -72,15 +73,11 @@ SectionPlanes xsec_planes_in_fan(const Plane& first, const Normal& axis, double 
     return planes;
 }
 
-qxLinear::Range3d xsec_node_section_range(const DagNodeInstance& node, const Vector& steps) {
-    const auto& kept = qxDMD::BBmgr::instance()->withoutCameras(node.node());
-    if (!kept.hasBox) return {};
-    // The corners, for the user's frame may be turned.
+/// The corners of a box, for the user's frame may be turned.
+template <class Corner>
+static qxLinear::Range3d sectionRange(Corner corner, const Vector& steps) {
     qxLinear::Range3d box;
-    for (int i = 0; i < 8; ++i) {
-        const Point corner(kept.box.corner(i & 1)[0], kept.box.corner(i & 2)[1], kept.box.corner(i & 4)[2]);
-        box.include(MO_cplane_to_world_point(corner * node.worldMatrix()));
-    }
+    for (int i = 0; i < 8; ++i) box.include(MO_cplane_to_world_point(corner(i & 1, i & 2, i & 4)));
     Point low, high;
     for (int k = 0; k < 3; ++k) {
         const double step = steps[k] > 0 ? steps[k] : 1,
@@ -88,6 +85,26 @@ qxLinear::Range3d xsec_node_section_range(const DagNodeInstance& node, const Vec
         low[k] = box.mid()[k] - half, high[k] = box.mid()[k] + half;
     }
     return {low, high};
+}
+
+qxLinear::Range3d xsec_node_section_range(const DagNodeInstance& node, const Vector& steps) {
+    const auto& kept = qxDMD::BBmgr::instance()->withoutCameras(node.node());
+    if (!kept.hasBox) return {};
+    const auto corner = [&](bool x, bool y, bool z) {
+        return Point(kept.box.corner(x)[0], kept.box.corner(y)[1], kept.box.corner(z)[2]) *
+               node.worldMatrix();
+    };
+    return sectionRange(corner, steps);
+}
+
+qxLinear::Range3d xsec_ref_section_range(const qxDMD::RefObject& object, const Vector& steps) {
+    const qxLinear::Range3d range = qxDMD::REF_object_range(object, true);
+    if (range.isEmpty()) return {};
+    const auto corner = [&](bool x, bool y, bool z) {
+        return Point((x ? range.max() : range.min())[0], (y ? range.max() : range.min())[1],
+                     (z ? range.max() : range.min())[2]);
+    };
+    return sectionRange(corner, steps);
 }
 
 const char* xsec_curve_name(int axis) {

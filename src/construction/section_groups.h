@@ -7,6 +7,9 @@
 
 class DagNodeInstance;
 struct Dag_node;
+namespace qxDMD {
+class RefObject;
+}
 struct XSectionData;
 namespace qxUtil {
 class Progress;
@@ -30,6 +33,7 @@ SectionPlanes xsec_planes_in_fan(const qxLinear::Plane& first, const qxLinear::N
 /// From low to high along each axis, so that planes in these steps lie evenly about the middle of what the node shows. Steps that are 0
 /// count as 1. An empty node has none.
 qxLinear::Range3d xsec_node_section_range(const DagNodeInstance& node, const qxLinear::Vector& steps);
+qxLinear::Range3d xsec_ref_section_range(const qxDMD::RefObject& object, const qxLinear::Vector& steps);
 
 // ---- What they cut
 

@@ -26,7 +26,8 @@ double distanceFrom(const AR_camera_info& camera) {
 void replace(const ImagePlane& plane) {
     PaintPicture picture = IMG_shown(plane);
     if (picture.isEmpty()) {
-        postStoreRetrieveMessage(SR_IMAGE_PLANE_MISSING, SR_WARNING, plane.picture.file);
+        if (!plane.picture.file.empty())
+            postStoreRetrieveMessage(SR_IMAGE_PLANE_MISSING, SR_WARNING, plane.picture.file);
         picture = PaintPicture(std::max(plane.size[0], 1), std::max(plane.size[1], 1));
     }
     const bool isPerspective = plane.camera->kind == AR_camera_info::Perspective;

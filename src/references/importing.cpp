@@ -1,5 +1,6 @@
 #include "references/importing.h"
 
+#include <algorithm>
 #include <filesystem>
 #include <memory>
 #include <utility>
@@ -9,7 +10,10 @@
 #include "references/data.h"
 #include "references/edits.h"
 #include "references/landmarks.h"
+#include "references/looks.h"
 #include "references/making.h"
+#include "references/stored.h"
+#include "shading/render_info.h"
 
 namespace qxDMD {
 
@@ -30,10 +34,25 @@ std::shared_ptr<RefSource> REF_source_of(std::shared_ptr<RefData> data) {
 
 namespace {
 
+/// Of the same data.
+void addObjects(RefLandmarks& to, const RefLandmarks& from) {
+    if (to.layers.empty()) to.layers = from.layers, to.layerNames = from.layerNames;
+    for (size_t i = 0; i < std::min({from.objects.size(), from.objectNames.size(), from.namesakes.size()});
+         ++i) {
+        if (std::ranges::count(to.objects, from.objects[i])) continue;
+        to.objects.push_back(from.objects[i]);
+        to.objectNames.push_back(from.objectNames[i]);
+        to.namesakes.push_back(from.namesakes[i]);
+    }
+}
+
 /// What a data file names: there or not, and read once however often it is named.
 std::shared_ptr<RefSource> sourceOf(const RefNested& nested, const std::string& from) {
     RefUniverse& universe = *RefUniverse::current();
-    if (auto known = universe.knownSource(nested.uuid)) return known;
+    if (auto known = universe.knownSource(nested.uuid)) {
+        if (!known->data) addObjects(known->landmarks, nested.landmarks);
+        return known;
+    }
     const std::filesystem::path folder = std::filesystem::path(from).parent_path();
     const std::string path = (folder / nested.dataPath).lexically_normal().string();
     if (auto data = RefData::open(path)) return REF_source_of(std::move(data));
@@ -41,6 +60,7 @@ std::shared_ptr<RefSource> sourceOf(const RefNested& nested, const std::string& 
     missing->dataPath = path;
     missing->scene = nested.source;
     missing->uuid = nested.uuid;
+    missing->landmarks = nested.landmarks;
     universe.remember(missing);
     return missing;
 }
@@ -134,6 +154,41 @@ std::shared_ptr<RefData> dataOfScene(const std::string& scene, int32_t& status) 
     return status == hpfGood ? RefData::open(path, &status) : nullptr;
 }
 
+/// Of the scene's own files. Null where none has that data file, or it isn't there.
+RefFile* fileWithPath(const RefUniverse& universe, const std::string& dataPath, bool hasData) {
+    RefFile* file = universe.filesets.empty() ? nullptr : universe.filesets.front()->first;
+    while (file && (file->source->dataPath != dataPath || !file->source->data == hasData))
+        file = nextFile(file);
+    return file;
+}
+
+/// Data that were missing have been made anew: whoever waits for them has them, with all that was set.
+void find(RefSource& source, std::shared_ptr<RefData> data) {
+    RefUniverse& universe = *RefUniverse::current();
+    const auto shared = universe.knownSource(source.uuid);
+    const auto numbers = std::make_shared<const RefRenumbering>(source.landmarks, data->contents);
+    universe.renewed.push_back({source.uuid, shared, numbers});
+    source.scene = data->contents.source;
+    source.uuid = data->contents.uuid;
+    source.data = std::move(data);
+    universe.remember(shared);
+    for (const RefFileset* fileset : universe.filesets)
+        for (RefFile* file = fileset->first; file; file = nextFile(file)) {
+            if (file->source.get() != &source) continue;
+            numbers->apply(*file);
+            std::vector<RefWorn> worn = REF_describe_worn(*file);
+            numbers->apply(worn);
+            file->worn.clear();
+            REF_wear(*file, worn);
+            if (!file->shownAs) continue;
+            auto shownAs = std::make_unique<RefShownAs>(*file->shownAs);
+            numbers->apply(*shownAs);
+            file->shownAs = std::move(shownAs);
+        }
+    REF_renumber_bookmarks();
+    REF_announce_return(source);
+}
+
 }  // namespace
 
 RefFile* REF_import(const std::string& name, int32_t* status) {
@@ -141,10 +196,20 @@ RefFile* REF_import(const std::string& name, int32_t* status) {
     const std::string path = std::filesystem::absolute(name, failed).lexically_normal().string();
     int32_t outcome = hpfGood;
     std::shared_ptr<RefData> data = RefData::open(path, &outcome);
-    if (outcome == hpfBadHeader) data = dataOfScene(path, outcome);
-    if (status) *status = outcome;
     RefUniverse* const universe = RefUniverse::current();
+    if (outcome == hpfBadHeader) {
+        // Other data in that place would be the end of those that are shown.
+        if (universe && fileWithPath(*universe, path + ".wref", true))
+            outcome = hpfGood;
+        else
+            data = dataOfScene(path, outcome);
+    }
+    if (status) *status = outcome;
     if (!data || !universe || universe->findFile(data->contents.uuid)) return nullptr;
+    if (const RefFile* waiting = fileWithPath(*universe, data->path, false)) {
+        find(*waiting->source, std::move(data));
+        return nullptr;
+    }
 
     auto file = std::make_unique<RefFile>(REF_source_of(std::move(data)));
     if (!REF_add_nested(*file)) {

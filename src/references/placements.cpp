@@ -6,6 +6,7 @@
 
 #include "base/linear/shapes.h"
 #include "base/os/files.h"
+#include "display/entities/space_points.h"
 #include "events/events.h"
 #include "references/data.h"
 #include "references/edits.h"
@@ -159,6 +160,7 @@ RefFile::~RefFile() {
     for (RefFile* each : below) delete each;
     RefUniverse* universe = original ? RefUniverse::find(VO_getUniverse()) : nullptr;
     if (universe) universe->instances.remove(original, this);
+    if (m_parts) DISP_reference_freed(this);
     qxHearthBase::undoForget(this);
 }
 
@@ -282,10 +284,8 @@ bool RefFile::isObjectGone(size_t index) const {
 const RefPicture* RefFile::lend(size_t index) {
     if (!parts()) return nullptr;
     auto& lent = m_parts->lent[index];
-    if (lent) return lent.get();
-    const auto found = lent = source->data->picture(index);
-    tellNews();
-    return found.get();
+    if (!lent) lent = source->data->picture(index);
+    return lent.get();
 }
 
 size_t countObjects(const RefFile& root) {

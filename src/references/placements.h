@@ -29,6 +29,7 @@ class RefFile;
 class RefFileset;
 class RefLayer;
 class RefObject;
+class RefRenumbering;
 struct RefPicture;
 
 // ---- What notices tell has changed, one bit each. Programs know these numbers.
@@ -110,6 +111,13 @@ struct RefSource {
     std::array<uint32_t, 4> uuid{};
     RefLandmarks landmarks;         ///< as they were stored; data that are there tell their own
     std::shared_ptr<RefData> data;  ///< null while the file is missing
+};
+
+/// Data that have taken the place of others.
+struct RefRenewed {
+    std::array<uint32_t, 4> before{};
+    std::shared_ptr<RefSource> source;
+    std::shared_ptr<const RefRenumbering> numbers;
 };
 
 class RefLayer {
@@ -314,6 +322,11 @@ class RefUniverse : public PerUniverseManager {
     uint64_t changes = 0;                   ///< that may concern a box
     /// Where data files will lie for who opens the scene that is being stored, for those that are elsewhere now.
     std::unordered_map<const RefSource*, std::string> pathsToStore;
+    // By their numbers in the file that is being written, and in the one that was read: see links.h.
+    std::unordered_map<const RefFile*, int32_t> numbers;
+    std::vector<RefFile*> numbered;  ///< null for those that have gone
+    /// Of data that were made anew: bookmarks name them, and are read later.
+    std::vector<RefRenewed> renewed;
     /// What users have to hear of when the scene joins theirs: message codes, with the file's name.
     std::vector<std::pair<int32_t, std::string>> problems;
 

@@ -144,7 +144,8 @@ class Return {
         for (const RefStoredSource& each : m_stored.sources) m_sources.push_back(open(each));
         for (size_t i = 0; i < m_places.size(); ++i) bringBack(i);
         for (size_t i = 0; i < m_places.size(); ++i) addNewInstances(i);
-        renumberBookmarks();
+        noteRenewed();
+        for (const Place& place : m_places) m_universe.numbered.push_back(place.file);
     }
 
  private:
@@ -180,7 +181,7 @@ class Return {
         const RefStoredSource& before = m_stored.sources[static_cast<size_t>(from)];
         if (!to.data || to.uuid == before.uuid) return nullptr;
         const auto [found, isNew] = m_renumberings.try_emplace({from, &to}, nullptr);
-        if (isNew) found->second = std::make_unique<RefRenumbering>(before.landmarks, to.data->contents);
+        if (isNew) found->second = std::make_shared<RefRenumbering>(before.landmarks, to.data->contents);
         return found->second.get();
     }
 
@@ -264,30 +265,13 @@ class Return {
                 REF_link_file(REF_new_instance(*each), place.file->fileset, place.file);
     }
 
-    void renumberBookmarks() {
-        std::map<std::array<uint32_t, 4>, std::pair<const RefSource*, const RefRenumbering*>> changed;
+    /// For bookmarks, which are read later.
+    void noteRenewed() {
         for (size_t i = 0; i < m_sources.size(); ++i)
-            if (const auto* found = renumbering(static_cast<int32_t>(i), *m_sources[i]))
-                changed.emplace(m_stored.sources[i].uuid, std::pair(m_sources[i].get(), found));
-        if (changed.empty()) return;
-        const auto renumberFiles = [&](std::vector<ViewBookMark::File>& files) {
-            for (auto& [fileset, uuid] : files)
-                if (const auto found = changed.find(uuid); found != changed.end())
-                    uuid = found->second.first->uuid;
-        };
-        const auto renumberLayers = [&](std::vector<ViewBookMark::FileLayer>& layers) {
-            std::erase_if(layers, [&](ViewBookMark::FileLayer& layer) {
-                const auto found = changed.find(layer.first.second);
-                if (found == changed.end()) return false;
-                const auto number = found->second.second->layer(layer.second);
-                if (number) layer = {{layer.first.first, found->second.first->uuid}, *number};
-                return !number;
-            });
-        };
-        for (const auto& bookmark : VO_getUniverse()->bookmarks) {
-            renumberFiles(bookmark->files.visible), renumberFiles(bookmark->files.invisible);
-            renumberLayers(bookmark->fileLayers.visible), renumberLayers(bookmark->fileLayers.invisible);
-        }
+            if (renumbering(static_cast<int32_t>(i), *m_sources[i]))
+                m_universe.renewed.push_back(
+                    {m_stored.sources[i].uuid, m_sources[i],
+                     m_renumberings.at({static_cast<int32_t>(i), m_sources[i].get()})});
     }
 
     RefStored& m_stored;
@@ -295,12 +279,37 @@ class Return {
     RefUniverse& m_universe;
     std::vector<std::shared_ptr<RefSource>> m_sources;
     std::vector<Place> m_places;  ///< of the stored files
-    std::map<std::pair<int32_t, const RefSource*>, std::unique_ptr<RefRenumbering>> m_renumberings;
+    std::map<std::pair<int32_t, const RefSource*>, std::shared_ptr<const RefRenumbering>> m_renumberings;
     std::map<Name, std::deque<RefFile*>> m_new;
     std::unordered_set<const RefFile*> m_isNew;  ///< the same ones
 };
 
 }  // namespace
+
+void REF_renumber_bookmarks() {
+    RefUniverse* const universe = RefUniverse::find(VO_getUniverse());
+    if (!universe || universe->renewed.empty()) return;
+    std::map<std::array<uint32_t, 4>, RefRenewed> changed;
+    for (RefRenewed& each : std::exchange(universe->renewed, {})) changed.emplace(each.before, each);
+    const auto renumberFiles = [&](std::vector<ViewBookMark::File>& files) {
+        for (auto& [fileset, uuid] : files)
+            if (const auto found = changed.find(uuid); found != changed.end())
+                uuid = found->second.source->uuid;
+    };
+    const auto renumberLayers = [&](std::vector<ViewBookMark::FileLayer>& layers) {
+        std::erase_if(layers, [&](ViewBookMark::FileLayer& layer) {
+            const auto found = changed.find(layer.first.second);
+            if (found == changed.end()) return false;
+            const auto number = found->second.numbers->layer(layer.second);
+            if (number) layer = {{layer.first.first, found->second.source->uuid}, *number};
+            return !number;
+        });
+    };
+    for (const auto& bookmark : VO_getUniverse()->bookmarks) {
+        renumberFiles(bookmark->files.visible), renumberFiles(bookmark->files.invisible);
+        renumberLayers(bookmark->fileLayers.visible), renumberLayers(bookmark->fileLayers.invisible);
+    }
+}
 
 void REF_bring_back(RefStored& stored, const std::string& folder) {
     if (isSound(stored))

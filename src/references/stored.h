@@ -41,6 +41,9 @@ RefStored REF_collect(const RefUniverse& universe);
 /// wrong goes to the universe's problems.
 void REF_bring_back(RefStored& stored, const std::string& folder);
 
+/// Bookmarks of the current universe that name data which were made anew, when all of it is read.
+void REF_renumber_bookmarks();
+
 template <class Io>
 void fields(Io& io, RefStoredSource& s) {
     io("dataPath", s.dataPath);

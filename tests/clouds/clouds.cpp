@@ -5,6 +5,8 @@
 
 #include "base/signals.h"
 #include "clouds/meshes.h"
+#include "construction/blends/blend_curves.h"
+#include "display/entities/cloud_points.h"
 #include "events/events.h"
 #include "universe/universe.h"
 
@@ -131,6 +133,31 @@ TEST_F(Clouds, AreCutByBoxesAndViews) {
     CD_Cloud& seen = make(kCorners);
     ASSERT_TRUE(CD_cut_seen(seen, qxLinear::ProjMatrix(scale), {{0.3, -1}, {1, 0.1}}, CD_Keep::Inside));
     EXPECT_THAT(CD_points(seen), ElementsAre(kCorners[1]));
+}
+
+TEST_F(Clouds, CarryPoints) {
+    CD_Cloud& cloud = make(kCorners);
+    VO_Displayable* const mark = DISP_add_to_list(DISP_create_cloud_point(&cloud, {4, 2, 7}));
+    ASSERT_TRUE(mark);
+    MO_Blend_Curve* const curve = MO_blend_curve_create();
+    MO_Blend_Curve_Pt* const start = MO_blend_curve_append(curve, {0, 0, 0});
+    MO_blend_curve_append(curve, {50, 0, 0});
+    ASSERT_TRUE(MO_blend_point_attach(start, new qxDMD::CloudPoint(&cloud, {3.5, 0, 0})));
+    const auto expectMarks = [&](const Point& first, const Point& second) {
+        Point at;
+        ASSERT_TRUE(mark->position(at.data()));
+        expectNear(at, first);
+        expectNear(start->place->position(), second);
+    };
+    expectMarks({4, 2, 8}, {4, 0, 0});
+    const Point pivot = CD_box(cloud).mid();
+    CD_move_to(cloud, pivot + qxLinear::Vector(10, 0, 0));
+    expectMarks({14, 2, 8}, {14, 0, 0});
+    MO_blend_point_set_position(start, {10, 2.2, 0});
+    expectMarks({14, 2, 8}, {10, 2, 0});
+    CD_delete_cloud(&cloud);
+    expectMarks({14, 2, 8}, {10, 2, 0});
+    EXPECT_FALSE(DISP_create_cloud_point(nullptr, {}) || DISP_create_cloud_point(CD_new_cloud(), {}));
 }
 
 TEST_F(Clouds, BecomeOne) {

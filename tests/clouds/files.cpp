@@ -86,6 +86,10 @@ TEST_F(CloudFiles, CanBeTexts) {
                   {"1 2 3\n-2e9 -2e9 -2e9\n4 5 6", {{1, 2, 3}}},
                   {"MM\n1 2 3", {{1, 2, 3}}},
                   {"nan 1 2\n1e99 1 2\n1 2 3", {{1, 2, 3}}},
+                  {"1 2 3\r4 5 6\r", {{1, 2, 3}, {4, 5, 6}}},
+                  {"\xEF\xBB\xBF"
+                   "1 2 3",
+                   {{1, 2, 3}}},
                   {"no points", {}},
                   {"", {}}};
     for (const auto& each : kCases) EXPECT_EQ(points(each.text), each.points) << each.text;
@@ -94,7 +98,7 @@ TEST_F(CloudFiles, CanBeTexts) {
     for (int i = 1; i <= 10; ++i) ten += std::to_string(i) + " 0 0\n";
     EXPECT_THAT(points(ten, 3),
                 ElementsAre(Float3{1, 0, 0}, Float3{4, 0, 0}, Float3{7, 0, 0}, Float3{10, 0, 0}));
-    EXPECT_FALSE(CD_import_cloud_file("/no/such/file", 1));
+    for (const char* none : {"/no/such/file", "/tmp", ""}) EXPECT_FALSE(CD_import_cloud_file(none, 1));
 }
 
 TEST_F(CloudFiles, CanBeIges) {

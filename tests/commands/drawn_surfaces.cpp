@@ -1,6 +1,7 @@
 // Surfaces from curves as people draw them: not quite closed, not quite flat, one out of several unusable, beside something at an angle.
 #include <cmath>
 #include <numbers>
+#include <random>
 
 #include "application/change.h"
 #include "commands/history.h"
@@ -153,6 +154,62 @@ TEST_F(DrawnSurfaces, SquaresLeaveSurfacesAtAnAngle) {
         zq_eval2_1(std::lerp(s.u.start(), s.u.end(), share), s.v.start(), &s, P, u, v);
         EXPECT_NEAR(std::atan2(v[2], v[1]), std::atan2(30, 40), 1e-3) << share;
     }
+}
+
+/// Windows in wavy sheets: what fills them runs on into the sheet on all sides, and lies where that was.
+TEST_F(DrawnSurfaces, SquaresFillWindows) {
+    std::mt19937 random(3);
+    std::uniform_real_distribution<double> any(-1, 1);
+    for (int trial = 0; trial < 12; ++trial)
+        for (const auto& [order, kind] :
+             {std::pair(1, CommandSurfaces::AsBuilt), std::pair(2, CommandSurfaces::AsBuilt),
+              std::pair(2, CommandSurfaces::CubicFit), std::pair(2, CommandSurfaces::CubicTransfer)}) {
+            zq_surface* wavy = zq_bld_srf(3, 3, 3, 2, 2, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN);
+            wavy->u.knots = wavy->v.knots = {0, 0, 0, 0.5, 1, 1, 1};
+            for (int i = 0; i < 5; ++i)
+                for (int j = 0; j < 5; ++j) {
+                    double* cv = wavy->cv(i, j);
+                    cv[0] = 25 * i + 4 * any(random), cv[1] = 25 * j + 4 * any(random),
+                    cv[2] = 12 * any(random);
+                }
+            Dag_node* const node = DAG_new_surface_node(wavy, "wavy");
+            DAG_insert_below(VO_getWorld(), node);
+            auto made = std::make_unique<Square>();
+            const std::pair<MO_CmdContact::Type, double> sides[] = {{MO_CmdContact::AtV, 0.3},
+                                                                    {MO_CmdContact::AtU, 0.7},
+                                                                    {MO_CmdContact::AtV, 0.8},
+                                                                    {MO_CmdContact::AtU, 0.25}};
+            for (const auto& [type, at] : sides)
+                made->sides.push_back(MoContact(DagNodeInstance(node), type, at));
+            made->continuity.fill(order);
+            Square& square = *made;
+            MO_Command* command = MO_cmd_add(Square::kNumber, std::move(made));
+            command->surfaces = kind;
+            ASSERT_TRUE(MO_cmd_install(command));
+            const int status = MO_cmd_execute(command);
+            const zq_surface& s = *DAG_get_zq_surface(square.surface);
+            const nurbs::SurfaceSearch search(DAG_get_zq_surface(node));
+            double off = 0;
+            for (int i = 0; i <= 20; ++i)
+                for (int j = 0; j <= 20; ++j) {
+                    double P[4];
+                    nurbs::SurfacePoint found;
+                    zq_eval_srf_0(std::lerp(s.u.start(), s.u.end(), i / 20.),
+                                  std::lerp(s.v.start(), s.v.end(), j / 20.), &s, P);
+                    search.closest(P, found), off = std::max(off, found.distance);
+                }
+            EXPECT_LT(off, 0.3);
+            double bend = 0;
+            for (const JointDeviation& left : square.left) {
+                EXPECT_LT(left.gap, 0.01);
+                EXPECT_LT(left.angle, 0.1 * M_PI / 180);
+                bend = std::max(bend, left.curvature);
+            }
+            const bool isBent = order > 1 && bend > square.tolerances.curvature;
+            EXPECT_TRUE(!isBent || kind != CommandSurfaces::AsBuilt);
+            EXPECT_EQ(status, isBent ? Square::IsNotSmooth : 0)
+                << "curvature may be lost with the degree, but that is told";
+        }
 }
 
 class PulledNetworks : public DrawnSurfaces {

@@ -10,10 +10,12 @@
 #include "commands/construction/profile.h"
 #include "commands/construction/skin_tool.h"
 #include "commands/construction/surface_offset_tool.h"
+#include "commands/deform/deform.h"
 #include "commands/editors/align.h"
 #include "commands/editors/align_pair.h"
 #include "commands/editors/fit_curves.h"
 #include "commands/editors/object_symmetric.h"
+#include "commands/editors/project_tangent.h"
 #include "commands/editors/shape_editor.h"
 #include "commands/fillets/fillet.h"
 #include "commands/surfaces/extrude.h"
@@ -344,6 +346,14 @@ const EditedInputs kKinds[] = {
                                     made.surfaces = {nodes[0]};
                                     std::ranges::copy(std::array{0.5, 0.5, 1., 1.}, made.distances);
                                 }),
+    kind<Deform>(
+        "Deform", pipe, 3, 1,
+        [](Deform& made, auto nodes) {
+            for (Dag_node* node : nodes) made.targets.emplace_back(DagNodeInstance(node));
+            made.rig = DeformRig::Lattice, made.lattices.resize(1);
+            made.lattices[0].place.setFrame({-500, -500, -500}, {1000, 0, 0}, {0, 1000, 0}, {0, 0, 1000});
+            made.lattices[0].moves.assign(64, {0, 0, 7});
+        }),
     kind<GridArray>("GridArray", wave, 2, 2,
                     [](GridArray& made, auto nodes) {
                         made.sources.assign(nodes.begin(), nodes.end()), made.count[0] = 3;
@@ -409,6 +419,14 @@ const EditedInputs kKinds[] = {
                           [](ObjectSymmetric& made, auto nodes) { made.setNode(DagNodeInstance(nodes[0])); }),
     kind<FitCurves>("FitCurves", wave, 1, 1,
                     [](FitCurves& made, auto nodes) { made.reference = on(nodes[0]), made.split(0.4); }),
+    kind<ProjectTangent>(
+        "ProjectTangent", sheetAmongWaves, 2, 2,
+        [](ProjectTangent& made, auto nodes) {
+            made.surface = DagNodeInstance(nodes[0]), made.curve = DagNodeInstance(nodes[1]);
+            const zq_surface& s = *DAG_get_zq_surface(nodes[0]);
+            made.uv = {(s.u.start() + s.u.end()) / 2, (s.v.start() + s.v.end()) / 2}, made.t = 1.5;
+        },
+        true, 1),
     kind<Profile>(
         "Profile", crossing, 2, 2,
         [](Profile& made, auto nodes) { made.profiles = {on(nodes[0])}, made.rail = {on(nodes[1])}; }),

@@ -265,6 +265,10 @@ TEST_F(Flanges, SecondPanelsHaveTheirOwnForm) {
     made->settings.radius = made->secondRadius = 5, made->gapAlong.add(0, 4);
     PanelGap& gap = install(std::move(made));
     EXPECT_NEAR(at(gap.secondFlange, 0, 0.5)[1] - at(gap.firstFlange, 0, 0.5)[1], 4, 1e-3);
+    for (const Dag_node* node : {gap.firstFillet.value, gap.secondFlange.value}) {
+        ASSERT_TRUE(DAG_get_parent(node));  // each kind in a group of its own
+        EXPECT_EQ(DAG_get_parent(DAG_get_parent(node)), gap.group.value);
+    }
     const auto middle = [&](const Dag_node* fillet) { return at(fillet, 0.5, 0.5)[2]; };
     const double round = middle(gap.firstFillet);
     EXPECT_NEAR(middle(gap.secondFillet), round, 1e-3);
@@ -401,6 +405,39 @@ TEST_F(Flanges, StayWhereTheyAreOnTurnedPanels) {
         expectStays(
             ground, [&] { return gap.firstFillet.value; }, "panel gap");
     }
+}
+
+/// Round a pipe's rim, which takes many spans to follow: exactly those that were asked for, and told where these aren't enough.
+TEST_F(Flanges, HaveTheFormAskedFor) {
+    const double foot[] = {0, 0, 0}, top[] = {0, 0, 30};
+    Dag_node* const pipe = DAG_new_surface_node(zq_srf_cyl(foot, top, 20), "pipe");
+    DAG_insert_below(VO_getWorld(), pipe);
+    const MoContact rim(DagNodeInstance(pipe), MO_CmdContact::AtV, DAG_get_zq_surface(pipe)->v.end());
+    SheetControl control;
+    control.isExplicit = true, control.degreeAlong = 3, control.evenSpans = 24;
+    auto made = std::make_unique<TubeFlange>();
+    made->edges = {rim}, made->control = control;
+    made->radius.add(0, 2), made->angle.add(0, 90), made->length.add(0, 5);
+    TubeFlange& tube = install(std::move(made));
+    auto drawn = std::make_unique<Draft>();
+    drawn->curves = {rim}, drawn->control = control, drawn->height.add(0, 12);
+    Draft& draft = install(std::move(drawn));
+    for (const Dag_node* node : {tube.roll.value, tube.sheet.value, draft.walls.at(0).value}) {
+        EXPECT_EQ(DAG_get_zq_surface(node)->v.degree, 3);
+        EXPECT_EQ(DAG_get_zq_surface(node)->v.spans, 24);
+    }
+    control.isInSpans = true;
+    change(&tube, &TubeFlange::control, control), change(&draft, &Draft::control, control);
+    MSG_send_update();
+    EXPECT_EQ(tube.pieces.size(), 46u);
+    EXPECT_EQ(draft.walls.size(), 24u);
+    control.isInSpans = false, control.evenSpans = 4;
+    change(&tube, &TubeFlange::control, control), change(&draft, &Draft::control, control);
+    MSG_send_update();
+    EXPECT_EQ(tube.pieces.size(), 0u);
+    EXPECT_EQ(tube.command()->status, TubeFlange::HasTooManySpans);
+    EXPECT_EQ(draft.command()->status, Draft::HasTooManySpans);
+    EXPECT_EQ(DAG_get_zq_surface(tube.roll)->v.spans, 4);
 }
 
 /// Wherever they lie across the panel's knots.

@@ -9,6 +9,7 @@
 #include "geometry/trims/stages.h"
 #include "nurbs/boxes.h"
 #include "nurbs/closest/closest.h"
+#include "nurbs/curves/measure.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/primitives.h"
@@ -212,6 +213,36 @@ TEST_F(Offsets, CurvesOnSurfacesHaveTheirsThere) {
     edit([&] { change(&offset, &Offset::distance, -1.); });
     MSG_send_update();
     EXPECT_NEAR(place(), 1, 1e-6);
+}
+
+/// A window in a pipe, drawn in two parts because the surface has its seam there.
+TEST_F(Offsets, ChainsRunOnOverTheSeam) {
+    const double from[] = {0, 0, 0}, to[] = {0, 0, 20};
+    Dag_node* const pipe = addSurface(zq_srf_cyl(from, to, 5));
+    const zq_surface& s = *DAG_get_zq_surface(pipe);
+    auto made = std::make_unique<CurveOffsetTool>();
+    std::vector<Input<MoContact>> chain;
+    for (const bool isBehind : {false, true}) {
+        const double seam = isBehind ? s.u.end() : s.u.start(),
+                     aside = seam + (isBehind ? -0.1 : 0.1) * (s.u.end() - s.u.start()),
+                     low = std::lerp(s.v.start(), s.v.end(), isBehind ? 0.7 : 0.3),
+                     high = std::lerp(s.v.start(), s.v.end(), isBehind ? 0.3 : 0.7);
+        zq_spline* part = zq_bld_bs_kn(2, nullptr, nullptr, 0, 1, 3, 0, ZQ_FORM_OPEN, 1);
+        const double corners[][2] = {{seam, low}, {aside, low}, {aside, high}, {seam, high}};
+        for (int i = 0; i < 4; ++i)
+            for (const int c : {0, 1}) part->cv(i)[c] = corners[i][c];
+        chain.emplace_back(MoContact(DagNodeInstance(pipe), DAG_create_curve_on_surface(pipe, part)));
+    }
+    made->chains.emplace_back(chain);
+    made->distance = 1;
+    const CurveOffsetTool& tool = install(std::move(made));
+    double length = 0;
+    for (const MO_Curve_on_Surface* curve : tool.chains[0].first.onSurface)
+        length += zq_len_bs(
+            MoContact(DagNodeInstance(pipe), const_cast<MO_Curve_on_Surface*>(curve)).xyzCurve(true), 1e-4);
+    double own = 0;
+    for (const MoContact& part : chain) own += zq_len_bs(part.xyzCurve(true), 1e-4);
+    EXPECT_NEAR(std::abs(length - own), 8, 1e-3) << "one wider or narrower on all sides";
 }
 
 TEST_F(Offsets, TrimsAndCreasesComeAlong) {

@@ -1,6 +1,7 @@
 // What may lead a rig, and several of it together.
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <cmath>
 
 #include "application/change.h"
@@ -11,6 +12,7 @@
 #include "display/entities/vectors.h"
 #include "geometry/trims/stages.h"
 #include "nurbs/surfaces/primitives.h"
+#include "scene/flags.h"
 #include "with_commands.h"
 
 using namespace scene_test;
@@ -178,4 +180,36 @@ TEST_F(RigDrivers, TargetsLieDownAtACurve) {
     edit([&] { change(&rig, &Deform::spotShare, 0.8), MSG_send_update(); });
     EXPECT_NEAR(at(rig.results()[0], 0.5, 0.5)[2], 120, 0.05);
     EXPECT_NEAR(at(rig.results()[0], 0.5, 0.5)[0], 100, 0.05);
+}
+
+TEST_F(RigDrivers, TooManyAreRefusedAtOnce) {
+    auto made = rigFor(plate());
+    for (int i = 0; i < 1000; ++i)
+        ASSERT_TRUE(made->addDriver(on(line({{0, 0.1 * i, 0}, {100, 0.1 * i, 0}})), {}));
+    const auto start = std::chrono::steady_clock::now();
+    install(std::move(made), 1);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
+}
+
+TEST_F(RigDrivers, TargetsAreSeenAgainOnceTheyAreNone) {
+    Dag_node *first = plate(), *second = plate(), *other = plate();
+    auto made = rigFor(first);
+    made->targets.emplace_back(DagNodeInstance(second));
+    ASSERT_TRUE(made->addDriver(on(line({{0, 50, 0}, {100, 50, 0}})), {}));
+    Deform& rig = install(std::move(made));
+    EXPECT_TRUE(DAG_get_disp_invisible(first));
+    edit([&] {
+        EXPECT_TRUE(MO_cmd_replace(rig.command(), first, other));
+        MSG_send_update();
+    });
+    EXPECT_FALSE(DAG_get_disp_invisible(first) || DAG_get_templated(first));
+    EXPECT_TRUE(DAG_get_disp_invisible(other));
+    edit([&] {
+        MO_cmd_edit(rig.command(), [&](BaseCommand& object) { return object.takeOut(second); });
+        MSG_send_update();
+    });
+    EXPECT_FALSE(DAG_get_disp_invisible(second));
+    undo(), undo();
+    EXPECT_TRUE(DAG_get_disp_invisible(first) && DAG_get_disp_invisible(second));
+    EXPECT_FALSE(DAG_get_disp_invisible(other));
 }

@@ -87,4 +87,29 @@ TEST_F(Arrangement, SavedViewsKeepTheirScaleAndTheirSettings) {
     WIN_delete(window);
 }
 
+TEST(WindowSizes, KeepACornerWhereItIsAskedFor) {
+    struct Case {
+        WIN_Corner corner;
+        double box[4];  ///< x and y from, then to
+    };
+    const Case cases[] = {{WIN_LOWER_LEFT, {0, 0, 40, 5}},
+                          {WIN_LOWER_RIGHT, {-20, 0, 20, 5}},
+                          {WIN_UPPER_LEFT, {0, 5, 40, 10}},
+                          {WIN_UPPER_RIGHT, {-20, 5, 20, 10}}};
+    for (const Case& c : cases) {
+        VO_Window window;
+        window.size[0] = 200, window.size[1] = 100, window.aspect = 2;
+        window.box[0] = window.box[1] = 0, window.box[3] = 20, window.box[4] = 10;
+        WIN_resize_view(&window, 400, 50, WIN_FIT_CORNER, c.corner);
+        for (const int i : {0, 1}) {
+            EXPECT_EQ(window.box[i], c.box[i]) << c.corner;
+            EXPECT_EQ(window.box[i + 3], c.box[i + 2]) << c.corner;
+        }
+    }
+    VO_Window unsized;
+    unsized.aspect = 0;
+    WIN_resize_view(&unsized, 100, 100, WIN_FIT_WIDTH);
+    EXPECT_EQ(unsized.box[4] - unsized.box[1], 1200);
+}
+
 }  // namespace

@@ -13,6 +13,7 @@
 #include "files/native/interfaces.h"
 #include "files/native/registry.h"
 #include "files/native/retrieve.h"
+#include "paint/filled.h"
 
 namespace {
 
@@ -167,6 +168,52 @@ TEST_F(Canvases, ArePaintedOnWhereWindowsLookStraightAtThem) {
     EXPECT_NEAR(seen[0], pixel[0], 1e-9);
     EXPECT_NEAR(seen[1], pixel[1], 1e-9);
     VO_assignWindowUniverse(nullptr);
+}
+
+TEST(Texts, AreTyped) {
+    const struct {
+        const char* before;
+        uint32_t key;
+        int32_t caret;
+        const char* after;
+        int32_t newCaret;
+    } cases[] = {{"ab", 'c', SID_TEXT_END, "abc", SID_TEXT_END},
+                 {"ab", 'c', 0, "acb", 1},
+                 {"ab", 'c', -1, "cab", 0},
+                 {"ab", 'c', 5, "abc", 2},
+                 {"\u00e4b", 0x20ac, 0, "\u00e4\u20acb", 1},
+                 {"abc", SID_BACKSPACE, SID_TEXT_END, "ab", SID_TEXT_END},
+                 {"abc", SID_BACKSPACE, 1, "ac", 0},
+                 {"abc", SID_DELETE, 9, "ab", 1},
+                 {"abc", SID_BACKSPACE, -1, "abc", -1},
+                 {"", SID_BACKSPACE, SID_TEXT_END, "", SID_TEXT_END}};
+    for (const auto& [before, key, caret, after, newCaret] : cases) {
+        SID_Text text{.text = before};
+        int32_t at = caret;
+        SID_type(text, key, at);
+        EXPECT_EQ(text.text, after);
+        EXPECT_EQ(at, newCaret) << after;
+    }
+}
+
+TEST(Pictures, AreFilledBetweenLines) {
+    // A square with a square hole, in any order and direction, across tiles
+    const auto square = [](double from, double to) {
+        return std::vector<PaintLine>{{{from, from}, {to, from}},
+                                      {{to, to}, {to, from}},
+                                      {{from, to}, {to, to}},
+                                      {{from, from}, {from, to}}};
+    };
+    std::vector<PaintLine> lines = square(-5, 200.5);
+    for (const PaintLine& line : square(50, 150)) lines.push_back(line);
+    PaintPicture picture(300, 300);
+    PNT_fill(picture, lines, [](double, double) { return kRed; });
+    EXPECT_EQ(picture.pixel(0, 0), kRed);
+    EXPECT_EQ(picture.pixel(49, 100), kRed);
+    EXPECT_EQ(picture.pixel(100, 100), PaintPixel());
+    EXPECT_EQ(picture.pixel(150, 149), kRed);
+    EXPECT_EQ(picture.pixel(200, 100)[3], 128) << "half of it";
+    EXPECT_EQ(picture.pixel(201, 100), PaintPixel());
 }
 
 TEST_F(Canvases, AreShownFlat) {

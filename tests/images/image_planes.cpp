@@ -11,6 +11,7 @@
 #include "display/views/camera_view.h"
 #include "display/views/views.h"
 #include "files/native/retrieve.h"
+#include "files/scenes/merge.h"
 #include "images/frames.h"
 #include "scene/viewing/aim.h"
 #include "scene/viewing/cameras.h"
@@ -174,6 +175,22 @@ TEST_F(ImagePlanes, StepThroughFrames) {
     EXPECT_FALSE(AI_animate_frames(plane, AI_Frames::Picture));
     EXPECT_FALSE(AI_animate_frames(plane, AI_Frames::Mask)) << "it has no file";
     IMG_delete(&plane);
+}
+
+TEST_F(ImagePlanes, JoinOtherScenes) {
+    VO_Window* const top = open(4);
+    const std::string name = IMG_create(top->camera, top, save("a.png"))->name;
+    AR_camera_info* const camera = top->camera;
+    VO_Universe* const other = VO_createUniverse_nostage();
+    AR_camera_info* const spare = DAG_new_camera_record();
+    const std::string taken = IMG_create(spare, nullptr, save("a.png"))->name;
+    EXPECT_EQ(taken, name);
+    ASSERT_TRUE(mergeUniverseInto(scene, other, true));
+    ASSERT_EQ(IMG_of_camera(camera).size(), 1U);
+    EXPECT_NE(IMG_of_camera(camera)[0]->name, name);
+    DAG_delete_camera(spare);
+    VO_freeUniverse(&scene, false);
+    scene = other;
 }
 
 /// Files bring canvases in their place, which look the same through the camera.

@@ -1,6 +1,7 @@
 #include "references/duplicates.h"
 
 #include "../scene/scene.h"
+#include "bodies/subdiv.h"
 #include "fixture.h"
 #include "references/edits.h"
 #include "references/world_shapes.h"
@@ -16,15 +17,6 @@ using namespace qxDMD;
 
 class Duplicates : public References {
  protected:
-    /// The scene itself goes: what is shown of it stays.
-    RefFile* showAlone() {
-        hearthPacketFile out;
-        EXPECT_TRUE(out.storeAllModel(path, true));
-        VO_Universe* other = VO_createUniverse_nostage();
-        VO_freeUniverse(&scene, false);
-        VO_setUniverse(scene = other);
-        return REF_import(path);
-    }
     static std::vector<Dag_node*> duplicate(int32_t kind, void* thing, const RefDuplicateOptions& options) {
         PK_clear_picks();
         EXPECT_TRUE(PK_pick_item(kind, thing, nullptr));
@@ -72,6 +64,36 @@ TEST_F(Duplicates, NearestPlacesAreNearestInTheWorld) {
         EXPECT_LT((*nearest - from).length(), least + 1e-3) << object.name();
         EXPECT_GT((*nearest - from).length(), least - 1) << object.name();
     });
+}
+
+TEST_F(Duplicates, KeepSubdivisionBodies) {
+    Subdiv::Cage cage;
+    const double corners[8][3] = {{0, 0, 0}, {1, 0, 0}, {1, 1, 0}, {0, 1, 0},
+                                  {0, 0, 2}, {1, 0, 2}, {1, 1, 2}, {0, 1, 2}};
+    for (const auto& corner : corners) cage.addVertex(qxLinear::Point(corner));
+    const std::vector<int32_t> sides[] = {{3, 2, 1, 0}, {4, 5, 6, 7}, {0, 1, 5, 4},
+                                          {1, 2, 6, 5}, {2, 3, 7, 6}, {3, 0, 4, 7}};
+    for (const auto& side : sides) ASSERT_GE(cage.addFace(side), 0);
+    Subdiv* body = createSubdiv(cage);
+    ASSERT_TRUE(body);
+    DAG_transform_set(show(body->dagNode()), {.translation = {5, 0, 0}});
+    RefFile* file = showAlone();
+    ASSERT_TRUE(file);
+    change(file, &RefPlacement::transform, {{.scale = {-1, 1, 1}}});
+
+    const auto nodes = duplicate(ITEM_REF_FILE, file, {});
+    ASSERT_EQ(nodes.size(), 1);
+    body = Subdiv::get(nodes[0]);
+    ASSERT_TRUE(body);
+    EXPECT_EQ(body->getControlCage().faceCount(), 6);
+    double least = 0;
+    body->getControlCage().eachVertex(
+        [&](int32_t v) { least = std::min(least, body->getControlCage().vertex(v)[0]); });
+    EXPECT_EQ(least, -6);
+
+    // What is left of one is surfaces.
+    REF_remove_object(*file->object(countObjects(*file)));
+    for (const Dag_node* node : duplicate(ITEM_REF_FILE, file, {})) EXPECT_FALSE(Subdiv::get(node));
 }
 
 TEST_F(Duplicates, BringGroupsLayersAndShaders) {

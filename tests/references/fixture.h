@@ -11,6 +11,7 @@
 #include "geometry/meshes/tessellation.h"
 #include "packets/streams.h"
 #include "references/data.h"
+#include "references/edits.h"
 #include "references/making.h"
 #include "scene/places/instance.h"
 #include "scene/walks/walkers.h"
@@ -95,6 +96,16 @@ class References : public SceneFiles {
         auto data = qxDMD::RefData::open(dataPath, &status);
         EXPECT_TRUE(data) << status;
         return data;
+    }
+
+    /// The scene itself goes: what is shown of it stays.
+    qxDMD::RefFile* showAlone() {
+        hearthPacketFile out;
+        EXPECT_TRUE(out.storeAllModel(path, true));
+        VO_Universe* other = VO_createUniverse_nostage();
+        VO_freeUniverse(&scene, false);
+        VO_setUniverse(scene = other);
+        return qxDMD::REF_import(path);
     }
 
     const std::string dataPath = folder + "/scene.wref";

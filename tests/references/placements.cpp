@@ -50,6 +50,16 @@ TEST_F(Placements, ScenesAreImportedOnceAndTheirDataUsedAgain) {
     EXPECT_EQ(file->name(), "scene.wire");
     EXPECT_FALSE(REF_import(path, &status));
     EXPECT_EQ(status, hpfGood);
+    // Also when it has changed since: what is shown would have no data any more.
+    std::filesystem::last_write_time(path,
+                                     std::filesystem::file_time_type::clock::now() + std::chrono::hours(1));
+    EXPECT_FALSE(REF_import(path, &status));
+    EXPECT_EQ(status, hpfGood);
+    EXPECT_EQ(file->status(), RefStatus::SceneModified);
+    eachObject(*file, false, [](const RefObject& object) { EXPECT_TRUE(object.picture()); });
+    REF_remove_file(*file);
+    ASSERT_TRUE(file = REF_import(path));
+    EXPECT_EQ(file->status(), RefStatus::UpToDate);
     const auto uuid = file->source->uuid;
     REF_remove_file(*file);
     EXPECT_TRUE(RefUniverse::current()->isEmpty());

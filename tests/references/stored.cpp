@@ -4,8 +4,13 @@
 #include "display/views/bookmarks.h"
 #include "files/native/retrieve.h"
 #include "fixture.h"
+#include "picking/pick_lists.h"
 #include "references/edits.h"
+#include "references/looks.h"
 #include "references/packing.h"
+#include "scene/reference_kinds.h"
+#include "shading/assignment.h"
+#include "shading/records.h"
 #include "system/nesting.h"
 
 namespace {
@@ -38,10 +43,24 @@ class StoredReferences : public DataFiles {
         layer.name = "mine";
         layer.isVisible = false;
         REF_change_layer(*shown->layerOfNumber(3), layer);
+        paint(*shown->object(0));
         REF_remove_object(*car->object(0));
         RefFileset* night = REF_new_alternative("Night");
         change(REF_put_instance(*car, *night)->firstChild, &RefPlacement::isVisible, false);
         RefUniverse::current()->isVisible = false;
+    }
+    static void paint(RefObject& object) {
+        AR_ShaderInfo* paint = Ir_new_shader(nullptr);
+        paint->name = "paint";
+        Ir_new_shader_entry(paint);
+        PK_clear_picks();
+        PK_pick_item(ITEM_REF_OBJECT, &object, nullptr);
+        Ir_assign_shader(paint);
+        PK_clear_picks();
+    }
+    static std::string wornBy(RefObject& object) {
+        const auto worn = REF_worn_shaders(object);
+        return worn.empty() ? "" : Ir_get_entry_name(worn[0]);
     }
     void store() const {
         hearthPacketFile out;
@@ -160,6 +179,7 @@ TEST_F(StoredReferences, FindLayersAndObjectsOfDataThatWereMadeAnew) {
         REF_change_layer(*car->layerOfNumber(number), layer);
     }
     REF_remove_object(*car->object(2));
+    paint(*car->object(0));
     const auto bookmark = VB_create_bookmark("view");
     bookmark->files.visible = {{"Reference Files", uuid}};
     bookmark->fileLayers.visible = {{{"Reference Files", uuid}, 1}, {{"Reference Files", uuid}, 2}};
@@ -170,10 +190,35 @@ TEST_F(StoredReferences, FindLayersAndObjectsOfDataThatWereMadeAnew) {
     ASSERT_EQ(car->layers.size(), 1);
     EXPECT_EQ(car->layerOfNumber(3)->name(), "mine 1");
     EXPECT_EQ(car->goneObjects, std::vector<uint64_t>{4});
+    EXPECT_EQ(wornBy(*car->object(3)), "paint");
+    EXPECT_EQ(wornBy(*car->object(0)), "");
     const auto& now = VO_getUniverse()->bookmarks.at(0);
     EXPECT_EQ(now->files.visible.at(0).second, uuid);
     EXPECT_EQ(now->fileLayers.visible,
               (std::vector<ViewBookMark::FileLayer>{{{"Reference Files", uuid}, 3}}));
+}
+
+TEST_F(StoredReferences, FindDataThatAreImportedAgain) {
+    car = REF_import(makeData("a.wref", {}, nullptr, named({"paint", "glass"}, {"door", "wheel", "wheel"})));
+    RefLayerSettings glass = car->layerOfNumber(2)->settings();
+    glass.isVisible = false;
+    REF_change_layer(*car->layerOfNumber(2), glass);
+    REF_remove_object(*car->object(2));
+    paint(*car->object(0));
+    store();
+    std::filesystem::remove(folder + "/a.wref");
+    reopen();
+    EXPECT_FALSE(car->contents());
+    int32_t status = -1;
+    EXPECT_FALSE(REF_import(
+        makeData("a.wref", {}, nullptr, named({"glass", "paint"}, {"wheel", "door", "wheel"})), &status));
+    EXPECT_EQ(status, hpfGood);
+    ASSERT_TRUE(car->contents());
+    EXPECT_FALSE(car->next);
+    EXPECT_FALSE(car->layerOfNumber(1)->isVisible());
+    EXPECT_TRUE(car->layerOfNumber(2)->isVisible());
+    EXPECT_EQ(car->goneObjects, std::vector<uint64_t>{4});
+    EXPECT_EQ(wornBy(*car->object(1)), "paint");
 }
 
 TEST_F(StoredReferences, FollowWhatTheirScenesShowNow) {

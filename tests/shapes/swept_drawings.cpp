@@ -2,8 +2,10 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <cstdlib>
 #include <functional>
 #include <numbers>
+#include <random>
 
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
@@ -179,6 +181,54 @@ TEST(SweptDrawings, HaveTheirAreasAndEdgesAndHoldTheirCurves) {
             }
         }
         EXPECT_LT(s.u.spans, 150);
+    }
+}
+
+/// Smooth curves of any kind: whatever is said to be a success holds its rails and profiles.
+TEST(SweptDrawings, AtRandom) {
+    std::mt19937 random(11);
+    std::uniform_real_distribution<double> any(-1, 1);
+    const char* const trials = std::getenv("VOREL_TRIALS");
+    for (int i = 0; i < (trials ? std::atoi(trials) : 12); ++i) {
+        double a[12];
+        for (double& x : a) x = any(random);
+        const auto rail = [&](double y, const double* w) {
+            return Spline(curve([&](double t) {
+                return Point(100 * t, y + 12 * w[0] * std::sin(3 * t + w[1]),
+                             12 * w[2] * std::sin(4 * t + 2 * w[1]));
+            }));
+        };
+        const Spline first = rail(0, a), second = rail(40, a + 3);
+        const auto profile = [&](double share, double height) {
+            const Point from = nurbs::pointAt(*first, share * first->end()),
+                        to = nurbs::pointAt(*second, share * second->end());
+            return Spline(curve([&](double t) {
+                return from + (to - from) * t + Vector(0, 0, 1) * (height * std::sin(kPi * t));
+            }));
+        };
+        const int count = 1 + i % 3;
+        std::vector<Spline> profiles;
+        SweepCurves curves{.rails = {first.get(), second.get()}, .tolerance = 0.01};
+        for (int k = 0; k < count; ++k)
+            curves.profiles.push_back(
+                {profiles.emplace_back(profile(count > 1 ? double(k) / (count - 1) : 0, 15 * a[6 + k]))
+                     .get()});
+        const Spline spine = Spline(polyline({{-20, 20, -30}, {130, 20, -30}}));
+        curves.spine = spine.get();
+        for (const SweepMode mode :
+             {SweepMode::Parameters, SweepMode::Lengths, SweepMode::Direction, SweepMode::Spine})
+            for (const SweepFit fit : {SweepFit::Scaled, SweepFit::ScaledAcross}) {
+                SCOPED_TRACE(std::to_string(i) + " mode " + std::to_string(int(mode)) + " fit " +
+                             std::to_string(int(fit)));
+                const Swept made = MO_sweep(curves, {.mode = mode, .fit = fit, .direction = {0, 0, 1}});
+                ASSERT_TRUE(made.surface);
+                EXPECT_EQ(made.message.number, 0u);
+                for (const SweepCurves::Profile& its : curves.profiles)
+                    EXPECT_LT(farFrom(*its.curve, *made.surface), 0.011);
+                // Beside a lone profile that keeps its lean, the longer rail reaches further than the surface.
+                if (count == 1 && mode == SweepMode::Direction) continue;
+                for (const zq_spline* its : curves.rails) EXPECT_LT(farFrom(*its, *made.surface), 0.011);
+            }
     }
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <iterator>
 
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/numbers/tolerances.h"
@@ -98,15 +99,16 @@ bool FramedLine::measure() {
         }
         return here;
     };
-    // Only where curvatures leap does a knot belong: others make for short spans, and many.
+    // Where curvatures leap, a knot belongs; others only where they don't make for very short spans.
     m_joints.clear();
-    for (const Crossing& crossing : m_line.breaks) {
-        constexpr double kApart = 1e-6;
-        const auto isNear = [&](double share) { return std::abs(share - crossing.share) < kApart; };
-        if (crossing.smooth < 2 && !isNear(0) && !isNear(1) &&
-            std::ranges::none_of(m_joints, isNear, &Crossing::share))
-            m_joints.push_back(crossing);
-    }
+    for (const bool leaps : {true, false})
+        for (const Crossing& crossing : m_line.breaks) {
+            const double apart = leaps ? 1e-6 : 1e-2;
+            const auto isNear = [&](double share) { return std::abs(share - crossing.share) < apart; };
+            if (leaps == (crossing.smooth < 2) && !isNear(0) && !isNear(1) &&
+                std::ranges::none_of(m_joints, isNear, &Crossing::share))
+                m_joints.push_back(crossing);
+        }
     std::ranges::sort(m_joints, {}, &Crossing::share);
     std::vector<double> knots{0};
     for (const Crossing& joint : m_joints) knots.push_back(joint.share);
@@ -114,6 +116,9 @@ bool FramedLine::measure() {
     m_passage.emplace(speed, knots);
     if (!(length() > 0) || m_passage->joints().size() != m_joints.size()) return false;
     for (size_t i = 0; i < m_joints.size(); ++i) m_joints[i].share = m_passage->joints()[i] / length();
+    m_leaps.clear();
+    std::ranges::copy_if(m_joints, std::back_inserter(m_leaps),
+                         [](const Crossing& joint) { return joint.smooth < 2; });
     for (size_t i = 0; i < m_joints.size(); ++i) {
         Crossing& joint = m_joints[i];
         const double room = std::min(joint.share - (i ? m_joints[i - 1].share : 0),
@@ -122,6 +127,8 @@ bool FramedLine::measure() {
         if (joint.smooth < 2 && bendsOn(joint.share - beside, joint.share + beside, 0.01 * room))
             joint.smooth = 2;
     }
+    for (Crossing& leap : m_leaps)
+        leap.smooth = std::ranges::find(m_joints, leap.share, &Crossing::share)->smooth;
     return true;
 }
 
@@ -141,8 +148,8 @@ bool FramedLine::runsOn() const {
     return bendsOn(1, 0, 1e-3);
 }
 
-ZqOwned<zq_spline> FramedLine::knots(const FlangeOptions& options) const {
-    std::vector<Crossing> joints = m_joints;
+ZqOwned<zq_spline> FramedLine::knots(const FlangeOptions& options, bool everywhere) const {
+    std::vector<Crossing> joints = everywhere ? m_joints : m_leaps;
     for (const Crossing& bend : options.bends) {
         constexpr double kApart = 1e-6;
         const auto same = std::ranges::find_if(
@@ -194,14 +201,17 @@ std::optional<LineFrame> FramedLine::at(double share) const {
 
 SectionFit MS_fit_along(const FramedLine& line, Sections& sections, double gap,
                         const FlangeOptions& options) {
-    const ZqOwned<zq_spline> rail = line.knots(options);
     sections.from = options.from, sections.to = options.to;
     sections.closed = options.isClosed && line.runsOn();
-    sections.rail = rail.get();
-    SectionFit made = fitSections(sections, {gap, 0, 0, 0}, options.mostSpans);
-    constexpr double kMost = 2;  // gaps
-    return !made.surface || made.deviation > kMost * options.gap || runsBack(*made.surface) ? SectionFit()
-                                                                                            : std::move(made);
+    // Knots where nothing leaps make for short spans on one line, and help to follow another.
+    for (const bool everywhere : {false, true}) {
+        const ZqOwned<zq_spline> rail = line.knots(options, everywhere);
+        sections.rail = rail.get();
+        SectionFit made = fitSections(sections, {gap, 0, 0, 0}, options.mostSpans);
+        constexpr double kMost = 2;  // gaps
+        if (made.surface && made.deviation <= kMost * options.gap && !runsBack(*made.surface)) return made;
+    }
+    return {};
 }
 
 double MS_gap_of_sheet(double gap, double angle, double height) {

@@ -37,8 +37,8 @@ class FramedLine {
     double length() const { return m_passage->length(); }
     /// A closed one runs on where it ends, and bends on there.
     bool runsOn() const;
-    /// What follows the line needs few spans then.
-    ZqOwned<zq_spline> knots(const FlangeOptions& options) const;
+    /// What follows the line needs few spans then. `everywhere`: also where its surface has a knot that nothing shows.
+    ZqOwned<zq_spline> knots(const FlangeOptions& options, bool everywhere) const;
     /// The line goes on straight beyond its ends.
     std::optional<LineFrame> at(double share) const;
     /// The curvature with which its surface leads off the line there, to the side of the normals.
@@ -53,8 +53,8 @@ class FramedLine {
 
     const Joint& m_line;
     std::optional<EvenPassage> m_passage;
-    std::vector<Crossing> m_joints;  ///< by length
-    mutable double m_side;           ///< 1 or -1, once somebody asked
+    std::vector<Crossing> m_joints, m_leaps;  ///< by length; the latter where curvatures leap
+    mutable double m_side;                    ///< 1 or -1, once somebody asked
 };
 
 /// The surface through sections along the line, on the line's own knots. Null where it takes too many spans, which isn't what was asked

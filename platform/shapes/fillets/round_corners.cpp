@@ -227,6 +227,19 @@ void Rounding::findMitres(const std::vector<bool>& areNew) {
     });
 }
 
+std::vector<int> Rounding::endTooEarly(const Rounds::Corner& corner) const {
+    const std::vector<int>& edges = corner.edges;
+    const auto isLikeFirst = [&](int edge) { return m_tasks[edge].radius == m_tasks[edges[0]].radius; };
+    if (edges.size() != 3 || std::ranges::all_of(edges, isLikeFirst)) return {};
+    std::vector<int> early;
+    const SurfaceFillet halves[] = {halfAt(edges[0], corner.at), halfAt(edges[1], corner.at),
+                                    halfAt(edges[2], corner.at)};
+    for (const int i : {0, 1, 2})
+        if (const int next = (i + 1) % 3; !MS_contact_crossing(halves[i], halves[next], corner.at))
+            early.push_back(edges[i]), early.push_back(edges[next]);
+    return early;
+}
+
 void Rounding::extendIntoCorners() {
     findMitres(std::vector<bool>(m_tasks.size(), true));
     std::vector<bool> isWanted(m_tasks.size());
@@ -244,6 +257,14 @@ void Rounding::extendIntoCorners() {
         for (const int edge : corner.edges)
             if (const int lead = m_lead[edge]; !isWanted[lead]) isWanted[lead] = true, wanted.push_back(lead);
     });
+    std::vector<const Rounds::Corner*> late;
+    for (const Rounds::Corner& corner : m_rounds.corners) {
+        if (corner.edges.size() != 3 || !std::ranges::all_of(corner.edges, isFree)) continue;
+        const std::vector<int> early = endTooEarly(corner);
+        if (!early.empty()) late.push_back(&corner);
+        for (const int edge : early)
+            if (const int lead = m_lead[edge]; !isWanted[lead]) isWanted[lead] = true, wanted.push_back(lead);
+    }
     if (wanted.empty()) return;
     std::vector<SurfaceFillet> before(m_tasks.size());
     const auto isLong = [&](int edge) { return isAlongSeveral(edge); };
@@ -266,6 +287,9 @@ void Rounding::extendIntoCorners() {
     forEachOpen([&](const Rounds::Corner& corner, const std::optional<Mitre>& mitre) {
         for (const int edge : corner.edges) helps[m_lead[edge]] = helps[m_lead[edge]] || mitre;
     });
+    for (const Rounds::Corner* corner : late)
+        if (endTooEarly(*corner).empty())
+            for (const int edge : corner->edges) helps[m_lead[edge]] = true;
     std::vector<bool> isBack(m_tasks.size());
     for (const int edge : wanted)
         if (m_extends[edge] && !helps[edge])

@@ -114,6 +114,8 @@ class Rounding {
     void findMitres(const std::vector<bool>& areNew);
     /// Where the third edge lies inside, two fillets meet only beyond the ends of their walls. So do those of different radii.
     void extendIntoCorners();
+    /// Of three with different radii, those whose lines on a face stop before they cross, as where that has an obtuse corner.
+    std::vector<int> endTooEarly(const Rounds::Corner& corner) const;
     bool shareAFace(int a, int b) const;
     void join(Rounds::Corner& corner);
     /// False where corners take more than there is, or a face ends before.
@@ -137,6 +139,13 @@ class Rounding {
     /// The other edge with a fillet that comes to that end of this one, which leans on one of its faces. -1 for none, or several.
     int neighbourOf(int edge, bool atEnd) const;
     bool endsInBall(size_t number, bool atStart) const;
+
+    // ---- What is still open: round_gaps.cpp
+
+    /// Corners beside which borders lie in the air, with neither a face nor another fillet there.
+    void tellOfGaps();
+    /// Places in the middle of borders on which fillets, corners and patches don't meet.
+    std::vector<qxLinear::Point> looseBorders() const;
 
     // ---- Where one ends without another: round_ends.cpp
 

@@ -172,6 +172,7 @@ Rounds Rounding::run() {
     for (Rounds::Corner& corner : m_rounds.corners) tellIfOpen(corner);
     for (size_t i = 0; i < m_tasks.size(); ++i)
         if (m_openEnds[m_lead[i]] > 0) m_rounds.edges[i].status = RoundStatus::OpenAtCorner;
+    tellOfGaps();
     for (size_t i = 0; i < m_tasks.size(); ++i) goBeyond(i);
     for (Rounds::Edge& edge : m_rounds.edges)
         for (auto& contacts : edge.fillet.contacts)

@@ -39,7 +39,7 @@ std::optional<nurbs::Polygon> rowsOf(const zq_surface& s, const zq_spline& secti
 /// A row across the sheet, of which the places don't matter.
 ZqOwned<zq_spline> sectionOf(const zq_surface& s) {
     ZqOwned<zq_spline> section(
-        zq_bld_bs(3, nullptr, nullptr, s.rational > 0, s.u.degree, s.u.spans, 0, s.u.form));
+        zq_bld_bs(3, nullptr, nullptr, 0, s.u.degree, s.u.spans, s.rational > 0, s.u.form));
     section->knots = s.u.knots;
     for (int i = 0; i < s.u.cvCount(); ++i) std::copy_n(s.cv(i, 0), 3 + (s.rational > 0), section->cv(i));
     return section;
@@ -79,7 +79,8 @@ SheetInForm MS_sheet_in_form(ZqOwned<zq_surface> sheet, const SheetForm& form,
     const int along = form.degreeAlong > 0 ? form.degreeAlong : made.surface->v.degree;
     if (along != made.surface->v.degree || (form.spansAlong > 0 && form.spansAlong != made.surface->v.spans))
         keep(fitted(*made.surface, along, form.spansAlong, tolerances, mostSpans));
-    if (made.surface->v.degree < along) made.isAsAsked = MS_raise_degree_V(made.surface.get(), along) == 0 && form.spansAlong == 0;
+    if (made.surface->v.degree < along)
+        made.isAsAsked = MS_raise_degree_V(made.surface.get(), along) == 0 && form.spansAlong == 0;
 
     const int across = form.degreeAcross > 0 ? form.degreeAcross : made.surface->u.degree;
     if (made.surface->u.degree < across) MS_raise_degree_U(made.surface.get(), across);

@@ -56,12 +56,18 @@ bool FaceGround::lay(const Point& point, GroundPlace& place, Normal& normal) con
             return face.region.contains(u, v, 1e-6);
         };
         nurbs::SurfacePoint here, inside;
-        here.distance = std::isfinite(least2) ? std::sqrt(least2) : 1e300;
-        const bool isOnEdge = nurbs::closestOnEdges(*face.face, point.data(), here);
-        if (face.search.closest(point.data(), inside, here.distance, nullptr, &isInside))
-            here = inside;
-        else if (!isOnEdge)
-            return HUGE_VAL;
+        const double most = std::isfinite(least2) ? std::sqrt(least2) : 1e300;
+        // Where the surface is nearest, the face mostly is, too: edges take far longer.
+        if (!face.search.closest(point.data(), here, most)) return HUGE_VAL;
+        if (!isInside(here.u, here.v)) {
+            here = {};
+            here.distance = most;
+            const bool isOnEdge = nurbs::closestOnEdges(*face.face, point.data(), here);
+            if (face.search.closest(point.data(), inside, here.distance, nullptr, &isInside))
+                here = inside;
+            else if (!isOnEdge)
+                return HUGE_VAL;
+        }
         const double away2 = here.distance * here.distance;
         if (away2 < least2) found = here;
         return away2 < least2 ? away2 : HUGE_VAL;

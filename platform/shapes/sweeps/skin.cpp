@@ -4,11 +4,15 @@
 #include <cmath>
 #include <vector>
 
+#include "application/tolerances.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
+#include "nurbs/curves/queries.h"
 #include "nurbs/fitting/skin.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/surface_knots.h"
+#include "shapes/offsets/offset_surface.h"
+#include "shapes/rebuild/common_knots.h"
 #include "shapes/rebuild/curvature_rebuild.h"
 #include "shapes/rebuild/curve_rebuild.h"
 
@@ -44,6 +48,20 @@ Sections compatible(Sections copies) {
     return copies;
 }
 
+/// Arcs of different angles are smooth where their pieces meet, each by its own weights. Between them a surface wouldn't be. Empty where
+/// that is no trouble.
+Sections smoothedLike(const zq_surface& surface, std::span<const zq_spline* const> sections) {
+    constexpr double kSeen = 1e-3;  // radians
+    const auto isSmooth = [](const zq_spline* section) {
+        return section->form == ZQ_FORM_OPEN && nurbs::kinks(section, std::cos(kSeen)).empty();
+    };
+    if (!surface.rational || MS_creases(surface, false, kSeen).empty() ||
+        !std::ranges::all_of(sections, isSmooth))
+        return {};
+    constexpr double kShare = 0.1;
+    return MC_on_common_knots(sections, {.degree = 5, .tolerance = kShare * get_crv_fit_tolerance()}).curves;
+}
+
 void subdivide(zq_surface* surface, int parts) {
     std::vector<double> spans = surface->v.knots;
     spans.erase(std::unique(spans.begin(), spans.end()), spans.end());
@@ -60,21 +78,26 @@ ZqOwned<zq_surface> MO_skin_surface(std::span<const zq_spline* const> sections, 
     if (sections.size() < 2 ||
         std::ranges::any_of(sections, [](const zq_spline* each) { return !each || each->spans < 1; }))
         return nullptr;
-    const Sections copies = compatible(prepared(sections, options));
-    std::vector<const zq_spline*> row;
-    for (const ZqOwned<zq_spline>& copy : copies) row.push_back(copy.get());
-    const bool isClosed = options.isClosed && row.size() >= 3;
-
-    ZqOwned<zq_surface> surface;
-    if (options.isLinear || row.size() == 2) {
-        if (isClosed) row.push_back(row.front());
-        surface.reset(zq_srf_lin_cmp_bs(row));
-        if (surface && !options.isLinear) zq_srf_up_mu_mv(surface.get(), surface->u.degree, 3);
-    } else {
+    const auto through = [&](const Sections& copies) {
+        std::vector<const zq_spline*> row;
+        for (const ZqOwned<zq_spline>& copy : copies) row.push_back(copy.get());
+        const bool isClosed = options.isClosed && row.size() >= 3;
+        ZqOwned<zq_surface> surface;
+        if (options.isLinear || row.size() == 2) {
+            if (isClosed) row.push_back(row.front());
+            surface.reset(zq_srf_lin_cmp_bs(row));
+            if (surface && !options.isLinear) zq_srf_up_mu_mv(surface.get(), surface->u.degree, 3);
+            return surface;
+        }
         if (options.tolerance > 0 && !isClosed)
             surface.reset(zq_srf_cub_cmp_bs_lsq(row, options.tolerance, options.isEven));
         if (!surface) surface.reset(zq_srf_cub_cmp_bs(row, isClosed, options.isEven));
-    }
+        return surface;
+    };
+    ZqOwned<zq_surface> surface = through(compatible(prepared(sections, options)));
+    if (surface)
+        if (const Sections smooth = smoothedLike(*surface, sections); !smooth.empty())
+            if (ZqOwned<zq_surface> its = through(smooth)) surface = std::move(its);
     if (surface && options.subdivisions > 1) subdivide(surface.get(), options.subdivisions);
     return surface;
 }

@@ -17,6 +17,7 @@ struct SkinOptions {
 };
 
 /// u runs along the sections, v from the first to the last, from 0 to 1. They may differ in degree, knots and weights: what they
-/// have to share is made for the surface, and their shapes stay. Null for fewer than two, and for sections that all lie in one
+/// have to share is made for the surface, and their shapes stay. Arcs of different angles are only met within a tenth of the fit tolerance:
+/// between exact ones the surface would have edges. Null for fewer than two, and for sections that all lie in one
 /// place.
 ZqOwned<zq_surface> MO_skin_surface(std::span<const zq_spline* const> sections, const SkinOptions& options);

@@ -221,7 +221,21 @@ class AlongTwo final : SweepSteps {
             if (!part) refuse(RailsNotAligned);
             zq_bs_transfer(&part, m_rails[0].get());
         }
+        if (runsBack(partners, *stretch)) warn(MayFold);
         takeCorners(partners);
+    }
+    /// Sections that stand upright to something may meet the second rail further on, and then further back again.
+    static bool runsBack(const RailPairs& partners, const RailPairs::Stretch& stretch) {
+        constexpr int kLooks = 64;
+        constexpr double kNothing = 1e-9;
+        bool isUp = false, isDown = false;
+        double before = partners.secondAt(stretch.from);
+        for (int i = 1; i <= kLooks; ++i) {
+            const double second = partners.secondAt(std::lerp(stretch.from, stretch.to, double(i) / kLooks));
+            isUp |= second > before + kNothing, isDown |= second < before - kNothing;
+            before = second;
+        }
+        return isUp && isDown;
     }
 
     /// The surface has the knots of the first rail: it can only follow a corner of the second one where that has a knot as well.

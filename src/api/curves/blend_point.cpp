@@ -6,11 +6,13 @@
 #include "api/core/messages/updates.h"
 #include "api/scene/walks.h"
 #include "construction/blends/blend_curves.h"
+#include "construction/points/points_on_clouds.h"
 #include "construction/points/points_on_nodes.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/records.h"
 #include "scene/shapes/geometry.h"
 #include "vorel/VoBlendCurve.h"
+#include "vorel/VoCloud.h"
 #include "vorel/VoCurve.h"
 #include "vorel/VoCurveOnSurface.h"
 #include "vorel/VoDagNode.h"
@@ -228,6 +230,8 @@ VoStatusCode VoBlendPoint::attachedTo(VoObject*& object, double& p1, double& p2)
         if (const auto* onSurface = dynamic_cast<const qxDMD::SurfacePoint*>(base))
             p1 = onSurface->uv()[0], p2 = onSurface->uv()[1];
     }
+    if (const auto* onCloud = dynamic_cast<const qxDMD::CloudPoint*>(base))
+        object = VoFriend::constructCloud(onCloud->cloud());
     return object ? kSuccess : fail(5048);
 }
 

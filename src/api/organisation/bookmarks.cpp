@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/finite.h"
 #include "display/views/views.h"
 #include "universe/universe.h"
 #include "vorel/VoBookmarksExt.h"
@@ -125,7 +126,8 @@ void VoBookmarkGroupPtr::setUuid(const Id& id) {
 
 void* VoBookmarksExt::create(const char* name, float eyeX, float eyeY, float eyeZ, float viewX, float viewY,
                              float viewZ, float upX, float upY, float upZ) {
-    const auto bookmark = VB_create_bookmark(name);
+    const float places[] = {eyeX, eyeY, eyeZ, viewX, viewY, viewZ, upX, upY, upZ};
+    const auto bookmark = qx::areFinite(places) ? VB_create_bookmark(name) : nullptr;
     if (!bookmark) return nullptr;
     bookmark->eye = {eyeX, eyeY, eyeZ};
     bookmark->view = {viewX, viewY, viewZ};
@@ -138,6 +140,9 @@ void* VoBookmarksExt::create(const char* name, float eyeX, float eyeY, float eye
                              float viewZ, float upX, float upY, float upZ, double nearPlane, double farPlane,
                              double fov, float perspGain, float oDistance, float fDistance,
                              const double min[3], const double max[3], bool perspective, float aspectRatio) {
+    const double numbers[] = {nearPlane, farPlane, fov, perspGain, oDistance, fDistance, aspectRatio};
+    if (!qx::areFinite(numbers) || (min && !qx::areFinite(min, 3)) || (max && !qx::areFinite(max, 3)))
+        return nullptr;
     auto* bookmark =
         static_cast<ViewBookMark*>(create(name, eyeX, eyeY, eyeZ, viewX, viewY, viewZ, upX, upY, upZ));
     if (!bookmark) return nullptr;

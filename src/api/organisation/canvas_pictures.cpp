@@ -7,6 +7,7 @@
 #include "api/core/guards.h"
 #include "display/canvases/canvas.h"
 #include "display/canvases/picture_files.h"
+#include "display/canvases/shapes.h"
 #include "display/entities/planes.h"
 #include "display/entities/shown.h"
 #include "options/global.h"
@@ -158,7 +159,7 @@ void TiteratorSidCanvas::getWorldZaxis(double axis[3]) const {
 void TiteratorSidCanvas::getCompositeImage(unsigned char** pixels, int& width, int& height) const {
     const qxSid::Canvas* canvas = of(m_canvas);
     if (!canvas || !pixels) return;
-    const PaintPicture seen = PNT_composite(canvas->painting);
+    const PaintPicture seen = SID_seen(*canvas);
     const size_t count = static_cast<size_t>(seen.width()) * static_cast<size_t>(seen.height());
     auto* copy = static_cast<unsigned char*>(std::malloc(count * sizeof(PaintPixel)));
     if (!copy) return;

@@ -1,9 +1,8 @@
 #include "clouds/files/import.h"
 
-#include <fstream>
-#include <iterator>
-
 #include "clouds/files/readers.h"
+#include "system/locations.h"
+#include "system/pictures.h"
 #include "system/user_messages.h"
 #include "universe/universe.h"
 
@@ -27,14 +26,8 @@ void makeCloud(scans::Scan& scan) {
 
 bool CD_import_cloud_file(const std::string& path, int step) {
     if (!VO_getUniverse() || step < 1) return false;
-    std::ifstream stream(path, std::ios::binary | std::ios::ate);
-    const std::streamoff size = stream.tellg();
-    scans::ScanFile file{path, {}, step};
-    if (size > 0) {
-        file.bytes.resize(size_t(size));
-        stream.seekg(0).read(file.bytes.data(), size);
-    }
-    if (!stream) {
+    const scans::ScanFile file{path, isPlainFilePath(path) ? readWhole(path) : "", step};
+    if (file.bytes.empty()) {
         api_message_puts("Error reading file");
         return false;
     }

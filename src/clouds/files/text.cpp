@@ -55,8 +55,11 @@ Scans readText(const ScanFile& file) {
     constexpr float kEnd = -1e9F;  // three numbers below it end the data
     Scan scan;
     int toSkip = 0;
-    for (std::string_view rest = file.bytes; !rest.empty();) {
-        const size_t length = std::min(rest.find('\n'), rest.size());
+    std::string_view rest = file.bytes;
+    if (rest.starts_with("\xEF\xBB\xBF")) rest.remove_prefix(3);  // a mark of texts in UTF-8
+    const char lineEnd = rest.find('\n') == rest.npos ? '\r' : '\n';
+    while (!rest.empty()) {
+        const size_t length = std::min(rest.find(lineEnd), rest.size());
         std::string_view line = rest.substr(0, length);
         rest.remove_prefix(std::min(length + 1, rest.size()));
         line = line.substr(0, line.find('#'));

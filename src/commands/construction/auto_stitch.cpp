@@ -7,7 +7,9 @@
 #include "commands/registry.h"
 #include "construction/contacts/contact_chain.h"
 #include "geometry/joint_neighbours.h"
+#include "nurbs/curves/measure.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "shapes/fillets/surface_blends.h"
@@ -45,6 +47,8 @@ int AutoStitch::run() {
     };
     if (!chain.isComplete() || std::ranges::any_of(chain, isTrimEdge)) return BadRail;
     if (!chain.isContinuous()) return RailHasGaps;
+    const auto whole = chain.spaceCurve();
+    if (whole && !(zq_len_bs(whole.get(), ZQ_tol_dist10) > tolerances.gap)) return BadRail;
     const Joint along = chainAsNeighbour({chain.begin(), chain.end()});
 
     struct Side {

@@ -67,7 +67,7 @@ template class CommandOf<RefitSurfaces>;
 template class CommandOf<FitScan>;
 
 int SurfaceFromMesh::run() {
-    const MeshInput input(mesh, cuts);
+    const ReadMesh input = mesh.read();
     if (!input) return NoSurface;
     const qxLinear::AffineMatrix now = input.toWorld();
     if (const auto back = place ? place->inverse() : std::nullopt; back && !(*place == now))
@@ -136,7 +136,7 @@ bool RefitSurfaces::takeResult(size_t i) {
 }
 
 int RefitSurfaces::run() {
-    const MeshInput input(mesh, cuts);
+    const ReadMesh input = mesh.read();
     if (!input) return 1;
     std::vector<Point> points;
     addPoints(input.mesh(), input.toWorld(), points);

@@ -2,6 +2,7 @@
 #pragma once
 #include "base/linear/matrix.h"
 #include "commands/command.h"
+#include "commands/meshes/mesh_input.h"
 #include "construction/vector_placement.h"
 
 /// One surface for a region of a mesh.
@@ -10,7 +11,7 @@ struct SurfaceFromMesh final : CommandOf<SurfaceFromMesh> {
     /// The surface is there when it is farther from the mesh than the tolerance says, but nobody should trust it.
     enum Status : int { NoSurface = 1, OtherMesh = 2, OffMesh = 3 };
 
-    Input<Dag_node*> mesh;
+    MeshInput mesh;
     std::vector<int32_t> triangles;  ///< the region; none: all of the mesh
     std::vector<qxLinear::Point>
         corners;  ///< four on its outline, in the world. Without them the first run chooses, and keeps its choice
@@ -19,7 +20,6 @@ struct SurfaceFromMesh final : CommandOf<SurfaceFromMesh> {
     int32_t degree = 3, spans = 3;
     double tolerance = 0.01;
     Output<Dag_node*> surface;
-    int32_t cuts = -1;                            ///< of the mesh, when it first ran
     std::optional<qxLinear::AffineMatrix> place;  ///< of the mesh in the last run: the corners go along
 
     template <class Io>
@@ -33,7 +33,6 @@ struct SurfaceFromMesh final : CommandOf<SurfaceFromMesh> {
         io("spans", spans, Range(1, 100));
         io("tolerance", tolerance, FitTolerance);
         io("surface", surface);
-        io("cuts", cuts, NotCopied);
         io("place", place, NotCopied, Since(2));
     }
     int run() override;
@@ -58,12 +57,11 @@ struct ScanWay {
 struct RefitSurfaces final : CommandOf<RefitSurfaces> {
     static constexpr int kNumber = 81;
 
-    Input<Dag_node*> mesh;
+    MeshInput mesh;
     std::vector<Input<Dag_node*>> surfaces;
     bool isInPlace = false;                  ///< the surfaces themselves lie down
     std::vector<Output<Dag_node*>> results;  ///< else copies, in their order, and the surfaces are hidden
     double tolerance = 0.01;
-    int32_t cuts = -1;  ///< of the mesh, when it first ran
     ScanWay way;
     std::optional<Input<VO_Displayable*>> wayPicked;
 
@@ -74,7 +72,6 @@ struct RefitSurfaces final : CommandOf<RefitSurfaces> {
         io("isInPlace", isInPlace);
         io("results", results);
         io("tolerance", tolerance, FitTolerance);
-        io("cuts", cuts, NotCopied);
         io("way", way, Since(2));
         io("wayPicked", wayPicked, Since(2));
     }
@@ -119,4 +116,7 @@ struct FitScan final : CommandOf<FitScan> {
     int run() override;
 };
 extern template class CommandOf<FitScan>;
+
+void readFormerList(ioReadContext& io, SurfaceFromMesh& command);
+void readFormerList(ioReadContext& io, RefitSurfaces& command);
 void readFormerList(ioReadContext& io, FitScan& fit);

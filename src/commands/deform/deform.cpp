@@ -5,6 +5,7 @@
 #include <cmath>
 #include <iterator>
 #include <numbers>
+#include <unordered_set>
 #include <utility>
 
 #include "application/change.h"
@@ -15,6 +16,7 @@
 #include "geometry/meshes/tessellation.h"
 #include "geometry/world_copies.h"
 #include "scene/edits.h"
+#include "scene/flags.h"
 #include "scene/look/display_modes.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/polysets.h"
@@ -249,13 +251,29 @@ const DeformTarget* Deform::targetOf(const Dag_node* result) const {
     return result && found != targets.end() ? &*found : nullptr;
 }
 
+/// Their results were seen in place of them.
+template <class Edit>
+bool Deform::showFormerTargets(Edit edit) {
+    const std::vector<DeformTarget> before = targets;
+    const bool isDone = edit();
+    if (!takesPlaceOfTargets(rig) || VO_undo_is_active()) return isDone;
+    std::unordered_set<const Dag_node*> now;
+    for (const DeformTarget& target : targets) now.insert(target.node->node());
+    for (const DeformTarget& target : before)
+        if (Dag_node* node = target.node->node();
+            !now.contains(node) && !DAG_test_state(node, DAG_STATE_DOOMED | DAG_STATE_DELETED))
+            DU_show_node(node), DAG_set_templated(node, false);
+    return isDone;
+}
+
 bool Deform::onDagDeleted(Dag_node* node) {
-    const bool mayHide = takesPlaceOfTargets(rig) && !VO_undo_is_active() && MO_cmd_current() != command();
-    const DeformTarget* const target = mayHide ? targetOf(node) : nullptr;
-    Dag_node* const hidden = target ? target->node->node() : nullptr;
-    const bool goesOn = CommandOf::onDagDeleted(node);
-    if (hidden) DU_show_node(hidden), DAG_set_templated(hidden, false);
-    return goesOn;
+    return showFormerTargets([&] { return CommandOf::onDagDeleted(node); });
+}
+bool Deform::replace(const CommandThing& input, const CommandThing& replacement) {
+    return showFormerTargets([&] { return CommandOf::replace(input, replacement); });
+}
+bool Deform::takeOut(const CommandThing& input) {
+    return showFormerTargets([&] { return CommandOf::takeOut(input); });
 }
 
 int Deform::undo() {

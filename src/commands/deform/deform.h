@@ -126,6 +126,8 @@ struct Deform final : CommandOf<Deform>,
     int undo() override;
     void onLeaving() override;
     bool onDagDeleted(Dag_node* node) override;
+    bool replace(const CommandThing& input, const CommandThing& replacement) override;
+    bool takeOut(const CommandThing& input) override;
 
     /// All that it has made of the targets: one of each for the first place, then those for the next.
     std::vector<Dag_node*> results() const;
@@ -192,6 +194,8 @@ struct Deform final : CommandOf<Deform>,
     Dag_node* groupAt(size_t place, Dag_node* like, const std::vector<Dag_node*>& all);
     void gatherResults();
     void showTargetsOrResults();
+    template <class Edit>
+    bool showFormerTargets(Edit edit);
     bool moveBodies(const DeformMove& move, const DeformRigidMoves& groups);
     void restBodiesAgain();
 };

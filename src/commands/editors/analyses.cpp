@@ -10,6 +10,8 @@
 #include "commands/registry.h"
 #include "geometry/meshes/shown.h"
 #include "meshes/deviation.h"
+#include "references/data_file.h"
+#include "references/placements.h"
 
 using qxGeom::CompactMesh;
 
@@ -37,6 +39,16 @@ std::optional<CompactMesh> meshAround(const DagNodeInstance& node, const qxLinea
     return mesh;
 }
 
+std::optional<CompactMesh> meshAround(const qxDMD::RefObject& object, const qxLinear::Vector& middle) {
+    const auto picture = object.picture();
+    if (!picture || picture->mesh.triangles.empty()) return std::nullopt;
+    CompactMesh mesh = picture->mesh;
+    qxLinear::AffineMatrix place = object.worldMatrix();
+    place.setTranslation(place.translation() - middle);
+    meshTransform(mesh, qxLinear::AffineMatrixFlt(place));
+    return mesh;
+}
+
 }  // namespace
 
 template class CommandOf<DeviationMap>;
@@ -46,7 +58,7 @@ template <class Kind>
 void AnalysisOf<Kind>::declare() {
     std::vector<CommandThing> things;
     command_fields::eachThingOf(static_cast<Kind&>(*this), [&](auto& input) {
-        things.push_back(input.value);
+        things.emplace_back(input.value);
         things.back().needsTessellation = true;
     });
     MO_cmd_set_references(this->command(), things, {});
@@ -57,11 +69,15 @@ int DeviationMap::run() {
     const std::optional<CompactMesh> mesh = meshAround(tested, middle);
     if (!mesh) return 1;
     std::vector<CompactMesh> others;
-    for (const DagNodeInstance& reference : references) {
+    const auto add = [&](const auto& reference) {
         std::optional<CompactMesh> other = meshAround(reference, middle);
-        if (!other) return 1;
-        others.push_back(std::move(*other));
-    }
+        if (other) others.push_back(std::move(*other));
+        return other.has_value();
+    };
+    for (const DagNodeInstance& reference : references)
+        if (!add(reference)) return 1;
+    for (const qxDMD::RefObject* object : objects)
+        if (!add(*object)) return 1;
     std::vector<float> values = meshDeviation(*mesh, others, progress);
     if (values.empty()) return 1;
     if (tested->isFlipped())

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "commands/command.h"
+#include "commands/reference_inputs.h"
 #include "meshes/contact.h"
 
 namespace qxUtil {
@@ -24,14 +25,18 @@ struct DeviationMap final : AnalysisOf<DeviationMap> {
 
     Input<DagNodeInstance> tested;
     std::vector<Input<DagNodeInstance>> references;
+    std::vector<Input<qxDMD::RefObject*>> objects;  ///< of other scenes, as further references
 
     template <class Io>
     void fields(Io& io) {
         io("tested", tested);
         io("references", references);
         io("progress", progress, ByHand);
+        io("objects", objects, MayGo, Since(2));
     }
-    int validate() const override { return references.empty() ? -1 : CommandOf::validate(); }
+    int validate() const override {
+        return references.empty() && objects.empty() ? -1 : CommandOf::validate();
+    }
     int run() override;
 
     /// The largest of these numbers, whatever its sign. Nothing where there are none.

@@ -132,7 +132,7 @@ void FilletEnds::add(Dag_node* surface, const zq_face& face, FilletContact conta
         line.widths[atEnd] = distance(Point(first), Point(second));
         line.ends[atEnd] = Point(side ? second : first);
     }
-    m_lines.push_back(std::move(line));
+    keep(std::move(line));
 }
 
 void FilletEnds::add(Dag_node* surface, const zq_face& face, ZqOwned<zq_spline> line,
@@ -144,14 +144,19 @@ void FilletEnds::add(Dag_node* surface, const zq_face& face, ZqOwned<zq_spline> 
         zq_eval_srf_0(uv[0], uv[1], face.surface, P);
         end.ends[atEnd] = Point(P);
     }
-    m_lines.push_back(std::move(end));
+    keep(std::move(end));
+}
+
+void FilletEnds::keep(Line line) {
+    m_onFace[line.face].push_back(m_lines.size());
+    m_lines.push_back(std::move(line));
 }
 
 bool FilletEnds::meetsAnother(size_t line, bool atEnd) const {
     const Line& own = m_lines[line];
-    for (size_t i = 0; i < m_lines.size(); ++i)
+    for (const size_t i : m_onFace.at(own.face))
         for (const bool end : {false, true})
-            if ((i != line || end != atEnd) && m_lines[i].face == own.face &&
+            if ((i != line || end != atEnd) &&
                 distance(m_lines[i].ends[end], own.ends[atEnd]) <= get_topological_G0())
                 return true;
     return false;
@@ -166,9 +171,10 @@ std::optional<std::pair<double, double>> FilletEnds::placeBehind(
     zq_eval_bs_0(std::lerp(own.curve->start(), own.curve->end(), along), own.curve.get(), from);
     zq_eval_srf_0(from[0], from[1], &ground, P);
     double room = 1e300;  // until another line
-    for (const Line& line : m_lines) {
+    for (const size_t i : m_onFace.at(own.face)) {
+        const Line& line = m_lines[i];
         nurbs::CurvePoint near;
-        if (&line != &own && line.near && line.face == own.face && line.near->closest(P, near, room))
+        if (&line != &own && line.near && line.near->closest(P, near, room))
             room = std::min(room, near.distance);
     }
     if (room < least) return std::nullopt;
@@ -246,7 +252,7 @@ SurfaceEnds FilletEnds::take(EndTrim trim) {
             line.behind.empty() ? CosInside::Unknown : sideAwayFrom(*line.curve, line.behind[0].second);
         m_ends[line.surface].curves.push_back({std::move(line.curve), taken});
     }
-    m_lines.clear(), m_gone.clear();
+    m_lines.clear(), m_gone.clear(), m_onFace.clear();
     return std::exchange(m_ends, {});
 }
 

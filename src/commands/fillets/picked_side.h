@@ -3,6 +3,7 @@
 #include <array>
 #include <memory>
 #include <optional>
+#include <unordered_map>
 #include <vector>
 
 #include "commands/command.h"
@@ -87,6 +88,7 @@ class FilletEnds {
         std::shared_ptr<const nurbs::CurveSearch> near;  ///< on that
     };
     static WayOut wayFrom(const Line& line, bool atEnd);
+    void keep(Line line);
     bool meetsAnother(size_t line, bool atEnd) const;
     /// Nothing where another fillet begins at that share of the line, or the face ends there.
     std::optional<std::pair<double, double>> placeBehind(const Line& line, double share,
@@ -95,6 +97,7 @@ class FilletEnds {
     SurfaceEnds m_ends;
     bool m_cutAll = true;
     std::vector<Line> m_lines;
+    std::unordered_map<const zq_face*, std::vector<size_t>> m_onFace;  ///< their numbers
     std::vector<std::pair<Dag_node*, const zq_face*>> m_gone;
 };
 

@@ -33,7 +33,7 @@ template class CommandOf<CloudCurve>;
 template class CommandOf<CloudSurface>;
 
 int CloudCurve::run() {
-    const MeshInput mesh(CD_skin(**cloud), CD_matrix(**cloud));
+    const ReadMesh mesh(CD_skin(**cloud), CD_matrix(**cloud));
     const zq_spline* const spline = curve->xyzCurve(true);
     if (!mesh || !spline) return 1;
     if (vector) (*vector)->direction(direction);
@@ -105,7 +105,7 @@ Point between(const std::array<Side, 4>& sides, int i, int k) {
 }  // namespace
 
 int CloudSurface::run() {
-    const MeshInput mesh(CD_skin(**cloud), CD_matrix(**cloud));
+    const ReadMesh mesh(CD_skin(**cloud), CD_matrix(**cloud));
     const auto outline = mesh ? sidesInOrder(sides) : std::nullopt;
     if (!outline) return 1;
     std::vector<Point> points;

@@ -71,7 +71,7 @@ double awayFrom(const zq_spline& curve, const std::vector<Point>& points) {
 }
 
 /// From point to point where the mesh bends most, in its own space.
-std::vector<Point> wayAlongBend(const MeshInput& input, const std::vector<Point>& points, double radius) {
+std::vector<Point> wayAlongBend(const ReadMesh& input, const std::vector<Point>& points, double radius) {
     const qxGeom::MeshBending bending(input.mesh(), input.places(), 0.4 * radius);
     std::vector<int32_t> corners;
     std::vector<Point> feet;
@@ -145,8 +145,7 @@ int FindSharpEdge::run() {
     showOrRemove(through, straightThrough(inWorld), "featureHelperLQ", true);
     if (joinsPointsOnly) return 0;
 
-    int32_t cuts = 0;  // the whole mesh: its edges lie in what may have been cut off since
-    const MeshInput input(mesh, cuts);
+    const ReadMesh input(mesh, 0);  // the whole mesh: its edges lie in what may have been cut off since
     if (!input) return 1;
     const double scale = MO_matrix_scale_length(input.toMesh(), 1, false);
     ZqOwned<zq_spline> way = guide ? MO_copy_world_spline(*guide) : nullptr;

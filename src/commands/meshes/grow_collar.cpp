@@ -20,7 +20,7 @@ const CommandRow row(GrowCollar::kNumber, kMakesSurfaces, makeCommand<GrowCollar
 
 using Line = std::vector<Point>;
 
-std::vector<Line> bordersOf(const MeshInput& input) {
+std::vector<Line> bordersOf(const ReadMesh& input) {
     const qxGeom::CompactMesh joined = meshJoined(input.mesh(), input.places());
     std::vector<Line> borders;
     for (const std::vector<int32_t>& ring : qxGeom::meshBoundaries(joined)) {
@@ -31,7 +31,7 @@ std::vector<Line> bordersOf(const MeshInput& input) {
     return borders;
 }
 
-std::vector<Line> curvesBelow(const MeshInput& input, Dag_node* node) {
+std::vector<Line> curvesBelow(const ReadMesh& input, Dag_node* node) {
     std::vector<Line> curves;
     for (DagWalker walk(node); walk.notAtEnd(); walk.next())
         if (const ZqOwned<zq_spline> curve = MO_copy_world_spline(walk.current()))
@@ -87,7 +87,7 @@ int GrowCollar::validate() const {
 }
 
 int GrowCollar::run() {
-    const MeshInput input(mesh, cuts);
+    const ReadMesh input = mesh.read();
     if (!input) return 1;
     const auto made = qxGeom::MeshCache::instance().getCharacteristics(input.mesh());
     if (!made->checkGoodTriangles() || !made->checkManifold() || !made->checkOriented()) return 2;

@@ -1,12 +1,13 @@
 // A surface that grows out of a mesh, beside its border or a curve on it, and follows both.
 #pragma once
 #include "commands/command.h"
+#include "commands/meshes/mesh_input.h"
 #include "shapes/flanks/collar.h"
 
 struct GrowCollar final : CommandOf<GrowCollar>, CollarOptions {
     static constexpr int kNumber = 62;
 
-    Input<Dag_node*> mesh;
+    MeshInput mesh;
     std::optional<Input<Dag_node*>> curve;  ///< or a group of them; without it the collar leaves the border
     int32_t index = 0;                      ///< which border or curve, where there are no points
     /// On the line: the collar stands between the first two.
@@ -16,7 +17,6 @@ struct GrowCollar final : CommandOf<GrowCollar>, CollarOptions {
     bool isFlipped = false;
     bool decidesSide = true;  ///< the next run takes the shorter way
     Output<Dag_node*> collar;
-    int32_t cuts = -1;  ///< of the mesh, when it first ran
 
     template <class Io>
     void fields(Io& io) {
@@ -28,7 +28,6 @@ struct GrowCollar final : CommandOf<GrowCollar>, CollarOptions {
         io("isFlipped", isFlipped);
         io("decidesSide", decidesSide);
         io("collar", collar);
-        io("cuts", cuts, NotCopied);
         io("degree", degree, Range(1, 9));
         io("spans", spans, Range(1, 1000));
         io("length", length, AtLeast(1e-6));
@@ -37,3 +36,5 @@ struct GrowCollar final : CommandOf<GrowCollar>, CollarOptions {
     int run() override;
 };
 extern template class CommandOf<GrowCollar>;
+
+void readFormerList(ioReadContext& io, GrowCollar& command);

@@ -26,7 +26,7 @@ template class CommandOf<IntersectMeshes>;
 template class CommandOf<IntersectMeshSurface>;
 
 int IntersectMeshes::run() {
-    const MeshInput a(meshes[0], cuts[0]), b(meshes[1], cuts[1]);
+    const ReadMesh a = meshes[0].read(), b = meshes[1].read();
     if (!a || !b) return 1;
     constexpr double kTolerance = 1e-4;  // lying on each other, in the world
     const double tolerance = MO_matrix_scale_length(a.toMesh(), kTolerance, false);
@@ -52,7 +52,7 @@ std::shared_ptr<const zq_face> IntersectMeshSurface::facesToMeet() const {
 }
 
 int IntersectMeshSurface::run() {
-    const MeshInput input(mesh, cuts);
+    const ReadMesh input = mesh.read();
     const ZqOwned<zq_surface> inWorld = MO_copy_world_surface(surface);
     if (!input || !inWorld) return 1;
     if (!stage && !group) stage = DAG_get_trim_face_count(surface);

@@ -1,15 +1,15 @@
 // Curves in which a mesh meets another mesh, or a surface. They follow both. Cutting along them doesn't move them.
 #pragma once
 #include "commands/command.h"
+#include "commands/meshes/mesh_input.h"
 
 /// A curve on each mesh.
 struct IntersectMeshes final : CommandOf<IntersectMeshes> {
     static constexpr int kNumber = 53;
 
-    Input<Dag_node*> meshes[2];
+    MeshInput meshes[2];
     Output<Dag_node*> groups[2];
     std::vector<Output<Dag_node*>> results;
-    int32_t cuts[2] = {-1, -1};  ///< of each mesh, when it first ran
 
     template <class Io>
     void fields(Io& io) {
@@ -18,10 +18,8 @@ struct IntersectMeshes final : CommandOf<IntersectMeshes> {
         io("onFirst", groups[0]);
         io("onSecond", groups[1]);
         io("results", results);
-        io("cutsOfFirst", cuts[0], NotCopied);
-        io("cutsOfSecond", cuts[1], NotCopied);
     }
-    int validate() const override { return meshes[0].value == meshes[1].value ? -2 : CommandOf::validate(); }
+    int validate() const override { return meshes[0].node == meshes[1].node ? -2 : CommandOf::validate(); }
     int run() override;
 };
 extern template class CommandOf<IntersectMeshes>;
@@ -30,12 +28,11 @@ extern template class CommandOf<IntersectMeshes>;
 struct IntersectMeshSurface final : CommandOf<IntersectMeshSurface> {
     static constexpr int kNumber = 50;
 
-    Input<Dag_node*> mesh;
+    MeshInput mesh;
     Input<Dag_node*> surface;
     Output<Dag_node*> group;
     std::vector<Output<Dag_node*>> results;
     std::vector<Output<MO_Curve_on_Surface*>> onSurface;
-    int32_t cuts = -1;             ///< of the mesh, when it first ran
     std::optional<int32_t> stage;  ///< of the surface's trims by then: what is cut off later doesn't count
 
     template <class Io>
@@ -45,8 +42,7 @@ struct IntersectMeshSurface final : CommandOf<IntersectMeshSurface> {
         io("group", group);
         io("results", results);
         io("onSurface", onSurface);
-        io("cuts", cuts, NotCopied);
-        io("stage", stage, NotCopied, Since(2));
+        io("stage", stage, NotCopied);
     }
     int run() override;
 
@@ -54,3 +50,6 @@ struct IntersectMeshSurface final : CommandOf<IntersectMeshSurface> {
     std::shared_ptr<const zq_face> facesToMeet() const;
 };
 extern template class CommandOf<IntersectMeshSurface>;
+
+void readFormerList(ioReadContext& io, IntersectMeshes& command);
+void readFormerList(ioReadContext& io, IntersectMeshSurface& command);

@@ -19,24 +19,33 @@
 using qxGeom::MeshLine;
 using qxLinear::Point;
 
-MeshInput::MeshInput(const Dag_node* node, int32_t& cuts)
+ReadMesh MeshInput::read() {
+    if (!cuts) {
+        int32_t count = -1;
+        MO_mesh_before_cuts(node, count);
+        cuts = count;
+    }
+    return ReadMesh(node, *cuts);
+}
+
+ReadMesh::ReadMesh(const Dag_node* node, int32_t cuts)
     : m_mesh(MO_mesh_before_cuts(node, cuts)),
       m_toWorld(MO_true_global_affine(node, true)),
       m_toMesh(m_toWorld.inverse()) {
     if (m_mesh) m_tree = qxGeom::MeshCache::instance().getOctree(*m_mesh);
 }
 
-MeshInput::MeshInput(std::shared_ptr<const qxGeom::CompactMesh> mesh, const qxLinear::AffineMatrix& toWorld)
+ReadMesh::ReadMesh(std::shared_ptr<const qxGeom::CompactMesh> mesh, const qxLinear::AffineMatrix& toWorld)
     : m_mesh(std::move(mesh)), m_toWorld(toWorld), m_toMesh(toWorld.inverse()) {
     if (m_mesh) m_tree = qxGeom::MeshCache::instance().getOctree(*m_mesh);
 }
 
-const qxGeom::MeshPlaces& MeshInput::places() const {
+const qxGeom::MeshPlaces& ReadMesh::places() const {
     if (!m_places) m_places = qxGeom::MeshCache::instance().getPlaces(*m_mesh);
     return *m_places;
 }
 
-std::vector<Point> MeshInput::pointsOf(const zq_spline& curveInWorld) const {
+std::vector<Point> ReadMesh::pointsOf(const zq_spline& curveInWorld) const {
     std::vector<Point> points;
     const ZqOwned<zq_spline> polyline(MC_polyline_within(&curveInWorld, get_crv_fit_tolerance() / 4));
     for (int i = 0; polyline && i <= polyline->spans; ++i)
@@ -44,7 +53,7 @@ std::vector<Point> MeshInput::pointsOf(const zq_spline& curveInWorld) const {
     return points;
 }
 
-std::vector<ZqOwned<zq_spline>> MeshInput::curvesAlong(std::span<const MeshLine> lines) const {
+std::vector<ZqOwned<zq_spline>> ReadMesh::curvesAlong(std::span<const MeshLine> lines) const {
     std::vector<ZqOwned<zq_spline>> curves;
     for (const MeshLine& line : lines) {
         std::vector<Point> points;

@@ -5,19 +5,37 @@
 #include <span>
 
 #include "base/linear/matrix.h"
+#include "commands/input_walks.h"
 #include "meshes/lines.h"
 #include "nurbs/build.h"
 
-struct Dag_node;
+class ReadMesh;
 
-/// A node's mesh, as it was before cuts that came later: so a cut moves none of the curves that it runs along.
-class MeshInput {
+/// A mesh that a command reads as it was when it first ran: cuts that came later move none of the curves that they run along.
+struct MeshInput {
+    Input<Dag_node*> node;
+    std::optional<int32_t> cuts;  ///< how many there had been by then; none before that
+
+    MeshInput() = default;
+    MeshInput(Dag_node* mesh) : node(mesh) {}
+    operator Dag_node*() const { return node.value; }
+    ReadMesh read();
+
+    bool operator==(const MeshInput&) const = default;
+    template <class Io>
+    void fields(Io& io) {
+        io("node", node);
+        io("cuts", cuts, OfThisOne);
+    }
+};
+
+/// What is to be known of a mesh for one run.
+class ReadMesh {
  public:
-    /// `cuts` is how many there had been when the command first ran; below 0 it does so now.
-    MeshInput(const Dag_node* node, int32_t& cuts);
-
+    /// A node's, after its first cuts.
+    ReadMesh(const Dag_node* node, int32_t cuts);
     /// A mesh that no node has.
-    MeshInput(std::shared_ptr<const qxGeom::CompactMesh> mesh, const qxLinear::AffineMatrix& toWorld);
+    ReadMesh(std::shared_ptr<const qxGeom::CompactMesh> mesh, const qxLinear::AffineMatrix& toWorld);
 
     explicit operator bool() const { return m_mesh && m_toMesh; }
     qxGeom::SortedMesh sorted() const { return {*m_mesh, *m_tree}; }

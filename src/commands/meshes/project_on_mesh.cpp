@@ -13,12 +13,12 @@ const CommandRow normal(ProjectOnMeshNormal::kNumber, kPlainCommand, makeCommand
 
 using Points = std::vector<qxLinear::Point>;
 
-std::vector<qxGeom::MeshLine> laid(ProjectOnMesh& command, const MeshInput& mesh, const Points& points) {
+std::vector<qxGeom::MeshLine> laid(ProjectOnMesh& command, const ReadMesh& mesh, const Points& points) {
     if (command.vector) (*command.vector)->direction(command.direction);
     const double aside = MO_matrix_scale_length(mesh.toMesh(), get_crv_fit_tolerance() / 10, false);
     return meshLinesAlong(mesh.sorted(), points, command.direction * mesh.toMesh(), aside);
 }
-std::vector<qxGeom::MeshLine> laid(ProjectOnMeshNormal&, const MeshInput& mesh, const Points& points) {
+std::vector<qxGeom::MeshLine> laid(ProjectOnMeshNormal&, const ReadMesh& mesh, const Points& points) {
     return meshLinesByNormals(mesh.sorted(), mesh.places(), points);
 }
 
@@ -30,7 +30,7 @@ template class CommandOf<ProjectOnMeshNormal>;
 /// A curve that no longer meets the mesh leaves an empty group.
 template <class Kind>
 int MeshProjectionOf<Kind>::run() {
-    const MeshInput input(mesh, cuts);
+    const ReadMesh input = mesh.read();
     if (!input) return 1;
     groups.resize(curves.size());
     bool isAny = false;

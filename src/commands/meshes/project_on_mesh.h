@@ -3,14 +3,14 @@
 #pragma once
 #include "base/linear/points.h"
 #include "commands/command.h"
+#include "commands/meshes/mesh_input.h"
 
 template <class Kind>
 struct MeshProjectionOf : CommandOf<Kind> {
-    Input<Dag_node*> mesh;
+    MeshInput mesh;
     std::vector<Input<MoContact>> curves;
     std::vector<Output<Dag_node*>> groups;  ///< one for each input; null where there never was a curve
     std::vector<Output<Dag_node*>> results;
-    int32_t cuts = -1;  ///< of the mesh, when it first ran
 
     template <class Io>
     void fields(Io& io) {
@@ -18,7 +18,6 @@ struct MeshProjectionOf : CommandOf<Kind> {
         io("curves", curves);
         io("groups", groups);
         io("results", results);
-        io("cuts", cuts, NotCopied);
     }
     int validate() const override { return curves.empty() ? -2 : CommandOf<Kind>::validate(); }
     int run() override;
@@ -48,3 +47,6 @@ struct ProjectOnMeshNormal final : MeshProjectionOf<ProjectOnMeshNormal> {
     static constexpr const char* kGroupName = "meshProjNormGrp";
 };
 extern template class CommandOf<ProjectOnMeshNormal>;
+
+void readFormerList(ioReadContext& io, ProjectOnMesh& command);
+void readFormerList(ioReadContext& io, ProjectOnMeshNormal& command);

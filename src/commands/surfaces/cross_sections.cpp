@@ -37,7 +37,7 @@ DagNodeInstance placedBelow(const DagNodeInstance& node, const DagNodeInstance& 
 template class CommandOf<CrossSections>;
 
 int CrossSections::validate() const {
-    if (nodes.empty()) return -2;
+    if (nodes.empty() && objects.empty()) return -2;
     if (planes.empty() && rows.empty() && fans.empty()) return -3;
     const auto isUsable = [&](const SectionRow& row) {
         return row.step > 0 && (findsRange || row.from <= row.to);
@@ -60,6 +60,8 @@ SectionPlanes CrossSections::planesToCut(std::vector<Place>& places) const {
             steps[row.axis] = row.step;
             qxLinear::Range3d range;
             for (const DagNodeInstance& node : nodes) range.include(xsec_node_section_range(node, steps));
+            for (const qxDMD::RefObject* object : objects)
+                range.include(xsec_ref_section_range(*object, steps));
             from = range.min()[row.axis], to = range.max()[row.axis];
         }
         add(xsec_planes_across(row.axis, from, to, row.step), row.axis, from, row.step);
@@ -104,11 +106,11 @@ int CrossSections::run() {
     const SectionPlanes all = planesToCut(places);
     std::vector<std::vector<ZqOwned<zq_spline>>> found(all.size());
     bool areAllWhole = true, isAnyCut = false;
-    const auto cutNode = [&](const DagNodeInstance& node) {
-        std::vector<NodeSection> sections = MO_cut_with_planes(node, all, tolerance);
+    const auto take = [&](const std::vector<NodeSection>& sections) {
         for (size_t i = 0; i < sections.size(); ++i) {
             areAllWhole &= sections[i].isWhole;
-            for (ZqOwned<zq_spline>& curve : sections[i].curves) {
+            for (const ZqOwned<zq_spline>& section : sections[i].curves) {
+                ZqOwned<zq_spline> curve(zq_copy(section.get()));
                 if (makesPolylines && curve->degree > 1)
                     if (zq_spline* polyline = MC_polyline_within(curve.get(), tolerance))
                         curve.reset(polyline);
@@ -118,10 +120,13 @@ int CrossSections::run() {
         }
     };
     for (const DagNodeInstance& node : nodes) {
-        cutNode(node);
+        take(*memory.cut(node, all, tolerance));
         for (DagWalker below(node.node()); below.notAtEnd(); below.next())
-            if (below.current() != node.node()) cutNode(placedBelow(node, below.currentInstance()));
+            if (below.current() != node.node())
+                take(*memory.cut(placedBelow(node, below.currentInstance()), all, tolerance));
     }
+    memory.endRun();
+    for (const qxDMD::RefObject* object : objects) take(MO_cut_with_planes(*object, all, tolerance));
     if (!isAnyCut) return 1;
 
     const std::unordered_set<const Dag_node*> known(curves.begin(), curves.end());

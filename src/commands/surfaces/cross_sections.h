@@ -3,6 +3,8 @@
 #include <vector>
 
 #include "commands/command.h"
+#include "commands/reference_inputs.h"
+#include "commands/surfaces/section_memory.h"
 #include "construction/section_groups.h"
 
 /// Planes across an axis of the frame that users work in, 0 for x.
@@ -51,7 +53,8 @@ struct CrossSections final : CommandOf<CrossSections> {
         }
     };
 
-    std::vector<Input<DagNodeInstance>> nodes;  ///< of groups, all that lies below them
+    std::vector<Input<DagNodeInstance>> nodes;      ///< of groups, all that lies below them
+    std::vector<Input<qxDMD::RefObject*>> objects;  ///< of other scenes
     std::vector<Input<VO_Displayable*>> planes;
     std::vector<Output<Dag_node*>> curves;
     Output<Dag_node*> group;
@@ -64,6 +67,7 @@ struct CrossSections final : CommandOf<CrossSections> {
 
     std::vector<Place> cut;         ///< the planes of the last run
     std::vector<int32_t> curvesOf;  ///< the plane of each curve, by its number
+    SectionMemory memory;
 
     template <class Io>
     void fields(Io& io) {
@@ -78,6 +82,8 @@ struct CrossSections final : CommandOf<CrossSections> {
         io("makesPolylines", makesPolylines);
         io("cut", cut, NotCopied);
         io("curvesOf", curvesOf, NotCopied);
+        io("objects", objects, MayGo, Since(2));
+        io("memory", memory, ByHand);
     }
     int validate() const override;
     int run() override;

@@ -332,7 +332,9 @@ int Square::run() {
                 measureJoint(*patch.surface, edge, jointBeside(joint, *patch.surface, edge, JointFit::Whole));
             const bool isSmooth =
                 task.neighbours[i].order < JointOrder::Tangent || off.angle <= tolerances.angle;
-            patch.closed &= off.gap <= tolerances.gap && isSmooth;
+            patch.closed &=
+                off.gap <= tolerances.gap && isSmooth &&
+                (task.neighbours[i].order < JointOrder::Curvature || off.curvature <= tolerances.curvature);
             patch.joints[i] = off;
         }
     }

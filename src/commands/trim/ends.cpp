@@ -19,10 +19,12 @@ CurvesByNode takeCurves(SurfaceEnds& ends) {
 
 void MO_trim_ends(const SurfaceEnds& ends, std::span<const Output<MO_Curve_on_Surface*>> drawn,
                   const std::map<Dag_node*, int>& before) {
+    std::map<const Dag_node*, std::vector<MO_Curve_on_Surface*>> curves;
+    for (MO_Curve_on_Surface* curve : drawn)
+        if (curve) curves[curve->surfaceNode].push_back(curve);
     for (const auto& [surface, end] : ends) {
         TrimWish wish{TrimSide::Keep, end.behind};
-        for (MO_Curve_on_Surface* curve : drawn)
-            if (curve && curve->surfaceNode == surface) wish.curves.push_back(curve);
+        wish.curves = curves[surface];
         if (wish.curves.empty()) continue;
         if (wish.points.empty()) wish.mayTakeAll = true, wish.owner = MO_new_trim_owner();
         const auto own = std::ranges::find_if(wish.curves, [&, surface = surface](const auto* curve) {

@@ -6,6 +6,7 @@
 #include "commands/history.h"
 #include "construction/blends/blend_grounds.h"
 #include "construction/points/points_in_space.h"
+#include "construction/points/points_on_clouds.h"
 #include "construction/points/points_on_nodes.h"
 #include "geometry/trims/trim_matching.h"
 #include "nurbs/closest/closest.h"
@@ -65,7 +66,17 @@ void Pt::followEnd() {
     if (t != base->parameter()) base->setParameter(t);
 }
 
+/// Clouds have no directions to go on in.
+static bool attachToCloud(Pt* point, const qx::Reference<qxDMD::CloudPoint>& base) {
+    if (!point || !point->isListed || !base->isValid()) return false;
+    const qxHearthBase::RecordsStay stay;
+    if (point->kind == Pt::OnGround) MO_blend_point_detach(point);
+    point->place->setBase(base);
+    return true;
+}
+
 bool MO_blend_point_attach(Pt* point, const qx::Reference<qxDMD::PointBase>& base) {
+    if (const auto onCloud = qxDMD::pointAs<qxDMD::CloudPoint>(base)) return attachToCloud(point, onCloud);
     const auto* ground = dynamic_cast<const qxDMD::GroundedPoint*>(base.get());
     if (!point || !point->isListed || !ground || !ground->isValid()) return false;
     Dag_node *const node = ground->instance().node(), *const own = point->curve->node;
@@ -102,6 +113,10 @@ bool MO_blend_point_set_position(Pt* point, const Point& position) {
     if (const auto free = qxDMD::pointAs<qxDMD::SpacePoint>(base)) {
         free->setPosition(position);
         return true;
+    }
+    if (const auto onCloud = qxDMD::pointAs<qxDMD::CloudPoint>(base)) {
+        onCloud->setPosition(position);
+        return point->place->position() != before;
     }
     const BlendGround ground = BlendGrounds().of(*point);
     double at[2] = {0, 0};

@@ -14,6 +14,7 @@
 #include "nurbs/curves/queries.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/numbers/tolerances.h"
+#include "nurbs/surfaces/surface_forms.h"
 
 using qxLinear::Point;
 using qxLinear::Vector;
@@ -150,6 +151,26 @@ Spline joined(std::vector<Spline> pieces, Meet meet) {
     return std::move(whole[0]);
 }
 
+/// Beyond the seam of a closed surface each piece goes on from the one before: the surface repeats there.
+void runOnOverSeams(std::vector<Spline>& pieces, const zq_surface& surface) {
+    for (size_t i = 1; i < pieces.size(); ++i) {
+        double end[3] = {}, start[3] = {};
+        if (!pieces[i - 1] || !pieces[i]) return;
+        zq_set_pt_soe_bs(pieces[i - 1].get(), 1, end);
+        zq_set_pt_soe_bs(pieces[i].get(), 0, start);
+        for (const int c : {0, 1}) {
+            const zq_surface::Direction& direction = c ? surface.v : surface.u;
+            const double period = direction.end() - direction.start();
+            const double step = std::round((end[c] - start[c]) / period);
+            const auto closes = c ? zq_q_srf_clsd_v_eps : zq_q_srf_clsd_u_eps;
+            if (step == 0 || closes(&surface, get_max_continuity_gap()) != 1) continue;
+            zq_spline& piece = *pieces[i];
+            for (int k = 0; k < piece.cvCount(); ++k) piece.cv(k)[c] += step * period * piece.weight(k);
+            zq_boxdel(&piece);
+        }
+    }
+}
+
 }  // namespace
 
 Spline MoMultiContact::spaceCurve() const {
@@ -165,6 +186,7 @@ Spline MoMultiContact::uvCurve() const {
     if (!surface) return nullptr;
     std::vector<Spline> pieces;
     for (const MoContact& contact : m_contacts) pieces.emplace_back(zq_copy(contact.uvCurve()));
+    runOnOverSeams(pieces, *surface);
     // Ends that meet in space may still lie on two sides of a seam.
     return joined(std::move(pieces), [&](const double* end, const double* start) {
         double P[3], Su[3], Sv[3];

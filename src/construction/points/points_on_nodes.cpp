@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "construction/points/points_on_clouds.h"
 #include "events/events.h"
 #include "events/followers.h"
 #include "events/node_changes.h"
@@ -78,6 +79,7 @@ struct GroundEvents {
 
 void MO_points_listen() {
     using qxDMD::GroundEvents;
+    qxDMD::CloudPoint::listen();
     MSG_connect_dag_deleted(GroundEvents::left);
     MSG_connect_dag_undeleted(GroundEvents::returned);
     MSG_connect_dag_destroyed(GroundEvents::freed);

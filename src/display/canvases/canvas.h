@@ -4,6 +4,7 @@
 #include <memory>
 
 #include "base/linear/shapes.h"
+#include "display/canvases/texts.h"
 #include "paint/layers.h"
 
 struct VO_Displayable;
@@ -18,6 +19,7 @@ class Canvas {
     Canvas& operator=(const Canvas&) = delete;
 
     LayerStack painting;
+    std::vector<SID_Text> texts;
     bool isOverlay = false;      ///< belongs to one view, and can be painted on from its view point alone
     bool isPerspective = false;  ///< was made in a view with perspective
     qxLinear::Point viewPoint;

@@ -10,10 +10,12 @@
 #include "base/linear/shapes.h"
 #include "commands/history.h"
 #include "display/canvases/canvas.h"
+#include "display/entities/space_points.h"
 #include "events/deletions.h"
 #include "events/events.h"
 #include "events/followers.h"
 #include "files/scenes/merge.h"
+#include "references/placements.h"
 #include "scene/flags.h"
 #include "scene/layers/layers.h"
 #include "universe/universe.h"
@@ -143,8 +145,12 @@ void changed(std::vector<VO_Displayable*> all) {
 bool isThere(const DISP_Ground& ground) {
     return !DAG_is_deleted(ground.node) && (!ground.curve || ground.curve->surfaceNode);
 }
+bool isObjectThere(const qxDMD::RefObject* object) {
+    return !object || (object->file->fileset && !object->isGone());
+}
 bool canBeThere(const VO_Displayable& displayable) {
     return !displayable.isDeleted && !displayable.hasNoPlace &&
+           isObjectThere(DISP_point_object(&displayable)) &&
            std::ranges::all_of(displayable.grounds(), isThere) &&
            std::ranges::all_of(displayable.supports, [&](const DISP_Support& support) {
                return !support.on || isShownNow(*support.on) || displayable.canDoWithout(*support.on);
@@ -251,6 +257,26 @@ void replacementComes(int, Dag_node* node, int sameRange) {
     followers().forEach(node, [=](VO_Displayable* each) { each->prepareReplacement(sameRange); });
 }
 
+/// Points on objects of other scenes follow these, and go with them.
+void filesChanged(qxDMD::RefFile* first, const qxDMD::RefFile* root) {
+    std::vector<VO_Displayable*> following, leaving;
+    for (qxDMD::RefFile* file = first; file; file = nextFile(file, root))
+        for (VO_Displayable* each : DISP_points_on(file))
+            (isObjectThere(DISP_point_object(each)) ? following : leaving).push_back(each);
+    goAway(leaving);
+    comeBack(following);
+    if (!following.empty()) changed(std::move(following));
+}
+void fileModified(int, qxDMD::RefFile& file, const qxDMD::RefFileModification& notice) {
+    if (notice.changes & qxDMD::RefFileModification::Box) filesChanged(&file, &file);
+}
+void filesetModified(int, qxDMD::RefFileset& fileset, const qxDMD::RefFilesetModification& notice) {
+    if (notice.changes & qxDMD::RefFilesetModification::Box) filesChanged(fileset.first, nullptr);
+}
+void fileLayerModified(int, qxDMD::RefLayer& layer, const qxDMD::RefLayerModification& notice) {
+    if (notice.changes & qxDMD::RefLayerModification::Visibility) filesChanged(layer.file, layer.file);
+}
+
 /// Handlers have the type of their event.
 template <void (*Handler)(int, const void*), class Ground>
 void of(int code, Ground* ground) {
@@ -275,7 +301,16 @@ void DISP_listen() {
     MSG_connect_dag_replace_geometry_pre(replacementComes);
     MSG_connect_dag_replace_geometry(of<geometryChanged>);
     MSG_connect_cos_modified(of<geometryChanged>);
+    MSG_connect_ref_file_removed([](int, qxDMD::RefFile& file) { goAway(DISP_points_on(&file)); });
+    MSG_connect_ref_file_added([](int, qxDMD::RefFile& file) { comeBack(DISP_points_on(&file)); });
+    MSG_connect_ref_file_modified(fileModified);
+    MSG_connect_ref_fileset_modified(filesetModified);
+    MSG_connect_ref_layer_modified(fileLayerModified);
     MSG_connect_delete_all([](int, int) { DISP_free_all(); });
+}
+
+void DISP_reference_freed(const qxDMD::RefFile* file) {
+    for (VO_Displayable* each : DISP_points_on(file)) DISP_free(&each);
 }
 
 void VO_mergeDisplayables(VO_Merge& merge) {

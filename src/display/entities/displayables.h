@@ -35,6 +35,7 @@ enum DISP_Kind : int {
     DISP_RADIUS = 13,
     DISP_LEAST_DISTANCE = 14,
     DISP_MANIPULATOR = 15,
+    DISP_CLOUD_POINT = 16,
     DISP_DRAFT = 17,
     DISP_CLOUD_MINMAX = 18,
     DISP_SURFACE_CURVATURE = 19,
@@ -45,10 +46,11 @@ enum DISP_Kind : int {
     DISP_CLOSEST_POINT = 24,
     DISP_CURVE_CONTINUITY = 25,
     DISP_GAP_CHECK = 30,
+    DISP_SHAPE = 31,
 };
 inline bool DISP_is_point(DISP_Kind kind) {
     return kind == DISP_POINT || kind == DISP_CURVE_POINT || kind == DISP_SURFACE_POINT ||
-           kind == DISP_COS_POINT;
+           kind == DISP_COS_POINT || kind == DISP_CLOUD_POINT;
 }
 /// What one builds by. Others measure.
 inline bool DISP_is_construction(DISP_Kind kind) {
@@ -57,7 +59,7 @@ inline bool DISP_is_construction(DISP_Kind kind) {
 /// Tools keep these for themselves: nobody can pick one.
 inline bool DISP_is_for_tools(DISP_Kind kind) {
     return kind == DISP_CONTINUITY_CHECK || kind == DISP_CURVE_CONTINUITY || kind == DISP_LEAST_DISTANCE ||
-           kind == DISP_MANIPULATOR || kind == DISP_PARAMETER_LINE;
+           kind == DISP_MANIPULATOR || kind == DISP_PARAMETER_LINE || kind == DISP_SHAPE;
 }
 
 enum DISP_Flags : uint32_t {

@@ -6,6 +6,9 @@
 #include "base/finite.h"
 #include "base/linear.h"
 #include "display/entities/vectors.h"
+#include "events/followers.h"
+#include "references/placements.h"
+#include "references/world_shapes.h"
 
 using qxLinear::ParamLine;
 using qxLinear::Point;
@@ -38,7 +41,38 @@ void DISP_SpacePoint::follow() {
         case DISP_Hold::InPlane:
             if (support(0) && support(0)->plane(plane)) m_at = Point(m_s, m_t, 0) * plane;
             return;
+        case DISP_Hold::OnObject:
+            if (m_object) m_at = m_onObject * m_object->worldMatrix();
+            return;
     }
+}
+
+/// Never freed, as points may live to the end of the process.
+static Followers<VO_Displayable>& pointsOnFiles() {
+    static auto& all = *new Followers<VO_Displayable>;
+    return all;
+}
+std::vector<VO_Displayable*> DISP_points_on(const qxDMD::RefFile* file) {
+    std::vector<VO_Displayable*> found;
+    pointsOnFiles().forEach(file, [&](VO_Displayable* each) {
+        if (each->list) found.push_back(each);
+    });
+    return found;
+}
+
+void DISP_SpacePoint::restOn(qxDMD::RefObject* object) {
+    m_object = object;
+    const qxDMD::RefFile* const file = object ? object->file : nullptr;
+    if (m_file != file) {
+        if (m_file) pointsOnFiles().remove(m_file, this);
+        if (file) pointsOnFiles().add(file, this);
+        m_file = file;
+    }
+    if (object)
+        m_hold = DISP_Hold::OnObject;
+    else if (m_hold == DISP_Hold::OnObject)
+        m_hold = DISP_Hold::None;
+    if (object) m_onObject = m_at * object->worldMatrix().inverse().value_or(qxLinear::AffineMatrix());
 }
 
 bool DISP_SpacePoint::isSupported() const {
@@ -69,6 +103,11 @@ void DISP_SpacePoint::moveTo(const Point& to) {
     ParamLine line;
     qxLinear::AffineMatrix plane;
     if (m_hold == DISP_Hold::None) m_at = to;
+    if (m_object)
+        if (const auto nearest = qxDMD::REF_closest_point(*m_object, to)) {
+            m_at = *nearest;
+            restOn(m_object);
+        }
     if (m_hold == DISP_Hold::OnVector && DISP_vector_line(support(0), line)) m_s = projectParam(to, line);
     if (m_hold == DISP_Hold::InPlane && support(0)->plane(plane)) {
         const qxLinear::Vector way = to - plane.translation();
@@ -112,6 +151,17 @@ bool DISP_point_set_position(VO_Displayable* point, const Point& to) {
     static_cast<DISP_SpacePoint*>(point)->moveTo(to);
     DISP_changed(point);
     return true;
+}
+
+std::unique_ptr<VO_Displayable> DISP_create_ref_point(qxDMD::RefObject* object, const Point& at) {
+    if (!object || !qx::areFinite(at.data(), 3)) return nullptr;
+    auto point = std::make_unique<DISP_SpacePoint>(at);
+    point->restOn(object);
+    return point;
+}
+qxDMD::RefObject* DISP_point_object(const VO_Displayable* point) {
+    return point && point->kind() == DISP_POINT ? static_cast<const DISP_SpacePoint*>(point)->object()
+                                                : nullptr;
 }
 
 VO_Displayable* DISP_add_helper_point(const Point& at) {

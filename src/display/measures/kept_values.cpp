@@ -121,6 +121,8 @@ int32_t DISP_Manipulator::targetType() const {
             return 2;
         case DISP_COS_POINT:
             return 3;
+        case DISP_CLOUD_POINT:
+            return 4;
         default:
             return usualTargetType;
     }

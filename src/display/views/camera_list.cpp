@@ -67,6 +67,19 @@ AR_camera_info* CAM_next_listed(const AR_camera_info* camera) {
     return entry == end ? nullptr : entry->second;
 }
 
+AR_camera_info* CAM_other_listed(const AR_camera_info* camera) {
+    const CameraList* list = VO_getCameras();
+    if (!list) return nullptr;
+    const auto& all = list->byNumber();
+    const auto isOther = [=](AR_camera_info* each) { return each != camera && CAM_is_in_scene(each); };
+    auto last = all.rbegin();
+    for (auto first = all.begin(); first != all.end(); ++first, ++last) {
+        if (isOther(first->second)) return first->second;
+        if (isOther(last->second)) return last->second;
+    }
+    return nullptr;
+}
+
 void CAM_unlist(const AR_camera_info* camera) {
     for (VO_Universe* universe = VO_getFirstUniverse(); universe; universe = universe->next)
         if (universe->cameras) universe->cameras->remove(camera);

@@ -35,5 +35,7 @@ int32_t CAM_find_id(const AR_camera_info* camera);
 AR_camera_info* CAM_find_by_id(int32_t number);
 /// Behind the camera, or the first one for null. Cameras that only undo or redo can bring back are left out.
 AR_camera_info* CAM_next_listed(const AR_camera_info* camera);
+/// Any of these but the one. Quick while many are deleted, from whichever end.
+AR_camera_info* CAM_other_listed(const AR_camera_info* camera);
 /// The camera is being freed.
 void CAM_unlist(const AR_camera_info* camera);

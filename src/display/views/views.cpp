@@ -221,26 +221,35 @@ void CAM_set_default_view(AR_camera_info* camera, int32_t kind) {
 
 // ---- Sizes
 
-void WIN_resize_view(VO_Window* window, int width, int height, WIN_Fit fit) {
+void WIN_resize_view(VO_Window* window, int width, int height, WIN_Fit fit, WIN_Corner corner) {
     if (!window || width < 1 || height < 1) return;
     double* const box = window->box;
-    double shown[2] = {box[3] - box[0], box[4] - box[1]};
-    const double old[2] = {std::max<double>(window->size[0], 1), std::max<double>(window->size[1], 1)};
-    if (fit == WIN_FIT_SCALE) {
-        shown[0] *= width / old[0];
-        shown[1] *= height / old[1];
-    } else {
-        // The window may show more than its box, on two sides: what counts is what it shows
-        const double aspect = window->drawModes & kAlternateAspect ? window->alternateAspect : window->aspect;
-        shown[0] = std::max(shown[0], shown[1] * aspect);
-        shown[1] = std::max(shown[1], shown[0] / aspect);
-        const double wanted = static_cast<double>(width) / height;
-        fit == WIN_FIT_WIDTH ? void(shown[1] = shown[0] / wanted) : void(shown[0] = shown[1] * wanted);
+    double before[2] = {box[3] - box[0], box[4] - box[1]};
+    // The window may show more than its box, on two sides: what counts is what it shows
+    const double aspect = window->drawModes & kAlternateAspect ? window->alternateAspect : window->aspect;
+    if (fit != WIN_FIT_SCALE && aspect > 0) {
+        before[0] = std::max(before[0], before[1] * aspect);
+        before[1] = std::max(before[1], before[0] / aspect);
     }
+    const double wanted = static_cast<double>(width) / height;
+    double after[2] = {before[0], before[1]};
+    if (fit == WIN_FIT_WIDTH) {
+        after[1] = after[0] / wanted;
+    } else if (fit == WIN_FIT_HEIGHT) {
+        after[0] = after[1] * wanted;
+    } else {
+        after[0] *= width / std::max<double>(window->size[0], 1);
+        after[1] *= height / std::max<double>(window->size[1], 1);
+    }
+    const bool isInCorner = fit == WIN_FIT_CORNER;
+    const bool isAtEnd[2] = {corner == WIN_LOWER_RIGHT || corner == WIN_UPPER_RIGHT,
+                             corner >= WIN_UPPER_LEFT};
     for (int axis = 0; axis < 2; ++axis) {
+        const double staying =
+            isInCorner ? isAtEnd[axis] : 0.5;  // the share of the range that keeps its place
         const double middle = (box[axis] + box[axis + 3]) / 2;
-        box[axis] = middle - shown[axis] / 2;
-        box[axis + 3] = middle + shown[axis] / 2;
+        box[axis] = middle - before[axis] / 2 + staying * (before[axis] - after[axis]);
+        box[axis + 3] = box[axis] + after[axis];
     }
     window->aspect = static_cast<double>(width) / height;
     window->size[0] = static_cast<int16_t>(width);

@@ -45,8 +45,9 @@ inline constexpr float CAM_USUAL_ANGLE = 55;
 /// Gives a camera the place and the lens that those of new windows have.
 void CAM_set_default_view(AR_camera_info* camera, int32_t kind);
 
-/// How the part of the scene that a window shows follows its size. It stays about its middle.
-enum WIN_Fit : int { WIN_FIT_SCALE = 0, WIN_FIT_WIDTH = 1, WIN_FIT_HEIGHT = 2 };
-/// `WIN_FIT_SCALE`: a pixel stays as large in the scene; the others keep the width or the height shown. Sizes below 1 change
-/// nothing.
-void WIN_resize_view(VO_Window* window, int width, int height, WIN_Fit fit);
+/// How the part of the scene that a window shows follows its size. It stays about its middle, or in a corner.
+enum WIN_Fit : int { WIN_FIT_SCALE = 0, WIN_FIT_WIDTH = 1, WIN_FIT_HEIGHT = 2, WIN_FIT_CORNER = 3 };
+enum WIN_Corner : int { WIN_LOWER_LEFT = 1, WIN_LOWER_RIGHT = 2, WIN_UPPER_LEFT = 4, WIN_UPPER_RIGHT = 8 };
+/// The first and the last keep a pixel as large in the scene, the others the width or the height shown. Sizes below 1 change nothing.
+void WIN_resize_view(VO_Window* window, int width, int height, WIN_Fit fit,
+                     WIN_Corner corner = WIN_LOWER_LEFT);

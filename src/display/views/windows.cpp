@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <iterator>
+#include <optional>
 #include <unordered_set>
 #include <utility>
 #include <vector>
@@ -69,8 +70,7 @@ namespace {
 
 /// Any camera of the scene but for one. Those with perspective are listed, and found without a walk.
 AR_camera_info* cameraInsteadOf(const AR_camera_info* camera) {
-    AR_camera_info* found = CAM_next_listed(nullptr);
-    if (found == camera) found = CAM_next_listed(camera);
+    AR_camera_info* found = CAM_other_listed(camera);
     for (DagWalker walk(DAG_get_next(VO_getWorld()), true); !found && walk.notAtEnd(); walk.next())
         if (AR_camera_info* other = DAG_get_camera(walk.current()); other != camera) found = other;
     return found;
@@ -89,18 +89,25 @@ AR_camera_info* takeEarlier(const VO_Window* window) {
 
 // Perspective windows go on with another camera. When that one goes too, each comes back in its turn.
 void WIN_show_camera(AR_camera_info* camera, bool show) {
-    forEachWindow([=](VO_Window& window) {
+    std::optional<AR_camera_info*> instead;  // null where there is none
+    std::unordered_set<const VO_Window*> changed;
+    forEachWindow([&](VO_Window& window) {
         if ((show ? window.absentCamera : window.camera) != camera) return;
+        changed.insert(&window);
         if (show) {
             window.camera = camera;
             window.absentCamera = takeEarlier(&window);
-        } else {
-            if (window.absentCamera) absentEarlier.emplace_back(&window, window.absentCamera);
-            window.absentCamera = camera;
-            const bool isPerspective = (window.flags & (WIN_PERSPECTIVE | WIN_CHILD)) == WIN_PERSPECTIVE;
-            window.camera = isPerspective ? cameraInsteadOf(camera) : nullptr;
+            return;
         }
-        MSG_send_window_camera_changed(&window);
+        if (window.absentCamera) absentEarlier.emplace_back(&window, window.absentCamera);
+        window.absentCamera = camera;
+        const bool isPerspective = (window.flags & (WIN_PERSPECTIVE | WIN_CHILD)) == WIN_PERSPECTIVE;
+        if (isPerspective && !instead) instead = cameraInsteadOf(camera);
+        window.camera = isPerspective ? *instead : nullptr;
+    });
+    // Now that all have one: who hears of it may delete others.
+    forEachWindow([&](VO_Window& window) {
+        if (!changed.empty() && changed.erase(&window)) MSG_send_window_camera_changed(&window);
     });
 }
 

@@ -22,7 +22,8 @@ enum class hpfStep : uint8_t {
     Skeletons,
     Shaders,
     WornShaders,    ///< who wears them
-    CrossSections,  ///< not with active objects only
+    References,     ///< not with active objects only; entities and commands name their objects
+    CrossSections,  ///< as these
     Clouds,
     Displayables,
     Windows,
@@ -41,7 +42,6 @@ enum class hpfStep : uint8_t {
     Cameras,
     ImagePlanes,
     Canvases,
-    References,  ///< not with active objects only
     NodeObjects,
     PluginData,  ///< not with active objects only
 };

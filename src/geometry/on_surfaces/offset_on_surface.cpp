@@ -223,18 +223,18 @@ class OffsetOnSurface {
         Walk walk(m_surface, m_offset.way, m_offset.distance);
         walk.steps = 32;
         for (int i = 0; i < count; ++i) {
-            const Side &before = i > 0      ? sides[i - 1]
-                                 : isClosed ? sides.back()
-                                            : sides.front(),
-                       &behind = i + 1 < count ? sides[i]
-                                 : isClosed    ? sides.front()
-                                               : sides.back();
+            const Uv corner = cornerOf(m_curve, i);
+            const Side before = turnedTo(corner, i > 0      ? sides[i - 1]
+                                                 : isClosed ? sides.back()
+                                                            : sides.front()),
+                       behind = turnedTo(corner, i + 1 < count ? sides[i]
+                                                 : isClosed    ? sides.front()
+                                                               : sides.back());
             // Half the turn stretches the way; where the sides all but turn back, it would have no end.
             constexpr double kSharpest = 0.1;
             const double cosine = std::max(kSharpest, (before.inSpace + behind.inSpace).length() / 2);
             walk.distance = m_offset.distance / cosine;
-            const auto end =
-                walk.end(cornerOf(m_curve, i), {before.uv[0] + behind.uv[0], before.uv[1] + behind.uv[1]});
+            const auto end = walk.end(corner, {before.uv[0] + behind.uv[0], before.uv[1] + behind.uv[1]});
             if (!end) return nullptr;
             double* cv = made->cv(i);
             for (const int c : {0, 1}) cv[c] = (*end)[c] * m_curve.weightOf(cv);
@@ -268,6 +268,15 @@ class OffsetOnSurface {
         Uv uv;
         Vector inSpace;
     };
+
+    /// Over a bent surface it faces otherwise at its end than at its start.
+    Side turnedTo(const Uv& place, const Side& side) const {
+        double P[3], Pu[3], Pv[3];
+        zq_eval2_1(place[0], place[1], &m_surface, P, Pu, Pv);
+        const Vector way = Vector(Pu) * side.uv[0] + Vector(Pv) * side.uv[1];
+        const double length = way.length();
+        return length > 0 ? Side{{side.uv[0] / length, side.uv[1] / length}, way / length} : side;
+    }
 
     static Uv cornerOf(const zq_spline& polyline, int i) {
         const double* cv = polyline.cv(i);

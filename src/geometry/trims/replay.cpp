@@ -8,6 +8,7 @@
 #include <unordered_map>
 #include <utility>
 
+#include "commands/trim/drawers.h"
 #include "commands/trim/trim_surface.h"
 #include "geometry/tolerance_record.h"
 #include "geometry/trims/cut.h"
@@ -68,6 +69,43 @@ std::vector<uint64_t> coursesBy(const Dag_node* surface, size_t stages,
     for (const double number : domain) courses[0] = mixed(courses[0], std::bit_cast<uint64_t>(number));
     for (size_t i = 1; i <= stages; ++i) courses[i] = mixed(courses[i], courses[i - 1]);
     return courses;
+}
+
+/// For each stage what lies on the surface of all that it and earlier ones are cut along, and of all else that the same commands draw:
+/// commands exchange their curves, and draw them in another order. With `roles`, once these hold.
+std::vector<uint64_t> drawingsBy(const Dag_node* surface, size_t stages,
+                                 const std::vector<CurveRole>& roles = {}) {
+    double domain[4] = {};
+    zq_domain(DAG_get_zq_surface(surface), domain);
+    const double steps = 1e7 / std::max(domain[2] - domain[0], domain[3] - domain[1]);  // nearer is the same
+    std::unordered_map<const MO_Curve_on_Surface*, const CurveRole*> changed;
+    for (const CurveRole& role : roles) changed[role.curve] = &role;
+    struct Drawn {
+        uint64_t course;
+        const MO_Command* drawer;
+        size_t stage;  ///< from 1 on; behind all of them where none is cut along it
+    };
+    std::vector<Drawn> all;
+    std::unordered_map<const MO_Command*, size_t> first;
+    for (const MO_Curve_on_Surface* curve = DAG_get_curves_on_surface(surface); curve; curve = curve->next) {
+        if (MO_cos_is_internal(curve) || !curve->spline) continue;
+        const auto role = changed.find(curve);
+        const uint32_t flags = role != changed.end() ? role->second->flags : curve->flags,
+                       stage = role != changed.end() ? role->second->trimStage : curve->trimStage;
+        Drawn its{1, MO_cos_drawer(curve), stages + 1};
+        if (flags & (COS_TRIM_EDGE | COS_TRIM_CURVE)) its.stage = std::min<size_t>(stage, stages) + 1;
+        for (const double number : curve->spline->cvs)
+            its.course = mixed(its.course, static_cast<uint64_t>(std::llround(number * steps)));
+        if (its.drawer) {
+            const auto [known, isNew] = first.try_emplace(its.drawer, its.stage);
+            if (!isNew) known->second = std::min(known->second, its.stage);
+        }
+        all.push_back(its);
+    }
+    std::vector<uint64_t> drawings(stages + 2, 1);
+    for (const Drawn& its : all) drawings[its.drawer ? first[its.drawer] : its.stage] += its.course;
+    for (size_t i = 1; i <= stages; ++i) drawings[i] = mixed(drawings[i], drawings[i - 1]);
+    return drawings;
 }
 
 /// Faces are kept for the last two stages, and then at distances that double.
@@ -219,6 +257,14 @@ void TrimReplay::cutOut(const TrimFaces& stencil) {
     zq_for_ring_edges(m_faces->ring.get(), [](zq_tedge* edge) { edge->mark = 0; });
 }
 
+bool TrimReplay::isAsPicked(int stage) {
+    const TrimStage& its = *record->stages[stage - 1];
+    if (!its.asPicked || its.asPicked->among == 0 || its.isForGood || its.isStencil) return false;
+    if (m_drawings.size() <= record->stages.size())
+        m_drawings = drawingsBy(m_surface, record->stages.size());
+    return m_drawings[stage] == its.asPicked->among;
+}
+
 bool TrimReplay::cutAgain(int stage) {
     TrimStage its = *record->stages[stage - 1];
     if (its.isStencil)
@@ -229,8 +275,8 @@ bool TrimReplay::cutAgain(int stage) {
         record->stages[stage - 1] = std::make_shared<const TrimStage>(std::move(its));
         return isWhole;
     };
-    if (leavesNothing() || !isCut(its)) return done(true);
-    if (its.side == TrimSide::Keep && its.picks.empty()) {
+    if (leavesNothing() || (!isCut(its) && !isAsPicked(stage))) return done(true);
+    if (its.side == TrimSide::Keep && its.picks.empty() && !isAsPicked(stage)) {
         if (its.owner != 0 && MO_trim_boundaries(m_surface, stage).empty())
             its = TrimStage();  // whoever took all has let go of it
         else
@@ -270,10 +316,24 @@ bool TrimReplay::cutAgain(int stage) {
     std::vector<bool> isPicked(cut.regions.size(), false);
     std::vector<std::vector<size_t>> picked;
     bool areSomeMeant = false;  // older holes may have taken others
+    if (isAsPicked(stage)) {
+        for (const auto& [u, v] : its.asPicked->points)
+            if (const auto region = cut.regionAt(u, v)) picked.push_back({*region});
+        if (picked.size() == its.asPicked->points.size()) {
+            its.side = its.asPicked->side;
+            its.picks.clear();
+            for (const auto& [u, v] : its.asPicked->points) its.picks.push_back({u, v, {}});
+            for (const std::vector<size_t>& found : picked) isPicked[found[0]] = areSomeMeant = true;
+        } else {
+            picked.clear();
+        }
+    }
+    const bool isPickedAgain = !picked.empty();
     const std::vector<size_t> apart = faces() ? cut.regionsApart() : std::vector<size_t>();
     std::optional<TrimCut> whole;
     if (!apart.empty()) whole.emplace(m_surface, nullptr, MO_trim_boundaries(m_surface, stage), its.gap);
     for (const trim_selector& pick : its.picks) {
+        if (isPickedAgain) break;
         std::vector<size_t>& found = picked.emplace_back(cut.regionsOf(pick));
         if (whole && !pick.edges.empty() && !pick.sparesIslands) {
             const auto isOutside = [&, meant = whole->regionsOf(pick)](size_t number) {
@@ -299,6 +359,9 @@ bool TrimReplay::cutAgain(int stage) {
 
     for (size_t i = 0; i < its.picks.size(); ++i)
         if (!picked[i].empty()) cut.remember(its.picks[i], picked[i]);
+    if (isPickedAgain)
+        for (trim_selector& pick : its.picks)
+            if (!pick.edges.empty()) pick.asPicked = std::make_shared<const trim_selector>(pick);
     std::vector<UvRegion> left;
     for (size_t i = 0; i < cut.regions.size(); ++i)
         if (isPicked[i] == picksStay) left.push_back(std::move(cut.regions[i]));
@@ -442,6 +505,7 @@ void TrimReplay::install() {
             roles.insert(roles.begin(),
                          {curve, (curve->flags & ~COS_TRIM_EDGE) | COS_TRIM_CURVE, curve->trimStage});
     const std::vector<uint64_t> courses = coursesBy(m_surface, record->stages.size(), roles);
+    std::vector<uint64_t> drawings;
     for (int stage = 1; stage <= last; ++stage) {
         std::shared_ptr<const TrimStage>& its = record->stages[stage - 1];
         const bool isLeaving = its->faces && !its->isForGood && !its->leavesNothing() &&
@@ -450,6 +514,12 @@ void TrimReplay::install() {
         TrimStage next = *its;
         if (isLeaving) next.faces = nullptr;
         if (stage <= m_done) next.cutAlong = courses[stage];
+        if (stage <= m_done && next.asPicked && next.asPicked->among == 0) {
+            if (drawings.empty()) drawings = drawingsBy(m_surface, record->stages.size(), roles);
+            TrimAsPicked known = *next.asPicked;
+            known.among = drawings[stage];
+            next.asPicked = std::make_shared<const TrimAsPicked>(std::move(known));
+        }
         its = std::make_shared<const TrimStage>(std::move(next));
     }
     if (leavesNothing() && m_done > 0) {

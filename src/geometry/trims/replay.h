@@ -62,11 +62,13 @@ class TrimReplay {
     bool cutTogether(std::span<HoleStage> stages, int first);
     bool cutHoles(std::span<HoleStage> stages, int first);
     void keepPresent();
+    bool isAsPicked(int stage);
     const zq_surface* surface() const;
 
     static const Dag_node* s_installing;
     Dag_node* m_surface;
     std::vector<uint64_t> m_courses;  ///< how the curves up to each stage run, from 0 on
+    std::vector<uint64_t> m_drawings;  ///< what the curves up to each stage are, once somebody has asked
     std::shared_ptr<TrimFaces> m_faces;
     bool m_areShown = false;  ///< they are the surface's own
     int m_done = -1;          ///< the stage that the faces are of

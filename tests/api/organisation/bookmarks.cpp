@@ -1,12 +1,13 @@
 // View bookmarks and their groups, as programs make and find them.
 #include <algorithm>
+#include <cmath>
 
+#include "../wrappers.h"
 #include "base/signals.h"
 #include "display/views/bookmarks.h"
 #include "events/events.h"
 #include "files/scenes/merge.h"
 #include "vorel/VoBookmarksExt.h"
-#include "../wrappers.h"
 
 using testing::ElementsAre;
 
@@ -84,6 +85,7 @@ TEST_F(Bookmarks, BelongToGroups) {
     // Another scene takes them over under names of its own, but for a view that it has
     VO_Universe* other = VO_createUniverse_nostage();
     VoBookmarksExt::create("view", 0, 0, 0, 4, 5, 6, 7, 8, 9);
+    EXPECT_FALSE(VoBookmarksExt::create("nowhere", NAN, 0, 0, 4, 5, 6, 7, 8, 9));
     EXPECT_TRUE(VoBookmarkGroupPtr::createGroup("Front", true, true, true, true, true, true));
     VO_setUniverse(universe);
     bookmark("known");

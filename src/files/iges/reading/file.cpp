@@ -12,6 +12,7 @@
 #include "base/os/tasks.h"
 #include "files/iges/lines.h"
 #include "files/iges/reading/values.h"
+#include "system/locations.h"
 
 namespace iges {
 
@@ -40,6 +41,7 @@ std::string_view trimmed(std::string_view text) {
 class Contents {
  public:
     explicit Contents(const std::string& path) {
+        if (!isPlainFilePath(path)) return;
         std::ifstream file(path, std::ios::binary | std::ios::ate);
         const std::streamoff size = file ? static_cast<std::streamoff>(file.tellg()) : -1;
         if (size < 0) return;

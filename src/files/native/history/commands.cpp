@@ -8,6 +8,7 @@
 #include "files/native/interfaces.h"
 #include "files/native/packet_file.h"
 #include "files/native/registry.h"
+#include "references/placements.h"
 #include "universe/universe.h"
 
 namespace {
@@ -21,6 +22,10 @@ bool isStored(const hpfWriteInterface& out, const MO_Command& command) {
                 if (list == command.targets && !DISP_is_there(entry->displayable))
                     continue;  // it waits to be used again
                 if (!out.io.isReferenceDefined(entry->displayable)) return false;
+                continue;
+            }
+            if (entry->referenceGeometry) {
+                if (!out.io.isReferenceDefined(qxDMD::RefUniverse::find(VO_getUniverse()))) return false;
                 continue;
             }
             const Dag_node* node = entry->curve ? entry->curve->surfaceNode : entry->node;

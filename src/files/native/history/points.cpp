@@ -3,7 +3,9 @@
 
 #include <algorithm>
 
+#include "clouds/clouds.h"
 #include "construction/points/points_in_space.h"
+#include "construction/points/points_on_clouds.h"
 #include "construction/points/points_on_meshes.h"
 #include "construction/points/points_on_nodes.h"
 #include "files/native/history/paths.h"
@@ -121,6 +123,17 @@ const hpfPacketKind onMeshes("qx.ht.points.mesh", [](hpfReadInterface& read) {
     });
 });
 
+/// Free where the file doesn't have the cloud.
+const hpfPacketKind onClouds("qx.ht.points.cloud", [](hpfReadInterface& read) {
+    qxLinear::Point position;
+    read.io(position);
+    auto* const cloud = read.io.lookAtReference<CD_Cloud>();
+    if (cloud)
+        define<PointBase>(read, new qxDMD::CloudPoint(cloud, position));
+    else
+        define<PointBase>(read, new qxDMD::SpacePoint(position));
+});
+
 /// False, and nothing written, for a base of another kind and for one whose ground isn't in the file.
 template <class Kind, class Write>
 bool writeAs(const hpfPacketKind& packet, ioWriteContext& io, const PointBase& base, Write write) {
@@ -166,6 +179,11 @@ void writeBase(ioWriteContext& io, const PointBase& base) {
             writeShape(io, point.curve());
             writeShape(io, point.surface());
             writeParameter(point);
+        }))
+        return;
+    if (writeAs<qxDMD::CloudPoint>(onClouds, io, base, [&](const auto& point) {
+            io(point.position());
+            io.writeReference(io.isReferenceDefined(point.cloud()) ? point.cloud() : nullptr);
         }))
         return;
     io.startPacket(inSpace.name, &base);

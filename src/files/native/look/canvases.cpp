@@ -55,6 +55,8 @@ void readCanvas(hpfReadInterface& read) {
         layer.picture = readPicture(read);
         if (layer.picture.isEmpty()) return read.io.rejectPacket();
     }
+    read.io.chunk();
+    read.io(canvas->texts);
     if (qxSid::Canvas* put = SID_put_on_plane(std::move(canvas), plane))
         read.io.definePartReferenceId(read.io.getPacketReference(), put);
 }
@@ -67,7 +69,7 @@ const hpfPacketKind tiles("qx.paint.canvasTile", [](hpfReadInterface& read) {
     read.io(layer, tile);
     if (!canvas) return;
     std::vector<PaintLayer>& layers = canvas->painting.layers;
-    auto pixels = std::make_shared<TilePixels>();
+    auto pixels = std::make_shared_for_overwrite<TilePixels>();
     if (layer >= layers.size() || tile >= layers[layer].picture.tiles().size() ||
         !read.io.readUCharArray(pixels->front().data(), kTileBytes))
         return read.io.rejectPacket();
@@ -86,6 +88,8 @@ void write(hpfWriteInterface& out, const qxSid::Canvas& canvas) {
         walk(out.io, const_cast<PaintLayer&>(layer), id);  // it only looks
         out.io(layer.picture.width(), layer.picture.height(), plainOf(layer.picture));
     }
+    out.io.chunk();
+    out.io(canvas.texts);
     out.io.endPacket();
 
     for (uint32_t i = 0; i < painting.layers.size(); ++i) {

@@ -6,7 +6,10 @@
 #include <cmath>
 #include <unordered_set>
 
+#include "clouds/clouds.h"
 #include "commands/command.h"
+#include "display/canvases/shapes.h"
+#include "display/entities/cloud_points.h"
 #include "display/entities/curve_points.h"
 #include "display/entities/planes.h"
 #include "display/entities/space_points.h"
@@ -22,12 +25,16 @@
 #include "display/measures/point_measures.h"
 #include "display/measures/readings.h"
 #include "display/measures/surface_continuity.h"
+#include "files/native/look/file_names.h"
 #include "files/native/order.h"
 #include "files/native/registry.h"
 #include "files/native/retrieve.h"
 #include "picking/pick_lists.h"
+#include "references/links.h"
 #include "scene/item_kinds.h"
 #include "scene/shapes/surface_curves.h"
+#include "shading/shader_entries.h"
+#include "shading/textures/textures.h"
 #include "universe/universe.h"
 
 namespace {
@@ -176,6 +183,21 @@ std::unique_ptr<VO_Displayable> readClosestPoint(hpfReadInterface& read) {
     return readHeld(read, std::move(measure));
 }
 
+/// Free where the file doesn't have the cloud.
+void writeCloudPoint(hpfWriteInterface& out, const DISP_CloudPoint& point) {
+    qxLinear::Point position;
+    point.position(position.data());
+    CD_Cloud* const cloud = point.place().cloud();
+    out.io.writeReference(out.io.isReferenceDefined(cloud) ? cloud : nullptr);
+    out.io(position);
+}
+std::unique_ptr<VO_Displayable> readCloudPoint(hpfReadInterface& read) {
+    auto* const cloud = read.io.lookAtReference<CD_Cloud>();
+    qxLinear::Point position;
+    read.io(position);
+    return cloud ? DISP_create_cloud_point(cloud, position) : DISP_create_point(position);
+}
+
 // ---- What reads many at once
 
 void writeNodes(hpfWriteInterface& out, const std::vector<Dag_node*>& nodes) {
@@ -246,6 +268,30 @@ std::unique_ptr<VO_Displayable> readGapCheck(hpfReadInterface& read) {
     return check;
 }
 
+/// The textures of a fill are in no list, but their files travel as those of others do.
+IR_ShaderEntry entryOf(const AR_ColorMap& fill) {
+    IR_ShaderEntry entry;
+    entry.kind = IR_RenderInfoType::Texture;
+    entry.record = fill.texture.get();
+    return entry;
+}
+void writeShape(hpfWriteInterface& out, const SID_Shape& shape) {
+    if (shape.fill.texture) writeFilesOf(out, entryOf(shape.fill));
+    writeSupports(out, shape);
+    writeCounted(out, shape);
+    out.io(shape);
+}
+std::unique_ptr<VO_Displayable> readShape(hpfReadInterface& read) {
+    const std::vector<DISP_Support> supports = readSupports(read);
+    std::vector<MoContact> curves = readCounted(read);
+    if (supports.size() != 1) return nullptr;
+    auto shape = std::make_unique<SID_Shape>(supports[0].on, std::move(curves), std::vector<double>());
+    read.io(*shape);
+    if (shape->fill.texture) findFilesOf(read, entryOf(shape->fill));
+    const bool hasOutline = !shape->contacts().empty() || !shape->drawn.empty();
+    return hasOutline && shape->isSupported() ? std::move(shape) : nullptr;
+}
+
 std::unique_ptr<VO_Displayable> readMeasure(hpfReadInterface& read, int kind) {
     switch (kind) {
         case DISP_PARAMETER_LINE:
@@ -260,6 +306,10 @@ std::unique_ptr<VO_Displayable> readMeasure(hpfReadInterface& read, int kind) {
             return readReading<DISP_Draft>(read);
         case DISP_GAP_CHECK:
             return readGapCheck(read);
+        case DISP_SHAPE:
+            return readShape(read);
+        case DISP_CLOUD_POINT:
+            return readCloudPoint(read);
         case DISP_DISTANCE:
             return readHeld(read, std::make_unique<DISP_Distance>());
         case DISP_ANGLE:
@@ -338,6 +388,9 @@ void readDisplayable(hpfReadInterface& read) {
     read.io(displayable->layer, displayable->flags, displayable->name, uuid);
     if (read.io.chunk()) readLabel(read, *displayable);
     if (read.io.chunk()) read.io(displayable->pointStyle, displayable->pointSize);
+    if (kind == DISP_POINT)
+        static_cast<DISP_SpacePoint&>(*displayable)
+            .restOn(read.io.chunk() ? qxDMD::REF_read_link(read.io) : nullptr);
     displayable->flags &= kStoredFlags;
     displayable->uuid = qxOS::Uuid(uuid);
     VO_Displayable* added = displayable.get();
@@ -386,6 +439,12 @@ void write(hpfWriteInterface& out, const VO_Displayable& displayable) {
                 writeNodes(out, static_cast<const DISP_GapCheck&>(displayable).group(i));
             out.io(static_cast<const DISP_GapCheck&>(displayable));
             break;
+        case DISP_CLOUD_POINT:
+            writeCloudPoint(out, static_cast<const DISP_CloudPoint&>(displayable));
+            break;
+        case DISP_SHAPE:
+            writeShape(out, static_cast<const SID_Shape&>(displayable));
+            break;
         case DISP_DISTANCE:
             writeHeld<DISP_Distance>(out, displayable);
             break;
@@ -427,6 +486,10 @@ void write(hpfWriteInterface& out, const VO_Displayable& displayable) {
     writeLabel(out, displayable);
     out.io.chunk();
     out.io(displayable.pointStyle, displayable.pointSize);
+    if (const qxDMD::RefObject* object = DISP_point_object(&displayable)) {
+        out.io.chunk();
+        qxDMD::REF_write_link(out.io, object);
+    }
     out.io.endPacket();
 }
 

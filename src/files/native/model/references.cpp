@@ -3,6 +3,7 @@
 
 #include "files/native/order.h"
 #include "files/native/registry.h"
+#include "files/native/retrieve.h"
 #include "references/stored.h"
 
 namespace {
@@ -19,11 +20,21 @@ const hpfPacketKind references("qx.ht.references", [](hpfReadInterface& read) {
 
 }  // namespace
 
+bool SR_prepareReferences(SR_WireFileAttributes&) {
+    qxDMD::REF_renumber_bookmarks();
+    return true;
+}
+
 void hpfStoreReferences(hpfWriteInterface& out, VO_Universe& universe) {
-    const qxDMD::RefUniverse* shown = qxDMD::RefUniverse::find(&universe);
-    if (!shown || shown->isEmpty() || out.options.activeOnly) return;
+    qxDMD::RefUniverse* shown = qxDMD::RefUniverse::find(&universe);
+    const bool isWanted = shown && (!shown->isEmpty() || shown->filesets.size() > 1);
+    if (!isWanted || out.options.activeOnly) return;
     const qxDMD::RefStored stored = qxDMD::REF_collect(*shown);
-    out.io.startPacket(references.name, nullptr);
+    shown->numbers.clear();
+    for (const qxDMD::RefFileset* fileset : shown->filesets)
+        for (const qxDMD::RefFile* file = fileset->first; file; file = nextFile(file))
+            shown->numbers.emplace(file, static_cast<int32_t>(shown->numbers.size()));
+    out.io.startPacket(references.name, shown);
     out.io(stored);
     out.io.endPacket();
 }

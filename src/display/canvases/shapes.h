@@ -1,0 +1,51 @@
+// Shapes that are painted on canvases: areas within lines that were drawn there, or within curves of the scene. A shape finds its outline
+// when somebody asks for it. So it follows its curves, leaves and returns with them, and goes with its canvas.
+#pragma once
+#include <array>
+#include <memory>
+#include <vector>
+
+#include "display/canvases/canvas.h"
+#include "display/measures/contact_measures.h"
+#include "paint/filled.h"
+#include "shading/textures/maps.h"
+
+class SID_Shape final : public DISP_ContactMeasure {
+ public:
+    /// Each curve counts from one to the next of the others that cross it, about the place that was picked on it.
+    SID_Shape(VO_Displayable* plane, std::vector<MoContact> curves, std::vector<double> picked);
+
+    DISP_Kind kind() const override { return DISP_SHAPE; }
+    const char* kindName() const override { return "Shape"; }
+    bool isSupported() const override { return support(0) && support(0)->kind() == DISP_PLANE; }
+    void follow() override { clearCurves(); }
+
+    /// In pixels of its canvas; straight lines close it between loose ends. Empty while there is no canvas.
+    std::vector<PaintLine> outline() const;
+
+    std::vector<double> picked;          ///< parameters of the curves
+    std::vector<qxLinear::Point> drawn;  ///< corners, in pixels
+    std::array<uint32_t, 4>
+        layer{};  ///< the identifier of the layer that it lies on; without one, it lies on all of them
+    AR_ColorMap fill{0, 0, 0};  ///< a texture is as large as the shape; one of kind "File" shows an image
+    float opacity = 1;
+
+    template <class Io>
+    void fields(Io& io) {
+        io("picked", picked);
+        io("drawn", drawn);
+        io("layer", layer);
+        io("fill", fill);
+        io("opacity", opacity, Range(0, 1));
+    }
+};
+
+/// Below their name, or a name like it. Null without a canvas, and for what isn't there.
+SID_Shape* SID_add_shape(qxSid::Canvas* canvas, const char* name, std::vector<MoContact> curves,
+                         std::vector<double> picked);
+SID_Shape* SID_add_shape(qxSid::Canvas* canvas, const char* name, std::vector<qxLinear::Point> corners);
+/// Those that are there, in the order in which they came.
+std::vector<SID_Shape*> SID_shapes(const qxSid::Canvas& canvas);
+
+/// What is seen of a canvas: its layers, and the shapes on them.
+PaintPicture SID_seen(const qxSid::Canvas& canvas);

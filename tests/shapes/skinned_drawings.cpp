@@ -1,0 +1,138 @@
+// Rows of curves as designers draw them, and the surfaces through them: judged by area or volume, by how far they are from their curves, and
+// by their edges.
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <functional>
+#include <numbers>
+
+#include "nurbs/closest/closest.h"
+#include "nurbs/curves/conics.h"
+#include "nurbs/curves/curves.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
+#include "nurbs/surfaces/surface_measure.h"
+#include "shapes/chains/turned_alike.h"
+#include "shapes/offsets/offset_surface.h"
+#include "shapes/sweeps/skin.h"
+
+using qxLinear::Point, qxLinear::Vector;
+using Spline = ZqOwned<zq_spline>;
+
+namespace {
+
+constexpr double kPi = std::numbers::pi;
+
+zq_spline* polyline(const std::vector<Point>& corners) {
+    zq_spline* made = zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, int(corners.size()) - 1, 0, ZQ_FORM_OPEN, 1);
+    for (size_t i = 0; i < corners.size(); ++i) std::copy_n(corners[i].data(), 3, made->cv(int(i)));
+    return made;
+}
+zq_spline* arc(const Point& a, const Point& b, const Point& c) {
+    return zq_bs_carc_3pt(a.data(), b.data(), c.data());
+}
+zq_spline* circle(const Point& centre, double radius, const Vector& normal) {
+    return zq_bs_cir_CrN(centre.data(), radius, normal.data());
+}
+zq_spline* square(double half, double z) {
+    return polyline(
+        {{half, -half, z}, {half, half, z}, {-half, half, z}, {-half, -half, z}, {half, -half, z}});
+}
+
+struct Case {
+    const char* name;
+    std::vector<zq_spline*> sections;
+    SkinOptions options;
+    double area;        ///< -1: nobody knows
+    size_t edges = 0;   ///< along the row
+    size_t across = 0;  ///< where a section lies
+    double share = 1e-3;
+    bool isExact = true;  ///< it passes the sections themselves, not what they were made into
+};
+
+std::vector<Case> cases() {
+    const auto rings = [](int count, double turn) {
+        std::vector<zq_spline*> all;
+        for (int i = 0; i < count; ++i) {
+            const double angle = turn * i;
+            all.push_back(circle({50 * std::cos(angle), 50 * std::sin(angle), 0}, 10,
+                                 {-std::sin(angle), std::cos(angle), 0}));
+        }
+        return all;
+    };
+    std::vector<zq_spline*> hull, vase;
+    for (const double x : {0., 20., 40., 60., 80.}) {
+        const double beam = 12 * std::sin(kPi * (x + 10) / 110), draft = 8 * std::sin(kPi * (x + 20) / 130);
+        hull.push_back(arc({x, -beam, 0}, {x, 0, -draft}, {x, beam, 0}));
+    }
+    for (const double z : {0., 10., 20., 30., 40.})
+        vase.push_back(circle({0, 0, z}, 10 + 4 * std::sin(z / 8), {0, 0, 1}));
+    return {
+        {"lampshade",
+         {circle({0, 0, 0}, 20, {0, 0, 1}), circle({0, 0, 15}, 12, {0, 0, 1})},
+         {},
+         kPi * 32 * 17},
+        {"lampshade from rings that run against each other",
+         {circle({0, 0, 0}, 20, {0, 0, 1}), circle({0, 0, 15}, 12, {0, 0, -1})},
+         {},
+         kPi * 32 * 17},
+        {"plank", {polyline({{0, 0, 0}, {40, 0, 0}}), polyline({{0, 10, 0}, {40, 10, 0}})}, {}, 400},
+        {"plank from three lines",
+         {polyline({{0, 0, 0}, {40, 0, 0}}), polyline({{0, 3, 0}, {40, 3, 0}}),
+          polyline({{0, 10, 0}, {40, 10, 0}})},
+         {},
+         400},
+        {"box without ends", {square(10, 0), square(10, 30)}, {}, 4 * 20 * 30, 3},
+        {"from a square to a round end",
+         {square(10, 0), circle({0, 0, 30}, 10, {0, 0, 1})},
+         {.followsLength = true},
+         -1,
+         3,
+         0,
+         1e-3,
+         false},
+        {"roof with a ridge",
+         {polyline({{0, 0, 0}, {40, 0, 0}}), polyline({{0, 10, 10}, {40, 10, 10}}),
+          polyline({{0, 20, 0}, {40, 20, 0}})},
+         {.isLinear = true},
+         2 * 40 * std::sqrt(200),
+         0,
+         1},
+        {"hull", hull, {}, -1, 0, 0, 1e-3, false},
+        {"vase", vase, {}, -1},
+        {"bent pipe", rings(5, kPi / 8), {}, 2 * kPi * 10 * 50 * kPi / 2, 0, 0, 2e-3},
+        {"tyre", rings(8, kPi / 4), {.isClosed = true}, 2 * kPi * 10 * 2 * kPi * 50, 0, 0, 2e-3},
+    };
+}
+
+TEST(SkinnedDrawings, HaveTheirAreasAndEdgesAndPassTheirSections) {
+    for (Case& its : cases()) {
+        SCOPED_TRACE(its.name);
+        std::vector<Spline> owned;
+        std::vector<const zq_spline*> sections;
+        for (zq_spline* section : its.sections) owned.emplace_back(section);
+        MC_turn_alike(its.sections);
+        for (const zq_spline* section : its.sections) sections.push_back(section);
+        const auto made = MO_skin_surface(sections, its.options);
+        if (!made) {
+            ADD_FAILURE() << "no surface";
+            continue;
+        }
+        if (its.area > 0) {
+            EXPECT_NEAR(zq_area_srf(made.get(), 1e-4), its.area, its.share * its.area);
+        }
+        EXPECT_EQ(MS_creases(*made, false, 1e-3).size(), its.edges);
+        EXPECT_EQ(MS_creases(*made, true, 1e-3).size(), its.across);
+        const nurbs::SurfaceSearch search(made.get());
+        for (const zq_spline* section : sections)
+            for (int i = 0; i <= 40; ++i) {
+                const Point at =
+                    nurbs::pointAt(*section, std::lerp(section->start(), section->end(), i / 40.));
+                nurbs::SurfacePoint nearest;
+                ASSERT_TRUE(search.closest(at.data(), nearest));
+                ASSERT_LT(nearest.distance, its.isExact ? 1e-6 : 1e-3);
+            }
+    }
+}
+
+}  // namespace
