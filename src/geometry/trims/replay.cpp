@@ -260,8 +260,7 @@ void TrimReplay::cutOut(const TrimFaces& stencil) {
 bool TrimReplay::isAsPicked(int stage) {
     const TrimStage& its = *record->stages[stage - 1];
     if (!its.asPicked || its.asPicked->among == 0 || its.isForGood || its.isStencil) return false;
-    if (m_drawings.size() <= record->stages.size())
-        m_drawings = drawingsBy(m_surface, record->stages.size());
+    if (m_drawings.size() <= record->stages.size()) m_drawings = drawingsBy(m_surface, record->stages.size());
     return m_drawings[stage] == its.asPicked->among;
 }
 

@@ -67,7 +67,7 @@ class TrimReplay {
 
     static const Dag_node* s_installing;
     Dag_node* m_surface;
-    std::vector<uint64_t> m_courses;  ///< how the curves up to each stage run, from 0 on
+    std::vector<uint64_t> m_courses;   ///< how the curves up to each stage run, from 0 on
     std::vector<uint64_t> m_drawings;  ///< what the curves up to each stage are, once somebody has asked
     std::shared_ptr<TrimFaces> m_faces;
     bool m_areShown = false;  ///< they are the surface's own
