@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <iterator>
 #include <unordered_map>
+#include <unordered_set>
 #include <utility>
 
 #include "commands/trim/drawers.h"
@@ -32,6 +33,17 @@ std::vector<MO_Curve_on_Surface*> MO_trim_boundaries(const Dag_node* surface, st
         if (MO_cos_is_trim_boundary(curve) && !MO_cos_is_internal(curve) &&
             (!stage || static_cast<int>(curve->trimStage) == *stage - 1))
             curves.push_back(curve);
+    return curves;
+}
+
+std::vector<MO_Curve_on_Surface*> MO_trim_boundaries_and_others(const Dag_node* surface) {
+    std::vector<MO_Curve_on_Surface*> curves = MO_trim_boundaries(surface);
+    std::unordered_set<const MO_Command*> drawers;
+    for (const MO_Curve_on_Surface* curve : curves) drawers.insert(MO_cos_drawer(curve));
+    for (MO_Curve_on_Surface* curve = DAG_get_curves_on_surface(surface); curve; curve = curve->next)
+        if (!MO_cos_is_trim_boundary(curve) && !MO_cos_is_internal(curve))
+            if (const MO_Command* const drawer = MO_cos_drawer(curve); drawer && drawers.contains(drawer))
+                curves.push_back(curve);
     return curves;
 }
 
@@ -71,39 +83,50 @@ std::vector<uint64_t> coursesBy(const Dag_node* surface, size_t stages,
     return courses;
 }
 
-/// For each stage what lies on the surface of all that it and earlier ones are cut along, and of all else that the same commands draw:
-/// commands exchange their curves, and draw them in another order. With `roles`, once these hold.
+/// A curve on the surface, and the first stage, from 1 on, that is cut along it, or along something else that the same command draws:
+/// commands exchange their curves. Behind all stages where there is none.
+struct DrawnFor {
+    MO_Curve_on_Surface* curve;
+    size_t stage;
+};
+/// With `roles`, once these hold.
+std::vector<DrawnFor> drawnFor(const Dag_node* surface, size_t stages,
+                               const std::vector<CurveRole>& roles = {}) {
+    std::unordered_map<const MO_Curve_on_Surface*, const CurveRole*> changed;
+    for (const CurveRole& role : roles) changed[role.curve] = &role;
+    std::vector<DrawnFor> all;
+    std::vector<const MO_Command*> drawers;
+    std::unordered_map<const MO_Command*, size_t> first;
+    for (MO_Curve_on_Surface* curve = DAG_get_curves_on_surface(surface); curve; curve = curve->next) {
+        if (MO_cos_is_internal(curve) || !curve->spline) continue;
+        const auto role = changed.find(curve);
+        const uint32_t flags = role != changed.end() ? role->second->flags : curve->flags,
+                       stage = role != changed.end() ? role->second->trimStage : curve->trimStage;
+        const bool bounds = flags & (COS_TRIM_EDGE | COS_TRIM_CURVE);
+        all.push_back({curve, bounds ? std::min<size_t>(stage, stages) + 1 : stages + 1});
+        drawers.push_back(MO_cos_drawer(curve));
+        if (!drawers.back()) continue;
+        const auto [known, isNew] = first.try_emplace(drawers.back(), all.back().stage);
+        if (!isNew) known->second = std::min(known->second, all.back().stage);
+    }
+    for (size_t i = 0; i < all.size(); ++i)
+        if (drawers[i]) all[i].stage = first[drawers[i]];
+    return all;
+}
+
+/// For each stage what all of these look like that it and earlier ones have, in whatever order they were drawn.
 std::vector<uint64_t> drawingsBy(const Dag_node* surface, size_t stages,
                                  const std::vector<CurveRole>& roles = {}) {
     double domain[4] = {};
     zq_domain(DAG_get_zq_surface(surface), domain);
     const double steps = 1e7 / std::max(domain[2] - domain[0], domain[3] - domain[1]);  // nearer is the same
-    std::unordered_map<const MO_Curve_on_Surface*, const CurveRole*> changed;
-    for (const CurveRole& role : roles) changed[role.curve] = &role;
-    struct Drawn {
-        uint64_t course;
-        const MO_Command* drawer;
-        size_t stage;  ///< from 1 on; behind all of them where none is cut along it
-    };
-    std::vector<Drawn> all;
-    std::unordered_map<const MO_Command*, size_t> first;
-    for (const MO_Curve_on_Surface* curve = DAG_get_curves_on_surface(surface); curve; curve = curve->next) {
-        if (MO_cos_is_internal(curve) || !curve->spline) continue;
-        const auto role = changed.find(curve);
-        const uint32_t flags = role != changed.end() ? role->second->flags : curve->flags,
-                       stage = role != changed.end() ? role->second->trimStage : curve->trimStage;
-        Drawn its{1, MO_cos_drawer(curve), stages + 1};
-        if (flags & (COS_TRIM_EDGE | COS_TRIM_CURVE)) its.stage = std::min<size_t>(stage, stages) + 1;
-        for (const double number : curve->spline->cvs)
-            its.course = mixed(its.course, static_cast<uint64_t>(std::llround(number * steps)));
-        if (its.drawer) {
-            const auto [known, isNew] = first.try_emplace(its.drawer, its.stage);
-            if (!isNew) known->second = std::min(known->second, its.stage);
-        }
-        all.push_back(its);
-    }
     std::vector<uint64_t> drawings(stages + 2, 1);
-    for (const Drawn& its : all) drawings[its.drawer ? first[its.drawer] : its.stage] += its.course;
+    for (const auto& [curve, stage] : drawnFor(surface, stages, roles)) {
+        uint64_t course = 1;
+        for (const double number : curve->spline->cvs)
+            course = mixed(course, static_cast<uint64_t>(std::llround(number * steps)));
+        drawings[stage] += course;
+    }
     for (size_t i = 1; i <= stages; ++i) drawings[i] = mixed(drawings[i], drawings[i - 1]);
     return drawings;
 }
@@ -284,6 +307,11 @@ bool TrimReplay::cutAgain(int stage) {
     }
 
     std::vector<MO_Curve_on_Surface*> curves = MO_trim_boundaries(m_surface, stage);
+    if (isAsPicked(stage)) {  // other curves of their commands may bound it now
+        curves.clear();
+        for (const auto& [curve, its] : drawnFor(m_surface, record->stages.size()))
+            if (its == static_cast<size_t>(stage)) curves.push_back(curve);
+    }
     for (trim_selector& pick : its.picks) {
         MO_trim_follow(pick);
         MO_trim_follow_drawers(pick, curves);
