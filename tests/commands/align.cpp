@@ -450,6 +450,52 @@ TEST_F(Alignments, GoWithTheVectorThatLeadsThem) {
     EXPECT_FALSE(MO_cmd_node_has_history(slave));
 }
 
+TEST_F(Alignments, KeepTheDegreesThatWereAskedFor) {
+    Dag_node *const slave = sheet(0.5, 8, 0, 1), *const master = sheet(-8, 0, 0, 1);
+    lift(master, 2);
+    joined(slave, master, JointOrder::Tangent);
+    const zq_surface& s = *DAG_get_zq_surface(slave);
+    EXPECT_EQ(s.u.degree, 1);
+    EXPECT_EQ(s.v.degree, 1);
+    EXPECT_EQ(s.v.spans, 1);
+    expectJoined(slave, master, JointOrder::Tangent);
+}
+
+/// Also where no way along the direction leads there.
+TEST_F(Alignments, MeetTheirMasterWhateverLeadsThem) {
+    for (const JointOrder order : {JointOrder::Position, JointOrder::Tangent, JointOrder::Curvature}) {
+        Dag_node *slave = sheet(0.5, 8, 0), *master = sheet(-8, 0, 0.6);
+        auto made = std::make_unique<Align>();
+        made->setSlave(DagNodeInstance(slave), 0), made->setMasters(0, {edge(master, true)});
+        made->setDirection(0, AlignSide::Way::Along, {});
+        made->sides[0].order = order;
+        Align& align = install(std::move(made));
+        EXPECT_EQ(MO_cmd_execute(align.command()), 0);
+        EXPECT_LT(between(slave, master).gap, 1e-2) << int(order);
+        EXPECT_LT(align.left[0], 1e-2);
+    }
+}
+
+TEST_F(Alignments, TakeTheLegsBesideTheirOwnPartOfTheMaster) {
+    // Legs of the master grow from 1 to 4 along its edge.
+    zq_surface* fan = zq_bld_srf_Bez(3, 1, 1, 0);
+    const double corners[][3] = {{0, -1, 0}, {20, -4, 0}, {0, 0, 0}, {20, 0, 0}};
+    for (int i = 0; i < 4; ++i) std::copy_n(corners[i], 3, fan->cv(i % 2, i / 2));
+    Dag_node* const master = add(fan);
+    zq_surface* plate = zq_srf_pln(std::array{10., 0., 0.}.data(), std::array{20., 0., 0.}.data(),
+                                   std::array{10., 9., 0.}.data());
+    zq_srf_up_mu_mv(plate, 3, 3);
+    Dag_node* const slave = add(plate);
+    auto made = std::make_unique<Align>();
+    made->setSlave(DagNodeInstance(slave), 0), made->setMasters(0, {edge(master, true)});
+    made->sides[0].order = JointOrder::Tangent, made->sides[0].takesMasterLegs = true;
+    made->sides[0].from = 0.5, made->sides[0].to = 1;
+    Align& align = install(std::move(made));
+    ASSERT_EQ(MO_cmd_execute(align.command()), 0);
+    EXPECT_NEAR(align.leg(0, 1, false), 2.5, 0.05);
+    EXPECT_NEAR(align.leg(0, 1, true), 4, 0.05);
+}
+
 TEST_F(Alignments, CurvesRunOnIntoCurvesAndSurfaces) {
     const double from[] = {5, 1, 2}, to[] = {6, 9, 5};
     Dag_node* master = sheet(-8, 0, 0.6);

@@ -378,6 +378,26 @@ TEST_F(Arrays, FillRowsBySpacing) {
     }
 }
 
+TEST_F(Arrays, EndTheirRowsWhereTheSurfaceIsTrimmed) {
+    Dag_node* const plate = sheet({0, 0, 0}, {20, 0, 0}, {0, 100, 0});
+    const double across[][3] = {{-0.1, 0.2, 0}, {1.1, 0.2, 0}};
+    edit([&] {
+        DAG_create_curve_on_surface(plate, zq_bs_line_2pt(across[0], across[1]));
+        const std::pair picked(0.5, 0.9);
+        ASSERT_TRUE(mo_trim_node_with_picks(plate, TrimSide::Discard, {&picked, 1}));
+    });
+    for (const bool keepsOutside : {false, true}) {
+        auto made = std::make_unique<SurfaceArray>();
+        made->sources = {curve()};
+        made->path = {MoContact(DagNodeInstance(plate), MO_CmdContact::AtV, 0)};
+        made->rows.count = 1, made->across.count = 5, made->across.keepsOutside = keepsOutside;
+        made->across.direction = SurfacePlaces::AlongV, made->across.extent[0] = 1;
+        std::vector<double> found;
+        for (const Dag_node* copy : install(std::move(made)).copies) found.push_back(startOf(copy)[1]);
+        EXPECT_THAT(found, testing::Pointwise(testing::DoubleNear(1e-4), {0., 5., 10., 15., 20.}));
+    }
+}
+
 TEST_F(Arrays, RunRoundPipesAndAlongBorders) {
     const double from[] = {0, 0, 0}, to[] = {0, 0, 100};
     for (const double turn : {0., 1.}) {

@@ -15,6 +15,7 @@
 #include "commands/editors/align_pair.h"
 #include "commands/editors/fit_curves.h"
 #include "commands/editors/object_symmetric.h"
+#include "commands/editors/project_tangent.h"
 #include "commands/editors/shape_editor.h"
 #include "commands/fillets/fillet.h"
 #include "commands/surfaces/extrude.h"
@@ -418,6 +419,14 @@ const EditedInputs kKinds[] = {
                           [](ObjectSymmetric& made, auto nodes) { made.setNode(DagNodeInstance(nodes[0])); }),
     kind<FitCurves>("FitCurves", wave, 1, 1,
                     [](FitCurves& made, auto nodes) { made.reference = on(nodes[0]), made.split(0.4); }),
+    kind<ProjectTangent>(
+        "ProjectTangent", sheetAmongWaves, 2, 2,
+        [](ProjectTangent& made, auto nodes) {
+            made.surface = DagNodeInstance(nodes[0]), made.curve = DagNodeInstance(nodes[1]);
+            const zq_surface& s = *DAG_get_zq_surface(nodes[0]);
+            made.uv = {(s.u.start() + s.u.end()) / 2, (s.v.start() + s.v.end()) / 2}, made.t = 1.5;
+        },
+        true, 1),
     kind<Profile>(
         "Profile", crossing, 2, 2,
         [](Profile& made, auto nodes) { made.profiles = {on(nodes[0])}, made.rail = {on(nodes[1])}; }),

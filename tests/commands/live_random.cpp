@@ -4,12 +4,18 @@
 
 #include "application/change.h"
 #include "base/undo.h"
+#include "commands/construction/arrays.h"
 #include "commands/construction/curve_offset_tool.h"
 #include "commands/construction/profile.h"
 #include "commands/construction/skin_tool.h"
 #include "commands/construction/surface_offset_tool.h"
+#include "commands/editors/align.h"
+#include "commands/editors/align_pair.h"
 #include "commands/editors/feature_modifier.h"
+#include "commands/editors/fit_curves.h"
+#include "commands/editors/object_symmetric.h"
 #include "commands/editors/shape_editor.h"
+#include "commands/surfaces/accelerated_surface.h"
 #include "commands/surfaces/boundary.h"
 #include "commands/surfaces/combine_curves.h"
 #include "commands/surfaces/cross_sections.h"
@@ -30,6 +36,8 @@
 using namespace scene_test;
 
 namespace {
+
+constexpr int kWithEditors = 1000;  ///< seeds from here on
 
 class RandomLiveCommands : public WithCommands, public testing::WithParamInterface<int> {
  protected:
@@ -96,6 +104,7 @@ class RandomLiveCommands : public WithCommands, public testing::WithParamInterfa
     void makeCommand() {
         Dag_node *const a = curve(), *const b = curve(), *const on = face();
         if (!a || !on) return;
+        if (GetParam() >= kWithEditors && below(2)) return makeEditor(a, b, on);
         switch (below(17)) {
             case 0:
                 return make<RebuildCurve>(
@@ -171,6 +180,52 @@ class RandomLiveCommands : public WithCommands, public testing::WithParamInterfa
                 return make<FeatureModifier>([&](auto& made) {
                     made.entities = {DagNodeInstance(on)}, made.tolerance = 0.05;
                     made.references = {DagNodeInstance(a)}, made.replacements = {DagNodeInstance(b)};
+                });
+        }
+    }
+    /// Those that keep shapes to others, and arrays.
+    void makeEditor(Dag_node* a, Dag_node* b, Dag_node* on) {
+        const auto edgeOf = [](Dag_node* node) {
+            return MoContact(DagNodeInstance(node), MO_CmdContact::AtV, DAG_get_zq_surface(node)->v.end());
+        };
+        switch (below(8)) {
+            case 0:
+                return make<Align>([&](auto& made) {
+                    made.setSlave(DagNodeInstance(a), below(2)), made.setMasters(0, {this->on(b)});
+                    made.sides[0].order = JointOrder(below(3));
+                });
+            case 1:
+                return make<Align>([&](auto& made) {
+                    Dag_node* const other = face();
+                    made.setSlave(DagNodeInstance(on), 2 * below(2)), made.setMasters(0, {edgeOf(other)});
+                    if (below(3) == 0) made.setDirection(0, AlignSide::Way::Projected, {});
+                    made.sides[0].order = JointOrder(below(2)), made.structure.isFixed = below(2);
+                });
+            case 2:
+                return make<AlignPair>([&](auto& made) {
+                    made.first = this->on(a), made.second = this->on(b);
+                    made.position = 1 + below(3), made.partners[0].tangents = {2, 2};
+                });
+            case 3:
+                return make<ObjectSymmetric>([&](auto& made) {
+                    made.node = DagNodeInstance(below(2) ? a : on);
+                    made.origin = {5, 0, 0}, made.normal = {1, 0, 0};
+                });
+            case 4:
+                return make<FitCurves>([&](auto& made) { made.reference = this->on(a), made.split(0.4); });
+            case 5:
+                return make<GridArray>([&](auto& made) {
+                    made.sources = {a, on}, made.count[0] = 2 + below(2);
+                });
+            case 6:
+                return make<PathArray>([&](auto& made) {
+                    made.sources = {on}, made.path = {this->on(a), this->on(b)};
+                    made.isByCount = true, made.PathStretch::count = 3;
+                });
+            default:
+                return make<AcceleratedSurface>([&](auto& made) {
+                    made.contacts = {edgeOf(on)}, made.length = 1, made.setback = below(2);
+                    made.trim = EndTrim(below(3));
                 });
         }
     }
@@ -255,5 +310,7 @@ TEST_P(RandomLiveCommands, KeepTheirStepsWhilePlaying) {
     }
 }
 INSTANTIATE_TEST_SUITE_P(Seeds, RandomLiveCommands, testing::Range(0, 30));
+INSTANTIATE_TEST_SUITE_P(SeedsWithEditors, RandomLiveCommands,
+                         testing::Range(kWithEditors, kWithEditors + 28));
 
 }  // namespace

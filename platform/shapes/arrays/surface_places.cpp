@@ -105,8 +105,25 @@ class Section {
         limit(from.u, step[0], surface.u);
         limit(from.v, step[1], surface.v);
         if (!std::isfinite(most) || most <= 0) return from;
-        return {from.surface, std::clamp(from.u + most * step[0], surface.u.start(), surface.u.end()),
-                std::clamp(from.v + most * step[1], surface.v.start(), surface.v.end())};
+        return lastInFace(
+            from, {from.surface, std::clamp(from.u + most * step[0], surface.u.start(), surface.u.end()),
+                   std::clamp(from.v + most * step[1], surface.v.start(), surface.v.end())});
+    }
+
+    /// Rows end where a trim has ended the surface. They run on over its holes.
+    SurfaceSpot lastInFace(const SurfaceSpot& from, const SurfaceSpot& to) const {
+        if (!m_track.isInFace || m_track.isInFace(to)) return to;
+        constexpr int kLooks = 64, kHalvings = 40;
+        int last = kLooks - 1;
+        const auto isIn = [&](double share) { return m_track.isInFace(between(from, to, share)); };
+        while (last >= 0 && !isIn(1. * last / kLooks)) --last;
+        if (last < 0) return to;  // the path itself lies where nothing is left
+        double inside = 1. * last / kLooks, outside = 1. * (last + 1) / kLooks;
+        for (int i = 0; i < kHalvings; ++i) {
+            const double middle = (inside + outside) / 2;
+            (isIn(middle) ? inside : outside) = middle;
+        }
+        return between(from, to, inside);
     }
 
     void addPart(const SurfaceSpot& from, const SurfaceSpot& to) {

@@ -55,7 +55,8 @@ struct SurfaceTrack {
     const zq_spline& path;
     std::span<const zq_surface* const> surfaces;
     std::function<std::optional<SurfaceSpot>(double t)> spotAt;  ///< of a parameter of the path
-    std::function<bool(const SurfaceSpot&)> isInFace;            ///< may be empty: all of them are whole
+    std::function<bool(const SurfaceSpot&)>
+        isInFace;       ///< may be empty: all of them are whole. Else rows end at its border
     double gap = 0.01;  ///< rows go on to a surface that is no further away
 };
 

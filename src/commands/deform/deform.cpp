@@ -5,6 +5,7 @@
 #include <cmath>
 #include <iterator>
 #include <numbers>
+#include <unordered_set>
 #include <utility>
 
 #include "application/change.h"
@@ -15,6 +16,7 @@
 #include "geometry/meshes/tessellation.h"
 #include "geometry/world_copies.h"
 #include "scene/edits.h"
+#include "scene/flags.h"
 #include "scene/look/display_modes.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/polysets.h"
@@ -227,17 +229,8 @@ void Deform::setShown(bool targets, bool both) {
     showTargetsOrResults();
 }
 
-void DeformHidden::restore() const {
-    DU_show_node(whose);
-    DAG_set_templated(whose, false);
-}
-
 void Deform::showTargetsOrResults() {
     if (!takesPlaceOfTargets(rig)) return;
-    hidden.giveBackUnless([this](const CommandThing& thing) {
-        return std::ranges::any_of(
-            targets, [&](const DeformTarget& target) { return target.node->node() == thing.node; });
-    });
     const auto see = [](Dag_node* node, bool isSeen) {
         if (node) isSeen ? DU_show_node(node) : DU_hide_node(node);
     };
@@ -245,7 +238,6 @@ void Deform::showTargetsOrResults() {
     for (const DeformTarget& target : targets) {
         see(target.node->node(), showsTargets || showsBoth);
         DAG_set_templated(target.node->node(), showsBoth || !showsTargets);
-        hidden.of(target.node->node());
     }
 }
 
@@ -259,13 +251,29 @@ const DeformTarget* Deform::targetOf(const Dag_node* result) const {
     return result && found != targets.end() ? &*found : nullptr;
 }
 
+/// Their results were seen in place of them.
+template <class Edit>
+bool Deform::showFormerTargets(Edit edit) {
+    const std::vector<DeformTarget> before = targets;
+    const bool isDone = edit();
+    if (!takesPlaceOfTargets(rig) || VO_undo_is_active()) return isDone;
+    std::unordered_set<const Dag_node*> now;
+    for (const DeformTarget& target : targets) now.insert(target.node->node());
+    for (const DeformTarget& target : before)
+        if (Dag_node* node = target.node->node();
+            !now.contains(node) && !DAG_test_state(node, DAG_STATE_DOOMED | DAG_STATE_DELETED))
+            DU_show_node(node), DAG_set_templated(node, false);
+    return isDone;
+}
+
 bool Deform::onDagDeleted(Dag_node* node) {
-    const bool mayHide = takesPlaceOfTargets(rig) && !VO_undo_is_active() && MO_cmd_current() != command();
-    const DeformTarget* const target = mayHide ? targetOf(node) : nullptr;
-    const DeformHidden without{target ? target->node->node() : nullptr};
-    const bool goesOn = CommandOf::onDagDeleted(node);
-    if (without.whose) without.restore();
-    return goesOn;
+    return showFormerTargets([&] { return CommandOf::onDagDeleted(node); });
+}
+bool Deform::replace(const CommandThing& input, const CommandThing& replacement) {
+    return showFormerTargets([&] { return CommandOf::replace(input, replacement); });
+}
+bool Deform::takeOut(const CommandThing& input) {
+    return showFormerTargets([&] { return CommandOf::takeOut(input); });
 }
 
 int Deform::undo() {

@@ -1,11 +1,13 @@
 // One shape kept to others: the ends of a curve, or the edges of a surface, meet them in position, tangent, curvature or its change, and
 // still do when either was edited. All other control vertices stay in the user's hand.
 #pragma once
+#include <algorithm>
 #include <array>
 #include <optional>
 #include <vector>
 
 #include "commands/command.h"
+#include "commands/tolerances.h"
 #include "construction/vector_placement.h"
 #include "shapes/joints/joined_rows.h"
 
@@ -151,6 +153,7 @@ struct AlignOf : CommandOf<Kind> {
     Changed<Aligned> changed;
     AlignStructure structure;
     std::vector<AlignCheckpoint> checkpoints;
+    Tolerances tolerances{.gap = std::min(get_max_continuity_gap(), get_trim_crv_fit_tolerance())};
     /// Gap, angle, curvature and its change, side by side, as the last run left them.
     std::vector<double> left;
 
@@ -162,6 +165,7 @@ struct AlignOf : CommandOf<Kind> {
         io("structure", structure);
         io("checkpoints", checkpoints, MayGo);
         io("left", left, NotCopied);
+        io("tolerances", tolerances, Since(2));
     }
 
     // ---- To set it up

@@ -9,11 +9,13 @@
 #include "construction/contacts/contact_chain.h"
 #include "geometry/joint_neighbours.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "nurbs/transform.h"
 #include "scene/records.h"
 #include "scene/shapes/geometry.h"
 #include "shapes/blends/align.h"
+#include "shapes/joints/edge_parts.h"
 #include "shapes/joints/joint_solver.h"
 #include "shapes/rebuild/refit.h"
 #include "shapes/regions/project.h"
@@ -136,13 +138,22 @@ int AlignOf<Kind>::project(const AlignSide& side, const zq_surface& inWorld, Goa
     return Done;
 }
 
-/// Those beside a whole side of the master's surface.
+/// Those at the ends of the master's part that the edge lies on.
 template <class Kind>
 void AlignOf<Kind>::takeMasterLegs(const AlignSide& side, const JoinedRows& rows, zq_surface& inWorld) const {
     const MoContact& master = *side.masters[0];
-    const zq_surface* surface = side.masters.size() == 1 ? master.surface(true) : nullptr;
-    if (!side.takesMasterLegs || !surface || !master.isFullIsoparam()) return;
+    const zq_surface* whole = side.masters.size() == 1 ? master.surface(true) : nullptr;
     const auto& place = master.contact();
+    if (!side.takesMasterLegs || !whole || !place.isLine()) return;
+    const zq_spline& course = *master.uvCurve();
+    const auto placeAt = [&](double share) {
+        return nurbs::pointAt(
+            course, std::lerp(course.start(), course.end(), share))[place.type != MO_CmdContact::AtV];
+    };
+    const auto [from, to] = std::minmax({placeAt(side.from), placeAt(side.to)});
+    const ZqOwned<zq_surface> part(
+        MS_trim_to_edge_range(whole, {.constantV = place.type == MO_CmdContact::AtV}, from, to));
+    const zq_surface* const surface = part ? part.get() : whole;
     const bool constantV = place.type == MO_CmdContact::AtV;
     const auto& across = constantV ? surface->v : surface->u;
     const SurfaceEdge edge{constantV,
@@ -181,14 +192,27 @@ int AlignOf<Kind>::joinSurface(zq_surface& inWorld, const std::vector<Goal>& goa
         const bool isLed = goal.side->way == AlignSide::Way::Along && goal.rows.order > JointOrder::Position;
         if (isLed && direction.length2() > 0) task.manner.direction = direction.data();
     }
-    const JointDeviation tolerances{std::min(get_max_continuity_gap(), get_trim_crv_fit_tolerance()),
-                                    get_continuity_angle_tolerance(), get_curvature_tolerance(),
-                                    5 * get_curvature_tolerance()};
-    const int mostSpans = structure.isFixed ? 0 : std::max(1, get_max_surf_spans());
+    const int mostSpans = structure.isFixed ? 0 : tolerances.mostSpans;
     // A patch without a vertex of its own closes as a whole, and more calmly.
     const bool isPatch = goals.size() == 4 && std::max(freeRows(false), freeRows(true)) <= 0;
-    const JointAlignment result = isPatch ? closeJoints(inWorld, tasks, tolerances, mostSpans)
-                                          : alignEdges(inWorld, tasks, tolerances, mostSpans);
+    const auto join = [&](zq_surface& shape) {
+        return isPatch ? closeJoints(shape, tasks, tolerances.joint(), mostSpans)
+                       : alignEdges(shape, tasks, tolerances.joint(), mostSpans);
+    };
+    const ZqOwned<zq_surface> before(zq_srf_copy(&inWorld));
+    JointAlignment result = join(inWorld);
+    // An edge that no way along the direction leads to its master goes there first, and the rows behind it follow.
+    std::vector<JointTask> beside;
+    for (size_t i = 0; i < tasks.size(); ++i)
+        if (tasks[i].manner.direction && !(result.each[i].gap <= get_max_continuity_gap()))
+            beside.emplace_back(tasks[i].edge, tasks[i].joint, JointOrder::Position);
+    if (!beside.empty()) {
+        zq_surface* again = zq_srf_copy(before.get());
+        alignEdges(*again, beside, tolerances.joint(), mostSpans);
+        result = join(*again);
+        zq_surface* to = &inWorld;
+        zq_srf_transfer(&again, to);
+    }
     left.clear();
     for (const JointDeviation& d : result.each)
         left.insert(left.end(), {d.gap, d.angle, d.curvature, d.change});

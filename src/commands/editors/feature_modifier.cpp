@@ -57,7 +57,7 @@ std::vector<Point> placesOn(const FeatureReference& reference, const qxLinear::A
     }
     if (const auto curve = places.empty() ? curveOf(reference) : nullptr) {
         const EvenSpeed even(*curve);
-        for (int i = 0; i <= kAlongCurve; ++i) {
+        for (int i = 0; even.length() > 0 && i <= kAlongCurve; ++i) {
             zq_eval1_0(even.parameterAt(even.length() * i / kAlongCurve), curve.get(), at);
             places.emplace_back(at);
         }

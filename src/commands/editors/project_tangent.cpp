@@ -34,14 +34,6 @@ std::optional<Vector> partAlong(const Vector& tangent, const Vector& direction) 
 
 template class CommandOf<ProjectTangent>;
 
-/// It changes the curve that it reads.
-void ProjectTangent::declare() {
-    command_fields::Things things;
-    command_fields::eachThingOf(*this, [&](auto& thing) { things(thing); });
-    things.targets.push_back(curve->node());
-    MO_cmd_set_references(command(), things.constructors, things.targets);
-}
-
 /// A curve on the surface takes the place along.
 void ProjectTangent::stayOnContact() {
     const zq_spline* line = contact && (*contact)->contact().curve ? (*contact)->uvCurve() : nullptr;
@@ -90,7 +82,8 @@ std::optional<Vector> ProjectTangent::tangentOf(const Vector& now, const zq_surf
 
 int ProjectTangent::run() {
     const ZqOwned<zq_surface> inWorld = MO_copy_world_surface(surface->node(), surface->path());
-    const zq_spline* own = DAG_get_zq_spline(curve->node());
+    auto& its = changed.of(curve->node());
+    const zq_spline* own = its.takeOver();
     if (!inWorld || !own || own->spans < 1) return NoPlace;
     stayOnContact();
     const auto ground = groundOn(*inWorld, uv.data(), JointOrder::Curvature);
@@ -116,7 +109,7 @@ int ProjectTangent::run() {
     if (!MC_hold_place(*bent, t, asked, mostPoints)) return NotMet;
     curve->inverseWorldMatrixArray(matrix);
     zq_transform(bent.get(), matrix);
-    MO_reshape_curve(curve->node(), 1, *bent);
+    its.put(ZqOwned<zq_spline>(zq_copy(bent.get())));
     return 0;
 }
 

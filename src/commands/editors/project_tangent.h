@@ -28,6 +28,8 @@ struct ProjectTangent final : CommandOf<ProjectTangent> {
     int32_t mostPoints = 4;  ///< of the curve, that may move
     bool meetsTangent = true, meetsCurvature = true;
 
+    Changed<Reshaped<zq_spline>> changed;
+
     template <class Io>
     void fields(Io& io) {
         io("curve", curve);
@@ -40,10 +42,9 @@ struct ProjectTangent final : CommandOf<ProjectTangent> {
         io("mostPoints", mostPoints, Range(1, 32));
         io("meetsTangent", meetsTangent);
         io("meetsCurvature", meetsCurvature);
+        io("changed", changed, Since(2));
     }
-    void declare() override;
     int run() override;
-    int undo() override { return 0; }  // the curve is the user's
 
     /// The last one that holds the curve at this parameter.
     static MO_Command* find(const Dag_node* curve, double t);

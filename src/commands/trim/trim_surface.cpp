@@ -73,14 +73,14 @@ void MO_trim_again(Dag_node* surface, ZqOwnedFaces first) {
 }
 
 void TrimSurface::findCurves() {
-    const std::vector<MO_Curve_on_Surface*> found = MO_trim_boundaries(surface);
+    const std::vector<MO_Curve_on_Surface*> found = MO_trim_boundaries_and_others(surface);
     curves.assign(found.begin(), found.end());
 }
 
 /// The command that drew it may do with fewer by now: what it cut closes, and waits. What users delete leaves its cut.
 bool TrimSurface::onCosDeleted(MO_Curve_on_Surface* curve) {
     if (VO_undo_is_active() || !curve->surfaceNode) return true;
-    if (!MO_cmd_current() && !keepCutOf(curve)) return false;
+    if (!MO_cmd_current() && MO_cos_is_trim_boundary(curve) && !keepCutOf(curve)) return false;
     return MO_cmd_edit(command(), [=](BaseCommand& object) {
         object.forget(curve);
         return true;

@@ -1,8 +1,10 @@
 #include "geometry/edits/copied_shapes.h"
 
 #include <algorithm>
+#include <optional>
 #include <vector>
 
+#include "application/undo.h"
 #include "events/events.h"
 #include "geometry/asks.h"
 #include "geometry/meshes/meshes.h"
@@ -41,7 +43,11 @@ std::vector<const zq_spline*> trimsOf(const Dag_node* surface) {
 void followCurves(const Dag_node* original, Dag_node* copy, std::vector<CurveRole>& roles) {
     const std::vector<MO_Curve_on_Surface*> from = curvesOf(original);
     std::vector<MO_Curve_on_Surface*> to = curvesOf(copy);
-    for (; to.size() > from.size(); to.pop_back()) DAG_delete_curve_on_surface(to.back());
+    for (; to.size() > from.size(); to.pop_back()) {
+        std::optional<qxHearthBase::PastHistory> waits;
+        if (qxHearthBase::undoNeeds(to.back())) waits.emplace();  // for steps that know it
+        DAG_delete_curve_on_surface(to.back());
+    }
     for (size_t i = 0; i < from.size(); ++i) {
         if (i == to.size())
             to.push_back(DAG_create_curve_on_surface(copy, zq_copy(from[i]->spline)));

@@ -224,6 +224,7 @@ void MO_trim_record_transform_uv(Trim_info* trims, const double matrix[4][4]) {
     };
     const bool isMirrored = matrix[0][0] * matrix[1][1] < matrix[0][1] * matrix[1][0];
     MO_trim_record_edit_stages(trims, [&](TrimStage& stage) {
+        stage.asPicked = nullptr;
         if (stage.faces) MO_trim_faces_remap_uv(stage.faces->ring.get(), qxLinear::AffineMatrix(matrix));
         for (trim_selector& pick : stage.picks) {
             pick.asPicked = nullptr;
