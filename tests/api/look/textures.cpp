@@ -2,8 +2,8 @@
 #include <cstdio>
 
 #include "../../answered.h"
-#include "base/os/files.h"
 #include "../look.h"
+#include "base/os/files.h"
 #include "shading/asks.h"
 #include "vorel/VoEnvironment.h"
 #include "vorel/VoIterator.h"
@@ -179,6 +179,19 @@ TEST_F(Looks, KindsTellWhatTheyHave) {
     EXPECT_EQ(place[3][1], 2);
     EXPECT_EQ(node->deleteObject(), kSuccess);
     EXPECT_FALSE(VoIsValid(node.get()) || VoIsValid(cube.get()));
+}
+
+TEST_F(Looks, TurntablesHaveImages) {
+    const auto shader = made();
+    const auto turntable = added(*shader, "reflection", "Volume");
+    std::unique_ptr<VoTexture> image(turntable->firstTexture());
+    ASSERT_TRUE(image);
+    EXPECT_STREQ(image->fieldType(), "pix_sequence");
+    EXPECT_EQ(image->setFilename("car.png"), kSuccess);
+    VoTexture* other = nullptr;
+    ASSERT_EQ(turntable->addTexture("pix_sequence", "file", &other), kSuccess);
+    EXPECT_FALSE(VoIsValid(image.get()));
+    EXPECT_EQ(std::unique_ptr<VoTexture>(other)->setFilename("cart.png"), kSuccess);
 }
 
 // ---- What a renderer shows
