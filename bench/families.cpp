@@ -105,6 +105,51 @@ void Among(benchmark::State& state) {
     VoUndo::clear();
 }
 
+// Each goes on by one edge at x, and changes in all of them.
+
+void append(Round& round, double x) {
+    Dag_node *const floor = sheet({x, 0, 0}, {x + 8, 0, 0}, {x, 8, 0}), *const wall =
+                                                                            sheet({x, 0, 0}, {x, 0, 8},
+                                                                                  {x + 8, 0, 0});
+    round.surfaces.push_back(floor), round.surfaces.push_back(wall);
+    round.addEdge(edge(floor, 0), 2);
+}
+void edit(Round& round, double by) {
+    for (MO_ValueLaw& law : round.radii) law.samples[0].value = 2 + by;
+}
+void append(FreeformBlend& blend, double x) {  // these join
+    x *= 0.8;
+    blend.first.push_back(edge(sheet({x, 0, 0}, {x + 8, 0, 0}, {x, 4, 0}), 1));
+    blend.second.push_back(edge(sheet({x, 8, 1}, {x + 8, 8, 1}, {x, 12, 1}), 0));
+}
+void edit(FreeformBlend& blend, double by) {
+    blend.settings.shapeA = 1 + by;
+}
+
+template <class Kind>
+void AlongMany(benchmark::State& state) {
+    VoUniverse::initialize();
+    auto made = std::make_unique<Kind>();
+    for (int i = 0; i < state.range(0); ++i) append(*made, 10. * i);
+    MO_Command* command = MO_cmd_add(Kind::kNumber, std::move(made));
+    MO_cmd_install(command);
+    if (MO_cmd_execute(command) != 0) state.SkipWithError("it can't be built");
+    MSG_send_update();
+    double by = 0;
+    for (auto _ : state) {
+        by = 0.5 - by;
+        MO_cmd_edit(command, [&](BaseCommand& object) {
+            edit(static_cast<Kind&>(object), by);
+            return true;
+        });
+        MSG_send_update();
+    }
+    VoUniverse::deleteAll();
+    VoUndo::clear();
+}
+BENCHMARK(AlongMany<Round>)->Name("edges rounded by one command")->Arg(1000)->Unit(benchmark::kMillisecond);
+BENCHMARK(AlongMany<FreeformBlend>)->Name("edges along one blend")->Arg(1000)->Unit(benchmark::kMillisecond);
+
 #define FAMILY(Kind, name)                \
     BENCHMARK(Among<Kind>)                \
         ->Name("one among others: " name) \

@@ -79,3 +79,8 @@ VOREL_API int VoContinuity_findMaxBndy(const VoSurfaceNode* node, VoContinuityCh
 /// Existing checks look again when `updateLocators` isn't 0; then `rebuildHistory` says whether the commands that made their
 /// surfaces run again, too.
 VOREL_API void VoContinuity_G2DeviationSetMethod(int method, int updateLocators, int rebuildHistory);
+
+/// How smoothly one curve runs on into another. Each array has `count` rows: where the curves meet, then as many derivatives, from either
+/// side. Answers up to which derivative they agree within 1e-5: 0 for the place alone, -1 for not even that. 2 also where the second
+/// derivatives differ, but not the curvature that they stand for.
+VOREL_API int continuity(const double a[][3], const double b[][3], int count);

@@ -27,7 +27,8 @@ class VOREL_API VoEvaluate : public VoObject {
 
     // ---- What to look for. All answer 0. Tolerances that aren't above 0 leave the one before.
 
-    int wantG0Check(bool on, double gap);  ///< in millimetres
+    /// In millimetres. Edges that lie further apart than the user's topological tolerance, 0.2 mm at first, are borders of their own.
+    int wantG0Check(bool on, double gap);
     int wantG1Check(bool on, double degrees);
     int wantG2Check(bool on, double curvature);
     int wantSurfaces(bool on);

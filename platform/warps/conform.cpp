@@ -183,7 +183,20 @@ struct FlatShape::Data {
         for (const int d : {0, 1}) {
             const double at = d ? foot.at.v : foot.at.u;
             if (at > from[d] && at < to[d]) continue;
-            if ((d ? s.v : s.u).form == ZQ_FORM_OPEN) {
+            const zq_surface::Direction& its = d ? s.v : s.u;
+            if (its.form == ZQ_FORM_OPEN && its.pole & (at > from[d] ? 2 : 1)) {
+                // No edge: on the other side of the pole the surface goes on.
+                constexpr double kAcross = 0.02;
+                const double length = to[1 - d] - from[1 - d],
+                             turned = (d ? foot.at.u : foot.at.v) + length / 2,
+                             opposite = turned > to[1 - d] ? turned - length : turned,
+                             inside = std::lerp(at, (from[d] + to[d]) / 2, kAcross);
+                const nurbs::SurfacePoint across =
+                    d ? footFrom(opposite, inside) : footFrom(inside, opposite);
+                if (across.distance < foot.at.distance) foot.at = across;
+                continue;
+            }
+            if (its.form == ZQ_FORM_OPEN) {
                 foot.isOnEdge = true;
                 continue;
             }
@@ -358,8 +371,11 @@ FlatShape::Spot FlatShape::spotFor(std::optional<Point> from, double along, doub
     constexpr double kMore = 1.2;
     data->net = ways.around(stand, kMore * reach);
     for (size_t i = 0; i < data->net.places.size(); ++i) m_data->refine(data->net, i);
+    const Point goal = data->net.points[0];
     const FlatShape shape(laidFlat(std::move(data), &stand.ahead));
-    return shape.isValid() ? Spot{shape} : Spot{*this, place[0], place[1]};
+    if (!shape.isValid()) return {*this, place[0], place[1]};
+    const auto [x, y] = shape.placeOf(goal);  // the sheet may be a little off
+    return {shape, x, y};
 }
 
 nurbs::Warp conformWarp(const qxLinear::AffineMatrix& plane, const FlatShape& onto,

@@ -182,7 +182,9 @@ NetWays::Stand NetWays::walkedTo(Stand from, const Point& goal) const {
         way -= Vector(from.up) * dot(from.up, way);
         if (left <= kStep * m_size || !way.normalize() || !step(from, way * (kStep * m_size))) break;
     }
-    return dropped(goal, from);
+    from = dropped(goal, from);
+    from.at = goal;  // between the points of the net the shape lies beside their triangles
+    return from;
 }
 
 FlatNet NetWays::around(const Stand& stand, double reach) const {

@@ -47,6 +47,7 @@ class NetWays {
     Stand middle(const std::function<qxLinear::Vector(size_t)>& tangent) const;
     /// Straight on; it stops where the net ends. Directions are as it would see them that hasn't turned on the way.
     Stand walked(Stand from, double along, double across) const;
+    /// To a place on the shape.
     Stand walkedTo(Stand from, const qxLinear::Point& goal) const;
     /// What lies around a place, no farther away. Its first point is the place.
     FlatNet around(const Stand& stand, double reach) const;

@@ -208,6 +208,7 @@ TEST_F(Blends, CornersAreRoundedAndEditedAsArcs) {
             expectAt(Vector(MO_get_world_rotate_pivot(fillet.curve)), {reach, reach, 0});
         };
         expectCorner(2);
+        EXPECT_GE(DAG_get_zq_spline(fillet.curve)->degree, 3);
 
         Spline_surface* shown = DAG_get_spline_surface(fillet.curve);
         Attributes* arc = MO_get_curve_attributes(fillet.curve);

@@ -196,3 +196,66 @@ TEST_F(DrivenBodies, MoveAsOnePieceWithOthers) {
     const Point corner = Point(at(rig.results()[0], 1, 1).data());
     EXPECT_NEAR(distance(vertex(body, 0), corner), before, 1e-9);
 }
+
+TEST_F(DrivenBodies, RunsThatChangeNothingMoveNothing) {
+    const std::pair<const char*, std::function<void(Deform&)>> kinds[] = {
+        {"drivers", [](Deform& rig) { rig.addDriver(on(rail()), {}); }},
+        {"lattice and drivers",
+         [](Deform& rig) {
+             rig.rig = DeformRig::Lattice, rig.lattices.resize(1);
+             rig.lattices[0].place.setFrame(Point(0, 0, -1), Vector(4, 0, 0), Vector(0, 8, 0),
+                                            Vector(0, 0, 2));
+             rig.lattices[0].moves.assign(64, Vector(0, 0, 1));
+             rig.addDriver(on(rail()), {.role = DeformDriver::Role::Held});
+         }},
+        {"bend",
+         [](Deform& rig) {
+             rig.rig = DeformRig::Bend, rig.axis = {on(line({{20, 0, 0}, {20, 0, 8}}))};
+         }},
+        {"twist",
+         [](Deform& rig) {
+             rig.rig = DeformRig::Twist, rig.twist = {{0, 0}, {1, 1}};
+             rig.axis = {on(line({{0, 4, 0}, {8, 4, 0}}))};
+         }},
+        {"conform",
+         [](Deform& rig) {
+             const double centre[] = {0, 0, 0};
+             Dag_node* ball = DAG_new_surface_node(zq_srf_sph(centre, 40), "ball");
+             DAG_insert_beside(VO_getWorld(), ball);
+             rig.rig = DeformRig::Conform, rig.onto = {DagNodeInstance(ball)};
+         }},
+        {"snap",
+         [](Deform& rig) {
+             rig.rig = DeformRig::Snap,
+             rig.snapFrom = DagNodeInstance(sheet({0, 0, 0}, {8, 0, 0}, {0, 8, 0}));
+             rig.onto = {DagNodeInstance(sheet({0, 0, 9}, {8, 0, 1}, {0, 8, 0}))};
+         }},
+        {"place",
+         [](Deform& rig) {
+             rig.rig = DeformRig::Place, rig.axis = {on(line({{0, 0, 0}, {40, 0, 0}}))};
+         }},
+    };
+    for (const auto& [name, fill] : kinds)
+        for (const bool isMirrored : {false, true}) {
+            SCOPED_TRACE(std::string(name) + (isMirrored ? ", kept symmetric" : ""));
+            Subdiv* body = plate();
+            if (isMirrored) {
+                auto mirror = std::make_unique<MirrorCage>();
+                mirror->parts = qxDMD::CageParts{body->dagNode(), {}, {}, {}};
+                mirror->layers = {{Point(4, 0, 0), Vector(1, 0, 0), 0}};
+                install(std::move(mirror));
+            }
+            auto made = std::make_unique<Deform>();
+            ASSERT_TRUE(made->addBody(body->dagNode()));
+            made->targets = {DagNodeInstance(sheet({8, 0, 0}, {4, 0, 0}, {0, 8, 0}))};
+            fill(*made);
+            Deform& rig = install(std::move(made));
+            MSG_send_update();
+            const std::vector<Point> once = placesOf(body);
+            const std::array<double, 3> beside = at(rig.results()[0], 0.3, 0.6);
+            EXPECT_GT(farthest(once, placesOf(plate())), rig.rig == DeformRig::Drivers ? -1 : 0.1);
+            for (int run = 0; run < 3; ++run) edit([&] { MO_cmd_execute(rig.command()), MSG_send_update(); });
+            EXPECT_EQ(farthest(placesOf(body), once), 0);
+            EXPECT_EQ(at(rig.results()[0], 0.3, 0.6), beside);
+        }
+}

@@ -190,6 +190,24 @@ TEST_F(Fillets, HaveTheDegreesAskedFor) {
     EXPECT_EQ(DAG_get_zq_surface(fillet.surfaces[0])->u.degree, 1) << "nothing bends there";
 }
 
+/// In the middle of the way the floor bends more narrowly than the ball.
+TEST_F(Fillets, TellWhereTheyStopOnTheWay) {
+    zq_surface* const valley = zq_bld_srf(3, 3, 1, 6, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN);
+    valley->u.knots = {0, 0, 0, 1, 2, 3, 4, 5, 6, 6, 6}, valley->v.knots = {0, 1};
+    constexpr double kDeep[] = {0, 0, 0, -12, -36, -12, 0, 0, 0};
+    for (int i = 0; i < 9; ++i)
+        for (const int j : {0, 1})
+            valley->cv(i, j)[0] = 25 * i, valley->cv(i, j)[1] = 150 * j, valley->cv(i, j)[2] = kDeep[i];
+    Dag_node* const floor = DAG_new_surface_node(valley, "floor");
+    DAG_insert_below(VO_getWorld(), floor);
+    Dag_node* const upright = sheet({0, 0, -50}, {0, 0, 200}, {200, 0, 0});
+    for (const auto& [radius, status] : {std::pair{5., 0}, {30., int(FilletSrf::HasNoRoom)}}) {
+        auto made = std::make_unique<FilletSrf>();
+        made->first = {floor}, made->second = {upright}, made->settings.radius = radius;
+        install(std::move(made), status);
+    }
+}
+
 /// Sides end where it begins, and follow it; with the trim gone they are whole again.
 TEST_F(Fillets, TrimTheirSides) {
     FilletSrf& fillet = install(EndTrim::Surfaces);

@@ -23,6 +23,8 @@
 #include "geometry/meshes/meshes.h"
 #include "geometry/trims/stages.h"
 #include "geometry/world_copies.h"
+#include "nurbs/curves/points.h"
+#include "nurbs/fitting/fit.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/measure.h"
@@ -510,6 +512,28 @@ TEST_F(MeshCommands, TheSharpEdgeBehindARimIsARing) {
         zq_eval_bs_0(std::lerp(curve->start(), curve->end(), i / 40.), curve.get(), at.data());
         EXPECT_NEAR(std::hypot(at[0], at[1]), kRadius, 0.05);
         EXPECT_NEAR(at[2], 0, 0.05);
+    }
+}
+
+TEST_F(MeshCommands, SharpEdgesTellWhenTheyNeedMoreSpans) {
+    // Two flanks at a right angle, rounded with 3, whose edge winds about.
+    Dag_node* mesh = add(sheetMesh(300, 100, [](double u, double v) {
+        const double way = 30 * v - 15, round = 3;
+        const double angle = std::clamp((way / round + 1) * M_PI / 4, 0., M_PI / 2);
+        Point at(100 * u, -round + round * std::sin(angle), -round + round * std::cos(angle));
+        at[1] += std::min(way + round, 0.), at[2] -= std::max(way - round, 0.);
+        at[1] += 4 * std::sin(0.2 * at[0]);
+        return at;
+    }));
+    for (const bool hasMore : {false, true}) {
+        auto made = std::make_unique<FindSharpEdge>(4.5);
+        made->mesh = mesh, made->spans = hasMore ? 24 : 2;
+        zq_cpl way;
+        for (int x = 5; x <= 95; ++x) zq_cpl_app_pt(&way, Point(x, 4 * std::sin(0.2 * x) - 0.9, -0.9).data());
+        Dag_node* guide = DAG_new_spline_node(zq_bs_cub_fit_cpl(&way, 0.01), "guide");
+        DAG_insert_below(VO_getWorld(), guide);
+        made->guide = guide;
+        EXPECT_TRUE(install(std::move(made), hasMore ? 0 : FindSharpEdge::kTooFar).edge);
     }
 }
 

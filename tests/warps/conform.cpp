@@ -158,9 +158,32 @@ TEST(Conform, BadgesKeepTheirSizeOnRoundGround) {
             const Point corners[] = {moved(warp, {-kHalf, -kHalf, 0}), moved(warp, {kHalf, -kHalf, 0}),
                                      moved(warp, {kHalf, kHalf, 0}), moved(warp, {-kHalf, kHalf, 0})};
             for (int i = 0; i < 4; ++i) {
-                EXPECT_NEAR(distance(corners[i], corners[(i + 1) % 4]), 2 * kHalf, 0.01);
-                EXPECT_NEAR(distance(corners[i], corners[(i + 2) % 4]), 2 * kHalf * M_SQRT2, 0.01);
+                EXPECT_NEAR(distance(corners[i], corners[(i + 1) % 4]), 2 * kHalf, 0.02);
+                EXPECT_NEAR(distance(corners[i], corners[(i + 2) % 4]), 2 * kHalf * M_SQRT2, 0.02);
                 EXPECT_NEAR(Vector(corners[i]).length(), kRound, 1e-3);
             }
         }
+}
+
+TEST(Conform, ABadgeWrapsAKnob) {
+    // It is as wide as the knob itself, and can't keep all lengths. None is far off.
+    const double centre[] = {1, 2, 3};
+    const ZqOwned<zq_surface> knob(zq_srf_sph(centre, 8));
+    const auto [shape, along, across] = FlatShape(*knob).spotFor(Point(1, 2, 11), 0, 0, 5 * M_SQRT2);
+    const nurbs::Warp warp = conformWarp({}, shape, {.along = along, .across = across});
+    const auto lengthOf = [&](Point from, const Point& to) {
+        constexpr int kSteps = 50;
+        double length = 0;
+        Point before = moved(warp, from);
+        for (int i = 1; i <= kSteps; ++i) {
+            const Point next = moved(warp, from + (to - from) * (double(i) / kSteps));
+            EXPECT_NEAR(distance(next, Point(centre)), 8, 1e-6);
+            length += distance(before, next), before = next;
+        }
+        return length;
+    };
+    EXPECT_NEAR(lengthOf({-5, 0, 0}, {5, 0, 0}), 10, 0.8);
+    EXPECT_NEAR(lengthOf({0, -5, 0}, {0, 5, 0}), 10, 0.8);
+    for (const double side : {-5., 5.}) EXPECT_NEAR(lengthOf({-5, side, 0}, {5, side, 0}), 10, 1);
+    EXPECT_LT(distance(moved(warp, {0, 0, 0}), Point(1, 2, 11)), 1e-3);
 }

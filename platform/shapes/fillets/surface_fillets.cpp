@@ -209,6 +209,21 @@ std::array<double, 2> stretchOn(const BallTask& task, const BallPath& path, int 
             last == stops.rbegin() ? last->way : border(last->way, (last - 1)->way)};
 }
 
+/// Ahead of its end a foot leaves its side. Else the ball has stopped for want of room, as where one bends more narrowly.
+bool endsWithSide(const BallTask& task, const BallPath& path, bool atEnd) {
+    const BallContact& contact = (atEnd ? path.stops.back() : path.stops.front()).contact;
+    constexpr double kStep = 1e-3, kNothing = 1e-3;  // of the radius
+    if (contact.width() < kNothing * contact.radius) return true;
+    const Vector step = (atEnd ? kStep : -kStep) * contact.radius * contact.ahead;
+    for (const int i : {0, 1}) {
+        const Foot& foot = contact.feet[i];
+        const auto by = foot.along(step - dot(step, foot.normal) * foot.normal);
+        const double uv[] = {contact.uv[i][0] + by[0], contact.uv[i][1] + by[1]};
+        if (task.side(i).beyond(contact.faces[i], uv, foot, contact.ahead) > 0) return true;
+    }
+    return false;
+}
+
 std::vector<BallPath> pathsOf(const BallTask& task, const FilletOptions& options) {
     return options.near ? MS_ball_paths_from(task, *options.near) : MS_ball_paths(task);
 }
@@ -327,7 +342,10 @@ std::vector<SurfaceFillet> MS_fillet_sides(const FaceSide& first, const FaceSide
         fillet.surface = std::move(fit.surface), fillet.deviation = fit.deviation;
         fillet.isClosed = path.isClosed, fillet.isRough = isRough;
         fillet.isRing = path.isClosed || (path.guide && path.guide->isClosed);
-        fillet.isWhole =
+        const bool isSought = options.near.has_value() || runsOn || slants(options);
+        fillet.isWhole = path.isClosed || isSought || path.guide ||
+                         (endsWithSide(task, path, false) && endsWithSide(task, path, true));
+        fillet.isWhole &=
             !path.guide || std::ranges::all_of(std::array{path.from(), path.to()}, [&](double way) {
                 constexpr double kNothing = 1e-4;  // of the radius: it fades out there
                 return way == 0 || way == path.length() || task.sizeAt(way / path.length()) < kNothing;

@@ -1,9 +1,11 @@
 // What programs read of the checks between surfaces.
 #include <algorithm>
+#include <cmath>
 #include <map>
 #include <utility>
 
 #include "api/core/guards.h"
+#include "base/linear/points.h"
 #include "base/uuid.h"
 #include "commands/history.h"
 #include "display/measures/surface_continuity.h"
@@ -164,4 +166,20 @@ void VoContinuity_G2DeviationSetMethod(int method, int updateLocators, int rebui
             for (MO_Command* command : MO_cmd_users(node, NodeUse::Made)) MO_cmd_modified(command);
     }
     if (rebuildHistory) MSG_send_update();
+}
+
+int continuity(const double a[][3], const double b[][3], int count) {
+    if (!a || !b) return -1;
+    constexpr double kNear = 1e-5;
+    int agreed = -1;
+    while (agreed + 1 < count && std::equal(a[agreed + 1], a[agreed + 1] + 3, b[agreed + 1],
+                                            [](double x, double y) { return std::abs(x - y) < kNear; }))
+        ++agreed;
+    if (agreed != 1 || count < 3) return agreed;
+    // By the first derivative's square, as the curves may be run through at another pace.
+    const auto bend = [](const double d[][3]) {
+        const qxLinear::Vector first(d[1][0], d[1][1], d[1][2]), second(d[2][0], d[2][1], d[2][2]);
+        return cross(first, second) * (1 / std::max(std::pow(first.length(), 3), 1e-300));
+    };
+    return (bend(a) - bend(b)).length() < kNear ? 2 : 1;
 }

@@ -15,6 +15,7 @@
 #include "geometry/meshes/tessellation.h"
 #include "geometry/world_copies.h"
 #include "scene/edits.h"
+#include "scene/flags.h"
 #include "scene/look/display_modes.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/polysets.h"
@@ -158,7 +159,9 @@ bool Deform::moveGroups(const DeformMove& move, const std::vector<DeformShape>& 
 /// The targets after one move; fewer where it has no place for one.
 std::vector<DeformShape> Deform::moved(const std::vector<DeformShape>& shapes, const DeformMove& move,
                                        const DeformRigidMoves& groups) const {
-    const bool makesCubics = command()->surfaces != CommandSurfaces::AsBuilt;
+    const CommandSurfaces surfaces = command()->surfaces;
+    const bool makesCubics =
+        surfaces == CommandSurfaces::CubicFit || surfaces == CommandSurfaces::CubicTransfer;
     const DeformFit how{addsKnots   ? nurbs::WarpKnots::AsNeeded
                         : fitsEdges ? nurbs::WarpKnots::ForEdges
                                     : nurbs::WarpKnots::Own,
@@ -227,17 +230,8 @@ void Deform::setShown(bool targets, bool both) {
     showTargetsOrResults();
 }
 
-void DeformHidden::restore() const {
-    DU_show_node(whose);
-    DAG_set_templated(whose, false);
-}
-
 void Deform::showTargetsOrResults() {
     if (!takesPlaceOfTargets(rig)) return;
-    hidden.giveBackUnless([this](const CommandThing& thing) {
-        return std::ranges::any_of(
-            targets, [&](const DeformTarget& target) { return target.node->node() == thing.node; });
-    });
     const auto see = [](Dag_node* node, bool isSeen) {
         if (node) isSeen ? DU_show_node(node) : DU_hide_node(node);
     };
@@ -245,7 +239,6 @@ void Deform::showTargetsOrResults() {
     for (const DeformTarget& target : targets) {
         see(target.node->node(), showsTargets || showsBoth);
         DAG_set_templated(target.node->node(), showsBoth || !showsTargets);
-        hidden.of(target.node->node());
     }
 }
 
@@ -259,13 +252,37 @@ const DeformTarget* Deform::targetOf(const Dag_node* result) const {
     return result && found != targets.end() ? &*found : nullptr;
 }
 
+namespace {
+
+void showAgain(Dag_node* target) {
+    if (!target || DAG_test_state(target, DAG_STATE_DOOMED | DAG_STATE_DELETED)) return;
+    DU_show_node(target);
+    DAG_set_templated(target, false);
+}
+
+}  // namespace
+
+// What is no target any more has no result that is seen in its place.
+
 bool Deform::onDagDeleted(Dag_node* node) {
     const bool mayHide = takesPlaceOfTargets(rig) && !VO_undo_is_active() && MO_cmd_current() != command();
     const DeformTarget* const target = mayHide ? targetOf(node) : nullptr;
-    const DeformHidden without{target ? target->node->node() : nullptr};
+    Dag_node* const hidden = target ? target->node->node() : nullptr;
     const bool goesOn = CommandOf::onDagDeleted(node);
-    if (without.whose) without.restore();
+    showAgain(hidden);
     return goesOn;
+}
+
+bool Deform::replace(const CommandThing& input, const CommandThing& replacement) {
+    return CommandOf::replace(input, replacement) && (showFormer(input), true);
+}
+bool Deform::takeOut(const CommandThing& input) {
+    return CommandOf::takeOut(input) && (showFormer(input), true);
+}
+void Deform::showFormer(const CommandThing& input) {
+    const auto isIt = [&](const DeformTarget& target) { return target.node->node() == input.node; };
+    if (takesPlaceOfTargets(rig) && !input.contact && std::ranges::none_of(targets, isIt))
+        showAgain(input.node);
 }
 
 int Deform::undo() {

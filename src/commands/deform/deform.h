@@ -39,18 +39,6 @@ struct DeformTarget {
     }
 };
 
-/// A target in whose place users see a result. Once it is none any more, it has to be seen again.
-struct DeformHidden {
-    Dag_node* whose = nullptr;
-
-    void restore() const;
-    bool isChanged() const { return false; }  // only its looks are others
-    void follow(const NewParameters&) {}
-    bool operator==(const DeformHidden&) const = default;
-    template <class Io>
-    void fields(Io&) {}
-};
-
 /// A subdivision body changes in place: this is how its cage was at rest, in its own space.
 struct DeformBody {
     Input<Dag_node*> node;
@@ -103,7 +91,6 @@ struct Deform final : CommandOf<Deform>,
 
     DeformRig rig = DeformRig::Drivers;
     std::vector<DeformTarget> targets;
-    Changed<DeformHidden> hidden;
     std::vector<DeformBody> bodies;   ///< call `addBody`
     std::vector<DeformGroup> groups;  ///< for those of the targets, see `groupsOfTargets`
     Output<Dag_node*> group;          ///< of several results that don't lie beside their targets
@@ -117,7 +104,6 @@ struct Deform final : CommandOf<Deform>,
     void fields(Io& io) {
         io("rig", rig, Range(DeformRig::Drivers, DeformRig::Place));
         io("targets", targets, MayGo);
-        io("hidden", hidden);
         io("bodies", bodies, MayGo);
         io("groups", groups, MayGo);
         io("group", group);
@@ -140,6 +126,8 @@ struct Deform final : CommandOf<Deform>,
     int undo() override;
     void onLeaving() override;
     bool onDagDeleted(Dag_node* node) override;
+    bool replace(const CommandThing& input, const CommandThing& replacement) override;
+    bool takeOut(const CommandThing& input) override;
 
     /// All that it has made of the targets: one of each for the first place, then those for the next.
     std::vector<Dag_node*> results() const;
@@ -206,6 +194,7 @@ struct Deform final : CommandOf<Deform>,
     Dag_node* groupAt(size_t place, Dag_node* like, const std::vector<Dag_node*>& all);
     void gatherResults();
     void showTargetsOrResults();
+    void showFormer(const CommandThing& input);
     bool moveBodies(const DeformMove& move, const DeformRigidMoves& groups);
     void restBodiesAgain();
 };

@@ -96,6 +96,8 @@ int Fillet::run() {
             if (made) break;
         }
         if (!made) return HasNoFillet;
+        constexpr int kDegree = 3;
+        if (made->degree < kDegree) zq_set_deg_bs(made.get(), kDegree);
     }
     if (kind == Kind::Freeform || isBlended)
         made = MO_fillet_curve_from_params(*curves[0], sides[0].t, *curves[1], sides[1].t,

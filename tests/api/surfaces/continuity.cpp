@@ -5,8 +5,8 @@
 #include "../surfaces.h"
 #include "application/tolerances.h"
 #include "construction/contacts/contact.h"
-#include "display/measures/surface_continuity.h"
 #include "display/entities/shown.h"
+#include "display/measures/surface_continuity.h"
 #include "nurbs/build.h"
 #include "scene/edits.h"
 #include "scene/shapes/geometry.h"
@@ -147,6 +147,21 @@ TEST_F(ContinuityCheckers, MeasureCurvaturesInThreeWays) {
         VoContinuity_G2DeviationSetMethod(method, 1, 1);
         EXPECT_NEAR(check->results()[0].curvature, deviation, 1e-6);
     }
+}
+
+TEST(Continuity, CountsDerivativesThatAgree) {
+    // The same circle at another pace from the second derivative on, a tighter one, a corner, and a gap.
+    const double here[][3] = {{0, 0, 0}, {2, 0, 0}, {0, 4, 0}};
+    const double pace[][3] = {{0, 0, 0}, {2, 0, 0}, {3, 4, 0}},
+                 tighter[][3] = {{0, 0, 0}, {2, 0, 0}, {0, 5, 0}};
+    const double corner[][3] = {{0, 0, 0}, {0, 2, 0}, {0, 4, 0}},
+                 gap[][3] = {{2e-5, 0, 0}, {2, 0, 0}, {0, 4, 0}};
+    const struct {
+        const double (*other)[3];
+        int count, answer;
+    } cases[] = {{here, 3, 2},    {here, 2, 1},   {here, 0, -1}, {pace, 3, 2},
+                 {tighter, 3, 1}, {corner, 3, 0}, {gap, 3, -1},  {nullptr, 3, -1}};
+    for (const auto& [other, count, answer] : cases) EXPECT_EQ(continuity(here, other, count), answer);
 }
 
 }  // namespace
