@@ -1,12 +1,13 @@
 // How do I let a graph make shapes of mine? A ball is picked for a script, and what comes back follows it. Graphs are calculated by a
 // runner, a program of its own (docs/graph-runners.md): without one the command says so, and the scene is as before.
 //
-//     run_graph [script]    (its input has to have the identifier below)
+//     run_graph [script]    (its input has to have the identifier below; otherwise an empty one)
 #include <vorel/VantorCommand.h>
 #include <vorel/VoSurface.h>
 #include <vorel/VoSurfaceNode.h>
 #include <vorel/VoUniverse.h>
 
+#include <fstream>
 #include <memory>
 #include <string>
 
@@ -30,7 +31,8 @@ int main(int argc, char** argv) {
     check(node.create(&ball), "node");
     check(node.pick(), "pick");
 
-    const std::string script = argc > 1 ? argv[1] : "ribs.graph";
+    const std::string script = argc > 1 ? argv[1] : "empty.graph";
+    if (argc <= 1) std::ofstream{script};
     const Uuid input{7, 7, 7, 7};
     auto* graph = new MoVantorCmd(0);
     graph->setScriptPath({script.begin(), script.end()});
