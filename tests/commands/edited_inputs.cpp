@@ -7,6 +7,7 @@
 #include "commands/construction/curve_blend.h"
 #include "commands/construction/curve_fillet.h"
 #include "commands/construction/curve_offset_tool.h"
+#include "commands/construction/multi_blend.h"
 #include "commands/construction/profile.h"
 #include "commands/construction/skin_tool.h"
 #include "commands/construction/surface_offset_tool.h"
@@ -18,12 +19,18 @@
 #include "commands/editors/project_tangent.h"
 #include "commands/editors/shape_editor.h"
 #include "commands/fillets/fillet.h"
+#include "commands/surfaces/cross_sections.h"
+#include "commands/surfaces/curve_network.h"
 #include "commands/surfaces/extrude.h"
 #include "commands/surfaces/meeting_points.h"
 #include "commands/surfaces/offset.h"
 #include "commands/surfaces/rail.h"
 #include "commands/surfaces/rebuild_curve.h"
+#include "commands/surfaces/rebuild_surface.h"
 #include "commands/surfaces/revolve.h"
+#include "commands/surfaces/set_face.h"
+#include "commands/surfaces/skin.h"
+#include "commands/surfaces/square.h"
 #include "commands/surfaces/surface_lines.h"
 #include "commands/surfaces/tube_surface.h"
 #include "commands/surfaces/variable_offset.h"
@@ -287,6 +294,27 @@ Dag_node* sheetAmongWaves(int number) {
     zq_srf_up_mu_mv(sheet, 3, 3);
     return put(DAG_new_surface_node(sheet, "sheet"));
 }
+/// Closed ones beside each other.
+Dag_node* outline(int number) {
+    zq_spline* curve = zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, 4, 0, ZQ_FORM_OPEN, 1);
+    const double corners[][2] = {{0, 0}, {5. + number, 0}, {6, 4. + number}, {0, 5}, {0, 0}};
+    for (int i = 0; i < 5; ++i)
+        curve->cv(i)[0] = 20 * number + corners[i][0], curve->cv(i)[1] = corners[i][1];
+    return put(DAG_new_spline_node(curve, "outline"));
+}
+Dag_node* outlineBesidePath(int number) {
+    if (number > 0) return outline(number);
+    zq_spline* curve = zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, 1, 0, ZQ_FORM_OPEN, 1);
+    curve->cv(1)[0] = 2, curve->cv(1)[2] = 8;
+    return put(DAG_new_spline_node(curve, "path"));
+}
+/// Straight over all of them, which lie in its plane.
+Dag_node* profileAcrossWaves(int number) {
+    if (number > 0) return wave(number);
+    zq_spline* curve = zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, 1, 0, ZQ_FORM_OPEN, 1);
+    curve->cv(0)[0] = curve->cv(1)[0] = 3, curve->cv(1)[1] = 120;
+    return put(DAG_new_spline_node(curve, "profile"));
+}
 /// Their layer has a symmetry plane across them.
 Dag_node* waveAcrossPlane(int number) {
     const double origin[] = {5, 0, 0}, normal[] = {1, 0, 0};
@@ -374,6 +402,52 @@ const EditedInputs kKinds[] = {
                    made.profiles = {on(nodes[0])}, made.rails = {on(nodes[1])};
                    made.profileUses = {{.from = 0.2, .to = 0.6}}, made.isCut = true;
                }),
+    kind<Rail>(
+        "Rail between two", profileAcrossWaves, 3, 3,
+        [](Rail& made, auto nodes) {
+            made.profiles = {on(nodes[0])}, made.rails = {on(nodes[1]), on(nodes[2])};
+            made.mode = SweepMode::Lengths, made.fit = SweepFit::Turned;
+            made.profileUses = {{.from = 0.1, .to = 0.9}}, made.isCut = true;
+        },
+        true, 1),
+    kind<Skin>("Skin", wave, 3, 3,
+               [](Skin& made, auto nodes) {
+                   for (Dag_node* node : nodes) made.sections.emplace_back(on(node));
+               }),
+    kind<CurveNet>("CurveNet", crossing, 4, 4,
+                   [](CurveNet& made, auto nodes) {
+                       for (Dag_node* node : nodes) made.curves.emplace_back(on(node));
+                   }),
+    kind<Square>("Square", crossing, 4, 4,
+                 [](Square& made, auto nodes) {
+                     for (Dag_node* node : nodes) made.sides.emplace_back(on(node));
+                 }),
+    kind<MultiBlend>("MultiBlend", crossing, 3, 3,
+                     [](MultiBlend& made, auto nodes) {
+                         for (Dag_node* node : nodes) made.contacts.emplace_back(on(node));
+                     }),
+    kind<SetFace>("SetFace", outline, 2, 2,
+                  [](SetFace& made, auto nodes) {
+                      for (Dag_node* node : nodes) made.curves.emplace_back(on(node));
+                  }),
+    kind<Extrude>(
+        "Extrude with caps", outlineBesidePath, 2, 2,
+        [](Extrude& made, auto nodes) {
+            made.path = on(nodes[0]), made.shape = on(nodes[1]);
+            made.form = ExtrudeForm::Flat, made.caps = 2;
+        },
+        true, 1),
+    kind<CrossSections>(
+        "CrossSections", pipe, 3, 3,
+        [](CrossSections& made, auto nodes) {
+            for (Dag_node* node : nodes) made.nodes.emplace_back(DagNodeInstance(node));
+            made.rows = {{2, 2, 8, 3}};
+        },
+        false),  // the same lines, but with their points in other places
+    kind<RebuildSurface>("RebuildSurface", pipe, 1, 1,
+                         [](RebuildSurface& made, auto nodes) {
+                             made.surface = nodes[0], made.way = SurfaceRebuildWay::Plain;
+                         }),
     kind<SurfaceLines>(
         "SurfaceLines", pipe, 3, 1,
         [](SurfaceLines& made, auto nodes) {

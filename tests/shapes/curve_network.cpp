@@ -16,6 +16,7 @@
 #include "nurbs/fitting/function_fit.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_measure.h"
+#include "nurbs/surfaces/surfaces.h"
 #include "shapes/networks/dragged_curve.h"
 #include "shapes/networks/patchwork_ways.h"
 #include "shapes/networks/sculpt.h"
@@ -76,6 +77,35 @@ TEST(CurveNetworks, GiveBackTheSurfaceThatTheyWereCutFrom) {
     for (int i = 0; i < 4; ++i) torus.add([&](double t) { return at(1.4 * t, 0.4 + 2. / 3 * i); });
     check(MS_curve_network(torus.all), 12, 0.02, 0.05,
           [](const Point& p) { return std::hypot(std::hypot(p[0], p[1]) - 100, p[2]) - 40; });
+}
+
+/// Uneven lines taken off wavy sheets: the patchwork between them is that sheet, nearly.
+TEST(CurveNetworks, GiveBackWavySheets) {
+    std::mt19937 random(9);
+    std::uniform_real_distribution<double> any(-1, 1);
+    for (int trial = 0; trial < 8; ++trial) {
+        SCOPED_TRACE(trial);
+        ZqOwned<zq_surface> wavy(zq_bld_srf(3, 3, 3, 3, 3, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN));
+        wavy->u.knots = wavy->v.knots = {0, 0, 0, 1. / 3, 2. / 3, 1, 1, 1};
+        for (int i = 0; i < 6; ++i)
+            for (int j = 0; j < 6; ++j) {
+                double* cv = wavy->cv(i, j);
+                cv[0] = 20 * i + 4 * any(random), cv[1] = 20 * j + 4 * any(random), cv[2] = 10 * any(random);
+            }
+        Curves lines;
+        constexpr int kLines = 6;
+        for (int i = 0; i < kLines; ++i)
+            for (const bool alongV : {false, true}) {
+                const double at = std::clamp((i + 0.2 * any(random)) / (kLines - 1), 0., 1.);
+                lines.add(Spline(alongV ? zq_bs_srf_u(at, wavy.get()) : zq_bs_srf_v(at, wavy.get())));
+            }
+        const nurbs::SurfaceSearch search(wavy.get());
+        check(MS_curve_network(lines.all, {.gap = 0.01, .angle = 1.7e-3, .curvature = 0.1}), 25, 0.1, 1,
+              [&](const Point& p) {
+                  nurbs::SurfacePoint nearest;
+                  return search.closest(p.data(), nearest) ? nearest.distance : HUGE_VAL;
+              });
+    }
 }
 
 TEST(CurveNetworks, CloseBodiesWithThreeSidedFaces) {

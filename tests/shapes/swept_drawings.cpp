@@ -15,7 +15,9 @@
 #include "nurbs/fitting/function_fit.h"
 #include "nurbs/surfaces/surface_measure.h"
 #include "shapes/offsets/offset_surface.h"
+#include "shapes/sweeps/revolve.h"
 #include "shapes/sweeps/sweep.h"
+#include "shapes/sweeps/tube.h"
 
 using qxLinear::Point, qxLinear::Vector;
 using Spline = ZqOwned<zq_spline>;
@@ -229,6 +231,57 @@ TEST(SweptDrawings, AtRandom) {
                 if (count == 1 && mode == SweepMode::Direction) continue;
                 for (const zq_spline* its : curves.rails) EXPECT_LT(farFrom(*its, *made.surface), 0.011);
             }
+    }
+}
+
+/// A pipe of any width along any way, and a body that turns about any axis.
+TEST(SweptDrawings, TubesKeepTheirRadiusAndTurnedBodiesTheirArea) {
+    std::mt19937 random(5);
+    std::uniform_real_distribution<double> any(-1, 1);
+    for (int i = 0; i < 10; ++i) {
+        SCOPED_TRACE(i);
+        double a[8];
+        for (double& x : a) x = any(random);
+        const Spline way(curve([&](double t) {
+            return Point(100 * t, 15 * a[0] * std::sin(4 * t + a[1]), 15 * a[2] * std::sin(5 * t + a[3]));
+        }));
+        const double start = 3 + 2 * a[4], end = 3 + 2 * a[5];
+        const auto radius = [&](double t) {
+            return std::lerp(start, end, (t - way->start()) / (way->end() - way->start()));
+        };
+        const auto tube = MO_tube_surface(*way, radius, {.tolerance = 0.01});
+        ASSERT_TRUE(tube);
+        const nurbs::CurveSearch search(way.get());
+        double most = 0;
+        for (int k = 2; k <= 18; ++k)
+            for (int j = 0; j < 12; ++j) {
+                const zq_surface& s = *tube;
+                Point P;
+                zq_eval_srf_0(std::lerp(s.u.start(), s.u.end(), j / 12.),
+                              std::lerp(s.v.start(), s.v.end(), k / 20.), &s, P.data());
+                nurbs::CurvePoint nearest;
+                search.closest(P.data(), nearest);
+                most = std::max(most, std::abs(nearest.distance - radius(nearest.t)));
+            }
+        EXPECT_LT(most, 0.01);
+
+        const Spline profile(curve([&](double t) {
+            return Point(20 + 10 * a[0] * std::sin(3 * t), 0, 50 * t + 10 * a[1] * std::sin(6 * t));
+        }));
+        double area = 0;
+        for (int k = 0; k < 2000; ++k) {
+            const Point p = nurbs::pointAt(*profile, std::lerp(profile->start(), profile->end(), k / 2000.)),
+                        q = nurbs::pointAt(*profile,
+                                           std::lerp(profile->start(), profile->end(), (k + 1) / 2000.));
+            area += distance(p, q) * (p.x() + q.x()) / 2;
+        }
+        for (const int sections : {0, 8}) {
+            const double turn = 1 + 5 * (a[6] + 1) / 2;
+            const auto body = MO_revolve_surface(
+                *profile, {}, {.to = turn, .degree = sections ? 5 : 2, .sections = sections}, 0.01);
+            ASSERT_TRUE(body);
+            EXPECT_NEAR(zq_area_srf(body.get(), 1e-4), turn * area, 1e-4 * area);
+        }
     }
 }
 

@@ -130,16 +130,23 @@ void CurveNet::giveSurfaces(const std::vector<std::vector<int32_t>>& faces) {
 void CurveNet::gatherAll(const std::vector<int>& faces) {
     std::vector<Output<Dag_node*>> before = std::exchange(faceGroups, {});
     std::erase_if(before, [](Dag_node* its) { return !its || DAG_is_deleted(its); });
-    if (!before.empty()) declare();  // who leaves a group that the command makes, too, would end it
+    const bool hasParts = std::ranges::adjacent_find(faces) != faces.end();
+    Dag_node* const whole = std::exchange(group.value, nullptr);
+    if (!before.empty() || hasParts)
+        declare();  // who leaves a group that the command makes, too, would end it
     const auto groupOf = [&](const Dag_node* surface) {
         return std::ranges::find(before, MO_symm_parent(surface), &Output<Dag_node*>::value);
+    };
+    const std::vector<Output<Dag_node*>> former = before;
+    const auto isFormer = [&](const Dag_node* its) {
+        return std::ranges::find(former, its, &Output<Dag_node*>::value) != former.end();
     };
     std::vector<Dag_node*> all;
     for (size_t i = 0, end; i < surfaces.size(); i = end) {
         for (end = i + 1; end < faces.size() && faces[end] == faces[i];) ++end;
         if (end == i + 1) {
-            if (const auto old = groupOf(surfaces[i]); old != before.end())
-                DAG_group_node_beside(*old, surfaces[i], true);
+            if (Dag_node* const old = MO_symm_parent(surfaces[i]); old && isFormer(old))
+                DAG_group_node_beside(old, surfaces[i], true);
             all.push_back(surfaces[i]);
             continue;
         }
@@ -149,11 +156,12 @@ void CurveNet::gatherAll(const std::vector<int>& faces) {
         if (!its) showNew(its, DAG_new_node("cnet_sub_group"));
         for (size_t k = i; k < end; ++k) {
             const Dag_node* parent = MO_symm_parent(surfaces[k]);
-            if (!parent || parent == group.value || groupOf(surfaces[k]) != before.end())
+            if (!parent || parent == whole || (isFormer(parent) && parent != its.value))
                 DAG_group_general(its, surfaces[k], true, true);
         }
         all.push_back(its);
     }
+    group.value = whole;
     std::erase_if(before, [](Dag_node* its) { return DAG_get_first_child(its); });  // of the user's own
     const size_t count = faceGroups.size();
     faceGroups.insert(faceGroups.end(), before.begin(), before.end());
