@@ -1,11 +1,14 @@
 #include "animation/mirror_copy.h"
 
 #include <algorithm>
+#include <array>
 #include <unordered_map>
+#include <unordered_set>
 #include <utility>
 #include <vector>
 
 #include "animation/channels.h"
+#include "animation/clusters/changes.h"
 #include "animation/constraints/constraints.h"
 #include "animation/expressions/expressions.h"
 #include "animation/skeletons/handles.h"
@@ -111,6 +114,8 @@ class MirrorCopy {
     }
 
     Dag_node* run(Dag_node* source) {
+        // What is deferred first is done last: the copies have their clusters by then.
+        qxDMD::getAttributeCloneMap()->defer([this] { reflectClusters(); });
         Dag_node* const copy = copyBranch(source);
         for (size_t i = 0; copy && i < m_copied.size(); ++i) {  // it grows meanwhile
             const CN_Constraints constraints = CN_node_constraints(m_copied[i].second);
@@ -170,15 +175,47 @@ class MirrorCopy {
         MSG_send_dag_modified(node);
     }
 
+    /// The copies' clusters move them as mirror images of what moves the originals. Shapes have been reflected as they are shown.
+    void reflectClusters() {
+        std::vector<std::pair<cl::Vertex, std::array<double, 4>>> shown;
+        std::vector<cl::Frame> frames;
+        std::unordered_set<const Dag_node*> reflected;
+        for (const auto& [from, to] : m_copied) {
+            const Cl_Shape* shape = DAG_is_deleted(to) ? nullptr : CL_get_shape(from);
+            if (!shape) continue;
+            for (const auto& place : std::exchange(m_shown[to], {})) shown.push_back(place);
+            for (const Cl_Pre_tm& frame : shape->frames) {
+                Dag_node* const node = qxDMD::getAttributeCloneMap()->find(frame.cluster->node);
+                Cl_Cluster* const cluster = DAG_get_cluster(node);
+                if (!cluster) continue;
+                frames.push_back({to, cluster, m_own.matrix() * frame.matrix * m_world});
+                if (reflected.insert(node).second) placeThrough(node, m_world);
+            }
+        }
+        cl::setFrames(std::move(frames));
+        std::vector<cl::Vertex> vertices;
+        std::vector<std::array<double, 4>> unmoved;
+        for (const auto& [vertex, place] : shown)
+            if (const auto back = CL_item_cluster_matrix(vertex.kind, vertex.vertex).inverse())
+                vertices.push_back(vertex), unmoved.push_back(CL_moved(place, *back));
+        cl::setUnmoved(std::move(vertices), std::move(unmoved));
+    }
+
     /// Where its group stands aslant to the plane, the node takes that upon itself.
     void placeTop(Dag_node* node) {
         const AffineMatrix outside =
             MO_true_global_affine(node, false) * m_world * MO_true_inverse_global_affine(node, false);
         if (qxLinear::equivalent(outside, m_own.matrix(), 1e-12)) return m_own.reflect(node);
+        placeThrough(node, m_own.matrix());
+    }
+    /// Its own space is reflected by the matrix.
+    void placeThrough(Dag_node* node, const AffineMatrix& own) {
+        const AffineMatrix outside =
+            MO_true_global_affine(node, false) * m_world * MO_true_inverse_global_affine(node, false);
         const AffineMatrix toPlaces = outside * MO_global_affine(node, false);
         const qxLinear::Point rotatePivot = MO_rotate_pivot_through(node, toPlaces);
         const qxLinear::Point scalePivot = MO_scale_pivot_through(node, MO_local_affine(node) * toPlaces);
-        MO_set_transform_from_affine(m_own.matrix() * MO_local_affine(node) * outside, node);
+        MO_set_transform_from_affine(own * MO_local_affine(node) * outside, node);
         pivot_set_position(node, Pivot::Rotate, rotatePivot);
         pivot_set_position(node, Pivot::Scale, scalePivot);
     }
@@ -186,11 +223,23 @@ class MirrorCopy {
     void reflectShape(Dag_node* node, bool isOfBody) {
         if (DAG_get_first_instance(node) != node) return;
         MO_transform_dag_geometry(m_own.matrix(), node);
+        noteShown(node);
         if (m_surfaces == MO_MirrorSurfaces::Keep || isOfBody) return;
         const UvChange change = m_surfaces == MO_MirrorSurfaces::ReverseU   ? UvChange::ReverseU
                                 : m_surfaces == MO_MirrorSurfaces::ReverseV ? UvChange::ReverseV
                                                                             : UvChange::Swap;
         if (mo_srf_node_reverse_dir(node, change)) DAG_flip_surface_orientation(node);
+    }
+
+    void noteShown(Dag_node* node) {
+        if (!CL_get_shape(node)) return;
+        for (const Cl_Grid& grid : CL_grids_of(node))
+            for (int j = 0; j < grid.ownRows; ++j)
+                for (int i = 0; i < grid.ownColumns; ++i) {
+                    std::array<double, 4> place;
+                    std::copy_n(grid.at(i, j), 4, place.begin());
+                    m_shown[node].push_back({{grid.kind, grid.vertex(i, j)}, place});
+                }
     }
 
     void reflectAnimation(Dag_node* node) {
@@ -220,6 +269,8 @@ class MirrorCopy {
     AffineMatrix m_world;
     std::vector<std::pair<const Dag_node*, Dag_node*>> m_copied;
     std::unordered_map<const Dag_node*, Dag_node*> m_copyOf;
+    /// Reflected vertices of shapes that clusters move.
+    std::unordered_map<const Dag_node*, std::vector<std::pair<cl::Vertex, std::array<double, 4>>>> m_shown;
 };
 
 }  // namespace

@@ -18,7 +18,6 @@ constinit const EventAsks eventAsks = {
     .curveOnSurface = [](Dag_node* node, void* item) { return DAG_find_picked_curve_on_surface(node, item); },
 
     .walkClusterLeafs = Cl_walk_cluster_leafs,
-    .isPreviewing = notBuilt,  // animation/
 
     .pickedItem =
         [](const Pick_item* item) {

@@ -30,11 +30,6 @@ bool SR_applyRenderOptionsRead(SR_WireFileAttributes& file);
 bool SR_applyUnitsRead(SR_WireFileAttributes& file);
 bool SR_applyPlaybackRead(SR_WireFileAttributes& file);
 
-/// Rooms that aren't built yet stop no retrieve.
-static bool notBuiltYet(SR_WireFileAttributes&) {
-    return true;
-}
-
 /// The reader leaves it as it has to be.
 static bool isReady(SR_WireFileAttributes&) {
     return true;
@@ -74,7 +69,6 @@ static constinit const hpfRetrieveRow rows[] = {
     {hpfRetrieveStep::Rendering, SR_applyRenderOptionsRead},
     {hpfRetrieveStep::End, SR_applyUnitsRead},
     {hpfRetrieveStep::End, SR_applyPlaybackRead},
-    {hpfRetrieveStep::Refresh, notBuiltYet},
     {hpfRetrieveStep::ValidateShading, SR_validateHardwareShading},
 };
 constinit const std::span<const hpfRetrieveRow> hpfRetrieveRows = rows;

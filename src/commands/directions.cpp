@@ -8,6 +8,7 @@
 #include "commands/history.h"
 #include "geometry/edits/parameter_edits.h"
 #include "nurbs/build.h"
+#include "nurbs/curves/curves.h"
 #include "scene/hanging/hangers.h"
 #include "scene/shapes/geometry.h"
 
@@ -51,6 +52,10 @@ void MO_cmd_record_node_direction(Dag_node* node, UvChange change) {
     auto* record = qx::newRecord<Turns>();
     *record = turns;
     DAG_add_hanger(node, HL_REVERSED_SURFACE, -1, record);
+}
+
+void MO_cmd_restore_direction(const Dag_node* node, zq_spline* made) {
+    forEachTurn(node, [=](UvChange) { zq_bs_dir_rev(made); });
 }
 
 void MO_cmd_restore_direction(const Dag_node* node, zq_surface* made) {

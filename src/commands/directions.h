@@ -1,15 +1,17 @@
-// Surfaces that commands make keep the directions that users have given them: what was turned round, or had u and v exchanged,
+// Curves and surfaces that commands make keep the directions that users have given them: what was turned round, or had u and v exchanged,
 // is so again after each run.
 #pragma once
 #include "geometry/edits/uv_remap.h"
 
 struct Dag_node;
 struct zq_face;
+struct zq_spline;
 struct zq_surface;
 
-/// The node's surface has been turned. Noted where a command made it and restores directions. Undoable.
+/// The node's curve or surface has been turned. Noted where a command made it and restores directions. Undoable.
 void MO_cmd_record_node_direction(Dag_node* node, UvChange change);
-/// Turns what is going to take the place of the node's surface.
+/// Turns what is going to take the place of the node's curve or surface.
+void MO_cmd_restore_direction(const Dag_node* node, zq_spline* made);
 void MO_cmd_restore_direction(const Dag_node* node, zq_surface* made);
 /// Faces that are going to trim it, after that.
 void MO_cmd_restore_direction(const Dag_node* node, zq_face* faces);

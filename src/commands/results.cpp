@@ -138,6 +138,7 @@ bool BaseCommand::show(Output<Dag_node*>& output, zq_spline* curve, const char* 
         double toNode[4][4];
         MO_get_true_inverse_global_matrix(output.value, toNode, true);
         MO_transform_zq_spline(toNode, curve);
+        MO_cmd_restore_direction(output.value, curve);
         DAG_replace_zq_spline(output.value, curve);
     } else {
         showNew(output, DAG_new_spline_node(curve, name));

@@ -27,9 +27,6 @@ struct EventAsks {
     // Clusters: visits every leaf of a cluster node's cluster, through subclusters
     Question<void(Dag_node* clusterNode, NodeVisitor visit, void* data)> walkClusterLeafs;
 
-    // Animation: while a preview plays, clusters don't announce their members
-    Question<bool()> isPreviewing;
-
     // The pick list and the shader list
     Question<MSG_PickedItem(const Pick_item* item)> pickedItem;
     Question<int(const IR_ShaderEntry* entry)> shaderEntryKind;

@@ -49,7 +49,7 @@ void sendUpwards(Dag_node* top, Begins begins, Send send, bool recurse = true) {
 
 template <class Send>
 void forEachClusterMember(Dag_node* node, Send send) {
-    if (eventAsks.type(node) != kClusterNode || eventAsks.isPreviewing()) return;
+    if (eventAsks.type(node) != kClusterNode) return;
     eventAsks.walkClusterLeafs(
         node, [](Dag_node* member, void* data) { (*static_cast<Send*>(data))(member); }, &send);
 }

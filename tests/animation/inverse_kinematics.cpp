@@ -302,7 +302,7 @@ TEST_F(InverseKinematics, ChainsGoRoundClosedCurves) {
     TikSplineSolve solve;
     solve.curve = circle.get();
     solve.start = 90;
-    solve.byLength = true;
+    solve.startsByLength = solve.endsByLength = true;
     TikHandleGroup group = IK_make_group({reachFor(joints, {})}, TikMotion::None);
     ASSERT_TRUE(IK_solve_spline_chain(group, solve));
     IK_write_pose(group);

@@ -7,6 +7,7 @@
 #include "../scene/scene.h"
 #include "../scene/shapes.h"
 #include "animation/channels.h"
+#include "animation/clusters/clusters.h"
 #include "animation/constraints/constraints.h"
 #include "animation/expressions/expressions.h"
 #include "animation/frame.h"
@@ -166,6 +167,26 @@ TEST_F(MirrorCopies, MoveAsTheirOriginalsDo) {
     ASSERT_TRUE(MO_mirror_copy(request));
     for (const double frame : {0., 3., 14., 20.}) {
         AN_view_frame(float(frame));
+        MSG_send_update();
+        expectMirrored(door, request.copy, 0);
+    }
+}
+
+TEST_F(MirrorCopies, HaveClustersThatMoveThemTheOtherWay) {
+    for (const bool isAslant : {false, true}) {
+        Dag_node* outside = isAslant ? place(make("outside"), nullptr) : nullptr;
+        Dag_node* door = place(make("door", outside), nullptr);
+        Dag_node* edge = place(DAG_new_spline_node(newSpline(3, 4, 2), "edge"), door);
+        Cl_Cluster* cluster = CL_new_cluster("bulge");
+        ASSERT_TRUE(CL_add_item_to_cluster(cluster, ITEM_NODE, edge));
+        place(cluster->node, nullptr);
+        MSG_send_dag_modified(cluster->node);
+        MSG_send_update();
+        MO_MirrorRequest request{MO_MirrorPlane::YZ, {}, door, nullptr};
+        edit([&] { ASSERT_TRUE(MO_mirror_copy(request)); });
+        MSG_send_update();
+        expectMirrored(door, request.copy, 0);
+        MSG_send_dag_modified(CL_first_cluster()->node);
         MSG_send_update();
         expectMirrored(door, request.copy, 0);
     }

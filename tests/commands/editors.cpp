@@ -8,6 +8,7 @@
 #include "commands/editors/object_symmetric.h"
 #include "commands/editors/project_tangent.h"
 #include "commands/editors/symmetric_align.h"
+#include "commands/history.h"
 #include "construction/blends/blend_curves.h"
 #include "events/events.h"
 #include "geometry/edits/parameter_edits.h"
@@ -281,6 +282,17 @@ TEST_F(Editors, CurvesMeetASurfaceSomewhereAlong) {
     MSG_send_update();
     zq_eval_bs_0(2.5, DAG_get_zq_spline(curve), now);
     for (int c = 0; c < 3; ++c) EXPECT_NEAR(now[c], place[c], 1e-9) << "whatever its parameters are called";
+
+    // A place on another surface takes that along.
+    Dag_node* higher = add(zq_srf_sph(centre, 5));
+    move(higher, 0, 0, 5);
+    MO_Command* command = MO_cmd_find(curve, NodeUse::Made, ProjectTangent::kNumber);
+    edit([&] {
+        EXPECT_TRUE(MO_cmd_replace(command, CommandThing(DagNodeInstance(sphere)),
+                                   CommandThing(DagNodeInstance(higher))));
+    });
+    MSG_send_update();
+    expectMet(5);
 
     // What can't be met leaves the curve as it was.
     Dag_node* other = wave(6);

@@ -213,3 +213,35 @@ TEST_F(RigDrivers, TargetsAreSeenAgainOnceTheyAreNone) {
     EXPECT_TRUE(DAG_get_disp_invisible(first) && DAG_get_disp_invisible(second));
     EXPECT_FALSE(DAG_get_disp_invisible(other));
 }
+
+TEST_F(RigDrivers, ManyTargetsGoInOneStepAndComeBack) {
+    Dag_node *group = make("gone"), *driver = line({{0, 50, 0}, {100, 50, 0}});
+    auto made = std::make_unique<Deform>();
+    for (int i = 0; i < 6; ++i) {
+        Dag_node* target = plate();
+        if (i % 2 == 0) DAG_group_general(group, target, true, true);
+        made->targets.emplace_back(DagNodeInstance(target));
+    }
+    ASSERT_TRUE(made->addDriver(on(driver), {}));
+    Deform& rig = install(std::move(made));
+    const std::vector<Dag_node*> results = rig.results();
+    for (int round = 0; round < 2; ++round) {
+        edit([&] {
+            DAG_delete_node(group);
+            MSG_send_update();
+        });
+        EXPECT_EQ(rig.targets.size(), 3u);
+        edit([&] { lift(driver, 4), lift(driver, 5 + round); });
+        EXPECT_NEAR(heightAt(rig, 0.5, 0.5), 5 + round, 0.02);
+        undo();
+        undo();
+        EXPECT_EQ(rig.results(), results);
+        redo();
+        EXPECT_EQ(rig.targets.size(), 3u);
+        undo();
+        EXPECT_EQ(rig.results(), results);
+        EXPECT_EQ(rig.command()->status, 0);
+    }
+    edit([&] { lift(driver, 9); });
+    for (Dag_node* result : results) EXPECT_NEAR(at(result, 0.5, 0.5)[2], 9, 0.02);
+}

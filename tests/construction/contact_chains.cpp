@@ -228,8 +228,15 @@ TEST_F(ContactChains, OnOneSurfaceRunInItsParameters) {
         const Point place = *chain.pointAtFraction(i / 100.0);
         EXPECT_NEAR(std::hypot(place.x(), place.y()), 2, 1e-9);
     }
-    // The same ends meet across the seam too, where the parameters jump.
-    EXPECT_FALSE(MoMultiContact(std::vector{falling, on(u0, 0, u0, v1)}).uvCurve());
+    // The same ends meet across the seam too: the curve runs on beyond it.
+    const auto across = MoMultiContact(std::vector{falling, on(u0, 0, u0, v1)}).uvCurve();
+    ASSERT_TRUE(across);
+    for (int i = 0; i < 100; ++i) {
+        double here[2], next[2];
+        zq_eval_bs_0(std::lerp(across->start(), across->end(), i / 100.0), across.get(), here);
+        zq_eval_bs_0(std::lerp(across->start(), across->end(), (i + 1) / 100.0), across.get(), next);
+        EXPECT_LT(std::hypot(next[0] - here[0], next[1] - here[1]), (u1 - u0 + 2 * v1) / 50);
+    }
 }
 
 TEST_F(ContactChains, AHundredThousandContactsTakeNoLongerEach) {

@@ -195,6 +195,21 @@ TEST_F(Contacts, KeepToWhatIsLeftOfTheirSurface) {
     EXPECT_NEAR(partOf(0.3, 0.9).uvCurve()->cv(0)[0], 3, 1e-6);
 }
 
+TEST_F(Contacts, OnCurvesEndWhereTheirSurfaceDoes) {
+    const double from[] = {-2, 0.5, 0}, to[] = {6, 0.5, 0};
+    MO_Curve_on_Surface* curve = DAG_create_curve_on_surface(node, zq_bs_line_2pt(from, to));
+    const auto expectBetween = [&](double low, double high) {
+        const MoContact contact(surface, curve);
+        ASSERT_TRUE(contact.xyzCurve(false));
+        EXPECT_LT(distance(end(contact.xyzCurve(false), false), onSurface(low, 0.5)), 1e-6);
+        EXPECT_LT(distance(end(contact.xyzCurve(false), true), onSurface(high, 0.5)), 1e-6);
+    };
+    expectBetween(0, 4);
+    zq_curve* corners = makeLoop({{1, 0}, {3, 0}, {3, 1}, {1, 1}});
+    ASSERT_TRUE(DAG_add_zq_face(node, makeFace(DAG_get_zq_surface(node), {corners}).release()));
+    expectBetween(1, 3);
+}
+
 TEST_F(Contacts, OutliveTheTrimEdgeTheyWereTakenFrom) {
     zq_face* face =
         makeFace(DAG_get_zq_surface(node), {makeLoop({{0, 0}, {2, 0}, {2, 1}, {0, 1}})}).release();

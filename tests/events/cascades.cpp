@@ -34,8 +34,6 @@ Dag_node* asDagNode(Node* node) {
 }
 
 struct Cascades : testing::Test, qxRTB::SignalClient {
-    ~Cascades() override { previewing = false; }
-
     /// Notes the event, the node's name and the values that follow it.
     void note(int code, void* node, std::initializer_list<int> values = {}) {
         std::string text = std::to_string(code) + Node::of(node)->name;
@@ -43,7 +41,6 @@ struct Cascades : testing::Test, qxRTB::SignalClient {
         heard.push_back(text);
     }
 
-    static inline bool previewing = false;
     const Answered<Dag_node*(Dag_node*)> firstChild{
         eventAsks.firstChild, [](Dag_node* n) { return asDagNode(Node::of(n)->firstChild); }};
     const Answered<Dag_node*(Dag_node*)> next{eventAsks.next,
@@ -57,7 +54,6 @@ struct Cascades : testing::Test, qxRTB::SignalClient {
         eventAsks.walkClusterLeafs, [](Dag_node* n, EventAsks::NodeVisitor visit, void* data) {
             for (Node* member : Node::of(n)->members) visit(*member, data);
         }};
-    const Answered<bool()> previews{eventAsks.isPreviewing, [] { return previewing; }};
     std::vector<std::string> heard;
 
     Node a{'a'}, b{'b'}, inner{'i', {&b}}, member{'m'};
@@ -104,7 +100,7 @@ TEST_F(Cascades, GoBelowTheNodeOnlyWhenAsked) {
                 ElementsAre("11a 7", "11b 7", "11i 7", "11g 7", "147b 1", "147i 1", "148b 4 1", "148i 4 1"));
 }
 
-TEST_F(Cascades, ClustersAnnounceTheirMembersUnlessPreviewing) {
+TEST_F(Cascades, ClustersAnnounceTheirMembers) {
     group.members = {&member};
     MSG_signal_dag_modified().connect(this, [&](int code, Dag_node* node, bool) { note(code, node); });
     MSG_signal_dag_modified_geometry().connect(this, [&](int code, Dag_node* node) { note(code, node); });
@@ -128,13 +124,6 @@ TEST_F(Cascades, ClustersAnnounceTheirMembersUnlessPreviewing) {
     MSG_send_list_modified_nodes(2, &group, routine, nullptr);
     MSG_send_list_modified_nodes(1, &group, nullptr, nullptr);
     EXPECT_THAT(heard, ElementsAre("20g 2"));
-
-    heard.clear();
-    previewing = true;
-    MSG_send_dag_modified(group);
-    MSG_send_dag_apply_transform(group, matrix);
-    MSG_send_list_modified_nodes(1, &group, routine, nullptr);
-    EXPECT_THAT(heard, ElementsAre("5a", "5b", "5i", "5g", "10g 9", "20a 1", "20b 1", "20i 1", "20g 1"));
 }
 
 TEST_F(Cascades, ReachTheEndOfAVeryDeepBranch) {

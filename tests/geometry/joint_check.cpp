@@ -91,6 +91,24 @@ struct Halves {
 
 }  // namespace
 
+TEST_F(JointChecks, FindRidgesWithinOneSurface) {
+    Surface sheet = makePlane();
+    zq_srf_add_knu(1, 3, sheet.get(), 1e-9);
+    for (int j = 0; j < sheet->v.cvCount(); ++j)
+        for (int i = 0; i < sheet->u.cvCount(); ++i)
+            sheet->cv(i, j)[2] = 2 - 0.4 * std::abs(sheet->cv(i, j)[0] - 5);
+    Dag_node* roof = show(DAG_new_surface_node(sheet.release()));
+    const MoContact ridge(DagNodeInstance(roof), MO_CmdContact::AtU, 1),
+        slope(DagNodeInstance(roof), MO_CmdContact::AtU, 0.5);
+    const auto worst = [](const MoContact& line) {
+        const auto results = MS_check_joint(line, line);
+        const MS_CheckResult* result = MS_worst_of(results, &MS_CheckResult::angle);
+        return result ? result->angle : -1;
+    };
+    EXPECT_NEAR(worst(ridge), 2 * std::atan2(2, 5), 1e-6);
+    EXPECT_NEAR(worst(slope), 0, 1e-9);
+}
+
 TEST_F(JointChecks, FindPlantedFaultsOnTrimmedEdges) {
     const double fifthDegree = qxLinear::toRadians(0.2), fiveMicrometres = 5e-4;
     struct Case {

@@ -150,3 +150,15 @@ void Cl_walk_cluster_leafs(Dag_node* clusterNode, void (*visit)(Dag_node* node, 
 std::span<const DAG_ClusterMember> CL_members_of_node(const Dag_node* clusterNode);
 /// Animation and programs take either control vertex for the other from now on.
 void CL_exchange_items(int kind, void* a, void* b);
+
+// ---- Copies
+
+/// While one lives, copies of members come into no cluster. Those that copies share are made once for all that wait.
+struct CL_CopiesWait {
+    CL_CopiesWait();
+    ~CL_CopiesWait();
+    CL_CopiesWait(const CL_CopiesWait&) = delete;
+    CL_CopiesWait& operator=(const CL_CopiesWait&) = delete;
+    const bool outer;
+};
+void CL_take_in_copies();

@@ -1,8 +1,10 @@
 // Copies are moved as their originals are: by the same clusters, or by clusters of their own that are copies as well.
 #include <algorithm>
+#include <map>
 #include <unordered_map>
 
 #include "animation/clusters/changes.h"
+#include "events/events.h"
 #include "scene/copies/clone_map.h"
 #include "scene/copies/copies.h"
 #include "scene/copies/duplicate.h"
@@ -13,12 +15,39 @@
 
 namespace {
 
-/// Nodes that were copied together, each with its original.
-struct Run {
-    MO_DupOptions options;
-    std::vector<std::pair<const Dag_node*, Dag_node*>> nodes;
+struct Copied {
+    const Dag_node* from;
+    Dag_node* to;
+    bool copiesClusters;
 };
-Run run;
+std::vector<Copied> run;  ///< nodes that were copied together
+
+/// Copies that wait for others, until CL_take_in_copies. Their nodes may be freed meanwhile.
+class Waiting {
+ public:
+    void add(const std::vector<Copied>& copies) {
+        for (const Copied& each : copies) {
+            for (const Dag_node* node : {each.from, static_cast<const Dag_node*>(each.to)})
+                m_placesOf[node].push_back(m_copies.size());
+            m_copies.push_back(each);
+        }
+    }
+    void forget(const Dag_node* node) {
+        if (m_placesOf.empty()) return;
+        if (const auto places = m_placesOf.extract(node))
+            for (const size_t place : places.mapped()) m_copies[place].to = nullptr;
+    }
+    std::vector<Copied> take() {
+        m_placesOf.clear();
+        std::erase_if(m_copies, [](const Copied& each) { return !each.to; });
+        return std::exchange(m_copies, {});
+    }
+
+ private:
+    std::vector<Copied> m_copies;
+    std::unordered_map<const Dag_node*, std::vector<size_t>> m_placesOf;
+} waiting;
+bool isWaiting = false;
 
 /// The clusters of the copies.
 class Twins {
@@ -35,6 +64,7 @@ class Twins {
         DAG_copy_transform(cluster->node, twin->node);
         DAG_insert_beside(cluster->node, twin->node);
         m_made.emplace_back(cluster, twin);
+        if (auto* together = qxDMD::getAttributeCloneMap()) together->add(cluster->node, twin->node);
         return twin;
     }
     /// What moves a cluster's node has a twin that moves the twin's, and so on.
@@ -122,17 +152,25 @@ void copyRecords(const Dag_node* from, Dag_node* to) {
     }
 }
 
-void finishRun() {
-    const Run done = std::exchange(run, {});
+/// Copies of different nodes share clusters; two copies of one node don't.
+void joinClusters(std::vector<Copied> copies) {
     const qxHearthBase::RecordsStay stay;
-    Twins twins(done.options.copyClusters);
-    for (const auto& [from, to] : done.nodes) {
-        if (DAG_is_deleted(to)) continue;  // a message handler was quicker
-        cl::addMembers(membersFor(from, to, twins));
+    std::unordered_map<const Dag_node*, size_t> copiesOf;
+    std::map<std::pair<size_t, bool>, std::vector<Copied>> groups;
+    for (const Copied& each : copies)
+        if (!DAG_is_deleted(each.to))  // a message handler was quicker
+            groups[{copiesOf[each.from]++, each.copiesClusters}].push_back(each);
+    for (const auto& [key, group] : groups) {
+        Twins twins(key.second);
+        for (const Copied& each : group) cl::addMembers(membersFor(each.from, each.to, twins));
+        cl::addMembers(twins.outerMembers());
+        for (const Copied& each : group)
+            if (!DAG_is_deleted(each.to)) copyFramesAndPercentages(each.from, each.to, twins);
     }
-    cl::addMembers(twins.outerMembers());
-    for (const auto& [from, to] : done.nodes)
-        if (!DAG_is_deleted(to)) copyFramesAndPercentages(from, to, twins);
+}
+
+void finishRun() {
+    isWaiting ? waiting.add(std::exchange(run, {})) : joinClusters(std::exchange(run, {}));
 }
 
 void onNodeCopied(const Dag_node* from, Dag_node* to, const MO_DupOptions* options) {
@@ -140,15 +178,13 @@ void onNodeCopied(const Dag_node* from, Dag_node* to, const MO_DupOptions* optio
     copyRecords(from, to);
     if (Cl_Shape* shape = CL_get_shape(to)) shape->isAlone = !options;
     if (!options || (!CL_item_memberships(ITEM_NODE, from) && !CL_get_shape(from))) return;
-    if (run.nodes.empty()) {
-        run.options = *options;
+    if (run.empty())
         if (auto* together = qxDMD::getAttributeCloneMap()) together->defer(finishRun);
-    }
-    run.nodes.emplace_back(from, to);
+    run.push_back({from, to, options->copyClusters});
 }
 
 void onCopyMade(const Dag_node*, Dag_node*, const MO_DupOptions*) {
-    if (!run.nodes.empty() && !qxDMD::getAttributeCloneMap()) finishRun();
+    if (!run.empty() && !qxDMD::getAttributeCloneMap()) finishRun();
 }
 
 }  // namespace
@@ -156,4 +192,14 @@ void onCopyMade(const Dag_node*, Dag_node*, const MO_DupOptions*) {
 void CL_connect_copies() {
     DAG_signal_node_copied().connect(onNodeCopied);
     DAG_signal_copy_made().connect(onCopyMade);
+    MSG_connect_dag_destroyed([](int, Dag_node* node) { waiting.forget(node); });
+}
+
+CL_CopiesWait::CL_CopiesWait() : outer(std::exchange(isWaiting, true)) {}
+CL_CopiesWait::~CL_CopiesWait() {
+    isWaiting = outer;
+}
+
+void CL_take_in_copies() {
+    joinClusters(waiting.take());
 }

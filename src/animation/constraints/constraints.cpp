@@ -8,6 +8,7 @@
 #include <unordered_set>
 
 #include "animation/constraints/goals.h"
+#include "animation/item_life.h"
 #include "animation/skeletons/chains.h"
 #include "animation/skeletons/joints.h"
 #include "animation/skeletons/poses.h"
@@ -182,6 +183,7 @@ void setDestination(MO_constraint_s& constraint, Dag_node* destination) {
 }
 
 void freeConstraint(MO_constraint_s* constraint) {
+    AI_item_gone({ITEM_CONSTRAINT, constraint});
     setDestination(*constraint, nullptr);
     qxHearthBase::undoForget(constraint);
     qx::freeRecord(constraint);

@@ -10,6 +10,9 @@
 
 struct Dag_node;
 
+/// The number by which programs and animation know a constraint, beside those of scene/item_kinds.h.
+inline constexpr int32_t ITEM_CONSTRAINT = 92;
+
 enum class CN_Kind : int32_t { Point = 1, Orientation = 2, Aim = 3 };
 
 struct MO_constraint_s {

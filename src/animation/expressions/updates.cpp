@@ -110,6 +110,18 @@ void onChanged(int, Item* item, Rest...) {
     markReaders(item);
 }
 
+/// Whoever is about to change an item asks which nodes expressions change with it.
+void onListModified(int, int, void* item, MSG_NodeRoutine routine, void* data) {
+    AnimationData* animation = VO_getAnimationData();
+    if (!animation || !isEnabled) return;
+    const auto found = animation->readers.find(item);
+    if (found == animation->readers.end()) return;
+    const auto channels = found->second.channels;
+    for (const auto& [serial, channel] : channels)
+        if (Dag_node* driven = AI_node_of(channel->item); driven && routine(data, driven))
+            MSG_send_list_modified_nodes(ITEM_NODE, driven, routine, data);
+}
+
 bool dependsOnTime(const RR_ExpNode& tree) {
     bool found = false;
     AR_walk(tree, [&](const RR_ExpNode& node) {
@@ -201,6 +213,7 @@ void AX_connect() {
     MSG_connect_update_prepass(onPrepass);
     MSG_connect_dag_undeleted([](int, Dag_node*) { hasSomethingReturned = true; });
     MSG_connect_vertex_returned([](int, void*) { hasSomethingReturned = true; });
+    MSG_connect_list_modified_nodes(onListModified);
     MSG_connect_dag_instanced(onPassed);
     MSG_connect_dag_uninstanced(onPassed);
     MSG_connect_dag_modified(onChanged<Dag_node, bool>);

@@ -5,9 +5,10 @@
 
 namespace {
 
-constexpr const AI_Kind* kKinds[] = {
-    &AI_nodes,         &AI_curveVertices, &AI_surfaceVertices,    &AI_cameras,    &AI_windows, &AI_universes,
-    &AI_shaderEntries, &AI_lights,        &AI_clusterPercentages, &AI_imagePlanes};
+constexpr const AI_Kind* kKinds[] = {&AI_nodes,         &AI_curveVertices, &AI_surfaceVertices,
+                                     &AI_cameras,       &AI_windows,       &AI_universes,
+                                     &AI_shaderEntries, &AI_lights,        &AI_clusterPercentages,
+                                     &AI_imagePlanes,   &AI_constraints};
 
 }  // namespace
 

@@ -12,3 +12,4 @@ extern const AI_Kind AI_shaderEntries;
 extern const AI_Kind AI_lights;
 extern const AI_Kind AI_clusterPercentages;
 extern const AI_Kind AI_imagePlanes;
+extern const AI_Kind AI_constraints;

@@ -208,28 +208,43 @@ void IK_register_handle(IK_handle* handle, bool isSettled) {
 namespace {
 
 struct Chain {
-    Dag_node *root, *curve;
+    Dag_node *root, *end, *curve;
 };
 template <class Visit>
 void eachRecord(const Chain& chain, Visit visit) {
     visit(chain.root);
+    visit(chain.end);
     visit(chain.curve);
 }
 void setChain(const Chain& chain, IK_handle* handle) {
     unlist(handle);
     handle->root = chain.root;
+    handle->end_effector = chain.end;
     handle->curve = chain.curve;
     list(handle);
     IK_follow(handle);
 }
 using ChainCommand = qxHearthBase::SetCommand<setChain>;
 
+Chain chainOf(const IK_handle* handle) {
+    return {handle->root, handle->end_effector, handle->curve};
+}
+
 }  // namespace
 
 void IK_put_chain(IK_handle* handle, Dag_node* root, Dag_node* curve) {
     if (handle)
-        qxHearthBase::runCommand<ChainCommand>(handle, Chain{handle->root, handle->curve},
-                                               Chain{root, curve});
+        qxHearthBase::runCommand<ChainCommand>(handle, chainOf(handle),
+                                               Chain{root, handle->end_effector, curve});
+}
+
+void IK_leave_joint(const Dag_node* joint) {
+    for (IK_handle* handle : IK_handles_at(joint)) {
+        Chain chain = chainOf(handle);
+        for (Dag_node** each : {&chain.root, &chain.end})
+            if (*each == joint) *each = nullptr;
+        qxHearthBase::runCommand<ChainCommand>(handle, chainOf(handle), chain);
+    }
 }
 
 // ---- Finding them

@@ -89,6 +89,8 @@ IK_handle* IK_handle_new(Dag_node* root, Dag_node* endEffector, IK_Kind kind, Da
 void IK_register_handle(IK_handle* handle, bool isSettled);
 /// Another chain and curve for it. Undoable.
 void IK_put_chain(IK_handle* handle, Dag_node* root, Dag_node* curve);
+/// The node is no joint any more: handles that began or ended there have no chain from now on. Undoable.
+void IK_leave_joint(const Dag_node* joint);
 
 // Deleting the node deletes the handle. A single chain's root is then no longer limited, as the handle wanted it. A spline handle
 // takes that of its root along, and the root can't be shifted any more.

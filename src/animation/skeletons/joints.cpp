@@ -1,5 +1,6 @@
 #include "animation/skeletons/joints.h"
 
+#include "animation/skeletons/handles.h"
 #include "application/value_commands.h"
 #include "base/os/memory.h"
 #include "base/signals.h"
@@ -53,6 +54,7 @@ void AN_remove_joint(Dag_node* node) {
     if (!DAG_get_joint(node)) return;
     const qxHearthBase::RecordsStay stay;
     api_notify_joint_deleted(node);
+    IK_leave_joint(node);
     DAG_set_disp_skeleton(node, false);
     DAG_set_joint(node, false);
     if (!DAG_is_deleted(node)) MSG_send_joint_modified(node);

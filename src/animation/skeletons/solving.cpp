@@ -101,6 +101,7 @@ TikHandle wishOf(const IK_handle& handle) {
 
 /// How the chain can bend, found out on a copy.
 bool findReach(IK_handle& handle) {
+    if (!handle.root || !handle.end_effector) return false;
     TikHandle wish;
     wish.root = handle.root;
     wish.end = handle.end_effector;
@@ -222,11 +223,11 @@ bool solveSpline(IK_handle& handle) {
     solve.curve = curve.get();
     solve.spread = handle.spread;
     solve.sparesFirst = handle.sparesFirst;
-    solve.byLength = handle.isPlacedByLength;
+    solve.startsByLength = solve.endsByLength = handle.isPlacedByLength;
     solve.twist = toRadians(rotationOf(handle.node)[0]);
     if (start) {
         solve.snaps = true;
-        solve.byLength = start->isPlacedByLength;
+        solve.startsByLength = start->isPlacedByLength;
         if (!start->placesRootFromPose) solve.start = DAG_transform_ptr(start->node)->translation[0];
         solve.roll = toRadians(rotationOf(start->node)[0]);
         solve.frame = start->startFrame;
@@ -444,7 +445,8 @@ bool IK_handle_set_goal_type(IK_handle* handle, IK_Goal goal) {
 
 void IK_handle_set_orientation_goal(IK_handle* handle, bool on) {
     if (!handle || handle->wantsOrientation == on || (!on && !handle->wantsPosition)) return;
-    if (on) mo_lcl_axes_align(handle->node, mo_lcl_axes_compute(handle->end_effector));
+    if (on && handle->end_effector)
+        mo_lcl_axes_align(handle->node, mo_lcl_axes_compute(handle->end_effector));
     change(handle, &IK_handle::wantsOrientation, on);
 }
 

@@ -14,8 +14,6 @@
 
 namespace {
 
-constexpr int kConstraintItem = 92;
-
 MO_constraint_s* of(const VoConstraint* constraint) {
     return recordOf<MO_constraint_s>(constraint);
 }
@@ -64,7 +62,7 @@ VoStatusCode VoConstraint::deleteObject() {
 }
 
 bool VoConstraint::extractType(int& kind, void*& record, void*& parent) const {
-    kind = kConstraintItem;
+    kind = ITEM_CONSTRAINT;
     record = of(this);
     parent = nullptr;
     return record;

@@ -1,11 +1,13 @@
 #include <algorithm>
 #include <array>
 #include <fstream>
+#include <memory>
 #include <span>
 #include <string_view>
 #include <unordered_set>
 #include <vector>
 
+#include "animation/clusters/clusters.h"
 #include "api/core/guards.h"
 #include "api/core/messages/updates.h"
 #include "api/core/records/blind_data.h"
@@ -449,14 +451,16 @@ VoStatusCode VoDagNodeExt::setCopyOptionFlags(VoHierarchyType hierarchy, bool co
                               kSameSize, copyBlindData, count, userTypes);
 }
 
-VoDagNode* VoDagNodeExt::copyObject(VoDagNode* node, bool) {
+VoDagNode* VoDagNodeExt::copyObject(VoDagNode* node, bool processClusters) {
     if (!preset.isSet || !VoFriend::isValid(node) || !node->isInstanceable()) return nullptr;
+    const std::unique_ptr<CL_CopiesWait> wait(processClusters ? nullptr : new CL_CopiesWait);
     if (preset.userTypes.empty()) return node->copyObject(&preset.options);
     return node->copyObject(&preset.options, static_cast<int>(preset.userTypes.size()),
                             preset.userTypes.data());
 }
 
 VoStatusCode VoDagNodeExt::copyObjectCleanup() {
+    CL_take_in_copies();
     return kSuccess;
 }
 

@@ -80,6 +80,23 @@ std::optional<Vector> ProjectTangent::tangentOf(const Vector& now, const zq_surf
     }
 }
 
+bool ProjectTangent::replace(const CommandThing& input, const CommandThing& replacement) {
+    const DagNodeInstance former = surface;
+    const ZqOwned<zq_surface> before = MO_copy_world_surface(former.node(), former.path());
+    if (!CommandOf::replace(input, replacement)) return false;
+    if (contact && (*contact)->node() != surface->node()) {
+        if (surface.value == former)
+            surface.value = (*contact)->instance();
+        else
+            contact.reset();  // it lies on the surface that has gone
+    }
+    const ZqOwned<zq_surface> now = MO_copy_world_surface(surface->node(), surface->path());
+    double place[4] = {};
+    if (surface.value != former && before && now && zq_eval_srf_0(uv[0], uv[1], before.get(), place) == 0)
+        zq_cls_pt_srf(now.get(), place, uv.data());
+    return true;
+}
+
 int ProjectTangent::run() {
     const ZqOwned<zq_surface> inWorld = MO_copy_world_surface(surface->node(), surface->path());
     auto& its = changed.of(curve->node());
@@ -102,7 +119,8 @@ int ProjectTangent::run() {
         if (!tangent) return NotMet;
         asked.push_back(*tangent);
     }
-    if (meetsTangent && meetsCurvature) {
+    if (meetsCurvature) {
+        if (!meetsTangent) asked.push_back(now[1]);
         const double bend = dot(ground->height.second(asked[1]), asked[1]);
         asked.push_back(now[2] + ground->normal * (bend - dot(ground->normal, now[2])));
     }

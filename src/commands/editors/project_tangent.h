@@ -44,6 +44,8 @@ struct ProjectTangent final : CommandOf<ProjectTangent> {
         io("meetsCurvature", meetsCurvature);
         io("changed", changed, Since(2));
     }
+    /// A contact comes with its surface. With another surface the place is as near to the last one as it can be.
+    bool replace(const CommandThing& input, const CommandThing& replacement) override;
     int run() override;
 
     /// The last one that holds the curve at this parameter.

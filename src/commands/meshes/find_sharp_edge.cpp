@@ -28,7 +28,8 @@ using qxLinear::Point;
 
 namespace {
 
-const CommandRow row(FindSharpEdge::kNumber, kPlainCommand, makeCommand<FindSharpEdge>);
+const CommandRow row(FindSharpEdge::kNumber, kKeepsDirection | kRestoresDirections,
+                     makeCommand<FindSharpEdge>);
 
 ZqOwned<zq_spline> straightThrough(const std::vector<Point>& points) {
     zq_cpl list;

@@ -17,7 +17,7 @@
 
 namespace {
 
-constexpr uint32_t kTraits = kReadsBranches | kRunsWhenTrimmed | kRunsWhenUntrimmed;
+constexpr uint32_t kTraits = kReadsBranches | kRunsWhenTrimmed | kRunsWhenUntrimmed | kIsNoHistory;
 const CommandRow row(CrossSections::kNumber, kTraits, makeCommand<CrossSections>);
 const CommandRow radial(CrossSections::kRadial, kTraits, makeCommand<CrossSections>);
 

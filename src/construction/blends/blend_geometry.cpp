@@ -12,6 +12,8 @@
 #include "options/global.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
+#include "scene/places/construction_plane.h"
+#include "scene/places/pivots.h"
 #include "scene/shapes/geometry.h"
 #include "shapes/blends/blend_curve.h"
 #include "universe/universe.h"
@@ -271,6 +273,9 @@ void MO_Blend_Curve::run() {
         setUpDisplay(made);
         change(this, &MO_Blend_Curve::node, made);
         DAG_insert_beside(VO_getWorld(), made);
+        if (MO_cplane_is_active())
+            for (const Pivot pivot : {Pivot::Rotate, Pivot::Scale})
+                pivot_set_position(made, pivot, Point() * MO_cplane_state_affine());
         for (const auto& point : std::vector(points)) point->noteInNode();
     }
     riders.follow();

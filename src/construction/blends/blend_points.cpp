@@ -8,6 +8,7 @@
 #include "construction/points/points_in_space.h"
 #include "construction/points/points_on_clouds.h"
 #include "construction/points/points_on_nodes.h"
+#include "construction/points/points_on_sections.h"
 #include "geometry/trims/trim_matching.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/compact.h"
@@ -116,6 +117,10 @@ bool MO_blend_point_set_position(Pt* point, const Point& position) {
     }
     if (const auto onCloud = qxDMD::pointAs<qxDMD::CloudPoint>(base)) {
         onCloud->setPosition(position);
+        return point->place->position() != before;
+    }
+    if (const auto onSection = qxDMD::pointAs<qxDMD::XSectionPoint>(base)) {
+        point->place->setBase(onSection->movedTo(position));
         return point->place->position() != before;
     }
     const BlendGround ground = BlendGrounds().of(*point);

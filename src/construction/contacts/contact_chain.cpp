@@ -6,6 +6,7 @@
 #include "application/tolerances.h"
 #include "base/report.h"
 #include "construction/contacts/pick_item.h"
+#include "construction/cross_sections.h"
 #include "shapes/chains/curve_ends.h"
 
 using qxLinear::Point;
@@ -107,7 +108,12 @@ bool MoMultiContact::build(std::vector<MoContact> contacts, Continuity wanted) {
 
 bool MoMultiContact::addItems(std::span<const qxDMD::PickItem> items, bool lasting, Continuity wanted) {
     std::vector<MoContact> contacts;
-    for (const qxDMD::PickItem& item : items) contacts.emplace_back(item, lasting);
+    for (const qxDMD::PickItem& item : items) {
+        XSection* const section = item.asCrossSection();
+        if (!section) contacts.emplace_back(item, lasting);
+        const size_t curves = section ? section->computeSections().size() : 0;
+        for (size_t i = 0; i < curves; ++i) contacts.emplace_back(section, static_cast<int>(i));
+    }
     const bool areAllJoined = !items.empty() && build(std::move(contacts), wanted);
     if (!areAllJoined) clear();
     return areAllJoined;

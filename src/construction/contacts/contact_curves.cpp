@@ -23,6 +23,7 @@
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "shapes/chains/pieces.h"
+#include "shapes/regions/uv_clip.h"
 #include "shapes/splines.h"
 
 namespace {
@@ -69,7 +70,7 @@ void fitLine(MO_CmdContact& line, zq_face* faces) {
 /// The part of a trim's curve that bounds the faces. Contacts with the whole curve stay whole.
 void fitTrimCurve(MO_CmdContact& part, zq_face* faces) {
     const zq_spline* curve = part.curve->spline;
-    if (!MO_cos_is_trim_boundary(part.curve) || !curve || !(part.max > part.min)) return;
+    if (!curve || !(part.max > part.min)) return;
     const double start = curve->start(), length = curve->end() - start;
     const auto match =
         MO_uv_curve_find_trim_edge_in_faces(faces, curve, start + length * (part.min + part.max) / 2);
@@ -78,10 +79,34 @@ void fitTrimCurve(MO_CmdContact& part, zq_face* faces) {
     part.max = (std::max(match->from, match->to) - start) / length;
 }
 
-MO_CmdContact fitted(MO_CmdContact place, const Dag_node* node, int stage) {
+/// Of all parts of the curve that lie on the surface, or in the faces, the one where it was picked.
+void fitCurve(MO_CmdContact& part, const zq_face* faces, const zq_surface* surface) {
+    const zq_spline* curve = part.curve->spline;
+    if (!nurbs::isSound(curve)) return;
+    const double start = curve->start(), length = curve->end() - start;
+    const bool isWhole = !(part.max > part.min);
+    const double first = isWhole ? start : start + part.min * length;
+    const double last = isWhole ? curve->end() : start + part.max * length;
+    std::optional<CurveStretch> found;
+    double least = HUGE_VAL;
+    for (const CurveStretch& each :
+         faces ? MO_uv_stretches_in_faces(curve, faces) : MO_uv_stretches_in_domain(curve, surface, true)) {
+        const CurveStretch within{std::max(each.from, first), std::min(each.to, last)};
+        const double away = std::max({0.0, within.from - part.value, part.value - within.to});
+        if (within.to > within.from && away < least) least = away, found = within;
+    }
+    if (!found || (found->from == first && found->to == last)) return;
+    part.min = (found->from - start) / length, part.max = (found->to - start) / length;
+}
+
+MO_CmdContact fitted(MO_CmdContact place, const Dag_node* node, int stage, const zq_surface* surface) {
     zq_face* const faces = facesOfStage(node, stage);
     if (faces && place.isLine()) fitLine(place, faces);
-    if (faces && place.type == MO_CmdContact::CurveOnSurface) fitTrimCurve(place, faces);
+    if (place.type != MO_CmdContact::CurveOnSurface) return place;
+    if (!MO_cos_is_trim_boundary(place.curve))
+        fitCurve(place, faces, surface);
+    else if (faces)
+        fitTrimCurve(place, faces);
     return place;
 }
 
@@ -197,7 +222,8 @@ const MoContact::Drawn* MoContact::draw(bool inWorld, std::shared_ptr<const zq_s
                          : surface ? surface
                          : inWorld ? MO_copy_world_surface(node(), m_node.path())
                                    : Surface(zq_copy(DAG_get_zq_surface(node())));
-        const MO_CmdContact place = m_update ? fitted(m_contact, node(), m_trimStage) : m_contact;
+        const MO_CmdContact place =
+            m_update ? fitted(m_contact, node(), m_trimStage, drawn->surface.get()) : m_contact;
         drawn->uv = inParameters(place);
         const double tolerance = get_crv_fit_tolerance();  // which counts in the world
         drawn->xyz =

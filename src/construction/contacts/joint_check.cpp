@@ -10,6 +10,7 @@
 #include "nurbs/records.h"
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/surface_knots.h"
+#include "nurbs/surfaces/surfaces.h"
 #include "scene/shapes/surface_curves.h"
 #include "shapes/chains/continuity.h"
 
@@ -125,10 +126,31 @@ void lookAcross(const Side& own, const Side& other, int inSpan, Use use) {
     }
 }
 
+/// What lies on either side of a line of constant u or v within the surface, whose knots there may make an edge of it.
+std::optional<std::array<MoContact, 2>> sidesOf(const MoContact& line) {
+    const MO_CmdContact& place = line.contact();
+    if (!place.isLine() || line.isBoundary() || !line.surface(true)) return std::nullopt;
+    zq_surface *before = zq_copy(line.surface(true)), *behind = nullptr;
+    const bool isCut =
+        zq_srf_div(place.value, place.type == MO_CmdContact::AtU ? 1 : 2, &before, &behind) == 0;
+    const std::shared_ptr<const zq_surface> halves[] = {ZqOwned<zq_surface>(before),
+                                                        ZqOwned<zq_surface>(behind)};
+    if (!isCut || !behind) return std::nullopt;
+    std::array<MoContact, 2> sides{MoContact(halves[0], place.type, place.value),
+                                   MoContact(halves[1], place.type, place.value)};
+    for (MoContact& side : sides) {
+        side.setLimits(line.uvCurve()->start(), line.uvCurve()->end());
+        if (line.isReversed()) side.reverse();
+    }
+    return sides;
+}
+
 }  // namespace
 
 std::vector<MS_CheckResult> MS_check_joint(const MoContact& first, const MoContact& second,
                                            const MS_CheckSettings& settings) {
+    if (first.sameRecord(&second))
+        if (const auto sides = sidesOf(first)) return MS_check_joint((*sides)[0], (*sides)[1], settings);
     for (const MoContact* contact : {&first, &second})
         if (!contact->isOnSurface() || !contact->xyzCurve(true)) return {};
     const Side a(first), b(second);

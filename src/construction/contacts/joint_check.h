@@ -21,7 +21,8 @@ struct MS_CheckSettings {
 };
 
 /// In the order in which they lie along the first contact. Where one boundary goes on beyond the end of the other there are
-/// none, and nothing at all unless both contacts lie on surfaces.
+/// none, and nothing at all unless both contacts lie on surfaces. The same line of constant u or v twice checks the surface against itself
+/// there.
 std::vector<MS_CheckResult> MS_check_joint(const MoContact& first, const MoContact& second,
                                            const MS_CheckSettings& settings = {});
 

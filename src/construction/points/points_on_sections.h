@@ -16,6 +16,10 @@ class XSectionPoint final : public GroundedPoint {
     bool isValid() const override { return isThere(); }
     std::optional<qxLinear::Vector> tangent() const override { return spot().direction; }
     void setPosition(const qxLinear::Point& position);
+    /// A point of the same section, as near as it comes to the place.
+    qx::Reference<XSectionPoint> movedTo(const qxLinear::Point& position) const {
+        return new XSectionPoint(m_object, m_plane, position);
+    }
 
     struct Frame {
         qxLinear::Point position;

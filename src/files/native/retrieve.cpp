@@ -124,7 +124,6 @@ void retrieve(hearthPacketFile& packetFile, VO_Universe* target, const std::stri
         clearStoreRetrieveMessages();
         if (file.succeeded && packetFile.header.getKind() == kModelFile && options.newStage)
             VO_setUniverseName(target, name.c_str());
-        run(hpfRetrieveStep::Refresh, file);
     }
     MSG_send_update();
     const int32_t kind = packetFile.header.getKind();

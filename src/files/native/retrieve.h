@@ -62,7 +62,6 @@ enum class hpfRetrieveStep : uint8_t {
     End,        ///< whatever became of the file
 
     // After every retrieve
-    Refresh,         ///< render options, command map, categories, layers
     ValidateShading  ///< of models and visual states
 };
 

@@ -8,6 +8,7 @@
 #include "application/undo.h"
 #include "base/linear.h"
 #include "base/rounding.h"
+#include "commands/directions.h"
 #include "geometry/transforms.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/curves.h"
@@ -194,6 +195,7 @@ bool MO_reverse_curve(Spline_surface* ss) {
     if (!DAG_edit_zq_spline(
             ss, Vertices::Reverse, [](zq_spline* spline) { return zq_bs_dir_rev(spline) == 0; }, description))
         return false;
+    if (ss->node) MO_cmd_record_node_direction(ss->node, UvChange::ReverseU);
     // The pivots of a line stay on its start.
     const LineFields* line = dynamic_cast<const LineAttributes*>(description);
     if (ss->node && line && !description->next && pivotsAreAt(ss->node, line->second))

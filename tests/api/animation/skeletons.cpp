@@ -13,6 +13,7 @@
 #include "vorel/VoIKHandleNode.h"
 #include "vorel/VoIterator.h"
 #include "vorel/VoJoint.h"
+#include "vorel/VoList.h"
 #include "vorel/VoOrientationConstraint.h"
 #include "vorel/VoParamAction.h"
 #include "vorel/VoPerformance.h"
@@ -137,6 +138,39 @@ TEST_F(SkeletonsOfPrograms, AHandIsMovedByKeysWithWhatItHolds) {
     VoUndo::redo();
     EXPECT_FALSE(std::unique_ptr<VoIKHandle>(joints.back()->endEffectorHandle()));
     EXPECT_FALSE(std::unique_ptr<VoConstraint>(cup->firstConstraint()));
+}
+
+TEST_F(SkeletonsOfPrograms, JointsThatAreNoneAnyMoreHoldNoChain) {
+    VoIKHandle arm;
+    ASSERT_EQ(arm.createSingle(joints.front().get(), joints.back().get()), kSuccess);
+    const Place rest = at(hand());
+    hand().removeJoint();
+    double x, y, z;
+    const std::unique_ptr<VoDagNode> node(arm.handleNode());
+    node->translation(x, y, z);
+    node->setTranslation(x - 1, y, z);
+    EXPECT_LT(distance(at(hand()), rest), 1e-12);
+    hand().addJoint();
+    const Joint again(hand().joint());
+    EXPECT_FALSE(std::unique_ptr<VoIKHandle>(again->endEffectorHandle()));
+    EXPECT_EQ(arm.deleteObject(), kSuccess);
+}
+
+TEST_F(SkeletonsOfPrograms, ConstraintsHaveFieldsThatNothingDrives) {
+    const Group a = make("a"), b = make("b");
+    VoPointConstraint point;
+    ASSERT_EQ(point.create(a.get(), b.get()), kSuccess);
+    point.setWeight(1);
+    EXPECT_EQ(point.sampleChannel(0), 1);
+    point.setOn(false);
+    EXPECT_EQ(point.sampleChannel(1), 0);
+    bool isOn = true;
+    EXPECT_EQ(point.globalParam("Weight", isOn), kSuccess);
+    EXPECT_FALSE(isOn);
+    EXPECT_EQ(point.setLocalParam("Use", true), kSuccess);
+    const std::unique_ptr<VoList> fields(point.globalParamList());
+    ASSERT_TRUE(fields);
+    EXPECT_NE(VoChannel().create(&point, 0, "frame"), kSuccess);
 }
 
 TEST_F(SkeletonsOfPrograms, ConstraintsAreSetUpAsAsked) {

@@ -2,8 +2,8 @@
 #include <cmath>
 #include <filesystem>
 
-#include "base/os/files.h"
 #include "../curve_fixture.h"
+#include "base/os/files.h"
 #include "curve_measures.h"
 #include "events/events.h"
 #include "vorel/VoCurveCV.h"
@@ -212,6 +212,33 @@ TEST_F(Curves, GrowThroughPoints) {
     const double again[] = {1 + 3 * std::cos(6.0), 1 + 3 * std::sin(6.0), 1, 1};
     EXPECT_EQ(curve.append(again, kEditPoint), kSuccess);
     EXPECT_EQ(curve.numberOfSpans(), 20);
+}
+
+TEST_F(Curves, OfAnyDegreeGrowSmoothly) {
+    for (const int degree : {2, 4, 5, 6, 7}) {
+        SCOPED_TRACE(degree);
+        std::vector<std::array<double, 4>> points(degree + 1);
+        for (int i = 0; i <= degree; ++i)
+            points[i] = {std::lerp(3., 3 * std::cos(0.3), double(i) / degree), 3 * std::sin(0.3) * i / degree,
+                         0, 1};
+        const double ends[] = {0, 1};
+        VoCurve curve;
+        ASSERT_EQ(
+            curve.create(degree, kOpen, 2, ends, degree + 1, reinterpret_cast<double(*)[4]>(points.data())),
+            kSuccess);
+        VoCurveNode node;
+        show(curve, node);
+        for (int i = 2; i <= 20; ++i) {
+            const double point[] = {3 * std::cos(0.3 * i), 3 * std::sin(0.3 * i), 0, 1};
+            ASSERT_EQ(curve.append(point, kEditPoint), kSuccess);
+            ASSERT_EQ(curve.numberOfSpans(), i);
+        }
+        EXPECT_EQ(curve.degree(), degree);
+        for (int i = 0; i <= 20; ++i)
+            expectNear(at(curve, i), {3 * std::cos(0.3 * i), 3 * std::sin(0.3 * i), 0}, 1e-8);
+        for (double t = 3; t < 18; t += 0.17)
+            EXPECT_NEAR(std::hypot(at(curve, t)[0], at(curve, t)[1]), 3, degree == 2 ? 0.02 : 2e-3) << t;
+    }
 }
 
 TEST_F(Curves, GrowOnlyAsFarAsTheirWeightsLast) {

@@ -13,6 +13,7 @@
 #include "vorel/VoCurveCV.h"
 #include "vorel/VoCurveExt.h"
 #include "vorel/VoCurveNode.h"
+#include "vorel/VoDagNodeExt.h"
 #include "vorel/VoGroupNode.h"
 #include "vorel/VoList.h"
 #include "vorel/VoMotionAction.h"
@@ -92,6 +93,43 @@ TEST_F(Following, CopiesComeWithClustersThatMoveTheirOwn) {
     double x, y, z, w;
     first->worldPosition(x, y, z, w);
     EXPECT_NEAR(z, 10, 1e-9);
+}
+
+TEST_F(Following, CopiesOfOneBatchShareTheirCluster) {
+    const double a[] = {0, 5, 0}, b[] = {10, 5, 0};
+    VoCurve other;
+    VoCurveNode beside;
+    other.createLine(a, b);
+    beside.create(&other);
+    VoCluster cluster;
+    cluster.create();
+    ASSERT_EQ(node.addToCluster(&cluster, 1), kSuccess);
+    ASSERT_EQ(beside.addToCluster(&cluster, 1), kSuccess);
+    const auto clusters = [] {
+        int count = 0;
+        std::unique_ptr<VoCluster> each(VoUniverse::firstCluster());
+        for (; each; each.reset(each->nextCluster())) ++count;
+        return count;
+    };
+    const double still[3] = {}, size[3] = {1, 1, 1};
+    ASSERT_EQ(VoDagNodeExt::setCopyOptionFlags(false, false, false, true, 1, kAllParameters, kHierarchyNone,
+                                               0, still, still, size, false, 0, nullptr),
+              kSuccess);
+    const std::unique_ptr<VoDagNode> first(VoDagNodeExt::copyObject(&node, false)),
+        second(VoDagNodeExt::copyObject(&beside, false)), again(VoDagNodeExt::copyObject(&node, false)),
+        gone(VoDagNodeExt::copyObject(&beside, false));
+    ASSERT_TRUE(first && second && again && gone);
+    gone->deleteObject();
+    EXPECT_EQ(clusters(), 1);
+    EXPECT_EQ(VoDagNodeExt::copyObjectCleanup(), kSuccess);
+    EXPECT_EQ(clusters(), 3) << "two copies of one curve have one each";
+    const std::unique_ptr<VoClusterNode> original(cluster.clusterNode());
+    original->setTranslation(0, 0, 10);
+    const std::unique_ptr<VoCurve> copied(first->asCurveNodePtr()->curve());
+    const std::unique_ptr<VoCurveCV> vertex(copied->firstCV());
+    double x, y, z, w;
+    vertex->worldPosition(x, y, z, w);
+    EXPECT_EQ(z, 0);
 }
 
 TEST_F(Following, TexturesArePlayedWithTheirShader) {

@@ -161,7 +161,7 @@ double placeRoot(const TikSplineSolve& solve, const Way& way, Tjoint& root, cons
     const AN_Joint* joint = AN_get_joint(root.node);
     constexpr uint32_t kTranslations = 0x38;
     if (!joint || !(joint->moves & kTranslations) || (!solve.start && !solve.snaps)) return nearest;
-    const double t = solve.start ? way.fromPercent(*solve.start, solve.byLength) : nearest;
+    const double t = solve.start ? way.fromPercent(*solve.start, solve.startsByLength) : nearest;
     root.translation = Vector(way.at(t) * fromWorld) - root.pivot;
     return t;
 }
@@ -198,7 +198,7 @@ bool IK_solve_spline_chain(TikHandleGroup& group, TikSplineSolve& solve) {
 
     const std::vector<double> bones = boneLengths(group);  // before anything moves
     double t = placeRoot(solve, way, group.joints[0], *rootFromWorld);
-    solve.rootAt = way.toPercent(t, solve.byLength);
+    solve.rootAt = way.toPercent(t, solve.startsByLength);
     const std::vector<double> twists = twistsOf(solve, bones.size());
     AffineMatrix toWorld = group.joints[0].toAbove;
     Point current = placeOf(group.joints[0], toWorld);
@@ -226,6 +226,6 @@ bool IK_solve_spline_chain(TikHandleGroup& group, TikSplineSolve& solve) {
         current = next;
     }
     const auto end = way.through(current);
-    solve.endAt = end ? std::optional(way.toPercent(*end, solve.byLength)) : std::nullopt;
+    solve.endAt = end ? std::optional(way.toPercent(*end, solve.endsByLength)) : std::nullopt;
     return true;
 }

@@ -23,7 +23,8 @@ struct TikSplineSolve {
     /// snap. Roots that can't be shifted stay anyway.
     std::optional<double> start;
     bool snaps = false;
-    bool byLength = false;  ///< whether the hundredths are of the curve's length, or of its domain
+    /// Whether the hundredths are of the curve's length, or of its domain.
+    bool startsByLength = false, endsByLength = false;
 
     double roll = 0;   ///< of the whole chain, radians
     double twist = 0;  ///< from the root to the last joint that turns
