@@ -1,6 +1,7 @@
 // Drawn bodies times ways to round them, all judged by one measure: what is called a success has no gap.
 #include <functional>
 #include <map>
+#include <set>
 #include <sstream>
 
 #include "nurbs/faces/trim_curve.h"
@@ -160,6 +161,14 @@ const std::vector<Way>& ways() {
          [](const Edge& e, int i, bool high) { return e.isUpright() ? i ? 5. : 2.
                                                       : high        ? 2.
                                                                     : 0.; }},
+        {"uprights 2, a top edge 5",
+         [](const Edge& e, int i, bool high) { return e.isUpright()    ? 2.
+                                                      : high && i == 0 ? 5.
+                                                                       : 0.; }},
+        {"an upright 5, top 2",
+         [](const Edge& e, int i, bool high) { return e.isUpright() ? i ? 0. : 5.
+                                                      : high        ? 2.
+                                                                    : 0.; }},
         {"first top edge 3",
          [](const Edge& e, int i, bool high) { return !e.isUpright() && high && i == 0 ? 3. : 0.; }},
         {"two top edges 3",
@@ -168,6 +177,10 @@ const std::vector<Way>& ways() {
          [](const Edge& e, int i, bool high) { return e.isUpright() ? 2.
                                                       : high        ? i % 2 ? 5. : 1.
                                                                     : 0.; }},
+        {"1, 4, 2 and 3 in turn",
+         [](const Edge&, int i, bool) {
+             return std::array{1., 4., 2., 3.}[i % 4];
+         }},
         {"top 2 and 3",
          [](const Edge& e, int i, bool high) { return !e.isUpright() && high ? 2. + i % 2 : 0.; }},
     };
@@ -248,7 +261,11 @@ class RoundedBodies : public WithBodies {
     }
 };
 
-TEST_F(RoundedBodies, AreClosed) {
+TEST_F(RoundedBodies, AreClosedOrSayWhereTheyArent) {
+    // Inner and outer edges of four sizes meet there.
+    std::set<std::string> open;
+    for (const char* name : {"drafted L", "boss", "drafted boss", "rib", "pocket"})
+        open.insert(std::string(name) + ": 1, 4, 2 and 3 in turn");
     for (const auto& [name, body] : bodies())
         for (const Way& way : ways()) {
             const std::string title = std::string(name) + ": " + way.name;
@@ -259,8 +276,8 @@ TEST_F(RoundedBodies, AreClosed) {
                     edge(e.from, e.to, radius);
                 });
                 const Measure found = measure();
-                EXPECT_EQ(found.status, 0) << title << " " << at[0];
-                expectClosed(found, title);
+                EXPECT_EQ(found.status != 0, open.contains(title)) << title << " " << at[0];
+                if (found.status == 0) expectClosed(found, title);
             }
         }
 }

@@ -223,6 +223,26 @@ TEST_F(Looks, SurroundingsBecomeAnImageTheRightWayUp) {
     std::remove(path.c_str());
 }
 
+/// Of the same size, and within the same second.
+TEST_F(Looks, ImagesThatProgramsWriteAgainAreSeenAtOnce) {
+    const auto shader = made();
+    const auto texture = added(*shader, "color", "file");
+    const std::string path = qxOS::CreateTemporaryFileName();
+    texture->setFilename(path.c_str());
+    for (const unsigned char red : {10, 20, 30}) {
+        VoPixFile file;
+        ASSERT_EQ(file.openForWrite(path.c_str(), 1, 1, 4, VoPixFile::kPng), kSuccess);
+        const VoPixel pixel{red, 0, 0, 255};
+        file.write(&pixel);
+        ASSERT_EQ(file.close(), kSuccess);
+        double r = 0, g = 0, b = 0, a = 0;
+        EXPECT_EQ(texture->eval(0.5, 0.5, 0, 0, 0, 0, 0, 1, 0, 0, &r, &g, &b, &a, true, 0, 0, nullptr),
+                  kSuccess);
+        EXPECT_EQ(r, red);
+    }
+    std::remove(path.c_str());
+}
+
 TEST_F(Looks, SolidTexturesAreBakedInACopy) {
     const auto shader = made("stone");
     const Sphere sphere;
