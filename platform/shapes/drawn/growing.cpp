@@ -10,6 +10,7 @@
 #include "nurbs/curves/points.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/fitting/fit.h"
+#include "nurbs/fitting/least_squares.h"
 #include "nurbs/numbers/vectors.h"
 #include "shapes/knots/spline_knots.h"
 #include "shapes/weights.h"
@@ -92,6 +93,43 @@ bool interpolateOn(zq_spline* spline, const double* point, double step) {
     return zq_bs_cub_intp_kn(&points, spline, held ? direction : nullptr) == 0;
 }
 
+bool extend(zq_spline* spline, double step) {
+    const double end = spline->end();
+    return zq_bs_xtd_right(spline, end + step) == 0 && zq_bs_add_kn(end, 1, spline) == 0;
+}
+
+/// The smoothest curve of another degree, or with weights, that does the same. What is far from its end stays.
+bool bendOn(zq_spline* spline, const double* point, double step) {
+    if (spline->degree < 2) return false;
+    constexpr int kMovedSpans = 20;
+    const ZqOwned<zq_spline> grown(zq_copy(spline));
+    if (!extend(grown.get(), step) || !MC_all_weights_positive(grown.get())) return false;
+    const auto model = zq_mvls_ob(grown.get());
+    if (!model) return false;
+    const int held = std::max(grown->cvCount() - kMovedSpans - grown->degree, 0);
+    for (int i = 0; i < held; ++i) zq_mvls_con_mx(model.get(), 0, i);
+
+    double P[3], direction[3];
+    zq_eval_bs_1(spline->start(), spline, nullptr, direction);
+    // A curve that has been a line until now has no direction of its own yet.
+    if (spline->spans > 1) zq_mvls_hc_dp(model.get(), {.u = spline->start(), .du = 1}, direction);
+    std::vector<double> knots(spline->knots.begin() + spline->degree - 1,
+                              spline->knots.end() - spline->degree + 1);
+    knots.erase(std::unique(knots.begin(), knots.end()), knots.end());
+    const size_t reached = kMovedSpans + spline->degree + 1;
+    const size_t first = knots.size() - std::min(knots.size(), reached);
+    for (size_t i = first; i < knots.size(); ++i) {
+        zq_eval_bs_0(knots[i], spline, P);
+        zq_mvls_hc_dp(model.get(), {.u = knots[i]}, P);
+    }
+    zq_mvls_hc_dp(model.get(), {.u = grown->end()}, point);
+    zq_haze_bs_smooth(model.get(), 0, 1);
+    if (zq_mvls_solve(model.get()) != 0 || !extend(spline, step)) return false;
+    spline->cvs = grown->cvs;
+    zq_boxdel(spline);
+    return true;
+}
+
 /// A parabola that leaves the end along the tangent; a line where there is no tangent or the degree is 1.
 zq_spline* nextPiece(const zq_spline& spline, const double* point, double step) {
     const double knots[] = {spline.end(), spline.end() + step};
@@ -118,7 +156,7 @@ bool MC_append_edit_point(zq_spline* spline, const double* weighted) {
     if (spline->spans == 0) return MC_append_cv(spline, weighted);
 
     const double step = isEven(spline) ? lastSpan(*spline) : chord;
-    if (interpolateOn(spline, point, step)) return true;
+    if (interpolateOn(spline, point, step) || bendOn(spline, point, step)) return true;
     zq_spline* piece = nextPiece(*spline, point, step);
     const bool done = zq_bs_merge(spline, &piece) == 0;
     zq_delete(&piece);

@@ -214,6 +214,29 @@ TEST_F(Curves, GrowThroughPoints) {
     EXPECT_EQ(curve.numberOfSpans(), 20);
 }
 
+TEST_F(Curves, GrowSmoothlyInEachDegree) {
+    for (const int degree : {4, 5, 7}) {
+        VoCurve curve;
+        const double from[] = {3, 0, 0}, to[] = {3 * std::cos(0.3), 3 * std::sin(0.3), 0};
+        ASSERT_EQ(curve.createLine(from, to), kSuccess);
+        VoCurveNode node;
+        show(curve, node);
+        while (curve.degree() < degree) ASSERT_EQ(curve.incrementDegree(), kSuccess);
+        for (int i = 2; i <= 40; ++i) {
+            const double point[] = {3 * std::cos(0.3 * i), 3 * std::sin(0.3 * i), 0, 1};
+            ASSERT_EQ(curve.append(point, kEditPoint), kSuccess);
+        }
+        ASSERT_EQ(curve.numberOfSpans(), 40);
+        EXPECT_EQ(curve.degree(), degree);
+        std::vector<double> knots(curve.numberOfKnots());
+        curve.knotVector(knots.data());
+        for (int i = 0; i <= 40; ++i)
+            expectNear(at(curve, knots[i]), {3 * std::cos(0.3 * i), 3 * std::sin(0.3 * i), 0}, 1e-8);
+        for (double t = knots[4]; t < knots[36]; t += (knots[36] - knots[4]) / 997)
+            EXPECT_NEAR(std::hypot(at(curve, t)[0], at(curve, t)[1]), 3, 3e-3) << degree;
+    }
+}
+
 TEST_F(Curves, GrowOnlyAsFarAsTheirWeightsLast) {
     const double knots[] = {0, 1}, cvs[][4] = {{0, 0, 0, 1}, {1, 0, 0, 0.8}, {2, 0, 0, 0.6}, {3, 0, 0, 0.4}};
     VoCurve curve;  // its weight would be 0 at 5/3
