@@ -1,7 +1,9 @@
 #include "shapes/drawn/growing.h"
 
+#include <Eigen/SparseLU>
 #include <algorithm>
 #include <cmath>
+#include <vector>
 
 #include "application/tolerances.h"
 #include "nurbs/build.h"
@@ -10,7 +12,7 @@
 #include "nurbs/curves/points.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/fitting/fit.h"
-#include "nurbs/fitting/least_squares.h"
+#include "nurbs/numbers/basis.h"
 #include "nurbs/numbers/vectors.h"
 #include "shapes/knots/spline_knots.h"
 #include "shapes/weights.h"
@@ -93,39 +95,74 @@ bool interpolateOn(zq_spline* spline, const double* point, double step) {
     return zq_bs_cub_intp_kn(&points, spline, held ? direction : nullptr) == 0;
 }
 
-bool extend(zq_spline* spline, double step) {
-    const double end = spline->end();
-    return zq_bs_xtd_right(spline, end + step) == 0 && zq_bs_add_kn(end, 1, spline) == 0;
+/// Even degrees can swing to and fro between their edit points, all along: of the solutions, which differ by multiples of one, the one that
+/// does so least.
+void calm(Eigen::MatrixX3d& points, const Eigen::VectorXd& swing) {
+    const auto leap = [](const auto& values, int i) {
+        return values(i + 3) - 3 * values(i + 2) + 3 * values(i + 1) - values(i);
+    };
+    for (int c = 0; c < 3; ++c) {
+        double along = 0, square = 0;
+        for (int i = 0; i + 3 < swing.size(); ++i) {
+            const double step = leap(swing, i);
+            along += leap(points.col(c), i) * step, square += step * step;
+        }
+        if (square > 0) points.col(c) -= along / square * swing;
+    }
 }
 
-/// The smoothest curve of another degree, or with weights, that does the same. What is far from its end stays.
+/// The same in other degrees. What isn't asked for at the ends bends as little as it can: their highest derivatives are 0.
 bool bendOn(zq_spline* spline, const double* point, double step) {
-    if (spline->degree < 2) return false;
-    constexpr int kMovedSpans = 20;
-    const ZqOwned<zq_spline> grown(zq_copy(spline));
-    if (!extend(grown.get(), step) || !MC_all_weights_positive(grown.get())) return false;
-    const auto model = zq_mvls_ob(grown.get());
-    if (!model) return false;
-    const int held = std::max(grown->cvCount() - kMovedSpans - grown->degree, 0);
-    for (int i = 0; i < held; ++i) zq_mvls_con_mx(model.get(), 0, i);
+    const int degree = spline->degree;
+    if (degree < 2 || degree == 3 || MC_is_rational(spline, ZQ_tol_mach)) return false;
+    std::vector<double> places(spline->knots.begin() + degree - 1, spline->knots.end() - degree + 1);
+    for (size_t i = 1; i < places.size(); ++i)
+        if (places[i] - places[i - 1] <= ZQ_tol_knot) return false;
+    places.push_back(spline->end() + step);
 
-    double P[3], direction[3];
-    zq_eval_bs_1(spline->start(), spline, nullptr, direction);
-    // A curve that has been a line until now has no direction of its own yet.
-    if (spline->spans > 1) zq_mvls_hc_dp(model.get(), {.u = spline->start(), .du = 1}, direction);
-    std::vector<double> knots(spline->knots.begin() + spline->degree - 1,
-                              spline->knots.end() - spline->degree + 1);
-    knots.erase(std::unique(knots.begin(), knots.end()), knots.end());
-    const size_t reached = kMovedSpans + spline->degree + 1;
-    const size_t first = knots.size() - std::min(knots.size(), reached);
-    for (size_t i = first; i < knots.size(); ++i) {
-        zq_eval_bs_0(knots[i], spline, P);
-        zq_mvls_hc_dp(model.get(), {.u = knots[i]}, P);
+    std::vector<double> knots = spline->knots;  // the former end becomes a simple knot
+    knots.resize(knots.size() - degree + 1);
+    knots.insert(knots.end(), degree, places.back());
+    const int count = spline->cvCount() + 1, spans = spline->spans + 1;
+    std::vector<Eigen::Triplet<double>> entries;
+    Eigen::MatrixX3d right = Eigen::MatrixX3d::Zero(count, 3);
+    std::vector<double> table((degree + 1) * degree);
+    int row = 0;
+    const auto require = [&](double t, int order, const double* value) {
+        const int span = nurbs::findSpan(knots.data(), degree, spans, t);
+        nurbs::basisDerivatives(knots.data(), degree, span, t, order, table.data());
+        const double* shares = table.data() + order * (degree + 1);
+        const double scale = std::abs(*std::max_element(
+            shares, shares + degree + 1, [](double a, double b) { return std::abs(a) < std::abs(b); }));
+        for (int i = 0; i <= degree; ++i) entries.emplace_back(row, span + i, shares[i] / scale);
+        for (int c = 0; value && c < 3; ++c) right(row, c) = value[c] / scale;
+        ++row;
+    };
+    double P[3];
+    for (size_t i = 0; i + 1 < places.size(); ++i) {
+        zq_eval_bs_0(places[i], spline, P);
+        require(places[i], 0, P);
     }
-    zq_mvls_hc_dp(model.get(), {.u = grown->end()}, point);
-    zq_haze_bs_smooth(model.get(), 0, 1);
-    if (zq_mvls_solve(model.get()) != 0 || !extend(spline, step)) return false;
-    spline->cvs = grown->cvs;
+    require(places.back(), 0, point);
+    const int atStart = degree / 2, atEnd = degree - 1 - atStart;
+    for (int i = 1; i <= atEnd; ++i) require(places.back(), degree - i, nullptr);
+    for (int i = 1; i <= atStart; ++i) require(places.front(), degree - i, nullptr);
+
+    Eigen::SparseMatrix<double> matrix(count, count);
+    matrix.setFromTriplets(entries.begin(), entries.end());
+    const Eigen::SparseLU<Eigen::SparseMatrix<double>> solver(matrix);
+    if (solver.info() != Eigen::Success) return false;
+    Eigen::MatrixX3d found = solver.solve(right);
+    if (degree % 2 == 0) calm(found, solver.solve(Eigen::VectorXd::Unit(count, count - 1)));
+    if (!found.allFinite()) return false;
+    spline->knots = std::move(knots);
+    spline->cvs.resize(size_t(count) * spline->stride());
+    ++spline->spans;
+    for (int i = 0; i < count; ++i) {
+        for (int c = 0; c < 3; ++c) spline->cv(i)[c] = found(i, c);
+        spline->cv(i)[3] = 1;
+    }
+    nurbs::pointsInserted(*spline, count - 1, 1);
     zq_boxdel(spline);
     return true;
 }

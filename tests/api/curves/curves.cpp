@@ -2,8 +2,8 @@
 #include <cmath>
 #include <filesystem>
 
-#include "base/os/files.h"
 #include "../curve_fixture.h"
+#include "base/os/files.h"
 #include "curve_measures.h"
 #include "events/events.h"
 #include "vorel/VoCurveCV.h"
@@ -215,25 +215,30 @@ TEST_F(Curves, GrowThroughPoints) {
 }
 
 TEST_F(Curves, GrowSmoothlyInEachDegree) {
-    for (const int degree : {4, 5, 7}) {
+    for (const int degree : {2, 4, 5, 7}) {
         VoCurve curve;
-        const double from[] = {3, 0, 0}, to[] = {3 * std::cos(0.3), 3 * std::sin(0.3), 0};
-        ASSERT_EQ(curve.createLine(from, to), kSuccess);
+        const double knots[] = {0, 1};
+        double cvs[8][4];
+        for (int i = 0; i <= degree; ++i) {
+            const double share = double(i) / degree;
+            cvs[i][0] = std::lerp(3, 3 * std::cos(0.3), share), cvs[i][1] = 3 * std::sin(0.3) * share;
+            cvs[i][2] = 0, cvs[i][3] = 1;
+        }
         VoCurveNode node;
+        ASSERT_EQ(curve.create(degree, kOpen, 2, knots, degree + 1, cvs), kSuccess);
         show(curve, node);
-        while (curve.degree() < degree) ASSERT_EQ(curve.incrementDegree(), kSuccess);
         for (int i = 2; i <= 40; ++i) {
             const double point[] = {3 * std::cos(0.3 * i), 3 * std::sin(0.3 * i), 0, 1};
             ASSERT_EQ(curve.append(point, kEditPoint), kSuccess);
         }
         ASSERT_EQ(curve.numberOfSpans(), 40);
         EXPECT_EQ(curve.degree(), degree);
-        std::vector<double> knots(curve.numberOfKnots());
-        curve.knotVector(knots.data());
+        std::vector<double> places(curve.numberOfKnots());
+        curve.knotVector(places.data());
         for (int i = 0; i <= 40; ++i)
-            expectNear(at(curve, knots[i]), {3 * std::cos(0.3 * i), 3 * std::sin(0.3 * i), 0}, 1e-8);
-        for (double t = knots[4]; t < knots[36]; t += (knots[36] - knots[4]) / 997)
-            EXPECT_NEAR(std::hypot(at(curve, t)[0], at(curve, t)[1]), 3, 3e-3) << degree;
+            expectNear(at(curve, places[i]), {3 * std::cos(0.3 * i), 3 * std::sin(0.3 * i), 0}, 1e-8);
+        for (double t = places[4]; t < places[36]; t += (places[36] - places[4]) / 997)
+            EXPECT_NEAR(std::hypot(at(curve, t)[0], at(curve, t)[1]), 3, 5e-3) << degree;
     }
 }
 

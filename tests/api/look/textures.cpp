@@ -2,8 +2,8 @@
 #include <cstdio>
 
 #include "../../answered.h"
-#include "base/os/files.h"
 #include "../look.h"
+#include "base/os/files.h"
 #include "shading/asks.h"
 #include "vorel/VoEnvironment.h"
 #include "vorel/VoIterator.h"
