@@ -38,7 +38,7 @@ AR_View nextView(double turn) {
 
 void look(benchmark::State& state, bool showsBothSides, double nearClip) {
     AR_Body body = hills(int(state.range(0)));
-    body.showsBothSides = showsBothSides;
+    if (!showsBothSides) body.sides = std::make_shared<AR_Sides>(*body.mesh);
     AR_Seen seen;
     double turn = 0;
     for (auto _ : state) {

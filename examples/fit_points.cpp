@@ -1,6 +1,5 @@
 // How do I fit a surface through measured points? A scanned panel, 100 by 60 cm, becomes one smooth surface with few control
-// vertices, and the program tells how far from it the points lie. They stand in rows; of points in no order, take
-// the nearest one to each crossing of a net that ends where the panel does.
+// vertices, and the program tells how far from it the points lie. They stand in rows; fit_scan.cpp has points in no order.
 #include <vorel/VoSurface.h>
 #include <vorel/VoSurfaceExt.h>
 #include <vorel/VoSurfaceNode.h>

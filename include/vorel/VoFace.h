@@ -34,7 +34,7 @@ class VOREL_API VoFace : public VoCurve {
 
     /// Within the tolerance, which has to be above 0. kFailure for a curve that leaves its plane.
     VoStatusCode area(double& area, bool worldSpace, double tolerance) const;
-    /// Of length 1. Seen from where it points to, the control vertices go round clockwise.
+    /// Of length 1. Seen from where it points to, the control vertices go round counter-clockwise.
     VoStatusCode normal(double normal[3]) const;
 
     // ---- Its looks, which it shares with the others of its node. Layers are walked from the top down; null when there is none.

@@ -1,4 +1,4 @@
-// Nodes with surfaces and shells become polygons, on new nodes at the top level that stand where the others are. A group becomes a
+// Nodes with surfaces, shells and faces become polygons, on new nodes at the top level that stand where the others are. A group becomes a
 // group of those below it, in which instances are instances still. The new wrapper in `outdag` is the caller's to delete; null when
 // there is none.
 //
@@ -31,6 +31,8 @@ class VOREL_API VoTesselate {
                                int count_tol, double curve_tol);
     /// As each object has it for the renderer, or as VoRender has it for all.
     static VoStatusCode rendererSettings(VoDagNode*& outdag, const VoDagNode* dagNode, VoTesselateTypes type);
+
+    // The others are for surfaces and shells alone.
 
     /// No triangle lies further from the surface than this in the world, but for the rounding of points to single precision. kFailure
     /// where that would take some millions of triangles. The last two make a mesh instead of a polyset.

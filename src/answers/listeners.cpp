@@ -35,6 +35,7 @@ void MO_symm_listen();
 void PK_cages_listen();
 void PK_listen();
 void REF_listen();
+void ST_cages_listen();
 void ST_listen();
 void VO_listenToRetrieves();
 
@@ -69,6 +70,7 @@ static constinit const Question<void()> listeners[] = {
     MO_soft_modifications_listen,
     MO_rigs_listen,
     ST_listen,
+    ST_cages_listen,
     PK_listen,
     PK_cages_listen,
     DAG_pick_flags_listen,

@@ -1,6 +1,7 @@
 // How two scenes become one, in the order of the steps. Each room defines its own; they are declared where they are listed.
 #include "files/scenes/merge.h"
 
+void MO_mergeFillets(VO_Merge& merge);
 void VO_mergeBlends(VO_Merge& merge);
 void VO_mergeWrappers(VO_Merge& merge);
 void VO_mergeHangers(VO_Merge& merge);
@@ -43,6 +44,7 @@ static constinit const Question<void(VO_Merge&)> steps[] = {
     VO_mergeAttachments,
     VO_mergeSets,
     VO_mergeAnimation,
+    MO_mergeFillets,  // while it can be told whose they are
     VO_mergeCommands,
     VO_mergeConstraints,
     VO_mergeHandles,

@@ -29,6 +29,7 @@ void hpfStoreBlendCurves(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreImagePlanes(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreCanvases(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreSets(hpfWriteInterface& out, VO_Universe& universe);
+void hpfStoreActions(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreAnimation(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStorePlayback(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreSceneHangers(hpfWriteInterface& out, VO_Universe& universe);
@@ -61,13 +62,14 @@ static constinit const hpfStoreRow rows[] = {
     {hpfStep::Clouds, hpfStoreClouds},  // before what measures them
     {hpfStep::Displayables, hpfStoreDisplayables},
     {hpfStep::Windows, hpfStoreWindows},
+    {hpfStep::Sets, hpfStoreSets},
+    {hpfStep::Actions, hpfStoreActions},
     {hpfStep::Commands, hpfStoreCommands},
     {hpfStep::BlendNetwork, hpfStoreBlendCurves},
     {hpfStep::ViewBookmarkGroups, hpfStoreBookmarkGroups},
     {hpfStep::ViewBookmarks, hpfStoreBookmarks},
     {hpfStep::PrintPreviewBookmarks, hpfStorePrintPreviews},
     {hpfStep::HardwareRendering, hpfStoreHardwareShading},
-    {hpfStep::Sets, hpfStoreSets},
     {hpfStep::Animation, hpfStoreAnimation},
     {hpfStep::PlaybackParameters, hpfStorePlayback},
     {hpfStep::Hangers, hpfStoreSceneHangers},

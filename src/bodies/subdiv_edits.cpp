@@ -65,6 +65,23 @@ std::vector<SubdivRemapping> SubdivRemapping::inverse() const {
     return list;
 }
 
+bool CagePart::isThere() const {
+    const Subdiv* subdiv = Subdiv::get(body);
+    if (!subdiv) return false;
+    const Subdiv::Cage& cage = subdiv->getControlCage();
+    return kind == ITEM_SUBDIV_VERTEX ? cage.hasVertex(number)
+           : kind == ITEM_SUBDIV_EDGE ? cage.hasEdge(number)
+                                      : cage.hasFace(number);
+}
+CagePart CagePart::after(const SubdivRemapping& remapping) const {
+    if (remapping.body != body) return *this;
+    const SubdivRemapping::Map& map = kind == ITEM_SUBDIV_VERTEX ? remapping.vertices
+                                      : kind == ITEM_SUBDIV_EDGE ? remapping.edges
+                                                                 : remapping.faces;
+    const SubdivRemapping::Target target = remapping.find(map, number);
+    return {kind, target.body, target.number};
+}
+
 bool CageParts::follow(const SubdivRemapping& remapping) {
     if (remapping.body != body) return true;
     const bool isEmpty = vertices.empty() && edges.empty() && faces.empty();

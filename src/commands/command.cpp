@@ -7,6 +7,7 @@
 #include "application/undo.h"
 #include "commands/commands.h"
 #include "commands/history.h"
+#include "commands/recording.h"
 #include "display/entities/duplicates.h"
 #include "scene/flags.h"
 #include "scene/shapes/geometry.h"
@@ -62,7 +63,7 @@ void announceChange(BaseCommand* object) {
 bool BaseCommand::goOnWithout(const std::function<bool(BaseCommand&)>& letGo) {
     if (VO_undo_is_active()) return true;            // what it has lost comes and goes with the step
     if (MO_cmd_current() == command()) return true;  // it is at work with it, and asked again afterwards
-    const bool hasLetGo = MO_cmd_edit(command(), [&](BaseCommand& object) {
+    const bool hasLetGo = MO_cmd_let_go(command(), [&](BaseCommand& object) {
         if (!letGo(object)) return false;
         object.declare();
         return true;

@@ -301,11 +301,22 @@ std::vector<DrawnRing> MO_rings_over_seams(const zq_surface& surface, const std:
     matchNearest(matches, isTaken, far,
                  [&](size_t i, size_t j) { return MO_cos_inside(old[j][0]) == insides[all[i].parts[0]]; });
     matchNearest(matches, isTaken, far, [](size_t, size_t) { return true; });
-    for (size_t i = 0; i < all.size(); ++i) {
-        if (matches[i] < 0) continue;
-        all[i].standing = std::move(old[matches[i]]);
-        std::ranges::stable_partition(all[i].standing, MO_cos_is_trim_boundary);
+    for (size_t i = 0; i < all.size(); ++i)
+        if (matches[i] >= 0) all[i].standing = std::move(old[matches[i]]);
+    for (size_t j = 0; j < old.size(); ++j) {  // two that have become one
+        if (isTaken[j]) continue;
+        size_t nearest = 0;
+        for (size_t i = 1; i < all.size(); ++i)
+            if (far(i, j) < far(nearest, j)) nearest = i;
+        all[nearest].standing.insert(all[nearest].standing.end(), old[j].begin(), old[j].end());
     }
+    for (DrawnRing& ring : all) std::ranges::stable_partition(ring.standing, MO_cos_is_trim_boundary);
+    for (DrawnRing& ring : all)  // one that has become two
+        for (DrawnRing& other : all)
+            while (ring.standing.size() < ring.parts.size() && other.standing.size() > other.parts.size()) {
+                ring.standing.push_back(other.standing[other.parts.size()]);
+                other.standing.erase(other.standing.begin() + std::ptrdiff_t(other.parts.size()));
+            }
     return all;
 }
 

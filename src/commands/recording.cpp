@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <forward_list>
 #include <functional>
+#include <unordered_map>
 #include <utility>
 #include <vector>
 
@@ -164,6 +165,22 @@ class Strays {
 
 class KnowledgeCommand final : public qxHearthBase::ModelCommand<KnowledgeCommand> {
  public:
+    ~KnowledgeCommand() override {
+        const auto newest = s_newest.find(m_command.get());
+        if (newest != s_newest.end() && newest->second.kept == this) s_newest.erase(newest);
+    }
+
+    /// The last one of a command. Where that has only let go of things, it brings back whatever else the command lets go of in the same
+    /// step: else who deletes thousands of inputs would keep as many copies of them all.
+    struct Newest {
+        const KnowledgeCommand* kept;
+        const qxUndo::Group* group;
+        bool hasOnlyLetGo = false;
+    };
+    static inline std::unordered_map<const void*, Newest> s_newest;  ///< by the handles of commands
+
+    const void* key() const { return m_command.get(); }
+
     KnowledgeCommand(qxUndo::Group* group, MO_Command& command, CommandKnowledge before)
         : ModelCommand(group), m_command(command.handle()), m_other(std::move(before)), m_witness(m_other) {}
     bool apply() override { return !hasBeenDone() || exchange(); }
@@ -202,6 +219,7 @@ CommandRecorder::~CommandRecorder() {
     if (!m_before || m_command.isFreed || m_before->isStillTrueOf(m_command)) return;
     auto change = std::make_unique<KnowledgeCommand>(m_group, m_command, std::move(*m_before));
     change->redoIt();
+    KnowledgeCommand::s_newest[change->key()] = {change.get(), m_group};
     m_group->add(std::move(change), m_place);
 }
 
@@ -264,6 +282,23 @@ bool MO_cmd_edit(MO_Command* command, const std::function<bool(BaseCommand&)>& e
     return true;
 }
 
+bool MO_cmd_let_go(MO_Command* command, const std::function<bool(BaseCommand&)>& letGo) {
+    const auto newest = [=] { return KnowledgeCommand::s_newest.find(command->handle().get()); };
+    const auto known = newest();
+    const bool isKept = known != KnowledgeCommand::s_newest.end() && known->second.hasOnlyLetGo &&
+                        known->second.group == qxHearthBase::undoGetGroup();
+    if (isKept) {
+        const CommandsInUse inUse;
+        if (!letGo(*command->object)) return false;
+        announceChange(command->object.get());
+        return true;
+    }
+    const bool hasLetGo = MO_cmd_edit(command, letGo);
+    if (const auto its = newest(); hasLetGo && its != KnowledgeCommand::s_newest.end())
+        its->second.hasOnlyLetGo = its->second.group == qxHearthBase::undoGetGroup();
+    return hasLetGo;
+}
+
 bool MO_cmd_replace(MO_Command* command, const CommandThing& input, const CommandThing& replacement) {
     return MO_cmd_edit(command, [&](BaseCommand& object) { return object.replace(input, replacement); });
 }
@@ -289,7 +324,9 @@ class NamingCommand final : public qxHearthBase::ModelCommand<NamingCommand> {
           m_command(command.handle()),
           m_role(role),
           m_thing(std::move(thing)),
-          m_witness(m_thing) {}
+          m_witness(m_thing) {
+        KnowledgeCommand::s_newest.erase(m_command.get());
+    }
     bool apply() override { return !hasBeenDone() || exchange(true); }
     bool undo() override { return exchange(false); }
 

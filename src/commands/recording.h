@@ -1,6 +1,7 @@
 // What the undo history keeps of commands: what they know and what they answered. What they do to the scene records itself.
 #pragma once
 #include <cstddef>
+#include <functional>
 #include <cstdint>
 #include <memory>
 #include <optional>
@@ -8,6 +9,7 @@
 
 #include "application/undo.h"
 
+class BaseCommand;
 struct CommandKnowledge;
 struct CommandThing;
 struct MO_Command;
@@ -54,6 +56,9 @@ class PastCommandRun {
     std::unique_ptr<CommandKnowledge> m_before;
     static inline PastCommandRun* s_innermost = nullptr;
 };
+
+/// As MO_cmd_edit, for an edit that only takes out things that the command has named.
+bool MO_cmd_let_go(MO_Command* command, const std::function<bool(BaseCommand&)>& letGo);
 
 /// What the last run answered belongs to its results: it goes and comes back with them.
 void MO_cmd_set_status(MO_Command& command, int status);

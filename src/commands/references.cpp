@@ -186,14 +186,22 @@ bool isSameEntry(const CommandThing& a, const CommandThing& b) {
 }
 
 void set(MO_Command& command, Role role, const std::vector<CommandThing>& things) {
-    const MO_CmdReference* entry = VO_ll_last(listOf(command, role));
-    bool isSame = true;
+    // Mostly some have gone at most, and the others needn't be linked anew.
+    MO_CmdReference* entry = VO_ll_last(listOf(command, role));
+    std::vector<MO_CmdReference*> gone;
+    bool areThere = true;
     for (const CommandThing& thing : things) {
         if (!thing) continue;
-        isSame = isSame && entry && isSameEntry(*entry, thing);
-        if (entry) entry = entry->prev;
+        for (; entry && !isSameEntry(*entry, thing); entry = entry->prev) gone.push_back(entry);
+        areThere = entry;
+        if (!areThere) break;
+        entry = entry->prev;
     }
-    if (isSame && !entry) return;
+    if (areThere) {
+        for (; entry; entry = entry->prev) gone.push_back(entry);
+        for (MO_CmdReference* each : gone) remove(each);
+        return;
+    }
     clear(command, role);
     for (const CommandThing& thing : things)
         if (thing) add(command, role, thing);

@@ -1,6 +1,7 @@
 // Picked parts of cages, whose numbers change.
 #include <vector>
 
+#include "bodies/cage_parts.h"
 #include "bodies/subdiv_edits.h"
 #include "events/events.h"
 #include "picking/pick_flags.h"
@@ -8,49 +9,29 @@
 
 namespace {
 
-using qxDMD::Subdiv, qxDMD::SubdivRemapping;
+using qxDMD::CagePart, qxDMD::SubdivRemapping;
 
-struct PickedPart {
-    int32_t kind;
-    SubdivRemapping::Target at;
-
-    void* object() const { return reinterpret_cast<void*>(static_cast<intptr_t>(at.number) + 1); }
-    bool isThere() const {
-        const Subdiv* body = Subdiv::get(at.body);
-        if (!body) return false;
-        const Subdiv::Cage& cage = body->getControlCage();
-        return kind == ITEM_SUBDIV_VERTEX ? cage.hasVertex(at.number)
-               : kind == ITEM_SUBDIV_EDGE ? cage.hasEdge(at.number)
-                                          : cage.hasFace(at.number);
-    }
-};
-
-std::vector<PickedPart> partsPickedOf(const Dag_node* body) {
-    std::vector<PickedPart> parts;
+std::vector<CagePart> partsPickedOf(const Dag_node* body) {
+    std::vector<CagePart> parts;
     for (const Pick_item* item = PK_active_list(); item; item = item->next)
-        if (item->kind() >= ITEM_SUBDIV_VERTEX && item->kind() <= ITEM_SUBDIV_FACE && item->owner() == body)
-            parts.push_back(
-                {item->kind(),
-                 {item->owner(), static_cast<int32_t>(reinterpret_cast<intptr_t>(item->object())) - 1}});
+        if (CagePart::isKind(item->kind()) && item->owner() == body)
+            parts.push_back(CagePart::of(item->kind(), item->object(), item->owner()));
     return parts;
 }
 
 /// What was picked is picked still, whatever its number. What is gone isn't.
 void partsRenumbered(SubdivRemapping* remapping) {
-    std::vector<PickedPart> parts = partsPickedOf(remapping->body);
-    for (const PickedPart& part : parts) PK_unpick_item(part.kind, part.object(), part.at.body);
-    for (PickedPart& part : parts) {
-        const SubdivRemapping::Map& map = part.kind == ITEM_SUBDIV_VERTEX ? remapping->vertices
-                                          : part.kind == ITEM_SUBDIV_EDGE ? remapping->edges
-                                                                          : remapping->faces;
-        part.at = remapping->find(map, part.at.number);
-        if (part.isThere()) PK_pick_item(part.kind, part.object(), part.at.body);
+    const std::vector<CagePart> parts = partsPickedOf(remapping->body);
+    for (const CagePart& part : parts) PK_unpick_item(part.kind, part.item(), part.body);
+    for (const CagePart& part : parts) {
+        const CagePart now = part.after(*remapping);
+        if (now.isThere()) PK_pick_item(now.kind, now.item(), now.body);
     }
 }
 
 void partsChanged(int, Dag_node* body) {
-    for (const PickedPart& part : partsPickedOf(body))
-        if (!part.isThere()) PK_unpick_item(part.kind, part.object(), part.at.body);
+    for (const CagePart& part : partsPickedOf(body))
+        if (!part.isThere()) PK_unpick_item(part.kind, part.item(), part.body);
 }
 
 }  // namespace

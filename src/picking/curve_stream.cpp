@@ -154,14 +154,26 @@ void CurveStream::send(Dag_node* top, const CurveStreamOptions& options) {
 
 void CurveStream::send(const Pick_item* items) {
     for (const Pick_item* item = items; item; item = item->next) {
-        if (item->kind() == ITEM_NODE || item->kind() < ITEM_CURVE_EDIT_POINT) {
-            send(item->dagNode(), {.onlyVisible = false});
+        const int kind = item->kind();
+        if (kind == ITEM_NODE || kind < ITEM_CURVE_EDIT_POINT) {
+            send(item->dagNode(), CurveStreamOptions());
+            continue;
+        }
+        const MoContact contact(*item);
+        if (kind == ITEM_WIRE || kind & ITEM_ISO_KINDS) {  // one alone belongs to no group
+            setBoundary(false);
+            if (auto curve = curveOf(contact)) m_sink.curve(std::move(curve));
             continue;
         }
         m_sink.begin();
         m_sink.node(item->dagNode());
-        setBoundary(item->kind() == ITEM_TRIM_EDGE);
-        if (auto curve = curveOf(MoContact(*item))) m_sink.curve(std::move(curve));
+        if (kind == ITEM_TRIM_EDGE) {  // stands for its faces
+            sendFaces(contact.instance());
+            sendLines(contact.instance(), CurveStreamOptions());
+        } else {
+            setBoundary(false);
+            if (auto curve = curveOf(contact)) m_sink.curve(std::move(curve));
+        }
         m_sink.end();
     }
 }

@@ -116,7 +116,9 @@ struct ParameterWalk {
     void operator()(qx::FieldName name, T& value, const Abouts&... abouts) {
         (begin(abouts), ...);
         if (isDone || !(isMet(abouts) && ...)) return;
-        if constexpr (!qx::isByHand<Abouts...> && IsValue<T>) {
+        if constexpr (std::same_as<T, std::vector<AR_TextureMap>>) {
+            for (AR_TextureMap& each : value) (*this)(name, each, abouts...);
+        } else if constexpr (!qx::isByHand<Abouts...> && IsValue<T>) {
             const qx::Field about(name, abouts...);
             if (!about.label) return;
             AR_Parameter parameter{.about = about,

@@ -1,12 +1,14 @@
 #include "bodies/subdiv_edits.h"
 
 #include "bodies.h"
+#include "bodies/cage_parts.h"
 #include "geometry/edits/node_transforms.h"
 #include "scene/layers/assignment.h"
 #include "scene/layers/layers.h"
 #include "scene/look/render_info.h"
 #include "scene/places/transform.h"
 #include "scene/places/world_matrices.h"
+#include "scene/sets/sets.h"
 
 namespace {
 
@@ -272,6 +274,44 @@ TEST_F(BodyEdits, VerticesHaveAPlaceOnTheSurface) {
     EXPECT_FALSE(DAG_get_parent(guest));
     EXPECT_EQ(MO_true_global_affine(guest, true).translation()[0], 10);
     check(body);
+}
+
+TEST_F(BodyEdits, PartsStayInTheirSets) {
+    Subdiv* body = make(cages::sheet(5, 2, flat));
+    Set* set = ST_createSet(nullptr);
+    const auto has = [&](const Subdiv* whose, int kind, int32_t number) {
+        const CagePart part{kind, whose->dagNode(), number};
+        return ST_itemInSet(set, kind, part.item(), part.body);
+    };
+    for (const int32_t face : {0, 4, 9})
+        ST_addItem(set, ST_SUBDIV_FACE, CagePart{ST_SUBDIV_FACE, body->dagNode(), face}.item(),
+                   body->dagNode());
+    ST_addItem(set, ST_SUBDIV_VERTEX, CagePart{ST_SUBDIV_VERTEX, body->dagNode(), 17}.item(),
+               body->dagNode());
+
+    editCage(body, [](auto& cage) { cage.removeFace(0); });
+    EXPECT_FALSE(has(body, ST_SUBDIV_FACE, 0));
+    edit([&] { compressSubdiv(*body); });
+    EXPECT_TRUE(has(body, ST_SUBDIV_FACE, 3) && has(body, ST_SUBDIV_FACE, 8) &&
+                has(body, ST_SUBDIV_VERTEX, 17));
+    EXPECT_EQ(ST_memberCount(set), 3);
+    undo(), undo();
+    EXPECT_TRUE(has(body, ST_SUBDIV_FACE, 0) && has(body, ST_SUBDIV_FACE, 4) && has(body, ST_SUBDIV_FACE, 9));
+    EXPECT_EQ(ST_memberCount(set), 4);
+    redo(), redo();
+    EXPECT_EQ(ST_memberCount(set), 3);
+    undo(), undo();
+
+    std::vector<Subdiv*> made;
+    edit([&] {
+        const SubdivParts parts[] = {{body->dagNode(), {}, {}, {2, 7}}};
+        made = deleteSubdivParts(parts).newBodies;
+    });
+    ASSERT_EQ(made.size(), 1u);
+    EXPECT_EQ(ST_partsInSet(set, made[0]->dagNode()).size(), 3u) << "two faces and a vertex have gone there";
+    EXPECT_EQ(ST_memberCount(set), 4);
+    undo();
+    EXPECT_EQ(ST_partsInSet(set, body->dagNode()).size(), 4u);
 }
 
 }  // namespace

@@ -647,6 +647,27 @@ TEST_F(Alignments, PairsForgetWhereTheirNeighbourWas) {
     EXPECT_EQ(DAG_get_zq_surface(slave)->cvs, own);
 }
 
+/// On a part of its edge, which begins at a crease. The slave gets none there.
+TEST_F(Alignments, PairsLeaveTheirNeighbourAlone) {
+    Dag_node *slave = sheet(0.5, 8, 0, 3), *master = sheet(-8, 0, 0.6, 3);
+    zq_surface* creased = zq_srf_copy(DAG_get_zq_surface(master));
+    const double middle = (creased->u.start() + creased->u.end()) / 2;
+    zq_srf_add_kn(middle, 3, false, creased, 0);
+    DAG_replace_zq_surface(master, creased);
+    const auto before = DAG_get_zq_surface(master)->cvs;
+    const zq_surface &s = *DAG_get_zq_surface(slave), &m = *DAG_get_zq_surface(master);
+    AlignPair& pair =
+        pairOf(MoContact(DagNodeInstance(slave), MO_CmdContact::AtV, s.v.start(),
+                         {(s.u.start() + s.u.end()) / 2, s.u.end()}),
+               MoContact(DagNodeInstance(master), MO_CmdContact::AtV, m.v.end(), {middle, m.u.end()}));
+    pair.tangent = pair.curvature = ALIGN_NONE;
+    EXPECT_EQ(MO_cmd_execute(pair.command()), 0);
+    EXPECT_EQ(DAG_get_zq_surface(master)->cvs, before);
+    const auto& knots = DAG_get_zq_surface(slave)->u.knots;
+    for (const double knot : knots)
+        EXPECT_TRUE(knot == knots.front() || knot == knots.back() || std::ranges::count(knots, knot) == 1);
+}
+
 TEST_F(Alignments, PairsOfCurvesMeetHalfWay) {
     const auto line = [](std::array<double, 3> from, std::array<double, 3> to) {
         zq_spline* spline = zq_bs_line_t2pt(0, 1, from.data(), to.data());

@@ -15,6 +15,7 @@
 #include "commands/fillets/surface_fillet.h"
 #include "commands/surfaces/project.h"
 #include "events/events.h"
+#include "files/scenes/merge.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/faces.h"
@@ -121,6 +122,25 @@ TEST_F(Fillets, ShareSettingsWithThoseMadeTogether) {
     MSG_send_update();
     EXPECT_LT(away(one.surfaces[0], 15, -15, 15), 1e-3);
     EXPECT_LT(away(other.surfaces[0], 45, -15, 15), 1e-3);
+}
+
+/// Two copies of a scene have the same numbers.
+TEST_F(Fillets, OfAnotherSceneWereMadeAlone) {
+    FilletSrf& here = install();
+    here.together = 7;
+    VO_Universe* const first = VO_getUniverse();
+    VO_Universe* second = VO_createUniverse_nostage();
+    VO_setUniverse(second);
+    left = sheet({0, 0, 0}, {50, 0, 0}, {0, 60, 0}), right = sheet({100, 0, 0}, {0, 60, 0}, {-50, 0, 0});
+    wall = sheet({0, 0, -30}, {0, 0, 80}, {100, 0, 0});
+    FilletSrf &one = install(), &other = install(), &alone = install();
+    one.together = other.together = 7;
+    VO_setUniverse(first);
+    ASSERT_TRUE(mergeUniverseInto(second, first));
+    EXPECT_NE(one.together, here.together);
+    EXPECT_EQ(one.together, other.together);
+    EXPECT_EQ(alone.together, 0u);
+    VO_freeUniverse(&second, false);
 }
 
 TEST_F(Fillets, DrawWhereTheyLeaveTheirSides) {

@@ -1,6 +1,7 @@
 // Drawn bodies times ways to round them, all judged by one measure: what is called a success has no gap.
 #include <functional>
 #include <map>
+#include <set>
 #include <sstream>
 
 #include "nurbs/faces/trim_curve.h"
@@ -160,6 +161,14 @@ const std::vector<Way>& ways() {
          [](const Edge& e, int i, bool high) { return e.isUpright() ? i ? 5. : 2.
                                                       : high        ? 2.
                                                                     : 0.; }},
+        {"uprights 2, a top edge 5",
+         [](const Edge& e, int i, bool high) { return e.isUpright()    ? 2.
+                                                      : high && i == 0 ? 5.
+                                                                       : 0.; }},
+        {"an upright 5, top 2",
+         [](const Edge& e, int i, bool high) { return e.isUpright() ? i ? 0. : 5.
+                                                      : high        ? 2.
+                                                                    : 0.; }},
         {"first top edge 3",
          [](const Edge& e, int i, bool high) { return !e.isUpright() && high && i == 0 ? 3. : 0.; }},
         {"two top edges 3",
@@ -168,6 +177,10 @@ const std::vector<Way>& ways() {
          [](const Edge& e, int i, bool high) { return e.isUpright() ? 2.
                                                       : high        ? i % 2 ? 5. : 1.
                                                                     : 0.; }},
+        {"1, 4, 2 and 3 in turn",
+         [](const Edge&, int i, bool) {
+             return std::array{1., 4., 2., 3.}[i % 4];
+         }},
         {"top 2 and 3",
          [](const Edge& e, int i, bool high) { return !e.isUpright() && high ? 2. + i % 2 : 0.; }},
     };
@@ -248,7 +261,11 @@ class RoundedBodies : public WithBodies {
     }
 };
 
-TEST_F(RoundedBodies, AreClosed) {
+TEST_F(RoundedBodies, AreClosedOrSayWhereTheyArent) {
+    // Inner and outer edges of four sizes meet there.
+    std::set<std::string> open;
+    for (const char* name : {"drafted L", "boss", "drafted boss", "rib", "pocket"})
+        open.insert(std::string(name) + ": 1, 4, 2 and 3 in turn");
     for (const auto& [name, body] : bodies())
         for (const Way& way : ways()) {
             const std::string title = std::string(name) + ": " + way.name;
@@ -259,8 +276,8 @@ TEST_F(RoundedBodies, AreClosed) {
                     edge(e.from, e.to, radius);
                 });
                 const Measure found = measure();
-                EXPECT_EQ(found.status, 0) << title << " " << at[0];
-                expectClosed(found, title);
+                EXPECT_EQ(found.status != 0, open.contains(title)) << title << " " << at[0];
+                if (found.status == 0) expectClosed(found, title);
             }
         }
 }
@@ -297,6 +314,41 @@ TEST_F(RoundedBodies, AreClosedEdgeByEdge) {
         const Measure found = measure();
         EXPECT_EQ(found.status, 0) << radius;
         expectClosed(found, "then three");
+    }
+}
+
+/// Edges that end at an earlier round get longer and shorter with its radius, also those that were picked when they were shorter.
+TEST_F(RoundedBodies, FollowEarlierRounds) {
+    const Outline top = rectangle(0, 0, 100, 60, 40);
+    draw(prismOf(rectangle(0, 0, 100, 60, 0), 40));
+    edge(top[0], top[1], 5);
+    measure();
+    const Round& first = *round;
+    std::vector<Dag_node*> more(first.fillets.begin(), first.fillets.end());
+    faces.insert(faces.end(), more.begin(), more.end());
+    edges.clear();
+    for (Dag_node* node : faces) {
+        if (zq_box(DAG_get_zq_surface(node))->min[0] < 99) continue;  // the side that it ends on
+        zq_for_face_edges(DAG_get_first_trim_region(node), [&](const zq_tedge* its) {
+            const nurbs::TrimCurve line(its);
+            double uv[2], P[3];
+            line.at(std::midpoint(line.start(), line.end()), uv, P);
+            if (P[2] > 36 || P[1] < 4)
+                edges.emplace_back(MoContact(DagNodeInstance(node), const_cast<zq_tedge*>(its)), 5);
+        });
+    }
+    ASSERT_EQ(edges.size(), 3u);
+    expectClosed(measure(), "both of 5");
+    const Round& second = *round;
+    for (const auto& [one, other] : {std::pair{4., 4.}, {4., 3.}, {8., 3.}, {8., 8.}, {5., 5.}}) {
+        for (const auto& [which, radius] : {std::pair{&first, one}, {&second, other}})
+            MO_cmd_edit(which->command(), [radius = radius](BaseCommand& command) {
+                for (MO_ValueLaw& law : static_cast<Round&>(command).radii) law.clear(), law.add(0, radius);
+                return true;
+            });
+        MSG_send_update();
+        EXPECT_EQ(second.command()->status, 0) << one << " " << other;
+        EXPECT_GT(volume(), 230000) << one << " " << other;
     }
 }
 

@@ -1,6 +1,10 @@
 // Surfaces stitched to shells show the side that users saw of them.
 #include "geometry/edits/stitch.h"
+
+#include <cstdlib>
+
 #include "nurbs/rings.h"
+#include "nurbs/surfaces/primitives.h"
 #include "scene/look/render_info.h"
 #include "with_commands.h"
 
@@ -49,6 +53,25 @@ TEST_F(StitchedShells, ShowTheSideThatWasSeen) {
     // A mirror image across x shows the same side of a level sheet as the original.
     EXPECT_EQ(sideSeen({square(0, true), mirrored(square(0, true))}), 1);
     EXPECT_EQ(sideSeen({mirrored(square(0, false)), mirrored(square(1, false))}), -1);
+}
+
+/// Cones whose tips were cut off so narrowly that nobody sees it.
+TEST_F(StitchedShells, CloseNearPolesWhenAsked) {
+    const double foot[] = {0, 0, 0}, top[] = {0, 0, 3};
+    const auto widthOfTip = [&] {
+        Dag_node* cone = DAG_new_surface_node(zq_srf_cne(foot, top, 1, 1e-4), "cone");
+        DAG_insert_below(VO_getWorld(), cone);
+        const auto shells = qxDMA::stitchSurfaces(std::array{cone}, {.tolerance = 1e-3});
+        const zq_surface& its = *DAG_get_shell_first_face(shells.at(0))->surface;
+        double a[4], b[4];
+        zq_eval_srf_0(its.u.start(), its.v.end(), &its, a);
+        zq_eval_srf_0((its.u.start() + its.u.end()) / 2, its.v.end(), &its, b);
+        return std::hypot(a[0] - b[0], a[1] - b[1], a[2] - b[2]);
+    };
+    EXPECT_NEAR(widthOfTip(), 2e-4, 1e-9);
+    setenv("VOREL_STITCH_FIX_POLES", "1", true);
+    EXPECT_NEAR(widthOfTip(), 0, 1e-12);
+    unsetenv("VOREL_STITCH_FIX_POLES");
 }
 
 }  // namespace

@@ -4,6 +4,7 @@
 #include "../scene/scene.h"
 #include "geometry/meshes/meshes.h"
 #include "meshes/polyset.h"
+#include "scene/contents_swap.h"
 #include "scene/copies/copies.h"
 #include "scene/edits.h"
 #include "scene/places/transform.h"
@@ -99,6 +100,36 @@ TEST_F(BranchPolygons, CountsComeNearWhatWasAskedFor) {
             EXPECT_GT(made, 0.8 * wanted);
         }
     EXPECT_GT(count(MO_make_polygons(group, {.by = By::Count, .count = 1})), 0) << "as few as there can be";
+}
+
+/// With a hole, in a group that mirrors.
+TEST_F(BranchPolygons, FacesAreFilledOnTheSideOfTheirNormal) {
+    const auto square = [](double from, double to, bool isClockwise) {
+        zq_spline* outline = zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, 4, 0, ZQ_FORM_CLOSED, 1);
+        const double corners[5][2] = {{from, from}, {to, from}, {to, to}, {from, to}, {from, from}};
+        for (int i = 0; i < 5; ++i) std::copy_n(corners[isClockwise ? 4 - i : i], 2, outline->cv(i));
+        return outline;
+    };
+    for (const bool isClockwise : {false, true}) {
+        Dag_node* group = make("group");
+        Dag_node* node = DAG_new_face_node(square(0, 10, isClockwise), "face");
+        DAG_insert_below(group, node);
+        DAG_show_record(node, DAG_new_free_record(square(2, 5, false)), DAG_FACE);
+        for (const By by : {By::Steps, By::Flatness, By::Count, By::Renderer}) {
+            Dag_node* made = MO_make_polygons(group, {.by = by, .alongU = 2, .alongV = 2, .count = 100});
+            ASSERT_TRUE(made) << int(by);
+            const PS_Polyset& polyset = *DAG_get_polyset(DAG_get_first_child(made));
+            double area = 0;
+            for (int i = 0; i < polyset.numPolygons(); ++i) {
+                const auto at = [&](size_t k) {
+                    return qxLinear::Point(polyset.getVertexPtr(polyset.polygon(i)[k])->position);
+                };
+                area += cross(at(1) - at(0), at(2) - at(0))[2] / 2;
+            }
+            EXPECT_NEAR(area, isClockwise ? -91 : 91, 1e-4) << int(by);
+        }
+        EXPECT_FALSE(MO_make_polygons(group, {})) << "tolerances are for surfaces";
+    }
 }
 
 }  // namespace

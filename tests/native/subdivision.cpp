@@ -1,5 +1,6 @@
 #include "../modelling/cages.h"
 #include "base/undo.h"
+#include "bodies/cage_parts.h"
 #include "bodies/limit_surface.h"
 #include "bodies/soft_mod_work.h"
 #include "commands/commands.h"
@@ -14,6 +15,7 @@
 #include "nurbs/curves/conics.h"
 #include "nurbs/records.h"
 #include "scene/copies/copies.h"
+#include "scene/sets/sets.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 
@@ -263,6 +265,24 @@ TEST_F(SubdivisionFiles, ADamagedFileDoesNoHarm) {
         }
         VO_freeUniverse(&read, false);
     }
+}
+
+TEST_F(SubdivisionFiles, SetsKeepPartsOfCages) {
+    const Subdiv* body = show(cages::sheet(2, 2, [](int, int) { return 0.0; }));
+    Set* set = ST_createSet(nullptr);
+    const qxDMD::CagePart parts[] = {{ST_SUBDIV_VERTEX, body->dagNode(), 8},
+                                     {ST_SUBDIV_EDGE, body->dagNode(), 5},
+                                     {ST_SUBDIV_FACE, body->dagNode(), 0},
+                                     {ST_SUBDIV_FACE, body->dagNode(), 99}};
+    for (const auto& part : parts) ST_addItem(set, part.kind, part.item(), part.body);
+    VO_Universe* read = storeAndRead();
+    ASSERT_TRUE(read);
+    Dag_node* copy = firstBody(read)->dagNode();
+    const Set& its = *read->sets->sets.front();
+    EXPECT_EQ(ST_memberCount(&its), 3) << "what the cage doesn't have stays behind";
+    for (const auto& part : std::span(parts).first(3))
+        EXPECT_TRUE(ST_itemInSet(&its, part.kind, part.item(), copy));
+    ASSERT_TRUE(mergeUniverseInto(read, scene));
 }
 
 }  // namespace

@@ -79,6 +79,12 @@ TEST_F(Curves, LieInTheWorld) {
     EXPECT_EQ(sink.text, "(rim(rim-))");
     EXPECT_EQ(sink.highest, 7);
     PK_clear_picks();
+    DU_set_dagnode_display_type(rim, DU_TEMPLATE, 1);
+    PK_pick_item(ITEM_NODE, car, car);
+    Written group;
+    CurveStream(group).send(PK_active_list());
+    EXPECT_EQ(group.text, "(car())") << "what can't be picked isn't meant";
+    PK_clear_picks();
 }
 
 TEST_F(Curves, EndWhereTrimsDo) {
@@ -96,6 +102,13 @@ TEST_F(Curves, EndWhereTrimsDo) {
     CurveStream(sink).send(door, {.withCurvesOnSurface = false});
     EXPECT_EQ(std::ranges::count(sink.text, '-'), 1) << sink.text;
     EXPECT_GE(std::ranges::count(sink.text, '='), 4) << sink.text;
+
+    PK_pick_item(ITEM_TRIM_EDGE, DAG_get_first_trim_region(door)->outer->first, door);
+    Written edge;
+    CurveStream(edge).send(PK_active_list());
+    EXPECT_EQ(std::ranges::count(edge.text, '='), std::ranges::count(sink.text, '='))
+        << "it stands for its faces";
+    PK_clear_picks();
 }
 
 }  // namespace

@@ -10,6 +10,7 @@
 #include "animation/channels.h"
 #include "geometry/meshes/meshes.h"
 #include "meshes/polyset.h"
+#include "nurbs/curves/conics.h"
 #include "render/meshes/bodies.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
@@ -107,7 +108,7 @@ TEST(Seen, BallsCoverWhatRaysMeet) {
                     const AR_View view{
                         .isPerspective = isPerspective, .nearClip = nearClip, .farClip = farClip};
                     AR_Body body = bodyOf(mesh, own * moved(0.1, 0, -3));
-                    body.showsBothSides = bothSides;
+                    if (!bothSides) body.sides = std::make_shared<AR_Sides>(*mesh);
                     AR_see(body, view, seen);
                     int wrong = 0;
                     forEachRay(isPerspective, [&](const Point& from, const Vector& way) {
@@ -145,7 +146,7 @@ TEST(Seen, NormalsLookToTheEye) {
         ASSERT_EQ(seen.triangles.size(), 1u);
         for (const size_t corner : {0, 1, 2})
             EXPECT_EQ(seen.corner(0, corner).normal, (qxGeom::Float3{0, 0, 1}));
-        body.showsBothSides = false;
+        body.sides = std::make_shared<AR_Sides>(*mesh);
         AR_see(body, {}, seen);
         EXPECT_EQ(seen.triangles.size(), place == moved(0, 0, -5) ? 1u : 0u);
     }
@@ -229,6 +230,8 @@ TEST_F(Bodies, AreAllThatIsShownOnce) {
     polygons->setPolygonLook(5, 1);
     Dag_node* polyset = put(DAG_new_polyset(polygons, "polyset"), 6);
     DAG_get_render_info(polyset, true)->facesEye = false;
+    const double flat[3] = {}, up[3] = {0, 0, 1}, start[3] = {1, 0, 0};
+    put(DAG_new_face_node(zq_bs_carc_ang(flat, up, 1, start, 0, 2 * pi), "disc"), 12);
     Dag_node* hidden = put(DAG_new_mesh(MO_meshCreate(*ball(4)), "hidden"), 9);
     DAG_set_disp_invisible(hidden, true);
     Dag_node* again = DAG_new_node("again");
@@ -242,12 +245,13 @@ TEST_F(Bodies, AreAllThatIsShownOnce) {
     std::set<const CompactMesh*> meshes;
     for (const AR_Body& body : bodies.all) {
         found.insert(std::to_string(int(body.toWorld[3][0])) + "/" + std::to_string(body.part) +
-                     (body.showsBothSides ? "" : " one side"));
+                     (body.sides ? " one side" : ""));
         meshes.insert(body.mesh.get());
         EXPECT_TRUE(body.part == 0 || body.mesh->triangles.size() == 2);
     }
-    EXPECT_EQ(found, (std::multiset<std::string>{"0/0", "0/0", "3/0", "6/0 one side", "6/1 one side"}));
-    EXPECT_EQ(meshes.size(), 4u) << "instances share theirs";
+    EXPECT_EQ(found,
+              (std::multiset<std::string>{"0/0", "0/0", "12/0", "3/0", "6/0 one side", "6/1 one side"}));
+    EXPECT_EQ(meshes.size(), 5u) << "instances share theirs";
 
     put(polyset, 8);
     AR_note_motion(bodies.all);

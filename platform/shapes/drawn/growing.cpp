@@ -13,6 +13,7 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/fitting/fit.h"
 #include "nurbs/numbers/basis.h"
+#include "nurbs/numbers/normal_equations.h"
 #include "nurbs/numbers/vectors.h"
 #include "shapes/knots/spline_knots.h"
 #include "shapes/weights.h"
@@ -74,95 +75,96 @@ bool MC_append_cv(zq_spline* spline, const double* point) {
 
 namespace {
 
-/// Through all edit points and the new one, leaving as it does now.
-bool interpolateOn(zq_spline* spline, const double* point, double step) {
-    if (spline->degree != 3 || MC_is_rational(spline, ZQ_tol_mach)) return false;
+/// The places at the knots, where each knot is a simple one; else empty.
+zq_cpl editPoints(const zq_spline& spline) {
     zq_cpl points;
-    double P[3], direction[3];
-    const double* knots = spline->knots.data() + spline->degree - 1;
-    for (int i = 0; i <= spline->spans; ++i) {
-        if (i > 0 && knots[i] - knots[i - 1] <= ZQ_tol_knot) return false;
-        zq_eval_bs_0(knots[i], spline, P);
+    const double* knots = spline.knots.data() + spline.degree - 1;
+    for (int i = 0; i <= spline.spans; ++i) {
+        if (i > 0 && knots[i] - knots[i - 1] <= ZQ_tol_knot) return {};
+        double P[3];
+        zq_eval_bs_0(knots[i], &spline, P);
         points.values.insert(points.values.end(), P, P + 3);
     }
+    return points;
+}
+
+/// Moves the control points of a spline, whose last span is new, so that it has these points at its knots. Of all such curves it
+/// takes the one that bends least anew: in the former spans that is a change of the derivative that splines of this degree keep
+/// low, in the new one the derivative itself. A curve that has grown this way is the calmest one through all its points, and any
+/// other keeps its shape away from its end.
+bool passCalmly(zq_spline& spline, const zq_cpl& points) {
+    const int degree = spline.degree, count = spline.cvCount(),
+              order = std::min(degree / 2 + 1, spline.spans + 1);
+    const double* knots = spline.knots.data();
+    const double* spanStarts = knots + degree - 1;
+    const double mean = (spline.end() - spline.start()) / spline.spans, scale = std::pow(mean, 2 * order - 1);
+
+    std::vector<Eigen::Triplet<double>> entries;
+    Eigen::MatrixX3d right = Eigen::MatrixX3d::Zero(count + points.count(), 3);
+    std::vector<double> table(static_cast<size_t>(order + 1) * (degree + 1));
+    for (int span = 0; span < spline.spans; ++span) {
+        const double length = spanStarts[span + 1] - spanStarts[span];
+        for (const nurbs::GaussPoint& place : nurbs::gaussPoints(degree)) {
+            const double t = spanStarts[span] + place.at * length, weight = place.weight * length * scale;
+            nurbs::basisDerivatives(knots, degree, span, t, order, table.data());
+            const double* bend = &table[static_cast<size_t>(order) * (degree + 1)];
+            Eigen::RowVector3d now = Eigen::RowVector3d::Zero();
+            if (span < spline.spans - 1)
+                for (int i = 0; i <= degree; ++i)
+                    now += bend[i] / spline.weight(span + i) *
+                           Eigen::Map<const Eigen::RowVector3d>(spline.cv(span + i));
+            for (int i = 0; i <= degree; ++i) {
+                right.row(span + i) += weight * bend[i] * now;
+                for (int j = 0; j <= degree; ++j)
+                    entries.emplace_back(span + i, span + j, weight * bend[i] * bend[j]);
+            }
+        }
+    }
+    for (int i = 0; i < points.count(); ++i) {
+        const int span = std::min(i, spline.spans - 1);
+        nurbs::basisValues(knots, degree, span, spanStarts[i], table.data());
+        for (int k = 0; k <= degree; ++k) {
+            entries.emplace_back(count + i, span + k, table[k]);
+            entries.emplace_back(span + k, count + i, table[k]);
+        }
+        right.row(count + i) = Eigen::Map<const Eigen::RowVector3d>(points.point(i));
+    }
+    Eigen::SparseMatrix<double> system(count + points.count(), count + points.count());
+    system.setFromTriplets(entries.begin(), entries.end());
+    const Eigen::SparseLU<Eigen::SparseMatrix<double>> solver(system);
+    if (solver.info() != Eigen::Success) return false;
+    const Eigen::MatrixX3d solution = solver.solve(right);
+    if (!solution.allFinite() || (system * solution - right).bottomRows(points.count()).norm() > ZQ_tol_dist)
+        return false;
+    for (int i = 0; i < count; ++i) {
+        for (int k = 0; k < 3; ++k) spline.cv(i)[k] = solution(i, k);
+        if (spline.rational > 0) spline.cv(i)[3] = 1;
+    }
+    return true;
+}
+
+/// Through all edit points and the new one. A cubic leaves as it does now.
+bool interpolateOn(zq_spline* spline, const double* point, double step) {
+    if (spline->degree == 1 || MC_is_rational(spline, ZQ_tol_mach)) return false;
+    zq_cpl points = editPoints(*spline);
+    if (points.values.empty()) return false;
     points.values.insert(points.values.end(), point, point + 3);
-    zq_eval_bs_1(spline->start(), spline, nullptr, direction);
+    double P[3], direction[3];
+    zq_eval_bs_1(spline->start(), spline, P, direction);
     // A curve that has been a line until now has no direction of its own yet.
     const bool held = spline->spans > 1;
 
     const double end = spline->end() + step;
-    if (zq_bs_xtd_right(spline, end) != 0 || zq_bs_add_kn(end - step, 1, spline) != 0) return false;
-    return zq_bs_cub_intp_kn(&points, spline, held ? direction : nullptr) == 0;
-}
-
-/// Even degrees can swing to and fro between their edit points, all along: of the solutions, which differ by multiples of one, the one that
-/// does so least.
-void calm(Eigen::MatrixX3d& points, const Eigen::VectorXd& swing) {
-    const auto leap = [](const auto& values, int i) {
-        return values(i + 3) - 3 * values(i + 2) + 3 * values(i + 1) - values(i);
+    const auto addSpan = [&](zq_spline* s) {
+        return zq_bs_xtd_right(s, end) == 0 && zq_bs_add_kn(end - step, 1, s) == 0;
     };
-    for (int c = 0; c < 3; ++c) {
-        double along = 0, square = 0;
-        for (int i = 0; i + 3 < swing.size(); ++i) {
-            const double step = leap(swing, i);
-            along += leap(points.col(c), i) * step, square += step * step;
-        }
-        if (square > 0) points.col(c) -= along / square * swing;
-    }
-}
-
-/// The same in other degrees. What isn't asked for at the ends bends as little as it can: their highest derivatives are 0.
-bool bendOn(zq_spline* spline, const double* point, double step) {
-    const int degree = spline->degree;
-    if (degree < 2 || degree == 3 || MC_is_rational(spline, ZQ_tol_mach)) return false;
-    std::vector<double> places(spline->knots.begin() + degree - 1, spline->knots.end() - degree + 1);
-    for (size_t i = 1; i < places.size(); ++i)
-        if (places[i] - places[i - 1] <= ZQ_tol_knot) return false;
-    places.push_back(spline->end() + step);
-
-    std::vector<double> knots = spline->knots;  // the former end becomes a simple knot
-    knots.resize(knots.size() - degree + 1);
-    knots.insert(knots.end(), degree, places.back());
-    const int count = spline->cvCount() + 1, spans = spline->spans + 1;
-    std::vector<Eigen::Triplet<double>> entries;
-    Eigen::MatrixX3d right = Eigen::MatrixX3d::Zero(count, 3);
-    std::vector<double> table((degree + 1) * degree);
-    int row = 0;
-    const auto require = [&](double t, int order, const double* value) {
-        const int span = nurbs::findSpan(knots.data(), degree, spans, t);
-        nurbs::basisDerivatives(knots.data(), degree, span, t, order, table.data());
-        const double* shares = table.data() + order * (degree + 1);
-        const double scale = std::abs(*std::max_element(
-            shares, shares + degree + 1, [](double a, double b) { return std::abs(a) < std::abs(b); }));
-        for (int i = 0; i <= degree; ++i) entries.emplace_back(row, span + i, shares[i] / scale);
-        for (int c = 0; value && c < 3; ++c) right(row, c) = value[c] / scale;
-        ++row;
-    };
-    double P[3];
-    for (size_t i = 0; i + 1 < places.size(); ++i) {
-        zq_eval_bs_0(places[i], spline, P);
-        require(places[i], 0, P);
-    }
-    require(places.back(), 0, point);
-    const int atStart = degree / 2, atEnd = degree - 1 - atStart;
-    for (int i = 1; i <= atEnd; ++i) require(places.back(), degree - i, nullptr);
-    for (int i = 1; i <= atStart; ++i) require(places.front(), degree - i, nullptr);
-
-    Eigen::SparseMatrix<double> matrix(count, count);
-    matrix.setFromTriplets(entries.begin(), entries.end());
-    const Eigen::SparseLU<Eigen::SparseMatrix<double>> solver(matrix);
-    if (solver.info() != Eigen::Success) return false;
-    Eigen::MatrixX3d found = solver.solve(right);
-    if (degree % 2 == 0) calm(found, solver.solve(Eigen::VectorXd::Unit(count, count - 1)));
-    if (!found.allFinite()) return false;
-    spline->knots = std::move(knots);
-    spline->cvs.resize(size_t(count) * spline->stride());
-    ++spline->spans;
-    for (int i = 0; i < count; ++i) {
-        for (int c = 0; c < 3; ++c) spline->cv(i)[c] = found(i, c);
-        spline->cv(i)[3] = 1;
-    }
-    nurbs::pointsInserted(*spline, count - 1, 1);
+    const ZqOwned<zq_spline> grown(zq_copy(spline));
+    if (!addSpan(grown.get())) return false;
+    const bool passes = spline->degree == 3
+                            ? zq_bs_cub_intp_kn(&points, grown.get(), held ? direction : nullptr) == 0
+                            : passCalmly(*grown, points);
+    if (!passes || !addSpan(spline)) return false;
+    spline->cvs = grown->cvs;
     zq_boxdel(spline);
     return true;
 }
@@ -190,10 +192,17 @@ bool MC_append_edit_point(zq_spline* spline, const double* weighted) {
     outOfWeight(spline->cv(spline->cvCount() - 1), end);
     const double chord = zq_v_dist(end, point, 3);
     if (!std::isfinite(chord) || chord < get_bspline_tolerance()) return false;
-    if (spline->spans == 0) return MC_append_cv(spline, weighted);
+    if (spline->spans == 0) {
+        if (!MC_append_cv(spline, weighted)) return false;
+        for (int i = 1; i < spline->degree; ++i)
+            for (int k = 0; k < spline->stride(); ++k)
+                spline->cv(i)[k] =
+                    std::lerp(spline->cv(0)[k], spline->cv(spline->degree)[k], double(i) / spline->degree);
+        return true;
+    }
 
     const double step = isEven(spline) ? lastSpan(*spline) : chord;
-    if (interpolateOn(spline, point, step) || bendOn(spline, point, step)) return true;
+    if (interpolateOn(spline, point, step)) return true;
     zq_spline* piece = nextPiece(*spline, point, step);
     const bool done = zq_bs_merge(spline, &piece) == 0;
     zq_delete(&piece);

@@ -6,8 +6,8 @@
 /// Adds a control vertex. An evenly spaced curve stays so; else the new span is as long as the way between the last vertices.
 bool MC_append_cv(zq_spline* spline, const double* point);
 
-/// Lets the curve run on through a point, as smooth there as its degree allows. The change of its other spans fades quickly
-/// towards the start.
+/// Lets the curve run on through a point, as smoothly as its degree has it; the change of its other spans fades quickly towards
+/// the start. Curves with weights or breaks stay as they are and go on in their direction.
 bool MC_append_edit_point(zq_spline* spline, const double* point);
 
 /// Puts an edit point at t, in the same shape: a simple knot, or a break where a knot lies already.

@@ -259,8 +259,8 @@ void Rounding::extendIntoCorners() {
     });
     std::vector<const Rounds::Corner*> late;
     for (const Rounds::Corner& corner : m_rounds.corners) {
-        if (corner.edges.size() != 3 || !std::ranges::all_of(corner.edges, isFree)) continue;
-        const std::vector<int> early = endTooEarly(corner);
+        std::vector<int> early = endTooEarly(corner);
+        std::erase_if(early, std::not_fn(isFree));
         if (!early.empty()) late.push_back(&corner);
         for (const int edge : early)
             if (const int lead = m_lead[edge]; !isWanted[lead]) isWanted[lead] = true, wanted.push_back(lead);

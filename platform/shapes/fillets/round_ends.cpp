@@ -159,11 +159,11 @@ bool Rounding::findCaps(size_t number) {
         if ((atStart ? m_ends[number].start : m_ends[number].end) || endsInBall(number, atStart)) continue;
         const Point middle = middleOfEnd(*fillet.surface, atStart);
         std::optional<Point> corner;
-        for (size_t i = 0; i < m_tasks.size(); ++i)
+        for (size_t i = 0; i < m_tasks.size(); ++i) {
+            if (m_lead[i] != static_cast<int>(number)) continue;
             for (const Point& end : m_courses[i].ends)
-                if (m_lead[i] == static_cast<int>(number) &&
-                    (!corner || distance(end, middle) < distance(*corner, middle)))
-                    corner = end;
+                if (!corner || distance(end, middle) < distance(*corner, middle)) corner = end;
+        }
         const auto isHere = [&](const Rounds::Corner& other) {
             return distance(other.at, *corner) < reach();
         };

@@ -258,7 +258,7 @@ void Rounding::roll(size_t number) {
             };
             // Others roll on over all of it, up to where both faces end.
             if (std::ranges::any_of(m_runs, leadsOn) &&
-                (endsEarly(filletOf(step.edge)) || endsAskew(step.edge)))
+                (endsEarly(filletOf(step.edge)) || endsAskew(step.edge) || endsBeforeCrossing(step.edge)))
                 m_extends[step.edge] = rollFurther(step.edge);
         }
     m_states[number] = State::Done;
@@ -299,6 +299,22 @@ bool Rounding::endsAskew(int edge) const {
                           along.data()) == 0 &&
                along.normalize() && std::abs(dot(Point(P) - end, along)) > m_options.gap;
     });
+}
+
+bool Rounding::endsBeforeCrossing(int edge) const {
+    const RoundCourse& own = m_courses[edge];
+    for (int i = 0; i < static_cast<int>(m_tasks.size()); ++i) {
+        if (!shareAFace(edge, i) || i == edge || !m_courses[i].hasCorners) continue;
+        for (const int end : {0, 1})
+            for (const int other : {0, 1}) {
+                if (distance(own.ends[end], m_courses[i].ends[other]) >= reach()) continue;
+                // Lines beside both edges cross so far from the corner, but for the sine of the angle there.
+                const double away =
+                    m_courses[i].radius + own.radius * dot(own.out[end], m_courses[i].out[other]);
+                if (away < 0.1 * own.radius) return true;
+            }
+    }
+    return false;
 }
 
 bool Rounding::rollFurther(int edge) {

@@ -188,3 +188,23 @@ ZqOwnedFaces MO_new_planar_faces(const std::vector<const zq_spline*>& curves, do
     zq_db_srf(&plane);  // the faces have shares of their own
     return faces;
 }
+
+bool MO_outline_normal(const zq_spline& outline, double* normal) {
+    if (outline.dim != 3) return false;
+    const auto at = [&](int i) {
+        const double *cv = outline.cv(i), weight = outline.weightOf(cv);
+        return qxLinear::Point(cv[0] / weight, cv[1] / weight, cv[2] / weight);
+    };
+    const qxLinear::Point first = at(0);
+    qxLinear::Vector area;
+    double around = 0;
+    for (int i = 1; i < outline.cvCount(); ++i) {
+        const qxLinear::Vector from = at(i - 1) - first, to = at(i) - first;
+        area += cross(from, to);
+        around += (to - from).length();
+    }
+    constexpr double kNoArea = 1e-9;  // of a square as long around
+    if (!(area.length() > kNoArea * around * around) || !area.normalize()) return false;
+    std::copy_n(area.data(), 3, normal);
+    return true;
+}

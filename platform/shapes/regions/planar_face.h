@@ -9,3 +9,6 @@
 /// island. There is a face for every outline and every island, on one plane that they share. Null for curves that leave the
 /// plane, or a loop open, by more than the gap.
 ZqOwnedFaces MO_new_planar_faces(const std::vector<const zq_spline*>& curves, double gap = ZQ_tol_dist);
+
+/// Of length 1, on the side from which a closed outline runs round counter-clockwise. False for one that encloses nothing.
+bool MO_outline_normal(const zq_spline& outline, double* normal);

@@ -2,21 +2,40 @@
 
 #include <algorithm>
 
+#include "animation/actions.h"
 #include "api/core/guards.h"
 #include "nurbs/records.h"
+#include "scene/sets/sets.h"
 #include "scene/shapes/geometry.h"
+#include "scene/shapes/polysets.h"
 #include "scene/shapes/surface_curves.h"
+#include "scene/viewing/cameras.h"
+#include "scene/viewing/lights.h"
+#include "shading/shader_entries.h"
+#include "vorel/VoAction.h"
+#include "vorel/VoCamera.h"
 #include "vorel/VoCurve.h"
 #include "vorel/VoCurveCV.h"
 #include "vorel/VoCurveOnSurface.h"
 #include "vorel/VoDagNode.h"
+#include "vorel/VoEnvironment.h"
+#include "vorel/VoLayeredShader.h"
+#include "vorel/VoLight.h"
+#include "vorel/VoPolyset.h"
+#include "vorel/VoSet.h"
+#include "vorel/VoShader.h"
 #include "vorel/VoShell.h"
 #include "vorel/VoSurface.h"
 #include "vorel/VoSurfaceCV.h"
+#include "vorel/VoSwitchShader.h"
+#include "vorel/VoTexture.h"
 
 // ---- Objects
 
 namespace {
+
+/// In place of a number: the light or the camera that the node shows.
+constexpr int32_t kHeld = -1;
 
 StoredObject placeOf(Spline_surface* record) {
     Dag_node* node = DAG_ss_get_dag_node(record);
@@ -26,7 +45,7 @@ StoredObject placeOf(Spline_surface* record) {
     return {.node = node, .number = number};
 }
 
-/// Without a node for what has no place in a file.
+/// Empty for what has no place in a file.
 StoredObject placeOf(VoObject& object) {
     StoredObject place;
     if (const VoDagNode* node = object.asDagNodePtr())
@@ -40,6 +59,19 @@ StoredObject placeOf(VoObject& object) {
     else if (const VoSurfaceCV* surfaceCV = object.asSurfaceCVPtr())
         place = placeOf(VoFriend::parentOf(surfaceCV)),
         zq_cv_place(recordOf<zq_snode>(surfaceCV), place.i, place.j);
+    else if (const VoLight* light = object.asLightPtr())
+        place = {.node = recordOf<AR_LightInfo>(light)->node, .number = kHeld};
+    else if (const VoCamera* camera = object.asCameraPtr())
+        place = {.node = recordOf<AR_camera_info>(camera)->eyeNode, .number = kHeld};
+    else if (const VoPolyset* polyset = object.asPolysetPtr())
+        place.node = VoFriend::parentOf(polyset);
+    else if (object.asShaderPtr() || object.asLayeredShaderPtr() || object.asSwitchShaderPtr() ||
+             object.asTexturePtr() || object.asEnvironmentPtr())
+        place.entry = recordOf<IR_ShaderEntry>(&object);
+    else if (const VoAction* action = object.asActionPtr())
+        place.action = recordOf<Aa_Action>(action);
+    else if (const VoSet* set = object.asSetPtr())
+        place.set = recordOf<Set>(set)->name;
     place.type = object.type();
     return place;
 }
@@ -62,8 +94,25 @@ VoObject* objectAt(const StoredObject& place) {
         case kSurfaceCVType:
             return VoFriend::constructSurfaceCV(zq_cv_node(DAG_ss_get_zq_surface(geometry), place.i, place.j),
                                                 geometry);
+        case kPolysetType:
+            return VoFriend::constructPolyset(DAG_get_polyset(place.node), place.node);
+        case kSetType:
+            return VoFriend::constructSet(ST_findSet(place.set.c_str()));
+        case kLayeredShaderType:
+            return VoFriend::constructLayeredShader(place.entry);
+        case kSwitchShaderType:
+            return VoFriend::constructSwitchShader(place.entry);
+        case kShaderType:
+            return VoFriend::constructShader(place.entry);
+        case kTextureType:
+            return VoFriend::constructTexture(place.entry);
+        case kEnvironmentType:
+            return VoFriend::constructEnvironment(place.entry);
         default:
-            return VoFriend::constructDagNode(place.node);
+            if (place.action) return VoFriend::constructAction(place.action);
+            if (place.number != kHeld) return VoFriend::constructDagNode(place.node);
+            if (AR_LightInfo* light = DAG_get_light(place.node)) return VoFriend::constructLight(light);
+            return VoFriend::constructCamera(DAG_get_camera(place.node));
     }
 }
 
@@ -72,7 +121,7 @@ VoObject* objectAt(const StoredObject& place) {
 VoStatusCode StoredOutput::declareObject(const VoObject* object) {
     // The place is kept for what can't be stored, too: objects come back by their order.
     m_objects.push_back(VoIsValid(object) ? placeOf(const_cast<VoObject&>(*object)) : StoredObject());
-    return m_objects.back().node ? kSuccess : kFailure;
+    return m_objects.back().isAny() ? kSuccess : kFailure;
 }
 
 VoObject* StoredInput::resolveObject() {
@@ -130,6 +179,12 @@ void StoredOutput::write(ioWriteContext& io) const {
         else
             io(std::vector<double>(each.asDoublePtr(), each.asDoublePtr() + count));
     }
+    io.chunk();
+    for (const StoredObject& each : m_objects) {
+        io.writeReference(io.isReferenceDefined(each.entry) ? each.entry : nullptr);
+        io.writeReference(io.isReferenceDefined(each.action) ? each.action : nullptr);
+        io(each.set);
+    }
 }
 
 namespace {
@@ -164,5 +219,11 @@ StoredInput::StoredInput(ioReadContext& io) {
             readBlock<double, double>(io, data, id);
         else
             io.rejectPacket();
+    }
+    if (!io.chunk()) return;
+    for (StoredObject& each : m_objects) {
+        each.entry = io.lookAtReference<IR_ShaderEntry>();
+        each.action = io.lookAtReference<Aa_Action>();
+        io(each.set);
     }
 }

@@ -1,5 +1,6 @@
 // What programs' commands keep, in a scene's file.
 #pragma once
+#include <string>
 #include <vector>
 
 #include "packets/packets.h"
@@ -7,16 +8,23 @@
 #include "vorel/VoInput.h"
 #include "vorel/VoOutput.h"
 
+struct Aa_Action;
 struct Dag_node;
+struct IR_ShaderEntry;
 struct MO_Curve_on_Surface;
 
-/// An object as files name it: with the node that it is on.
+/// An object as files name it: with the node that it is on, if it is on one.
 struct StoredObject {
     int32_t type = 0;  ///< of its wrapper
     Dag_node* node = nullptr;
+    IR_ShaderEntry* entry = nullptr;  ///< a shader, texture or environment
+    Aa_Action* action = nullptr;
+    std::string set = {};  ///< its name, which no other has
     MO_Curve_on_Surface* curve = nullptr;
     int32_t number = 0;    ///< among the node's curves or surfaces, from 1
     int32_t i = 0, j = 0;  ///< of a control vertex
+
+    bool isAny() const { return node || entry || action || !set.empty(); }
 };
 
 class StoredOutput final : public VoOutput {

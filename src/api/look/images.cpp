@@ -10,6 +10,7 @@
 #include "images/decode.h"
 #include "images/encode.h"
 #include "images/scale.h"
+#include "render/textures/pictures.h"
 #include "system/pictures.h"
 #include "vorel/VoImageUtilityExt.h"
 #include "vorel/VoPixFile.h"
@@ -66,7 +67,9 @@ VoStatusCode VoPixFile::close() {
     if (image.pixels.size() < closed->rowSize() * size_t(image.height)) return kFailure;
     const std::string bytes =
         encodeImage(image.format, image.pixels.data(), image.width, image.height, image.channels);
-    return saveWhole(closed->target, bytes) ? kSuccess : kFailure;
+    if (!saveWhole(closed->target, bytes)) return kFailure;
+    AR_picture_written(closed->target);
+    return kSuccess;
 }
 
 VoStatusCode VoPixFile::fileFormat(Format& format) const {

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "animation/clusters/clusters.h"
 #include "api/core/guards.h"
 #include "api/core/messages/updates.h"
 #include "api/core/records/blind_data.h"
@@ -145,6 +146,7 @@ VoStatusCode VoDagNode::boundingBox(double corners[8][4]) const {
     if (!node) return kInvalidWrapper;
     if (!DAG_get_disp_bounding_box(node)) return fail(20002);
     if (!corners) return kInvalidArgument;
+    if (DAG_get_type(node) == DAG_CLUSTER && CL_members_of_node(node).empty()) return fail(20003);
     MO_bbox_update(node);
     const MO_Box& box = *MO_bbox_record(node);
     const qxLinear::AffineMatrix toWorld = MO_global_affine(node, true);

@@ -53,7 +53,7 @@ void placeLike(const Dag_node* source, Dag_node* node) {
 VoStatusCode showPolygons(VoDagNode*& out, const VoDagNode* wrapper, const PolygonTask& task) {
     out = nullptr;
     auto* source = recordOf<Dag_node>(wrapper);
-    if (!MO_has_surfaces(source)) return kInvalidArgument;
+    if (!MO_has_surfaces(source, task.by)) return kInvalidArgument;
     const nesting::Postponed messages;
     Dag_node* node = MO_make_polygons(source, task);
     if (!node) return kFailure;

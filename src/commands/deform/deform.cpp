@@ -5,7 +5,6 @@
 #include <cmath>
 #include <iterator>
 #include <numbers>
-#include <unordered_set>
 #include <utility>
 
 #include "application/change.h"
@@ -253,29 +252,37 @@ const DeformTarget* Deform::targetOf(const Dag_node* result) const {
     return result && found != targets.end() ? &*found : nullptr;
 }
 
-/// Their results were seen in place of them.
-template <class Edit>
-bool Deform::showFormerTargets(Edit edit) {
-    const std::vector<DeformTarget> before = targets;
-    const bool isDone = edit();
-    if (!takesPlaceOfTargets(rig) || VO_undo_is_active()) return isDone;
-    std::unordered_set<const Dag_node*> now;
-    for (const DeformTarget& target : targets) now.insert(target.node->node());
-    for (const DeformTarget& target : before)
-        if (Dag_node* node = target.node->node();
-            !now.contains(node) && !DAG_test_state(node, DAG_STATE_DOOMED | DAG_STATE_DELETED))
-            DU_show_node(node), DAG_set_templated(node, false);
-    return isDone;
+namespace {
+
+void showAgain(Dag_node* target) {
+    if (!target || DAG_test_state(target, DAG_STATE_DOOMED | DAG_STATE_DELETED)) return;
+    DU_show_node(target);
+    DAG_set_templated(target, false);
 }
 
+}  // namespace
+
+// What is no target any more has no result that is seen in its place.
+
 bool Deform::onDagDeleted(Dag_node* node) {
-    return showFormerTargets([&] { return CommandOf::onDagDeleted(node); });
+    const bool mayHide = takesPlaceOfTargets(rig) && !VO_undo_is_active() && MO_cmd_current() != command();
+    const DeformTarget* const target = mayHide ? targetOf(node) : nullptr;
+    Dag_node* const hidden = target ? target->node->node() : nullptr;
+    const bool goesOn = CommandOf::onDagDeleted(node);
+    showAgain(hidden);
+    return goesOn;
 }
+
 bool Deform::replace(const CommandThing& input, const CommandThing& replacement) {
-    return showFormerTargets([&] { return CommandOf::replace(input, replacement); });
+    return CommandOf::replace(input, replacement) && (showFormer(input), true);
 }
 bool Deform::takeOut(const CommandThing& input) {
-    return showFormerTargets([&] { return CommandOf::takeOut(input); });
+    return CommandOf::takeOut(input) && (showFormer(input), true);
+}
+void Deform::showFormer(const CommandThing& input) {
+    const auto isIt = [&](const DeformTarget& target) { return target.node->node() == input.node; };
+    if (takesPlaceOfTargets(rig) && !input.contact && std::ranges::none_of(targets, isIt))
+        showAgain(input.node);
 }
 
 int Deform::undo() {

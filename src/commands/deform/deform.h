@@ -194,8 +194,7 @@ struct Deform final : CommandOf<Deform>,
     Dag_node* groupAt(size_t place, Dag_node* like, const std::vector<Dag_node*>& all);
     void gatherResults();
     void showTargetsOrResults();
-    template <class Edit>
-    bool showFormerTargets(Edit edit);
+    void showFormer(const CommandThing& input);
     bool moveBodies(const DeformMove& move, const DeformRigidMoves& groups);
     void restBodiesAgain();
 };

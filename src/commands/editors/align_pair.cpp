@@ -103,14 +103,17 @@ void takeLegsAlong(MoContact& contact, const zq_surface& before, int rows) {
     contact.clearCurves();
 }
 
-/// Where only a part of an edge has moved, the surface needn't be creased at its ends.
-void settleKnots(const MoContact& contact, const AlignPartner& partner) {
+/// Where only a part of an edge has moved, the surface needn't be creased at its ends, unless it was.
+void settleKnots(const MoContact& contact, const zq_surface& before, const AlignPartner& partner) {
     const MO_CmdContact& line = contact.contact();
     ZqOwned<zq_surface> shape = copyOf(DAG_get_zq_surface(contact.node()));
     const bool atV = line.type == MO_CmdContact::AtV;
     bool hasChanged = false;
+    const auto wasCreased = [&](double t) {
+        return std::ranges::count((atV ? before.u : before.v).knots, t) > 1;
+    };
     for (const double end : {line.min, line.max})
-        if (auto smooth = MS_smooth_multiple_knot(shape.get(), end, !atV))
+        if (auto smooth = wasCreased(end) ? nullptr : MS_smooth_multiple_knot(shape.get(), end, !atV))
             shape = std::move(smooth), hasChanged = true;
     const auto& across = atV ? shape->v : shape->u;
     if (partner.knots > 0 && line.value > across.start() && line.value < across.end())
@@ -206,13 +209,15 @@ int AlignPair::run() {
         endings.emplace_back([&its, last, isAsBefore](bool isDone) {
             if (isDone)
                 its.after = copyOf(shapeOf(its));
-            else if (isAsBefore && last)
-                its.put(copyOf(last.get()));
+            else  // nobody wants half of it
+                its.put(copyOf(isAsBefore && last ? last.get() : its.before.get()));
         });
     });
-    appliedTangents = formerTangents, appliedBulges = formerBulges;
+    const auto lastTangents = std::exchange(appliedTangents, formerTangents),
+               lastBulges = std::exchange(appliedBulges, formerBulges);
     first.value.clearCurves(), second.value.clearCurves();
     const int status = join();
+    if (status != ALIGN_DONE) appliedTangents = lastTangents, appliedBulges = lastBulges;
     for (const auto& end : endings) end(status == ALIGN_DONE);
     return status;
 }
@@ -277,7 +282,6 @@ int AlignPair::joinOnSurface() {
 
 int AlignPair::joinBoundaries() {
     MoContact contacts[] = {*first, *second};
-    Spline none;
     const ZqOwned<zq_surface> before[] = {
         ZqOwned<zq_surface>(first->isOnSurface() ? zq_srf_copy(DAG_get_zq_surface(first->node())) : nullptr),
         ZqOwned<zq_surface>(second->isOnSurface() ? zq_srf_copy(DAG_get_zq_surface(second->node()))
@@ -316,7 +320,7 @@ int AlignPair::joinBoundaries() {
             if (tangent != ALIGN_NONE) appliedTangents[2 * i + end] = partner.tangents[end];
             if (curvature != ALIGN_NONE) appliedBulges[2 * i + end] = partner.bulges[end];
         }
-        settleKnots(contacts[i], partner);
+        if (moves(i)) settleKnots(contacts[i], *before[i], partner);
         if (partner.reach == 0) continue;
 
         // The change of the edge fades out over the rows behind it.

@@ -1,16 +1,19 @@
 #include "commands/fillets/surface_fillet.h"
 
 #include <algorithm>
+#include <unordered_map>
 
 #include "application/change.h"
 #include "application/tolerances.h"
 #include "commands/commands.h"
 #include "commands/fillets/chain_on_faces.h"
 #include "commands/registry.h"
+#include "files/scenes/merge.h"
 #include "geometry/joint_neighbours.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "shapes/fillets/fillet_ends.h"
 #include "shapes/offsets/calm_extension.h"
+#include "universe/universe.h"
 
 using qxLinear::Point;
 using qxLinear::Vector;
@@ -225,4 +228,24 @@ int SymmetricFillet::run() {
     showEnds(onSecond, std::move(ends), trim);
     return status == 0 && trim == EndTrim::Surfaces && !(areCut && firstEnds.cutAll()) ? IsNotTrimmed
                                                                                        : status;
+}
+
+/// What was made together in a scene that joins this one is no relation of what is here.
+void MO_mergeFillets(VO_Merge& merge) {
+    const auto eachTogether = [](VO_Universe& universe, auto visit) {
+        VO_Universe* const current = VO_getUniverse();
+        VO_setUniverse(&universe);
+        for (MO_Command* command : MO_commands())
+            if (auto* its = dynamic_cast<FilletSrf*>(command->object.get()); its && its->together != 0)
+                visit(its->together);
+        VO_setUniverse(current);
+    };
+    uint64_t last = 0;
+    eachTogether(merge.target, [&](uint64_t number) { last = std::max(last, number); });
+    std::unordered_map<uint64_t, uint64_t> numbers;
+    eachTogether(merge.source, [&](uint64_t& number) {
+        const auto [known, isNew] = numbers.try_emplace(number, last + 1);
+        last += isNew;
+        number = known->second;
+    });
 }

@@ -5,6 +5,7 @@
 #include <functional>
 #include <iterator>
 #include <optional>
+#include <span>
 #include <unordered_set>
 #include <utility>
 
@@ -72,14 +73,14 @@ void MO_trim_again(Dag_node* surface, ZqOwnedFaces first) {
 }
 
 void TrimSurface::findCurves() {
-    const std::vector<MO_Curve_on_Surface*> found = MO_trim_boundaries(surface);
+    const std::vector<MO_Curve_on_Surface*> found = MO_trim_boundaries_and_others(surface);
     curves.assign(found.begin(), found.end());
 }
 
 /// The command that drew it may do with fewer by now: what it cut closes, and waits. What users delete leaves its cut.
 bool TrimSurface::onCosDeleted(MO_Curve_on_Surface* curve) {
     if (VO_undo_is_active() || !curve->surfaceNode) return true;
-    if (!MO_cmd_current() && !keepCutOf(curve)) return false;
+    if (!MO_cmd_current() && MO_cos_is_trim_boundary(curve) && !keepCutOf(curve)) return false;
     return MO_cmd_edit(command(), [=](BaseCommand& object) {
         object.forget(curve);
         return true;
@@ -113,10 +114,18 @@ void MO_trim_cmd_ensure(Dag_node* surface, bool hasFurtherStage) {
         return;
     }
     if (hasFurtherStage) command->comeLast();
-    MO_cmd_edit(command, [](BaseCommand& object) {
-        static_cast<TrimSurface&>(object).findCurves();
-        return true;
-    });
+    auto& trim = static_cast<TrimSurface&>(*command->object);
+    const std::vector<Input<MO_Curve_on_Surface*>> before = trim.curves;
+    trim.findCurves();
+    // There may be thousands, and mostly one more.
+    if (trim.curves.size() >= before.size() &&
+        std::ranges::equal(before, std::span(trim.curves).first(before.size())))
+        for (size_t i = before.size(); i < trim.curves.size(); ++i)
+            MO_cmd_add_constructor(command, trim.curves[i].value);
+    else
+        trim.declare();
+    command->touch();
+    command->graph().wake(*command);
 }
 
 namespace {

@@ -27,17 +27,18 @@ enum class hpfStep : uint8_t {
     Clouds,
     Displayables,
     Windows,
+    Sets,
+    Actions,  ///< these two before what programs' commands may name; curves of values, and what runs along curves
     Commands,
     BlendNetwork,
     ViewBookmarkGroups,     ///< these two not with active objects only, except for publishing
     ViewBookmarks,          //
     PrintPreviewBookmarks,  ///< not with active objects only
     HardwareRendering,      ///< of models and visual states
-    Sets,
-    Animation,
-    PlaybackParameters,  ///< of models
-    Hangers,             ///< of the scene as a whole; as the bookmarks
-    Universe,            ///< completes the scene; what comes now finds it whole
+    Animation,              ///< what the actions move
+    PlaybackParameters,     ///< of models
+    Hangers,                ///< of the scene as a whole; as the bookmarks
+    Universe,               ///< completes the scene; what comes now finds it whole
     ClusterDeformations,
     Cameras,
     ImagePlanes,

@@ -1,8 +1,10 @@
 #include "geometry/edits/stitch.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <memory>
+#include <numeric>
 #include <string>
 #include <unordered_map>
 #include <unordered_set>
@@ -10,9 +12,12 @@
 #include "application/tolerances.h"
 #include "application/undo.h"
 #include "geometry/world_copies.h"
+#include "nurbs/boxes.h"
 #include "nurbs/faces/face_edit.h"
 #include "nurbs/faces/stitch.h"
+#include "nurbs/numbers/vectors.h"
 #include "nurbs/rings.h"
+#include "nurbs/surfaces/surface_forms.h"
 #include "nurbs/write.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
@@ -29,6 +34,37 @@ zq_face* facesOf(const Dag_node* node) {
     if (DAG_get_first_trim_region(node)) return MO_copy_world_node_geometry(node).release();
     const ZqOwned<zq_surface> surface = MO_copy_world_surface(node);
     return surface ? zq_face_srf(surface.get()) : nullptr;
+}
+
+/// Sides of the surface that never leave one place by more than the tolerance are poles from now on.
+void closeNearPoles(zq_surface& surface, double tolerance) {
+    const int countU = surface.u.cvCount(), countV = surface.v.cvCount();
+    bool isAny = false;
+    for (const bool alongU : {false, true})
+        for (const bool isLast : {false, true}) {
+            const int count = alongU ? countU : countV, side = isLast ? (alongU ? countV : countU) - 1 : 0;
+            const auto cv = [&](int i) { return alongU ? surface.cv(i, side) : surface.cv(side, i); };
+            zq_mmbox box;
+            zq_set_box_init(&box, 3);
+            const auto place = [&](int i) {
+                const double weight = surface.weightOf(cv(i));
+                return qxLinear::Point(cv(i)[0] / weight, cv(i)[1] / weight, cv(i)[2] / weight);
+            };
+            for (int i = 0; i < count; ++i)
+                for (const int axis : {0, 1, 2}) {
+                    box.min[axis] = std::min(box.min[axis], place(i)[axis]);
+                    box.max[axis] = std::max(box.max[axis], place(i)[axis]);
+                }
+            const double wide = zq_v_dist(box.min, box.max, 3);
+            if (wide == 0 || wide > tolerance) continue;
+            for (int i = 0; i < count; ++i)
+                for (const int axis : {0, 1, 2})
+                    cv(i)[axis] = std::midpoint(box.min[axis], box.max[axis]) * surface.weightOf(cv(i));
+            isAny = true;
+        }
+    if (!isAny) return;
+    zq_boxdel(&surface);
+    zq_set_poleuv(&surface);
 }
 
 /// For bug reports.
@@ -62,6 +98,12 @@ std::vector<Dag_node*> qxDMA::stitchSurfaces(std::span<Dag_node* const> nodes, c
         });
     }
     if (faces.empty()) return {};
+    const double tolerance = options.useConstructionGap ? get_max_continuity_gap() : options.tolerance;
+    if (std::getenv("VOREL_STITCH_FIX_POLES"))
+        for (zq_face* face : faces) {
+            closeNearPoles(*face->surface, 2 * tolerance);
+            ZQI_update3dBoundaries(face);
+        }
     for (size_t i = 0, count = faces.size(); i < count; ++i) {
         if (options.detachSingleCurveBoundaries) MO_face_split_single_boundaries(faces[i]);
         if (!options.detachPeriodic || MO_face_detach_periodic(faces[i]) < 2) continue;
@@ -73,7 +115,6 @@ std::vector<Dag_node*> qxDMA::stitchSurfaces(std::span<Dag_node* const> nodes, c
     }
     write("-initial", faces);
 
-    const double tolerance = options.useConstructionGap ? get_max_continuity_gap() : options.tolerance;
     std::vector<Dag_node*> made;
     std::vector<ZqOwned<zq_shell>> shells = nurbs::stitched(faces, tolerance);
     write("-final", shells);

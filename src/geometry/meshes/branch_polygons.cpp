@@ -9,6 +9,7 @@
 #include <utility>
 #include <vector>
 
+#include "application/tolerances.h"
 #include "base/linear/matrix.h"
 #include "base/os/tasks.h"
 #include "base/progress.h"
@@ -16,17 +17,22 @@
 #include "geometry/meshes/meshes.h"
 #include "geometry/meshes/tessellation.h"
 #include "meshes/polyset.h"
+#include "nurbs/boxes.h"
 #include "nurbs/build.h"
+#include "nurbs/evaluate/evaluate.h"
 #include "nurbs/numbers/vectors.h"
+#include "nurbs/rings.h"
 #include "nurbs/triangles/tessellate.h"
 #include "render/meshes/relief.h"
 #include "scene/copies/copies.h"
 #include "scene/edits.h"
 #include "scene/look/render_info.h"
 #include "scene/places/world_matrices.h"
+#include "scene/shapes/geometry.h"
 #include "scene/shapes/polysets.h"
 #include "shading/render_info.h"
 #include "shading/render_options.h"
+#include "shapes/regions/planar_face.h"
 #include "tessellation/tessellation.h"
 #include "universe/universe.h"
 
@@ -36,11 +42,44 @@ using qxGeom::CompactMesh;
 
 // ---- Meshes for all surfaces of a branch
 
+/// What of a node a renderer fills. The curves of a face node bound a plane, which is made for it.
+class RenderedShape {
+ public:
+    explicit RenderedShape(const Dag_node* node) : m_shown(MO_shown_geometry(node)) {
+        if (m_shown) return;
+        std::vector<const zq_spline*> outlines;
+        for (const Spline_surface* face = DAG_get_spline_surface(node); face; face = face->next)
+            if (const zq_spline* outline = DAG_ss_get_zq_spline(face)) outlines.push_back(outline);
+        m_plane = MO_new_planar_faces(outlines, get_max_continuity_gap());
+        double normal[3], point[3], alongU[3], alongV[3], up[3];
+        if (!m_plane || !MO_outline_normal(*outlines[0], normal)) return;
+        const zq_surface* plane = m_plane->surface;
+        if (zq_eval2_1normal(plane->u.start(), plane->v.start(), plane, ZQ_AFTER, point, alongU, alongV, up))
+            return;
+        const bool isBehind = zq_v_dot(normal, up, 3) < 0;
+        zq_for_ring(m_plane.get(), [&](zq_face* face) { face->flipNormal = isBehind; });
+        m_shown = m_plane.get();
+    }
+    /// Null where the curves bound no plane.
+    const zq_ob* get() const { return m_shown; }
+
+ private:
+    const zq_ob* m_shown;
+    ZqOwnedFaces m_plane;
+};
+
+bool isFilled(const Dag_node* node, PolygonTask::By by) {
+    // Tolerances are for surfaces alone: planes have no other way to be divided.
+    return MO_shown_geometry(node) || (by != PolygonTask::By::Tolerance && DAG_get_type(node) == DAG_FACE &&
+                                       DAG_get_spline_surface(node));
+}
+
 class Leaves {
  public:
     Leaves(std::span<Dag_node* const> tops, const PolygonTask& task, qxUtil::Progress& progress)
         : m_task(task), m_progress(progress) {
         for (Dag_node* top : tops) add(top);
+        for (size_t i = 0; i < m_nodes.size(); ++i) m_shapes.push_back(RenderedShape(m_nodes[i]));
         m_reliefs.resize(m_nodes.size());
         if (!task.isRendered || !Render_opt.textures) return;
         AR_SharedMaps maps;
@@ -83,7 +122,7 @@ class Leaves {
     using Meshes = std::vector<std::unique_ptr<CompactMesh>>;
 
     void add(Dag_node* node) {
-        if (MO_shown_geometry(node)) {
+        if (isFilled(node, m_task.by)) {
             m_places[node] = m_nodes.size();
             m_nodes.push_back(node);
         }
@@ -92,13 +131,14 @@ class Leaves {
     }
 
     double sizeOf(size_t i) const {
-        const zq_mmbox* box = zq_box(MO_shown_geometry(m_nodes[i]));
+        const zq_mmbox* box = zq_box(m_shapes[i].get());
         return box ? zq_v_dist(box->min, box->max, 3) : 0;
     }
 
-    /// Inside, nothing but the steps decides. Edges are followed closely, or small holes would be lost.
+    /// Inside, nothing but the steps decides. Edges are followed closely, or small holes would be lost; but much closer than the inside
+    /// lies, and triangles between both would fold.
     nurbs::MeshLimits steps(size_t i, int alongU, int alongV) const {
-        constexpr double kOffEdges = 0.001;  // of the size
+        const double kOffEdges = std::max(0.001, 0.01 / std::min(alongU, alongV));  // of the size
         nurbs::MeshLimits limits;
         limits.chord = std::max(kOffEdges * sizeOf(i), DBL_MIN);
         limits.stepsU = alongU, limits.stepsV = alongV;
@@ -140,7 +180,8 @@ class Leaves {
         m_meshes = Meshes(m_nodes.size());
         qxUtil::parallelFor(m_nodes.size(), 1, [&](size_t i) {
             if (m_progress.cancelled()) return;
-            const zq_ob* geometry = MO_shown_geometry(m_nodes[i]);
+            const zq_ob* geometry = m_shapes[i].get();
+            if (!geometry) return;
             nurbs::MeshLimits limits = limitsOf(i);
             limits.withSides = true;
             nurbs::Tessellation triangles = nurbs::tessellate(geometry, limits);
@@ -230,6 +271,7 @@ class Leaves {
     const PolygonTask& m_task;
     qxUtil::Progress& m_progress;
     std::vector<Dag_node*> m_nodes;
+    std::vector<RenderedShape> m_shapes;                      ///< of each node
     std::vector<std::unique_ptr<const AR_Relief>> m_reliefs;  ///< null for those whose points stay
     std::unordered_map<const Dag_node*, size_t> m_places;
     Meshes m_meshes;
@@ -281,11 +323,11 @@ class Branch {
 
 }  // namespace
 
-bool MO_has_surfaces(const Dag_node* node) {
+bool MO_has_surfaces(const Dag_node* node, PolygonTask::By by) {
     if (!node) return false;
-    if (MO_shown_geometry(node)) return true;
+    if (isFilled(node, by)) return true;
     const Dag_node* child = DAG_get_first_child(node);
-    while (child && !MO_has_surfaces(child)) child = child->next;
+    while (child && !MO_has_surfaces(child, by)) child = child->next;
     return child;
 }
 

@@ -1,4 +1,4 @@
-// A branch of surfaces and shells becomes a branch of polygons: groups stay groups, and instances instances.
+// A branch of surfaces, shells and faces becomes a branch of polygons: groups stay groups, and instances instances.
 #pragma once
 #include <memory>
 #include <span>
@@ -34,12 +34,12 @@ struct PolygonTask {
     int countTolerance = 0;  ///< a count that is off by no more is good enough, also above it
 };
 
-/// A surface or shell, or something with one below it.
-bool MO_has_surfaces(const Dag_node* node);
+/// A surface or shell, or something with one below it. Face nodes count, but not where a tolerance decides.
+bool MO_has_surfaces(const Dag_node* node, PolygonTask::By by);
 /// At the top level, where the node stands in the world; it looks like that. Null, and nothing is made, where there is nothing to make
 /// polygons of, where that fails for a surface, and after a stop by the user.
 Dag_node* MO_make_polygons(Dag_node* node, const PolygonTask& task, qxUtil::Progress* progress = nullptr);
 
-/// A mesh for each surface or shell as the renderer shows it, in the node's own space, its outer side where the node's normals point;
+/// A mesh for each surface, shell or face node as the renderer shows it, in the node's own space, its outer side where the node's normals point;
 /// null where that fails. The scene stays as it is.
 std::vector<std::unique_ptr<qxGeom::CompactMesh>> MO_tessellate_as_rendered(std::span<Dag_node* const> nodes);

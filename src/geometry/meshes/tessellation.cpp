@@ -46,12 +46,23 @@ VODTessParams MO_tess_params_in(const Dag_node* node, const VODTessParams& world
     return MO_tess_params_in(MO_global_affine(node, true), worldParams);
 }
 
+/// What becomes of a length of 1 that lies in the worst direction: the root of the largest eigenvalue of matrix and transpose. A group
+/// that is stretched stretches what is turned in it aslant, longer than any axis tells.
+static double mostStretch(const qxLinear::AffineMatrix& matrix) {
+    const auto product = [&](int i, int j) { return dot(matrix.axis(i), matrix.axis(j)); };
+    const double mean = (product(0, 0) + product(1, 1) + product(2, 2)) / 3;
+    const double a = product(0, 0) - mean, b = product(1, 1) - mean, c = product(2, 2) - mean;
+    const double d = product(0, 1), e = product(1, 2), f = product(0, 2);
+    const double spread = std::sqrt((a * a + b * b + c * c + 2 * (d * d + e * e + f * f)) / 6);
+    if (!(spread > 0)) return std::sqrt(mean);
+    const double determinant = a * (b * c - e * e) - d * (d * c - e * f) + f * (d * e - b * f);
+    const double turn = std::acos(std::clamp(determinant / (2 * spread * spread * spread), -1.0, 1.0)) / 3;
+    return std::sqrt(mean + 2 * spread * std::cos(turn));
+}
+
 VODTessParams MO_tess_params_in(const qxLinear::AffineMatrix& toWorld, const VODTessParams& worldParams) {
-    const std::optional<qxLinear::AffineMatrix> inverse = toWorld.inverse();
-    if (!inverse) return worldParams;
-    double factor = HUGE_VAL;
-    for (int i = 0; i < 3; ++i) factor = std::min(factor, inverse->axis(i).length());
-    return worldParams.scaledBy(factor);
+    const double stretch = mostStretch(toWorld);
+    return stretch > 0 ? worldParams.scaledBy(1 / stretch) : worldParams;
 }
 
 std::vector<std::unique_ptr<qxGeom::CompactMesh>> MO_tessellate_nodes(std::span<Dag_node* const> nodes,

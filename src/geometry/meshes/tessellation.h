@@ -24,7 +24,7 @@ const zq_ob* MO_shown_geometry(const Dag_node* node);
 /// by itself, by its group or by its layer, is left out.
 std::vector<DagNodeInstance> MO_shown_appearances(Dag_node* top, bool (*accepts)(const Dag_node* node));
 
-/// The parameters, whose lengths are the world's, in the node's own space: with a stretched node the finest axis counts.
+/// The parameters, whose lengths are the world's, in the node's own space: with a stretched node the direction counts that grows most.
 VODTessParams MO_tess_params_in(const Dag_node* node, const VODTessParams& worldParams);
 /// The same for the space that a matrix leads from.
 VODTessParams MO_tess_params_in(const qxLinear::AffineMatrix& toWorld, const VODTessParams& worldParams);

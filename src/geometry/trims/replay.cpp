@@ -6,8 +6,10 @@
 #include <cstdint>
 #include <iterator>
 #include <unordered_map>
+#include <unordered_set>
 #include <utility>
 
+#include "commands/trim/drawers.h"
 #include "commands/trim/trim_surface.h"
 #include "geometry/tolerance_record.h"
 #include "geometry/trims/cut.h"
@@ -31,6 +33,17 @@ std::vector<MO_Curve_on_Surface*> MO_trim_boundaries(const Dag_node* surface, st
         if (MO_cos_is_trim_boundary(curve) && !MO_cos_is_internal(curve) &&
             (!stage || static_cast<int>(curve->trimStage) == *stage - 1))
             curves.push_back(curve);
+    return curves;
+}
+
+std::vector<MO_Curve_on_Surface*> MO_trim_boundaries_and_others(const Dag_node* surface) {
+    std::vector<MO_Curve_on_Surface*> curves = MO_trim_boundaries(surface);
+    std::unordered_set<const MO_Command*> drawers;
+    for (const MO_Curve_on_Surface* curve : curves) drawers.insert(MO_cos_drawer(curve));
+    for (MO_Curve_on_Surface* curve = DAG_get_curves_on_surface(surface); curve; curve = curve->next)
+        if (!MO_cos_is_trim_boundary(curve) && !MO_cos_is_internal(curve))
+            if (const MO_Command* const drawer = MO_cos_drawer(curve); drawer && drawers.contains(drawer))
+                curves.push_back(curve);
     return curves;
 }
 
@@ -68,6 +81,54 @@ std::vector<uint64_t> coursesBy(const Dag_node* surface, size_t stages,
     for (const double number : domain) courses[0] = mixed(courses[0], std::bit_cast<uint64_t>(number));
     for (size_t i = 1; i <= stages; ++i) courses[i] = mixed(courses[i], courses[i - 1]);
     return courses;
+}
+
+/// A curve on the surface, and the first stage, from 1 on, that is cut along it, or along something else that the same command draws:
+/// commands exchange their curves. Behind all stages where there is none.
+struct DrawnFor {
+    MO_Curve_on_Surface* curve;
+    size_t stage;
+};
+/// With `roles`, once these hold.
+std::vector<DrawnFor> drawnFor(const Dag_node* surface, size_t stages,
+                               const std::vector<CurveRole>& roles = {}) {
+    std::unordered_map<const MO_Curve_on_Surface*, const CurveRole*> changed;
+    for (const CurveRole& role : roles) changed[role.curve] = &role;
+    std::vector<DrawnFor> all;
+    std::vector<const MO_Command*> drawers;
+    std::unordered_map<const MO_Command*, size_t> first;
+    for (MO_Curve_on_Surface* curve = DAG_get_curves_on_surface(surface); curve; curve = curve->next) {
+        if (MO_cos_is_internal(curve) || !curve->spline) continue;
+        const auto role = changed.find(curve);
+        const uint32_t flags = role != changed.end() ? role->second->flags : curve->flags,
+                       stage = role != changed.end() ? role->second->trimStage : curve->trimStage;
+        const bool bounds = flags & (COS_TRIM_EDGE | COS_TRIM_CURVE);
+        all.push_back({curve, bounds ? std::min<size_t>(stage, stages) + 1 : stages + 1});
+        drawers.push_back(MO_cos_drawer(curve));
+        if (!drawers.back()) continue;
+        const auto [known, isNew] = first.try_emplace(drawers.back(), all.back().stage);
+        if (!isNew) known->second = std::min(known->second, all.back().stage);
+    }
+    for (size_t i = 0; i < all.size(); ++i)
+        if (drawers[i]) all[i].stage = first[drawers[i]];
+    return all;
+}
+
+/// For each stage what all of these look like that it and earlier ones have, in whatever order they were drawn.
+std::vector<uint64_t> drawingsBy(const Dag_node* surface, size_t stages,
+                                 const std::vector<CurveRole>& roles = {}) {
+    double domain[4] = {};
+    zq_domain(DAG_get_zq_surface(surface), domain);
+    const double steps = 1e7 / std::max(domain[2] - domain[0], domain[3] - domain[1]);  // nearer is the same
+    std::vector<uint64_t> drawings(stages + 2, 1);
+    for (const auto& [curve, stage] : drawnFor(surface, stages, roles)) {
+        uint64_t course = 1;
+        for (const double number : curve->spline->cvs)
+            course = mixed(course, static_cast<uint64_t>(std::llround(number * steps)));
+        drawings[stage] += course;
+    }
+    for (size_t i = 1; i <= stages; ++i) drawings[i] = mixed(drawings[i], drawings[i - 1]);
+    return drawings;
 }
 
 /// Faces are kept for the last two stages, and then at distances that double.
@@ -219,6 +280,13 @@ void TrimReplay::cutOut(const TrimFaces& stencil) {
     zq_for_ring_edges(m_faces->ring.get(), [](zq_tedge* edge) { edge->mark = 0; });
 }
 
+bool TrimReplay::isAsPicked(int stage) {
+    const TrimStage& its = *record->stages[stage - 1];
+    if (!its.asPicked || its.asPicked->among == 0 || its.isForGood || its.isStencil) return false;
+    if (m_drawings.size() <= record->stages.size()) m_drawings = drawingsBy(m_surface, record->stages.size());
+    return m_drawings[stage] == its.asPicked->among;
+}
+
 bool TrimReplay::cutAgain(int stage) {
     TrimStage its = *record->stages[stage - 1];
     if (its.isStencil)
@@ -229,8 +297,8 @@ bool TrimReplay::cutAgain(int stage) {
         record->stages[stage - 1] = std::make_shared<const TrimStage>(std::move(its));
         return isWhole;
     };
-    if (leavesNothing() || !isCut(its)) return done(true);
-    if (its.side == TrimSide::Keep && its.picks.empty()) {
+    if (leavesNothing() || (!isCut(its) && !isAsPicked(stage))) return done(true);
+    if (its.side == TrimSide::Keep && its.picks.empty() && !isAsPicked(stage)) {
         if (its.owner != 0 && MO_trim_boundaries(m_surface, stage).empty())
             its = TrimStage();  // whoever took all has let go of it
         else
@@ -239,6 +307,11 @@ bool TrimReplay::cutAgain(int stage) {
     }
 
     std::vector<MO_Curve_on_Surface*> curves = MO_trim_boundaries(m_surface, stage);
+    if (isAsPicked(stage)) {  // other curves of their commands may bound it now
+        curves.clear();
+        for (const auto& [curve, its] : drawnFor(m_surface, record->stages.size()))
+            if (its == static_cast<size_t>(stage)) curves.push_back(curve);
+    }
     for (trim_selector& pick : its.picks) {
         MO_trim_follow(pick);
         MO_trim_follow_drawers(pick, curves);
@@ -270,10 +343,24 @@ bool TrimReplay::cutAgain(int stage) {
     std::vector<bool> isPicked(cut.regions.size(), false);
     std::vector<std::vector<size_t>> picked;
     bool areSomeMeant = false;  // older holes may have taken others
+    if (isAsPicked(stage)) {
+        for (const auto& [u, v] : its.asPicked->points)
+            if (const auto region = cut.regionAt(u, v)) picked.push_back({*region});
+        if (picked.size() == its.asPicked->points.size()) {
+            its.side = its.asPicked->side;
+            its.picks.clear();
+            for (const auto& [u, v] : its.asPicked->points) its.picks.push_back({u, v, {}});
+            for (const std::vector<size_t>& found : picked) isPicked[found[0]] = areSomeMeant = true;
+        } else {
+            picked.clear();
+        }
+    }
+    const bool isPickedAgain = !picked.empty();
     const std::vector<size_t> apart = faces() ? cut.regionsApart() : std::vector<size_t>();
     std::optional<TrimCut> whole;
     if (!apart.empty()) whole.emplace(m_surface, nullptr, MO_trim_boundaries(m_surface, stage), its.gap);
     for (const trim_selector& pick : its.picks) {
+        if (isPickedAgain) break;
         std::vector<size_t>& found = picked.emplace_back(cut.regionsOf(pick));
         if (whole && !pick.edges.empty() && !pick.sparesIslands) {
             const auto isOutside = [&, meant = whole->regionsOf(pick)](size_t number) {
@@ -299,6 +386,9 @@ bool TrimReplay::cutAgain(int stage) {
 
     for (size_t i = 0; i < its.picks.size(); ++i)
         if (!picked[i].empty()) cut.remember(its.picks[i], picked[i]);
+    if (isPickedAgain)
+        for (trim_selector& pick : its.picks)
+            if (!pick.edges.empty()) pick.asPicked = std::make_shared<const trim_selector>(pick);
     std::vector<UvRegion> left;
     for (size_t i = 0; i < cut.regions.size(); ++i)
         if (isPicked[i] == picksStay) left.push_back(std::move(cut.regions[i]));
@@ -442,6 +532,7 @@ void TrimReplay::install() {
             roles.insert(roles.begin(),
                          {curve, (curve->flags & ~COS_TRIM_EDGE) | COS_TRIM_CURVE, curve->trimStage});
     const std::vector<uint64_t> courses = coursesBy(m_surface, record->stages.size(), roles);
+    std::vector<uint64_t> drawings;
     for (int stage = 1; stage <= last; ++stage) {
         std::shared_ptr<const TrimStage>& its = record->stages[stage - 1];
         const bool isLeaving = its->faces && !its->isForGood && !its->leavesNothing() &&
@@ -450,6 +541,12 @@ void TrimReplay::install() {
         TrimStage next = *its;
         if (isLeaving) next.faces = nullptr;
         if (stage <= m_done) next.cutAlong = courses[stage];
+        if (stage <= m_done && next.asPicked && next.asPicked->among == 0) {
+            if (drawings.empty()) drawings = drawingsBy(m_surface, record->stages.size(), roles);
+            TrimAsPicked known = *next.asPicked;
+            known.among = drawings[stage];
+            next.asPicked = std::make_shared<const TrimAsPicked>(std::move(known));
+        }
         its = std::make_shared<const TrimStage>(std::move(next));
     }
     if (leavesNothing() && m_done > 0) {

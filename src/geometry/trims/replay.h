@@ -12,6 +12,8 @@
 
 /// The curves that the surface is trimmed along, at one stage or at all.
 std::vector<MO_Curve_on_Surface*> MO_trim_boundaries(const Dag_node* surface, std::optional<int> stage = {});
+/// All of them, and what else the commands that draw them have drawn there: that may bound the trims next time.
+std::vector<MO_Curve_on_Surface*> MO_trim_boundaries_and_others(const Dag_node* surface);
 
 /// The record for other stages: all that there are, without faces. Where no command cuts the present faces again, these are for good.
 std::unique_ptr<Trim_info> MO_trims_to_go_on_with(Dag_node* surface);
@@ -62,11 +64,13 @@ class TrimReplay {
     bool cutTogether(std::span<HoleStage> stages, int first);
     bool cutHoles(std::span<HoleStage> stages, int first);
     void keepPresent();
+    bool isAsPicked(int stage);
     const zq_surface* surface() const;
 
     static const Dag_node* s_installing;
     Dag_node* m_surface;
-    std::vector<uint64_t> m_courses;  ///< how the curves up to each stage run, from 0 on
+    std::vector<uint64_t> m_courses;   ///< how the curves up to each stage run, from 0 on
+    std::vector<uint64_t> m_drawings;  ///< what the curves up to each stage are, once somebody has asked
     std::shared_ptr<TrimFaces> m_faces;
     bool m_areShown = false;  ///< they are the surface's own
     int m_done = -1;          ///< the stage that the faces are of

@@ -55,7 +55,12 @@ CutStage leave(TrimCut& cut, const std::vector<size_t>& staying, TrimSide side, 
     CutStage made;
     made.stage.side = side;
     made.stage.gap = cut.gap;
-    for (const auto& [pick, region] : picks.all) made.stage.picks.push_back(pick);
+    TrimAsPicked asPicked{side, {}};
+    for (const auto& [pick, region] : picks.all) {
+        made.stage.picks.push_back(pick);
+        asPicked.points.emplace_back(pick.u, pick.v);
+    }
+    if (!picks.all.empty()) made.stage.asPicked = std::make_shared<const TrimAsPicked>(std::move(asPicked));
     std::vector<UvRegion> regions;
     for (const size_t i : staying) regions.push_back(std::move(cut.regions[i]));
     if (!regions.empty()) made.left = MO_join_uv_regions(std::move(regions));

@@ -173,6 +173,26 @@ TrimStage MO_trim_stage_copy(const TrimStage& stage) {
     return copy;
 }
 
+void MO_trim_record_distrust(Trim_info* trims) {
+    if (!trims || trims->currentStage < 1 || trims->currentStage > std::ssize(trims->stages)) return;
+    std::shared_ptr<const TrimStage>& present = trims->stages[trims->currentStage - 1];
+    TrimStage its = *present;
+    its.cutAlong = 0;
+    present = std::make_shared<const TrimStage>(std::move(its));
+}
+
+void MO_trim_record_keep_less(Trim_info* waiting, const Trim_info* shown) {
+    if (!waiting) return;
+    for (size_t i = 0; i < waiting->stages.size(); ++i) {
+        std::shared_ptr<const TrimStage>& stage = waiting->stages[i];
+        if (!stage->faces || stage->isForGood || stage->leavesNothing()) continue;
+        if (shown && i < shown->stages.size() && shown->stages[i]->faces == stage->faces) continue;
+        TrimStage its = *stage;
+        its.faces = nullptr;
+        stage = std::make_shared<const TrimStage>(std::move(its));
+    }
+}
+
 void MO_trim_record_forget_cos(Trim_info* trims, const MO_Curve_on_Surface* curve) {
     if (!trims) return;
     const auto isIts = [=](const trim_selector::Edge& edge) { return edge.curve == curve; };
@@ -204,6 +224,7 @@ void MO_trim_record_transform_uv(Trim_info* trims, const double matrix[4][4]) {
     };
     const bool isMirrored = matrix[0][0] * matrix[1][1] < matrix[0][1] * matrix[1][0];
     MO_trim_record_edit_stages(trims, [&](TrimStage& stage) {
+        stage.asPicked = nullptr;
         if (stage.faces) MO_trim_faces_remap_uv(stage.faces->ring.get(), qxLinear::AffineMatrix(matrix));
         for (trim_selector& pick : stage.picks) {
             pick.asPicked = nullptr;

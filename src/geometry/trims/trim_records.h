@@ -56,6 +56,13 @@ enum class TrimSide : uint32_t {
     Divided = 3,    ///< nothing: it marks that others went to nodes of their own with the stage before
 };
 
+/// What somebody picked, and among which curves. Where these are all back, whatever they were meanwhile, so is what he meant.
+struct TrimAsPicked {
+    TrimSide side;
+    std::vector<std::pair<double, double>> points;
+    uint64_t among = 0;  ///< 0 until the curves have their roles
+};
+
 /// What a stage has left. The faces lie on the surface of whoever shows them, and may have no curves in space.
 struct TrimFaces {
     ZqOwnedFaces ring;  ///< null: nothing
@@ -74,6 +81,7 @@ struct TrimStage {
     /// How far its curves may end from what they meet, as a share of the surface's size: it goes with the surface when that is scaled.
     /// 0: as far as the settings allow now.
     double gap = 0;
+    std::shared_ptr<const TrimAsPicked> asPicked = nullptr;
     uint64_t cutAlong = 0;  ///< how all curves up to this stage ran when the faces were cut
 
     bool leavesNothing() const { return faces && !faces->ring; }
@@ -128,6 +136,11 @@ uint64_t MO_new_trim_owner();
 void MO_trim_record_set_stage_faces(Trim_info* trims, int stage);
 /// Null as well where nothing is kept.
 zq_face* MO_trim_record_stage_faces(const Trim_info* trims, int stage);
+
+/// The present faces aren't those of the present stage: it is cut again when somebody asks.
+void MO_trim_record_distrust(Trim_info* trims);
+/// For a record that waits in the history: faces that can be cut again go, unless the one that is shown has them, too.
+void MO_trim_record_keep_less(Trim_info* waiting, const Trim_info* shown);
 
 /// Each stage becomes what `edit` makes of a copy. Faces that can be cut again are dropped first, others are copies, too.
 template <class Edit>

@@ -8,6 +8,7 @@
 #include "geometry/meshes/tessellation.h"
 #include "meshes/polygon.h"
 #include "meshes/polyset.h"
+#include "render/meshes/seen.h"
 #include "scene/look/render_info.h"
 #include "scene/node.h"
 #include "shading/render_info.h"
@@ -20,10 +21,19 @@ struct Part {
     int number = 0;
     std::shared_ptr<const CompactMesh> mesh;
     MO_Box box = {};
+    std::shared_ptr<const AR_Sides> sides = {};  ///< once they were asked for
+
+    std::shared_ptr<const AR_Sides> itsSides() {
+        if (!sides) sides = std::make_shared<AR_Sides>(*mesh);
+        return sides;
+    }
 };
 
+bool hasPolygons(const Dag_node* node) {
+    return DAG_get_polyset(node) || DAG_get_mesh(node);
+}
 bool isRendered(const Dag_node* node) {
-    return DAG_get_polyset(node) || DAG_get_mesh(node) || MO_shown_geometry(node);
+    return hasPolygons(node) || MO_shown_geometry(node) || DAG_get_type(node) == DAG_FACE;
 }
 
 /// For each triangle of the polyset's mesh, the look that its polygon has.
@@ -97,10 +107,10 @@ AR_Bodies AR_bodies(Dag_node* top) {
     for (const DagNodeInstance& each : appearances) {
         const auto [place, isNew] = parts.try_emplace(each.node()->down);
         if (!isNew) continue;
-        if (MO_shown_geometry(each.node()))
-            surfaces.push_back(each.node());
-        else
+        if (hasPolygons(each.node()))
             place->second = partsOf(each.node());
+        else
+            surfaces.push_back(each.node());
     }
     std::vector<std::unique_ptr<CompactMesh>> made = MO_tessellate_as_rendered(surfaces);
     for (size_t i = 0; i < surfaces.size(); ++i) {
@@ -115,13 +125,14 @@ AR_Bodies AR_bodies(Dag_node* top) {
         });
     }
     for (const DagNodeInstance& each : appearances)
-        for (const Part& part : parts[each.node()->down])
-            bodies.all.push_back({.where = each,
-                                  .part = part.number,
-                                  .mesh = part.mesh,
-                                  .box = part.box,
-                                  .showsBothSides = showsBothSides(each.node(), part.number),
-                                  .toWorld = each.worldMatrix()});
+        for (Part& part : parts[each.node()->down])
+            bodies.all.push_back(
+                {.where = each,
+                 .part = part.number,
+                 .mesh = part.mesh,
+                 .box = part.box,
+                 .sides = showsBothSides(each.node(), part.number) ? nullptr : part.itsSides(),
+                 .toWorld = each.worldMatrix()});
     return bodies;
 }
 

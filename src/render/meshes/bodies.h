@@ -11,6 +11,8 @@
 #include "scene/places/boxes.h"
 #include "scene/places/instance.h"
 
+class AR_Sides;
+
 /// One appearance of a node, or of the polygons that wear one of its looks.
 struct AR_Body {
     DagNodeInstance where = {};
@@ -18,7 +20,8 @@ struct AR_Body {
     /// In the node's own space, and shared by its appearances. Triangles run counter-clockwise around their outer side.
     std::shared_ptr<const qxGeom::CompactMesh> mesh;
     MO_Box box = {};  ///< around the mesh
-    bool showsBothSides = true;
+    std::shared_ptr<const AR_Sides> sides =
+        {};  ///< of what is seen from outside alone; null where both sides show
     qxLinear::AffineMatrix toWorld = {};
     /// When the picture's time ends, for what moves meanwhile.
     std::optional<qxLinear::AffineMatrix> toWorldLater = {};

@@ -1,7 +1,9 @@
 #include "render/meshes/seen.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
+#include <cstring>
 
 #include "render/meshes/bodies.h"
 #include "scene/places/view_boxes.h"
@@ -9,7 +11,8 @@
 #include "scene/viewing/cameras.h"
 
 using qxGeom::Float3, qxGeom::Triangle;
-using qxLinear::AffineMatrix, qxLinear::AffineMatrixFlt, qxLinear::ProjMatrix, qxLinear::VectorFlt;
+using qxLinear::AffineMatrix, qxLinear::AffineMatrixFlt, qxLinear::ProjMatrix;
+using qxLinear::Point, qxLinear::Vector, qxLinear::VectorFlt;
 
 namespace {
 
@@ -40,16 +43,22 @@ bool isOutside(const AR_Body& body, const AR_View& view) {
     return sides && (!body.toWorldLater || (sides & beyond(*body.toWorldLater)));
 }
 
-void place(const std::vector<Float3>& from, const AffineMatrix& matrix, std::vector<Float3>& to) {
+/// False when some point came out as no number.
+bool place(const std::vector<Float3>& from, const AffineMatrix& matrix, std::vector<Float3>& to) {
     const AffineMatrixFlt m(matrix);
     to.resize(from.size());
+    bool areFinite = true;
     for (size_t i = 0; i < from.size(); ++i) {
         const auto [x, y, z] = from[i];
         to[i] = {x * m[0][0] + y * m[1][0] + z * m[2][0] + m[3][0],
                  x * m[0][1] + y * m[1][1] + z * m[2][1] + m[3][1],
                  x * m[0][2] + y * m[1][2] + z * m[2][2] + m[3][2]};
+        areFinite &= std::isfinite(to[i][0] + to[i][1] + to[i][2]);
     }
+    return areFinite;
 }
+
+constexpr size_t kPatch = 16;  // triangles that are neighbours
 
 /// Where a point lies: bits for beyond a plane, and for no number.
 enum Outside : uint8_t { BeforeNear = 1, BehindFar = 2, Nowhere = 4 };
@@ -66,6 +75,84 @@ Float3 directionOf(VectorFlt v) {
 }
 
 }  // namespace
+
+AR_Sides::AR_Sides(const qxGeom::CompactMesh& mesh) {
+    Point low, high;
+    if (meshBoundingBox(mesh, low.data(), high.data())) m_middle = low + (high - low) / 2;
+    std::vector<Four> planes;
+    for (const Triangle& t : mesh.triangles) {
+        const auto at = [&](size_t k) { return Point(mesh.vertices[size_t(t[k])].data()) - m_middle; };
+        const Vector a = at(0);
+        Vector up = cross(at(1) - a, at(2) - a);
+        up.normalize();
+        planes.push_back(Four{float(up[0]), float(up[1]), float(up[2]), float(dot(up, a))});
+    }
+    for (size_t start = 0; start < planes.size(); start += kPatch) {
+        Four least = planes[start], most = least;
+        for (size_t i = start; i < std::min(start + kPatch, planes.size()); ++i) {
+            least = planes[i] < least ? planes[i] : least;
+            most = planes[i] > most ? planes[i] : most;
+        }
+        m_patches.push_back({(least + most) / 2, (most - least) / 2});
+    }
+    planes.resize((planes.size() + kPatch - 1) / kPatch * kPatch);
+    for (size_t i = 0; i < planes.size(); i += 4) {
+        const Four &p = planes[i], &q = planes[i + 1], &r = planes[i + 2], &s = planes[i + 3];
+        m_planes.push_back({Four{p[0], q[0], r[0], s[0]}, Four{p[1], q[1], r[1], s[1]},
+                            Four{p[2], q[2], r[2], s[2]}, Four{p[3], q[3], r[3], s[3]}});
+    }
+}
+
+void AR_Sides::appendFacing(const AffineMatrix& toCamera, bool isPerspective,
+                            const std::vector<Triangle>& from, std::vector<Triangle>& to) const {
+    // The eye as the mesh sees it, times the determinant: flat bodies have no way back from the camera.
+    const Vector x = toCamera.axis(0), y = toCamera.axis(1), z = toCamera.axis(2);
+    const Vector toEye = isPerspective ? -Vector(m_middle * toCamera) : Vector(0, 0, 1);
+    const double determinant = toCamera.det3x3();
+    const double numbers[] = {dot(cross(y, z), toEye), dot(cross(z, x), toEye), dot(cross(x, y), toEye),
+                              isPerspective ? -determinant : 0};
+    double most = 0;
+    for (const double each : numbers) most = std::max(most, std::abs(each));
+    Four eye, size;
+    for (size_t i = 0; i < 4; ++i) {
+        eye[i] = float(numbers[i] / (determinant < 0 ? -most : most));
+        size[i] = std::abs(eye[i]);
+    }
+    const auto sum = [](Four a, Four b) {
+        const Four each = a * b;
+        return (each[0] + each[1]) + (each[2] + each[3]);
+    };
+
+    size_t begun = 0, end = 0;  // neighbours that all face the eye are copied together
+    const auto flush = [&] {
+        to.insert(to.end(), from.begin() + ptrdiff_t(begun), from.begin() + ptrdiff_t(end));
+    };
+    for (size_t i = 0; i < m_patches.size(); ++i) {
+        const float middle = sum(m_patches[i].middle, eye), reach = sum(m_patches[i].reach, size);
+        if (middle + reach < 0) continue;
+        const size_t first = i * kPatch, last = std::min(first + kPatch, from.size());
+        if (middle - reach >= 0) {
+            if (end != first) flush(), begun = first;
+            end = last;
+            continue;
+        }
+        flush(), begun = end = last;
+        std::array<int32_t, kPatch> isAway;  // 0 or -1
+        for (size_t k = 0; k < kPatch; k += 4) {
+            const Planes& p = m_planes[(first + k) / 4];
+            const auto four = p.a * eye[0] + p.b * eye[1] + p.c * eye[2] + p.d * eye[3] < 0;
+            std::memcpy(&isAway[k], &four, sizeof four);
+        }
+        std::array<Triangle, kPatch> facing;
+        size_t kept = 0;
+        for (size_t k = first; k < last; ++k) {
+            facing[kept] = from[k];  // whether it stays is anybody's guess: no branch
+            kept += size_t(1 + isAway[k - first]);
+        }
+        to.insert(to.end(), facing.begin(), facing.begin() + ptrdiff_t(kept));
+    }
+    flush();
+}
 
 bool AR_Seen::facesAway(const Triangle& t) const {
     const Float3 &a = points[size_t(t[0])], &b = points[size_t(t[1])], &c = points[size_t(t[2])];
@@ -89,7 +176,7 @@ AR_Seen::Corner AR_Seen::at(int32_t point) const {
 AR_Seen::Corner AR_Seen::corner(size_t triangle, size_t corner) const {
     const Triangle& t = triangles[triangle];
     Corner result = at(t[corner]);
-    if (facesAway(t))
+    if (m_showsBothSides && facesAway(t))
         for (float& each : result.normal) each = -each;
     return result;
 }
@@ -106,29 +193,41 @@ class AR_Sight {
     void look() {
         const AffineMatrix toCamera = m_body.toWorld * m_view.fromWorld;
         const qxGeom::CompactMesh& mesh = *m_body.mesh;
-        place(mesh.vertices, toCamera, m_seen.points);
+        bool areFinite = place(mesh.vertices, toCamera, m_seen.points);
         if (m_body.toWorldLater)
-            place(mesh.vertices, *m_body.toWorldLater * m_view.fromWorld, m_seen.laterPoints);
+            areFinite &= place(mesh.vertices, *m_body.toWorldLater * m_view.fromWorld, m_seen.laterPoints);
         m_seen.m_mesh = m_body.mesh;
         m_seen.m_cuts.clear();
         m_seen.m_normals = AffineMatrixFlt(toCamera.normalMatrix());
         m_seen.m_isPerspective = m_view.isPerspective;
 
-        m_seen.triangles = mesh.triangles;
+        m_seen.m_showsBothSides = !m_body.sides;
+
+        if (m_body.sides)
+            m_body.sides->appendFacing(toCamera, m_view.isPerspective, mesh.triangles, m_seen.triangles);
+        else
+            m_seen.triangles = mesh.triangles;
         if (toCamera.det3x3() < 0)
             for (Triangle& t : m_seen.triangles) std::swap(t[1], t[2]);
-        if (!m_body.showsBothSides) keepFacing();
-        if (classify()) cut();
+        if (!(areFinite && isBetweenPlanes()) && classify()) cut();
     }
 
  private:
-    void keepFacing() {
-        size_t kept = 0;
-        for (const Triangle t : m_seen.triangles) {
-            m_seen.triangles[kept] = t;  // whether it stays is anybody's guess: no branch
-            kept += !m_seen.facesAway(t);
-        }
-        m_seen.triangles.resize(kept);
+    /// As the box tells, which is quicker than a look at each point.
+    bool isBetweenPlanes() const {
+        const auto isBetween = [&](const AffineMatrix& toWorld) {
+            const AffineMatrix toCamera = toWorld * m_view.fromWorld;
+            for (int i = 0; i < 8; ++i) {
+                const auto side = [&](int axis) {
+                    return (i >> axis & 1 ? m_body.box.max : m_body.box.min)[axis];
+                };
+                const double z = (Point(side(0), side(1), side(2)) * toCamera)[2];
+                constexpr double kRounding = 1e-5;
+                if (!(z < m_near * (1 + kRounding) && z > m_far * (1 - kRounding))) return false;
+            }
+            return true;
+        };
+        return isBetween(m_body.toWorld) && (!m_body.toWorldLater || isBetween(*m_body.toWorldLater));
     }
 
     int outside(size_t point) const {

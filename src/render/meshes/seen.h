@@ -21,6 +21,29 @@ struct AR_View {
 /// The aspect is the picture's width over its height.
 AR_View AR_view_of(const AR_camera_info* camera, double aspect);
 
+/// On which side of each triangle the eye is, without a look at its points.
+class AR_Sides {
+ public:
+    explicit AR_Sides(const qxGeom::CompactMesh& mesh);
+    /// Adds the triangles whose outer side the eye sees, from wherever the mesh's space is led to the camera's.
+    void appendFacing(const qxLinear::AffineMatrix& toCamera, bool isPerspective,
+                      const std::vector<qxGeom::Triangle>& from, std::vector<qxGeom::Triangle>& to) const;
+
+ private:
+    using Four = float __attribute__((vector_size(16)));
+    /// Four of them: a x + b y + c z = d, from the middle of the mesh.
+    struct Planes {
+        Four a, b, c, d;
+    };
+    /// Between which a, b, c and d the planes of some neighbours lie. Mostly that tells enough, and neither planes nor triangles are read.
+    struct Patch {
+        Four middle, reach;
+    };
+    qxLinear::Point m_middle;
+    std::vector<Planes> m_planes;
+    std::vector<Patch> m_patches;
+};
+
 class AR_Seen {
  public:
     std::vector<qxGeom::Float3> points;
@@ -49,7 +72,7 @@ class AR_Seen {
         m_mesh;  ///< its vertices are the first points, and cuts the others
     std::vector<Cut> m_cuts;
     qxLinear::AffineMatrixFlt m_normals;  ///< from the mesh to the camera
-    bool m_isPerspective = true;
+    bool m_isPerspective = true, m_showsBothSides = true;
 };
 
 /// Nothing for a view that sees nothing: its planes have to lie before the eye, the far one behind the near one. What triangles consist

@@ -3,9 +3,11 @@
 #include <algorithm>
 #include <array>
 #include <chrono>
+#include <cmath>
 #include <numbers>
 
 #include "render/textures/hardware.h"
+#include "render/textures/pictures.h"
 #include "render/textures/prepared.h"
 #include "shading/asks.h"
 #include "shading/content_hash.h"
@@ -21,6 +23,7 @@ Prepared recentlyPrepared(const AR_TextureInfo& texture) {
     struct Recent {
         size_t look = 0;
         Clock::time_point made;
+        int written = 0;  ///< pictures until then
         Prepared copy;
     };
     static std::array<Recent, 8> recent;
@@ -29,9 +32,10 @@ Prepared recentlyPrepared(const AR_TextureInfo& texture) {
     const size_t look = AR_ContentHash::ofLook(texture);
     const Clock::time_point now = Clock::now();
     auto found = std::ranges::find(recent, look, &Recent::look);
-    if (found == recent.end() || now - found->made > kFilesStay) {
+    const int written = AR_pictures_written();
+    if (found == recent.end() || now - found->made > kFilesStay || found->written != written) {
         if (found == recent.end()) --found;
-        *found = {look, now, AR_prepare(texture)};
+        *found = {look, now, written, AR_prepare(texture)};
     }
     std::rotate(recent.begin(), found, found + 1);  // the oldest goes first
     return recent[0].copy;
@@ -55,7 +59,8 @@ bool AR_evaluate_texture(AR_TextureInfo* texture, AR_TextureSample& sample) {
     spot.direction = spot.normal;
     const AR_Rgba color = prepared->at(float(sample.u), float(sample.v), float(sample.uWidth),
                                        float(sample.vWidth), spot, asColor(sample.color));
-    std::ranges::copy(color, sample.color);
+    // Parameters far out of their ranges leave no numbers: then, too, it shows what lies below.
+    if (std::isfinite(color[0] + color[1] + color[2] + color[3])) std::ranges::copy(color, sample.color);
     return true;
 }
 

@@ -9,6 +9,7 @@
 
 #include "base/os/tasks.h"
 #include "render/textures/ground.h"
+#include "render/textures/hardware.h"
 #include "render/textures/pictures.h"
 #include "scene/node.h"
 #include "shading/parameters.h"
@@ -57,10 +58,8 @@ class Painting {
         }
         // Images without alpha have their brightness for it, and that is all that counts of a number.
         if (m_isNumber) sum = AR_grey(sum[3]);
-        uint32_t pixel = 0xFF;
-        for (size_t i = 3; i-- > 0;)
-            pixel = pixel << 8 | static_cast<uint32_t>(std::clamp(sum[i], 0.0F, 255.0F) + 0.5F);
-        return pixel;
+        constexpr uint32_t kOpaque = 0xFF000000;
+        return AR_pixel_of(sum) | kOpaque;
     }
 
     /// Pixels that lie nowhere get the nearest colour: blurred reads reach them.
@@ -143,6 +142,7 @@ bool AR_bake_solid_textures(AR_ShaderInfo* shader, Dag_node* node, int resolutio
         AR_picture_written(image.path);
         auto* texture = Ir_CreateTexture("file");
         texture->uWrap = texture->vWrap = false;
+        texture->blurMultiplier = 0.2F;  // its pixels are blurred already
         auto& file = *texture->data.as<AR_FileTexture>();
         file.image = image.path;
         file.objectImages.put(node->name, image.path);

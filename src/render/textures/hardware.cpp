@@ -81,7 +81,7 @@ std::vector<AR_Rgba> AR_paint_texture(const AR_TextureInfo& texture, int width, 
 
 uint32_t AR_pixel_of(const AR_Rgba& color) {
     const auto byte = [](float value) {
-        return static_cast<uint32_t>(std::clamp(value, 0.0F, 255.0F) + 0.5F);
+        return value > 0 ? static_cast<uint32_t>(std::min(value, 255.0F) + 0.5F) : 0;  // also for no number
     };
     return byte(color[0]) | byte(color[1]) << 8 | byte(color[2]) << 16 | byte(255 * color[3]) << 24;
 }

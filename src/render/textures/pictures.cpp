@@ -99,8 +99,14 @@ Pictures& pictures() {
 
 }  // namespace
 
+static int written = 0;
+
 void AR_picture_written(const std::string& path) {
-    pictures().forget(path);
+    pictures().forget(AR_expand_image_name(path));
+    ++written;
+}
+int AR_pictures_written() {
+    return written;
 }
 
 Picture AR_picture(const std::string& name) {

@@ -11,3 +11,5 @@ class SampledImage;
 std::shared_ptr<const SampledImage> AR_picture(const std::string& name);
 /// The library wrote the file itself: within a second, nothing else tells that it is another one.
 void AR_picture_written(const std::string& path);
+/// How many were: what was prepared before may show older ones.
+int AR_pictures_written();

@@ -12,6 +12,7 @@
 #include "scene/look/display_modes.h"
 #include "scene/places/box_manager.h"
 #include "scene/places/matrices.h"
+#include "scene/places/shown_boxes.h"
 #include "scene/places/view_boxes.h"
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/polysets.h"
@@ -80,8 +81,15 @@ bool MO_KeptBoxes::boxOfGroup(Dag_node* group, MO_Box& box) {
         for (const Dag_node* child = DAG_get_first_child(group); child; child = child->next)
             box.join(boxOf(child));
     }
+    if (!box.isEmpty())
+        if (const std::optional<MO_Box> cage = MO_cage_box(group)) box = *cage;
     if (box.isEmpty()) group->hangers = MO_delete_hangers(group->hangers, HL_BOUNDING_BOX, -1);
     return !box.isEmpty();
+}
+
+bool MO_KeptBoxes::goesByOthers(const Dag_node* node) const {
+    const uint32_t type = DAG_get_type(node);
+    return (m_scope & MO_BOX_JOINTS_AND_TEXTURES) && (type == DAG_LIGHT || type == DAG_CLUSTER);
 }
 
 bool MO_KeptBoxes::compute(Dag_node* node, MO_Box& box) {
@@ -99,6 +107,15 @@ bool MO_KeptBoxes::compute(Dag_node* node, MO_Box& box) {
         case DAG_TEXTURE:
             box = {{0, 0, 0}, {1, 1, 1}};
             return (m_scope & MO_BOX_JOINTS_AND_TEXTURES) && !(m_scope & MO_BOX_NO_TEXTURES);
+        case DAG_LIGHT:
+            box = MO_light_box(node);
+            return m_scope & MO_BOX_JOINTS_AND_TEXTURES;
+        case DAG_CLUSTER: {
+            const bool counts = m_scope & MO_BOX_JOINTS_AND_TEXTURES;
+            const std::optional<MO_Box> found = counts ? MO_cluster_box(node) : std::nullopt;
+            if (found) box = *found;
+            return found.has_value();
+        }
         case DAG_POLYSET:
             return boxOfPolygons(node, box);
         default:
@@ -121,6 +138,20 @@ std::vector<const Dag_node*> MO_KeptBoxes::changedChildren(Dag_node* group) {
     return all;
 }
 
+/// The box of a cluster goes by what it moves, and that of a light by what it looks at, wherever these are.
+void MO_KeptBoxes::lookAtOthersAgain() {
+    if (m_changes == m_othersAsOf) return;
+    const std::vector<const Dag_node*> all(m_byOthers.begin(), m_byOthers.end());
+    for (const Dag_node* node : all) {
+        const auto kept = m_kept.find(node);
+        if (kept == m_kept.end() || !kept->second.version) continue;
+        MO_Box box;
+        const bool hasBox = compute(const_cast<Dag_node*>(node), box);
+        if (hasBox != kept->second.hasBox || (hasBox && box != kept->second.box)) noteChange(node);
+    }
+    m_othersAsOf = m_changes;
+}
+
 /// From the leaves up. What instances share is looked at once.
 const MO_KeptBoxes::Kept& MO_KeptBoxes::find(Dag_node* top) {
     struct Open {
@@ -128,6 +159,7 @@ const MO_KeptBoxes::Kept& MO_KeptBoxes::find(Dag_node* top) {
         const Dag_node* parent;
         bool childrenAreKnown;
     };
+    lookAtOthersAgain();
     // A leaf is quickly looked at again. Somebody may ask while it changes, before others are told.
     if (const auto kept = m_kept.find(top); kept != m_kept.end() && !DAG_get_first_child(top)) {
         MO_Box box;
@@ -153,6 +185,7 @@ const MO_KeptBoxes::Kept& MO_KeptBoxes::find(Dag_node* top) {
         open.pop_back();
         MO_Box box;
         kept.hasBox = compute(node, box);
+        if (goesByOthers(node)) m_byOthers.insert(node);
         kept.version = ++m_version;
         kept.parent = parent;
         kept.holdsNodes = childrenAreKnown;
@@ -211,6 +244,7 @@ void MO_KeptBoxes::noteChange(const Dag_node* node, bool isGone) {
 void MO_KeptBoxes::clear() {
     m_kept.clear();
     m_largeGroups.clear();
+    m_byOthers.clear();
     ++m_changes;
 }
 
@@ -222,6 +256,7 @@ void MO_KeptBoxes::listen() {
     const auto forget = [this](int, Dag_node* node) {
         noteChange(node, true);
         m_kept.erase(node);
+        m_byOthers.erase(node);
         m_largeGroups.erase(node);
     };
     MO_signal_node_changed().connect(&m_client, [this](const Dag_node* node) { noteChange(node); });
@@ -254,14 +289,20 @@ void MO_KeptBoxes::listen() {
 
 namespace {
 
-bool isCameraOrLight(Dag_node* node) {
-    bool holdsMore = false;
-    DAG_for_each_below(node, [&](const Dag_node* each) {
-        const uint32_t type = DAG_get_type(each);
-        holdsMore |= !DAG_is_group_type(each) && type != DAG_LIGHT && !DAG_type_is_camera(type);
-        holdsMore |= DAG_get_joint(each) || DAG_get_disp_const_plane(each);
-    });
-    return !holdsMore;
+/// A camera, a light, or a group that holds nothing else.
+bool isCameraOrLight(const Dag_node* top) {
+    std::vector<const Dag_node*> open = {top};
+    while (!open.empty()) {
+        const Dag_node* node = open.back();
+        open.pop_back();
+        if (DAG_get_joint(node) || DAG_get_disp_const_plane(node)) return false;
+        const uint32_t type = DAG_get_type(node);
+        if (!DAG_is_group_type(node) && type != DAG_LIGHT && type != DAG_HANDLE && !DAG_type_is_camera(type))
+            return false;
+        if (node != top && node->next) open.push_back(node->next);
+        if (const Dag_node* child = DAG_get_first_child(node)) open.push_back(child);
+    }
+    return true;
 }
 
 }  // namespace
@@ -276,14 +317,14 @@ bool MO_bbox_compute(Dag_node* node, uint32_t scope) {
 
 bool MO_bbox_update(Dag_node* node) {
     if (!node) return false;
+    if (isCameraOrLight(node)) {
+        api_error_printf("Cannot create bounding box for cameras or lights.");
+        return false;
+    }
     constexpr uint32_t kScope = MO_BOX_JOINTS_AND_TEXTURES | MO_BOX_HIDDEN;
     qxDMD::BBmgr* manager = qxDMD::BBmgr::instance();
     if (!manager) return MO_bbox_compute(node, kScope);
     const MO_KeptBoxes::Kept& kept = manager->withoutCameras(node);
-    if (kept.hasBox) {
-        *MO_bbox_record(node) = kept.box;
-        return true;
-    }
-    if (isCameraOrLight(node)) api_error_printf("Cannot create bounding box for cameras or lights.");
-    return false;
+    if (kept.hasBox) *MO_bbox_record(node) = kept.box;
+    return kept.hasBox;
 }

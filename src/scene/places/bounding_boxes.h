@@ -12,7 +12,7 @@ struct Dag_node;
 
 /// What counts besides geometry.
 enum MO_BoxScope : uint32_t {
-    MO_BOX_JOINTS_AND_TEXTURES = 1,
+    MO_BOX_JOINTS_AND_TEXTURES = 1,  ///< lights and clusters as well
     MO_BOX_CAMERAS = 2,
     MO_BOX_HIDDEN = 4,     ///< what is invisible, by itself or by its layer
     MO_BOX_PICKABLE = 16,  ///< leaves out templates and what can't be picked
@@ -62,6 +62,8 @@ class MO_KeptBoxes {
     Children* childrenOf(const Dag_node* group);
     std::vector<const Dag_node*> changedChildren(Dag_node* group);
 
+    bool goesByOthers(const Dag_node* node) const;
+    void lookAtOthersAgain();
     bool isLeftOut(const Dag_node* node) const;
     bool compute(Dag_node* node, MO_Box& box);
     bool boxOfEmptyGroup(const Dag_node* node, MO_Box& box) const;
@@ -71,5 +73,7 @@ class MO_KeptBoxes {
     uint64_t m_version = 0, m_changes = 0;
     std::unordered_map<const Dag_node*, Kept> m_kept;
     std::unordered_map<const Dag_node*, Children> m_largeGroups;
+    std::unordered_set<const Dag_node*> m_byOthers;  ///< clusters and lights
+    uint64_t m_othersAsOf = 0;  ///< the changes up to which these have been looked at again
     qxRTB::SignalClient m_client;
 };

@@ -401,3 +401,8 @@ void ST_addMembersUndoable(Set* set, std::vector<SetItem> members) {
     std::erase_if(members, [&](const SetItem& member) { return set->items.contains(member); });
     if (!members.empty()) qxHearthBase::runCommand<MembersCommand>(set, std::move(members), true);
 }
+
+void ST_replaceMembers(Set* set, const std::vector<SetItem>& before, const std::vector<SetItem>& after) {
+    takeOut(*set, before);
+    putBack(*set, after);
+}

@@ -136,6 +136,8 @@ bool ST_removeItemUndoable(Set* set, int type, void* item, Dag_node* node);
 std::vector<SetItem> ST_partsInSet(const Set* set, Dag_node* node);
 /// Undoable. For successors of things that were members: nothing else is asked.
 void ST_addMembersUndoable(Set* set, std::vector<SetItem> members);
+/// For parts that others know by another name from now on: who renames them back at an undo tells it again.
+void ST_replaceMembers(Set* set, const std::vector<SetItem>& before, const std::vector<SetItem>& after);
 bool ST_removeFromAllSets(int type, void* item, Dag_node* node);
 /// The same for a part that is being deleted. Mesh vertices come without their node.
 void ST_itemDeleted(int type, void* item, Dag_node* node);

@@ -17,6 +17,7 @@
 #include "scene/flags.h"
 #include "scene/node.h"
 #include "scene/shapes/geometry.h"
+#include "scene/shapes/lent_boundaries.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/undo.h"
 #include "shading/render_info.h"
@@ -97,8 +98,11 @@ class ReplaceTrimsCommand final : public ModelCommand<ReplaceTrimsCommand> {
 
     bool exchange() {
         Dag_node* node = m_record->node;
+        const bool isWhole = m_lent.passOn(m_record->trimInfo.get(), m_trims.get());
         notifyFacesLeave(m_record->trimInfo ? m_record->trimInfo->face : nullptr);
         m_record->trimInfo.swap(m_trims);
+        if (!isWhole) MO_trim_record_distrust(m_record->trimInfo.get());
+        MO_trim_record_keep_less(m_trims.get(), m_record->trimInfo.get());
         const uint64_t shape = shapeOf(*DAG_ss_get_zq_surface(m_record));
         if (Trim_info* trims = m_record->trimInfo.get()) {
             MO_trim_record_set_surface(trims, DAG_ss_get_zq_surface(m_record));
@@ -132,6 +136,7 @@ class ReplaceTrimsCommand final : public ModelCommand<ReplaceTrimsCommand> {
     TouchedAll<std::vector<MO_Curve_on_Surface*>> m_curves;
     std::vector<Role> m_roles;  ///< of each curve, in the other state
     std::unique_ptr<Trim_info> m_trims;
+    LentBoundaries m_lent;
     uint64_t m_shape;  ///< of the surface that their edges were drawn on
     /// Uniform triangles don't follow the edges of a trim. Who wants them all the same says so afterwards.
     bool m_adaptive = true;

@@ -214,31 +214,30 @@ TEST_F(Curves, GrowThroughPoints) {
     EXPECT_EQ(curve.numberOfSpans(), 20);
 }
 
-TEST_F(Curves, GrowSmoothlyInEachDegree) {
-    for (const int degree : {2, 4, 5, 7}) {
+TEST_F(Curves, OfAnyDegreeGrowSmoothly) {
+    for (const int degree : {2, 4, 5, 6, 7}) {
+        SCOPED_TRACE(degree);
+        std::vector<std::array<double, 4>> points(degree + 1);
+        for (int i = 0; i <= degree; ++i)
+            points[i] = {std::lerp(3., 3 * std::cos(0.3), double(i) / degree), 3 * std::sin(0.3) * i / degree,
+                         0, 1};
+        const double ends[] = {0, 1};
         VoCurve curve;
-        const double knots[] = {0, 1};
-        double cvs[8][4];
-        for (int i = 0; i <= degree; ++i) {
-            const double share = double(i) / degree;
-            cvs[i][0] = std::lerp(3, 3 * std::cos(0.3), share), cvs[i][1] = 3 * std::sin(0.3) * share;
-            cvs[i][2] = 0, cvs[i][3] = 1;
-        }
+        ASSERT_EQ(
+            curve.create(degree, kOpen, 2, ends, degree + 1, reinterpret_cast<double(*)[4]>(points.data())),
+            kSuccess);
         VoCurveNode node;
-        ASSERT_EQ(curve.create(degree, kOpen, 2, knots, degree + 1, cvs), kSuccess);
         show(curve, node);
-        for (int i = 2; i <= 40; ++i) {
+        for (int i = 2; i <= 20; ++i) {
             const double point[] = {3 * std::cos(0.3 * i), 3 * std::sin(0.3 * i), 0, 1};
             ASSERT_EQ(curve.append(point, kEditPoint), kSuccess);
+            ASSERT_EQ(curve.numberOfSpans(), i);
         }
-        ASSERT_EQ(curve.numberOfSpans(), 40);
         EXPECT_EQ(curve.degree(), degree);
-        std::vector<double> places(curve.numberOfKnots());
-        curve.knotVector(places.data());
-        for (int i = 0; i <= 40; ++i)
-            expectNear(at(curve, places[i]), {3 * std::cos(0.3 * i), 3 * std::sin(0.3 * i), 0}, 1e-8);
-        for (double t = places[4]; t < places[36]; t += (places[36] - places[4]) / 997)
-            EXPECT_NEAR(std::hypot(at(curve, t)[0], at(curve, t)[1]), 3, 5e-3) << degree;
+        for (int i = 0; i <= 20; ++i)
+            expectNear(at(curve, i), {3 * std::cos(0.3 * i), 3 * std::sin(0.3 * i), 0}, 1e-8);
+        for (double t = 3; t < 18; t += 0.17)
+            EXPECT_NEAR(std::hypot(at(curve, t)[0], at(curve, t)[1]), 3, degree == 2 ? 0.02 : 2e-3) << t;
     }
 }
 

@@ -200,6 +200,19 @@ TEST_F(Looks, KindsTellWhatTheyHave) {
     EXPECT_FALSE(VoIsValid(node.get()) || VoIsValid(cube.get()));
 }
 
+TEST_F(Looks, TurntablesHaveImages) {
+    const auto shader = made();
+    const auto turntable = added(*shader, "reflection", "Volume");
+    std::unique_ptr<VoTexture> image(turntable->firstTexture());
+    ASSERT_TRUE(image);
+    EXPECT_STREQ(image->fieldType(), "pix_sequence");
+    EXPECT_EQ(image->setFilename("car.png"), kSuccess);
+    VoTexture* other = nullptr;
+    ASSERT_EQ(turntable->addTexture("pix_sequence", "file", &other), kSuccess);
+    EXPECT_FALSE(VoIsValid(image.get()));
+    EXPECT_EQ(std::unique_ptr<VoTexture>(other)->setFilename("cart.png"), kSuccess);
+}
+
 // ---- What a renderer shows
 
 TEST_F(Looks, SurroundingsBecomeAnImageTheRightWayUp) {
@@ -226,6 +239,26 @@ TEST_F(Looks, SurroundingsBecomeAnImageTheRightWayUp) {
     EXPECT_TRUE(row[0].red == 7 && row[0].green == 8 && row[0].blue == 9 && row[0].alpha == 255);
     EXPECT_EQ(file.read(row), 1);
     EXPECT_TRUE(row[1].red == 4 && row[1].green == 5 && row[1].blue == 6);
+    std::remove(path.c_str());
+}
+
+/// Of the same size, and within the same second.
+TEST_F(Looks, ImagesThatProgramsWriteAgainAreSeenAtOnce) {
+    const auto shader = made();
+    const auto texture = added(*shader, "color", "file");
+    const std::string path = qxOS::CreateTemporaryFileName();
+    texture->setFilename(path.c_str());
+    for (const unsigned char red : {10, 20, 30}) {
+        VoPixFile file;
+        ASSERT_EQ(file.openForWrite(path.c_str(), 1, 1, 4, VoPixFile::kPng), kSuccess);
+        const VoPixel pixel{red, 0, 0, 255};
+        file.write(&pixel);
+        ASSERT_EQ(file.close(), kSuccess);
+        double r = 0, g = 0, b = 0, a = 0;
+        EXPECT_EQ(texture->eval(0.5, 0.5, 0, 0, 0, 0, 0, 1, 0, 0, &r, &g, &b, &a, true, 0, 0, nullptr),
+                  kSuccess);
+        EXPECT_EQ(r, red);
+    }
     std::remove(path.c_str());
 }
 

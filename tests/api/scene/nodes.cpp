@@ -4,21 +4,25 @@
 #include <functional>
 #include <string>
 
+#include "../nodes.h"
 #include "animation/skeletons/handles.h"
 #include "base/undo.h"
 #include "events/events.h"
-#include "../nodes.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
 #include "scene/layers/layers.h"
 #include "scene/leaf_nodes.h"
 #include "scene/places/transform.h"
 #include "scene/symmetry/symmetry.h"
+#include "vorel/VoCluster.h"
+#include "vorel/VoClusterNode.h"
 #include "vorel/VoDagNodeExt.h"
 #include "vorel/VoIterator.h"
 #include "vorel/VoLayer.h"
+#include "vorel/VoLightNode.h"
 #include "vorel/VoPersistentID.h"
 #include "vorel/VoPickList.h"
+#include "vorel/VoSpotLight.h"
 #include "vorel/VoSurface.h"
 #include "vorel/VoSurfaceNode.h"
 #include "vorel/VoTM.h"
@@ -423,6 +427,40 @@ TEST_F(Nodes, TellTheirBoundingBox) {
     EXPECT_THAT(corners[6], ElementsAre(box[3], box[4], 2 * box[2] + 5, 1));
     EXPECT_THAT(corners[1], ElementsAre(box[0], box[1], 2 * box[5] + 5, 1));
     EXPECT_EQ(car->boundingBox(nullptr), kInvalidArgument);
+}
+
+TEST_F(Nodes, HaveLightsClustersAndCagesInTheirBox) {
+    const Group car = make("car");
+    const Node curve = wrap(DAG_new_spline_node(scene_test::newSpline()), car.get());
+    double own[6], box[6], corners[8][4];
+    ASSERT_EQ(VoDagNodeExt::getBoundingBox(curve.get(), own), kSuccess);
+    VoSpotLight light;
+    ASSERT_EQ(light.create(), kSuccess);
+    const std::unique_ptr<VoLightNode> lamp(light.lightNode()), target(light.lookAtNode());
+    ASSERT_EQ(car->addChildNode(lamp.get()), kSuccess);
+    lamp->setTranslation(100, 0, 0);
+    target->setWorldTranslation(100, 0, -8);
+    light.setSpreadAngle(90);
+    ASSERT_EQ(VoDagNodeExt::getBoundingBox(car.get(), box), kSuccess);
+    EXPECT_NEAR(box[3], 106, 1e-6) << "three quarters of the way, half a right angle to each side";
+    EXPECT_NEAR(box[2], -6, 1e-6);
+    target->setWorldTranslation(100, 0, -80);
+    ASSERT_EQ(VoDagNodeExt::getBoundingBox(car.get(), box), kSuccess);
+    EXPECT_NEAR(box[2], -60, 1e-6);
+    expectError(20007, lamp->setDisplayMode(kDisplayBoundingBox, true));
+
+    VoCluster cluster;
+    ASSERT_EQ(cluster.create(), kSuccess);
+    const std::unique_ptr<VoClusterNode> mover(cluster.clusterNode());
+    EXPECT_EQ(mover->setDisplayMode(kDisplayBoundingBox, true), kFailure) << "it moves nothing";
+    ASSERT_EQ(curve->addToCluster(&cluster, 1), kSuccess);
+    EXPECT_EQ(mover->setDisplayMode(kDisplayBoundingBox, true), kSuccess);
+    curve->setTranslation(0, 7, 0);
+    ASSERT_EQ(VoDagNodeExt::getBoundingBox(mover.get(), box), kSuccess);
+    EXPECT_NEAR(box[4], own[4] + 7, 1e-6);
+    ASSERT_EQ(mover->boundingBox(corners), kSuccess);
+    curve->removeFromCluster(&cluster);
+    expectError(20003, mover->boundingBox(corners));
 }
 
 TEST_F(Nodes, KeepDataTextsAndIdentifiers) {

@@ -2,9 +2,9 @@
 #include <cmath>
 #include <memory>
 
+#include "../surfaces.h"
 #include "api/look/combined.h"
 #include "shading/assignment.h"
-#include "../surfaces.h"
 #include "vorel/VoFace.h"
 #include "vorel/VoFaceNode.h"
 #include "vorel/VoRenderInfo.h"
@@ -124,7 +124,7 @@ TEST_F(Faces, AreMeasuredInTheirPlane) {
     EXPECT_EQ(face->area(area, true, 1e-6), kSuccess);
     EXPECT_NEAR(area, 36, 1e-6);
     EXPECT_EQ(face->normal(normal), kSuccess);
-    EXPECT_NEAR(normal[2], 1, 1e-9) << "it runs round clockwise, seen from above";
+    EXPECT_NEAR(normal[2], -1, 1e-9) << "it runs round clockwise, seen from above";
     EXPECT_EQ(node.normal(x, y, z), kSuccess);
     EXPECT_NEAR(std::abs(z), 1, 1e-9);
 

@@ -8,7 +8,7 @@
 #include "nurbs/curves/queries.h"
 #include "nurbs/transform.h"
 #include "scene/node.h"
-#include "shapes/splines.h"
+#include "shapes/regions/planar_face.h"
 #include "vorel/VoFaceNode.h"
 #include "vorel/VoLayeredShader.h"
 #include "vorel/VoShader.h"
@@ -90,7 +90,7 @@ VoStatusCode VoFace::normal(double normal[3]) const {
     if (!normal) return kInvalidArgument;
     const zq_spline* spline = DAG_ss_get_zq_spline(record);
     if (!spline) return fail(25006);
-    return MC_cv_polygon_normal(spline, normal) ? kSuccess : fail(25007);
+    return MO_outline_normal(*spline, normal) ? kSuccess : fail(25007);
 }
 
 // ---- Its looks

@@ -1,6 +1,7 @@
 #include "files/native/model/items.h"
 
 #include "animation/clusters/clusters.h"
+#include "bodies/cage_parts.h"
 #include "display/views/windows.h"
 #include "files/native/interfaces.h"
 #include "files/native/model/control_nodes.h"
@@ -13,6 +14,8 @@
 #include "scene/viewing/cameras.h"
 #include "scene/viewing/lights.h"
 #include "shading/shader_entries.h"
+
+using qxDMD::CagePart;
 
 namespace {
 
@@ -35,6 +38,10 @@ Place placeOf(const SetItem& member) {
     if (member.type == ST_MESH_VERTEX) {
         const auto* vertex = static_cast<const PS_Vertex*>(member.item);
         return {vertex->polyset, vertex->index, 0};
+    }
+    if (CagePart::isKind(member.type)) {
+        const CagePart part = CagePart::of(member.type, member.item, member.node);
+        return part.isThere() ? Place{part.body, part.number, 0} : Place();
     }
     return {member.item, 0, 0};
 }
@@ -70,6 +77,10 @@ void* itemAt(hpfReadInterface& read, int type, const Dag_node* node, uint32_t id
     if (type == ST_MESH_VERTEX) {
         auto* polyset = read.io.lookAtReferenceDefinition<PS_Polyset>(id);
         return polyset && DAG_get_polyset(node) == polyset ? polyset->vertexRecord(i) : nullptr;
+    }
+    if (CagePart::isKind(type)) {
+        const CagePart part{type, const_cast<Dag_node*>(node), i};
+        return part.isThere() ? part.item() : nullptr;
     }
     if (type == ST_LIGHT) {
         auto* light = read.io.lookAtReferenceDefinition<AR_LightInfo>(id);
