@@ -159,7 +159,9 @@ Bending::Sample weigh(const double (*d)[3], const double* size, const MeshLimits
         return wanted > 0 ? std::min(wanted, most(speed, second)) / std::sqrt(std::abs(bend)) : 1;
     };
     const double fu = shorten(a, std::sqrt(su2), d[3]), fv = shorten(c, std::sqrt(sv2), d[5]);
-    a *= fu * fu, b *= fu * fv, c *= fv * fv;
+    // Twisted surfaces may be straight along u and v, and turn all the same.
+    const double twist = shorten(b, std::sqrt(s.speedU * s.speedV), d[4]);
+    a *= fu * fu, b *= std::max(fu * fv, twist * twist), c *= fv * fv;
     if (limits.maxEdge > 0) {
         const double edge2 = 2 / (limits.maxEdge * limits.maxEdge);
         if (std::abs(a) < su2 * edge2) a = std::copysign(su2 * edge2, a + c);

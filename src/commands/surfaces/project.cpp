@@ -13,6 +13,7 @@
 #include "display/entities/displayables.h"
 #include "geometry/on_surfaces/cos_shapes.h"
 #include "nurbs/rings.h"
+#include "shapes/fingerprint.h"
 #include "shapes/regions/uv_clip.h"
 
 namespace {
@@ -46,9 +47,14 @@ int ProjectionOf<Kind>::run() {
     const nurbs::EvenSpans wanted{first ? first->degree : degree, first ? first->spans : spans};
     for (const auto& [node, inWorld] : grounds) {
         UvCurves its;
-        for (const auto& [input, spline] : splines)
-            for (UvCurve& part : this->self().thrown(*spline, *inWorld))
-                its.push_back(std::move(part)), ofInputs.inputs.push_back(input);
+        const uint64_t ground = Fingerprint::of(inWorld.get(), tolerance, this->self().way());
+        for (const auto& [input, spline] : splines) {
+            const auto parts = thrownBefore.get(Fingerprint::of(ground, spline),
+                                                [&] { return this->self().thrown(*spline, *inWorld); });
+            for (const UvCurve& part : *parts)
+                its.push_back({ZqOwned<zq_spline>(zq_copy(part.spline.get())), part.inside}),
+                    ofInputs.inputs.push_back(input);
+        }
         if (its.empty()) continue;
         if (!isInSpace) {
             onSurfaces.emplace_back(node, std::move(its));
@@ -61,6 +67,7 @@ int ProjectionOf<Kind>::run() {
                         inSpace.push_back(std::move(made));
                 });
     }
+    thrownBefore.endRun();
     // On several surfaces a curve goes on as what lies there.
     DrawnOfInputs* const known = grounds.size() == 1 ? &ofInputs : nullptr;
     if (!known) partCounts.clear();
@@ -104,6 +111,9 @@ bool Project::onDisplayableDeleted(VO_Displayable* displayable) {
         if (wasLed) project.vector.reset();
         return wasLed;
     });
+}
+uint64_t Project::way() const {
+    return Fingerprint::of(direction[0], direction[1], direction[2], reach.along, reach.against);
 }
 UvCurves Project::thrown(const zq_spline& curve, const zq_surface& onto) const {
     const qxLinear::Vector way(direction);

@@ -5,6 +5,7 @@
 
 #include "commands/command.h"
 #include "commands/group_moves.h"
+#include "commands/remembered.h"
 #include "shapes/regions/project.h"
 
 /// What both ways to throw them have in common.
@@ -22,6 +23,7 @@ struct ProjectionOf : CommandOf<Kind> {
     int32_t spans = 0;                ///< so many even ones; 0: as many as the tolerance asks for, and cubic
     bool matchesInput = false;        ///< degree and spans are those of the first curve
     std::vector<int32_t> partCounts;  ///< so many of the results come from each curve
+    Remembered<UvCurves> thrownBefore;
 
     template <class Io>
     void fields(Io& io) {
@@ -34,6 +36,7 @@ struct ProjectionOf : CommandOf<Kind> {
         io("degree", degree, Range(1, 9));
         io("spans", spans, Range(0, 10000));
         io("matchesInput", matchesInput);
+        io("thrownBefore", thrownBefore, ByHand);
     }
     int validate() const override {
         return curves.empty() && groups.empty() ? -2 : CommandOf<Kind>::validate();
@@ -66,6 +69,8 @@ struct Project final : ProjectionOf<Project> {
     /// It goes on in the last direction.
     bool onDisplayableDeleted(VO_Displayable* displayable) override;
     UvCurves thrown(const zq_spline& curve, const zq_surface& onto) const;
+    /// Of what else that depends on.
+    uint64_t way() const;
 
  private:
     void followMoves();
@@ -83,6 +88,7 @@ struct ProjectNormal final : ProjectionOf<ProjectNormal> {
         io("groups", groups, Since(3));
     }
     UvCurves thrown(const zq_spline& curve, const zq_surface& onto) const;
+    uint64_t way() const { return 0; }
 };
 extern template class CommandOf<ProjectNormal>;
 

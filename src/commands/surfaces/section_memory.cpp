@@ -36,15 +36,7 @@ std::optional<uint64_t> fingerprintOf(const DagNodeInstance& instance,
 
 SectionMemory::Sections SectionMemory::cut(const DagNodeInstance& node,
                                            std::span<const qxLinear::Plane> planes, double tolerance) {
-    const std::optional<uint64_t> now = fingerprintOf(node, planes, tolerance);
-    if (now)
-        if (const auto known = m_known.find(*now); known != m_known.end()) return m_now[*now] = known->second;
-    auto made = std::make_shared<const std::vector<NodeSection>>(MO_cut_with_planes(node, planes, tolerance));
-    if (now) m_now[*now] = made;
-    return made;
-}
-
-void SectionMemory::endRun() {
-    m_known = std::move(m_now);
-    m_now.clear();
+    const auto cutNow = [&] { return MO_cut_with_planes(node, planes, tolerance); };
+    if (const auto now = fingerprintOf(node, planes, tolerance)) return m_cut.get(*now, cutNow);
+    return std::make_shared<const std::vector<NodeSection>>(cutNow());
 }

@@ -21,6 +21,7 @@
 #include "nurbs/build.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/numbers/vectors.h"
+#include "nurbs/rings.h"
 #include "nurbs/triangles/tessellate.h"
 #include "render/meshes/relief.h"
 #include "scene/copies/copies.h"
@@ -44,8 +45,7 @@ using qxGeom::CompactMesh;
 /// What of a node a renderer fills. The curves of a face node bound a plane, which is made for it.
 class RenderedShape {
  public:
-    explicit RenderedShape(Dag_node* node)
-        : m_shown(MO_shown_geometry(node)), m_isReversed(DAG_get_surface_orientation(node)) {
+    explicit RenderedShape(const Dag_node* node) : m_shown(MO_shown_geometry(node)) {
         if (m_shown) return;
         std::vector<const zq_spline*> outlines;
         for (const Spline_surface* face = DAG_get_spline_surface(node); face; face = face->next)
@@ -56,17 +56,16 @@ class RenderedShape {
         const zq_surface* plane = m_plane->surface;
         if (zq_eval2_1normal(plane->u.start(), plane->v.start(), plane, ZQ_AFTER, point, alongU, alongV, up))
             return;
+        const bool isBehind = zq_v_dot(normal, up, 3) < 0;
+        zq_for_ring(m_plane.get(), [&](zq_face* face) { face->flipNormal = isBehind; });
         m_shown = m_plane.get();
-        if (zq_v_dot(normal, up, 3) < 0) m_isReversed = !m_isReversed;
     }
     /// Null where the curves bound no plane.
     const zq_ob* get() const { return m_shown; }
-    bool isReversed() const { return m_isReversed; }
 
  private:
     const zq_ob* m_shown;
     ZqOwnedFaces m_plane;
-    bool m_isReversed;
 };
 
 bool isFilled(const Dag_node* node, PolygonTask::By by) {
@@ -136,9 +135,10 @@ class Leaves {
         return box ? zq_v_dist(box->min, box->max, 3) : 0;
     }
 
-    /// Inside, nothing but the steps decides. Edges are followed closely, or small holes would be lost.
+    /// Inside, nothing but the steps decides. Edges are followed closely, or small holes would be lost; but much closer than the inside
+    /// lies, and triangles between both would fold.
     nurbs::MeshLimits steps(size_t i, int alongU, int alongV) const {
-        constexpr double kOffEdges = 0.001;  // of the size
+        const double kOffEdges = std::max(0.001, 0.01 / std::min(alongU, alongV));  // of the size
         nurbs::MeshLimits limits;
         limits.chord = std::max(kOffEdges * sizeOf(i), DBL_MIN);
         limits.stepsU = alongU, limits.stepsV = alongV;
@@ -188,7 +188,7 @@ class Leaves {
             if (m_reliefs[i] && !m_reliefs[i]->shape(geometry, triangles)) return;
             qxTess::Mesh made = qxTess::meshOf(triangles);
             if (made.mesh.triangles.empty()) return;
-            if (m_shapes[i].isReversed()) meshReverse(made.mesh);
+            if (DAG_get_surface_orientation(m_nodes[i])) meshReverse(made.mesh);
             m_meshes[i] = std::make_unique<CompactMesh>(std::move(made.mesh));
         });
         return areAllThere();

@@ -1,0 +1,34 @@
+// What the last run of a command has worked out, by the fingerprint of what that was made of (shapes/fingerprint.h). Where nothing of that has
+// changed, it isn't worked out again.
+//
+//     const auto sections = cutBefore.get(Fingerprint::of(surface, plane), [&] { return cut(surface, plane); });
+//     ...
+//     cutBefore.endRun();
+//
+// A field of the command, `ByHand`: after a file was read all is made once more.
+#pragma once
+#include <cstdint>
+#include <memory>
+#include <unordered_map>
+#include <utility>
+
+template <class Made>
+class Remembered {
+ public:
+    using Kept = std::shared_ptr<const Made>;
+
+    template <class Make>
+    Kept get(uint64_t of, Make make) {
+        Kept& now = m_now[of];
+        if (now) return now;
+        const auto known = m_known.find(of);
+        return now = known != m_known.end() ? known->second : std::make_shared<const Made>(make());
+    }
+    /// Forgets what nobody has asked for in this run.
+    void endRun() { m_known = std::exchange(m_now, {}); }
+
+    bool operator==(const Remembered&) const { return true; }  // no two records differ by it
+
+ private:
+    std::unordered_map<uint64_t, Kept> m_known, m_now;
+};
