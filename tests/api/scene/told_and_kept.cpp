@@ -129,9 +129,10 @@ TEST_F(ToldAndKept, IgesFilesNameTheirMaker) {
     VoCurveNode node;
     ASSERT_EQ(node.create(&line), kSuccess);
     const std::string path = testing::TempDir() + "told_and_kept.igs";
-    ASSERT_EQ(VoUniverse::store(path.c_str()), kSuccess);
+    ASSERT_EQ(VoUniverse::store(path.c_str(), nullptr, false, false, kIgesFile), kSuccess);
     std::ifstream stored(path);
-    const std::string text((std::istreambuf_iterator<char>(stored)), {});
+    std::string text;
+    for (std::string line; std::getline(stored, line);) text += line.substr(0, 72);
     EXPECT_NE(text.find("11HA. Designer"), std::string::npos);
     EXPECT_NE(text.find("11HStudio Nine"), std::string::npos);
     for (const char* name : {"mo_iges_author", "mo_iges_organisation"}) VoSetString(name, "");
