@@ -7,14 +7,6 @@
 #include "commands/tolerances.h"
 #include "shapes/networks/square.h"
 
-template <class Io>
-void fields(Io& io, JointDeviation& deviation) {
-    io("gap", deviation.gap);
-    io("angle", deviation.angle);
-    io("curvature", deviation.curvature);
-    io("change", deviation.change);
-}
-
 struct Square final : CommandOf<Square>, SquareShape {
     static constexpr int kNumber = 18;
 
