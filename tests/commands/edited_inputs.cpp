@@ -423,6 +423,7 @@ const EditedInputs kKinds[] = {
     kind<Skin>("Skin", wave, 3, 3,
                [](Skin& made, auto nodes) {
                    for (Dag_node* node : nodes) made.sections.emplace_back(on(node));
+                   made.align();
                }),
     kind<CurveNet>("CurveNet", crossing, 4, 4,
                    [](CurveNet& made, auto nodes) {
