@@ -102,7 +102,7 @@ class VOREL_API VoDagNode : public VoObject,
 
     // ---- The transform. A point is scaled, rotated about x, then y, then z (degrees), and moved. Scale and rotation have
     // a pivot each: the "in" part is added before the step, the "out" part behind it. Setting anything here answers kInvalidArgument,
-    // and changes nothing, for what is no number or infinite.
+    // and changes nothing, for what is no number or infinite. A result of a command that is moved stays there, and its history ends.
 
     VoStatusCode translation(double& x, double& y, double& z) const;
     VoStatusCode rotation(double& x, double& y, double& z) const;

@@ -288,6 +288,7 @@ class VOREL_API VoUniverse {
 
     /// Off: what depends on changed geometry waits until updates are on again, and then follows in one go.
     static VoStatusCode doUpdates(bool on);
+    static bool updatesOn();
 
     /// Surfaces, shells and meshes that show their other side are turned round: their geometry takes it over.
     static void reverseFlippedObjects();

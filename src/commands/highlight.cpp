@@ -11,6 +11,7 @@
 #include "events/events.h"
 #include "picking/pick_flags.h"
 #include "scene/flags.h"
+#include "scene/hanging/draw_info.h"
 #include "scene/look/display_modes.h"
 #include "scene/shapes/surface_curves.h"
 #include "universe/universe.h"
@@ -66,7 +67,9 @@ class Marks {
         if (input.curve || !input.node) return input.isPicked();
         if (DU_is_unselectable(input.node)) return false;
         if (DAG_test_pick_word(input.node, PICK_ACTIVE | PICK_BELOW_ACTIVE | PICK_RELATED)) return true;
-        return DAG_is_not_group(input.node) && DAG_test_pick_word(input.node, PICK_COUNT);
+        // A body is one thing, whatever lies in its group.
+        const bool isOneThing = DAG_is_not_group(input.node) || qxDMD::DrawInfoAttribute::exists(input.node);
+        return isOneThing && DAG_test_pick_word(input.node, PICK_COUNT);
     }
     void markResults(const MO_Command& command, uint8_t mark) {
         for (const MO_CmdReference* target = command.targets; target; target = target->next)

@@ -2,6 +2,8 @@
 
 #include <vector>
 
+#include "display/entities/duplicates.h"
+#include "display/entities/picked.h"
 #include "picking/pick_flags.h"
 #include "picking/pick_lists.h"
 #include "scene/copies/duplicate.h"
@@ -17,12 +19,16 @@ void pickNodes(const std::vector<Dag_node*>& nodes) {
     for (Dag_node* node : nodes) PK_pick_item(ITEM_NODE, node, DAG_get_parent(node));
 }
 
-bool duplicateNodes(bool instance, MO_DupOptions& options, int& status) {
+bool duplicateWholes(bool instance, MO_DupOptions& options, int& status) {
+    std::vector<VO_Displayable*> entities;
+    for (const VO_Displayable* picked : DISP_picked())
+        for (VO_Displayable* copy : DISP_duplicate(picked, options)) entities.push_back(copy);
     const std::vector<Dag_node*> copies =
         MO_duplicate_nodes(PK_active_whole_nodes(), instance, &options, &status);
-    if (copies.empty()) return false;
+    if (copies.empty() && entities.empty()) return false;
     PK_unpick_all();
     pickNodes(copies);
+    for (VO_Displayable* copy : entities) PK_pick_item(ITEM_DISPLAYABLE, copy, DISP_ground_node(copy));
     return true;
 }
 
@@ -45,7 +51,8 @@ void MO_duplicate_active(bool instance, MO_DupOptions* options) {
     if (!options) return;
     const bool ofCurves = options->curveOnSurfaceMode != 0;
     int status = 0;
-    if (!(ofCurves ? duplicateCurvesOnSurface(*options) : duplicateNodes(instance, *options, status))) return;
+    if (!(ofCurves ? duplicateCurvesOnSurface(*options) : duplicateWholes(instance, *options, status)))
+        return;
     dag_send_pick_flags_modified();
     DAG_flush_pick_list_modified();
     if (status) return;

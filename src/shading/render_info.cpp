@@ -52,11 +52,26 @@ AR_ObjectInfo::~AR_ObjectInfo() {
     while (!lights.empty()) IR_unlink_object_light(this, lights.back().light);
 }
 
+/// Whatever kind of shader that is.
+static void wearWhatIsPicked(AR_ObjectInfo& info) {
+    const IR_ShaderEntry* picked = Ir_get_picked_shader();
+    if (picked && picked->kind == IR_RenderInfoType::LayeredShader) {
+        auto* layered = static_cast<AR_LayeredShaderInfo*>(picked->record);
+        for (const AR_ShaderSlot& member : layered->members)
+            info.shaders.emplace_front(&info, member.shader(), layered);
+    }
+    if (picked && picked->kind == IR_RenderInfoType::SwitchShader) {
+        auto* switched = static_cast<AR_SwitchShaderInfo*>(picked->record);
+        info.shaders.emplace_back(&info, Ir_switchshader_get_active_shader(switched), nullptr, switched);
+    }
+    if (info.shaders.empty()) info.shaders.emplace_back(&info, Ir_shader_of_new_objects());
+}
+
 AR_ObjectInfo* IR_newRenderInfo(Dag_node* node) {
     auto* info = new AR_ObjectInfo;
     info->node = node;
     info->subdivision = IR_usual_subdivision(node);
-    info->shaders.emplace_back(info, Ir_shader_of_new_objects());
+    wearWhatIsPicked(*info);
     return info;
 }
 

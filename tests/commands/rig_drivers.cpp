@@ -9,6 +9,7 @@
 #include "commands/deform/deform.h"
 #include "commands/surfaces/project.h"
 #include "display/entities/space_points.h"
+#include "display/entities/surface_points.h"
 #include "display/entities/vectors.h"
 #include "geometry/trims/stages.h"
 #include "nurbs/surfaces/primitives.h"
@@ -244,4 +245,26 @@ TEST_F(RigDrivers, ManyTargetsGoInOneStepAndComeBack) {
     }
     edit([&] { lift(driver, 9); });
     for (Dag_node* result : results) EXPECT_NEAR(at(result, 0.5, 0.5)[2], 9, 0.02);
+}
+
+TEST_F(RigDrivers, CopiesOfABoltStandUpright) {
+    const double foot[] = {0, 0, 0}, head[] = {0, 0, 40};
+    Dag_node* bolt = DAG_new_surface_node(zq_srf_cyl(foot, head, 4), "bolt");
+    DAG_insert_beside(VO_getWorld(), bolt);
+    for (const double degrees : {0., 180.}) {
+        DagTransform turned;
+        turned.rotation[0] = degrees;
+        DAG_transform_set(bolt, turned);
+        auto made = std::make_unique<Deform>();
+        made->targets = {DagNodeInstance(bolt)}, made->rig = DeformRig::Place;
+        Dag_node* floor = plate();
+        made->spots = {DISP_add_to_list(DISP_create_surface_point(floor, 0.3, 0.6))};
+        const Deform& rig = install(std::move(made));
+        const auto endOf = [&](double v) {
+            return Point(at(rig.results()[0], 0, v).data()) * DagNodeInstance(rig.results()[0]).worldMatrix();
+        };
+        const zq_surface* s = DAG_get_zq_surface(rig.results()[0]);
+        const double first = endOf(s->v.start()).z(), last = endOf(s->v.end()).z();
+        EXPECT_NEAR(std::abs(last - first), 40, 1e-6) << degrees;
+    }
 }

@@ -317,6 +317,41 @@ TEST_F(RoundedBodies, AreClosedEdgeByEdge) {
     }
 }
 
+/// Edges that end at an earlier round get longer and shorter with its radius, also those that were picked when they were shorter.
+TEST_F(RoundedBodies, FollowEarlierRounds) {
+    const Outline top = rectangle(0, 0, 100, 60, 40);
+    draw(prismOf(rectangle(0, 0, 100, 60, 0), 40));
+    edge(top[0], top[1], 5);
+    measure();
+    const Round& first = *round;
+    std::vector<Dag_node*> more(first.fillets.begin(), first.fillets.end());
+    faces.insert(faces.end(), more.begin(), more.end());
+    edges.clear();
+    for (Dag_node* node : faces) {
+        if (zq_box(DAG_get_zq_surface(node))->min[0] < 99) continue;  // the side that it ends on
+        zq_for_face_edges(DAG_get_first_trim_region(node), [&](const zq_tedge* its) {
+            const nurbs::TrimCurve line(its);
+            double uv[2], P[3];
+            line.at(std::midpoint(line.start(), line.end()), uv, P);
+            if (P[2] > 36 || P[1] < 4)
+                edges.emplace_back(MoContact(DagNodeInstance(node), const_cast<zq_tedge*>(its)), 5);
+        });
+    }
+    ASSERT_EQ(edges.size(), 3u);
+    expectClosed(measure(), "both of 5");
+    const Round& second = *round;
+    for (const auto& [one, other] : {std::pair{4., 4.}, {4., 3.}, {8., 3.}, {8., 8.}, {5., 5.}}) {
+        for (const auto& [which, radius] : {std::pair{&first, one}, {&second, other}})
+            MO_cmd_edit(which->command(), [radius = radius](BaseCommand& command) {
+                for (MO_ValueLaw& law : static_cast<Round&>(command).radii) law.clear(), law.add(0, radius);
+                return true;
+            });
+        MSG_send_update();
+        EXPECT_EQ(second.command()->status, 0) << one << " " << other;
+        EXPECT_GT(volume(), 230000) << one << " " << other;
+    }
+}
+
 /// Uprights come first, and then the rim over them, with the arcs that they have left there.
 TEST_F(RoundedBodies, AreClosedWithRimsOverRounds) {
     for (const double draft : {0., 3.})

@@ -5,6 +5,8 @@
 #include "base/linear.h"
 #include "geometry/edits/node_transforms.h"
 #include "nurbs/build.h"
+#include "nurbs/curves/conics.h"
+#include "nurbs/curves/knots.h"
 #include "nurbs/curves/measure.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "scene.h"
@@ -302,6 +304,25 @@ class RoundedCorner : public DescribedChains {
     ArcAttributes* arc = nullptr;
     LineAttributes *east = nullptr, *north = nullptr;
 };
+
+/// Nothing joins it: what was straight stays straight, and as simple as it was.
+TEST_F(DescribedChains, LoneCurvesFollowTheirEnds) {
+    for (const int degree : {1, 3}) {
+        const double from[] = {0, 0, 0}, to[] = {9, 0, 0}, target[] = {9, 6, 0};
+        zq_spline* spline = zq_bs_line_2pt(from, to);
+        zq_set_deg_bs(spline, degree);
+        CurveAttributes* const piece = MO_curve_attribute_from_spline(spline, true);
+        Dag_node* const node = DAG_new_spline_node(spline);
+        DAG_insert_below(VO_getWorld(), node);
+        MO_node_attach_attribute(node, piece, piece->kind);
+        ASSERT_TRUE(
+            MO_curve_piece_move_end_in_chain(DAG_get_spline_surface(node), piece, target, MO_PIECE_END));
+        const zq_spline& now = *DAG_get_zq_spline(node);
+        EXPECT_EQ(now.degree, degree);
+        for (int i = 0; i <= degree; ++i)
+            EXPECT_LT(distance(Point(now.cv(i)), Point(9. * i / degree, 6. * i / degree, 0)), 1e-9);
+    }
+}
 
 TEST_F(RoundedCorner, SlidesAlongItsLines) {
     const struct {

@@ -260,4 +260,16 @@ TEST_F(CombinedShaders, PluginsConnectShaders) {
     EXPECT_TRUE(shaders[0]->plugins.find("uses")->connections().empty());
 }
 
+TEST_F(CombinedShaders, AreWornByNewObjectsWhenPicked) {
+    AR_LayeredShaderInfo* layers = layered();
+    Ir_set_picked_shader(layers->entry);
+    Dag_node* made = DAG_new_surface_node(newSurface());
+    DAG_insert_beside(VO_getWorld(), made);
+    const AR_ObjectInfo* info = DAG_get_render_info(made, true);
+    ASSERT_EQ(info->shaders.size(), std::size(shaders));
+    EXPECT_EQ(info->shaders.front().shader(), shaders[2]);
+    EXPECT_EQ(info->shaders.front().layered, layers);
+    Ir_set_picked_shader(nullptr);
+}
+
 }  // namespace

@@ -72,6 +72,21 @@ TEST(Rebuild, MatchingFindsWhatFits) {
     EXPECT_LT(deviation(*same, *finer), 1e-8);
 }
 
+/// The weights of the reference are a part of what it can be.
+TEST(Rebuild, ArcsStayArcsWhenTheyAreMatched) {
+    const double centre[] = {0, 0, 0}, up[] = {0, 0, 1}, x[] = {1, 0, 0};
+    const Spline small(zq_bs_carc_ang(centre, up, 10, x, 0, M_PI / 2)),
+        large(zq_bs_carc_ang(centre, up, 100, x, 0, M_PI / 2));
+    for (const zq_spline* reference : {small.get(), large.get()}) {
+        const Spline made(MC_rebuild_curve_match(large.get(), reference, true));
+        for (int i = 0; i <= 20; ++i) {
+            double P[4];
+            zq_eval_bs_0(std::lerp(made->start(), made->end(), i / 20.), made.get(), P);
+            EXPECT_NEAR(std::hypot(P[0], P[1]), 100, 1e-6);
+        }
+    }
+}
+
 TEST(Rebuild, MultipleKnotsBecomeSingle) {
     const Spline curve = makeSpline({3, 3, false, Clamped}), once(MC_remove_multiknots(curve.get(), true));
     EXPECT_EQ(once->spans, curve->spans - 1);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <optional>
 #include <vector>
 
@@ -31,8 +32,10 @@ std::optional<std::array<double, 4>> wayThroughSeam(const zq_spline& curve) {
     return start;
 }
 
-/// Fits a spline whose knots are set to the curve, domain to domain. Takes it over and answers it, or null.
-zq_spline* fitted(zq_spline* target, const zq_spline& curve, bool keepEnds) {
+/// Fits a spline whose knots are set to the curve, domain to domain. Takes it over and answers it, or null. With `weights`, how they change
+/// along the target, its points are to be taken with these.
+zq_spline* fitted(zq_spline* target, const zq_spline& curve, bool keepEnds,
+                  const zq_spline* weights = nullptr) {
     if (!target) return nullptr;
     // Each span of either one is looked at often enough to tell all that both can do.
     const double from = curve.start(), perUnit = (target->end() - target->start()) / (curve.end() - from);
@@ -47,16 +50,23 @@ zq_spline* fitted(zq_spline* target, const zq_spline& curve, bool keepEnds) {
         for (int k = 0; k < inSpan && bounds[i] > bounds[i - 1]; ++k)
             parameters.push_back(bounds[i - 1] + (bounds[i] - bounds[i - 1]) * (k + 0.5) / inSpan);
 
+    const auto weigh = [&](double t, double* point) {
+        double weight[4] = {1};
+        if (weights) zq_eval_bs_0(t, weights, weight);
+        for (int c = 0; c < dim; ++c) point[c] *= weight[0];
+    };
     std::vector<double> values((parameters.size() + 2) * dim);
     std::vector<const double*> points;
     for (size_t i = 0; i < parameters.size(); ++i) {
         double* point = &values[i * dim];
         zq_eval_bs_0(from + (parameters[i] - target->start()) / perUnit, &curve, point);
+        weigh(parameters[i], point);
         points.push_back(point);
     }
     double *start = &values[parameters.size() * dim], *end = start + dim;
     zq_eval_bs_0(from, &curve, start);
     zq_evalb1_0(curve.end(), &curve, end);
+    weigh(target->start(), start), weigh(target->end(), end);
     const bool held = keepEnds && target->form != ZQ_FORM_PERIODIC;
     const ZqHeldEnds ends = held ? ZqHeldEnds{start, nullptr, end, nullptr} : ZqHeldEnds{};
     const auto fit = [&](const ZqHeldEnds& keeping) {
@@ -64,8 +74,8 @@ zq_spline* fitted(zq_spline* target, const zq_spline& curve, bool keepEnds) {
                                keeping) == 0;
     };
     bool isFitted = fit(ends);
-    const auto way =
-        held && target->degree > 1 && target->cvCount() > 4 ? wayThroughSeam(curve) : std::nullopt;
+    const auto way = held && !weights && target->degree > 1 && target->cvCount() > 4 ? wayThroughSeam(curve)
+                                                                                     : std::nullopt;
     if (isFitted && way) {  // else it would get a corner there
         double P[4], leaving[4], arriving[4];
         zq_eval_bs_1(target->start(), target, P, leaving), zq_evalb1_1(target->end(), target, P, arriving);
@@ -79,6 +89,19 @@ zq_spline* fitted(zq_spline* target, const zq_spline& curve, bool keepEnds) {
     else if (target->form != ZQ_FORM_PERIODIC)
         zq_set_form_bs(target);
     return target;
+}
+
+/// How a curve's weights change along it, as the first coordinate. Null where they don't.
+ZqOwned<zq_spline> weightsOf(const zq_spline& curve) {
+    ZqOwned<zq_spline> weights(zq_bld_bs(3, nullptr, nullptr, 0, curve.degree, curve.spans, 0, ZQ_FORM_OPEN));
+    if (!weights) return nullptr;
+    zq_set_bs_dup_kn(&curve, weights.get());
+    bool areAlike = true;
+    for (int i = 0; i < curve.cvCount(); ++i) {
+        weights->cv(i)[0] = curve.weight(i), weights->cv(i)[1] = weights->cv(i)[2] = 0;
+        areAlike = areAlike && std::abs(curve.weight(i) - curve.weight(0)) <= 1e-9 * curve.weight(0);
+    }
+    return areAlike ? nullptr : std::move(weights);
 }
 
 zq_spline* polyline(const zq_spline& curve, int spans) {
@@ -111,7 +134,18 @@ zq_spline* MC_rebuild_curve_match(const zq_spline* curve, const zq_spline* refer
                                   periodic ? ZQ_FORM_PERIODIC : ZQ_FORM_OPEN);
     zq_set_bs_dup_kn(reference, target);
     if (target && !periodic) zq_bs_mek(target);
-    return fitted(target, *curve, keepEnds);
+    ZqOwned<zq_spline> like(periodic || reference->dim != curve->dim ? nullptr : zq_bs_copy(reference));
+    if (like) zq_bs_mek(like.get());
+    const ZqOwned<zq_spline> weights = like && target ? weightsOf(*like) : nullptr;
+    if (!weights || like->cvCount() != target->cvCount()) return fitted(target, *curve, keepEnds);
+
+    // An arc matched to an arc stays one.
+    const ZqOwned<zq_spline> made(fitted(target, *curve, keepEnds, weights.get()));
+    if (!made) return nullptr;
+    for (int i = 0; i < like->cvCount(); ++i) std::copy_n(made->cv(i), curve->dim, like->cv(i));
+    zq_boxdel(like.get());
+    zq_set_form_bs(like.get());
+    return like.release();
 }
 
 zq_spline* MC_remove_multiknots(const zq_spline* curve, bool keepEnds) {

@@ -7,6 +7,7 @@
 #include "api/core/guards.h"
 #include "api/core/messages/updates.h"
 #include "base/finite.h"
+#include "commands/history.h"
 #include "scene/leaf_nodes.h"
 #include "scene/places/local_axes.h"
 #include "scene/places/pivots.h"
@@ -93,7 +94,12 @@ VoStatusCode VoDagNode::scalePivotOut(double& x, double& y, double& z) const {
 }
 
 VoStatusCode VoDagNode::moved(VoStatusCode status) {
-    if (status == kSuccess) updatePerform();
+    if (status != kSuccess) return status;
+    // The next run would put a result back. A command may do as it likes with its own, and what it has only changed stays where it is put.
+    if (!MO_cmd_current())
+        MO_cmd_delete_users(dagNode(), NodeUse::Made,
+                            [](const MO_Command& maker) { return !MO_cmd_modifies_in_place(&maker); });
+    updatePerform();
     return status;
 }
 

@@ -48,11 +48,26 @@ struct Stand {
 
 }  // namespace
 
+/// What is long and as thick as wide, such as a bolt, stands on its end. The end that was drawn below stays there.
+static AffineMatrix standing(const qxWarp::RestBox& box, const Vector& drawnUp) {
+    constexpr double kMuch = 1.5;
+    const int longest = box.size.x() >= box.size.y() ? 0 : 1;
+    const double width = box.size[1 - longest], thickness = box.size.z();
+    if (!(box.size[longest] > kMuch * width && width < kMuch * thickness)) return box.frame;
+    const Vector along = box.frame.axis(longest), up = dot(along, drawnUp) < 0 ? -along : along,
+                 x = box.frame.axis(1 - longest);
+    AffineMatrix frame;
+    frame.setFrame(box.frame.translation(), x, cross(up, x), up);
+    return frame;
+}
+
 bool Deform::findRestPlane() {
     if (restPlane.isInvertible()) return true;
     const std::optional<qxWarp::RestBox> box = restBox();
     if (!box) return false;
-    restPlane = box->frame;
+    const Vector drawnUp =
+        (targets.empty() ? DagNodeInstance(bodies[0].node) : targets[0].node.value).worldMatrix().axis(2);
+    restPlane = rig == DeformRig::Place ? standing(*box, drawnUp) : box->frame;
     return true;
 }
 

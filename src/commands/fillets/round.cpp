@@ -43,6 +43,7 @@ class MeetingFaces {
     /// A part of a curve that has the same two faces beside it all along.
     struct Stretch : CurveStretch {
         int faces[2];
+        int meeting;  ///< its number; -1 for several in a row
     };
 
     MeetingFaces(const PickedFaces& faces, double tolerance) : m_reach(tolerance) {
@@ -81,12 +82,12 @@ class MeetingFaces {
                    distance(ends[1], best->places[2 - first]) <= m_reach;
         };
         if (best && (endsTogether(0) || endsTogether(2) || isRing(*best, curve)))
-            return {{{curve.start(), curve.end()}, {best->faces[0], best->faces[1]}}};
+            return {{{curve.start(), curve.end()}, {best->faces[0], best->faces[1]}, -1}};
 
         std::vector<Stretch> found;
-        for (Meeting& meeting : m_meetings)
-            for (const CurveStretch& common : inCommon(curve, search, meeting))
-                found.push_back({common, {meeting.faces[0], meeting.faces[1]}});
+        for (int i = 0; i < static_cast<int>(m_meetings.size()); ++i)
+            for (const CurveStretch& common : inCommon(curve, search, m_meetings[i]))
+                found.push_back({common, {m_meetings[i].faces[0], m_meetings[i].faces[1]}, i});
         std::ranges::stable_sort(found, {}, &Stretch::from);
         std::vector<Stretch> stretches;
         for (const Stretch& next : found) {
@@ -98,11 +99,33 @@ class MeetingFaces {
             const bool touches =
                 distance(nurbs::pointAt(curve, last.to), nurbs::pointAt(curve, next.from)) <= m_reach;
             if (touches && std::ranges::is_permutation(last.faces, next.faces))
-                last.to = std::max(last.to, next.to);
+                last.to = std::max(last.to, next.to), last.meeting = -1;
             else if (touches || next.from > last.to)  // else three faces meet there
                 stretches.push_back(next);
         }
         return stretches;
+    }
+
+    /// Faces may have grown since the edge was picked, as when a fillet that it ends at gets a smaller radius: all of the edge there is now, in
+    /// the curve's direction. Null where that is no longer.
+    ZqOwned<zq_spline> grown(const zq_spline& curve, const Stretch& picked) const {
+        if (picked.meeting < 0) return nullptr;
+        const Meeting& meeting = m_meetings[picked.meeting];
+        const nurbs::CurveSearch search(&curve);
+        nurbs::CurvePoint near;
+        const auto isCovered = [&](int place) {
+            return search.closest(meeting.places[place].data(), near, m_reach);
+        };
+        const zq_spline* const line = meeting.line ? meeting.line->first : nullptr;
+        if (!line || line->next != line || (isCovered(0) && isCovered(2))) return nullptr;
+        ZqOwned<zq_spline> whole(zq_bs_copy(line));
+        const nurbs::CurveSearch onWhole(whole.get());
+        nurbs::CurvePoint first, last;
+        if (!onWhole.closest(nurbs::pointAt(curve, picked.from).data(), first) ||
+            !onWhole.closest(nurbs::pointAt(curve, picked.to).data(), last))
+            return nullptr;
+        if (last.t < first.t) zq_bs_dir_rev(whole.get());
+        return whole;
     }
 
  private:
@@ -240,7 +263,12 @@ int RoundOf<Kind>::run() {
     std::vector<ZqOwned<zq_spline>> parts;  // of edges that have faces on both sides for a part of their way
     for (size_t i = 0; i < edges.size(); ++i) {
         const zq_spline* curve = edges[i]->xyzCurve(true);
-        const auto stretches = curve ? meetings.along(*curve) : std::vector<MeetingFaces::Stretch>();
+        auto stretches = curve ? meetings.along(*curve) : std::vector<MeetingFaces::Stretch>();
+        if (stretches.size() == 1 && !edges[i]->isFreeCurve())
+            if (auto whole = meetings.grown(*curve, stretches[0])) {
+                curve = parts.emplace_back(std::move(whole)).get();
+                stretches[0].from = curve->start(), stretches[0].to = curve->end();
+            }
         if (stretches.empty()) {  // it comes back when they meet again
             status = EdgesHaveParted;
             continue;

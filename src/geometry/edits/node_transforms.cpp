@@ -27,6 +27,7 @@
 #include "scene/contents_swap.h"
 #include "scene/copies/copies.h"
 #include "scene/described/curve_attributes.h"
+#include "scene/described/exchanged.h"
 #include "scene/edits.h"
 #include "scene/hanging/hangers.h"
 #include "scene/hanging/selection_handles.h"
@@ -219,6 +220,18 @@ void transformPolyset(PS_Polyset* polyset, const AffineMatrix& matrix) {
     if (matrix.det3x3() < 0) polyset->clockwise = !polyset->clockwise;
 }
 
+/// What is stretched is no surface of revolution any more.
+void forgetWhatCantFollow(Dag_node* node, const AffineMatrix& matrix) {
+    const ProjMatrix m(matrix);
+    for (Spline_surface* ss = DAG_get_spline_surface(node); ss; ss = ss->next) {
+        auto* surface = holding<zq_surface>(ss, ZqKind::Surface);
+        const Attributes* record = surface ? MO_surface_first_attribute(surface) : nullptr;
+        while (record && !MO_attribute_needs_conversion(record, m.array())) record = record->next;
+        if (record)
+            DAG_edit_zq_surface(ss, {Vertices::Keep, Vertices::Keep}, [](zq_surface&) { return true; });
+    }
+}
+
 class TransformGeometryCommand final : public ModelCommand<TransformGeometryCommand> {
  public:
     TransformGeometryCommand(qxUndo::Group* group, Dag_node* node, const AffineMatrix& matrix)
@@ -273,6 +286,7 @@ void MO_transform_dag_geometry(const AffineMatrix& matrix, Dag_node* node) {
     const bool isCurve = DAG_get_zq_spline(node);
     const bool holdsGeometry = DAG_get_spline_surface(node) || DAG_get_polyset(node) || DAG_get_mesh(node);
     if (matrix == AffineMatrix() || !holdsGeometry) return;
+    if (!isCurve) forgetWhatCantFollow(node, matrix);
     UnmovedPlaces unmoved(node);
     if (isCurve) {
         for (Spline_surface* ss = DAG_get_spline_surface(node); ss; ss = ss->next) transformCurve(ss, matrix);

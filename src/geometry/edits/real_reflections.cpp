@@ -3,16 +3,21 @@
 #include <unordered_map>
 #include <vector>
 
+#include "bodies/subdiv.h"
 #include "commands/history.h"
 #include "geometry/edits/node_transforms.h"
+#include "scene/copies/copies.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
 #include "scene/layers/layers.h"
+#include "scene/places/world_matrices.h"
 #include "scene/symmetry/symmetry_upkeep.h"
 #include "scene/symmetry/symmetry_view.h"
 #include "scene/walks/walkers.h"
 #include "system/nesting.h"
 #include "universe/universe.h"
+
+using qxLinear::AffineMatrix;
 
 namespace {
 
@@ -51,6 +56,27 @@ Dag_node* groupForCopies(Dag_node* original) {
 
 }  // namespace
 
+namespace {
+
+/// What the reflection of a leaf does to the world.
+AffineMatrix reflectionOf(const Dag_node* leaf) {
+    const Dag_node* left = MO_symm_wrapper(leaf);
+    return MO_true_inverse_global_affine(left, true) * MO_true_global_affine(left->nextInstance, true);
+}
+
+/// A subdivision body is reflected as a whole, with its cage.
+Dag_node* reflectedBody(Dag_node* body, const AffineMatrix& reflection) {
+    const AffineMatrix above = MO_true_global_affine(body, false);
+    Dag_node* copy = DAG_copy_node(body);
+    if (!copy) return nullptr;
+    DAG_set_name(copy, (body->name + "_symmetric").c_str());
+    DAG_insert_beside(VO_getWorld(), copy);
+    if (!DAG_is_deleted(copy)) MO_bake_matrix(above * reflection, copy);
+    return DAG_is_deleted(copy) ? nullptr : copy;
+}
+
+}  // namespace
+
 int MO_symm_make_real_all() {
     if (!VO_getWorld()) return 0;
     const nesting::Postponed messages;
@@ -59,11 +85,21 @@ int MO_symm_make_real_all() {
         Dag_node* group;  ///< the original's
     };
     std::vector<Copy> copies;
+    std::vector<std::pair<Dag_node*, AffineMatrix>> bodies;
     for (Dag_node* leaf : reflectedLeaves()) {
+        if (const qxDMD::Subdiv* body = qxDMD::Subdiv::findOwner(leaf)) {
+            if (bodies.empty() || bodies.back().first != body->dagNode())
+                bodies.emplace_back(body->dagNode(), reflectionOf(leaf));
+            continue;
+        }
         Dag_node* group = MO_symm_parent(leaf);
         if (Dag_node* copy = MO_symm_create_geometry(leaf)) copies.push_back({copy, group});
     }
     endSymmetry();
+    for (const auto& [body, reflection] : bodies)
+        if (!DAG_is_deleted(body))
+            if (Dag_node* copy = reflectedBody(body, reflection))
+                copies.push_back({copy, DAG_get_parent(body)});
 
     std::unordered_map<Dag_node*, Dag_node*> groups;
     for (const auto& [copy, original] : copies) {

@@ -165,8 +165,11 @@ bool MO_Chain::fit(Attributes& record, MO_PieceEnd end, const MO_Passage& passag
 bool MO_Chain::fitAt(size_t i, MO_PieceEnd end, const MO_Passage& passage) {
     Attributes& record = *m_pieces[i].record;
     const MO_PieceEnd other = MO_opposite(end);
-    if (auto* curve = dynamic_cast<CurveAttributes*>(&record))
-        return MO_curve_piece_move_end(*curve, end, passage);
+    if (auto* curve = dynamic_cast<CurveAttributes*>(&record)) {
+        const bool isAlone = m_pieces.size() == 1 && !passage.hasDirection();
+        return isAlone ? MO_curve_piece_drag_end(*curve, end, passage.place)
+                       : MO_curve_piece_move_end(*curve, end, passage);
+    }
     if (auto* line = dynamic_cast<LineAttributes*>(&record)) {
         fitLine(*line, end, passage);
         return true;

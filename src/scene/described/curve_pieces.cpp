@@ -7,6 +7,7 @@
 #include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/records.h"
+#include "shapes/rebuild/shape_edit.h"
 
 using qxLinear::Normal;
 using qxLinear::Point;
@@ -88,6 +89,15 @@ bool MO_curve_piece_move_end(CurveAttributes& piece, MO_PieceEnd end, const MO_P
         for (int c = 0; c < 3; ++c) points.cv(i)[c] += by[c];
     }
     zq_boxdel(spline);
+    zq_set_form_bs(spline);
+    return true;
+}
+
+bool MO_curve_piece_drag_end(CurveAttributes& piece, MO_PieceEnd end, const Point& place) {
+    zq_spline* spline = piece.spline;
+    if (!spline || spline->dim != 3 || zq_bs_end_trim(spline) != 0) return false;
+    if (!MC_ShapeEdit(spline, 1, end == MO_PIECE_END).moveEnd(place - MO_curve_piece_end(piece, end).place))
+        return false;
     zq_set_form_bs(spline);
     return true;
 }

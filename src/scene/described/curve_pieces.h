@@ -9,3 +9,5 @@ MO_Passage MO_curve_piece_end(const CurveAttributes& piece, MO_PieceEnd end);
 /// Moves one end to a place, and turns it into a direction where there is one. The other end stays with its direction, and what
 /// lies between moves the less the nearer it is to that end. False for a piece without a spline of its own.
 bool MO_curve_piece_move_end(CurveAttributes& piece, MO_PieceEnd end, const MO_Passage& passage);
+/// Of one that nothing joins: all of it follows evenly, and a straight one stays straight.
+bool MO_curve_piece_drag_end(CurveAttributes& piece, MO_PieceEnd end, const qxLinear::Point& place);

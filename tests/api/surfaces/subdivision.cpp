@@ -1,7 +1,10 @@
 // Subdivision bodies as programs make them and read them back.
-#include "bodies/subdiv.h"
 #include "../look.h"
+#include "bodies/subdiv.h"
+#include "vorel/VoDagNodeExt.h"
 #include "vorel/VoGroupNode.h"
+#include "vorel/VoLayer.h"
+#include "vorel/VoLayerExt.h"
 #include "vorel/VoSubdiv.h"
 #include "vorel/VoSubdivExt.h"
 #include "vorel/VoSubdivNode.h"
@@ -209,6 +212,34 @@ TEST_F(SubdivBodies, WrappersEndWithTheirBody) {
     EXPECT_TRUE(VO_getWorld()->next);
     EXPECT_TRUE(VoUndo::undo());
     EXPECT_FALSE(VO_getWorld()->next);
+}
+
+TEST_F(SubdivBodies, HaveAnotherOneAsTheirReflection) {
+    const auto body = make(kBox);
+    const std::unique_ptr<VoSubdivNode> node(body->subdivNode());
+    node->setName("hood");
+    node->setTranslation(0, 3, 0);
+    VoLayer layer;
+    layer.create("mirrored");
+    ASSERT_EQ(node->setLayer(&layer), kSuccess);
+    layer.setSymmetricNormal(0, 1, 0);
+    ASSERT_EQ(layer.setSymmetric(true), kSuccess);
+    layer.pick();
+    EXPECT_EQ(VoLayerExt::createLayerSymmetryGeometry(), 1);
+    int bodies = 0;
+    for (std::unique_ptr<VoDagNode> each(VoUniverse::firstDagNode()); each; each.reset(each->nextNode())) {
+        if (!qxDMD::Subdiv::isSubdiv(VoFriend::getDagNode(each.get()))) continue;
+        ++bodies;
+        if (std::string(each->name()) != "hood_symmetric") continue;
+        double box[6], place[4][4];
+        VoDagNodeExt::getBoundingBox(each.get(), box);
+        each->globalTransformationMatrix(place);
+        EXPECT_NEAR(box[1] * place[1][1] + place[3][1], -5, 1e-6);
+        EXPECT_NEAR(box[4] * place[1][1] + place[3][1], -3, 1e-6);
+        EXPECT_EQ(qxDMD::Subdiv::get(VoFriend::getDagNode(each.get()))->getControlCage().faceCount(), 6);
+    }
+    EXPECT_EQ(bodies, 2);
+    EXPECT_EQ(patchCount(*body), 6);
 }
 
 }  // namespace

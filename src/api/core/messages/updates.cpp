@@ -8,7 +8,7 @@
 
 namespace {
 
-bool updatesOn = true;
+bool areUpdatesOn = true;
 bool updateNeeded = false;
 
 }  // namespace
@@ -19,8 +19,8 @@ ModelEdit::~ModelEdit() {
 }
 
 void performUpdate() {
-    updateNeeded = !updatesOn;
-    if (updatesOn) MSG_send_update();
+    updateNeeded = !areUpdatesOn;
+    if (areUpdatesOn) MSG_send_update();
 }
 
 void performUpdate(bool immediate, bool& pending) {
@@ -30,9 +30,13 @@ void performUpdate(bool immediate, bool& pending) {
 }
 
 VoStatusCode VoUniverse::doUpdates(bool on) {
-    updatesOn = on;
+    areUpdatesOn = on;
     if (on && updateNeeded) performUpdate();
     return kSuccess;
+}
+
+bool VoUniverse::updatesOn() {
+    return areUpdatesOn;
 }
 
 void performGeometryUpdate(Dag_node* node, bool immediate, bool& pending) {

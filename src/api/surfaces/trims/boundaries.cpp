@@ -19,7 +19,7 @@ VoCurve* newCurve(zq_spline* spline) {
 }
 
 zq_spline* inWorld(zq_spline* spline, const Dag_node* node) {
-    const VoTM matrix = api::worldMatrix(node);
+    const VoTM matrix = api::trueWorldMatrix(node);
     MO_transform_zq_spline(VoFriend::getMatrix(matrix), spline);
     return spline;
 }
