@@ -14,9 +14,11 @@
 #include "commands/surfaces/boundary.h"
 #include "commands/surfaces/combine_curves.h"
 #include "commands/surfaces/cross_sections.h"
+#include "commands/surfaces/curve_network.h"
 #include "commands/surfaces/map_curves.h"
 #include "commands/surfaces/meeting_points.h"
 #include "commands/surfaces/offset.h"
+#include "commands/surfaces/rail.h"
 #include "commands/surfaces/rebuild_curve.h"
 #include "commands/surfaces/rebuild_surface.h"
 #include "commands/surfaces/set_face.h"
@@ -100,6 +102,21 @@ void LiveCommands::fill() {
     });
     install<Boundary>([&](Boundary& made) {
         for (Dag_node* side : sides) made.curves.emplace_back(on(side));
+    });
+    install<CurveNet>([&](CurveNet& made) {
+        for (Dag_node* side : {sides[0], sides[1], sides[2]}) made.curves.emplace_back(on(side));
+        made.tangents = {on(sides[3])};
+        NetworkPull& pull = made.shapeCurves.emplace_back(on(line("pull", {3, 4, 1}, {7, 6, 1})));
+        pull.reach = 0.5, pull.strength.add(0, 0.5), pull.strength.add(1, 0.8);
+    });
+    install<Square>([&](Square& made) {
+        made.sides = {on(sides[0]), on(sides[1]), on(sides[2]), on(sides[3])};
+        made.picked[0] = 0.5;
+    });
+    install<Rail>([&](Rail& made) {
+        made.profiles = {on(sides[3])}, made.rails = {on(sides[0]), on(sides[2])};
+        made.mode = SweepMode::Lengths, made.fit = SweepFit::Turned, made.isCut = true;
+        made.profileUses = {{.from = 0.2, .to = 0.7, .facingRows = 1}};
     });
     install<SurfaceLines>([&](SurfaceLines& made) { made.surfaces = {ball}, made.point = {0, 0, 1}; });
     install<CrossSections>([&](CrossSections& made) {
