@@ -231,7 +231,9 @@ bool limitPieces(const CagePart& part, LimitPieces& result) {
 
     const Far::PtexIndices squares(*refiner);
     const int count = squares.GetNumFaces();
+    std::vector<LimitPiece> room = std::move(result.pieces);  // each will be written anew
     result = {};
+    result.pieces = std::move(room);
     // Pieces of the neighbours count as well: fans read them.
     result.isWanted.assign(count, 1);
     result.first.assign(count + 1, 0);

@@ -262,8 +262,21 @@ zqCompactSurface surfaceOf(const LimitPieces& pieces, const CapNets& caps, int n
     return surface;
 }
 
-/// The cage around a face where nothing is irregular: most faces are like that, and need no refinement. False for others.
-bool findPlainNet(const SubdivControlCage& cage, int32_t face, std::array<Point, 16>& points) {
+/// The row behind a border follows from the two before it, as the border's curve depends on its own vertices alone.
+void mirrorRow(int side, std::array<Point, 16>& points) {
+    // Of the rows behind each side: the first point, the step along it, and the step inward.
+    static constexpr int kRows[4][3] = {{0, 4, 1}, {12, 1, -4}, {3, 4, -1}, {0, 1, 4}};
+    const auto [first, along, inward] = kRows[side];
+    for (int k = 0; k < 4; ++k) {
+        const int at = first + k * along;
+        const Point &on = points[at + inward], &inside = points[at + 2 * inward];
+        for (int c = 0; c < 3; ++c) points[at][c] = 2 * on[c] - inside[c];
+    }
+}
+
+/// The cage around a face where nothing is irregular, but for one border at most: such faces need no refinement, and most are like that.
+/// False for others.
+bool findPlainNet(const SubdivControlCage& cage, int32_t face, bool mayEnd, std::array<Point, 16>& points) {
     const auto isPlainEdge = [&](int32_t e) {
         const qxDGD::CageEdge& edge = cage.edge(e);
         return edge.sharpness == 0 && !edge.shape.isGiven && cage.twin(e) != kNone &&
@@ -272,24 +285,45 @@ bool findPlainNet(const SubdivControlCage& cage, int32_t face, std::array<Point,
     const auto isSquare = [&](int32_t e) { return cage.next(cage.next(cage.next(cage.next(e)))) == e; };
     // From each corner on: itself, beside the side behind it, and across the corner. As (i, j) of the points.
     static constexpr int kPlaces[4][4] = {{5, 4, 8, 0}, {9, 13, 14, 12}, {10, 11, 7, 15}, {6, 2, 1, 3}};
-    int32_t side = cage.firstEdge(face);
-    if (!isSquare(side)) return false;
+    const int32_t first = cage.firstEdge(face);
+    if (!isSquare(first)) return false;
+    int border = -1;
     std::array<int32_t, 16> vertices;
-    for (const auto& places : kPlaces) {
-        if (!isPlainEdge(side) || !isPlainEdge(cage.previous(side))) return false;
+    vertices.fill(cage.from(first));  // behind a border there is none
+    int32_t side = first;
+    for (int k = 0; k < 4; ++k, side = cage.next(side)) {
+        const int* const places = kPlaces[k];
+        vertices[places[0]] = cage.from(side);
+        if (cage.twin(side) == kNone) {
+            if (!mayEnd || border >= 0) return false;
+            border = k;
+            continue;
+        }
+        if (!isPlainEdge(side)) return false;
         const int32_t beside = cage.next(cage.twin(side));  // leads away from the corner
-        if (!isSquare(beside) || !isPlainEdge(beside)) return false;
+        if (!isSquare(beside)) return false;
+        vertices[places[1]] = cage.to(beside);
+        vertices[places[2]] = cage.to(cage.next(beside));
+        const int32_t before = cage.previous(side);
+        if (cage.twin(before) == kNone) {  // the border goes on there
+            if (cage.twin(beside) != kNone) return false;
+            continue;
+        }
+        if (!isPlainEdge(beside)) return false;
         const int32_t back = cage.twin(beside), other = cage.next(back);
         if (!isSquare(back) || !isPlainEdge(other)) return false;
         // The fourth face around the corner lies beside the side before.
-        if (cage.faceOf(cage.twin(other)) != cage.faceOf(cage.twin(cage.previous(side)))) return false;
-        vertices[places[0]] = cage.from(side);
-        vertices[places[1]] = cage.to(beside);
-        vertices[places[2]] = cage.to(cage.next(beside));
+        if (cage.faceOf(cage.twin(other)) != cage.faceOf(cage.twin(before))) return false;
         vertices[places[3]] = cage.to(cage.next(other));
-        side = cage.next(side);
+    }
+    if (border >= 0) {
+        // At its start, too
+        int32_t last = first;
+        for (int k = 0; k < (border + 3) % 4; ++k) last = cage.next(last);
+        if (cage.twin(cage.previous(cage.twin(last))) != kNone) return false;
     }
     for (int i = 0; i < 16; ++i) points[i] = cage.vertex(vertices[i]);
+    if (border >= 0) mirrorRow(border, points);
     return true;
 }
 
@@ -382,7 +416,7 @@ std::vector<zqCompactSurface> limitSurfaces(const SubdivControlCage& cage, std::
     std::vector<char> isPlain(faces.size());
     qxUtil::parallelFor(faces.size(), 2000, [&](size_t i) {
         std::array<Point, 16> points;
-        isPlain[i] = findPlainNet(cage, faces[i], points);
+        isPlain[i] = findPlainNet(cage, faces[i], !mirror, points);
         if (isPlain[i]) surfaces[first[i]] = regularSurface(points);
     });
     std::vector<int32_t> others;
@@ -400,7 +434,11 @@ std::vector<zqCompactSurface> limitSurfaces(const SubdivControlCage& cage, std::
         maker.part.level = group.level;
         if (group.crease != kNone) maker.shapeCrease(group.crease);
         if (mirror) maker.reflect(*mirror);
+        // The pieces of a few faces are megabytes: to ask for them each time would take as long as all the rest.
+        thread_local std::vector<LimitPiece> room;
+        constexpr size_t kMostKept = 20'000;
         LimitPieces pieces;
+        pieces.pieces = std::move(room);
         if (!limitPieces(maker.part, pieces)) {
             isWhole = false;
             return;
@@ -413,6 +451,7 @@ std::vector<zqCompactSurface> limitSurfaces(const SubdivControlCage& cage, std::
             const size_t from = first[places[place]], to = first[places[place] + 1];
             for (size_t i = from; i < to; ++i) surfaces[i] = surfaceOf(pieces, caps, square + int(i - from));
         }
+        if (pieces.pieces.capacity() <= kMostKept) room = std::move(pieces.pieces);
     });
     if (!isWhole) surfaces.clear();
     return surfaces;

@@ -12,6 +12,7 @@
 #include "render/expressions/symbols.h"
 #include "scene/node.h"
 #include "scene/shapes/vertices.h"
+#include "system/user_messages.h"
 #include "universe/universe.h"
 
 void AN_listen() {
@@ -93,14 +94,17 @@ AN_Player::AN_Player(const AN_Selection& selection) : m_client(std::make_unique<
     const AnimationData* data = VO_getAnimationData();
     if (!data) return;
 
-    collect(*data, selection);
+    const size_t items = collect(*data, selection);
     AN_signal_channel_changed().connect(m_client.get(), [this](const Aa_Channel* channel, AN_Change change) {
         if (change == AN_Change::Deleted || change == AN_Change::Leaving) forget(channel);
     });
+    if (selection.tellsProgress)
+        for (size_t left = items; left > 0; --left)
+            api_status_printf("Setting up animation; (%d left)...", static_cast<int>(left));
     for (const Whole& whole : m_still) write(whole);
 }
 
-void AN_Player::collect(const AnimationData& data, const AN_Selection& selection) {
+size_t AN_Player::collect(const AnimationData& data, const AN_Selection& selection) {
     constexpr size_t kNone = SIZE_MAX;
     const MO_OwnersStay owners;
     AN_Selected selected(selection);
@@ -124,8 +128,12 @@ void AN_Player::collect(const AnimationData& data, const AN_Selection& selection
             whole.channels.push_back(channel.get());
         }
     }
+    size_t count = m_scene.channels.empty() ? 0 : 1;
+    for (size_t i = 0; i < m_moving.size(); ++i)
+        if (!m_moving[i].channels.empty() || !m_still[i].channels.empty()) ++count;
     for (std::vector<Whole>* wholes : {&m_moving, &m_still})
         std::erase_if(*wholes, [](const Whole& each) { return each.channels.empty(); });
+    return count;
 }
 
 AN_Player::~AN_Player() {

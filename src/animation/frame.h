@@ -54,7 +54,8 @@ class AN_Player {
     struct Whole {
         std::vector<Aa_Channel*> channels;  ///< null for those that went meanwhile
     };
-    void collect(const AnimationData& data, const AN_Selection& selection);
+    /// Answers how many items there are.
+    size_t collect(const AnimationData& data, const AN_Selection& selection);
     void write(const Whole& whole);
     void forget(const Aa_Channel* channel);
 

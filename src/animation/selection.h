@@ -13,12 +13,14 @@ struct AN_Selection {
 
     Which which = All;
     Reach reach = Below;
-    std::vector<AI_Item> list;
+    std::vector<AI_Item> list = {};
     /// Of their channels, those on fields that the parameter control has on, or whose fields were changed since animation last
     /// wrote them.
     Filter filter = Everything;
     /// Channels that hold one value are written once, when the first frame is prepared.
     bool skipConstant = true;
+    /// The user hears how much there is to prepare.
+    bool tellsProgress = false;
 };
 
 /// The items of a selection, as the scene is now.

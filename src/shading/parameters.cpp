@@ -133,6 +133,10 @@ struct ParameterWalk {
                                    .animatedAs = nullptr};
             (tell(parameter, abouts), ...);
             isDone = visit(parameter);
+        } else if constexpr (std::same_as<T, std::vector<AR_TextureMap>>) {
+            AR_TextureMap any;
+            if (scope == Scope::Ever && value.empty()) (*this)(name, any, abouts...);
+            for (AR_TextureMap& each : value) (*this)(name, each, abouts...);
         } else if constexpr (!qx::isByHand<Abouts...> && qx::Described<T>) {
             qx::walkFields(*this, value);
         }

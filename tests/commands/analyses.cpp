@@ -57,6 +57,39 @@ TEST_F(Analyses, BallsDeviateByTheirRadii) {
     expectAll(outer, 15);  // those from before
 }
 
+/// Sheets of two triangles each, but for that.
+TEST_F(Analyses, FlatSheetsAreMeasuredAllOver) {
+    Dag_node *const floor = sheet({-50, -50, -12}, {100, 0, 0}, {0, 100, 0}), *const above = ball(10);
+    auto made = std::make_unique<DeviationMap>();
+    made->tested = DagNodeInstance(floor);
+    made->references = {DagNodeInstance(above)};
+    install(std::move(made));
+    const std::span<const float> distances = MO_mesh_values(floor);
+    EXPECT_NEAR(std::abs(*std::ranges::min_element(distances, {}, [](float d) { return std::abs(d); })), 2,
+                0.2);
+
+    // A groove with straight walls: where they meet no ball goes, and up to its radius away.
+    constexpr double kRadius = 10;
+    Dag_node* const walls[] = {sheet({0, -50, 0}, {0, 100, 0}, {-50, 0, 50}),
+                               sheet({0, -50, 0}, {50, 0, 50}, {0, 100, 0})};
+    auto rolling = std::make_unique<ContactAnalysis>();
+    rolling->nodes = {DagNodeInstance(walls[0]), DagNodeInstance(walls[1])};
+    rolling->ballRadius = kRadius;
+    install(std::move(rolling));
+    for (Dag_node* wall : walls) {
+        const auto mesh = MO_mesh_to_analyse(wall);
+        const std::span<const float> values = MO_mesh_values(wall);
+        int touched = 0;
+        for (size_t i = 0; i < values.size(); ++i) {
+            const double up = double{mesh->vertices[i][2]} * std::sqrt(2);
+            if (std::abs(up - kRadius) < 1 || up > 70) continue;
+            EXPECT_EQ(values[i] == qxGeom::kCannotTouch, up < kRadius) << up;
+            touched += up > kRadius;
+        }
+        EXPECT_GT(touched, 100);
+    }
+}
+
 TEST_F(Analyses, ABallRollsOverAllObjectsTogether) {
     Dag_node* const floor = sheet({-50, -50, 0}, {100, 0, 0}, {0, 100, 0});
     auto made = std::make_unique<ContactAnalysis>();

@@ -129,7 +129,7 @@ TEST_F(Fillets, OfAnotherSceneWereMadeAlone) {
     FilletSrf& here = install();
     here.together = 7;
     VO_Universe* const first = VO_getUniverse();
-    VO_Universe* const second = VO_createUniverse_nostage();
+    VO_Universe* second = VO_createUniverse_nostage();
     VO_setUniverse(second);
     left = sheet({0, 0, 0}, {50, 0, 0}, {0, 60, 0}), right = sheet({100, 0, 0}, {0, 60, 0}, {-50, 0, 0});
     wall = sheet({0, 0, -30}, {0, 0, 80}, {100, 0, 0});
@@ -140,6 +140,7 @@ TEST_F(Fillets, OfAnotherSceneWereMadeAlone) {
     EXPECT_NE(one.together, here.together);
     EXPECT_EQ(one.together, other.together);
     EXPECT_EQ(alone.together, 0u);
+    VO_freeUniverse(&second, false);
 }
 
 TEST_F(Fillets, DrawWhereTheyLeaveTheirSides) {

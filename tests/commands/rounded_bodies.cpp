@@ -375,6 +375,44 @@ TEST_F(RoundedBodies, AreClosedWithRimsOverRounds) {
             expectClosed(found, "rim");
         }
 }
+/// The same on all bodies with a flat top. Beside inner uprights that has got pieces of its own, which are narrower than the next fillet.
+TEST_F(RoundedBodies, AreClosedWithRimsPickedAfterwards) {
+    for (const auto& [name, body] : bodies()) {
+        draw(body);
+        double top = 0;
+        for (const Edge& e : edgesOf(body)) {
+            top = std::max(top, e.from[2]);
+            if (e.isUpright()) edge(e.from, e.to, 4);
+        }
+        measure();
+        faces.insert(faces.end(), round->fillets.begin(), round->fillets.end());
+        faces.insert(faces.end(), round->corners.begin(), round->corners.end());
+        edges.clear();
+        for (Dag_node* node : faces) {
+            const zq_surface& s = *DAG_get_zq_surface(node);
+            if (zq_box(&s)->min[2] < top - 0.01) continue;
+            if (const zq_face* const shown = DAG_get_first_trim_region(node)) {
+                zq_for_face_edges(shown, [&](const zq_tedge* its) {
+                    edges.emplace_back(MoContact(DagNodeInstance(node), const_cast<zq_tedge*>(its)), 3);
+                });
+                continue;
+            }
+            for (const auto& [type, at] :
+                 {std::pair{MO_CmdContact::AtU, s.u.start()}, std::pair{MO_CmdContact::AtU, s.u.end()},
+                  std::pair{MO_CmdContact::AtV, s.v.start()}, std::pair{MO_CmdContact::AtV, s.v.end()}}) {
+                const MoContact border(DagNodeInstance(node), type, at);
+                const zq_spline* const line = border.xyzCurve(true);
+                if (line && distance(Point(zq_box(line)->min), Point(zq_box(line)->max)) > 0.01)
+                    edges.emplace_back(border, 3);
+            }
+        }
+        if (edges.empty()) continue;
+        const Measure found = measure();
+        EXPECT_EQ(found.status, 0) << name;
+        expectClosed(found, name);
+    }
+}
+
 /// Beside a fillet whose own end isn't rounded.
 TEST_F(RoundedBodies, TellWhereAnEndStaysOpen) {
     const Outline top = rectangle(0, 0, 100, 60, 40);

@@ -1,5 +1,6 @@
 // What is made along the edges of a trim goes on when the surface is trimmed anew.
 #include <cstdlib>
+#include <optional>
 #include <random>
 
 #include "application/change.h"
@@ -398,6 +399,49 @@ TEST_F(FollowedTrims, HalveClosedSurfacesWhereverTheirSeamIs) {
             edit([&] { DAG_delete_node(plane), MSG_send_update(); });
             expectHalf(0);
         }
+}
+
+/// Wherever a plane leaves something of a body on both sides, one of them can go: also where it touches poles, seams and the hole of a ring.
+TEST_F(FollowedTrims, PlanesPartClosedSurfacesEverywhere) {
+    const double foot[] = {0, 0, -5}, top[] = {0, 0, 5}, centre[] = {0, 0, 0}, axis[] = {0, 0, 1};
+    for (int shape = 0; shape < 3; ++shape)
+        for (int across = 0; across < 3; ++across)
+            for (double at = -4.5; at <= 4.5; at += 0.5) {
+                SCOPED_TRACE(testing::Message() << "shape " << shape << " across " << across << " at " << at);
+                Dag_node* body = show(DAG_new_surface_node(shape == 0   ? zq_srf_cyl(foot, top, 4)
+                                                           : shape == 1 ? zq_srf_sph(centre, 4)
+                                                                        : zq_srf_tor(centre, axis, 5, 2),
+                                                           "body"));
+                double corners[3][3] = {{-20, -20, -20}, {20, -20, -20}, {-20, 20, -20}};
+                if (across < 2) corners[across + 1][across] = -20, corners[across + 1][2] = 20;
+                for (auto& corner : corners) corner[across] = at;
+                auto made = std::make_unique<Intersect>();
+                made->first = show(DAG_new_surface_node(zq_srf_pln(corners[0], corners[1], corners[2])));
+                made->target = body;
+                MO_Command* command = MO_cmd_add(Intersect::kNumber, std::move(made));
+                MO_cmd_install(command);
+                MO_cmd_execute(command);
+                const zq_surface& its = *DAG_get_zq_surface(body);
+                std::optional<std::pair<double, double>> sides[2];
+                const auto eachPlace = [&](const auto& visit) {
+                    for (int i = 0; i < 40; ++i)
+                        for (int j = 0; j < 40; ++j) {
+                            const double u = std::lerp(its.u.start(), its.u.end(), (i + 0.5) / 40),
+                                         v = std::lerp(its.v.start(), its.v.end(), (j + 0.5) / 40);
+                            double place[4];
+                            zq_eval_srf_0(u, v, &its, place);
+                            if (std::abs(place[across] - at) > 0.1) visit(u, v, place[across] > at);
+                        }
+                };
+                eachPlace([&](double u, double v, bool isBeyond) { sides[isBeyond].emplace(u, v); });
+                if (!sides[0] || !sides[1]) continue;
+                EXPECT_TRUE(mo_trim_node_with_picks(body, TrimSide::Discard, {&*sides[1], 1}));
+                int wrong = 0;
+                eachPlace([&](double u, double v, bool isBeyond) {
+                    wrong += !isBeyond && !ZQI_isParameterValueActive(DAG_get_first_trim_region(body), u, v);
+                });
+                EXPECT_EQ(wrong, 0);
+            }
 }
 
 /// Planes and pipes on whole steps cut closed bodies, over and along their seams. One after the other is dragged about and brought back.

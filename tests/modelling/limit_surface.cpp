@@ -209,6 +209,17 @@ TEST(LimitSurface, SoftCreasesLeaveNoGapsEither) {
     }
 }
 
+TEST(LimitSurface, WhatIsReadOffTheCageIsTheLimit) {
+    // A mirror that nothing lies on has all faces beside borders refined.
+    const qxLinear::Plane far(Point(0, 0, 1e6), qxLinear::Normal(0, 0, 1));
+    const qxDGA::CageMirror mirror{far, 1e-3};
+    const auto cage = cages::sheet(7, 5, [](int x, int y) { return 0.3 * x * y - 0.1 * x * x; });
+    const auto faces = cages::allFaces(cage);
+    const auto plain = limitSurfaces(cage, faces), refined = limitSurfaces(cage, faces, &mirror);
+    ASSERT_EQ(plain.size(), refined.size());
+    for (size_t i = 0; i < plain.size(); ++i) EXPECT_EQ(plain[i].cvs, refined[i].cvs) << i;
+}
+
 TEST(LimitSurface, SharpEdgesStay) {
     // A cubic curve through the vertices of the edges themselves.
     SubdivControlCage cage = box();

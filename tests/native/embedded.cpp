@@ -132,6 +132,26 @@ TEST_F(Embedded, ExtractedForGoodTheyStayWithTheUser) {
     EXPECT_EQ(found[2], found[0]);
 }
 
+TEST_F(Embedded, ReadAgainTheyAreTheSame) {
+    references = {makeFile("image.png", "one")};
+    hearthPacketFile out(3);
+    ASSERT_TRUE(out.storeAllModel(path, true));
+    const auto read = [&] {
+        found.clear();
+        hearthPacketFile in;
+        VO_Universe* read = in.readSceneStream(path.c_str());
+        EXPECT_TRUE(read);
+        VO_freeUniverse(&read, false);
+        return found.at(0);
+    };
+    const std::string first = read();
+    EXPECT_EQ(read(), first);
+    std::ofstream(first) << "changed";
+    const std::string second = read();
+    EXPECT_NE(second, first);
+    EXPECT_EQ(load(second), "one");
+}
+
 TEST_F(Embedded, LooseNamesAreFoundAlongTheSearchPath) {
     const std::string frame = makeFile("frames/run.0007.tif", "seventh"),
                       packed = makeFile("pix/deep/wood.tif.Z", "packed");

@@ -4,6 +4,7 @@
 #include "bodies/limit_surface.h"
 #include "bodies/soft_mod_work.h"
 #include "commands/commands.h"
+#include "commands/deform/deform.h"
 #include "commands/deform/soft_modification.h"
 #include "commands/subdiv/retopology.h"
 #include "commands/subdiv/symmetry.h"
@@ -181,6 +182,44 @@ TEST_F(SubdivisionFiles, SoftModificationsGoOnWhereTheyWere) {
     // One that follows again gets its place back.
     is.follow(is.instance, std::array{CVKey{copy, 2, 0}});
     EXPECT_EQ(is.passive.at({copy, 2, 0}).current, qxLinear::Point(5., 6., 7.));
+}
+
+TEST_F(SubdivisionFiles, DrivenBodiesStayAsTheyWere) {
+    // Kept symmetric as well: what one of the two has done mustn't count as an edit for the other.
+    Subdiv* body = show(cages::sheet(4, 4, [](int, int) { return 0.0; }));
+    auto mirror = std::make_unique<MirrorCage>();
+    mirror->parts.value.body = body->dagNode();
+    mirror->layers = {{{2., 2., 0.}, {1., 0., 0.}}};
+    const double from[] = {0, 2, 0}, to[] = {1.5, 2, 0}, lifted[] = {1.5, 2, 1};
+    Dag_node* driver = DAG_new_spline_node(zq_bs_line_2pt(from, to), "driver");
+    DAG_insert_beside(VO_getWorld(), driver);
+    auto rig = std::make_unique<Deform>();
+    ASSERT_TRUE(rig->addBody(body->dagNode()));
+    ASSERT_TRUE(rig->addDriver(MoContact(DagNodeInstance(driver)), {}));
+    for (MO_Command* command :
+         {MO_cmd_add(MirrorCage::kNumber, std::move(mirror)), MO_cmd_add(Deform::kNumber, std::move(rig))}) {
+        ASSERT_TRUE(MO_cmd_install(command));
+        ASSERT_EQ(MO_cmd_execute(command), 0);
+    }
+    DAG_replace_zq_spline(driver, zq_bs_line_2pt(from, lifted));
+    MSG_send_dag_modified_geometry(driver);
+    MSG_send_update();
+    const Subdiv::Cage before = body->getControlCage();
+    ASSERT_GT(before.vertex(11)[2], 0.1);
+    ASSERT_NEAR(before.vertex(11)[2], before.vertex(13)[2], 1e-9);
+
+    VO_Universe* read = storeAndRead();
+    ASSERT_TRUE(read);
+    VO_setUniverse(read);
+    const Subdiv* again = firstBody(read);
+    ASSERT_TRUE(again);
+    for (MO_Command* command : MO_commands()) MO_cmd_execute(command);
+    MSG_send_update();
+    before.eachVertex([&](int32_t v) {
+        EXPECT_LT(distance(again->getControlCage().vertex(v), before.vertex(v)), 1e-6) << v;
+    });
+    VO_setUniverse(scene);
+    VO_freeUniverse(&read, false);
 }
 
 TEST_F(SubdivisionFiles, PatchworksKeepTheirNeighbours) {

@@ -83,6 +83,7 @@ Rounding::Strip Rounding::stripOf(int edge, int side) const {
 }
 
 bool Rounding::takes(const Strip& strip, const Point& place) const {
+    if (!strip.rim) return false;  // it leans on what lies behind the face
     const zq_spline& edge = *m_tasks[strip.edge].curve;
     nurbs::CurvePoint near, across;
     double onEdge[3], onRim[3];

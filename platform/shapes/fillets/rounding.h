@@ -90,6 +90,17 @@ class Rounding {
     bool passesCorners(const RoundRun& run, const SurfaceFillet& fillet);
     bool follows(const FilletEnd& end, const zq_surface& fillet, const zq_spline& line) const;
 
+    // ---- Over joints of faces: round_joints.cpp
+
+    struct Neighbour {
+        int face;
+        bool isTurned;  ///< its normals point to the other side
+    };
+    /// Of each face, those into which it runs on smoothly.
+    std::vector<std::vector<Neighbour>> smoothNeighbours() const;
+    /// Edges beside faces that have no room for the ball get their fillets on what goes on behind these.
+    void rollOverJoints();
+
     // ---- Where fillets meet: round_corners.cpp
 
     /// What a fillet takes from a face, for places on that.
@@ -203,6 +214,7 @@ class Rounding {
     std::vector<std::vector<bool>> m_atStart;  ///< of each corner's edges
     std::vector<EndLine> m_endLines;
     std::vector<std::optional<Mitre>> m_mitres;  ///< of each corner
+    std::vector<int> m_rolledOver;               ///< faces that fillets lean beyond
     std::vector<std::pair<int, bool>>
         m_inBalls;  ///< fillets, and whether it is their start that ends in a ball
 };

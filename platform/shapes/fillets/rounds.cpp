@@ -41,6 +41,9 @@ std::optional<Rim> rimAt(const zq_face& face, const Point& place, const Vector& 
     const double a = dot(rim.inwards, du), b = dot(rim.inwards, dv);
     const double move[] = {(G * a - F * b) / D, (E * b - F * a) / D};
     const double size[] = {s.u.end() - s.u.start(), s.v.end() - s.v.start()};
+    const double wide = size[0] * size[0] * E, high = size[1] * size[1] * G;
+    constexpr double kFlat = 1e-8;  // at poles, and where two borders touch, there is no telling how it lies
+    if (!(D > kFlat * E * G) || std::min(wide, high) <= kFlat * std::max(wide, high)) return std::nullopt;
     const double step = 1e-3 / std::max(std::abs(move[0]) / size[0], std::abs(move[1]) / size[1]);
     const nurbs::Region region(&face);
     const auto isOn = [&](double sign) {
@@ -143,8 +146,9 @@ Rounds Rounding::run() {
         if (std::ranges::none_of(m_runs[i].steps, isRound)) roll(i);
     });
     for (size_t i = 0; i < m_runs.size(); ++i) roll(i);  // round others
-    dropThoseInTheWay();
     findRestingBalls();
+    rollOverJoints();
+    dropThoseInTheWay();
     findCorners();
     extendIntoCorners();
     std::vector<bool> areNew(m_tasks.size());
@@ -152,12 +156,14 @@ Rounds Rounding::run() {
     findMitres(areNew);
     for (Rounds::Corner& corner : m_rounds.corners) join(corner);
     std::vector<int> leanedOn = facesUnderFillets();
+    leanedOn.insert(leanedOn.end(), m_rolledOver.begin(), m_rolledOver.end());
     for (const Rounds::Edge& edge : m_rounds.edges)
         for (const auto& points : edge.fillet.points)
             for (const FilletContact& point : points)
                 leanedOn.push_back(static_cast<int>(
                     std::ranges::find(m_faces, point.surface, &zq_face::surface) - m_faces.begin()));
     std::ranges::sort(leanedOn);
+    leanedOn.erase(std::ranges::unique(leanedOn).begin(), leanedOn.end());
     std::vector<char> isCut(m_tasks.size());
     qxUtil::parallelFor(m_tasks.size(), 1, [&](size_t i) { isCut[i] = cut(i), closeTips(i); });
     for (size_t i = 0; i < m_tasks.size(); ++i)

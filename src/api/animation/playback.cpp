@@ -27,7 +27,7 @@ void (*VoPlayBack::setCallBack(void (*)()))() {
 
 /// Copies share it; it ends with the last one.
 struct VoPlayFrame::Scene {
-    AN_Player changing;
+    AN_Player changing{{.tellsProgress = true}};
     std::unique_ptr<AN_Player> all;  ///< with what holds still; made when it is first asked for
 };
 

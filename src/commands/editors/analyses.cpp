@@ -65,6 +65,7 @@ void AnalysisOf<Kind>::declare() {
 }
 
 int DeviationMap::run() {
+    MO_measure_at_vertices(tested->node());
     const qxLinear::Vector middle = middleOf(tested);
     const std::optional<CompactMesh> mesh = meshAround(tested, middle);
     if (!mesh) return 1;
@@ -97,6 +98,7 @@ int ContactAnalysis::run() {
     CompactMesh all;
     std::vector<size_t> counts;
     for (const DagNodeInstance& node : nodes) {
+        MO_measure_at_vertices(node.node());
         const std::optional<CompactMesh> mesh = meshAround(node, middle);
         if (!mesh) return 1;
         counts.push_back(mesh->vertices.size());

@@ -103,7 +103,8 @@ void hpfEmbeddedWriteInterface::store(const std::string& fileName) {
 hpfEmbeddedReadInterface::~hpfEmbeddedReadInterface() {
     if (m_read.file.isOk() || m_folder.empty()) return;
     m_file = {};
-    for (const auto& [name, path] : m_paths) forgetExtractedFile(path);
+    for (const auto& [name, path] : m_paths)
+        if (path.starts_with(m_folder)) forgetExtractedFile(path);
     removeExtractionFolder(m_folder);
 }
 
@@ -144,6 +145,14 @@ void hpfEmbeddedReadInterface::drop() {
     m_paths.erase(found);
 }
 
+/// Shaders that show one picture are the same, wherever it lies.
+void hpfEmbeddedReadInterface::useTwin() {
+    const std::string twin = findExtractedTwin(m_paths[m_name]);
+    if (twin.empty()) return;
+    drop();
+    m_paths[m_name] = twin;
+}
+
 void hpfEmbeddedReadInterface::readBlock() {
     std::string name;
     std::vector<char> bytes;
@@ -159,5 +168,7 @@ void hpfEmbeddedReadInterface::readBlock() {
     if (m_file.fail()) {
         warn(name);
         drop();
+    } else if (isLast) {
+        useTwin();
     }
 }

@@ -40,6 +40,7 @@ class hpfEmbeddedReadInterface {
  private:
     bool begin(const std::string& storedName);
     void drop();
+    void useTwin();
     void warn(const std::string& path);
 
     hpfReadInterface& m_read;

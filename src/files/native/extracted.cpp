@@ -5,6 +5,9 @@
 #include <algorithm>
 #include <cstdlib>
 #include <filesystem>
+#include <fstream>
+#include <iterator>
+#include <map>
 #include <set>
 #include <utility>
 
@@ -31,6 +34,7 @@ class Extracted {
     }
     std::set<std::string> paths;
     std::set<std::string> folders;
+    std::multimap<std::string, std::string> byName;  ///< without their folders
 
  private:
     const pid_t m_owner = getpid();
@@ -62,10 +66,34 @@ void removeExtractionFolder(const std::string& folder) {
     Extracted::all().folders.erase(folder);
 }
 void recordExtractedFile(const std::string& path) {
-    Extracted::all().paths.insert(path);
+    if (Extracted::all().paths.insert(path).second)
+        Extracted::all().byName.emplace(qxOS::Filename(path).basename(), path);
 }
 void forgetExtractedFile(const std::string& path) {
-    Extracted::all().paths.erase(path);
+    if (Extracted::all().paths.erase(path) > 0)
+        std::erase_if(Extracted::all().byName, [&](const auto& each) { return each.second == path; });
+}
+
+namespace {
+
+bool haveSameBytes(const std::string& a, const std::string& b) {
+    std::error_code problem;
+    if (std::filesystem::file_size(a, problem) != std::filesystem::file_size(b, problem) || problem)
+        return false;
+    std::ifstream first(a, std::ios::binary), second(b, std::ios::binary);
+    const std::istreambuf_iterator<char> end;
+    return first && second &&
+           std::equal(std::istreambuf_iterator(first), end, std::istreambuf_iterator(second), end);
+}
+
+}  // namespace
+
+std::string findExtractedTwin(const std::string& path) {
+    const auto [first, last] = Extracted::all().byName.equal_range(qxOS::Filename(path).basename());
+    const auto twin = std::find_if(first, last, [&](const auto& each) {
+        return each.second != path && haveSameBytes(each.second, path);
+    });
+    return twin == last ? std::string() : twin->second;
 }
 bool isExtractedFile(const std::string& path) {
     return Extracted::all().paths.contains(path);

@@ -30,3 +30,5 @@ std::string makeExtractionFolder();
 void removeExtractionFolder(const std::string& folder);
 void recordExtractedFile(const std::string& path);
 void forgetExtractedFile(const std::string& path);
+/// Another one of the same name and content, as when a scene is read once more. Empty where there is none.
+std::string findExtractedTwin(const std::string& path);

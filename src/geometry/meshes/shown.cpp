@@ -8,6 +8,8 @@
 #include "events/events.h"
 #include "geometry/meshes/meshes.h"
 #include "geometry/meshes/tessellation.h"
+#include "nurbs/build.h"
+#include "nurbs/numbers/vectors.h"
 #include "nurbs/records.h"
 #include "scene/flags.h"
 #include "scene/node.h"
@@ -89,8 +91,10 @@ void makeMeshes(std::span<Spline_surface* const> records, const VODTessParams& w
     for (Spline_surface* record : records) {
         const zq_ob* geometry = MO_shown_geometry(record);
         if (!geometry) continue;
-        const VODTessParams params = MO_tess_params_in(record->node, worldParams);
+        VODTessParams params = MO_tess_params_in(record->node, worldParams);
         const MO_ShownShape& kept = keptIn(record);
+        if (kept.longestEdge > 0 && !(params.maxEdgeLength > 0 && params.maxEdgeLength < kept.longestEdge))
+            params.maxEdgeLength = kept.longestEdge;
         if (kept.meshParams && areAlike(*kept.meshParams, params)) continue;
         missing.push_back(record);
         requests.push_back({geometry, params});
@@ -157,6 +161,18 @@ std::shared_ptr<const qxGeom::CompactMesh> MO_mesh_to_analyse(Dag_node* node) {
     if (!MO_shown_geometry(record)) return nullptr;
     const MO_ShownShape& kept = keptIn(record);
     return kept.mesh ? kept.mesh : MO_shown_mesh(record);
+}
+
+void MO_measure_at_vertices(Dag_node* node) {
+    Spline_surface* record = DAG_get_spline_surface(node);
+    const zq_ob* geometry = MO_shown_geometry(record);
+    const zq_mmbox* box = geometry ? zq_box(geometry) : nullptr;
+    if (!box) return;
+    constexpr double kOfSize = 0.02;
+    MO_ShownShape& kept = keptIn(record);
+    if (kept.longestEdge > 0) return;
+    kept.longestEdge = kOfSize * zq_v_dist(box->min, box->max, 3);
+    kept.mesh = nullptr, kept.meshParams.reset();
 }
 
 bool MO_set_mesh_values(Dag_node* node, std::vector<float> values) {

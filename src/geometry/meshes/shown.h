@@ -22,6 +22,7 @@ struct MO_ShownShape final : DAG_DrawCache {
 
     std::shared_ptr<const qxGeom::CompactMesh> mesh;  ///< null where it failed
     std::optional<VODTessParams> meshParams;
+    double longestEdge = 0;     ///< of triangles at whose corners something is measured; 0 for any
     std::vector<float> values;  ///< of an analysis, for each vertex of the mesh
 };
 
@@ -58,6 +59,9 @@ void MO_make_shown_meshes(std::span<Dag_node* const> nodes, const VODTessParams&
 /// The triangles that are there, whatever they were made for; else those of standard fineness. Of a mesh node its own, for as long as
 /// it has them.
 std::shared_ptr<const qxGeom::CompactMesh> MO_mesh_to_analyse(Dag_node* node);
+/// From now on, and until its shape changes, a surface or shell has triangles with short edges: two tell nothing of what lies over the
+/// middle of a flat sheet.
+void MO_measure_at_vertices(Dag_node* node);
 /// False when they don't fit the triangles that are there.
 bool MO_set_mesh_values(Dag_node* node, std::vector<float> values);
 /// Empty where there are none.

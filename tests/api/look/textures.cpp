@@ -41,6 +41,25 @@ TEST_F(Looks, ATextureTakesThePlaceOfTheOneBefore) {
     EXPECT_TRUE(names.find("color incandescence transparency bump") != std::string::npos) << names;
 }
 
+TEST_F(Looks, TurntablesGetTheirPictures) {
+    const auto shader = made();
+    const auto volume = added(*shader, "color", "Volume");
+    ASSERT_TRUE(volume);
+    const std::unique_ptr<VoTexture> image(volume->firstTexture());
+    ASSERT_TRUE(image);
+    EXPECT_STREQ(image->textureType(), "file");
+    EXPECT_STREQ(image->fieldType(), "pix_sequence");
+    VoTexture* other = nullptr;
+    EXPECT_EQ(volume->addTexture("pix_sequence", "Noise", &other), kSuccess);
+    EXPECT_FALSE(VoIsValid(image.get()));
+    delete other;
+    const std::string path = testing::TempDir() + "turntable";
+    EXPECT_EQ(VoUniverse::store(path.c_str()), kSuccess);
+    VoUniverse::deleteAll();
+    EXPECT_EQ(VoUniverse::retrieve(path.c_str()), kSuccess);
+    std::remove(path.c_str());
+}
+
 /// Each takes a few levels of packets, and those end somewhere.
 TEST_F(Looks, TexturesStandOnEachOtherAsDeepAsFilesHoldThem) {
     const auto shader = made();
