@@ -24,6 +24,7 @@
 #include "commands/surfaces/extrude.h"
 #include "commands/surfaces/meeting_points.h"
 #include "commands/surfaces/offset.h"
+#include "commands/surfaces/project.h"
 #include "commands/surfaces/rail.h"
 #include "commands/surfaces/rebuild_curve.h"
 #include "commands/surfaces/rebuild_surface.h"
@@ -294,6 +295,15 @@ Dag_node* sheetAmongWaves(int number) {
     zq_srf_up_mu_mv(sheet, 3, 3);
     return put(DAG_new_surface_node(sheet, "sheet"));
 }
+/// A bent sheet under all of them.
+Dag_node* sheetBelowWaves(int number) {
+    if (number > 0) return wave(number);
+    const double corners[][3] = {{-5, -5, -3}, {15, -5, -3}, {-5, 125, -4}};
+    zq_surface* sheet = zq_srf_pln(corners[0], corners[1], corners[2]);
+    zq_srf_up_mu_mv(sheet, 3, 3);
+    sheet->cv(1, 1)[2] -= 3, sheet->cv(2, 2)[2] += 2;
+    return put(DAG_new_surface_node(sheet, "sheet"));
+}
 /// Closed ones beside each other.
 Dag_node* outline(int number) {
     zq_spline* curve = zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, 4, 0, ZQ_FORM_OPEN, 1);
@@ -413,6 +423,7 @@ const EditedInputs kKinds[] = {
     kind<Skin>("Skin", wave, 3, 3,
                [](Skin& made, auto nodes) {
                    for (Dag_node* node : nodes) made.sections.emplace_back(on(node));
+                   made.align();
                }),
     kind<CurveNet>("CurveNet", crossing, 4, 4,
                    [](CurveNet& made, auto nodes) {
@@ -426,6 +437,18 @@ const EditedInputs kKinds[] = {
                      [](MultiBlend& made, auto nodes) {
                          for (Dag_node* node : nodes) made.contacts.emplace_back(on(node));
                      }),
+    kind<Project>(
+        "Project", sheetBelowWaves, 3, 3,
+        [](Project& made, auto nodes) {
+            made.surface = nodes[0], made.curves = {on(nodes[1]), on(nodes[2])};
+        },
+        true, 1),
+    kind<ProjectNormal>(
+        "ProjectNormal", sheetBelowWaves, 3, 3,
+        [](ProjectNormal& made, auto nodes) {
+            made.surface = nodes[0], made.curves = {on(nodes[1]), on(nodes[2])};
+        },
+        true, 1),
     kind<SetFace>("SetFace", outline, 2, 2,
                   [](SetFace& made, auto nodes) {
                       for (Dag_node* node : nodes) made.curves.emplace_back(on(node));
