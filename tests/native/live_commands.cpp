@@ -27,6 +27,7 @@
 #include "commands/trim/curve_trim.h"
 #include "events/events.h"
 #include "files/native/retrieve.h"
+#include "files/scenes/merge.h"
 #include "fixture.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/surfaces/primitives.h"
@@ -234,6 +235,24 @@ TEST_F(LiveCommands, SurviveDamagedFiles) {
         VO_setUniverse(scene);
     }
     EXPECT_GT(read, 0);
+}
+
+TEST_F(LiveCommands, SquaresRememberWhatTheyHaveLeft) {
+    install<Square>([](Square& made) {
+        const std::array<double, 3> corners[] = {{0, 0, 0}, {4, 0, 0}, {4, 4, 0}, {0, 4, 0}};
+        for (int i = 0; i < 4; ++i)
+            made.sides.emplace_back(on(line("side", corners[i], corners[(i + 1) % 4])));
+    });
+    const auto last = [] {
+        Square* found = nullptr;
+        for (MO_Command* each : MO_commands()) found = dynamic_cast<Square*>(each->object.get());
+        return found;
+    };
+    last()->left[2].gap = 0.25;
+    VO_Universe* read = storeAndRead();
+    ASSERT_TRUE(read);
+    ASSERT_TRUE(mergeUniverseInto(read, scene));
+    EXPECT_EQ(last()->left[2].gap, 0.25);
 }
 
 }  // namespace
