@@ -294,6 +294,23 @@ TEST_F(InverseKinematics, ChainsLieAlongACurve) {
     EXPECT_NEAR(*solve.rootAt, 0, 1e-4) << "a root that can't be shifted";
 }
 
+TEST_F(InverseKinematics, BothEndsAreToldInMeasuresOfTheirOwn) {
+    const Joints joints = makeChain(4, nullptr, false);
+    AN_get_joint(joints[0])->moves = 0x3F;
+    const auto curve = quarterCircle();
+    TikSplineSolve solve;
+    solve.curve = curve.get();
+    solve.start = 10;
+    solve.endsByLength = true;
+    TikHandleGroup group = IK_make_group({reachFor(joints, {})}, TikMotion::None);
+    ASSERT_TRUE(IK_solve_spline_chain(group, solve));
+    IK_write_pose(group);
+    EXPECT_NEAR(*solve.rootAt, 10, 1e-9);
+    const Point end = MO_get_world_rotate_pivot(joints.back());
+    ASSERT_TRUE(solve.endAt);
+    EXPECT_NEAR(*solve.endAt, 100 * std::atan2(end.y(), end.x()) / (M_PI / 2), 1e-3);
+}
+
 TEST_F(InverseKinematics, ChainsGoRoundClosedCurves) {
     const double centre[] = {0, 0, 0}, normal[] = {0, 0, 1};
     const ZqOwned<zq_spline> circle(zq_bs_cir_CrN(centre, 5, normal));

@@ -12,7 +12,9 @@
 #include "events/events.h"
 #include "geometry/world_copies.h"
 #include "scene/edits.h"
+#include "scene/places/construction_plane.h"
 #include "scene/places/transform.h"
+#include "scene/places/world_matrices.h"
 #include "scene/shapes/geometry.h"
 #include "universe/universe.h"
 
@@ -90,6 +92,18 @@ TEST_F(BlendPlanes, HoldTheWholeCurveAndTakeItAlong) {
     DISP_free(&plane);
     EXPECT_FALSE(curve->plane);
     EXPECT_TRUE(curve->isListed);
+}
+
+TEST_F(BlendPlanes, OfTheUserHoldThePivots) {
+    MO_cplane_place({100, 0, 0}, {0, 0, 0});
+    MO_cplane_set_active(true);
+    MO_Blend_Curve* made = MO_blend_curve_create();
+    for (const double x : {101, 103, 106}) MO_blend_curve_append(made, {x, 0, 0});
+    MSG_send_update();
+    MO_cplane_set_active(false);
+    ASSERT_TRUE(made->node);
+    const Point pivot = MO_get_world_rotate_pivot(made->node);
+    EXPECT_TRUE(equivalent(pivot, Point(100, 0, 0), 1e-9)) << pivot[0];
 }
 
 TEST_F(BlendPlanes, ThatDontMeetAPointAreRefused) {

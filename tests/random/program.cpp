@@ -144,11 +144,12 @@ namespace {
 
 /// Whatever has been done, and whoever asks in the middle of it: boxes are those that would be computed anew.
 void expectBoxOfNow(VoDagNode& node) {
+    if (!MO_bbox_update(VoFriend::getDagNode(&node))) return;  // cameras and lights have none
     double box[6];
     ASSERT_EQ(VoDagNodeExt::getBoundingBox(&node, box), kSuccess);
     const auto now =
         MO_KeptBoxes(MO_BOX_JOINTS_AND_TEXTURES | MO_BOX_HIDDEN).find(VoFriend::getDagNode(&node));
-    if (!now.hasBox) return;
+    if (!now.hasBox || !MO_bbox_update(VoFriend::getDagNode(&node))) return;  // those of lights aren't told
     EXPECT_TRUE(std::equal(box, box + 3, now.box.min) && std::equal(box + 3, box + 6, now.box.max))
         << "the box of a former shape";
 }

@@ -275,12 +275,14 @@ namespace {
 
 /// The vertices will be where they are now when the cluster has let go of them.
 void bake(Cl_Cluster* cluster, int kind, void* item) {
+    Clusters leaving = CL_clusters_over(cluster->node);  // they don't reach a vertex by any other way
+    leaving.push_back(cluster);
     std::vector<cl::Vertex> vertices;
     std::vector<Cl_Place> places;
     cl::forEachVertexOf(kind, item, [&](int vertexKind, void* vertex) {
         const Cl_Percent* percent = CL_get_percent(vertexKind, vertex);
         if (!CL_find_share(percent, cluster)) return;
-        const auto back = CL_matrix_without(vertexKind, vertex, cluster).inverse();
+        const auto back = CL_matrix_without(vertexKind, vertex, leaving).inverse();
         if (!back) return;
         vertices.push_back({vertexKind, vertex});
         places.push_back(CL_moved(percent->placed, *back));

@@ -413,15 +413,15 @@ bool CL_place_vertex(Cl_Shape& shape, int kind, void* vertex) {
 }
 
 AffineMatrix CL_item_cluster_matrix(int kind, const void* vertex) {
-    return CL_matrix_without(kind, vertex, nullptr);
+    return CL_matrix_without(kind, vertex, {});
 }
-AffineMatrix CL_matrix_without(int kind, const void* vertex, const Cl_Cluster* cluster) {
+AffineMatrix CL_matrix_without(int kind, const void* vertex, std::span<Cl_Cluster* const> clusters) {
     const Cl_Percent* percent = CL_get_percent(kind, vertex);
     Cl_Shape* shape = percent ? CL_get_shape(MO_get_item_dag_node(kind, vertex)) : nullptr;
     if (!shape || !percent->mix) return {};
     Cl_Mix others;
     for (const Cl_Share& share : percent->mix->shares)
-        if (share.cluster != cluster) others.shares.push_back(share);
+        if (std::ranges::find(clusters, share.cluster) == clusters.end()) others.shares.push_back(share);
     return CL_matrix_now(*shape, others);
 }
 

@@ -6,6 +6,7 @@
 #include <compare>
 #include <memory>
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "animation/clusters/clusters.h"
@@ -94,8 +95,8 @@ bool CL_place_vertex(Cl_Shape& shape, int kind, void* vertex);
 void CL_show_moved(Cl_Shape& shape);
 /// What its clusters do to a vertex taken together. The identity where none moves it.
 qxLinear::AffineMatrix CL_item_cluster_matrix(int kind, const void* vertex);
-/// The same without one of the clusters.
-qxLinear::AffineMatrix CL_matrix_without(int kind, const void* vertex, const Cl_Cluster* cluster);
+/// The same without some of the clusters.
+qxLinear::AffineMatrix CL_matrix_without(int kind, const void* vertex, std::span<Cl_Cluster* const> clusters);
 /// While off, vertices stand where they would without clusters.
 void CL_set_apply_clusters(bool on);
 

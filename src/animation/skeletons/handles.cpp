@@ -184,7 +184,11 @@ extern constinit const DAG_Contents DAG_ikHandleContents = {
 };
 
 void announceChange(IK_handle* handle) {
+    const qxHearthBase::RecordsStay stay;
+    const bool wasTouched = handle->isTouched;
     MSG_send_dag_modified(handle->node);
+    // Its node tells where the chain ends, and does so anew. The others' nodes lead theirs.
+    if (handle->kind == IK_SPLINE) handle->isTouched = wasTouched;
 }
 
 IK_handle* IK_handle_new(Dag_node* root, Dag_node* endEffector, IK_Kind kind, Dag_node* curve) {

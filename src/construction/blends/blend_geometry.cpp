@@ -275,7 +275,7 @@ void MO_Blend_Curve::run() {
         DAG_insert_beside(VO_getWorld(), made);
         if (MO_cplane_is_active())
             for (const Pivot pivot : {Pivot::Rotate, Pivot::Scale})
-                pivot_set_position(made, pivot, Point() * MO_cplane_state_affine());
+                pivot_set_position(made, pivot, Point());  // in the plane
         for (const auto& point : std::vector(points)) point->noteInNode();
     }
     riders.follow();

@@ -79,6 +79,20 @@ TEST_F(Following, OuterClustersActByTheirShare) {
     EXPECT_FALSE(in->isClusterMember(&alone)) << "they share the line";
 }
 
+TEST_F(Following, CurvesThatLeaveAllClustersKeepTheirShape) {
+    VoCluster inner, outer;
+    inner.create(), outer.create();
+    ASSERT_EQ(node.addToCluster(&inner, 1), kSuccess);
+    const std::unique_ptr<VoClusterNode> in(inner.clusterNode()), out(outer.clusterNode());
+    ASSERT_EQ(in->addToCluster(&outer, 1), kSuccess);
+    in->setTranslation(0, 0, 100);
+    out->setTranslation(0, 0, 10);
+    VoDagNodeExt::compressClusters(&node);
+    EXPECT_NEAR(height(), 110, 1e-9);
+    out->setTranslation(0, 0, 0);
+    EXPECT_NEAR(height(), 110, 1e-9);
+}
+
 TEST_F(Following, CopiesComeWithClustersThatMoveTheirOwn) {
     VoCluster inner, outer;
     inner.create(), outer.create();
