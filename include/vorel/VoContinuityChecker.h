@@ -74,7 +74,7 @@ VOREL_API int VoContinuity_findMaxBndy(const VoSurfaceNode* node, VoContinuityCh
                                        VoContinuityCheckerPoint* g1, VoContinuityCheckerPoint* g2);
 
 /// How curvatures are compared from now on, wherever that is done. 0: by the difference of their amounts; 1: by that difference
-/// over the larger one; others: over the mean of both. What bends to opposite sides differs by the sum.
+/// over the larger one; others: over the mean of both, as at first. What bends to opposite sides differs by the sum.
 ///
 /// Existing checks look again when `updateLocators` isn't 0; then `rebuildHistory` says whether the commands that made their
 /// surfaces run again, too.

@@ -117,7 +117,7 @@ class VOREL_API VoCurveExt {
 
     /// For each curve, in an array that the caller deletes, the plane nearest to its control vertices. With `skipEnds` it passes
     /// through the first and the last one, as near to the others as it can. A straight curve gives an empty wrapper; null where one
-    /// of them is no curve.
+    /// of them is no curve. The number of all vertices has no effect.
     static VoConstructionPlane* createBestFitPlane(VoCurve* const curves[], int count, int totalCVs,
                                                    bool skipEnds);
 

@@ -30,6 +30,8 @@ class VOREL_API VoEvaluate : public VoObject {
     /// In millimetres. Edges that lie further apart than the user's topological tolerance, 0.2 mm at first, are borders of their own.
     int wantG0Check(bool on, double gap);
     int wantG1Check(bool on, double degrees);
+    /// How much curvatures may differ, as VoContinuity_G2DeviationSetMethod says: at first over the mean of both, so that 0.1 is a tenth,
+    /// and a flat sheet beside a bent one is always 2 apart.
     int wantG2Check(bool on, double curvature);
     int wantSurfaces(bool on);
     int wantCurves(bool on);

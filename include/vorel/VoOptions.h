@@ -3,6 +3,9 @@
 //
 // Units and tolerances that are set here count as soon as VoUniverseExt::VoUpdateConstructionOptions is called.
 //
+// IGES files get "mo_iges_author", "mo_iges_organisation", "mo_iges_sender", "mo_iges_receiver" and "mo_iges_comment", which are texts, the
+// number "mo_iges_rebuild_tolerance", and with "mo_iges_levels_from_sets" at 1 a level for each set that is called "LEVEL" and a number.
+//
 // Reading answers kFailure when there is no option of that name and kind. Setting makes one that is missing; kFailure when the name
 // holds another kind.
 #pragma once

@@ -127,9 +127,13 @@ class VOREL_API VoSurfaceExt {
     static VoStatusCode raiseDegree(VoSurface* surface, int direction, int degree);
     static VoStatusCode fixNegativeWeights(VoSurface* surface, bool all);
     /// So many even spans: 0 for the present ones, below 0 for as many as the tolerance needs. kFailure, and no change, when the result would
-    /// be further off. Of degree 1 with measured points as vertices, a surface is fitted through them so: examples/fit_points.cpp.
+    /// be further off. A degree below 1 stays what it is.
+    ///
+    /// Of degree 1 with measured points as vertices, a surface is fitted through them so: examples/fit_points.cpp. The points have to be
+    /// about twice as many as the vertices of the result in each direction. With fewer, the flat pieces between them count as its shape.
     static VoStatusCode rebuildNonRational(VoSurface* surface, int uDegree, int vDegree, double tolerance,
                                            int uSpans, int vSpans);
+    /// Even spans, however far off that is. Degrees below 1 stay; spans below 1 are as many as leave the number of vertices as it is.
     static VoStatusCode convertToUniformNonRational(VoSurface* surface, int uDegree, int vDegree, int uSpans,
                                                     int vSpans, int directions);
     /// The same, with parameters that count the spans. Without `apply` it is only found out whether that can be done.

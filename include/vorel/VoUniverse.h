@@ -143,7 +143,8 @@ class VOREL_API VoUniverse {
     static void setCurrentActionToNull() {}
     static void setCurrentChannelToNull() {}
 
-    /// Deletes all but the scene's layers, actions and view bookmarks. This can't be undone.
+    /// Deletes all but the scene's layers, actions and view bookmarks. This can't be undone. A file that is read next comes among
+    /// these layers, and is reflected where one is symmetric: between two files, call deleteAllStages.
     static VoStatusCode deleteAll();
 
     // ---- Layers
@@ -197,7 +198,8 @@ class VOREL_API VoUniverse {
     // ---- Other scenes that this one shows
 
     /// A scene or the data file of one, with those that it shows in its turn. The data file of a scene is made beside it, and used
-    /// again while the scene doesn't change. Null where that fails, and for one that is shown already.
+    /// again while the scene doesn't change. Null where that fails, and a message says why; and for one that is shown already. To have
+    /// it at several places, add it as often to a set from createReferenceAlternative, and move the instances.
     static VoReferenceFile* importReferenceFile(const char* fileName);
     /// Null before there is a set to be an alternative to.
     static VoReferenceFileSet* createReferenceAlternative(const char* name);
@@ -233,7 +235,9 @@ class VOREL_API VoUniverse {
     /// kIgesFile writes curves, surfaces, shells, points and groups for other programs. The name gets the extension ".igs"
     /// unless it has one of such files. VoStoreOptions tells how, and so does a preset: a file in the folder IGES.config,
     /// or the one that IGES_VENDOR_DIR names, which the option "mo_iges_vendor_default" chooses. kFailure when the file
-    /// can't be written; a message says why.
+    /// can't be written; a message says why. Meshes and referenced scenes are left out, which a message tells, too.
+    ///
+    /// Other kinds have no writer here. VoStlExt writes triangles.
     static VoStatusCode store(const char* fileName, VoDagNode* node, bool bake, bool bakeInstalled,
                               VoFileType type = kNativeFile);
     /// Writes what is picked. kFailure as for `store`.

@@ -14,6 +14,7 @@
 #include "scene/layers/categories.h"
 #include "scene/layers/table.h"
 #include "scene/node.h"
+#include "scene/places/construction_plane.h"
 #include "scene/sets/sets.h"
 #include "shading/shader_entries.h"
 #include "system/nesting.h"
@@ -131,6 +132,7 @@ void MO_delete_all() {
     VO_undo_call_unsupported("MO_delete_all");
     const qxHearthBase::Unrecorded unrecorded;
     static constexpr void (*steps[])(VO_Universe*) = {
+        [](VO_Universe*) { MO_cplane_set_active(false), MO_cplane_reset(); },
         [](VO_Universe*) { PK_clear_picks(); },
         [](VO_Universe*) { Ir_delete_all_shaders(); },  // they have nodes in the scene
         [](VO_Universe*) { MSG_send_delete_all(1); },

@@ -170,6 +170,21 @@ TEST_F(DrawnOnWholes, CopiesHaveTheirHoles) {
     }
 }
 
+TEST_F(DrawnOnWholes, SeveralInSpaceHaveAGroup) {
+    makeSheet(2, 1);
+    Project& drawn = projectOnto(whole, ringAt(1, 0.5, 0.3));
+    const size_t count = drawn.results.size();  // the ring begins in a square, and ends there
+    change(&drawn, &Project::isInSpace, true);
+    MSG_send_update();
+    ASSERT_EQ(drawn.curvesInSpace.size(), count);
+    ASSERT_TRUE(drawn.group.value);
+    EXPECT_EQ(DAG_get_parent(drawn.curvesInSpace[1]), drawn.group.value);
+    change(&drawn, &Project::isInSpace, false);
+    MSG_send_update();
+    EXPECT_EQ(drawn.results.size(), count);
+    EXPECT_FALSE(drawn.group.value);
+}
+
 /// A curve above a tube meets its near side, and its far one only when it may come that far.
 TEST_F(DrawnOnWholes, NoFartherThanTheyMay) {
     const double foot[] = {-5, 0, 0}, top[] = {5, 0, 0};

@@ -24,6 +24,7 @@
 #include "commands/surfaces/extrude.h"
 #include "commands/surfaces/meeting_points.h"
 #include "commands/surfaces/offset.h"
+#include "commands/surfaces/project.h"
 #include "commands/surfaces/rail.h"
 #include "commands/surfaces/rebuild_curve.h"
 #include "commands/surfaces/rebuild_surface.h"
@@ -294,6 +295,15 @@ Dag_node* sheetAmongWaves(int number) {
     zq_srf_up_mu_mv(sheet, 3, 3);
     return put(DAG_new_surface_node(sheet, "sheet"));
 }
+/// A bent sheet under all of them.
+Dag_node* sheetBelowWaves(int number) {
+    if (number > 0) return wave(number);
+    const double corners[][3] = {{-5, -5, -3}, {15, -5, -3}, {-5, 125, -4}};
+    zq_surface* sheet = zq_srf_pln(corners[0], corners[1], corners[2]);
+    zq_srf_up_mu_mv(sheet, 3, 3);
+    sheet->cv(1, 1)[2] -= 3, sheet->cv(2, 2)[2] += 2;
+    return put(DAG_new_surface_node(sheet, "sheet"));
+}
 /// Closed ones beside each other.
 Dag_node* outline(int number) {
     zq_spline* curve = zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, 4, 0, ZQ_FORM_OPEN, 1);
@@ -314,6 +324,14 @@ Dag_node* profileAcrossWaves(int number) {
     zq_spline* curve = zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, 1, 0, ZQ_FORM_OPEN, 1);
     curve->cv(0)[0] = curve->cv(1)[0] = 3, curve->cv(1)[1] = 120;
     return put(DAG_new_spline_node(curve, "profile"));
+}
+Dag_node* profilesAcrossWaves(int number) {
+    if (number > 1) return wave(number);
+    Dag_node* const profile = profileAcrossWaves(0);
+    zq_spline* moved = zq_copy(DAG_get_zq_spline(profile));
+    for (const int i : {0, 1}) moved->cv(i)[0] += 4 * number;
+    DAG_replace_zq_spline(profile, moved);
+    return profile;
 }
 /// Their layer has a symmetry plane across them.
 Dag_node* waveAcrossPlane(int number) {
@@ -410,9 +428,22 @@ const EditedInputs kKinds[] = {
             made.profileUses = {{.from = 0.1, .to = 0.9}}, made.isCut = true;
         },
         true, 1),
+    kind<Rail>(
+        "Rail of two profiles", profilesAcrossWaves, 4, 4,
+        [](Rail& made, auto nodes) {
+            made.profiles = {on(nodes[0]), on(nodes[1])}, made.rails = {on(nodes[2]), on(nodes[3])};
+            made.mode = SweepMode::Lengths;
+        },
+        true, 2),
+    kind<Revolve>("Revolve in pieces", wave, 2, 2,
+                  [](Revolve& made, auto nodes) {
+                      for (Dag_node* node : nodes) made.profiles.emplace_back(on(node));
+                      made.point[0] = 30, made.direction[1] = 1, made.direction[2] = 0, made.pieces = 3;
+                  }),
     kind<Skin>("Skin", wave, 3, 3,
                [](Skin& made, auto nodes) {
                    for (Dag_node* node : nodes) made.sections.emplace_back(on(node));
+                   made.align();
                }),
     kind<CurveNet>("CurveNet", crossing, 4, 4,
                    [](CurveNet& made, auto nodes) {
@@ -426,6 +457,18 @@ const EditedInputs kKinds[] = {
                      [](MultiBlend& made, auto nodes) {
                          for (Dag_node* node : nodes) made.contacts.emplace_back(on(node));
                      }),
+    kind<Project>(
+        "Project", sheetBelowWaves, 3, 3,
+        [](Project& made, auto nodes) {
+            made.surface = nodes[0], made.curves = {on(nodes[1]), on(nodes[2])};
+        },
+        true, 1),
+    kind<ProjectNormal>(
+        "ProjectNormal", sheetBelowWaves, 3, 3,
+        [](ProjectNormal& made, auto nodes) {
+            made.surface = nodes[0], made.curves = {on(nodes[1]), on(nodes[2])};
+        },
+        true, 1),
     kind<SetFace>("SetFace", outline, 2, 2,
                   [](SetFace& made, auto nodes) {
                       for (Dag_node* node : nodes) made.curves.emplace_back(on(node));

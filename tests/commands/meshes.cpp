@@ -23,15 +23,16 @@
 #include "geometry/meshes/meshes.h"
 #include "geometry/trims/stages.h"
 #include "geometry/world_copies.h"
-#include "nurbs/curves/points.h"
-#include "nurbs/fitting/fit.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/measure.h"
+#include "nurbs/curves/points.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
+#include "nurbs/fitting/fit.h"
 #include "nurbs/surfaces/primitives.h"
 #include "scene/copies/copies.h"
+#include "scene/described/attribute_edits.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
 #include "scene/places/transform.h"
@@ -465,9 +466,16 @@ TEST_F(MeshCommands, TheSharpEdgeBehindARoundOne) {
     EXPECT_GT(edge.flanks.size(), 40u);
     EXPECT_EQ(edge.tangents.size(), 2u);
     Dag_node* const node = edge.edge;
+    const auto runsBack = [&] {
+        const zq_spline& curve = *DAG_get_zq_spline(node);
+        return curve.cv(0)[0] > curve.cv(curve.cvCount() - 1)[0];
+    };
+    const bool ranBack = runsBack();
+    edit([&] { ASSERT_TRUE(MO_reverse_curve(DAG_get_spline_surface(node))); });
     edit([&] { move(mesh, {0, 0, 0.5}); });
     EXPECT_EQ(edge.edge.value, node);
     EXPECT_LT(worst(0.5), 0.02);
+    EXPECT_NE(runsBack(), ranBack) << "it goes on as the user has turned it";
     MO_cmd_edit(edge.command(), [](BaseCommand& object) {
         return static_cast<FindSharpEdge&>(object).findsEdge = false, true;
     });

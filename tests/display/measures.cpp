@@ -4,6 +4,7 @@
 #include <numbers>
 #include <random>
 
+#include "../nurbs/bodies.h"
 #include "../nurbs/face_fixtures.h"
 #include "../scene/scene.h"
 #include "../scene/shapes.h"
@@ -372,6 +373,29 @@ TEST_F(Measures, PutPointsOntoTrimsAndCurvesOnSurfaces) {
     EXPECT_NEAR(distance(placeOf(DISP_create_point_on(item, {8, 3, 4})), Point(5, 3, 0)), 0, 1e-4);
     EXPECT_NEAR(distance(placeOf(DISP_create_point_on(item, {3, 3, 4}, Vector(1, 0, 1))), Point(0, 3, 0)), 0,
                 1e-4);
+}
+
+TEST_F(Measures, PutPointsOntoFacesOfShells) {
+    const auto top = face_tests::makePlane(6),
+               bottom = face_tests::makeSheet(6, 10, [](double, double) { return -2.0; });
+    Dag_node* const slab =
+        show(DAG_new_shell_node(face_tests::makeSlab(*top, *bottom, 2, {{2, 2, 1}}).release(), "slab"));
+    const qxDMD::PickItem item{DagNodeInstance(slab)};
+    const auto placeOf = [](const VO_Displayable* point) {
+        Point place;
+        EXPECT_TRUE(point && point->position(place.data()));
+        return place;
+    };
+    VO_Displayable *const above = add(DISP_create_point_on(item, {5, 6, 3})), *const below =
+                                                                                  add(DISP_create_point_on(
+                                                                                      item, {5, 6, -7}));
+    EXPECT_NEAR(distance(placeOf(above), Point(5, 6, 0)), 0, 1e-6);
+    EXPECT_NEAR(distance(placeOf(below), Point(5, 6, -2)), 0, 1e-6);
+    EXPECT_NE(DISP_surface_point_face_number(above), DISP_surface_point_face_number(below));
+    EXPECT_TRUE(DISP_move_point_towards(below, {7, 7, 3}, {}));
+    EXPECT_NEAR(distance(placeOf(below), Point(7, 7, -2)), 0, 1e-6) << "it stays on its face";
+    move(slab, {10, 0, 0});
+    EXPECT_NEAR(distance(placeOf(below), Point(17, 7, -2)), 0, 1e-6);
 }
 
 TEST_F(Measures, ReadHowShapesBend) {

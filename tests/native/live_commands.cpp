@@ -14,16 +14,20 @@
 #include "commands/surfaces/boundary.h"
 #include "commands/surfaces/combine_curves.h"
 #include "commands/surfaces/cross_sections.h"
+#include "commands/surfaces/curve_network.h"
 #include "commands/surfaces/map_curves.h"
 #include "commands/surfaces/meeting_points.h"
 #include "commands/surfaces/offset.h"
+#include "commands/surfaces/rail.h"
 #include "commands/surfaces/rebuild_curve.h"
 #include "commands/surfaces/rebuild_surface.h"
 #include "commands/surfaces/set_face.h"
+#include "commands/surfaces/square.h"
 #include "commands/surfaces/surface_lines.h"
 #include "commands/trim/curve_trim.h"
 #include "events/events.h"
 #include "files/native/retrieve.h"
+#include "files/scenes/merge.h"
 #include "fixture.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/surfaces/primitives.h"
@@ -98,6 +102,21 @@ void LiveCommands::fill() {
     });
     install<Boundary>([&](Boundary& made) {
         for (Dag_node* side : sides) made.curves.emplace_back(on(side));
+    });
+    install<CurveNet>([&](CurveNet& made) {
+        for (Dag_node* side : {sides[0], sides[1], sides[2]}) made.curves.emplace_back(on(side));
+        made.tangents = {on(sides[3])};
+        NetworkPull& pull = made.shapeCurves.emplace_back(on(line("pull", {3, 4, 1}, {7, 6, 1})));
+        pull.reach = 0.5, pull.strength.add(0, 0.5), pull.strength.add(1, 0.8);
+    });
+    install<Square>([&](Square& made) {
+        made.sides = {on(sides[0]), on(sides[1]), on(sides[2]), on(sides[3])};
+        made.picked[0] = 0.5;
+    });
+    install<Rail>([&](Rail& made) {
+        made.profiles = {on(sides[3])}, made.rails = {on(sides[0]), on(sides[2])};
+        made.mode = SweepMode::Lengths, made.fit = SweepFit::Turned, made.isCut = true;
+        made.profileUses = {{.from = 0.2, .to = 0.7, .facingRows = 1}};
     });
     install<SurfaceLines>([&](SurfaceLines& made) { made.surfaces = {ball}, made.point = {0, 0, 1}; });
     install<CrossSections>([&](CrossSections& made) {
@@ -216,6 +235,24 @@ TEST_F(LiveCommands, SurviveDamagedFiles) {
         VO_setUniverse(scene);
     }
     EXPECT_GT(read, 0);
+}
+
+TEST_F(LiveCommands, SquaresRememberWhatTheyHaveLeft) {
+    install<Square>([](Square& made) {
+        const std::array<double, 3> corners[] = {{0, 0, 0}, {4, 0, 0}, {4, 4, 0}, {0, 4, 0}};
+        for (int i = 0; i < 4; ++i)
+            made.sides.emplace_back(on(line("side", corners[i], corners[(i + 1) % 4])));
+    });
+    const auto last = [] {
+        Square* found = nullptr;
+        for (MO_Command* each : MO_commands()) found = dynamic_cast<Square*>(each->object.get());
+        return found;
+    };
+    last()->left[2].gap = 0.25;
+    VO_Universe* read = storeAndRead();
+    ASSERT_TRUE(read);
+    ASSERT_TRUE(mergeUniverseInto(read, scene));
+    EXPECT_EQ(last()->left[2].gap, 0.25);
 }
 
 }  // namespace

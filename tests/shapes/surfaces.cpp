@@ -101,6 +101,30 @@ TEST(ShapeSurfaces, RebuiltOnesHaveEvenSpans) {
     EXPECT_EQ(MS_rebuild_surface(nullptr, 1e-2, 3, 3, 1, 1, 3), -1);
 }
 
+TEST(ShapeSurfaces, MeasuredPointsAreMetAndNotTheLinesBetweenThem) {
+    // 30 by 20 points, whose facets lie up to 0.028 off the shape.
+    const auto height = [](double x, double y) { return 5 * std::sin(x / 12) * std::cos(y / 15); };
+    const Surface points(zq_bld_srf(3, 1, 1, 29, 19, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN));
+    for (int i = 0; i < 30; ++i) points->u.knots[i] = 2 * i;
+    for (int j = 0; j < 20; ++j) points->v.knots[j] = 2 * j;
+    for (int i = 0; i < 30; ++i)
+        for (int j = 0; j < 20; ++j) {
+            const double point[] = {2. * i, 2. * j, height(2 * i, 2 * j)};
+            std::copy_n(point, 3, points->cv(i, j));
+        }
+    for (const int spans : {0, 6}) {
+        const Surface smooth(MS_copy(points.get()));
+        ASSERT_EQ(MS_rebuild_surface(smooth.get(), 0.004, 3, 3, spans, spans, 3), 0) << spans;
+        EXPECT_LE(smooth->u.spans, 8);
+        for (double x = 0; x <= 58; x += 0.7)
+            for (double y = 0; y <= 38; y += 0.7) {
+                double on[3];
+                zq_eval_srf_0(x, y, smooth.get(), on);
+                EXPECT_NEAR(on[2], height(x, y), 0.006);
+            }
+    }
+}
+
 TEST(Matrices, RotationsCarryOneDirectionToAnother) {
     const double from[] = {0, 2, 0};
     for (const auto& to : {std::array{0.0, 0.0, 3.0}, {0.3, -0.8, 0.1}, {0.0, 1.0, 0.0}, {0.0, -1.0, 0.0}}) {

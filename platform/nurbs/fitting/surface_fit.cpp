@@ -61,9 +61,14 @@ std::vector<double> denseIn(const Direction& one, const Direction& other) {
     return result;
 }
 
-}  // namespace
+/// Where two surfaces are compared along one direction.
+struct Compared {
+    std::vector<double> places;
+    bool isAll;  ///< nothing lies between them
+};
 
-double nurbs::largestDistance(const SurfaceFunction& function, const zq_surface& fit) {
+double farthestApart(const SurfaceFunction& function, const zq_surface& fit, const Compared& inU,
+                     const Compared& inV) {
     struct Place {
         double u, v, distance2;
     };
@@ -82,12 +87,13 @@ double nurbs::largestDistance(const SurfaceFunction& function, const zq_surface&
         }
         return most;
     };
-    const std::vector<double> u = denseIn(function.over.u, fit.u), v = denseIn(function.over.v, fit.v);
-    const Place coarse = farthest(u, v);
+    const Place coarse = farthest(inU.places, inV.places);
     if (!(coarse.distance2 > 0 && coarse.distance2 < HUGE_VAL)) return std::sqrt(coarse.distance2);
     // Closer by: the neighbours on both sides bound where it can be.
-    const auto around = [](const std::vector<double>& places, double at) {
+    const auto around = [](const Compared& compared, double at) -> std::vector<double> {
         constexpr int kParts = 4;
+        if (compared.isAll) return {at};
+        const std::vector<double>& places = compared.places;
         const auto here = std::ranges::lower_bound(places, at);
         std::vector<double> all{at};
         for (const auto& other :
@@ -98,7 +104,14 @@ double nurbs::largestDistance(const SurfaceFunction& function, const zq_surface&
         return all;
     };
     return std::sqrt(
-        std::max(coarse.distance2, farthest(around(u, coarse.u), around(v, coarse.v)).distance2));
+        std::max(coarse.distance2, farthest(around(inU, coarse.u), around(inV, coarse.v)).distance2));
+}
+
+}  // namespace
+
+double nurbs::largestDistance(const SurfaceFunction& function, const zq_surface& fit) {
+    return farthestApart(function, fit, {denseIn(function.over.u, fit.u), false},
+                         {denseIn(function.over.v, fit.v), false});
 }
 
 namespace {
@@ -240,12 +253,23 @@ bool areMeasured(const Polygon& layout, const Direction& source) {
     return source.degree == 1 && 2 * source.spans > layout.spans * (layout.degree + 2) + 2;
 }
 
+std::vector<double> cornersOf(const Direction& net) {
+    std::vector<double> corners(net.knots.begin(), net.knots.end() - (net.form == ZQ_FORM_PERIODIC));
+    corners.erase(std::unique(corners.begin(), corners.end()), corners.end());
+    return corners;
+}
+
+/// Nobody has measured the lines between points: a smooth surface through these passes by them, however near it is.
+Compared comparedWith(const Polygon& layout, const Direction& fit, const Direction& source) {
+    if (areMeasured(layout, source)) return {cornersOf(source), true};
+    return {denseIn(source, fit), false};
+}
+
 /// For all that a source does along one direction.
 SampledFit sampledLike(const Polygon& layout, const Direction& source) {
     const bool isPeriodic = source.form == ZQ_FORM_PERIODIC;
     if (areMeasured(layout, source)) {
-        std::vector<double> corners(source.knots.begin(), source.knots.end() - isPeriodic);
-        corners.erase(std::unique(corners.begin(), corners.end()), corners.end());
+        std::vector<double> corners = cornersOf(source);
         // An end that is held keeps the noise of its point. But an edge that is a point stays one.
         return {layout, isPeriodic, std::move(corners), (source.pole & 1) != 0, (source.pole & 2) != 0};
     }
@@ -302,7 +326,8 @@ ZqOwned<zq_surface> nurbs::fitLike(const zq_surface& other, const SurfaceFunctio
     }
     zq_boxdel(result.get());
     zq_set_poleuv(result.get());
-    deviation = largestDistance(function, *result);
+    deviation = farthestApart(function, *result, comparedWith(layoutU, result->u, function.over.u),
+                              comparedWith(layoutV, result->v, function.over.v));
     return result;
 }
 

@@ -30,6 +30,13 @@ struct JointDeviation {
     /// The same for how much the curvature changes over a radius of that strongest one.
     double change = 0;
 };
+template <class Io>
+void fields(Io& io, JointDeviation& deviation) {
+    io("gap", deviation.gap);
+    io("angle", deviation.angle);
+    io("curvature", deviation.curvature);
+    io("change", deviation.change);
+}
 
 // ---- What lies there
 

@@ -1,4 +1,6 @@
 #include "api/organisation/references.h"
+#include "files/native/entry.h"
+#include "files/native/packet_file.h"
 #include "references/packing.h"
 #include "universe/universe.h"
 #include "vorel/VoReferenceFile.h"
@@ -10,7 +12,10 @@ using qxDMD::RefUniverse;
 
 VoReferenceFile* VoUniverse::importReferenceFile(const char* fileName) {
     if (!fileName || !VO_getUniverse()) return nullptr;
-    return api::wrapped<VoFriend::constructReferenceFile>(qxDMD::REF_import(fileName));
+    int32_t status = hpfGood;
+    qxDMD::RefFile* const file = qxDMD::REF_import(fileName, &status);
+    if (!file && status != hpfGood) hpf_reportUnread(fileName, status);
+    return api::wrapped<VoFriend::constructReferenceFile>(file);
 }
 
 VoReferenceFileSet* VoUniverse::createReferenceAlternative(const char* name) {

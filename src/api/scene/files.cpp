@@ -81,6 +81,7 @@ bool storeAndTell(const char* fileName, StoreScope scope) {
 
 /// Most formats that have a number have no writer here.
 VoStatusCode storeForeign(const char* fileName, StoreScope scope, int type) {
+    DT_takeSymbols();
     if (type == kIgesFile) return igesExportMain(fileName, scope) ? kSuccess : kFailure;
     static constexpr int known[] = {7, 14, 17, 19, 20, 21, 22, 23, 24};
     return std::find(std::begin(known), std::end(known), type) == std::end(known) ? kInvalidArgument

@@ -79,6 +79,7 @@ int ProjectionOf<Kind>::run() {
                   : !MO_draw_on_each(results, std::move(onSurfaces), drawing))
         return 1;
     isInSpace ? this->keepFirst(0, results) : this->keepFirst(0, curvesInSpace);
+    this->gather(group, {curvesInSpace.begin(), curvesInSpace.end()}, "projected_curves");
     return 0;
 }
 

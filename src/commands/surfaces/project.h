@@ -19,6 +19,7 @@ struct ProjectionOf : CommandOf<Kind> {
 
     bool isInSpace = false;  ///< curves of their own are made, in place of such on the surface
     std::vector<Output<Dag_node*>> curvesInSpace;
+    Output<Dag_node*> group;  ///< of several such curves
     int32_t degree = 3;
     int32_t spans = 0;                ///< so many even ones; 0: as many as the tolerance asks for, and cubic
     bool matchesInput = false;        ///< degree and spans are those of the first curve
@@ -63,6 +64,7 @@ struct Project final : ProjectionOf<Project> {
         io("groups", groups, Since(5));
         io("reachAlong", reach.along, Since(5));
         io("reachAgainst", reach.against, Since(5));
+        io("group", group, Since(6));
     }
     int validate() const override;
     int run() override;
@@ -86,6 +88,7 @@ struct ProjectNormal final : ProjectionOf<ProjectNormal> {
         ProjectionOf::fields(io);
         io("partCounts", partCounts, NotCopied, Since(2));
         io("groups", groups, Since(3));
+        io("group", group, Since(4));
     }
     UvCurves thrown(const zq_spline& curve, const zq_surface& onto) const;
     uint64_t way() const { return 0; }

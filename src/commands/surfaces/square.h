@@ -43,6 +43,10 @@ struct Square final : CommandOf<Square>, SquareShape {
         io("weights", weights, Since(3));
         io("picked", picked, NotCopied, Since(4));
         io("tolerances", tolerances, Since(5));
+        io("leftOfFirst", left[0], NotCopied, Since(6));
+        io("leftOfSecond", left[1], NotCopied, Since(6));
+        io("leftOfThird", left[2], NotCopied, Since(6));
+        io("leftOfFourth", left[3], NotCopied, Since(6));
     }
     /// Takes them as they are now; 0 where there is nothing to measure.
     void measureAngles();

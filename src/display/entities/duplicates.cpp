@@ -111,7 +111,8 @@ class Track {
         if (m_point.kind() == DISP_COS_POINT) return DISP_create_cos_point(m_point.curve, t);
         double uv[3] = {};
         zq_eval_bs_0(t, m_curve, uv);
-        return DISP_create_surface_point(m_point.node, uv[0], uv[1]);
+        return DISP_create_surface_point(m_point.node, uv[0], uv[1],
+                                         DISP_surface_point_face_number(&m_point));
     }
 
  private:

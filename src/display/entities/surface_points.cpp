@@ -30,12 +30,25 @@ using qxLinear::Vector;
 
 namespace {
 
+const zq_face* faceOfShell(const Dag_node* node, int number) {
+    const zq_face* const first = DAG_get_shell_first_face(node);
+    const zq_face* face = first;
+    for (; face && number > 1; --number) face = face->next == first ? nullptr : face->next;
+    return face;
+}
+const zq_surface* surfaceOf(const Dag_node* node, int faceNumber) {
+    if (DAG_get_type(node) != DAG_SHELL) return DAG_get_zq_surface(node);
+    const zq_face* face = faceOfShell(node, faceNumber);
+    return face ? face->surface : nullptr;
+}
+
 class SurfacePoint final : public DISP_ShapePoint {
  public:
-    explicit SurfacePoint(Dag_node* on) { node = on; }
+    SurfacePoint(Dag_node* on, int faceNumber) : m_faceNumber(faceNumber) { node = on; }
     DISP_Kind kind() const override { return DISP_SURFACE_POINT; }
     const char* kindName() const override { return "SrfPoint"; }
-    const zq_surface* shape() const override { return DAG_get_zq_surface(node); }
+    const zq_surface* shape() const override { return surfaceOf(node, m_faceNumber); }
+    int faceNumber() const { return m_faceNumber; }
 
     bool position(double point[3]) const override {
         double local[3];
@@ -45,6 +58,9 @@ class SurfacePoint final : public DISP_ShapePoint {
         return true;
     }
     bool frame(MO_Frame& frame) const override;
+
+ private:
+    const int m_faceNumber;
 };
 
 const SurfacePoint& asPoint(const VO_Displayable* displayable) {
@@ -58,13 +74,17 @@ void setUnit(const Vector& vector, double* out) {
 
 }  // namespace
 
-std::unique_ptr<VO_Displayable> DISP_create_surface_point(Dag_node* node, double u, double v) {
-    if (!DAG_get_zq_surface(node)) return nullptr;
-    auto point = std::make_unique<SurfacePoint>(node);
+std::unique_ptr<VO_Displayable> DISP_create_surface_point(Dag_node* node, double u, double v,
+                                                          int faceNumber) {
+    if (!surfaceOf(node, faceNumber)) return nullptr;
+    auto point = std::make_unique<SurfacePoint>(node, faceNumber);
     point->moveTo(u, v);
     return point;
 }
 
+int DISP_surface_point_face_number(const VO_Displayable* point) {
+    return asPoint(point).faceNumber();
+}
 void DISP_surface_point_uv(const VO_Displayable* point, double* u, double* v) {
     *u = asPoint(point).place().u();
     *v = asPoint(point).place().v();
@@ -76,7 +96,7 @@ void DISP_surface_point_set_uv(VO_Displayable* point, double u, double v) {
 
 bool DISP_surface_point_frame(const VO_Displayable* displayable, DISP_SurfaceFrame& frame) {
     const SurfacePoint& point = asPoint(displayable);
-    const zq_surface* surface = DAG_get_zq_surface(point.node);
+    const zq_surface* surface = point.shape();
     double P[3], Pu[3], Pv[3], N[3];
     if (!surface ||
         zq_eval2_1normal(point.place().u(), point.place().v(), surface, ZQ_AFTER, P, Pu, Pv, N) != 0)
@@ -123,7 +143,7 @@ double radiusOf(double curvature, int dimensions) {
 
 bool DISP_surface_point_radii(const VO_Displayable* displayable, DISP_SurfaceRadii& radii) {
     const SurfacePoint& point = asPoint(displayable);
-    const zq_surface* surface = DAG_get_zq_surface(point.node);
+    const zq_surface* surface = point.shape();
     if (!surface) return false;
     double matrix[4][4], a = 0, b = 0;
     MO_get_true_global_matrix(point.node, matrix, true);
@@ -146,7 +166,7 @@ constexpr double kExactLength = 1e-7;
 
 /// The line of constant v, or u, through the point, as it lies in the world.
 ZqOwned<zq_spline> lineThrough(const SurfacePoint& point, bool isVConstant) {
-    const zq_surface* surface = DAG_get_zq_surface(point.node);
+    const zq_surface* surface = point.shape();
     if (!surface) return nullptr;
     ZqOwned<zq_spline> line(isVConstant ? zq_bs_srf_v(point.place().v(), surface)
                                         : zq_bs_srf_u(point.place().u(), surface));
@@ -181,7 +201,7 @@ bool DISP_surface_point_move_along(VO_Displayable* displayable, std::optional<do
 
 DISP_DrawnLine DISP_surface_point_near_line(const VO_Displayable* displayable, double distance) {
     const SurfacePoint& point = asPoint(displayable);
-    const zq_surface* surface = DAG_get_zq_surface(point.node);
+    const zq_surface* surface = point.shape();
     const double u = point.place().u(), v = point.place().v();
     qxLinear::Point at;
     if (!surface || !point.position(at.data())) return DISP_DrawnLine::None;
@@ -219,12 +239,16 @@ DISP_DrawnLine DISP_surface_point_near_line(const VO_Displayable* displayable, d
 MoContact DISP_surface_point_edge(const VO_Displayable* displayable) {
     constexpr double kOn = 0.001;  // in the parameters
     const SurfacePoint& point = asPoint(displayable);
-    const zq_surface* surface = DAG_get_zq_surface(point.node);
+    const zq_surface* surface = point.shape();
     if (!surface) return {};
     const double uv[3] = {point.place().u(), point.place().v(), 0};
-    if (const zq_face* faces = DAG_get_first_trim_region(point.node)) {
+    const zq_face* ofShell = faceOfShell(point.node, point.faceNumber());
+    if (const zq_face* faces = ofShell ? ofShell : DAG_get_first_trim_region(point.node)) {
         zq_tedge* found = nullptr;
-        zq_for_ring_edges(faces, [&](zq_tedge* edge) {
+        const auto eachEdge = [&](const auto& visit) {
+            ofShell ? zq_for_face_edges(ofShell, visit) : zq_for_ring_edges(faces, visit);
+        };
+        eachEdge([&](zq_tedge* edge) {
             zq_for_ring(edge->pedge->first, [&](const zq_spline* piece) {
                 double t, at[3] = {};
                 if (!found && zq_cls_pt_bs(piece, uv, &t) && zq_eval_bs_0(t, piece, at) == 0 &&

@@ -6,11 +6,15 @@
 #include "construction/contacts/contact.h"
 #include "display/entities/displayables.h"
 
-/// At these parameters of the node's surface, which aren't looked at. Null for a node without one.
-std::unique_ptr<VO_Displayable> DISP_create_surface_point(Dag_node* node, double u, double v);
+/// At these parameters of the node's surface, which aren't looked at; of a shell, of the surface below the face with this number. Null
+/// where there is none.
+std::unique_ptr<VO_Displayable> DISP_create_surface_point(Dag_node* node, double u, double v,
+                                                          int faceNumber = 1);
 
 // ---- What follows takes surface points only. All of it is in the world.
 
+/// Of a shell, the face that it is on. 1 for others.
+int DISP_surface_point_face_number(const VO_Displayable* point);
 void DISP_surface_point_uv(const VO_Displayable* point, double* u, double* v);
 void DISP_surface_point_set_uv(VO_Displayable* point, double u, double v);
 

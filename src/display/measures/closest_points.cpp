@@ -24,6 +24,7 @@ namespace {
 /// By its parameters. Curves have the first one.
 struct Place {
     double u = 0, v = 0;
+    int face = 1;  ///< of a shell
 };
 
 /// Lays things into the plane through the origin that the direction looks at.
@@ -69,25 +70,28 @@ std::optional<Place> nearestOnCurve(ZqOwned<zq_spline> curve, const Point& place
     return found;
 }
 
-std::optional<Place> nearestOnSurface(const Dag_node* node, const Point& place, const View& view) {
+/// Of a shell, on one of its faces where one is given.
+std::optional<Place> nearestOnSurface(const Dag_node* node, const Point& place, const View& view,
+                                      int onlyFace = 0) {
     const Point seen = view(place);
     double uv[2];
     if (!DAG_get_first_trim_region(node)) {
         const ZqOwned<zq_surface> surface = MO_copy_world_surface(node);
         view.lay(surface.get());
         if (DAG_is_trimmed_away(node) || !zq_cls_pt_srf(surface.get(), seen.data(), uv)) return std::nullopt;
-        return Place{uv[0], uv[1]};
+        return Place{.u = uv[0], .v = uv[1]};
     }
     std::optional<Place> nearest;
     double least2 = HUGE_VAL;
     for (int n = 0; const ZqOwnedFaces face = MO_copy_world_face(node, n); ++n) {
+        if (onlyFace && n + 1 != onlyFace) continue;
         view.lay(face.get());
         Point on;
         if (!zq_cls_pt_face(face.get(), seen.data(), uv) ||
             zq_eval_srf_0(uv[0], uv[1], face->surface, on.data()) != 0)
             continue;
         if (const double away2 = (on - seen).length2(); away2 < least2)
-            least2 = away2, nearest = Place{uv[0], uv[1]};
+            least2 = away2, nearest = Place{uv[0], uv[1], n + 1};
     }
     return nearest;
 }
@@ -107,7 +111,8 @@ std::optional<Place> nearestOnCurveOnSurface(const MO_Curve_on_Surface* curve, c
 }
 
 bool canHaveOne(const Dag_node* node) {
-    return node && !DAG_get_templated(node) && (DAG_get_zq_spline(node) || DAG_get_zq_surface(node));
+    return node && !DAG_get_templated(node) &&
+           (DAG_get_zq_spline(node) || DAG_get_zq_surface(node) || DAG_get_shell_first_face(node));
 }
 
 std::optional<Place> nearestOn(const Dag_node* node, const Point& place, const View& view) {
@@ -118,7 +123,7 @@ std::optional<Place> nearestOn(const Dag_node* node, const Point& place, const V
 
 std::unique_ptr<VO_Displayable> pointAt(Dag_node* node, const Place& place) {
     return DAG_get_zq_spline(node) ? DISP_create_curve_point(node, place.u)
-                                   : DISP_create_surface_point(node, place.u, place.v);
+                                   : DISP_create_surface_point(node, place.u, place.v, place.face);
 }
 
 }  // namespace
@@ -161,7 +166,9 @@ bool DISP_move_point_towards(VO_Displayable* point, const Point& place, const st
             return nearest.has_value();
         }
         case DISP_SURFACE_POINT: {
-            const auto nearest = nearestOnSurface(point->node, place, view);
+            const bool isOnShell = DAG_get_type(point->node) == DAG_SHELL;
+            const auto nearest = nearestOnSurface(point->node, place, view,
+                                                  isOnShell ? DISP_surface_point_face_number(point) : 0);
             double u = 0, v = 0;
             DISP_surface_point_uv(point, &u, &v);
             if (nearest && (nearest->u != u || nearest->v != v))

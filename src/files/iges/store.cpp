@@ -14,6 +14,7 @@
 #include "files/native/entry.h"
 #include "files/native/packet_file.h"
 #include "files/translation/dt_options.h"
+#include "files/translation/left_out.h"
 #include "picking/pick_lists.h"
 #include "scene/layers/layers.h"
 #include "scene/node.h"
@@ -119,6 +120,12 @@ bool igesExportMain(const std::string& fileName, StoreScope scope) {
 
     const Report report = reportOn(scene, options);
     for (const std::string& message : report.messages) api_message_puts(message.c_str());
+    if (scope == StoreScope::All) tellOfReferencesLeftOut();
+    const auto isMeshLeftOut = [](const NodeJob& job) {
+        return job.thing == Thing::Polyset && job.missing == Missing::NotProcessed;
+    };
+    if (std::ranges::any_of(jobs, isMeshLeftOut))
+        api_warning_printf("IGES files have no meshes: these aren't written.");
     if (dt_options.store.iges_store_want_log)
         report.write(header, remarks, &options, static_cast<int>(watch.check()));
     return true;

@@ -10,7 +10,9 @@
 #include "bodies/patchworks.h"
 #include "files/native/entry.h"
 #include "files/native/packet_file.h"
+#include "files/stl/outer_sides.h"
 #include "files/stl/writer.h"
+#include "files/translation/left_out.h"
 #include "geometry/meshes/meshes.h"
 #include "geometry/meshes/tessellation.h"
 #include "geometry/world_copies.h"
@@ -92,6 +94,7 @@ std::vector<Piece> piecesOf(const std::vector<DagNodeInstance>& shown, double to
 
 StlOutcome writeStlScene(Dag_node* top, const std::string& path, const StlSceneOptions& options) {
     if (!VO_getWorld()) return StlOutcome::Nothing;
+    if (!top) tellOfReferencesLeftOut();
     const std::vector<DagNodeInstance> shown = MO_shown_appearances(top, hasTriangles);
     if (shown.empty()) {
         api_error_printf("Nothing with triangles can be seen. Nothing saved.");
@@ -109,6 +112,11 @@ StlOutcome writeStlScene(Dag_node* top, const std::string& path, const StlSceneO
         const int percent = static_cast<int>((from + count) * 100 / pieces.size());
         if (options.progress && !options.progress(percent)) return StlOutcome::Stopped;
     }
+    std::vector<qxGeom::CompactMesh*> bodies;  // meshes and polygons face as their makers chose
+    for (Piece& piece : pieces)
+        if (piece.isDone && piece.body.geometry) bodies.push_back(&piece.mesh);
+    turnOuterSidesOut(bodies);
+
     bool allDone = true;
     std::vector<qxGeom::CompactMesh> meshes;
     for (Piece& piece : pieces) {

@@ -95,6 +95,21 @@ void publishOwnSymbols() {
         publish("mo_wire_author_name", "");
 }
 
+/// What IGES files say of their maker. No record of programs has these: their symbols alone lead here.
+void takeIgesSymbols() {
+    IgesStoreSettings& settings = dt_options.iges;
+    const std::pair<const char*, std::string*> texts[] = {{"mo_iges_comment", &settings.comment},
+                                                          {"mo_iges_author", &settings.author},
+                                                          {"mo_iges_organisation", &settings.organisation},
+                                                          {"mo_iges_sender", &settings.sender},
+                                                          {"mo_iges_receiver", &settings.receiver}};
+    for (const auto& [name, value] : texts)
+        if (const char* text = nullptr; tuiGetString(nullptr, name, &text) && text) *value = text;
+    readOption("mo_iges_levels_from_sets", settings.levelsFromSets);
+    if (double tolerance = 0; tuiGetDouble(nullptr, "mo_iges_rebuild_tolerance", &tolerance) && tolerance > 0)
+        settings.rebuildTolerance = static_cast<float>(tolerance);
+}
+
 /// What the native reader goes by.
 void tellNativeReader() {
     const VoRetrieveOptions& o = dt_options.retrieve;
@@ -202,6 +217,7 @@ void DT_takeSymbols() {
 #undef OPTION
 #undef SETTING
     if (isOther) tellNativeReader();
+    takeIgesSymbols();
 }
 
 void DT_resetOptions() {

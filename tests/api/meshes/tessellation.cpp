@@ -200,6 +200,16 @@ TEST_F(Tessellation, OuterSidesStayOutsideInMirroredGroups) {
     }
 }
 
+TEST_F(Tessellation, BodiesFaceOutwardsInStlFiles) {
+    const std::unique_ptr<VoSurfaceNode> ball = sphere(10), hollow = sphere(5), beside = sphere(5);
+    beside->setTranslation(9, 9, 9);  // in the ball's box
+    for (const auto& each : {ball.get(), hollow.get(), beside.get()})
+        ASSERT_EQ(each->setSurfaceOrientation(true), kSuccess);
+    ASSERT_EQ(VoStlExt::store(path.c_str(), nullptr, 0.01), kSuccess);
+    const double expected = 4 / 3.0 * pi * (1000 - 125 + 125);
+    EXPECT_NEAR(volume(readBack(false)), expected, 0.01 * expected) << "what lies in a body is a cavity";
+}
+
 /// A sheet folded to a right angle along its middle, which is flat again at the lower end.
 TEST_F(Tessellation, EdgesInsideASurfaceAreShadedAsEdges) {
     const double knots[] = {0, 1, 2}, across[] = {0, 1};

@@ -69,19 +69,21 @@ TEST_F(Files, StandWhereTheyStoodWhateverPlaneIsActive) {
         std::unique_ptr<VoDagNode>(VoUniverse::firstDagNode())->rotatePivot(x, y, z);
         return qxLinear::Point(x, y, z);
     };
-    MO_cplane_place({0, 0, 7}, {0, 0, 90});
+    const auto activate = [](bool on) {  // an emptied scene has none
+        MO_cplane_place({0, 0, 7}, {0, 0, 90});
+        MO_cplane_set_active(on);
+    };
     for (const bool whenStored : {false, true})
         for (const bool whenRetrieved : {false, true}) {
             SCOPED_TRACE(whenStored * 2 + whenRetrieved);
             VoUniverse::deleteAll();
-            MO_cplane_set_active(false);
             VoGroupNode group;
             group.create();
             group.setTranslation(0, 1, 7);
-            MO_cplane_set_active(whenStored);
+            activate(whenStored);
             ASSERT_EQ(VoUniverse::store(path.c_str()), kSuccess);
             VoUniverse::deleteAll();
-            MO_cplane_set_active(whenRetrieved);
+            activate(whenRetrieved);
             ASSERT_EQ(VoUniverse::retrieve(path.c_str()), kSuccess);
             EXPECT_LT(distance(place(), whenRetrieved ? qxLinear::Point(1, 0, 0) : qxLinear::Point(0, 1, 7)),
                       1e-12);

@@ -4,6 +4,7 @@
 #include <cstdarg>
 #include <cstdio>
 #include <filesystem>
+#include <fstream>
 #include <memory>
 #include <string>
 
@@ -117,6 +118,25 @@ TEST_F(ToldAndKept, OptionsSetByNameCount) {
     ASSERT_EQ(VoUniverse::retrieve(file.c_str()), kSuccess);
     EXPECT_EQ(VoPerformance::evaluationsPerUpdate(), 10);
     VoPerformance::setEvaluationsPerUpdate(1);
+}
+
+TEST_F(ToldAndKept, IgesFilesNameTheirMaker) {
+    VoSetString("mo_iges_author", "A. Designer");
+    VoSetString("mo_iges_organisation", "Studio Nine");
+    const double from[] = {0, 0, 0}, to[] = {1, 0, 0};
+    VoCurve line;
+    line.createLine(from, to);
+    VoCurveNode node;
+    ASSERT_EQ(node.create(&line), kSuccess);
+    const std::string path = testing::TempDir() + "told_and_kept.igs";
+    ASSERT_EQ(VoUniverse::store(path.c_str(), nullptr, false, false, kIgesFile), kSuccess);
+    std::ifstream stored(path);
+    std::string text;
+    for (std::string line; std::getline(stored, line);) text += line.substr(0, 72);
+    EXPECT_NE(text.find("11HA. Designer"), std::string::npos);
+    EXPECT_NE(text.find("11HStudio Nine"), std::string::npos);
+    for (const char* name : {"mo_iges_author", "mo_iges_organisation"}) VoSetString(name, "");
+    std::filesystem::remove(path);
 }
 
 std::string told;

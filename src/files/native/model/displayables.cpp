@@ -45,6 +45,7 @@ void writePoint(hpfWriteInterface& out, const VO_Displayable& point) {
     int32_t curveNumber = 1;
     double u = 0, v = 0;  // curves go by the first parameter alone
     if (point.kind() == DISP_SURFACE_POINT) {
+        curveNumber = DISP_surface_point_face_number(&point);
         DISP_surface_point_uv(&point, &u, &v);
     } else {
         curveNumber = DISP_curve_point_number(&point);
@@ -62,7 +63,7 @@ std::unique_ptr<VO_Displayable> readPoint(hpfReadInterface& read, int kind) {
     auto* node = read.io.getReference<Dag_node>();
     auto* curve = read.io.lookAtReference<MO_Curve_on_Surface>();
     if (!node || !std::isfinite(u) || !std::isfinite(v)) return nullptr;
-    if (kind == DISP_SURFACE_POINT) return DISP_create_surface_point(node, u, v);
+    if (kind == DISP_SURFACE_POINT) return DISP_create_surface_point(node, u, v, curveNumber);
     if (kind == DISP_CURVE_POINT) return DISP_create_curve_point(node, u, curveNumber);
     return curve && curve->surfaceNode == node ? DISP_create_cos_point(curve, u) : nullptr;
 }
