@@ -325,6 +325,14 @@ Dag_node* profileAcrossWaves(int number) {
     curve->cv(0)[0] = curve->cv(1)[0] = 3, curve->cv(1)[1] = 120;
     return put(DAG_new_spline_node(curve, "profile"));
 }
+Dag_node* profilesAcrossWaves(int number) {
+    if (number > 1) return wave(number);
+    Dag_node* const profile = profileAcrossWaves(0);
+    zq_spline* moved = zq_copy(DAG_get_zq_spline(profile));
+    for (const int i : {0, 1}) moved->cv(i)[0] += 4 * number;
+    DAG_replace_zq_spline(profile, moved);
+    return profile;
+}
 /// Their layer has a symmetry plane across them.
 Dag_node* waveAcrossPlane(int number) {
     const double origin[] = {5, 0, 0}, normal[] = {1, 0, 0};
@@ -420,6 +428,18 @@ const EditedInputs kKinds[] = {
             made.profileUses = {{.from = 0.1, .to = 0.9}}, made.isCut = true;
         },
         true, 1),
+    kind<Rail>(
+        "Rail of two profiles", profilesAcrossWaves, 4, 4,
+        [](Rail& made, auto nodes) {
+            made.profiles = {on(nodes[0]), on(nodes[1])}, made.rails = {on(nodes[2]), on(nodes[3])};
+            made.mode = SweepMode::Lengths;
+        },
+        true, 2),
+    kind<Revolve>("Revolve in pieces", wave, 2, 2,
+                  [](Revolve& made, auto nodes) {
+                      for (Dag_node* node : nodes) made.profiles.emplace_back(on(node));
+                      made.point[0] = 30, made.direction[1] = 1, made.direction[2] = 0, made.pieces = 3;
+                  }),
     kind<Skin>("Skin", wave, 3, 3,
                [](Skin& made, auto nodes) {
                    for (Dag_node* node : nodes) made.sections.emplace_back(on(node));

@@ -144,6 +144,7 @@ namespace {
 
 /// Whatever has been done, and whoever asks in the middle of it: boxes are those that would be computed anew.
 void expectBoxOfNow(VoDagNode& node) {
+    if (!MO_bbox_update(VoFriend::getDagNode(&node))) return;  // cameras and lights have none
     double box[6];
     ASSERT_EQ(VoDagNodeExt::getBoundingBox(&node, box), kSuccess);
     const auto now =

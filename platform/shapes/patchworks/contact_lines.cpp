@@ -183,7 +183,12 @@ bool addPieces(const ContactWay& way, const Stretch& stretch, std::vector<FaceLi
     function.from = stretch.from, function.to = stretch.to, function.size = function.dim = 2;
     std::ranges::copy_if(way.joints, std::back_inserter(function.joints),
                          [&](double t) { return t > stretch.from && t < stretch.to; });
+    // Feet are found to less than the last digits: now and then a line asks for more spans than there may be. A face without one isn't cut at
+    // all, which is worse than one a little beside.
+    constexpr double kWidest = 4;
     auto polygon = nurbs::fitFunction(function, way.tolerance, way.mostSpans);
+    for (double wider = 2; !polygon && wider <= kWidest; wider *= 2)
+        polygon = nurbs::fitFunction(function, wider * way.tolerance, way.mostSpans);
     if (!polygon) return false;
     FaceLine piece{stretch.face, ZqOwned<zq_spline>(nurbs::asSpline(std::move(*polygon)))};
     const zq_mmbox& box = *zq_box(piece.line.get());

@@ -88,8 +88,9 @@ bool MO_KeptBoxes::boxOfGroup(Dag_node* group, MO_Box& box) {
 }
 
 bool MO_KeptBoxes::goesByOthers(const Dag_node* node) const {
-    const uint32_t type = DAG_get_type(node);
-    return (m_scope & MO_BOX_JOINTS_AND_TEXTURES) && (type == DAG_LIGHT || type == DAG_CLUSTER);
+    if (!(m_scope & MO_BOX_JOINTS_AND_TEXTURES)) return false;
+    return DAG_get_type(node) == DAG_CLUSTER ||
+           (DAG_get_type(node) == DAG_LIGHT && DAG_get_light_handles(node).view);
 }
 
 bool MO_KeptBoxes::compute(Dag_node* node, MO_Box& box) {
