@@ -278,28 +278,41 @@ bool BaseCommand::showIn(Output<Dag_node*>& group, const char* name, std::vector
 
 namespace {
 
-/// Each is fitted by itself.
+/// Also behind a seam. Each is fitted by itself, and meets the other nearly.
 bool goOnAsEachOther(const zq_surface& ground, const zq_spline& a, const zq_spline& b) {
-    const double near = 1e-3 * std::min(ground.u.end() - ground.u.start(), ground.v.end() - ground.v.start());
-    const auto meet = [=](double s, const zq_spline& first, double t, const zq_spline& second) {
-        double p[4] = {}, q[4] = {};
-        zq_eval_bs_0(s, &first, p), zq_eval_bs_0(t, &second, q);
-        return std::hypot(p[0] - q[0], p[1] - q[1]) <= near;
+    const zq_mmbox& box = *zq_box(&ground);
+    const double near = 2e-4 * distance(qxLinear::Point(box.min), qxLinear::Point(box.max));
+    const auto placeAt = [&](double t, const zq_spline& curve) {
+        double uv[4] = {}, place[4] = {};
+        zq_eval_bs_0(t, &curve, uv);
+        zq_eval_srf_0(uv[0], uv[1], &ground, place);
+        return qxLinear::Point(place);
     };
-    return meet(a.end(), a, b.start(), b) || meet(b.end(), b, a.start(), a);
+    return distance(placeAt(a.end(), a), placeAt(b.start(), b)) <= near ||
+           distance(placeAt(b.end(), b), placeAt(a.start(), a)) <= near;
 }
 
-/// An input made one curve, and makes several now. Where they meet, who went along the one goes on along them.
-void goOnAlongParts(const zq_surface& ground, const DrawnOfInputs& ofInputs,
-                    const std::vector<int32_t>& before, const CurveOutputs& outputs,
-                    const std::vector<bool>& isNew) {
-    for (size_t i = 0; i < outputs.size(); ++i) {
-        const size_t input = ofInputs.inputs[i];
-        if (!isNew[i] || !outputs[i] || input >= before.size() || before[input] != 1) continue;
-        for (size_t j = 0; j < outputs.size(); ++j)
-            if (!isNew[j] && outputs[j] && ofInputs.inputs[j] == input &&
-                goOnAsEachOther(ground, *outputs[i]->spline, *outputs[j]->spline))
-                MO_go_on_along(outputs[j], outputs[i]);
+/// What an input makes may come in more pieces than before. Where a new one goes on as one that stood, so does who went along that. On the far
+/// side of a tube a curve has its inside on the other side.
+void goOnAlongParts(const zq_surface& ground, const DrawnOfInputs& ofInputs, const CurveOutputs& outputs,
+                    std::vector<bool> isNew) {
+    std::vector<size_t> standing;
+    for (size_t i = 0; i < outputs.size(); ++i)
+        if (!isNew[i]) standing.push_back(i);
+    if (standing.size() == outputs.size()) return;
+    for (size_t k = 0; k < standing.size(); ++k) {
+        const size_t i = standing[k];
+        const auto range = std::ranges::equal_range(ofInputs.inputs, ofInputs.inputs[i]);
+        const size_t first = range.begin() - ofInputs.inputs.begin();
+        for (size_t j = first; j < first + range.size(); ++j) {
+            if (!isNew[j] || !outputs[i] || !outputs[j] ||
+                MO_cos_inside(outputs[i]) != MO_cos_inside(outputs[j]) ||
+                !goOnAsEachOther(ground, *outputs[i]->spline, *outputs[j]->spline))
+                continue;
+            MO_go_on_along(outputs[i], outputs[j]);
+            isNew[j] = false;
+            standing.push_back(j);
+        }
     }
 }
 
@@ -377,10 +390,9 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
         outputs[i]->trimStage = before->trimStage;
     }
     if (ofInputs) {
-        const std::vector<int32_t> before = ofInputs->counts;
         ofInputs->counts.assign(ofInputs->inputCount, 0);
         for (const size_t input : ofInputs->inputs) ++ofInputs->counts[input];
-        goOnAlongParts(ground, *ofInputs, before, outputs, isNew);
+        goOnAlongParts(ground, *ofInputs, outputs, std::move(isNew));
     }
     if (isNewBound) MO_trim_cmd_ensure(surface);
     return true;

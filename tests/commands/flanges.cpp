@@ -538,6 +538,31 @@ TEST_F(Flanges, RunAllAlongWindowsThatCrossABorder) {
     EXPECT_NEAR(area(), half, 0.01 * half);
 }
 
+/// An arch at the end of a pipe, thrown through both of its walls: each of the two comes in two pieces when it moves up.
+TEST_F(Flanges, RunAllAlongArchesThatMoveUp) {
+    const double foot[] = {0, 0, 0}, top[] = {0, 0, 100}, way[] = {1, 1, 0};
+    Dag_node* const pipe = DAG_new_surface_node(zq_srf_cyl(foot, top, 50), "pipe");
+    DAG_insert_below(VO_getWorld(), pipe);
+    const double centre[] = {-100, -100, 0}, start[] = {-100 + 10 * M_SQRT2, -100 - 10 * M_SQRT2, 0};
+    Dag_node* const ring = add(zq_bs_carc_ang(centre, way, 20, start, 0, 2 * M_PI));
+    auto thrown = std::make_unique<Project>();
+    thrown->curves = {on(ring)}, thrown->surface = pipe;
+    std::copy_n(way, 3, thrown->direction);
+    const Project& projection = install(std::move(thrown));
+    ASSERT_EQ(projection.results.size(), 2u);
+    auto made = std::make_unique<TubeFlange>();
+    made->edges = {MoContact(DagNodeInstance(pipe), projection.results[0].value)};
+    made->radius.add(0, 1), made->angle.add(0, 90);
+    const TubeFlange& tube = install(std::move(made));
+    const auto area = [&] { return zq_area_srf(DAG_get_zq_surface(tube.roll), 1e-6); };
+    const double half = area();
+    lift(ring, 10);  // by half its radius: two thirds are there
+    EXPECT_EQ(projection.results.size(), 4u);
+    EXPECT_NEAR(area(), half * 4 / 3, 0.02 * half);
+    lift(ring, 0);
+    EXPECT_NEAR(area(), half, 0.01 * half);
+}
+
 /// By more than its radius, as beside a lamp that stands out.
 TEST_F(Flanges, GapsReachHigherAndLowerPanels) {
     for (const double height : {6., -6., 30.}) {
