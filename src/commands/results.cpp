@@ -1,5 +1,6 @@
 // What commands show of what they have made.
 #include <algorithm>
+#include <cmath>
 #include <map>
 #include <optional>
 
@@ -8,6 +9,7 @@
 #include "commands/commands.h"
 #include "commands/directions.h"
 #include "commands/drawn_curves.h"
+#include "commands/fillets/parted_edges.h"
 #include "commands/plain_surfaces.h"
 #include "commands/trim/trim_surface.h"
 #include "display/entities/duplicates.h"
@@ -18,6 +20,7 @@
 #include "geometry/transforms.h"
 #include "geometry/trims/trim_records.h"
 #include "nurbs/build.h"
+#include "nurbs/evaluate/evaluate.h"
 #include "nurbs/rings.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
@@ -273,6 +276,35 @@ bool BaseCommand::showIn(Output<Dag_node*>& group, const char* name, std::vector
     return true;
 }
 
+namespace {
+
+/// Each is fitted by itself.
+bool goOnAsEachOther(const zq_surface& ground, const zq_spline& a, const zq_spline& b) {
+    const double near = 1e-3 * std::min(ground.u.end() - ground.u.start(), ground.v.end() - ground.v.start());
+    const auto meet = [=](double s, const zq_spline& first, double t, const zq_spline& second) {
+        double p[4] = {}, q[4] = {};
+        zq_eval_bs_0(s, &first, p), zq_eval_bs_0(t, &second, q);
+        return std::hypot(p[0] - q[0], p[1] - q[1]) <= near;
+    };
+    return meet(a.end(), a, b.start(), b) || meet(b.end(), b, a.start(), a);
+}
+
+/// An input made one curve, and makes several now. Where they meet, who went along the one goes on along them.
+void goOnAlongParts(const zq_surface& ground, const DrawnOfInputs& ofInputs,
+                    const std::vector<int32_t>& before, const CurveOutputs& outputs,
+                    const std::vector<bool>& isNew) {
+    for (size_t i = 0; i < outputs.size(); ++i) {
+        const size_t input = ofInputs.inputs[i];
+        if (!isNew[i] || !outputs[i] || input >= before.size() || before[input] != 1) continue;
+        for (size_t j = 0; j < outputs.size(); ++j)
+            if (!isNew[j] && outputs[j] && ofInputs.inputs[j] == input &&
+                goOnAsEachOther(ground, *outputs[i]->spline, *outputs[j]->spline))
+                MO_go_on_along(outputs[j], outputs[i]);
+    }
+}
+
+}  // namespace
+
 bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surface*>>& outputs,
                          UvCurves curves, DrawnOfInputs* ofInputs) {
     // Those of an input whose place another one has taken.
@@ -321,6 +353,8 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
     }
     keepFirst(parts.size(), outputs);
     outputs.resize(parts.size());
+    std::vector<bool> isNew;
+    for (const auto& output : outputs) isNew.push_back(!output.value);
     for (size_t i = 0; i < parts.size(); ++i) {
         if (MO_Curve_on_Surface* standing = outputs[i].value; standing && standing->surfaceNode == surface) {
             DAG_prepare_zq_spline(parts[i]);
@@ -343,8 +377,10 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
         outputs[i]->trimStage = before->trimStage;
     }
     if (ofInputs) {
+        const std::vector<int32_t> before = ofInputs->counts;
         ofInputs->counts.assign(ofInputs->inputCount, 0);
         for (const size_t input : ofInputs->inputs) ++ofInputs->counts[input];
+        goOnAlongParts(ground, *ofInputs, before, outputs, isNew);
     }
     if (isNewBound) MO_trim_cmd_ensure(surface);
     return true;
