@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
+#include <numeric>
 #include <optional>
 
 #include "application/undo.h"
@@ -21,6 +22,7 @@
 #include "geometry/trims/trim_records.h"
 #include "nurbs/build.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/faces/region.h"
 #include "nurbs/rings.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
@@ -292,14 +294,26 @@ bool goOnAsEachOther(const zq_surface& ground, const zq_spline& a, const zq_spli
            distance(placeAt(b.end(), b), placeAt(a.start(), a)) <= near;
 }
 
+/// Which of the curves run where something is left of the surface.
+std::vector<bool> whichLieOn(const zq_face* faces, const std::vector<zq_spline*>& curves) {
+    std::vector<nurbs::Region> left;
+    zq_for_ring(faces, [&](const zq_face* face) { left.emplace_back(face); });
+    std::vector<bool> all;
+    for (const zq_spline* curve : curves) {
+        double uv[4] = {};
+        zq_eval_bs_0(std::midpoint(curve->start(), curve->end()), curve, uv);
+        all.push_back(left.empty() || std::ranges::any_of(left, [&](const nurbs::Region& region) {
+                          return region.contains(uv[0], uv[1], 0);
+                      }));
+    }
+    return all;
+}
+
 /// What an input makes may come in more pieces than before. Where a new one goes on as one that stood, so does who went along that. On the far
 /// side of a tube a curve has its inside on the other side.
-void goOnAlongParts(const zq_surface& ground, const DrawnOfInputs& ofInputs, const CurveOutputs& outputs,
-                    std::vector<bool> isNew) {
-    std::vector<size_t> standing;
-    for (size_t i = 0; i < outputs.size(); ++i)
-        if (!isNew[i]) standing.push_back(i);
-    if (standing.size() == outputs.size()) return;
+void goOnAlongParts(const Dag_node* surface, const DrawnOfInputs& ofInputs, const CurveOutputs& outputs,
+                    std::vector<size_t> standing, std::vector<bool> isNew) {
+    const zq_surface& ground = *DAG_get_zq_surface(surface);
     for (size_t k = 0; k < standing.size(); ++k) {
         const size_t i = standing[k];
         const auto range = std::ranges::equal_range(ofInputs.inputs, ofInputs.inputs[i]);
@@ -366,8 +380,19 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
     }
     keepFirst(parts.size(), outputs);
     outputs.resize(parts.size());
-    std::vector<bool> isNew;
-    for (const auto& output : outputs) isNew.push_back(!output.value);
+    std::vector<size_t> standing;  // while there are new ones
+    std::vector<bool> isNew(outputs.size(), false);
+    const auto stood = std::ranges::count_if(outputs, [](const auto& output) { return output.value; });
+    if (ofInputs && stood > 0 && stood < std::ssize(outputs)) {
+        const std::vector<bool> isOn = whichLieOn(MO_faces_to_draw_with(surface, outputs).get(), parts);
+        const auto& inputs = ofInputs->inputs;
+        for (size_t i = 0; i < parts.size(); ++i)  // what stood goes on where there is something
+            for (size_t j = 0; j < parts.size() && outputs[i].value && !isOn[i]; ++j)
+                if (!outputs[j].value && isOn[j] && inputs[i] == inputs[j] && insides[i] == insides[j])
+                    std::swap(outputs[i], outputs[j]);
+        for (size_t i = 0; i < parts.size(); ++i)
+            outputs[i].value ? standing.push_back(i) : void(isNew[i] = isOn[i]);
+    }
     for (size_t i = 0; i < parts.size(); ++i) {
         if (MO_Curve_on_Surface* standing = outputs[i].value; standing && standing->surfaceNode == surface) {
             DAG_prepare_zq_spline(parts[i]);
@@ -392,7 +417,7 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
     if (ofInputs) {
         ofInputs->counts.assign(ofInputs->inputCount, 0);
         for (const size_t input : ofInputs->inputs) ++ofInputs->counts[input];
-        goOnAlongParts(ground, *ofInputs, outputs, std::move(isNew));
+        goOnAlongParts(surface, *ofInputs, outputs, std::move(standing), std::move(isNew));
     }
     if (isNewBound) MO_trim_cmd_ensure(surface);
     return true;

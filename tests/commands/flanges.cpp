@@ -10,9 +10,11 @@
 #include "commands/fillets/flange.h"
 #include "commands/fillets/panel_gap.h"
 #include "commands/fillets/surface_fillet.h"
+#include "commands/surfaces/intersect.h"
 #include "commands/surfaces/project.h"
 #include "events/events.h"
 #include "geometry/edits/parameter_edits.h"
+#include "geometry/trims/stages.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/evaluate.h"
@@ -559,6 +561,42 @@ TEST_F(Flanges, RunAllAlongArchesThatMoveUp) {
     lift(ring, 10);  // by half its radius: two thirds are there
     EXPECT_EQ(projection.results.size(), 4u);
     EXPECT_NEAR(area(), half * 4 / 3, 0.02 * half);
+    lift(ring, 0);
+    EXPECT_NEAR(area(), half, 0.01 * half);
+}
+
+/// Half a pipe, cut along its seam: the lower half of the arch's ring lies on what is gone.
+TEST_F(Flanges, RunAllAlongArchesOnHalfAPipe) {
+    const double foot[] = {0, 0, 0}, top[] = {200, 0, 0}, way[] = {0, -1, 0};
+    Dag_node* const pipe = DAG_new_surface_node(zq_srf_cyl(foot, top, 50), "pipe");
+    DAG_insert_below(VO_getWorld(), pipe);
+    const auto uvAt = [=](const Point& place) {
+        double uv[2] = {};
+        zq_cls_pt_srf(DAG_get_zq_surface(pipe), place.data(), uv);
+        return std::pair(uv[0], uv[1]);
+    };
+    auto cut = std::make_unique<Intersect>();
+    cut->first = sheet({-50, -60, 0}, {300, 0, 0}, {0, 120, 0}), cut->target = pipe;
+    install(std::move(cut));
+    const std::pair above = uvAt({100, 0, 50}), inside = uvAt({60, 49.9, 3});
+    ASSERT_TRUE(mo_trim_node_with_picks(pipe, TrimSide::Keep, {&above, 1}));
+
+    const double centre[] = {60, 100, 0}, normal[] = {0, 1, 0}, start[] = {80, 100, 0};
+    Dag_node* const ring = add(zq_bs_carc_ang(centre, normal, 20, start, 0, 2 * M_PI));
+    auto thrown = std::make_unique<Project>();
+    thrown->curves = {on(ring)}, thrown->surface = pipe;
+    std::copy_n(way, 3, thrown->direction);
+    const Project& projection = install(std::move(thrown));
+    ASSERT_TRUE(mo_trim_node_with_picks(pipe, TrimSide::Discard, {&inside, 1}));
+    auto made = std::make_unique<TubeFlange>();
+    for (const auto& edge : projection.results)
+        if (MO_cos_is_trim_boundary(edge)) made->edges.emplace_back(MoContact(DagNodeInstance(pipe), edge));
+    made->radius.add(0, 1), made->angle.add(0, 90);
+    const TubeFlange& tube = install(std::move(made));
+    const auto area = [&] { return zq_area_srf(DAG_get_zq_surface(tube.roll), 1e-6); };
+    const double half = area();
+    lift(ring, 10);
+    EXPECT_NEAR(area(), half * 1.366, 0.01 * half);  // as the lengths on the round wall
     lift(ring, 0);
     EXPECT_NEAR(area(), half, 0.01 * half);
 }
