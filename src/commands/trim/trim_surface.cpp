@@ -15,6 +15,7 @@
 #include "commands/recording.h"
 #include "commands/trim/drawers.h"
 #include "geometry/trims/cut.h"
+#include "geometry/trims/drawings.h"
 #include "geometry/trims/replay.h"
 #include "geometry/trims/stages.h"
 #include "geometry/trims/trim_curves.h"

@@ -6,13 +6,12 @@
 #include <cstdint>
 #include <iterator>
 #include <unordered_map>
-#include <unordered_set>
 #include <utility>
 
-#include "commands/trim/drawers.h"
 #include "commands/trim/trim_surface.h"
 #include "geometry/tolerance_record.h"
 #include "geometry/trims/cut.h"
+#include "geometry/trims/drawings.h"
 #include "geometry/trims/edge_weights.h"
 #include "geometry/trims/trim_records.h"
 #include "nurbs/boxes.h"
@@ -36,29 +35,13 @@ std::vector<MO_Curve_on_Surface*> MO_trim_boundaries(const Dag_node* surface, st
     return curves;
 }
 
-std::vector<MO_Curve_on_Surface*> MO_trim_boundaries_and_others(const Dag_node* surface) {
-    std::vector<MO_Curve_on_Surface*> curves = MO_trim_boundaries(surface);
-    std::unordered_set<const MO_Command*> drawers;
-    for (const MO_Curve_on_Surface* curve : curves) drawers.insert(MO_cos_drawer(curve));
-    for (MO_Curve_on_Surface* curve = DAG_get_curves_on_surface(surface); curve; curve = curve->next)
-        if (!MO_cos_is_trim_boundary(curve) && !MO_cos_is_internal(curve))
-            if (const MO_Command* const drawer = MO_cos_drawer(curve); drawer && drawers.contains(drawer))
-                curves.push_back(curve);
-    return curves;
-}
-
 namespace {
-
-uint64_t mixed(uint64_t a, uint64_t b) {
-    a = (a ^ b) * 0x9E3779B97F4A7C15ull;
-    return a ^ (a >> 29);
-}
 
 uint64_t courseOf(const zq_spline* spline) {
     uint64_t course = 1;
     if (spline)
         for (const auto* numbers : {&spline->knots, &spline->cvs})
-            for (const double number : *numbers) course = mixed(course, std::bit_cast<uint64_t>(number));
+            for (const double number : *numbers) course = MO_mixed(course, std::bit_cast<uint64_t>(number));
     return course;
 }
 
@@ -74,61 +57,13 @@ std::vector<uint64_t> coursesBy(const Dag_node* surface, size_t stages,
             if (const auto role = changed.find(curve); role != changed.end())
                 flags = role->second->flags, stage = role->second->trimStage;
         if (!(flags & (COS_TRIM_EDGE | COS_TRIM_CURVE)) || flags & COS_INTERNAL || stage >= stages) continue;
-        courses[stage + 1] = mixed(courses[stage + 1], courseOf(curve->spline));
+        courses[stage + 1] = MO_mixed(courses[stage + 1], courseOf(curve->spline));
     }
     double domain[4] = {};
     zq_domain(DAG_get_zq_surface(surface), domain);
-    for (const double number : domain) courses[0] = mixed(courses[0], std::bit_cast<uint64_t>(number));
-    for (size_t i = 1; i <= stages; ++i) courses[i] = mixed(courses[i], courses[i - 1]);
+    for (const double number : domain) courses[0] = MO_mixed(courses[0], std::bit_cast<uint64_t>(number));
+    for (size_t i = 1; i <= stages; ++i) courses[i] = MO_mixed(courses[i], courses[i - 1]);
     return courses;
-}
-
-/// A curve on the surface, and the first stage, from 1 on, that is cut along it, or along something else that the same command draws:
-/// commands exchange their curves. Behind all stages where there is none.
-struct DrawnFor {
-    MO_Curve_on_Surface* curve;
-    size_t stage;
-};
-/// With `roles`, once these hold.
-std::vector<DrawnFor> drawnFor(const Dag_node* surface, size_t stages,
-                               const std::vector<CurveRole>& roles = {}) {
-    std::unordered_map<const MO_Curve_on_Surface*, const CurveRole*> changed;
-    for (const CurveRole& role : roles) changed[role.curve] = &role;
-    std::vector<DrawnFor> all;
-    std::vector<const MO_Command*> drawers;
-    std::unordered_map<const MO_Command*, size_t> first;
-    for (MO_Curve_on_Surface* curve = DAG_get_curves_on_surface(surface); curve; curve = curve->next) {
-        if (MO_cos_is_internal(curve) || !curve->spline) continue;
-        const auto role = changed.find(curve);
-        const uint32_t flags = role != changed.end() ? role->second->flags : curve->flags,
-                       stage = role != changed.end() ? role->second->trimStage : curve->trimStage;
-        const bool bounds = flags & (COS_TRIM_EDGE | COS_TRIM_CURVE);
-        all.push_back({curve, bounds ? std::min<size_t>(stage, stages) + 1 : stages + 1});
-        drawers.push_back(MO_cos_drawer(curve));
-        if (!drawers.back()) continue;
-        const auto [known, isNew] = first.try_emplace(drawers.back(), all.back().stage);
-        if (!isNew) known->second = std::min(known->second, all.back().stage);
-    }
-    for (size_t i = 0; i < all.size(); ++i)
-        if (drawers[i]) all[i].stage = first[drawers[i]];
-    return all;
-}
-
-/// For each stage what all of these look like that it and earlier ones have, in whatever order they were drawn.
-std::vector<uint64_t> drawingsBy(const Dag_node* surface, size_t stages,
-                                 const std::vector<CurveRole>& roles = {}) {
-    double domain[4] = {};
-    zq_domain(DAG_get_zq_surface(surface), domain);
-    const double steps = 1e7 / std::max(domain[2] - domain[0], domain[3] - domain[1]);  // nearer is the same
-    std::vector<uint64_t> drawings(stages + 2, 1);
-    for (const auto& [curve, stage] : drawnFor(surface, stages, roles)) {
-        uint64_t course = 1;
-        for (const double number : curve->spline->cvs)
-            course = mixed(course, static_cast<uint64_t>(std::llround(number * steps)));
-        drawings[stage] += course;
-    }
-    for (size_t i = 1; i <= stages; ++i) drawings[i] = mixed(drawings[i], drawings[i - 1]);
-    return drawings;
 }
 
 /// Faces are kept for the last two stages, and then at distances that double.
@@ -283,7 +218,8 @@ void TrimReplay::cutOut(const TrimFaces& stencil) {
 bool TrimReplay::isAsPicked(int stage) {
     const TrimStage& its = *record->stages[stage - 1];
     if (!its.asPicked || its.asPicked->among == 0 || its.isForGood || its.isStencil) return false;
-    if (m_drawings.size() <= record->stages.size()) m_drawings = drawingsBy(m_surface, record->stages.size());
+    if (m_drawings.size() <= record->stages.size())
+        m_drawings = MO_trim_drawings(m_surface, record->stages.size());
     return m_drawings[stage] == its.asPicked->among;
 }
 
@@ -309,7 +245,7 @@ bool TrimReplay::cutAgain(int stage) {
     std::vector<MO_Curve_on_Surface*> curves = MO_trim_boundaries(m_surface, stage);
     if (isAsPicked(stage)) {  // other curves of their commands may bound it now
         curves.clear();
-        for (const auto& [curve, its] : drawnFor(m_surface, record->stages.size()))
+        for (const auto& [curve, its] : MO_drawn_for_trims(m_surface, record->stages.size()))
             if (its == static_cast<size_t>(stage)) curves.push_back(curve);
     }
     for (trim_selector& pick : its.picks) {
@@ -542,7 +478,7 @@ void TrimReplay::install() {
         if (isLeaving) next.faces = nullptr;
         if (stage <= m_done) next.cutAlong = courses[stage];
         if (stage <= m_done && next.asPicked && next.asPicked->among == 0) {
-            if (drawings.empty()) drawings = drawingsBy(m_surface, record->stages.size(), roles);
+            if (drawings.empty()) drawings = MO_trim_drawings(m_surface, record->stages.size(), roles);
             TrimAsPicked known = *next.asPicked;
             known.among = drawings[stage];
             next.asPicked = std::make_shared<const TrimAsPicked>(std::move(known));

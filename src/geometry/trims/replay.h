@@ -12,9 +12,6 @@
 
 /// The curves that the surface is trimmed along, at one stage or at all.
 std::vector<MO_Curve_on_Surface*> MO_trim_boundaries(const Dag_node* surface, std::optional<int> stage = {});
-/// All of them, and what else the commands that draw them have drawn there: that may bound the trims next time.
-std::vector<MO_Curve_on_Surface*> MO_trim_boundaries_and_others(const Dag_node* surface);
-
 /// The record for other stages: all that there are, without faces. Where no command cuts the present faces again, these are for good.
 std::unique_ptr<Trim_info> MO_trims_to_go_on_with(Dag_node* surface);
 /// The surface shows what its curves cut out of it where they are now.

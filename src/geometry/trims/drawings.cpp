@@ -1,0 +1,63 @@
+#include "geometry/trims/drawings.h"
+
+#include <algorithm>
+#include <cmath>
+#include <unordered_map>
+#include <unordered_set>
+
+#include "commands/trim/drawers.h"
+#include "geometry/trims/replay.h"
+#include "nurbs/build.h"
+#include "scene/shapes/geometry.h"
+#include "scene/shapes/surface_curves.h"
+
+std::vector<MO_Curve_on_Surface*> MO_trim_boundaries_and_others(const Dag_node* surface) {
+    std::vector<MO_Curve_on_Surface*> curves = MO_trim_boundaries(surface);
+    std::unordered_set<const MO_Command*> drawers;
+    for (const MO_Curve_on_Surface* curve : curves) drawers.insert(MO_cos_drawer(curve));
+    for (MO_Curve_on_Surface* curve = DAG_get_curves_on_surface(surface); curve; curve = curve->next)
+        if (!MO_cos_is_trim_boundary(curve) && !MO_cos_is_internal(curve))
+            if (const MO_Command* const drawer = MO_cos_drawer(curve); drawer && drawers.contains(drawer))
+                curves.push_back(curve);
+    return curves;
+}
+
+std::vector<DrawnFor> MO_drawn_for_trims(const Dag_node* surface, size_t stages,
+                                         const std::vector<CurveRole>& roles) {
+    std::unordered_map<const MO_Curve_on_Surface*, const CurveRole*> changed;
+    for (const CurveRole& role : roles) changed[role.curve] = &role;
+    std::vector<DrawnFor> all;
+    std::vector<const MO_Command*> drawers;
+    std::unordered_map<const MO_Command*, size_t> first;
+    for (MO_Curve_on_Surface* curve = DAG_get_curves_on_surface(surface); curve; curve = curve->next) {
+        if (MO_cos_is_internal(curve) || !curve->spline) continue;
+        const auto role = changed.find(curve);
+        const uint32_t flags = role != changed.end() ? role->second->flags : curve->flags,
+                       stage = role != changed.end() ? role->second->trimStage : curve->trimStage;
+        const bool bounds = flags & (COS_TRIM_EDGE | COS_TRIM_CURVE);
+        all.push_back({curve, bounds ? std::min<size_t>(stage, stages) + 1 : stages + 1});
+        drawers.push_back(MO_cos_drawer(curve));
+        if (!drawers.back()) continue;
+        const auto [known, isNew] = first.try_emplace(drawers.back(), all.back().stage);
+        if (!isNew) known->second = std::min(known->second, all.back().stage);
+    }
+    for (size_t i = 0; i < all.size(); ++i)
+        if (drawers[i]) all[i].stage = first[drawers[i]];
+    return all;
+}
+
+std::vector<uint64_t> MO_trim_drawings(const Dag_node* surface, size_t stages,
+                                       const std::vector<CurveRole>& roles) {
+    double domain[4] = {};
+    zq_domain(DAG_get_zq_surface(surface), domain);
+    const double steps = 1e7 / std::max(domain[2] - domain[0], domain[3] - domain[1]);  // nearer is the same
+    std::vector<uint64_t> drawings(stages + 2, 1);
+    for (const auto& [curve, stage] : MO_drawn_for_trims(surface, stages, roles)) {
+        uint64_t course = 1;
+        for (const double number : curve->spline->cvs)
+            course = MO_mixed(course, static_cast<uint64_t>(std::llround(number * steps)));
+        drawings[stage] += course;
+    }
+    for (size_t i = 1; i <= stages; ++i) drawings[i] = MO_mixed(drawings[i], drawings[i - 1]);
+    return drawings;
+}
