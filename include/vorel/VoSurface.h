@@ -67,7 +67,8 @@ class VOREL_API VoSurface : public VoObject {
     /// The curve moved over a distance. kFailure for a curve without a spline, and for a line along which it would move, or about which
     /// it would turn, here and below.
     VoStatusCode createLinearExtrusionSurface(const double* direction, double distance, const VoCurve* curve);
-    /// The curve turned about the axis through two points: all round (u is the angle), or from one angle to another in degrees (v is).
+    /// The curve turned about the axis through two points: all round (u is the angle), or from one angle to another in degrees (v is):
+    /// kNotCreated where these are the same, or more than a turn apart.
     VoStatusCode createRevolvedSurface(const double* axisStart, const double* axisEnd, const VoCurve* curve);
     VoStatusCode createRevolvedSurface(const double* axisStart, const double* axisEnd, double startAngle,
                                        double endAngle, const VoCurve* curve);

@@ -137,6 +137,7 @@ TEST_F(Fillets, OfAnotherSceneWereMadeAlone) {
     one.together = other.together = 7;
     VO_setUniverse(first);
     ASSERT_TRUE(mergeUniverseInto(second, first));
+    VO_freeUniverse(&second, false);
     EXPECT_NE(one.together, here.together);
     EXPECT_EQ(one.together, other.together);
     EXPECT_EQ(alone.together, 0u);

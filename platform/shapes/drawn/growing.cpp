@@ -93,53 +93,66 @@ zq_cpl editPoints(const zq_spline& spline) {
 /// low, in the new one the derivative itself. A curve that has grown this way is the calmest one through all its points, and any
 /// other keeps its shape away from its end.
 bool passCalmly(zq_spline& spline, const zq_cpl& points) {
-    const int degree = spline.degree, count = spline.cvCount(),
-              order = std::min(degree / 2 + 1, spline.spans + 1);
+    // A change fades by half from span to span: what lies further back stays as it is. The first points behind that stay by
+    // themselves; held as well they would leave the curve no choice, and it would swing.
+    constexpr int kReach = 64;
+    const int degree = spline.degree, count = spline.cvCount(), spans = spline.spans;
+    const int first = std::max(0, spans - kReach), held = first > 0 ? first + degree : 0, firstPoint = held;
+    const int unknowns = count - held, size = unknowns + points.count() - firstPoint;
+    const int order = std::min(degree / 2 + 1, spans + 1);
     const double* knots = spline.knots.data();
     const double* spanStarts = knots + degree - 1;
-    const double mean = (spline.end() - spline.start()) / spline.spans, scale = std::pow(mean, 2 * order - 1);
+    const double mean = (spline.end() - spanStarts[first]) / (spans - first),
+                 scale = std::pow(mean, 2 * order - 1);
+    for (int i = 0; i < count; ++i) {
+        const double weight = spline.weight(i);
+        for (int k = 0; k < spline.stride(); ++k) spline.cv(i)[k] /= weight;
+    }
+    const auto placeOf = [&](int i) { return Eigen::Map<const Eigen::RowVector3d>(spline.cv(i)); };
 
     std::vector<Eigen::Triplet<double>> entries;
-    Eigen::MatrixX3d right = Eigen::MatrixX3d::Zero(count + points.count(), 3);
+    Eigen::MatrixX3d right = Eigen::MatrixX3d::Zero(size, 3);
+    const auto add = [&](int row, int i, double factor) {
+        if (i < held)
+            right.row(row) -= factor * placeOf(i);
+        else
+            entries.emplace_back(row, i - held, factor);
+    };
     std::vector<double> table(static_cast<size_t>(order + 1) * (degree + 1));
-    for (int span = 0; span < spline.spans; ++span) {
+    const std::vector<nurbs::GaussPoint> places = nurbs::gaussPoints(degree);
+    for (int span = first; span < spans; ++span) {
         const double length = spanStarts[span + 1] - spanStarts[span];
-        for (const nurbs::GaussPoint& place : nurbs::gaussPoints(degree)) {
+        for (const nurbs::GaussPoint& place : places) {
             const double t = spanStarts[span] + place.at * length, weight = place.weight * length * scale;
             nurbs::basisDerivatives(knots, degree, span, t, order, table.data());
             const double* bend = &table[static_cast<size_t>(order) * (degree + 1)];
             Eigen::RowVector3d now = Eigen::RowVector3d::Zero();
-            if (span < spline.spans - 1)
-                for (int i = 0; i <= degree; ++i)
-                    now += bend[i] / spline.weight(span + i) *
-                           Eigen::Map<const Eigen::RowVector3d>(spline.cv(span + i));
-            for (int i = 0; i <= degree; ++i) {
-                right.row(span + i) += weight * bend[i] * now;
-                for (int j = 0; j <= degree; ++j)
-                    entries.emplace_back(span + i, span + j, weight * bend[i] * bend[j]);
+            for (int i = 0; i <= degree && span < spans - 1; ++i) now += bend[i] * placeOf(span + i);
+            for (int i = std::max(0, held - span); i <= degree; ++i) {
+                const int row = span + i - held;
+                right.row(row) += weight * bend[i] * now;
+                for (int j = 0; j <= degree; ++j) add(row, span + j, weight * bend[i] * bend[j]);
             }
         }
     }
-    for (int i = 0; i < points.count(); ++i) {
-        const int span = std::min(i, spline.spans - 1);
+    for (int i = firstPoint; i < points.count(); ++i) {
+        const int span = std::min(i, spans - 1), row = unknowns + i - firstPoint;
         nurbs::basisValues(knots, degree, span, spanStarts[i], table.data());
+        right.row(row) += Eigen::Map<const Eigen::RowVector3d>(points.point(i));
         for (int k = 0; k <= degree; ++k) {
-            entries.emplace_back(count + i, span + k, table[k]);
-            entries.emplace_back(span + k, count + i, table[k]);
+            add(row, span + k, table[k]);
+            if (span + k >= held) entries.emplace_back(span + k - held, row, table[k]);
         }
-        right.row(count + i) = Eigen::Map<const Eigen::RowVector3d>(points.point(i));
     }
-    Eigen::SparseMatrix<double> system(count + points.count(), count + points.count());
+    Eigen::SparseMatrix<double> system(size, size);
     system.setFromTriplets(entries.begin(), entries.end());
     const Eigen::SparseLU<Eigen::SparseMatrix<double>> solver(system);
     if (solver.info() != Eigen::Success) return false;
     const Eigen::MatrixX3d solution = solver.solve(right);
-    if (!solution.allFinite() || (system * solution - right).bottomRows(points.count()).norm() > ZQ_tol_dist)
-        return false;
-    for (int i = 0; i < count; ++i) {
-        for (int k = 0; k < 3; ++k) spline.cv(i)[k] = solution(i, k);
-        if (spline.rational > 0) spline.cv(i)[3] = 1;
-    }
+    const double missed = (system * solution - right).bottomRows(size - unknowns).norm();
+    if (!solution.allFinite() || missed > ZQ_tol_dist) return false;
+    for (int i = held; i < count; ++i)
+        for (int k = 0; k < 3; ++k) spline.cv(i)[k] = solution(i - held, k);
     return true;
 }
 

@@ -170,7 +170,7 @@ bool Rounding::findCaps(size_t number) {
         if (!corner || std::ranges::any_of(m_rounds.corners, isHere)) continue;
         std::vector<const zq_face*> caps;
         for (const zq_face* face : m_faces)
-            if (!leansOn(fillet, *face) && placeOn(*face, *corner)) caps.push_back(face);
+            if (placeOn(*face, *corner) && !leansOn(fillet, *face)) caps.push_back(face);
         if (!caps.empty()) ++m_openEnds[number];
         if (caps.size() != 1) continue;
         double uv[2], P[3], Q[4], N[3], across[4], along[4];

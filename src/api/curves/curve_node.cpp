@@ -37,7 +37,7 @@ VoStatusCode VoCurveNode::create(VoCurve* curve) {
 }
 
 VoCurve* VoCurveNode::curve() const {
-    return VoFriend::constructCurve(DAG_get_spline_surface(api::holderOf(dagNode())), false);
+    return VoFriend::constructCurve(api::recordIn(dagNode(), ZqKind::Spline), false);
 }
 
 VoCurve* VoCurveNode::curve(VoTM& tm) const {

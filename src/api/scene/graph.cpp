@@ -38,6 +38,11 @@ Dag_node* holderOf(Dag_node* node) {
     return child && !child->next && !DAG_is_group_type(child) ? child : node;
 }
 
+Spline_surface* recordIn(Dag_node* node, ZqKind kind) {
+    Spline_surface* record = DAG_get_spline_surface(holderOf(node));
+    return record && record->geometry && record->geometry->kind == kind ? record : nullptr;
+}
+
 Dag_node* newNodeWith(Spline_surface* record, uint32_t type) {
     Dag_node* node = DAG_new_node(nullptr);
     {

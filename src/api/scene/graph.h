@@ -1,5 +1,6 @@
 // Steps of the node wrappers on the scene graph.
 #pragma once
+#include "nurbs/records.h"
 #include "scene/node.h"
 #include "vorel/VoPickable.h"
 
@@ -17,6 +18,8 @@ Dag_node* newNodeWith(Spline_surface* record, uint32_t type);
 
 /// The node itself, or the leaf below it that has held what it showed since it was instanced.
 Dag_node* holderOf(Dag_node* node);
+/// What it holds, if that is of the kind: something else may have been put below the node since. Null for others.
+Spline_surface* recordIn(Dag_node* node, ZqKind kind);
 
 /// Picks know their node by its group: one that is picked is let go while it moves.
 class PickedMove {

@@ -200,7 +200,7 @@ VoObject* VoShellNode::copyWrapper() const {
     return VoFriend::construct<VoShellNode>(key());
 }
 VoShell* VoShellNode::shell() const {
-    return VoFriend::constructShell(DAG_get_spline_surface(api::holderOf(dagNode())));
+    return VoFriend::constructShell(api::recordIn(dagNode(), ZqKind::Shell));
 }
 VoShell* VoShellNode::shell(VoTM& tm) const {
     VoShell* found = shell();

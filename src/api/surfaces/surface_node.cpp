@@ -33,7 +33,7 @@ VoStatusCode VoSurfaceNode::create(VoSurface* surface) {
 }
 
 VoSurface* VoSurfaceNode::surface() const {
-    return VoFriend::constructSurface(DAG_get_spline_surface(api::holderOf(dagNode())));
+    return VoFriend::constructSurface(api::recordIn(dagNode(), ZqKind::Surface));
 }
 
 VoSurface* VoSurfaceNode::surface(VoTM& tm) const {

@@ -112,9 +112,9 @@ StlOutcome writeStlScene(Dag_node* top, const std::string& path, const StlSceneO
         const int percent = static_cast<int>((from + count) * 100 / pieces.size());
         if (options.progress && !options.progress(percent)) return StlOutcome::Stopped;
     }
-    std::vector<qxGeom::CompactMesh*> bodies;  // meshes and polygons face as their makers chose
+    std::vector<qxGeom::CompactMesh*> bodies;
     for (Piece& piece : pieces)
-        if (piece.isDone && piece.body.geometry) bodies.push_back(&piece.mesh);
+        if (piece.isDone) bodies.push_back(&piece.mesh);
     turnOuterSidesOut(bodies);
 
     bool allDone = true;

@@ -241,6 +241,24 @@ TEST_F(Curves, OfAnyDegreeGrowSmoothly) {
     }
 }
 
+/// However many points there are already, a new one costs the same and leaves them where they are.
+TEST_F(Curves, OfHighDegreeGrowLong) {
+    const double ends[] = {0, 1}, cvs[][4] = {{0, 0, 0, 1},   {0.2, 0, 0, 1}, {0.4, 0, 0, 1},
+                                              {0.6, 0, 0, 1}, {0.8, 0, 0, 1}, {1, 0, 0, 1}};
+    VoCurve curve;
+    ASSERT_EQ(curve.create(5, kOpen, 2, ends, 6, cvs), kSuccess);
+    VoCurveNode node;
+    show(curve, node);
+    const auto height = [](int i) { return i < 2 ? 0 : (i * 37 % 11) * 0.1; };
+    for (int i = 2; i <= 200; ++i) {
+        const double point[] = {double(i), height(i), 0, 1};
+        ASSERT_EQ(curve.append(point, kEditPoint), kSuccess);
+        ASSERT_EQ(curve.numberOfSpans(), i);
+    }
+    for (int i = 0; i <= 200; ++i) expectNear(at(curve, i), {double(i), height(i), 0}, 1e-7);
+    for (double t = 0; t < 200; t += 0.37) EXPECT_LT(std::abs(at(curve, t)[1]), 3) << t;
+}
+
 TEST_F(Curves, GrowOnlyAsFarAsTheirWeightsLast) {
     const double knots[] = {0, 1}, cvs[][4] = {{0, 0, 0, 1}, {1, 0, 0, 0.8}, {2, 0, 0, 0.6}, {3, 0, 0, 0.4}};
     VoCurve curve;  // its weight would be 0 at 5/3

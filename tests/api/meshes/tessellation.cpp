@@ -33,6 +33,7 @@
 #include "vorel/VoDagNode.h"
 #include "vorel/VoGroupNode.h"
 #include "vorel/VoLayer.h"
+#include "vorel/VoMesh.h"
 #include "vorel/VoMeshExt.h"
 #include "vorel/VoMeshNode.h"
 #include "vorel/VoRender.h"
@@ -208,6 +209,14 @@ TEST_F(Tessellation, BodiesFaceOutwardsInStlFiles) {
     ASSERT_EQ(VoStlExt::store(path.c_str(), nullptr, 0.01), kSuccess);
     const double expected = 4 / 3.0 * pi * (1000 - 125 + 125);
     EXPECT_NEAR(volume(readBack(false)), expected, 0.01 * expected) << "what lies in a body is a cavity";
+
+    for (const auto& each : {ball.get(), hollow.get(), beside.get()}) each->deleteObject();
+    const float corners[] = {0, 0, 0, 6, 0, 0, 0, 6, 0, 0, 0, 6};
+    const int inwards[] = {0, 1, 2, 0, 3, 1, 1, 3, 2, 0, 2, 3};
+    VoMesh mesh;
+    ASSERT_EQ(mesh.create(4, corners, 4, inwards), kSuccess);
+    ASSERT_EQ(VoStlExt::store(path.c_str()), kSuccess);
+    EXPECT_NEAR(volume(readBack(false)), 36, 1e-4);
 }
 
 /// A sheet folded to a right angle along its middle, which is flat again at the lower end.

@@ -14,7 +14,10 @@
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/polysets.h"
 #include "scene/symmetry/symmetry.h"
+#include "vorel/VoCurve.h"
+#include "vorel/VoCurveNode.h"
 #include "vorel/VoDagNodeExt.h"
+#include "vorel/VoGroupNode.h"
 #include "vorel/VoLayer.h"
 #include "vorel/VoMessage.h"
 #include "vorel/VoPolyset.h"
@@ -24,6 +27,7 @@
 #include "vorel/VoSurfaceNode.h"
 #include "vorel/VoTesselate.h"
 #include "vorel/VoToolMetaData.h"
+#include "vorel/VoUniverse.h"
 
 namespace {
 
@@ -319,6 +323,31 @@ TEST_F(NodeChanges, MovesKeepWhatIsPicked) {
     EXPECT_EQ(wheel->addChildNode(wheel.get()), kFailure);
     EXPECT_EQ(wheel->unpick(), kSuccess);
     EXPECT_FALSE(car->isPicked());
+}
+
+/// An instance makes a group of the node, with the curve below; and then there is a ball in the curve's place.
+TEST_F(NodeChanges, WhatTookThePlaceOfACurveIsNone) {
+    const double knots[] = {0, 1}, ends[][4] = {{0, 0, 0, 1}, {1, 0, 0, 1}}, centre[] = {0, 0, 0};
+    VoCurve line;
+    ASSERT_EQ(line.create(1, kOpen, 2, knots, 2, ends), kSuccess);
+    VoCurveNode node;
+    ASSERT_EQ(node.create(&line), kSuccess);
+    VoDagNode::VoCopyOptions options;
+    options.setInstanceCopy(true);
+    const std::unique_ptr<VoDagNode> copy(node.copyObject(&options));
+    ASSERT_TRUE(std::unique_ptr<VoCurve>(node.curve()));
+
+    std::unique_ptr<VoDagNode> group(VoUniverse::firstDagNode());
+    while (group && !group->asGroupNodePtr()) group.reset(group->nextNode());
+    ASSERT_TRUE(group);
+    const std::unique_ptr<VoDagNode> leaf(group->asGroupNodePtr()->childNode());
+    VoSurface ball;
+    ASSERT_EQ(ball.createSphere(centre, 1), kSuccess);
+    VoSurfaceNode other;
+    ASSERT_EQ(other.create(&ball), kSuccess);
+    EXPECT_EQ(group->asGroupNodePtr()->addChildNode(&other), kSuccess);
+    EXPECT_EQ(leaf->deleteObject(), kSuccess);
+    EXPECT_FALSE(std::unique_ptr<VoCurve>(node.curve()));
 }
 
 }  // namespace

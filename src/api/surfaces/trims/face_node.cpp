@@ -68,7 +68,7 @@ VoStatusCode VoFaceNode::removeFace(VoFace* face) {
 }
 
 VoFace* VoFaceNode::firstFace() const {
-    return VoFriend::constructFace(DAG_get_spline_surface(api::holderOf(dagNode())));
+    return VoFriend::constructFace(api::recordIn(dagNode(), ZqKind::Spline));
 }
 VoFace* VoFaceNode::firstFace(VoTM& tm) const {
     VoFace* found = firstFace();
