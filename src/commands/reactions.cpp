@@ -483,22 +483,24 @@ void MO_cmd_thing_freed(const void* record) {
 
 namespace {
 
-void tellParameters(const void* thing, Dag_node* node, const NewParameters& parameters) {
-    eachCommand("New parameters", thing, Reads, [&](MO_Command& command) {
-        if (!command.isActing())
+/// Each command once, whatever it reads there: a side that it keeps would turn, and turn back.
+void tellParameters(const std::vector<const void*>& things, Dag_node* node, const NewParameters& parameters) {
+    std::set<const MO_Command*> told;
+    const auto tell = [&](MO_Command& command) {
+        if (!command.isActing() && told.insert(&command).second)
             MO_cmd_edit(&command, [&](BaseCommand& object) {
                 const bool hasFollowed = object.followParameters(node, parameters);
                 return object.onNewParameters(node, parameters) || hasFollowed;
             });
-    });
+    };
+    for (const void* thing : things) eachCommand("New parameters", thing, Reads, tell);
 }
 /// Also those that read curves on it
 void tellSurfaceParameters(Dag_node* surface, const NewParameters& parameters) {
-    tellParameters(surface, surface, parameters);
-    std::vector<const MO_Curve_on_Surface*> curves;
+    std::vector<const void*> things{surface};
     for (const auto* curve = DAG_get_curves_on_surface(surface); curve; curve = curve->next)
-        curves.push_back(curve);
-    for (const auto* curve : curves) tellParameters(curve, surface, parameters);
+        things.push_back(curve);
+    tellParameters(things, surface, parameters);
 }
 
 }  // namespace
@@ -521,7 +523,7 @@ void MO_cmd_follow_exchange(Dag_node* surface) {
 
 void MO_cmd_follow_curve_range(Dag_node* curve, double from, double to) {
     if (const zq_spline* spline = DAG_get_zq_spline(curve))
-        tellParameters(curve, curve,
+        tellParameters({curve}, curve,
                        {.before = {from, 0, to, 1}, .now = {spline->start(), 0, spline->end(), 1}});
 }
 

@@ -1,5 +1,6 @@
 // What commands show of what they have made.
 #include <algorithm>
+#include <cmath>
 #include <map>
 #include <optional>
 
@@ -8,6 +9,7 @@
 #include "commands/commands.h"
 #include "commands/directions.h"
 #include "commands/drawn_curves.h"
+#include "commands/fillets/parted_edges.h"
 #include "commands/plain_surfaces.h"
 #include "commands/trim/trim_surface.h"
 #include "display/entities/duplicates.h"
@@ -18,6 +20,7 @@
 #include "geometry/transforms.h"
 #include "geometry/trims/trim_records.h"
 #include "nurbs/build.h"
+#include "nurbs/evaluate/evaluate.h"
 #include "nurbs/rings.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
@@ -273,6 +276,48 @@ bool BaseCommand::showIn(Output<Dag_node*>& group, const char* name, std::vector
     return true;
 }
 
+namespace {
+
+/// Also behind a seam. Each is fitted by itself, and meets the other nearly.
+bool goOnAsEachOther(const zq_surface& ground, const zq_spline& a, const zq_spline& b) {
+    const zq_mmbox& box = *zq_box(&ground);
+    const double near = 2e-4 * distance(qxLinear::Point(box.min), qxLinear::Point(box.max));
+    const auto placeAt = [&](double t, const zq_spline& curve) {
+        double uv[4] = {}, place[4] = {};
+        zq_eval_bs_0(t, &curve, uv);
+        zq_eval_srf_0(uv[0], uv[1], &ground, place);
+        return qxLinear::Point(place);
+    };
+    return distance(placeAt(a.end(), a), placeAt(b.start(), b)) <= near ||
+           distance(placeAt(b.end(), b), placeAt(a.start(), a)) <= near;
+}
+
+/// What an input makes may come in more pieces than before. Where a new one goes on as one that stood, so does who went along that. On the far
+/// side of a tube a curve has its inside on the other side.
+void goOnAlongParts(const zq_surface& ground, const DrawnOfInputs& ofInputs, const CurveOutputs& outputs,
+                    std::vector<bool> isNew) {
+    std::vector<size_t> standing;
+    for (size_t i = 0; i < outputs.size(); ++i)
+        if (!isNew[i]) standing.push_back(i);
+    if (standing.size() == outputs.size()) return;
+    for (size_t k = 0; k < standing.size(); ++k) {
+        const size_t i = standing[k];
+        const auto range = std::ranges::equal_range(ofInputs.inputs, ofInputs.inputs[i]);
+        const size_t first = range.begin() - ofInputs.inputs.begin();
+        for (size_t j = first; j < first + range.size(); ++j) {
+            if (!isNew[j] || !outputs[i] || !outputs[j] ||
+                MO_cos_inside(outputs[i]) != MO_cos_inside(outputs[j]) ||
+                !goOnAsEachOther(ground, *outputs[i]->spline, *outputs[j]->spline))
+                continue;
+            MO_go_on_along(outputs[i], outputs[j]);
+            isNew[j] = false;
+            standing.push_back(j);
+        }
+    }
+}
+
+}  // namespace
+
 bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surface*>>& outputs,
                          UvCurves curves, DrawnOfInputs* ofInputs) {
     // Those of an input whose place another one has taken.
@@ -321,6 +366,8 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
     }
     keepFirst(parts.size(), outputs);
     outputs.resize(parts.size());
+    std::vector<bool> isNew;
+    for (const auto& output : outputs) isNew.push_back(!output.value);
     for (size_t i = 0; i < parts.size(); ++i) {
         if (MO_Curve_on_Surface* standing = outputs[i].value; standing && standing->surfaceNode == surface) {
             DAG_prepare_zq_spline(parts[i]);
@@ -345,6 +392,7 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
     if (ofInputs) {
         ofInputs->counts.assign(ofInputs->inputCount, 0);
         for (const size_t input : ofInputs->inputs) ++ofInputs->counts[input];
+        goOnAlongParts(ground, *ofInputs, outputs, std::move(isNew));
     }
     if (isNewBound) MO_trim_cmd_ensure(surface);
     return true;

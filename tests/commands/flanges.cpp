@@ -19,6 +19,7 @@
 #include "nurbs/faces/faces.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_knots.h"
+#include "nurbs/surfaces/surface_measure.h"
 #include "scene/edits.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
@@ -366,6 +367,19 @@ TEST_F(Flanges, StayWhereTheyAreOnTurnedPanels) {
         expectStays(
             ground, [&] { return flange.roll.value; }, "rolled edge");
     }
+    for (const int count : {1, 2}) {
+        Dag_node* const ground = panel();
+        auto made = std::make_unique<TubeFlange>();
+        for (int i = 0; i < count; ++i) {
+            const double from[] = {double(i) / count, 0.5}, to[] = {(i + 1.) / count, 0.5};
+            auto* const line = MO_cos_create(ground, zq_bs_line_2pt(from, to, 2), false, false, nullptr);
+            made->edges.emplace_back(MoContact(DagNodeInstance(ground), line));
+        }
+        made->radius.add(0, 5);
+        const TubeFlange& flange = install(std::move(made));
+        expectStays(
+            ground, [&] { return flange.roll.value; }, count == 1 ? "rolled line" : "rolled lines");
+    }
     {
         Dag_node* const ground = panel();
         auto made = std::make_unique<TubularOffset>();
@@ -490,6 +504,63 @@ TEST_F(Flanges, StayOnTheirOwnRing) {
         MSG_send_update();
         EXPECT_NEAR(middle(), 80 + by, 2);
     }
+}
+
+/// A window over the panel's border, whose ring begins on the panel: its edge comes in two pieces, in one when all of it lies there, and in
+/// two again.
+TEST_F(Flanges, RunAllAlongWindowsThatCrossABorder) {
+    Dag_node* const panel = sheet({0, 0, 0}, {100, 0, 0}, {0, 100, 0});
+    Dag_node* const ring = circle(Point(0, 50, 20), 20, false);
+    auto thrown = std::make_unique<Project>();
+    thrown->curves = {on(ring)}, thrown->surface = panel;
+    const Project& projection = install(std::move(thrown));
+    ASSERT_EQ(projection.results.size(), 2u);
+    auto made = std::make_unique<TubeFlange>();
+    for (const auto& edge : projection.results)
+        made->edges.emplace_back(MoContact(DagNodeInstance(panel), edge));
+    made->radius.add(0, 2), made->angle.add(0, 90);
+    const TubeFlange& tube = install(std::move(made));
+    const auto area = [&] { return zq_area_srf(DAG_get_zq_surface(tube.roll), 1e-6); };
+    const double half = area();
+    for (const double x : {30., 0., 50., 0.}) {
+        edit([&] {
+            DagTransform place = DAG_transform_get(ring);
+            place.translation[0] = x;
+            DAG_transform_set(ring, place);
+            MSG_send_dag_modified(ring);
+            MSG_send_update();
+        });
+        EXPECT_NEAR(area(), x > 0 ? 2 * half : half, 0.01 * half) << x;
+    }
+    undo();
+    EXPECT_NEAR(area(), 2 * half, 0.01 * half);
+    undo();
+    EXPECT_NEAR(area(), half, 0.01 * half);
+}
+
+/// An arch at the end of a pipe, thrown through both of its walls: each of the two comes in two pieces when it moves up.
+TEST_F(Flanges, RunAllAlongArchesThatMoveUp) {
+    const double foot[] = {0, 0, 0}, top[] = {0, 0, 100}, way[] = {1, 1, 0};
+    Dag_node* const pipe = DAG_new_surface_node(zq_srf_cyl(foot, top, 50), "pipe");
+    DAG_insert_below(VO_getWorld(), pipe);
+    const double centre[] = {-100, -100, 0}, start[] = {-100 + 10 * M_SQRT2, -100 - 10 * M_SQRT2, 0};
+    Dag_node* const ring = add(zq_bs_carc_ang(centre, way, 20, start, 0, 2 * M_PI));
+    auto thrown = std::make_unique<Project>();
+    thrown->curves = {on(ring)}, thrown->surface = pipe;
+    std::copy_n(way, 3, thrown->direction);
+    const Project& projection = install(std::move(thrown));
+    ASSERT_EQ(projection.results.size(), 2u);
+    auto made = std::make_unique<TubeFlange>();
+    made->edges = {MoContact(DagNodeInstance(pipe), projection.results[0].value)};
+    made->radius.add(0, 1), made->angle.add(0, 90);
+    const TubeFlange& tube = install(std::move(made));
+    const auto area = [&] { return zq_area_srf(DAG_get_zq_surface(tube.roll), 1e-6); };
+    const double half = area();
+    lift(ring, 10);  // by half its radius: two thirds are there
+    EXPECT_EQ(projection.results.size(), 4u);
+    EXPECT_NEAR(area(), half * 4 / 3, 0.02 * half);
+    lift(ring, 0);
+    EXPECT_NEAR(area(), half, 0.01 * half);
 }
 
 /// By more than its radius, as beside a lamp that stands out.

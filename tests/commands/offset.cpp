@@ -1,6 +1,7 @@
 #include "commands/surfaces/offset.h"
 
 #include <array>
+#include <string>
 
 #include "application/change.h"
 #include "commands/construction/curve_offset_tool.h"
@@ -19,6 +20,7 @@
 #include "scene/places/transform.h"
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/surface_curves.h"
+#include "system/user_messages.h"
 #include "with_commands.h"
 
 using namespace scene_test;
@@ -46,6 +48,29 @@ class Offsets : public WithCommands {
             }
     }
 };
+
+std::string said;
+void hear(const char* format, ...) {
+    said = format;
+}
+
+TEST_F(Offsets, TellWhereTheSpansDontSuffice) {
+    // Round tight corners a curve of three spans has no offset of fifteen that is near enough.
+    const double corners[][2] = {{0, 0}, {10, 0}, {10, 0}, {10, 6}, {10, 6}, {0, 6}};
+    zq_spline* slot = zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, 3, 0, ZQ_FORM_OPEN, 1);
+    for (int i = 0; i < 6; ++i) std::ranges::copy(corners[i], slot->cv(i));
+    Dag_node* const node = add(slot);
+    for (const double factor : {5., 100.}) {
+        said.clear();
+        api_set_message_function(hear);
+        auto made = std::make_unique<Offset>();
+        made->curves = {on(node)};
+        made->distance = -2, made->spanFactor = factor;
+        install(std::move(made));
+        api_set_message_function(nullptr);
+        EXPECT_EQ(said.find("achieved") != std::string::npos, factor < 10) << said;
+    }
+}
 
 TEST_F(Offsets, EachInputKeepsItsOwnResults) {
     Dag_node* const ring = circle(2, 0);

@@ -296,6 +296,24 @@ TEST_F(RoundedBodies, AreClosedWithAnyOneEdge) {
         }
 }
 
+/// A lid that is lifted leaves nothing to cut, and is told as a failure; back in its place all is well again.
+TEST_F(RoundedBodies, TellNothingOfMendedTrims) {
+    draw(prismOf(rectangle(0, 0, 100, 60, 0), 40));
+    rim(rectangle(0, 0, 100, 60, 40), 4);
+    expectClosed(measure(), "a lid");
+    const auto haveFailed = [] {
+        bool isAny = false;
+        for (const MO_Command* command : MO_commands()) isAny |= command->status != 0;
+        return isAny;
+    };
+    for (Dag_node* face : {faces[1], faces[2]}) {
+        lift(face, 10);
+        EXPECT_TRUE(haveFailed());
+        lift(face, 0);
+        EXPECT_FALSE(haveFailed());
+    }
+}
+
 /// A second command goes on from the first one's results.
 TEST_F(RoundedBodies, AreClosedEdgeByEdge) {
     const Outline top = rectangle(0, 0, 100, 60, 40);

@@ -88,6 +88,28 @@ TEST_F(SurfaceCommands, ResultsStayTurnedAsUsersLeftThem) {
     EXPECT_EQ(where(), (std::array{origin, across, along}));
 }
 
+TEST_F(SurfaceCommands, SkinsOverRingsRunTheSameWayRoundWhereverTheseBegin) {
+    constexpr double kUp[] = {0, 0, 1}, kDown[] = {0, 0, -1}, kLow[] = {0, 0, 0}, kHigh[] = {0, 0, 10};
+    for (const double* axis : {kUp, kDown})
+        for (const double angle : {0., 0.4, 0.5, 0.9}) {
+            const double start[] = {4, 0, 0},
+                         aside[] = {4 * std::cos(angle * M_PI), 4 * std::sin(angle * M_PI), 10};
+            auto made = std::make_unique<Skin>();
+            made->sections = {on(add(zq_bs_carc_ang(kLow, kUp, 4, start, 0, 2 * M_PI))),
+                              on(add(zq_bs_carc_ang(kHigh, axis, 4, aside, 0, 2 * M_PI)))};
+            made->align();
+            Dag_node* const tube = install(std::move(made)).surface;
+            // Halfway up, all round is as far from the axis: between rings that run opposite ways it would be flat.
+            const auto radius = [&](double share) {
+                const auto& u = DAG_get_zq_surface(tube)->u;
+                const auto place = at(tube, std::lerp(u.start(), u.end(), share), 0.5);
+                return std::hypot(place[0], place[1]);
+            };
+            for (const double share : {0.25, 0.5, 0.75})
+                EXPECT_NEAR(radius(share), radius(0), 1e-3) << angle << ' ' << axis[2];
+        }
+}
+
 TEST_F(SurfaceCommands, SkinsOfUnlikeCurves) {
     Dag_node* const straight = line({{{0, 0, 0}}, {{10, 0, 0}}});
     Dag_node* const bent = line({{{0, 5, 0}}, {{5, 5, 3}}, {{10, 5, 0}}});

@@ -118,17 +118,20 @@ void beginTowards(zq_spline& section, const Vector& way) {
         MO_bs_move_seam(&section, t);
 }
 
+bool isClosed(const zq_spline* curve) {
+    return zq_q_bs_clsd(curve) != 0;
+}
+
 }  // namespace
 
+bool MC_sections_run_opposite(const zq_spline& before, const zq_spline& section) {
+    if (isClosed(&before) && isClosed(&section)) return dot(Ring(before).area(), Ring(section).area()) < 0;
+    return MC_curves_run_opposite(&before, &section);
+}
+
 void MC_turn_alike(std::span<zq_spline* const> sections) {
-    const auto isClosed = [](zq_spline* curve) { return zq_get_form_bs(curve) != ZQ_FORM_OPEN; };
-    for (size_t i = 1; i < sections.size(); ++i) {
-        zq_spline *const before = sections[i - 1], *const section = sections[i];
-        const bool areRings = isClosed(before) && isClosed(section);
-        if (areRings ? dot(Ring(*before).area(), Ring(*section).area()) < 0
-                     : MC_curves_run_opposite(before, section))
-            zq_bs_dir_rev(section);
-    }
+    for (size_t i = 1; i < sections.size(); ++i)
+        if (MC_sections_run_opposite(*sections[i - 1], *sections[i])) zq_bs_dir_rev(sections[i]);
     if (sections.size() < 2 || !std::ranges::all_of(sections, isClosed)) return;
     const auto atCorner =
         std::ranges::find_if(sections, [](const zq_spline* curve) { return Ring(*curve).beginsAtCorner(); });

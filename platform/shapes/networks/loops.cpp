@@ -88,10 +88,17 @@ void findFaces(Graph& graph) {
     };
     std::vector<std::vector<Dart>> round(graph.vertices.size());
     for (size_t v = 0; v < graph.vertices.size(); ++v) {
+        double shortest = HUGE_VAL;
+        for (const auto& [edge, isEnd] : graph.vertices[v].ends)
+            shortest = std::min(shortest, derivativesAt(*graph.edges[edge].curve, isEnd)[1].length());
         for (const auto& [edge, isEnd] : graph.vertices[v].ends) {
-            const Vector way = derivativesAt(*graph.edges[edge].curve, isEnd)[1];
-            const Flat flat = graph.vertices[v].flat(isEnd ? -way : way);
-            round[v].push_back({edge, isEnd, std::atan2(flat[1], flat[0])});
+            const auto d = derivativesAt(*graph.edges[edge].curve, isEnd);
+            const Flat way = graph.vertices[v].flat(isEnd ? -d[1] : d[1]), bend = graph.vertices[v].flat(d[2]);
+            // Curves that touch leave the same way: the order is that a little further on.
+            constexpr double kAhead = 0.01;
+            const double step = shortest > 0 ? kAhead * shortest / d[1].length() : 0;
+            const Flat ahead{way[0] + step / 2 * bend[0], way[1] + step / 2 * bend[1]};
+            round[v].push_back({edge, isEnd, std::atan2(ahead[1], ahead[0])});
         }
         std::ranges::sort(round[v], {}, &Dart::angle);
     }

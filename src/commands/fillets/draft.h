@@ -35,7 +35,7 @@ struct Draft final : DirectedCommand<Draft> {
 
     template <class Io>
     void fields(Io& io) {
-        io("curves", curves);
+        io("curves", curves, MayGo);
         io("targets", targets);
         io("picked", picked);
         io("walls", walls);

@@ -27,7 +27,7 @@ struct TubeFlange final : DirectedCommand<TubeFlange> {
     enum Status : int { HasNoRoll = 1, HasTooManySpans = 8 };
     template <class Io>
     void fields(Io& io) {
-        io("edges", edges);
+        io("edges", edges, MayGo);
         io("picked", picked);
         io("roll", roll);
         io("sheet", sheet);
@@ -44,7 +44,7 @@ struct TubeFlange final : DirectedCommand<TubeFlange> {
         io("to", to, Range(0., 1.));
         io("control", control);
         io("form", form, Since(2));
-        io("isFlipped", isFlipped, Since(2));
+        io("isFlipped", isFlipped, SideOf(edges), Since(2));
         io("pieces", pieces, Since(3));
     }
     int validate() const override;
@@ -84,7 +84,7 @@ struct FilletFlange final : DirectedCommand<FilletFlange> {
 
     template <class Io>
     void fields(Io& io) {
-        io("edges", edges);
+        io("edges", edges, MayGo);
         io("picked", picked);
         io("fillet", fillet);
         io("flange", flange);
@@ -103,7 +103,7 @@ struct FilletFlange final : DirectedCommand<FilletFlange> {
         io("hasOwnWay", hasOwnWay);
         io("way", way);
         io("wayAngle", wayAngle, Since(2));
-        io("isFlipped", isFlipped, Since(2));
+        io("isFlipped", isFlipped, SideOf(edges), Since(2));
         io("pieces", pieces, Since(3));
     }
     int validate() const override;
@@ -137,7 +137,7 @@ struct TubularOffset final : CommandOf<TubularOffset> {
 
     template <class Io>
     void fields(Io& io) {
-        io("edges", edges);
+        io("edges", edges, MayGo);
         io("others", others);
         io("tubes", tubes);
         io("group", group);

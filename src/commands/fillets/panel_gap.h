@@ -72,7 +72,7 @@ struct PanelGap final : DirectedCommand<PanelGap> {
         io("firstLength", firstLength, AtLeast(0.));
         io("secondLength", secondLength, AtLeast(0.));
         io("isTurned", isTurned, SideOf(edges));
-        io("isFlipped", isFlipped);
+        io("isFlipped", isFlipped, SideOf(edges));
         io("makesCloseout", makesCloseout);
         io("checks", checks, Range(0, 10000));
         io("hasSecondForm", hasSecondForm, Since(2));

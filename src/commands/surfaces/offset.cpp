@@ -162,11 +162,13 @@ bool Offset::offsetInSpace(CurveToOffset& its) {
                         how.distance, how.normal.x(), how.normal.y(), how.normal.z(), how.planar, tolerance,
                         spanFactor, connection, cutLoops, cornerRadius);
     if (its.made.isStill(now, its.results)) return true;
+    double off = 0;
     std::vector<ZqOwned<zq_spline>> made;
     if (ZqOwned<zq_spline> exact = exactOffset(curve, how.distance, how.normal, cutLoops))
         made.push_back(std::move(exact));
     else
-        made = piecesOf(MC_offset_bs(spline, how).get());
+        made = piecesOf(MC_offset_bs(spline, how, &off).get());
+    if (off > tolerance) MS_report_offset(curve.node(), tolerance, off);
     const bool isShown = showLike(curve.node(), its.results, [&] {
         return showAll(its.results, std::move(made), curve.node()->name.c_str());
     });

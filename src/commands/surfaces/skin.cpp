@@ -1,7 +1,7 @@
 #include "commands/surfaces/skin.h"
 
 #include "commands/commands.h"
-#include "shapes/chains/chains.h"
+#include "shapes/chains/turned_alike.h"
 
 namespace {
 
@@ -35,6 +35,6 @@ void Skin::align() {
     for (size_t i = 1; i < sections.size(); ++i) {
         const zq_spline* before = sections[i - 1]->xyzCurve(true);
         const zq_spline* curve = sections[i]->xyzCurve(true);
-        if (before && curve && MC_curves_run_opposite(before, curve)) sections[i].value.reverse();
+        if (before && curve && MC_sections_run_opposite(*before, *curve)) sections[i].value.reverse();
     }
 }

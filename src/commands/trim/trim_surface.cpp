@@ -52,8 +52,13 @@ int TrimSurface::validate() const {
 }
 
 int TrimSurface::run() {
-    if (MO_are_trims_up_to_date(surface)) return command()->status;
+    const bool isUpToDate = MO_are_trims_up_to_date(surface);
+    if (isUpToDate && command()->status == 0) return 0;
     TrimReplay replay(surface);
+    if (isUpToDate) {  // somebody else has cut it meanwhile, and what was missing may be there again
+        replay.replace(1, *replay.record->stages.front());
+        return replay.cutTo(DAG_get_trim_face_count(surface)) ? 0 : 1;
+    }
     const bool isWhole = replay.cutTo(DAG_get_trim_face_count(surface));
     replay.install();
     findCurves();

@@ -21,7 +21,10 @@ void MS_report_offset(const Dag_node* node, const SurfaceOffset& offset, const O
         api_prompt_printf("Offset of '%s' failed due to geometry problems.", DAG_get_name(node));
         return;
     }
-    double requested = offset.tolerance, achieved = made.deviation;
+    MS_report_offset(node, offset.tolerance, made.deviation);
+}
+
+void MS_report_offset(const Dag_node* node, double requested, double achieved) {
     UNITS_to_display(0, &requested), UNITS_to_display(0, &achieved);
     api_prompt_printf("Offset of '%s': tolerance requested %f, achieved %f", DAG_get_name(node), requested,
                       achieved);

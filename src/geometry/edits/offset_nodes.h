@@ -13,3 +13,5 @@ std::vector<Dag_node*> MS_offset_surface_node(Dag_node* node, const PiecewiseOff
 
 /// Tells the user how near the offset of a node is, or that there is none.
 void MS_report_offset(const Dag_node* node, const SurfaceOffset& offset, const OffsetSurface& made);
+/// How near it came to what was asked for.
+void MS_report_offset(const Dag_node* node, double requested, double achieved);

@@ -1,0 +1,37 @@
+#include "commands/fillets/parted_edges.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "commands/commands.h"
+#include "commands/fillets/draft.h"
+#include "commands/fillets/flange.h"
+#include "commands/fillets/panel_gap.h"
+#include "commands/history.h"
+
+namespace {
+
+std::vector<Input<MoContact>>* edgesOf(BaseCommand& object) {
+    if (auto* tube = dynamic_cast<TubeFlange*>(&object)) return &tube->edges;
+    if (auto* flange = dynamic_cast<FilletFlange*>(&object)) return &flange->edges;
+    if (auto* beading = dynamic_cast<TubularOffset*>(&object)) return &beading->edges;
+    if (auto* gap = dynamic_cast<PanelGap*>(&object)) return &gap->edges;
+    if (auto* walls = dynamic_cast<Draft*>(&object)) return &walls->curves;
+    return nullptr;
+}
+
+}  // namespace
+
+void MO_go_on_along(const MO_Curve_on_Surface* standing, MO_Curve_on_Surface* part) {
+    for (MO_Command* reader : MO_cmd_users(standing, NodeUse::Read)) {
+        if (!edgesOf(*reader->object)) continue;
+        MO_cmd_edit(reader, [=](BaseCommand& object) {
+            auto& edges = *edgesOf(object);
+            const auto its = std::ranges::find_if(
+                edges, [=](const auto& edge) { return edge->contact().curve == standing; });
+            if (its == edges.end()) return false;
+            edges.emplace(its + 1, MoContact(DagNodeInstance(part->surfaceNode), part));
+            return true;
+        });
+    }
+}

@@ -1,0 +1,7 @@
+// Edges that come in more pieces than before, as where a window moves over its panel's border.
+#pragma once
+
+struct MO_Curve_on_Surface;
+
+/// The new curve is a part of what the standing one was alone: flanges, walls and gaps along that go on along both.
+void MO_go_on_along(const MO_Curve_on_Surface* standing, MO_Curve_on_Surface* part);
