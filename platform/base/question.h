@@ -2,7 +2,7 @@
 // room; the answers of all rooms stand side by side in src/answers/:
 //
 //     struct SceneAsks {                              constinit const SceneAsks sceneAsks = {
-//         Question<bool(const Dag_node*)> hasHistory;     .hasHistory = notBuilt,
+//         Question<bool(const Dag_node*)> hasHistory;     .hasHistory = MO_has_history,
 //     };                                              };
 //     extern const SceneAsks sceneAsks;
 //
@@ -12,9 +12,8 @@
 #include <cstddef>
 #include <utility>
 
-/// The answer of a room that isn't built yet: nothing, false or null.
-struct NotBuilt {};
-inline constexpr NotBuilt notBuilt;
+/// Where there is nothing to answer: nothing, false or null.
+struct NoAnswer {};
 
 template <class Signature>
 class Question;
@@ -28,7 +27,7 @@ class Question<Result(Arguments...)> {
     template <std::convertible_to<Answer> Function>
     requires(!std::same_as<Function, std::nullptr_t>) consteval Question(Function function)
         : m_answer(function) {}
-    consteval Question(NotBuilt) : m_answer([](Arguments...) -> Result { return Result(); }) {}
+    consteval Question(NoAnswer) : m_answer([](Arguments...) -> Result { return Result(); }) {}
 
     Result operator()(Arguments... arguments) const {
         return m_answer(std::forward<Arguments>(arguments)...);

@@ -33,7 +33,7 @@ constinit const UniverseAsks universeAsks = {
 };
 
 /// The room makes the member itself, when there is something to keep.
-static constexpr NotBuilt madeByItsRoom;
+static constexpr NoAnswer madeByItsRoom;
 
 constinit const NewMembers newMembers = {
     .shaders = madeByItsRoom,

@@ -7,6 +7,7 @@
 #include <numbers>
 #include <random>
 
+#include "drawn_curves.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
@@ -20,23 +21,13 @@
 #include "shapes/sweeps/tube.h"
 
 using qxLinear::Point, qxLinear::Vector;
+using shapes_test::arc, shapes_test::circle, shapes_test::polyline;
 using Spline = ZqOwned<zq_spline>;
 
 namespace {
 
 constexpr double kPi = std::numbers::pi;
 
-zq_spline* polyline(const std::vector<Point>& corners) {
-    zq_spline* made = zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, int(corners.size()) - 1, 0, ZQ_FORM_OPEN, 1);
-    for (size_t i = 0; i < corners.size(); ++i) std::copy_n(corners[i].data(), 3, made->cv(int(i)));
-    return made;
-}
-zq_spline* arc(const Point& a, const Point& b, const Point& c) {
-    return zq_bs_carc_3pt(a.data(), b.data(), c.data());
-}
-zq_spline* circle(const Point& centre, double radius, const Vector& normal) {
-    return zq_bs_cir_CrN(centre.data(), radius, normal.data());
-}
 zq_spline* curve(const std::function<Point(double)>& at) {
     nurbs::FittedFunction f;
     f.value = [&](double t, double* out) {
