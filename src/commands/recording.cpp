@@ -21,6 +21,7 @@
 /// With its patches, where it is a body: these are what users see.
 static void markFailed(Dag_node* node, bool hasFailed) {
     DAG_set_flag_80000(node, hasFailed);
+    if (DAG_is_deleted(node)) return;
     if (const auto* body = qxDMD::Subdiv::get(node))
         body->eachFace([=](const qxDMD::SubdivFace& face) {
             for (Dag_node* patch : face.patches) DAG_set_flag_80000(patch, hasFailed);
@@ -31,9 +32,14 @@ static void markFailed(Dag_node* node, bool hasFailed) {
 void MO_cmd_mark_failed(const MO_Command& command) {
     if (command.status == 0 && command.row.traits & kMarksFailedItself) return;
     const auto hasFailed = [](const MO_Command* maker) { return maker->status != 0; };
-    for (const MO_CmdReference* target : VO_ll_items(command.targets)) {
-        Dag_node* const node = target->node;
-        if (!node || target->curve || target->cage) continue;
+    std::vector<Dag_node*> results;
+    for (const MO_CmdReference* target : VO_ll_items(command.targets))
+        if (target->node && !target->curve && !target->cage) results.push_back(target->node);
+    // Who hears of a mark may delete the results, and the command with them.
+    const qxHearthBase::RecordsStay stay;
+    const CommandsInUse inUse;
+    for (Dag_node* node : results) {
+        if (DAG_is_deleted(node)) continue;
         if (hasFailed(&command))
             markFailed(node, true);
         else if (DAG_get_flag_80000(node))

@@ -11,6 +11,7 @@
 #include "meshes/polyset.h"
 #include "options/global.h"
 #include "scene/edits.h"
+#include "scene/flags.h"
 #include "scene/layers/assignment.h"
 #include "scene/look/render_info.h"
 #include "scene/places/instance.h"
@@ -250,6 +251,7 @@ void VoMeshExt::optimizeForDraw() {
         if (group == groups.size()) groups.emplace_back();
         groups[group].push_back(source);
     }
+    const qxHearthBase::RecordsStay stay;  // who hears of a mesh may delete it, and what it was made of
     for (const auto& group : groups) {
         qxGeom::CompactMesh all;
         joinInWorld(group, usualTolerance(), all);
@@ -257,6 +259,6 @@ void VoMeshExt::optimizeForDraw() {
         meshCompact(all);
         Dag_node* node = DAG_new_mesh(MO_meshCreate(std::move(all)), "fromNurbs");
         DAG_insert_beside(VO_getWorld(), node);
-        qxDMA::wearLooksOf(group.front().node(), node);
+        if (!DAG_is_deleted(node)) qxDMA::wearLooksOf(group.front().node(), node);
     }
 }
