@@ -42,8 +42,37 @@ std::vector<DagNodeInstance> MO_shown_appearances(Dag_node* top, bool (*accepts)
     return found;
 }
 
-VODTessParams MO_tess_params_in(const Dag_node* node, const VODTessParams& worldParams) {
-    return MO_tess_params_in(MO_global_affine(node, true), worldParams);
+std::vector<qxLinear::AffineMatrix> MO_ways_to_world(const Dag_node* node, const Dag_node* top) {
+    constexpr size_t kMost =
+        1000;  // copies of copies of copies: by then they have been stretched in all ways
+    struct Open {
+        const Dag_node* node;
+        qxLinear::AffineMatrix below;
+    };
+    const Dag_node* const world = VO_getWorld();
+    std::vector<qxLinear::AffineMatrix> ways;
+    std::vector<Open> open = {{node, {}}};
+    while (!open.empty() && ways.size() < kMost) {
+        const auto [at, below] = open.back();
+        open.pop_back();
+        if (!at || at == world) {
+            if (!top) ways.push_back(below);
+            continue;
+        }
+        const Dag_node* last = at;
+        while (const Dag_node* next = DAG_get_next_instance(last)) last = next;
+        const size_t before = open.size();
+        bool isTop = false;
+        for (const Dag_node* each = last; each && !isTop; each = DAG_get_prev_instance(each)) {
+            isTop = each == top;
+            open.push_back({DAG_get_parent(each), below * MO_local_affine(each)});
+        }
+        if (!isTop) continue;
+        open.resize(before);
+        ways.push_back(below * MO_true_global_affine(top, true));
+    }
+    if (ways.empty()) ways.push_back(MO_true_global_affine(node, true));  // it isn't below `top`
+    return ways;
 }
 
 /// What becomes of a length of 1 that lies in the worst direction: the root of the largest eigenvalue of matrix and transpose. A group
@@ -64,15 +93,19 @@ VODTessParams MO_tess_params_in(const qxLinear::AffineMatrix& toWorld, const VOD
     const double stretch = mostStretch(toWorld);
     return stretch > 0 ? worldParams.scaledBy(1 / stretch) : worldParams;
 }
+VODTessParams MO_tess_params_in(const Dag_node* node, const VODTessParams& worldParams, const Dag_node* top) {
+    return MO_tess_params_in(std::ranges::max(MO_ways_to_world(node, top), {}, mostStretch), worldParams);
+}
 
 std::vector<std::unique_ptr<qxGeom::CompactMesh>> MO_tessellate_nodes(std::span<Dag_node* const> nodes,
                                                                       const VODTessParams& worldParams,
-                                                                      qxUtil::Progress* progress) {
+                                                                      qxUtil::Progress* progress,
+                                                                      const Dag_node* top) {
     std::vector<qxTess::Request> requests;
     std::vector<size_t> places;
     for (size_t i = 0; i < nodes.size(); ++i)
         if (const zq_ob* geometry = MO_shown_geometry(nodes[i])) {
-            requests.push_back({geometry, MO_tess_params_in(nodes[i], worldParams)});
+            requests.push_back({geometry, MO_tess_params_in(nodes[i], worldParams, top)});
             places.push_back(i);
         }
     std::vector<std::unique_ptr<qxGeom::CompactMesh>> made = qxTess::tessellate(requests, progress);
