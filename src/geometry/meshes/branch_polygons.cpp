@@ -34,6 +34,7 @@
 #include "shading/render_info.h"
 #include "shading/render_options.h"
 #include "shapes/regions/planar_face.h"
+#include "system/user_messages.h"
 #include "tessellation/tessellation.h"
 #include "universe/universe.h"
 
@@ -113,6 +114,12 @@ class Leaves {
         return false;
     }
 
+    /// The first that there are no triangles of, unless the user stopped it.
+    const Dag_node* failed() const {
+        for (size_t i = 0; i < m_meshes.size() && !m_progress.cancelled(); ++i)
+            if (!m_meshes[i]) return m_nodes[i];
+        return nullptr;
+    }
     /// Null for those that failed.
     std::vector<std::unique_ptr<CompactMesh>> takeAll() { return std::move(m_meshes); }
     /// Null for nodes without a surface.
@@ -353,7 +360,11 @@ Dag_node* MO_make_polygons(Dag_node* node, const PolygonTask& task, qxUtil::Prog
     qxUtil::Progress unseen;
     if (!node || !VO_getWorld()) return nullptr;
     Leaves leaves(node, task, progress ? *progress : unseen);
-    if (!leaves.tessellate()) return nullptr;
+    if (!leaves.tessellate()) {
+        if (const Dag_node* failed = leaves.failed())
+            api_error_printf("object %s failed to tessellate.", failed->name.c_str());
+        return nullptr;
+    }
     Dag_node* made = Branch(leaves, task).copyOf(node);
     if (!made) return nullptr;
     DAG_insert_beside(VO_getWorld(), made);
