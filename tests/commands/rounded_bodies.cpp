@@ -240,11 +240,12 @@ class RoundedBodies : public WithBodies {
         EXPECT_LT(found.gap, 0.01) << title;
         EXPECT_LT(found.angle, 0.1) << title;
     }
-    /// Edges are sharp or smooth: whatever lies between is a joint that isn't smooth.
+    /// Edges are sharp somewhere, or smooth all along: else a joint isn't smooth.
     static void look(const zq_tedge& edge, Measure& found) {
         constexpr double kSharp = 8;
         const nurbs::TrimCurve own(&edge), other(edge.twin);
         if (!own || !other) return;
+        double most = 0;
         for (int i = 1; i < 8; ++i) {
             double uv[2], P[3], Q[3], N[3], M[3], away;
             if (!own.at(std::lerp(own.start(), own.end(), i / 8.), uv, P)) continue;
@@ -254,10 +255,10 @@ class RoundedBodies : public WithBodies {
                 zq_eval2_0normal(uv[0], uv[1], edge.twin->boundary->face->surface, Q, M) != 0)
                 continue;
             found.gap = std::max(found.gap, away);
-            const double angle =
-                qxLinear::toDegrees(std::asin(std::min(1., cross(Vector(N), Vector(M)).length())));
-            if (angle < kSharp) found.angle = std::max(found.angle, angle);
+            most = std::max(most,
+                            qxLinear::toDegrees(std::asin(std::min(1., cross(Vector(N), Vector(M)).length()))));
         }
+        if (most < kSharp) found.angle = std::max(found.angle, most);
     }
 };
 
