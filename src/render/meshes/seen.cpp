@@ -5,6 +5,7 @@
 #include <cmath>
 #include <cstring>
 
+#include "meshes/texture_places.h"
 #include "render/meshes/bodies.h"
 #include "scene/places/view_boxes.h"
 #include "scene/viewing/aim.h"
@@ -166,7 +167,7 @@ AR_Seen::Corner AR_Seen::at(int32_t point) const {
     if (place < count)
         return {m_mesh->normals.empty() ? Float3{}
                                         : directionOf(VectorFlt(m_mesh->normals[place].data()) * m_normals),
-                m_mesh->uvs.empty() ? qxGeom::Float2{} : m_mesh->uvs[place]};
+                m_mesh->uvs.empty() ? qxGeom::Float2{} : meshTexturePlace(*m_mesh, place)};
     const Cut& cut = m_cuts[place - count];
     const Corner a = at(cut.from), b = at(cut.to);  // these were cut by the other plane at most
     return {directionOf(VectorFlt(between(a.normal, b.normal, cut.part).data())),
