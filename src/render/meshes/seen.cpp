@@ -250,12 +250,15 @@ class AR_Sight {
 
     void cut() {
         std::vector<Triangle> crossing;
-        std::erase_if(m_seen.triangles, [&](const Triangle& t) {
+        size_t kept = 0;
+        for (const Triangle t : m_seen.triangles) {
             const auto at = [&](size_t i) { return m_outside[size_t(t[i])]; };
             const int any = at(0) | at(1) | at(2);
+            m_seen.triangles[kept] = t;
+            kept += size_t(any == 0);
             if (any && !(any & Nowhere) && !(at(0) & at(1) & at(2))) crossing.push_back(t);
-            return any != 0;
-        });
+        }
+        m_seen.triangles.resize(kept);
         for (const Triangle& t : crossing) cut(t);
     }
 
