@@ -79,9 +79,13 @@ bool isFilled(const Dag_node* node, PolygonTask::By by) {
 class Leaves {
  public:
     Leaves(Dag_node* top, const PolygonTask& task, qxUtil::Progress& progress)
-        : m_task(task), m_progress(progress), m_top(top) {
+        : m_task(task), m_progress(progress) {
         add(top);
-        for (const Dag_node* node : m_nodes) m_toWorld.push_back(MO_ways_to_world(node, top).front());
+        for (const Dag_node* node : m_nodes) {
+            const MO_Ways ways = MO_ways_through(top, node);
+            m_toWorld.push_back(ways.first);
+            m_widest.push_back(ways.widest);
+        }
         prepare();
     }
     /// Each appearance for itself.
@@ -91,6 +95,7 @@ class Leaves {
             m_nodes.push_back(each.node());
             m_toWorld.push_back(each.worldMatrix());
         }
+        m_widest = m_toWorld;
         prepare();
     }
 
@@ -150,10 +155,6 @@ class Leaves {
             if (!DAG_get_prev_instance(child)) add(child);
     }
 
-    VODTessParams paramsIn(size_t i, const VODTessParams& worldParams) const {
-        return m_top ? MO_tess_params_in(m_nodes[i], worldParams, m_top)
-                     : MO_tess_params_in(m_toWorld[i], worldParams);
-    }
     double sizeOf(size_t i) const {
         const zq_mmbox* box = zq_box(m_shapes[i].get());
         return box ? zq_v_dist(box->min, box->max, 3) : 0;
@@ -193,7 +194,7 @@ class Leaves {
         limits.maxEdge = sizeOf(i) / std::max(s.chordDivisions, 1);
         VODTessParams longest;
         longest.maxEdgeLength = double{s.maxChordLength};
-        const double ownLongest = paramsIn(i, longest).maxEdgeLength;
+        const double ownLongest = MO_tess_params_in(m_widest[i], longest).maxEdgeLength;
         if (s.useMaxChord && ownLongest > 0) limits.maxEdge = std::min(limits.maxEdge, ownLongest);
         limits.maxHalvings = nurbs::MeshLimits().maxHalvings;
         return limits;
@@ -222,7 +223,7 @@ class Leaves {
     }
 
     bool tessellateWithin() {
-        m_meshes = MO_tessellate_nodes(m_nodes, m_task.params, &m_progress, m_top);
+        m_meshes = MO_tessellate_nodes(m_nodes, m_widest, m_task.params, &m_progress);
         return areAllThere();
     }
 
@@ -245,7 +246,8 @@ class Leaves {
         Meshes best;
         double tolerance = 0, bestCount = 0;
         for (size_t i = 0; i < m_nodes.size(); ++i) {
-            const double scale = paramsIn(i, VODTessParams()).tolerance / VODTessParams().tolerance;
+            const double scale =
+                MO_tess_params_in(m_widest[i], VODTessParams()).tolerance / VODTessParams().tolerance;
             tolerance = std::max(tolerance, kFirst * sizeOf(i) / scale);
         }
         double enough = 0, tooFine = 0, before = 0, countBefore = 0, slope = 1;
@@ -255,7 +257,7 @@ class Leaves {
             const bool isDone = tessellate([&](size_t i) {
                 nurbs::MeshLimits limits;
                 limits.turn = HUGE_VAL;
-                limits.chord = paramsIn(i, params).tolerance;
+                limits.chord = MO_tess_params_in(m_widest[i], params).tolerance;
                 return limits;
             });
             if (m_progress.cancelled()) return false;
@@ -293,9 +295,8 @@ class Leaves {
 
     const PolygonTask& m_task;
     qxUtil::Progress& m_progress;
-    const Dag_node* m_top = nullptr;  ///< null for single appearances
     std::vector<Dag_node*> m_nodes;
-    std::vector<qxLinear::AffineMatrix> m_toWorld;            ///< from each node
+    std::vector<qxLinear::AffineMatrix> m_toWorld, m_widest;  ///< see MO_Ways
     std::vector<RenderedShape> m_shapes;                      ///< of each node
     std::vector<std::unique_ptr<const AR_Relief>> m_reliefs;  ///< null for those whose points stay
     std::unordered_map<const Dag_node*, size_t> m_places;
