@@ -266,7 +266,7 @@ class RoundedBodies : public WithBodies {
 TEST_F(RoundedBodies, AreClosedOrSayWhereTheyArent) {
     // Inner and outer edges of four sizes meet there.
     std::set<std::string> open;
-    for (const char* name : {"drafted L", "boss", "drafted boss", "rib", "pocket"})
+    for (const char* name : {"boss", "drafted boss", "rib", "pocket"})
         open.insert(std::string(name) + ": 1, 4, 2 and 3 in turn");
     for (const auto& [name, body] : bodies())
         for (const Way& way : ways()) {
