@@ -423,7 +423,12 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
         const auto ring = std::ranges::find_if(
             rings, [=](const DrawnRing& its) { return std::ranges::find(its.parts, i) != its.parts.end(); });
         const bool isKnown = ring != rings.end() && !ring->standing.empty();
-        const MO_Curve_on_Surface* const before = isKnown ? ring->standing[0] : first;
+        const auto onItsWall = std::ranges::find_if(standing, [&](size_t its) {
+            return ofInputs->inputs[its] == ofInputs->inputs[i] && insides[its] == insides[i];
+        });
+        const MO_Curve_on_Surface* const before = isKnown                       ? ring->standing[0]
+                                                  : onItsWall != standing.end() ? outputs[*onItsWall].value
+                                                                                : first;
         if (!isFollowed || !bounds(before)) continue;
         outputs[i]->flags |= COS_TRIM_CURVE;
         outputs[i]->trimStage = before->trimStage;

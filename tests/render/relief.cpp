@@ -253,6 +253,8 @@ TEST_F(Reliefs, WithoutAnEndFail) {
     light->look->warp = 1;
     IR_link_object_light(DAG_get_render_info(body, false), light);
     EXPECT_TRUE(render(body));
+    light->look->warpIntensity = 1e30F;
+    EXPECT_FALSE(render(body));
     DagTransform transform = DAG_transform_get(body);
     for (double& scale : transform.scale) scale = 0;
     DAG_transform_set(body, transform);

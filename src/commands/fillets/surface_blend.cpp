@@ -7,6 +7,7 @@
 #include "commands/fillets/chain_on_faces.h"
 #include "commands/plain_surfaces.h"
 #include "commands/registry.h"
+#include "commands/trim/idle_ends.h"
 #include "scene/shapes/geometry.h"
 #include "shapes/sweeps/sweep.h"
 
@@ -105,7 +106,8 @@ int BlendOf<Kind>::build(const std::vector<const zq_spline*>& profiles) {
     this->gather(group, {surfaces.begin(), surfaces.end()}, Kind::kName);
     this->showEnds(onFirst, ends[0].take(), settings.trim);
     this->showEnds(onSecond, ends[1].take(), settings.trim);
-    const bool areCut = ends[0].cutAll() && ends[1].cutAll();
+    const bool areCut = ends[0].cutAll() && ends[1].cutAll() && !MO_leave_uncut(onFirst) &&
+                        !MO_leave_uncut(onSecond);
     return status == 0 && settings.trim == EndTrim::Surfaces && !areCut ? IsNotTrimmed : status;
 }
 

@@ -34,6 +34,7 @@
 #include "shading/render_info.h"
 #include "shading/render_options.h"
 #include "shapes/regions/planar_face.h"
+#include "system/user_messages.h"
 #include "tessellation/tessellation.h"
 #include "universe/universe.h"
 
@@ -78,9 +79,13 @@ bool isFilled(const Dag_node* node, PolygonTask::By by) {
 class Leaves {
  public:
     Leaves(Dag_node* top, const PolygonTask& task, qxUtil::Progress& progress)
-        : m_task(task), m_progress(progress), m_top(top) {
+        : m_task(task), m_progress(progress) {
         add(top);
-        for (const Dag_node* node : m_nodes) m_toWorld.push_back(MO_ways_to_world(node, top).front());
+        for (const Dag_node* node : m_nodes) {
+            const MO_Ways ways = MO_ways_through(top, node);
+            m_toWorld.push_back(ways.first);
+            m_widest.push_back(ways.widest);
+        }
         prepare();
     }
     /// Each appearance for itself.
@@ -90,6 +95,7 @@ class Leaves {
             m_nodes.push_back(each.node());
             m_toWorld.push_back(each.worldMatrix());
         }
+        m_widest = m_toWorld;
         prepare();
     }
 
@@ -113,6 +119,12 @@ class Leaves {
         return false;
     }
 
+    /// The first that there are no triangles of, unless the user stopped it.
+    const Dag_node* failed() const {
+        for (size_t i = 0; i < m_meshes.size() && !m_progress.cancelled(); ++i)
+            if (!m_meshes[i]) return m_nodes[i];
+        return nullptr;
+    }
     /// Null for those that failed.
     std::vector<std::unique_ptr<CompactMesh>> takeAll() { return std::move(m_meshes); }
     /// Null for nodes without a surface.
@@ -143,10 +155,6 @@ class Leaves {
             if (!DAG_get_prev_instance(child)) add(child);
     }
 
-    VODTessParams paramsIn(size_t i, const VODTessParams& worldParams) const {
-        return m_top ? MO_tess_params_in(m_nodes[i], worldParams, m_top)
-                     : MO_tess_params_in(m_toWorld[i], worldParams);
-    }
     double sizeOf(size_t i) const {
         const zq_mmbox* box = zq_box(m_shapes[i].get());
         return box ? zq_v_dist(box->min, box->max, 3) : 0;
@@ -186,7 +194,7 @@ class Leaves {
         limits.maxEdge = sizeOf(i) / std::max(s.chordDivisions, 1);
         VODTessParams longest;
         longest.maxEdgeLength = double{s.maxChordLength};
-        const double ownLongest = paramsIn(i, longest).maxEdgeLength;
+        const double ownLongest = MO_tess_params_in(m_widest[i], longest).maxEdgeLength;
         if (s.useMaxChord && ownLongest > 0) limits.maxEdge = std::min(limits.maxEdge, ownLongest);
         limits.maxHalvings = nurbs::MeshLimits().maxHalvings;
         return limits;
@@ -215,7 +223,7 @@ class Leaves {
     }
 
     bool tessellateWithin() {
-        m_meshes = MO_tessellate_nodes(m_nodes, m_task.params, &m_progress, m_top);
+        m_meshes = MO_tessellate_nodes(m_nodes, m_widest, m_task.params, &m_progress);
         return areAllThere();
     }
 
@@ -238,7 +246,8 @@ class Leaves {
         Meshes best;
         double tolerance = 0, bestCount = 0;
         for (size_t i = 0; i < m_nodes.size(); ++i) {
-            const double scale = paramsIn(i, VODTessParams()).tolerance / VODTessParams().tolerance;
+            const double scale =
+                MO_tess_params_in(m_widest[i], VODTessParams()).tolerance / VODTessParams().tolerance;
             tolerance = std::max(tolerance, kFirst * sizeOf(i) / scale);
         }
         double enough = 0, tooFine = 0, before = 0, countBefore = 0, slope = 1;
@@ -248,7 +257,7 @@ class Leaves {
             const bool isDone = tessellate([&](size_t i) {
                 nurbs::MeshLimits limits;
                 limits.turn = HUGE_VAL;
-                limits.chord = paramsIn(i, params).tolerance;
+                limits.chord = MO_tess_params_in(m_widest[i], params).tolerance;
                 return limits;
             });
             if (m_progress.cancelled()) return false;
@@ -286,9 +295,8 @@ class Leaves {
 
     const PolygonTask& m_task;
     qxUtil::Progress& m_progress;
-    const Dag_node* m_top = nullptr;  ///< null for single appearances
     std::vector<Dag_node*> m_nodes;
-    std::vector<qxLinear::AffineMatrix> m_toWorld;            ///< from each node
+    std::vector<qxLinear::AffineMatrix> m_toWorld, m_widest;  ///< see MO_Ways
     std::vector<RenderedShape> m_shapes;                      ///< of each node
     std::vector<std::unique_ptr<const AR_Relief>> m_reliefs;  ///< null for those whose points stay
     std::unordered_map<const Dag_node*, size_t> m_places;
@@ -353,7 +361,11 @@ Dag_node* MO_make_polygons(Dag_node* node, const PolygonTask& task, qxUtil::Prog
     qxUtil::Progress unseen;
     if (!node || !VO_getWorld()) return nullptr;
     Leaves leaves(node, task, progress ? *progress : unseen);
-    if (!leaves.tessellate()) return nullptr;
+    if (!leaves.tessellate()) {
+        if (const Dag_node* failed = leaves.failed())
+            api_error_printf("object %s failed to tessellate.", failed->name.c_str());
+        return nullptr;
+    }
     Dag_node* made = Branch(leaves, task).copyOf(node);
     if (!made) return nullptr;
     DAG_insert_beside(VO_getWorld(), made);

@@ -42,37 +42,8 @@ std::vector<DagNodeInstance> MO_shown_appearances(Dag_node* top, bool (*accepts)
     return found;
 }
 
-std::vector<qxLinear::AffineMatrix> MO_ways_to_world(const Dag_node* node, const Dag_node* top) {
-    constexpr size_t kMost =
-        1000;  // copies of copies of copies: by then they have been stretched in all ways
-    struct Open {
-        const Dag_node* node;
-        qxLinear::AffineMatrix below;
-    };
-    const Dag_node* const world = VO_getWorld();
-    std::vector<qxLinear::AffineMatrix> ways;
-    std::vector<Open> open = {{node, {}}};
-    while (!open.empty() && ways.size() < kMost) {
-        const auto [at, below] = open.back();
-        open.pop_back();
-        if (!at || at == world) {
-            if (!top) ways.push_back(below);
-            continue;
-        }
-        const Dag_node* last = at;
-        while (const Dag_node* next = DAG_get_next_instance(last)) last = next;
-        const size_t before = open.size();
-        bool isTop = false;
-        for (const Dag_node* each = last; each && !isTop; each = DAG_get_prev_instance(each)) {
-            isTop = each == top;
-            open.push_back({DAG_get_parent(each), below * MO_local_affine(each)});
-        }
-        if (!isTop) continue;
-        open.resize(before);
-        ways.push_back(below * MO_true_global_affine(top, true));
-    }
-    if (ways.empty()) ways.push_back(MO_true_global_affine(node, true));  // it isn't below `top`
-    return ways;
+VODTessParams MO_tess_params_in(const Dag_node* node, const VODTessParams& worldParams) {
+    return MO_tess_params_in(MO_global_affine(node, true), worldParams);
 }
 
 /// What becomes of a length of 1 that lies in the worst direction: the root of the largest eigenvalue of matrix and transpose. A group
@@ -93,19 +64,55 @@ VODTessParams MO_tess_params_in(const qxLinear::AffineMatrix& toWorld, const VOD
     const double stretch = mostStretch(toWorld);
     return stretch > 0 ? worldParams.scaledBy(1 / stretch) : worldParams;
 }
-VODTessParams MO_tess_params_in(const Dag_node* node, const VODTessParams& worldParams, const Dag_node* top) {
-    return MO_tess_params_in(std::ranges::max(MO_ways_to_world(node, top), {}, mostStretch), worldParams);
+
+MO_Ways MO_ways_through(const Dag_node* top, const Dag_node* node) {
+    struct Open {
+        const Dag_node* node;
+        qxLinear::AffineMatrix below;
+    };
+    const qxLinear::AffineMatrix fromTop = MO_true_global_affine(top, true);
+    std::vector<Open> open = {{node, {}}};
+    MO_Ways ways;
+    double most = -1;
+    constexpr int kMost = 100'000;  // instances in instances can be more than anybody can count
+    for (int count = 0; !open.empty() && count < kMost; ++count) {
+        const auto [at, below] = open.back();
+        open.pop_back();
+        const Dag_node* last = at;
+        bool isTop = at == top;
+        while (const Dag_node* next = DAG_get_next_instance(last)) last = next, isTop |= last == top;
+        for (const Dag_node* each = at; each && !isTop;)
+            each = DAG_get_prev_instance(each), isTop = each == top;
+        if (!isTop) {
+            // The first one comes out first.
+            for (const Dag_node* each = last; each; each = DAG_get_prev_instance(each))
+                if (const Dag_node* parent = DAG_get_parent(each))
+                    open.push_back({parent, below * MO_local_affine(each)});
+            continue;
+        }
+        const qxLinear::AffineMatrix way = below * fromTop;
+        if (most < 0) ways = {way, way}, most = 0;
+        if (const double stretch = mostStretch(way); stretch > most) ways.widest = way, most = stretch;
+    }
+    return ways;
 }
 
 std::vector<std::unique_ptr<qxGeom::CompactMesh>> MO_tessellate_nodes(std::span<Dag_node* const> nodes,
                                                                       const VODTessParams& worldParams,
-                                                                      qxUtil::Progress* progress,
-                                                                      const Dag_node* top) {
+                                                                      qxUtil::Progress* progress) {
+    std::vector<qxLinear::AffineMatrix> toWorld;
+    for (const Dag_node* node : nodes) toWorld.push_back(MO_global_affine(node, true));
+    return MO_tessellate_nodes(nodes, toWorld, worldParams, progress);
+}
+
+std::vector<std::unique_ptr<qxGeom::CompactMesh>> MO_tessellate_nodes(
+    std::span<Dag_node* const> nodes, std::span<const qxLinear::AffineMatrix> toWorld,
+    const VODTessParams& worldParams, qxUtil::Progress* progress) {
     std::vector<qxTess::Request> requests;
     std::vector<size_t> places;
     for (size_t i = 0; i < nodes.size(); ++i)
         if (const zq_ob* geometry = MO_shown_geometry(nodes[i])) {
-            requests.push_back({geometry, MO_tess_params_in(nodes[i], worldParams, top)});
+            requests.push_back({geometry, MO_tess_params_in(toWorld[i], worldParams)});
             places.push_back(i);
         }
     std::vector<std::unique_ptr<qxGeom::CompactMesh>> made = qxTess::tessellate(requests, progress);

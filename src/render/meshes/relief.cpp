@@ -145,7 +145,7 @@ std::vector<double> AR_Relief::heightsOf(const zq_ob* geometry, const nurbs::Tes
 }
 
 /// Light pushes the point away, or draws it near. In several steps it follows the light's beams.
-bool AR_Relief::warp(Point& point) const {
+void AR_Relief::warp(Point& point) const {
     for (const Warp& warp : m_warps) {
         for (double rest = warp.steps; rest > 0; --rest) {
             const AR_Shine shine = warp.lamp->shine({.point = point});
@@ -154,20 +154,18 @@ bool AR_Relief::warp(Point& point) const {
             point -= shine.way * (force * warp.intensity / warp.steps * std::min(rest, 1.0));
         }
     }
-    return std::isfinite(point[0] + point[1] + point[2]);
 }
 
 bool AR_Relief::shape(const zq_ob* geometry, nurbs::Tessellation& mesh) const {
     AR_RaisedPoints points(mesh);
     if (m_heights && !points.raise(heightsOf(geometry, mesh), m_toWorld, m_toNode)) return false;
     if (!m_warps.empty()) {
-        const bool areAll = points.move([&](Point& point) {
+        const bool areNear = points.move([&](Point& point) {
             Point inWorld = point * m_toWorld;
-            const bool isThere = warp(inWorld);
+            warp(inWorld);
             point = inWorld * m_toNode;
-            return isThere;
         });
-        if (!areAll) return false;
+        if (!areNear) return false;
     }
     points.write(mesh);
     return true;

@@ -42,7 +42,7 @@ class AR_Relief {
     };
 
     std::vector<double> heightsOf(const zq_ob* geometry, const nurbs::Tessellation& mesh) const;
-    bool warp(qxLinear::Point& point) const;
+    void warp(qxLinear::Point& point) const;
 
     std::shared_ptr<const AR_PreparedTexture> m_heights;
     bool m_isSolid = false;       ///< the map lies in space, and its heights don't go by the body's size
