@@ -10,6 +10,7 @@
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "shapes/networks/edge_measure.h"
+#include "shapes/networks/folds.h"
 #include "shapes/networks/graph.h"
 #include "shapes/networks/strips.h"
 #include "shapes/networks/turns.h"
@@ -108,7 +109,9 @@ NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& o
         }
     }
     made.left = closeJoints(*made.surface, tasks, tolerances, options.mostSpans).left;
-    if (!isAstray(*made.surface, *plain)) return made;
+    // Between sides that touch, the slightest unevenness of theirs tells the corner where to go.
+    const bool isFolded = foldsBack(*made.surface) && !foldsBack(*plain);
+    if (!isFolded && !isAstray(*made.surface, *plain)) return made;
     made.surface.reset(zq_srf_copy(plain.get())), made.left = {};
     for (const JointTask& task : tasks) {
         const JointDeviation its = measureJoint(*made.surface, task.edge, task.joint);
@@ -119,11 +122,11 @@ NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& o
     return made;
 }
 
-/// Of each face, which it numbers.
+/// Of each face, which it numbers. A hole has the number of the face that it is in.
 std::vector<std::vector<int>> curvesRound(Graph& graph, std::span<const int> numbers) {
     std::vector<std::vector<int>> loops(graph.faces.size());
     for (size_t i = 0; i < loops.size(); ++i) {
-        graph.faces[i].loop = static_cast<int>(i);
+        graph.faces[i].loop = graph.faces[i].holeIn < 0 ? static_cast<int>(i) : graph.faces[i].holeIn;
         std::set<int> curves;
         for (const Side& side : graph.faces[i].sides)
             for (const Part& part : side.parts) curves.insert(numbers[graph.edges[part.edge].source]);
@@ -158,6 +161,7 @@ std::vector<NetworkFace> MS_curve_network(std::span<const NetworkCurve> curves, 
     for (size_t i = 0; i < faces.size(); ++i) {
         faces[i].number = graph.faces[i].loop;
         faces[i].curves = loops[faces[i].number];
+        faces[i].foldsBack = faces[i].surface && foldsBack(*faces[i].surface);
     }
     turnAlike(graph, faces);
     if (options.sharesKnots) shareKnots(graph, faces);

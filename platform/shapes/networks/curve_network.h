@@ -28,6 +28,7 @@ struct NetworkFace {
     int number = 0;           ///< of that face
     std::vector<int> curves;  ///< those round it, in ascending order
     JointDeviation left;      ///< how far it is from what the curves ask for
+    bool foldsBack = false;   ///< the curves leave it no other way
 };
 
 /// A curve between two crossings, where there are faces beside it.

@@ -116,7 +116,7 @@ class Solve {
             for (int k = 0; k < kNumbers; ++k) {
                 const int i = kNumbers * static_cast<int>(v) + k;
                 // Three curves alone would let a face bulge: its bends then change evenly along all of them.
-                constexpr double kHeld = 1e12, kLoose = 1e-12, kCalm[] = {3, 9, 9, 3};
+                constexpr double kHeld = 1e12, kLoose = 1e-6, kCalm[] = {3, 9, 9, 3};
                 m_products.emplace_back(i, i, vertex.isFixed ? kHeld : k < 3 ? kLoose : kCalm[k - 3]);
                 if (vertex.isFixed) m_right[i] = kHeld * vertex.shape[k] / m_units[k];
             }
