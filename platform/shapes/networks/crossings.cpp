@@ -2,7 +2,9 @@
 #include <Eigen/Dense>
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <numeric>
+#include <queue>
 #include <unordered_map>
 
 #include "base/box_tree.h"
@@ -287,8 +289,22 @@ void dropLooseEnds(Graph& graph) {
 void dissolve(Graph& graph, double tolerance) {
     graph.findPlanes();
     std::vector<bool> isGone(graph.edges.size());
-    for (Vertex& vertex : graph.vertices) {
-        if (vertex.ends.size() != 2) continue;
+    // The shortest ones first: those that stay of a ring then lie well apart.
+    const auto lengthRound = [&](const Vertex& vertex) {
+        return graph.edges[vertex.ends[0].first].length + graph.edges[vertex.ends[1].first].length;
+    };
+    using Waiting = std::pair<double, size_t>;
+    std::priority_queue<Waiting, std::vector<Waiting>, std::greater<>> waiting;
+    for (size_t v = 0; v < graph.vertices.size(); ++v)
+        if (graph.vertices[v].ends.size() == 2) waiting.emplace(lengthRound(graph.vertices[v]), v);
+    while (!waiting.empty()) {
+        const auto [length, number] = waiting.top();
+        waiting.pop();
+        Vertex& vertex = graph.vertices[number];
+        if (const double now = lengthRound(vertex); now > length) {
+            waiting.emplace(now, number);
+            continue;
+        }
         const auto [a, aEnds] = vertex.ends[0];
         const auto [b, bEnds] = vertex.ends[1];
         const Edge &one = graph.edges[a], &other = graph.edges[b];
@@ -306,6 +322,7 @@ void dissolve(Graph& graph, double tolerance) {
         Edge whole = one;
         whole.curve = lightened(graph.curveOf(both), tolerance);
         whole.vertices[0] = one.vertices[!aEnds], whole.vertices[1] = other.vertices[!bEnds];
+        whole.length = one.length + other.length;
         graph.edges[a] = whole, isGone[b] = true;
         vertex.ends.clear();
         for (auto& [edge, isEnd] : graph.vertices[whole.vertices[0]].ends)

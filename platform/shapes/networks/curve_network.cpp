@@ -135,10 +135,28 @@ std::vector<std::vector<int>> curvesRound(Graph& graph, std::span<const int> num
     return loops;
 }
 
+/// Divides the faces until each part has four sides. Round several holes not every way to do that leaves room for all.
+void divideFaces(Graph& graph) {
+    constexpr int kMostAttempts = 8;
+    const bool hasHoles = std::ranges::any_of(graph.faces, [](const Face& face) { return face.holeIn >= 0; });
+    if (!hasHoles) return cutFaces(graph), addMiddles(graph);
+    const Graph whole = std::move(graph);
+    std::ptrdiff_t fewest = -1;
+    for (int attempt = 0; attempt < kMostAttempts && fewest != 0; ++attempt) {
+        Graph its = whole;
+        cutFaces(its, attempt);
+        addMiddles(its);
+        std::vector<char> folds(its.faces.size());
+        qxUtil::parallelFor(folds.size(), 1, [&](size_t i) { folds[i] = wouldFold(its, its.faces[i]); });
+        const auto faults = its.facesLost + std::ranges::count(folds, true);
+        if (fewest < 0 || faults < fewest) fewest = faults, graph = std::move(its);
+    }
+}
+
 }  // namespace
 
 std::vector<NetworkFace> MS_curve_network(std::span<const NetworkCurve> curves, const NetworkOptions& options,
-                                          double* missed, std::vector<NetworkEdge>* edges) {
+                                          double* missed, std::vector<NetworkEdge>* edges, int* open) {
     std::vector<Source> sources;
     std::vector<int> numbers;  // of the curves that can be used
     for (const NetworkCurve& curve : curves)
@@ -153,19 +171,17 @@ std::vector<NetworkFace> MS_curve_network(std::span<const NetworkCurve> curves, 
     joinSides(graph);
     const std::vector<std::vector<int>> loops = curvesRound(graph, numbers);
     graph.findShapes();
-    cutFaces(graph);
-    addMiddles(graph);
+    divideFaces(graph);
     std::vector<NetworkFace> faces(graph.faces.size());
-    qxUtil::parallelFor(faces.size(), 1,
-                        [&](size_t i) { faces[i] = closed(graph, graph.faces[i], options); });
-    for (size_t i = 0; i < faces.size(); ++i) {
-        faces[i].number = graph.faces[i].loop;
-        faces[i].curves = loops[faces[i].number];
+    qxUtil::parallelFor(faces.size(), 1, [&](size_t i) {
+        faces[i] = closed(graph, graph.faces[i], options);
+        faces[i].number = graph.faces[i].loop, faces[i].curves = loops[faces[i].number];
         faces[i].foldsBack = faces[i].surface && foldsBack(*faces[i].surface);
-    }
+    });
     turnAlike(graph, faces);
     if (options.sharesKnots) shareKnots(graph, faces);
     if (edges) *edges = measureEdges(graph, faces, numbers);
-    std::erase_if(faces, [](const NetworkFace& face) { return !face.surface; });
+    const size_t without = std::erase_if(faces, [](const NetworkFace& face) { return !face.surface; });
+    if (open) *open = graph.facesLost + static_cast<int>(without);
     return faces;
 }

@@ -124,8 +124,14 @@ std::optional<Cut> cutAt(const Graph& graph, const Face& face) {
             for (int k = 1; k <= kSteps; ++k) {
                 const Vector there = pointAt(graph, face.sides[side], double(k) / kSteps) - at;
                 const double a = dot(left, before), b = dot(left, there), x = a / (a - b);
-                if ((a < 0) != (b < 0))
-                    meet(side, (k - 1 + x) / kSteps, std::lerp(dot(way, before), dot(way, there), x));
+                if ((a < 0) != (b < 0)) {
+                    // A round side that is only grazed is met in its middle: beside its end there would be no corner.
+                    constexpr double kGrazes = 0.35, kRound = -0.5;
+                    const bool isGrazed = corners[side].sideTurn < kRound &&
+                                          std::abs(a - b) < kGrazes * (there - before).length();
+                    meet(side, isGrazed ? graph.middleOf(face.sides[side]) : (k - 1 + x) / kSteps,
+                         std::lerp(dot(way, before), dot(way, there), x));
+                }
                 before = there;
             }
         }
@@ -158,7 +164,7 @@ int cutsNeeded(const Graph& graph, const Face& face) {
         // Halves of an outline without corners have two sides, too.
         const bool isRound =
             std::ranges::any_of(face.turns, [](double turn) { return std::abs(turn) < kOutwards; });
-        return 2 * static_cast<int>(outwards + (isRound ? 3 : 2));
+        return 2 * static_cast<int>(outwards + (isRound ? 4 : 2));
     }
     const std::vector<Corner> corners = cornersOf(graph, face);
     auto bulges =
@@ -169,7 +175,7 @@ int cutsNeeded(const Graph& graph, const Face& face) {
 
 }  // namespace
 
-void cutFaces(Graph& graph) {
+void cutFaces(Graph& graph, int attempt) {
     size_t oldVertices = graph.vertices.size(), oldEdges = graph.edges.size();
     /// Answers which faces are new.
     const auto finish = [&] {
@@ -185,7 +191,7 @@ void cutFaces(Graph& graph) {
         return made;
     };
     for (Face& face : graph.faces) face.sidesBefore = static_cast<int>(face.sides.size());
-    openHoles(graph);
+    openHoles(graph, attempt);
     if (graph.edges.size() > oldEdges) finish();
     for (Face& face : graph.faces) face.cutsLeft = cutsNeeded(graph, face);
     while (true) {
@@ -207,9 +213,11 @@ void cutFaces(Graph& graph) {
         const std::vector<size_t> made = finish();
         for (size_t i = 0; i + 1 < made.size(); i += 2) {
             Face &one = graph.faces[made[i]], &other = graph.faces[made[i + 1]];
-            const int left = one.cutsLeft;
-            one.cutsLeft = std::min(left, cutsNeeded(graph, one));
-            other.cutsLeft = std::min(left - one.cutsLeft, cutsNeeded(graph, other));
+            // What is left is shared as they need it, and none is for those that need no more.
+            const int left = one.cutsLeft, itsNeeds = cutsNeeded(graph, one),
+                      all = itsNeeds + cutsNeeded(graph, other);
+            one.cutsLeft = all > 0 ? (left * itsNeeds + all - 1) / all : 0;
+            other.cutsLeft = all > itsNeeds ? left - left * itsNeeds / all : 0;
         }
     }
 }

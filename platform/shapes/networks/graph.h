@@ -102,6 +102,7 @@ struct Graph {
     std::vector<Vertex> vertices;
     std::vector<Edge> edges;
     std::vector<Face> faces;
+    int facesLost = 0;          ///< parts of faces for which there was no surface
     std::vector<Face> tangles;  ///< loops that would be faces if their curves didn't miss each other
 
     /// Planes of the crossings, and how normals are carried along edges.
@@ -137,10 +138,10 @@ double largestMiss(const std::vector<Source>& curves, const Graph& graph, double
 void cutCreases(Graph& graph, double angle);
 /// Sides that run straight through a corner of a face are one. For faces that know how their corners turn, which they forget then.
 void joinSides(Graph& graph);
-/// Cuts faces with holes into some without.
-void openHoles(Graph& graph);
-/// Divides faces with two sides, and those with corners that turn outwards.
-void cutFaces(Graph& graph);
+/// Cuts faces with holes into some without. Each attempt takes other lines, the best ones first.
+void openHoles(Graph& graph, int attempt);
+/// Divides faces with two sides, those with holes, and those with corners that turn outwards.
+void cutFaces(Graph& graph, int attempt = 0);
 /// Faces with other than four sides get a middle, and spokes from there.
 void addMiddles(Graph& graph);
 

@@ -1,6 +1,8 @@
 // Outlines that lie inside a face without meeting its sides: the face ends there, and is cut open between them.
+#include <Eigen/Dense>
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <numbers>
 #include <optional>
 
@@ -54,28 +56,50 @@ class Plan {
     }
     Flat flat(const Point& place) const { return {dot(place - m_origin, m_x), dot(place - m_origin, m_y)}; }
 
-    /// Whether a surface between the sides may well go through the place.
-    bool holds(const Point& place) const {
+    bool surrounds(const Point& place) const {
         const Flat at = flat(place);
-        double winding = 0, sum = 0, height = 0, nearest = HUGE_VAL, before = 0;
-        const size_t count = m_outline.size();
-        // Mean value coordinates: half the angles under which the outline's pieces are seen, by their distance.
-        for (size_t i = 0; i <= count; ++i) {
-            const Flat &a = m_outline[i % count], &b = m_outline[(i + 1) % count];
-            const double ax = a[0] - at[0], ay = a[1] - at[1], bx = b[0] - at[0], by = b[1] - at[1],
-                         away = std::hypot(ax, ay), angle = std::atan2(ax * by - ay * bx, ax * bx + ay * by);
-            if (!(away > 0)) return false;
-            nearest = std::min(nearest, away);
-            const double half = std::tan(angle / 2);
-            if (i > 0) {
-                const double weight = (before + half) / away;
-                sum += weight, height += weight * m_heights[i % count], winding += angle;
-            }
-            before = half;
+        double winding = 0;
+        for (size_t i = 0; i < m_outline.size(); ++i) {
+            const Flat &a = m_outline[i], &b = m_outline[(i + 1) % m_outline.size()];
+            const double ax = a[0] - at[0], ay = a[1] - at[1], bx = b[0] - at[0], by = b[1] - at[1];
+            winding += std::atan2(ax * by - ay * bx, ax * bx + ay * by);
         }
+        return winding > std::numbers::pi;
+    }
+    /// Whether a surface between the sides may well go through all the places: those of the calmest one are near.
+    bool leadsThrough(const std::vector<Point>& places) const {
         constexpr double kMostSlope = 0.25;
-        return winding > std::numbers::pi &&
-               std::abs(heightOf(place) - height / sum) < kMostSlope * nearest;
+        const int few = 120, step = static_cast<int>(m_outline.size()) / few + 1;
+        std::vector<size_t> known;
+        for (size_t i = 0; i < m_outline.size(); i += step) known.push_back(i);
+        const auto count = static_cast<Eigen::Index>(known.size());
+        const double size = std::sqrt(m_area);
+        const auto apart2 = [&](const Flat& a, const Flat& b) {
+            return (std::pow(a[0] - b[0], 2) + std::pow(a[1] - b[1], 2)) / (size * size);
+        };
+        const auto row = [&](const Flat& at) {
+            Eigen::VectorXd values(count + 3);
+            for (Eigen::Index i = 0; i < count; ++i) {
+                const double r2 = apart2(at, m_outline[known[i]]);
+                values[i] = r2 > 0 ? r2 * std::log(r2) : 0;
+            }
+            values.tail<3>() << 1, at[0] / size, at[1] / size;
+            return values;
+        };
+        Eigen::MatrixXd equations = Eigen::MatrixXd::Zero(count + 3, count + 3);
+        Eigen::VectorXd heights = Eigen::VectorXd::Zero(count + 3);
+        for (Eigen::Index i = 0; i < count; ++i) {
+            equations.row(i) = row(m_outline[known[i]]);
+            equations.col(i).tail<3>() = equations.row(i).tail<3>();
+            heights[i] = m_heights[known[i]];
+        }
+        const Eigen::VectorXd factors = equations.partialPivLu().solve(heights);
+        return std::ranges::all_of(places, [&](const Point& place) {
+            const Flat at = flat(place);
+            double nearest2 = HUGE_VAL;
+            for (const Flat& its : m_outline) nearest2 = std::min(nearest2, apart2(at, its));
+            return std::abs(heightOf(place) - row(at).dot(factors)) < kMostSlope * size * std::sqrt(nearest2);
+        });
     }
 
  private:
@@ -112,25 +136,30 @@ class OpenFace {
         m_outlines.push_back({face.sides, {}, {}, {}});
         for (const Face* hole : holes) m_outlines.push_back({hole->sides, {}, {}, {}});
         for (Outline& outline : m_outlines)
-            for (const Point& place : placesOf(graph, outline.sides)) outline.places.push_back(m_plan.flat(place));
+            for (const Point& place : placesOf(graph, outline.sides))
+                outline.places.push_back(m_plan.flat(place));
     }
 
-    std::vector<Face> cut(Graph& graph) {
-        std::vector<Bridge> bridges;
-        double best = -HUGE_VAL;
-        for (const Flat& way : ways()) {
-            double worth = 0;
-            std::vector<Bridge> its = bridgesAlong(way, worth);
-            if (worth > best) best = worth, bridges = std::move(its);
-        }
-        return bridges.empty() ? std::vector<Face>() : along(graph, bridges);
+    /// By the best lines, or the next best ones after that.
+    std::vector<Face> cut(Graph& graph, int attempt) {
+        std::vector<Bridges> all;
+        for (const Flat& way : ways())
+            if (Bridges its = bridgesAlong(way); !its.lines.empty()) all.push_back(std::move(its));
+        if (all.empty()) return {};
+        std::ranges::stable_sort(all, std::greater(), &Bridges::worth);
+        return along(graph, all[attempt % all.size()].lines);
     }
 
  private:
+    struct Bridges {
+        std::vector<Bridge> lines;
+        double worth = 0;  ///< more the more of them end in corners, and the shorter they are
+    };
     /// Where a bridge begins or ends.
     struct Stop {
         double place;
-        std::vector<std::pair<int, bool>> ends;  ///< bridges, and whether they end here: from the next side on round to the one before
+        std::vector<std::pair<int, bool>>
+            ends;  ///< bridges, and whether they end here: from the next side on round to the one before
     };
     struct Outline {
         std::vector<Side> sides;
@@ -149,7 +178,7 @@ class OpenFace {
         return {std::lerp(a[0], b[0], share), std::lerp(a[1], b[1], share)};
     }
 
-    /// Towards the corners from a lone hole; from many along the sides of the face.
+    /// Towards the corners from a lone hole; from many along the sides of the face, or askew where these run along holes.
     std::vector<Flat> ways() const {
         std::vector<Flat> all;
         const auto add = [&](const Flat& from, const Flat& to) {
@@ -163,6 +192,11 @@ class OpenFace {
         for (size_t i = 0; i < outer.sides.size(); ++i) {
             if (m_outlines.size() == 2) add(middle, outer.places[i * kSteps]);
             add(outer.places[i * kSteps], outer.places[(i + 1) % outer.sides.size() * kSteps]);
+        }
+        constexpr int kAskew = 8;
+        for (int k = 0; k < kAskew; ++k) {
+            const double angle = std::numbers::pi * (k + 0.3) / kAskew;
+            all.push_back({std::cos(angle), std::sin(angle)});
         }
         return all;
     }
@@ -182,7 +216,14 @@ class OpenFace {
         const double before = far(best + places.size() - 1), here = far(best), after = far(best + 1);
         if (const double bend = before - 2 * here + after; best % kSteps != 0 && bend < 0)
             place += (before - after) / (2 * bend);
-        return place / kSteps;
+        return settled(hole, place / kSteps, 1e-3);
+    }
+
+    /// Beside a corner it would leave a sliver of a side.
+    double settled(int outline, double place, double near) const {
+        if (std::abs(place - std::round(place)) < near) place = std::round(place);
+        const double count = m_outlines[outline].count();
+        return place >= count ? place - count : place < 0 ? place + count : place;
     }
 
     /// What a straight way meets first.
@@ -206,12 +247,28 @@ class OpenFace {
                 const double share = left / (left - right), far = std::lerp(ahead(a), ahead(b), share);
                 if (far < least || far >= nearest) continue;
                 nearest = far;
-                double place = (i + share) / kSteps;
-                if (std::abs(place - std::round(place)) < kCorner) place = std::round(place);
-                met = {o, place >= m_outlines[o].count() ? 0 : place};
+                // One that is only grazed is met where it comes nearest.
+                constexpr double kGrazes = 0.35;
+                const double length = std::hypot(b[0] - a[0], b[1] - a[1]);
+                const bool isGrazed = o > 0 && std::abs(right - left) < kGrazes * length;
+                met = {o, isGrazed ? farthest(o, {-way[0], -way[1]})
+                                   : settled(o, (i + share) / kSteps, kCorner)};
             }
         }
         return met;
+    }
+
+    /// Whether a straight line runs closely past an outline, as beside the windows of a row.
+    bool grazes(const Flat& from, const Flat& to) const {
+        constexpr double kNarrow = 0.1;
+        const double x = to[0] - from[0], y = to[1] - from[1], length = std::hypot(x, y);
+        return std::ranges::any_of(m_outlines, [&](const Outline& outline) {
+            return std::ranges::any_of(outline.places, [&](const Flat& place) {
+                const double ahead = ((place[0] - from[0]) * x + (place[1] - from[1]) * y) / length,
+                             aside = ((place[1] - from[1]) * x - (place[0] - from[0]) * y) / length;
+                return std::abs(aside) < kNarrow * std::min(ahead, length - ahead);
+            });
+        });
     }
 
     bool areNear(int outline, double a, double b) const {
@@ -219,27 +276,29 @@ class OpenFace {
         return std::abs(std::remainder(a - b, m_outlines[outline].count())) < kNear;
     }
 
-    /// Worth more the more of them end in corners, and the shorter they are.
-    std::vector<Bridge> bridgesAlong(const Flat& way, double& worth) const {
-        std::vector<Bridge> bridges;
+    /// None where one finds no end.
+    Bridges bridgesAlong(const Flat& way) const {
+        Bridges bridges;
         for (const double sign : {1., -1.})
             for (int hole = 1; hole < static_cast<int>(m_outlines.size()); ++hole) {
                 const Flat out{sign * way[0], sign * way[1]};
                 const double start = farthest(hole, out);
                 const Flat from = at(hole, start);
                 const auto met = firstMet(from, out);
-                if (!met || met->first == hole) return worth = -HUGE_VAL, std::vector<Bridge>();
+                if (!met || met->first == hole) return {};
                 const auto [other, end] = *met;
-                const bool isThere = std::ranges::any_of(bridges, [&](const Bridge& its) {
+                const bool isThere = std::ranges::any_of(bridges.lines, [&](const Bridge& its) {
                     return its.outlines[0] == other && its.outlines[1] == hole &&
                            areNear(other, its.places[0], end) && areNear(hole, its.places[1], start);
                 });
                 if (isThere) continue;
                 const Flat to = at(other, end);
                 const bool endsInCorner = end == std::round(end);
-                worth += endsInCorner - std::hypot(to[0] - from[0], to[1] - from[1]) /
-                                            std::sqrt(m_plan.area()) / m_outlines.size();
-                bridges.push_back({{hole, other}, {start, end}});
+                constexpr double kWorse = 10;
+                bridges.worth += endsInCorner - kWorse * grazes(from, to) -
+                                 std::hypot(to[0] - from[0], to[1] - from[1]) / std::sqrt(m_plan.area()) /
+                                     m_outlines.size();
+                bridges.lines.push_back({{hole, other}, {start, end}});
             }
         return bridges;
     }
@@ -349,10 +408,10 @@ void findHoles(Graph& graph, std::vector<Face> rims) {
         int around = -1;
         for (int f = 0; f < count; ++f) {
             if (groupOf(graph.faces[f]) == groupOf(rim) || !(plans[f].area() > 0) ||
-                !plans[f].mayHold(places[0]) ||
-                (around >= 0 && plans[f].area() > plans[around].area()))
+                !plans[f].mayHold(places[0]) || (around >= 0 && plans[f].area() > plans[around].area()))
                 continue;
-            if (std::ranges::all_of(places, [&](const Point& place) { return plans[f].holds(place); }))
+            if (std::ranges::all_of(places, [&](const Point& place) { return plans[f].surrounds(place); }) &&
+                plans[f].leadsThrough(places))
                 around = f;
         }
         if (around < 0) continue;
@@ -363,7 +422,7 @@ void findHoles(Graph& graph, std::vector<Face> rims) {
     }
 }
 
-void openHoles(Graph& graph) {
+void openHoles(Graph& graph, int attempt) {
     std::vector<std::vector<const Face*>> holes(graph.faces.size());
     bool isAny = false;
     for (const Face& face : graph.faces)
@@ -380,7 +439,9 @@ void openHoles(Graph& graph) {
         constexpr int kSeveral = 5;  // surfaces, at least
         int sides = static_cast<int>(face.sides.size());
         for (const Face* hole : holes[f]) sides += static_cast<int>(hole->sides.size());
-        for (Face& part : OpenFace(graph, face, holes[f]).cut(graph)) {
+        std::vector<Face> parts = OpenFace(graph, face, holes[f]).cut(graph, attempt);
+        graph.facesLost += parts.empty();
+        for (Face& part : parts) {
             part.sidesBefore = std::max(sides, kSeveral), part.loop = face.loop;
             faces.push_back(std::move(part));
         }

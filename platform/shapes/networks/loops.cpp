@@ -93,7 +93,8 @@ void findFaces(Graph& graph) {
             shortest = std::min(shortest, derivativesAt(*graph.edges[edge].curve, isEnd)[1].length());
         for (const auto& [edge, isEnd] : graph.vertices[v].ends) {
             const auto d = derivativesAt(*graph.edges[edge].curve, isEnd);
-            const Flat way = graph.vertices[v].flat(isEnd ? -d[1] : d[1]), bend = graph.vertices[v].flat(d[2]);
+            const Flat way = graph.vertices[v].flat(isEnd ? -d[1] : d[1]),
+                       bend = graph.vertices[v].flat(d[2]);
             // Curves that touch leave the same way: the order is that a little further on.
             constexpr double kAhead = 0.01;
             const double step = shortest > 0 ? kAhead * shortest / d[1].length() : 0;
@@ -104,7 +105,7 @@ void findFaces(Graph& graph) {
     }
     std::set<std::array<int, 3>> isDone;  // an edge, where the way on it begins, and the side
     constexpr size_t kMostSides = 1000;
-    constexpr double kCorner = 0.1;  // most rims have none, however round they are,
+    constexpr double kCorner = 0.1;           // most rims have none, however round they are,
     constexpr double kWholeTurn = 1.9 * kPi;  // but what lies flat inside a ring is a face
     constexpr double kRoundTwice = 3 * kPi;
     std::vector<Face> rims;
