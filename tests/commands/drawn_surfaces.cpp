@@ -41,7 +41,7 @@ TEST_F(DrawnSurfaces, OneProfileThatCantTurnLeavesTheOthers) {
     auto made = std::make_unique<Revolve>();
     made->profiles = {on(first), on(second)};
     Revolve& revolve = install(std::move(made));
-    Dag_node* const others = revolve.surfaces[1];
+    Dag_node* const others = revolve.surfaces()[1];
     const auto move = [&](Dag_node* node, double x) {
         DagTransform transform = DAG_transform_get(node);
         transform.translation[0] = x;
@@ -52,11 +52,11 @@ TEST_F(DrawnSurfaces, OneProfileThatCantTurnLeavesTheOthers) {
     move(first, -2);  // onto the axis
     EXPECT_NE(revolve.command()->status, 0);
     move(second, 1);
-    EXPECT_EQ(revolve.surfaces[1].value, others);
+    EXPECT_EQ(revolve.surfaces()[1], others);
     EXPECT_NEAR(area(others), 2 * M_PI * 4 * 5, 1e-3);
     move(first, 0);
     EXPECT_EQ(revolve.command()->status, 0);
-    EXPECT_NEAR(area(revolve.surfaces[0]), 2 * M_PI * 2 * 5, 1e-3);
+    EXPECT_NEAR(area(revolve.surfaces()[0]), 2 * M_PI * 2 * 5, 1e-3);
 }
 
 TEST_F(DrawnSurfaces, AConstructionVectorLeadsAnAxis) {
@@ -67,7 +67,7 @@ TEST_F(DrawnSurfaces, AConstructionVectorLeadsAnAxis) {
     made->vector = vector;
     Revolve& revolve = install(std::move(made));
     EXPECT_NEAR(revolve.point[2], 3, 1e-6) << "beside the middle of the profile";
-    EXPECT_NEAR(area(revolve.surfaces[0]), 2 * M_PI * 2 * 6, 1e-3);
+    EXPECT_NEAR(area(revolve.surfaces()[0]), 2 * M_PI * 2 * 6, 1e-3);
 }
 
 TEST_F(DrawnSurfaces, OutlinesMayBeSlightlyOpenAndBent) {

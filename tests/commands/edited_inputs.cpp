@@ -435,7 +435,7 @@ const EditedInputs kKinds[] = {
             made.mode = SweepMode::Lengths;
         },
         true, 2),
-    kind<Revolve>("Revolve in pieces", wave, 2, 2,
+    kind<Revolve>("Revolve in pieces", wave, 2, 1,
                   [](Revolve& made, auto nodes) {
                       for (Dag_node* node : nodes) made.profiles.emplace_back(on(node));
                       made.point[0] = 30, made.direction[1] = 1, made.direction[2] = 0, made.pieces = 3;
@@ -497,7 +497,7 @@ const EditedInputs kKinds[] = {
             made.surfaces.assign(nodes.begin(), nodes.end()), made.point = {0, 0, 5};
         },
         false),  // the same lines, but with their points in other places
-    kind<Revolve>("Revolve", wave, 2, 2,
+    kind<Revolve>("Revolve", wave, 2, 1,
                   [](Revolve& made, auto nodes) {
                       for (Dag_node* node : nodes) made.profiles.emplace_back(on(node));
                       made.point[0] = 30, made.direction[1] = 1, made.direction[2] = 0, made.to = 2;

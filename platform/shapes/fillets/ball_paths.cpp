@@ -307,6 +307,25 @@ bool isOn(const BallPath& path, const BallContact& contact) {
     return false;
 }
 
+/// Where a foot passes from a round face to a flat one the way turns at once. There planes across it would turn so fast that a ball of another
+/// size had to roll back for them: they get room.
+BallPath asGuide(BallPath path) {
+    constexpr double kRoom = 0.2, kStraight = 0.995;  // of the ball's width; the cosine of 0.1 rad
+    std::vector<BallPath::Stop> stops{path.stops.front()};
+    for (size_t i = 1; i < path.stops.size(); ++i) {
+        const BallPath::Stop& stop = path.stops[i];
+        const bool isLast = i + 1 == path.stops.size();
+        const auto isBeside = [&](const BallPath::Stop& other) {
+            return stop.way - other.way < kRoom * stop.contact.width() &&
+                   dot(stop.contact.ahead, other.contact.ahead) > kStraight;
+        };
+        while (isLast && stops.size() > 1 && isBeside(stops.back())) stops.pop_back();
+        if (isLast || !isBeside(stops.back())) stops.push_back(stop);
+    }
+    path.stops = std::move(stops);
+    return path;
+}
+
 void addPaths(const BallTask& task, const BallTask& even, const BallContact& start,
               std::vector<BallPath>& rolled, std::vector<BallPath>& paths) {
     if (std::ranges::any_of(rolled, [&](const BallPath& path) { return isOn(path, start); })) return;
@@ -317,7 +336,7 @@ void addPaths(const BallTask& task, const BallTask& even, const BallContact& sta
         paths.push_back(std::move(path));
         return;
     }
-    for (BallPath& part : Followed(task, std::make_shared<BallPath>(std::move(path))).run())
+    for (BallPath& part : Followed(task, std::make_shared<BallPath>(asGuide(std::move(path)))).run())
         paths.push_back(std::move(part));
 }
 

@@ -74,6 +74,8 @@ class Rounding {
     bool endsAskew(int edge) const;
     /// Beside an obtuse corner, where one with a smaller radius comes from: its line on the face that both have ends too early.
     bool endsBeforeCrossing(int edge) const;
+    /// All that the edge's fillet goes along.
+    RoundRun runOf(int edge) const;
     /// The edge's fillet anew, beyond the ends of both faces. False, with the one before, where there is none.
     bool rollFurther(int edge);
     bool rollOn(const Ground& ground, const RoundRun& run, double runsOn);

@@ -323,28 +323,22 @@ bool Rounding::endsBeforeCrossing(int edge) const {
     return false;
 }
 
-bool Rounding::rollFurther(int edge) {
+RoundRun Rounding::runOf(int edge) const {
     const auto isLed = [&](const RoundRun& run) {
         return run.steps[0].edge == edge && m_lead[run.steps.back().edge] == edge;
     };
     const auto found = std::ranges::find_if(m_runs, isLed);
-    const RoundRun run = found != m_runs.end() ? *found : RoundRun{{{edge, false, -1, {}}}, false};
-    const size_t linesBefore = m_endLines.size();
+    return found != m_runs.end() ? *found : RoundRun{{{edge, false, -1, {}}}, false};
+}
+
+bool Rounding::rollFurther(int edge) {
+    const RoundRun run = runOf(edge);
     SurfaceFillet before = std::move(filletOf(edge));
     if (!rollAlong(run, 2 * m_tasks[edge].radius)) {
         filletOf(edge) = std::move(before);
         m_rounds.edges[edge].status = RoundStatus::Done;
         return false;
     }
-    std::vector<EndLine> lines;  // each of those round which it rolls ends on one
-    for (size_t i = 0; i < m_endLines.size(); ++i) {
-        const auto isNewer = [&](const EndLine& line) {
-            return line.edge == m_endLines[i].edge && line.atStart == m_endLines[i].atStart;
-        };
-        if (i >= linesBefore || std::none_of(m_endLines.begin() + linesBefore, m_endLines.end(), isNewer))
-            lines.push_back(std::move(m_endLines[i]));
-    }
-    m_endLines = std::move(lines);
     return true;
 }
 
@@ -536,6 +530,13 @@ bool Rounding::passesCorners(const RoundRun& run, const SurfaceFillet& fillet) {
         found.emplace_back(atStart ? &ends.start : &ends.end, *end);
     }
     for (const auto& [end, its] : found) *end = its;
+    for (const RoundRun::Step& step : run.steps)  // they may have ended on an earlier one
+        if (step.odd >= 0) {
+            const bool atStart = MS_is_near_start(*filletOf(step.odd).surface, step.corner);
+            std::erase_if(m_endLines, [&](const EndLine& end) {
+                return end.edge == m_lead[step.odd] && end.atStart == atStart;
+            });
+        }
     std::ranges::move(lines, std::back_inserter(m_endLines));
     return true;
 }

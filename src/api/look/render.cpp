@@ -12,9 +12,11 @@
 
 namespace {
 
+bool isQuality(VoRender::Quality quality) {
+    return quality >= VoRender::kQualityLow && quality <= VoRender::kQualityHigh;
+}
 AR_RenderQuality& of(VoRender::Quality quality) {
-    const bool isOne = quality >= VoRender::kQualityLow && quality <= VoRender::kQualityHigh;
-    return Render_opt.qualities[isOne ? quality : VoRender::kQualityLow];
+    return Render_opt.qualities[isQuality(quality) ? quality : VoRender::kQualityLow];
 }
 
 /// What the record's list, or that of a record in it, says about the number at that place.
@@ -58,6 +60,7 @@ VoStatusCode set(T& option, double value, Record& record) {
         return static_cast<Type>(of(quality).field);                            \
     }                                                                           \
     VoStatusCode Class::setter(Quality quality, Type value) {                   \
+        if (!isQuality(quality)) return kInvalidArgument;                       \
         return set(of(quality).field, static_cast<double>(value), of(quality)); \
     }
 #include "api/look/render.def"

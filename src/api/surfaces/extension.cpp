@@ -235,6 +235,7 @@ VoStatusCode VoSurfaceExtFriend::setForm(zq_surface* surface, curveFormType form
 }
 VoStatusCode VoSurfaceExtFriend::setSrfForm(zq_surface* surface, double tolerance) {
     if (!surface) return kInvalidWrapper;
+    if (std::isnan(tolerance)) return kInvalidArgument;
     verifyPeriodic(surface);
     MS_set_formuv(surface, tolerance);
     return kSuccess;
@@ -275,6 +276,7 @@ VoStatusCode VoSurfaceExtFriend::isRational(const zq_surface* surface, int& rati
 VoStatusCode VoSurfaceExtFriend::isReallyRational(const zq_surface* surface, int& rational,
                                                   double tolerance) {
     if (!surface) return kFailure;
+    if (std::isnan(tolerance)) return kInvalidArgument;
     rational = MS_query_rational(surface, tolerance);
     return kSuccess;
 }
