@@ -18,10 +18,14 @@
 #include "commands/editors/object_symmetric.h"
 #include "commands/editors/project_tangent.h"
 #include "commands/editors/shape_editor.h"
+#include "commands/fillets/blend_surface.h"
+#include "commands/fillets/draft.h"
 #include "commands/fillets/fillet.h"
+#include "commands/fillets/surface_blend.h"
 #include "commands/surfaces/cross_sections.h"
 #include "commands/surfaces/curve_network.h"
 #include "commands/surfaces/extrude.h"
+#include "commands/surfaces/intersect.h"
 #include "commands/surfaces/meeting_points.h"
 #include "commands/surfaces/offset.h"
 #include "commands/surfaces/project.h"
@@ -304,6 +308,11 @@ Dag_node* sheetBelowWaves(int number) {
     sheet->cv(1, 1)[2] -= 3, sheet->cv(2, 2)[2] += 2;
     return put(DAG_new_surface_node(sheet, "sheet"));
 }
+Dag_node* sheetThroughPipes(int number) {
+    if (number > 0) return pipe(number);
+    const double corners[][3] = {{-9, -20, 3}, {200, -20, 5}, {-9, 20, 4}};
+    return put(DAG_new_surface_node(zq_srf_pln(corners[0], corners[1], corners[2]), "sheet"));
+}
 /// Closed ones beside each other.
 Dag_node* outline(int number) {
     zq_spline* curve = zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, 4, 0, ZQ_FORM_OPEN, 1);
@@ -445,6 +454,32 @@ const EditedInputs kKinds[] = {
                    for (Dag_node* node : nodes) made.sections.emplace_back(on(node));
                    made.align();
                }),
+    kind<Skin>("Skin of rings", outline, 3, 3,
+               [](Skin& made, auto nodes) {
+                   for (Dag_node* node : nodes) made.sections.emplace_back(on(node));
+                   made.align();
+               }),
+    kind<SkinTool>("SkinTool of rings", outline, 3, 2,
+                   [](SkinTool& made, auto nodes) {
+                       for (Dag_node* node : nodes) made.sections.emplace_back(on(node));
+                   }),
+    kind<BlendSurface>("BlendSurface", wave, 2, 2,
+                       [](BlendSurface& made, auto nodes) {
+                           made.first = {on(nodes[0])}, made.second = {on(nodes[1])};
+                       }),
+    kind<FreeformBlend>("FreeformBlend", wave, 2, 2,
+                        [](FreeformBlend& made, auto nodes) {
+                            made.first = {on(nodes[0])}, made.second = {on(nodes[1])};
+                        }),
+    kind<Draft>("Draft", wave, 3, 1,
+                [](Draft& made, auto nodes) {
+                    for (Dag_node* node : nodes) made.curves.emplace_back(on(node));
+                    made.angle.add(0, 10), made.height.add(0, 2);
+                }),
+    kind<Intersect>(
+        "Intersect", sheetThroughPipes, 2, 2,
+        [](Intersect& made, auto nodes) { made.first = nodes[0], made.target = nodes[1]; }, false,  // the same lines, but with their points in other places
+        1),
     kind<CurveNet>("CurveNet", crossing, 4, 4,
                    [](CurveNet& made, auto nodes) {
                        for (Dag_node* node : nodes) made.curves.emplace_back(on(node));
