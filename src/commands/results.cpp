@@ -24,6 +24,7 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/region.h"
 #include "nurbs/rings.h"
+#include "scene/described/curve_attributes.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
 #include "scene/look/display_modes.h"
@@ -149,6 +150,14 @@ bool BaseCommand::show(Output<Dag_node*>& output, zq_spline* curve, const char* 
         MO_get_true_inverse_global_matrix(output.value, toNode, true);
         MO_transform_zq_spline(toNode, curve);
         MO_cmd_restore_direction(output.value, curve);
+        DAG_prepare_zq_spline(curve);
+        zq_spline* const shown = DAG_get_zq_spline(output.value);
+        const bool areDescribed =
+            MO_spline_first_attribute(curve) || (shown && MO_spline_first_attribute(shown));
+        if (shown && !areDescribed && isSame(*shown, *curve)) {
+            zq_delete(&curve);
+            return true;
+        }
         DAG_replace_zq_spline(output.value, curve);
     } else {
         showNew(output, DAG_new_spline_node(curve, name));

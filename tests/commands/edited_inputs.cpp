@@ -18,10 +18,14 @@
 #include "commands/editors/object_symmetric.h"
 #include "commands/editors/project_tangent.h"
 #include "commands/editors/shape_editor.h"
+#include "commands/fillets/blend_surface.h"
+#include "commands/fillets/draft.h"
 #include "commands/fillets/fillet.h"
+#include "commands/fillets/surface_blend.h"
 #include "commands/surfaces/cross_sections.h"
 #include "commands/surfaces/curve_network.h"
 #include "commands/surfaces/extrude.h"
+#include "commands/surfaces/intersect.h"
 #include "commands/surfaces/meeting_points.h"
 #include "commands/surfaces/offset.h"
 #include "commands/surfaces/project.h"
@@ -137,6 +141,13 @@ void turn(Dag_node* node) {
         MO_reverse_curve(DAG_get_spline_surface(node));
 }
 
+void push(Dag_node* node, double x) {
+    DagTransform transform = DAG_transform_get(node);
+    transform.translation[0] = x;
+    DAG_transform_set(node, transform);
+    MSG_send_dag_modified(node);
+}
+
 /// A curve's contact is the curve.
 CommandThing thingOf(Dag_node* node) {
     return DAG_get_zq_spline(node) ? CommandThing(MoContact(DagNodeInstance(node))) : CommandThing(node);
@@ -153,6 +164,7 @@ struct Session {
     struct State {
         std::vector<Taken> inputs;
         std::vector<bool> areTurned = std::vector<bool>(kDrawn);
+        std::vector<double> moves = std::vector<double>(kDrawn);  ///< along x
     } now;
     std::vector<State> before;
     MO_Command* command = nullptr;
@@ -160,8 +172,10 @@ struct Session {
     explicit Session(const EditedInputs& k) : kind(k) {
         for (int i = 0; i < kDrawn; ++i) drawn.push_back(kind.draw(i));
     }
-    void start(std::vector<Taken> inputs) {
+    void start(std::vector<Taken> inputs, const std::vector<double>& moves = std::vector<double>(kDrawn)) {
         now.inputs = std::move(inputs);
+        for (int i = 0; i < kDrawn; ++i)
+            if (moves[i] != 0) push(drawn[i], moves[i]);
         std::vector<Dag_node*> nodes;
         for (const Taken& its : now.inputs) {
             nodes.push_back(drawn[its.number]);
@@ -178,7 +192,7 @@ struct Session {
         Dag_node* const input = drawn[number];
         const State last = now;
         std::string what;
-        switch (random() % 5) {
+        switch (random() % 6) {
             case 0:
             case 1: {
                 if (int(at) < kind.kept) return "";
@@ -214,6 +228,15 @@ struct Session {
                 });
                 now.areTurned[number].flip();
                 break;
+            case 4:
+                if (!kind.isMoved) return "";
+                what = "move " + std::to_string(number);
+                now.moves[number] += 0.25;
+                edit([&] {
+                    push(input, now.moves[number]);
+                    MSG_send_update();
+                });
+                break;
             default:
                 if (before.empty()) return "";
                 undo();
@@ -239,7 +262,7 @@ void testEditedInputs(const EditedInputs& kind, unsigned seed) {
     const std::vector<Shape> found = shapesOfScene();
 
     VO_Universe *const edited = VO_getUniverse(), *afresh = VO_createUniverse_nostage();
-    Session(kind).start(session.now.inputs);
+    Session(kind).start(session.now.inputs, session.now.moves);
     EXPECT_EQ(difference(found, shapesOfScene()), "") << story;
     VO_freeUniverse(&afresh, false);
     VO_setUniverse(edited);
@@ -304,6 +327,11 @@ Dag_node* sheetBelowWaves(int number) {
     sheet->cv(1, 1)[2] -= 3, sheet->cv(2, 2)[2] += 2;
     return put(DAG_new_surface_node(sheet, "sheet"));
 }
+Dag_node* sheetThroughPipes(int number) {
+    if (number > 0) return pipe(number);
+    const double corners[][3] = {{-9, -20, 3}, {200, -20, 5}, {-9, 20, 4}};
+    return put(DAG_new_surface_node(zq_srf_pln(corners[0], corners[1], corners[2]), "sheet"));
+}
 /// Closed ones beside each other.
 Dag_node* outline(int number) {
     zq_spline* curve = zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, 4, 0, ZQ_FORM_OPEN, 1);
@@ -354,7 +382,13 @@ EditedInputs kind(const char* name, Dag_node* (*draw)(int), int count, int fewes
                 return made;
             },
             isTurned,
+            true,
             kept};
+}
+/// For kinds that can do nothing with inputs that don't meet, or keep something of how they lay at first.
+EditedInputs unmoved(EditedInputs its) {
+    its.isMoved = false;
+    return its;
 }
 MoContact on(Dag_node* node) {
     return MoContact(DagNodeInstance(node));
@@ -372,16 +406,16 @@ const EditedInputs kKinds[] = {
                               for (Dag_node* node : nodes) made.chains.emplace_back(on(node));
                               made.bothSides = true;
                           }),
-    kind<CurveFillet>("CurveFillet", ray, 2, 2,
+    unmoved(kind<CurveFillet>("CurveFillet", ray, 2, 2,
                       [](CurveFillet& made, auto nodes) {
                           made.first = on(nodes[0]), made.second = on(nodes[1]);
                           made.trim = CurveFillet::Trim::InPlace;
-                      }),
-    kind<Fillet>("Fillet", ray, 2, 2,
+                      })),
+    unmoved(kind<Fillet>("Fillet", ray, 2, 2,
                  [](Fillet& made, auto nodes) {
                      made.first = on(nodes[0]), made.second = on(nodes[1]);
                      made.trims = true;
-                 }),
+                 })),
     kind<SurfaceOffsetTool>("SurfaceOffsetTool", pipe, 3, 1,
                             [](SurfaceOffsetTool& made, auto nodes) {
                                 for (Dag_node* node : nodes)
@@ -409,7 +443,8 @@ const EditedInputs kKinds[] = {
                        for (Dag_node* node : nodes) made.sections.emplace_back(on(node));
                    }),
     kind<Extrude>("Extrude", crossing, 2, 2,
-                  [](Extrude& made, auto nodes) { made.shape = on(nodes[0]), made.path = on(nodes[1]); }),
+                  [](Extrude& made, auto nodes) { made.path = on(nodes[0]), made.shape = on(nodes[1]); },
+                  true, 1),  // another path would go on to the side that the first one was on
     kind<TubeSurface>("TubeSurface", wave, 1, 1,
                       [](TubeSurface& made, auto nodes) {
                           made.rail = {on(nodes[0])};
@@ -445,6 +480,32 @@ const EditedInputs kKinds[] = {
                    for (Dag_node* node : nodes) made.sections.emplace_back(on(node));
                    made.align();
                }),
+    kind<Skin>("Skin of rings", outline, 3, 3,
+               [](Skin& made, auto nodes) {
+                   for (Dag_node* node : nodes) made.sections.emplace_back(on(node));
+                   made.align();
+               }),
+    kind<SkinTool>("SkinTool of rings", outline, 3, 2,
+                   [](SkinTool& made, auto nodes) {
+                       for (Dag_node* node : nodes) made.sections.emplace_back(on(node));
+                   }),
+    kind<BlendSurface>("BlendSurface", wave, 2, 2,
+                       [](BlendSurface& made, auto nodes) {
+                           made.first = {on(nodes[0])}, made.second = {on(nodes[1])};
+                       }),
+    kind<FreeformBlend>("FreeformBlend", wave, 2, 2,
+                        [](FreeformBlend& made, auto nodes) {
+                            made.first = {on(nodes[0])}, made.second = {on(nodes[1])};
+                        }),
+    kind<Draft>("Draft", wave, 3, 1,
+                [](Draft& made, auto nodes) {
+                    for (Dag_node* node : nodes) made.curves.emplace_back(on(node));
+                    made.angle.add(0, 10), made.height.add(0, 2);
+                }),
+    kind<Intersect>(
+        "Intersect", sheetThroughPipes, 2, 2,
+        [](Intersect& made, auto nodes) { made.first = nodes[0], made.target = nodes[1]; }, false,  // the same lines, but with their points in other places
+        1),
     kind<CurveNet>("CurveNet", crossing, 4, 4,
                    [](CurveNet& made, auto nodes) {
                        for (Dag_node* node : nodes) made.curves.emplace_back(on(node));
@@ -453,10 +514,10 @@ const EditedInputs kKinds[] = {
                  [](Square& made, auto nodes) {
                      for (Dag_node* node : nodes) made.sides.emplace_back(on(node));
                  }),
-    kind<MultiBlend>("MultiBlend", crossing, 3, 3,
+    unmoved(kind<MultiBlend>("MultiBlend", crossing, 3, 3,
                      [](MultiBlend& made, auto nodes) {
                          for (Dag_node* node : nodes) made.contacts.emplace_back(on(node));
-                     }),
+                     })),
     kind<Project>(
         "Project", sheetBelowWaves, 3, 3,
         [](Project& made, auto nodes) {
@@ -532,8 +593,8 @@ const EditedInputs kKinds[] = {
             made.partners[0].tangents = {2, 2};
         },
         false),  // it is about ends, which don't change places with the input
-    kind<ObjectSymmetric>("ObjectSymmetric", waveAcrossPlane, 1, 1,
-                          [](ObjectSymmetric& made, auto nodes) { made.setNode(DagNodeInstance(nodes[0])); }),
+    unmoved(kind<ObjectSymmetric>("ObjectSymmetric", waveAcrossPlane, 1, 1,
+                          [](ObjectSymmetric& made, auto nodes) { made.setNode(DagNodeInstance(nodes[0])); })),
     kind<FitCurves>("FitCurves", wave, 1, 1,
                     [](FitCurves& made, auto nodes) { made.reference = on(nodes[0]), made.split(0.4); }),
     kind<ProjectTangent>(

@@ -643,9 +643,8 @@ TEST_F(Flanges, FollowTheUncutWallOfAPipe) {
             const double before = area();
             for (const double up : {4., 10., 25., 0.}) {
                 lift(ring, up);
-                const double share = isHalf ? std::min(1., 0.5 + std::asin(std::min(1., up / 20)) / M_PI) /
-                                                  0.5
-                                            : 1;
+                const double share =
+                    isHalf ? std::min(1., 0.5 + std::asin(std::min(1., up / 20)) / M_PI) / 0.5 : 1;
                 EXPECT_NEAR(area(), share * before, 0.15 * share * before) << isHalf << near << up;
                 for (const auto& curve : projection.results)
                     EXPECT_NE(isFar(curve), MO_cos_is_trim_boundary(curve)) << isHalf << near << up;

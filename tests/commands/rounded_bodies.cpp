@@ -256,8 +256,8 @@ class RoundedBodies : public WithBodies {
                 zq_eval2_0normal(uv[0], uv[1], edge.twin->boundary->face->surface, Q, M) != 0)
                 continue;
             found.gap = std::max(found.gap, away);
-            most = std::max(most,
-                            qxLinear::toDegrees(std::asin(std::min(1., cross(Vector(N), Vector(M)).length()))));
+            most = std::max(
+                most, qxLinear::toDegrees(std::asin(std::min(1., cross(Vector(N), Vector(M)).length()))));
         }
         if (most < kSharp) found.angle = std::max(found.angle, most);
     }
@@ -266,7 +266,7 @@ class RoundedBodies : public WithBodies {
 TEST_F(RoundedBodies, AreClosedOrSayWhereTheyArent) {
     // Inner and outer edges of four sizes meet there.
     std::set<std::string> open;
-    for (const char* name : {"drafted L", "boss", "drafted boss", "rib", "pocket"})
+    for (const char* name : {"boss", "drafted boss", "rib", "pocket"})
         open.insert(std::string(name) + ": 1, 4, 2 and 3 in turn");
     for (const auto& [name, body] : bodies())
         for (const Way& way : ways()) {
@@ -338,7 +338,9 @@ TEST_F(RoundedBodies, AreClosedWithRadiiThatChangeInCorners) {
           {{20, 60, 20}, {23, 57, 60}, 4}}},
         {"boss",
          &boss,
-         {{{20, 20, 20}, {100, 20, 20}, 4}, {{20, 70, 20}, {20, 20, 20}, 2}, {{20, 20, 20}, {22, 22, 40}, 4}}},
+         {{{20, 20, 20}, {100, 20, 20}, 4},
+          {{20, 70, 20}, {20, 20, 20}, 2},
+          {{20, 20, 20}, {22, 22, 40}, 4}}},
         {"skew",
          &skew,
          {{{0, 0, 0}, {100, 0, 0}, 2},
@@ -357,6 +359,27 @@ TEST_F(RoundedBodies, AreClosedWithRadiiThatChangeInCorners) {
         EXPECT_EQ(found.status, 0) << name;
         expectClosed(found, name);
     }
+}
+
+/// An inner upright of an L, and one of the two edges that it meets on top; or the corner of a boss, and one edge at its foot.
+TEST_F(RoundedBodies, AreClosedBesideEdgesThatStaySharp) {
+    const Outline ell{{0, 0, 0}, {100, 0, 0}, {100, 30, 0}, {40, 30, 0}, {40, 80, 0}, {0, 80, 0}};
+    for (const double draft : {0., 3.})
+        for (const double radius : {2., 4.}) {
+            draw(prismOf(ell, 40, draft));
+            const Outline top = scaled(ell, draft, 40);
+            edge(ell[3], top[3], 4), edge(top[2], top[3], radius);
+            Measure found = measure();
+            EXPECT_EQ(found.status, 0) << "L " << draft << " " << radius;
+            expectClosed(found, "L");
+
+            const Outline foot = rectangle(30, 30, 90, 70, 20);
+            draw(onPlate(lifted(foot, -20), 30, draft));
+            edge(foot[2], scaled(foot, draft, 30)[2], 4), edge(foot[2], foot[3], radius);
+            found = measure();
+            EXPECT_EQ(found.status, 0) << "boss " << draft << " " << radius;
+            expectClosed(found, "boss");
+        }
 }
 
 /// Fillets that overlap on a wall leave it whole.

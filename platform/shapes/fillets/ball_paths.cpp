@@ -212,6 +212,7 @@ class Followed {
             const double way = i == kParts ? m_length : i * step;
             BallContact here = last;
             const bool fits = isOpen ? reach(way, here) || start(way, here) : start(way, here);
+            if (fits && isOpen) passOver(last, way - step, way, here);
             if (fits && !isOpen) {
                 paths.emplace_back().guide = m_guide;
                 if (i > 0) {
@@ -265,6 +266,20 @@ class Followed {
         const auto away = [way](const BallPath::Stop& stop) { return std::abs(stop.way - way); };
         contact = std::ranges::min_element(m_guide->stops, {}, away)->contact;
         return reach(way, contact);
+    }
+    /// A ball that may run on beyond the last face has done so beside another one: from the border it finds that.
+    void passOver(const BallContact& last, double from, double to, BallContact& here) const {
+        if (!(m_task.runsOn > 0) || !m_task.isInside(last) || m_task.isInside(here)) return;
+        const double way = lastGood(from, to, 1e-9 * m_length, [&](double middle) {
+            BallContact there = last;
+            return reach(middle, there) && std::ranges::equal(there.faces, last.faces) &&
+                   m_task.isInside(there);
+        });
+        const double behind = way + 1e-5 * last.width();
+        BallContact there = last;
+        if (behind < to && reach(behind, there) && !std::ranges::equal(there.faces, last.faces) &&
+            reach(to, there))
+            here = there;
     }
     double border(double good, double bad, BallContact& contact) const {
         return lastGood(good, bad, 1e-8 * m_length, [&](double middle) {

@@ -151,8 +151,10 @@ void closeGaps(std::vector<UvCutter>& cutters, const zq_surface* surface, double
             if (!target) continue;
             UvCutter* const nearest = target->cutter;
             double at = target->t;
-            for (const double its : {nearest->curve->start(), nearest->curve->end()})  // a cut beside it is none
-                if (distance(pointAt(*nearest->curve, its), pointAt(*nearest->curve, at)) <= tolerance) at = its;
+            for (const double its :
+                 {nearest->curve->start(), nearest->curve->end()})  // a cut beside it is none
+                if (distance(pointAt(*nearest->curve, its), pointAt(*nearest->curve, at)) <= tolerance)
+                    at = its;
             const Point to = pointAt(*nearest->curve, at);
             if (distance(from, to) <= tolerance) continue;
             nearest->meetings.push_back(at);

@@ -56,6 +56,7 @@ int MultiBlend::run() {
     }
     NetworkOptions options;
     options.gap = tolerances.gap, options.angle = tolerances.angle, options.curvature = tolerances.curvature;
+    options.mostSpans = tolerances.mostSpans;
     std::vector<NetworkFace> faces = MS_curve_network(sides, options);
     if (faces.empty()) return NoOpening;
     bool isSmooth = true;

@@ -106,8 +106,8 @@ int BlendOf<Kind>::build(const std::vector<const zq_spline*>& profiles) {
     this->gather(group, {surfaces.begin(), surfaces.end()}, Kind::kName);
     this->showEnds(onFirst, ends[0].take(), settings.trim);
     this->showEnds(onSecond, ends[1].take(), settings.trim);
-    const bool areCut = ends[0].cutAll() && ends[1].cutAll() && !MO_leave_uncut(onFirst) &&
-                        !MO_leave_uncut(onSecond);
+    const bool areCut =
+        ends[0].cutAll() && ends[1].cutAll() && !MO_leave_uncut(onFirst) && !MO_leave_uncut(onSecond);
     return status == 0 && settings.trim == EndTrim::Surfaces && !areCut ? IsNotTrimmed : status;
 }
 

@@ -105,7 +105,8 @@ void fitCurve(MO_CmdContact& part, const zq_face* faces, const zq_surface* surfa
     if (isWhole) joinOverStart(parts, *curve);
     for (const CurveStretch& each : parts) {
         const bool isOverStart = each.to > curve->end();
-        const CurveStretch within{std::max(each.from, first), isOverStart ? each.to : std::min(each.to, last)};
+        const CurveStretch within{std::max(each.from, first),
+                                  isOverStart ? each.to : std::min(each.to, last)};
         const double value = isOverStart && part.value < each.from ? part.value + length : part.value;
         const double away = std::max({0.0, within.from - value, value - within.to});
         if (within.to > within.from && away < least) least = away, found = within;
