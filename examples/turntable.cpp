@@ -65,7 +65,7 @@ int main(int argc, char** argv) {
         if (!writePicture(*mesh, picture.c_str(), 800, 500)) return 1;
         check(mesh->deleteObject(), "delete the mesh");
     }
-    std::printf("%d steps of %.0f ms; areas differ by %.4f %% at most\n", kSteps, took.count() / kSteps,
+    std::printf("%d steps of %.1f ms; areas differ by %.4f %% at most\n", kSteps, took.count() / kSteps,
                 100 * worst);
     return worst < 1e-3 ? 0 : 1;
 }

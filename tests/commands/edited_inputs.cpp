@@ -141,6 +141,13 @@ void turn(Dag_node* node) {
         MO_reverse_curve(DAG_get_spline_surface(node));
 }
 
+void push(Dag_node* node, double x) {
+    DagTransform transform = DAG_transform_get(node);
+    transform.translation[0] = x;
+    DAG_transform_set(node, transform);
+    MSG_send_dag_modified(node);
+}
+
 /// A curve's contact is the curve.
 CommandThing thingOf(Dag_node* node) {
     return DAG_get_zq_spline(node) ? CommandThing(MoContact(DagNodeInstance(node))) : CommandThing(node);
@@ -157,6 +164,7 @@ struct Session {
     struct State {
         std::vector<Taken> inputs;
         std::vector<bool> areTurned = std::vector<bool>(kDrawn);
+        std::vector<double> moves = std::vector<double>(kDrawn);  ///< along x
     } now;
     std::vector<State> before;
     MO_Command* command = nullptr;
@@ -164,8 +172,10 @@ struct Session {
     explicit Session(const EditedInputs& k) : kind(k) {
         for (int i = 0; i < kDrawn; ++i) drawn.push_back(kind.draw(i));
     }
-    void start(std::vector<Taken> inputs) {
+    void start(std::vector<Taken> inputs, const std::vector<double>& moves = std::vector<double>(kDrawn)) {
         now.inputs = std::move(inputs);
+        for (int i = 0; i < kDrawn; ++i)
+            if (moves[i] != 0) push(drawn[i], moves[i]);
         std::vector<Dag_node*> nodes;
         for (const Taken& its : now.inputs) {
             nodes.push_back(drawn[its.number]);
@@ -182,7 +192,7 @@ struct Session {
         Dag_node* const input = drawn[number];
         const State last = now;
         std::string what;
-        switch (random() % 5) {
+        switch (random() % 6) {
             case 0:
             case 1: {
                 if (int(at) < kind.kept) return "";
@@ -218,6 +228,15 @@ struct Session {
                 });
                 now.areTurned[number].flip();
                 break;
+            case 4:
+                if (!kind.isMoved) return "";
+                what = "move " + std::to_string(number);
+                now.moves[number] += 0.25;
+                edit([&] {
+                    push(input, now.moves[number]);
+                    MSG_send_update();
+                });
+                break;
             default:
                 if (before.empty()) return "";
                 undo();
@@ -243,7 +262,7 @@ void testEditedInputs(const EditedInputs& kind, unsigned seed) {
     const std::vector<Shape> found = shapesOfScene();
 
     VO_Universe *const edited = VO_getUniverse(), *afresh = VO_createUniverse_nostage();
-    Session(kind).start(session.now.inputs);
+    Session(kind).start(session.now.inputs, session.now.moves);
     EXPECT_EQ(difference(found, shapesOfScene()), "") << story;
     VO_freeUniverse(&afresh, false);
     VO_setUniverse(edited);
@@ -363,7 +382,13 @@ EditedInputs kind(const char* name, Dag_node* (*draw)(int), int count, int fewes
                 return made;
             },
             isTurned,
+            true,
             kept};
+}
+/// For kinds that can do nothing with inputs that don't meet, or keep something of how they lay at first.
+EditedInputs unmoved(EditedInputs its) {
+    its.isMoved = false;
+    return its;
 }
 MoContact on(Dag_node* node) {
     return MoContact(DagNodeInstance(node));
@@ -381,16 +406,16 @@ const EditedInputs kKinds[] = {
                               for (Dag_node* node : nodes) made.chains.emplace_back(on(node));
                               made.bothSides = true;
                           }),
-    kind<CurveFillet>("CurveFillet", ray, 2, 2,
+    unmoved(kind<CurveFillet>("CurveFillet", ray, 2, 2,
                       [](CurveFillet& made, auto nodes) {
                           made.first = on(nodes[0]), made.second = on(nodes[1]);
                           made.trim = CurveFillet::Trim::InPlace;
-                      }),
-    kind<Fillet>("Fillet", ray, 2, 2,
+                      })),
+    unmoved(kind<Fillet>("Fillet", ray, 2, 2,
                  [](Fillet& made, auto nodes) {
                      made.first = on(nodes[0]), made.second = on(nodes[1]);
                      made.trims = true;
-                 }),
+                 })),
     kind<SurfaceOffsetTool>("SurfaceOffsetTool", pipe, 3, 1,
                             [](SurfaceOffsetTool& made, auto nodes) {
                                 for (Dag_node* node : nodes)
@@ -418,7 +443,8 @@ const EditedInputs kKinds[] = {
                        for (Dag_node* node : nodes) made.sections.emplace_back(on(node));
                    }),
     kind<Extrude>("Extrude", crossing, 2, 2,
-                  [](Extrude& made, auto nodes) { made.shape = on(nodes[0]), made.path = on(nodes[1]); }),
+                  [](Extrude& made, auto nodes) { made.path = on(nodes[0]), made.shape = on(nodes[1]); },
+                  true, 1),  // another path would go on to the side that the first one was on
     kind<TubeSurface>("TubeSurface", wave, 1, 1,
                       [](TubeSurface& made, auto nodes) {
                           made.rail = {on(nodes[0])};
@@ -488,10 +514,10 @@ const EditedInputs kKinds[] = {
                  [](Square& made, auto nodes) {
                      for (Dag_node* node : nodes) made.sides.emplace_back(on(node));
                  }),
-    kind<MultiBlend>("MultiBlend", crossing, 3, 3,
+    unmoved(kind<MultiBlend>("MultiBlend", crossing, 3, 3,
                      [](MultiBlend& made, auto nodes) {
                          for (Dag_node* node : nodes) made.contacts.emplace_back(on(node));
-                     }),
+                     })),
     kind<Project>(
         "Project", sheetBelowWaves, 3, 3,
         [](Project& made, auto nodes) {
@@ -567,8 +593,8 @@ const EditedInputs kKinds[] = {
             made.partners[0].tangents = {2, 2};
         },
         false),  // it is about ends, which don't change places with the input
-    kind<ObjectSymmetric>("ObjectSymmetric", waveAcrossPlane, 1, 1,
-                          [](ObjectSymmetric& made, auto nodes) { made.setNode(DagNodeInstance(nodes[0])); }),
+    unmoved(kind<ObjectSymmetric>("ObjectSymmetric", waveAcrossPlane, 1, 1,
+                          [](ObjectSymmetric& made, auto nodes) { made.setNode(DagNodeInstance(nodes[0])); })),
     kind<FitCurves>("FitCurves", wave, 1, 1,
                     [](FitCurves& made, auto nodes) { made.reference = on(nodes[0]), made.split(0.4); }),
     kind<ProjectTangent>(

@@ -22,6 +22,7 @@ struct EditedInputs {
     int fewest;  ///< it can do with so many
     std::function<std::unique_ptr<BaseCommand>(Nodes)> make;
     bool isTurned = true;  ///< they are turned round as well
+    bool isMoved = true;   ///< they are moved as well
     int kept = 0;          ///< so many of the first ones are what it is about: nothing takes their place
 };
 

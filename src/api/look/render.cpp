@@ -166,20 +166,21 @@ int VoRender::AntiAlias::max(Quality quality) {
 }
 VoStatusCode VoRender::AntiAlias::setMax(Quality quality, int rays) {
     const auto side = std::ceil(std::sqrt(std::max(rays, 0)));
-    return rays < 0 ? kInvalidArgument : set(of(quality).samplesMax, side * side, of(quality));
+    return rays < 0 || !isQuality(quality) ? kInvalidArgument
+                                           : set(of(quality).samplesMax, side * side, of(quality));
 }
 bool VoRender::AntiAlias::jitter(Quality) {
     return false;
 }
-VoStatusCode VoRender::AntiAlias::setJitter(Quality, bool) {
-    return kSuccess;
+VoStatusCode VoRender::AntiAlias::setJitter(Quality quality, bool) {
+    return isQuality(quality) ? kSuccess : kInvalidArgument;
 }
 
 VoRender::Subdivision::Type VoRender::Subdivision::type(Quality quality) {
     return of(quality).subdivision.adaptive ? kAdaptive : kUniform;
 }
 VoStatusCode VoRender::Subdivision::setType(Quality quality, Type type) {
-    if (type != kAdaptive && type != kUniform) return kInvalidArgument;
+    if (!isQuality(quality) || (type != kAdaptive && type != kUniform)) return kInvalidArgument;
     of(quality).subdivision.adaptive = type == kAdaptive;
     return kSuccess;
 }

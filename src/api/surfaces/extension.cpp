@@ -227,7 +227,8 @@ bool VoSurfaceExtFriend::closes(const zq_surface* surface, int direction, double
 
 VoStatusCode VoSurfaceExtFriend::setForm(zq_surface* surface, curveFormType form, int direction) {
     if (!surface) return kInvalidWrapper;
-    if (!isDirection(direction)) return kInvalidArgument;
+    const bool isForm = form == kOpen || form == kClosed || form == kPeriodic;
+    if (!isDirection(direction) || !isForm) return kInvalidArgument;
     directionOf(*surface, direction == 2).form = form == kClosed ? ZQ_FORM_CLOSED
                                                  : form == kOpen ? ZQ_FORM_OPEN
                                                                  : ZQ_FORM_PERIODIC;

@@ -48,6 +48,7 @@ struct TubeFlange final : DirectedCommand<TubeFlange> {
         io("pieces", pieces, Since(3));
     }
     int validate() const override;
+    bool isSameAnywhere() const override { return !goesByDirection; }
     int run() override;
 };
 extern template class CommandOf<TubeFlange>;
@@ -154,6 +155,7 @@ struct TubularOffset final : CommandOf<TubularOffset> {
         io("seam", seam, Range(-180., 180.), Since(2), NotCopied);
     }
     int validate() const override;
+    bool isSameAnywhere() const override { return true; }
     int run() override;
 
  private:
