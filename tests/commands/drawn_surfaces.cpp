@@ -18,10 +18,12 @@
 #include "display/entities/space_points.h"
 #include "display/entities/vectors.h"
 #include "nurbs/closest/closest.h"
+#include "nurbs/curves/forms.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_measure.h"
 #include "nurbs/surfaces/surfaces.h"
+#include "nurbs/transform.h"
 #include "scene/described/described_curves.h"
 #include "scene/shapes/surface_curves.h"
 #include "with_commands.h"
@@ -249,6 +251,42 @@ TEST_F(DrawnSurfaces, PlainBlendsRunOnIntoBothSides) {
                 EXPECT_LT(left.angle, 0.1 * M_PI / 180);
                 EXPECT_TRUE(order < 2 || left.curvature < 0.05) << left.curvature;
             }
+        }
+}
+
+/// From a ring round one pipe to a ring round another: the same blend, and the same ends cut off, wherever the pipes have their seams.
+TEST_F(DrawnSurfaces, BlendsOfRingsDontTwist) {
+    const double low[] = {0, 0, 0}, middle[] = {0, 0, 20}, high[] = {4, 0, 40}, top[] = {4, 0, 60};
+    const auto pipe = [](const double* from, const double* to, double turn) {
+        zq_surface* s = zq_srf_cyl(from, to, 5);
+        const double up[] = {0, 0, 1};
+        zq_rotate(s, from, up, turn);
+        Dag_node* const node = DAG_new_surface_node(s, "pipe");
+        DAG_insert_below(VO_getWorld(), node);
+        return node;
+    };
+    const auto ringOn = [](Dag_node* node, double share) {
+        const zq_surface& s = *DAG_get_zq_surface(node);
+        const MoContact ring(DagNodeInstance(node), MO_CmdContact::AtV,
+                             std::lerp(s.v.start(), s.v.end(), share));
+        return zq_q_bs_clsd(ring.xyzCurve(true)) ? ring
+                                                 : MoContact(DagNodeInstance(node), MO_CmdContact::AtU,
+                                                             std::lerp(s.u.start(), s.u.end(), share));
+    };
+    double wanted = 0;
+    for (const bool isTurned : {false, true})
+        for (const double turn : {0., 1., M_PI, 5.}) {
+            SCOPED_TRACE(turn);
+            Dag_node* const first = pipe(low, middle, 0.3);
+            Dag_node* const second = isTurned ? pipe(top, high, turn) : pipe(high, top, turn);
+            auto made = std::make_unique<FreeformBlend>();
+            made->first = {ringOn(first, 0.75)}, made->second = {ringOn(second, isTurned ? 0.75 : 0.25)};
+            made->settings.trim = EndTrim::Surfaces;
+            const FreeformBlend& blend = install(std::move(made));
+            ASSERT_EQ(blend.surfaces.size(), 1u);
+            if (wanted == 0) wanted = area(blend.surfaces[0]);
+            EXPECT_NEAR(area(blend.surfaces[0]), wanted, 1e-3 * wanted);
+            for (Dag_node* node : {first, second}) EXPECT_NEAR(faceArea(node), 2 * M_PI * 5 * 15, 0.1);
         }
 }
 

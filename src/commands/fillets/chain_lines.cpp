@@ -91,7 +91,7 @@ int endOf(const MoContact& contact, const Joint& line,
                     [&](const zq_face* face) { isActive |= ZQI_isParameterValueActive(face, u, v) == 1; });
         return isActive;
     };
-    double uv[4], P[3];
+    double uv[5], P[3];
     Vector u, v;
     if (zq_eval_bs_1(MC_param_at_share(*curve, 0.5), curve, uv, uv + 2) != 0 ||
         zq_eval2_1(uv[0], uv[1], surface, P, u.data(), v.data()) != 0)
