@@ -9,6 +9,7 @@
 #include "nurbs/build.h"
 #include "nurbs/curves/queries.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/primitives.h"
@@ -217,8 +218,17 @@ Joint ChainLines::row(size_t from, size_t to) const {
     return jointInRow(std::move(parts), std::move(ends));
 }
 
+constexpr double kSmooth = 0.99985;  // the cosine of a degree
+
+bool ChainLines::runsOnRound(Laws laws) const {
+    const auto varies = [](const MO_ValueLaw* law) { return law->samples.size() > 1; };
+    const zq_spline *first = m_chain[0].xyzCurve(true), *last = m_chain.back().xyzCurve(true);
+    if (!m_chain.isClosed() || std::ranges::any_of(laws, varies) || !first || !last) return false;
+    Vector leaves = nurbs::wayAt(*first, first->start()), arrives = nurbs::wayAt(*last, last->end());
+    return leaves.normalize() && arrives.normalize() && dot(leaves, arrives) > kSmooth;
+}
+
 std::vector<ChainStretch> ChainLines::betweenCorners(const SheetControl& control, Laws laws) const {
-    constexpr double kSmooth = 0.99985;  // the cosine of a degree
     std::vector<ChainStretch> stretches;
     for (size_t first = 0, next; first < m_parts.size(); first = next) {
         const auto runsOn = [&](size_t i) {
@@ -253,6 +263,11 @@ std::vector<ChainStretch> ChainLines::betweenCorners(const SheetControl& control
         corners.push_back(length);
         double from = 0;
         constexpr double kInside = 1e-9;  // at the corner itself the next side begins
+        const bool isRound = first == 0 && next == m_parts.size() && runsOnRound(laws);
+        if (isRound) {  // what lies before the first corner goes on behind the last one
+            corners.pop_back();
+            from = corners.back() - length;
+        }
         for (const double to : corners) {
             stretches.push_back({jointPart(line, from / length + kInside, to / length - kInside), its});
             from = to;
