@@ -626,8 +626,8 @@ TEST_F(MeshCommands, ScansBecomeSurfacesAndPullThem) {
     fit->scans = {DagNodeInstance(scan)};
     fit->corners = {pointAt(2, 2), pointAt(8, 2), pointAt(8, 8), pointAt(2, 8)};
     FitScan& between = install(std::move(fit));
-    ASSERT_EQ(between.results.size(), 1u);
-    EXPECT_LT(off(between.results[0], 0), 0.02);
+    ASSERT_TRUE(between.betweenCorners);
+    EXPECT_LT(off(between.betweenCorners, 0), 0.02);
     const std::vector<Input<qx::Reference<qxDMD::Point>>> corners = between.corners;
     auto three = corners, crosswise = corners;
     three[2] = three[3], std::swap(crosswise[1], crosswise[2]);
@@ -635,7 +635,7 @@ TEST_F(MeshCommands, ScansBecomeSurfacesAndPullThem) {
         edit([&] { change(&between, &FitScan::corners, wrong); });
         MSG_send_update();
         EXPECT_EQ(between.command()->status, FitScan::NotFourCorners);
-        EXPECT_LT(off(between.results[0], 0), 0.02) << "the last one stays";
+        EXPECT_LT(off(between.betweenCorners, 0), 0.02) << "the last one stays";
         undo();
         MSG_send_update();
         EXPECT_EQ(between.command()->status, 0);
@@ -643,22 +643,22 @@ TEST_F(MeshCommands, ScansBecomeSurfacesAndPullThem) {
 
     auto again = std::make_unique<RefitSurfaces>();
     again->mesh = scan;
-    Dag_node* flat = DAG_copy_node(between.results[0]);
+    Dag_node* flat = DAG_copy_node(between.betweenCorners);
     DAG_insert_below(VO_getWorld(), flat);
     again->surfaces = {flat};
     RefitSurfaces& refit = install(std::move(again));
     edit([&] { move(scan, {0, 0, 0.5}); });
     EXPECT_LT(off(whole.surface, 0.5), 0.02);
-    EXPECT_LT(off(refit.results[0], 0.5), 0.02);
+    EXPECT_LT(off(refit.result(0), 0.5), 0.02);
     EXPECT_LT(off(flat, 0), 0.02) << "it stays as it was, and is hidden";
 
     // Told to lie down itself, it is there again in place of its copy.
     edit([&] { change(&refit, &RefitSurfaces::isInPlace, true); });
     edit([&] { move(scan, {0, 0, 0.8}); });
-    EXPECT_EQ(refit.results[0].value, flat);
+    EXPECT_EQ(refit.result(0), flat);
     EXPECT_LT(off(flat, 0.8), 0.02);
     undo(), undo();
-    EXPECT_NE(refit.results[0].value, flat);
+    EXPECT_NE(refit.result(0), flat);
 
     auto inPlace = std::make_unique<RefitSurfaces>();
     inPlace->mesh = scan;
@@ -674,8 +674,8 @@ TEST_F(MeshCommands, ScansBecomeSurfacesAndPullThem) {
     change(&refit, &RefitSurfaces::way, {true, {}});
     MSG_send_update();
     edit([&] { move(scan, {0, 0, 3}); });
-    EXPECT_LT(off(refit.results[0], 3), 0.02);
-    EXPECT_NEAR(edge(refit.results[0]), edge(flat), 1e-9);
+    EXPECT_LT(off(refit.result(0), 3), 0.02);
+    EXPECT_NEAR(edge(refit.result(0)), edge(flat), 1e-9);
 }
 
 /// No smooth surface lies on four walls.
@@ -712,8 +712,8 @@ TEST_F(MeshCommands, CurvesWithWeightsAreScansLikeOthers) {
     made->corners = {cornerAt(-4, -4), cornerAt(4, -4), cornerAt(4, 4), cornerAt(-4, 4)};
     made->spans = 1;
     const FitScan& fit = install(std::move(made));
-    ASSERT_EQ(fit.results.size(), 1u);
-    const ZqOwned<zq_surface> surface = MO_copy_world_surface(fit.results[0]);
+    ASSERT_TRUE(fit.betweenCorners);
+    const ZqOwned<zq_surface> surface = MO_copy_world_surface(fit.betweenCorners);
     for (const double u : {0.1, 0.5, 0.9})
         for (const double v : {0.1, 0.5, 0.9}) {
             Point at;

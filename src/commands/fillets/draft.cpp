@@ -52,7 +52,8 @@ bool Draft::build(const std::vector<Input<MoContact>>& chain, const FaceSide* ta
     if (standsOnSurface && isLed) task.lead = lead.law(picked)(0.5);
     if (reachesTargets) task.target = target;
     if (hasCrown) task.crown = SectionCrown{crownShare, crownHeight, crownShape, crownBias};
-    task.isHeight = measuresUpright, task.isTurned = isFlipped;
+    task.isHeight = measuresUpright,
+    task.isTurned = isFlipped != (standsOnSurface && turnedGrounds.has(chain[0]->node()));
 
     std::vector<WallSide> sides;
     for (const ChainStretch& stretch : lines.betweenCorners(control, {&angle, &height})) {
@@ -93,4 +94,17 @@ int Draft::run() {
     showAll(walls, std::move(parts), "draft");
     gather(group, {walls.begin(), walls.end()}, "draft_group");
     return areAsAsked ? 0 : HasTooManySpans;
+}
+
+bool Draft::replace(const CommandThing& input, const CommandThing& replacement) {
+    if (!CommandOf::replace(input, replacement)) return false;
+    turnedGrounds.follow(input, replacement);
+    return true;
+}
+bool Draft::onNewParameters(Dag_node* node, const NewParameters& parameters) {
+    return turnedGrounds.follow(node, parameters);
+}
+void Draft::forget(const void* record) {
+    CommandOf::forget(record);
+    turnedGrounds.forget(record);
 }

@@ -272,6 +272,7 @@ struct TubularOffset::Made {
 /// Along edges that join.
 bool TubularOffset::build(const std::vector<Input<MoContact>>& chain, Made& made) const {
     const ChainLines lines(chain, onSurfaces);
+    const bool isBelow = isFlipped != turnedGrounds.has(chain[0]->node());
     auto law = radius;
     const FlangeLaw radii = lines.law(law, 1);
     const std::vector<Input<Dag_node*>> panels = MO_surfaces_below(chain);
@@ -281,7 +282,7 @@ bool TubularOffset::build(const std::vector<Input<MoContact>>& chain, Made& made
     const bool ends = trim != EndTrim::None && std::abs(above) < 1;
     for (const ChainStretch& stretch : lines.betweenCorners(control, {&radius})) {
         ZqOwned<zq_surface> tube =
-            MS_offset_tube(stretch.line, stretch.part(radii), aside, isFlipped ? -above : above,
+            MS_offset_tube(stretch.line, stretch.part(radii), aside, isBelow ? -above : above,
                            stretch.options, {degreeRound, spansRound, seam * kDegrees});
         if (!tube) return false;
         std::vector<Meeting> meetings;
@@ -292,7 +293,7 @@ bool TubularOffset::build(const std::vector<Input<MoContact>>& chain, Made& made
             for (Meeting& meeting : meetingsOf(node, *surface, onSurfaces, *tube)) {
                 if (ends) addEnd(meeting, node, *surface, *tube, made.ends);
                 if (std::ranges::find(panels, Input<Dag_node*>(node)) != panels.end())
-                    if (const auto place = placeOver(meeting, *tube, stretch.line, isFlipped))
+                    if (const auto place = placeOver(meeting, *tube, stretch.line, isBelow))
                         stays.push_back(*place);
                 meetings.push_back(std::move(meeting));
             }
@@ -322,4 +323,17 @@ int TubularOffset::run() {
     gather(group, {tubes.begin(), tubes.end()}, "Tube");
     showEnds(onSurfaces, std::move(made.ends), trim);
     return made.areAsAsked ? 0 : HasTooManySpans;
+}
+
+bool TubularOffset::replace(const CommandThing& input, const CommandThing& replacement) {
+    if (!CommandOf::replace(input, replacement)) return false;
+    turnedGrounds.follow(input, replacement);
+    return true;
+}
+bool TubularOffset::onNewParameters(Dag_node* node, const NewParameters& parameters) {
+    return turnedGrounds.follow(node, parameters);
+}
+void TubularOffset::forget(const void* record) {
+    CommandOf::forget(record);
+    turnedGrounds.forget(record);
 }

@@ -4,6 +4,7 @@
 
 #include "commands/fillets/flange_direction.h"
 #include "commands/fillets/settings.h"
+#include "commands/turned_grounds.h"
 #include "shapes/curves/value_law.h"
 
 /// An edge that rolls over with a radius, and a sheet that goes on from there.
@@ -133,6 +134,7 @@ struct TubularOffset final : CommandOf<TubularOffset> {
     Shown shown = Shown::Whole;
     int degreeRound = 5, spansRound = 8;  ///< of its circles
     double seam = 0;                      ///< degrees by which they are turned
+    TurnedGrounds turnedGrounds;
     enum Status : int { HasNoTube = 1, HasTooManySpans = 8 };
 
     template <class Io>
@@ -145,16 +147,20 @@ struct TubularOffset final : CommandOf<TubularOffset> {
         io("radius", radius);
         io("aside", aside, Range(-1., 1.));
         io("above", above, Range(-1., 1.));
-        io("isFlipped", isFlipped, SideOf(edges));
+        io("isFlipped", isFlipped);
         io("trim", trim, Range(EndTrim::None, EndTrim::Surfaces));
         io("control", control);
         io("shown", shown, Range(Shown::None, Shown::Whole), Since(2));
         io("degreeRound", degreeRound, Range(3, 7), Since(2), NotCopied);
         io("spansRound", spansRound, Range(3, 16), Since(2), NotCopied);
         io("seam", seam, Range(-180., 180.), Since(2), NotCopied);
+        io("turnedGrounds", turnedGrounds, NotCopied, Since(3));
     }
     int validate() const override;
     int run() override;
+    bool replace(const CommandThing& input, const CommandThing& replacement) override;
+    bool onNewParameters(Dag_node* node, const NewParameters& parameters) override;
+    void forget(const void* record) override;
 
  private:
     struct Made;
