@@ -1,4 +1,4 @@
-// One command on many pipes, of which one moves. The rival moves all of them, as a command would that computes everything anew.
+// One command on many things, of which one moves. The rival moves all of them, as a command would that computes everything anew.
 #include <benchmark/benchmark.h>
 
 #include <vector>
@@ -6,8 +6,11 @@
 #include "commands/commands.h"
 #include "commands/surfaces/cross_sections.h"
 #include "commands/surfaces/offset.h"
+#include "commands/surfaces/project.h"
 #include "events/events.h"
+#include "nurbs/curves/conics.h"
 #include "nurbs/surfaces/primitives.h"
+#include "nurbs/surfaces/surfaces.h"
 #include "scene/edits.h"
 #include "scene/places/transform.h"
 #include "scene/shapes/geometry.h"
@@ -15,29 +18,60 @@
 
 namespace {
 
-void take(Offset& offset, Dag_node* pipe) {
-    offset.surfaces.emplace_back(pipe);
+Dag_node* put(Dag_node* node) {
+    DAG_insert_below(VO_getWorld(), node);
+    return node;
 }
-void take(CrossSections& sections, Dag_node* pipe) {
-    sections.nodes.emplace_back(DagNodeInstance(pipe));
+Dag_node* pipe(int number) {
+    const double from[] = {20. * number, 0, 0}, to[] = {20. * number, 0, 9};
+    return put(DAG_new_surface_node(zq_srf_cyl(from, to, 3), "pipe"));
+}
+
+void take(Offset& offset, int number) {
+    offset.surfaces.emplace_back(pipe(number));
+}
+void take(CrossSections& sections, int number) {
+    sections.nodes.emplace_back(DagNodeInstance(pipe(number)));
     sections.rows = {{2, 1, 8, 1}};
+}
+/// Rings over a bent sheet.
+void take(Project& project, int number) {
+    if (!project.surface) {
+        zq_surface* sheet = zq_bld_srf_Bez(3, 3, 3, 0);
+        for (int i = 0; i < 4; ++i)
+            for (int j = 0; j < 4; ++j)
+                sheet->cv(i, j)[0] = 7000 * i - 20, sheet->cv(i, j)[1] = 20 * j - 30,
+                             sheet->cv(i, j)[2] = i == j ? -20 : -25;
+        project.surface = put(DAG_new_surface_node(sheet, "sheet"));
+    }
+    const double centre[] = {20. * number, 0, 0}, up[] = {0, 0, 1};
+    project.curves.emplace_back(
+        MoContact(DagNodeInstance(put(DAG_new_spline_node(zq_bs_cir_CrN(centre, 3, up), "ring")))));
+}
+
+Dag_node* inputOf(const Offset& offset, size_t i) {
+    return offset.surfaces[i].surface;
+}
+Dag_node* inputOf(const CrossSections& sections, size_t i) {
+    return sections.nodes[i]->node();
+}
+Dag_node* inputOf(const Project& project, size_t i) {
+    return project.curves[i]->node();
 }
 
 template <class Kind>
-struct Pipes {
-    explicit Pipes(int count) : universe(VO_createUniverse_nostage()) {
+struct Inputs {
+    explicit Inputs(int count) : universe(VO_createUniverse_nostage()) {
         auto made = std::make_unique<Kind>();
         for (int i = 0; i < count; ++i) {
-            const double from[] = {20. * i, 0, 0}, to[] = {20. * i, 0, 9};
-            nodes.push_back(DAG_new_surface_node(zq_srf_cyl(from, to, 3), "pipe"));
-            DAG_insert_below(VO_getWorld(), nodes.back());
-            take(*made, nodes.back());
+            take(*made, i);
+            nodes.push_back(inputOf(*made, i));
         }
         MO_Command* command = MO_cmd_add(Kind::kNumber, std::move(made));
         MO_cmd_install(command);
         MO_cmd_execute(command);
     }
-    ~Pipes() {
+    ~Inputs() {
         MO_cmd_free_all();
         VO_freeUniverse(&universe, false);
     }
@@ -58,13 +92,13 @@ struct Pipes {
 
 template <class Kind>
 void One(benchmark::State& state) {
-    Pipes<Kind> pipes(static_cast<int>(state.range(0)));
-    for (auto _ : state) pipes.lift(1);
+    Inputs<Kind> inputs(static_cast<int>(state.range(0)));
+    for (auto _ : state) inputs.lift(1);
 }
 template <class Kind>
 void All(benchmark::State& state) {
-    Pipes<Kind> pipes(static_cast<int>(state.range(0)));
-    for (auto _ : state) pipes.lift(pipes.nodes.size());
+    Inputs<Kind> inputs(static_cast<int>(state.range(0)));
+    for (auto _ : state) inputs.lift(inputs.nodes.size());
 }
 
 void measure(benchmark::internal::Benchmark* its) {
@@ -76,5 +110,7 @@ BENCHMARK(One<CrossSections>)->Name("one of many surfaces with sections moves")-
 BENCHMARK(All<CrossSections>)
     ->Name("one of many surfaces with sections moves | all of them do")
     ->Apply(measure);
+BENCHMARK(One<Project>)->Name("one of many thrown curves moves")->Apply(measure);
+BENCHMARK(All<Project>)->Name("one of many thrown curves moves | all of them do")->Apply(measure);
 
 }  // namespace

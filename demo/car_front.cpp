@@ -228,7 +228,7 @@ void makeWheel() {
         })};
         std::copy_n(kHub, 3, made->point), std::copy_n(kOut.data(), 3, made->direction);
         made->to = to;
-        Dag_node* const surface = run(std::move(made)).surfaces[0];
+        Dag_node* const surface = run(std::move(made)).surfaces()[0];
         DAG_set_name(surface, name);
         return surface;
     };

@@ -93,6 +93,7 @@ class VOREL_API VoBookmarkPtr {
 
  private:
     friend class VoBookmarksExt;
+    friend bool HPF_storeVariants(const std::vector<VoBookmarkPtr>& bookmarks, const char* fileName);
     explicit VoBookmarkPtr(std::weak_ptr<ViewBookMark> bookmark) : m_bookmark(std::move(bookmark)) {}
 
     std::weak_ptr<ViewBookMark> m_bookmark;

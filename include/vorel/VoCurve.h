@@ -146,7 +146,7 @@ class VOREL_API VoCurve : public VoObject {
     // ---- Changing the curve. kFailure for a curve without a node, where nothing else is said. (Those that the library
     // hands out as the program's own are changed all the same.)
 
-    /// Puts a point of the world behind the end; kFailure for a periodic curve as well. A point
+    /// Puts a point of the world behind the end; kFailure for a periodic curve as well, kInvalidArgument for what is no number. A point
     /// where the end is already isn't added.
     VoStatusCode append(const double position[4], VoPointType type);
     /// An edit point at a parameter, in the same shape. Where there is one, the curve can be bent to a corner afterwards.
@@ -161,7 +161,7 @@ class VOREL_API VoCurve : public VoObject {
     VoStatusCode reverseCurve();
     /// Keeps what lies between two parameters. kInvalidArgument unless t0 < t1.
     VoStatusCode trimCurve(double t0, double t1);
-    /// Turns a periodic curve into a closed one. Only for curves without a node.
+    /// Turns a periodic curve into a closed one. Only for curves without a node: kFailure for others, and for one that is gone.
     VoStatusCode periodicToNonPeriodic() const;
 
     // ---- What belongs to the curve

@@ -60,7 +60,7 @@ class VOREL_API VoCurveOnSurface : public VoObject, public VoPickable {
     /// A knot that comes to its neighbour joins it, as long as no more than the degree are together. kAlreadyCreated for a
     /// curve that trims.
     VoStatusCode setKnotValue(int index, double t);
-    /// An edit point at a parameter, in the same shape. Only for curves on a surface.
+    /// An edit point at a parameter, in the same shape. Only for curves on a surface: kFailure for others, and for one that is gone.
     VoStatusCode insert(double t);
     VoStatusCode reverse();
 

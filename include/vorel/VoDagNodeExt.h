@@ -125,7 +125,8 @@ class VOREL_API VoDagNodeExt {
     // ---- Copies of many nodes with the same options, which hold until they are set again
 
     /// The arguments are those of VoDagNode::VoCopyOptions. With `copyBlindData`, the copies take along the blind data of
-    /// the user types listed.
+    /// the user types listed. kInvalidArgument for what is no number; a control or hierarchy that there isn't counts as the first, or
+    /// the last.
     static VoStatusCode setCopyOptionFlags(bool fromInterface, bool instanceCopy, bool copyAnimation,
                                            bool copyClusters, int numCopies, VoParamControlType control,
                                            VoHierarchyType hierarchy, double timeOffset,

@@ -54,7 +54,7 @@ class VOREL_API VoIKHandle : public VoObject, public VoAnimatable {
     /// Also a second handle, of the root alone, that shifts the chain along the curve. It is null on the way in, and a new
     /// wrapper afterwards.
     VoStatusCode createSpline(VoJoint* root, VoJoint* end, VoCurveNode* curve, VoIKHandle*& rootHandle);
-    /// Deletes the node, too.
+    /// Deletes the node, too. kFailure for a handle that is gone.
     VoStatusCode deleteObject() override;
 
     // New wrappers, for the caller to delete
@@ -78,7 +78,8 @@ class VOREL_API VoIKHandle : public VoObject, public VoAnimatable {
     /// kFailure for other handles.
     VoStatusCode setWeight(double weight);
 
-    // ---- Chains for themselves: the node's angles tell the plane that they bend in
+    // ---- Chains for themselves: the node's angles tell the plane that they bend in. Setting the order or the world answers kFailure for
+    // other handles, and for one that is gone.
 
     VoIKHandleRotationOrder rotationOrder() const;
     VoStatusCode setRotationOrder(VoIKHandleRotationOrder order);
@@ -89,11 +90,10 @@ class VOREL_API VoIKHandle : public VoObject, public VoAnimatable {
     VoStatusCode assumeRestRotation();
     /// The angles count in the world, and not where the root turns.
     bool worldOrientation() const;
-    /// kFailure for other handles.
     VoStatusCode setWorldOrientation(bool on);
 
     // ---- Chains on curves. The x rotation of the node is the twist; of the root's handle, the x translation is the place on the
-    // curve, 0 to 100, and the x rotation the roll.
+    // curve, 0 to 100, and the x rotation the roll. Setting a type answers kFailure for other handles, and for one that is gone.
 
     VoIKHandlePositionType positionType() const;
     VoStatusCode setPositionType(VoIKHandlePositionType type);

@@ -54,7 +54,7 @@ class VOREL_API VoSubdiv : public VoObject {
     int numberOfFaces() const;
     /// Sides of faces. An edge between two faces counts for both, and one at a border not at all.
     int numberOfCreasedEdges() const;
-    /// In the world. These three answer kFailure when the body is gone.
+    /// In the world. These three answer kFailure when the body is gone, and for null.
     VoStatusCode vertices(double* vertices);
     /// The vertices of each face are a new array, for the caller to delete with delete[].
     VoStatusCode faces(VoFaceInfo* faces);

@@ -23,7 +23,7 @@ class VOREL_API VoTrimRegionExt {
     static VoStatusCode numberOfBoundaries(const VoTrimRegion* region, int& count);
     /// Whether the region's normals are turned against its surface's.
     static VoStatusCode flipNormalState(const VoTrimRegion* region, int& state);
-    /// u minimum, v minimum, u maximum, v maximum.
+    /// u minimum, v minimum, u maximum, v maximum. kFailure for null.
     static VoStatusCode domain(const VoTrimRegion* region, double domain[4]);
     static VoStatusCode getBoundingBox(const VoTrimRegion* region, double min[3], double max[3]);
     static curveFormType getForm(const VoTrimRegion* region, int direction);

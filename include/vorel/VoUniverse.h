@@ -212,7 +212,7 @@ class VOREL_API VoUniverse {
     // ---- Files
 
     /// Reads a scene file into the current scene; null reads standard input. kNotRetrieved when the file can't be read:
-    /// the scene is then as it was, and a message says why.
+    /// the scene is then as it was, and a message says why. Faces of a VoFaceNode come as trimmed surfaces, and polysets as meshes.
     ///
     /// IGES files are read, too: curves, trimmed surfaces, points, groups, subfigures, names and levels, in the scene's units. What
     /// can't be had of them is told in a report beside the file, "a.iges2vorel" for "a.igs". VoRetrieveOptions sets their scale, and

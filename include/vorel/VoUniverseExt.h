@@ -71,7 +71,7 @@ class VOREL_API VoUniverseExt {
     static VoStatusCode VoUpdateConstructionOptions();
 
     /// Writes a shader with its textures to a native file of its own, which VoUniverse::retrieve brings into other scenes.
-    /// kFailure when the file can't be written.
+    /// kFailure when the file can't be written. Other parts of a scene: see hpfStore.h.
     static VoStatusCode storeShader(const VoShader* shader, const char* fileName);
 
     // ---- Finding nodes. Groups are searched, and never found themselves.

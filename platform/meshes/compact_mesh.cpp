@@ -5,6 +5,7 @@
 #include <limits>
 
 #include "base/linear/matrix.h"
+#include "meshes/texture_places.h"
 
 using qxLinear::Vector;
 
@@ -129,17 +130,32 @@ void meshReverse(CompactMesh& mesh) {
             for (float& value : normal) value = -value;
 }
 
+static bool haveSameRange(const CompactMesh& a, const CompactMesh& b) {
+    return std::ranges::equal(a.uvMin, b.uvMin) && std::ranges::equal(a.uvMax, b.uvMax);
+}
+
+/// Before the vertices are added. Coordinates that count differently become those from 0 to 1.
+static void appendUVs(CompactMesh& mesh, const CompactMesh& other) {
+    if (mesh.uvs.empty() && other.uvs.empty()) return;
+    const size_t before = mesh.vertices.size();
+    const bool isSpread = !mesh.uvs.empty() && !other.uvs.empty() && !haveSameRange(mesh, other);
+    if (isSpread) meshUseTexturePlaces(mesh);
+    if (mesh.uvs.empty()) {
+        std::ranges::copy(other.uvMin, mesh.uvMin);
+        std::ranges::copy(other.uvMax, mesh.uvMax);
+    }
+    mesh.uvs.resize(before + other.vertices.size());
+    for (size_t i = 0; i < other.uvs.size(); ++i)
+        mesh.uvs[before + i] = isSpread ? meshTexturePlace(other, i) : other.uvs[i];
+}
+
 void meshAppend(CompactMesh& mesh, const CompactMesh& other) {
     if (other.vertices.empty()) return;
     mesh.cacheMark.changed(MeshChange::Rebuilt);
     const auto first = static_cast<int32_t>(mesh.vertices.size());
     const bool hasNormals = !mesh.normals.empty() || !other.normals.empty();
     if (hasNormals && mesh.normals.empty()) meshComputeNormals(mesh);
-    if (!mesh.uvs.empty() || !other.uvs.empty()) {
-        mesh.uvs.resize(mesh.vertices.size());
-        mesh.uvs.insert(mesh.uvs.end(), other.uvs.begin(), other.uvs.end());
-        mesh.uvs.resize(mesh.vertices.size() + other.vertices.size());
-    }
+    appendUVs(mesh, other);
     if (hasNormals && other.normals.empty()) {
         CompactMesh copy = other;
         meshComputeNormals(copy);
@@ -155,13 +171,6 @@ void meshAppend(CompactMesh& mesh, const CompactMesh& other) {
         return Triangle{t[0] + first, t[1] + first, t[2] + first};
     });
     if (!mesh.triangleNormals.empty()) meshComputeTriangleNormals(mesh);
-
-    if (!other.hasUVRange()) return;
-    const bool isFirst = !mesh.hasUVRange();
-    for (const int k : {0, 1}) {
-        mesh.uvMin[k] = isFirst ? other.uvMin[k] : std::min(mesh.uvMin[k], other.uvMin[k]);
-        mesh.uvMax[k] = isFirst ? other.uvMax[k] : std::max(mesh.uvMax[k], other.uvMax[k]);
-    }
 }
 
 }  // namespace qxGeom

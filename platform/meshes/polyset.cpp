@@ -9,6 +9,7 @@
 
 #include "meshes/near_points.h"
 #include "meshes/polygon.h"
+#include "meshes/texture_places.h"
 
 // ---- Records of elements
 
@@ -70,16 +71,10 @@ static std::vector<qxGeom::Quad> trianglesOf(const qxGeom::CompactMesh& mesh) {
 PS_Polyset::PS_Polyset(const qxGeom::CompactMesh& mesh, std::span<const qxGeom::Quad> polygons)
     : clockwise(false), normalsFrozen(!mesh.normals.empty()), hasST(!mesh.uvs.empty()) {
     m_vertices.resize(mesh.vertices.size());
-    const bool hasRange = mesh.hasUVRange();
-    const auto share = [&](float value, int k) {
-        const double width = mesh.uvMax[k] - mesh.uvMin[k];
-        return hasRange ? float((value - mesh.uvMin[k]) / (width > 0 ? width : 1)) : value;
-    };
     for (size_t i = 0; i < m_vertices.size(); ++i) {
         std::ranges::copy(mesh.vertices[i], m_vertices[i].position);
         if (normalsFrozen) std::ranges::copy(mesh.normals[i], m_vertices[i].normal);
-        if (hasST)
-            for (const int k : {0, 1}) m_vertices[i].st[k] = share(mesh.uvs[i][k], k);
+        if (hasST) std::ranges::copy(qxGeom::meshTexturePlace(mesh, i), m_vertices[i].st);
     }
     m_polygons.reserve(polygons.size());
     m_corners.reserve(4 * polygons.size());

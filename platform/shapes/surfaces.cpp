@@ -8,6 +8,7 @@
 #include "base/linear/points.h"
 #include "base/linear/shapes.h"
 #include "nurbs/curves/queries.h"
+#include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/fitting/fit.h"
 #include "nurbs/fitting/function_fit.h"
@@ -28,6 +29,22 @@ double MS_hull_size(const zq_surface& surface) {
     for (int j = 0; j < surface.v.cvCount(); ++j)
         for (int i = 0; i < surface.u.cvCount(); ++i) box.include(nurbs::controlPoint(surface, i, j));
     return distance(box.min(), box.max());
+}
+
+bool MS_has_area(const zq_surface& surface, double angle) {
+    // Not at knots, where symmetric surfaces may have a fold.
+    const int countU = 2 * surface.u.spans + 3, countV = 2 * surface.v.spans + 3;
+    for (int i = 0; i < countU; ++i)
+        for (int j = 0; j < countV; ++j) {
+            double point[3], alongU[3], alongV[3];
+            if (zq_eval2_1(std::lerp(surface.u.start(), surface.u.end(), (i + 0.43) / countU),
+                           std::lerp(surface.v.start(), surface.v.end(), (j + 0.57) / countV), &surface,
+                           point, alongU, alongV) != 0)
+                continue;
+            const qxLinear::Vector u(alongU), v(alongV);
+            if (cross(u, v).length() > angle * u.length() * v.length()) return true;
+        }
+    return false;
 }
 
 zq_snode* MS_find_snode_less_or_equal(zq_surface* surface, bool alongV, double t) {

@@ -12,6 +12,9 @@ inline zq_surface* MS_copy(const zq_surface* surface) {
 /// Across the box around its control points.
 double MS_hull_size(const zq_surface& surface);
 
+/// False for one that lies in a line or a point all over, such as a line that was moved along itself: u and v run within an angle.
+bool MS_has_area(const zq_surface& surface, double angle = 1e-7);
+
 /// Where the mesh of nodes begins, with one that carries knots alone.
 inline zq_snode* MS_node_first(zq_surface* surface) {
     return startv_node(startu_node(zq_corner_node(surface)));

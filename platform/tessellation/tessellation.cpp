@@ -29,12 +29,28 @@ int failedFacesOf(const nurbs::Tessellation& made) {
         made.status, [](nurbs::MeshStatus status) { return status != nurbs::MeshStatus::Done; }));
 }
 
-void widen(qxGeom::CompactMesh& mesh, const double* uv) {
-    const bool isFirst = !mesh.hasUVRange();
-    for (const int k : {0, 1}) {
-        mesh.uvMin[k] = isFirst ? uv[k] : std::min(mesh.uvMin[k], uv[k]);
-        mesh.uvMax[k] = isFirst ? uv[k] : std::max(mesh.uvMax[k], uv[k]);
+/// Faces of one surface keep its parameters. Those of several, which would mean something else on each, become shares of the way
+/// across it.
+void setTexturePlaces(qxGeom::CompactMesh& mesh, const nurbs::Tessellation& made) {
+    std::vector<const nurbs::FaceMesh*> faces;
+    for (const nurbs::FaceMesh& face : made.faces)
+        if (!face.vertices.empty()) faces.push_back(&face);
+    if (faces.empty()) return;
+    const auto& first = faces[0]->domain;
+    const bool areAlike =
+        std::ranges::all_of(faces, [&](const nurbs::FaceMesh* face) { return face->domain == first; });
+    for (const size_t k : {0, 1}) {
+        mesh.uvMin[k] = areAlike ? first[k] : 0;
+        mesh.uvMax[k] = areAlike ? first[k + 2] : 1;
     }
+    for (const nurbs::FaceMesh* face : faces)
+        for (const nurbs::MeshVertex& vertex : face->vertices) {
+            const auto along = [&](size_t k) {
+                const double low = face->domain[k], high = face->domain[k + 2];
+                return float(areAlike ? vertex.uv[k] : (vertex.uv[k] - low) / (high - low));
+            };
+            mesh.uvs.push_back({along(0), along(1)});
+        }
 }
 
 }  // namespace
@@ -60,12 +76,11 @@ Mesh meshOf(const nurbs::Tessellation& made) {
         for (const nurbs::MeshVertex& vertex : face.vertices) {
             mesh.vertices.push_back(singlePrecision(vertex.point));
             mesh.normals.push_back(singlePrecision(vertex.normal));
-            mesh.uvs.push_back({float(vertex.uv[0]), float(vertex.uv[1])});
-            widen(mesh, vertex.uv);
         }
         for (const auto& t : face.triangles)
             mesh.triangles.push_back({t[0] + first, t[1] + first, t[2] + first});
     }
+    setTexturePlaces(mesh, made);
     return result;
 }
 

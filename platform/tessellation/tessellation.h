@@ -18,8 +18,9 @@ class Progress;
 
 namespace qxTess {
 
-/// Faces keep vertices of their own, with exact normals and the surface's parameters as texture coordinates; along joints
-/// they lie on the same points.
+/// Faces keep vertices of their own, with exact normals; along joints they lie on the same points. Texture coordinates are the
+/// surface's parameters, whose range is that of the whole surface, whatever trims leave of it. Of several surfaces they are
+/// shares of the way across each, from 0 to 1.
 struct Mesh {
     qxGeom::CompactMesh mesh;
     int failedFaces = 0;

@@ -7,6 +7,7 @@
 #include <numeric>
 #include <unordered_set>
 
+#include "commands/fillets/parted_edges.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/surface_forms.h"
@@ -340,6 +341,40 @@ bool DrawnOfInputs::areKnown(const CurveOutputs& outputs) const {
            std::accumulate(counts.begin(), counts.end(), size_t{0}) == outputs.size();
 }
 
+namespace {
+
+/// Each goes on as one with its inside on the same side, as long as there are any of these: what lies on the other wall of a tube is something
+/// else.
+void followBySides(const zq_surface& surface, const std::vector<zq_spline*>& curves,
+                   const std::vector<CosInside>& insides, CurveOutputs& outputs) {
+    CurveOutputs ordered(curves.size()), left;
+    const auto follow = [&](const auto& isIts) {
+        std::vector<size_t> numbers;
+        std::vector<zq_spline*> its;
+        std::vector<CosInside> sides;
+        for (size_t i = 0; i < curves.size(); ++i)
+            if (!ordered[i] && isIts(insides[i]))
+                numbers.push_back(i), its.push_back(curves[i]), sides.push_back(insides[i]);
+        const auto others = std::ranges::stable_partition(
+            outputs, [&](const auto& output) { return !output || !isIts(MO_cos_inside(output)); });
+        CurveOutputs own(others.begin(), others.end());
+        if (its.empty() || own.empty()) return;
+        outputs.erase(others.begin(), others.end());
+        MO_follow_drawn(surface, its, sides, own);
+        if (own.size() < its.size()) own.resize(its.size());
+        for (size_t i = 0; i < its.size(); ++i) ordered[numbers[i]] = own[i];
+        left.insert(left.end(), own.begin() + static_cast<ptrdiff_t>(its.size()), own.end());
+    };
+    for (const CosInside side : {CosInside::Left, CosInside::Right, CosInside::Unknown})
+        follow([=](CosInside its) { return its == side; });
+    follow([](CosInside) { return true; });
+    std::ranges::copy_if(outputs, std::back_inserter(left), [](const auto& output) { return output.value; });
+    ordered.insert(ordered.end(), left.begin(), left.end());
+    outputs = std::move(ordered);
+}
+
+}  // namespace
+
 void MO_follow_inputs(const zq_surface& surface, const std::vector<zq_spline*>& curves,
                       const std::vector<CosInside>& insides, const DrawnOfInputs& ofInputs,
                       CurveOutputs& outputs) {
@@ -355,9 +390,15 @@ void MO_follow_inputs(const zq_surface& surface, const std::vector<zq_spline*>& 
             its.push_back(curves[next]), sides.push_back(insides[next]);
         if (own.size() > its.size()) std::ranges::stable_partition(own, MO_cos_is_trim_boundary);
         if (own.size() > 1 || its.size() > 1)
-            if (!MO_are_where_they_stood(surface, its, own)) MO_follow_drawn(surface, its, sides, own);
+            if (!MO_are_where_they_stood(surface, its, own)) followBySides(surface, its, sides, own);
         if (own.size() < its.size()) own.resize(its.size());
         const auto end = own.begin() + static_cast<ptrdiff_t>(its.size());
+        for (auto gone = end; gone != own.end(); ++gone)
+            for (auto whole = own.begin(); whole != end && gone->value; ++whole)
+                if (whole->value && MO_cos_inside(*whole) == MO_cos_inside(*gone)) {
+                    MO_go_on_along_whole(*gone, *whole);
+                    break;
+                }
         ordered.insert(ordered.end(), own.begin(), end), left.insert(left.end(), end, own.end());
     }
     ordered.insert(ordered.end(), left.begin(), left.end());

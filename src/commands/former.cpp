@@ -16,6 +16,7 @@
 #include "commands/surfaces/curve_network.h"
 #include "commands/surfaces/meeting_points.h"
 #include "commands/surfaces/offset.h"
+#include "commands/surfaces/revolve.h"
 #include "commands/surfaces/surface_lines.h"
 
 namespace {
@@ -107,6 +108,28 @@ void readFormerList(ioReadContext& io, CurveOffsetTool& t) {
             side->onSurface = resultsOf(number, onSurfaces, sideOfCurve);
         }
     }
+}
+
+void readFormerList(ioReadContext& io, Revolve& r) {
+    std::vector<Input<MoContact>> profiles;
+    std::vector<Output<Dag_node*>> surfaces;  // the pieces of the first profile, then those of the next
+    io(profiles, surfaces, r.points, r.arcFrom, r.arcTo, r.point, r.direction, r.axisNode, r.from, r.to);
+    io(r.pitch, r.degree, r.sections, r.pieces, r.tolerance);
+    io.chunk();
+    io(r.pieceAngle, r.group);
+    io.chunk();
+    io(r.groupMoves);
+    io.chunk();
+    io(r.vector);
+    const size_t pieces = surfaces.size() / std::max<size_t>(profiles.size(), 1);
+    const auto from = [&](size_t i) { return surfaces.begin() + static_cast<ptrdiff_t>(i * pieces); };
+    for (size_t i = 0; i < profiles.size(); ++i)
+        r.profiles.emplace_back(profiles[i]).surfaces.assign(from(i), from(i + 1));
+    TurnedPieces* const alone = profiles.empty()       ? &r.ofPoints
+                                : profiles.size() == 1 ? &r.profiles[0]
+                                                       : nullptr;
+    if (profiles.empty()) r.ofPoints.surfaces = surfaces;
+    if (alone) std::swap(alone->group, r.group);
 }
 
 void readFormerList(ioReadContext& io, CurveNet& n) {

@@ -4,5 +4,5 @@
 #include "nurbs/fwd.h"
 
 /// `show` does this with every surface. Kinds whose surfaces run on into others do it before, and measure afterwards: `keepsAngles` holds
-/// normals along the edges as well.
-void MO_make_plain(zq_surface* surface, CommandSurfaces kind, bool keepsAngles = false);
+/// normals along the edges as well. False where that isn't within the tolerances.
+bool MO_make_plain(zq_surface* surface, CommandSurfaces kind, bool keepsAngles = false);

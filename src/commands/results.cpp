@@ -24,6 +24,7 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/region.h"
 #include "nurbs/rings.h"
+#include "scene/described/curve_attributes.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
 #include "scene/look/display_modes.h"
@@ -91,20 +92,25 @@ bool isSame(const zq_spline& shown, const zq_spline& made) {
 
 }  // namespace
 
-void MO_make_plain(zq_surface* surface, CommandSurfaces kind, bool keepsAngles) {
+bool MO_make_plain(zq_surface* surface, CommandSurfaces kind, bool keepsAngles) {
     const bool isAsked = kind == CommandSurfaces::CubicFit || kind == CommandSurfaces::CubicTransfer;
     constexpr int kCubic = 3;
     constexpr double kNoWeight = 1e-5;
     const bool isPlain = surface && MS_query_rational(surface, kNoWeight) == 0 &&
                          std::max(surface->u.degree, surface->v.degree) <= kCubic;
-    if (!surface || !isAsked) return;
+    if (!surface || !isAsked) return true;
     const PlainCubic how = kind == CommandSurfaces::CubicFit ? PlainCubic::Fit : PlainCubic::Hermite;
     const int before = MS_patch_count(surface);
-    MS_rebuild_nonrat_cubic(surface, how, MS_plain_cubic_task(keepsAngles));
-    if (isPlain) return;
+    const PlainCubicTask task = MS_plain_cubic_task(keepsAngles);
+    bool holds = MS_rebuild_nonrat_cubic(surface, how, task);
+    // A fit that can't hold the angles makes nothing. On the surface's own knots they hold.
+    if (!holds && keepsAngles && how == PlainCubic::Fit)
+        holds = MS_rebuild_nonrat_cubic(surface, PlainCubic::Hermite, task);
+    if (isPlain) return holds;
     const int after = MS_patch_count(surface);
     api_prompt_printf("Non-rational cubic rebuild: Surface went from %d patch%s to %d patch%s", before,
                       before == 1 ? "" : "es", after, after == 1 ? "" : "es");
+    return holds;
 }
 
 void BaseCommand::leave(Output<Dag_node*>& output) {
@@ -144,6 +150,14 @@ bool BaseCommand::show(Output<Dag_node*>& output, zq_spline* curve, const char* 
         MO_get_true_inverse_global_matrix(output.value, toNode, true);
         MO_transform_zq_spline(toNode, curve);
         MO_cmd_restore_direction(output.value, curve);
+        DAG_prepare_zq_spline(curve);
+        zq_spline* const shown = DAG_get_zq_spline(output.value);
+        const bool areDescribed =
+            MO_spline_first_attribute(curve) || (shown && MO_spline_first_attribute(shown));
+        if (shown && !areDescribed && isSame(*shown, *curve)) {
+            zq_delete(&curve);
+            return true;
+        }
         DAG_replace_zq_spline(output.value, curve);
     } else {
         showNew(output, DAG_new_spline_node(curve, name));
@@ -409,7 +423,12 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
         const auto ring = std::ranges::find_if(
             rings, [=](const DrawnRing& its) { return std::ranges::find(its.parts, i) != its.parts.end(); });
         const bool isKnown = ring != rings.end() && !ring->standing.empty();
-        const MO_Curve_on_Surface* const before = isKnown ? ring->standing[0] : first;
+        const auto onItsWall = std::ranges::find_if(standing, [&](size_t its) {
+            return ofInputs->inputs[its] == ofInputs->inputs[i] && insides[its] == insides[i];
+        });
+        const MO_Curve_on_Surface* const before = isKnown                       ? ring->standing[0]
+                                                  : onItsWall != standing.end() ? outputs[*onItsWall].value
+                                                                                : first;
         if (!isFollowed || !bounds(before)) continue;
         outputs[i]->flags |= COS_TRIM_CURVE;
         outputs[i]->trimStage = before->trimStage;

@@ -65,10 +65,10 @@ ZqOwned<zq_curve> MO_copy_world_curve(const Dag_node* node, const Dag_path* path
     return curve;
 }
 
-ZqOwned<zq_curve> MO_copy_world_curve_on_surface(const MO_Curve_on_Surface* curve) {
+ZqOwned<zq_curve> MO_copy_world_curve_on_surface(const MO_Curve_on_Surface* curve, const Dag_path* path) {
     if (!curve) return nullptr;
     return MO_cos_build_3d_curve(curve, get_crv_fit_tolerance(),
-                                 MO_path_global_affine(curve->surfaceNode, nullptr, true));
+                                 MO_path_global_affine(curve->surfaceNode, path, true));
 }
 ZqOwned<zq_spline> MO_copy_world_parameter_line(const Dag_node* node, bool constantV, double value,
                                                 const Dag_path* path) {

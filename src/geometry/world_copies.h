@@ -24,7 +24,8 @@ ZqOwned<zq_spline> MO_copy_global_spline(const Dag_node* node, const Dag_path* p
 ZqOwned<zq_curve> MO_copy_world_curve(const Dag_node* node, const Dag_path* path = nullptr);
 
 /// Where the curve lies in the surface's domain, within the tolerance for curves.
-ZqOwned<zq_curve> MO_copy_world_curve_on_surface(const MO_Curve_on_Surface* curve);
+ZqOwned<zq_curve> MO_copy_world_curve_on_surface(const MO_Curve_on_Surface* curve,
+                                                 const Dag_path* path = nullptr);
 /// The line of a surface along which v is constant, or u.
 ZqOwned<zq_spline> MO_copy_world_parameter_line(const Dag_node* node, bool constantV, double value,
                                                 const Dag_path* path = nullptr);

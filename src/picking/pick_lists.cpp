@@ -481,6 +481,7 @@ void PK_listen() {
     deletions::picks::polyset_vertex = recordLeaves;
     deletions::picks::camera = recordLeaves;
     deletions::picks::light = recordLeaves;
+    deletions::picks::reference = recordLeaves;
     const auto curveLeaves = [](int, MO_Curve_on_Surface* curve) { recordLeaves(curve); };
     MSG_connect_cos_deleted(curveLeaves);
     MSG_connect_cos_destroyed(curveLeaves);

@@ -367,6 +367,7 @@ int32_t makeDataFile(const std::string& scene, const std::string& target) {
     hearthPacketFile file;
     const SR_OwnScene read(file, [&] { return file.readSceneStream(scene.c_str()); });
     if (!read.universe) return file.getStatus();
+    if (file.header.getKind() != kModelFile) return hpfBadHeader;  // a part of one: there is nothing to show
     contents.curveTolerance = read.tolerances.curves;
     contents.surfaceTolerance = read.tolerances.surfaces;
 

@@ -7,6 +7,7 @@
 #include "base/linear/shapes.h"
 #include "base/os/files.h"
 #include "display/entities/space_points.h"
+#include "events/deletions.h"
 #include "events/events.h"
 #include "references/data.h"
 #include "references/edits.h"
@@ -160,7 +161,12 @@ RefFile::~RefFile() {
     for (RefFile* each : below) delete each;
     RefUniverse* universe = original ? RefUniverse::find(VO_getUniverse()) : nullptr;
     if (universe) universe->instances.remove(original, this);
-    if (m_parts) DISP_reference_freed(this);
+    api_notify_reference_deleted(this);
+    if (m_parts) {
+        for (RefLayer& each : m_parts->layers) api_notify_reference_deleted(&each);
+        for (RefObject& each : m_parts->objects) api_notify_reference_deleted(&each);
+        DISP_reference_freed(this);
+    }
     qxHearthBase::undoForget(this);
 }
 
@@ -311,6 +317,7 @@ RefFileset::~RefFileset() {
         RefFile* const file = std::exchange(first, first->next);
         delete file;
     }
+    api_notify_reference_deleted(this);
     qxHearthBase::undoForget(this);
 }
 

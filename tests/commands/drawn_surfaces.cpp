@@ -4,6 +4,7 @@
 #include <random>
 
 #include "application/change.h"
+#include "commands/fillets/surface_blend.h"
 #include "commands/history.h"
 #include "commands/surfaces/curve_network.h"
 #include "commands/surfaces/extrude.h"
@@ -20,6 +21,7 @@
 #include "nurbs/faces/faces.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_measure.h"
+#include "nurbs/surfaces/surfaces.h"
 #include "scene/described/described_curves.h"
 #include "scene/shapes/surface_curves.h"
 #include "with_commands.h"
@@ -41,7 +43,7 @@ TEST_F(DrawnSurfaces, OneProfileThatCantTurnLeavesTheOthers) {
     auto made = std::make_unique<Revolve>();
     made->profiles = {on(first), on(second)};
     Revolve& revolve = install(std::move(made));
-    Dag_node* const others = revolve.surfaces[1];
+    Dag_node* const others = revolve.surfaces()[1];
     const auto move = [&](Dag_node* node, double x) {
         DagTransform transform = DAG_transform_get(node);
         transform.translation[0] = x;
@@ -52,11 +54,11 @@ TEST_F(DrawnSurfaces, OneProfileThatCantTurnLeavesTheOthers) {
     move(first, -2);  // onto the axis
     EXPECT_NE(revolve.command()->status, 0);
     move(second, 1);
-    EXPECT_EQ(revolve.surfaces[1].value, others);
+    EXPECT_EQ(revolve.surfaces()[1], others);
     EXPECT_NEAR(area(others), 2 * M_PI * 4 * 5, 1e-3);
     move(first, 0);
     EXPECT_EQ(revolve.command()->status, 0);
-    EXPECT_NEAR(area(revolve.surfaces[0]), 2 * M_PI * 2 * 5, 1e-3);
+    EXPECT_NEAR(area(revolve.surfaces()[0]), 2 * M_PI * 2 * 5, 1e-3);
 }
 
 TEST_F(DrawnSurfaces, AConstructionVectorLeadsAnAxis) {
@@ -67,7 +69,7 @@ TEST_F(DrawnSurfaces, AConstructionVectorLeadsAnAxis) {
     made->vector = vector;
     Revolve& revolve = install(std::move(made));
     EXPECT_NEAR(revolve.point[2], 3, 1e-6) << "beside the middle of the profile";
-    EXPECT_NEAR(area(revolve.surfaces[0]), 2 * M_PI * 2 * 6, 1e-3);
+    EXPECT_NEAR(area(revolve.surfaces()[0]), 2 * M_PI * 2 * 6, 1e-3);
 }
 
 TEST_F(DrawnSurfaces, OutlinesMayBeSlightlyOpenAndBent) {
@@ -209,6 +211,44 @@ TEST_F(DrawnSurfaces, SquaresFillWindows) {
             EXPECT_TRUE(!isBent || kind != CommandSurfaces::AsBuilt);
             EXPECT_EQ(status, isBent ? Square::IsNotSmooth : 0)
                 << "curvature may be lost with the degree, but that is told";
+        }
+}
+
+/// Without weights and of degree 3, as some programs ask for it.
+TEST_F(DrawnSurfaces, PlainBlendsRunOnIntoBothSides) {
+    const auto sheet = [](double y, double z, double phase) {
+        zq_surface* s = zq_bld_srf_Bez(3, 3, 3, 0);
+        for (int i = 0; i < 4; ++i)
+            for (int j = 0; j < 4; ++j)
+                s->cv(i, j)[0] = 13 * i, s->cv(i, j)[1] = y + 7 * j,
+                         s->cv(i, j)[2] = z + 2 * std::sin(2 * i + j + phase);
+        Dag_node* const node = DAG_new_surface_node(s, "sheet");
+        DAG_insert_below(VO_getWorld(), node);
+        return node;
+    };
+    Dag_node *const low = sheet(0, 0, 0), *const high = sheet(35, 12, 1);
+    for (const int order : {1, 2})
+        for (const CommandSurfaces kind : {CommandSurfaces::CubicFit, CommandSurfaces::CubicTransfer}) {
+            auto made = std::make_unique<FreeformBlend>();
+            made->first = {MoContact(DagNodeInstance(low), MO_CmdContact::AtV, 1.)};
+            made->second = {MoContact(DagNodeInstance(high), MO_CmdContact::AtV, 0.)};
+            made->settings.continuityA = made->settings.continuityB = order;
+            const FreeformBlend& blend = *made;
+            MO_Command* const command = MO_cmd_add(FreeformBlend::kNumber, std::move(made));
+            command->surfaces = kind;
+            ASSERT_TRUE(MO_cmd_install(command));
+            EXPECT_EQ(MO_cmd_execute(command), 0);
+            const zq_surface& s = *DAG_get_zq_surface(blend.surfaces[0]);
+            EXPECT_LE(std::max(s.u.degree, s.v.degree), 3);
+            for (const bool atEnd : {false, true}) {
+                const SurfaceEdge edge{false, atEnd};
+                const Joint side = jointOnEdge(*DAG_get_zq_surface(atEnd ? high : low), {true, !atEnd});
+                const JointDeviation left =
+                    measureJoint(s, edge, jointBeside(side, s, edge, JointFit::Whole));
+                EXPECT_LT(left.gap, 1e-3);
+                EXPECT_LT(left.angle, 0.1 * M_PI / 180);
+                EXPECT_TRUE(order < 2 || left.curvature < 0.05) << left.curvature;
+            }
         }
 }
 

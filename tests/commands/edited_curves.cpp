@@ -175,7 +175,7 @@ const EditedInputs kKinds[] = {
             made.mode = SweepMode::Lengths;
         },
         true, 2),
-    kind<Revolve>("Revolve in pieces", wave, 2, 2,
+    kind<Revolve>("Revolve in pieces", wave, 2, 1,
                   [](Revolve& made, auto nodes) {
                       for (Dag_node* node : nodes) made.profiles.emplace_back(on(node));
                       made.point[0] = 30, made.direction[1] = 1, made.direction[2] = 0, made.pieces = 3;
@@ -185,6 +185,15 @@ const EditedInputs kKinds[] = {
                    for (Dag_node* node : nodes) made.sections.emplace_back(on(node));
                    made.align();
                }),
+    kind<Skin>("Skin of rings", outline, 3, 3,
+               [](Skin& made, auto nodes) {
+                   for (Dag_node* node : nodes) made.sections.emplace_back(on(node));
+                   made.align();
+               }),
+    kind<SkinTool>("SkinTool of rings", outline, 3, 2,
+                   [](SkinTool& made, auto nodes) {
+                       for (Dag_node* node : nodes) made.sections.emplace_back(on(node));
+                   }),
     kind<CurveNet>("CurveNet", crossing, 4, 4,
                    [](CurveNet& made, auto nodes) {
                        for (Dag_node* node : nodes) made.curves.emplace_back(on(node));
@@ -237,7 +246,7 @@ const EditedInputs kKinds[] = {
             made.surfaces.assign(nodes.begin(), nodes.end()), made.point = {0, 0, 5};
         },
         false),  // the same lines, but with their points in other places
-    kind<Revolve>("Revolve", wave, 2, 2,
+    kind<Revolve>("Revolve", wave, 2, 1,
                   [](Revolve& made, auto nodes) {
                       for (Dag_node* node : nodes) made.profiles.emplace_back(on(node));
                       made.point[0] = 30, made.direction[1] = 1, made.direction[2] = 0, made.to = 2;

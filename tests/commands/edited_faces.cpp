@@ -53,6 +53,9 @@ Dag_node* floorAndWalls(int number) {
     const double x = 8. * number;
     return plate({x, -3, -61}, {x, 57, -61}, {x, -3, 64});
 }
+Dag_node* sheetThroughPipes(int number) {
+    return number > 0 ? pipe(number) : plate({-9, -20, 3}, {200, -20, 5}, {-9, 20, 4});
+}
 /// Beside each other, and higher and higher.
 Dag_node* plates(int number) {
     const double x = 40. * number, z = number;
@@ -169,6 +172,10 @@ const EditedInputs kKinds[] = {
             made.first = nodes[1], made.target = nodes[0], made.isOnBoth = true;
         },
         true, 1),
+    kind<Intersect>(
+        "Intersect of pipes", sheetThroughPipes, 2, 2,
+        [](Intersect& made, auto nodes) { made.first = nodes[0], made.target = nodes[1]; }, false,
+        1),  // the same lines, but with their points in other places
     kind<BridgeFillet>(
         "BridgeFillet", ditch, 3, 3,
         [](BridgeFillet& made, auto nodes) {
@@ -188,6 +195,9 @@ const EditedInputs kKinds[] = {
     kind<BlendSurface>(
         "BlendSurface of edges", plates, 2, 2,
         [](BlendSurface& made, auto nodes) { made.first = {on(nodes[0])}, made.second = {on(nodes[1])}; }),
+    kind<FreeformBlend>(
+        "FreeformBlend of curves", wave, 2, 2,
+        [](FreeformBlend& made, auto nodes) { made.first = {on(nodes[0])}, made.second = {on(nodes[1])}; }),
     kind<FreeformBlend>(
         "FreeformBlend", plates, 2, 2,
         [](FreeformBlend& made, auto nodes) { made.first = {on(nodes[0])}, made.second = {on(nodes[1])}; }),

@@ -601,6 +601,57 @@ TEST_F(Flanges, RunAllAlongArchesOnHalfAPipe) {
     EXPECT_NEAR(area(), half, 0.01 * half);
 }
 
+/// Thrown through both walls of a pipe, and cut out of the near one alone: the far one stays whole, and a flange there follows its own line,
+/// wherever the ring begins and the seam or a cut parts it.
+TEST_F(Flanges, FollowTheUncutWallOfAPipe) {
+    for (const bool isHalf : {false, true})
+        for (const double near : {1., -1.}) {
+            const double foot[] = {0, 0, 0}, top[] = {200, 0, 0}, way[] = {0, -1, 0};
+            Dag_node* const pipe = DAG_new_surface_node(zq_srf_cyl(foot, top, 50), "pipe");
+            DAG_insert_below(VO_getWorld(), pipe);
+            const auto cutAt = [=](const Point& place, TrimSide side) {
+                double uv[2] = {};
+                zq_cls_pt_srf(DAG_get_zq_surface(pipe), place.data(), uv);
+                const std::pair pick(uv[0], uv[1]);
+                ASSERT_TRUE(mo_trim_node_with_picks(pipe, side, {&pick, 1}));
+            };
+            if (isHalf) {
+                auto cut = std::make_unique<Intersect>();
+                cut->first = sheet({-50, -60, 0}, {300, 0, 0}, {0, 120, 0}), cut->target = pipe;
+                install(std::move(cut));
+                cutAt({100, 0, 50}, TrimSide::Keep);
+            }
+            const double centre[] = {60, 100, 0}, normal[] = {0, 1, 0}, start[] = {80, 100, 0};
+            Dag_node* const ring = add(zq_bs_carc_ang(centre, normal, 20, start, 0, 2 * M_PI));
+            auto thrown = std::make_unique<Project>();
+            thrown->curves = {on(ring)}, thrown->surface = pipe;
+            std::copy_n(way, 3, thrown->direction);
+            const Project& projection = install(std::move(thrown));
+            cutAt({60, 49.9 * near, 3}, TrimSide::Discard);
+            auto made = std::make_unique<TubeFlange>();
+            const auto isFar = [=](const MO_Curve_on_Surface* curve) {
+                double uv[4], place[4];
+                zq_eval_bs_0(std::midpoint(curve->spline->start(), curve->spline->end()), curve->spline, uv);
+                zq_eval_srf_0(uv[0], uv[1], DAG_get_zq_surface(pipe), place);
+                return place[1] * near < 0;
+            };
+            for (const auto& curve : projection.results)
+                if (isFar(curve)) made->edges.emplace_back(MoContact(DagNodeInstance(pipe), curve));
+            made->radius.add(0, 1), made->angle.add(0, 90);
+            const TubeFlange& tube = install(std::move(made));
+            const auto area = [&] { return zq_area_srf(DAG_get_zq_surface(tube.roll), 1e-6); };
+            const double before = area();
+            for (const double up : {4., 10., 25., 0.}) {
+                lift(ring, up);
+                const double share =
+                    isHalf ? std::min(1., 0.5 + std::asin(std::min(1., up / 20)) / M_PI) / 0.5 : 1;
+                EXPECT_NEAR(area(), share * before, 0.15 * share * before) << isHalf << near << up;
+                for (const auto& curve : projection.results)
+                    EXPECT_NE(isFar(curve), MO_cos_is_trim_boundary(curve)) << isHalf << near << up;
+            }
+        }
+}
+
 /// By more than its radius, as beside a lamp that stands out.
 TEST_F(Flanges, GapsReachHigherAndLowerPanels) {
     for (const double height : {6., -6., 30.}) {

@@ -3,6 +3,7 @@
 #include <map>
 #include <set>
 #include <sstream>
+#include <tuple>
 
 #include "nurbs/faces/trim_curve.h"
 #include "nurbs/fitting/fit.h"
@@ -240,11 +241,12 @@ class RoundedBodies : public WithBodies {
         EXPECT_LT(found.gap, 0.01) << title;
         EXPECT_LT(found.angle, 0.1) << title;
     }
-    /// Edges are sharp or smooth: whatever lies between is a joint that isn't smooth.
+    /// Edges are sharp somewhere, or smooth all along: else a joint isn't smooth.
     static void look(const zq_tedge& edge, Measure& found) {
         constexpr double kSharp = 8;
         const nurbs::TrimCurve own(&edge), other(edge.twin);
         if (!own || !other) return;
+        double most = 0;
         for (int i = 1; i < 8; ++i) {
             double uv[2], P[3], Q[3], N[3], M[3], away;
             if (!own.at(std::lerp(own.start(), own.end(), i / 8.), uv, P)) continue;
@@ -254,17 +256,17 @@ class RoundedBodies : public WithBodies {
                 zq_eval2_0normal(uv[0], uv[1], edge.twin->boundary->face->surface, Q, M) != 0)
                 continue;
             found.gap = std::max(found.gap, away);
-            const double angle =
-                qxLinear::toDegrees(std::asin(std::min(1., cross(Vector(N), Vector(M)).length())));
-            if (angle < kSharp) found.angle = std::max(found.angle, angle);
+            most = std::max(
+                most, qxLinear::toDegrees(std::asin(std::min(1., cross(Vector(N), Vector(M)).length()))));
         }
+        if (most < kSharp) found.angle = std::max(found.angle, most);
     }
 };
 
 TEST_F(RoundedBodies, AreClosedOrSayWhereTheyArent) {
     // Inner and outer edges of four sizes meet there.
     std::set<std::string> open;
-    for (const char* name : {"drafted L", "boss", "drafted boss", "rib", "pocket"})
+    for (const char* name : {"boss", "drafted boss", "rib", "pocket"})
         open.insert(std::string(name) + ": 1, 4, 2 and 3 in turn");
     for (const auto& [name, body] : bodies())
         for (const Way& way : ways()) {
@@ -312,6 +314,85 @@ TEST_F(RoundedBodies, TellNothingOfMendedTrims) {
         lift(face, 0);
         EXPECT_FALSE(haveFailed());
     }
+}
+
+/// Neighbours of other radii, whose lines end beside each other or turn where a fillet rolls on.
+TEST_F(RoundedBodies, AreClosedWithRadiiThatChangeInCorners) {
+    const Faces rib = onPlate(rectangle(20, 40, 100, 60, 0), 40, 3),
+                boss = onPlate(rectangle(20, 20, 100, 70, 0), 20, 2),
+                skew = prismOf({{0, 0, 0}, {100, 0, 0}, {70, 60, 0}, {-20, 60, 0}}, 20);
+    struct Rounded {
+        Place from, to;
+        double radius;
+    };
+    const std::vector<std::tuple<const char*, const Faces*, std::vector<Rounded>>> cases{
+        {"rib",
+         &rib,
+         {{{20, 40, 20}, {100, 40, 20}, 2},
+          {{100, 40, 20}, {100, 60, 20}, 2},
+          {{100, 60, 20}, {20, 60, 20}, 5},
+          {{20, 60, 20}, {20, 40, 20}, 2},
+          {{100, 40, 20}, {97, 43, 60}, 4},
+          {{20, 40, 20}, {23, 43, 60}, 4},
+          {{100, 60, 20}, {97, 57, 60}, 4},
+          {{20, 60, 20}, {23, 57, 60}, 4}}},
+        {"boss",
+         &boss,
+         {{{20, 20, 20}, {100, 20, 20}, 4},
+          {{20, 70, 20}, {20, 20, 20}, 2},
+          {{20, 20, 20}, {22, 22, 40}, 4}}},
+        {"skew",
+         &skew,
+         {{{0, 0, 0}, {100, 0, 0}, 2},
+          {{100, 0, 0}, {70, 60, 0}, 3},
+          {{0, 0, 20}, {100, 0, 20}, 3},
+          {{70, 60, 20}, {-20, 60, 20}, 2},
+          {{100, 0, 0}, {100, 0, 20}, 2},
+          {{0, 0, 20}, {0, 0, 0}, 2},
+          {{70, 60, 0}, {70, 60, 20}, 2},
+          {{-20, 60, 0}, {-20, 60, 20}, 2}}},
+    };
+    for (const auto& [name, body, rounded] : cases) {
+        draw(*body);
+        for (const auto& [from, to, radius] : rounded) edge(from, to, radius);
+        const Measure found = measure();
+        EXPECT_EQ(found.status, 0) << name;
+        expectClosed(found, name);
+    }
+}
+
+/// An inner upright of an L, and one of the two edges that it meets on top; or the corner of a boss, and one edge at its foot.
+TEST_F(RoundedBodies, AreClosedBesideEdgesThatStaySharp) {
+    const Outline ell{{0, 0, 0}, {100, 0, 0}, {100, 30, 0}, {40, 30, 0}, {40, 80, 0}, {0, 80, 0}};
+    for (const double draft : {0., 3.})
+        for (const double radius : {2., 4.}) {
+            draw(prismOf(ell, 40, draft));
+            const Outline top = scaled(ell, draft, 40);
+            edge(ell[3], top[3], 4), edge(top[2], top[3], radius);
+            Measure found = measure();
+            EXPECT_EQ(found.status, 0) << "L " << draft << " " << radius;
+            expectClosed(found, "L");
+
+            const Outline foot = rectangle(30, 30, 90, 70, 20);
+            draw(onPlate(lifted(foot, -20), 30, draft));
+            edge(foot[2], scaled(foot, draft, 30)[2], 4), edge(foot[2], foot[3], radius);
+            found = measure();
+            EXPECT_EQ(found.status, 0) << "boss " << draft << " " << radius;
+            expectClosed(found, "boss");
+        }
+}
+
+/// Fillets that overlap on a wall leave it whole.
+TEST_F(RoundedBodies, TellOfWallsThatStayWhole) {
+    draw(onPlate(rectangle(30, 30, 90, 70, 0), -12, -3));
+    for (const double depth : {20., 8.}) {
+        const double in = depth < 20 ? -3 : 0;
+        const Outline ring = rectangle(30 + in, 30 + in, 90 - in, 70 - in, depth);
+        for (size_t i = 0; i < 4; ++i) edge(ring[i], ring[(i + 1) % 4], depth < 20 || i % 2 ? 5 : 2);
+    }
+    edge({90, 30, 20}, {93, 27, 8}, 5), edge({27, 27, 8}, {30, 30, 20}, 5);
+    edge({90, 70, 20}, {93, 73, 8}, 2), edge({30, 70, 20}, {27, 73, 8}, 2);
+    EXPECT_NE(measure().status, 0);
 }
 
 /// A second command goes on from the first one's results.

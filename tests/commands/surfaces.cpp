@@ -7,6 +7,7 @@
 #include "commands/surfaces/extrude.h"
 #include "commands/surfaces/intersect.h"
 #include "commands/surfaces/project.h"
+#include "commands/surfaces/rail.h"
 #include "commands/surfaces/revolve.h"
 #include "commands/surfaces/skin.h"
 #include "construction/points/points_in_space.h"
@@ -91,13 +92,12 @@ TEST_F(SurfaceCommands, ResultsStayTurnedAsUsersLeftThem) {
 TEST_F(SurfaceCommands, SkinsOverRingsRunTheSameWayRoundWhereverTheseBegin) {
     constexpr double kUp[] = {0, 0, 1}, kDown[] = {0, 0, -1}, kLow[] = {0, 0, 0}, kHigh[] = {0, 0, 10};
     for (const double* axis : {kUp, kDown})
-        for (const double angle : {0., 0.4, 0.5, 0.9}) {
+        for (const double angle : {0., 0.4, 0.5, 0.9, 1.}) {
             const double start[] = {4, 0, 0},
                          aside[] = {4 * std::cos(angle * M_PI), 4 * std::sin(angle * M_PI), 10};
             auto made = std::make_unique<Skin>();
             made->sections = {on(add(zq_bs_carc_ang(kLow, kUp, 4, start, 0, 2 * M_PI))),
                               on(add(zq_bs_carc_ang(kHigh, axis, 4, aside, 0, 2 * M_PI)))};
-            made->align();
             Dag_node* const tube = install(std::move(made)).surface;
             // Halfway up, all round is as far from the axis: between rings that run opposite ways it would be flat.
             const auto radius = [&](double share) {
@@ -108,6 +108,31 @@ TEST_F(SurfaceCommands, SkinsOverRingsRunTheSameWayRoundWhereverTheseBegin) {
             for (const double share : {0.25, 0.5, 0.75})
                 EXPECT_NEAR(radius(share), radius(0), 1e-3) << angle << ' ' << axis[2];
         }
+}
+
+TEST_F(SurfaceCommands, WhatIsMovedAlongItselfIsNoSurface) {
+    Dag_node *const edge = line({{{0, 0, 0}}, {{10, 0, 0}}}),
+                    *const further = line({{{0, 0, 0}}, {{30, 0, 0}}}),
+                    *const aside = line({{{0, 0, 0}}, {{0, 7, 0}}});
+    for (const ExtrudeForm form : {ExtrudeForm::Tube, ExtrudeForm::Flat})
+        for (Dag_node* path : {edge, further}) {
+            auto made = std::make_unique<Extrude>();
+            made->shape = on(edge), made->path = on(path), made->form = form;
+            Extrude& extrude = install(std::move(made), 1);
+            EXPECT_FALSE(extrude.surface);
+            change(&extrude, &Extrude::path, Input<MoContact>(on(aside)));
+            MSG_send_update();
+            EXPECT_EQ(extrude.command()->status, 0);
+            EXPECT_NEAR(zq_area_srf(DAG_get_zq_surface(extrude.surface), 1e-6), 70, 1e-6);
+        }
+    auto made = std::make_unique<Rail>();
+    made->profiles = {on(edge)}, made->rails = {on(edge)};
+    Rail& rail = install(std::move(made), -1);
+    EXPECT_FALSE(rail.surface);
+    EXPECT_NE(rail.message, 0) << "users are told";
+    auto twice = std::make_unique<Skin>();
+    twice->sections = {on(edge), on(edge)};
+    EXPECT_FALSE(install(std::move(twice), 1).surface);
 }
 
 TEST_F(SurfaceCommands, SkinsOfUnlikeCurves) {
@@ -134,26 +159,26 @@ TEST_F(SurfaceCommands, RevolvedBodiesHaveTheirAreas) {
     made->profiles = {on(profile)};
     Revolve& revolve = install(std::move(made));
     const auto area = [&](size_t piece) {
-        return zq_area_srf(DAG_get_zq_surface(revolve.surfaces[piece]), 1e-6);
+        return zq_area_srf(DAG_get_zq_surface(revolve.surfaces()[piece]), 1e-6);
     };
-    ASSERT_EQ(revolve.surfaces.size(), 1U);
+    ASSERT_EQ(revolve.surfaces().size(), 1U);
     EXPECT_NEAR(area(0), 2 * M_PI * 2 * 5, 1e-4);
-    const Attributes* known = MO_surface_first_attribute(DAG_get_zq_surface(revolve.surfaces[0]));
+    const Attributes* known = MO_surface_first_attribute(DAG_get_zq_surface(revolve.surfaces()[0]));
     ASSERT_TRUE(known) << "it tells what it is";
     EXPECT_EQ(static_cast<const RevolvedAttributes*>(known)->endAngle, 2 * M_PI);
 
     change(&revolve, &Revolve::pieces, 4);
     MSG_send_update();
-    ASSERT_EQ(revolve.surfaces.size(), 4U);
+    ASSERT_EQ(revolve.surfaces().size(), 4U);
     EXPECT_NEAR(area(3), M_PI * 5, 1e-4);
     change(&revolve, &Revolve::pieces, 1);
     MSG_send_update();
-    EXPECT_EQ(revolve.surfaces.size(), 1U);
+    EXPECT_EQ(revolve.surfaces().size(), 1U);
 
     revolve.command()->surfaces = CommandSurfaces::CubicFit;
     revolve.command()->touch();
     MSG_send_update();
-    const zq_surface& plain = *DAG_get_zq_surface(revolve.surfaces[0]);
+    const zq_surface& plain = *DAG_get_zq_surface(revolve.surfaces()[0]);
     for (int i = 0; i < plain.v.cvCount(); ++i) EXPECT_EQ(plain.cv(0, i)[3], 1);
     EXPECT_NEAR(area(0), 2 * M_PI * 2 * 5, 0.1);
     revolve.command()->surfaces = CommandSurfaces::AsBuilt;
@@ -162,11 +187,11 @@ TEST_F(SurfaceCommands, RevolvedBodiesHaveTheirAreas) {
     MSG_send_update();
     EXPECT_EQ(revolve.command()->status, 0);
     EXPECT_NEAR(area(0), 3 * M_PI * 2 * 5, 1e-4) << "once and a half round";
-    EXPECT_NEAR(at(revolve.surfaces[0], 0, 2.5 * M_PI)[1], 2, 1e-9);
+    EXPECT_NEAR(at(revolve.surfaces()[0], 0, 2.5 * M_PI)[1], 2, 1e-9);
 
     change(&revolve, &Revolve::pitch, 1.);
     MSG_send_update();
-    EXPECT_NEAR(at(revolve.surfaces[0], DAG_get_zq_surface(revolve.surfaces[0])->u.start(), M_PI)[2], 0.5,
+    EXPECT_NEAR(at(revolve.surfaces()[0], DAG_get_zq_surface(revolve.surfaces()[0])->u.start(), M_PI)[2], 0.5,
                 1e-2);
 }
 
@@ -186,7 +211,7 @@ TEST_F(SurfaceCommands, AxesGoAlongWithTheGroupsOfTheirProfiles) {
         MSG_send_update();
     };
     const auto radius = [&] {
-        return zq_area_srf(DAG_get_zq_surface(revolve.surfaces[0]), 1e-6) / (2 * M_PI * 5);
+        return zq_area_srf(DAG_get_zq_surface(revolve.surfaces()[0]), 1e-6) / (2 * M_PI * 5);
     };
 
     const std::string before = dumpScene();
@@ -210,13 +235,13 @@ TEST_F(SurfaceCommands, SeveralResultsLieInAGroup) {
     made->profiles = {inner, on(line({{{3, 0, 0}}, {{3, 0, 5}}}))};
     Revolve& revolve = install(std::move(made));
     const std::string apart = children();
-    EXPECT_EQ(DAG_get_parent(revolve.surfaces[1]), revolve.group.value);
+    EXPECT_EQ(DAG_get_parent(revolve.surfaces()[1]), revolve.group.value);
     edit([&] {
-        change(&revolve, &Revolve::profiles, std::vector<Input<MoContact>>{inner});
+        change(&revolve, &Revolve::profiles, std::vector{revolve.profiles[0]});
         MSG_send_update();
     });
     EXPECT_FALSE(revolve.group);
-    EXPECT_FALSE(DAG_get_parent(revolve.surfaces[0]));
+    EXPECT_FALSE(DAG_get_parent(revolve.surfaces()[0]));
     EXPECT_TRUE(MO_cmd_is_installed(revolve.command()));
     undo();
     EXPECT_EQ(children(), apart);
@@ -224,8 +249,12 @@ TEST_F(SurfaceCommands, SeveralResultsLieInAGroup) {
     lift(revolve.group, 7);
     change(&revolve, &Revolve::pieces, 2);
     MSG_send_update();
-    for (const auto& surface : revolve.surfaces) {
-        ASSERT_EQ(DAG_get_parent(surface), revolve.group.value);
+    ASSERT_EQ(revolve.surfaces().size(), 4U);
+    for (const ProfileToTurn& profile : revolve.profiles) {
+        EXPECT_EQ(DAG_get_parent(profile.group), revolve.group.value);
+        for (Dag_node* surface : profile.surfaces) EXPECT_EQ(DAG_get_parent(surface), profile.group.value);
+    }
+    for (Dag_node* surface : revolve.surfaces()) {
         const qxLinear::Point corner(at(surface, 0, 0).data());
         EXPECT_NEAR((corner * MO_global_affine(surface, true)).z(), 0, 1e-9) << "in the world";
     }
@@ -241,7 +270,7 @@ TEST_F(SurfaceCommands, TurnsInPiecesOfAnAngleLeaveTheRestToTheLast) {
         change(&revolve, &Revolve::pieceAngle, angle);
         MSG_send_update();
         std::vector<double> parts;
-        for (const auto& surface : revolve.surfaces)
+        for (const auto& surface : revolve.surfaces())
             parts.push_back(zq_area_srf(DAG_get_zq_surface(surface), 1e-8) / 10);
         return parts;
     };
@@ -270,7 +299,7 @@ TEST_F(SurfaceCommands, AnAxisThatMovesWithANodeIsTakenOverToTheProfiles) {
     Revolve& second = install(std::move(made));
     EXPECT_TRUE(MO_cmd_copy_settings(first.command(), second.command()));
     MSG_send_update();
-    EXPECT_NEAR(zq_area_srf(DAG_get_zq_surface(second.surfaces[0]), 1e-6), 2 * M_PI * 5, 1e-4);
+    EXPECT_NEAR(zq_area_srf(DAG_get_zq_surface(second.surfaces()[0]), 1e-6), 2 * M_PI * 5, 1e-4);
 }
 
 TEST_F(SurfaceCommands, TurnsInSectionsComeNearTheCircle) {
@@ -280,7 +309,7 @@ TEST_F(SurfaceCommands, TurnsInSectionsComeNearTheCircle) {
     made->sections = 6;
     Revolve& revolve = install(std::move(made));
     const auto surface = [&](size_t piece) -> const zq_surface& {
-        return *DAG_get_zq_surface(revolve.surfaces[piece]);
+        return *DAG_get_zq_surface(revolve.surfaces()[piece]);
     };
     EXPECT_NEAR(zq_area_srf(&surface(0), 1e-6), 6 * 2 * 5, 1e-9) << "a prism";
 
@@ -299,7 +328,7 @@ TEST_F(SurfaceCommands, TurnsInSectionsComeNearTheCircle) {
         EXPECT_EQ(surface(0).v.form, ZQ_FORM_PERIODIC) << "no seam";
         const double start = std::min(0., way * 2 * M_PI) * way;
         for (double angle = 0; angle < 6; angle += 0.1) {
-            const auto place = at(revolve.surfaces[0], surface(0).u.end(), start + angle);
+            const auto place = at(revolve.surfaces()[0], surface(0).u.end(), start + angle);
             EXPECT_NEAR(place[0], 2 * std::cos(angle), 2e-3) << angle;
             EXPECT_NEAR(place[1], way * 2 * std::sin(angle), 2e-3) << angle;
         }
@@ -416,7 +445,7 @@ TEST_F(SurfaceCommands, WhatLiesOnResultsComesBackWithTheStep) {
     auto turned = std::make_unique<Revolve>();
     turned->profiles = {on(line({{{2, 0, 0}}, {{2, 0, 5}}}))};
     Revolve& revolve = install(std::move(turned));
-    Dag_node* const pipe = revolve.surfaces[0];
+    Dag_node* const pipe = revolve.surfaces()[0];
     zq_spline* mark = zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, 1, 0, ZQ_FORM_OPEN, 1);
     mark->cv(0)[1] = 0.3, mark->cv(1)[1] = 5.1;
     const MO_Curve_on_Surface* curve = DAG_create_curve_on_surface(pipe, mark);
@@ -450,7 +479,7 @@ TEST_F(SurfaceCommands, CurvesGoOnAcrossTheSeamOfAClosedSurface) {
     const double origin[3] = {0, 0, 0}, y[3] = {0, 1, 0}, z[3] = {0, 0, 1};
     auto turned = std::make_unique<Revolve>();
     turned->profiles = {on(add(zq_bs_carc_ang(origin, y, 3, z, 0, M_PI)))};
-    Dag_node* const ball = install(std::move(turned)).surfaces[0];
+    Dag_node* const ball = install(std::move(turned)).surfaces()[0];
     const double above[3] = {0, 0, 4};
     for (const double turn : {0., 0.3, 6.})
         for (const double way : {1., -1.}) {
@@ -471,7 +500,7 @@ TEST_F(SurfaceCommands, CurvesThrownOntoAPipeLieOnIt) {
     Dag_node* const profile = line({{{2, 0, -5}}, {{2, 0, 5}}});
     auto turned = std::make_unique<Revolve>();
     turned->profiles = {on(profile)};
-    Dag_node* const pipe = install(std::move(turned)).surfaces[0];
+    Dag_node* const pipe = install(std::move(turned)).surfaces()[0];
     Dag_node* const above = line({{{-1, 9, -2}}, {{1, 9, 3}}});
 
     const auto placeOf = [&](const MO_Curve_on_Surface* curve, double share) {
@@ -539,7 +568,7 @@ TEST_F(SurfaceCommands, TheCurveBetweenTwoSurfacesFollowsBoth) {
     };
     auto turned = std::make_unique<Revolve>();
     turned->profiles = {on(line({{{4, 0, 0}}, {{0, 0, 4}}}))};
-    Dag_node* const cone = install(std::move(turned)).surfaces[0];
+    Dag_node* const cone = install(std::move(turned)).surfaces()[0];
     Dag_node* const flat = sheet(1);
 
     auto made = std::make_unique<Intersect>();
@@ -579,7 +608,7 @@ TEST_F(SurfaceCommands, PointsGiveTheAxis) {
     made->profiles = {on(line({{{1, 2, 0}}, {{5, 2, 0}}}))};
     made->points = {onSheet(0, 0), onSheet(1, 0)};
     Revolve& revolve = install(std::move(made));
-    const auto area = [&] { return zq_area_srf(DAG_get_zq_surface(revolve.surfaces[0]), 1e-6); };
+    const auto area = [&] { return zq_area_srf(DAG_get_zq_surface(revolve.surfaces()[0]), 1e-6); };
     EXPECT_NEAR(area(), 2 * M_PI * 2 * 4, 1e-4);
 
     // Nobody sees the sheet, and yet it has to follow its curve first.
@@ -608,9 +637,9 @@ TEST_F(SurfaceCommands, FivePointsMakeABulgedBody) {
         made->points.emplace_back(qxDMD::SpacePoint::createPoint(place));
     Revolve& revolve = install(std::move(made));
     const double radius = (1 + 0.2 * 0.2) / (2 * 0.2);  // of an arc that is 2 high and 0.2 deep
-    const zq_surface& surface = *DAG_get_zq_surface(revolve.surfaces[0]);
+    const zq_surface& surface = *DAG_get_zq_surface(revolve.surfaces()[0]);
     for (const double share : {0.0, 0.3, 1.0}) {
-        const auto place = at(revolve.surfaces[0], std::lerp(surface.u.start(), surface.u.end(), share), 1);
+        const auto place = at(revolve.surfaces()[0], std::lerp(surface.u.start(), surface.u.end(), share), 1);
         EXPECT_NEAR(std::hypot(std::hypot(place[0], place[1]) - (5 - radius), place[2]), radius, 1e-9);
     }
     change(&revolve, &Revolve::direction, 0.);
@@ -642,7 +671,7 @@ TEST_F(SurfaceCommands, AllCurvesOfANodeAreExtruded) {
 TEST_F(SurfaceCommands, ProjectionsCanBeCurvesInSpace) {
     auto turned = std::make_unique<Revolve>();
     turned->profiles = {on(line({{{2, 0, -5}}, {{2, 0, 5}}}))};
-    Dag_node* const pipe = install(std::move(turned)).surfaces[0];
+    Dag_node* const pipe = install(std::move(turned)).surfaces()[0];
     Dag_node* const above = line({{{-1, 9, -2}}, {{1, 9, 3}}});
     auto thrown = std::make_unique<ProjectNormal>();
     thrown->curves = {on(above)};
@@ -761,7 +790,7 @@ TEST_F(SurfaceCommands, WhereTheNearestPlaceLeapsAProjectionIsInTwoParts) {
     turned->profiles = {on(line({{{2, 0, -5}}, {{2, 0, 5}}}))};
     auto thrown = std::make_unique<ProjectNormal>();
     thrown->curves = {on(line({{{-1, 0, -1}}, {{1, 0, 1}}}))};  // through the axis
-    thrown->surface = install(std::move(turned)).surfaces[0].value;
+    thrown->surface = install(std::move(turned)).surfaces()[0];
     const ProjectNormal& project = install(std::move(thrown));
     ASSERT_EQ(project.results.size(), 2U);
     for (const auto& curve : project.results) EXPECT_NEAR(MO_cos_length(curve), 1, 0.01);

@@ -29,6 +29,7 @@
 #include "scene/shapes/spline_edits.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/shapes/trim_edits.h"
+#include "shapes/offsets/calm_extension.h"
 #include "universe/universe.h"
 
 using namespace scene_test;
@@ -440,6 +441,25 @@ TEST_F(Blends, StayAtTheEndOfATrimEdge) {
         EXPECT_NEAR(place->parameter(), c.afterTrim, 1e-6);
         EXPECT_LT(jointOf(*curve->points[0]).gap, 1);
     }
+}
+
+TEST_F(Blends, StayAtTheCornerOfASurfaceThatGrows) {
+    Dag_node* const hills = newHills();
+    const zq_surface* surface = DAG_get_zq_surface(hills);
+    const double u = surface->u.end(), v = surface->v.end(), inside = std::midpoint(surface->v.start(), v);
+    MO_Blend_Curve* curve = MO_blend_curve_create();
+    for (const double z : {0, 5}) MO_blend_curve_append(curve, {2, 3, z});
+    auto *const corner = new qxDMD::SurfacePoint(DagNodeInstance(hills), u, v),
+                *const side = new qxDMD::SurfacePoint(DagNodeInstance(hills), u, inside);
+    ASSERT_TRUE(MO_blend_point_attach(curve->points[0].get(), corner));
+    ASSERT_TRUE(MO_blend_point_attach(curve->points[1].get(), side));
+    MSG_send_update();
+    zq_surface* longer = zq_srf_copy(surface);
+    MS_extend_calmly(*longer, true, true, v + 0.5);
+    DAG_replace_zq_surface(hills, longer);
+    MSG_send_update();
+    EXPECT_NEAR(corner->uv()[1], v + 0.5, 1e-9);
+    EXPECT_NEAR(side->uv()[1], inside, 1e-9);
 }
 
 TEST_F(Blends, HaveTheShapeOfAPreset) {

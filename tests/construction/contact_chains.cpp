@@ -168,6 +168,25 @@ TEST_F(ContactChains, KeepWhatDoesntJoin) {
     EXPECT_FALSE(chain.spaceCurve());
 }
 
+TEST_F(ContactChains, RingsBeginWithWhatClosesThem) {
+    constexpr int kSides = 7;
+    std::vector<MoContact> sides;
+    for (int i = 0; i < kSides; ++i) {
+        const auto corner = [](int k) { return Point(std::cos(k * 0.9), std::sin(k * 0.9), 0); };
+        sides.push_back(line(corner(i), i + 1 < kSides ? corner(i + 1) : corner(0)));
+    }
+    for (int trial = 0; trial < 50; ++trial) {
+        std::ranges::shuffle(sides, random);
+        MoMultiContact added;
+        std::vector<MoContact> left = sides;
+        while (std::erase_if(left, [&](const MoContact& side) { return added.add(side); }) > 0) {
+        }
+        ASSERT_EQ(added.count(), kSides);
+        const MoMultiContact built(sides);
+        for (int i = 0; i < kSides; ++i) ASSERT_TRUE(built[i].sameRecord(&added[i])) << trial << ' ' << i;
+    }
+}
+
 TEST_F(ContactChains, SmallGapsAreClosed) {
     const double gap = get_max_continuity_gap() / 2;
     const MoMultiContact chain(std::vector{line({0, 0, 0}, {1, 0, 0}), line({1, gap, 0}, {2, 0, 0})});

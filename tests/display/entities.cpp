@@ -16,6 +16,7 @@
 #include "display/entities/space_points.h"
 #include "display/entities/surface_points.h"
 #include "display/entities/vectors.h"
+#include "display/measures/closest_points.h"
 #include "display/views/windows.h"
 #include "events/events.h"
 #include "nurbs/curves/conics.h"
@@ -26,6 +27,7 @@
 #include "scene/layers/layers.h"
 #include "scene/places/transform.h"
 #include "scene/shapes/geometry.h"
+#include "scene/shapes/surface_curves.h"
 #include "universe/universe.h"
 
 using namespace scene_test;
@@ -325,6 +327,65 @@ TEST_F(Entities, PointsAreDuplicatedAlongWhatTheyLieOn) {
     EXPECT_NEAR(u, surface->u.start(), 1e-6);
     EXPECT_NEAR(v, surface->v.start(), 1e-6);
     EXPECT_NEAR(distance(at(onEdge), at(copies[0])), distance(at(copies[0]), at(copies[1])), 1e-6);
+}
+
+TEST_F(Entities, VectorsAndPlanesAreDuplicatedAlongWhatTheyStandOn) {
+    const double a[] = {0, 0, 0}, b[] = {8, 0, 0};
+    Dag_node* const line = show(DAG_new_spline_node(zq_bs_line_2pt(a, b), "line"));
+    VO_Displayable* const start = add(DISP_create_curve_point(line, 0));
+    VO_Displayable* const vector = add(DISP_create_vector_from_direction(start, {0, 0, 3}));
+    VO_Displayable* const plane = add(DISP_plane_create_vector_normal(vector, {0, 1, 0}));
+    DISP_plane_set_size(plane, 2, 5);
+    for (const VO_Displayable* original : {vector, plane}) {
+        const auto copies = DISP_duplicate_along(original, {.count = 2});
+        ASSERT_EQ(copies.size(), 2u);
+        EXPECT_THAT(at(copies[0]), Near(Point(4, 0, 0)));
+        EXPECT_THAT(directionOf(copies[1]), Near(Vector(0, 0, 1)));
+        lift(line, 2);
+        EXPECT_THAT(at(copies[1]), Near(Point(8, 0, 2)));
+        lift(line, 0);
+        if (original == plane) {
+            EXPECT_THAT(planeOf(copies[1]).axis(0), Near(Vector(0, 1, 0)));
+            EXPECT_EQ(static_cast<DISP_Plane*>(copies[1])->size[1], 5);
+        } else {
+            EXPECT_THAT(static_cast<DISP_Vector*>(copies[1])->way(), Near(Vector(0, 0, 3)));
+        }
+    }
+    EXPECT_TRUE(DISP_duplicate_along(DISP_vector_from_two_positions({0, 0, 0}, {1, 0, 0}), {}).empty());
+}
+
+TEST_F(Entities, StandOnTheInstanceThatWasPicked) {
+    Dag_node *const first = show(DAG_new_node("first")), *const second = DAG_new_node("second");
+    Dag_node* const line = DAG_new_spline_node(newSpline(), "line");
+    Dag_node* const sheet = DAG_new_surface_node(newSurface(), "sheet");
+    for (Dag_node* node : {line, sheet}) DAG_insert_below(first, node);
+    MO_Curve_on_Surface* const curve = DAG_create_curve_on_surface(sheet, newSpline(1, 1, 0.5));
+    DAG_insert_instance(first, second);
+    lift(second, 7);
+    const auto way = [&](Dag_node* node) {
+        return DagNodeInstance(std::vector<Dag_node*>{VO_getWorld(), second, node});
+    };
+    const std::vector<std::array<VO_Displayable*, 2>> pairs = {
+        {add(DISP_create_curve_point(line, 0.5)),
+         add(DISP_create_curve_point(line, 0.5, 1, way(line).path()))},
+        {add(DISP_create_surface_point(sheet, 0, 0)),
+         add(DISP_create_surface_point(sheet, 0, 0, 1, way(sheet).path()))},
+        {add(DISP_create_cos_point(curve, 0.5)), add(DISP_create_cos_point(curve, 0.5, way(sheet).path()))},
+        {add(DISP_create_point_on(qxDMD::PickItem(DagNodeInstance(sheet)), {0, 0, 0})),
+         add(DISP_create_point_on(qxDMD::PickItem(way(sheet)), {0, 0, 7}))}};
+    const Vector up(0, 0, 7);
+    for (const auto& [here, there] : pairs) {
+        EXPECT_THAT(at(there), Near(at(here) + up));
+        const auto copies = DISP_duplicate_along(here, {.count = 1}),
+                   others = DISP_duplicate_along(there, {.count = 1});
+        ASSERT_EQ(copies.size(), 1u);
+        ASSERT_EQ(others.size(), 1u);
+        EXPECT_THAT(at(others[0]), Near(at(copies[0]) + up));
+    }
+    lift(second, 9);
+    EXPECT_THAT(at(pairs[0][1]), Near(at(pairs[0][0]) + Vector(0, 0, 9)));
+    DAG_delete_node(second);
+    EXPECT_THAT(at(pairs[0][1]), Near(at(pairs[0][0]))) << "the first one is left";
 }
 
 TEST_F(Entities, HideAndAreShownAgain) {

@@ -102,6 +102,23 @@ TEST_F(BranchPolygons, CountsComeNearWhatWasAskedFor) {
     EXPECT_GT(count(MO_make_polygons(group, {.by = By::Count, .count = 1})), 0) << "as few as there can be";
 }
 
+TEST_F(BranchPolygons, TolerancesHoldWhereverInstancesStand) {
+    Dag_node* all = make("all");
+    Dag_node* small = make("small", all);
+    add(face_tests::makeSphere(1), small);
+    Dag_node* large = DAG_copy_empty_node(small, nullptr);
+    DAG_insert_instance(small, large);
+    DagTransform transform = DAG_transform_get(large);
+    for (double& scale : transform.scale) scale = 10;
+    DAG_transform_set(large, transform);
+
+    const PolygonTask task{.params = {.tolerance = 0.01}};
+    const int needed = count(MO_make_polygons(add(face_tests::makeSphere(10)), task));
+    EXPECT_EQ(count(MO_make_polygons(large, task)), needed);
+    EXPECT_EQ(count(MO_make_polygons(all, task)), 2 * needed) << "both show the same";
+    EXPECT_LT(count(MO_make_polygons(small, task)), needed / 5);
+}
+
 /// With a hole, in a group that mirrors.
 TEST_F(BranchPolygons, FacesAreFilledOnTheSideOfTheirNormal) {
     const auto square = [](double from, double to, bool isClockwise) {

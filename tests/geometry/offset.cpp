@@ -229,6 +229,8 @@ TEST(Offset, WhatHasNoRoomIsGone) {
                                                       {5, 0}};
     };
     const Spline lines = polygon(rooms(1)), smooth = polygon(rooms(1), 3), level = polygon(rooms(0), 3);
+    const std::vector<std::pair<double, double>> board = {{0, 0}, {40, 0}, {40, 20}, {0, 20}, {0, 0}};
+    const Spline sharp = polygon(board), soft = polygon(board, 3);
     struct Case {
         const Spline& curve;
         double distance;
@@ -239,7 +241,8 @@ TEST(Offset, WhatHasNoRoomIsGone) {
          {Case{circle, 4, {2 * pi}}, Case{circle, 5, {}}, Case{circle, 7, {}}, Case{half, 7, {}},
           Case{half, -1, {6 * pi}}, Case{ellipse, 2.1, {}}, Case{ellipse, 30, {}}, Case{lines, 1, {32, 16}},
           Case{smooth, 1, {32, 16}}, Case{level, 1, {32, 16}, 0}, Case{lines, 3.5, {10}},
-          Case{smooth, 3.5, {10}}, Case{level, 3.5, {12}, 0}, Case{lines, 6, {}}, Case{smooth, 6, {}}})
+          Case{smooth, 3.5, {10}}, Case{level, 3.5, {12}, 0}, Case{lines, 6, {}}, Case{smooth, 6, {}},
+          Case{sharp, 9, {48}}, Case{sharp, 10, {}}, Case{soft, 10, {}}})
         for (const double away : {0.0, c.farthest}) {
             const Spline moved(zq_bs_copy(c.curve.get()));
             const double way[] = {away, 0, 0};

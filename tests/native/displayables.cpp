@@ -35,6 +35,24 @@ class StoredDisplayables : public SceneFiles {
     }
 };
 
+TEST_F(StoredDisplayables, StandOnTheSameInstance) {
+    Dag_node *const line = showLine(), *const first = DAG_new_node("first"),
+                    *const second = DAG_new_node("second");
+    DAG_insert_below(VO_getWorld(), first);
+    DAG_insert_below(first, line);
+    DAG_insert_instance(first, second);
+    DAG_transform_set(second, {.translation = {0, 0, 7}});
+    const DagNodeInstance there(std::vector<Dag_node*>{VO_getWorld(), second, line});
+    DISP_add_to_list(DISP_create_curve_point(line, 1, 1, there.path()));
+    hearthPacketFile out;
+    ASSERT_TRUE(out.storeAllModel(path, true));
+    retrieve();
+    double before[3], after[3];
+    ASSERT_TRUE(scene->displayables->all.front()->position(before));
+    ASSERT_TRUE(scene->displayables->all.back()->position(after));
+    EXPECT_EQ(after[2], before[2]);
+}
+
 TEST_F(StoredDisplayables, FollowTheirGroundInTheSceneThatTheyJoin) {
     Dag_node* line = showLine();
     VO_Displayable* point = onLine(line, 2.5);

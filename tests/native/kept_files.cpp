@@ -3,12 +3,14 @@
 #include <iomanip>
 #include <iostream>
 #include <map>
+#include <set>
 #include <sstream>
 #include <string>
 #include <vector>
 
 #include "bridge/graph_command.h"
 #include "commands/commands.h"
+#include "commands/surfaces/revolve.h"
 #include "display/views/windows.h"
 #include "events/events.h"
 #include "files/native/retrieve.h"
@@ -285,6 +287,36 @@ TEST_F(KeptFiles, HaveEditorsThatGoOn) {
     }
     EXPECT_EQ(shape, found.end());
     EXPECT_GT(found.size(), 15U);
+}
+
+/// One and two profiles, whole and in halves, from before each had results of its own.
+TEST_F(KeptFiles, HaveRevolvedProfilesThatKeepTheirSurfaces) {
+    hearthPacketFile in;
+    retrieveAndMerge(in, VOREL_TEST_DATA "/revolves.wire", scene, false);
+    ASSERT_TRUE(in.isOk());
+    const auto surfaces = [] {
+        std::set<Dag_node*> all;
+        DAG_for_each_behind(VO_getWorld(), [&](Dag_node* node) {
+            if (DAG_get_zq_surface(node)) all.insert(node);
+        });
+        return all;
+    };
+    const std::set<Dag_node*> before = surfaces();
+    EXPECT_EQ(before.size(), 1U + 2 + 2 + 4);
+    for (const char* name : {"profile11a", "profile12b", "profile21a", "profile22b"}) lift(name, 1);
+    EXPECT_EQ(surfaces(), before);
+    for (const MO_Command* command : MO_commands()) {
+        EXPECT_EQ(command->status, 0);
+        const auto& revolve = static_cast<const Revolve&>(*command->object);
+        const size_t count = revolve.profiles.size();
+        EXPECT_EQ(revolve.group.value != nullptr, count > 1);
+        for (const ProfileToTurn& profile : revolve.profiles) {
+            EXPECT_EQ(profile.surfaces.size(), size_t(revolve.pieces));
+            EXPECT_EQ(profile.group.value != nullptr, revolve.pieces > 1);
+            for (Dag_node* surface : profile.surfaces)
+                EXPECT_EQ(DAG_get_parent(surface), profile.group ? profile.group.value : revolve.group.value);
+        }
+    }
 }
 
 TEST_F(KeptFiles, HaveGraphs) {

@@ -180,6 +180,7 @@ TEST_F(LookFiles, PlacesBringTheirTextures) {
 TEST_F(LookFiles, RenderOptionsAreTheSessions) {
     const AR_OtherRenderOptions users;
     Render_opt.resolutionX = 77;
+    Render_opt.qualities[1].samplesMin = 20, Render_opt.qualities[1].samplesMax = 16;
     hearthPacketFile out;
     ASSERT_TRUE(out.storeAllModel(path, true));
     Render_opt.resolutionX = 5;
@@ -193,6 +194,7 @@ TEST_F(LookFiles, RenderOptionsAreTheSessions) {
         retrieve();
         EXPECT_EQ(Render_opt.resolutionX, wanted ? 77 : 5);
     }
+    EXPECT_EQ(Render_opt.qualities[1].samplesMin, 16) << "no more than the most";
     hpf_retrieveOptions = before;
 }
 

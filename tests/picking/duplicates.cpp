@@ -2,6 +2,9 @@
 
 #include "../scene/scene.h"
 #include "../scene/shapes.h"
+#include "display/entities/curve_points.h"
+#include "display/entities/picked.h"
+#include "display/entities/vectors.h"
 #include "nurbs/records.h"
 #include "picking/pick_lists.h"
 #include "scene/copies/duplicate.h"
@@ -86,6 +89,20 @@ TEST_F(PickedDuplicates, OfCurvesOnSurfaceStayOnIt) {
     EXPECT_TRUE(PK_is_picked(ITEM_CURVE_ON_SURFACE, DAG_get_curve_on_surface_n(surface, 3), surface));
     EXPECT_FALSE(PK_is_picked(ITEM_CURVE_ON_SURFACE, curve, surface));
     EXPECT_EQ(said, "Finished duplicating.  (Note: Curve on surface copies were made in place.)");
+}
+
+TEST_F(PickedDuplicates, OfConstructionEntitiesGoAlongWhatTheyRestOn) {
+    Dag_node* line = DAG_new_spline_node(newSpline());
+    DAG_insert_below(VO_getWorld(), line);
+    VO_Displayable* const start = DISP_add_to_list(DISP_create_curve_point(line, 0));
+    VO_Displayable* const vector = DISP_add_to_list(DISP_create_vector_from_direction(start, {0, 0, 1}));
+    for (VO_Displayable* each : {start, vector}) PK_pick_item(ITEM_DISPLAYABLE, each, line);
+    options.curveOnSurfaceMode = 1;
+    MO_duplicate_active(false, &options);
+    EXPECT_EQ(said, "Finished duplicating.");
+    EXPECT_EQ(DISP_picked_points().size(), 2U);
+    ASSERT_EQ(DISP_picked(DISP_VECTOR).size(), 2U);
+    EXPECT_EQ(DISP_ground_node(DISP_picked(DISP_VECTOR)[1]), line);
 }
 
 TEST_F(PickedDuplicates, IdentifiersGoToWhatIsPickedAsAWhole) {

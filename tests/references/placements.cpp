@@ -124,6 +124,16 @@ TEST_F(Placements, MarksFollowFromWhatIsPicked) {
     EXPECT_FALSE(file->isPicked || file->object(0)->isPicked());
 }
 
+TEST_F(Placements, LeaveThePickListWithTheirScene) {
+    RefFile* file = REF_import(makeData("a.wref", {}));
+    EXPECT_TRUE(PK_pick_item(ITEM_REF_FILESET, file->fileset, nullptr));
+    EXPECT_TRUE(PK_pick_item(ITEM_REF_FILE, file, nullptr));
+    EXPECT_TRUE(PK_pick_item(ITEM_REF_LAYER, file->layer(1), nullptr));
+    EXPECT_TRUE(PK_pick_item(ITEM_REF_OBJECT, file->object(0), nullptr));
+    VO_freeUniverse(&scene, false);  // without a word
+    EXPECT_TRUE(PK_lists_empty());
+}
+
 TEST(Conversions, BringTheirOptionsBack) {
     VoRetrieveOptions options = dt_options.retrieve;
     options.step_xqf_retrieve_curves = false;

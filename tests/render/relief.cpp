@@ -14,6 +14,7 @@
 #include "nurbs/records.h"
 #include "render/meshes/bodies.h"
 #include "render/meshes/lengths.h"
+#include "scene/copies/copies.h"
 #include "scene/edits.h"
 #include "scene/look/render_info.h"
 #include "scene/places/transform.h"
@@ -160,15 +161,39 @@ TEST_F(Reliefs, AreThereForCameras) {
     EXPECT_NEAR(volumeOf(*bodies.all[0].mesh), 4 / 3.0 * pi * std::pow(1.1, 3), 0.02);
 }
 
+TEST_F(Reliefs, OfInstancesAreAsHighAsOthers) {
+    mapWith("sMarble", 0.5F);
+    Dag_node *all = make("all"), *group = make("group", all);
+    Dag_node* body = DAG_new_surface_node(face_tests::makeSphere(1).release());
+    DAG_insert_below(group, body);
+    DAG_get_render_info(body, true)->shaders.front().show(shader);
+    Dag_node* instance = DAG_copy_empty_node(group, nullptr);
+    DAG_insert_instance(group, instance);
+    DagTransform transform = DAG_transform_get(instance);
+    for (double& scale : transform.scale) scale = 3;
+    DAG_transform_set(instance, transform);
+
+    const AR_Bodies bodies = AR_bodies(all);
+    ASSERT_EQ(bodies.all.size(), 2u);
+    for (const AR_Body& each : bodies.all) {
+        const double size = each.toWorld.det3x3(), radius = std::cbrt(size) + 0.1;
+        EXPECT_NEAR(volumeOf(*each.mesh) * size / std::pow(radius, 3), 4 / 3.0 * pi, 0.03);
+    }
+    const Dag_node* made =
+        MO_make_polygons(instance, {.by = PolygonTask::By::Renderer, .asMeshes = true, .isRendered = true});
+    EXPECT_NEAR(volumeOf(DAG_get_mesh(DAG_get_first_child(made))->mesh), 4 / 3.0 * pi * std::pow(3.1 / 3, 3),
+                0.03);
+}
+
 TEST_F(Reliefs, ShareWhatTheirMapsNeed) {
     AR_SharedMaps maps;
     mapWith("sWood", 1);
-    const AR_Relief one(ball(1), maps), other(ball(2), maps);
+    const AR_Relief one(ball(1), {}, maps), other(ball(2), {}, maps);
     EXPECT_EQ(maps.size(), 1u);
     AR_TextureInfo& own = mapWith("file", 1);
     own.data.as<AR_FileTexture>()->objectImages.put("door", "/nowhere");
     maps.clear();
-    const AR_Relief door(ball(1), maps);
+    const AR_Relief door(ball(1), {}, maps);
     EXPECT_TRUE(maps.empty()) << "each has its own";
 }
 
@@ -228,6 +253,8 @@ TEST_F(Reliefs, WithoutAnEndFail) {
     light->look->warp = 1;
     IR_link_object_light(DAG_get_render_info(body, false), light);
     EXPECT_TRUE(render(body));
+    light->look->warpIntensity = 1e30F;
+    EXPECT_FALSE(render(body));
     DagTransform transform = DAG_transform_get(body);
     for (double& scale : transform.scale) scale = 0;
     DAG_transform_set(body, transform);

@@ -179,9 +179,9 @@ TEST_F(Symmetry, StoresAndRetrievesGoAroundThePairs) {
     other->layer = 0;
     DAG_instance_node_symmetry(other, true);  // no retrieve would reflect it again
     const std::string before = dumpScene();
-    MSG_send_pre_store("car.wire", 0);
+    const DAG_LiftedLeaves lifted = DAG_lift_symmetric_leaves(nullptr);
     EXPECT_EQ(children(group), "spline spline#2 left_sym#3(spline#3) right_sym#3(spline#3)");
-    MSG_send_post_store("car.wire");
+    DAG_restore_symmetric_leaves(lifted);
     EXPECT_EQ(dumpScene(), before);
 
     for (Dag_node* leaf : leaves) DAG_instance_node_symmetry(leaf, false);

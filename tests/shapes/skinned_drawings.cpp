@@ -30,6 +30,11 @@ zq_spline* square(double half, double z) {
         {{half, -half, z}, {half, half, z}, {-half, half, z}, {-half, -half, z}, {half, -half, z}});
 }
 
+zq_spline* ringFrom(const Point& centre, const Point& start) {
+    const double up[] = {0, 0, 1};
+    return zq_bs_carc_ang(centre.data(), up, distance(centre, start), start.data(), 0, 2 * kPi);
+}
+
 struct Case {
     const char* name;
     std::vector<zq_spline*> sections;
@@ -73,6 +78,17 @@ std::vector<Case> cases() {
           polyline({{0, 10, 0}, {40, 10, 0}})},
          {},
          400},
+        {"nose from a point to rings that begin on other sides",
+         {polyline({{0, 0, 0}, {0, 0, 0}}), ringFrom({0, 0, 10}, {4, 0, 10}),
+          ringFrom({0, 0, 20}, {-5, 0, 20})},
+         {},
+         -1},
+        {"sleeve whose outlines begin at other corners",
+         {square(10, 0),
+          polyline({{-10, 10, 30}, {-10, -10, 30}, {10, -10, 30}, {10, 10, 30}, {-10, 10, 30}})},
+         {},
+         4 * 20 * 30,
+         3},
         {"box without ends", {square(10, 0), square(10, 30)}, {}, 4 * 20 * 30, 3},
         {"from a square to a round end",
          {square(10, 0), circle({0, 0, 30}, 10, {0, 0, 1})},

@@ -48,6 +48,12 @@ zq_spline* joined(std::initializer_list<zq_spline*> parts) {
     return whole;
 }
 
+/// A whole turn about z from a place over the x axis; its ends only happen to meet.
+zq_spline* arcRound(double x, double z) {
+    const double centre[] = {0, 0, z}, up[] = {0, 0, 1}, start[] = {x, 0, z};
+    return zq_bs_carc_ang(centre, up, std::abs(x), start, 0, 2 * kPi);
+}
+
 struct Case {
     const char* name;
     std::vector<zq_spline*> profiles, rails;
@@ -93,6 +99,24 @@ std::vector<Case> cases() {
          2 * kPi * r * 2 * kPi * 50,
          0,
          false},
+        {"tyre of rings that begin anywhere",
+         {circle({50, 0, 0}, r, {0, 1, 0}), circle({0, 50, 0}, r, {-1, 0, 0}),
+          circle({-50, 0, 0}, r, {0, -1, 0})},
+         {circle({0, 0, 0}, 50, {0, 0, 1})},
+         {},
+         2 * kPi * r * 2 * kPi * 50,
+         0,
+         false},
+        {"bent wire, thinner than what counts as touching",
+         {circle({0, 0, 0}, 5e-4, {0, 0, 1})},
+         {arc({0, 0, 0}, {20 - 20 * std::sqrt(0.5), 0, 20 * std::sqrt(0.5)}, {20, 0, 20})},
+         {},
+         2 * kPi * 5e-4 * 10 * kPi},
+        {"lampshade between rings that begin on other sides",
+         {polyline({{50, 0, 0}, {40, 0, 20}})},
+         {arcRound(50, 0), arcRound(-40, 20)},
+         {.mode = SweepMode::Lengths},
+         kPi * 90 * std::hypot(10, 20)},
         {"spring",
          {circle({30, 0, 0}, r, {0, 2 * kPi * 30, 40})},
          {curve(
@@ -174,6 +198,18 @@ TEST(SweptDrawings, HaveTheirAreasAndEdgesAndHoldTheirCurves) {
             }
         }
         EXPECT_LT(s.u.spans, 150);
+    }
+}
+
+TEST(SweptDrawings, ProfilesThatRunAlongTheirRailMakeNoSurface) {
+    const Spline shapes[] = {Spline(polyline({{0, 0, 0}, {10, 0, 0}})),
+                             Spline(arc({0, 0, 0}, {5, 2, 0}, {10, 0, 0})),
+                             Spline(circle({0, 0, 0}, 5, {0, 0, 1}))};
+    for (const Spline& shape : shapes) {
+        const SweepCurves curves{.profiles = {{shape.get()}}, .rails = {shape.get()}, .tolerance = 0.01};
+        const Swept made = MO_sweep(curves, {});
+        EXPECT_FALSE(made.surface);
+        EXPECT_EQ(made.message.kind, ConstructionMessage::Error);
     }
 }
 

@@ -234,6 +234,7 @@ MeshStatus meshFace(const zq_surface* surface, const Rectangle& r, const std::ve
     if (!surface || surface->dim != 3 || surface->rational < 0 || !(r.u0 < r.u1) || !(r.v0 < r.v1) ||
         !(limits.chord > 0))
         return MeshStatus::NoSurface;
+    mesh.domain = {surface->u.start(), surface->v.start(), surface->u.end(), surface->v.end()};
     return FaceMesher(*surface, r, loops, limits, mesh).run(evenly, finer);
 }
 

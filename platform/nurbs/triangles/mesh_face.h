@@ -18,6 +18,7 @@ struct MeshVertex {
 struct FaceMesh {
     std::vector<MeshVertex> vertices;
     std::vector<std::array<int, 3>> triangles;  ///< counter-clockwise in the parameter plane
+    std::array<double, 4> domain = {};          ///< of the whole surface: u min, v min, u max, v max
 };
 
 /// A point of a boundary, sampled by whoever knows both faces at that edge.

@@ -29,10 +29,12 @@ class Ring {
         for (const Vector& place : places) m_middle += place / kPlaces;
         for (int i = 0; i < kPlaces; ++i)
             m_area += cross(places[i] - m_middle, places[(i + 1) % kPlaces] - m_middle);
+        for (const Vector& place : places) m_reach = std::max(m_reach, (place - m_middle).length());
     }
 
     const Vector& area() const { return m_area; }
     const Vector& middle() const { return m_middle; }
+    bool isPoint() const { return m_reach < ZQ_tol_dist; }
     bool isCircle() const {
         constexpr double kRound = 1e-9;
         const Vector first = Vector(pointAt(m_curve, m_curve.start())) - m_middle;
@@ -90,6 +92,7 @@ class Ring {
 
     const zq_spline& m_curve;
     Vector m_middle, m_area;
+    double m_reach = 0;
 };
 
 /// By the least turn that takes one direction to the other.
@@ -114,8 +117,10 @@ void beginTowards(zq_spline& section, const Vector& way) {
     // Drawn in the same place, give or take what rounding and a golden section leave.
     constexpr double kSame = 1e-6;
     const double length = section.end() - section.start();
-    if (t - section.start() > kSame * length && section.end() - t > kSame * length)
-        MO_bs_move_seam(&section, t);
+    if (!(t - section.start() > kSame * length && section.end() - t > kSame * length)) return;
+    // Joined from pieces, its ends only happen to meet.
+    if (section.form == ZQ_FORM_OPEN) zq_set_form_bs_value(&section, ZQ_FORM_CLOSED);
+    MO_bs_move_seam(&section, t);
 }
 
 bool isClosed(const zq_spline* curve) {
@@ -132,19 +137,32 @@ bool MC_sections_run_opposite(const zq_spline& before, const zq_spline& section)
 void MC_turn_alike(std::span<zq_spline* const> sections) {
     for (size_t i = 1; i < sections.size(); ++i)
         if (MC_sections_run_opposite(*sections[i - 1], *sections[i])) zq_bs_dir_rev(sections[i]);
-    if (sections.size() < 2 || !std::ranges::all_of(sections, isClosed)) return;
-    const auto atCorner =
-        std::ranges::find_if(sections, [](const zq_spline* curve) { return Ring(*curve).beginsAtCorner(); });
-    const size_t leader = atCorner == sections.end() ? 0 : atCorner - sections.begin();
+    if (std::ranges::all_of(sections, isClosed)) MC_begin_alike(sections);
+}
+
+void MC_begin_alike(std::span<zq_spline* const> rings) {
+    constexpr size_t kNone = -1;
+    size_t leader = kNone;
+    for (size_t i = 0; i < rings.size(); ++i) {
+        const Ring ring(*rings[i]);
+        if (ring.isPoint()) continue;
+        if (leader == kNone) leader = i;
+        if (!ring.beginsAtCorner()) continue;
+        leader = i;
+        break;
+    }
+    if (leader == kNone) return;
     // Carried from ring to ring, as along a rail: a direction of the world would twist what bends.
-    const Ring first(*sections[leader]);
-    const Vector way = first.towards(sections[leader]->start());
+    const Ring first(*rings[leader]);
+    const Vector way = first.towards(rings[leader]->start());
     for (const int step : {1, -1}) {
         Vector carried = way, before = first.area();
-        for (size_t i = leader + step; i < sections.size(); i += step) {  // below 0 it wraps round
-            const Vector area = Ring(*sections[i]).area();
+        for (size_t i = leader + step; i < rings.size(); i += step) {  // below 0 it wraps round
+            const Ring ring(*rings[i]);
+            if (ring.isPoint()) continue;
+            const Vector area = ring.area();
             carried = turnedAlong(carried, before, area), before = area;
-            beginTowards(*sections[i], carried);
+            beginTowards(*rings[i], carried);
         }
     }
 }

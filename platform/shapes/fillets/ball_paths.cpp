@@ -212,6 +212,7 @@ class Followed {
             const double way = i == kParts ? m_length : i * step;
             BallContact here = last;
             const bool fits = isOpen ? reach(way, here) || start(way, here) : start(way, here);
+            if (fits && isOpen) passOver(last, way - step, way, here);
             if (fits && !isOpen) {
                 paths.emplace_back().guide = m_guide;
                 if (i > 0) {
@@ -266,6 +267,20 @@ class Followed {
         contact = std::ranges::min_element(m_guide->stops, {}, away)->contact;
         return reach(way, contact);
     }
+    /// A ball that may run on beyond the last face has done so beside another one: from the border it finds that.
+    void passOver(const BallContact& last, double from, double to, BallContact& here) const {
+        if (!(m_task.runsOn > 0) || !m_task.isInside(last) || m_task.isInside(here)) return;
+        const double way = lastGood(from, to, 1e-9 * m_length, [&](double middle) {
+            BallContact there = last;
+            return reach(middle, there) && std::ranges::equal(there.faces, last.faces) &&
+                   m_task.isInside(there);
+        });
+        const double behind = way + 1e-5 * last.width();
+        BallContact there = last;
+        if (behind < to && reach(behind, there) && !std::ranges::equal(there.faces, last.faces) &&
+            reach(to, there))
+            here = there;
+    }
     double border(double good, double bad, BallContact& contact) const {
         return lastGood(good, bad, 1e-8 * m_length, [&](double middle) {
             BallContact there = contact;
@@ -307,6 +322,25 @@ bool isOn(const BallPath& path, const BallContact& contact) {
     return false;
 }
 
+/// Where a foot passes from a round face to a flat one the way turns at once. There planes across it would turn so fast that a ball of another
+/// size had to roll back for them: they get room.
+BallPath asGuide(BallPath path) {
+    constexpr double kRoom = 0.2, kStraight = 0.995;  // of the ball's width; the cosine of 0.1 rad
+    std::vector<BallPath::Stop> stops{path.stops.front()};
+    for (size_t i = 1; i < path.stops.size(); ++i) {
+        const BallPath::Stop& stop = path.stops[i];
+        const bool isLast = i + 1 == path.stops.size();
+        const auto isBeside = [&](const BallPath::Stop& other) {
+            return stop.way - other.way < kRoom * stop.contact.width() &&
+                   dot(stop.contact.ahead, other.contact.ahead) > kStraight;
+        };
+        while (isLast && stops.size() > 1 && isBeside(stops.back())) stops.pop_back();
+        if (isLast || !isBeside(stops.back())) stops.push_back(stop);
+    }
+    path.stops = std::move(stops);
+    return path;
+}
+
 void addPaths(const BallTask& task, const BallTask& even, const BallContact& start,
               std::vector<BallPath>& rolled, std::vector<BallPath>& paths) {
     if (std::ranges::any_of(rolled, [&](const BallPath& path) { return isOn(path, start); })) return;
@@ -317,7 +351,7 @@ void addPaths(const BallTask& task, const BallTask& even, const BallContact& sta
         paths.push_back(std::move(path));
         return;
     }
-    for (BallPath& part : Followed(task, std::make_shared<BallPath>(std::move(path))).run())
+    for (BallPath& part : Followed(task, std::make_shared<BallPath>(asGuide(std::move(path)))).run())
         paths.push_back(std::move(part));
 }
 

@@ -53,10 +53,10 @@ void Rounding::findRestingBalls() {
         addCap(own, *m_faces[rounding], across, m_middles[edge]);
         m_rounds.patches.emplace_back(zq_face_srf(ball->surface.get()));
         m_courses[edge].hasCorners = false;
-        for (const int end : {0, 1}) m_inBalls.emplace_back(m_lead[beside[end]], atStart(end));
+        for (const int end : {0, 1}) m_closedApart.emplace_back(m_lead[beside[end]], atStart(end));
     }
 }
 
-bool Rounding::endsInBall(size_t number, bool atStart) const {
-    return std::ranges::find(m_inBalls, std::pair(static_cast<int>(number), atStart)) != m_inBalls.end();
+bool Rounding::isClosedApart(size_t number, bool atStart) const {
+    return std::ranges::find(m_closedApart, std::pair(static_cast<int>(number), atStart)) != m_closedApart.end();
 }

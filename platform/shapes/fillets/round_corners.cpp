@@ -293,8 +293,10 @@ void Rounding::extendIntoCorners() {
             for (const int edge : corner->edges) helps[m_lead[edge]] = true;
     std::vector<bool> isBack(m_tasks.size());
     for (const int edge : wanted)
-        if (m_extends[edge] && !helps[edge])
+        if (m_extends[edge] && !helps[edge]) {
             filletOf(edge) = std::move(before[edge]), m_extends[edge] = 0, isBack[edge] = true;
+            passesCorners(runOf(edge), filletOf(edge));  // others end on this one again
+        }
     findMitres(isBack);
 }
 

@@ -73,7 +73,7 @@ Point pointOn(const zq_surface& fillet, int side, double share) {
 }  // namespace
 
 bool Rounding::meetsAnother(size_t number, bool atStart) const {
-    if (endsInBall(number, atStart)) return true;
+    if (isClosedApart(number, atStart)) return true;
     const auto isCap = [=](const Cap& cap) { return cap.atStart == atStart; };
     if ((atStart ? m_ends[number].start : m_ends[number].end) && std::ranges::none_of(m_caps[number], isCap))
         return true;
@@ -156,7 +156,7 @@ bool Rounding::findCaps(size_t number) {
     if (!fillet.surface || fillet.isClosed) return false;
     bool isFlush = true;
     for (const bool atStart : {true, false}) {
-        if ((atStart ? m_ends[number].start : m_ends[number].end) || endsInBall(number, atStart)) continue;
+        if ((atStart ? m_ends[number].start : m_ends[number].end) || isClosedApart(number, atStart)) continue;
         const Point middle = middleOfEnd(*fillet.surface, atStart);
         std::optional<Point> corner;
         for (size_t i = 0; i < m_tasks.size(); ++i) {

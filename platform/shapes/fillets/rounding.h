@@ -57,7 +57,7 @@ class Rounding {
     std::vector<int> facesUnderFillets() const;
 
     /// How the edge lies between its faces. The ball is to lie between both.
-    RoundCourse courseOf(const RoundEdge& task, RoundStatus& status);
+    RoundCourse courseOf(const RoundEdge& task, RoundStatus& status, qxLinear::Point& middle) const;
 
     // ---- Rolling: rounds.cpp
 
@@ -74,6 +74,8 @@ class Rounding {
     bool endsAskew(int edge) const;
     /// Beside an obtuse corner, where one with a smaller radius comes from: its line on the face that both have ends too early.
     bool endsBeforeCrossing(int edge) const;
+    /// All that the edge's fillet goes along.
+    RoundRun runOf(int edge) const;
     /// The edge's fillet anew, beyond the ends of both faces. False, with the one before, where there is none.
     bool rollFurther(int edge);
     bool rollOn(const Ground& ground, const RoundRun& run, double runsOn);
@@ -151,7 +153,24 @@ class Rounding {
     void findRestingBalls();
     /// The other edge with a fillet that comes to that end of this one, which leans on one of its faces. -1 for none, or several.
     int neighbourOf(int edge, bool atEnd) const;
-    bool endsInBall(size_t number, bool atStart) const;
+    bool isClosedApart(size_t number, bool atStart) const;
+
+    // ---- Beside edges of the other kind: round_ledges.cpp
+
+    /// Where a fillet ends beside another one, and what is between them on a face.
+    struct Ledge {
+        int edge, beside;
+        int face;  ///< on which the edge's fillet leans, and the other one ends
+        qxLinear::Point corner;
+        int side = -1;  ///< of the other fillet; -1 while nobody knows how they meet
+    };
+    /// The edge between both faces, which stays sharp, lies inside or stands out as this one does.
+    bool staysInside(int edge, int face, int other, const qxLinear::Point& corner) const;
+    /// They are no corners any more.
+    void findLedges();
+    void endOnLedges();
+    void closeLedges();
+    bool close(const Ledge& ledge);
 
     // ---- What is still open: round_gaps.cpp
 
@@ -216,5 +235,6 @@ class Rounding {
     std::vector<std::optional<Mitre>> m_mitres;  ///< of each corner
     std::vector<int> m_rolledOver;               ///< faces that fillets lean beyond
     std::vector<std::pair<int, bool>>
-        m_inBalls;  ///< fillets, and whether it is their start that ends in a ball
+        m_closedApart;  ///< fillets, and whether it is their start that ends in a ball or on a ledge
+    std::vector<Ledge> m_ledges;
 };

@@ -133,7 +133,7 @@ Rounds Rounding::run() {
     m_caps.resize(m_tasks.size());
     m_openEnds.resize(m_tasks.size());
     for (size_t i = 0; i < m_tasks.size(); ++i) {
-        m_courses.push_back(courseOf(m_tasks[i], m_rounds.edges[i].status));
+        m_courses.push_back(courseOf(m_tasks[i], m_rounds.edges[i].status, m_middles.emplace_back()));
         if (m_leftOut[i]) m_rounds.edges[i].status = RoundStatus::HasNoRoom, m_courses[i].hasCorners = false;
         m_lead.push_back(static_cast<int>(i));
         std::ranges::copy(m_courses[i].isInside, m_rounds.edges[i].isInside);
@@ -150,11 +150,13 @@ Rounds Rounding::run() {
     rollOverJoints();
     dropThoseInTheWay();
     findCorners();
+    findLedges();
     extendIntoCorners();
     std::vector<bool> areNew(m_tasks.size());
     for (size_t i = 0; i < m_tasks.size(); ++i) areNew[i] = findCaps(i);
     findMitres(areNew);
     for (Rounds::Corner& corner : m_rounds.corners) join(corner);
+    endOnLedges();
     std::vector<int> leanedOn = facesUnderFillets();
     leanedOn.insert(leanedOn.end(), m_rolledOver.begin(), m_rolledOver.end());
     for (const Rounds::Edge& edge : m_rounds.edges)
@@ -174,6 +176,7 @@ Rounds Rounding::run() {
     for (size_t i = 0; i < m_mitres.size(); ++i)
         if (m_mitres[i] && m_mitres[i]->wider >= 0) endWider(m_rounds.corners[i], *m_mitres[i]);
     for (size_t i = 0; i < m_tasks.size(); ++i) drawCaps(i);
+    closeLedges();
     qxUtil::parallelFor(m_rounds.corners.size(), 1, [&](size_t i) { fill(m_rounds.corners[i]); });
     for (Rounds::Corner& corner : m_rounds.corners) tellIfOpen(corner);
     for (size_t i = 0; i < m_tasks.size(); ++i)
@@ -204,13 +207,12 @@ std::vector<int> Rounding::facesUnderFillets() const {
     return under;
 }
 
-RoundCourse Rounding::courseOf(const RoundEdge& task, RoundStatus& status) {
+RoundCourse Rounding::courseOf(const RoundEdge& task, RoundStatus& status, Point& middle) const {
     RoundCourse course;
     std::copy_n(task.faces, 2, course.faces);
     course.radius = task.law ? 0 : task.radius;
     const zq_spline& curve = *task.curve;
     status = RoundStatus::HasNoRoom;
-    Point& middle = m_middles.emplace_back();
     double P[4], way[4];
     std::optional<Rim> a, b;
     // Where the faces run on into each other in the middle, the sharpest place tells what the edge is.
@@ -323,28 +325,22 @@ bool Rounding::endsBeforeCrossing(int edge) const {
     return false;
 }
 
-bool Rounding::rollFurther(int edge) {
+RoundRun Rounding::runOf(int edge) const {
     const auto isLed = [&](const RoundRun& run) {
         return run.steps[0].edge == edge && m_lead[run.steps.back().edge] == edge;
     };
     const auto found = std::ranges::find_if(m_runs, isLed);
-    const RoundRun run = found != m_runs.end() ? *found : RoundRun{{{edge, false, -1, {}}}, false};
-    const size_t linesBefore = m_endLines.size();
+    return found != m_runs.end() ? *found : RoundRun{{{edge, false, -1, {}}}, false};
+}
+
+bool Rounding::rollFurther(int edge) {
+    const RoundRun run = runOf(edge);
     SurfaceFillet before = std::move(filletOf(edge));
     if (!rollAlong(run, 2 * m_tasks[edge].radius)) {
         filletOf(edge) = std::move(before);
         m_rounds.edges[edge].status = RoundStatus::Done;
         return false;
     }
-    std::vector<EndLine> lines;  // each of those round which it rolls ends on one
-    for (size_t i = 0; i < m_endLines.size(); ++i) {
-        const auto isNewer = [&](const EndLine& line) {
-            return line.edge == m_endLines[i].edge && line.atStart == m_endLines[i].atStart;
-        };
-        if (i >= linesBefore || std::none_of(m_endLines.begin() + linesBefore, m_endLines.end(), isNewer))
-            lines.push_back(std::move(m_endLines[i]));
-    }
-    m_endLines = std::move(lines);
     return true;
 }
 
@@ -362,15 +358,23 @@ bool Rounding::rollOn(const Ground& ground, const RoundRun& run, double runsOn) 
     options.radius = m_tasks[lead].radius, options.law = lawOf(run);
     options.near = m_middles[lead], options.runsOn = runsOn;
     options.mostSpans *= static_cast<int>(run.steps.size());  // for each edge
-    if (options.law && runsOn > 0)
-        options.law =
-            lawBeyond(options.law,
-                      runsOn / zq_crvd_fs_bs(m_tasks[lead].curve, m_tasks[lead].curve->end(), m_options.gap));
+    if (options.law && runsOn > 0) {
+        double length = 0;
+        for (const RoundRun::Step& step : run.steps)
+            length += zq_crvd_fs_bs(m_tasks[step.edge].curve, m_tasks[step.edge].curve->end(), m_options.gap);
+        options.law = lawBeyond(options.law, runsOn / length);
+    }
     auto fillets = MS_fillet_sides(FaceSide(ground.sides[0]), FaceSide(ground.sides[1]), options);
     const auto length = [](const SurfaceFillet& fillet) {
         return fillet.surface->v.end() - fillet.surface->v.start();
     };
     const auto longest = std::ranges::max_element(fillets, {}, length);
+    // Where faces end askew, a ball that changes its size comes there before or after the one that leads it.
+    if (longest != fillets.end() && !longest->isWhole && options.law && !(runsOn > 0) &&
+        rollOn(ground, run, 2 * m_tasks[lead].radius)) {
+        m_extends[lead] = true;
+        return true;
+    }
     if (longest == fillets.end() || !longest->isWhole) {
         if (run.steps.size() == 1) edge.status = RoundStatus::HasNoRoom;
         return false;
@@ -536,6 +540,13 @@ bool Rounding::passesCorners(const RoundRun& run, const SurfaceFillet& fillet) {
         found.emplace_back(atStart ? &ends.start : &ends.end, *end);
     }
     for (const auto& [end, its] : found) *end = its;
+    for (const RoundRun::Step& step : run.steps)  // they may have ended on an earlier one
+        if (step.odd >= 0) {
+            const bool atStart = MS_is_near_start(*filletOf(step.odd).surface, step.corner);
+            std::erase_if(m_endLines, [&](const EndLine& end) {
+                return end.edge == m_lead[step.odd] && end.atStart == atStart;
+            });
+        }
     std::ranges::move(lines, std::back_inserter(m_endLines));
     return true;
 }

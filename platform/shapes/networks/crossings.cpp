@@ -2,7 +2,9 @@
 #include <Eigen/Dense>
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <numeric>
+#include <queue>
 #include <unordered_map>
 
 #include "base/box_tree.h"
@@ -196,6 +198,21 @@ void passThrough(Spline& curve, const std::vector<Break>& breaks, const Graph& g
     zq_boxdel(curve.get());
 }
 
+/// A knot right beside a cut leaves a sliver of a span there, which would spoil the derivatives.
+void dropSlivers(zq_spline& piece, double tolerance) {
+    constexpr double kSliver = 0.02;
+    for (const bool atEnd : {false, true}) {
+        const double end = atEnd ? piece.end() : piece.start();
+        while (piece.spans > 1) {
+            const double* const knots = &piece.knots[piece.degree - 1];
+            const double next = atEnd ? knots[piece.spans - 1] : knots[1];
+            if (std::abs(next - end) > kSliver * (piece.end() - piece.start()) ||
+                zq_bs_rem_kn(next, 1, &piece, tolerance) <= 0)
+                break;
+        }
+    }
+}
+
 /// The pieces between its crossings, through which it goes then.
 std::vector<Edge> cutCurve(Spline& curve, std::vector<Break>& breaks, const Graph& graph, double tolerance) {
     const bool isClosed = curve->form == ZQ_FORM_PERIODIC;
@@ -218,6 +235,7 @@ std::vector<Edge> cutCurve(Spline& curve, std::vector<Break>& breaks, const Grap
         if (from.vertex == to.vertex) continue;
         Spline piece(MC_bs_segment(from.t, to.t, curve.get()));
         if (!piece || piece->spans < 1) continue;
+        dropSlivers(*piece, tolerance);
         zq_bs_chv_ln01(piece.get());
         Edge& edge = pieces.emplace_back();
         edge.vertices[0] = from.vertex, edge.vertices[1] = to.vertex;
@@ -243,12 +261,50 @@ Edge* sameEdge(Graph& graph, const std::vector<std::vector<int>>& at, const Edge
     return nullptr;
 }
 
+/// What ends without meeting anything encloses nothing.
+void dropLooseEnds(Graph& graph) {
+    std::vector<std::vector<int>> at(graph.vertices.size());
+    for (size_t i = 0; i < graph.edges.size(); ++i)
+        for (const int v : graph.edges[i].vertices) at[v].push_back(static_cast<int>(i));
+    std::vector<char> isGone(graph.edges.size());
+    std::vector<int> loose;
+    for (size_t v = 0; v < at.size(); ++v)
+        if (at[v].size() == 1) loose.push_back(static_cast<int>(v));
+    while (!loose.empty()) {
+        const int v = loose.back();
+        loose.pop_back();
+        if (at[v].size() != 1) continue;
+        const int edge = at[v][0];
+        isGone[edge] = true;
+        for (const int end : graph.edges[edge].vertices) {
+            std::erase(at[end], edge);
+            if (at[end].size() == 1) loose.push_back(end);
+        }
+    }
+    size_t i = 0;
+    std::erase_if(graph.edges, [&](const Edge&) { return isGone[i++]; });
+}
+
 /// Where two ends meet, go on into each other and nothing else is, there is no crossing.
 void dissolve(Graph& graph, double tolerance) {
     graph.findPlanes();
     std::vector<bool> isGone(graph.edges.size());
-    for (Vertex& vertex : graph.vertices) {
-        if (vertex.ends.size() != 2) continue;
+    // The shortest ones first: those that stay of a ring then lie well apart.
+    const auto lengthRound = [&](const Vertex& vertex) {
+        return graph.edges[vertex.ends[0].first].length + graph.edges[vertex.ends[1].first].length;
+    };
+    using Waiting = std::pair<double, size_t>;
+    std::priority_queue<Waiting, std::vector<Waiting>, std::greater<>> waiting;
+    for (size_t v = 0; v < graph.vertices.size(); ++v)
+        if (graph.vertices[v].ends.size() == 2) waiting.emplace(lengthRound(graph.vertices[v]), v);
+    while (!waiting.empty()) {
+        const auto [length, number] = waiting.top();
+        waiting.pop();
+        Vertex& vertex = graph.vertices[number];
+        if (const double now = lengthRound(vertex); now > length) {
+            waiting.emplace(now, number);
+            continue;
+        }
         const auto [a, aEnds] = vertex.ends[0];
         const auto [b, bEnds] = vertex.ends[1];
         const Edge &one = graph.edges[a], &other = graph.edges[b];
@@ -266,6 +322,7 @@ void dissolve(Graph& graph, double tolerance) {
         Edge whole = one;
         whole.curve = lightened(graph.curveOf(both), tolerance);
         whole.vertices[0] = one.vertices[!aEnds], whole.vertices[1] = other.vertices[!bEnds];
+        whole.length = one.length + other.length;
         graph.edges[a] = whole, isGone[b] = true;
         vertex.ends.clear();
         for (auto& [edge, isEnd] : graph.vertices[whole.vertices[0]].ends)
@@ -335,6 +392,44 @@ std::vector<Meeting> meetingsOf(const std::vector<Spline>& curves, double gap) {
     return meetings;
 }
 
+/// Curves that touch are found to cross once or twice near that place, as their fits lie a little beside them. They meet where both run
+/// the same way.
+void settleOnTouch(zq_ccxd& hit, const zq_spline& a, const zq_spline& b, double gap) {
+    constexpr int kSteps = 8;
+    constexpr double kAlike = 0.1, kSettled = 1e-9;
+    double t[] = {hit.t1, hit.t2};
+    const zq_spline* const curves[] = {&a, &b};
+    for (int step = 0; step < kSteps; ++step) {
+        Vector place[2], way[2], bend[2];
+        double speed[2];
+        for (const int i : {0, 1}) {
+            const auto d = derivativesAt(*curves[i], t[i]);
+            speed[i] = d[1].length();
+            if (!(speed[i] > 0)) return;
+            place[i] = d[0], way[i] = d[1] / speed[i];
+            bend[i] = (d[2] - dot(d[2], way[i]) * way[i]) / (speed[i] * speed[i]);
+        }
+        const double sign = dot(way[0], way[1]) < 0 ? -1 : 1;
+        const Vector turn = sign * way[1] - way[0], apart = bend[0] - bend[1];
+        if (turn.length() > kAlike || !(apart.length2() > 0)) return;
+        const double on = dot(turn, apart) / apart.length2(),
+                     moves[] = {on / speed[0], sign * (on + dot(place[0] - place[1], way[0])) / speed[1]};
+        for (const int i : {0, 1}) {
+            const double start = curves[i]->start(), end = curves[i]->end();
+            t[i] += moves[i];
+            if (curves[i]->form == ZQ_FORM_PERIODIC && (t[i] < start || t[i] > end))
+                t[i] += t[i] < start ? end - start : start - end;
+            if (!(t[i] >= start && t[i] <= end)) return;
+        }
+        if (std::abs(moves[0]) + std::abs(moves[1]) > kSettled) continue;
+        if ((place[0] - place[1]).length() > 2 * gap) return;
+        const Point middle = Point((place[0] + place[1]) / 2);
+        hit.t1 = t[0], hit.t2 = t[1];
+        std::copy_n(middle.data(), 3, hit.point);
+        return;
+    }
+}
+
 /// Of each curve, where it passes a crossing.
 std::vector<std::vector<Break>> breaksOf(const std::vector<Spline>& curves, Graph& graph, double gap) {
     Places places(graph, 2 * gap);
@@ -344,28 +439,32 @@ std::vector<std::vector<Break>> breaksOf(const std::vector<Spline>& curves, Grap
         if (std::ranges::none_of(breaks[curve], isHere)) breaks[curve].push_back({t, vertex});
     };
     for (const auto& [a, b, hits] : meetingsOf(curves, gap))
-        for (const zq_ccxd& hit : hits) {
+        for (zq_ccxd hit : hits) {
+            if (!hit.overlap) settleOnTouch(hit, *curves[a], *curves[b], gap);
             const int vertex = places.at(Point(hit.point));
             note(a, hit.t1, vertex), note(b, hit.t2, vertex);
             if (!hit.overlap) continue;
             const int end = places.at(Point(hit.endPoint));
             note(a, hit.end1, end), note(b, hit.end2, end);
         }
-    for (size_t i = 0; i < curves.size(); ++i) {  // a loop with a corner begins and ends there
+    for (size_t i = 0; i < curves.size(); ++i) {
         const zq_spline& curve = *curves[i];
-        double P[3];
+        const auto add = [&](double t) {
+            double P[3];
+            zq_eval_bs_0(t, &curve, P);
+            note(static_cast<int>(i), t, places.at(Point(P)));
+        };
         const bool isPeriodic = curve.form == ZQ_FORM_PERIODIC;
         if (!isPeriodic && !isClosed(curve, gap)) continue;
-        if (breaks[i].empty()) {  // an outline by itself, in two halves
-            const double middle = std::midpoint(curve.start(), curve.end());
-            zq_eval_bs_0(middle, &curve, P);
-            note(static_cast<int>(i), middle, places.at(Point(P)));
-        } else if (isPeriodic) {
-            continue;
-        }
-        zq_eval_bs_0(curve.start(), &curve, P);
-        const int vertex = places.at(Point(P));
-        note(static_cast<int>(i), curve.start(), vertex), note(static_cast<int>(i), curve.end(), vertex);
+        // A loop with a corner begins and ends there.
+        if (!isPeriodic || breaks[i].empty()) add(curve.start());
+        if (!isPeriodic) add(curve.end());
+        // Where it meets others in one place at most, it takes two halves to go round.
+        const bool isOnePlace = std::ranges::all_of(
+            breaks[i], [&](const Break& its) { return its.vertex == breaks[i][0].vertex; });
+        if (!isOnePlace) continue;
+        const double half = (curve.end() - curve.start()) / 2, first = breaks[i][0].t;
+        add(first < curve.start() + half ? first + half : first - half);
     }
     return breaks;
 }
@@ -406,6 +505,7 @@ Graph graphOf(const std::vector<Source>& whole, double gap) {
             for (const int v : edge.vertices) at[v].push_back(static_cast<int>(graph.edges.size()));
             graph.edges.push_back(std::move(edge));
         }
+    dropLooseEnds(graph);
     dissolve(graph, fine);
     return graph;
 }

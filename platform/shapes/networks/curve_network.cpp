@@ -10,6 +10,7 @@
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "shapes/networks/edge_measure.h"
+#include "shapes/networks/folds.h"
 #include "shapes/networks/graph.h"
 #include "shapes/networks/strips.h"
 #include "shapes/networks/turns.h"
@@ -108,7 +109,9 @@ NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& o
         }
     }
     made.left = closeJoints(*made.surface, tasks, tolerances, options.mostSpans).left;
-    if (!isAstray(*made.surface, *plain)) return made;
+    // Between sides that touch, the slightest unevenness of theirs tells the corner where to go.
+    const bool isFolded = foldsBack(*made.surface) && !foldsBack(*plain);
+    if (!isFolded && !isAstray(*made.surface, *plain)) return made;
     made.surface.reset(zq_srf_copy(plain.get())), made.left = {};
     for (const JointTask& task : tasks) {
         const JointDeviation its = measureJoint(*made.surface, task.edge, task.joint);
@@ -119,11 +122,11 @@ NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& o
     return made;
 }
 
-/// Of each face, which it numbers.
+/// Of each face, which it numbers. A hole has the number of the face that it is in.
 std::vector<std::vector<int>> curvesRound(Graph& graph, std::span<const int> numbers) {
     std::vector<std::vector<int>> loops(graph.faces.size());
     for (size_t i = 0; i < loops.size(); ++i) {
-        graph.faces[i].loop = static_cast<int>(i);
+        graph.faces[i].loop = graph.faces[i].holeIn < 0 ? static_cast<int>(i) : graph.faces[i].holeIn;
         std::set<int> curves;
         for (const Side& side : graph.faces[i].sides)
             for (const Part& part : side.parts) curves.insert(numbers[graph.edges[part.edge].source]);
@@ -132,10 +135,28 @@ std::vector<std::vector<int>> curvesRound(Graph& graph, std::span<const int> num
     return loops;
 }
 
+/// Divides the faces until each part has four sides. Round several holes not every way to do that leaves room for all.
+void divideFaces(Graph& graph) {
+    constexpr int kMostAttempts = 8;
+    const bool hasHoles = std::ranges::any_of(graph.faces, [](const Face& face) { return face.holeIn >= 0; });
+    if (!hasHoles) return cutFaces(graph), addMiddles(graph);
+    const Graph whole = std::move(graph);
+    std::ptrdiff_t fewest = -1;
+    for (int attempt = 0; attempt < kMostAttempts && fewest != 0; ++attempt) {
+        Graph its = whole;
+        cutFaces(its, attempt);
+        addMiddles(its);
+        std::vector<char> folds(its.faces.size());
+        qxUtil::parallelFor(folds.size(), 1, [&](size_t i) { folds[i] = wouldFold(its, its.faces[i]); });
+        const auto faults = its.facesLost + std::ranges::count(folds, true);
+        if (fewest < 0 || faults < fewest) fewest = faults, graph = std::move(its);
+    }
+}
+
 }  // namespace
 
 std::vector<NetworkFace> MS_curve_network(std::span<const NetworkCurve> curves, const NetworkOptions& options,
-                                          double* missed, std::vector<NetworkEdge>* edges) {
+                                          double* missed, std::vector<NetworkEdge>* edges, int* open) {
     std::vector<Source> sources;
     std::vector<int> numbers;  // of the curves that can be used
     for (const NetworkCurve& curve : curves)
@@ -150,18 +171,17 @@ std::vector<NetworkFace> MS_curve_network(std::span<const NetworkCurve> curves, 
     joinSides(graph);
     const std::vector<std::vector<int>> loops = curvesRound(graph, numbers);
     graph.findShapes();
-    cutFaces(graph);
-    addMiddles(graph);
+    divideFaces(graph);
     std::vector<NetworkFace> faces(graph.faces.size());
-    qxUtil::parallelFor(faces.size(), 1,
-                        [&](size_t i) { faces[i] = closed(graph, graph.faces[i], options); });
-    for (size_t i = 0; i < faces.size(); ++i) {
-        faces[i].number = graph.faces[i].loop;
-        faces[i].curves = loops[faces[i].number];
-    }
+    qxUtil::parallelFor(faces.size(), 1, [&](size_t i) {
+        faces[i] = closed(graph, graph.faces[i], options);
+        faces[i].number = graph.faces[i].loop, faces[i].curves = loops[faces[i].number];
+        faces[i].foldsBack = faces[i].surface && foldsBack(*faces[i].surface);
+    });
     turnAlike(graph, faces);
     if (options.sharesKnots) shareKnots(graph, faces);
     if (edges) *edges = measureEdges(graph, faces, numbers);
-    std::erase_if(faces, [](const NetworkFace& face) { return !face.surface; });
+    const size_t without = std::erase_if(faces, [](const NetworkFace& face) { return !face.surface; });
+    if (open) *open = graph.facesLost + static_cast<int>(without);
     return faces;
 }

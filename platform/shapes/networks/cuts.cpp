@@ -4,6 +4,7 @@
 #include <numbers>
 #include <optional>
 
+#include "shapes/networks/folds.h"
 #include "shapes/networks/lines.h"
 
 using qxLinear::Point;
@@ -45,14 +46,18 @@ struct Corner {
 };
 std::vector<Corner> cornersOf(const Graph& graph, const Face& face) {
     std::vector<Corner> corners;
+    const Point origin = pointAt(graph, face.sides[0], 0);
     double round = 0;
+    Vector area;
     Vector normal = graph.groundAt(face.sides[0], 0, JointOrder::Tangent).normal;
     for (size_t i = 0; i < face.sides.size(); ++i) {
         const Side &side = face.sides[i], &next = face.sides[(i + 1) % face.sides.size()];
         Vector before = wayAt(graph, side, false);
         const double start = round;
         for (int k = 1; k <= kSteps; ++k) {
-            Vector way = pointAt(graph, side, double(k) / kSteps) - pointAt(graph, side, (k - 1.) / kSteps);
+            const Point from = pointAt(graph, side, (k - 1.) / kSteps);
+            Vector way = pointAt(graph, side, double(k) / kSteps) - from;
+            area += cross(from - origin, way);
             if (!way.normalize()) continue;
             round += std::atan2(dot(normal, cross(before, way)), dot(before, way));
             normal -= dot(normal, way) * way, normal.normalize();
@@ -64,6 +69,16 @@ std::vector<Corner> cornersOf(const Graph& graph, const Face& face) {
         const Vector in = wayAt(graph, side, true), out = wayAt(graph, next, false);
         corners.push_back({normal, std::atan2(dot(normal, cross(in, out)), dot(in, out)), sideTurn});
         round += corners.back().turn;
+    }
+    // Sides that touch have a point between them, which turns back, but to which side? There the area tells how the face goes round.
+    constexpr double kTouch = 0.02;
+    const auto isPoint = [](const Corner& corner) {
+        return std::numbers::pi - std::abs(corner.turn) < kTouch;
+    };
+    if (std::ranges::any_of(corners, isPoint)) {
+        round = dot(area, corners.back().normal);
+        for (Corner& corner : corners)
+            if (isPoint(corner)) corner.turn = std::copysign(corner.turn, round);
     }
     if (round < 0)
         for (Corner& corner : corners) corner = {-corner.normal, -corner.turn, -corner.sideTurn};
@@ -109,8 +124,14 @@ std::optional<Cut> cutAt(const Graph& graph, const Face& face) {
             for (int k = 1; k <= kSteps; ++k) {
                 const Vector there = pointAt(graph, face.sides[side], double(k) / kSteps) - at;
                 const double a = dot(left, before), b = dot(left, there), x = a / (a - b);
-                if ((a < 0) != (b < 0))
-                    meet(side, (k - 1 + x) / kSteps, std::lerp(dot(way, before), dot(way, there), x));
+                if ((a < 0) != (b < 0)) {
+                    // A round side that is only grazed is met in its middle: beside its end there would be no corner.
+                    constexpr double kGrazes = 0.35, kRound = -0.5;
+                    const bool isGrazed = corners[side].sideTurn < kRound &&
+                                          std::abs(a - b) < kGrazes * (there - before).length();
+                    meet(side, isGrazed ? graph.middleOf(face.sides[side]) : (k - 1 + x) / kSteps,
+                         std::lerp(dot(way, before), dot(way, there), x));
+                }
                 before = there;
             }
         }
@@ -118,32 +139,10 @@ std::optional<Cut> cutAt(const Graph& graph, const Face& face) {
     return best;
 }
 
-Vertex vertexAt(const Graph& graph, const Face& face, const Place& place) {
-    const Side& side = face.sides[place.side];
-    if (place.share > 0 && place.share < 1) return startOn(graph, side, place.share);
-    const Part& part = place.share > 0 ? side.parts.back() : side.parts.front();
-    Vertex vertex = graph.vertices[graph.edges[part.edge].vertices[part.isReversed != (place.share > 0)]];
-    vertex.isFixed = true;
-    return vertex;
-}
-
 void divide(Graph& graph, const Face& face, const Cut& cut, std::vector<Face>& faces) {
-    const Vertex ends[] = {vertexAt(graph, face, cut.from), vertexAt(graph, face, cut.to)};
-    const Vector chord = ends[1].at - ends[0].at;
-    double length = 0;  // of an arc that leaves both ends in their planes
-    for (const Vertex& end : ends) {
-        const double rises = std::asin(std::min(1., std::abs(dot(end.normal, chord)) / chord.length()));
-        length += chord.length() / 2 * (rises > 0 ? rises / std::sin(rises) : 1);
-    }
-    LineEnd line[2];
-    for (const int i : {0, 1}) {
-        Vector way = i == 0 && cut.way.length2() > 0 ? cut.way : chord;
-        way -= dot(ends[i].normal, way) * ends[i].normal;
-        if (!way.normalize()) way = ends[i].y;
-        line[i] = endOn(ends[i], length * way, {});
-    }
-    const int from = addVertex(graph, ends[0]), to = addVertex(graph, ends[1]),
-              across = addLine(graph, from, to, line[0], line[1], faces.size(), faces.size() + 1);
+    const Vertex ends[] = {vertexOn(graph, face.sides[cut.from.side], cut.from.share),
+                           vertexOn(graph, face.sides[cut.to.side], cut.to.share)};
+    const int across = addStraight(graph, ends, cut.way, faces.size(), faces.size() + 1);
     const int count = static_cast<int>(face.sides.size());
     const auto part = [&](const Place& start, const Place& end, bool isReversed) {
         Face made;
@@ -165,22 +164,38 @@ int cutsNeeded(const Graph& graph, const Face& face) {
         // Halves of an outline without corners have two sides, too.
         const bool isRound =
             std::ranges::any_of(face.turns, [](double turn) { return std::abs(turn) < kOutwards; });
-        return 2 * static_cast<int>(outwards + (isRound ? 3 : 1));
+        return 2 * static_cast<int>(outwards + (isRound ? 4 : 2));
     }
-    if (face.sides.size() <= 4) return 2 * static_cast<int>(outwards);
     const std::vector<Corner> corners = cornersOf(graph, face);
-    const auto bulges =
+    auto bulges =
         std::ranges::count_if(corners, [](const Corner& corner) { return corner.sideTurn < -kBulges; });
+    if (face.sides.size() == 4 && bulges > 0 && !wouldFold(graph, face)) bulges = 0;  // as half a ring
     return 2 * static_cast<int>(outwards + bulges);
 }
 
 }  // namespace
 
-void cutFaces(Graph& graph) {
-    for (Face& face : graph.faces)
-        face.sidesBefore = static_cast<int>(face.sides.size()), face.cutsLeft = cutsNeeded(graph, face);
+void cutFaces(Graph& graph, int attempt) {
+    size_t oldVertices = graph.vertices.size(), oldEdges = graph.edges.size();
+    /// Answers which faces are new.
+    const auto finish = [&] {
+        findNewShapes(graph, oldVertices, oldEdges);
+        std::vector<size_t> made;
+        for (size_t i = 0; i < graph.faces.size(); ++i) {
+            Face& face = graph.faces[i];
+            if (!face.turns.empty()) continue;
+            for (const Corner& corner : cornersOf(graph, face)) face.turns.push_back(corner.turn);
+            made.push_back(i);
+        }
+        joinSides(graph);
+        return made;
+    };
+    for (Face& face : graph.faces) face.sidesBefore = static_cast<int>(face.sides.size());
+    openHoles(graph, attempt);
+    if (graph.edges.size() > oldEdges) finish();
+    for (Face& face : graph.faces) face.cutsLeft = cutsNeeded(graph, face);
     while (true) {
-        const size_t oldVertices = graph.vertices.size(), oldEdges = graph.edges.size();
+        oldVertices = graph.vertices.size(), oldEdges = graph.edges.size();
         std::vector<Face> faces;
         for (Face& face : graph.faces) {
             std::optional<Cut> cut;
@@ -195,20 +210,14 @@ void cutFaces(Graph& graph) {
         }
         graph.faces = std::move(faces);
         if (graph.edges.size() == oldEdges) return;
-        findNewShapes(graph, oldVertices, oldEdges);
-        std::vector<size_t> made;
-        for (size_t i = 0; i < graph.faces.size(); ++i) {
-            Face& face = graph.faces[i];
-            if (!face.turns.empty()) continue;
-            for (const Corner& corner : cornersOf(graph, face)) face.turns.push_back(corner.turn);
-            made.push_back(i);
-        }
-        joinSides(graph);
+        const std::vector<size_t> made = finish();
         for (size_t i = 0; i + 1 < made.size(); i += 2) {
             Face &one = graph.faces[made[i]], &other = graph.faces[made[i + 1]];
-            const int left = one.cutsLeft;
-            one.cutsLeft = std::min(left, cutsNeeded(graph, one));
-            other.cutsLeft = std::min(left - one.cutsLeft, cutsNeeded(graph, other));
+            // What is left is shared as they need it, and none is for those that need no more.
+            const int left = one.cutsLeft, itsNeeds = cutsNeeded(graph, one),
+                      all = itsNeeds + cutsNeeded(graph, other);
+            one.cutsLeft = all > 0 ? (left * itsNeeds + all - 1) / all : 0;
+            other.cutsLeft = all > itsNeeds ? left - left * itsNeeds / all : 0;
         }
     }
 }

@@ -263,15 +263,35 @@ Vector acrossRing(const Graph& graph, const Vertex& vertex) {
     return area;
 }
 
+/// How an edge leaves its crossing.
+Vector wayFrom(const Graph& graph, const std::pair<int, bool>& end) {
+    const Vector way = unit(derivativesAt(*graph.edges[end.first].curve, end.second)[1]);
+    return end.second ? -way : way;
+}
+
+/// Across the plane in which the edges of a crossing bend.
+Vector acrossEdges(const Graph& graph, const Vertex& vertex) {
+    constexpr int kSteps = 20;
+    Vector sum;
+    for (const auto& [edge, isEnd] : vertex.ends) {
+        Vector area, before;
+        for (int k = 1; k <= kSteps; ++k) {
+            const double t = double(k) / kSteps;
+            const Vector place =
+                Point(derivativesAt(*graph.edges[edge].curve, isEnd ? 1 - t : t)[0]) - vertex.at;
+            area += cross(before, place), before = place;
+        }
+        sum += dot(sum, area) < 0 ? -area : area;
+    }
+    return sum;
+}
+
 /// Normals of the planes on both sides of an edge where it leaves a crossing, on the side that the crossing calls up.
 struct Beside {
     Vector left, right;
 };
 Beside planesBeside(const Graph& graph, const Vertex& vertex, const std::pair<int, bool>& end) {
-    const auto leaving = [&](const std::pair<int, bool>& its) {
-        const Vector way = unit(derivativesAt(*graph.edges[its.first].curve, its.second)[1]);
-        return its.second ? -way : way;
-    };
+    const auto leaving = [&](const std::pair<int, bool>& its) { return wayFrom(graph, its); };
     const auto angleOf = [&](const Vector& way) {
         const Flat flat = vertex.flat(way);
         return std::atan2(flat[1], flat[0]);
@@ -313,6 +333,54 @@ void setPlane(Vertex& vertex, const Vector& normal, const Vector& x) {
 
 }  // namespace
 
+/// Where all curves touch, or one has a kink and no other crosses it, the plane is the one next door.
+void Graph::findPlanesNextDoor() {
+    std::vector<char> isOpen(vertices.size());
+    std::vector<int> open;
+    std::vector<Vector> ways(vertices.size());
+    for (size_t v = 0; v < vertices.size(); ++v) {
+        Vertex& vertex = vertices[v];
+        if (vertex.isFixed || vertex.ends.empty()) continue;
+        const Vector first = wayFrom(*this, vertex.ends[0]), last = wayFrom(*this, vertex.ends.back());
+        constexpr double kTouch = 0.02, kKink = 0.5;
+        const double most = vertex.ends.size() == 2 ? kKink : kTouch;
+        if (std::ranges::any_of(vertex.ends, [&](const auto& end) {
+                return cross(first, wayFrom(*this, end)).length() > most;
+            }))
+            continue;
+        ways[v] = dot(first, last) < 0 ? unit(first - last) : first;
+        if (const Vector area = acrossRing(*this, vertex); area.length() > 0) {
+            setPlane(vertex, unit(area - dot(ways[v], area) * ways[v]), ways[v]);
+            vertex.misfit = 0;
+            continue;
+        }
+        isOpen[v] = true, open.push_back(static_cast<int>(v));
+    }
+    while (!open.empty()) {
+        std::vector<std::pair<int, Vector>> found;
+        for (const int v : open) {
+            Vector sum;
+            for (const auto& [edge, isEnd] : vertices[v].ends) {
+                const int other = edges[edge].vertices[!isEnd];
+                if (isOpen[other]) continue;
+                const Vector normal = carried(*edges[edge].curve, vertices[other].normal, !isEnd);
+                sum += dot(sum, normal) < 0 ? -normal : normal;
+            }
+            if (sum.length() > 0) found.emplace_back(v, sum);
+        }
+        if (found.empty()) found.emplace_back(open[0], acrossEdges(*this, vertices[open[0]]));
+        for (const auto& [v, normal] : found) {
+            Vertex& vertex = vertices[v];
+            const Vector across = normal - dot(ways[v], normal) * ways[v];
+            if (across.length() > 0) setPlane(vertex, unit(across), ways[v]);
+            vertex.misfit =
+                std::asin(std::min(1., std::abs(dot(vertex.normal, wayFrom(*this, vertex.ends[0])))));
+            isOpen[v] = false;
+        }
+        std::erase_if(open, [&](int v) { return !isOpen[v]; });
+    }
+}
+
 void Graph::findPlanes() {
     for (Vertex& vertex : vertices) vertex.ends.clear();
     for (size_t i = 0; i < edges.size(); ++i) {
@@ -325,10 +393,7 @@ void Graph::findPlanes() {
             edge.length += derivativesAt(*edge.curve, (k + 0.5) / kParts)[1].length() / kParts;
         if (edge.neighbour && edge.feet.empty()) edge.findFeet();
     }
-    const auto leaving = [&](const std::pair<int, bool>& end) {
-        const Vector way = unit(derivativesAt(*edges[end.first].curve, end.second)[1]);
-        return end.second ? -way : way;
-    };
+    const auto leaving = [&](const std::pair<int, bool>& end) { return wayFrom(*this, end); };
     for (Vertex& vertex : vertices) {
         if (vertex.isFixed || vertex.ends.empty()) continue;
         Eigen::Matrix3d spread = Eigen::Matrix3d::Zero();
@@ -352,30 +417,7 @@ void Graph::findPlanes() {
             vertex.isFolded = true;
         }
     }
-    // Where all curves touch, or one has a kink and no other crosses it, the plane is the one next door.
-    for (Vertex& vertex : vertices) {
-        if (vertex.isFixed || vertex.ends.empty()) continue;
-        const Vector first = leaving(vertex.ends[0]), last = leaving(vertex.ends.back());
-        const Vector along = dot(first, last) < 0 ? unit(first - last) : first;
-        constexpr double kTouch = 0.02, kKink = 0.5;
-        const double most = vertex.ends.size() == 2 ? kKink : kTouch;
-        if (std::ranges::any_of(vertex.ends,
-                                [&](const auto& end) { return cross(first, leaving(end)).length() > most; }))
-            continue;
-        Vector sum = acrossRing(*this, vertex);
-        if (sum.length() > 0) {
-            setPlane(vertex, unit(sum - dot(along, sum) * along), along);
-            vertex.misfit = 0;
-            continue;
-        }
-        for (const auto& [edge, isEnd] : vertex.ends) {
-            const Vector normal =
-                carried(*edges[edge].curve, vertices[edges[edge].vertices[!isEnd]].normal, !isEnd);
-            sum += dot(sum, normal) < 0 ? -normal : normal;
-        }
-        setPlane(vertex, unit(sum - dot(along, sum) * along), along);
-        vertex.misfit = std::asin(std::min(1., std::abs(dot(vertex.normal, first))));
-    }
+    findPlanesNextDoor();
     for (size_t i = 0; i < edges.size(); ++i)
         edges[i].sign = hasOneUpside(*this, static_cast<int>(i)) ? 1 : -1;
 }

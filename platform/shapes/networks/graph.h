@@ -60,6 +60,7 @@ struct Edge {
     /// The frames, and the tilts of the normals of its ends.
     void findTilts(const std::vector<Vertex>& vertices);
     bool isRim() const { return faces[1] < 0 && !neighbour; }
+    void takeFace(int face) { faces[faces[0] < 0 ? 0 : 1] = face; }
     JointGround groundAt(double t, JointOrder order, nurbs::Side side = nurbs::Side::Right) const;
 };
 
@@ -94,12 +95,14 @@ struct Face {
     int sidesBefore = 4;        ///< of the face that it is a part of
     int loop = 0;               ///< the number of that face
     int cutsLeft = 0;           ///< so often it may still be divided
+    int holeIn = -1;            ///< it is no face, but the outline of a hole in this one
 };
 
 struct Graph {
     std::vector<Vertex> vertices;
     std::vector<Edge> edges;
     std::vector<Face> faces;
+    int facesLost = 0;          ///< parts of faces for which there was no surface
     std::vector<Face> tangles;  ///< loops that would be faces if their curves didn't miss each other
 
     /// Planes of the crossings, and how normals are carried along edges.
@@ -112,6 +115,9 @@ struct Graph {
     JointGround groundAt(const Side& side, double share, JointOrder order) const;
     /// Where it is cut in two: at a break near its middle, or a span would be too short to bend.
     double middleOf(const Side& side) const;
+
+ private:
+    void findPlanesNextDoor();
 };
 
 /// What curves are cut into where they cross. Ends that only go on into each other are no crossing.
@@ -123,6 +129,8 @@ struct Source {
 Graph graphOf(const std::vector<Source>& curves, double gap);
 /// Finds the loops that are faces. Rims aren't.
 void findFaces(Graph& graph);
+/// Of outlines that no face lies beyond, takes those that lie inside a face as holes in it.
+void findHoles(Graph& graph, std::vector<Face> rims);
 /// How far curves miss each other at most where they seem to be meant to meet. 0 where none do.
 double largestMiss(const std::vector<Source>& curves, const Graph& graph, double gap);
 /// Cuts it open along creases: where they are asked for, and where corners on both sides of an edge lie in planes that differ by more
@@ -130,8 +138,10 @@ double largestMiss(const std::vector<Source>& curves, const Graph& graph, double
 void cutCreases(Graph& graph, double angle);
 /// Sides that run straight through a corner of a face are one. For faces that know how their corners turn, which they forget then.
 void joinSides(Graph& graph);
-/// Divides faces with two sides, and those with corners that turn outwards.
-void cutFaces(Graph& graph);
+/// Cuts faces with holes into some without. Each attempt takes other lines, the best ones first.
+void openHoles(Graph& graph, int attempt);
+/// Divides faces with two sides, those with holes, and those with corners that turn outwards.
+void cutFaces(Graph& graph, int attempt = 0);
 /// Faces with other than four sides get a middle, and spokes from there.
 void addMiddles(Graph& graph);
 

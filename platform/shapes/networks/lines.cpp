@@ -33,6 +33,14 @@ Vertex startOn(const Graph& graph, const Side& side, double share) {
     return vertex;
 }
 
+Vertex vertexOn(const Graph& graph, const Side& side, double share) {
+    if (share > 0 && share < 1) return startOn(graph, side, share);
+    const Part& part = share > 0 ? side.parts.back() : side.parts.front();
+    Vertex vertex = graph.vertices[graph.edges[part.edge].vertices[part.isReversed != (share > 0)]];
+    vertex.isFixed = true;
+    return vertex;
+}
+
 LineEnd endOn(const Vertex& start, Vector first, const Vector& second) {
     first -= dot(start.normal, first) * start.normal;
     const Flat flat = start.flat(first);
@@ -71,6 +79,23 @@ int addLine(Graph& graph, int from, int to, const LineEnd& start, const LineEnd&
     line.curve = std::move(curve);
     graph.edges.push_back(std::move(line));
     return static_cast<int>(graph.edges.size()) - 1;
+}
+int addStraight(Graph& graph, const Vertex (&ends)[2], const Vector& way, size_t face, size_t other) {
+    const Vector chord = ends[1].at - ends[0].at;
+    double length = 0;  // of an arc that leaves both ends in their planes
+    for (const Vertex& end : ends) {
+        const double rises = std::asin(std::min(1., std::abs(dot(end.normal, chord)) / chord.length()));
+        length += chord.length() / 2 * (rises > 0 ? rises / std::sin(rises) : 1);
+    }
+    LineEnd line[2];
+    for (const int i : {0, 1}) {
+        Vector first = i == 0 && way.length2() > 0 ? way : chord;
+        first -= dot(ends[i].normal, first) * ends[i].normal;
+        if (!first.normalize()) first = ends[i].y;
+        line[i] = endOn(ends[i], length * first, {});
+    }
+    const int from = addVertex(graph, ends[0]), to = addVertex(graph, ends[1]);
+    return addLine(graph, from, to, line[0], line[1], face, other);
 }
 int addVertex(Graph& graph, Vertex vertex) {
     graph.vertices.push_back(std::move(vertex));

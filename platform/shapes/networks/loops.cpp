@@ -93,7 +93,8 @@ void findFaces(Graph& graph) {
             shortest = std::min(shortest, derivativesAt(*graph.edges[edge].curve, isEnd)[1].length());
         for (const auto& [edge, isEnd] : graph.vertices[v].ends) {
             const auto d = derivativesAt(*graph.edges[edge].curve, isEnd);
-            const Flat way = graph.vertices[v].flat(isEnd ? -d[1] : d[1]), bend = graph.vertices[v].flat(d[2]);
+            const Flat way = graph.vertices[v].flat(isEnd ? -d[1] : d[1]),
+                       bend = graph.vertices[v].flat(d[2]);
             // Curves that touch leave the same way: the order is that a little further on.
             constexpr double kAhead = 0.01;
             const double step = shortest > 0 ? kAhead * shortest / d[1].length() : 0;
@@ -104,7 +105,10 @@ void findFaces(Graph& graph) {
     }
     std::set<std::array<int, 3>> isDone;  // an edge, where the way on it begins, and the side
     constexpr size_t kMostSides = 1000;
-    constexpr double kCorner = 0.1;  // rims have none, however round they are
+    constexpr double kCorner = 0.1;           // most rims have none, however round they are,
+    constexpr double kWholeTurn = 1.9 * kPi;  // but what lies flat inside a ring is a face
+    constexpr double kRoundTwice = 3 * kPi;
+    std::vector<Face> rims;
     for (int first = 0; first < static_cast<int>(graph.edges.size()); ++first)
         for (const int begin : {0, 1})
             for (const int above : {0, 1}) {
@@ -140,27 +144,27 @@ void findFaces(Graph& graph) {
                 // An outline that nothing else meets needs no corner.
                 const bool isAlone = std::ranges::all_of(
                     face.sides, [&](const Side& its) { return startOf(its).ends.size() == 2; });
-                if (inwards < kCorner && !isAlone) continue;
+                const bool isSmooth = inwards < kCorner && !isAlone;
                 const bool isFolded =
                     std::ranges::any_of(face.sides, [&](const Side& its) { return startOf(its).isFolded; });
-                if (isFolded && turnInOwnPlane(graph, face) < kPi) continue;
-                constexpr double kRoundTwice = 3 * kPi;
-                if (!isFolded && (inwards < kPi / 2 ||
-                                  inwards > kRoundTwice)) {  // between flat corners round sides turn, too
+                if (isFolded) {
+                    if (isSmooth || turnInOwnPlane(graph, face) < kPi) continue;
+                } else {
+                    double turning = inwards;
                     for (size_t i = 0; i < face.sides.size(); ++i)
-                        inwards += (isAbove[i] ? -1 : 1) * turningOf(graph, face.sides[i].parts[0]);
-                    if (inwards < kPi) continue;
-                    if (inwards > kRoundTwice) {  // it runs across itself, where curves should have met
+                        turning += (isAbove[i] ? -1 : 1) * turningOf(graph, face.sides[i].parts[0]);
+                    if (turning < -kWholeTurn) rims.push_back(face);
+                    if (turning < (isSmooth ? kWholeTurn : kPi / 2)) continue;
+                    if (turning > kRoundTwice) {  // it runs across itself, where curves should have met
                         graph.tangles.push_back(std::move(face));
                         continue;
                     }
                 }
-                for (const Side& its : face.sides) {
-                    int* faces = graph.edges[its.parts[0].edge].faces;
-                    faces[faces[0] < 0 ? 0 : 1] = static_cast<int>(graph.faces.size());
-                }
+                for (const Side& its : face.sides)
+                    graph.edges[its.parts[0].edge].takeFace(static_cast<int>(graph.faces.size()));
                 graph.faces.push_back(std::move(face));
             }
+    findHoles(graph, std::move(rims));
 }
 
 void cutCreases(Graph& graph, double angle) {

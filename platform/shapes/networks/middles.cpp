@@ -147,7 +147,10 @@ void addMiddle(Graph& graph, const Face& face, std::vector<Face>& faces) {
     const Flat origin{0, 0};
     Vertex middle;
     middle.at = Point(map.at(origin, {1, 0}, 0));
-    if (!isAmong(graph, face, middle.at)) return;
+    if (!isAmong(graph, face, middle.at)) {
+        ++graph.facesLost;
+        return;
+    }
     middle.x = map.at(origin, {1, 0}, 1);
     middle.normal = cross(middle.x, map.at(origin, {0, 1}, 1));
     middle.normal.normalize(), middle.x.normalize();
@@ -186,6 +189,8 @@ void addMiddles(Graph& graph) {
             faces.push_back(std::move(face));
         else if (face.sides.size() > 2)
             addMiddle(graph, face, faces);
+        else
+            ++graph.facesLost;
     }
     graph.faces = std::move(faces);
     findNewShapes(graph, oldVertices, oldEdges);

@@ -113,11 +113,17 @@ class Solve {
         m_right = Eigen::VectorXd::Zero(count);
         for (size_t v = 0; v < m_graph.vertices.size(); ++v) {
             const Vertex& vertex = m_graph.vertices[v];
+            const bool isOnOutline = vertex.ends.size() == 2 && isPassedStraight(vertex);
             for (int k = 0; k < kNumbers; ++k) {
                 const int i = kNumbers * static_cast<int>(v) + k;
                 // Three curves alone would let a face bulge: its bends then change evenly along all of them.
-                constexpr double kHeld = 1e12, kLoose = 1e-12, kCalm[] = {3, 9, 9, 3};
-                m_products.emplace_back(i, i, vertex.isFixed ? kHeld : k < 3 ? kLoose : kCalm[k - 3]);
+                // On an outline without corners nothing tells how it bends across.
+                constexpr double kHeld = 1e12, kLoose = 1e-6, kFlat = 1, kCalm[] = {3, 9, 9, 3};
+                m_products.emplace_back(i, i,
+                                        vertex.isFixed ? kHeld
+                                        : k >= 3       ? kCalm[k - 3]
+                                        : isOnOutline  ? kFlat
+                                                       : kLoose);
                 if (vertex.isFixed) m_right[i] = kHeld * vertex.shape[k] / m_units[k];
             }
         }
@@ -131,6 +137,15 @@ class Solve {
     }
 
  private:
+    bool isPassedStraight(const Vertex& vertex) const {
+        constexpr double kStraight = 0.99;
+        const auto& [one, isOnesEnd] = vertex.ends[0];
+        const auto& [other, isOthersEnd] = vertex.ends[1];
+        const Vector a = derivativesAt(*m_graph.edges[one].curve, isOnesEnd)[1],
+                     b = derivativesAt(*m_graph.edges[other].curve, isOthersEnd)[1];
+        return std::abs(dot(a, b)) > kStraight * a.length() * b.length();
+    }
+
     /// The shape with one of its numbers alone, in units of the mean edge.
     Shape only(int k) const {
         Shape shape{};

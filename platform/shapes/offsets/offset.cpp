@@ -370,6 +370,25 @@ ZqOwned<zq_curve> curveOf(std::vector<ZqOwned<zq_spline>>& pieces, int dim) {
     return result;
 }
 
+/// There and back along the same way: what is left of a shape at half its width.
+bool enclosesNothing(const zq_spline& spline, double width) {
+    constexpr int kInSpan = 16;
+    const int steps = kInSpan * spline.spans;
+    const auto placeAt = [&](int i) {
+        double place[3] = {};
+        zq_eval_bs_0(std::lerp(spline.start(), spline.end(), double(i) / steps), &spline, place);
+        return qxLinear::Vector(place);
+    };
+    const qxLinear::Vector first = placeAt(0);
+    qxLinear::Vector area, before;
+    double length = 0;
+    for (int i = 1; i <= steps; ++i) {
+        const qxLinear::Vector now = placeAt(i) - first;
+        area += cross(before, now) / 2, length += (now - before).length(), before = now;
+    }
+    return area.length() <= width * length;
+}
+
 ZqOwned<zq_curve> offsetBy(const zq_spline* spline, const MC_Offset& offset, const MC_MoveSegment& move,
                            const MC_MakeOffsetCheck& makeCheck, bool inPlane, double* deviation) {
     if (!nurbs::isSound(spline) || spline->dim < 2 || spline->dim > 3) return nullptr;
@@ -384,6 +403,10 @@ ZqOwned<zq_curve> offsetBy(const zq_spline* spline, const MC_Offset& offset, con
         for (ZqOwned<zq_spline>& piece : pieces)
             std::ranges::move(MC_trim_offset(std::move(piece), isClosed, *check, offset.cornerRadius),
                               std::back_inserter(standing));
+        if (isClosed)
+            std::erase_if(standing, [&](const ZqOwned<zq_spline>& piece) {
+                return enclosesNothing(*piece, worst + offset.tolerance);
+            });
         for (const ZqOwned<zq_spline>& piece : standing)
             if (deviation) *deviation = std::max(*deviation, check->nearnessOfEnds(*piece));
         return curveOf(standing, spline->dim);

@@ -102,6 +102,17 @@ struct Domain {
     }
 };
 
+/// By its control points: most curves lie well inside, and need no search for where they cross the sides.
+bool liesWithin(const zq_spline& curve, const Domain& domain) {
+    for (int i = 0; i < curve.cvCount(); ++i)
+        for (const int c : {0, 1}) {
+            const double weight = curve.weight(i), t = curve.cv(i)[c] / weight;
+            if (!(weight > 0) || !(t > domain.directions[c]->start() && t < domain.directions[c]->end()))
+                return false;
+        }
+    return true;
+}
+
 /// Where a curve crosses the sides of the domain, but for those that are `endless`.
 void addSides(const zq_spline* uvCurve, const zq_surface* surface, const bool (&endless)[2],
               std::vector<double>& cuts) {
@@ -120,11 +131,16 @@ std::vector<CurveStretch> MO_uv_stretches_in_domain(const zq_spline* uvCurve, co
     if (!isUvCurve(uvCurve) || !surface) return {};
     const Domain domain(*surface);
     const bool endless[] = {acrossSeams && domain.repeats[0], acrossSeams && domain.repeats[1]};
-    std::vector<double> cuts;
-    addSides(uvCurve, surface, endless, cuts);
-    auto inside = stretchesBetween(std::move(cuts), *uvCurve, [&](const double* uv) {
-        return (endless[0] || domain.holds(0, uv[0])) && (endless[1] || domain.holds(1, uv[1]));
-    });
+    std::vector<CurveStretch> inside;
+    if (liesWithin(*uvCurve, domain)) {
+        inside.push_back({uvCurve->start(), uvCurve->end()});
+    } else {
+        std::vector<double> cuts;
+        addSides(uvCurve, surface, endless, cuts);
+        inside = stretchesBetween(std::move(cuts), *uvCurve, [&](const double* uv) {
+            return (endless[0] || domain.holds(0, uv[0])) && (endless[1] || domain.holds(1, uv[1]));
+        });
+    }
     constexpr double kNothing = 5e-6;
     const double least = kNothing * std::min(domain.period(0), domain.period(1));
     std::erase_if(inside, [&](const CurveStretch& part) { return isSpeck(*uvCurve, part, least); });

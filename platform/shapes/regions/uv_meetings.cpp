@@ -150,7 +150,11 @@ void closeGaps(std::vector<UvCutter>& cutters, const zq_surface* surface, double
             const Target* const target = meantOf(targets);
             if (!target) continue;
             UvCutter* const nearest = target->cutter;
-            const double at = target->t;
+            double at = target->t;
+            for (const double its :
+                 {nearest->curve->start(), nearest->curve->end()})  // a cut beside it is none
+                if (distance(pointAt(*nearest->curve, its), pointAt(*nearest->curve, at)) <= tolerance)
+                    at = its;
             const Point to = pointAt(*nearest->curve, at);
             if (distance(from, to) <= tolerance) continue;
             nearest->meetings.push_back(at);

@@ -4,23 +4,17 @@
 #include <vector>
 
 #include "nurbs/evaluate/places.h"
-#include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surfaces.h"
+#include "shapes/surfaces.h"
 #include "shapes/sweeps/rail_corners.h"
 #include "shapes/sweeps/sections.h"
+#include "shapes/sweeps/skin.h"
 
 using qxLinear::Point;
 using qxLinear::Vector;
 
 namespace {
-
-bool isPoint(const zq_spline& spline) {
-    const Point first = nurbs::controlPoint(spline, 0);
-    for (int i = 1; i < spline.cvCount(); ++i)
-        if (distance(first, nurbs::controlPoint(spline, i)) > ZQ_tol_dist) return false;
-    return true;
-}
 
 Extruded flat(const zq_spline& profile, const zq_spline& path) {
     const Point start = nurbs::controlPoint(path, 0);
@@ -36,8 +30,12 @@ Extruded flat(const zq_spline& profile, const zq_spline& path) {
 Extruded MO_extrude_surface(const zq_spline& profile, const zq_spline& path, ExtrudeForm form,
                             const Point& centre, double tolerance) {
     if (profile.spans < 1 || path.spans < 1 || profile.dim != 3 || path.dim != 3) return {};
-    if (isPoint(profile) || isPoint(path)) return {};
-    if (form == ExtrudeForm::Flat) return flat(profile, path);
+    if (MO_is_point(profile) || MO_is_point(path)) return {};
+    if (form == ExtrudeForm::Flat) {
+        Extruded made = flat(profile, path);
+        if (made.surface && !MS_has_area(*made.surface)) made.surface.reset();
+        return made;
+    }
 
     const RailFrames frames(path);
     const RailCorners corners(path, [&](double t, nurbs::Side side) { return frames.at(t, side); });
@@ -59,6 +57,7 @@ Extruded MO_extrude_surface(const zq_spline& profile, const zq_spline& path, Ext
             {.section = profile, .at = section, .closed = corners.isEndless(), .rail = &corners.rail()},
             {.gap = tolerance})
             .surface;
+    if (made.surface && !MS_has_area(*made.surface)) made.surface.reset();
     const SectionFrame last = corners.at(path.end());
     const auto moved = [&](const Vector& v) { return last(inFrame(v)) - last.origin; };
     made.end.setFrame(last.origin + moved(Point() - centre), moved({1, 0, 0}), moved({0, 1, 0}),

@@ -15,6 +15,7 @@ struct Extruded {
 };
 
 /// The path's start lies in `centre` of the curve; it is where the path begins, but for `TubeAbout`. Tubes stay within the
-/// tolerance; others are exact. Nothing where the curve or the path is a mere point.
+/// tolerance; others are exact. Nothing where the curve or the path is a mere point,
+/// or where the curve would only be moved along itself.
 Extruded MO_extrude_surface(const zq_spline& profile, const zq_spline& path, ExtrudeForm form,
                             const qxLinear::Point& centre, double tolerance);

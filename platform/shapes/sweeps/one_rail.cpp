@@ -3,11 +3,14 @@
 #include <cmath>
 #include <memory>
 
+#include "base/linear/matrix.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/queries.h"
 #include "nurbs/numbers/basis.h"
 #include "nurbs/numbers/tolerances.h"
+#include "nurbs/transform.h"
+#include "shapes/chains/turned_alike.h"
 #include "shapes/curves/nearest_pair.h"
 #include "shapes/curves/rail_ways.h"
 #include "shapes/sweeps/profile_target.h"
@@ -290,7 +293,7 @@ class AlongOne final : SweepSteps {
     /// Other places of the profile are as near to the rail, as where it is the axis of a pipe: then neither moves to the other.
     bool surrounds(const zq_spline& profile, const NearestPair& pair) const {
         const double apart = pair.distance, near = apart + m_curves.reach;
-        if (!(apart > m_curves.reach)) return false;
+        if (!(apart > m_curves.reach)) return liesWithin(profile, pair);
         // On a straight profile, what is as near lies within this.
         const double beside = 10 * std::sqrt(near * near - apart * apart);
         const Point on(pair.places[0]), rail(pair.places[1]);
@@ -306,6 +309,24 @@ class AlongOne final : SweepSteps {
         return false;
     }
 
+    /// Pipes that are thinner than what counts as touching have a far side, too.
+    static bool liesWithin(const zq_spline& profile, const NearestPair& pair) {
+        if (!(pair.distance > ZQ_tol_dist10)) return false;
+        const Point rail(pair.places[1]);
+        const Vector near = Point(pair.places[0]) - rail;
+        constexpr int kInSpan = 16;
+        const int steps = kInSpan * profile.spans;
+        for (int i = 0; i <= steps; ++i) {
+            const Vector way =
+                pointAt(profile, std::lerp(profile.start(), profile.end(), double(i) / steps)) - rail;
+            constexpr double kFar = 1.5, kOpposite = -0.7;
+            if (way.length() < kFar * pair.distance &&
+                dot(way, near) < kOpposite * way.length() * pair.distance)
+                return true;
+        }
+        return false;
+    }
+
     /// As the first one does, seen from the rail: else the surface would cross itself.
     static void runAlike(const std::vector<Curve>& profiles, const std::vector<double>& places,
                          const RailCorners& corners) {
@@ -314,6 +335,8 @@ class AlongOne final : SweepSteps {
             const Vector v = pointAt(*profiles[i], t) - frame.origin;
             return Point(dot(v, frame.x), dot(v, frame.y), dot(v, frame.along));
         };
+        if (std::ranges::all_of(profiles, [](const Curve& profile) { return isRound(*profile); }))
+            return beginAlike(profiles, places, corners);
         constexpr int kPlaces = 4;
         for (size_t i = 1; i < profiles.size(); ++i) {
             double same = 0, opposite = 0;
@@ -327,6 +350,26 @@ class AlongOne final : SweepSteps {
             }
             if (same > opposite) zq_bs_dir_rev(profiles[i].get());
         }
+    }
+
+    /// Closed ones may begin anywhere.
+    static void beginAlike(const std::vector<Curve>& rings, const std::vector<double>& places,
+                           const RailCorners& corners) {
+        std::vector<qxLinear::AffineMatrix> frames(rings.size());
+        std::vector<zq_spline*> seen;
+        const auto move = [](zq_spline* ring, const qxLinear::AffineMatrix& by) {
+            double matrix[4][4];
+            by.get(matrix), zq_transform(ring, matrix);
+        };
+        for (size_t i = 0; i < rings.size(); ++i) {
+            const SectionFrame frame = corners.at(places[i]);
+            frames[i].setFrame(frame.origin, frame.x, frame.y, frame.along);
+            const auto back = frames[i].inverse();
+            if (!back) refuse(RailsNotAligned);
+            move(seen.emplace_back(rings[i].get()), *back);
+        }
+        MC_turn_alike(seen);
+        for (size_t i = 0; i < rings.size(); ++i) move(seen[i], frames[i]);
     }
 
     SeenProfiles see(const std::vector<Curve>& profiles, const std::vector<double>& places,

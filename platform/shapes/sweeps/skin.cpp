@@ -8,6 +8,7 @@
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/curves/queries.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/fitting/skin.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/surface_knots.h"
@@ -15,10 +16,21 @@
 #include "shapes/rebuild/common_knots.h"
 #include "shapes/rebuild/curvature_rebuild.h"
 #include "shapes/rebuild/curve_rebuild.h"
+#include "shapes/surfaces.h"
 
 namespace {
 
 using Sections = std::vector<ZqOwned<zq_spline>>;
+
+/// The section beside it, drawn together in the point: with other weights or knots than that the surface would have edges.
+ZqOwned<zq_spline> pointLike(const zq_spline& point, const zq_spline& beside) {
+    ZqOwned<zq_spline> made(zq_bs_copy(&beside));
+    const qxLinear::Point place = nurbs::controlPoint(point, 0);
+    for (int i = 0; i < made->cvCount(); ++i)
+        for (int c = 0; c < 3; ++c) made->cv(i)[c] = place[c] * made->weight(i);
+    zq_boxdel(made.get());
+    return made;
+}
 
 /// Copies whose parameters go together as the options say.
 Sections prepared(std::span<const zq_spline* const> sections, const SkinOptions& options) {
@@ -74,10 +86,23 @@ void subdivide(zq_surface* surface, int parts) {
 
 }  // namespace
 
-ZqOwned<zq_surface> MO_skin_surface(std::span<const zq_spline* const> sections, const SkinOptions& options) {
-    if (sections.size() < 2 ||
-        std::ranges::any_of(sections, [](const zq_spline* each) { return !each || each->spans < 1; }))
+bool MO_is_point(const zq_spline& section) {
+    const zq_mmbox* box = zq_box(&section);
+    return box && distance(qxLinear::Point(box->min), qxLinear::Point(box->max)) < ZQ_tol_dist;
+}
+
+ZqOwned<zq_surface> MO_skin_surface(std::span<const zq_spline* const> given, const SkinOptions& options) {
+    if (given.size() < 2 ||
+        std::ranges::any_of(given, [](const zq_spline* each) { return !each || each->spans < 1; }))
         return nullptr;
+    Sections points;
+    std::vector<const zq_spline*> sections(given.begin(), given.end());
+    for (size_t i = 0; i < sections.size(); ++i) {
+        if (!MO_is_point(*given[i])) continue;
+        const zq_spline* const beside = given[i + 1 < given.size() ? i + 1 : i - 1];
+        if (MO_is_point(*beside)) return nullptr;
+        sections[i] = points.emplace_back(pointLike(*given[i], *beside)).get();
+    }
     const auto through = [&](const Sections& copies) {
         std::vector<const zq_spline*> row;
         for (const ZqOwned<zq_spline>& copy : copies) row.push_back(copy.get());
@@ -98,6 +123,7 @@ ZqOwned<zq_surface> MO_skin_surface(std::span<const zq_spline* const> sections, 
     if (surface)
         if (const Sections smooth = smoothedLike(*surface, sections); !smooth.empty())
             if (ZqOwned<zq_surface> its = through(smooth)) surface = std::move(its);
+    if (surface && !MS_has_area(*surface)) return nullptr;
     if (surface && options.subdivisions > 1) subdivide(surface.get(), options.subdivisions);
     return surface;
 }

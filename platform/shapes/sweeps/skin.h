@@ -16,8 +16,11 @@ struct SkinOptions {
     int32_t subdivisions = 1;  ///< equal parts of every span between sections
 };
 
+/// It never leaves its place but for rounding: the surface has a pole there.
+bool MO_is_point(const zq_spline& section);
+
 /// u runs along the sections, v from the first to the last, from 0 to 1. They may differ in degree, knots and weights: what they
 /// have to share is made for the surface, and their shapes stay. Arcs of different angles are only met within a tenth of the fit tolerance:
 /// between exact ones the surface would have edges. Null for fewer than two, and for sections that all lie in one
-/// place.
+/// place or on one line.
 ZqOwned<zq_surface> MO_skin_surface(std::span<const zq_spline* const> sections, const SkinOptions& options);

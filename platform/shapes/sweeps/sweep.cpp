@@ -10,11 +10,13 @@
 #include "nurbs/curves/queries.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/surface_knots.h"
+#include "nurbs/surfaces/surface_measure.h"
 #include "shapes/curves/picked_places.h"
 #include "shapes/curves/seams.h"
 #include "shapes/offsets/offset_surface.h"
 #include "shapes/rebuild/common_knots.h"
 #include "shapes/rebuild/curvature_rebuild.h"
+#include "shapes/surfaces.h"
 #include "shapes/sweeps/sections.h"
 #include "shapes/sweeps/sweep_steps.h"
 #include "shapes/weights.h"
@@ -51,6 +53,14 @@ bool folds(const zq_surface& surface) {
         }
     }
     return false;
+}
+
+/// Where a profile runs along its rail all the way, there is nothing but what the fit is off by.
+bool isThread(const zq_surface& surface, double tolerance) {
+    constexpr double kAside = 0.05;  // radians
+    if (MS_has_area(surface, kAside)) return false;
+    const double length = MS_hull_size(surface);
+    return !MS_has_area(surface) || zq_area_srf(&surface, tolerance * length) <= 3 * tolerance * length;
 }
 
 }  // namespace
@@ -139,6 +149,7 @@ void SweepSteps::beginAt(zq_spline& rail, std::vector<double>& places) {
     if (!isRound(rail)) return;
     const double first = places[0];
     const bool isWhole = first > 1e-9 && first < 1 - 1e-9;
+    if (isWhole && rail.form == ZQ_FORM_OPEN) zq_set_form_bs_value(&rail, ZQ_FORM_CLOSED);
     if (isWhole &&
         !(rail.form == ZQ_FORM_PERIODIC ? MO_bs_move_seam(&rail, first) : MO_bs_open_at(&rail, first)))
         return;
@@ -252,7 +263,7 @@ void SweepSteps::fit(const zq_spline& profile, const Section& section, const zq_
         if (smooth.surface && smooth.deviation <= std::max(m_curves.tolerance, fitted.deviation))
             fitted = std::move(smooth);
     }
-    if (!fitted.surface) refuse(NoSurface);
+    if (!fitted.surface || isThread(*fitted.surface, m_curves.tolerance)) refuse(NoSurface);
     if (fitted.deviation > m_curves.tolerance) warn(SpansRanOut);
     if (folds(*fitted.surface)) warn(MayFold);
     m_made.surface = std::move(fitted.surface), m_made.deviation = fitted.deviation;

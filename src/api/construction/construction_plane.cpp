@@ -86,7 +86,8 @@ namespace {
 VoPoint* pointOf(const VoConstructionPlane* wrapper, size_t i) {
     const auto* plane = recordOf<VO_Displayable>(wrapper);
     VO_Displayable* support = plane ? plane->support(i) : nullptr;
-    return DISP_is_there(support) && DISP_is_point(support->kind()) ? VoFriend::constructPoint(support) : nullptr;
+    return DISP_is_there(support) && DISP_is_point(support->kind()) ? VoFriend::constructPoint(support)
+                                                                    : nullptr;
 }
 
 /// Runs a question on the plane as it lies in the world.

@@ -1,5 +1,6 @@
 // Locators on curves and surfaces: radii and deviations.
 #include <algorithm>
+#include <cmath>
 
 #include "api/construction/locator_fields.h"
 #include "display/measures/curve_measures.h"
@@ -17,6 +18,7 @@
 #include "vorel/VoSurfaceNode.h"
 
 using api::change;
+using api::changeFinite;
 using api::measureOf;
 using api::tell;
 using api::tellVector;
@@ -131,7 +133,7 @@ VoStatusCode VoRadialLocator::offset(double& offset) const {
     return tell<DISP_Radius>(this, offset, [](const auto& measure) { return measure.offset; });
 }
 VoStatusCode VoRadialLocator::setOffset(double offset) {
-    return change<DISP_Radius>(this, [=](auto& measure) { measure.offset = offset; });
+    return changeFinite<DISP_Radius>(this, {offset}, [=](auto& measure) { measure.offset = offset; });
 }
 VoStatusCode VoRadialLocator::leftJustify(bool& on) const {
     return tell<DISP_Radius>(this, on, [](const auto& measure) { return measure.isLeftJustified; });
@@ -202,13 +204,13 @@ VoStatusCode VoDeviationLocator::offset(double& x, double& y, double& z) const {
     return tellVector<DISP_Deviation>(this, x, y, z, [](const auto& measure) { return measure.offset; });
 }
 VoStatusCode VoDeviationLocator::setOffset(double x, double y, double z) {
-    return change<DISP_Deviation>(this, [=](auto& measure) { measure.offset = {x, y, z}; });
+    return changeFinite<DISP_Deviation>(this, {x, y, z}, [=](auto& measure) { measure.offset = {x, y, z}; });
 }
 VoStatusCode VoDeviationLocator::length(double& length) const {
     return tell<DISP_Deviation>(this, length, [](const auto& measure) { return measure.length; });
 }
 VoStatusCode VoDeviationLocator::setLength(double length) {
-    return change<DISP_Deviation>(this, [=](auto& measure) { measure.length = length; });
+    return changeFinite<DISP_Deviation>(this, {length}, [=](auto& measure) { measure.length = length; });
 }
 VoStatusCode VoDeviationLocator::leftJustify(bool& on) const {
     return tell<DISP_Deviation>(this, on, [](const auto& measure) { return measure.isLeftJustified; });
@@ -289,12 +291,14 @@ VoStatusCode VoMinmaxLocator::combThreshold(double& threshold) const {
     return tell<DISP_MinMax>(this, threshold, [](const auto& measure) { return measure.combThreshold(); });
 }
 VoStatusCode VoMinmaxLocator::setCombThreshold(double threshold) {
+    if (isValid() && !std::isfinite(threshold)) return kInvalidArgument;
     return changeSettings(this, [=](auto& settings) { settings.combThreshold = threshold; });
 }
 VoStatusCode VoMinmaxLocator::combScale(double& scale) const {
     return tell<DISP_MinMax>(this, scale, [](const auto& measure) { return measure.settings().combScale; });
 }
 VoStatusCode VoMinmaxLocator::setCombScale(double scale) {
+    if (isValid() && !std::isfinite(scale)) return kInvalidArgument;
     return changeSettings(this, [=](auto& settings) { settings.combScale = scale; });
 }
 VoStatusCode VoMinmaxLocator::combDensity(double& density) const {
@@ -303,6 +307,7 @@ VoStatusCode VoMinmaxLocator::combDensity(double& density) const {
 VoStatusCode VoMinmaxLocator::setCombDensity(double density) {
     auto* measure = measureOf<DISP_MinMax>(this);
     if (!measure) return kInvalidWrapper;
+    if (!std::isfinite(density)) return kInvalidArgument;
     measure->setCombDensity(density);
     return kSuccess;
 }

@@ -1,8 +1,10 @@
 // Reading and writing what a locator's record holds.
 #pragma once
+#include <initializer_list>
 #include <memory>
 
 #include "api/core/guards.h"
+#include "base/finite.h"
 #include "base/linear/points.h"
 #include "display/entities/displayables.h"
 
@@ -38,6 +40,12 @@ VoStatusCode change(const VoHashable* wrapper, Set set) {
     set(*measure);
     DISP_changed(measure);
     return kSuccess;
+}
+/// kInvalidArgument, and no change, for what is no number or infinite.
+template <class Measure, class Set>
+VoStatusCode changeFinite(const VoHashable* wrapper, std::initializer_list<double> numbers, Set set) {
+    if (measureOf<Measure>(wrapper) && !qx::areFinite(numbers)) return kInvalidArgument;
+    return change<Measure>(wrapper, set);
 }
 
 }  // namespace api

@@ -1,5 +1,6 @@
 // What all locators have in common.
 #include <algorithm>
+#include <cmath>
 
 #include "api/construction/displayables.h"
 #include "api/core/guards.h"
@@ -98,6 +99,7 @@ VoStatusCode VoLocatorExt::setWorldSpaceOffset(VoAngleLocator* locator, double o
 VoStatusCode VoLocatorExt::setWorldSpaceOffset(VoDistanceLocator* wrapper, double offset) {
     auto* locator = recordOf<VO_Displayable>(wrapper);
     if (!locator) return kInvalidWrapper;
+    if (!std::isfinite(offset)) return kInvalidArgument;
     static_cast<DISP_Distance*>(locator)->offset = {offset, true};
     DISP_changed(locator);
     return kSuccess;

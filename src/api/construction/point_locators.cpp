@@ -13,6 +13,7 @@
 #include "vorel/VoPoint.h"
 
 using api::change;
+using api::changeFinite;
 using api::measureOf;
 using api::tell;
 using api::tellVector;
@@ -70,7 +71,9 @@ VoStatusCode VoDistanceLocator::offset(double& offset) const {
         this, offset, [](const auto& measure) { return measure.offset.inPixels(measure.labelledAt()); });
 }
 VoStatusCode VoDistanceLocator::setOffset(double offset) {
-    return change<DISP_Distance>(this, [=](auto& measure) { measure.offset = {offset, false}; });
+    return changeFinite<DISP_Distance>(this, {offset}, [=](auto& measure) {
+        measure.offset = {offset, false};
+    });
 }
 VoStatusCode VoDistanceLocator::trueDisplay(bool& on) const {
     return tell<DISP_Distance>(this, on, [](const auto& measure) { return measure.isTrue; });
@@ -121,13 +124,17 @@ VoStatusCode VoAngleLocator::offset(double& offset) const {
     return tell<DISP_Angle>(this, offset, [](const auto& measure) { return measure.offset().inPixels({}); });
 }
 VoStatusCode VoAngleLocator::setOffset(double offset) {
-    return change<DISP_Angle>(this, [=](auto& measure) { measure.setOffset({offset, false}); });
+    return changeFinite<DISP_Angle>(this, {offset}, [=](auto& measure) {
+        measure.setOffset({offset, false});
+    });
 }
 double VoAngleLocator::worldSpaceOffset(double& offset) const {
     return tell<DISP_Angle>(this, offset, [](const auto& measure) { return measure.offset().inWorld({}); });
 }
 VoStatusCode VoAngleLocator::setWorldSpaceOffset(double offset) {
-    return change<DISP_Angle>(this, [=](auto& measure) { measure.setOffset({offset, true}); });
+    return changeFinite<DISP_Angle>(this, {offset}, [=](auto& measure) {
+        measure.setOffset({offset, true});
+    });
 }
 VoStatusCode VoAngleLocator::trueDisplay(bool& on) const {
     return tell<DISP_Angle>(this, on, [](const auto& measure) { return measure.isTrue; });
@@ -178,7 +185,9 @@ VoStatusCode VoAnnotationLocator::offset(double& x, double& y, double& z) const 
                                        [](const auto& annotation) { return annotation.offset; });
 }
 VoStatusCode VoAnnotationLocator::setOffset(double x, double y, double z) {
-    return change<DISP_Annotation>(this, [=](auto& annotation) { annotation.offset = {x, y, z}; });
+    return changeFinite<DISP_Annotation>(this, {x, y, z}, [=](auto& annotation) {
+        annotation.offset = {x, y, z};
+    });
 }
 VoStatusCode VoAnnotationLocator::localLeaderPosition(double& x, double& y, double& z) const {
     return isValid() ? offset(x, y, z) : fail(2009, kInvalidWrapper);
@@ -197,7 +206,8 @@ VoStatusCode VoAnnotationLocator::setWorldLeaderPosition(double x, double y, dou
     if (!isValid()) return fail(2003, kInvalidWrapper);
     Point at;
     if (!measureOf<DISP_Annotation>(this)->position(at.data())) return fail(2004);
-    return change<DISP_Annotation>(this, [=](auto& annotation) { annotation.offset = Point(x, y, z) - at; });
+    return changeFinite<DISP_Annotation>(this, {x, y, z},
+                                         [=](auto& annotation) { annotation.offset = Point(x, y, z) - at; });
 }
 
 const char* VoAnnotationLocator::string() const {
@@ -213,7 +223,8 @@ VoStatusCode VoAnnotationLocator::length(double& length) const {
     return tell<DISP_Annotation>(this, length, [](const auto& annotation) { return annotation.length; });
 }
 VoStatusCode VoAnnotationLocator::setLength(double length) {
-    return change<DISP_Annotation>(this, [=](auto& annotation) { annotation.length = length; });
+    return changeFinite<DISP_Annotation>(this, {length},
+                                         [=](auto& annotation) { annotation.length = length; });
 }
 VoStatusCode VoAnnotationLocator::leftJustify(bool& on) const {
     return tell<DISP_Annotation>(this, on, [](const auto& annotation) { return annotation.isLeftJustified; });

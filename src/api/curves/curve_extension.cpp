@@ -166,6 +166,7 @@ VoStatusCode VoCurveExt::tesselate(std::vector<double>& points, const VoCurve* c
 // ---- Repairs and changes
 
 VoStatusCode VoCurveExt::setForm(VoCurve* curve, curveFormType form) {
+    if (curve && form != kOpen && form != kClosed && form != kPeriodic) return kInvalidArgument;
     const int kernel = form == kClosed ? ZQ_FORM_CLOSED : form == kOpen ? ZQ_FORM_OPEN : ZQ_FORM_PERIODIC;
     return change(curve, Vertices::Follow, [&](zq_spline* s) { return Friend::setForm(s, kernel); });
 }
@@ -371,7 +372,7 @@ ZqOwned<zq_spline> withoutWeights(const zq_spline& spline, double tolerance, int
 
 VoCurve* VoCurveExt::rationalToNonRational(const VoCurve* curve, double tolerance, int count, int* result) {
     const zq_spline* spline = splineOf(curve);
-    if (!spline) return nullptr;
+    if (!spline || std::isnan(tolerance)) return nullptr;
     if (spline->form != ZQ_FORM_PERIODIC && MC_is_rational(spline, ZQ_tol_dist)) {
         bool isNear = false;
         ZqOwned<zq_spline> made = withoutWeights(*spline, tolerance, count, isNear);

@@ -232,6 +232,7 @@ VoStatusCode VoCurveOnSurfaceExt::clipToSurface2D(const VoCurveOnSurface* curve,
     count = 0;
     curves = nullptr;
     if (!recordOf<MO_Curve_on_Surface>(curve)) return kInvalidWrapper;
+    if (std::isnan(tolerance)) return kInvalidArgument;
     if (!splineOf(curve) || !surfaceUnder(curve)) return kFailure;
     const auto parts = clipped(splineOf(curve), surfaceUnder(curve), tolerance);
     if (!parts) return kFailure;

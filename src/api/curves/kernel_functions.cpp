@@ -16,30 +16,36 @@
 
 // ---- Rows of numbers
 
+/// Nothing happens for null, and for less than one number.
+template <class... Rows>
+static bool areRows(int n, const Rows*... rows) {
+    return n > 0 && (rows && ...);
+}
+
 void VoZQExt::V_copy(const double* from, double* to, int n) {
-    zq_V_copy(from, to, n);
+    if (areRows(n, from, to)) zq_V_copy(from, to, n);
 }
 void VoZQExt::V_AmB(const double* A, const double* B, double* out, int n) {
-    zq_V_AmB(A, B, out, n);
+    if (areRows(n, A, B, out)) zq_V_AmB(A, B, out, n);
 }
 void VoZQExt::V_aA(double a, const double* A, double* out, int n) {
-    zq_V_aA(a, A, out, n);
+    if (areRows(n, A, out)) zq_V_aA(a, A, out, n);
 }
 void VoZQExt::V_aApbB(double a, const double* A, double b, const double* B, double* out, int n) {
-    zq_V_aApbB(a, A, b, B, out, n);
+    if (areRows(n, A, B, out)) zq_V_aApbB(a, A, b, B, out, n);
 }
 void VoZQExt::V_aApbBpcC(double a, const double* A, double b, const double* B, double c, const double* C,
                          double* out, int n) {
-    zq_V_aApbBpcC(a, A, b, B, c, C, out, n);
+    if (areRows(n, A, B, C, out)) zq_V_aApbBpcC(a, A, b, B, c, C, out, n);
 }
 int VoZQExt::V_norm(double* v, int n) {
-    return zq_V_norm(v, n);
+    return areRows(n, v) ? zq_V_norm(v, n) : -1;
 }
 double VoZQExt::v_dot(const double* A, const double* B, int n) {
-    return zq_v_dot(A, B, n);
+    return areRows(n, A, B) ? zq_v_dot(A, B, n) : 0;
 }
 double VoZQExt::v_dist2(const double* A, const double* B, int n) {
-    return zq_v_dist2(A, B, n);
+    return areRows(n, A, B) ? zq_v_dist2(A, B, n) : 0;
 }
 
 // ---- Objects

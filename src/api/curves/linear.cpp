@@ -14,6 +14,7 @@ bool VoLinearExt::equivalent(double a, double b, double tolerance) {
 
 std::tuple<bool, std::vector<double>, std::vector<double>, std::vector<double>> VoLinearExt::decompose(
     double m[4][4]) {
+    if (!m) return {false, {0, 0, 0}, {0, 0, 0}, {0, 0, 0}};
     double rows[4][4] = {};
     for (int i = 0; i < 4; ++i)
         for (int j = 0; j < 3; ++j) rows[i][j] = m[j][i];

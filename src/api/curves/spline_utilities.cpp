@@ -80,14 +80,15 @@ VoStatusCode VoCurveExtFriend::getCurveEndPoint(const zq_curve* curve, int end, 
 VoStatusCode VoCurveExtFriend::isReallyClosed(zq_spline* spline, int* closed, double tolerance) {
     if (!spline) return kInvalidWrapper;
     double start[5], end[5];
-    if (!closed || zq_set_pt_soe_bs(spline, 0, start) != 0 || zq_set_pt_soe_bs(spline, 1, end) != 0)
+    if (!closed || std::isnan(tolerance) || zq_set_pt_soe_bs(spline, 0, start) != 0 ||
+        zq_set_pt_soe_bs(spline, 1, end) != 0)
         return kInvalidArgument;
     *closed = spline->form > ZQ_FORM_OPEN || zq_q_dist(start, end, tolerance, spline->dim);
     return kSuccess;
 }
 VoStatusCode VoCurveExtFriend::isReallyRational(const zq_spline* spline, int* rational, double tolerance) {
     if (!spline) return kInvalidWrapper;
-    if (!rational) return kInvalidArgument;
+    if (!rational || std::isnan(tolerance)) return kInvalidArgument;
     *rational = MC_is_rational(spline, tolerance);
     return kSuccess;
 }
@@ -99,7 +100,7 @@ VoStatusCode VoCurveExtFriend::numberOfNonTrivialSpans(const zq_spline* spline, 
 }
 
 bool VoCurveExtFriend::hasInteriorMultipleKnots(const zq_spline* spline, double tolerance, int multiplicity) {
-    if (!nurbs::isSound(spline)) return false;
+    if (!nurbs::isSound(spline) || multiplicity < 0 || multiplicity > spline->knotCount()) return false;
     const std::vector<double>& knots = spline->knots;
     for (int i = spline->degree; i + spline->degree + multiplicity < static_cast<int>(knots.size()) + 1; ++i)
         if (knots[i] > spline->start() && knots[i + multiplicity] < spline->end() &&
@@ -318,7 +319,8 @@ zq_spline* VoCurveExtFriend::uniformRebuild(const zq_spline* spline, int degree,
 zq_spline* VoCurveExtFriend::uniformParameterizationRebuild(const zq_spline* spline, int degree,
                                                             int changeSpans, int spansIsFactor,
                                                             double spans) {
-    const ZqOwned<zq_spline> once(spline ? MC_remove_multiknots(spline, true) : nullptr);
+    const ZqOwned<zq_spline> once(spline && !std::isnan(spans) ? MC_remove_multiknots(spline, true)
+                                                               : nullptr);
     if (!once) return nullptr;
     return likeBefore(MC_rebuild_curve_uniform(once.get(),
                                                wantedSpans(*once, changeSpans ? degree : once->degree,

@@ -162,8 +162,7 @@ VoStatusCode VoTexture::environmentPixMap(VoPixel* pixels, int resolution, bool 
 
 VoStatusCode VoTexture::eval(double u, double v, double pointX, double pointY, double pointZ, double normalX,
                              double normalY, double normalZ, double uWidth, double vWidth, double* red,
-                             double* green, double* blue, double* alpha, bool, double, double,
-                             char*) const {
+                             double* green, double* blue, double* alpha, bool, double, double, char*) const {
     AR_TextureInfo* texture = api::textureOf(this);
     if (!texture) return kInvalidWrapper;
     if (!red || !green || !blue || !alpha) return kInvalidArgument;

@@ -313,6 +313,10 @@ VoStatusCode VoPolysetExt::create(VoPolyset*& polyset, bool triangles, int numVe
     polyset = nullptr;
     if (numVertices < 0 || numPolygons < 0 || (numVertices && !vertices) || (numPolygons && !corners))
         return kInvalidArgument;
+    const auto areNumbers = [=](const float* values, int size) {
+        return !values || qx::areFinite(values, static_cast<size_t>(size) * numVertices);
+    };
+    if (!areNumbers(vertices, 3) || !areNumbers(normals, 3) || !areNumbers(sts, 2)) return kInvalidArgument;
     if (triangles && !sts && std::getenv("VOREL_LARGE_MESH")) {
         std::vector<int> outward(corners, corners + 3 * static_cast<size_t>(numPolygons));
         for (size_t i = 0; winding == kClockwise && i < outward.size(); i += 3)

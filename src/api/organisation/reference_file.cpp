@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <cmath>
+#include <initializer_list>
 
 #include "api/organisation/references.h"
+#include "base/finite.h"
 #include "base/linear/matrix.h"
 #include "scene/places/transform.h"
 #include "shading/shader_entries.h"
@@ -194,6 +196,7 @@ VoStatusCode give(const Point& from, double& x, double& y, double& z) {
 }
 
 VoStatusCode put(RefFile& file, double (RefTransform::*part)[3], double x, double y, double z) {
+    if (!qx::areFinite(std::initializer_list{x, y, z})) return kInvalidArgument;
     RefTransform transform = file.transform;
     double(&numbers)[3] = transform.*part;
     numbers[0] = x, numbers[1] = y, numbers[2] = z;
@@ -207,6 +210,7 @@ Point inParentSpace(const RefFile& file, double x, double y, double z) {
 
 VoStatusCode putPivot(RefFile* file, bool (*set)(DagTransform&, const Point&), double x, double y, double z) {
     if (!file) return kInvalidWrapper;
+    if (!qx::areFinite(std::initializer_list{x, y, z})) return kInvalidArgument;
     RefTransform transform = file->transform;
     if (!set(transform, inParentSpace(*file, x, y, z))) return kFailure;
     change(file, &RefPlacement::transform, transform);

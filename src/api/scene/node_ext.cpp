@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <fstream>
 #include <memory>
 #include <span>
@@ -423,7 +424,10 @@ VoStatusCode VoDagNodeExt::setCopyOptionFlags(bool fromInterface, bool instanceC
                                               const double translation[3], const double rotation[3],
                                               const double scale[3], bool copyBlindData, int count,
                                               const int* userTypes) {
-    if (!translation || !rotation || !scale || (count > 0 && !userTypes)) return kInvalidArgument;
+    const auto areNumbers = [](const double* triple) { return qx::areFinite(triple, 3); };
+    if (!areNumbers(translation) || !areNumbers(rotation) || !areNumbers(scale) ||
+        !std::isfinite(timeOffset) || (count > 0 && !userTypes))
+        return kInvalidArgument;
     VoDagNode::VoCopyOptions options;
     options.m_options->fromInterface = fromInterface;
     options.setInstanceCopy(instanceCopy);

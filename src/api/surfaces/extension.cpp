@@ -227,7 +227,8 @@ bool VoSurfaceExtFriend::closes(const zq_surface* surface, int direction, double
 
 VoStatusCode VoSurfaceExtFriend::setForm(zq_surface* surface, curveFormType form, int direction) {
     if (!surface) return kInvalidWrapper;
-    if (!isDirection(direction)) return kInvalidArgument;
+    const bool isForm = form == kOpen || form == kClosed || form == kPeriodic;
+    if (!isDirection(direction) || !isForm) return kInvalidArgument;
     directionOf(*surface, direction == 2).form = form == kClosed ? ZQ_FORM_CLOSED
                                                  : form == kOpen ? ZQ_FORM_OPEN
                                                                  : ZQ_FORM_PERIODIC;
@@ -235,6 +236,7 @@ VoStatusCode VoSurfaceExtFriend::setForm(zq_surface* surface, curveFormType form
 }
 VoStatusCode VoSurfaceExtFriend::setSrfForm(zq_surface* surface, double tolerance) {
     if (!surface) return kInvalidWrapper;
+    if (std::isnan(tolerance)) return kInvalidArgument;
     verifyPeriodic(surface);
     MS_set_formuv(surface, tolerance);
     return kSuccess;
@@ -275,6 +277,7 @@ VoStatusCode VoSurfaceExtFriend::isRational(const zq_surface* surface, int& rati
 VoStatusCode VoSurfaceExtFriend::isReallyRational(const zq_surface* surface, int& rational,
                                                   double tolerance) {
     if (!surface) return kFailure;
+    if (std::isnan(tolerance)) return kInvalidArgument;
     rational = MS_query_rational(surface, tolerance);
     return kSuccess;
 }

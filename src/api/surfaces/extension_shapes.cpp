@@ -6,6 +6,7 @@
 
 #include "api/surfaces/extension.h"
 #include "api/surfaces/records.h"
+#include "base/finite.h"
 #include "nurbs/boxes.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/measure.h"
@@ -148,6 +149,8 @@ namespace {
 
 /// origin + u a + v b over the box and 5 % more on each side.
 zq_surface* newPlane(const double* origin, const double* a, const double* b, double scale, zq_mmbox box) {
+    if (!qx::areFinite(origin, 3) || !qx::areFinite(a, 3) || !qx::areFinite(b, 3) || !std::isfinite(scale))
+        return nullptr;
     constexpr double kMargin = 0.05;
     for (int c = 0; c < 2; ++c) {
         const double margin = kMargin * (box.max[c] - box.min[c]);

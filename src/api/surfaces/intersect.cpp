@@ -7,6 +7,7 @@
 
 #include "api/core/guards.h"
 #include "api/surfaces/world_shapes.h"
+#include "base/finite.h"
 #include "base/linear/points.h"
 #include "geometry/world_copies.h"
 #include "nurbs/build.h"
@@ -128,7 +129,8 @@ VoStatusCode VoIntersectExt::intersect(const VoCurve* curve, const double planeP
 VoStatusCode VoIntersectExt::intersect(const double linePoint[3], const double lineDirection[3],
                                        const double planePoint[3], const double planeNormal[3],
                                        double (&result)[3]) {
-    if (!linePoint || !lineDirection || !planePoint || !planeNormal) return kInvalidArgument;
+    for (const double* each : {linePoint, lineDirection, planePoint, planeNormal})
+        if (!qx::areFinite(each, 3)) return kInvalidArgument;
     const qxLinear::Vector direction(lineDirection), normal(planeNormal);
     const qxLinear::Vector way = qxLinear::Point(planePoint) - qxLinear::Point(linePoint);
     std::copy_n(linePoint, 3, result);

@@ -1,4 +1,5 @@
 // VoSurface: its life, what it answers of itself and what belongs to it.
+#include <cmath>
 #include "vorel/VoSurface.h"
 
 #include "api/core/guards.h"
@@ -98,7 +99,7 @@ VoStatusCode VoSurface::circumference(double& length, bool worldSpace, double to
 }
 
 bool VoSurface::isPointActive(double u, double v) const {
-    if (!VoIsValid(this)) return false;
+    if (!VoIsValid(this) || !std::isfinite(u + v)) return false;
     const zq_face* faces = DAG_ss_get_first_trim_region(recordOf<Spline_surface>(this));
     return !faces || ZQI_isParameterValueActive(faces, u, v);
 }

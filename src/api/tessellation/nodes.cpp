@@ -166,8 +166,12 @@ namespace {
 /// One mesh in the world. Answers how many appearances gave nothing.
 int joinInWorld(std::span<const DagNodeInstance> instances, double tolerance, qxGeom::CompactMesh& all) {
     std::vector<Dag_node*> nodes;
-    for (const DagNodeInstance& instance : instances) nodes.push_back(instance.node());
-    std::vector<MeshOwner> meshes = MO_tessellate_nodes(nodes, paramsFor(tolerance));
+    std::vector<qxLinear::AffineMatrix> toWorld;
+    for (const DagNodeInstance& instance : instances) {
+        nodes.push_back(instance.node());
+        toWorld.push_back(instance.worldMatrix());
+    }
+    std::vector<MeshOwner> meshes = MO_tessellate_nodes(nodes, toWorld, paramsFor(tolerance));
     int failed = 0;
     for (size_t i = 0; i < nodes.size(); ++i) {
         if (!meshes[i]) {

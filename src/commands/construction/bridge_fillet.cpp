@@ -6,6 +6,7 @@
 #include "commands/fillets/picked_side.h"
 #include "commands/fillets/settings.h"
 #include "commands/registry.h"
+#include "commands/trim/idle_ends.h"
 #include "nurbs/evaluate/places.h"
 #include "scene/look/display_modes.h"
 #include "shapes/fillets/bridge.h"
@@ -82,6 +83,7 @@ int BridgeFillet::build() {
     for (const int i : {0, 1})
         showEnds(i ? onSecond : onFirst,
                  isCut ? endsOn(sides[i], made.contacts[i], width, areCut) : SurfaceEnds(), trim);
+    areCut &= !MO_leave_uncut(onFirst) && !MO_leave_uncut(onSecond);
     return trim == EndTrim::Surfaces && !areCut ? IsNotTrimmed : 0;
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "commands/commands.h"
+#include "commands/plain_surfaces.h"
 #include "commands/registry.h"
 #include "geometry/world_copies.h"
 #include "scene/shapes/surface_curves.h"
@@ -47,7 +48,8 @@ int CornerBlend::run() {
     ClosedCorner corner = MS_close_corner(std::span(sides).first(blends.size()),
                                           base.empty() ? nullptr : sides.back(), options);
     if (!corner.surface) return corner.fault == CornerFault::NoPatch ? NoPatch : NoCorner;
-    const bool isSmooth = corner.left.gap <= tolerances.gap && corner.left.angle <= options.tolerances.angle;
+    const bool isSmooth = MO_make_plain(corner.surface.get(), command()->surfaces, true) &&
+                          corner.left.gap <= tolerances.gap && corner.left.angle <= tolerances.angle;
     show(patch, corner.surface.release(), "cornerblend");
 
     SurfaceEnds ends, baseEnds;

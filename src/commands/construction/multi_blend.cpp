@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "commands/plain_surfaces.h"
 #include "commands/registry.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "shapes/networks/curve_network.h"
@@ -55,11 +56,14 @@ int MultiBlend::run() {
     }
     NetworkOptions options;
     options.gap = tolerances.gap, options.angle = tolerances.angle, options.curvature = tolerances.curvature;
+    options.mostSpans = tolerances.mostSpans;
     std::vector<NetworkFace> faces = MS_curve_network(sides, options);
     if (faces.empty()) return NoOpening;
-    const bool isSmooth = std::ranges::all_of(faces, [&](const NetworkFace& face) {
-        return face.left.gap <= tolerances.gap && face.left.angle <= tolerances.angle;
-    });
+    bool isSmooth = true;
+    for (const NetworkFace& face : faces) {
+        isSmooth &= MO_make_plain(face.surface.get(), command()->surfaces, true);
+        isSmooth &= face.left.gap <= tolerances.gap && face.left.angle <= tolerances.angle;
+    }
 
     std::vector<const zq_surface*> around;
     const auto divided = std::ranges::find_if(faces, [](const NetworkFace& face) { return face.sides != 4; });

@@ -25,18 +25,6 @@ double shareOf(const zq_spline& section, const zq_surface& skin) {
     return (uv[1] - skin.v.start()) / (skin.v.end() - skin.v.start());
 }
 
-/// A pole of a surface: its curve never leaves the place but for rounding.
-bool isPoint(const zq_spline& section) {
-    const zq_mmbox* box = zq_box(&section);
-    return box && distance(qxLinear::Point(box->min), qxLinear::Point(box->max)) < ZQ_tol_dist;
-}
-
-void gatherPoints(zq_spline& section) {
-    const qxLinear::Point place = nurbs::controlPoint(section, 0);
-    for (int i = 0; i < section.cvCount(); ++i)
-        for (int c = 0; c < 3; ++c) section.cv(i)[c] = place[c] * section.weight(i);
-}
-
 }  // namespace
 
 template class CommandOf<SkinTool>;
@@ -49,10 +37,7 @@ int SkinTool::run() {
     for (const MoMultiContact& chain : chains) {
         all.push_back(curves.emplace_back(chain.spaceCurve()).get());
         if (!all.back()) return NoSurface;
-        if (isPoint(*all.back())) gatherPoints(*all.back());
     }
-    if (std::ranges::all_of(all, [](const zq_spline* section) { return isPoint(*section); }))
-        return NoSurface;
     MC_turn_alike(all);
     ZqOwned<zq_surface> made = MO_skin_surface({all.begin(), all.end()}, *this);
     if (!made) return NoSurface;
@@ -71,7 +56,7 @@ void SkinTool::meetEnds(zq_surface& made, const std::vector<MoMultiContact>& cha
         const JointOrder order = atEnd ? atLast : atFirst;
         const MoMultiContact& chain = atEnd ? chains.back() : chains.front();
         if (order == JointOrder::Position || !chain.anyOnSurface()) continue;
-        if (isPoint(atEnd ? *curves.back() : *curves.front())) continue;
+        if (MO_is_point(atEnd ? *curves.back() : *curves.front())) continue;
         const SurfaceEdge edge{true, atEnd};
         const Joint beside = jointBeside(chainAsNeighbour({chain.begin(), chain.end()}), made, edge);
         if (beside) tasks.push_back({edge, beside, order});

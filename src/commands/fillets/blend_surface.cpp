@@ -5,6 +5,7 @@
 
 #include "application/tolerances.h"
 #include "commands/commands.h"
+#include "commands/plain_surfaces.h"
 #include "commands/registry.h"
 #include "construction/contacts/contact_chain.h"
 #include "events/events.h"
@@ -107,6 +108,7 @@ int BlendSurface::run() {
     SurfaceBlend blend = MS_blend_joints(along(a, a.anchor(), a.anchor()), along(b, a.anchor(), b.anchor()),
                                          options, {}, isClosed);
     if (!blend.surface) return HasNoBlend;
+    MO_make_plain(blend.surface.get(), command()->surfaces, true);
     const char* name = first[0]->node() ? DAG_get_name(first[0]->node()) : nullptr;
     return show(surface, blend.surface.release(),
                 name && *name ? (std::string(name) + "_blend").c_str() : "blend")

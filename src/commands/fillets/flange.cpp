@@ -9,6 +9,7 @@
 #include "application/tolerances.h"
 #include "commands/fillets/chain_lines.h"
 #include "commands/registry.h"
+#include "commands/trim/idle_ends.h"
 #include "commands/trim/trim_surface.h"
 #include "geometry/world_copies.h"
 #include "nurbs/curves/curves.h"
@@ -167,7 +168,7 @@ int FilletFlange::run() {
     if (!showAll(pieces, std::move(further), "Fillet_piece")) keepFirst(0, pieces);
     gather(group, thoseThere({fillet, flange, wall}, pieces), "Fillet_Flange");
     showEnds(onPanel, std::move(ends), settings.trim);
-    if (settings.trim == EndTrim::Surfaces && !isCut) return IsNotTrimmed;
+    if (settings.trim == EndTrim::Surfaces && (!isCut || MO_leave_uncut(onPanel))) return IsNotTrimmed;
     return areAsAsked ? 0 : HasTooManySpans;
 }
 

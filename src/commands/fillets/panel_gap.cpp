@@ -9,6 +9,7 @@
 #include "commands/commands.h"
 #include "commands/fillets/chain_lines.h"
 #include "commands/registry.h"
+#include "commands/trim/idle_ends.h"
 #include "geometry/joint_neighbours.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/evaluate.h"
@@ -417,6 +418,7 @@ int PanelGap::run() {
     showConstruction(plan);
     showEnds(onFirst, std::move(firstEnds), settings.trim);
     showEnds(onSecond, std::move(secondEnds), settings.trim);
+    areCut &= !MO_leave_uncut(onFirst) && !MO_leave_uncut(onSecond);
     if (settings.trim == EndTrim::Surfaces && !areCut) return IsNotTrimmed;
     return areAsAsked ? 0 : HasTooManySpans;
 }

@@ -35,3 +35,16 @@ void MO_go_on_along(const MO_Curve_on_Surface* standing, MO_Curve_on_Surface* pa
         });
     }
 }
+
+void MO_go_on_along_whole(const MO_Curve_on_Surface* part, MO_Curve_on_Surface* whole) {
+    const std::vector<MO_Command*> others = MO_cmd_users(whole, NodeUse::Read);
+    for (MO_Command* reader : MO_cmd_users(part, NodeUse::Read)) {
+        const auto isLikeIt = [=](const MO_Command* other) { return &other->row == &reader->row; };
+        const auto* edges = edgesOf(*reader->object);
+        if (!edges || edges->size() != 1 || std::ranges::any_of(others, isLikeIt)) continue;
+        MO_cmd_edit(reader, [=](BaseCommand& object) {
+            edgesOf(object)->front() = MoContact(DagNodeInstance(whole->surfaceNode), whole);
+            return true;
+        });
+    }
+}

@@ -11,6 +11,7 @@
 #include "application/tolerances.h"
 #include "commands/fillets/picked_side.h"
 #include "commands/registry.h"
+#include "commands/trim/idle_ends.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/measure.h"
@@ -356,7 +357,8 @@ int RoundOf<Kind>::run() {
     all.insert(all.end(), corners.begin(), corners.end());
     this->gather(group, all, Kind::kNames.group);
     this->showEnds(contacts, ends.take(trim), trim);
-    if (status == 0 && trim == EndTrim::Surfaces && !ends.cutAll()) status = IsNotTrimmed;
+    if (status == 0 && trim == EndTrim::Surfaces && (!ends.cutAll() || MO_leave_uncut(contacts)))
+        status = IsNotTrimmed;
     return status;
 }
 

@@ -5,8 +5,11 @@
 
 #include "application/tolerances.h"
 #include "commands/fillets/chain_on_faces.h"
+#include "commands/plain_surfaces.h"
 #include "commands/registry.h"
+#include "commands/trim/idle_ends.h"
 #include "scene/shapes/geometry.h"
+#include "shapes/sweeps/sweep.h"
 
 namespace {
 
@@ -30,6 +33,19 @@ void turnLike(const MoMultiContact& first, MoMultiContact& second) {
     const auto against =
         distance(place(first, 0), place(second, 1)) + distance(place(first, 1), place(second, 0));
     if (against < along) second.reverse();
+}
+
+/// Without weights and of low degree, it has to meet its sides anew.
+bool makePlain(zq_surface& blend, CommandSurfaces kind, const Joint (&joints)[2],
+               const BlendOptions& options) {
+    if (kind == CommandSurfaces::AsBuilt) return true;
+    MO_make_plain(&blend, kind, true);
+    std::vector<JointTask> tasks;
+    for (const bool atEnd : {false, true})
+        if (const SurfaceEdge edge{false, atEnd}; options.orders[atEnd] > JointOrder::Position)
+            tasks.push_back({edge, jointBeside(joints[atEnd], blend, edge, JointFit::Part),
+                             std::min(options.orders[atEnd], JointOrder::Curvature)});
+    return tasks.empty() || MO_join_sweep(blend, tasks, options.tolerances, options.mostSpans).reached;
 }
 
 }  // namespace
@@ -81,12 +97,17 @@ int BlendOf<Kind>::build(const std::vector<const zq_spline*>& profiles) {
     made.push_back(std::move(blend.surface));
     FilletSettings::Finished done = settings.finished(std::move(made));
     if (blend.isRough || !done.areAsAsked) status = HasTooManySpans;
+    const Joint joints[] = {sides[0].joint(), sides[1].joint()};
+    for (const auto& surface : done.surfaces)
+        if (!makePlain(*surface, this->command()->surfaces, joints, options) && status == 0)
+            status = IsNotSmooth;
     const std::string name = done.surfaces.size() > 1 ? "_piece" : "_srf";
     this->showAll(surfaces, std::move(done.surfaces), (Kind::kName + name).c_str());
     this->gather(group, {surfaces.begin(), surfaces.end()}, Kind::kName);
     this->showEnds(onFirst, ends[0].take(), settings.trim);
     this->showEnds(onSecond, ends[1].take(), settings.trim);
-    const bool areCut = ends[0].cutAll() && ends[1].cutAll();
+    const bool areCut =
+        ends[0].cutAll() && ends[1].cutAll() && !MO_leave_uncut(onFirst) && !MO_leave_uncut(onSecond);
     return status == 0 && settings.trim == EndTrim::Surfaces && !areCut ? IsNotTrimmed : status;
 }
 

@@ -8,6 +8,7 @@
 #include "commands/commands.h"
 #include "commands/fillets/chain_on_faces.h"
 #include "commands/registry.h"
+#include "commands/trim/idle_ends.h"
 #include "files/scenes/merge.h"
 #include "geometry/joint_neighbours.h"
 #include "nurbs/evaluate/evaluate.h"
@@ -126,6 +127,7 @@ int FilletSrf::run() {
     gather(group, {surfaces.begin(), surfaces.end()}, "Fillet");
     showEnds(onFirst, std::move(firstEnds), trim);
     showEnds(onSecond, std::move(secondEnds), trim);
+    areCut &= !MO_leave_uncut(onFirst) && !MO_leave_uncut(onSecond);
     return status == 0 && trim == EndTrim::Surfaces && !areCut ? IsNotTrimmed : status;
 }
 
@@ -226,8 +228,8 @@ int SymmetricFillet::run() {
     gather(group, {surfaces.begin(), surfaces.end()}, "fillet");
     showEnds(onFirst, firstEnds.take(), trim);
     showEnds(onSecond, std::move(ends), trim);
-    return status == 0 && trim == EndTrim::Surfaces && !(areCut && firstEnds.cutAll()) ? IsNotTrimmed
-                                                                                       : status;
+    areCut &= firstEnds.cutAll() && !MO_leave_uncut(onFirst) && !MO_leave_uncut(onSecond);
+    return status == 0 && trim == EndTrim::Surfaces && !areCut ? IsNotTrimmed : status;
 }
 
 /// What was made together in a scene that joins this one is no relation of what is here.

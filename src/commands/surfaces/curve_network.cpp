@@ -195,8 +195,9 @@ int CurveNet::run() {
     options.mostSpans = std::clamp(tolerances.mostSpans, 1, mostSpans);
     options.sharesKnots = sharesKnots;
     double missed = 0;
+    int open = 0;
     std::vector<NetworkEdge> stretches;
-    std::vector<NetworkFace> faces = MS_curve_network(all, options, &missed, &stretches);
+    std::vector<NetworkFace> faces = MS_curve_network(all, options, &missed, &stretches, &open);
     if (missed > 0)
         api_prompt_printf("Curves miss each other by up to %g.", missed);
     else if (faces.empty())
@@ -206,6 +207,9 @@ int CurveNet::run() {
     for (const NetworkEdge& its : stretches)
         edges.push_back({numbers[its.curve], its.from, its.to, reachedBy(its, tolerances), its.left.gap,
                          its.left.angle, its.left.curvature});
+    const bool isFolded = std::ranges::any_of(faces, &NetworkFace::foldsBack);
+    if (isFolded) api_prompt_printf("Between some of the curves a surface folds back over itself.");
+    if (open > 0) api_prompt_printf("Some of the curves leave no room for a surface between them.");
     const bool isPulled = pull(faces, *this, all);
 
     std::vector<std::vector<int32_t>> itsCurves;
@@ -223,5 +227,6 @@ int CurveNet::run() {
         MO_set_absent(surfaces[i], i >= faces.size());
     }
     gatherAll(itsFaces);
-    return isPulled ? 0 : MissesShapeCurves;
+    if (!isPulled) return MissesShapeCurves;
+    return open > 0 ? HasOpenFaces : isFolded ? FoldsBack : 0;
 }

@@ -60,7 +60,7 @@ struct CurveNet final : CommandOf<CurveNet> {
     Output<Dag_node*> group;
     bool meetsNeighbours = true;  ///< curves on other surfaces run on into these
     Tolerances tolerances;
-    int mostSpans = 8;              ///< of a face, in either direction
+    int mostSpans = 100;            ///< of a face, in either direction, as far as the tolerances allow it
     bool pullsOnlyTouched = false;  ///< faces without a shape curve stay as they are
     bool sharesKnots = false;       ///< lines of a face go on into those beside it
 
@@ -86,8 +86,8 @@ struct CurveNet final : CommandOf<CurveNet> {
         io("edges", edges, NotCopied);
         io("outlines", outlines, NotCopied);
     }
-    /// What a run answers, beside 0. Surfaces are built all the same for `MissesShapeCurves`.
-    enum Status : int { HasNoSurface = 1, MissesShapeCurves = 2 };
+    /// What a run answers, beside 0. But for `HasNoSurface` surfaces are built all the same.
+    enum Status : int { HasNoSurface = 1, MissesShapeCurves = 2, FoldsBack = 3, HasOpenFaces = 4 };
     int validate() const override;
     int run() override;
 

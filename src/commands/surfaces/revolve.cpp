@@ -8,6 +8,7 @@
 #include "geometry/transforms.h"
 #include "nurbs/evaluate/places.h"
 #include "scene/described/described_surfaces.h"
+#include "scene/edits.h"
 #include "scene/node.h"
 #include "scene/places/world_matrices.h"
 #include "scene/symmetry/symmetry_view.h"
@@ -28,16 +29,28 @@ RevolveAxis ownAxis(const Revolve& revolve) {
 Dag_node* holderOf(const Revolve& revolve) {
     if (revolve.axisNode) return *revolve.axisNode;
     if (revolve.profiles.empty()) return nullptr;
-    Dag_node* const first = revolve.profiles[0]->node();
+    Dag_node* const first = revolve.profiles[0].curve->node();
     if (revolve.profiles.size() == 1) return first;
     Dag_node* const group = MO_symm_parent(first);
-    const auto isIn = [=](const MoContact& profile) { return MO_symm_parent(profile.node()) == group; };
+    const auto isIn = [=](const ProfileToTurn& profile) {
+        return MO_symm_parent(profile.curve->node()) == group;
+    };
     return std::ranges::all_of(revolve.profiles, isIn) ? group : nullptr;
 }
 
 }  // namespace
 
 template class CommandOf<Revolve>;
+
+std::vector<Dag_node*> Revolve::surfaces() const {
+    std::vector<Dag_node*> all;
+    const auto add = [&](const TurnedPieces& its) {
+        all.insert(all.end(), its.surfaces.begin(), its.surfaces.end());
+    };
+    std::ranges::for_each(profiles, add);
+    add(ofPoints);
+    return all;
+}
 
 int Revolve::validate() const {
     const bool isProfileTurned = !profiles.empty() && (points.empty() || points.size() == 2);
@@ -85,7 +98,9 @@ ZqOwned<zq_surface> Revolve::turn(const zq_spline& profile, const RevolveAxis& a
 }
 
 void Revolve::followGroups() {
-    const auto move = groupMoves.follow(profiles);
+    std::vector<Input<MoContact>> curves;
+    for (const ProfileToTurn& profile : profiles) curves.push_back(profile.curve);
+    const auto move = groupMoves.follow(curves);
     if (!move || axisNode) return;
     const qxLinear::Point movedPoint = qxLinear::Point(point) * *move;
     const qxLinear::Vector movedDirection = qxLinear::Vector(direction) * *move;
@@ -97,7 +112,7 @@ void Revolve::followVector() {
     qxLinear::Vector along;
     qxLinear::Point on;
     if (!vector || !vector->value->direction(along) || !vector->value->position(on.data())) return;
-    const zq_spline* first = profiles.empty() ? nullptr : profiles[0]->xyzCurve(true);
+    const zq_spline* first = profiles.empty() ? nullptr : profiles[0].curve->xyzCurve(true);
     if (first) {
         const RailWays ways(*first);
         const qxLinear::Point middle = nurbs::pointAt(*first, ways.parameterAt(ways.length() / 2));
@@ -108,37 +123,57 @@ void Revolve::followVector() {
     std::copy_n(along.data(), 3, direction);
 }
 
+bool Revolve::turn(const zq_spline* profile, const RevolveAxis& about, TurnedPieces& its) {
+    const std::vector<double> ends = cuts();
+    keepFirst(ends.size() - 1, its.surfaces);
+    its.surfaces.resize(ends.size() - 1);
+    bool areAllMade = true;
+    for (size_t i = 0; i < its.surfaces.size(); ++i)
+        areAllMade &= profile &&
+                      show(its.surfaces[i], turn(*profile, about, ends[i], ends[i + 1]).release(), "revolve");
+    return areAllMade;
+}
+
+/// One that was alone until now lies among those of other profiles.
+void Revolve::takeOut(const std::vector<Dag_node*>& pieces) {
+    Dag_node* const from = group;
+    const auto isIn = [=](Dag_node* piece) { return from && MO_symm_parent(piece) == from; };
+    if (std::ranges::none_of(pieces, isIn)) return;
+    group.value = nullptr;
+    declare();  // who leaves a group that the command makes, too, would end it
+    for (Dag_node* piece : pieces)
+        if (isIn(piece)) DAG_group_node_beside(from, piece, true);
+    group.value = from;
+    declare();
+}
+
 int Revolve::run() {
     followGroups();
     followVector();
     const RevolveAxis about = axis();
-    ZqOwned<zq_spline> arc;
-    std::vector<const zq_spline*> curves;
-    for (const Input<MoContact>& profile : profiles) curves.push_back(profile->xyzCurve(true));
+    bool areAllMade = true;
+    for (ProfileToTurn& its : profiles) areAllMade &= turn(its.curve->xyzCurve(true), about, its);
     if (isArc()) {
         std::array<qxLinear::Point, 5> places;
         for (size_t i = 0; i < places.size(); ++i) places[i] = (*points[i])->position();
-        arc = MO_revolve_profile_arc(places, about, arcFrom, arcTo);
-        curves.push_back(arc.get());
+        const ZqOwned<zq_spline> arc = MO_revolve_profile_arc(places, about, arcFrom, arcTo);
+        areAllMade &= turn(arc.get(), about, ofPoints);
+    } else {
+        keepFirst(0, ofPoints.surfaces);
     }
-    const std::vector<double> ends = cuts();
-    std::vector<ZqOwned<zq_surface>> made;
-    for (const zq_spline* curve : curves)
-        for (size_t piece = 1; piece < ends.size(); ++piece)
-            made.push_back(curve ? turn(*curve, about, ends[piece - 1], ends[piece]) : nullptr);
-    const size_t lacking = std::ranges::count_if(made, [](const auto& surface) { return !surface; });
-    if (lacking == made.size()) return 1;
 
-    // What can't be turned now stays as it was, and the others go on.
-    keepFirst(made.size(), surfaces);
-    surfaces.resize(made.size());
     std::vector<Dag_node*> all;
-    for (size_t i = 0; i < made.size(); ++i) {
-        if (made[i]) show(surfaces[i], made[i].release(), "revolve");
-        if (surfaces[i]) all.push_back(surfaces[i]);
-    }
+    const auto gatherPieces = [&](TurnedPieces& its) {
+        std::vector<Dag_node*> pieces(its.surfaces.begin(), its.surfaces.end());
+        std::erase(pieces, nullptr);
+        if (pieces.size() > 1) takeOut(pieces);
+        gather(its.group, pieces, "revolve");
+        its.group ? all.push_back(its.group) : void(all.insert(all.end(), pieces.begin(), pieces.end()));
+    };
+    std::ranges::for_each(profiles, gatherPieces);
+    gatherPieces(ofPoints);
     gather(group, all, "revolve");
-    return lacking > 0;
+    return areAllMade ? 0 : 1;
 }
 
 bool Revolve::copySettings(const BaseCommand& from) {

@@ -7,13 +7,39 @@
 #include "commands/group_moves.h"
 #include "shapes/sweeps/revolve.h"
 
+/// What a profile leaves behind.
+struct TurnedPieces {
+    std::vector<Output<Dag_node*>> surfaces;
+    Output<Dag_node*> group;  ///< of several
+
+    template <class Io>
+    void fields(Io& io) {
+        io("surfaces", surfaces);
+        io("group", group);
+    }
+    bool operator==(const TurnedPieces&) const = default;
+};
+
+struct ProfileToTurn : TurnedPieces {
+    Input<MoContact> curve;
+
+    ProfileToTurn() = default;
+    ProfileToTurn(MoContact c) : curve(std::move(c)) {}
+    template <class Io>
+    void fields(Io& io) {
+        io("curve", curve);
+        TurnedPieces::fields(io);
+    }
+    bool operator==(const ProfileToTurn&) const = default;
+};
+
 struct Revolve final : CommandOf<Revolve>, RevolveSweep {
     static constexpr int kNumber = 12;
 
-    std::vector<Input<MoContact>> profiles;
-    std::vector<Output<Dag_node*>> surfaces;  ///< the pieces of the first profile, then those of the next
+    std::vector<ProfileToTurn> profiles;
     /// Two give the axis. Five make the profile, see MO_revolve_profile_arc.
     std::vector<Input<qx::Reference<qxDMD::Point>>> points;
+    TurnedPieces ofPoints;                                                 ///< of that profile
     double arcFrom = -std::numbers::pi / 4, arcTo = std::numbers::pi / 4;  ///< the part of that profile
     double point[3] = {0, 0, 0};                                           ///< on the axis
     double direction[3] = {0, 0, 1};
@@ -24,14 +50,14 @@ struct Revolve final : CommandOf<Revolve>, RevolveSweep {
     /// Of each but the last, which takes the rest; so there may be fewer. 0: equal ones
     double pieceAngle = 0;
     double tolerance = 0.001;
-    Output<Dag_node*> group;  ///< of several surfaces
+    Output<Dag_node*> group;  ///< of several profiles' surfaces, or their groups
     GroupMoves groupMoves;    ///< which take point and direction along
 
     template <class Io>
     void fields(Io& io) {
-        io("profiles", profiles);
-        io("surfaces", surfaces);
+        io("profiles", profiles, MayGo);
         io("points", points);
+        io("ofPoints", ofPoints);
         io("arcFrom", arcFrom);
         io("arcTo", arcTo);
         io("point", point);
@@ -44,11 +70,13 @@ struct Revolve final : CommandOf<Revolve>, RevolveSweep {
         io("sections", sections, Range(0, 10000));
         io("pieces", pieces, Range(1, 100));
         io("tolerance", tolerance, AtLeast(0));
-        io("pieceAngle", pieceAngle, AtLeast(0), Since(2));
-        io("group", group, Since(2));
-        io("groupMoves", groupMoves, NotCopied, Since(3));
-        io("vector", vector, NotCopied, Since(4));
+        io("pieceAngle", pieceAngle, AtLeast(0));
+        io("group", group);
+        io("groupMoves", groupMoves, NotCopied);
+        io("vector", vector, NotCopied);
     }
+    /// The pieces of the first profile, then those of the next.
+    std::vector<Dag_node*> surfaces() const;
 
     int validate() const override;
     int run() override;
@@ -62,8 +90,12 @@ struct Revolve final : CommandOf<Revolve>, RevolveSweep {
     RevolveAxis axis() const;
     /// The angles where pieces begin and end.
     std::vector<double> cuts() const;
+    /// False where a piece can't be made: it stays as it was.
+    bool turn(const zq_spline* profile, const RevolveAxis& about, TurnedPieces& its);
+    void takeOut(const std::vector<Dag_node*>& pieces);
     /// Null for one that can't be turned.
     ZqOwned<zq_surface> turn(const zq_spline& profile, const RevolveAxis& about, double start,
                              double end) const;
 };
 extern template class CommandOf<Revolve>;
+void readFormerList(ioReadContext& io, Revolve& revolve);

@@ -1,6 +1,9 @@
 #include "commands/surfaces/skin.h"
 
+#include <algorithm>
+
 #include "commands/commands.h"
+#include "nurbs/curves/forms.h"
 #include "shapes/chains/turned_alike.h"
 
 namespace {
@@ -21,6 +24,14 @@ int Skin::validate() const {
 int Skin::run() {
     std::vector<const zq_spline*> curves;
     for (const Input<MoContact>& section : sections) curves.push_back(section->xyzCurve(true));
+    std::vector<ZqOwned<zq_spline>> rings;
+    if (std::ranges::all_of(curves,
+                            [](const zq_spline* curve) { return curve && zq_q_bs_clsd(curve) != 0; })) {
+        std::vector<zq_spline*> all;
+        for (const zq_spline*& curve : curves)
+            curve = all.emplace_back(rings.emplace_back(zq_bs_copy(curve)).get());
+        MC_turn_alike(all);  // wherever they begin
+    }
     const char* const name = command()->row.number == kBetweenTwo ? "patch" : "skin";
     return show(surface, MO_skin_surface(curves, *this).release(), name) ? 0 : 1;
 }

@@ -49,6 +49,9 @@ struct MO_Blend_Curve_Pt : qx::ReferenceCount {
     bool followsParameters = false;  ///< of a surface, not its shape alone
     bool keepsToEdge = false;        ///< the curve leaves a surface's corner along one of its edges
     bool keepsToEnd = false;         ///< of a curve on surface, or of the trim edge that runs along it
+    /// Of an untrimmed surface's side, and so to its corner. The parameter that is constant there.
+    enum Side : int32_t { NoSide, AtU, AtV };
+    Side keepsToCorner = NoSide;
     double derivatives[3] = {1, 1, 1};  ///< how large they are along the direction; 1 is as usual
     double weight = 0;                  ///< of a point that the curve is drawn to
     MO_Frame frame;                     ///< its angles give the direction. See MO_blend_point_frame
@@ -56,7 +59,8 @@ struct MO_Blend_Curve_Pt : qx::ReferenceCount {
     // Where it came to lie on the curve; below 0 until then
     double parameter = -1;
     qxLinear::Point onCurve;
-    qxLinear::Point inNode;  ///< a free one's position in the coordinates of the curve's node, with which it moves
+    qxLinear::Point
+        inNode;  ///< a free one's position in the coordinates of the curve's node, with which it moves
 
     bool isListed = false;  ///< it is one of the curve's
     size_t number = 0;      ///< which one, from 0
@@ -149,6 +153,8 @@ void fields(Io& io, MO_Blend_Curve_Pt& point) {
     io("isListed", point.isListed, ByHand);
     io("number", point.number, ByHand);
     io("links", point.links, ByHand);
+    io("keepsToCorner", point.keepsToCorner, Range(MO_Blend_Curve_Pt::NoSide, MO_Blend_Curve_Pt::AtV),
+       Since(2));
 }
 
 /// Those of a scene, the eldest first.

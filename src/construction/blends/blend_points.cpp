@@ -38,8 +38,44 @@ Ends endsAt(const qxDMD::CurveOnSurfacePoint& place) {
     return {drawn->start(), drawn->end()};
 }
 
+/// Of the line through the place along which u, or v, is constant: the nearer end.
+qxLinear::Point2 nearerEnd(const qxDMD::SurfacePoint& place, Pt::Side side, double* away = nullptr) {
+    const zq_surface& surface = *place.surface();
+    const zq_surface::Direction& along = side == Pt::AtU ? surface.v : surface.u;
+    const qxLinear::AffineMatrix toWorld = place.instance().worldMatrix();
+    qxLinear::Point2 nearest = place.uv();
+    double least = HUGE_VAL;
+    for (const double t : {along.start(), along.end()}) {
+        qxLinear::Point2 end = place.uv();
+        end[side == Pt::AtU ? 1 : 0] = t;
+        Point there;
+        if (zq_eval_srf_0(end[0], end[1], &surface, there.data()) != 0) continue;
+        if (const double its = distance(there * toWorld, place.position()); its < least)
+            least = its, nearest = end;
+    }
+    if (away) *away = least;
+    return nearest;
+}
+
+Pt::Side cornerSide(const qxDMD::SurfacePoint& place) {
+    constexpr double kOn = 0.001;  // in the parameters
+    const zq_surface* surface = place.surface();
+    if (!surface || DAG_get_first_trim_region(place.instance().node())) return Pt::NoSide;
+    const auto isOnEnd = [](const zq_surface::Direction& d, double t) {
+        return std::min(std::abs(t - d.start()), std::abs(t - d.end())) < kOn;
+    };
+    const Pt::Side side = isOnEnd(surface->u, place.uv()[0])   ? Pt::AtU
+                          : isOnEnd(surface->v, place.uv()[1]) ? Pt::AtV
+                                                               : Pt::NoSide;
+    double away = HUGE_VAL;
+    if (side) nearerEnd(place, side, &away);
+    return away <= get_crv_fit_tolerance() ? side : Pt::NoSide;
+}
+
 /// It was placed by the user: an end is meant where it is one.
 void noteEnd(Pt* point) {
+    const auto onSurface = qxDMD::pointAs<qxDMD::SurfacePoint>(point->place->base());
+    change(point, &Pt::keepsToCorner, onSurface ? cornerSide(*onSurface) : Pt::NoSide);
     const auto place = qxDMD::pointAs<qxDMD::CurveOnSurfacePoint>(point->place->base());
     bool isEnd = false;
     if (place && place->isValid()) {
@@ -60,6 +96,11 @@ void noteEnd(Pt* point) {
 }  // namespace
 
 void Pt::followEnd() {
+    if (const auto corner = keepsToCorner ? qxDMD::pointAs<qxDMD::SurfacePoint>(place->base()) : nullptr;
+        corner && corner->isValid()) {
+        const qxLinear::Point2 end = nearerEnd(*corner, keepsToCorner);
+        if (end != corner->uv()) corner->setUV(end[0], end[1]);
+    }
     const auto base = keepsToEnd ? qxDMD::pointAs<qxDMD::CurveOnSurfacePoint>(place->base()) : nullptr;
     if (!base || !base->isValid()) return;
     const auto [start, end] = endsAt(*base);
@@ -129,6 +170,7 @@ bool MO_blend_point_set_position(Pt* point, const Point& position) {
         if (zq_cls_pt_bs(ground.curve.get(), position.data(), at) > 0) onCurve->setParameter(at[0]);
     } else if (const auto onSurface = qxDMD::pointAs<qxDMD::SurfacePoint>(base)) {
         if (zq_cls_pt_srf(ground.surface.get(), position.data(), at) > 0) onSurface->setUV(at[0], at[1]);
+        noteEnd(point);
     } else if (const auto onBoth = qxDMD::pointAs<qxDMD::CurveOnSurfacePoint>(base)) {
         const auto curve = ground.surface ? BlendGrounds::curveInSpace(ground) : nullptr;
         if (zq_cls_pt_bs(curve.get(), position.data(), at) > 0) onBoth->setParameter(at[0]);

@@ -1,12 +1,16 @@
 #include "construction/contacts/contact_chain.h"
 
 #include <algorithm>
+#include <cmath>
 #include <unordered_map>
+#include <utility>
 
 #include "application/tolerances.h"
 #include "base/report.h"
 #include "construction/contacts/pick_item.h"
 #include "construction/cross_sections.h"
+#include "nurbs/build.h"
+#include "nurbs/evaluate/evaluate.h"
 #include "shapes/chains/curve_ends.h"
 
 using qxLinear::Point;
@@ -59,6 +63,39 @@ void MoMultiContact::draw(const std::vector<MoContact>& contacts) {
         contact.drawWith(*lenders.emplace(contact.node(), &contact).first->second);
 }
 
+static bool meetOverSeam(const MoContact& a, MoContact::End endOfA, const MoContact& b,
+                         MoContact::End endOfB) {
+    if (!a.isOnSurface() || !b.isOnSurface() || a.node() != b.node()) return false;
+    double uv[2][3] = {}, domain[4];
+    const auto find = [](const MoContact& contact, MoContact::End end, double* place) {
+        const zq_spline* curve = contact.uvCurve();
+        return curve &&
+               zq_eval_bs_0(end == MoContact::Start ? curve->start() : curve->end(), curve, place) == 0;
+    };
+    if (!find(a, endOfA, uv[0]) || !find(b, endOfB, uv[1]) || zq_domain(a.surface(true), domain) != 0)
+        return false;
+    const auto leaps = [&](int i) { return std::abs(uv[0][i] - uv[1][i]) > (domain[i + 2] - domain[i]) / 2; };
+    return leaps(0) || leaps(1);
+}
+
+/// Of a ring whose pieces are offered one after the other, round after round, until all have a place: where the last one lies.
+static size_t lastOfRing(const MC_Chain& ring) {
+    using Turn = std::pair<int, int>;  // the round, and the piece
+    size_t front = ring.size(), back = 0;
+    Turn atFront, atBack;
+    const auto next = [](const Turn& turn, int piece) {
+        return Turn(turn.first + (piece < turn.second), piece);
+    };
+    while (back + 2 < front) {
+        const Turn before = next(atFront, ring[front - 1].piece), behind = next(atBack, ring[back + 1].piece);
+        if (before < behind)
+            --front, atFront = before;
+        else
+            ++back, atBack = behind;
+    }
+    return front - 1;
+}
+
 bool MoMultiContact::build(std::vector<MoContact> contacts, Continuity wanted) {
     clear();
     std::vector<size_t> drawn;  // which have a curve that others can join
@@ -79,7 +116,18 @@ bool MoMultiContact::build(std::vector<MoContact> contacts, Continuity wanted) {
             .joinsAt(MoContact::End(end), contacts[drawn[other]], MoContact::End(otherEnd), wanted)
             .has_value();
     };
-    const auto chains = MC_find_chains(ends, get_max_continuity_gap(), true, mayMeet);
+    auto chains = MC_find_chains(ends, get_max_continuity_gap(), true, mayMeet);
+
+    // What could join either end goes to the front, as it does when they are added; but not over a seam, where parameters leap.
+    if (!chains.empty() && chains.front().size() > 1 && chains.front().front().piece == 0) {
+        MC_Chain& chain = chains.front();
+        const MC_Link &from = chain.front(), &to = chain.back();
+        const auto start = MoContact::End(from.reversed), last = MoContact::End(!to.reversed);
+        const MoContact &first = contacts[drawn[from.piece]], &closing = contacts[drawn[to.piece]];
+        if (distance(ends[from.piece][start], ends[to.piece][last]) <= get_max_continuity_gap() &&
+            closing.joinsAt(last, first, start, wanted) && !meetOverSeam(first, start, closing, last))
+            std::ranges::rotate(chain, chain.begin() + lastOfRing(chain));
+    }
 
     std::vector<char> isTaken(contacts.size(), 0);
     size_t first = 0;

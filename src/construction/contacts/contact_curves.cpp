@@ -14,6 +14,7 @@
 #include "nurbs/build.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
+#include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/fitting/fit.h"
@@ -23,6 +24,7 @@
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "shapes/chains/pieces.h"
+#include "shapes/curves/seams.h"
 #include "shapes/regions/uv_clip.h"
 #include "shapes/splines.h"
 
@@ -79,6 +81,15 @@ void fitTrimCurve(MO_CmdContact& part, zq_face* faces) {
     part.max = (std::max(match->from, match->to) - start) / length;
 }
 
+/// The parts of a closed curve at its start and at its end are one, which runs on beyond the end.
+void joinOverStart(std::vector<CurveStretch>& parts, const zq_spline& curve) {
+    if (parts.size() < 2 || parts.front().from != curve.start() || parts.back().to != curve.end() ||
+        !zq_q_bs_clsd(&curve))
+        return;
+    parts.back().to += parts.front().to - parts.front().from;
+    parts.erase(parts.begin());
+}
+
 /// Of all parts of the curve that lie on the surface, or in the faces, the one where it was picked.
 void fitCurve(MO_CmdContact& part, const zq_face* faces, const zq_surface* surface) {
     const zq_spline* curve = part.curve->spline;
@@ -89,10 +100,15 @@ void fitCurve(MO_CmdContact& part, const zq_face* faces, const zq_surface* surfa
     const double last = isWhole ? curve->end() : start + part.max * length;
     std::optional<CurveStretch> found;
     double least = HUGE_VAL;
-    for (const CurveStretch& each :
-         faces ? MO_uv_stretches_in_faces(curve, faces) : MO_uv_stretches_in_domain(curve, surface, true)) {
-        const CurveStretch within{std::max(each.from, first), std::min(each.to, last)};
-        const double away = std::max({0.0, within.from - part.value, part.value - within.to});
+    auto parts =
+        faces ? MO_uv_stretches_in_faces(curve, faces) : MO_uv_stretches_in_domain(curve, surface, true);
+    if (isWhole) joinOverStart(parts, *curve);
+    for (const CurveStretch& each : parts) {
+        const bool isOverStart = each.to > curve->end();
+        const CurveStretch within{std::max(each.from, first),
+                                  isOverStart ? each.to : std::min(each.to, last)};
+        const double value = isOverStart && part.value < each.from ? part.value + length : part.value;
+        const double away = std::max({0.0, within.from - value, value - within.to});
         if (within.to > within.from && away < least) least = away, found = within;
     }
     if (!found || (found->from == first && found->to == last)) return;
@@ -143,7 +159,9 @@ Spline inParameters(const MO_CmdContact& contact) {
             Spline curve(MC_copy_to_xy(contact.curve->spline));
             if (!curve || !(contact.max > contact.min)) return curve;
             const double start = curve->start(), length = curve->end() - start;
-            return part(std::move(curve), start + contact.min * length, start + contact.max * length);
+            const double from = start + contact.min * length, to = start + contact.max * length;
+            if (contact.max > 1) zq_set_form_bs(curve.get()), MO_bs_move_seam(curve.get(), from);
+            return part(std::move(curve), from, to);
         }
         case MO_CmdContact::TrimEdge:
             return Spline(MC_merge_to_single_bspline(contact.edge->pedge));

@@ -13,7 +13,6 @@
 #include "nurbs/curves/measure.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "scene/places/instance.h"
-#include "scene/places/world_matrices.h"
 #include "scene/shapes/geometry.h"
 #include "shapes/regions/curves_on_surface.h"
 #include "shapes/splines.h"
@@ -51,7 +50,7 @@ class CurvePoint final : public PointOnCurve {
     bool position(double point[3]) const override {
         double local[3] = {};
         if (!shape() || zq_eval_bs_0(place().u(), shape(), local) != 0) return false;
-        const auto placed = qxLinear::Point(local) * MO_true_global_affine(node, true);
+        const auto placed = qxLinear::Point(local) * instance().worldMatrix();
         std::copy_n(placed.data(), 3, point);
         return true;
     }
@@ -70,7 +69,7 @@ class CurvePoint final : public PointOnCurve {
     ZqOwned<zq_spline> worldCurve() const override {
         ZqOwned<zq_spline> curve(shape() ? zq_bs_copy(shape()) : nullptr);
         double matrix[4][4];
-        MO_get_true_global_matrix(node, matrix, true);
+        instance().worldMatrixArray(matrix);
         if (curve) MO_transform_zq_spline(matrix, curve.get());
         return curve;
     }
@@ -93,16 +92,16 @@ class CosPoint final : public PointOnCurve {
         if (!surface || zq_eval_bs_0(place().u(), shape(), uv) != 0 ||
             zq_eval_srf_0(uv[0], uv[1], surface, local) != 0)
             return false;
-        const auto placed = qxLinear::Point(local) * MO_true_global_affine(node, true);
+        const auto placed = qxLinear::Point(local) * instance().worldMatrix();
         std::copy_n(placed.data(), 3, point);
         return true;
     }
     bool frame(DISP_CurveFrame& frame) const override {
-        const auto surface = MO_copy_world_surface(node);
+        const auto surface = MO_copy_world_surface(node, instance().path());
         const auto found = surface ? MO_cos_frame_at(curve, place().u(), surface.get()) : std::nullopt;
         if (!found) return false;
         // In a mirrored place the copy's normal is on the other side.
-        const double side = DagNodeInstance(node).isMirrored() ? -1 : 1;
+        const double side = instance().isMirrored() ? -1 : 1;
         std::copy_n(found->origin.data(), 3, frame.position);
         std::copy_n(found->tangent.data(), 3, frame.tangent);
         std::copy_n((side * found->normal).data(), 3, frame.normal1);
@@ -110,13 +109,13 @@ class CosPoint final : public PointOnCurve {
         return true;
     }
     bool arcLength(double& length) const override {
-        const auto surface = MO_copy_world_surface(node);
+        const auto surface = MO_copy_world_surface(node, instance().path());
         if (!surface) return false;
         length = MO_uv_curve_length(shape(), surface.get(), shape()->start(), place().u());
         return true;
     }
     ZqOwned<zq_spline> worldCurve() const override {
-        return MO_cos_piece_3d_at_param(curve, place().u(), true);
+        return MO_cos_piece_3d_at_param(curve, place().u(), true, instance().path());
     }
 };
 
@@ -124,20 +123,23 @@ const PointOnCurve& asPoint(const VO_Displayable* displayable) {
     return *static_cast<const PointOnCurve*>(displayable);
 }
 
-std::unique_ptr<VO_Displayable> putAt(std::unique_ptr<PointOnCurve> point, double t) {
+std::unique_ptr<VO_Displayable> putAt(std::unique_ptr<PointOnCurve> point, double t, const Dag_path* path) {
+    point->standAt(path);
     point->moveTo(t);
     return point;
 }
 
 }  // namespace
 
-std::unique_ptr<VO_Displayable> DISP_create_curve_point(Dag_node* node, double t, int curveNumber) {
+std::unique_ptr<VO_Displayable> DISP_create_curve_point(Dag_node* node, double t, int curveNumber,
+                                                        const Dag_path* path) {
     if (!DAG_get_spline_n(node, curveNumber)) return nullptr;
-    return putAt(std::make_unique<CurvePoint>(node, curveNumber), t);
+    return putAt(std::make_unique<CurvePoint>(node, curveNumber), t, path);
 }
-std::unique_ptr<VO_Displayable> DISP_create_cos_point(MO_Curve_on_Surface* curve, double t) {
+std::unique_ptr<VO_Displayable> DISP_create_cos_point(MO_Curve_on_Surface* curve, double t,
+                                                      const Dag_path* path) {
     if (!curve || !curve->surfaceNode || !curve->spline) return nullptr;
-    return putAt(std::make_unique<CosPoint>(curve), t);
+    return putAt(std::make_unique<CosPoint>(curve), t, path);
 }
 
 int DISP_curve_point_number(const VO_Displayable* point) {

@@ -4,10 +4,14 @@
 
 #include "display/entities/displayables.h"
 
+struct Dag_path;
+
 /// At a parameter of the node's curve, which isn't looked at; of a face node's curves, the one with this number. Null where there
-/// is none.
-std::unique_ptr<VO_Displayable> DISP_create_curve_point(Dag_node* node, double t, int curveNumber = 1);
-std::unique_ptr<VO_Displayable> DISP_create_cos_point(MO_Curve_on_Surface* curve, double t);
+/// is none. With a path, it stands on the instance that this leads to, else on the first one.
+std::unique_ptr<VO_Displayable> DISP_create_curve_point(Dag_node* node, double t, int curveNumber = 1,
+                                                        const Dag_path* path = nullptr);
+std::unique_ptr<VO_Displayable> DISP_create_cos_point(MO_Curve_on_Surface* curve, double t,
+                                                      const Dag_path* path = nullptr);
 
 // ---- What follows takes points of these two kinds only. All of it is in the world.
 

@@ -9,6 +9,7 @@
 #include "base/linear.h"
 #include "display/entities/curve_points.h"
 #include "display/entities/planes.h"
+#include "display/entities/shape_points.h"
 #include "display/entities/space_points.h"
 #include "display/entities/surface_points.h"
 #include "display/entities/vectors.h"
@@ -81,10 +82,10 @@ namespace {
 /// The curve that a point lies on, by lengths from its start.
 class Track {
  public:
-    explicit Track(const VO_Displayable& point) : m_point(point) {
+    explicit Track(const VO_Displayable& point) : m_point(point), m_ground(DISP_ground_instance(&point)) {
         if (point.kind() == DISP_CURVE_POINT)
-            m_contact = MoContact(DagNodeInstance(point.node), DISP_curve_point_number(&point));
-        if (point.kind() == DISP_COS_POINT) m_contact = MoContact(DagNodeInstance(point.node), point.curve);
+            m_contact = MoContact(m_ground, DISP_curve_point_number(&point));
+        if (point.kind() == DISP_COS_POINT) m_contact = MoContact(m_ground, point.curve);
         if (point.kind() == DISP_SURFACE_POINT) m_contact = DISP_surface_point_edge(&point);
         m_curve = m_contact.isFreeCurve() ? m_contact.xyzCurve(true) : m_contact.uvCurve();
         if (m_contact.isOnSurface()) m_surface = m_contact.surface(true);
@@ -107,12 +108,13 @@ class Track {
         }
         const double t = length > 0 ? to : from;
         if (m_point.kind() == DISP_CURVE_POINT)
-            return DISP_create_curve_point(m_point.node, t, DISP_curve_point_number(&m_point));
-        if (m_point.kind() == DISP_COS_POINT) return DISP_create_cos_point(m_point.curve, t);
+            return DISP_create_curve_point(m_point.node, t, DISP_curve_point_number(&m_point),
+                                           m_ground.path());
+        if (m_point.kind() == DISP_COS_POINT) return DISP_create_cos_point(m_point.curve, t, m_ground.path());
         double uv[3] = {};
         zq_eval_bs_0(t, m_curve, uv);
-        return DISP_create_surface_point(m_point.node, uv[0], uv[1],
-                                         DISP_surface_point_face_number(&m_point));
+        return DISP_create_surface_point(m_point.node, uv[0], uv[1], DISP_surface_point_face_number(&m_point),
+                                         m_ground.path());
     }
 
  private:
@@ -122,17 +124,15 @@ class Track {
     }
 
     const VO_Displayable& m_point;
+    const DagNodeInstance m_ground;
     MoContact m_contact;
     const zq_spline* m_curve = nullptr;
     const zq_surface* m_surface = nullptr;
 };
 
-}  // namespace
-
-std::vector<VO_Displayable*> DISP_duplicate_along(const VO_Displayable* point, const DISP_Row& row) {
-    std::vector<VO_Displayable*> copies;
-    if (!point || row.count < 1 || !(row.step >= 0)) return copies;
-    const Track track(*point);
+std::vector<std::unique_ptr<VO_Displayable>> pointsAlong(const VO_Displayable& point, const DISP_Row& row) {
+    std::vector<std::unique_ptr<VO_Displayable>> copies;
+    const Track track(point);
     if (!track) return copies;
     const double length = track.length(), from = track.pointAt();
     const bool runsBack =
@@ -140,13 +140,52 @@ std::vector<VO_Displayable*> DISP_duplicate_along(const VO_Displayable* point, c
     const double left = runsBack ? from : length - from, rounding = 1e-9 * length;
     // All round a closed curve, the last place is the point's own, and gets no copy.
     Point own, last;
-    const bool endsInItself = point->position(own.data()) &&
+    const bool endsInItself = point.position(own.data()) &&
                               track.copyAt(runsBack ? 0 : length)->position(last.data()) &&
                               equivalent(own, last, get_point_coincident_tol());
     const double step = row.step > 0 ? row.step : left / (row.count + endsInItself);
     for (int k = 1; k <= row.count && k * step <= left + rounding && step > rounding; ++k)
         if (auto copy = track.copyAt(std::clamp(from + (runsBack ? -k : k) * step, 0.0, length)))
-            copies.push_back(DISP_add_to_list(std::move(copy)));
+            copies.push_back(std::move(copy));
+    return copies;
+}
+
+/// A vector or a plane that stands on its point as the original does. The point is its own.
+VO_Displayable* copyOn(std::unique_ptr<VO_Displayable> point, const VO_Displayable& original) {
+    point->flags |= DISP_HELPER;
+    VO_Displayable* start = DISP_add_to_list(std::move(point));
+    std::unique_ptr<VO_Displayable> copy;
+    if (original.kind() == DISP_VECTOR) {
+        const auto& vector = static_cast<const DISP_Vector&>(original);
+        const bool turns = vector.turnsWithStart && !vector.end();
+        copy = DISP_create_vector_from_direction(
+            start, turns ? vector.told * vector.way().length() : vector.way(), turns);
+    } else {
+        const auto& plane = static_cast<const DISP_Plane&>(original);
+        const bool turns = plane.turnsWithStart && plane.by == DISP_PlaneBy::Axes;
+        AffineMatrix axes = plane.axes;
+        if (!turns) plane.plane(axes);
+        copy = DISP_plane_create_point_axes(start, axes.axis(0), axes.axis(2), turns);
+        DISP_plane_set_size(copy.get(), plane.size[0], plane.size[1]);
+    }
+    if (!copy) return DISP_free(&start), nullptr;
+    copy->supports[0].isOwn = true;
+    return DISP_add_to_list(std::move(copy));
+}
+
+}  // namespace
+
+std::vector<VO_Displayable*> DISP_duplicate_along(const VO_Displayable* displayable, const DISP_Row& row) {
+    std::vector<VO_Displayable*> copies;
+    if (!displayable || row.count < 1 || !(row.step >= 0)) return copies;
+    const VO_Displayable* start = displayable;
+    while (start && (start->kind() == DISP_VECTOR || start->kind() == DISP_PLANE)) start = start->support(0);
+    if (!start) return copies;
+    for (auto& point : pointsAlong(*start, row)) {
+        VO_Displayable* copy = start == displayable ? DISP_add_to_list(std::move(point))
+                                                    : copyOn(std::move(point), *displayable);
+        if (copy) copies.push_back(copy);
+    }
     return copies;
 }
 

@@ -11,7 +11,7 @@ struct VO_Displayable;
 /// In the list already. None of points that something holds, and of what only measures.
 std::vector<VO_Displayable*> DISP_duplicate(const VO_Displayable* displayable, const MO_DupOptions& options);
 
-/// Copies along the curve, or the edge of a surface, that a point lies on.
+/// Copies along the curve, or the edge of a surface, that a point lies on, or the point that a vector or a plane starts at.
 struct DISP_Row {
     enum class Way : int32_t { ToFartherEnd, Forwards, Backwards };
 
@@ -20,7 +20,7 @@ struct DISP_Row {
     Way way = Way::ToFartherEnd;
 };
 /// Of the same kind, on the same shape; the next one first. Those that would lie behind its end are left out.
-std::vector<VO_Displayable*> DISP_duplicate_along(const VO_Displayable* point, const DISP_Row& row);
+std::vector<VO_Displayable*> DISP_duplicate_along(const VO_Displayable* displayable, const DISP_Row& row);
 
 // ---- Copies that a command keeps in their places. Undoable, unlike the others: nobody runs a command after an undo.
 

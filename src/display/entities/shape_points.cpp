@@ -30,3 +30,15 @@ bool DISP_HeldPlace::follow(const zq_ob* shape, const zq_surface* under, bool st
     if (isTheSame) return m_place.isInDomain();
     return replaced || ShapePlace(shape, before.u(), before.v()).isInDomain();
 }
+
+void DISP_ShapePoint::followTo(const Dag_node* from, Dag_node* to) {
+    DagNodeInstance moved = instance();
+    moved.replaceNode(from, to);
+    m_path = MO_dag_path_copy(moved.path());
+    VO_Displayable::followTo(from, to);
+}
+
+DagNodeInstance DISP_ground_instance(const VO_Displayable* displayable) {
+    const auto* point = dynamic_cast<const DISP_ShapePoint*>(displayable);
+    return point ? point->instance() : DagNodeInstance(displayable ? displayable->node : nullptr);
+}

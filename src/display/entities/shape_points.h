@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "display/entities/displayables.h"
+#include "scene/places/instance.h"
 #include "shapes/regions/shape_place.h"
 
 /// A place that keeps to its shape, and comes back with an undo.
@@ -27,6 +28,11 @@ class DISP_HeldPlace {
 
 class DISP_ShapePoint : public VO_Displayable {
  public:
+    /// Where instances show the node at several places, the one that it stands at.
+    DagNodeInstance instance() const { return DagNodeInstance(node, m_path.get()); }
+    void standAt(const Dag_path* path) { m_path = MO_dag_path_copy(path); }
+    void followTo(const Dag_node* from, Dag_node* to) override;
+
     const ShapePlace& place() const { return m_held.place(); }
     /// The parameters may be any. Whoever calls it tells of the change.
     void moveTo(double u, double v = 0) { m_held.moveTo(ShapePlace(shape(), u, v, under())); }
@@ -40,5 +46,9 @@ class DISP_ShapePoint : public VO_Displayable {
     virtual const zq_surface* under() const { return nullptr; }
 
  private:
+    std::unique_ptr<Dag_path> m_path;
     DISP_HeldPlace m_held;
 };
+
+/// The node that it rests on, at the place where it stands.
+DagNodeInstance DISP_ground_instance(const VO_Displayable* displayable);

@@ -22,7 +22,6 @@
 #include "nurbs/surfaces/surfaces.h"
 #include "scene/edits.h"
 #include "scene/places/instance.h"
-#include "scene/places/world_matrices.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 
@@ -53,7 +52,7 @@ class SurfacePoint final : public DISP_ShapePoint {
     bool position(double point[3]) const override {
         double local[3];
         if (!shape() || zq_eval_srf_0(place().u(), place().v(), shape(), local) != 0) return false;
-        const auto placed = qxLinear::Point(local) * MO_true_global_affine(node, true);
+        const auto placed = qxLinear::Point(local) * instance().worldMatrix();
         std::copy_n(placed.data(), 3, point);
         return true;
     }
@@ -74,10 +73,11 @@ void setUnit(const Vector& vector, double* out) {
 
 }  // namespace
 
-std::unique_ptr<VO_Displayable> DISP_create_surface_point(Dag_node* node, double u, double v,
-                                                          int faceNumber) {
+std::unique_ptr<VO_Displayable> DISP_create_surface_point(Dag_node* node, double u, double v, int faceNumber,
+                                                          const Dag_path* path) {
     if (!surfaceOf(node, faceNumber)) return nullptr;
     auto point = std::make_unique<SurfacePoint>(node, faceNumber);
+    point->standAt(path);
     point->moveTo(u, v);
     return point;
 }
@@ -101,7 +101,7 @@ bool DISP_surface_point_frame(const VO_Displayable* displayable, DISP_SurfaceFra
     if (!surface ||
         zq_eval2_1normal(point.place().u(), point.place().v(), surface, ZQ_AFTER, P, Pu, Pv, N) != 0)
         return false;
-    const qxLinear::AffineMatrix toWorld = MO_true_global_affine(point.node, true);
+    const qxLinear::AffineMatrix toWorld = point.instance().worldMatrix();
     const auto turned = [&](const double* direction) { return Vector(direction) * toWorld; };
     std::copy_n((qxLinear::Point(P) * toWorld).data(), 3, frame.position);
     setUnit(turned(Pu), frame.uTangent);
@@ -146,7 +146,7 @@ bool DISP_surface_point_radii(const VO_Displayable* displayable, DISP_SurfaceRad
     const zq_surface* surface = point.shape();
     if (!surface) return false;
     double matrix[4][4], a = 0, b = 0;
-    MO_get_true_global_matrix(point.node, matrix, true);
+    point.instance().worldMatrixArray(matrix);
     zq_surface* placed = zq_srf_copy(surface);
     MO_transform_zq_surface(matrix, placed);
     const int status = zq_curva_srf(besidePoles(surface->u, point.place().u()),
@@ -154,7 +154,7 @@ bool DISP_surface_point_radii(const VO_Displayable* displayable, DISP_SurfaceRad
     zq_delete(&placed);
     if (status != 0) return false;
     // In a mirrored place the copy's normal is on the other side.
-    if (DagNodeInstance(point.node).isMirrored()) a = -a, b = -b;
+    if (point.instance().isMirrored()) a = -a, b = -b;
     if (std::abs(a) > std::abs(b)) std::swap(a, b);
     radii = {radiusOf((a + b) / 2, 1), radiusOf(a * b, 2), radiusOf(a, 1), radiusOf(b, 1)};
     return true;
@@ -171,7 +171,7 @@ ZqOwned<zq_spline> lineThrough(const SurfacePoint& point, bool isVConstant) {
     ZqOwned<zq_spline> line(isVConstant ? zq_bs_srf_v(point.place().v(), surface)
                                         : zq_bs_srf_u(point.place().u(), surface));
     double matrix[4][4];
-    MO_get_true_global_matrix(point.node, matrix, true);
+    point.instance().worldMatrixArray(matrix);
     MO_transform_zq_spline(matrix, line.get());
     return line;
 }
@@ -205,7 +205,7 @@ DISP_DrawnLine DISP_surface_point_near_line(const VO_Displayable* displayable, d
     const double u = point.place().u(), v = point.place().v();
     qxLinear::Point at;
     if (!surface || !point.position(at.data())) return DISP_DrawnLine::None;
-    const qxLinear::AffineMatrix toWorld = MO_true_global_affine(point.node, true);
+    const qxLinear::AffineMatrix toWorld = point.instance().worldMatrix();
     const auto isNear = [&](double otherU, double otherV) {
         qxLinear::Point other;
         return zq_eval_srf_0(otherU, otherV, surface, other.data()) == 0 &&
@@ -256,11 +256,11 @@ MoContact DISP_surface_point_edge(const VO_Displayable* displayable) {
                     found = edge;
             });
         });
-        return found ? MoContact(DagNodeInstance(point.node), found) : MoContact();
+        return found ? MoContact(point.instance(), found) : MoContact();
     }
     for (const auto& [direction, at, type] :
          {std::tuple(&surface->u, uv[0], MO_CmdContact::AtU), {&surface->v, uv[1], MO_CmdContact::AtV}})
         for (const double end : {direction->start(), direction->end()})
-            if (std::abs(at - end) < kOn) return {DagNodeInstance(point.node), type, end};
+            if (std::abs(at - end) < kOn) return {point.instance(), type, end};
     return {};
 }

@@ -6,10 +6,12 @@
 #include "construction/contacts/contact.h"
 #include "display/entities/displayables.h"
 
+struct Dag_path;
+
 /// At these parameters of the node's surface, which aren't looked at; of a shell, of the surface below the face with this number. Null
-/// where there is none.
+/// where there is none. With a path, it stands on the instance that this leads to, else on the first one.
 std::unique_ptr<VO_Displayable> DISP_create_surface_point(Dag_node* node, double u, double v,
-                                                          int faceNumber = 1);
+                                                          int faceNumber = 1, const Dag_path* path = nullptr);
 
 // ---- What follows takes surface points only. All of it is in the world.
 

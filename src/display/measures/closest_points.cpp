@@ -5,6 +5,7 @@
 
 #include "base/report.h"
 #include "display/entities/curve_points.h"
+#include "display/entities/shape_points.h"
 #include "display/entities/surface_points.h"
 #include "geometry/transforms.h"
 #include "geometry/world_copies.h"
@@ -71,35 +72,36 @@ std::optional<Place> nearestOnCurve(ZqOwned<zq_spline> curve, const Point& place
 }
 
 /// Of a shell, on one of its faces where one is given.
-std::optional<Place> nearestOnSurface(const Dag_node* node, const Point& place, const View& view,
+std::optional<Place> nearestOnSurface(const DagNodeInstance& on, const Point& place, const View& view,
                                       int onlyFace = 0) {
+    const Dag_node* node = on.node();
     const Point seen = view(place);
     double uv[2];
     if (!DAG_get_first_trim_region(node)) {
-        const ZqOwned<zq_surface> surface = MO_copy_world_surface(node);
+        const ZqOwned<zq_surface> surface = MO_copy_world_surface(node, on.path());
         view.lay(surface.get());
         if (DAG_is_trimmed_away(node) || !zq_cls_pt_srf(surface.get(), seen.data(), uv)) return std::nullopt;
         return Place{.u = uv[0], .v = uv[1]};
     }
     std::optional<Place> nearest;
     double least2 = HUGE_VAL;
-    for (int n = 0; const ZqOwnedFaces face = MO_copy_world_face(node, n); ++n) {
+    for (int n = 0; const ZqOwnedFaces face = MO_copy_world_face(node, n, on.path()); ++n) {
         if (onlyFace && n + 1 != onlyFace) continue;
         view.lay(face.get());
-        Point on;
+        Point found;
         if (!zq_cls_pt_face(face.get(), seen.data(), uv) ||
-            zq_eval_srf_0(uv[0], uv[1], face->surface, on.data()) != 0)
+            zq_eval_srf_0(uv[0], uv[1], face->surface, found.data()) != 0)
             continue;
-        if (const double away2 = (on - seen).length2(); away2 < least2)
+        if (const double away2 = (found - seen).length2(); away2 < least2)
             least2 = away2, nearest = Place{uv[0], uv[1], n + 1};
     }
     return nearest;
 }
 
 /// The curve in space has the parameters of that on the surface.
-std::optional<Place> nearestOnCurveOnSurface(const MO_Curve_on_Surface* curve, const Point& place,
-                                             const View& view) {
-    const ZqOwned<zq_curve> drawn = MO_copy_world_curve_on_surface(curve);
+std::optional<Place> nearestOnCurveOnSurface(const MO_Curve_on_Surface* curve, const Dag_path* path,
+                                             const Point& place, const View& view) {
+    const ZqOwned<zq_curve> drawn = MO_copy_world_curve_on_surface(curve, path);
     if (!drawn || !drawn->first) return std::nullopt;
     zq_spline* piece = drawn->first;
     do view.lay(piece);
@@ -115,31 +117,33 @@ bool canHaveOne(const Dag_node* node) {
            (DAG_get_zq_spline(node) || DAG_get_zq_surface(node) || DAG_get_shell_first_face(node));
 }
 
-std::optional<Place> nearestOn(const Dag_node* node, const Point& place, const View& view) {
-    if (!canHaveOne(node)) return std::nullopt;
-    return DAG_get_zq_spline(node) ? nearestOnCurve(MO_copy_world_spline(node), place, view)
-                                   : nearestOnSurface(node, place, view);
+std::optional<Place> nearestOn(const DagNodeInstance& on, const Point& place, const View& view) {
+    if (!canHaveOne(on.node())) return std::nullopt;
+    return DAG_get_zq_spline(on.node())
+               ? nearestOnCurve(MO_copy_world_spline(on.node(), on.path()), place, view)
+               : nearestOnSurface(on, place, view);
 }
 
-std::unique_ptr<VO_Displayable> pointAt(Dag_node* node, const Place& place) {
-    return DAG_get_zq_spline(node) ? DISP_create_curve_point(node, place.u)
-                                   : DISP_create_surface_point(node, place.u, place.v, place.face);
+std::unique_ptr<VO_Displayable> pointAt(const DagNodeInstance& on, const Place& place) {
+    return DAG_get_zq_spline(on.node())
+               ? DISP_create_curve_point(on.node(), place.u, 1, on.path())
+               : DISP_create_surface_point(on.node(), place.u, place.v, place.face, on.path());
 }
 
 }  // namespace
 
 std::unique_ptr<VO_Displayable> DISP_create_point_on(const qxDMD::PickItem& item, const Point& place,
                                                      const std::optional<Vector>& along) {
-    Dag_node* node = item.dagNode();
-    if (!node) return nullptr;
+    const DagNodeInstance on = item.instance();
+    if (!on.isValid()) return nullptr;
     const View view(along);
     std::unique_ptr<VO_Displayable> point;
     if (MO_Curve_on_Surface* curve = item.asCurveOnSurface()) {
         if (const auto nearest =
-                canHaveOne(node) ? nearestOnCurveOnSurface(curve, place, view) : std::nullopt)
-            point = DISP_create_cos_point(curve, nearest->u);
-    } else if (const auto nearest = nearestOn(node, place, view)) {
-        point = pointAt(node, *nearest);
+                canHaveOne(on.node()) ? nearestOnCurveOnSurface(curve, on.path(), place, view) : std::nullopt)
+            point = DISP_create_cos_point(curve, nearest->u, on.path());
+    } else if (const auto nearest = nearestOn(on, place, view)) {
+        point = pointAt(on, *nearest);
     }
     if (!point) api_prompt_printf("Invalid object selected.");
     return point;
@@ -148,11 +152,12 @@ std::unique_ptr<VO_Displayable> DISP_create_point_on(const qxDMD::PickItem& item
 bool DISP_move_point_towards(VO_Displayable* point, const Point& place, const std::optional<Vector>& along) {
     if (!point || !canHaveOne(point->node)) return false;
     const View view(along);
+    const DagNodeInstance on = DISP_ground_instance(point);
     switch (point->kind()) {
         case DISP_CURVE_POINT: {
             ZqOwned<zq_spline> curve(zq_copy(DAG_get_spline_n(point->node, DISP_curve_point_number(point))));
             double matrix[4][4];
-            DagNodeInstance(point->node).worldMatrixArray(matrix);
+            on.worldMatrixArray(matrix);
             if (curve) MO_transform_zq_spline(matrix, curve.get());
             const auto nearest = nearestOnCurve(std::move(curve), place, view);
             if (nearest && nearest->u != DISP_curve_point_parameter(point))
@@ -160,15 +165,15 @@ bool DISP_move_point_towards(VO_Displayable* point, const Point& place, const st
             return nearest.has_value();
         }
         case DISP_COS_POINT: {
-            const auto nearest = nearestOnCurveOnSurface(point->curve, place, view);
+            const auto nearest = nearestOnCurveOnSurface(point->curve, on.path(), place, view);
             if (nearest && nearest->u != DISP_curve_point_parameter(point))
                 DISP_curve_point_set_parameter(point, nearest->u);
             return nearest.has_value();
         }
         case DISP_SURFACE_POINT: {
             const bool isOnShell = DAG_get_type(point->node) == DAG_SHELL;
-            const auto nearest = nearestOnSurface(point->node, place, view,
-                                                  isOnShell ? DISP_surface_point_face_number(point) : 0);
+            const auto nearest =
+                nearestOnSurface(on, place, view, isOnShell ? DISP_surface_point_face_number(point) : 0);
             double u = 0, v = 0;
             DISP_surface_point_uv(point, &u, &v);
             if (nearest && (nearest->u != u || nearest->v != v))
@@ -190,8 +195,8 @@ void DISP_ClosestPoint::follow() {
     m_from.reset(), m_to.reset();
     Point from, to;
     if (!isSupported() || !support(0)->position(from.data())) return;
-    const auto nearest = nearestOn(node, from, View(direction));
-    if (!nearest || !pointAt(node, *nearest)->position(to.data())) return;
+    const auto nearest = nearestOn(DagNodeInstance(node), from, View(direction));
+    if (!nearest || !pointAt(DagNodeInstance(node), *nearest)->position(to.data())) return;
     m_from = from, m_to = to;
 }
 

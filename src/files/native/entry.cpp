@@ -175,18 +175,17 @@ bool retrieve(const std::string& name, int64_t size, bool shown, Retrieve retrie
     return reportRead(file, name);
 }
 
-/// Of a leaf and its reflection only one can be picked: it is stored alone, and reflected again where it is read.
+/// Leaves are stored without their reflections, and reflected again where they are read. No program may be told of anything
+/// meanwhile: it could edit the scene.
 class WithoutReflections {
  public:
-    explicit WithoutReflections(bool activeOnly) {
-        if (activeOnly) m_lifted = DAG_lift_symmetric_leaves(nullptr);
-    }
+    WithoutReflections() = default;
     ~WithoutReflections() { DAG_restore_symmetric_leaves(m_lifted); }
     WithoutReflections(const WithoutReflections&) = delete;
     WithoutReflections& operator=(const WithoutReflections&) = delete;
 
  private:
-    DAG_LiftedLeaves m_lifted;
+    const DAG_LiftedLeaves m_lifted = DAG_lift_symmetric_leaves(nullptr);
 };
 
 constexpr const char* kSocketName = "TCP Stream";
@@ -226,7 +225,7 @@ bool hpf_store(const std::string& fileName, bool activeOnly, bool noBake) {
     {
         const bool shown = progressEnabled || !activeOnly;
         const auto relay = shown ? std::make_unique<ProgressRelay>(file, sizeOf(fileName.c_str())) : nullptr;
-        const WithoutReflections withoutReflections(activeOnly);
+        const WithoutReflections withoutReflections;
         activeOnly ? file.storeActiveModel(fileName, true, noBake) : file.storeAllModel(fileName, true);
     }
     return reportWrite(file, fileName, false);
@@ -237,7 +236,7 @@ bool hpf_storeSocket(qxTCP::Socket* socket, bool activeOnly, int embeddingMode) 
     hearthPacketFile file(embeddingMode);
     {
         const ProgressRelay relay(file, 0);
-        const WithoutReflections withoutReflections(activeOnly);
+        const WithoutReflections withoutReflections;
         activeOnly ? file.storeActiveModelToSocket(*socket, true) : file.storeAllModelToSocket(*socket, true);
     }
     return reportWrite(file, kSocketName, true);

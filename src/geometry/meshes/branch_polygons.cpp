@@ -27,12 +27,14 @@
 #include "scene/copies/copies.h"
 #include "scene/edits.h"
 #include "scene/look/render_info.h"
+#include "scene/places/instance.h"
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/polysets.h"
 #include "shading/render_info.h"
 #include "shading/render_options.h"
 #include "shapes/regions/planar_face.h"
+#include "system/user_messages.h"
 #include "tessellation/tessellation.h"
 #include "universe/universe.h"
 
@@ -76,16 +78,25 @@ bool isFilled(const Dag_node* node, PolygonTask::By by) {
 
 class Leaves {
  public:
-    Leaves(std::span<Dag_node* const> tops, const PolygonTask& task, qxUtil::Progress& progress)
+    Leaves(Dag_node* top, const PolygonTask& task, qxUtil::Progress& progress)
         : m_task(task), m_progress(progress) {
-        for (Dag_node* top : tops) add(top);
-        for (size_t i = 0; i < m_nodes.size(); ++i) m_shapes.push_back(RenderedShape(m_nodes[i]));
-        m_reliefs.resize(m_nodes.size());
-        if (!task.isRendered || !Render_opt.textures) return;
-        AR_SharedMaps maps;
-        for (size_t i = 0; i < m_nodes.size(); ++i)
-            if (AR_Relief relief(m_nodes[i], maps); relief)
-                m_reliefs[i] = std::make_unique<AR_Relief>(std::move(relief));
+        add(top);
+        for (const Dag_node* node : m_nodes) {
+            const MO_Ways ways = MO_ways_through(top, node);
+            m_toWorld.push_back(ways.first);
+            m_widest.push_back(ways.widest);
+        }
+        prepare();
+    }
+    /// Each appearance for itself.
+    Leaves(std::span<const DagNodeInstance> all, const PolygonTask& task, qxUtil::Progress& progress)
+        : m_task(task), m_progress(progress) {
+        for (const DagNodeInstance& each : all) {
+            m_nodes.push_back(each.node());
+            m_toWorld.push_back(each.worldMatrix());
+        }
+        m_widest = m_toWorld;
+        prepare();
     }
 
     /// False where one fails, or there is none.
@@ -108,10 +119,14 @@ class Leaves {
         return false;
     }
 
-    std::unique_ptr<CompactMesh> take(const Dag_node* node) {
-        const auto found = m_places.find(node);
-        return found == m_places.end() ? nullptr : std::move(m_meshes[found->second]);
+    /// The first that there are no triangles of, unless the user stopped it.
+    const Dag_node* failed() const {
+        for (size_t i = 0; i < m_meshes.size() && !m_progress.cancelled(); ++i)
+            if (!m_meshes[i]) return m_nodes[i];
+        return nullptr;
     }
+    /// Null for those that failed.
+    std::vector<std::unique_ptr<CompactMesh>> takeAll() { return std::move(m_meshes); }
     /// Null for nodes without a surface.
     const CompactMesh* meshOf(const Dag_node* node) const {
         const auto found = m_places.find(node);
@@ -120,6 +135,16 @@ class Leaves {
 
  private:
     using Meshes = std::vector<std::unique_ptr<CompactMesh>>;
+
+    void prepare() {
+        for (const Dag_node* node : m_nodes) m_shapes.push_back(RenderedShape(node));
+        m_reliefs.resize(m_nodes.size());
+        if (!m_task.isRendered || !Render_opt.textures) return;
+        AR_SharedMaps maps;
+        for (size_t i = 0; i < m_nodes.size(); ++i)
+            if (AR_Relief relief(m_nodes[i], m_toWorld[i], maps); relief)
+                m_reliefs[i] = std::make_unique<AR_Relief>(std::move(relief));
+    }
 
     void add(Dag_node* node) {
         if (isFilled(node, m_task.by)) {
@@ -169,7 +194,7 @@ class Leaves {
         limits.maxEdge = sizeOf(i) / std::max(s.chordDivisions, 1);
         VODTessParams longest;
         longest.maxEdgeLength = double{s.maxChordLength};
-        const double ownLongest = MO_tess_params_in(m_nodes[i], longest).maxEdgeLength;
+        const double ownLongest = MO_tess_params_in(m_widest[i], longest).maxEdgeLength;
         if (s.useMaxChord && ownLongest > 0) limits.maxEdge = std::min(limits.maxEdge, ownLongest);
         limits.maxHalvings = nurbs::MeshLimits().maxHalvings;
         return limits;
@@ -198,7 +223,7 @@ class Leaves {
     }
 
     bool tessellateWithin() {
-        m_meshes = MO_tessellate_nodes(m_nodes, m_task.params, &m_progress);
+        m_meshes = MO_tessellate_nodes(m_nodes, m_widest, m_task.params, &m_progress);
         return areAllThere();
     }
 
@@ -222,7 +247,7 @@ class Leaves {
         double tolerance = 0, bestCount = 0;
         for (size_t i = 0; i < m_nodes.size(); ++i) {
             const double scale =
-                MO_tess_params_in(m_nodes[i], VODTessParams()).tolerance / VODTessParams().tolerance;
+                MO_tess_params_in(m_widest[i], VODTessParams()).tolerance / VODTessParams().tolerance;
             tolerance = std::max(tolerance, kFirst * sizeOf(i) / scale);
         }
         double enough = 0, tooFine = 0, before = 0, countBefore = 0, slope = 1;
@@ -232,7 +257,7 @@ class Leaves {
             const bool isDone = tessellate([&](size_t i) {
                 nurbs::MeshLimits limits;
                 limits.turn = HUGE_VAL;
-                limits.chord = MO_tess_params_in(m_nodes[i], params).tolerance;
+                limits.chord = MO_tess_params_in(m_widest[i], params).tolerance;
                 return limits;
             });
             if (m_progress.cancelled()) return false;
@@ -271,6 +296,7 @@ class Leaves {
     const PolygonTask& m_task;
     qxUtil::Progress& m_progress;
     std::vector<Dag_node*> m_nodes;
+    std::vector<qxLinear::AffineMatrix> m_toWorld, m_widest;  ///< see MO_Ways
     std::vector<RenderedShape> m_shapes;                      ///< of each node
     std::vector<std::unique_ptr<const AR_Relief>> m_reliefs;  ///< null for those whose points stay
     std::unordered_map<const Dag_node*, size_t> m_places;
@@ -334,8 +360,12 @@ bool MO_has_surfaces(const Dag_node* node, PolygonTask::By by) {
 Dag_node* MO_make_polygons(Dag_node* node, const PolygonTask& task, qxUtil::Progress* progress) {
     qxUtil::Progress unseen;
     if (!node || !VO_getWorld()) return nullptr;
-    Leaves leaves({&node, 1}, task, progress ? *progress : unseen);
-    if (!leaves.tessellate()) return nullptr;
+    Leaves leaves(node, task, progress ? *progress : unseen);
+    if (!leaves.tessellate()) {
+        if (const Dag_node* failed = leaves.failed())
+            api_error_printf("object %s failed to tessellate.", failed->name.c_str());
+        return nullptr;
+    }
     Dag_node* made = Branch(leaves, task).copyOf(node);
     if (!made) return nullptr;
     DAG_insert_beside(VO_getWorld(), made);
@@ -343,12 +373,11 @@ Dag_node* MO_make_polygons(Dag_node* node, const PolygonTask& task, qxUtil::Prog
     return made;
 }
 
-std::vector<std::unique_ptr<CompactMesh>> MO_tessellate_as_rendered(std::span<Dag_node* const> nodes) {
+std::vector<std::unique_ptr<CompactMesh>> MO_tessellate_as_rendered(
+    std::span<const DagNodeInstance> appearances) {
     const PolygonTask task{.by = PolygonTask::By::Renderer, .isRendered = true};
     qxUtil::Progress unseen;
-    Leaves leaves(nodes, task, unseen);
+    Leaves leaves(appearances, task, unseen);
     leaves.tessellate();
-    std::vector<std::unique_ptr<CompactMesh>> meshes;
-    for (const Dag_node* node : nodes) meshes.push_back(leaves.take(node));
-    return meshes;
+    return leaves.takeAll();
 }

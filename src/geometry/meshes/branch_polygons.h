@@ -6,6 +6,7 @@
 
 #include "tessellation/params.h"
 
+class DagNodeInstance;
 struct Dag_node;
 namespace qxGeom {
 struct CompactMesh;
@@ -40,6 +41,7 @@ bool MO_has_surfaces(const Dag_node* node, PolygonTask::By by);
 /// polygons of, where that fails for a surface, and after a stop by the user.
 Dag_node* MO_make_polygons(Dag_node* node, const PolygonTask& task, qxUtil::Progress* progress = nullptr);
 
-/// A mesh for each surface, shell or face node as the renderer shows it, in the node's own space, its outer side where the node's normals point;
-/// null where that fails. The scene stays as it is.
-std::vector<std::unique_ptr<qxGeom::CompactMesh>> MO_tessellate_as_rendered(std::span<Dag_node* const> nodes);
+/// A mesh for each surface, shell or face as the renderer shows it there, in the node's own space, its outer side where the node's normals
+/// point; null where that fails. The scene stays as it is.
+std::vector<std::unique_ptr<qxGeom::CompactMesh>> MO_tessellate_as_rendered(
+    std::span<const DagNodeInstance> appearances);

@@ -65,14 +65,54 @@ VODTessParams MO_tess_params_in(const qxLinear::AffineMatrix& toWorld, const VOD
     return stretch > 0 ? worldParams.scaledBy(1 / stretch) : worldParams;
 }
 
+MO_Ways MO_ways_through(const Dag_node* top, const Dag_node* node) {
+    struct Open {
+        const Dag_node* node;
+        qxLinear::AffineMatrix below;
+    };
+    const qxLinear::AffineMatrix fromTop = MO_true_global_affine(top, true);
+    std::vector<Open> open = {{node, {}}};
+    MO_Ways ways;
+    double most = -1;
+    constexpr int kMost = 100'000;  // instances in instances can be more than anybody can count
+    for (int count = 0; !open.empty() && count < kMost; ++count) {
+        const auto [at, below] = open.back();
+        open.pop_back();
+        const Dag_node* last = at;
+        bool isTop = at == top;
+        while (const Dag_node* next = DAG_get_next_instance(last)) last = next, isTop |= last == top;
+        for (const Dag_node* each = at; each && !isTop;)
+            each = DAG_get_prev_instance(each), isTop = each == top;
+        if (!isTop) {
+            // The first one comes out first.
+            for (const Dag_node* each = last; each; each = DAG_get_prev_instance(each))
+                if (const Dag_node* parent = DAG_get_parent(each))
+                    open.push_back({parent, below * MO_local_affine(each)});
+            continue;
+        }
+        const qxLinear::AffineMatrix way = below * fromTop;
+        if (most < 0) ways = {way, way}, most = 0;
+        if (const double stretch = mostStretch(way); stretch > most) ways.widest = way, most = stretch;
+    }
+    return ways;
+}
+
 std::vector<std::unique_ptr<qxGeom::CompactMesh>> MO_tessellate_nodes(std::span<Dag_node* const> nodes,
                                                                       const VODTessParams& worldParams,
                                                                       qxUtil::Progress* progress) {
+    std::vector<qxLinear::AffineMatrix> toWorld;
+    for (const Dag_node* node : nodes) toWorld.push_back(MO_global_affine(node, true));
+    return MO_tessellate_nodes(nodes, toWorld, worldParams, progress);
+}
+
+std::vector<std::unique_ptr<qxGeom::CompactMesh>> MO_tessellate_nodes(
+    std::span<Dag_node* const> nodes, std::span<const qxLinear::AffineMatrix> toWorld,
+    const VODTessParams& worldParams, qxUtil::Progress* progress) {
     std::vector<qxTess::Request> requests;
     std::vector<size_t> places;
     for (size_t i = 0; i < nodes.size(); ++i)
         if (const zq_ob* geometry = MO_shown_geometry(nodes[i])) {
-            requests.push_back({geometry, MO_tess_params_in(nodes[i], worldParams)});
+            requests.push_back({geometry, MO_tess_params_in(toWorld[i], worldParams)});
             places.push_back(i);
         }
     std::vector<std::unique_ptr<qxGeom::CompactMesh>> made = qxTess::tessellate(requests, progress);

@@ -4,7 +4,7 @@
 #include <span>
 #include <vector>
 
-#include "base/linear/fwd.h"
+#include "base/linear/matrix.h"
 #include "meshes/compact_mesh.h"
 #include "nurbs/fwd.h"
 #include "tessellation/params.h"
@@ -29,8 +29,19 @@ VODTessParams MO_tess_params_in(const Dag_node* node, const VODTessParams& world
 /// The same for the space that a matrix leads from.
 VODTessParams MO_tess_params_in(const qxLinear::AffineMatrix& toWorld, const VODTessParams& worldParams);
 
+/// How a node's space leads to the world through a node above it, or itself. Below instanced groups there are several ways.
+struct MO_Ways {
+    qxLinear::AffineMatrix first;
+    qxLinear::AffineMatrix widest;  ///< in which lengths grow most
+};
+MO_Ways MO_ways_through(const Dag_node* top, const Dag_node* node);
+
 /// A mesh for each node, in the node's own space, its outer side where the node's normals point; null for nodes without a
 /// surface or shell, and where it fails. All cores work on it. A stop by the user leaves null behind.
 std::vector<std::unique_ptr<qxGeom::CompactMesh>> MO_tessellate_nodes(std::span<Dag_node* const> nodes,
                                                                       const VODTessParams& worldParams,
                                                                       qxUtil::Progress* progress = nullptr);
+/// The same where each node's space leads to the world by the matrix beside it.
+std::vector<std::unique_ptr<qxGeom::CompactMesh>> MO_tessellate_nodes(
+    std::span<Dag_node* const> nodes, std::span<const qxLinear::AffineMatrix> toWorld,
+    const VODTessParams& worldParams, qxUtil::Progress* progress = nullptr);

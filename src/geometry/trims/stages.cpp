@@ -4,15 +4,18 @@
 #include <memory>
 #include <unordered_map>
 
+#include "application/undo.h"
 #include "commands/history.h"
 #include "commands/trim/divided_piece.h"
 #include "commands/trim/trim_surface.h"
+#include "events/events.h"
 #include "geometry/trims/cut.h"
 #include "geometry/trims/replay.h"
 #include "geometry/trims/trim_curves.h"
 #include "geometry/trims/trim_stages.h"
 #include "scene/copies/copies.h"
 #include "scene/edits.h"
+#include "scene/flags.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "system/user_messages.h"
@@ -243,6 +246,11 @@ bool mo_untrim_node(Dag_node* surface, bool all) {
     const bool isDivided =
         last > 1 && MO_trim_record_stage(DAG_get_trim_face(surface), last)->side == TrimSide::Divided;
     const int first = all ? 1 : last - isDivided;
+    if (first > 1) {  // what is left counts as a trim anew
+        const qxHearthBase::RecordsStay stay;
+        MSG_send_dag_untrim_surface(surface, last);
+        if (DAG_is_deleted(surface)) return true;  // a listener deleted it
+    }
     replaceTrimStages(surface, first, last - first + 1, {});
     return true;
 }

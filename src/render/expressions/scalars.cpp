@@ -20,7 +20,7 @@ enum class Settled : uint8_t { Never, ByZero, ByNo };
 constexpr double kRadians = M_PI / 180;
 constexpr double kNone = std::numeric_limits<double>::quiet_NaN();
 
-double isTrue(float value) {
+bool isTrue(float value) {
     return std::trunc(value) != 0;
 }
 

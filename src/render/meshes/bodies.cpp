@@ -8,10 +8,12 @@
 #include "geometry/meshes/tessellation.h"
 #include "meshes/polygon.h"
 #include "meshes/polyset.h"
+#include "render/meshes/relief.h"
 #include "render/meshes/seen.h"
 #include "scene/look/render_info.h"
 #include "scene/node.h"
 #include "shading/render_info.h"
+#include "shading/render_options.h"
 
 using qxGeom::CompactMesh;
 
@@ -102,22 +104,30 @@ bool showsBothSides(Dag_node* node, int part) {
 AR_Bodies AR_bodies(Dag_node* top) {
     AR_Bodies bodies;
     const std::vector<DagNodeInstance> appearances = MO_shown_appearances(top, isRendered);
-    std::unordered_map<const void*, std::vector<Part>> parts;  // by what instances share
-    std::vector<Dag_node*> surfaces;
+    // Instances share what they show, unless it goes by their places in the world.
+    const auto keyOf = [](const DagNodeInstance& each) -> const void* {
+        const bool isOwn = !hasPolygons(each.node()) && Render_opt.textures && AR_Relief::isOn(each.node());
+        return isOwn ? &each : each.node()->down;
+    };
+    std::unordered_map<const void*, std::vector<Part>> parts;
+    std::vector<DagNodeInstance> surfaces;
+    std::vector<std::vector<Part>*> partsOfSurfaces;
     for (const DagNodeInstance& each : appearances) {
-        const auto [place, isNew] = parts.try_emplace(each.node()->down);
+        const auto [place, isNew] = parts.try_emplace(keyOf(each));
         if (!isNew) continue;
-        if (hasPolygons(each.node()))
+        if (hasPolygons(each.node())) {
             place->second = partsOf(each.node());
-        else
-            surfaces.push_back(each.node());
+        } else {
+            surfaces.push_back(each);
+            partsOfSurfaces.push_back(&place->second);
+        }
     }
     std::vector<std::unique_ptr<CompactMesh>> made = MO_tessellate_as_rendered(surfaces);
     for (size_t i = 0; i < surfaces.size(); ++i) {
         if (made[i])
-            parts[surfaces[i]->down].push_back({0, std::move(made[i])});
+            partsOfSurfaces[i]->push_back({0, std::move(made[i])});
         else
-            bodies.failed.push_back(surfaces[i]);
+            bodies.failed.push_back(surfaces[i].node());
     }
     for (auto& [shared, its] : parts) {
         std::erase_if(its, [](Part& part) {
@@ -125,7 +135,7 @@ AR_Bodies AR_bodies(Dag_node* top) {
         });
     }
     for (const DagNodeInstance& each : appearances)
-        for (Part& part : parts[each.node()->down])
+        for (Part& part : parts[keyOf(each)])
             bodies.all.push_back(
                 {.where = each,
                  .part = part.number,

@@ -17,7 +17,7 @@ class AR_Sides;
 struct AR_Body {
     DagNodeInstance where = {};
     int part = 0;  ///< of the node's render information; 0 for the whole of it
-    /// In the node's own space, and shared by its appearances. Triangles run counter-clockwise around their outer side.
+    /// In the node's own space, and shared by its appearances that look alike. Triangles run counter-clockwise around their outer side.
     std::shared_ptr<const qxGeom::CompactMesh> mesh;
     MO_Box box = {};  ///< around the mesh
     std::shared_ptr<const AR_Sides> sides =

@@ -21,6 +21,9 @@ void forAll(size_t count, Each each) {
     });
 }
 
+/// Beyond, single precision has nothing left of the body.
+constexpr double kFarthest = 1e12;
+
 /// The way whose part along each normal is that normal's height, as nearly as there is one.
 Vector meet(const std::vector<std::pair<Vector, double>>& planes) {
     Eigen::Matrix3d sum = Eigen::Matrix3d::Zero();
@@ -85,9 +88,7 @@ Vector AR_RaisedPoints::moveOf(int place, const std::vector<double>& heights,
 
 bool AR_RaisedPoints::raise(const std::vector<double>& heights, const AffineMatrix& toWorld,
                             const AffineMatrix& toNode) {
-    // Beyond, single precision has nothing left of the body.
-    constexpr double kHighest = 1e12;
-    if (!std::ranges::all_of(heights, [](double height) { return std::abs(height) < kHighest; }))
+    if (!std::ranges::all_of(heights, [](double height) { return std::abs(height) < kFarthest; }))
         return false;
     const AffineMatrix toWorldNormal = toWorld.normalMatrix();
     std::vector<Vector> normals(m_normals.size());
@@ -149,12 +150,14 @@ void AR_RaisedPoints::unfold(const std::vector<Point>& before) {
     }
 }
 
-bool AR_RaisedPoints::move(const std::function<bool(Point& point)>& function) {
-    std::atomic<bool> areAll = true;
+bool AR_RaisedPoints::move(const std::function<void(Point& point)>& function) {
+    std::atomic<bool> areNear = true;
     forAll(m_points.size(), [&](size_t i) {
-        if (m_firstAt[i] < m_firstAt[i + 1] && !function(m_points[i])) areAll = false;
+        if (m_firstAt[i] == m_firstAt[i + 1]) return;
+        function(m_points[i]);
+        if (!(Vector(m_points[i]).length() < kFarthest)) areNear = false;
     });
-    return areAll;
+    return areNear;
 }
 
 void AR_RaisedPoints::write(nurbs::Tessellation& mesh) const {

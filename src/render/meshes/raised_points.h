@@ -19,8 +19,8 @@ class AR_RaisedPoints {
     /// inner corners don't fold. False for heights without an end.
     bool raise(const std::vector<double>& heights, const qxLinear::AffineMatrix& toWorld,
                const qxLinear::AffineMatrix& toNode);
-    /// By its place alone. False when the function says so once.
-    bool move(const std::function<bool(qxLinear::Point& point)>& function);
+    /// By its place alone. False for ways without an end.
+    bool move(const std::function<void(qxLinear::Point& point)>& function);
     /// With normals as the triangles lie now.
     void write(nurbs::Tessellation& mesh) const;
 

@@ -11,7 +11,6 @@
 #include "render/meshes/lengths.h"
 #include "render/meshes/raised_points.h"
 #include "scene/look/render_info.h"
-#include "scene/places/world_matrices.h"
 #include "shading/deep_walk.h"
 #include "shading/lights.h"
 #include "shading/render_info.h"
@@ -31,6 +30,11 @@ AR_TextureInfo* mapOf(const AR_ObjectInfo& object) {
         if (map && map->active) return map->kind().form == AR_TextureForm::Environment ? nullptr : map;
     }
     return nullptr;
+}
+
+bool warps(const AR_LightLink& link) {
+    const AR_LightLook* look = link.light->look;
+    return look && look->warp && look->warpIntensity != 0 && look->warpSteps > 0;
 }
 
 /// File textures can have an image for each object.
@@ -74,7 +78,12 @@ double areaOf(const nurbs::Tessellation& mesh, const AffineMatrix& toWorld) {
 
 }  // namespace
 
-AR_Relief::AR_Relief(Dag_node* node, AR_SharedMaps& maps) : m_toWorld(MO_true_global_affine(node, true)) {
+bool AR_Relief::isOn(Dag_node* node) {
+    const AR_ObjectInfo* object = DAG_get_render_info(node, false);
+    return object && (mapOf(*object) || std::ranges::any_of(object->lights, warps));
+}
+
+AR_Relief::AR_Relief(Dag_node* node, const AffineMatrix& toWorld, AR_SharedMaps& maps) : m_toWorld(toWorld) {
     const AR_ObjectInfo* object = DAG_get_render_info(node, false);
     const std::optional<AffineMatrix> inverse = m_toWorld.inverse();
     if (!object || !inverse) return;
@@ -86,10 +95,10 @@ AR_Relief::AR_Relief(Dag_node* node, AR_SharedMaps& maps) : m_toWorld(MO_true_gl
         m_goesByLength = map->chordLength;
     }
     for (const AR_LightLink& link : object->lights) {
-        const AR_LightLook* look = link.light->look;
-        if (!look || !look->warp || look->warpIntensity == 0 || !(look->warpSteps > 0)) continue;
+        if (!warps(link)) continue;
+        const AR_LightLook& look = *link.light->look;
         if (auto lamp = AR_prepare(*link.light, VO_getEnvironment()))
-            m_warps.push_back({std::move(lamp), look->warpIntensity, look->warpSteps});
+            m_warps.push_back({std::move(lamp), look.warpIntensity, look.warpSteps});
     }
 }
 
@@ -136,7 +145,7 @@ std::vector<double> AR_Relief::heightsOf(const zq_ob* geometry, const nurbs::Tes
 }
 
 /// Light pushes the point away, or draws it near. In several steps it follows the light's beams.
-bool AR_Relief::warp(Point& point) const {
+void AR_Relief::warp(Point& point) const {
     for (const Warp& warp : m_warps) {
         for (double rest = warp.steps; rest > 0; --rest) {
             const AR_Shine shine = warp.lamp->shine({.point = point});
@@ -145,20 +154,18 @@ bool AR_Relief::warp(Point& point) const {
             point -= shine.way * (force * warp.intensity / warp.steps * std::min(rest, 1.0));
         }
     }
-    return std::isfinite(point[0] + point[1] + point[2]);
 }
 
 bool AR_Relief::shape(const zq_ob* geometry, nurbs::Tessellation& mesh) const {
     AR_RaisedPoints points(mesh);
     if (m_heights && !points.raise(heightsOf(geometry, mesh), m_toWorld, m_toNode)) return false;
     if (!m_warps.empty()) {
-        const bool areAll = points.move([&](Point& point) {
+        const bool areNear = points.move([&](Point& point) {
             Point inWorld = point * m_toWorld;
-            const bool isThere = warp(inWorld);
+            warp(inWorld);
             point = inWorld * m_toNode;
-            return isThere;
         });
-        if (!areAll) return false;
+        if (!areNear) return false;
     }
     points.write(mesh);
     return true;

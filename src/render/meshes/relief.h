@@ -19,11 +19,14 @@ struct Tessellation;
 /// Maps that look the same on all who wear them. Some take long to prepare.
 using AR_SharedMaps = std::unordered_map<const AR_TextureInfo*, std::shared_ptr<const AR_PreparedTexture>>;
 
-/// Prepared for one node. Nothing of it changes any more, so that any thread can shape triangles with it.
+/// Prepared for one node in one place of the world. Nothing of it changes any more, so that any thread can shape triangles with it.
 class AR_Relief {
  public:
     /// Nodes that are rendered together share their maps.
-    AR_Relief(Dag_node* node, AR_SharedMaps& maps);
+    AR_Relief(Dag_node* node, const qxLinear::AffineMatrix& toWorld, AR_SharedMaps& maps);
+
+    /// False for a node whose points stay where they are in every place.
+    static bool isOn(Dag_node* node);
 
     /// False where all points stay where they are.
     explicit operator bool() const { return m_heights || !m_warps.empty(); }
@@ -39,7 +42,7 @@ class AR_Relief {
     };
 
     std::vector<double> heightsOf(const zq_ob* geometry, const nurbs::Tessellation& mesh) const;
-    bool warp(qxLinear::Point& point) const;
+    void warp(qxLinear::Point& point) const;
 
     std::shared_ptr<const AR_PreparedTexture> m_heights;
     bool m_isSolid = false;       ///< the map lies in space, and its heights don't go by the body's size

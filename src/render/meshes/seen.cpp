@@ -5,6 +5,7 @@
 #include <cmath>
 #include <cstring>
 
+#include "meshes/texture_places.h"
 #include "render/meshes/bodies.h"
 #include "scene/places/view_boxes.h"
 #include "scene/viewing/aim.h"
@@ -43,19 +44,21 @@ bool isOutside(const AR_Body& body, const AR_View& view) {
     return sides && (!body.toWorldLater || (sides & beyond(*body.toWorldLater)));
 }
 
+using Four = float __attribute__((vector_size(16)));
+
 /// False when some point came out as no number.
 bool place(const std::vector<Float3>& from, const AffineMatrix& matrix, std::vector<Float3>& to) {
     const AffineMatrixFlt m(matrix);
+    const auto row = [&](int i) { return Four{m[i][0], m[i][1], m[i][2], 0}; };
+    const Four x = row(0), y = row(1), z = row(2), move = row(3);
     to.resize(from.size());
-    bool areFinite = true;
+    Four doubt = {};
     for (size_t i = 0; i < from.size(); ++i) {
-        const auto [x, y, z] = from[i];
-        to[i] = {x * m[0][0] + y * m[1][0] + z * m[2][0] + m[3][0],
-                 x * m[0][1] + y * m[1][1] + z * m[2][1] + m[3][1],
-                 x * m[0][2] + y * m[1][2] + z * m[2][2] + m[3][2]};
-        areFinite &= std::isfinite(to[i][0] + to[i][1] + to[i][2]);
+        const Four point = from[i][0] * x + from[i][1] * y + from[i][2] * z + move;
+        std::memcpy(to[i].data(), &point, sizeof to[i]);
+        doubt += point * 0;  // what isn't finite doesn't become 0
     }
-    return areFinite;
+    return doubt[0] + doubt[1] + doubt[2] == 0;
 }
 
 constexpr size_t kPatch = 16;  // triangles that are neighbours
@@ -166,7 +169,7 @@ AR_Seen::Corner AR_Seen::at(int32_t point) const {
     if (place < count)
         return {m_mesh->normals.empty() ? Float3{}
                                         : directionOf(VectorFlt(m_mesh->normals[place].data()) * m_normals),
-                m_mesh->uvs.empty() ? qxGeom::Float2{} : m_mesh->uvs[place]};
+                m_mesh->uvs.empty() ? qxGeom::Float2{} : meshTexturePlace(*m_mesh, place)};
     const Cut& cut = m_cuts[place - count];
     const Corner a = at(cut.from), b = at(cut.to);  // these were cut by the other plane at most
     return {directionOf(VectorFlt(between(a.normal, b.normal, cut.part).data())),
@@ -239,22 +242,23 @@ class AR_Sight {
     }
     /// False where all points lie between the planes.
     bool classify() {
-        int any = 0;
-        for (size_t i = 0; i < m_seen.points.size(); ++i) any |= outside(i);
-        if (!any) return false;
         m_outside.resize(m_seen.points.size());
-        for (size_t i = 0; i < m_outside.size(); ++i) m_outside[i] = uint8_t(outside(i));
-        return true;
+        int any = 0;
+        for (size_t i = 0; i < m_outside.size(); ++i) any |= m_outside[i] = uint8_t(outside(i));
+        return any != 0;
     }
 
     void cut() {
         std::vector<Triangle> crossing;
-        std::erase_if(m_seen.triangles, [&](const Triangle& t) {
+        size_t kept = 0;
+        for (const Triangle t : m_seen.triangles) {
             const auto at = [&](size_t i) { return m_outside[size_t(t[i])]; };
             const int any = at(0) | at(1) | at(2);
+            m_seen.triangles[kept] = t;
+            kept += size_t(any == 0);
             if (any && !(any & Nowhere) && !(at(0) & at(1) & at(2))) crossing.push_back(t);
-            return any != 0;
-        });
+        }
+        m_seen.triangles.resize(kept);
         for (const Triangle& t : crossing) cut(t);
     }
 
@@ -319,7 +323,8 @@ AR_View AR_view_of(const AR_camera_info* camera, double aspect) {
 }
 
 void AR_see(const AR_Body& body, const AR_View& view, AR_Seen& seen) {
-    seen.points.clear(), seen.laterPoints.clear(), seen.triangles.clear();
-    if (!body.mesh || !isSound(view) || isOutside(body, view)) return;
-    AR_Sight(body, view, seen).look();
+    seen.triangles.clear();
+    if (!body.toWorldLater) seen.laterPoints.clear();
+    if (body.mesh && isSound(view) && !isOutside(body, view)) return AR_Sight(body, view, seen).look();
+    seen.points.clear(), seen.laterPoints.clear();
 }

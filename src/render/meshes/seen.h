@@ -52,7 +52,7 @@ class AR_Seen {
 
     struct Corner {
         qxGeom::Float3 normal;  ///< to the side that is seen; 0 where the mesh has none
-        qxGeom::Float2 uv;
+        qxGeom::Float2 uv;      ///< on the texture, from 0 to 1
     };
     /// Worked out when it is asked for: much of what a camera sees is hidden by something else.
     Corner corner(size_t triangle, size_t corner) const;

@@ -24,7 +24,11 @@ struct MO_DupOptions {
 
     bool copyClusters = true;  ///< for the room that keeps clusters
     bool copyBlindData = false;
-    int32_t curveOnSurfaceMode = 0;  ///< 0: the selection's nodes are duplicated; else its curves on surface
+    /// 0: the selection's nodes and construction entities are duplicated; else its curves on surface, and the entities along what
+    /// they rest on: by this step, or evenly up to the end where that is 0.
+    int32_t curveOnSurfaceMode = 0;
+    double stepAlong = 0;
+    int32_t wayAlong = 0;  ///< 0: to the farther end; 1: along the curve; 2: against it
 };
 bool MO_init_dup_options(MO_DupOptions* options);
 

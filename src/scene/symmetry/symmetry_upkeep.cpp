@@ -140,8 +140,10 @@ void MO_symm_assign_layer(Dag_node* node) {
 
 namespace {
 
-// Undo and redo know of the leaves that lay on a layer in their steps. Others have come for good.
+// Undo and redo know of the leaves that lay on a layer in their steps. Others have come for good, and are there when its layer
+// switches: those that only return behind that are as their step has left them.
 std::unordered_set<int> replayedLayers;
+std::unordered_set<const Dag_node*> thereAtSwitch;
 std::unordered_set<const Dag_node*> replayedStrays;
 std::unordered_set<const Dag_node*> replayedLoners;
 
@@ -336,14 +338,9 @@ void DAG_allow_symmetry_layer_callback(bool value) {
 
 namespace {
 
-DAG_LiftedLeaves lifted;
-
-void restore() {
-    DAG_restore_symmetric_leaves(std::exchange(lifted, {}));
-}
-
 void settleAfterReplay() {
     const auto layers = std::exchange(replayedLayers, {});
+    const auto there = std::exchange(thereAtSwitch, {});
     const auto strays = std::exchange(replayedStrays, {});
     const auto loners = std::exchange(replayedLoners, {});
     if (layers.empty() && strays.empty()) return;
@@ -352,7 +349,8 @@ void settleAfterReplay() {
     for (Dag_node* leaf : find(VO_getWorld(), true, [&](const Dag_node* node) {
              return MO_symm_node_may_be_symmetric(node) && !loners.contains(node) &&
                     (MO_symm_state(node) != SymmetryState::None) != isOnSymmetricLayer(node) &&
-                    (layers.contains(LY_node_layer_number(node)) || strays.contains(node));
+                    (strays.contains(node) ||
+                     (there.contains(node) && layers.contains(LY_node_layer_number(node))));
          }))
         MO_symm_assign_layer(leaf);
 }
@@ -364,7 +362,12 @@ void followTheOriginal(Dag_node* node) {
 }  // namespace
 
 void MO_symm_layer_switched(int layer) {
-    if (VO_undo_is_active()) replayedLayers.insert(layer);
+    if (!VO_undo_is_active()) return;
+    if (replayedLayers.empty()) {
+        const auto leaves = find(VO_getWorld(), true, MO_symm_node_may_be_symmetric);
+        thereAtSwitch = {leaves.begin(), leaves.end()};
+    }
+    replayedLayers.insert(layer);
 }
 void MO_symm_stray_moved(const Dag_node* node) {
     replayedStrays.insert(node);
@@ -379,9 +382,4 @@ void MO_symm_listen() {
     MSG_connect_undo_called(whenEnded);
     MSG_connect_redo_called(whenEnded);
     MSG_connect_post_retrieve([](int) { MO_symm_refresh_layers(); });
-    MSG_connect_pre_store([](int, const char*, int) {
-        restore();
-        lifted = DAG_lift_symmetric_leaves(nullptr);
-    });
-    MSG_connect_post_store([](int, const char*) { restore(); });
 }

@@ -188,8 +188,10 @@ TEST_P(VerticesOfSurfaces, AreOfTheSurfaceOrGone) {
         const std::unique_ptr<VoSurfaceCV> there(surface.getCV(vertex->uIndex(), vertex->vIndex()));
         ASSERT_TRUE(there);
         EXPECT_TRUE(VoFriend::areEqual(there.get(), vertex.get()));
+        double x = 0, y = 0, z = 0, w = 0;
+        EXPECT_EQ(vertex->unaffectedPosition(x, y, z, w), kSuccess);
+        EXPECT_EQ(w, 1);
         EXPECT_EQ(vertex->setUnaffectedPosition(1, 2, 3, 1), kSuccess);
-        double x = 0, y, z, w;
         there->unaffectedPosition(x, y, z, w);
         EXPECT_EQ(x, 1);
     }

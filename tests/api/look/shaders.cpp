@@ -1,27 +1,32 @@
 // Shaders, environments and what combines shaders, as programs reach them.
 #include <cmath>
 #include <cstdio>
+#include <filesystem>
 #include <limits>
 #include <set>
 
-#include "base/os/files.h"
 #include "../look.h"
+#include "base/os/files.h"
 #include "shading/parameters.h"
 #include "shading/plugin_data.h"
 #include "shading/textures/textures.h"
+#include "vorel/VoBookmarksExt.h"
 #include "vorel/VoChannel.h"
+#include "vorel/VoEditorAccessor.h"
 #include "vorel/VoEnvironment.h"
 #include "vorel/VoIterator.h"
 #include "vorel/VoLayeredShaderExt.h"
 #include "vorel/VoLayeredShaderPtr.h"
 #include "vorel/VoMessage.h"
 #include "vorel/VoParamAction.h"
+#include "vorel/VoReferenceFile.h"
 #include "vorel/VoRenderInfo.h"
 #include "vorel/VoShaderExt.h"
 #include "vorel/VoSwitchShaderExt.h"
 #include "vorel/VoSwitchShaderPtr.h"
 #include "vorel/VoUndo.h"
 #include "vorel/VoUniverseExt.h"
+#include "vorel/hpfStore.h"
 
 namespace {
 
@@ -240,6 +245,7 @@ TEST_F(Looks, AShaderTravelsInAFileOfItsOwn) {
         EXPECT_EQ(VoUniverseExt::storeShader(nullptr, path.c_str()), kInvalidArgument);
         EXPECT_EQ(shader->deleteObject(), kSuccess);
     }
+    EXPECT_FALSE(VoUniverse::importReferenceFile(path.c_str())) << "it shows nothing";
     EXPECT_EQ(VoUniverse::retrieve(path.c_str()), kSuccess);
     std::remove(path.c_str());
     const std::unique_ptr<VoShader> shader(VoUniverse::firstShader());
@@ -249,6 +255,31 @@ TEST_F(Looks, AShaderTravelsInAFileOfItsOwn) {
     EXPECT_EQ(shader->parameter(kBlinnEccentricity, value), kSuccess);
     EXPECT_EQ(value, 4);
     EXPECT_STREQ(std::unique_ptr<VoTexture>(shader->firstTexture())->textureType(), "Ramp");
+}
+
+TEST_F(Looks, PartsOfASceneTravelInFilesOfTheirOwn) {
+    const std::string path = qxOS::CreateTemporaryFileName();
+    const auto shader = made("travelling");
+    EXPECT_TRUE(HPF_storeVisualState(shader.get(), path.c_str()));
+    EXPECT_EQ(shader->deleteObject(), kSuccess);
+    std::filesystem::remove(path);
+    EXPECT_FALSE(HPF_storeVisualState(shader.get(), path.c_str()));
+    EXPECT_FALSE(HPF_storeVisualState(nullptr, path.c_str()));
+    EXPECT_FALSE(HPF_storeVariants({}, path.c_str()));
+    EXPECT_FALSE(HPF_storePreset(nullptr, path.c_str()));
+    EXPECT_FALSE(std::filesystem::exists(path));
+
+    ASSERT_TRUE(VoBookmarksExt::create("front", 1, 2, 3, 4, 5, 6, 7, 8, 9));
+    const std::unique_ptr<VoBookmarkPtr> front(VoBookmarksExt::firstBookmark());
+    EXPECT_FALSE(HPF_storeVariants({*front}, nullptr));
+    EXPECT_TRUE(HPF_storeVariants({*front}, path.c_str()));
+    EXPECT_EQ(VoUniverse::deleteAll(), kSuccess);
+    EXPECT_EQ(VoUniverse::retrieve(path.c_str()), kSuccess);
+    const std::unique_ptr<VoBookmarkPtr> back(VoBookmarksExt::firstBookmark());
+    ASSERT_TRUE(back);
+    EXPECT_STREQ(back->getName(), "front");
+    std::filesystem::remove(path);
+    EXPECT_EQ(VoEditorAccessor::optionsFileName(" Shade  Editor"), "ShadeEditor_api.options");
 }
 
 // ---- Environments

@@ -29,6 +29,7 @@
 #include "vorel/VoSpacePoint.h"
 #include "vorel/VoSurface.h"
 #include "vorel/VoSurfaceExt.h"
+#include "vorel/VoUndo.h"
 #include "vorel/VoUniverse.h"
 #include "vorel/VoUniverseExt.h"
 
@@ -69,6 +70,50 @@ TEST_F(ToldAndKept, ProgramsCountScenesAndStores) {
     ASSERT_EQ(VoUniverse::deleteStage("second"), kSuccess);
     EXPECT_EQ(emptied, 11) << "once before its nodes go, and once after";
     for (const auto& [type, handler] : handlers) VoMessage::removeMessageHandler(type, handler);
+}
+
+/// A line on a symmetric layer.
+struct ReflectedLine {
+    ReflectedLine() {
+        const double knots[] = {0, 1}, ends[][4] = {{0, 1, 0, 1}, {1, 2, 0, 1}};
+        VoCurve curve;
+        EXPECT_EQ(curve.create(1, kOpen, 2, knots, 2, ends), kSuccess);
+        EXPECT_EQ(node.create(&curve), kSuccess);
+        EXPECT_EQ(layer.create("mirror"), kSuccess);
+        EXPECT_EQ(node.setLayer(&layer), kSuccess);
+    }
+    VoLayer layer;
+    VoCurveNode node;
+};
+
+VoDagNode* unwanted = nullptr;
+
+TEST_F(ToldAndKept, WhoHearsOfAStoreMayEditTheScene) {
+    ReflectedLine line;
+    ASSERT_EQ(line.layer.setSymmetric(true), kSuccess);
+    unwanted = &line.node;
+    const auto handler = reinterpret_cast<void*>(+[](int, const char*, int) { unwanted->deleteObject(); });
+    VoMessage::addMessageHandler(kBeforeStoreMessage, handler);
+    EXPECT_EQ(VoUniverse::store(file.c_str()), kSuccess);
+    VoMessage::removeMessageHandler(kBeforeStoreMessage, handler);
+    EXPECT_FALSE(VoIsValid(&line.node));
+    EXPECT_FALSE(VoUniverse::firstDagNode());
+}
+
+TEST_F(ToldAndKept, AReflectionMadeRealIsNotReflectedAfterRedo) {
+    ReflectedLine line;
+    {
+        const VoUndoStep step("made real");
+        ASSERT_EQ(line.layer.setSymmetric(true), kSuccess);
+        ASSERT_EQ(line.node.createSymmetricGeometry(), kSuccess);
+    }
+    const auto isFirstReflected = [] {
+        return std::unique_ptr<VoDagNode>(VoUniverse::firstDagNode())->createSymmetricGeometry() == kSuccess;
+    };
+    EXPECT_FALSE(isFirstReflected());
+    VoUndo::undo();
+    VoUndo::redo();
+    EXPECT_FALSE(isFirstReflected());
 }
 
 TEST_F(ToldAndKept, PickedPartsTakeTheirSurroundingsAlong) {

@@ -140,6 +140,7 @@ curveFormType Ext::getForm(const VoTrimCurve* curve) {
     return form == ZQ_FORM_OPEN ? kOpen : form == ZQ_FORM_CLOSED ? kClosed : kPeriodic;
 }
 VoStatusCode Ext::setForm(const VoTrimCurve* curve, curveFormType form) {
+    if (curve && form != kOpen && form != kClosed && form != kPeriodic) return kInvalidArgument;
     return Friend::setForm(splineOf(curve), form == kClosed ? ZQ_FORM_CLOSED
                                             : form == kOpen ? ZQ_FORM_OPEN
                                                             : ZQ_FORM_PERIODIC);

@@ -14,6 +14,7 @@
 #include "nurbs/build.h"
 #include "nurbs/faces/face_edit.h"
 #include "nurbs/faces/region.h"
+#include "nurbs/surfaces/surface_forms.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "nurbs/vertices.h"
 #include "scene/node.h"
@@ -41,6 +42,7 @@ VoStatusCode change(const VoTrimRegion* region, Edit edit) {
             Surface::reparameterizeUKnotVector(surface, before[0], before[2]);
             Surface::reparameterizeVKnotVector(surface, before[1], before[3]);
         }
+        zq_srf_to_rat(surface);  // vertices in the scene have weights
         return status;
     });
     if (const Spline_surface* record = VoFriend::parentOf(region);

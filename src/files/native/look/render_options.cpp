@@ -1,6 +1,7 @@
 // How pictures are to be rendered. The options are the session's, so those of a file count only when all of it has joined.
 #include "shading/render_options.h"
 
+#include <algorithm>
 #include <optional>
 #include <utility>
 
@@ -16,6 +17,8 @@ std::optional<AR_RenderOptions> optionsRead;
 const hpfPacketKind renderOptions("qx.ht.renderOptions", [](hpfReadInterface& read) {
     AR_RenderOptions options;
     read.io(options);
+    for (AR_RenderQuality& quality : options.qualities)
+        quality.samplesMin = std::min(quality.samplesMin, quality.samplesMax);
     if (read.options.renderGlobals && read.file.header.getKind() == kModelFile) optionsRead = options;
 });
 

@@ -12,6 +12,7 @@
 #include "display/entities/cloud_points.h"
 #include "display/entities/curve_points.h"
 #include "display/entities/planes.h"
+#include "display/entities/shape_points.h"
 #include "display/entities/space_points.h"
 #include "display/entities/surface_points.h"
 #include "display/entities/vectors.h"
@@ -25,6 +26,7 @@
 #include "display/measures/point_measures.h"
 #include "display/measures/readings.h"
 #include "display/measures/surface_continuity.h"
+#include "files/native/history/paths.h"
 #include "files/native/look/file_names.h"
 #include "files/native/order.h"
 #include "files/native/registry.h"
@@ -392,6 +394,8 @@ void readDisplayable(hpfReadInterface& read) {
     if (kind == DISP_POINT)
         static_cast<DISP_SpacePoint&>(*displayable)
             .restOn(read.io.chunk() ? qxDMD::REF_read_link(read.io) : nullptr);
+    if (auto* point = dynamic_cast<DISP_ShapePoint*>(displayable.get()); point && read.io.chunk())
+        if (const auto path = readPath(read.io)) point->standAt(&*path);
     displayable->flags &= kStoredFlags;
     displayable->uuid = qxOS::Uuid(uuid);
     VO_Displayable* added = displayable.get();
@@ -490,6 +494,10 @@ void write(hpfWriteInterface& out, const VO_Displayable& displayable) {
     if (const qxDMD::RefObject* object = DISP_point_object(&displayable)) {
         out.io.chunk();
         qxDMD::REF_write_link(out.io, object);
+    }
+    if (const DagNodeInstance ground = DISP_ground_instance(&displayable); ground.path()) {
+        out.io.chunk();
+        writePath(out.io, ground.path());
     }
     out.io.endPacket();
 }

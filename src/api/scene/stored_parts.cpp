@@ -1,0 +1,33 @@
+#include "api/core/guards.h"
+#include "commands/commands.h"
+#include "files/native/entry.h"
+#include "vorel/VoBookmarkPtr.h"
+#include "vorel/VoCommand.h"
+#include "vorel/VoObject.h"
+#include "vorel/hpfStore.h"
+
+bool HPF_storePreset(const VoCommand* command, const char* fileName) {
+    auto* record = recordOf<MO_Command>(command);
+    if (record && record->isDeleted) record = nullptr;  // it waits for an undo
+    return fileName && HPF_storePreset(record, std::string(fileName));
+}
+
+bool HPF_storeVariants(const std::vector<VoBookmarkPtr>& bookmarks, const char* fileName) {
+    std::vector<std::shared_ptr<ViewBookMark>> held;
+    std::vector<ViewBookMark*> records;
+    for (const VoBookmarkPtr& bookmark : bookmarks)
+        if (auto record = bookmark.m_bookmark.lock()) {
+            records.push_back(record.get());
+            held.push_back(std::move(record));
+        }
+    return fileName && HPF_storeVariants(records, std::string(fileName));
+}
+
+bool HPF_storeVisualState(const VoObject* look, const char* fileName) {
+    auto* object = const_cast<VoObject*>(look);  // only looked at
+    const bool hasEntry =
+        object && (object->asShaderPtr() || object->asLayeredShaderPtr() || object->asSwitchShaderPtr() ||
+                   object->asTexturePtr() || object->asEnvironmentPtr());
+    return fileName &&
+           HPF_storeVisualState(hasEntry ? recordOf<IR_ShaderEntry>(look) : nullptr, std::string(fileName));
+}
