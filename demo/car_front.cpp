@@ -176,15 +176,20 @@ void makeCabin() {
     for (const double p : {0., 0.2, 0.45, 0.7, 1.})
         hoops.push_back(curve("hoop", [=](double t) { return cabin(p, t); }));
     Dag_node* const cabinSurface = skin("Cabin", hoops);
-    open(cabinSurface, outline({{190, 100, 100}, {230, 100, 101}, {230, 100, 128}, {206, 100, 127}}, 5),
+    open(cabinSurface, outline({{180, 100, 94}, {230, 100, 95}, {230, 100, 127}, {203, 100, 126}}, 5),
          -kOut, Inside::Pane, {215, 75, 115});
     open(cabinSurface, outline({{145, -60, 200}, {145, 60, 200}, {193, 50, 200}, {193, -50, 200}}, 8), kDown,
          Inside::Pane, {170, 20, 125});
 }
 
-/// Lamps, and air for the engine, which comes through slats.
+/// Lamps in rings, and air for the engine, which comes through slats.
 void openFront(Dag_node* wing) {
-    open(wing, circle("lamp", {-30, 62, 56}, kBack, kOut, 8), kBack, Inside::Pane, {8, 62, 56});
+    const Project& lamp =
+        open(wing, circle("lamp", {-30, 62, 56}, kBack, kOut, 8), kBack, Inside::Pane, {8, 62, 56});
+    auto ring = std::make_unique<TubularOffset>();
+    for (const auto& edge : lamp.results) ring->edges.push_back(MoContact(DagNodeInstance(wing), edge));
+    ring->radius.add(0, 0.6);
+    run(std::move(ring));
     open(wing, outline({{-30, -45, 33}, {-30, 45, 33}, {-30, 50, 47}, {-30, -50, 47}}, 4), kBack,
          Inside::Hole, {0, 20, 40});
     const auto behindNose = [&](const char* name, double h, double by) {
@@ -220,38 +225,42 @@ void turnInAtDoor(const Panels& car) {
 
 /// A turned tyre, rim and cap in their housing, and spokes that follow one profile.
 void makeWheel() {
-    const auto turned = [&](const char* name, double to, const std::function<Point(double)>& radiusAndPlace) {
+    constexpr double kRound = 2 * std::numbers::pi;
+    const auto turned = [&](const char* name, double from, double to,
+                            const std::function<Point(double)>& radiusAndPlace) {
         auto made = std::make_unique<Revolve>();
         made->profiles = {curve(name, [&](double t) {
             const Point at = radiusAndPlace(t);
             return Point(kHub) + kBack * at[0] + kOut * at[1];
         })};
         std::copy_n(kHub, 3, made->point), std::copy_n(kOut.data(), 3, made->direction);
-        made->to = to;
+        made->from = from, made->to = to;
         Dag_node* const surface = run(std::move(made)).surfaces()[0];
         DAG_set_name(surface, name);
         return surface;
     };
-    constexpr double kTyre = 65, kRound = 2 * std::numbers::pi;  ///< where its middle runs
-    dark.push_back(turned("tyre", kRound, [](double t) {
-        const double a = (t - 0.5) * 1.7 * std::numbers::pi;
-        return Point(25 + 7.5 * std::cos(a), kTyre - 9.5 * std::sin(a) * (1 - 0.1 * std::cos(a)), 0);
+    constexpr double kTyre = 65;  ///< where its middle runs
+    dark.push_back(turned("tyre", 0, kRound, [](double t) {
+        const double a = (t - 0.5) * 1.56 * std::numbers::pi;
+        return Point(26 + 6.5 * std::cos(a), kTyre - 9.5 * std::sin(a) * (1 - 0.1 * std::cos(a)), 0);
     }));
-    turned("rim", kRound, [](double t) { return Point(21.5 - 3 * t * t, kTyre + 9 - 18 * t, 0); });
-    turned("cap", kRound, [](double t) {
-        return Point(0.1 + 3.9 * std::sin(t * 1.5), kTyre + 9.5 - 2.5 * (1 - std::cos(t * 1.5)), 0);
+    turned("rim", 0, kRound,
+           [](double t) { return Point(19.3 + 2.4 * std::pow(1 - t, 6), kTyre + 7.2 - 15 * t, 0); });
+    turned("cap", 0, kRound, [](double t) {
+        return Point(0.1 + 3.9 * std::sin(t * 1.5), kTyre + 6.5 - 2.5 * (1 - std::cos(t * 1.5)), 0);
     });
-    dark.push_back(turned("brake", kRound, [](double t) { return Point(3 + 14 * t, kTyre, 0); }));
-    dark.push_back(turned("housing", -kRound / 2, [](double t) {
+    dark.push_back(turned("brake", 0, kRound, [](double t) { return Point(0.1 + 19.2 * t, kTyre, 0); }));
+    constexpr double kToSill = 0.1;
+    dark.push_back(turned("housing", kToSill, -kRound / 2 - kToSill, [](double t) {
         const double a = std::min(1., 2 * t), b = std::max(0., 2 * t - 1);
         return Point(36.4 - 33 * b, std::lerp(75., 45., a), 0);
     }));
     std::vector<MoContact> profile;
-    for (const double r : {3., 10., 21.})
+    for (const double r : {3., 10., 19.9})
         profile.push_back(curve("spoke", [=](double t) {
-            const double a = (t - 0.5) * (r < 5 ? 2.4 : 1.6);
-            return Point(78 + r, kTyre + 8 - 3 * std::pow(1 - r / 21, 2) - 2.2 * (1 - std::cos(a)),
-                         (r < 5 ? 2.2 : 1.6 + 0.05 * r) * std::sin(a) + 29);
+            const double a = (t - 0.5) * 2;
+            return Point(78 + r, kTyre + 5.5 - 2.5 * std::pow(1 - r / 19.9, 2) - 3 * (1 - std::cos(a)),
+                         (2.6 + 0.08 * r) * std::sin(a) + 29);
         }));
     Dag_node* const spoke = skin("Spoke", profile);
     for (const Pivot pivot : {Pivot::Rotate, Pivot::Scale}) pivot_set_position(spoke, pivot, {66, 0, 29});
@@ -259,7 +268,7 @@ void makeWheel() {
     ring->sources = {spoke};
     ring->type = GridPlaces::Polar, ring->axes = GridPlaces::XZ, ring->isAtCentre = false,
     ring->turnsCopies = true;
-    ring->count[0] = 1, ring->count[1] = 9, ring->spacing[0] = 12, ring->spacing[1] = 40;
+    ring->count[0] = 1, ring->count[1] = 5, ring->spacing[0] = 12, ring->spacing[1] = 72;
     run(std::move(ring));
 }
 

@@ -115,6 +115,8 @@ struct Corner {
     const float *point, *normal;
 };
 
+constexpr double kHoops = 30;  ///< of lamps, once around
+
 /// Which lamp is seen in a mirror there: whole numbers from one lamp to the next. They stand upright on both sides and meet above, like
 /// hoops of a tunnel that is wider than the mesh is long. It runs along x, and its hoops lean: so their lines cross joints that run along
 /// an axis.
@@ -131,7 +133,7 @@ inline double lampSeen(const double* point, const double* normal, const View& vi
     const double c = point[1] * point[1] + point[2] * point[2] - radius * radius;
     const double way = (std::sqrt(std::max(b * b - a * c, 0.)) - b) / a;
     const double round = std::atan2(point[1] + way * ray[1], point[2] + way * ray[2]);
-    return 10 * (point[0] + way * ray[0]) / size + 90 * round / (2 * std::numbers::pi);
+    return 4 * (point[0] + way * ray[0]) / size + kHoops * round / (2 * std::numbers::pi);
 }
 
 inline void drawTriangle(const Corner& a, const Corner& b, const Corner& c, double size, double tone,
@@ -139,6 +141,11 @@ inline void drawTriangle(const Corner& a, const Corner& b, const Corner& c, doub
     // Twice the area between two sides; above 0 when they turn to the left.
     const auto area = [](const double* from, const double* to, double x, double y) {
         return (to[0] - from[0]) * (y - from[1]) - (to[1] - from[1]) * (x - from[0]);
+    };
+    const auto shareOfSide = [](const double* from, const double* to, double x, double y) {
+        const double side[] = {to[0] - from[0], to[1] - from[1]};
+        const double along = (x - from[0]) * side[0] + (y - from[1]) * side[1];
+        return std::clamp(along / (side[0] * side[0] + side[1] * side[1]), 0., 1.);
     };
     const double whole = area(a.place, b.place, c.place[0], c.place[1]);
     if (whole == 0) return;
@@ -156,7 +163,8 @@ inline void drawTriangle(const Corner& a, const Corner& b, const Corner& c, doub
             const double point[] = {corner.point[0], corner.point[1], corner.point[2]};
             return lampSeen(point, normal, picture.view, size);
         };
-        const double atA = lamp(a), toB = lamp(b) - atA, toC = lamp(c) - atA;
+        const auto from = [atA = lamp(a)](double there) { return std::remainder(there - atA, kHoops); };
+        const double toB = from(lamp(b)), toC = from(lamp(c));
         const double slopeX = (toB * (c.place[1] - a.place[1]) - toC * (b.place[1] - a.place[1])) / whole;
         const double slopeY = (toC * (b.place[0] - a.place[0]) - toB * (c.place[0] - a.place[0])) / whole;
         contrast = std::clamp(0.1 / std::hypot(slopeX, slopeY) - 0.5, 0., 1.);
@@ -168,10 +176,14 @@ inline void drawTriangle(const Corner& a, const Corner& b, const Corner& c, doub
             double w = area(a.place, b.place, x, y) / whole, v = area(c.place, a.place, x, y) / whole;
             double u = 1 - v - w;
             if (u < -slackU || v < -slackV || w < -slackW) continue;
-            // Beyond a side it is as deep as on it: what is seen from its edge would come through its neighbours.
-            u = std::max(u, 0.), v = std::max(v, 0.), w = std::max(w, 0.);
-            const double all = u + v + w;
-            u /= all, v /= all, w /= all;
+            // Beyond a side it is as deep as where that is nearest: else what is seen from its edge, or is very slender, would come through
+            // its neighbours.
+            if (w < 0)
+                v = shareOfSide(a.place, b.place, x, y), u = 1 - v, w = 0;
+            else if (v < 0)
+                u = shareOfSide(c.place, a.place, x, y), w = 1 - u, v = 0;
+            else if (u < 0)
+                w = shareOfSide(b.place, c.place, x, y), v = 1 - w, u = 0;
             const double depth = u * a.place[2] + v * b.place[2] + w * c.place[2];
             const size_t pixel = 1ull * y * picture.width + x;
             if (depth <= picture.nearest[pixel]) continue;

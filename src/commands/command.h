@@ -78,6 +78,10 @@ class BaseCommand {
     virtual int run() = 0;
     /// Before a run: what it keeps of how its inputs were is out of date.
     virtual void refresh() {}
+    /// It makes the same wherever its inputs lie. Where they and its results were moved as one, nothing is to do but for what it has noted in
+    /// the world, which goes along in `goAlong`. False: it has to run all the same.
+    virtual bool isSameAnywhere() const { return false; }
+    virtual bool goAlong(const qxLinear::AffineMatrix& move) { return true; }
     /// Tells the record what the command reads and makes.
     virtual void declare() = 0;
     /// Takes the results away.

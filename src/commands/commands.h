@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "commands/command.h"
+#include "commands/moved_as_one.h"
 #include "commands/registry.h"
 #include "construction/dependence.h"
 
@@ -43,6 +44,8 @@ struct MO_Command final : Dependent {
     bool isFreed = false;       ///< only until nobody is at work with commands
     bool hasLostInput = false;  ///< while it ran, and for good
     bool isUnchecked = false;   ///< it has settings alone, for others to copy, and needn't be valid
+
+    MovedAsOne sinceUpdate;
 
     std::unordered_set<const void*> madePast;  ///< results that no step of the history has brought
 

@@ -21,6 +21,7 @@
 namespace {
 
 MO_Command* atWork = nullptr;
+std::vector<MO_Command*>* ranInUpdate = nullptr;  ///< null outside of one
 
 struct {
     bool isFrozen = false;
@@ -136,12 +137,18 @@ void eachTargetGroup(const MO_Command& command, Step step) {
 
 void MO_Command::run() {
     const CommandsInUse inUse;
+    if (const auto move = !ranInUpdate || isToldAnew() ? std::nullopt : sinceUpdate.follow(*this)) {
+        const CommandRecorder recorder(*this);
+        object->refresh();
+        if (object->goAlong(*move)) return;
+    }
     object->refresh();
     leaveFormer(*this);
     if (const int problem = object->validate()) return MO_cmd_set_status(*this, problem);
     eachTargetGroup(*this, MO_symm_update_node);
     work(*this, "Execute", &BaseCommand::run);
     if (isFreed) return;
+    if (ranInUpdate) ranInUpdate->push_back(this);
     eachTargetGroup(*this, MO_symm_allow_subtree);
     redraw_all();
 }
@@ -239,6 +246,13 @@ void MO_cmd_update(int cycle) {
     Dependence* graph = VO_getDependence();
     if (!graph) return;
     if (environment.isDisabled) MSG_keepUpdatePending();  // others than commands go on
+    const CommandsInUse inUse;
+    std::vector<MO_Command*> ran;
+    std::vector<MO_Command*>* const outer = std::exchange(ranInUpdate, &ran);
     // What the commands made may move what solvers and expressions go by.
     MSG_requestUpdatePass(static_cast<int>(graph->update(static_cast<uint64_t>(cycle))));
+    ranInUpdate = outer;
+    for (MO_Command* command : ran)
+        if (command->isThere() && !command->isFreed && !command->isStale())
+            command->sinceUpdate.note(*command);
 }

@@ -133,7 +133,8 @@ void Dependence::inputChanged(const void* thing) const {
     for (DependenceLink* link = found ? found->first[DependenceLink::Reads] : nullptr; link;
          link = link->m_nextOfThing)
         link->m_dependent.inputChanged(*link);
-    for (Dependent* dependent : linkedWith(thing, DependenceLink::Reads, WithAbsent)) dependent->touch();
+    for (Dependent* dependent : linkedWith(thing, DependenceLink::Reads, WithAbsent))
+        dependent->touchForInput();
 }
 
 bool Dependence::areLinked(const Dependent& dependent, const void* object, DependenceLink::Role role) {
@@ -229,10 +230,15 @@ struct Dependent::Replays {
     static void settle(int, bool) {
         for (const auto& self : std::exchange(touched, {}))
             if (*self && (*self)->m_replay != number && !(*self)->isStale() && (*self)->isThere())
-                (*self)->setState(&Dependent::m_inputs, nextDependenceNumber());
+                tellAnew(**self);
         for (const auto& self : std::exchange(mistrusted, {}))
-            if (*self) (*self)->setState(&Dependent::m_inputs, nextDependenceNumber());
+            if (*self) tellAnew(**self);
         ++number;
+    }
+
+    static void tellAnew(Dependent& dependent) {
+        dependent.m_isToldAnew = true;
+        dependent.setState(&Dependent::m_inputs, nextDependenceNumber());
     }
 
     static inline uint64_t number = 1;
@@ -258,7 +264,8 @@ bool DependentStateCommand::exchange() {
     if (!isAsLeft && m_state != &Dependent::m_missed)
         number = nextDependenceNumber(), m_other = nextDependenceNumber();
     m_expected = number;
-    if (VO_undo_is_active()) dependent->m_replay = Dependent::Replays::number;
+    if (VO_undo_is_active())
+        dependent->m_replay = Dependent::Replays::number, dependent->m_isToldAnew = true;
     dependent->stateChanged();
     return true;
 }
@@ -317,6 +324,12 @@ bool Dependent::isElderInLoop(const Dependent& atWork) const {
 }
 
 void Dependent::touch() {
+    const uint64_t before = m_inputs;
+    touchForInput();
+    if (m_inputs != before || (isStale() && !isRunning())) m_isToldAnew = true;
+}
+
+void Dependent::touchForInput() {
     if (VO_undo_is_active()) return Replays::touch(*this);
     const Dependent* atWork = m_graph->m_atWork;
     const bool isRecorded = qxHearthBase::undoGetGroup();
@@ -357,6 +370,7 @@ void Dependent::runNow() {
 
 void Dependent::endRun(uint64_t inputs) {
     --m_running;
+    if (m_inputs == inputs) m_isToldAnew = false;
     // Recorded also when nothing changes: an undo that finds another state learns that its results don't belong to it.
     if (m_results != inputs || qxHearthBase::undoGetGroup()) setState(&Dependent::m_results, inputs);
 }
@@ -395,6 +409,7 @@ void Dependence::touchWhoLeftCircles() {
     for (Dependent* dependent : behind) {
         if (!dependent->isThere() || dependent->m_loopSize >= dependent->m_missed) continue;
         dependent->setState(&Dependent::m_missed, 0);
+        dependent->m_isToldAnew = true;
         dependent->setState(&Dependent::m_inputs, nextDependenceNumber());
     }
 }

@@ -32,6 +32,8 @@ class Dependent {
     /// count. Undo and redo bring the answer back, with the things that it had made by then.
     void touch();
     bool isStale() const { return m_inputs != m_results; }
+    /// Since it ran last, somebody has touched it for something else than a change of what it reads.
+    bool isToldAnew() const { return m_isToldAnew; }
     /// What it makes is as its inputs want it: it needn't run for what has changed until now.
     void settle();
     /// While an undo or redo runs: it comes back to other inputs, and they may have changed past the history.
@@ -86,6 +88,7 @@ class Dependent {
     struct Replays;
     using State = uint64_t Dependent::*;
     void setState(State state, uint64_t number);
+    void touchForInput();
     void noteChangeForGood();
     void stateChanged();
     bool isElderInLoop(const Dependent& atWork) const;
@@ -108,6 +111,7 @@ class Dependent {
     uint64_t m_loop = 0;      ///< with whom it depends on itself in a circle
     uint64_t m_loopSize = 1;  ///< how many they are
     int m_running = 0;        ///< how often it is at work
+    bool m_isToldAnew = true;
     struct Served {
         std::shared_ptr<Dependent*> dependent;
         uint64_t inputs;

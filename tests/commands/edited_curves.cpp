@@ -116,12 +116,14 @@ const EditedInputs kKinds[] = {
                       [](CurveFillet& made, auto nodes) {
                           made.first = on(nodes[0]), made.second = on(nodes[1]);
                           made.trim = CurveFillet::Trim::InPlace;
-                      }),
+                      })
+        .unmoved(),
     kind<Fillet>("Fillet", ray, 2, 2,
                  [](Fillet& made, auto nodes) {
                      made.first = on(nodes[0]), made.second = on(nodes[1]);
                      made.trims = true;
-                 }),
+                 })
+        .unmoved(),
     kind<SurfaceOffsetTool>("SurfaceOffsetTool", pipe, 3, 1,
                             [](SurfaceOffsetTool& made, auto nodes) {
                                 for (Dag_node* node : nodes)
@@ -148,8 +150,10 @@ const EditedInputs kKinds[] = {
                    [](SkinTool& made, auto nodes) {
                        for (Dag_node* node : nodes) made.sections.emplace_back(on(node));
                    }),
-    kind<Extrude>("Extrude", crossing, 2, 2,
-                  [](Extrude& made, auto nodes) { made.shape = on(nodes[0]), made.path = on(nodes[1]); }),
+    kind<Extrude>(
+        "Extrude", crossing, 2, 2,
+        [](Extrude& made, auto nodes) { made.path = on(nodes[0]), made.shape = on(nodes[1]); }, true,
+        1),  // another path would go on to the side that the first one was on
     kind<TubeSurface>("TubeSurface", wave, 1, 1,
                       [](TubeSurface& made, auto nodes) {
                           made.rail = {on(nodes[0])};
@@ -205,7 +209,8 @@ const EditedInputs kKinds[] = {
     kind<MultiBlend>("MultiBlend", crossing, 3, 3,
                      [](MultiBlend& made, auto nodes) {
                          for (Dag_node* node : nodes) made.contacts.emplace_back(on(node));
-                     }),
+                     })
+        .unmoved(),
     kind<Project>(
         "Project", sheetBelowWaves, 3, 3,
         [](Project& made, auto nodes) {
@@ -282,7 +287,8 @@ const EditedInputs kKinds[] = {
         },
         false),  // it is about ends, which don't change places with the input
     kind<ObjectSymmetric>("ObjectSymmetric", waveAcrossPlane, 1, 1,
-                          [](ObjectSymmetric& made, auto nodes) { made.setNode(DagNodeInstance(nodes[0])); }),
+                          [](ObjectSymmetric& made, auto nodes) { made.setNode(DagNodeInstance(nodes[0])); })
+        .unmoved(),
     kind<FitCurves>("FitCurves", wave, 1, 1,
                     [](FitCurves& made, auto nodes) { made.reference = on(nodes[0]), made.split(0.4); }),
     kind<ProjectTangent>(

@@ -111,6 +111,13 @@ void turn(Dag_node* node) {
         MO_reverse_curve(DAG_get_spline_surface(node));
 }
 
+void push(Dag_node* node, double x) {
+    DagTransform transform = DAG_transform_get(node);
+    transform.translation[0] = x;
+    DAG_transform_set(node, transform);
+    MSG_send_dag_modified(node);
+}
+
 struct Session {
     const EditedInputs& kind;
     std::vector<Dag_node*> drawn;
@@ -122,6 +129,7 @@ struct Session {
     struct State {
         std::vector<Taken> inputs;
         std::vector<bool> areTurned = std::vector<bool>(kDrawn);
+        std::vector<double> moves = std::vector<double>(kDrawn);  ///< along x
     } now;
     std::vector<State> before;
     MO_Command* command = nullptr;
@@ -129,8 +137,10 @@ struct Session {
     explicit Session(const EditedInputs& k) : kind(k) {
         for (int i = 0; i < kDrawn; ++i) drawn.push_back(kind.draw(i));
     }
-    void start(std::vector<Taken> inputs) {
+    void start(std::vector<Taken> inputs, const std::vector<double>& moves = std::vector<double>(kDrawn)) {
         now.inputs = std::move(inputs);
+        for (int i = 0; i < kDrawn; ++i)
+            if (moves[i] != 0) push(drawn[i], moves[i]);
         std::vector<Dag_node*> nodes;
         for (const Taken& its : now.inputs) {
             nodes.push_back(drawn[its.number]);
@@ -159,7 +169,7 @@ struct Session {
         Dag_node* const input = drawn[number];
         const State last = now;
         std::string what;
-        switch (random() % 5) {
+        switch (random() % 6) {
             case 0:
             case 1: {
                 if (int(at) < kind.kept) return "";
@@ -195,6 +205,15 @@ struct Session {
                 });
                 now.areTurned[number].flip();
                 break;
+            case 4:
+                if (!kind.isMoved) return "";
+                what = "move " + std::to_string(number);
+                now.moves[number] += 0.25;
+                edit([&] {
+                    push(input, now.moves[number]);
+                    MSG_send_update();
+                });
+                break;
             default:
                 if (before.empty()) return "";
                 undo();
@@ -220,7 +239,7 @@ static void testEditedInputs(const EditedInputs& kind, unsigned seed) {
     const std::vector<Shape> found = shapesOfScene();
 
     VO_Universe *const edited = VO_getUniverse(), *afresh = VO_createUniverse_nostage();
-    Session(kind).start(session.now.inputs);
+    Session(kind).start(session.now.inputs, session.now.moves);
     EXPECT_EQ(difference(found, shapesOfScene()), "") << story;
     VO_freeUniverse(&afresh, false);
     VO_setUniverse(edited);

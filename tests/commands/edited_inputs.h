@@ -30,7 +30,10 @@ struct EditedInputs {
     int kept = 0;          ///< so many of the first ones are what it is about: nothing takes their place
     /// The results lie where they would if nothing had ever been turned, also after what was turned has come to the command.
     bool keepsSide = false;
+    bool isMoved = true;  ///< they are moved as well
 
+    /// For kinds that can do nothing with inputs that don't meet, or keep something of how they lay at first.
+    EditedInputs unmoved() && { return isMoved = false, std::move(*this); }
     EditedInputs onTheSameSide() && { return keepsSide = true, std::move(*this); }
 };
 

@@ -10,10 +10,12 @@
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
+#include "nurbs/curves/forms.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/surfaces/surface_measure.h"
 #include "shapes/chains/turned_alike.h"
+#include "shapes/curves/seams.h"
 #include "shapes/offsets/offset_surface.h"
 #include "shapes/sweeps/skin.h"
 
@@ -110,6 +112,35 @@ std::vector<Case> cases() {
         {"bent pipe", rings(5, kPi / 8), {}, 2 * kPi * 10 * 50 * kPi / 2, 0, 0, 2e-3},
         {"tyre", rings(8, kPi / 4), {.isClosed = true}, 2 * kPi * 10 * 2 * kPi * 50, 0, 0, 2e-3},
     };
+}
+
+/// An outline with an inner corner, which lies near its middle: whichever way each runs, and wherever it begins, the sleeve is the same.
+TEST(SkinnedDrawings, MayBeginAtAnyCornerOrBetween) {
+    const auto outline = [](double z, double size, double start, bool isTurned) {
+        zq_spline* s = polyline({{0, 0, z},
+                                 {10 * size, 0, z},
+                                 {10 * size, 4 * size, z},
+                                 {4 * size, 4 * size, z},
+                                 {4 * size, 10 * size, z},
+                                 {0, 10 * size, z},
+                                 {0, 0, z}});
+        zq_set_form_bs_value(s, ZQ_FORM_CLOSED);
+        MO_bs_move_seam(s, std::lerp(s->start(), s->end(), start));
+        if (isTurned) zq_bs_dir_rev(s);
+        return s;
+    };
+    double area = 0;
+    for (const double start : {0., 0.25, 1 / 3., 0.5, 0.9}) {
+        zq_spline* const sections[] = {outline(0, 1, start, false), outline(10, 1.2, 0.5, start > 0.3),
+                                       outline(20, 1, 0.7, true)};
+        const Spline owned[] = {Spline(sections[0]), Spline(sections[1]), Spline(sections[2])};
+        MC_turn_alike(sections);
+        const auto made = MO_skin_surface(sections, {});
+        ASSERT_TRUE(made);
+        EXPECT_EQ(MS_creases(*made, false, 1e-3).size(), 5u) << start;
+        if (area == 0) area = zq_area_srf(made.get(), 1e-4);
+        EXPECT_NEAR(zq_area_srf(made.get(), 1e-4), area, 1e-3) << start;
+    }
 }
 
 TEST(SkinnedDrawings, HaveTheirAreasAndEdgesAndPassTheirSections) {

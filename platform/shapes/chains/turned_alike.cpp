@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <vector>
 
 #include "nurbs/curves/curves.h"
@@ -20,6 +21,15 @@ using qxLinear::Vector;
 namespace {
 
 constexpr int kPlaces = 64;
+
+/// By the least turn that takes one direction to the other.
+Vector turnedAlong(const Vector& v, Vector from, Vector to) {
+    if (!from.normalize() || !to.normalize()) return v;
+    const Vector axis = cross(from, to);
+    const double cosine = dot(from, to);
+    if (!(axis.length() > 1e-12) || !(cosine > -1 + 1e-9)) return v;
+    return v * cosine + cross(axis, v) + axis * (dot(axis, v) / (1 + cosine));
+}
 
 class Ring {
  public:
@@ -75,15 +85,35 @@ class Ring {
         constexpr double kSame = 1e-6;  // a golden section is no better: a knot there is meant
         for (const double knot : m_curve.knots)
             if (std::abs(knot - found) < kSame * (m_curve.end() - m_curve.start())) found = knot;
-        double nearest = found, least = 0.3;  // radians, about
+        return found;
+    }
+
+    std::vector<double> corners() const {
         std::vector<double> corners = nurbs::kinks(&m_curve, ZQ_tol_parall);
         if (beginsAtCorner()) corners.push_back(m_curve.start());
-        for (const double corner : corners)
-            if (const double off = std::sqrt(missed(corner)); off < least) least = off, nearest = corner;
-        return nearest;
+        return corners;
+    }
+    /// The corner from which it runs most like another ring, place by place as a surface joins them. There is one.
+    double cornerLike(const Ring& other, const Vector& way) const {
+        std::vector<double> all = corners();
+        constexpr size_t kMost =
+            32;  // of a polyline that is all but smooth, those that lie in about this direction
+        std::ranges::sort(all, {}, [&](double t) { return (towards(t) - way).length2(); });
+        if (all.size() > kMost) all.resize(kMost);
+        return *std::ranges::min_element(all, {}, [&](double t) { return apartFrom(other, t); });
     }
 
  private:
+    double apartFrom(const Ring& other, double start) const {
+        const double step = (m_curve.end() - m_curve.start()) / kPlaces;
+        double sum = 0;
+        for (int i = 0; i < kPlaces; ++i) {
+            const Vector its = Vector(pointAt(other.m_curve, other.parameter(i))) - other.m_middle,
+                         own = Vector(pointAt(m_curve, inside(start + i * step))) - m_middle;
+            sum += (own / m_reach - turnedAlong(its, other.m_area, m_area) / other.m_reach).length2();
+        }
+        return sum;
+    }
     double parameter(double i) const { return std::lerp(m_curve.start(), m_curve.end(), i / kPlaces); }
     double inside(double t) const {
         const double length = m_curve.end() - m_curve.start();
@@ -95,16 +125,17 @@ class Ring {
     double m_reach = 0;
 };
 
-/// By the least turn that takes one direction to the other.
-Vector turnedAlong(const Vector& v, Vector from, Vector to) {
-    if (!from.normalize() || !to.normalize()) return v;
-    const Vector axis = cross(from, to);
-    const double cosine = dot(from, to);
-    if (!(axis.length() > 1e-12) || !(cosine > -1 + 1e-9)) return v;
-    return v * cosine + cross(axis, v) + axis * (dot(axis, v) / (1 + cosine));
+void beginAt(zq_spline& section, double t) {
+    // Drawn in the same place, give or take what rounding and a golden section leave.
+    constexpr double kSame = 1e-6;
+    const double length = section.end() - section.start();
+    if (!(t - section.start() > kSame * length && section.end() - t > kSame * length)) return;
+    // Joined from pieces, its ends only happen to meet.
+    if (section.form == ZQ_FORM_OPEN) zq_set_form_bs_value(&section, ZQ_FORM_CLOSED);
+    MO_bs_move_seam(&section, t);
 }
 
-void beginTowards(zq_spline& section, const Vector& way) {
+void beginLike(zq_spline& section, const Ring& beside, const Vector& way) {
     const Ring ring(section);
     if (ring.isCircle()) {  // its knots go on lying where those of others do
         Vector axis = ring.area(), start = ring.towards(section.start());
@@ -113,14 +144,7 @@ void beginTowards(zq_spline& section, const Vector& way) {
         if (std::abs(angle) > 1e-9) zq_rotate(&section, ring.middle().data(), axis.data(), angle);
         return;
     }
-    const double t = ring.parameterTowards(way);
-    // Drawn in the same place, give or take what rounding and a golden section leave.
-    constexpr double kSame = 1e-6;
-    const double length = section.end() - section.start();
-    if (!(t - section.start() > kSame * length && section.end() - t > kSame * length)) return;
-    // Joined from pieces, its ends only happen to meet.
-    if (section.form == ZQ_FORM_OPEN) zq_set_form_bs_value(&section, ZQ_FORM_CLOSED);
-    MO_bs_move_seam(&section, t);
+    beginAt(section, ring.corners().empty() ? ring.parameterTowards(way) : ring.cornerLike(beside, way));
 }
 
 bool isClosed(const zq_spline* curve) {
@@ -141,28 +165,27 @@ void MC_turn_alike(std::span<zq_spline* const> sections) {
 }
 
 void MC_begin_alike(std::span<zq_spline* const> rings) {
-    constexpr size_t kNone = -1;
-    size_t leader = kNone;
-    for (size_t i = 0; i < rings.size(); ++i) {
-        const Ring ring(*rings[i]);
-        if (ring.isPoint()) continue;
-        if (leader == kNone) leader = i;
-        if (!ring.beginsAtCorner()) continue;
-        leader = i;
-        break;
+    std::vector<zq_spline*> sized;
+    std::ranges::copy_if(rings, std::back_inserter(sized),
+                         [](const zq_spline* ring) { return !Ring(*ring).isPoint(); });
+    if (sized.empty()) return;
+    const auto firstOf = [&](auto suits) {
+        return std::ranges::find_if(sized, [=](const zq_spline* ring) { return suits(Ring(*ring)); });
+    };
+    auto leader = firstOf([](const Ring& ring) { return ring.beginsAtCorner(); });
+    if (leader == sized.end()) {
+        leader = firstOf([](const Ring& ring) { return !ring.corners().empty(); });
+        if (leader != sized.end()) beginAt(**leader, Ring(**leader).corners()[0]);
     }
-    if (leader == kNone) return;
+    const size_t from = leader == sized.end() ? 0 : leader - sized.begin();
     // Carried from ring to ring, as along a rail: a direction of the world would twist what bends.
-    const Ring first(*rings[leader]);
-    const Vector way = first.towards(rings[leader]->start());
+    const Vector way = Ring(*sized[from]).towards(sized[from]->start());
     for (const int step : {1, -1}) {
-        Vector carried = way, before = first.area();
-        for (size_t i = leader + step; i < rings.size(); i += step) {  // below 0 it wraps round
-            const Ring ring(*rings[i]);
-            if (ring.isPoint()) continue;
-            const Vector area = ring.area();
-            carried = turnedAlong(carried, before, area), before = area;
-            beginTowards(*rings[i], carried);
+        Vector carried = way;
+        for (size_t i = from + step; i < sized.size(); i += step) {  // below 0 it wraps round
+            const Ring beside(*sized[i - step]);
+            carried = turnedAlong(carried, beside.area(), Ring(*sized[i]).area());
+            beginLike(*sized[i], beside, carried);
         }
     }
 }

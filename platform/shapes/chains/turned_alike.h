@@ -10,6 +10,6 @@ bool MC_sections_run_opposite(const zq_spline& before, const zq_spline& section)
 /// All run the way the first one does, and where all are closed they begin alike.
 void MC_turn_alike(std::span<zq_spline* const> sections);
 
-/// Closed sections that run the same way round begin on the same side: where the first does that begins at a corner, or else the first of all;
-/// at a corner of their own, if there is one nearby. Mere points have no side.
+/// Closed sections that run the same way round begin on the same side, those with corners at the one that belongs to the other's. The first that
+/// begins at a corner leads, or else the first that has one, or the first of all. Mere points have no side.
 void MC_begin_alike(std::span<zq_spline* const> rings);

@@ -40,6 +40,7 @@ struct SkinTool final : CommandOf<SkinTool>, SkinOptions {
         io("tolerances", tolerances);
     }
     int run() override;
+    bool isSameAnywhere() const override { return true; }
     // One section alone is no skin.
     bool onDagDeleted(Dag_node* node) override { return CommandOf::onDagDeleted(node) && isSkin(); }
     bool onCosDeleted(MO_Curve_on_Surface* curve) override {

@@ -49,6 +49,7 @@ struct TubeFlange final : DirectedCommand<TubeFlange> {
         io("pieces", pieces, Since(3));
     }
     int validate() const override;
+    bool isSameAnywhere() const override { return !goesByDirection; }
     int run() override;
 };
 extern template class CommandOf<TubeFlange>;
@@ -157,6 +158,7 @@ struct TubularOffset final : CommandOf<TubularOffset> {
         io("turnedGrounds", turnedGrounds, NotCopied, Since(3));
     }
     int validate() const override;
+    bool isSameAnywhere() const override { return true; }
     int run() override;
     bool replace(const CommandThing& input, const CommandThing& replacement) override;
     bool onNewParameters(Dag_node* node, const NewParameters& parameters) override;

@@ -98,6 +98,9 @@ struct PanelGap final : DirectedCommand<PanelGap> {
         HasTooManySpans = 13
     };
     int validate() const override;
+    bool isSameAnywhere() const override {
+        return checks == 0 && !wall.goesByDirection && !firstWay.goesByDirection && !secondWay.goesByDirection;
+    }
     int run() override;
     /// Without a part of the line it goes on with the others.
     bool onCosDeleted(MO_Curve_on_Surface* curve) override;

@@ -43,6 +43,7 @@ struct RoundOf : CommandOf<Kind> {
     /// What a run answers, beside 0. The other edges are rounded.
     enum Status : int { EdgesHaveParted = 1, HasNoRoom = 2, IsOpenAtCorner = 3, IsNotTrimmed = 4 };
     int validate() const override;
+    bool isSameAnywhere() const override { return true; }
     int run() override;
 
     void addEdge(const MoContact& edge, double radius);

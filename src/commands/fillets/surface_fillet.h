@@ -51,6 +51,7 @@ struct FilletSrf final : CommandOf<FilletSrf> {
     static const char* message(int status);
 
     int validate() const override;
+    bool isSameAnywhere() const override { return true; }
     int run() override;
 
  private:
@@ -102,6 +103,7 @@ struct SymmetricFillet final : CommandOf<SymmetricFillet> {
         HasTooManySpans = 10
     };
     int validate() const override;
+    bool isSameAnywhere() const override { return true; }
     int run() override;
 };
 extern template class CommandOf<SymmetricFillet>;

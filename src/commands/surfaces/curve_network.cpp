@@ -87,6 +87,11 @@ int32_t nameOf(const MoContact& contact) {
 
 template class CommandOf<CurveNet>;
 
+bool CurveNet::goAlong(const qxLinear::AffineMatrix& move) {
+    for (CurveNetEdge& edge : edges) edge.from = edge.from * move, edge.to = edge.to * move;
+    return true;
+}
+
 int CurveNet::validate() const {
     return curves.empty() && tangents.empty() ? -1 : CommandOf::validate();
 }

@@ -89,6 +89,8 @@ struct CurveNet final : CommandOf<CurveNet> {
     /// What a run answers, beside 0. But for `HasNoSurface` surfaces are built all the same.
     enum Status : int { HasNoSurface = 1, MissesShapeCurves = 2, FoldsBack = 3, HasOpenFaces = 4 };
     int validate() const override;
+    bool isSameAnywhere() const override { return true; }
+    bool goAlong(const qxLinear::AffineMatrix& move) override;
     int run() override;
 
  private:

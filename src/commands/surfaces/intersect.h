@@ -32,6 +32,7 @@ struct Intersect final : CommandOf<Intersect> {
         io("plane", plane, Since(2));
     }
     int validate() const override;
+    bool isSameAnywhere() const override { return true; }
     int run() override;
     /// A plane takes the place of a surface, and a surface that of the plane.
     bool replace(const CommandThing& input, const CommandThing& replacement) override;

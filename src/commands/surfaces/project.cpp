@@ -86,17 +86,19 @@ int ProjectionOf<Kind>::run() {
 int Project::validate() const {
     return vector || qxLinear::Vector(direction).length2() > 0 ? ProjectionOf::validate() : -3;
 }
-void Project::followMoves() {
+/// False where not all was moved as one.
+bool Project::followMoves() {
     std::vector<DagNodeInstance> all{DagNodeInstance(surface)};
     for (const Input<MoContact>& curve : curves) all.push_back(curve->instance());
     for (Dag_node* group : groups) all.emplace_back(group);
     const auto move = moves.followAll(all);
-    if (!move || vector) return;
+    if (!move || vector) return false;
     const qxLinear::Vector before(direction);
     qxLinear::Vector now = before * *move;
-    if (!now.normalize()) return;
+    if (!now.normalize()) return false;
     now = now * std::sqrt(before.length2());
     std::copy_n(now.data(), 3, direction);
+    return true;
 }
 int Project::run() {
     followMoves();

@@ -67,6 +67,8 @@ struct Project final : ProjectionOf<Project> {
         io("group", group, Since(6));
     }
     int validate() const override;
+    bool isSameAnywhere() const override { return true; }
+    bool goAlong(const qxLinear::AffineMatrix&) override { return followMoves(); }
     int run() override;
     /// It goes on in the last direction.
     bool onDisplayableDeleted(VO_Displayable* displayable) override;
@@ -75,7 +77,7 @@ struct Project final : ProjectionOf<Project> {
     uint64_t way() const;
 
  private:
-    void followMoves();
+    bool followMoves();
 };
 extern template class CommandOf<Project>;
 
@@ -90,6 +92,7 @@ struct ProjectNormal final : ProjectionOf<ProjectNormal> {
         io("groups", groups, Since(3));
         io("group", group, Since(4));
     }
+    bool isSameAnywhere() const override { return true; }
     UvCurves thrown(const zq_spline& curve, const zq_surface& onto) const;
     uint64_t way() const { return 0; }
 };

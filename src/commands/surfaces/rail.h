@@ -90,6 +90,7 @@ struct Rail final : CommandOf<Rail>, SweepOptions {
     }
 
     int validate() const override;
+    bool isSameAnywhere() const override { return mode != SweepMode::Direction; }
     int run() override;
     /// Only from one with as many rails, as many profiles (more than two count alike), and a spine where this one has one.
     bool copySettings(const BaseCommand& from) override;

@@ -97,15 +97,17 @@ ZqOwned<zq_surface> Revolve::turn(const zq_spline& profile, const RevolveAxis& a
     return surface;
 }
 
-void Revolve::followGroups() {
+/// False where not all was moved as one, or something else leads the axis.
+bool Revolve::followGroups() {
     std::vector<Input<MoContact>> curves;
     for (const ProfileToTurn& profile : profiles) curves.push_back(profile.curve);
     const auto move = groupMoves.follow(curves);
-    if (!move || axisNode) return;
+    if (!move || axisNode || vector) return false;
     const qxLinear::Point movedPoint = qxLinear::Point(point) * *move;
     const qxLinear::Vector movedDirection = qxLinear::Vector(direction) * *move;
     std::copy_n(movedPoint.data(), 3, point);
     std::copy_n(movedDirection.data(), 3, direction);
+    return true;
 }
 
 void Revolve::followVector() {

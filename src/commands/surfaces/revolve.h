@@ -79,12 +79,14 @@ struct Revolve final : CommandOf<Revolve>, RevolveSweep {
     std::vector<Dag_node*> surfaces() const;
 
     int validate() const override;
+    bool isSameAnywhere() const override { return true; }
+    bool goAlong(const qxLinear::AffineMatrix&) override { return followGroups(); }
     int run() override;
     /// An axis that moves with a node there moves with the profiles here, and is as far from their pivot.
     bool copySettings(const BaseCommand& from) override;
 
  private:
-    void followGroups();
+    bool followGroups();
     void followVector();
     bool isArc() const { return profiles.empty() && points.size() == 5; }
     RevolveAxis axis() const;

@@ -26,6 +26,7 @@ struct Skin final : CommandOf<Skin>, SkinOptions {
     }
 
     int validate() const override;
+    bool isSameAnywhere() const override { return true; }
     int run() override;
     bool replace(const CommandThing& input, const CommandThing& replacement) override;
 

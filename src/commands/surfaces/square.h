@@ -54,6 +54,7 @@ struct Square final : CommandOf<Square>, SquareShape {
     /// What a run answers, beside 0. The surface is built all the same for `IsNotSmooth`.
     enum Status : int { HasNoCurve = -2, SidesDontMeet = -3, IsNotSmooth = 1 };
     int validate() const override;
+    bool isSameAnywhere() const override { return true; }
     int run() override;
 
     /// By the last run: how far it is on each side from what lies there, or from the free curve.

@@ -22,6 +22,7 @@ struct TrimSurface final : CommandOf<TrimSurface> {
     }
 
     int validate() const override;
+    bool isSameAnywhere() const override { return true; }
     int run() override;
     int undo() override { return 0; }  // the surface isn't its own
     bool onCosDeleted(MO_Curve_on_Surface* curve) override;

@@ -1,0 +1,92 @@
+// Whoever turns a whole model, history and all, has nothing made anew; afterwards everything follows as before.
+#include "application/change.h"
+#include "commands/surfaces/project.h"
+#include "commands/surfaces/skin.h"
+#include "scene/shapes/surface_curves.h"
+#include "shapes/fingerprint.h"
+#include "with_commands.h"
+
+using namespace scene_test;
+
+namespace {
+
+struct TurnedWholes : WithCommands {
+    Dag_node *table = nullptr, *left = nullptr, *right = nullptr, *ring = nullptr;
+    Skin* skin = nullptr;
+    Project* mark = nullptr;
+
+    static Dag_node* into(Dag_node* group, Dag_node* node) {
+        DAG_group_general(group, node, true, true);
+        return node;
+    }
+    void SetUp() override {
+        WithCommands::SetUp();
+        DAG_insert_below(VO_getWorld(), table = DAG_new_node("table"));
+        left = into(table, line({{{0, 0, 0}}, {{10, 0, 0}}}));
+        right = into(table, line({{{0, 10, 0}}, {{10, 10, 3}}}));
+        ring = into(table, circle(1, 8));
+        put(ring, 0, 5, 5);
+        auto sheet = std::make_unique<Skin>();
+        sheet->sections = {on(left), on(right)};
+        skin = &install(std::move(sheet));
+        into(table, skin->surface);
+        auto thrown = std::make_unique<Project>();
+        thrown->curves = {on(ring)}, thrown->surface = skin->surface.value;
+        mark = &install(std::move(thrown));
+        turn(10);
+    }
+    static void put(Dag_node* node, double degrees, double x, double y) {
+        DagTransform place = DAG_transform_get(node);
+        place.rotation[0] = degrees, place.translation[0] = x, place.translation[1] = y;
+        DAG_transform_set(node, place);
+        MSG_send_dag_modified(node);
+    }
+    void turn(double degrees) {
+        put(table, degrees, 0, 0);
+        MSG_send_update();
+    }
+    /// Whoever runs goes to the world and back, which leaves other last digits.
+    uint64_t shapes() const {
+        return Fingerprint::of(DAG_get_zq_surface(skin->surface), mark->results[0]->spline);
+    }
+    double middleOfMark() const {
+        return (zq_box(mark->results[0]->spline)->min[0] + zq_box(mark->results[0]->spline)->max[0]) / 2;
+    }
+};
+
+TEST_F(TurnedWholes, AreMadeAnewByNobody) {
+    const uint64_t before = shapes();
+    for (const double degrees : {30, 77, 360, 10, 25}) {
+        turn(degrees);
+        EXPECT_EQ(shapes(), before);
+    }
+    MO_cmd_execute(skin->command());
+    EXPECT_NE(shapes(), before) << "this says nothing";
+}
+
+TEST_F(TurnedWholes, FollowAsBefore) {
+    turn(90);
+    EXPECT_NEAR(mark->direction[1], 1, 1e-9) << "down was turned to the side";
+    const double middle = middleOfMark();
+    put(ring, 0, 7, 5);
+    MSG_send_update();
+    EXPECT_NEAR(std::abs(middleOfMark() - middle), 0.2, 1e-3);
+
+    put(left, 0, 0, -2);
+    MSG_send_update();
+    EXPECT_NEAR(at(skin->surface, 0, 0)[1], -2, 1e-9);
+
+    change(skin, &Skin::subdivisions, 3);
+    turn(40);
+    EXPECT_EQ(DAG_get_zq_surface(skin->surface)->v.spans, 3) << "it was told so on the way";
+}
+
+TEST_F(TurnedWholes, ComeBackWithTheStep) {
+    edit([&] { turn(90); });
+    undo();
+    EXPECT_NEAR(mark->direction[2], -std::cos(M_PI / 18), 1e-9);
+    turn(30);
+    EXPECT_NEAR(mark->direction[2], -std::cos(M_PI / 6), 1e-9);
+}
+
+}  // namespace
