@@ -18,6 +18,7 @@
 #include "commands/surfaces/offset.h"
 #include "commands/surfaces/revolve.h"
 #include "commands/surfaces/surface_lines.h"
+#include "scene/node.h"
 
 namespace {
 
@@ -321,12 +322,43 @@ void readFormerList(ioReadContext& io, IntersectMeshSurface& i) {
     io(i.stage);
     setCuts(i.mesh, cuts);
 }
+
+// What was laid onto meshes stood in lists beside the curves.
+
+namespace {
+
+struct FormerProjections {
+    std::vector<Input<MoContact>> curves;
+    std::vector<Output<Dag_node*>> groups, results;
+
+    std::vector<CurveOntoMesh> all() const {
+        std::vector<CurveOntoMesh> all;
+        for (size_t i = 0; i < curves.size(); ++i) {
+            CurveOntoMesh& its = all.emplace_back(curves[i]);
+            if (i < groups.size()) its.group = groups[i];
+            for (const Output<Dag_node*>& result : results)
+                if (its.group && result && DAG_get_parent(result) == its.group) its.results.push_back(result);
+        }
+        return all;
+    }
+};
 template <class Kind>
-static void readProjection(ioReadContext& io, Kind& p) {
+void readProjection(ioReadContext& io, Kind& p) {
+    FormerProjections former;
     int32_t cuts = -1;
-    io(p.mesh.node, p.curves, p.groups, p.results, cuts);
+    io(p.mesh.node, former.curves, former.groups, former.results, cuts);
     setCuts(p.mesh, cuts);
+    p.curves = former.all();
 }
+template <class Kind>
+void readSecondProjection(ioReadContext& io, Kind& p) {
+    FormerProjections former;
+    io(p.mesh, former.curves, former.groups, former.results);
+    p.curves = former.all();
+}
+
+}  // namespace
+
 void readFormerList(ioReadContext& io, ProjectOnMesh& p) {
     readProjection(io, p);
     io(p.vector, p.direction);
@@ -334,6 +366,14 @@ void readFormerList(ioReadContext& io, ProjectOnMesh& p) {
 void readFormerList(ioReadContext& io, ProjectOnMeshNormal& p) {
     readProjection(io, p);
 }
+void readSecondList(ioReadContext& io, ProjectOnMesh& p) {
+    readSecondProjection(io, p);
+    io(p.vector, p.direction);
+}
+void readSecondList(ioReadContext& io, ProjectOnMeshNormal& p) {
+    readSecondProjection(io, p);
+}
+
 void readFormerList(ioReadContext& io, SurfaceFromMesh& s) {
     int32_t cuts = -1;
     io(s.mesh.node, s.triangles, s.corners, s.plane, s.usesPlane, s.degree, s.spans, s.tolerance, s.surface,

@@ -34,3 +34,22 @@ struct TurnedGrounds {
         io("nodes", nodes);
     }
 };
+
+/// `struct Draft final : OnSeveralGrounds<CommandOf<Draft>>`. The kind lists the grounds among its fields.
+template <class Base>
+struct OnSeveralGrounds : Base {
+    TurnedGrounds turnedGrounds;
+
+    bool replace(const CommandThing& input, const CommandThing& replacement) override {
+        if (!Base::replace(input, replacement)) return false;
+        turnedGrounds.follow(input, replacement);
+        return true;
+    }
+    bool onNewParameters(Dag_node* node, const NewParameters& parameters) override {
+        return turnedGrounds.follow(node, parameters);
+    }
+    void forget(const void* record) override {
+        Base::forget(record);
+        turnedGrounds.forget(record);
+    }
+};

@@ -332,15 +332,17 @@ const EditedInputs kKinds[] = {
                           made.nodes = {DagNodeInstance(nodes[0])}, made.lengths = {60, 90}, made.spacing = 10;
                       }),
     kind<ProjectOnMesh>(
-        "ProjectOnMesh", meshBelowWaves, 3, 3,
+        "ProjectOnMesh", meshBelowWaves, 3, 2,
         [](ProjectOnMesh& made, auto nodes) {
-            made.mesh = nodes[0], made.curves = {on(nodes[1]), on(nodes[2])};
+            made.mesh = nodes[0];
+            for (Dag_node* node : nodes.subspan(1)) made.curves.emplace_back(on(node));
         },
         true, 1),
     kind<ProjectOnMeshNormal>(
-        "ProjectOnMeshNormal", meshBelowWaves, 3, 3,
+        "ProjectOnMeshNormal", meshBelowWaves, 3, 2,
         [](ProjectOnMeshNormal& made, auto nodes) {
-            made.mesh = nodes[0], made.curves = {on(nodes[1]), on(nodes[2])};
+            made.mesh = nodes[0];
+            for (Dag_node* node : nodes.subspan(1)) made.curves.emplace_back(on(node));
         },
         true, 1),
     kind<IntersectMeshes>("IntersectMeshes", balls, 2, 2,

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
+#include <span>
 #include <utility>
 
 #include "base/linear/shapes.h"
@@ -92,6 +94,22 @@ Entity warped(const DagNodeInstance& node, const nurbs::Warp& warp, nurbs::WarpK
     return made;
 }
 
+/// Where space goes when these take the place of the references. Nothing where one is of another kind.
+std::optional<qxWarp::DrivenPlaces> goalsOf(std::span<const FeatureReference> replacements,
+                                            const std::vector<std::vector<Point>>& before,
+                                            const qxLinear::AffineMatrix& fromWorld, double beside) {
+    qxWarp::DrivenPlaces said;
+    for (size_t i = 0; i < replacements.size(); ++i) {
+        const std::vector<Point> now = placesOn(replacements[i], fromWorld);
+        if (now.empty() || now.size() != before[i].size()) return std::nullopt;
+        if (replacements[i].pieces[0].shape->isSurface())
+            said.add(before[i], now);
+        else
+            said.addPair(before[i], now, beside);
+    }
+    return said;
+}
+
 }  // namespace
 
 template class CommandOf<FeatureModifier>;
@@ -150,27 +168,19 @@ int FeatureModifier::run() {
     for (size_t first = 0; first < replacements.size(); first += references.size()) {
         const size_t done = made.size();
         made.resize(done + entities.size());
-        qxWarp::DrivenPlaces said;
-        bool fits = true;
-        for (size_t i = 0; i < references.size(); ++i) {
-            const std::vector<Point> now = placesOn(replacements[first + i], fromWorld);
-            fits = fits && !now.empty() && now.size() == before[i].size();  // else it is of another kind
-            if (!fits) break;
-            if (references[i].pieces[0].shape->isSurface())
-                said.add(before[i], now);
-            else
-                said.addPair(before[i], now, beside);
-        }
-        qxWarp::Drivers drivers(said.rest, tolerance / 2, qxWarp::FarAway::Rests);
-        if (!fits || !drivers.setGoals(said.goals)) {
-            api_prompt_printf(fits ? "The new references contradict each other."
+        const auto said =
+            goalsOf(std::span(replacements).subspan(first, references.size()), before, fromWorld, beside);
+        std::optional<qxWarp::Drivers> drivers;
+        if (said) drivers.emplace(said->rest, tolerance / 2, qxWarp::FarAway::Rests);
+        if (!drivers || !drivers->setGoals(said->goals)) {
+            api_prompt_printf(said ? "The new references contradict each other."
                                    : "The new references are of other kinds.");
             areRefused = true;
             continue;
         }
         const nurbs::Warp warp = [&](std::span<Point> points) {
             for (Point& point : points) point = point * fromWorld;
-            drivers.move(points);
+            drivers->move(points);
             for (Point& point : points) point = point * toWorld;
             return true;
         };

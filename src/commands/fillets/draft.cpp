@@ -56,7 +56,7 @@ bool Draft::build(const std::vector<Input<MoContact>>& chain, const FaceSide* ta
     task.isTurned = isFlipped != (standsOnSurface && turnedGrounds.has(chain[0]->node()));
 
     std::vector<WallSide> sides;
-    for (const ChainStretch& stretch : lines.betweenCorners(control, {&angle, &height})) {
+    for (const ChainStretch& stretch : lines.betweenCorners(tolerances, control, {&angle, &height})) {
         WallSide side{stretch.line, task, stretch.options};
         side.task.angle = stretch.part(angles), side.task.length = stretch.part(heights);
         side.task.pull = standsOnTargets ? towards(*target, stretch.line) : stretch.part(pulls);
@@ -84,27 +84,14 @@ int Draft::run() {
     for (const auto& chain : MO_separate_chains(curves))
         if (!build(chain, target ? &target->faces() : nullptr, made)) return HasNoWall;
     std::ranges::move(made[1], std::back_inserter(made[0]));
-    const JointDeviation tolerances{get_crv_fit_tolerance(), get_continuity_angle_tolerance(), 0, 0};
+    const JointDeviation within{tolerances.gap, tolerances.angle, 0, 0};
     std::vector<ZqOwned<zq_surface>> parts;
     bool areAsAsked = true;
     for (auto& wall : made[0]) {
-        areAsAsked &= control.form(wall, tolerances);
+        areAsAsked &= control.form(wall, within);
         std::ranges::move(control.parts(std::move(wall)), std::back_inserter(parts));
     }
     showAll(walls, std::move(parts), "draft");
     gather(group, {walls.begin(), walls.end()}, "draft_group");
     return areAsAsked ? 0 : HasTooManySpans;
-}
-
-bool Draft::replace(const CommandThing& input, const CommandThing& replacement) {
-    if (!CommandOf::replace(input, replacement)) return false;
-    turnedGrounds.follow(input, replacement);
-    return true;
-}
-bool Draft::onNewParameters(Dag_node* node, const NewParameters& parameters) {
-    return turnedGrounds.follow(node, parameters);
-}
-void Draft::forget(const void* record) {
-    CommandOf::forget(record);
-    turnedGrounds.forget(record);
 }

@@ -7,7 +7,7 @@
 #include "commands/turned_grounds.h"
 #include "shapes/curves/value_law.h"
 
-struct Draft final : DirectedCommand<Draft> {
+struct Draft final : OnSeveralGrounds<DirectedCommand<Draft>> {
     static constexpr int kNumber = 46;
     enum Status : int { IsIncomplete = 1, HasTooManySpans = 8, HasNoWall = 24 };
 
@@ -33,7 +33,7 @@ struct Draft final : DirectedCommand<Draft> {
     double from = 0, to = 1;
     SheetControl control;
     bool meetsInCorners = true;  ///< else each wall ends square to its own side
-    TurnedGrounds turnedGrounds;
+    Tolerances tolerances;
 
     template <class Io>
     void fields(Io& io) {
@@ -66,12 +66,10 @@ struct Draft final : DirectedCommand<Draft> {
         io("control", control);
         io("meetsInCorners", meetsInCorners, Since(2));
         io("turnedGrounds", turnedGrounds, NotCopied, Since(3));
+        io("tolerances", tolerances, NotCopied, Since(3));
     }
     int validate() const override;
     int run() override;
-    bool replace(const CommandThing& input, const CommandThing& replacement) override;
-    bool onNewParameters(Dag_node* node, const NewParameters& parameters) override;
-    void forget(const void* record) override;
 
  private:
     /// Along one chain, on one side and then on the other.

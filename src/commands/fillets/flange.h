@@ -25,6 +25,8 @@ struct TubeFlange final : DirectedCommand<TubeFlange> {
     bool isFlipped = false;  ///< along a line inside a surface: it leaves that to the other side
     std::vector<Output<Dag_node*>> pieces;  ///< with a surface for each span: those behind the first ones
 
+    Tolerances tolerances;
+
     enum Status : int { HasNoRoll = 1, HasTooManySpans = 8 };
     template <class Io>
     void fields(Io& io) {
@@ -47,6 +49,7 @@ struct TubeFlange final : DirectedCommand<TubeFlange> {
         io("form", form, Since(2));
         io("isFlipped", isFlipped, SideOf(edges), Since(2));
         io("pieces", pieces, Since(3));
+        io("tolerances", tolerances, NotCopied, Since(4));
     }
     int validate() const override;
     bool isSameAnywhere() const override { return !goesByDirection; }
@@ -114,7 +117,7 @@ struct FilletFlange final : DirectedCommand<FilletFlange> {
 extern template class CommandOf<FilletFlange>;
 
 /// Tubes beside an edge, as for seals and beading. Surfaces can end where they meet them.
-struct TubularOffset final : CommandOf<TubularOffset> {
+struct TubularOffset final : OnSeveralGrounds<CommandOf<TubularOffset>> {
     static constexpr int kNumber = 30;
     enum class Shown : int32_t {
         None = 0,  ///< surfaces end there, and that is all
@@ -135,7 +138,7 @@ struct TubularOffset final : CommandOf<TubularOffset> {
     Shown shown = Shown::Whole;
     int degreeRound = 5, spansRound = 8;  ///< of its circles
     double seam = 0;                      ///< degrees by which they are turned
-    TurnedGrounds turnedGrounds;
+    Tolerances tolerances;
     enum Status : int { HasNoTube = 1, HasTooManySpans = 8 };
 
     template <class Io>
@@ -156,13 +159,11 @@ struct TubularOffset final : CommandOf<TubularOffset> {
         io("spansRound", spansRound, Range(3, 16), Since(2), NotCopied);
         io("seam", seam, Range(-180., 180.), Since(2), NotCopied);
         io("turnedGrounds", turnedGrounds, NotCopied, Since(3));
+        io("tolerances", tolerances, NotCopied, Since(3));
     }
     int validate() const override;
     bool isSameAnywhere() const override { return true; }
     int run() override;
-    bool replace(const CommandThing& input, const CommandThing& replacement) override;
-    bool onNewParameters(Dag_node* node, const NewParameters& parameters) override;
-    void forget(const void* record) override;
 
  private:
     struct Made;

@@ -45,7 +45,7 @@ struct Edge {
 };
 
 std::vector<Edge> edgesOf(const ChainLines& lines, bool leavesRight, bool isTurned) {
-    const int side = lines.options().side;  // off a surface that ends there
+    const int side = lines.side();  // off a surface that ends there
     const bool isLeft = (side == 0 ? !leavesRight : side < 0) != isTurned;
     std::vector<Edge> edges;
     for (size_t i = 0; i < lines.chain().count(); ++i) {
