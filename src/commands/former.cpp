@@ -337,7 +337,8 @@ struct FormerProjections {
             CurveOntoMesh& its = all.emplace_back(curves[i]);
             if (i < groups.size()) its.group = groups[i];
             for (const Output<Dag_node*>& result : results)
-                if (its.group && result && DAG_get_parent(result) == its.group) its.results.push_back(result);
+                if (its.group && result && DAG_get_parent(result) == its.group.value)
+                    its.results.push_back(result);
         }
         return all;
     }

@@ -294,13 +294,13 @@ const EditedInputs kKinds[] = {
         [](Boundary& made, auto nodes) {
             for (Dag_node* node : nodes) made.curves.emplace_back(on(node));
         },
-        true, 4),
+        true, 4).unmoved(),
     kind<CombineCurves>(
         "CombineCurves", rising, 2, 2,
         [](CombineCurves& made, auto nodes) { made.first = on(nodes[0]), made.second = on(nodes[1]); }),
     kind<CombineSurfaces>(
         "CombineSurfaces", tiles, 2, 2,
-        [](CombineSurfaces& made, auto nodes) { made.surfaces.assign(nodes.begin(), nodes.end()); }, true, 1),
+        [](CombineSurfaces& made, auto nodes) { made.surfaces.assign(nodes.begin(), nodes.end()); }, true, 1).unmoved(),
     kind<MapCurves>(
         "MapCurves", sheetBelowWaves, 3, 3,
         [](MapCurves& made, auto nodes) {
