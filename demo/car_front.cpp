@@ -176,8 +176,8 @@ void makeCabin() {
     for (const double p : {0., 0.2, 0.45, 0.7, 1.})
         hoops.push_back(curve("hoop", [=](double t) { return cabin(p, t); }));
     Dag_node* const cabinSurface = skin("Cabin", hoops);
-    open(cabinSurface, outline({{180, 100, 94}, {230, 100, 95}, {230, 100, 127}, {203, 100, 126}}, 5),
-         -kOut, Inside::Pane, {215, 75, 115});
+    open(cabinSurface, outline({{180, 100, 94}, {230, 100, 95}, {230, 100, 127}, {203, 100, 126}}, 5), -kOut,
+         Inside::Pane, {215, 75, 115});
     open(cabinSurface, outline({{145, -60, 200}, {145, 60, 200}, {193, 50, 200}, {193, -50, 200}}, 8), kDown,
          Inside::Pane, {170, 20, 125});
 }

@@ -1,15 +1,13 @@
 // How do I check how well two surfaces meet? Along the edge of one, the closest places on the other tell the gap and the angle
 // between the two. Here a door stands 0.02 cm proud of the wing, and turned by 1 degree.
+#include <vorel/VoMeasure.h>
 #include <vorel/VoSurface.h>
-#include <vorel/VoSurfaceExt.h>
-#include <vorel/VoSurfaceNode.h>
 #include <vorel/VoUniverse.h>
-#include <vorel/VoZQSurface.h>
 
 #include <algorithm>
 #include <cmath>
-#include <memory>
 #include <numbers>
+#include <numeric>
 
 #include "check.h"
 
@@ -26,19 +24,18 @@ struct Joint {
     double gap = 0, degrees = 0;
 };
 
-/// The largest deviations where the first surface ends in u. The kernel looks in the surfaces' own space: so do we, and nodes
-/// that were moved would have to be taken into account.
+/// The largest deviations where the first surface ends in u, wherever the two stand.
 static Joint measure(const VoSurface& first, const VoSurface& second) {
     constexpr int kPlaces = 50;
-    const std::unique_ptr<VoZQExt::VoZQSurface> other(VoSurfaceExt::getVoZQSurfacePtr(&second));
     Joint worst;
     for (int i = 0; i <= kPlaces; ++i) {
-        double a[3], b[3], normalA[3], normalB[3], uv[2];
-        check(first.eval(1, 1. * i / kPlaces, false, a, nullptr, nullptr, normalA), "edge");
-        if (VoZQExt::rma_clspt_srf(other.get(), a, 0, uv) != 0) check(kFailure, "closest place");
-        check(second.eval(uv[0], uv[1], false, b, nullptr, nullptr, normalB), "other side");
-        const double cosine = std::abs(VoZQExt::v_dot(normalA, normalB, 3));  // whichever way they face
-        worst.gap = std::max(worst.gap, std::sqrt(VoZQExt::v_dist2(a, b, 3)));
+        double place[3], normalA[3], normalB[3], u, v;
+        check(first.eval(1, 1. * i / kPlaces, true, place, nullptr, nullptr, normalA), "edge");
+        const double gap = VoMeasure::minDist(&second, place, &u, &v, nullptr);
+        check(second.eval(u, v, true, nullptr, nullptr, nullptr, normalB), "other side");
+        const double cosine =
+            std::abs(std::inner_product(normalA, normalA + 3, normalB, 0.));  // whichever way they face
+        worst.gap = std::max(worst.gap, gap);
         worst.degrees = std::max(worst.degrees, std::acos(std::min(cosine, 1.)) / kDegree);
     }
     return worst;

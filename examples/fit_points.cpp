@@ -1,10 +1,10 @@
 // How do I fit a surface through measured points? A scanned panel, 100 by 60 cm, becomes one smooth surface with few control
 // vertices, and the program tells how far from it the points lie. They stand in rows; fit_scan.cpp has points in no order.
+#include <vorel/VoMeasure.h>
 #include <vorel/VoSurface.h>
 #include <vorel/VoSurfaceExt.h>
 #include <vorel/VoSurfaceNode.h>
 #include <vorel/VoUniverse.h>
-#include <vorel/VoZQSurface.h>
 
 #include <algorithm>
 #include <cmath>
@@ -40,12 +40,8 @@ int main() {
     check(VoSurfaceExt::rebuildNonRational(&panel, 3, 3, 0.02, 4, 3), "fit");
 
     double largest = 0, squares = 0;
-    const std::unique_ptr<VoZQExt::VoZQSurface> kernel(VoSurfaceExt::getVoZQSurfacePtr(&panel));
-    for (double* point : points) {
-        double uv[2], on[3];
-        if (VoZQExt::rma_clspt_srf(kernel.get(), point, 0, uv) != 0) return 1;
-        check(panel.eval(uv[0], uv[1], false, on, nullptr, nullptr, nullptr), "closest point");
-        const double distance = std::hypot(on[0] - point[0], on[1] - point[1], on[2] - point[2]);
+    for (const double* point : points) {
+        const double distance = VoMeasure::minDist(&panel, point, nullptr, nullptr, nullptr);
         largest = std::max(largest, distance);
         squares += distance * distance;
     }

@@ -149,6 +149,15 @@ inline void drawTriangle(const Corner& a, const Corner& b, const Corner& c, doub
     };
     const double whole = area(a.place, b.place, c.place[0], c.place[1]);
     if (whole == 0) return;
+    // Seen from behind, its normals point away.
+    double upright = 0;
+    for (int k = 0; k < 3; ++k) {
+        const int l = (k + 1) % 3, m = (k + 2) % 3;
+        upright += (a.normal[k] + b.normal[k] + c.normal[k]) *
+                   ((b.point[l] - a.point[l]) * (c.point[m] - a.point[m]) -
+                    (b.point[m] - a.point[m]) * (c.point[l] - a.point[l]));
+    }
+    const double side = (upright > 0) == (whole > 0) ? -1 : 1;
     // Half a pixel beyond each side: neighbours that don't share their corners leave no holes.
     const auto slack = [&](const double* from, const double* to) {
         return 0.5 * std::hypot(to[0] - from[0], to[1] - from[1]) / std::abs(whole);
@@ -195,14 +204,15 @@ inline void drawTriangle(const Corner& a, const Corner& b, const Corner& c, doub
                 normal[k] = u * a.normal[k] + v * b.normal[k] + w * c.normal[k];
                 light += kLight[k] * normal[k];
             }
+            light = std::pow((1 + side * light) / 2, 1.7);  // soft: what lies in the shade has a shape, too
             if (contrast > 0 && picture.view.reflects) {
                 const double lines = std::clamp(
                     0.5 + 2 * std::sin(2 * std::numbers::pi * lampSeen(point, normal, picture.view, size)),
                     0., 1.);
-                light = std::lerp(std::abs(light), lines, contrast);
+                light = std::lerp(light, lines, contrast);
             }
             for (int k = 0; k < 3; ++k)
-                picture.pixels[3 * pixel + k] = uint8_t(tone * (60 + 170 * std::abs(light) - 12 * (2 - k)));
+                picture.pixels[3 * pixel + k] = uint8_t(tone * (60 + 170 * light - 12 * (2 - k)));
         }
 }
 

@@ -30,7 +30,8 @@ bool isRigid(const AffineMatrix& move) {
 
 /// False for what may change past its control points, or has no place.
 bool MovedAsOne::describe(const CommandThing& thing, Thing& its) {
-    if (thing.displayable || thing.cloud || thing.referenceGeometry || thing.point || thing.cage) return false;
+    if (thing.displayable || thing.cloud || thing.referenceGeometry || thing.point || thing.cage)
+        return false;
     Dag_node* const node = thing.curve ? MO_cos_get_surface_node(thing.curve) : thing.node;
     const zq_surface* const surface = DAG_get_zq_surface(node);
     const zq_spline* const curve = surface ? DAG_cos_get_spline(thing.curve) : DAG_get_zq_spline(node);

@@ -27,6 +27,6 @@ class MovedAsOne {
     static bool describe(const CommandThing& thing, Thing& its);
     static std::vector<Thing> describe(const MO_Command& command);
 
-    std::vector<Thing> m_things;      ///< empty where some of it can't be told
+    std::vector<Thing> m_things;     ///< empty where some of it can't be told
     qxLinear::AffineMatrix m_moved;  ///< what has moved them by the last call
 };

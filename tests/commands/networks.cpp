@@ -3,6 +3,7 @@
 
 #include <cmath>
 #include <map>
+#include <set>
 
 #include "application/change.h"
 #include "commands/commands.h"
@@ -14,9 +15,11 @@
 #include "construction/points/points_in_space.h"
 #include "events/events.h"
 #include "nurbs/curves/conics.h"
+#include "nurbs/curves/curves.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/surfaces/primitives.h"
+#include "nurbs/surfaces/surface_measure.h"
 #include "scene/edits.h"
 #include "scene/places/transform.h"
 #include "scene/shapes/geometry.h"
@@ -316,6 +319,65 @@ TEST_F(Networks, CurvesFollowTheOneThatIsDragged) {
     EXPECT_GT(highest(net), 5);
     undo();
     EXPECT_NEAR(highest(net), 0, 1e-6);
+}
+
+/// A window in a plate is moved, turned round, over the border, out, replaced, taken out and put back. Each time all is filled, once.
+TEST_F(Networks, PatchworksFollowWhatLiesInThem) {
+    auto made = std::make_unique<CurveNet>();
+    made->curves = {line({0, 0, 0}, {40, 0, 0}), line({40, 0, 0}, {40, 40, 0}), line({40, 40, 0}, {0, 40, 0}),
+                    line({0, 40, 0}, {0, 0, 0}), on(circle(5, 0))};
+    Dag_node* const window = made->curves[4]->node();
+    const auto move = [&](double x, double y) {
+        DagTransform transform = DAG_transform_get(window);
+        transform.translation[0] = x, transform.translation[1] = y;
+        DAG_transform_set(window, transform);
+        MSG_send_dag_modified(window);
+        MSG_send_update();
+    };
+    move(20, 20);
+    CurveNet& net = install(std::move(made));
+    const auto expect = [&](const char* after, double area, size_t faces) {
+        double sum = 0;
+        for (const Dag_node* patch : net.surfaces) sum += zq_area_srf(DAG_get_zq_surface(patch), 1e-6);
+        EXPECT_NEAR(sum, area, 0.1) << after;
+        EXPECT_EQ(std::set(net.outlines.begin(), net.outlines.end()).size(), faces) << after;
+        EXPECT_EQ(net.command()->status, 0) << after;
+    };
+    const double disc = M_PI * 25;
+    expect("made", 1600, 2);
+    move(10, 12), expect("moved", 1600, 2);
+    edit([&] {
+        zq_spline* turned = zq_copy(DAG_get_zq_spline(window));
+        zq_bs_dir_rev(turned);
+        DAG_replace_zq_spline(window, turned);
+        MSG_send_dag_modified(window);
+        MSG_send_update();
+    });
+    expect("turned round", 1600, 2);
+    move(5, 20), expect("to a side", 1600, 2);
+    move(0, 20), expect("over the border", 1600 + disc / 2, 2);  // both halves lie between the same curves
+    move(-20, 20), expect("out", 1600 + disc, 2);
+    move(20, 20), expect("back", 1600, 2);
+    const auto all = net.curves;
+    edit([&] {
+        auto curves = all;
+        curves[4] = on(WithCommands::line({{{10, 10, 0}}, {{30, 10, 0}}, {{20, 30, 0}}, {{10, 10, 0}}}));
+        change(&net, &CurveNet::curves, curves);
+        MSG_send_update();
+    });
+    expect("replaced", 1600, 2);
+    edit([&] {
+        change(&net, &CurveNet::curves, {all.begin(), all.begin() + 4});
+        MSG_send_update();
+    });
+    expect("taken out", 1600, 1);
+    edit([&] {
+        change(&net, &CurveNet::curves, all);
+        MSG_send_update();
+    });
+    expect("put back", 1600, 2);
+    undo(), expect("undone", 1600, 1);
+    undo(), expect("undone twice", 1600, 2);
 }
 
 /// What users see as one face is one thing in the scene.

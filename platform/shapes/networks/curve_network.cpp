@@ -137,12 +137,13 @@ std::vector<std::vector<int>> curvesRound(Graph& graph, std::span<const int> num
 
 /// Divides the faces until each part has four sides. Round several holes not every way to do that leaves room for all.
 void divideFaces(Graph& graph) {
-    constexpr int kMostAttempts = 8;
-    const bool hasHoles = std::ranges::any_of(graph.faces, [](const Face& face) { return face.holeIn >= 0; });
-    if (!hasHoles) return cutFaces(graph), addMiddles(graph);
+    constexpr std::ptrdiff_t kFewAttempts = 3, kMostAttempts = 8, kMuch = 800;
+    const auto holes = std::ranges::count_if(graph.faces, [](const Face& face) { return face.holeIn >= 0; });
+    if (holes == 0) return cutFaces(graph), addMiddles(graph);
     const Graph whole = std::move(graph);
+    const auto most = std::clamp<std::ptrdiff_t>(kMuch / holes, kFewAttempts, kMostAttempts);
     std::ptrdiff_t fewest = -1;
-    for (int attempt = 0; attempt < kMostAttempts && fewest != 0; ++attempt) {
+    for (int attempt = 0; attempt < most && fewest != 0; ++attempt) {
         Graph its = whole;
         cutFaces(its, attempt);
         addMiddles(its);

@@ -41,8 +41,8 @@ struct NetworkEdge {
 };
 
 /// Faces come in the order in which their first curves do, and all show the same side. Where curves miss each other there is none;
-/// `missed` tells by how much, and is 0 where all meet. `edges` come in the order of the curves. `open`: so many parts of faces have no surface,
-/// as the curves leave no room for one.
+/// `missed` tells by how much, and is 0 where all meet. `edges` come in the order of the curves. `open`: how many parts of faces have no
+/// surface, as the curves leave no room for one.
 std::vector<NetworkFace> MS_curve_network(std::span<const NetworkCurve> curves,
                                           const NetworkOptions& options = {}, double* missed = nullptr,
                                           std::vector<NetworkEdge>* edges = nullptr, int* open = nullptr);

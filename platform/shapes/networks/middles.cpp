@@ -4,7 +4,9 @@
 #include <algorithm>
 #include <cmath>
 #include <numbers>
+#include <optional>
 
+#include "base/os/tasks.h"
 #include "shapes/networks/lines.h"
 
 using qxLinear::Point;
@@ -43,14 +45,15 @@ class PolygonMap {
     static double power(double x, int exponent, int derivative) {
         double factor = 1;
         for (int k = 0; k < derivative; ++k) factor *= exponent - k;
-        return exponent < derivative ? 0 : factor * std::pow(x, exponent - derivative);
+        for (int k = exponent; k > derivative; --k) factor *= x;
+        return exponent < derivative ? 0 : factor;
     }
     Eigen::RowVectorXd row(const Flat& place, const Flat& way, int order) const {
         Eigen::RowVectorXd values = Eigen::RowVectorXd::Zero(m_powers.size());
         for (size_t m = 0; m < m_powers.size(); ++m) {
             double binomial = 1;
             for (int k = 0; k <= order; ++k) {
-                values[m] += binomial * std::pow(way[0], order - k) * std::pow(way[1], k) *
+                values[m] += binomial * power(way[0], order - k, 0) * power(way[1], k, 0) *
                              power(place[0], m_powers[m][0], order - k) * power(place[1], m_powers[m][1], k);
                 binomial = binomial * (order - k) / (k + 1);
             }
@@ -80,10 +83,9 @@ class PolygonMap {
         }
         const int count = static_cast<int>(m_powers.size());
         constexpr int kPasses = 3;  // curvature is quadratic in the derivative across
-        constexpr double kPlaces = 100, kNormals = 10, kCalm = 0.1;
+        constexpr double kPlaces = 10, kNormals = 3, kCalm = 0.1;
         for (int pass = 0; pass < kPasses; ++pass) {
             Eigen::MatrixXd equations = Eigen::MatrixXd::Zero(3 * count, 3 * count);
-            Eigen::VectorXd right = Eigen::VectorXd::Zero(3 * count);
             for (int m = 0; m < count; ++m) {
                 const int degree = m_powers[m][0] + m_powers[m][1];
                 double binomial = 1;  // so that no direction is calmer than others
@@ -92,32 +94,35 @@ class PolygonMap {
                     equations(3 * m + c, 3 * m + c) +=
                         degree > 2 ? kCalm * std::pow(8., degree - 6) / binomial : 1e-12;
             }
-            for (const Place& place : places) {
+            constexpr int kRows = 5;  // of a place: itself, its normal and its curvature
+            const auto all = kRows * static_cast<Eigen::Index>(places.size());
+            Eigen::MatrixXd rows = Eigen::MatrixXd::Zero(all, 3 * count);
+            Eigen::VectorXd wanted = Eigen::VectorXd::Zero(all);
+            for (Eigen::Index first = 0; const Place& place : places) {
                 const Eigen::RowVectorXd here = row(place.at, place.inwards, 0),
                                          slope = row(place.at, place.inwards, 1);
                 const Vector& n = place.ground.normal;
                 const Eigen::Vector3d normal(n[0], n[1], n[2]);
-                const Eigen::Matrix3d plane = kNormals * normal * normal.transpose();
+                for (int c = 0; c < 3; ++c) wanted[first + c] = kPlaces * place.ground.place[c];
                 for (int x = 0; x < count; ++x) {
-                    for (int c = 0; c < 3; ++c) right[3 * x + c] += kPlaces * here[x] * place.ground.place[c];
-                    for (int y = 0; y < count; ++y) {
-                        for (int c = 0; c < 3; ++c)
-                            equations(3 * x + c, 3 * y + c) += kPlaces * here[x] * here[y];
-                        equations.block<3, 3>(3 * x, 3 * y) += slope[x] * slope[y] * plane;
-                    }
+                    for (int c = 0; c < 3; ++c) rows(first + c, 3 * x + c) = kPlaces * here[x];
+                    rows.block<1, 3>(first + 3, 3 * x) = kNormals * slope[x] * normal.transpose();
                 }
-                if (pass == 0) continue;
-                const Eigen::RowVectorXd bend = row(place.at, place.inwards, 2);
-                const Vector across = at(place.at, place.inwards, 1),
-                             open = place.ground.height.second(across);
-                const Eigen::Vector3d turned(open[0], open[1], open[2]);
-                Eigen::VectorXd condition(3 * count);
-                for (int x = 0; x < count; ++x)
-                    condition.segment<3>(3 * x) = bend[x] * normal - 2 * slope[x] * turned;
-                equations += place.bendCounts * condition * condition.transpose();
-                right -= place.bendCounts * condition * dot(open, across);
+                if (pass > 0) {
+                    const Eigen::RowVectorXd bend = row(place.at, place.inwards, 2);
+                    const Vector across = at(place.at, place.inwards, 1),
+                                 open = place.ground.height.second(across);
+                    const Eigen::Vector3d turned(open[0], open[1], open[2]);
+                    const double counts = std::sqrt(place.bendCounts);
+                    for (int x = 0; x < count; ++x)
+                        rows.block<1, 3>(first + 4, 3 * x) =
+                            counts * (bend[x] * normal - 2 * slope[x] * turned).transpose();
+                    wanted[first + 4] = -counts * dot(open, across);
+                }
+                first += kRows;
             }
-            const Eigen::VectorXd found = equations.ldlt().solve(right);
+            equations.selfadjointView<Eigen::Lower>().rankUpdate(rows.transpose());
+            const Eigen::VectorXd found = equations.ldlt().solve(rows.transpose() * wanted);
             m_factors.resize(count, 3);
             for (int m = 0; m < count; ++m) m_factors.row(m) = found.segment<3>(3 * m).transpose();
         }
@@ -142,8 +147,7 @@ bool isAmong(const Graph& graph, const Face& face, const Point& middle) {
                                [&](const Point& place) { return distance(place, middle) < 2 * size; });
 }
 
-void addMiddle(Graph& graph, const Face& face, std::vector<Face>& faces) {
-    const PolygonMap map(graph, face);
+void addMiddle(Graph& graph, const Face& face, const PolygonMap& map, std::vector<Face>& faces) {
     const Flat origin{0, 0};
     Vertex middle;
     middle.at = Point(map.at(origin, {1, 0}, 0));
@@ -183,12 +187,18 @@ void addMiddle(Graph& graph, const Face& face, std::vector<Face>& faces) {
 
 void addMiddles(Graph& graph) {
     const size_t oldVertices = graph.vertices.size(), oldEdges = graph.edges.size();
+    std::vector<std::optional<PolygonMap>> maps(graph.faces.size());
+    qxUtil::parallelFor(maps.size(), 1, [&](size_t i) {
+        const Face& face = graph.faces[i];
+        if (face.sides.size() != 4 && face.sides.size() > 2) maps[i].emplace(graph, face);
+    });
     std::vector<Face> faces;
-    for (Face& face : graph.faces) {
+    for (size_t i = 0; i < maps.size(); ++i) {
+        Face& face = graph.faces[i];
         if (face.sides.size() == 4)
             faces.push_back(std::move(face));
-        else if (face.sides.size() > 2)
-            addMiddle(graph, face, faces);
+        else if (maps[i])
+            addMiddle(graph, face, *maps[i], faces);
         else
             ++graph.facesLost;
     }

@@ -58,6 +58,8 @@ class ChainLines {
 
  private:
     Joint row(size_t from, size_t to) const;
+    /// It closes without a corner where it begins, and no law may leap there.
+    bool runsOnRound(Laws laws) const;
     int sideOf(size_t from, size_t to) const;
     void alignNormals(size_t first);
 

@@ -207,7 +207,7 @@ std::vector<Meeting> meetingsOf(Dag_node* node, const zq_surface& surface,
 /// to its right.
 std::optional<std::pair<double, double>> besideCurve(const zq_spline& curve, const zq_surface& surface,
                                                      double side) {
-    double uv[4];
+    double uv[5];
     if (zq_eval_bs_1(std::midpoint(curve.start(), curve.end()), &curve, uv, uv + 2) != 0) return std::nullopt;
     constexpr double kBeside = 1e-3;
     const double size = side * kBeside *
