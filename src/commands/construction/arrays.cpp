@@ -215,12 +215,17 @@ static void transform(Shape* shape, const AffineMatrix& matrix) {
 
 // ---- In rows and rings
 
-/// Each source is the first of its own rows, which run along the construction plane while one is active.
+/// Each source is the first of its own rows, which run along the construction plane while one is active, and turn with the group that the
+/// sources lie in.
 int GridArray::run() {
+    std::vector<DagNodeInstance> nodes;
+    for (Dag_node* source : sources) nodes.emplace_back(source);
+    if (const auto move = groupMoves.follow(nodes)) rowsNow = rowsNow * *move, rowsNow.setTranslation({0, 0, 0});
     std::vector<AffineMatrix> places = MS_grid_places(*this);
     if (places.size() > kMostCopies) return 1;
     AffineMatrix plane = MO_cplane_state_affine();
     plane.setTranslation({0, 0, 0});
+    plane = plane * rowsNow;
     for (AffineMatrix& place : places) place = *plane.inverse() * place * plane;
     return put(places, From::Source, "array");
 }

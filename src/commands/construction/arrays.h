@@ -4,6 +4,7 @@
 
 #include "commands/command.h"
 #include "commands/common_move.h"
+#include "commands/group_moves.h"
 #include "shapes/arrays/grid_places.h"
 #include "shapes/arrays/path_places.h"
 #include "shapes/arrays/surface_places.h"
@@ -75,10 +76,15 @@ void fields(Io& io, ArraySpace& array) {
 struct GridArray final : ArrayOf<GridArray>, GridPlaces {
     static constexpr int kNumber = 70;
 
+    GroupMoves groupMoves;           ///< which take the rows along
+    qxLinear::AffineMatrix rowsNow;  ///< what these have done to them, without the way
+
     template <class Io>
     void fields(Io& io) {
         ArrayOf::fields(io);
         ::fields(io, static_cast<GridPlaces&>(*this));
+        io("groupMoves", groupMoves, NotCopied, Since(2));
+        io("rowsNow", rowsNow, NotCopied, Since(2));
     }
     int run() override;
 };
