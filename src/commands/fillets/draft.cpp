@@ -34,12 +34,17 @@ int Draft::validate() const {
                                                                                       : CommandOf::validate();
 }
 
-bool Draft::build(const std::vector<Input<MoContact>>& chain, const FaceSide* target,
-                  std::vector<ZqOwned<zq_surface>> (&made)[2]) {
+/// A straight line has no outer side but as a part of what all run round.
+qxLinear::Vector Draft::outerSide() const {
     const DirectionLaw pulls = standsOnSurface ? DirectionLaw() : pull.law(picked);
     const qxLinear::Vector up = pulls ? pulls(0.5) : qxLinear::Vector::zAxis;
-    // A straight one has no outer side but as a part of what all run round.
-    const ChainLines lines(chain, {}, MO_winding(MoMultiContact(curves), up) < 0 ? -up : up);
+    return MO_winding(MoMultiContact(curves), up) < 0 ? -up : up;
+}
+
+bool Draft::build(const std::vector<Input<MoContact>>& chain, const qxLinear::Vector& outer,
+                  const FaceSide* target, std::vector<ZqOwned<zq_surface>> (&made)[2]) {
+    const DirectionLaw pulls = standsOnSurface ? DirectionLaw() : pull.law(picked);
+    const ChainLines lines(chain, {}, outer);
     static constexpr double kLowest = 0.001;
     const FlangeLaw angles = [its = lines.law(angle, 0, std::numbers::pi / 180)](double share) {
         return std::clamp(its(share), -std::numbers::pi, std::numbers::pi);
@@ -81,8 +86,9 @@ int Draft::run() {
     if (reachesTargets || standsOnTargets)
         target.emplace(targets, std::vector<Output<MO_Curve_on_Surface*>>(), false);
     std::vector<ZqOwned<zq_surface>> made[2];
+    const qxLinear::Vector outer = outerSide();
     for (const auto& chain : MO_separate_chains(curves))
-        if (!build(chain, target ? &target->faces() : nullptr, made)) return HasNoWall;
+        if (!build(chain, outer, target ? &target->faces() : nullptr, made)) return HasNoWall;
     std::ranges::move(made[1], std::back_inserter(made[0]));
     const JointDeviation within{tolerances.gap, tolerances.angle, 0, 0};
     std::vector<ZqOwned<zq_surface>> parts;

@@ -72,8 +72,9 @@ struct Draft final : OnSeveralGrounds<DirectedCommand<Draft>> {
     int run() override;
 
  private:
+    qxLinear::Vector outerSide() const;
     /// Along one chain, on one side and then on the other.
-    bool build(const std::vector<Input<MoContact>>& chain, const FaceSide* target,
-               std::vector<ZqOwned<zq_surface>> (&made)[2]);
+    bool build(const std::vector<Input<MoContact>>& chain, const qxLinear::Vector& outer,
+               const FaceSide* target, std::vector<ZqOwned<zq_surface>> (&made)[2]);
 };
 extern template class CommandOf<Draft>;
