@@ -8,6 +8,7 @@
 #include "picking/pick_lists.h"
 #include "scene/edits.h"
 #include "scene/sets/sets.h"
+#include "scene/shapes/geometry.h"
 #include "universe/universe.h"
 
 namespace {
