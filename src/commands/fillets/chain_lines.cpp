@@ -155,7 +155,7 @@ ChainLines::ChainLines(const std::vector<Input<MoContact>>& picked,
 
 bool ChainLines::areOneOnSurfaces() const {
     return m_chain.isComplete() && m_chain.isContinuous() && !m_chain.anyFreeCurve() &&
-           betweenCorners().size() == 1;
+           betweenCorners(Tolerances()).size() == 1;
 }
 
 /// Their middle one tells for all.
@@ -188,12 +188,13 @@ FlangeLaw ChainLines::law(MO_ValueLaw& law, double otherwise, double factor) con
     };
 }
 
-FlangeOptions ChainLines::options(const SheetControl& control, Laws laws) const {
+FlangeOptions ChainLines::options(const Tolerances& tolerances, const SheetControl& control,
+                                  Laws laws) const {
     FlangeOptions options;
-    options.gap = get_crv_fit_tolerance(), options.angle = get_continuity_angle_tolerance();
-    options.mostSpans = control.isExplicit ? control.mostSpans : spanLimit(get_max_surf_spans());
+    options.gap = tolerances.gap, options.angle = tolerances.angle;
+    options.mostSpans = control.isExplicit ? control.mostSpans : spanLimit(tolerances.mostSpans);
     options.isClosed = m_chain.isClosedSmooth();
-    options.side = sideOf(0, m_parts.size());
+    options.side = side();
     for (const MO_ValueLaw* law : laws) {
         const std::vector<MO_ValueLaw::Sample> samples = law->sorted();
         if (samples.size() < 2) continue;
@@ -228,7 +229,8 @@ bool ChainLines::runsOnRound(Laws laws) const {
     return leaves.normalize() && arrives.normalize() && dot(leaves, arrives) > kSmooth;
 }
 
-std::vector<ChainStretch> ChainLines::betweenCorners(const SheetControl& control, Laws laws) const {
+std::vector<ChainStretch> ChainLines::betweenCorners(const Tolerances& tolerances,
+                                                     const SheetControl& control, Laws laws) const {
     std::vector<ChainStretch> stretches;
     for (size_t first = 0, next; first < m_parts.size(); first = next) {
         const auto runsOn = [&](size_t i) {
@@ -238,7 +240,7 @@ std::vector<ChainStretch> ChainLines::betweenCorners(const SheetControl& control
         };
         for (next = first + 1; next < m_parts.size() && runsOn(next - 1);) ++next;
         const Joint line = row(first, next);
-        FlangeOptions its = options(control, laws);
+        FlangeOptions its = options(tolerances, control, laws);
         its.isClosed &= first == 0 && next == m_parts.size();
         its.side = sideOf(first, next);
 

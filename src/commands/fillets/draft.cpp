@@ -57,10 +57,11 @@ bool Draft::build(const std::vector<Input<MoContact>>& chain, const qxLinear::Ve
     if (standsOnSurface && isLed) task.lead = lead.law(picked)(0.5);
     if (reachesTargets) task.target = target;
     if (hasCrown) task.crown = SectionCrown{crownShare, crownHeight, crownShape, crownBias};
-    task.isHeight = measuresUpright, task.isTurned = isFlipped;
+    task.isHeight = measuresUpright,
+    task.isTurned = isFlipped != (standsOnSurface && turnedGrounds.has(chain[0]->node()));
 
     std::vector<WallSide> sides;
-    for (const ChainStretch& stretch : lines.betweenCorners(control, {&angle, &height})) {
+    for (const ChainStretch& stretch : lines.betweenCorners(tolerances, control, {&angle, &height})) {
         WallSide side{stretch.line, task, stretch.options};
         side.task.angle = stretch.part(angles), side.task.length = stretch.part(heights);
         side.task.pull = standsOnTargets ? towards(*target, stretch.line) : stretch.part(pulls);
@@ -89,11 +90,11 @@ int Draft::run() {
     for (const auto& chain : MO_separate_chains(curves))
         if (!build(chain, outer, target ? &target->faces() : nullptr, made)) return HasNoWall;
     std::ranges::move(made[1], std::back_inserter(made[0]));
-    const JointDeviation tolerances{get_crv_fit_tolerance(), get_continuity_angle_tolerance(), 0, 0};
+    const JointDeviation within{tolerances.gap, tolerances.angle, 0, 0};
     std::vector<ZqOwned<zq_surface>> parts;
     bool areAsAsked = true;
     for (auto& wall : made[0]) {
-        areAsAsked &= control.form(wall, tolerances);
+        areAsAsked &= control.form(wall, within);
         std::ranges::move(control.parts(std::move(wall)), std::back_inserter(parts));
     }
     showAll(walls, std::move(parts), "draft");
