@@ -349,7 +349,8 @@ void Graph::findPlanesNextDoor() {
             }))
             continue;
         ways[v] = dot(first, last) < 0 ? unit(first - last) : first;
-        if (const Vector area = acrossRing(*this, vertex); area.length() > 0) {
+        if (const Vector area = vertex.around ? vertex.around->normal : acrossRing(*this, vertex);
+            area.length() > 0) {
             setPlane(vertex, unit(area - dot(ways[v], area) * ways[v]), ways[v]);
             vertex.misfit = 0;
             continue;

@@ -216,7 +216,10 @@ void cutCreases(Graph& graph, double angle) {
     std::vector<Edge> edges;
     const auto vertexOf = [&](int corner, int old) {
         const auto [name, isNew] = names.insert({groups.of(corner), static_cast<int>(vertices.size())});
-        if (isNew) vertices.emplace_back().at = graph.vertices[old].at;
+        if (isNew) {
+            Vertex& vertex = vertices.emplace_back();
+            vertex.at = graph.vertices[old].at, vertex.around = graph.vertices[old].around;
+        }
         return name->second;
     };
     std::vector<std::pair<Part*, int>> moved;
