@@ -97,6 +97,8 @@ struct Side {
     std::vector<Part> parts;
 
     const Part& partAt(double share) const;
+    /// The end of a part where that is next to it: a cut there would leave a sliver.
+    double settled(double share) const;
     Side turned() const;
     Side between(double from, double to) const;
 };
