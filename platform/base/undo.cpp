@@ -20,6 +20,9 @@ class Raised {
 
 }  // namespace
 
+/// By what has been freed along with the steps that are going: the newest step that knows it.
+constinit uint64_t newestUseOfFreed = 0;
+
 int Covered::s_depth = 0;
 
 bool Command::doIt() {
@@ -274,6 +277,7 @@ void Manager::forget(const void* record) {
 }
 
 void Manager::forgetUse(uint64_t lastUse) {
+    if (m_dropping) newestUseOfFreed = std::max(newestUseOfFreed, lastUse);
     if (!lastUse || m_dropping) return;  // what only the history still held, it frees itself
 
     const bool inUse = (m_open || m_running) && lastUse == m_number;
@@ -316,12 +320,21 @@ void Manager::dropUndone() {
 }
 
 void Manager::dropOldest(size_t count) {
-    Raised dropping(m_dropping);
-    for (size_t i = 0; i < count; ++i) {
-        m_bytes -= m_done[i].bytes;
-        m_done[i].group.reset();
+    newestUseOfFreed = 0;
+    {
+        Raised dropping(m_dropping);
+        for (size_t i = 0; i < count; ++i) {
+            m_bytes -= m_done[i].bytes;
+            m_done[i].group.reset();
+            // What left the scene for good may have been kept by an old step alone, and younger ones have worked on it.
+            while (count < m_done.size() && m_done[count].number <= newestUseOfFreed) ++count;
+        }
+        m_done.erase(m_done.begin(), m_done.begin() + static_cast<std::ptrdiff_t>(count));
     }
-    m_done.erase(m_done.begin(), m_done.begin() + static_cast<std::ptrdiff_t>(count));
+    const uint64_t lastUse = std::exchange(newestUseOfFreed, 0);
+    if (((m_open || m_running) && lastUse == m_number) ||
+        (!m_undone.empty() && lastUse >= m_undone.back().number))
+        endHistory();
 }
 
 void Manager::setByteLimit(size_t bytes) {

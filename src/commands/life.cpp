@@ -6,6 +6,7 @@
 #include "application/undo.h"
 #include "base/report.h"
 #include "commands/commands.h"
+#include "commands/places_on.h"
 #include "commands/trace.h"
 #include "events/deletions.h"
 #include "events/events.h"
@@ -44,6 +45,7 @@ MO_Command::~MO_Command() {
     for (MO_CmdReference** entries : {&constructors, &targets})
         while (MO_CmdReference* entry = *entries) {
             VO_ll_remove(*entries, entry);
+            MO_forget_place(*entry);
             delete entry;
         }
 }

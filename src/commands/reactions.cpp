@@ -1,4 +1,5 @@
 // What commands do when something happens to what they read or make. They learn of it by events alone.
+#include <algorithm>
 #include <array>
 #include <set>
 #include <unordered_map>
@@ -8,6 +9,7 @@
 #include "commands/commands.h"
 #include "commands/history.h"
 #include "commands/new_parameters.h"
+#include "commands/places_on.h"
 #include "commands/playback.h"
 #include "commands/trace.h"
 #include "commands/trim/trim_surface.h"
@@ -81,8 +83,12 @@ void onTransformApplied(int code, Dag_node* node, const double (*)[4]) {
 
 /// A curve that a command has drawn on the surface, and that this has been trimmed along since. Null where there is none.
 const MO_Curve_on_Surface* trimBoundaryMade(const MO_Command& command, const Dag_node* surface) {
-    for (const MO_CmdReference* made = command.targets; made; made = made->next)
+    // Either may have thousands of others: whoever ends first has told it.
+    const MO_Curve_on_Surface* on = DAG_get_curves_on_surface(surface);
+    for (const MO_CmdReference* made = command.targets; made && on; made = made->next, on = on->next) {
         if (MO_cos_is_trim_boundary(made->curve) && made->curve->surfaceNode == surface) return made->curve;
+        if (MO_cos_is_trim_boundary(on) && MO_cmd_is_target(&command, on)) return on;
+    }
     return nullptr;
 }
 
@@ -204,17 +210,17 @@ void onReplaced(int code, Dag_node* node) {
 
 /// A line of constant u or v has left the surface.
 bool hasLostPlace(const MO_Command& command, const Dag_node* surface) {
-    if (command.contactCount == 0) return false;
-    const auto isLost = [=](const MO_CmdReference& entry) {
-        return isOn(entry, surface) && !entry.contact->isInDomain();
-    };
-    return anyEntry(command.constructors, isLost) || anyEntry(command.targets, isLost);
+    return command.contactCount > 0 &&
+           std::ranges::any_of(MO_places_on(surface), [&](const MO_CmdReference* entry) {
+               return &entry->command == &command && !entry->contact->isInDomain();
+           });
 }
 
 /// It reads what earlier trims left of the surface, and those may have moved.
 bool readsTrimmed(const MO_Command& command, const Dag_node* surface) {
-    return command.contactCount > 0 && anyEntry(command.constructors, [=](const auto& entry) {
-               return isOn(entry, surface) && entry.contact->trimStage() > 0;
+    return command.contactCount > 0 &&
+           std::ranges::any_of(MO_places_on(surface), [&](const MO_CmdReference* entry) {
+               return &entry->command == &command && entry->role == Reads && entry->contact->trimStage() > 0;
            });
 }
 

@@ -5,6 +5,7 @@
 #include "application/application.h"
 #include "bodies/cage_parts.h"
 #include "commands/commands.h"
+#include "commands/places_on.h"
 #include "construction/contacts/pick_item.h"
 #include "construction/cross_sections.h"
 #include "construction/points/points_on_nodes.h"
@@ -145,6 +146,7 @@ MO_CmdReference* add(MO_Command& command, Role role, CommandThing thing) {
     MO_CmdReference*& list = listOf(command, role);
     MO_CmdReference* entry = VO_ll_insert(list, new MO_CmdReference(command, role, std::move(thing)));
     if (isOnSurface(*entry)) ++command.contactCount;
+    MO_note_place(*entry);
     MSG_send_cmd_dag_ref_created(&command, &list, entry);
     return entry;
 }
@@ -155,6 +157,7 @@ void remove(MO_CmdReference* entry) {
     VO_ll_remove(list, entry);
     api_notify_command_ref_deleted(entry);
     if (isOnSurface(*entry)) --entry->command.contactCount;
+    MO_forget_place(*entry);
     delete entry;
 }
 

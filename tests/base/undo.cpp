@@ -228,6 +228,35 @@ TEST(Undo, AGroupThatIsReplayedHidesNoLaterUse) {
     EXPECT_FALSE(manager.canRedo()) << "it needs the record";
 }
 
+// An old step alone keeps a record that has left the scene for good, and a younger one has worked on it.
+TEST(Undo, StepsGoWithWhatAnOlderOneHasFreed) {
+    struct Keep : qxUndo::Command {
+        Keep(qxUndo::Manager& manager, int& record)
+            : Command(manager.current()), manager(manager), record(record) {}
+        ~Keep() override { manager.forget(&record); }
+        bool apply() override { return true; }
+        bool undo() override { return true; }
+        qxUndo::Manager& manager;
+        int& record;
+    };
+    int record = 0, other = 0;
+    std::string text;
+    qxUndo::Manager manager;
+    manager.openGroup("keep");
+    (new Keep(manager, record))->doIt();
+    manager.declare(&other);
+    manager.closeGroup();
+    for (const bool isUser : {true, false}) {
+        manager.openGroup("use");
+        (new Append(manager.current(), text, 'x'))->doIt();
+        if (isUser) manager.declare(&record);
+        manager.closeGroup();
+    }
+    manager.forget(&other);
+    EXPECT_TRUE(manager.undo());
+    EXPECT_FALSE(manager.canUndo()) << "it needs the record";
+}
+
 TEST(Undo, AStepTakesUpWhatFollowsFromItLate) {
     struct Add : qxUndo::Command {
         Add(qxUndo::Manager& manager, int& value, int by)

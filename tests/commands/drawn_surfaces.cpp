@@ -4,6 +4,7 @@
 #include <random>
 
 #include "application/change.h"
+#include "commands/fillets/draft.h"
 #include "commands/fillets/surface_blend.h"
 #include "commands/history.h"
 #include "commands/surfaces/curve_network.h"
@@ -18,12 +19,15 @@
 #include "display/entities/space_points.h"
 #include "display/entities/vectors.h"
 #include "nurbs/closest/closest.h"
+#include "nurbs/curves/forms.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_measure.h"
 #include "nurbs/surfaces/surfaces.h"
+#include "nurbs/transform.h"
 #include "scene/described/described_curves.h"
 #include "scene/shapes/surface_curves.h"
+#include "shapes/curves/seams.h"
 #include "with_commands.h"
 
 using namespace scene_test;
@@ -250,6 +254,68 @@ TEST_F(DrawnSurfaces, PlainBlendsRunOnIntoBothSides) {
                 EXPECT_TRUE(order < 2 || left.curvature < 0.05) << left.curvature;
             }
         }
+}
+
+/// From a ring round one pipe to a ring round another: the same blend, and the same ends cut off, wherever the pipes have their seams.
+TEST_F(DrawnSurfaces, BlendsOfRingsDontTwist) {
+    const double low[] = {0, 0, 0}, middle[] = {0, 0, 20}, high[] = {4, 0, 40}, top[] = {4, 0, 60};
+    const auto pipe = [](const double* from, const double* to, double turn) {
+        zq_surface* s = zq_srf_cyl(from, to, 5);
+        const double up[] = {0, 0, 1};
+        zq_rotate(s, from, up, turn);
+        Dag_node* const node = DAG_new_surface_node(s, "pipe");
+        DAG_insert_below(VO_getWorld(), node);
+        return node;
+    };
+    const auto ringOn = [](Dag_node* node, double share) {
+        const zq_surface& s = *DAG_get_zq_surface(node);
+        const MoContact ring(DagNodeInstance(node), MO_CmdContact::AtV,
+                             std::lerp(s.v.start(), s.v.end(), share));
+        return zq_q_bs_clsd(ring.xyzCurve(true)) ? ring
+                                                 : MoContact(DagNodeInstance(node), MO_CmdContact::AtU,
+                                                             std::lerp(s.u.start(), s.u.end(), share));
+    };
+    double wanted = 0;
+    for (const bool isTurned : {false, true})
+        for (const double turn : {0., 1., M_PI, 5.}) {
+            SCOPED_TRACE(turn);
+            Dag_node* const first = pipe(low, middle, 0.3);
+            Dag_node* const second = isTurned ? pipe(top, high, turn) : pipe(high, top, turn);
+            auto made = std::make_unique<FreeformBlend>();
+            made->first = {ringOn(first, 0.75)}, made->second = {ringOn(second, isTurned ? 0.75 : 0.25)};
+            made->settings.trim = EndTrim::Surfaces;
+            const FreeformBlend& blend = install(std::move(made));
+            ASSERT_EQ(blend.surfaces.size(), 1u);
+            if (wanted == 0) wanted = area(blend.surfaces[0]);
+            EXPECT_NEAR(area(blend.surfaces[0]), wanted, 1e-3 * wanted);
+            for (Dag_node* node : {first, second}) EXPECT_NEAR(faceArea(node), 2 * M_PI * 5 * 15, 0.1);
+        }
+}
+
+/// Six walls that lean inwards, also where the outline begins so near to a corner that a wall of its own would have no room.
+TEST_F(DrawnSurfaces, DraftsStandOnWholeSidesWhereverOutlinesBegin) {
+    for (const double start : {0., 0.1, 0.187, 0.9}) {
+        SCOPED_TRACE(start);
+        Dag_node* const outline = line({{{0, 0, 0}},
+                                        {{30, 0, 0}},
+                                        {{30, 12, 0}},
+                                        {{12, 12, 0}},
+                                        {{12, 30, 0}},
+                                        {{0, 30, 0}},
+                                        {{0, 0, 0}}});
+        zq_spline* moved = zq_bs_copy(DAG_get_zq_spline(outline));
+        zq_set_form_bs_value(moved, ZQ_FORM_CLOSED);
+        MO_bs_move_seam(moved, std::lerp(moved->start(), moved->end(), start));
+        DAG_replace_zq_spline(outline, moved);
+        auto made = std::make_unique<Draft>();
+        made->curves = {on(outline)};
+        made->angle.add(0, -20), made->height.add(0, 8);
+        const Draft& draft = install(std::move(made));
+        EXPECT_EQ(draft.walls.size(), 6u);
+        double all = 0;
+        for (Dag_node* wall : draft.walls) all += area(wall);
+        EXPECT_NEAR(all, 8 * (120 - 8 * 8 * std::sin(20 * M_PI / 180) / 2), 1e-3);
+    }
 }
 
 class PulledNetworks : public DrawnSurfaces {

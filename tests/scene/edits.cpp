@@ -90,6 +90,19 @@ TEST_F(Edits, CreationAndDeletionAreAnnounced) {
     EXPECT_FALSE(qxUndo::getInstalledManager()->canUndo()) << "the history knew the freed nodes";
 }
 
+TEST_F(Edits, ListenersMayWalkAlongWhatComesTogether) {
+    Dag_node *from = make("from"), *to = make("to");
+    DAG_insert_below(from, DAG_new_node("first"));
+    DAG_insert_below(from, DAG_new_node("second"));
+    int asked = 0;
+    MSG_signal_dag_inserted().connect(this, [&](int, Dag_node* node) {
+        for (Dag_node* each = DAG_get_first_child(node->parent); each; each = each->next, ++asked)
+            EXPECT_EQ(each->parent, node->parent);
+    });
+    DAG_group_list_below(to, DAG_get_first_child(from), false, true);
+    EXPECT_GE(asked, 2);
+}
+
 TEST_F(Edits, ListenersMayDeleteWhatIsBeingDeleted) {
     Dag_node* group = make("g");
     Dag_node* a = make("a", group);

@@ -123,7 +123,9 @@ Bending::Sample weigh(const double (*d)[3], const double* size, const MeshLimits
     double normal[3];
     zq_V_AxB(d[1], d[2], normal);
     const double area = zq_v_len(normal, 3), su2 = zq_v_dot(d[1], d[1], 3), sv2 = zq_v_dot(d[2], d[2], 3);
-    Bending::Sample s{0, 0, 0, float(std::sqrt(su2)), float(std::sqrt(sv2)), 0, 0};
+    Bending::Sample s{.speedU = float(std::sqrt(su2)),
+                      .speedV = float(std::sqrt(sv2)),
+                      .lean = float(zq_v_dot(d[1], d[2], 3))};
     // At a pole every direction is as good as its neighbours say. Far from the origin its speed is rounding.
     const double reach = std::min(s.speedU * size[0], s.speedV * size[1]);
     constexpr double kPole = 1e-12, kStill = 1e-11;
@@ -162,11 +164,6 @@ Bending::Sample weigh(const double (*d)[3], const double* size, const MeshLimits
     // Twisted surfaces may be straight along u and v, and turn all the same.
     const double twist = shorten(b, std::sqrt(s.speedU * s.speedV), d[4]);
     a *= fu * fu, b *= std::max(fu * fv, twist * twist), c *= fv * fv;
-    if (limits.maxEdge > 0) {
-        const double edge2 = 2 / (limits.maxEdge * limits.maxEdge);
-        if (std::abs(a) < su2 * edge2) a = std::copysign(su2 * edge2, a + c);
-        if (std::abs(c) < sv2 * edge2) c = std::copysign(sv2 * edge2, a + c);
-    }
     s.a = float(a), s.b = float(b), s.c = float(c);
     return s;
 }
@@ -285,6 +282,11 @@ Bending::Bending(const SurfaceView& s, const Rectangle& r, const MeshLimits& giv
     MeshLimits limits = given;
     constexpr double kFinest = 1e-10;  // of the surface: second derivatives tell no more
     chord = limits.chord = std::max(given.chord, kFinest * sizeOf(s));
+    if (given.maxEdge > 0) {
+        constexpr double kShare = 0.95;  // leaves room for what lies between samples
+        const double longest = kShare * std::max(given.maxEdge, kFinest * sizeOf(s));
+        perLongest2 = 1 / (longest * longest);
+    }
     const std::vector<Station> columns = stationsOf(alongU(s), r.u0, r.u1, limits.minSamples),
                                rows = stationsOf(alongV(s), r.v0, r.v1, limits.minSamples);
     if (columns.size() < 2 || rows.size() < 2) return;
@@ -295,7 +297,8 @@ Bending::Bending(const SurfaceView& s, const Rectangle& r, const MeshLimits& giv
 
     double sumA = 0, sumC = 0, sumU = 0, sumV = 0;
     for (const Sample& sample : samples) {
-        sumA += std::abs(sample.a), sumC += std::abs(sample.c);
+        sumA += std::max<double>(std::abs(sample.a), lengthOf(sample, 1, 0));
+        sumC += std::max<double>(std::abs(sample.c), lengthOf(sample, 0, 1));
         sumU += sample.speedU, sumV += sample.speedV;
     }
     usable = std::isfinite(sumA + sumC + sumU + sumV);
@@ -307,7 +310,7 @@ Bending::Bending(const SurfaceView& s, const Rectangle& r, const MeshLimits& giv
     if (takesTooManyCells) {
         const double less = kMostCells / cells;
         for (Sample& s : samples) s.a *= less, s.b *= less, s.c *= less;
-        sumA *= less, sumC *= less, chord /= less;
+        sumA *= less, sumC *= less, chord /= less, perLongest2 *= less;
     }
     coverPeaks();
     creases = Creases(s, r);
@@ -358,7 +361,8 @@ double Bending::ofStep(const double* e, Span columns, Span rows) const {
     for (int j = rows.from; j <= rows.to; ++j)
         for (int i = columns.from; i <= columns.to; ++i) {
             const Sample& s = at(i, j);
-            worst = std::max(worst, std::abs(s.a * e[0] * e[0] + 2 * s.b * e[0] * e[1] + s.c * e[1] * e[1]));
+            worst = std::max({worst, lengthOf(s, e[0], e[1]),
+                              std::abs(s.a * e[0] * e[0] + 2 * s.b * e[0] * e[1] + s.c * e[1] * e[1])});
         }
     return worst;
 }

@@ -35,10 +35,12 @@ class Bending {
     /// The second derivatives' part along the normal, in units of what the limits allow: a step (du, dv) has the error
     /// a du² + 2 b du dv + c dv² at its middle, 1 being the most.
     struct Sample {
-        float a, b, c;
-        float speedU, speedV;
-        float bowU,
-            bowV;  ///< how fast lines of constant v, and of constant u, turn sideways within the surface
+        float a = 0, b = 0, c = 0;
+        float speedU = 0, speedV = 0;
+        float lean = 0;  ///< of both speeds' directions towards each other: their scalar product
+        float bowU = 0,
+              bowV =
+                  0;  ///< how fast lines of constant v, and of constant u, turn sideways within the surface
     };
     /// The samples that a range of parameters touches, those around it included.
     struct Span {
@@ -58,7 +60,12 @@ class Bending {
     Span wholeV() const { return {0, static_cast<int>(v.size()) - 1}; }
     const Sample& at(int i, int j) const { return samples[static_cast<size_t>(j) * u.size() + i]; }
 
-    /// The error of an edge, the largest by the samples in a range.
+    /// The square of a step's length, 1 being that of the longest edge; 0 where any will do.
+    double lengthOf(const Sample& s, double du, double dv) const {
+        const double alongU = s.speedU * du, alongV = s.speedV * dv;
+        return perLongest2 * (alongU * alongU + 2 * s.lean * du * dv + alongV * alongV);
+    }
+    /// The error of an edge or its length, the largest by the samples in a range.
     double ofStep(const double* step, Span columns, Span rows) const;
     /// The errors of a triangle, by the samples around it: in the middle of each side and in its own.
     struct Errors {
@@ -72,6 +79,7 @@ class Bending {
     double densityU = 1, densityV = 1;  ///< cells that a unit of each parameter needs, roughly
     double chord =
         0;  ///< what the errors are measured by: the limits', or more where that would take too many cells
+    double perLongest2 = 0;  ///< one over the square of the longest edge; 0 for any
     bool takesTooManyCells = false;
     bool usable = false;
 

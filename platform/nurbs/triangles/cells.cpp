@@ -92,11 +92,13 @@ std::vector<int> sectionsOf(const Bending& b, bool alongU, double from, double t
             if (at[i] < start || at[i] > end) continue;
             for (size_t j = 0; j < across.size(); j += stepAcross) {
                 const Bending::Sample& s = alongU ? b.at(int(i), int(j)) : b.at(int(j), int(i));
-                // Where the surface bends the same way across, both legs share what the diagonal may be off.
-                const double bend = alongU ? s.a : s.c, other = alongU ? s.c : s.a;
-                const double share =
-                    bend * other > 0 ? std::min(0.5, std::abs(other) * breadth * breadth) : 0;
-                const double cells = (end - start) * std::sqrt(std::abs(bend) / (1 - share));
+                const double lengths[] = {b.lengthOf(s, 1, 0), b.lengthOf(s, 0, 1)};
+                const double bend = std::max<double>(std::abs(alongU ? s.a : s.c), lengths[!alongU]);
+                const double other = std::max<double>(std::abs(alongU ? s.c : s.a), lengths[alongU]);
+                // Both legs share how long the diagonal may be, and how far off where the surface bends the same way across.
+                const bool isShared = s.a * s.c > 0 || bend == lengths[!alongU];
+                const double share = isShared ? std::min(0.5, other * breadth * breadth) : 0;
+                const double cells = (end - start) * std::sqrt(bend / (1 - share));
                 wanted.push_back(float(std::log2(std::max(cells, 1.0))));
                 weight.push_back(float(1 + breadth * std::sqrt(2 * std::abs(alongU ? s.c : s.a))));
             }
@@ -168,6 +170,7 @@ class Divider {
 
     /// What a cell may still be made of. `splitU` tells which way to halve it when that is nothing.
     struct Verdict {
+        const Bending& bending;
         double du, dv;
         double bowU,
             bowV;  ///< how far lines of constant v and u may turn sideways; on an open border no further than the chord
@@ -177,11 +180,17 @@ class Divider {
 
         bool accepts(const Bending::Sample& s) {
             const double A = s.a * du * du, B = s.b * du * dv, C = s.c * dv * dv, det = A * C - B * B;
-            const double a = std::abs(A), b = std::abs(B), c = std::abs(C);
-            const double up = std::abs(A + C + 2 * B), down = std::abs(A + C - 2 * B);
+            double a = std::abs(A), b = std::abs(B), c = std::abs(C);
+            double up = std::abs(A + C + 2 * B), down = std::abs(A + C - 2 * B);
+            // Both legs and the shorter diagonal make an acute triangle whose middle lies further off.
+            const bool middleFits = det <= 0 || b >= std::min(a, c) || A * C * std::min(up, down) <= det;
+            if (bending.perLongest2 > 0) {
+                a = std::max(a, bending.lengthOf(s, du, 0)), c = std::max(c, bending.lengthOf(s, 0, dv));
+                up = std::max(up, bending.lengthOf(s, du, dv));
+                down = std::max(down, bending.lengthOf(s, du, -dv));
+            }
             risingWorst = std::max(risingWorst, up), fallingWorst = std::max(fallingWorst, down);
             rising = rising && up <= 1, falling = falling && down <= 1;
-            // Both legs and the shorter diagonal make an acute triangle whose middle lies further off.
             // Sides that bow by half the cell's breadth would fold its triangles.
             const double sideU = s.bowU * du * du, sideV = s.bowV * dv * dv;
             if (sideU > std::min(bowU, std::max(2 * s.speedV * dv, leastBow)) ||
@@ -189,7 +198,6 @@ class Divider {
                 splitU = sideU * s.speedU * du > sideV * s.speedV * dv;
                 return false;
             }
-            const bool middleFits = det <= 0 || b >= std::min(a, c) || A * C * std::min(up, down) <= det;
             if (std::max(a, c) <= 1 && (rising || falling) && middleFits) return true;
             splitU = b > std::max(a, c) ? s.speedU * du > s.speedV * dv : a > c;
             return false;
@@ -201,7 +209,7 @@ class Divider {
         const double border = m_outline.sides().empty() ? 8 * m_chord : HUGE_VAL;
         const bool lowOrHigh = cell.y0 == 0 || cell.y1 == m_out.v.size(),
                    leftOrRight = cell.x0 == 0 || cell.x1 == m_out.u.size();
-        Verdict verdict{du, dv, lowOrHigh ? border : HUGE_VAL, leftOrRight ? border : HUGE_VAL,
+        Verdict verdict{m_bending,     du, dv, lowOrHigh ? border : HUGE_VAL, leftOrRight ? border : HUGE_VAL,
                         0.01 * m_chord};
         bool good = true;
         for (int j = iv.from; j <= iv.to && good; ++j)

@@ -208,8 +208,8 @@ std::vector<double> EdgeLine::piecesUpTo(double from, double to, const MeshLimit
     const int pieces = static_cast<int>(1 + inPart(m_curve.breaks()) +
                                         crossed(s.knotsU, s.spansU + 2 * s.degreeU - 1, a[0], b[0]) +
                                         crossed(s.knotsV, s.spansV + 2 * s.degreeV - 1, a[1], b[1]));
-    const int steps = std::clamp(4 * pieces, 8, 4000);
-    constexpr double kShare = 0.9;  // leaves room for where the samples judge the bend too small
+    const int steps = std::clamp((limits.maxEdge > 0 ? 16 : 4) * pieces, 8, 4000);
+    constexpr double kShare = 0.9, kEdgeShare = 0.98;  // leave room for where the samples judge too little
     std::vector<double> points(3 * (steps + 1)), share(steps + 1);
     double uv[2];
     for (int i = 0; i <= steps; ++i)
@@ -219,7 +219,7 @@ std::vector<double> EdgeLine::piecesUpTo(double from, double to, const MeshLimit
         // An arc that lies so far off its chord turns by eight times that over the chord's length.
         const double chord = zq_v_dist(p - 3, p + 3, 3);
         const double turn = chord > 0 ? 8 * off / chord / limits.turn : 0;
-        const double edge = limits.maxEdge > 0 ? chord / limits.maxEdge : 0;
+        const double edge = limits.maxEdge > 0 ? chord / (kEdgeShare * limits.maxEdge) : 0;
         share[i] = 0.5 * std::max({std::sqrt(off / (kShare * limits.chord)), turn, edge});
     }
     share[0] = share[1], share[steps] = share[steps - 1];
@@ -249,12 +249,17 @@ void EdgeLine::samplePart(double from, double to, int least, const MeshLimits& l
         at.push_back(from + (to - from) * (k - 1 + f) / steps);
     }
     at.push_back(to);
-    follow(at, limits.chord);
+    follow(at, limits);
 }
 
-/// Goes on through these places. What still lies off the chord there is halved until it fits, or until halving no longer helps:
-/// twins may lie further apart than the chord may.
-void EdgeLine::follow(const std::vector<double>& places, double chord) {
+/// Goes on through these places. What still lies off the chord there, or is too long, is halved until it fits, or until halving no
+/// longer helps: twins may lie further apart than the chord may.
+void EdgeLine::follow(const std::vector<double>& places, const MeshLimits& limits) {
+    const double shortest = kSameParameter * (m_curve.end() - m_curve.start());
+    const auto isTooLong = [&](const Point& from, const Point& to) {
+        return limits.maxEdge > 0 && to.t - from.t > shortest &&
+               zq_v_dist(from.point, to.point, 3) > limits.maxEdge;
+    };
     if (m_points.empty()) {
         Point first;
         if (!pointAt(places[0], first)) return;
@@ -271,8 +276,9 @@ void EdgeLine::follow(const std::vector<double>& places, double chord) {
         while (!rest.empty()) {
             Piece& piece = rest.back();
             const double error = errorOf(m_points.back(), piece.end);
+            const bool isOff = error > 0.95 * limits.chord && error < 0.8 * piece.before;
             Point middle;
-            if (error > 0.95 * chord && error < 0.8 * piece.before &&
+            if ((isOff || isTooLong(m_points.back(), piece.end)) &&
                 pointAt(0.5 * (m_points.back().t + piece.end.t), middle)) {
                 piece.before = error;
                 rest.push_back({middle, error});

@@ -39,7 +39,7 @@ class EdgeLine {
     std::vector<double> hardPoints(const Creases& creases, const Creases& twinCreases) const;
     void samplePart(double from, double to, int least, const MeshLimits& limits);
     std::vector<double> piecesUpTo(double from, double to, const MeshLimits& limits) const;
-    void follow(const std::vector<double>& places, double chord);
+    void follow(const std::vector<double>& places, const MeshLimits& limits);
     double errorOf(const Point& a, const Point& b) const;
     std::vector<double> windings(double from, double to, int steps) const;
     bool standsStill(double from, double to) const;

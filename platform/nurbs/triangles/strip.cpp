@@ -34,6 +34,7 @@ class Strip {
         const MeshVertex* corner[3];
         double normal[3], twiceArea;
         int longest = -1;  ///< of the sides that aren't fixed
+        bool isTooLong = false;
         bool folded = false;
     };
     Facet facetOf(const Triangle& triangle) const;
@@ -59,12 +60,14 @@ class Strip {
     const Bending& m_bending;
     Triangulation m_net;
     double m_centre[2], m_scale[2];
+    double m_short;                             ///< an edge of about this length isn't halved any more
     std::vector<int> m_vertexOf;                ///< of the net's points
     std::vector<std::pair<int, int>> m_origin;  ///< loop and number of those on the boundary
 };
 
 Strip::Strip(GrowingMesh& mesh, const Bending& bending, bool evenly, size_t expectedPoints)
-    : m_mesh(mesh), m_bending(bending), m_net(expectedPoints) {
+    : m_mesh(mesh), m_bending(bending), m_net(expectedPoints), m_short(bending.chord) {
+    if (bending.perLongest2 > 0) m_short = std::min(m_short, 1 / std::sqrt(bending.perLongest2) / 16);
     const Rectangle& r = mesh.rectangle;
     const double size[2] = {r.u1 - r.u0, r.v1 - r.v0};
     const double needed[2] = {size[0] * bending.densityU, size[1] * bending.densityV};
@@ -143,12 +146,13 @@ void Strip::joinCreases() {
 Strip::Facet Strip::facetOf(const Triangle& triangle) const {
     Facet f;
     for (int i = 0; i < 3; ++i) f.corner[i] = &vertexOf(triangle.corner[i]);
-    double side[3][3], length = 0;
+    double side[3][3], length2 = 0;
     for (int i = 0; i < 3; ++i) {
         zq_V_AmB(f.corner[(i + 2) % 3]->point, f.corner[(i + 1) % 3]->point, side[i], 3);
         const double here = zq_v_dot(side[i], side[i], 3);
-        if (!(triangle.fixed >> i & 1) && here > length) length = here, f.longest = i;
+        if (!(triangle.fixed >> i & 1) && here > length2) length2 = here, f.longest = i;
     }
+    f.isTooLong = length2 * m_bending.perLongest2 > 1;
     zq_V_AxB(side[0], side[1], f.normal);
     f.twiceArea = zq_v_len(f.normal, 3);
     for (const MeshVertex* corner : f.corner)
@@ -160,7 +164,7 @@ Strip::Facet Strip::facetOf(const Triangle& triangle) const {
 /// can't be helped. The larger the estimate, the more places are looked at, so that no wave hides between them.
 int Strip::sideToHalve(const Facet& f, unsigned fixedSides) const {
     constexpr int kMostPlaces = 16;
-    if (f.folded) return f.longest;
+    if (f.folded || f.isTooLong) return f.longest;
     double normal[3];
     for (int c = 0; c < 3; ++c)
         normal[c] = f.corner[0]->normal[c] + f.corner[1]->normal[c] + f.corner[2]->normal[c];
@@ -214,7 +218,7 @@ bool Strip::halve(const Triangle& triangle, const Facet& facet, int side) {
     const double *uvFrom = facet.corner[from]->uv, *uvTo = facet.corner[to]->uv;
     const MeshVertex middle = m_mesh.vertexAt(0.5 * (uvFrom[0] + uvTo[0]), 0.5 * (uvFrom[1] + uvTo[1]));
     // The halves of an edge this short can't lie further off than they are long.
-    if (zq_q_dist(middle.point, facet.corner[from]->point, 0.5 * m_bending.chord, 3)) return false;
+    if (zq_q_dist(middle.point, facet.corner[from]->point, 0.5 * m_short, 3)) return false;
 
     const int a = triangle.corner[from], b = triangle.corner[to], apex = triangle.corner[side];
     const auto A = m_net.points()[a], B = m_net.points()[b];
@@ -223,8 +227,8 @@ bool Strip::halve(const Triangle& triangle, const Facet& facet, int side) {
     int back = 0;
     while (across.corner[back] == a || across.corner[back] == b) ++back;
     const int beyond = across.corner[back];  // the corners there run beyond, b, a
-    // Nearer to a fixed edge than that one lies off its curve it would only make slivers, which are still better than a fold.
-    const double height = facet.folded ? 1e-3 * m_bending.chord : 0.5 * m_bending.chord;
+    // Nearer to a fixed edge than that one lies off its curve it would only make slivers, which are still better than a fold or a long edge.
+    const double height = (facet.folded || facet.isTooLong ? 1e-3 : 0.5) * m_short;
     if (!accepts(place, middle, apex, a, triangle.fixed >> to & 1, height) ||
         !accepts(place, middle, b, apex, triangle.fixed >> from & 1, height) ||
         !accepts(place, middle, a, beyond, across.fixed >> (back + 1) % 3 & 1, height) ||

@@ -58,5 +58,6 @@ void Rounding::findRestingBalls() {
 }
 
 bool Rounding::isClosedApart(size_t number, bool atStart) const {
-    return std::ranges::find(m_closedApart, std::pair(static_cast<int>(number), atStart)) != m_closedApart.end();
+    return std::ranges::find(m_closedApart, std::pair(static_cast<int>(number), atStart)) !=
+           m_closedApart.end();
 }

@@ -151,6 +151,17 @@ std::optional<std::array<double, 2>> Rounding::placeOn(const zq_face& face, cons
     return std::array{uv[0], uv[1]};
 }
 
+std::vector<const zq_face*> Rounding::facesAt(const Point& point) const {
+    std::vector<int> near;
+    m_boxes.find([&](const qx::Box& box) { return box.contains(point, reach()); },
+                 [&](int number) { return near.push_back(number), false; });
+    std::ranges::sort(near);
+    std::vector<const zq_face*> faces;
+    for (const int number : near)
+        if (placeOn(*m_faces[number], point)) faces.push_back(m_faces[number]);
+    return faces;
+}
+
 bool Rounding::findCaps(size_t number) {
     const SurfaceFillet& fillet = m_rounds.edges[number].fillet;
     if (!fillet.surface || fillet.isClosed) return false;
@@ -169,8 +180,8 @@ bool Rounding::findCaps(size_t number) {
         };
         if (!corner || std::ranges::any_of(m_rounds.corners, isHere)) continue;
         std::vector<const zq_face*> caps;
-        for (const zq_face* face : m_faces)
-            if (placeOn(*face, *corner) && !leansOn(fillet, *face)) caps.push_back(face);
+        for (const zq_face* face : facesAt(*corner))
+            if (!leansOn(fillet, *face)) caps.push_back(face);
         if (!caps.empty()) ++m_openEnds[number];
         if (caps.size() != 1) continue;
         double uv[2], P[3], Q[4], N[3], across[4], along[4];

@@ -61,8 +61,7 @@ void Rounding::tellOfGaps() {
     }
     for (const Point& place : looseBorders()) {
         const auto isHere = [&](const Point& other) { return distance(other, place) < reach(); };
-        const auto isBeside = [&](const zq_face* face) { return placeOn(*face, place).has_value(); };
-        if (std::ranges::any_of(free, isHere) || std::ranges::any_of(m_faces, isBeside)) continue;
+        if (std::ranges::any_of(free, isHere) || !facesAt(place).empty()) continue;
         Rounds::Corner& corner = *std::ranges::min_element(
             m_rounds.corners, {}, [&](const Rounds::Corner& its) { return distance(its.at, place); });
         corner.isOpen = true;

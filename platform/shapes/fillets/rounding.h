@@ -8,6 +8,7 @@
 #include <utility>
 #include <vector>
 
+#include "base/box_tree.h"
 #include "shapes/fillets/fillet_ends.h"
 #include "shapes/fillets/mitre.h"
 #include "shapes/fillets/round_runs.h"
@@ -211,11 +212,14 @@ class Rounding {
                   const qxLinear::Point& corner);
     /// Parameters of the face's place next to a point. Nothing for one that is farther away than the reach, or outside.
     std::optional<std::array<double, 2>> placeOn(const zq_face& face, const qxLinear::Point& point) const;
+    /// Those on which the point has a place, in their order.
+    std::vector<const zq_face*> facesAt(const qxLinear::Point& point) const;
 
     const std::span<const zq_face* const> m_faces;
     const std::span<const RoundEdge> m_tasks;
     const FilletOptions& m_options;
     const std::vector<char>& m_leftOut;
+    qx::BoxTree m_boxes;  ///< of the faces
     Rounds m_rounds;
     std::vector<int> m_failed;
     std::vector<RoundCourse> m_courses;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
+#include <unordered_set>
 
 #include "base/os/tasks.h"
 #include "nurbs/boxes.h"
@@ -140,7 +141,12 @@ Rounds Rounding::run() {
     }
     m_runs = MS_round_runs(m_courses, reach());
     m_states.resize(m_runs.size(), State::Waiting);
-    for (const zq_face* face : m_faces) zq_box(face->surface);  // kept there: threads only read it
+    std::vector<qx::Box> boxes;
+    for (const zq_face* face : m_faces) {
+        const zq_mmbox& box = *zq_box(face->surface);  // kept there: threads only read it
+        boxes.emplace_back(Point(box.min), Point(box.max));
+    }
+    m_boxes = qx::BoxTree(boxes);
     qxUtil::parallelFor(m_runs.size(), 1, [&](size_t i) {
         const auto isRound = [](const RoundRun::Step& step) { return step.odd >= 0; };
         if (std::ranges::none_of(m_runs[i].steps, isRound)) roll(i);
@@ -194,16 +200,15 @@ Rounds Rounding::run() {
 }
 
 std::vector<int> Rounding::facesUnderFillets() const {
-    std::vector<int> under;
-    for (size_t i = 0; i < m_faces.size(); ++i) {
-        const auto isIt = [&](const auto& line) { return line.surface == m_faces[i]->surface; };
-        if (std::ranges::any_of(m_rounds.edges, [&](const Rounds::Edge& edge) {
-                return std::ranges::any_of(edge.caps, isIt) ||
-                       std::ranges::any_of(edge.fillet.contacts,
-                                           [&](const auto& its) { return std::ranges::any_of(its, isIt); });
-            }))
-            under.push_back(static_cast<int>(i));
+    std::unordered_set<const zq_surface*> surfaces;
+    for (const Rounds::Edge& edge : m_rounds.edges) {
+        for (const RoundCap& cap : edge.caps) surfaces.insert(cap.surface);
+        for (const auto& contacts : edge.fillet.contacts)
+            for (const FilletContact& contact : contacts) surfaces.insert(contact.surface);
     }
+    std::vector<int> under;
+    for (size_t i = 0; i < m_faces.size(); ++i)
+        if (surfaces.contains(m_faces[i]->surface)) under.push_back(static_cast<int>(i));
     return under;
 }
 

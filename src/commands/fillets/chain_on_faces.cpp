@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
 #include "commands/fillets/chain_lines.h"
 #include "geometry/joint_neighbours.h"
@@ -29,7 +30,7 @@ ChainOnFaces::ChainOnFaces(const MoMultiContact& chain,
 
 const zq_face* ChainOnFaces::faceAround(const MoContact& contact) const {
     const zq_spline* const line = contact.uvCurve();
-    double uv[4];
+    double uv[5];
     if (!line || zq_eval_bs_1(MC_param_at_share(*line, 0.5), line, uv, uv + 2) != 0) return nullptr;
     for (size_t i = 0; i < m_faces.all().size(); ++i) {
         const zq_face* const face = m_faces.all()[i];
@@ -66,7 +67,7 @@ Joint ChainOnFaces::joint() const {
 Vector ChainOnFaces::borderAt(const MoContact& contact, bool atEnd) const {
     const zq_spline* const line = contact.uvCurve();
     const zq_surface* const surface = contact.surface(true);
-    double uv[4], P[3];
+    double uv[5], P[3];
     Vector u, v;
     if (!line || !surface || zq_eval_bs_1(atEnd ? line->end() : line->start(), line, uv, uv + 2) != 0 ||
         zq_eval2_1(uv[0], uv[1], surface, P, u.data(), v.data()) != 0)
@@ -110,22 +111,28 @@ std::vector<BlendLead> ChainOnFaces::leads(double from, double to, bool atStart,
 }
 
 void ChainOnFaces::addEnds(FilletEnds& ends, const zq_surface& made, int side, double from, double to,
-                           EndTrim trim) const {
+                           EndTrim trim, double begins) const {
     for (size_t i = 0; i < m_places.size(); ++i) {
         const Place& place = m_places[i];
-        const double first = std::max(place.from, from), last = std::min(place.to, to);
         const bool isThere = m_chain[i].contact().type == MO_CmdContact::CurveOnSurface;
-        if (!place.face || !(first < last) || (isThere && trim != EndTrim::Surfaces)) continue;
+        if (!place.face || (isThere && trim != EndTrim::Surfaces)) continue;
         const zq_spline& line = *m_chain[i].uvCurve();
-        const auto onLine = [&](double share) {
-            return MC_param_at_share(line, (share - place.from) / (place.to - place.from));
+        const auto add = [&](double first, double last) {
+            if (!(first < last)) return;
+            const double turn = std::midpoint(first, last) < begins ? 1 : 0;
+            const auto onLine = [&](double share) {
+                return MC_param_at_share(line, (share - place.from) / (place.to - place.from));
+            };
+            const auto onMade = [&](double share) {
+                return std::lerp(made.v.start(), made.v.end(), (share - begins + turn - from) / (to - from));
+            };
+            ZqOwned<zq_spline> part(zq_bs_trim(onLine(first), onLine(last), &line));
+            if (!part) return;
+            zq_bs_chv_ln(part.get(), onMade(first), onMade(last));
+            ends.add(m_chain[i].node(), *place.face, {0, place.face->surface, std::move(part)}, made, side);
         };
-        const auto onMade = [&](double share) {
-            return std::lerp(made.v.start(), made.v.end(), (share - from) / (to - from));
-        };
-        ZqOwned<zq_spline> part(zq_bs_trim(onLine(first), onLine(last), &line));
-        if (!part) continue;
-        zq_bs_chv_ln(part.get(), onMade(first), onMade(last));
-        ends.add(m_chain[i].node(), *place.face, {0, place.face->surface, std::move(part)}, made, side);
+        const double first = std::max(place.from, from), last = std::min(place.to, to);
+        const double cut = std::clamp(begins, first, std::max(first, last));
+        add(first, cut), add(cut, last);
     }
 }

@@ -203,7 +203,7 @@ namespace {
 
 /// A fillet takes over on the other side of its line than the place beside the line's middle.
 CosInside sideAwayFrom(const zq_spline& line, const std::pair<double, double>& stays) {
-    double uv[4];
+    double uv[5];
     if (zq_eval_bs_1(std::midpoint(line.start(), line.end()), &line, uv, uv + 2) != 0)
         return CosInside::Unknown;
     const double left = uv[2] * (stays.second - uv[1]) - uv[3] * (stays.first - uv[0]);
@@ -213,7 +213,7 @@ CosInside sideAwayFrom(const zq_spline& line, const std::pair<double, double>& s
 }  // namespace
 
 WayOut FilletEnds::wayFrom(const Line& line, bool atEnd) {
-    double uv[4];
+    double uv[5];
     if (zq_eval_bs_1(atEnd ? line.curve->end() : line.curve->start(), line.curve.get(), uv, uv + 2) != 0)
         return {};
     const double out = atEnd ? 1 : -1;

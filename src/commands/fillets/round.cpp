@@ -9,6 +9,7 @@
 #include <set>
 
 #include "application/tolerances.h"
+#include "base/box_tree.h"
 #include "commands/fillets/picked_side.h"
 #include "commands/registry.h"
 #include "commands/trim/idle_ends.h"
@@ -68,6 +69,9 @@ class MeetingFaces {
             }
             if (isThere) m_meetings.push_back(std::move(meeting));
         }
+        m_middles = qx::BoxTree(m_meetings.size(), [&](int i) {
+            return qx::Box(m_meetings[i].places[1], m_meetings[i].places[1]);
+        });
     }
 
     /// In their order; none where no two faces meet along the curve.
@@ -75,8 +79,15 @@ class MeetingFaces {
         const nurbs::CurveSearch search(&curve);
         const Meeting* best = nullptr;
         nurbs::CurvePoint nearest{0, m_reach};
-        for (const Meeting& meeting : m_meetings)
-            if (search.closest(meeting.places[1].data(), nearest, nearest.distance)) best = &meeting;
+        const zq_mmbox& box = *zq_box(&curve);
+        const qx::Box around(Point(box.min), Point(box.max));
+        m_middles.find([&](const qx::Box& its) { return its.overlaps(around, m_reach); },
+                       [&](int i) {
+                           const Meeting& meeting = m_meetings[i];
+                           if (search.closest(meeting.places[1].data(), nearest, nearest.distance))
+                               best = &meeting;
+                           return false;
+                       });
         const Point ends[] = {nurbs::pointAt(curve, curve.start()), nurbs::pointAt(curve, curve.end())};
         const auto endsTogether = [&](int first) {
             return distance(ends[0], best->places[first]) <= m_reach &&
@@ -173,6 +184,7 @@ class MeetingFaces {
     double m_reach;
     std::vector<ZqOwnedFaces> m_copies;
     std::vector<Meeting> m_meetings;
+    qx::BoxTree m_middles;  ///< of the meetings
 };
 
 /// A fillet may fade out towards the ends of its edge, but on the way something is left of it: on rings, where a surface has to follow it
@@ -318,8 +330,8 @@ int RoundOf<Kind>::run() {
     if (tasks.empty()) return leaveNothing();
 
     FilletOptions options;
-    options.gap = tolerance, options.angle = get_continuity_angle_tolerance(), options.reach = together;
-    options.mostSpans = std::max(1, get_max_surf_spans());
+    options.gap = tolerance, options.angle = tolerances.angle, options.reach = together;
+    options.mostSpans = tolerances.mostSpans;
     Rounds rounds = MS_round_edges(faces.all(), tasks, options);
     tellOfFailures(rounds, tasks, faces);
 

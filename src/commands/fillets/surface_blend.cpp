@@ -8,7 +8,10 @@
 #include "commands/plain_surfaces.h"
 #include "commands/registry.h"
 #include "commands/trim/idle_ends.h"
+#include "nurbs/curves/curves.h"
+#include "nurbs/evaluate/places.h"
 #include "scene/shapes/geometry.h"
+#include "shapes/chains/turned_alike.h"
 #include "shapes/sweeps/sweep.h"
 
 namespace {
@@ -33,6 +36,22 @@ void turnLike(const MoMultiContact& first, MoMultiContact& second) {
     const auto against =
         distance(place(first, 0), place(second, 1)) + distance(place(first, 1), place(second, 0));
     if (against < along) second.reverse();
+}
+
+/// Two rings run the same way round, wherever they begin. Answers where on the second one the surface begins: beside the first one's start.
+double matchRings(const MoMultiContact& first, MoMultiContact& second) {
+    const ZqOwned<zq_spline> a = first.spaceCurve(), b = second.spaceCurve();
+    if (!a || !b) return 0;
+    if (MC_sections_run_opposite(*a, *b)) second.reverse(), zq_bs_dir_rev(b.get());
+    zq_spline* const rings[] = {a.get(), b.get()};
+    MC_begin_alike(rings);
+    const auto startOn = [](const MoMultiContact& chain, const zq_spline& ring) {
+        const auto nearest = chain.closestPoint(nurbs::pointAt(ring, ring.start()));
+        return nearest ? nearest->fraction : 0;
+    };
+    constexpr double kSame = 1e-6;
+    const double apart = startOn(second, *b) - startOn(first, *a), begins = apart - std::floor(apart);
+    return begins < kSame || begins > 1 - kSame ? 0 : begins;
 }
 
 /// Without weights and of low degree, it has to meet its sides anew.
@@ -65,9 +84,15 @@ int BlendOf<Kind>::build(const std::vector<const zq_spline*>& profiles) {
     const MoMultiContact a(first);
     MoMultiContact b(second);
     if (!a.isComplete() || !b.isComplete()) return HasNoSurface;
-    turnLike(a, b);
-    const ChainOnFaces sides[] = {{a, onFirst}, {b, onSecond}};
     const bool isClosed = a.isClosedSmooth() && b.isClosedSmooth();
+    double begins = 0;
+    if (isClosed && !settings.isClipped && !settings.isClippedB)
+        begins = matchRings(a, b);
+    else
+        turnLike(a, b);
+    const ChainOnFaces sides[] = {{a, onFirst}, {b, onSecond}};
+    Joint joints[] = {sides[0].joint(), sides[1].joint()};
+    if (begins > 0) joints[1] = jointPart(joints[1], begins, begins + 1);
 
     BlendOptions options;
     options.orders[0] = orderOf(settings.continuityA, a),
@@ -86,18 +111,18 @@ int BlendOf<Kind>::build(const std::vector<const zq_spline*>& profiles) {
     options.tolerances = settings.tolerances.joint();
     options.mostSpans = settings.spanLimit(), options.isShownRough = true;
     options.evenSpans = settings.hasExplicitControl ? settings.evenSpans : 0;
-    SurfaceBlend blend = MS_blend_joints(sides[0].joint(), sides[1].joint(), options, profiles, isClosed);
+    SurfaceBlend blend = MS_blend_joints(joints[0], joints[1], options, profiles, isClosed);
     if (!blend.surface) return HasNoSurface;
     int status = blend.deviation > 2 * options.tolerances.gap ? IsNotSmooth : 0;
 
     FilletEnds ends[2];
     for (const int i : {0, 1})
-        sides[i].addEnds(ends[i], *blend.surface, i, options.from[i], options.to[i], settings.trim);
+        sides[i].addEnds(ends[i], *blend.surface, i, options.from[i], options.to[i], settings.trim,
+                         i * begins);
     std::vector<ZqOwned<zq_surface>> made;
     made.push_back(std::move(blend.surface));
     FilletSettings::Finished done = settings.finished(std::move(made));
     if (blend.isRough || !done.areAsAsked) status = HasTooManySpans;
-    const Joint joints[] = {sides[0].joint(), sides[1].joint()};
     for (const auto& surface : done.surfaces)
         if (!makePlain(*surface, this->command()->surfaces, joints, options) && status == 0)
             status = IsNotSmooth;

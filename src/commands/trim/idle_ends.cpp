@@ -32,14 +32,14 @@ bool isShownAt(const Dag_node* node, double u, double v) {
 /// Beside its middle, by a little more than surfaces may be apart.
 bool isShownOnBothSides(const MO_Curve_on_Surface& curve, double reach) {
     const zq_spline& line = *curve.spline;
-    double uv[4], P[3];
+    double uv[4], way[4], P[4];  // curves on surfaces may have a third coordinate
     Vector du, dv;
-    if (zq_eval_bs_1(std::midpoint(line.start(), line.end()), &line, uv, uv + 2) != 0 ||
+    if (zq_eval_bs_1(std::midpoint(line.start(), line.end()), &line, uv, way) != 0 ||
         zq_eval2_1(uv[0], uv[1], DAG_get_zq_surface(curve.surfaceNode), P, du.data(), dv.data()) != 0)
         return false;
-    const double far = (uv[2] * dv - uv[3] * du).length();
+    const double far = (way[0] * dv - way[1] * du).length();
     if (!(far > 0)) return false;
-    const double u = -uv[3] * reach / far, v = uv[2] * reach / far;
+    const double u = -way[1] * reach / far, v = way[0] * reach / far;
     return isShownAt(curve.surfaceNode, uv[0] + u, uv[1] + v) &&
            isShownAt(curve.surfaceNode, uv[0] - u, uv[1] - v);
 }

@@ -114,11 +114,22 @@ void tellOfEnd(MO_Blend_Curve* curve) {
     api_notify_blend_curve_deleted(curve);
 }
 
+/// Outside of all steps a record goes for good. Some may still hold it, to bring it back, and others name it without holding it: all
+/// of them leave the history.
+bool isForGood(const qxUndo::Command& command, bool comes) {
+    return !comes && !command.group() && command.hasBeenDone();
+}
+
 /// Brings a curve into the scene or takes it out, and back. What nobody can bring back any more ends with the command.
 class PresenceCommand final : public ModelCommand<PresenceCommand> {
  public:
     PresenceCommand(qxUndo::Group* group, MO_Blend_Curve* curve, bool comes)
         : ModelCommand(group), m_curve(curve), m_comes(comes) {}
+    ~PresenceCommand() override {
+        if (!isForGood(*this, m_comes)) return;
+        for (const PointReference& point : std::vector(m_curve->points)) qxHearthBase::undoForget(point.get());
+        qxHearthBase::undoForget(m_curve.get());
+    }
     bool apply() override { return show(m_comes); }
     bool undo() override { return show(!m_comes); }
 
@@ -151,6 +162,9 @@ class PointPresenceCommand final : public ModelCommand<PointPresenceCommand> {
  public:
     PointPresenceCommand(qxUndo::Group* group, MO_Blend_Curve_Pt* point, size_t place, bool comes)
         : ModelCommand(group), m_curve(point->curve), m_point(point), m_place(place), m_comes(comes) {}
+    ~PointPresenceCommand() override {
+        if (isForGood(*this, m_comes)) qxHearthBase::undoForget(m_point.get());
+    }
     bool apply() override { return show(m_comes); }
     bool undo() override { return show(!m_comes); }
 

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numeric>
 
 #include "application/tolerances.h"
 #include "application/value_commands.h"
@@ -89,9 +88,10 @@ class Track {
         if (point.kind() == DISP_SURFACE_POINT) m_contact = DISP_surface_point_edge(&point);
         m_curve = m_contact.isFreeCurve() ? m_contact.xyzCurve(true) : m_contact.uvCurve();
         if (m_contact.isOnSurface()) m_surface = m_contact.surface(true);
+        if (*this) m_length = lengthTo(m_curve->end());
     }
     explicit operator bool() const { return m_curve && (m_surface || m_contact.isFreeCurve()); }
-    double length() const { return lengthTo(m_curve->end()); }
+    double length() const { return m_length; }
     double pointAt() const {
         if (m_point.kind() != DISP_SURFACE_POINT) return lengthTo(DISP_curve_point_parameter(&m_point));
         double uv[3] = {}, t = m_curve->start();
@@ -100,13 +100,7 @@ class Track {
         return lengthTo(t);
     }
     std::unique_ptr<VO_Displayable> copyAt(double length) const {
-        double from = m_curve->start(), to = m_curve->end();
-        constexpr int kHalvings = 50;
-        for (int i = 0; i < kHalvings; ++i) {
-            const double middle = std::midpoint(from, to);
-            (lengthTo(middle) < length ? from : to) = middle;
-        }
-        const double t = length > 0 ? to : from;
+        const double t = parameterAt(length);
         if (m_point.kind() == DISP_CURVE_POINT)
             return DISP_create_curve_point(m_point.node, t, DISP_curve_point_number(&m_point),
                                            m_ground.path());
@@ -118,6 +112,23 @@ class Track {
     }
 
  private:
+    /// As if the curve were as fast all along between two places that are known, and now and then in their middle.
+    double parameterAt(double length) const {
+        constexpr int kMostSteps = 60;
+        constexpr double kNear = 1e-10;
+        double from = m_curve->start(), to = m_curve->end(), before = 0, behind = m_length;
+        if (length <= 0) return from;
+        for (int i = 0; i < kMostSteps && length < behind; ++i) {
+            const double share = i % 3 == 2 ? 0.5 : (length - before) / (behind - before);
+            const double t = std::lerp(from, to, share), its = lengthTo(t);
+            if (std::abs(its - length) <= kNear * m_length) return t;
+            if (its < length)
+                from = t, before = its;
+            else
+                to = t, behind = its;
+        }
+        return to;
+    }
     double lengthTo(double t) const {
         return m_surface ? MO_uv_curve_length(m_curve, m_surface, m_curve->start(), t)
                          : zq_crvd_fs_bs(m_curve, t, get_arc_len_tolerance());
@@ -128,6 +139,7 @@ class Track {
     MoContact m_contact;
     const zq_spline* m_curve = nullptr;
     const zq_surface* m_surface = nullptr;
+    double m_length = 0;
 };
 
 std::vector<std::unique_ptr<VO_Displayable>> pointsAlong(const VO_Displayable& point, const DISP_Row& row) {

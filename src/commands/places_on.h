@@ -1,0 +1,11 @@
+// Which entries of commands name a place on a surface. Some have thousands, and each surface that changes asks for its own.
+#pragma once
+#include <vector>
+
+struct Dag_node;
+struct MO_CmdReference;
+
+void MO_note_place(const MO_CmdReference& entry);
+void MO_forget_place(const MO_CmdReference& entry);
+/// Until one comes or goes.
+const std::vector<const MO_CmdReference*>& MO_places_on(const Dag_node* surface);
