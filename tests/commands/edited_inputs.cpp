@@ -21,7 +21,10 @@
 #include "commands/fillets/blend_surface.h"
 #include "commands/fillets/draft.h"
 #include "commands/fillets/fillet.h"
+#include "commands/fillets/flange.h"
+#include "commands/fillets/panel_gap.h"
 #include "commands/fillets/surface_blend.h"
+#include "commands/fillets/surface_fillet.h"
 #include "commands/surfaces/cross_sections.h"
 #include "commands/surfaces/curve_network.h"
 #include "commands/surfaces/extrude.h"
@@ -186,6 +189,9 @@ struct Session {
         ASSERT_EQ(MO_cmd_execute(command), 0) << kind.name;
     }
 
+    CommandThing thingOf(Dag_node* node) const {
+        return kind.thing ? kind.thing(node) : commands_test::thingOf(node);
+    }
     std::string doOne(std::mt19937& random) {
         const size_t at = random() % now.inputs.size();
         const int number = now.inputs[at].number;
@@ -368,6 +374,40 @@ Dag_node* waveAcrossPlane(int number) {
     return wave(number);
 }
 
+/// Bent sheets beside each other. What is made along the edge at its start lies there whichever way they run.
+Dag_node* panel(int number) {
+    const double y = 30. * number, corners[][3] = {{0, y, 0}, {10, y, 0}, {0, y + 20, 0}};
+    zq_surface* sheet = zq_srf_pln(corners[0], corners[1], corners[2]);
+    zq_srf_up_mu_mv(sheet, 3, 3);
+    sheet->cv(1, 0)[2] += 1 + 0.2 * number, sheet->cv(2, 1)[2] += 0.5;
+    return put(DAG_new_surface_node(sheet, "panel"));
+}
+/// Across a gap, in several heights.
+Dag_node* panelBeforeOthers(int number) {
+    if (number == 0) return panel(0);
+    const double z = 0.3 * number, corners[][3] = {{-20, -60, z}, {40, -60, z}, {-20, -2, z}};
+    return put(DAG_new_surface_node(zq_srf_pln(corners[0], corners[1], corners[2]), "other"));
+}
+MoContact rimOf(Dag_node* node) {
+    const zq_surface& s = *DAG_get_zq_surface(node);
+    std::pair best(HUGE_VAL, MoContact());
+    for (const auto& [type, at] :
+         {std::pair{MO_CmdContact::AtU, s.u.start()}, std::pair{MO_CmdContact::AtU, s.u.end()},
+          std::pair{MO_CmdContact::AtV, s.v.start()}, std::pair{MO_CmdContact::AtV, s.v.end()}}) {
+        const MoContact edge(DagNodeInstance(node), type, at);
+        const double y = zq_box(edge.xyzCurve(true))->max[1];
+        if (y < best.first) best = {y, edge};
+    }
+    return best.second;
+}
+/// Walls through a floor.
+Dag_node* wallOnFloor(int number) {
+    const double x = 20. * number, floor[][3] = {{-50, -50, 0}, {200, -50, 0}, {-50, 50, 0}},
+                 wall[][3] = {{x, -50, -15}, {x + number, 50, -15}, {x + 1, -50, 15}};
+    const auto& corners = number ? wall : floor;
+    return put(DAG_new_surface_node(zq_srf_pln(corners[0], corners[1], corners[2]), "wall"));
+}
+
 template <class Kind, class Fill>
 EditedInputs kind(const char* name, Dag_node* (*draw)(int), int count, int fewest, Fill fill,
                   bool isTurned = true, int kept = 0) {
@@ -392,6 +432,17 @@ EditedInputs unmoved(EditedInputs its) {
 }
 MoContact on(Dag_node* node) {
     return MoContact(DagNodeInstance(node));
+}
+/// Of the edges that its inputs have at their start.
+EditedInputs alongRims(EditedInputs kind) {
+    kind.thing = rimOf;
+    return kind;
+}
+/// On one side of them, by the normals: who takes a turned one's place has others.
+EditedInputs besideRims(EditedInputs kind) {
+    kind = alongRims(std::move(kind));
+    kind.isTurned = false;
+    return kind;
 }
 
 const EditedInputs kKinds[] = {
@@ -502,6 +553,45 @@ const EditedInputs kKinds[] = {
                     for (Dag_node* node : nodes) made.curves.emplace_back(on(node));
                     made.angle.add(0, 10), made.height.add(0, 2);
                 }),
+    besideRims(kind<TubeFlange>("TubeFlange", panel, 1, 1,
+                     [](TubeFlange& made, auto nodes) {
+                         made.edges = {rimOf(nodes[0])};
+                         made.radius.add(0, 1), made.angle.add(0, 70), made.length.add(0, 3);
+                     })),
+    besideRims(kind<FilletFlange>("FilletFlange", panel, 1, 1,
+                       [](FilletFlange& made, auto nodes) {
+                           made.edges = {rimOf(nodes[0])};
+                           made.radius.add(0, 1), made.length.add(0, 4);
+                           made.standsOnSurface = true;
+                       })),
+    alongRims(kind<TubularOffset>("TubularOffset", panel, 1, 1,
+                        [](TubularOffset& made, auto nodes) {
+                            made.edges = {rimOf(nodes[0])};
+                            made.radius.add(0, 1);
+                        })),
+    besideRims(kind<Draft>("Draft on surfaces", panel, 2, 1,
+                [](Draft& made, auto nodes) {
+                    for (Dag_node* node : nodes) made.curves.emplace_back(rimOf(node));
+                    made.angle.add(0, 10), made.height.add(0, 2), made.standsOnSurface = true;
+                })),
+    alongRims(kind<FreeformBlend>("FreeformBlend of panels", panel, 2, 2,
+                        [](FreeformBlend& made, auto nodes) {
+                            made.first = {rimOf(nodes[0])}, made.second = {rimOf(nodes[1])};
+                        })),
+    kind<PanelGap>(
+        "PanelGap", panelBeforeOthers, 2, 2,
+        [](PanelGap& made, auto nodes) {
+            made.edges = {rimOf(nodes[0])}, made.second = {nodes[1]};
+            made.settings.radius = made.secondRadius = 1, made.gap = 3;
+        },
+        true, 1),
+    kind<FilletSrf>(
+        "FilletSrf", wallOnFloor, 2, 2,
+        [](FilletSrf& made, auto nodes) {
+            made.first = {nodes[0]}, made.second = {nodes[1]};
+            made.settings.radius = 3, made.settings.trim = EndTrim::Surfaces;
+        },
+        false, 1),
     kind<Intersect>(
         "Intersect", sheetThroughPipes, 2, 2,
         [](Intersect& made, auto nodes) { made.first = nodes[0], made.target = nodes[1]; }, false,  // the same lines, but with their points in other places

@@ -24,6 +24,8 @@ struct EditedInputs {
     bool isTurned = true;  ///< they are turned round as well
     bool isMoved = true;   ///< they are moved as well
     int kept = 0;          ///< so many of the first ones are what it is about: nothing takes their place
+    std::function<CommandThing(Dag_node*)> thing =
+        {};  ///< by which it knows an input; null for the node or the whole curve
 };
 
 void PrintTo(const EditedInputs& kind, std::ostream* out);  ///< for its failures
