@@ -190,9 +190,9 @@ void EditOneOfMany(benchmark::State& state) {
             made->first = {walls[i]}, made->second = {walls[(i + 1) % 3]};
             MO_Command* command = MO_cmd_add(FilletSrf::kNumber, std::move(made));
             MO_cmd_install(command), MO_cmd_execute(command);
-            corner->blends.push_back(edited->surfaces.at(0).value);
+            corner->blends.emplace_back(DagNodeInstance(edited->surfaces.at(0)));
         }
-        corner->base = {walls[0]};
+        corner->base = {DagNodeInstance(walls[0])};
         MO_Command* command = MO_cmd_add(CornerBlend::kNumber, std::move(corner));
         MO_cmd_install(command), MO_cmd_execute(command);
     }

@@ -5,6 +5,7 @@
 #include <vorel/VoFace.h>
 #include <vorel/VoFaceNode.h>
 #include <vorel/VoGroupNode.h>
+#include <vorel/VoLayer.h>
 #include <vorel/VoSurface.h>
 #include <vorel/VoSurfaceNode.h>
 #include <vorel/VoUniverse.h>
@@ -12,6 +13,7 @@
 #include <chrono>
 #include <cmath>
 #include <memory>
+#include <numbers>
 #include <string>
 #include <vector>
 
@@ -35,6 +37,32 @@ static double areaOfScene() {
     return areaFrom(std::unique_ptr<VoDagNode>(VoUniverse::firstDagNode()));
 }
 
+/// The plane of a symmetric layer stays where it is in the world, so whoever turns what lies there turns it, too.
+struct Mirror {
+    std::unique_ptr<VoLayer> layer;
+    double normal[3] = {};
+
+    void turn(double angle) const {
+        const double cosine = std::cos(angle), sine = std::sin(angle);
+        check(layer->setSymmetricNormal(cosine * normal[0] - sine * normal[1],
+                                        sine * normal[0] + cosine * normal[1], normal[2]),
+              "turn the mirror");
+    }
+};
+static std::vector<Mirror> mirrors() {
+    std::vector<Mirror> all;
+    for (std::unique_ptr<VoLayer> layer(VoUniverse::firstLayer()); layer;) {
+        std::unique_ptr<VoLayer> next(VoUniverse::nextLayer(layer.get()));
+        if (layer->isSymmetric()) {
+            Mirror& mirror = all.emplace_back(std::move(layer));
+            check(mirror.layer->symmetricNormal(mirror.normal[0], mirror.normal[1], mirror.normal[2]),
+                  "mirror");
+        }
+        layer = std::move(next);
+    }
+    return all;
+}
+
 int main(int argc, char** argv) {
     check(VoUniverse::initialize(), "start");
     check(VoUniverse::retrieve(argc > 1 ? argv[1] : "car_front.wire"), "read the scene");
@@ -49,6 +77,7 @@ int main(int argc, char** argv) {
     check(table.create(), "group");
     for (const auto& node : all) check(table.addChildNode(node.get()), "onto the table");
 
+    const std::vector<Mirror> sides = mirrors();
     const double before = areaOfScene();
     double worst = 0;
     std::chrono::duration<double, std::milli> took{};
@@ -56,6 +85,7 @@ int main(int argc, char** argv) {
     for (int i = 1; i <= kSteps; ++i) {
         const auto start = std::chrono::steady_clock::now();
         check(table.setRotation(0, 0, 360. * i / kSteps), "turn");
+        for (const Mirror& side : sides) side.turn(2 * std::numbers::pi * i / kSteps);
         VoUniverse::doUpdates(true);
         took += std::chrono::steady_clock::now() - start;
         worst = std::max(worst, std::abs(areaOfScene() / before - 1));

@@ -9,9 +9,16 @@
 #include "commands/history.h"
 #include "commands/recording.h"
 #include "display/entities/duplicates.h"
+#include "geometry/world_copies.h"
+#include "nurbs/boxes.h"
+#include "nurbs/closest/closest.h"
+#include "nurbs/evaluate/evaluate.h"
 #include "scene/flags.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
+
+using qxLinear::Point;
+using qxLinear::Vector;
 
 BaseCommand::~BaseCommand() {
     qxHearthBase::undoForgetUse(lastUndoUse);
@@ -120,6 +127,42 @@ bool command_fields::take(MoContact& place, const CommandThing& thing) {
     const MoContact former = std::exchange(place, *thing.contact);
     if (former.node() != place.node() && runsBack(former, place)) place.reverse();
     return true;
+}
+
+// ---- Which side they show
+
+namespace {
+
+constexpr double kUpright = 0.01;  // the cosine between normals that tell no sides
+
+/// The normal of the surface in the world, at the place of it that is nearest to another.
+std::optional<Vector> normalNear(const zq_surface& surface, const Point& place) {
+    double uv[2], at[4], normal[4];
+    if (!zq_cls_pt_srf(&surface, place.data(), uv)) return std::nullopt;
+    zq_eval2_0normal(uv[0], uv[1], &surface, at, normal);
+    return Vector(normal);
+}
+std::optional<qxLinear::Normal> normalInMiddle(const MoContact& contact) {
+    const auto domain = contact.isOnSurface() ? contact.domain() : std::nullopt;
+    return domain ? contact.evaluateNormal((domain->from + domain->to) / 2) : std::nullopt;
+}
+
+}  // namespace
+
+bool command_fields::showOtherSides(const MoContact& a, const MoContact& b) {
+    if (a.node() == b.node()) return false;
+    const auto its = normalInMiddle(a), others = normalInMiddle(b);
+    return its && others && dot(*its, *others) < -kUpright;
+}
+bool command_fields::showOtherSides(const DagNodeInstance& a, const DagNodeInstance& b) {
+    if (!a.isSurface() || !b.isSurface() || a == b) return false;
+    const ZqOwned<zq_surface> its = MO_copy_world_surface(a.node(), a.path()),
+                              other = MO_copy_world_surface(b.node(), b.path());
+    if (!its || !other) return false;
+    const zq_mmbox& box = *zq_box(its.get());
+    const Point middle = Point(box.min) + (Point(box.max) - Point(box.min)) * 0.5;
+    const auto from = normalNear(*its, middle), to = normalNear(*other, middle);
+    return from && to && dot(*from, *to) < -kUpright;
 }
 
 void command_fields::leaveTrimEdge(MoContact& contact) {

@@ -36,6 +36,7 @@
 #include "commands/following.h"
 #include "commands/input_walks.h"
 #include "commands/own_shape.h"
+#include "commands/replacing.h"
 #include "commands/trace.h"
 #include "commands/trim/ends.h"
 #include "nurbs/build.h"
@@ -48,6 +49,11 @@ struct MO_Command;
 template <class Kind>
 concept FormerList = requires(ioReadContext& io, Kind& kind) {
     readFormerList(io, kind);
+};
+/// It has had two. `readSecondList(io, kind)` stands there as well.
+template <class Kind>
+concept SecondList = requires(ioReadContext& io, Kind& kind) {
+    readSecondList(io, kind);
 };
 
 /// Behind the field for how far a result may be from the exact shape.
@@ -130,9 +136,9 @@ class BaseCommand {
 
     virtual void write(ioWriteContext& io) const {}
     virtual void read(ioReadContext& io) {}
-    /// It had another list of fields once: see former.cpp.
-    virtual bool hasFormerList() const { return false; }
-    virtual void readFormer(ioReadContext& io) {}
+    /// So many other lists of fields it has had: see former.cpp.
+    virtual int formerLists() const { return 0; }
+    virtual void readFormer(ioReadContext& io, int list) {}
 
     // ---- For undo: what a run can change about the command itself. A clone belongs to no record; null where there is none,
     // and what the command keeps for itself stays as the last run left it.
@@ -283,9 +289,13 @@ class CommandOf : public BaseCommand {
 
     void write(ioWriteContext& io) const override { io.walkRecord(io, self()); }
     void read(ioReadContext& io) override { io.walkRecord(io, self()); }
-    bool hasFormerList() const override { return FormerList<Kind>; }
-    void readFormer(ioReadContext& io) override {
-        if constexpr (FormerList<Kind>) readFormerList(io, self()), qx::repairFields(self());
+    int formerLists() const override { return FormerList<Kind> + SecondList<Kind>; }
+    void readFormer(ioReadContext& io, int list) override {
+        if constexpr (FormerList<Kind>)
+            if (list == 0) readFormerList(io, self());
+        if constexpr (SecondList<Kind>)
+            if (list == 1) readSecondList(io, self());
+        qx::repairFields(self());
     }
 
     std::unique_ptr<BaseCommand> clone() const override { return std::make_unique<Kind>(self()); }

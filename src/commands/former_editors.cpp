@@ -6,6 +6,7 @@
 #include "commands/editors/feature_modifier.h"
 #include "commands/editors/fit_curves.h"
 #include "commands/editors/object_symmetric.h"
+#include "commands/editors/sheets.h"
 #include "commands/editors/symmetric_align.h"
 #include "construction/blends/blend_curves.h"
 
@@ -179,25 +180,108 @@ void readFormerList(ioReadContext& io, ObjectSymmetric& s) {
     if (its.original || !originalPoints.empty()) its.whose = *s.node, s.changed.of(*s.node) = its;
 }
 
-void readFormerList(ioReadContext& io, SymmetricAlign& a) {
-    MovedPairs its;
-    io(a.node, a.boundary, a.cage, a.movesOntoPlane, a.boundaryLeads, its.vertices, its.was, a.moved);
-    if (!a.node && !a.cage) return;
-    its.whose = a.node ? **a.node : DagNodeInstance(a.cage->value.body);
-    a.changed.of(its.whose) = its;
+// Of a boundary that stands on the symmetry plane, only the places of its control points were known.
+
+namespace {
+
+struct FormerPairs {
+    DagNodeInstance whose;
+    std::vector<int32_t> vertices;
+    std::vector<qxLinear::Point> was;
+
+    bool operator==(const FormerPairs&) const = default;
+    template <class Io>
+    void fields(Io& io) {
+        io("vertices", vertices);
+        io("was", was);
+    }
+};
+
+/// The shape is as the last run left it, and stays so.
+void keepAsItIs(SymmetricAlign& a) {
+    if (!a.node) return;
+    StoodUpright& its = a.changed.of(*a.node);
+    if (auto now = MO_sheet_of(*a.node)) its.before = its.after = std::move(now);
 }
+
+}  // namespace
+
+void readFormerList(ioReadContext& io, SymmetricAlign& a) {
+    FormerPairs its;
+    io(a.node, a.boundary, a.cage, a.movesOntoPlane, a.boundaryLeads, its.vertices, its.was, a.moved);
+    keepAsItIs(a);
+}
+void readSecondList(ioReadContext& io, SymmetricAlign& a) {
+    Changed<FormerPairs> its;
+    io(a.node, a.boundary, a.cage, a.movesOntoPlane, a.boundaryLeads, its, a.moved);
+    keepAsItIs(a);
+}
+
+// The results of all starts stood in one list, and behind them the surface between the corners.
+
+namespace {
+
+void passStarts(FitScan& f, const std::vector<Input<DagNodeInstance>>& starts,
+                const std::vector<Output<Dag_node*>>& results) {
+    for (const DagNodeInstance& start : starts) f.starts.emplace_back(start);
+    for (size_t i = 0; i < results.size(); ++i)
+        (i < starts.size() ? f.starts[i].result : f.betweenCorners) = results[i];
+}
+
+}  // namespace
 
 void readFormerList(ioReadContext& io, FitScan& f) {
     std::vector<Input<Dag_node*>> scans, starts;
-    io(scans, starts, f.corners, f.degree, f.spans, f.tolerance, f.results);
+    std::vector<Output<Dag_node*>> results;
+    io(scans, starts, f.corners, f.degree, f.spans, f.tolerance, results);
     io.chunk();
     io(f.way, f.wayPicked);
-    f.scans = firstOnes(scans), f.starts = firstOnes(starts);
+    f.scans = firstOnes(scans), passStarts(f, firstOnes(starts), results);
+}
+void readSecondList(ioReadContext& io, FitScan& f) {
+    std::vector<Input<DagNodeInstance>> starts;
+    std::vector<Output<Dag_node*>> results;
+    io(f.scans, starts, f.corners, f.degree, f.spans, f.tolerance, results, f.way, f.wayPicked);
+    passStarts(f, starts, results);
 }
 
+// The results of all entities stood in one list, and nobody had noted which way references ran when they were picked.
+
+namespace {
+
+struct FormerFeatures {
+    std::vector<Input<DagNodeInstance>> entities;
+    std::vector<Output<Dag_node*>> results;
+
+    void passTo(FeatureModifier& m) const {
+        for (const DagNodeInstance& entity : entities) m.entities.emplace_back(entity);
+        for (size_t i = 0; i < results.size() && !entities.empty(); ++i)
+            m.entities[i % entities.size()].results.push_back(results[i]);
+    }
+};
+struct FormerPieces {
+    std::vector<Input<DagNodeInstance>> pieces;
+    template <class Io>
+    void fields(Io& io) {
+        io("pieces", pieces);
+    }
+};
+
+}  // namespace
+
 void readFormerList(ioReadContext& io, FeatureModifier& m) {
+    FormerFeatures former;
     std::vector<Input<DagNodeInstance>> references, replacements;
-    io(m.entities, references, replacements, m.results, m.group, m.tolerance, m.addsKnots);
-    m.references.assign(references.begin(), references.end());
-    m.replacements.assign(replacements.begin(), replacements.end());
+    io(former.entities, references, replacements, former.results, m.group, m.tolerance, m.addsKnots);
+    for (const DagNodeInstance& each : references) m.references.emplace_back(each);
+    for (const DagNodeInstance& each : replacements) m.replacements.emplace_back(each);
+    former.passTo(m);
+}
+void readSecondList(ioReadContext& io, FeatureModifier& m) {
+    FormerFeatures former;
+    std::vector<FormerPieces> references, replacements;
+    io(former.entities, references, replacements, former.results, m.group, m.tolerance, m.addsKnots);
+    for (const FormerPieces& each : references) m.references.emplace_back(each.pieces);
+    for (const FormerPieces& each : replacements) m.replacements.emplace_back(each.pieces);
+    former.passTo(m);
 }

@@ -7,8 +7,7 @@
 using qxLinear::AffineMatrix;
 
 /// Nothing for what is flattened: it can't tell how it was moved.
-std::optional<GroupMoves::Place> GroupMoves::placeOf(const MoContact& input) {
-    const DagNodeInstance& node = input.instance();
+std::optional<GroupMoves::Place> GroupMoves::placeOf(const DagNodeInstance& node) {
     if (!node.isValid()) return {};
     const AffineMatrix group = node.parentNode() ? node.parent().worldMatrix() : AffineMatrix();
     const auto back = group.inverse();
@@ -17,8 +16,14 @@ std::optional<GroupMoves::Place> GroupMoves::placeOf(const MoContact& input) {
 }
 
 std::optional<AffineMatrix> GroupMoves::follow(std::span<const Input<MoContact>> inputs) {
+    std::vector<DagNodeInstance> nodes;
+    for (const Input<MoContact>& input : inputs) nodes.push_back(input->instance());
+    return follow(nodes);
+}
+
+std::optional<AffineMatrix> GroupMoves::follow(std::span<const DagNodeInstance> inputs) {
     std::vector<Place> now;
-    for (const Input<MoContact>& input : inputs) {
+    for (const DagNodeInstance& input : inputs) {
         const std::optional<Place> place = placeOf(input);
         if (!place) return {};
         now.push_back(*place);

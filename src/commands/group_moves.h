@@ -12,6 +12,7 @@
 class GroupMoves {
  public:
     /// What has moved the groups of all inputs since the last call, while these lay still inside. Nothing else does.
+    std::optional<qxLinear::AffineMatrix> follow(std::span<const DagNodeInstance> inputs);
     std::optional<qxLinear::AffineMatrix> follow(std::span<const Input<MoContact>> inputs);
     /// What has moved all of these as one since the last call, by themselves or in their groups: for commands that throw one thing at
     /// another.
@@ -33,7 +34,7 @@ class GroupMoves {
             io("group", group);
         }
     };
-    static std::optional<Place> placeOf(const MoContact& input);
+    static std::optional<Place> placeOf(const DagNodeInstance& node);
     std::optional<qxLinear::AffineMatrix> moveTo(std::vector<Place> now);
 
     std::vector<Place> m_places;

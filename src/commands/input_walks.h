@@ -143,45 +143,6 @@ struct OfThisOneType {
     constexpr void addTo(qx::Field&) const {}
 };
 
-/// Another thing takes an input's place, wherever that is one.
-class Replacing {
- public:
-    Replacing(const CommandThing& input, const CommandThing& replacement)
-        : m_input(input), m_replacement(replacement) {}
-    bool isDone = false;
-
-    template <class Record>
-    void record(Record& record) {
-        const bool outer = std::exchange(m_isHere, false);
-        qx::eachField(record, [&](auto& field, const qx::Field&) { each(field); });
-        if (m_isHere) qx::walkFields(*this, record);
-        m_isHere = outer;
-    }
-    template <class T, class... Abouts>
-    void operator()(qx::FieldName, T& field, const Abouts&...) {
-        if constexpr ((std::same_as<Abouts, OfThisOneType> || ...)) field = T();
-    }
-
- private:
-    template <class T>
-    void each(T& field) {
-        if constexpr (isInput<T>) {
-            if (CommandThing(field.value) == m_input && take(field.value, m_replacement))
-                isDone = m_isHere = true;
-        } else if constexpr (!isThing<T> && mayHoldThings<T>()) {
-            if (!holdsThings<T>()) return;
-            if constexpr (requires { field.begin(); })
-                for (auto& inner : field) each(inner);
-            else if constexpr (requires { typename T::value_type; })
-                field ? each(*field) : void();
-            else
-                record(field);
-        }
-    }
-    const CommandThing &m_input, &m_replacement;
-    bool m_isHere = false;  ///< in the record that is gone through
-};
-
 /// Takes out what `isGone(thing)`, with all that belongs to it. False where there is nothing that may go.
 template <class Record, class IsGone>
 bool letGo(Record& record, IsGone isGone) {

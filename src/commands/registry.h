@@ -8,10 +8,7 @@ class BaseCommand;
 /// What the rooms around commands have to know of a kind.
 enum CommandTraits : uint32_t {
     kPlainCommand = 0,
-    /// Its trim boundaries are nothing to see by themselves, and moving them doesn't trim the surface anew.
-    kMakesTrimBoundaries = 0x8,
     kEndsWhenResultIsTrimmed = 0x10,  ///< by others; also when a mesh gets other triangles
-    kTrait80 = 0x80,
     /// Its results run on as users have turned them, until a command is told otherwise (MO_Command::keepsDirection). How they were
     /// turned is known of kinds with kRestoresDirections alone.
     kKeepsDirection = 0x100,

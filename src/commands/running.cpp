@@ -35,8 +35,7 @@ bool isShownTarget(const MO_Command& command, const CommandThing& target) {
     if (member && MO_cmd_is_target(&command, member, false)) return false;  // it is asked itself
     const auto isShownNode = [](const Dag_node* node) { return node && !DU_is_hidden(node); };
     if (!target.curve) return isShownNode(target.node);
-    if (target.curve->flags & (COS_TRIM_EDGE | COS_TRIM_CURVE))
-        return !(command.row.traits & kMakesTrimBoundaries);
+    if (target.curve->flags & (COS_TRIM_EDGE | COS_TRIM_CURVE)) return true;
     return !MO_cos_is_invisible(target.curve) && isShownNode(MO_cos_get_surface_node(target.curve));
 }
 

@@ -232,6 +232,12 @@ TEST_F(CloudFiles, CanBeBlocks) {
     EXPECT_EQ(CD_count_clouds(), 2u);
     EXPECT_THAT(CD_first_cloud()->points, ElementsAre(Float3{1, 1, 1}));
     expectCutsAreSafe(file.bytes);
+
+    file.text("*CPT").zeros(12).add<int32_t>({3}).zeros(4).add<float>({4, 4, 4, 1, NAN, 1, 5, 5, 5});
+    ASSERT_TRUE(read(file.bytes));
+    const CD_Cloud& damaged = *CD_next_cloud(CD_next_cloud(CD_first_cloud()));
+    EXPECT_THAT(damaged.points, ElementsAre(Float3{4, 4, 4}, Float3{5, 5, 5}));
+    EXPECT_THAT(damaged.numbers, ElementsAre(0, 2));
 }
 
 }  // namespace

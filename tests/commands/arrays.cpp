@@ -100,6 +100,33 @@ TEST_F(Arrays, FollowTheirOriginalAndItsPlace) {
     EXPECT_FALSE(array.group.value);
 }
 
+/// As the spokes of a wheel do when the whole car turns.
+TEST_F(Arrays, TurnWithTheGroupOfTheirSources) {
+    Dag_node *const car = show(DAG_new_node("car")), *const spoke = curve();
+    DAG_group_general(car, spoke, true, true);
+    auto made = std::make_unique<GridArray>();
+    made->sources = {spoke};
+    made->type = GridPlaces::Polar, made->axes = GridPlaces::XZ, made->turnsCopies = true,
+    made->isAtCentre = false;
+    made->count[0] = 1, made->count[1] = 4, made->spacing[1] = 90;
+    GridArray& array = install(std::move(made));
+    DAG_group_general(car, array.group, true, true);
+    ASSERT_EQ(array.copies.size(), 3u);
+    const auto inCar = [&](Dag_node* copy) { return placeOf(copy) * *placeOf(car).inverse(); };
+    const std::vector<AffineMatrix> before{inCar(array.copies[0]), inCar(array.copies[1]),
+                                           inCar(array.copies[2])};
+    for (const double degrees : {50, 180}) {
+        DagTransform turned = DAG_transform_get(car);
+        turned.rotation[2] = degrees, turned.rotation[0] = degrees / 9, turned.translation[1] = 3;
+        for (double& scale : turned.scale) scale = 2;
+        DAG_transform_set(car, turned);
+        MSG_send_dag_modified(car);
+        MSG_send_update();
+        for (size_t i = 0; i < before.size(); ++i)
+            EXPECT_TRUE(equivalent(inCar(array.copies[i]), before[i], 1e-9)) << i << " at " << degrees;
+    }
+}
+
 TEST_F(Arrays, HoldWholeBranches) {
     Dag_node* const group = show(DAG_new_node("group"));
     Dag_node* const inner = show(DAG_new_spline_node(newSpline(), "inner"), group);

@@ -36,8 +36,8 @@ class Corners : public WithCommands {
     }
     CornerBlend& close(CornerBlend::Trim trim, EndTrim baseTrim) {
         auto made = std::make_unique<CornerBlend>();
-        for (FilletSrf* fillet : fillets) made->blends.push_back(fillet->surfaces.at(0).value);
-        made->base = {floor};
+        for (FilletSrf* fillet : fillets) made->blends.emplace_back(DagNodeInstance(fillet->surfaces.at(0)));
+        made->base = {DagNodeInstance(floor)};
         made->trim = trim, made->baseTrim = baseTrim;
         return install(std::move(made));
     }
@@ -122,8 +122,8 @@ TEST_F(Corners, LeaveWholeFilletsBehind) {
 /// Round fillets don't bend alike where they meet. With curvature asked for, the patch still leaves the floor without an edge.
 TEST_F(Corners, KeepTangentPlanesWhereCurvaturesContradict) {
     auto made = std::make_unique<CornerBlend>();
-    for (FilletSrf* fillet : fillets) made->blends.push_back(fillet->surfaces.at(0).value);
-    made->base = {floor};
+    for (FilletSrf* fillet : fillets) made->blends.emplace_back(DagNodeInstance(fillet->surfaces.at(0)));
+    made->base = {DagNodeInstance(floor)};
     made->continuity = 2;
     const auto patch = MO_copy_world_surface(install(std::move(made)).patch);
     int onFloor = 0;
@@ -203,9 +203,9 @@ TEST_F(Corners, ShortenFilletsAtBothEnds) {
     }
     CornerBlend& below = close(CornerBlend::Trim::Shorten, EndTrim::None);
     auto made = std::make_unique<CornerBlend>();
-    made->blends = {above[0]->surfaces.at(0).value, fillets[1]->surfaces.at(0).value,
-                    above[1]->surfaces.at(0).value};
-    made->base = {ceiling}, made->trim = CornerBlend::Trim::Shorten;
+    made->blends = {DagNodeInstance(above[0]->surfaces.at(0)), DagNodeInstance(fillets[1]->surfaces.at(0)),
+                    DagNodeInstance(above[1]->surfaces.at(0))};
+    made->base = {DagNodeInstance(ceiling)}, made->trim = CornerBlend::Trim::Shorten;
     CornerBlend& upper = install(std::move(made));
     Dag_node* const upright = fillets[1]->surfaces[0];
     const auto expectBetween = [&](double from, double to) {
@@ -269,10 +269,11 @@ TEST_F(Corners, MeetFilletsThatTheyHaveShortened) {
 
 TEST_F(Corners, NeedThreeBlendsAndABaseOrFour) {
     CornerBlend corner;
-    corner.base = {floor};
+    corner.base = {DagNodeInstance(floor)};
     EXPECT_EQ(corner.run(), CornerBlend::WrongCount);
-    for (FilletSrf* fillet : fillets) corner.blends.push_back(fillet->surfaces.at(0).value);
-    corner.blends[0] = left, corner.blends[1] = floor, corner.base = {right};
+    for (FilletSrf* fillet : fillets) corner.blends.emplace_back(DagNodeInstance(fillet->surfaces.at(0)));
+    corner.blends[0] = DagNodeInstance(left), corner.blends[1] = DagNodeInstance(floor);
+    corner.base = {DagNodeInstance(right)};
     EXPECT_EQ(corner.run(), CornerBlend::NoCorner);
 }
 

@@ -4,6 +4,7 @@
 #include <random>
 
 #include "application/change.h"
+#include "commands/fillets/draft.h"
 #include "commands/fillets/surface_blend.h"
 #include "commands/history.h"
 #include "commands/surfaces/curve_network.h"
@@ -26,6 +27,7 @@
 #include "nurbs/transform.h"
 #include "scene/described/described_curves.h"
 #include "scene/shapes/surface_curves.h"
+#include "shapes/curves/seams.h"
 #include "with_commands.h"
 
 using namespace scene_test;
@@ -288,6 +290,32 @@ TEST_F(DrawnSurfaces, BlendsOfRingsDontTwist) {
             EXPECT_NEAR(area(blend.surfaces[0]), wanted, 1e-3 * wanted);
             for (Dag_node* node : {first, second}) EXPECT_NEAR(faceArea(node), 2 * M_PI * 5 * 15, 0.1);
         }
+}
+
+/// Six walls that lean inwards, also where the outline begins so near to a corner that a wall of its own would have no room.
+TEST_F(DrawnSurfaces, DraftsStandOnWholeSidesWhereverOutlinesBegin) {
+    for (const double start : {0., 0.1, 0.187, 0.9}) {
+        SCOPED_TRACE(start);
+        Dag_node* const outline = line({{{0, 0, 0}},
+                                        {{30, 0, 0}},
+                                        {{30, 12, 0}},
+                                        {{12, 12, 0}},
+                                        {{12, 30, 0}},
+                                        {{0, 30, 0}},
+                                        {{0, 0, 0}}});
+        zq_spline* moved = zq_bs_copy(DAG_get_zq_spline(outline));
+        zq_set_form_bs_value(moved, ZQ_FORM_CLOSED);
+        MO_bs_move_seam(moved, std::lerp(moved->start(), moved->end(), start));
+        DAG_replace_zq_spline(outline, moved);
+        auto made = std::make_unique<Draft>();
+        made->curves = {on(outline)};
+        made->angle.add(0, -20), made->height.add(0, 8);
+        const Draft& draft = install(std::move(made));
+        EXPECT_EQ(draft.walls.size(), 6u);
+        double all = 0;
+        for (Dag_node* wall : draft.walls) all += area(wall);
+        EXPECT_NEAR(all, 8 * (120 - 8 * 8 * std::sin(20 * M_PI / 180) / 2), 1e-3);
+    }
 }
 
 class PulledNetworks : public DrawnSurfaces {

@@ -1,5 +1,6 @@
 // Commands whose inputs are replaced, taken out, turned round and given back, in any order. Afterwards the scene is what a new command makes
-// of the inputs that are left, and those that have left are as they were drawn. A kind is a line in a table: see edited_inputs.cpp.
+// of the inputs that are left, and those that have left are as they were drawn. A kind is a line in a table: see edited_curves.cpp and
+// edited_faces.cpp.
 #pragma once
 #include <functional>
 #include <memory>
@@ -8,6 +9,10 @@
 #include <vector>
 
 #include "commands/commands.h"
+#include "nurbs/surfaces/primitives.h"
+#include "nurbs/surfaces/surface_knots.h"
+#include "nurbs/surfaces/surfaces.h"
+#include "with_commands.h"
 
 namespace commands_test {
 
@@ -22,13 +27,70 @@ struct EditedInputs {
     int fewest;  ///< it can do with so many
     std::function<std::unique_ptr<BaseCommand>(Nodes)> make;
     bool isTurned = true;  ///< they are turned round as well
-    bool isMoved = true;   ///< they are moved as well
     int kept = 0;          ///< so many of the first ones are what it is about: nothing takes their place
-    std::function<CommandThing(Dag_node*)> thing =
-        {};  ///< by which it knows an input; null for the node or the whole curve
+    /// The results lie where they would if nothing had ever been turned, also after what was turned has come to the command.
+    bool keepsSide = false;
+    bool isMoved = true;  ///< they are moved as well
+
+    /// For kinds that can do nothing with inputs that don't meet, or keep something of how they lay at first.
+    EditedInputs unmoved() && { return isMoved = false, std::move(*this); }
+    EditedInputs onTheSameSide() && { return keepsSide = true, std::move(*this); }
 };
 
 void PrintTo(const EditedInputs& kind, std::ostream* out);  ///< for its failures
-void testEditedInputs(const EditedInputs& kind, unsigned seed);
+
+template <class Kind, class Fill>
+EditedInputs kind(const char* name, Dag_node* (*draw)(int), int count, int fewest, Fill fill,
+                  bool isTurned = true, int kept = 0) {
+    return {name,
+            Kind::kNumber,
+            draw,
+            count,
+            fewest,
+            [=](EditedInputs::Nodes nodes) {
+                auto made = std::make_unique<Kind>();
+                fill(*made, nodes);
+                return made;
+            },
+            isTurned,
+            kept};
+}
+
+class EditedInputsOf : public scene_test::Scene, public testing::WithParamInterface<EditedInputs> {
+ public:
+    static std::string nameOf(const testing::TestParamInfo<EditedInputs>& info);
+};
+
+// ---- What they read
+
+/// A curve, or the edge of a surface where v starts.
+MoContact on(Dag_node* node);
+
+inline Dag_node* put(Dag_node* node) {
+    DAG_insert_below(VO_getWorld(), node);
+    return node;
+}
+/// Bent ones beside each other, all from x = 0 to 10.
+inline Dag_node* wave(int number) {
+    zq_spline* curve = zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, 3, 0, ZQ_FORM_OPEN, 1);
+    for (int i = 0; i < 6; ++i) {
+        curve->cv(i)[0] = 2 * i;
+        curve->cv(i)[1] = 20 * number + (i % 2 ? 0.5 + 0.2 * number : 0);
+    }
+    return put(DAG_new_spline_node(curve, "wave"));
+}
+inline Dag_node* pipe(int number) {
+    const double from[] = {30. * number, 0, 0}, to[] = {30. * number, 0, 9. + number};
+    return put(DAG_new_surface_node(zq_srf_cyl(from, to, 3 + number), "pipe"));
+}
+/// A bent sheet under all of them.
+inline Dag_node* sheetBelowWaves(int number) {
+    if (number > 0) return wave(number);
+    const double corners[][3] = {{-5, -5, -3}, {15, -5, -3}, {-5, 125, -4}};
+    zq_surface* sheet = zq_srf_pln(corners[0], corners[1], corners[2]);
+    zq_srf_up_mu_mv(sheet, 3, 3);
+    sheet->cv(1, 1)[2] -= 3, sheet->cv(2, 2)[2] += 2;
+    return put(DAG_new_surface_node(sheet, "sheet"));
+}
 
 }  // namespace commands_test

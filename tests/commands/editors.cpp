@@ -241,7 +241,7 @@ TEST_F(Editors, CagesJoinTheirMirrorImage) {
             made->cage->value.edges.push_back(e);
     ASSERT_EQ(made->cage->value.edges.size(), 3);
     SymmetricAlign& command = install(std::move(made));
-    const std::vector<int32_t> vertices = command.changed.find(DagNodeInstance(body->dagNode()))->vertices;
+    const std::vector<int32_t> vertices = command.cage->value.vertices;
     ASSERT_EQ(vertices.size(), 8);
     for (size_t i = 0; i < vertices.size(); i += 2) {
         const Point edge = body->getControlCage().vertex(vertices[i]),

@@ -40,36 +40,36 @@ TEST_F(ModifiedFeatures, FollowTheirReferencesAndStayJoined) {
     made->replacements = {DagNodeInstance(risen), DagNodeInstance(edge)};
     made->tolerance = 1e-3;
     FeatureModifier& modifier = install(std::move(made));
-    ASSERT_EQ(modifier.results.size(), 2u);
+    ASSERT_EQ(modifier.results().size(), 2u);
     const auto expectFollows = [&](double lift) {
         for (int i = 0; i <= 20; ++i) {
             double point[4];
             zq_eval_bs_0(i / 20., DAG_get_zq_spline(risen), point);
             point[2] += lift;
-            EXPECT_LT(distanceTo(modifier.results[point[0] > 10], point), 5e-3) << i;
+            EXPECT_LT(distanceTo(modifier.results()[point[0] > 10], point), 5e-3) << i;
         }
         const double held[] = {5, 20, 0};
-        EXPECT_LT(distanceTo(modifier.results[0], held), 5e-3);
-        const zq_surface& a = *DAG_get_zq_surface(modifier.results[0]);
+        EXPECT_LT(distanceTo(modifier.results()[0], held), 5e-3);
+        const zq_surface& a = *DAG_get_zq_surface(modifier.results()[0]);
         for (int i = 0; i <= 50; ++i) {
             const auto onA = at(a, a.u.end(), std::lerp(a.v.start(), a.v.end(), i / 50.));
-            EXPECT_LT(distanceTo(modifier.results[1], onA.data()), 2e-3) << "they still meet";
+            EXPECT_LT(distanceTo(modifier.results()[1], onA.data()), 2e-3) << "they still meet";
         }
     };
     expectFollows(0);
-    Dag_node* const first = modifier.results[0];
+    Dag_node* const first = modifier.results()[0];
     lift(risen, 1);
     expectFollows(1);
-    EXPECT_EQ(modifier.results[0].value, first);
+    EXPECT_EQ(modifier.results()[0], first);
 
     // Another line in addition: twice as many results
     auto twice = modifier.replacements;
     twice.insert(twice.end(), modifier.references.begin(), modifier.references.end());
     change(&modifier, &FeatureModifier::replacements, twice);
     MSG_send_update();
-    ASSERT_EQ(modifier.results.size(), 4u);
+    ASSERT_EQ(modifier.results().size(), 4u);
     const double flat[] = {5, 10, 0};
-    EXPECT_LT(distanceTo(modifier.results[2], flat), 2e-3);
+    EXPECT_LT(distanceTo(modifier.results()[2], flat), 2e-3);
     twice.pop_back();
     change(&modifier, &FeatureModifier::replacements, twice);
     MSG_send_update();
@@ -80,10 +80,10 @@ TEST_F(ModifiedFeatures, FollowTheirReferencesAndStayJoined) {
     change(&modifier, &FeatureModifier::entities,
            {DagNodeInstance(line({{{0, 5, 0}}, {{9, 5, 0}}})), DagNodeInstance(right)});
     MSG_send_update();
-    ASSERT_EQ(modifier.results.size(), 2u);
+    ASSERT_EQ(modifier.results().size(), 2u);
     EXPECT_EQ(modifier.command()->status, 0);
-    EXPECT_TRUE(DAG_get_zq_spline(modifier.results[0]));
-    EXPECT_TRUE(DAG_get_zq_surface(modifier.results[1]));
+    EXPECT_TRUE(DAG_get_zq_spline(modifier.results()[0]));
+    EXPECT_TRUE(DAG_get_zq_surface(modifier.results()[1]));
 }
 
 /// An edge that was drawn in pieces is one reference, and what can't follow holds up nobody else.
@@ -99,16 +99,16 @@ TEST_F(ModifiedFeatures, TakePiecesAsOneReference) {
     made->replacements = {DagNodeInstance(risen), DagNodeInstance(base)};
     FeatureModifier& modifier = install(std::move(made));
     const double corner[] = {10, 20, 3}, held[] = {5, 0, 0};
-    EXPECT_LT(distanceTo(modifier.results[0], corner), 0.02);
-    EXPECT_LT(distanceTo(modifier.results[0], held), 0.02);
+    EXPECT_LT(distanceTo(modifier.results()[0], corner), 0.02);
+    EXPECT_LT(distanceTo(modifier.results()[0], held), 0.02);
 
     std::vector<FeatureReference> twice = {DagNodeInstance(this->sheet(50)), DagNodeInstance(base)};
     twice.insert(twice.end(), modifier.replacements.begin(), modifier.replacements.end());
     change(&modifier, &FeatureModifier::replacements, twice);
     MSG_send_update();
-    ASSERT_EQ(modifier.results.size(), 2u);
-    EXPECT_FALSE(modifier.results[0]);
-    EXPECT_LT(distanceTo(modifier.results[1], corner), 0.02);
+    ASSERT_EQ(modifier.results().size(), 2u);
+    EXPECT_FALSE(modifier.results()[0]);
+    EXPECT_LT(distanceTo(modifier.results()[1], corner), 0.02);
 }
 
 TEST_F(ModifiedFeatures, AreWholeAgainWithTheirOriginals) {
@@ -129,12 +129,12 @@ TEST_F(ModifiedFeatures, AreWholeAgainWithTheirOriginals) {
     made->entities = {DagNodeInstance(sheet)};
     made->references = {DagNodeInstance(base)}, made->replacements = {DagNodeInstance(risen)};
     FeatureModifier& modifier = install(std::move(made));
-    EXPECT_TRUE(DAG_get_first_trim_region(modifier.results[0]));
+    EXPECT_TRUE(DAG_get_first_trim_region(modifier.results()[0]));
     edit([&] {
         mo_untrim_node(sheet);
         MSG_send_update();
     });
-    EXPECT_FALSE(DAG_get_first_trim_region(modifier.results[0]));
+    EXPECT_FALSE(DAG_get_first_trim_region(modifier.results()[0]));
 }
 
 }  // namespace

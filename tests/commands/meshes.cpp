@@ -95,22 +95,22 @@ TEST_F(MeshCommands, CurvesFollowTheirMeshAndCutIt) {
     Dag_node* ball = add(ballMesh(40, 5));
     Dag_node* ring = circle({0, 0, 20}, 3);
     ProjectOnMesh& projection = project(ball, {ring});
-    ASSERT_EQ(projection.results.size(), 1u);
-    EXPECT_NEAR(radiusOf(projection.results[0]), 3, 0.01);
+    ASSERT_EQ(projection.curves[0].results.size(), 1u);
+    EXPECT_NEAR(radiusOf(projection.curves[0].results[0]), 3, 0.01);
 
-    Dag_node* const group = projection.groups[0];
+    Dag_node* const group = projection.curves[0].group;
     edit([&] { ASSERT_TRUE(MO_cut_mesh(ball, {{group}}, {{Point(0, 0, 5)}}, false)); });
     EXPECT_NEAR(areaOf(ball), kBall - 2 * M_PI * 5 * 1, 1);
-    EXPECT_NEAR(radiusOf(projection.results[0]), 3, 0.01);
+    EXPECT_NEAR(radiusOf(projection.curves[0].results[0]), 3, 0.01);
 
     // The hole goes along with the curve, though that lies on what was cut out.
     edit([&] { move(ring, {0, 1.5, 0}); });
-    EXPECT_NEAR(radiusOf(projection.results[0]), 3, 0.4);
+    EXPECT_NEAR(radiusOf(projection.curves[0].results[0]), 3, 0.4);
     EXPECT_LT(areaOf(ball), kBall - 2 * M_PI * 5 * 1);
     const double moved = areaOf(ball);
     edit([&] { move(ring, {40, 0, 0}); });
-    EXPECT_TRUE(projection.results.empty());
-    EXPECT_EQ(projection.groups[0].value, group);
+    EXPECT_TRUE(projection.curves[0].results.empty());
+    EXPECT_EQ(projection.curves[0].group.value, group);
     EXPECT_NEAR(areaOf(ball), kBall, 1);
     edit([&] { move(ring, {0, 1.5, 0}); });
     EXPECT_NEAR(areaOf(ball), moved, 1e-3);
@@ -131,21 +131,21 @@ TEST_F(MeshCommands, SecondCutsKeepTheFirst) {
     Dag_node* ball = add(ballMesh(40, 5));
     Dag_node *top = circle({0, 0, 20}, 3), *side = circle({6, 0, 0}, 3, {1, 0, 0});
     ProjectOnMesh& first = project(ball, {top});
-    ASSERT_TRUE(MO_cut_mesh(ball, {{first.groups[0]}}, {{Point(0, 0, 5)}}, false));
+    ASSERT_TRUE(MO_cut_mesh(ball, {{first.curves[0].group}}, {{Point(0, 0, 5)}}, false));
     auto made = std::make_unique<ProjectOnMeshNormal>();
     made->mesh = ball;
     made->curves.push_back(MoContact(DagNodeInstance(side)));
     ProjectOnMeshNormal& second = install(std::move(made));
-    const double radius = radiusOf(second.results[0]);
-    ASSERT_TRUE(MO_cut_mesh(ball, {{second.groups[0]}}, {{Point(5, 0, 0)}}, false));
+    const double radius = radiusOf(second.curves[0].results[0]);
+    ASSERT_TRUE(MO_cut_mesh(ball, {{second.curves[0].group}}, {{Point(5, 0, 0)}}, false));
     const double both = areaOf(ball);
     EXPECT_LT(both, kBall - 2 * M_PI * 5 * 1.01);
     move(top, {0, 0, 1});
     EXPECT_NEAR(areaOf(ball), both, 0.01);
-    EXPECT_NEAR(radiusOf(second.results[0]), radius, 1e-3);
+    EXPECT_NEAR(radiusOf(second.curves[0].results[0]), radius, 1e-3);
     // Without its curve the first cut stays as it is, and the second one follows its own.
     edit([&] {
-        DAG_delete_node(first.groups[0]);
+        DAG_delete_node(first.curves[0].group);
         MSG_send_update();
     });
     EXPECT_NEAR(areaOf(ball), both, 0.01);
@@ -157,7 +157,7 @@ TEST_F(MeshCommands, SecondCutsKeepTheFirst) {
     EXPECT_NEAR(areaOf(ball), both + 31.4, 0.5);
     // Without the last one, nothing of it follows any more.
     edit([&] {
-        DAG_delete_node(second.groups[0]);
+        DAG_delete_node(second.curves[0].group);
         MSG_send_update();
     });
     EXPECT_NEAR(areaOf(ball), both + 31.4, 0.5);
@@ -260,7 +260,7 @@ TEST_F(MeshCommands, CylindersAreCutAcrossTheirSeam) {
     made->mesh = cylinder;
     made->curves.push_back(MoContact(DagNodeInstance(ring)));
     ProjectOnMeshNormal& projection = install(std::move(made));
-    ASSERT_TRUE(MO_cut_mesh(cylinder, {{projection.groups[0]}}, {{Point(5, 0, 9)}}, false));
+    ASSERT_TRUE(MO_cut_mesh(cylinder, {{projection.curves[0].group}}, {{Point(5, 0, 9)}}, false));
     EXPECT_NEAR(areaOf(cylinder), whole / 2, 0.01 * whole);
 }
 
@@ -300,7 +300,7 @@ TEST_F(MeshCommands, CollarsGrowOutOfBordersAndCurves) {
     for (const bool isFlipped : {false, true}) {
         auto around = std::make_unique<GrowCollar>();
         around->mesh = sheet;
-        around->curve = Input<Dag_node*>(projection.groups[0]);
+        around->curve = Input<Dag_node*>(projection.curves[0].group);
         EXPECT_NE(around->validate(), 0) << "nobody says how far";
         around->takesWholeLine = true;
         around->isFlipped = isFlipped;
@@ -374,7 +374,7 @@ TEST_F(MeshCommands, CollarsOfAHoleInAScanAreAsSmoothAsItsShape) {
         return Point(x, y, height(x, y)) + qxLinear::Vector(noise(random), noise(random), noise(random));
     }));
     ProjectOnMesh& projection = project(scan, {circle({80, 70, 60}, 25)});
-    ASSERT_TRUE(MO_cut_mesh(scan, {{projection.groups[0]}}, {{Point(80, 70, height(80, 70))}}, false));
+    ASSERT_TRUE(MO_cut_mesh(scan, {{projection.curves[0].group}}, {{Point(80, 70, height(80, 70))}}, false));
     auto made = std::make_unique<GrowCollar>();
     made->mesh = scan;
     made->ends.emplace_back(
@@ -403,7 +403,7 @@ TEST_F(MeshCommands, CutsPassWhereEarlierOnesLeftNarrowTriangles) {
     Dag_node* sheet = add(sheetMesh(20, 20, [](double x, double y) { return Point(100 * x, 100 * y, 0); }));
     for (const auto& [x, y, radius] : {std::array{55., 45., 10.}, {75., 60., 15.}, {90., 30., 12.5}}) {
         ProjectOnMesh& projection = project(sheet, {circle({x, y, 50}, radius)});
-        ASSERT_TRUE(MO_cut_mesh(sheet, {{projection.groups[0]}}, {{Point(x, y, 0)}}, false));
+        ASSERT_TRUE(MO_cut_mesh(sheet, {{projection.curves[0].group}}, {{Point(x, y, 0)}}, false));
         const qxGeom::CompactMesh& mesh = DAG_get_mesh(sheet)->mesh;
         EXPECT_TRUE(meshCheckGoodTriangles(mesh)) << x;
         const qxGeom::MeshPlaces places(mesh);
@@ -421,7 +421,7 @@ TEST_F(MeshCommands, FarFromTheOriginCutsLeaveSoundMeshes) {
         for (const double x : {0.3, 0.7}) {
             ProjectOnMesh& projection =
                 project(sheet, {circle({far + x * size, far + 0.5 * size, 2 * far}, 0.15 * size)});
-            ASSERT_TRUE(MO_cut_mesh(sheet, {{projection.groups[0]}},
+            ASSERT_TRUE(MO_cut_mesh(sheet, {{projection.curves[0].group}},
                                     {{Point(far + x * size, far + 0.5 * size, far)}}, false));
             left -= M_PI * std::pow(0.15 * size, 2);
             const qxGeom::CompactMesh& mesh = DAG_get_mesh(sheet)->mesh;
@@ -626,8 +626,8 @@ TEST_F(MeshCommands, ScansBecomeSurfacesAndPullThem) {
     fit->scans = {DagNodeInstance(scan)};
     fit->corners = {pointAt(2, 2), pointAt(8, 2), pointAt(8, 8), pointAt(2, 8)};
     FitScan& between = install(std::move(fit));
-    ASSERT_EQ(between.results.size(), 1u);
-    EXPECT_LT(off(between.results[0], 0), 0.02);
+    ASSERT_TRUE(between.betweenCorners);
+    EXPECT_LT(off(between.betweenCorners, 0), 0.02);
     const std::vector<Input<qx::Reference<qxDMD::Point>>> corners = between.corners;
     auto three = corners, crosswise = corners;
     three[2] = three[3], std::swap(crosswise[1], crosswise[2]);
@@ -635,7 +635,7 @@ TEST_F(MeshCommands, ScansBecomeSurfacesAndPullThem) {
         edit([&] { change(&between, &FitScan::corners, wrong); });
         MSG_send_update();
         EXPECT_EQ(between.command()->status, FitScan::NotFourCorners);
-        EXPECT_LT(off(between.results[0], 0), 0.02) << "the last one stays";
+        EXPECT_LT(off(between.betweenCorners, 0), 0.02) << "the last one stays";
         undo();
         MSG_send_update();
         EXPECT_EQ(between.command()->status, 0);
@@ -643,22 +643,22 @@ TEST_F(MeshCommands, ScansBecomeSurfacesAndPullThem) {
 
     auto again = std::make_unique<RefitSurfaces>();
     again->mesh = scan;
-    Dag_node* flat = DAG_copy_node(between.results[0]);
+    Dag_node* flat = DAG_copy_node(between.betweenCorners);
     DAG_insert_below(VO_getWorld(), flat);
     again->surfaces = {flat};
     RefitSurfaces& refit = install(std::move(again));
     edit([&] { move(scan, {0, 0, 0.5}); });
     EXPECT_LT(off(whole.surface, 0.5), 0.02);
-    EXPECT_LT(off(refit.results[0], 0.5), 0.02);
+    EXPECT_LT(off(refit.result(0), 0.5), 0.02);
     EXPECT_LT(off(flat, 0), 0.02) << "it stays as it was, and is hidden";
 
     // Told to lie down itself, it is there again in place of its copy.
     edit([&] { change(&refit, &RefitSurfaces::isInPlace, true); });
     edit([&] { move(scan, {0, 0, 0.8}); });
-    EXPECT_EQ(refit.results[0].value, flat);
+    EXPECT_EQ(refit.result(0), flat);
     EXPECT_LT(off(flat, 0.8), 0.02);
     undo(), undo();
-    EXPECT_NE(refit.results[0].value, flat);
+    EXPECT_NE(refit.result(0), flat);
 
     auto inPlace = std::make_unique<RefitSurfaces>();
     inPlace->mesh = scan;
@@ -674,8 +674,8 @@ TEST_F(MeshCommands, ScansBecomeSurfacesAndPullThem) {
     change(&refit, &RefitSurfaces::way, {true, {}});
     MSG_send_update();
     edit([&] { move(scan, {0, 0, 3}); });
-    EXPECT_LT(off(refit.results[0], 3), 0.02);
-    EXPECT_NEAR(edge(refit.results[0]), edge(flat), 1e-9);
+    EXPECT_LT(off(refit.result(0), 3), 0.02);
+    EXPECT_NEAR(edge(refit.result(0)), edge(flat), 1e-9);
 }
 
 /// No smooth surface lies on four walls.
@@ -712,8 +712,8 @@ TEST_F(MeshCommands, CurvesWithWeightsAreScansLikeOthers) {
     made->corners = {cornerAt(-4, -4), cornerAt(4, -4), cornerAt(4, 4), cornerAt(-4, 4)};
     made->spans = 1;
     const FitScan& fit = install(std::move(made));
-    ASSERT_EQ(fit.results.size(), 1u);
-    const ZqOwned<zq_surface> surface = MO_copy_world_surface(fit.results[0]);
+    ASSERT_TRUE(fit.betweenCorners);
+    const ZqOwned<zq_surface> surface = MO_copy_world_surface(fit.betweenCorners);
     for (const double u : {0.1, 0.5, 0.9})
         for (const double v : {0.1, 0.5, 0.9}) {
             Point at;
@@ -763,15 +763,16 @@ TEST_F(MeshCommands, RandomStepsComeBack) {
                     case 2:
                         if (MO_Command* command = anyCommand(ProjectOnMesh::kNumber)) {
                             auto& its = static_cast<ProjectOnMesh&>(*command->object);
-                            if (!its.groups.empty() && its.groups[0])
-                                MO_cut_mesh(its.mesh, {{its.groups[0]}}, {{Point(0, 0, 5)}}, any(4) == 0);
+                            if (!its.curves.empty() && its.curves[0].group)
+                                MO_cut_mesh(its.mesh, {{its.curves[0].group}}, {{Point(0, 0, 5)}},
+                                            any(4) == 0);
                         }
                         break;
                     case 3:
                         if (MO_Command* command = anyCommand(ProjectOnMesh::kNumber); command && any(2))
-                            if (auto& groups = static_cast<ProjectOnMesh&>(*command->object).groups;
-                                !groups.empty() && groups[0])
-                                DAG_delete_node(groups[0]);
+                            if (auto& curves = static_cast<ProjectOnMesh&>(*command->object).curves;
+                                !curves.empty() && curves[0].group)
+                                DAG_delete_node(curves[0].group);
                         break;
                     default:
                         move(any(2) ? rings[any(3)] : meshes[any(2)],

@@ -210,7 +210,7 @@ TEST_F(StoredHistory, MeshesAreStillCutWhereTheirCurvesAre) {
     ProjectOnMesh& projection = *made;
     ASSERT_TRUE(MO_cmd_install(MO_cmd_add(ProjectOnMesh::kNumber, std::move(made))));
     ASSERT_EQ(MO_cmd_execute(projection.command()), 0);
-    ASSERT_TRUE(MO_cut_mesh(ball, {{projection.groups[0]}}, {{qxLinear::Point(0, 0, 5)}}, false));
+    ASSERT_TRUE(MO_cut_mesh(ball, {{projection.curves[0].group}}, {{qxLinear::Point(0, 0, 5)}}, false));
 
     VO_Universe* read = storeAndRead();
     VO_setUniverse(read);

@@ -10,6 +10,9 @@
 
 #include "bridge/graph_command.h"
 #include "commands/commands.h"
+#include "commands/construction/corner_blend.h"
+#include "commands/construction/scans.h"
+#include "commands/editors/feature_modifier.h"
 #include "commands/surfaces/revolve.h"
 #include "display/views/windows.h"
 #include "events/events.h"
@@ -315,6 +318,35 @@ TEST_F(KeptFiles, HaveRevolvedProfilesThatKeepTheirSurfaces) {
             EXPECT_EQ(profile.group.value != nullptr, revolve.pieces > 1);
             for (Dag_node* surface : profile.surfaces)
                 EXPECT_EQ(DAG_get_parent(surface), profile.group ? profile.group.value : revolve.group.value);
+        }
+    }
+}
+
+/// Scans, features, a corner and an end on the symmetry plane, from before inputs had results of their own, and were known by their places.
+TEST_F(KeptFiles, HaveResultsThatStayWithTheirInputs) {
+    hearthPacketFile in;
+    retrieveAndMerge(in, VOREL_TEST_DATA "/scans.wire", scene, false);
+    ASSERT_TRUE(in.isOk());
+    const auto nodes = [] {
+        std::map<Dag_node*, std::string> all;
+        DAG_for_each_behind(VO_getWorld(), [&](Dag_node* node) { all.emplace(node, node->name); });
+        return all;
+    };
+    const auto before = nodes();
+    for (const char* name : {"floor", "left", "scan", "reference", "feature1", "upright"}) lift(name, 1);
+    EXPECT_EQ(nodes(), before) << "each goes on in its own node";
+    for (const MO_Command* command : MO_commands()) {
+        EXPECT_EQ(command->status, 0) << command->row.name;
+        if (const auto* fit = dynamic_cast<const FitScan*>(command->object.get())) {
+            EXPECT_TRUE(fit->starts.at(0).result && fit->starts.at(1).result && fit->betweenCorners);
+        } else if (const auto* refit = dynamic_cast<const RefitSurfaces*>(command->object.get())) {
+            EXPECT_TRUE(refit->surfaces.at(0).copy && refit->surfaces.at(1).copy);
+            EXPECT_EQ(refit->hidden.size(), 2U);
+        } else if (const auto* modifier = dynamic_cast<const FeatureModifier*>(command->object.get())) {
+            for (const Dag_node* result : modifier->results()) EXPECT_TRUE(result);
+        } else if (const auto* corner = dynamic_cast<const CornerBlend*>(command->object.get())) {
+            EXPECT_EQ(corner->blends.size(), 3U);
+            EXPECT_TRUE(corner->patch);
         }
     }
 }

@@ -25,7 +25,8 @@ struct Ground {
 Ground groundAt(const SurfaceTrack& track, const SurfaceSpot& spot) {
     double P[3] = {}, u[3] = {}, v[3] = {}, normal[3] = {};
     zq_eval2_1normal(spot.u, spot.v, track.surfaces[spot.surface], ZQ_AFTER, P, u, v, normal);
-    return {Point(P), Vector(u), Vector(v), Vector(normal)};
+    const bool isTurned = spot.surface < track.areTurned.size() && track.areTurned[spot.surface];
+    return {Point(P), Vector(u), Vector(v), Vector(normal) * (isTurned ? -1 : 1)};
 }
 
 /// In parameters, the step whose way in space is the nearest to a direction.

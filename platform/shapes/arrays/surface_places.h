@@ -3,6 +3,7 @@
 #include <functional>
 #include <optional>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "shapes/arrays/path_places.h"
@@ -26,6 +27,14 @@ struct SurfacePlaces {
     bool shiftsEveryOther = false;       ///< odd rows alone, and not more from row to row
     double stagger = 0;                  ///< along the path, of every other copy in a row
     bool keepsOutside = true;            ///< also where the surface is trimmed away
+
+    /// What lay on the first side lies on the second.
+    void turnRound() {
+        if (sides != Both) sides = sides == First ? Second : First;
+        std::swap(extent[0], extent[1]);
+        for (double& angle : rotationStep) angle = -angle;
+        shift = -shift;
+    }
 };
 
 template <class Io>
@@ -56,8 +65,9 @@ struct SurfaceTrack {
     std::span<const zq_surface* const> surfaces;
     std::function<std::optional<SurfaceSpot>(double t)> spotAt;  ///< of a parameter of the path
     std::function<bool(const SurfaceSpot&)>
-        isInFace;       ///< may be empty: all of them are whole. Else rows end at its border
-    double gap = 0.01;  ///< rows go on to a surface that is no further away
+        isInFace;                      ///< may be empty: all of them are whole. Else rows end at its border
+    double gap = 0.01;                 ///< rows go on to a surface that is no further away
+    std::vector<bool> areTurned = {};  ///< surfaces on whose other side copies stand; none: no one
 };
 
 /// For an original at the origin. Ends soon where there are too many.

@@ -1,5 +1,8 @@
 #include "clouds/files/import.h"
 
+#include <algorithm>
+
+#include "base/finite.h"
 #include "clouds/files/readers.h"
 #include "system/locations.h"
 #include "system/pictures.h"
@@ -12,6 +15,19 @@ namespace {
 constexpr scans::Scans (*kReaders[])(const scans::ScanFile& file) = {
     scans::readRangeImage,   scans::readIges,        scans::readFieldList, scans::readPointSets,
     scans::readMeasurements, scans::readPointBlocks, scans::readText};
+
+/// A damaged file has places that are none. The others keep their numbers.
+void dropWhatIsNoPlace(scans::Scan& scan) {
+    const auto isPlace = [](const qxGeom::Float3& point) { return qx::areFinite(point); };
+    if (std::ranges::all_of(scan.points, isPlace)) return;
+    scans::Scan sound;
+    for (size_t i = 0; i < scan.points.size(); ++i) {
+        if (!isPlace(scan.points[i])) continue;
+        sound.points.push_back(scan.points[i]);
+        sound.numbers.push_back(scan.numbers.empty() ? int32_t(i) : scan.numbers[i]);
+    }
+    scan.points = std::move(sound.points), scan.numbers = std::move(sound.numbers);
+}
 
 void makeCloud(scans::Scan& scan) {
     CD_Cloud& cloud = *CD_new_cloud();
@@ -34,6 +50,8 @@ bool CD_import_cloud_file(const std::string& path, int step) {
     api_prompt_printf("Retrieving File ");
     for (const auto read : kReaders) {
         scans::Scans scans = read(file);
+        std::ranges::for_each(scans, dropWhatIsNoPlace);
+        std::erase_if(scans, [](const scans::Scan& scan) { return scan.points.empty(); });
         if (scans.empty()) continue;
         for (scans::Scan& each : scans) makeCloud(each);
         return true;

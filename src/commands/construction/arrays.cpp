@@ -81,6 +81,7 @@ template <class Kind>
 bool ArrayOf<Kind>::replace(const CommandThing& input, const CommandThing& replacement) {
     if (!CommandOf<Kind>::replace(input, replacement)) return false;
     if (input.node) putKeys(input.node, replacement.node);
+    if (input.node != replacement.node) turnedGrounds.set(replacement.node, false);
     return true;
 }
 template <class Kind>
@@ -92,6 +93,12 @@ template <class Kind>
 void ArrayOf<Kind>::forget(const void* record) {
     CommandOf<Kind>::forget(record);
     putKeys(static_cast<const Dag_node*>(record), nullptr);
+    turnedGrounds.forget(record);
+}
+
+template <class Kind>
+bool ArrayOf<Kind>::onNewParameters(Dag_node* node, const NewParameters& parameters) {
+    return turnedGrounds.follow(node, parameters);
 }
 
 /// Each place gets a copy that was made of the same things; the others go.
@@ -215,12 +222,17 @@ static void transform(Shape* shape, const AffineMatrix& matrix) {
 
 // ---- In rows and rings
 
-/// Each source is the first of its own rows, which run along the construction plane while one is active.
+/// Each source is the first of its own rows, which run along the construction plane while one is active, and turn with the group that the
+/// sources lie in.
 int GridArray::run() {
+    std::vector<DagNodeInstance> nodes;
+    for (Dag_node* source : sources) nodes.emplace_back(source);
+    if (const auto move = groupMoves.follow(nodes)) rowsNow = rowsNow * *move, rowsNow.setTranslation({0, 0, 0});
     std::vector<AffineMatrix> places = MS_grid_places(*this);
     if (places.size() > kMostCopies) return 1;
     AffineMatrix plane = MO_cplane_state_affine();
     plane.setTranslation({0, 0, 0});
+    plane = plane * rowsNow;
     for (AffineMatrix& place : places) place = *plane.inverse() * place * plane;
     return put(places, From::Source, "array");
 }
@@ -275,7 +287,9 @@ int PathArray::run() {
         if (stations.empty()) return 1;
         const auto normalAt = [&](double t) {
             const auto frame = chain.evaluateFrame(t);
-            return frame ? frame->normal * back : Vector();
+            const auto place = chain.placeAt(t);
+            if (!frame || !place) return Vector();
+            return frame->normal * back * (turnedGrounds.has(chain[place->index].node()) ? -1 : 1);
         };
         for (const AffineMatrix& place : MS_path_places(*curve, stations, *this, normalAt))
             places.push_back(place), paths.push_back(chain[0].node());
@@ -327,11 +341,29 @@ int SurfaceArray::run() {
                 return zq_q_f_uv_act(face, spot.u, spot.v) == 1;
             });
         };
-        const SurfaceTrack track{*curve, surfaces, spotAt, isInFace, get_max_continuity_gap()};
+        SurfaceTrack track{*curve, surfaces, spotAt, isInFace, get_max_continuity_gap()};
+        for (const Dag_node* node : nodes) track.areTurned.push_back(turnedGrounds.has(node));
         for (const AffineMatrix& place : MS_surface_places(track, rows, *this, across))
             places.push_back(place), paths.push_back(chain[0].node());
     }
     if (places.size() > kMostCopies) return 1;
     space.bring(places);
     return put(places, From::World, "surface_array", paths);
+}
+
+/// Rows go on to the same sides. What runs across several surfaces goes by the first one.
+bool SurfaceArray::onNewParameters(Dag_node* node, const NewParameters& parameters) {
+    const bool isAny = ArrayOf::onNewParameters(node, parameters);
+    if (path.empty() || path[0]->node() != node) return isAny;
+    if (parameters.areSwapped) {
+        std::swap(offset[1], offset[2]);
+        if (across.direction != SurfacePlaces::AcrossPath)
+            across.direction =
+                across.direction == SurfacePlaces::AlongU ? SurfacePlaces::AlongV : SurfacePlaces::AlongU;
+    }
+    for (const int i : {0, 1})
+        if (parameters.isReversed(i)) offset[1 + i] = -offset[1 + i];
+    const bool goesInV = across.direction == SurfacePlaces::AlongV;
+    if (across.direction != SurfacePlaces::AcrossPath && parameters.isReversed(goesInV)) across.turnRound();
+    return true;
 }

@@ -4,6 +4,8 @@
 
 #include "commands/command.h"
 #include "commands/common_move.h"
+#include "commands/group_moves.h"
+#include "commands/turned_grounds.h"
 #include "shapes/arrays/grid_places.h"
 #include "shapes/arrays/path_places.h"
 #include "shapes/arrays/surface_places.h"
@@ -29,6 +31,7 @@ struct ArrayOf : CommandOf<Kind> {
     Output<Dag_node*> group;        ///< of the copies along the first path, or of all
     Dag_node* firstPath = nullptr;
     std::vector<ArrayCopy> otherGroups;  ///< along each other one
+    TurnedGrounds turnedGrounds;         ///< below the path
 
     template <class Io>
     void fields(Io& io) {
@@ -41,6 +44,7 @@ struct ArrayOf : CommandOf<Kind> {
     bool replace(const CommandThing& input, const CommandThing& replacement) override;
     void onInstanced(Dag_node* node, Dag_node* instance) override;
     void forget(const void* record) override;
+    bool onNewParameters(Dag_node* node, const NewParameters& parameters) override;
 
  protected:
     /// One copy of each source in every place, where the source's pivot comes to lie. Places are those of the world, or seen from
@@ -75,10 +79,15 @@ void fields(Io& io, ArraySpace& array) {
 struct GridArray final : ArrayOf<GridArray>, GridPlaces {
     static constexpr int kNumber = 70;
 
+    GroupMoves groupMoves;           ///< which take the rows along
+    qxLinear::AffineMatrix rowsNow;  ///< what these have done to them, without the way
+
     template <class Io>
     void fields(Io& io) {
         ArrayOf::fields(io);
         ::fields(io, static_cast<GridPlaces&>(*this));
+        io("groupMoves", groupMoves, NotCopied, Since(2));
+        io("rowsNow", rowsNow, NotCopied, Since(2));
     }
     int run() override;
 };
@@ -105,6 +114,7 @@ struct PathArray final : ArrayOf<PathArray>, PathStretch, PathPlaces {
         io("space", space, NotCopied, Since(3));
         io("firstPath", firstPath, NotCopied, Since(4));
         io("otherGroups", otherGroups, Since(4));
+        io("turnedGrounds", turnedGrounds, NotCopied, Since(5));
     }
     int validate() const override;
     int run() override;
@@ -134,9 +144,11 @@ struct SurfaceArray final : ArrayOf<SurfaceArray>, PathPlaces {
         io("space", space, NotCopied, Since(2));
         io("firstPath", firstPath, NotCopied, Since(3));
         io("otherGroups", otherGroups, Since(3));
+        io("turnedGrounds", turnedGrounds, NotCopied, Since(4));
     }
     int validate() const override;
     int run() override;
+    bool onNewParameters(Dag_node* node, const NewParameters& parameters) override;
 };
 extern template class CommandOf<SurfaceArray>;
 

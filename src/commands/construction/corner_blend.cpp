@@ -23,18 +23,21 @@ void endAt(SurfaceEnd& end, CornerCut cut) {
 }
 
 bool CornerBlend::shortens(size_t blend) const {
-    return trim == Trim::Shorten && !DAG_get_first_trim_region(blends[blend]);
+    const Dag_node* const node = blends[blend]->node();
+    const auto isIt = [=](const DagNodeInstance& other) { return other.node() == node; };
+    return trim == Trim::Shorten && !DAG_get_first_trim_region(node) &&
+           std::ranges::count_if(blends, isIt) == 1;
 }
 
 int CornerBlend::run() {
     if (blends.size() + base.size() != 4 || base.size() > 1) return WrongCount;
     std::vector<ZqOwned<zq_surface>> shapes;
-    for (Dag_node* blend : blends) {
-        ShortenedSurface& its = shortened.of(blend);
+    for (const DagNodeInstance& blend : blends) {
+        ShortenedSurface& its = shortened.of(blend.node());
         its.takeOver();
-        shapes.push_back(its.inWorld());
+        shapes.push_back(its.inWorld(blend));
     }
-    for (Dag_node* node : base) shapes.push_back(MO_copy_world_surface(node));
+    for (const DagNodeInstance& its : base) shapes.push_back(MO_copy_world_surface(its.node(), its.path()));
     std::vector<const zq_surface*> sides;
     for (const auto& shape : shapes) sides.push_back(shape.get());
     if (std::ranges::find(sides, nullptr) != sides.end()) return NoCorner;
@@ -53,10 +56,11 @@ int CornerBlend::run() {
     for (size_t i = 0; i < corner.cuts.size(); ++i) {
         CornerCut& cut = corner.cuts[i];
         const bool isBase = i == blends.size();
-        if (!isBase && shortens(i) && shortened.of(blends[i]).shorten(cut, options.tolerances)) continue;
-        if (!isBase) shortened.of(blends[i]).restore();
+        Dag_node* const node = isBase ? base[0]->node() : blends[i]->node();
+        if (!isBase && shortens(i) && shortened.of(node).shorten(cut, options.tolerances)) continue;
+        if (!isBase) shortened.of(node).restore();
         if (isBase ? baseTrim == EndTrim::None : trim == Trim::None) continue;
-        SurfaceEnd& end = isBase ? baseEnds[base[0]] : ends[blends[i]];
+        SurfaceEnd& end = isBase ? baseEnds[node] : ends[node];
         end.curves.push_back({std::move(cut.line)});
         end.behind.emplace_back(cut.behind[0], cut.behind[1]);
     }

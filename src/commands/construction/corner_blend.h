@@ -11,13 +11,14 @@ void endAt(SurfaceEnd& end, CornerCut cut);
 
 struct CornerBlend final : CommandOf<CornerBlend> {
     static constexpr int kNumber = 88;
-    /// What becomes of the blends behind their ends. Those that are trimmed already are never shortened, but trimmed.
+    /// What becomes of the blends behind their ends. Those that are trimmed already are never shortened, but trimmed; so is one that stands
+    /// in two places of the corner.
     enum class Trim : int32_t { None, Curves, Surfaces, Shorten };
     enum Status : int { WrongCount = 2, NoCorner = 3, NoPatch = 4, NotSmooth = 5 };
 
-    std::vector<Input<Dag_node*>> blends;
-    std::vector<Input<Dag_node*>>
-        base;                ///< one with three blends: where two of them cross it is the fourth side
+    std::vector<Input<DagNodeInstance>> blends;
+    /// One with three blends: where two of them cross it is the fourth side.
+    std::vector<Input<DagNodeInstance>> base;
     int32_t continuity = 1;  ///< 0 to 2
     bool meetsBase = true;   ///< with that continuity; else the patch only ends there
     double setback = 0;      ///< how far the two end before they cross; 0 as the patch needs it
@@ -54,3 +55,4 @@ struct CornerBlend final : CommandOf<CornerBlend> {
 };
 extern template class CommandOf<CornerBlend>;
 void readFormerList(ioReadContext& io, CornerBlend& blend);
+void readSecondList(ioReadContext& io, CornerBlend& blend);

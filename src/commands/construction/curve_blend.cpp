@@ -45,7 +45,7 @@ std::optional<MO_Blend_Geom_Point> pointOf(const MoContact& contact, const Blend
     const ChainLines lines({contact});
     const auto ground = lines.part(0).at(end.place, JointOrder::Tangent);
     if (!ground) return std::nullopt;
-    const int side = lines.options().side;  // on which the surface ends there
+    const int side = lines.side();  // on which the surface ends there
     const double degrees = end.way == BlendEndSettings::Way::Across ? 90 : end.angle;
     const bool isMirrored = side == 0 && end.isTurned;
     point.direction =

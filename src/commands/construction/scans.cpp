@@ -12,10 +12,14 @@
 #include "geometry/world_copies.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/surfaces/surface_knots.h"
+#include "nurbs/surfaces/surfaces.h"
+#include "nurbs/transform.h"
 #include "scene/copies/copies.h"
 #include "scene/edits.h"
 #include "scene/look/display_modes.h"
+#include "scene/places/instance.h"
 #include "scene/places/world_matrices.h"
+#include "scene/shapes/geometry.h"
 #include "scene/walks/walkers.h"
 #include "shapes/scans/scan_fit.h"
 
@@ -92,6 +96,12 @@ int SurfaceFromMesh::run() {
     return found.fit.deviation > tolerance ? OffMesh : 0;
 }
 
+bool SurfaceFromMesh::replace(const CommandThing& input, const CommandThing& replacement) {
+    if (!CommandOf::replace(input, replacement)) return false;
+    triangles.clear(), corners.clear(), place.reset();
+    return true;
+}
+
 // ---- Surfaces pulled onto a mesh
 
 std::optional<qxLinear::Vector> ScanWay::value(const std::optional<Input<VO_Displayable*>>& picked) const {
@@ -101,38 +111,34 @@ std::optional<qxLinear::Vector> ScanWay::value(const std::optional<Input<VO_Disp
     return along;
 }
 
-void RefitSurfaces::showSurfaces(bool areShown) {
-    for (Dag_node* node : surfaces)
-        if (node) areShown ? DU_show_node(node) : DU_hide_node(node);
+void RefitSurfaces::hide(std::vector<Dag_node*> now) {
+    const auto isIn = [](const std::vector<Dag_node*>& all, Dag_node* node) {
+        return std::ranges::find(all, node) != all.end();
+    };
+    for (Dag_node* node : hidden)
+        if (!isIn(now, node)) DU_show_node(node);
+    for (Dag_node* node : now)
+        if (!isIn(hidden, node)) DU_hide_node(node);
+    hidden = std::move(now);
 }
-
+void RefitSurfaces::forget(const void* record) {
+    CommandOf::forget(record);
+    std::erase_if(hidden, [=](const Dag_node* node) { return node == record; });
+}
 int RefitSurfaces::undo() {
-    if (isInPlace) return 0;  // they are the user's
-    showSurfaces(true);
+    hide({});
     return CommandOf::undo();
 }
 
-/// The surface itself, or its copy. It may have been told otherwise before.
-bool RefitSurfaces::takeResult(size_t i) {
-    Output<Dag_node*>& result = results[i];
-    const bool isCopy = std::ranges::find(surfaces, result.value, &Input<Dag_node*>::value) == surfaces.end();
-    if (isInPlace) {
-        Dag_node* const copy = isCopy ? result.value : nullptr;
-        result.value = surfaces[i].value;
-        if (copy) {
-            declare();  // else a result would seem to be deleted
-            command_fields::remove(copy);
-        }
-        return true;
+bool RefitSurfaces::showCopy(Refitted& its, ZqOwned<zq_surface> fitted) {
+    if (!its.copy) {
+        Dag_node* const copy = DAG_copy_node(its.surface);  // with its trims
+        if (!copy) return false;
+        DAG_set_name(copy, "Refit Surfaces");
+        showNew(its.copy, copy);
+        DU_show_node(copy);
     }
-    if (!isCopy) result.value = nullptr;
-    if (result) return true;
-    Dag_node* const copy = DAG_copy_node(surfaces[i]);  // with its trims
-    if (!copy) return false;
-    DAG_set_name(copy, "Refit Surfaces");
-    showNew(result, copy);
-    DU_show_node(copy);
-    return true;
+    return show(its.copy, fitted.release());
 }
 
 int RefitSurfaces::run() {
@@ -140,25 +146,41 @@ int RefitSurfaces::run() {
     if (!input) return 1;
     std::vector<Point> points;
     addPoints(input.mesh(), input.toWorld(), points);
+    if (!isInPlace) changed.giveBackUnless([](const CommandThing&) { return false; });
     std::vector<ZqOwned<zq_surface>> shapes;
     std::vector<ZqOwnedFaces> trims;
     std::vector<zq_surface*> all;
     std::vector<const zq_face*> faces;
-    for (Dag_node* node : surfaces) {
-        all.push_back(shapes.emplace_back(MO_copy_world_surface(node)).get());
-        if (!all.back()) return 1;
-        faces.push_back(trims.emplace_back(MO_copy_world_node_geometry(node, false)).get());
+    double matrix[4][4];
+    for (const auto& [surface, copy] : surfaces) {
+        const zq_surface* const own =
+            isInPlace ? changed.of(surface).takeOver() : DAG_get_zq_surface(surface);
+        if (!own) return 1;
+        all.push_back(shapes.emplace_back(zq_srf_copy(own)).get());
+        DagNodeInstance(surface).worldMatrixArray(matrix);
+        zq_transform(all.back(), matrix);
+        faces.push_back(trims.emplace_back(MO_copy_world_node_geometry(surface, false)).get());
     }
     const auto fits =
         MS_fit_all_to_scan(all, points, {.tolerance = tolerance, .along = way.value(wayPicked)}, faces);
     if (std::ranges::none_of(fits, [](const auto& fit) { return fit.has_value(); })) return 1;
-    results.resize(surfaces.size());
-    if (isInPlace) showSurfaces(true);
+
+    std::vector<Dag_node*> behindCopies;
+    std::vector<Output<Dag_node*>> leaving;
     for (size_t i = 0; i < surfaces.size(); ++i) {
-        if (!takeResult(i)) return 1;
-        show(results[i], shapes[i].release());
+        Refitted& its = surfaces[i];
+        if (!isInPlace) {
+            if (!showCopy(its, std::move(shapes[i]))) return 1;
+            behindCopies.push_back(its.surface);
+            continue;
+        }
+        DagNodeInstance(its.surface).inverseWorldMatrixArray(matrix);
+        zq_transform(shapes[i].get(), matrix);
+        changed.of(its.surface).put(std::move(shapes[i]));
+        leaving.push_back(std::exchange(its.copy, {}));
     }
-    if (!isInPlace) showSurfaces(false);
+    keepFirst(0, leaving);
+    hide(std::move(behindCopies));
     return 0;
 }
 
@@ -202,21 +224,14 @@ int FitScan::run() {
         }
     }
     std::vector<ZqOwned<zq_surface>> shapes;
-    for (const DagNodeInstance& start : starts)
-        if (ZqOwned<zq_surface> shape = MO_copy_world_surface(start.node(), start.path())) shapes.push_back(std::move(shape));
+    std::vector<Output<Dag_node*>*> outputs;
+    for (Start& start : starts)
+        if (auto shape = MO_copy_world_surface(start.surface->node(), start.surface->path()))
+            shapes.push_back(std::move(shape)), outputs.push_back(&start.result);
     if (!corners.empty()) {
-        ZqOwned<zq_surface> between(zq_bld_srf(3, 1, 1, 1, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN));
-        between->u.knots = between->v.knots = {0, 1};
-        std::vector<Point> places;
-        for (const auto& corner : corners) places.push_back((*corner)->position());
-        if (!areCorners(places)) return NotFourCorners;
-        constexpr int kOrder[] = {0, 1, 3, 2};
-        for (int i = 0; i < 4; ++i) std::copy_n(places[kOrder[i]].data(), 3, between->cv(i % 2, i / 2));
-        zq_srf_up_mu_mv(between.get(), degree, degree);
-        for (int i = 1; i < spans; ++i)
-            for (const int direction : {0, 1})
-                zq_srf_add_kn(double(i) / spans, 1, direction, between.get(), 0);
-        shapes.push_back(std::move(between));
+        auto sheet = sheetBetweenCorners();
+        if (!sheet) return NotFourCorners;
+        shapes.push_back(std::move(sheet)), outputs.push_back(&betweenCorners);
     }
     std::vector<zq_surface*> all;
     for (const auto& shape : shapes) all.push_back(shape.get());
@@ -224,5 +239,24 @@ int FitScan::run() {
         MS_fit_all_to_scan(all, points, {.tolerance = tolerance, .along = way.value(wayPicked)});
     // Those that nothing lies near stay as they began.
     if (std::ranges::none_of(fits, [](const auto& fit) { return fit.has_value(); })) return NothingNear;
-    return showAll(results, std::move(shapes), "fitscan") ? 0 : 1;
+    for (size_t i = 0; i < shapes.size(); ++i) show(*outputs[i], shapes[i].release(), "fitscan");
+    if (corners.empty()) {
+        std::vector<Output<Dag_node*>> leaving{std::exchange(betweenCorners, {})};
+        keepFirst(0, leaving);
+    }
+    return 0;
+}
+
+ZqOwned<zq_surface> FitScan::sheetBetweenCorners() const {
+    ZqOwned<zq_surface> between(zq_bld_srf(3, 1, 1, 1, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN));
+    between->u.knots = between->v.knots = {0, 1};
+    std::vector<Point> places;
+    for (const auto& corner : corners) places.push_back((*corner)->position());
+    if (!areCorners(places)) return nullptr;
+    constexpr int kOrder[] = {0, 1, 3, 2};
+    for (int i = 0; i < 4; ++i) std::copy_n(places[kOrder[i]].data(), 3, between->cv(i % 2, i / 2));
+    zq_srf_up_mu_mv(between.get(), degree, degree);
+    for (int i = 1; i < spans; ++i)
+        for (const int direction : {0, 1}) zq_srf_add_kn(double(i) / spans, 1, direction, between.get(), 0);
+    return between;
 }

@@ -36,6 +36,8 @@ struct SurfaceFromMesh final : CommandOf<SurfaceFromMesh> {
         io("place", place, NotCopied, Since(2));
     }
     int run() override;
+    /// Another mesh has other regions and corners.
+    bool replace(const CommandThing& input, const CommandThing& replacement) override;
 };
 extern template class CommandOf<SurfaceFromMesh>;
 
@@ -57,31 +59,52 @@ struct ScanWay {
 struct RefitSurfaces final : CommandOf<RefitSurfaces> {
     static constexpr int kNumber = 81;
 
+    struct Refitted {
+        Input<Dag_node*> surface;
+        Output<Dag_node*> copy;  ///< shown in its place
+
+        Refitted() = default;
+        Refitted(Dag_node* node) : surface(node) {}
+        template <class Io>
+        void fields(Io& io) {
+            io("surface", surface);
+            io("copy", copy);
+        }
+        bool operator==(const Refitted&) const = default;
+    };
+
     MeshInput mesh;
-    std::vector<Input<Dag_node*>> surfaces;
-    bool isInPlace = false;                  ///< the surfaces themselves lie down
-    std::vector<Output<Dag_node*>> results;  ///< else copies, in their order, and the surfaces are hidden
+    std::vector<Refitted> surfaces;
+    bool isInPlace = false;  ///< they lie down themselves, and not their copies
     double tolerance = 0.01;
     ScanWay way;
     std::optional<Input<VO_Displayable*>> wayPicked;
+    Changed<Reshaped<zq_surface>> changed;
+    std::vector<Dag_node*> hidden;  ///< behind their copies
 
     template <class Io>
     void fields(Io& io) {
         io("mesh", mesh);
-        io("surfaces", surfaces);
+        io("surfaces", surfaces, MayGo);
         io("isInPlace", isInPlace);
-        io("results", results);
         io("tolerance", tolerance, FitTolerance);
-        io("way", way, Since(2));
-        io("wayPicked", wayPicked, Since(2));
+        io("way", way);
+        io("wayPicked", wayPicked);
+        io("changed", changed);
+        io("hidden", hidden, NotCopied);
     }
     int validate() const override { return surfaces.empty() ? -2 : CommandOf::validate(); }
     int run() override;
     int undo() override;
+    void onLeaving() override { hide({}); }
+    void forget(const void* record) override;
+    Dag_node* result(size_t i) const {
+        return isInPlace ? surfaces[i].surface.value : surfaces[i].copy.value;
+    }
 
  private:
-    void showSurfaces(bool areShown);
-    bool takeResult(size_t i);
+    void hide(std::vector<Dag_node*> now);
+    bool showCopy(Refitted& its, ZqOwned<zq_surface> fitted);
 };
 extern template class CommandOf<RefitSurfaces>;
 
@@ -92,31 +115,49 @@ struct FitScan final : CommandOf<FitScan> {
     enum Status : int { NothingNear = 1, NotFourCorners = 2 };
 
     std::vector<Input<DagNodeInstance>> scans;  ///< or groups of them
-    std::vector<Input<DagNodeInstance>> starts;
+    struct Start {
+        Input<DagNodeInstance> surface;
+        Output<Dag_node*> result;
+
+        Start() = default;
+        Start(DagNodeInstance instance) : surface(std::move(instance)) {}
+        template <class Io>
+        void fields(Io& io) {
+            io("surface", surface);
+            io("result", result);
+        }
+        bool operator==(const Start&) const = default;
+    };
+    std::vector<Start> starts;
     std::vector<Input<qx::Reference<qxDMD::Point>>> corners;  ///< four, or none
     int32_t degree = 3, spans = 3;                            ///< of the surface between them
     double tolerance = 0.01;
-    std::vector<Output<Dag_node*>> results;  ///< those of the starts, then the one between the corners
+    Output<Dag_node*> betweenCorners;
     ScanWay way;
     std::optional<Input<VO_Displayable*>> wayPicked;
 
     template <class Io>
     void fields(Io& io) {
         io("scans", scans);
-        io("starts", starts);
+        io("starts", starts, MayGo);
         io("corners", corners);
         io("degree", degree, Range(1, 9));
         io("spans", spans, Range(1, 100));
         io("tolerance", tolerance, FitTolerance);
-        io("results", results);
+        io("betweenCorners", betweenCorners);
         io("way", way);
         io("wayPicked", wayPicked);
     }
     int validate() const override;
     int run() override;
+
+ private:
+    ZqOwned<zq_surface> sheetBetweenCorners() const;
 };
 extern template class CommandOf<FitScan>;
 
 void readFormerList(ioReadContext& io, SurfaceFromMesh& command);
 void readFormerList(ioReadContext& io, RefitSurfaces& command);
 void readFormerList(ioReadContext& io, FitScan& fit);
+void readSecondList(ioReadContext& io, RefitSurfaces& command);
+void readSecondList(ioReadContext& io, FitScan& fit);

@@ -36,11 +36,11 @@ void ShortenedSurface::takeOver() {
     m_whole = ZqOwned<zq_surface>(zq_copy(now)), m_trimmed = {}, m_line = {};
 }
 
-ZqOwned<zq_surface> ShortenedSurface::inWorld() const {
+ZqOwned<zq_surface> ShortenedSurface::inWorld(const DagNodeInstance& instance) const {
     if (!m_whole) return nullptr;
     ZqOwned<zq_surface> whole(zq_copy(m_whole.get()));
     double matrix[4][4];
-    DagNodeInstance(whose).worldMatrixArray(matrix);
+    instance.worldMatrixArray(matrix);
     zq_transform(whole.get(), matrix);
     return whole;
 }

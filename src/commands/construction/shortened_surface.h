@@ -10,8 +10,8 @@ class ShortenedSurface {
 
     /// Before each run. A surface that somebody else has given another end is a whole one from then on.
     void takeOver();
-    /// All of it.
-    ZqOwned<zq_surface> inWorld() const;
+    /// All of it, in one of its appearances.
+    ZqOwned<zq_surface> inWorld(const DagNodeInstance& instance) const;
     /// False, and no change, where nothing would be left.
     bool shorten(const CornerCut& cut, const JointDeviation& tolerances);
     /// It gets the end back that was cut off.

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <functional>
 #include <map>
 
 #include "base/rounding.h"
@@ -283,6 +284,57 @@ struct PairSide {
     std::vector<Point> places;  ///< of each curve by itself, one behind the other, and of all else
 };
 
+using Led = std::function<std::vector<Point>(std::vector<Point>)>;  ///< by the lattices
+
+/// Several curves on a side follow each other, and count by their length.
+void sayPairs(std::map<int32_t, std::array<PairSide, 2>>& pairs, size_t step, const AffineMatrix& toRest,
+              const Led& led, Saying& said) {
+    for (auto& [number, sides] : pairs) {
+        const size_t pieces = std::max(sides[0].curves.size(), sides[1].curves.size());
+        if (pieces > 1) {
+            const int count = static_cast<int>(pieces * (kOnCurve - 1) / step) + 1;
+            std::array<std::vector<Point>, 2> along;
+            for (const int i : {0, 1}) {
+                along[i] = placesAlong(sides[i].curves, count);
+                transform(along[i], toRest);
+            }
+            if (!along[0].empty() && along[0].size() == along[1].size())
+                sides[0].places = along[0], sides[1].places = along[1];
+        }
+        said.addPair(led(std::move(sides[0].places)), std::move(sides[1].places));
+    }
+}
+
+/// Where no driver says otherwise, space stays as a lattice has left it.
+void keepLattice(const qxWarp::Lattice& lattice, const AffineMatrix& toRest, const Led& led, Saying& said) {
+    std::vector<Point> kept;
+    constexpr int kEachWay = 7;
+    const auto share = [](int i) { return double(i % kEachWay) / (kEachWay - 1); };
+    for (int i = 0; i < kEachWay * kEachWay * kEachWay; ++i)
+        kept.push_back(Point(share(i), share(i / kEachWay), share(i / kEachWay / kEachWay)) * lattice.place);
+    transform(kept, toRest);
+    for (const Point& place : led(std::move(kept))) said.keep(place);
+}
+
+/// False where that can't be, or would tear space; the text says why. What was worked out for other goals leaves traces below the tolerance:
+/// the same ones again change nothing.
+template <class Cache>
+bool lead(Cache& cache, const qxWarp::DrivenPlaces& places, std::string& problem) {
+    if (cache.goals != places.goals) {
+        cache.goals.clear();
+        if (!cache.drivers.setGoals(places.goals)) {
+            problem = "Failed. Could not be computed.";
+            return false;
+        }
+        cache.goals = places.goals;
+    }
+    constexpr double kMostStrain = 2;
+    const auto holds = [&](const Point& place) { return cache.drivers.strainAt(place) <= kMostStrain; };
+    if (std::ranges::all_of(places.rest, holds)) return true;
+    problem = "Failed. Stress exceeds threshold.";
+    return false;
+}
+
 }  // namespace
 
 std::vector<DeformMove> Deform::driven(std::string& problem) {
@@ -333,30 +385,8 @@ std::vector<DeformMove> Deform::driven(std::string& problem) {
     // A surface says itself how space beside it turns.
     for (const auto& [surface, how] : surfaces) take(how, placesOn(surface, how.shares), nullptr, false);
 
-    for (auto& [number, sides] : pairs) {
-        const size_t pieces = std::max(sides[0].curves.size(), sides[1].curves.size());
-        if (pieces > 1) {
-            const int count = static_cast<int>(pieces * (kOnCurve - 1) / step) + 1;
-            std::array<std::vector<Point>, 2> along;
-            for (const int i : {0, 1}) {
-                along[i] = placesAlong(sides[i].curves, count);
-                transform(along[i], *toRest);
-            }
-            if (!along[0].empty() && along[0].size() == along[1].size())
-                sides[0].places = along[0], sides[1].places = along[1];
-        }
-        said.addPair(led(std::move(sides[0].places)), std::move(sides[1].places));
-    }
-    for (const qxWarp::Lattice& lattice : lattices) {
-        std::vector<Point> kept;
-        constexpr int kEachWay = 7;
-        const auto share = [](int i) { return double(i % kEachWay) / (kEachWay - 1); };
-        for (int i = 0; i < kEachWay * kEachWay * kEachWay; ++i)
-            kept.push_back(Point(share(i), share(i / kEachWay), share(i / kEachWay / kEachWay)) *
-                           lattice.place);
-        transform(kept, *toRest);
-        for (const Point& place : led(std::move(kept))) said.keep(place);
-    }
+    sayPairs(pairs, step, *toRest, led, said);
+    for (const qxWarp::Lattice& lattice : lattices) keepLattice(lattice, *toRest, led, said);
     // One place alone could only move all there is.
     if (!said.isComplete() || (said.samples() == 1 && lattices.empty())) return {};
     if (said.samples() > static_cast<size_t>(mostSamples)) {
@@ -373,21 +403,7 @@ std::vector<DeformMove> Deform::driven(std::string& problem) {
     if (!cache || cache->tolerance != near || cache->farAway != farAway || cache->rest != places.rest)
         cache = std::make_shared<Cache>(
             Cache{places.rest, near, farAway, qxWarp::Drivers(places.rest, near, farAway)});
-    // What was worked out for other goals leaves traces below the tolerance: the same ones again change nothing.
-    if (cache->goals != places.goals) {
-        cache->goals.clear();
-        if (!cache->drivers.setGoals(places.goals)) {
-            problem = "Failed. Could not be computed.";
-            return {};
-        }
-        cache->goals = places.goals;
-    }
-    constexpr double kMostStrain = 2;
-    for (const Point& place : places.rest)
-        if (!(cache->drivers.strainAt(place) <= kMostStrain)) {
-            problem = "Failed. Stress exceeds threshold.";
-            return {};
-        }
+    if (!lead(*cache, places, problem)) return {};
     return {{[drivers = cache, inLattices, space = driverSpace, toRest = *toRest](std::span<Point> points) {
         if (inLattices && !inLattices(points)) return false;
         transform(points, toRest);

@@ -6,6 +6,7 @@
 
 #include "application/tolerances.h"
 #include "commands/commands.h"
+#include "commands/editors/sheets.h"
 #include "commands/new_parameters.h"
 #include "display/entities/displayables.h"
 #include "geometry/edits/reshape.h"
@@ -46,30 +47,13 @@ template class CommandOf<SurfaceAlign>;
 
 // ---- What it has changed
 
-namespace {
-
-void show(const DagNodeInstance& slave, const zq_surface& shape) {
-    if (slave.isSurface()) {
-        const ZqOwned<zq_surface> copy(zq_srf_copy(&shape));
-        MO_reshape_surface(slave.node(), *copy);
-    } else if (const ZqOwned<zq_spline> curve = curveOf(shape)) {
-        MO_reshape_curve(slave.node(), 1, *curve);
-    }
-}
-
-}  // namespace
-
 void AlignShapes::follow(const NewParameters& now, bool isCurve) {
-    for (OwnShape<zq_surface>* shape : {&original, &free, &joined, &finest}) {
-        if (!isCurve || !*shape)
-            *shape = now.shape(*shape);
-        else if (const auto curve = now.shape(OwnShape<zq_spline>(curveOf(**shape))))
-            *shape = sheetOf(*curve);
-    }
+    for (OwnShape<zq_surface>* shape : {&original, &free, &joined, &finest})
+        *shape = MO_sheet_after(now, *shape, isCurve);
 }
 
 void Aligned::restore() {
-    if (original) show(whose, *original);
+    if (original) MO_show_sheet(whose, *original);
     static_cast<AlignShapes&>(*this) = {};
 }
 
@@ -85,20 +69,6 @@ template <class Kind>
 SurfaceEdge AlignOf<Kind>::edgeOf(const AlignSide& side) const {
     if (isCurve()) return {false, side.boundary == 1};
     return {side.boundary % 2 == 0, side.boundary == 1 || side.boundary == 2};
-}
-
-/// In the node's own space.
-template <class Kind>
-ZqOwned<zq_surface> AlignOf<Kind>::shapeNow() const {
-    const Dag_node* node = (*slave)->node();
-    if ((*slave)->isSurface()) return ZqOwned<zq_surface>(zq_srf_copy(DAG_get_zq_surface(node)));
-    const zq_spline* curve = DAG_get_zq_spline(node);
-    return curve && curve->spans > 0 ? sheetOf(*curve) : nullptr;
-}
-
-template <class Kind>
-void AlignOf<Kind>::setShape(const zq_surface& shape) {
-    show(*slave, shape);
 }
 
 template <class Kind>
@@ -117,7 +87,7 @@ std::vector<JoinedRows> AlignOf<Kind>::joinedRows() const {
 template <class Kind>
 Aligned& AlignOf<Kind>::takeOver() {
     Aligned& shapes = changed.of(*slave);
-    const ZqOwned<zq_surface> now = shapeNow();
+    const ZqOwned<zq_surface> now = MO_sheet_of(*slave);
     if (!shapes.original || !shapes.free || !shapes.joined) {
         shapes.original = shapes.free = shapes.joined = copyOf(*now);
         return shapes;
@@ -171,7 +141,7 @@ int AlignOf<Kind>::setSlave(const DagNodeInstance& node, int boundary) {
     if (free == sides.end()) return -1;
     if (!slave) {
         slave.emplace(node);
-        const ZqOwned<zq_surface> now = shapeNow();
+        const ZqOwned<zq_surface> now = MO_sheet_of(*slave);
         if (!now) return slave.reset(), -1;
         structure = {structure.isFixed, now->u.degree, now->v.degree, now->u.spans, now->v.spans};
     }
@@ -196,7 +166,7 @@ bool AlignOf<Kind>::setMasters(int side, const std::vector<MoContact>& chain) {
 /// Next to where the slave is: a curve's end, or the ends of an edge that keeps to a part of the masters.
 template <class Kind>
 void AlignOf<Kind>::findPlace(AlignSide& side, bool keepsEnd) const {
-    const ZqOwned<zq_surface> shape = shapeNow();
+    const ZqOwned<zq_surface> shape = MO_sheet_of(*slave);
     const Joint joint = shape ? chainAsNeighbour(mastersOf(side)) : Joint();
     if (!joint) return;
     transform(*shape, (*slave)->worldMatrix());
@@ -287,7 +257,7 @@ int AlignOf<Kind>::freeRows(bool acrossV) const {
 
 template <class Kind>
 double AlignOf<Kind>::leg(int side, int row, bool atEnd) const {
-    const ZqOwned<zq_surface> now = slave ? shapeNow() : nullptr;
+    const ZqOwned<zq_surface> now = slave ? MO_sheet_of(*slave) : nullptr;
     if (!now || side < 0 || side >= std::ssize(sides) || !sides[side].isUsed()) return 0;
     return legLength(*now, edgeOf(sides[side]), row, atEnd);
 }
@@ -414,7 +384,7 @@ template <class Kind>
 void AlignOf<Kind>::makeCheckpoint() {
     MO_cmd_edit(command(), [](BaseCommand& object) {
         auto& align = static_cast<AlignOf&>(object);
-        const ZqOwned<zq_surface> now = align.shapeNow();
+        const ZqOwned<zq_surface> now = MO_sheet_of(*align.slave);
         if (!now) return false;
         AlignShapes& shapes = align.changed.of(*align.slave);
         AlignCheckpoint& last = align.checkpoints.emplace_back(align.sides, shapes, align.structure);
@@ -455,7 +425,7 @@ bool AlignOf<Kind>::restoreCheckpoint() {
         return true;
     });
     const Aligned* its = isRestored ? changed.find(*slave) : nullptr;
-    if (its && its->joined) setShape(*its->joined);
+    if (its && its->joined) MO_show_sheet(*slave, *its->joined);
     return isRestored;
 }
 

@@ -209,8 +209,6 @@ struct AlignOf : CommandOf<Kind> {
     bool isCurve() const;
     SurfaceEdge edgeOf(const AlignSide& side) const;
     int rowsAcross(bool v) const;
-    ZqOwned<zq_surface> shapeNow() const;
-    void setShape(const zq_surface& shape);
     std::vector<JoinedRows> joinedRows() const;
     Aligned& takeOver();
     void rebuild(AlignShapes& shapes) const;

@@ -6,6 +6,7 @@
 #include "application/tolerances.h"
 #include "base/rounding.h"
 #include "commands/editors/align.h"
+#include "commands/editors/sheets.h"
 #include "construction/contacts/contact_chain.h"
 #include "geometry/joint_neighbours.h"
 #include "nurbs/evaluate/evaluate.h"
@@ -312,7 +313,7 @@ bool isUnchanged(const zq_surface& now, const zq_surface& before) {
 
 template <class Kind>
 int AlignOf<Kind>::run() {
-    if (!shapeNow()) return CannotStart;
+    if (!MO_sheet_of(*slave)) return CannotStart;
     for (AlignSide& side : sides) keepDirection(side);
     Aligned& shapes = takeOver();
     rebuild(shapes);
@@ -336,8 +337,8 @@ int AlignOf<Kind>::run() {
 
     zq_transform(shape.get(), back);
     keepFreeRows(*shape, *shapes.free, rows);
-    if (!isUnchanged(*shape, *shapes.joined)) setShape(*shape);
-    shapes.joined = OwnShape<zq_surface>(shapeNow());
+    if (!isUnchanged(*shape, *shapes.joined)) MO_show_sheet(*slave, *shape);
+    shapes.joined = OwnShape<zq_surface>(MO_sheet_of(*slave));
     drawProjected(goals);
     return Done;
 }

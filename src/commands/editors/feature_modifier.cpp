@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
+#include <span>
 #include <utility>
 
 #include "base/linear/shapes.h"
@@ -31,12 +33,12 @@ const CommandRow row(FeatureModifier::kNumber, kMakesSurfaces | kRunsWhenTrimmed
 /// Null where they aren't curves that follow each other.
 ZqOwned<zq_spline> curveOf(const FeatureReference& reference) {
     std::vector<MoContact> pieces;
-    for (const DagNodeInstance& piece : reference.pieces) {
-        if (!DAG_get_zq_spline(piece.node())) return nullptr;
-        pieces.emplace_back(piece);
+    for (const auto& [shape, ways] : reference.pieces) {
+        if (!DAG_get_zq_spline(shape->node())) return nullptr;
+        MoContact& piece = pieces.emplace_back(*shape);
+        if (ways.isUReversed) piece.reverse();
     }
-    return pieces.size() == 1 ? MO_copy_world_spline(pieces[0].node(), pieces[0].instance().path())
-                              : MoMultiContact(pieces).spaceCurve();
+    return MoMultiContact(pieces).spaceCurve();
 }
 
 /// Places of a curve, by its length, or of surfaces, by their parameters.
@@ -44,14 +46,14 @@ std::vector<Point> placesOn(const FeatureReference& reference, const qxLinear::A
     constexpr int kAlongCurve = 64, kAlongSurface = 16;
     std::vector<Point> places;
     double at[4];
-    for (const DagNodeInstance& piece : reference.pieces) {
-        const auto surface = MO_copy_world_surface(piece.node(), piece.path());
+    for (const auto& [shape, ways] : reference.pieces) {
+        const auto surface = MO_copy_world_surface(shape->node(), shape->path());
         if (!surface) continue;
         for (int j = 0; j <= kAlongSurface; ++j)
             for (int i = 0; i <= kAlongSurface; ++i) {
-                zq_eval2_0(std::lerp(surface->u.start(), surface->u.end(), double(i) / kAlongSurface),
-                           std::lerp(surface->v.start(), surface->v.end(), double(j) / kAlongSurface),
-                           surface.get(), at);
+                const auto [u, v] = ways.now(double(i) / kAlongSurface, double(j) / kAlongSurface);
+                zq_eval2_0(std::lerp(surface->u.start(), surface->u.end(), u),
+                           std::lerp(surface->v.start(), surface->v.end(), v), surface.get(), at);
                 places.emplace_back(at);
             }
     }
@@ -92,9 +94,54 @@ Entity warped(const DagNodeInstance& node, const nurbs::Warp& warp, nurbs::WarpK
     return made;
 }
 
+/// Where space goes when these take the place of the references. Nothing where one is of another kind.
+std::optional<qxWarp::DrivenPlaces> goalsOf(std::span<const FeatureReference> replacements,
+                                            const std::vector<std::vector<Point>>& before,
+                                            const qxLinear::AffineMatrix& fromWorld, double beside) {
+    qxWarp::DrivenPlaces said;
+    for (size_t i = 0; i < replacements.size(); ++i) {
+        const std::vector<Point> now = placesOn(replacements[i], fromWorld);
+        if (now.empty() || now.size() != before[i].size()) return std::nullopt;
+        if (replacements[i].pieces[0].shape->isSurface())
+            said.add(before[i], now);
+        else
+            said.addPair(before[i], now, beside);
+    }
+    return said;
+}
+
 }  // namespace
 
 template class CommandOf<FeatureModifier>;
+
+void FormerWays::follow(const NewParameters& now) {
+    if (now.areSwapped) areSwapped = !areSwapped;
+    isUReversed ^= now.isReversed(areSwapped);
+    isVReversed ^= now.isReversed(!areSwapped);
+}
+
+std::array<double, 2> FormerWays::now(double u, double v) const {
+    if (isUReversed) u = 1 - u;
+    if (isVReversed) v = 1 - v;
+    return areSwapped ? std::array{v, u} : std::array{u, v};
+}
+
+bool FeatureModifier::onNewParameters(Dag_node* node, const NewParameters& parameters) {
+    bool isAny = false;
+    for (auto* list : {&references, &replacements})
+        for (FeatureReference& reference : *list)
+            for (FeaturePiece& piece : reference.pieces)
+                if (piece.shape->node() == node) piece.ways.follow(parameters), isAny = true;
+    return isAny;
+}
+
+std::vector<Dag_node*> FeatureModifier::results() const {
+    std::vector<Dag_node*> all;
+    for (size_t round = 0; !references.empty() && round < replacements.size() / references.size(); ++round)
+        for (const FeaturedShape& its : entities)
+            all.push_back(round < its.results.size() ? its.results[round].value : nullptr);
+    return all;
+}
 
 int FeatureModifier::validate() const {
     if (entities.empty() || references.empty() || replacements.empty()) return -1;
@@ -104,7 +151,7 @@ int FeatureModifier::validate() const {
 }
 
 int FeatureModifier::run() {
-    const qxLinear::AffineMatrix toWorld = qxWarp::drawnSpace(entities[0]->worldMatrix()),
+    const qxLinear::AffineMatrix toWorld = qxWarp::drawnSpace(entities[0].shape->worldMatrix()),
                                  fromWorld = *toWorld.inverse();
     std::vector<std::vector<Point>> before;
     qxLinear::Range3d box;
@@ -121,54 +168,49 @@ int FeatureModifier::run() {
     for (size_t first = 0; first < replacements.size(); first += references.size()) {
         const size_t done = made.size();
         made.resize(done + entities.size());
-        qxWarp::DrivenPlaces said;
-        bool fits = true;
-        for (size_t i = 0; i < references.size(); ++i) {
-            const std::vector<Point> now = placesOn(replacements[first + i], fromWorld);
-            fits = fits && !now.empty() && now.size() == before[i].size();  // else it is of another kind
-            if (!fits) break;
-            if (references[i].pieces[0]->isSurface())
-                said.add(before[i], now);
-            else
-                said.addPair(before[i], now, beside);
-        }
-        qxWarp::Drivers drivers(said.rest, tolerance / 2, qxWarp::FarAway::Rests);
-        if (!fits || !drivers.setGoals(said.goals)) {
-            api_prompt_printf(fits ? "The new references contradict each other."
+        const auto said =
+            goalsOf(std::span(replacements).subspan(first, references.size()), before, fromWorld, beside);
+        std::optional<qxWarp::Drivers> drivers;
+        if (said) drivers.emplace(said->rest, tolerance / 2, qxWarp::FarAway::Rests);
+        if (!drivers || !drivers->setGoals(said->goals)) {
+            api_prompt_printf(said ? "The new references contradict each other."
                                    : "The new references are of other kinds.");
             areRefused = true;
             continue;
         }
         const nurbs::Warp warp = [&](std::span<Point> points) {
             for (Point& point : points) point = point * fromWorld;
-            drivers.move(points);
+            drivers->move(points);
             for (Point& point : points) point = point * toWorld;
             return true;
         };
         qxUtil::parallelFor(entities.size(), 1, [&](size_t i) {
-            made[done + i] = warped(
-                entities[i], warp, addsKnots ? nurbs::WarpKnots::AsNeeded : nurbs::WarpKnots::Own, tolerance);
+            made[done + i] =
+                warped(entities[i].shape, warp,
+                       addsKnots ? nurbs::WarpKnots::AsNeeded : nurbs::WarpKnots::Own, tolerance);
         });
     }
     if (std::ranges::none_of(made, &Entity::isMade)) return areRefused ? 2 : 4;
 
-    keepFirst(made.size(), results);
-    results.resize(made.size());
+    const size_t rounds = made.size() / entities.size();
     std::vector<Output<Dag_node*>> leaving;
+    std::vector<Dag_node*> all;
     for (size_t i = 0; i < made.size(); ++i) {
+        FeaturedShape& its = entities[i % entities.size()];
+        keepFirst(rounds, its.results), its.results.resize(rounds);
+        Output<Dag_node*>& result = its.results[i / entities.size()];
         if (!made[i].isMade()) {
-            if (results[i].value) leaving.push_back(std::exchange(results[i], {}));
+            leaving.push_back(std::exchange(result, {}));
             continue;
         }
-        const std::string name = entities[i % entities.size()]->node()->name;
+        const std::string name = its.shape->node()->name;
         if (made[i].curve)
-            show(results[i], made[i].curve.release(), name.c_str());
+            show(result, made[i].curve.release(), name.c_str());
         else
-            show(results[i], std::move(made[i].surface), std::move(made[i].faces), name.c_str());
+            show(result, std::move(made[i].surface), std::move(made[i].faces), name.c_str());
+        all.push_back(result);
     }
     keepFirst(0, leaving);
-    std::vector<Dag_node*> all(results.begin(), results.end());
-    std::erase(all, nullptr);
     gather(group, all, "Feature_Modifier_Group");
     return 0;
 }

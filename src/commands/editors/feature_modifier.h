@@ -1,33 +1,75 @@
 // Shapes whose features follow others: what lay on the old references lies on the new ones, and space between them goes along.
 #pragma once
+#include <array>
 #include <vector>
 
 #include "application/tolerances.h"
 #include "commands/command.h"
 
+/// How u and v of a surface, or a curve's parameter, ran when it was picked: features stay where they are when that is turned round.
+struct FormerWays {
+    bool isUReversed = false, isVReversed = false, areSwapped = false;
+
+    void follow(const NewParameters& now);
+    /// Where that place is now. All are shares.
+    std::array<double, 2> now(double u, double v) const;
+
+    bool operator==(const FormerWays&) const = default;
+    template <class Io>
+    void fields(Io& io) {
+        io("isUReversed", isUReversed);
+        io("isVReversed", isVReversed);
+        io("areSwapped", areSwapped);
+    }
+};
+struct FeaturePiece {
+    Input<DagNodeInstance> shape;
+    FormerWays ways;
+
+    bool operator==(const FeaturePiece&) const = default;
+    template <class Io>
+    void fields(Io& io) {
+        io("shape", shape);
+        io("ways", ways, OfThisOne);
+    }
+};
 /// A curve or a surface, or several that are one to the command, as an edge that was drawn in pieces.
 struct FeatureReference {
-    std::vector<Input<DagNodeInstance>> pieces;
+    std::vector<FeaturePiece> pieces;
 
     FeatureReference() = default;
-    FeatureReference(DagNodeInstance piece) : pieces{std::move(piece)} {}
-    FeatureReference(Input<DagNodeInstance> piece) : pieces{std::move(piece)} {}
-    FeatureReference(std::vector<Input<DagNodeInstance>> all) : pieces(std::move(all)) {}
+    FeatureReference(const DagNodeInstance& piece) : pieces{{piece, {}}} {}
+    FeatureReference(const std::vector<Input<DagNodeInstance>>& all) {
+        for (const DagNodeInstance& piece : all) pieces.push_back({piece, {}});
+    }
     template <class Io>
     void fields(Io& io) {
         io("pieces", pieces);
     }
     bool operator==(const FeatureReference&) const = default;
 };
+/// A curve or a surface that has features.
+struct FeaturedShape {
+    Input<DagNodeInstance> shape;
+    std::vector<Output<Dag_node*>> results;  ///< one for each time that all references are replaced
+
+    FeaturedShape() = default;
+    FeaturedShape(DagNodeInstance instance) : shape(std::move(instance)) {}
+    template <class Io>
+    void fields(Io& io) {
+        io("shape", shape);
+        io("results", results);
+    }
+    bool operator==(const FeaturedShape&) const = default;
+};
 
 struct FeatureModifier final : CommandOf<FeatureModifier> {
     static constexpr int kNumber = 95;
 
-    std::vector<Input<DagNodeInstance>> entities;  ///< curves and surfaces
-    std::vector<FeatureReference> references;      ///< one that stays holds what is on it
+    std::vector<FeaturedShape> entities;
+    std::vector<FeatureReference> references;  ///< one that stays holds what is on it
     /// Of the same kinds, in the same order; once or several times over.
     std::vector<FeatureReference> replacements;
-    std::vector<Output<Dag_node*>> results;  ///< all entities after the first replacements, and so on
     Output<Dag_node*> group;
 
     double tolerance = get_crv_fit_tolerance();
@@ -35,16 +77,20 @@ struct FeatureModifier final : CommandOf<FeatureModifier> {
 
     template <class Io>
     void fields(Io& io) {
-        io("entities", entities);
+        io("entities", entities, MayGo);
         io("references", references);
         io("replacements", replacements);
-        io("results", results);
         io("group", group);
         io("tolerance", tolerance, FitTolerance);
         io("addsKnots", addsKnots);
     }
     int validate() const override;
     int run() override;
+    bool onNewParameters(Dag_node* node, const NewParameters& parameters) override;
+
+    /// All entities after the first replacements, and so on. Null for those that couldn't be made.
+    std::vector<Dag_node*> results() const;
 };
 extern template class CommandOf<FeatureModifier>;
 void readFormerList(ioReadContext& io, FeatureModifier& modifier);
+void readSecondList(ioReadContext& io, FeatureModifier& modifier);

@@ -6,6 +6,7 @@
 #include "application/change.h"
 #include "bodies/subdiv.h"
 #include "commands/commands.h"
+#include "commands/editors/sheets.h"
 #include "commands/new_parameters.h"
 #include "construction/blends/blend_curves.h"
 #include "geometry/edits/reshape.h"
@@ -57,21 +58,6 @@ bool isSame(const BlendPassage& a, const BlendPassage& b) {
            qxLinear::equivalent(a.direction, b.direction, kNear);
 }
 
-ZqOwned<zq_surface> shapeOf(const DagNodeInstance& instance) {
-    if (instance.isSurface()) return ZqOwned<zq_surface>(zq_srf_copy(DAG_get_zq_surface(instance.node())));
-    const zq_spline* curve = DAG_get_zq_spline(instance.node());
-    return curve && curve->spans > 0 ? sheetOf(*curve) : nullptr;
-}
-
-void show(const DagNodeInstance& instance, const zq_surface& shape) {
-    if (instance.isSurface()) {
-        const ZqOwned<zq_surface> copy(zq_srf_copy(&shape));
-        MO_reshape_surface(instance.node(), *copy);
-    } else if (const ZqOwned<zq_spline> curve = curveOf(shape)) {
-        MO_reshape_curve(instance.node(), 1, *curve);
-    }
-}
-
 /// Which half has been edited alone: 1 the upper one, -1 the lower one, 0 for both or none.
 template <class HasMoved, class Half>
 int editedHalf(int count, HasMoved hasMoved, Half half) {
@@ -90,7 +76,7 @@ void Mirrored::restore() {
         for (size_t i = 0; i < std::min(blend->points.size(), originalPoints.size()); ++i)
             pass(blend->points[i].get(), originalPoints[i]);
     } else if (original) {
-        show(whose, *original);
+        MO_show_sheet(whose, *original);
     }
     original = mirrored = {};
     originalPoints.clear(), points.clear();
@@ -98,10 +84,7 @@ void Mirrored::restore() {
 
 /// It is as symmetric as it was, but has to be looked at anew.
 void Mirrored::follow(const NewParameters& now) {
-    if (whose.isSurface())
-        original = now.shape(original);
-    else if (original)
-        original = sheetOf(*now.shape(OwnShape<zq_spline>(curveOf(*original))));
+    original = MO_sheet_after(now, original, !whose.isSurface());
     mirrored = {};
 }
 
@@ -138,7 +121,7 @@ int ObjectSymmetric::validate() const {
 
 int ObjectSymmetric::run() {
     if (const MO_Blend_Curve* blend = MO_blend_curve_of_node(node->node())) return runOnBlend(*blend);
-    const ZqOwned<zq_surface> now = shapeOf(*node);
+    const ZqOwned<zq_surface> now = MO_sheet_of(*node);
     if (!now) return kNotSymmetric;
     auto& its = changed.of(*node);
     OwnShape<zq_surface>& mirrored = its.mirrored;
@@ -176,8 +159,8 @@ int ObjectSymmetric::run() {
                 std::copy_n(&now->cvs[copy], now->stride(), &now->cvs[first]);
         }
     mirrorHalf(*now, how, plane(false), upperLeads);
-    ::show(*node, *now);
-    mirrored = OwnShape<zq_surface>(shapeOf(*node));
+    MO_show_sheet(*node, *now);
+    mirrored = OwnShape<zq_surface>(MO_sheet_of(*node));
     return 0;
 }
 

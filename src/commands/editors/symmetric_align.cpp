@@ -4,14 +4,14 @@
 #include <cmath>
 #include <map>
 
-#include "base/rounding.h"
 #include "commands/commands.h"
+#include "commands/editors/sheets.h"
 #include "commands/history.h"
 #include "commands/new_parameters.h"
-#include "geometry/edits/reshape.h"
+#include "nurbs/evaluate/places.h"
+#include "nurbs/surfaces/surfaces.h"
 #include "nurbs/transform.h"
 #include "scene/layers/layers.h"
-#include "scene/shapes/geometry.h"
 #include "shapes/joints/edge_rows.h"
 #include "shapes/joints/joined_rows.h"
 
@@ -23,13 +23,49 @@ namespace {
 
 const CommandRow row(SymmetricAlign::kNumber, kPlainCommand, makeCommand<SymmetricAlign>);
 
-bool isSame(const Point& a, const Point& b) {
-    return qxLinear::equivalent(a, b, qx::kNothing);
+bool haveSamePoints(const zq_surface& a, const zq_surface& b) {
+    return a.u.degree == b.u.degree && a.v.degree == b.v.degree && a.u.spans == b.u.spans &&
+           a.v.spans == b.v.spans && a.stride() == b.stride() && a.cvs.size() == b.cvs.size();
 }
 
 }  // namespace
 
 template class CommandOf<SymmetricAlign>;
+
+// ---- What it has changed
+
+bool StoodUpright::hasMoved(const zq_surface& now, int point) const {
+    if (!after || !haveSamePoints(now, *after)) return true;
+    const auto from = now.cvs.begin() + point * now.stride();
+    return !std::equal(from, from + now.stride(), after->cvs.begin() + point * now.stride());
+}
+
+void StoodUpright::takeOver(const zq_surface& now) {
+    ZqOwned<zq_surface> shape(zq_srf_copy(&now));
+    const int stride = now.stride();
+    for (int i = 0; before && i < int(now.cvs.size()) / stride; ++i)
+        if (!hasMoved(now, i)) std::copy_n(&before->cvs[i * stride], stride, &shape->cvs[i * stride]);
+    before = std::move(shape);
+}
+
+/// But for what users have moved since.
+void StoodUpright::restore() {
+    const ZqOwned<zq_surface> now = MO_sheet_of(whose);
+    if (now && isChanged()) takeOver(*now), MO_show_sheet(whose, *before);
+    before = after = {};
+}
+
+void StoodUpright::follow(const NewParameters& now) {
+    for (OwnShape<zq_surface>* shape : {&before, &after})
+        *shape = MO_sheet_after(now, *shape, !whose.isSurface());
+}
+
+int SymmetricAlign::undo() {
+    if (cage) moves.restore(cage->value);
+    return CommandOf::undo();
+}
+
+// ---- Runs
 
 int SymmetricAlign::validate() const {
     if (node.has_value() == cage.has_value()) return -2;
@@ -41,91 +77,117 @@ qxDMD::CageParts& SymmetricAlign::cageParts() {
     return cage ? cage->value : none = {};
 }
 
+void SymmetricAlign::onCageMoved(const Dag_node*, const qxLinear::AffineMatrix& matrix) {
+    if (cage) moves.move(cage->value, matrix);
+}
+
 /// Places come in pairs: on the plane, and beside it. Of each pair the one gives way that the user hasn't moved. False when nothing has to
 /// move.
-bool SymmetricAlign::alignPairs(std::vector<Point>& places, MovedPairs& its) {
+bool SymmetricAlign::alignPairs(std::vector<Point>& places, const std::vector<bool>& haveMoved,
+                                const Dag_node* whose) {
     Point origin;
     Vector normal;
-    if (!LY_get_symmetry_plane(LY_node_layer_number(its.whose.node()), origin.data(), normal.data()))
-        return false;
-    std::vector<Point>& was = its.was;
-    const bool isNew = was.size() != places.size();
+    if (!LY_get_symmetry_plane(LY_node_layer_number(whose), origin.data(), normal.data())) return false;
     const std::vector<Point> before = places;
     for (size_t i = 0; i + 1 < places.size(); i += 2) {
         Point &edge = places[i], &beside = places[i + 1];
-        const bool edgeMoved = isNew || !isSame(edge, was[i]),
-                   besideMoved = isNew || !isSame(beside, was[i + 1]);
-        if (besideMoved && !edgeMoved && !boundaryLeads) edge = beside + normal * dot(edge - beside, normal);
+        const bool edgeFollows = haveMoved[i + 1] && !haveMoved[i] && !boundaryLeads;
+        if (edgeFollows) edge = beside + normal * dot(edge - beside, normal);
         if (movesOntoPlane) edge -= normal * dot(edge - origin, normal);
         beside = edge + normal * dot(beside - edge, normal);
     }
     moved = 0;
     for (size_t i = 0; i < places.size(); ++i) moved = std::max(moved, distance(places[i], before[i]));
     boundaryLeads = false;
-    was = places;
     return moved > 0;
 }
 
 int SymmetricAlign::runOnShape() {
     const DagNodeInstance& instance = *node;
+    const ZqOwned<zq_surface> shape = MO_sheet_of(instance);
+    if (!shape) return -1;
     const bool isSurface = instance.isSurface();
-    const zq_spline* curve = isSurface ? nullptr : DAG_get_zq_spline(instance.node());
-    if (!isSurface && (!curve || curve->spans < 1)) return -1;
-    const ZqOwned<zq_surface> shape =
-        isSurface ? ZqOwned<zq_surface>(zq_srf_copy(DAG_get_zq_surface(instance.node()))) : sheetOf(*curve);
     const SurfaceEdge edge = isSurface ? SurfaceEdge{boundary % 2 == 0, boundary == 1 || boundary == 2}
                                        : SurfaceEdge{false, boundary == 1};
+    const EdgeRows rows(*shape, edge);
+    std::vector<int> points;  // on the plane and beside it, in turn
+    for (int i = 0; i < (isSurface ? rows.along().cvCount() : 1); ++i)
+        for (const int row : {0, 1}) points.push_back(rows.point(row, i));
+    StoodUpright& its = changed.of(instance);
+    std::vector<bool> haveMoved;
+    for (const int point : points) haveMoved.push_back(its.hasMoved(*shape, point));
+    its.takeOver(*shape);
+
     double matrix[4][4];
     instance.worldMatrixArray(matrix);
     zq_transform(shape.get(), matrix);
-    const EdgeRows rows(*shape, edge);
-    const int columns = isSurface ? rows.along().cvCount() : 1;
-    const auto cvAt = [&](int i) {
-        return &shape->cvs[static_cast<size_t>(rows.point(i % 2, i / 2)) * shape->stride()];
-    };
+    const auto cvAt = [&](int point) { return &shape->cvs[size_t(point) * shape->stride()]; };
     std::vector<Point> places;
-    for (int i = 0; i < 2 * columns; ++i) {
-        const double* cv = cvAt(i);
-        places.emplace_back(Vector(cv) / shape->weightOf(cv));
+    for (const int point : points) places.emplace_back(Vector(cvAt(point)) / shape->weightOf(cvAt(point)));
+    if (alignPairs(places, haveMoved, instance.node())) {
+        for (size_t i = 0; i < points.size(); ++i) {
+            double* cv = cvAt(points[i]);
+            for (int c = 0; c < 3; ++c) cv[c] = places[i][c] * shape->weightOf(cv);
+        }
+        instance.inverseWorldMatrixArray(matrix);
+        zq_transform(shape.get(), matrix);
+        MO_show_sheet(instance, *shape);
     }
-    if (!alignPairs(places, changed.of(instance))) return 0;
-    for (int i = 0; i < 2 * columns; ++i) {
-        double* cv = cvAt(i);
-        for (int c = 0; c < 3; ++c) cv[c] = places[i][c] * shape->weightOf(cv);
-    }
-    instance.inverseWorldMatrixArray(matrix);
-    zq_transform(shape.get(), matrix);
-    if (isSurface)
-        MO_reshape_surface(instance.node(), *shape);
-    else
-        MO_reshape_curve(instance.node(), 1, *curveOf(*shape));
+    its.after = MO_sheet_of(instance);
     return 0;
 }
 
 int SymmetricAlign::runOnCage() {
-    Subdiv* body = Subdiv::get((*cage)->body);
+    qxDMD::CageParts& parts = cage->value;
+    const Subdiv* body = Subdiv::get(parts.body);
     if (!body) return -1;
-    Subdiv::Cage net = body->getControlCage();
+    const Subdiv::Cage& net = body->getControlCage();
     std::map<int32_t, int32_t> pairs;  // each vertex on the plane, and the one across its face
-    for (const int32_t e : (*cage)->edges) {
+    for (const int32_t e : parts.edges) {
         if (!net.hasEdge(e)) continue;
         pairs.emplace(net.from(e), net.from(net.previous(e)));
         pairs.emplace(net.to(e), net.to(net.next(e)));
     }
-    std::vector<int32_t> numbers;
+    std::vector<int32_t> vertices;
     for (const auto& [edge, beside] : pairs)
-        if (!pairs.contains(beside)) numbers.insert(numbers.end(), {edge, beside});
-    const DagNodeInstance instance((*cage)->body);
-    MovedPairs& its = changed.of(instance);
-    if (numbers != its.vertices) its.was.clear();
-    its.vertices = numbers;
+        if (!pairs.contains(beside)) vertices.insert(vertices.end(), {edge, beside});
+    if (vertices != parts.vertices) parts.vertices = std::move(vertices), moves = {};
+
+    const DagNodeInstance instance(parts.body);
     const qxLinear::AffineMatrix toWorld = instance.worldMatrix(), back = instance.inverseWorldMatrix();
+    std::vector<bool> haveMoved;
     std::vector<Point> places;
-    for (const int32_t v : its.vertices) places.push_back(net.vertex(v) * toWorld);
-    if (!alignPairs(places, its)) return 0;
-    for (size_t i = 0; i < its.vertices.size(); ++i) net.editVertex(its.vertices[i]) = places[i] * back;
-    body->setControlCage(std::move(net));
-    return 0;
+    for (size_t i = 0; i < parts.vertices.size(); ++i) {
+        const Point& place = net.vertex(parts.vertices[i]);
+        haveMoved.push_back(i >= moves.places.size() || moves.places[i] != place);
+        places.push_back(place * toWorld);
+    }
+    moves.begin(parts, net);
+    if (!alignPairs(places, haveMoved, parts.body)) return 0;
+    for (Point& place : places) place = place * back;
+    return moves.finish(parts, places, false) ? 0 : -1;
+}
+
+bool SymmetricAlign::replace(const CommandThing& input, const CommandThing& replacement) {
+    if (!CommandOf::replace(input, replacement)) return false;
+    Point origin;
+    Vector normal;
+    const ZqOwned<zq_surface> shape = node ? MO_sheet_of(*node) : nullptr;
+    if (!shape || !LY_get_symmetry_plane(LY_node_layer_number((*node)->node()), origin.data(), normal.data()))
+        return true;
+    const bool isSurface = (*node)->isSurface();
+    const qxLinear::AffineMatrix toWorld = (*node)->worldMatrix();
+    const auto offPlane = [&](int number) {
+        Point middle = nurbs::pointAt(*shape, number == 1 ? shape->u.end() : shape->u.start(), 0);
+        if (isSurface) {
+            const ZqOwned<zq_spline> edge(zq_bs_srf_e(shape.get(), number));
+            middle = nurbs::pointAt(*edge, (edge->start() + edge->end()) / 2);
+        }
+        return std::abs(dot(middle * toWorld - origin, normal));
+    };
+    for (int each = 0; each < (isSurface ? 4 : 2); ++each)
+        if (offPlane(each) < offPlane(boundary)) boundary = each;
+    return true;
 }
 
 bool SymmetricAlign::onNewParameters(Dag_node* changed, const NewParameters& parameters) {

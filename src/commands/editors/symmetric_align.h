@@ -7,36 +7,40 @@
 #include "commands/command.h"
 #include "commands/subdiv/cage_command.h"
 
-/// The control points that it moves, as the last run left them in the world: on the plane and beside it, in turn. They stay so, as the shape is
-/// its user's.
-struct MovedPairs {
+/// A shape whose boundary has been moved in place. Curves are kept as sheets.
+struct StoodUpright {
     DagNodeInstance whose;
-    std::vector<int32_t> vertices;  ///< of a cage
-    std::vector<qxLinear::Point> was;
+    OwnShape<zq_surface> before;  ///< with what users have done since
+    OwnShape<zq_surface> after;   ///< as the last run left it
 
-    void restore() {}
-    bool isChanged() const { return !was.empty(); }
-    void follow(const NewParameters&) { was.clear(); }
-    bool operator==(const MovedPairs&) const = default;
+    /// What users have moved since is where it has always been.
+    void takeOver(const zq_surface& now);
+    bool hasMoved(const zq_surface& now, int point) const;
+    void restore();
+    bool isChanged() const { return static_cast<bool>(after); }
+    void follow(const NewParameters& now);
+    bool operator==(const StoodUpright&) const = default;
     template <class Io>
     void fields(Io& io) {
-        io("vertices", vertices);
-        io("was", was);
+        io("before", before);
+        io("after", after);
     }
 };
 
 struct SymmetricAlign final : CommandOf<SymmetricAlign>, CagePartsUser {
     static constexpr int kNumber = 34;
 
-    std::optional<Input<DagNodeInstance>> node;   ///< a curve or a surface
-    int32_t boundary = 0;                         ///< as in `AlignSide`
-    std::optional<Input<qxDMD::CageParts>> cage;  ///< or edges of a body's border
+    std::optional<Input<DagNodeInstance>> node;  ///< a curve or a surface
+    int32_t boundary = 0;                        ///< as in `AlignSide`
+    /// Or edges of a body's border. The vertices are those that it moves: on the plane and beside it, in turn.
+    std::optional<Input<qxDMD::CageParts>> cage;
 
     bool movesOntoPlane = true;  ///< else the boundary keeps its distance from the plane
     bool boundaryLeads =
         true;  ///< in the next run the vertices beside it follow, whichever the user has moved
 
-    Changed<MovedPairs> changed;
+    Changed<StoodUpright> changed;
+    CageMoves moves;
     double moved = 0;  ///< the farthest that it has moved one
 
     template <class Io>
@@ -47,20 +51,27 @@ struct SymmetricAlign final : CommandOf<SymmetricAlign>, CagePartsUser {
         io("movesOntoPlane", movesOntoPlane);
         io("boundaryLeads", boundaryLeads, NotCopied);
         io("changed", changed);
+        io("moves", moves, NotCopied);
         io("moved", moved, NotCopied);
     }
     int validate() const override;
     int run() override;
+    int undo() override;
     qxDMD::CageParts& cageParts() override;
+    void onCageMoved(const Dag_node* body, const qxLinear::AffineMatrix& matrix) override;
+    /// By the boundary that lies next to the plane.
+    bool replace(const CommandThing& input, const CommandThing& replacement) override;
     bool onNewParameters(Dag_node* node, const NewParameters& parameters) override;
 
     /// There is one for each boundary: the command that is there, or a new one.
     static MO_Command* of(const DagNodeInstance& node, int boundary);
 
  private:
-    bool alignPairs(std::vector<qxLinear::Point>& places, MovedPairs& its);
+    bool alignPairs(std::vector<qxLinear::Point>& places, const std::vector<bool>& haveMoved,
+                    const Dag_node* whose);
     int runOnShape();
     int runOnCage();
 };
 extern template class CommandOf<SymmetricAlign>;
 void readFormerList(ioReadContext& io, SymmetricAlign& align);
+void readSecondList(ioReadContext& io, SymmetricAlign& align);

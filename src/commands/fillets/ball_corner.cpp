@@ -89,8 +89,7 @@ int BallCorner::run() {
     options.order = static_cast<JointOrder>(continuity);
     options.ballShares[0] = firstSetback, options.ballShares[1] = secondSetback;
     options.mostSpans = mostSpans;
-    options.tolerances = {get_crv_fit_tolerance(), get_continuity_angle_tolerance(),
-                          get_curvature_tolerance()};
+    options.tolerances = {tolerances.gap, tolerances.angle, tolerances.curvature};
     ClosedCorner closed = MS_close_corner(blends, shapes[3].get(), options);
     if (!closed.surface) return closed.fault == CornerFault::NoPatch ? HasNoPatch : HasNoCorner;
     std::vector<std::pair<ZqOwned<zq_spline>, const char*>> drawn;

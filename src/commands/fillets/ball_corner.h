@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "commands/command.h"
+#include "commands/tolerances.h"
 #include "commands/trim/ends.h"
 
 struct BallCorner final : CommandOf<BallCorner> {
@@ -26,6 +27,7 @@ struct BallCorner final : CommandOf<BallCorner> {
     double push = 0;  ///< along its normal
     bool keepsCurves = false;
     int32_t degreeU = 0, degreeV = 0;  ///< of its surface; 0 as the joints take it
+    Tolerances tolerances;
 
     Output<Dag_node*> corner;
     std::vector<Output<MO_Curve_on_Surface*>> cuts;
@@ -50,6 +52,7 @@ struct BallCorner final : CommandOf<BallCorner> {
         io("curves", curves);
         io("degreeU", degreeU, Range(0, 9), Since(2));
         io("degreeV", degreeV, Range(0, 9), Since(2));
+        io("tolerances", tolerances, NotCopied, Since(3));
     }
     int run() override;
 };

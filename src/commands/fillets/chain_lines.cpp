@@ -9,6 +9,7 @@
 #include "nurbs/build.h"
 #include "nurbs/curves/queries.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/primitives.h"
@@ -154,7 +155,7 @@ ChainLines::ChainLines(const std::vector<Input<MoContact>>& picked,
 
 bool ChainLines::areOneOnSurfaces() const {
     return m_chain.isComplete() && m_chain.isContinuous() && !m_chain.anyFreeCurve() &&
-           betweenCorners().size() == 1;
+           betweenCorners(Tolerances()).size() == 1;
 }
 
 /// Their middle one tells for all.
@@ -187,12 +188,13 @@ FlangeLaw ChainLines::law(MO_ValueLaw& law, double otherwise, double factor) con
     };
 }
 
-FlangeOptions ChainLines::options(const SheetControl& control, Laws laws) const {
+FlangeOptions ChainLines::options(const Tolerances& tolerances, const SheetControl& control,
+                                  Laws laws) const {
     FlangeOptions options;
-    options.gap = get_crv_fit_tolerance(), options.angle = get_continuity_angle_tolerance();
-    options.mostSpans = control.isExplicit ? control.mostSpans : spanLimit(get_max_surf_spans());
+    options.gap = tolerances.gap, options.angle = tolerances.angle;
+    options.mostSpans = control.isExplicit ? control.mostSpans : spanLimit(tolerances.mostSpans);
     options.isClosed = m_chain.isClosedSmooth();
-    options.side = sideOf(0, m_parts.size());
+    options.side = side();
     for (const MO_ValueLaw* law : laws) {
         const std::vector<MO_ValueLaw::Sample> samples = law->sorted();
         if (samples.size() < 2) continue;
@@ -217,8 +219,18 @@ Joint ChainLines::row(size_t from, size_t to) const {
     return jointInRow(std::move(parts), std::move(ends));
 }
 
-std::vector<ChainStretch> ChainLines::betweenCorners(const SheetControl& control, Laws laws) const {
-    constexpr double kSmooth = 0.99985;  // the cosine of a degree
+constexpr double kSmooth = 0.99985;  // the cosine of a degree
+
+bool ChainLines::runsOnRound(Laws laws) const {
+    const auto varies = [](const MO_ValueLaw* law) { return law->samples.size() > 1; };
+    const zq_spline *first = m_chain[0].xyzCurve(true), *last = m_chain.back().xyzCurve(true);
+    if (!m_chain.isClosed() || std::ranges::any_of(laws, varies) || !first || !last) return false;
+    Vector leaves = nurbs::wayAt(*first, first->start()), arrives = nurbs::wayAt(*last, last->end());
+    return leaves.normalize() && arrives.normalize() && dot(leaves, arrives) > kSmooth;
+}
+
+std::vector<ChainStretch> ChainLines::betweenCorners(const Tolerances& tolerances,
+                                                     const SheetControl& control, Laws laws) const {
     std::vector<ChainStretch> stretches;
     for (size_t first = 0, next; first < m_parts.size(); first = next) {
         const auto runsOn = [&](size_t i) {
@@ -228,7 +240,7 @@ std::vector<ChainStretch> ChainLines::betweenCorners(const SheetControl& control
         };
         for (next = first + 1; next < m_parts.size() && runsOn(next - 1);) ++next;
         const Joint line = row(first, next);
-        FlangeOptions its = options(control, laws);
+        FlangeOptions its = options(tolerances, control, laws);
         its.isClosed &= first == 0 && next == m_parts.size();
         its.side = sideOf(first, next);
 
@@ -253,6 +265,11 @@ std::vector<ChainStretch> ChainLines::betweenCorners(const SheetControl& control
         corners.push_back(length);
         double from = 0;
         constexpr double kInside = 1e-9;  // at the corner itself the next side begins
+        const bool isRound = first == 0 && next == m_parts.size() && runsOnRound(laws);
+        if (isRound) {  // what lies before the first corner goes on behind the last one
+            corners.pop_back();
+            from = corners.back() - length;
+        }
         for (const double to : corners) {
             stretches.push_back({jointPart(line, from / length + kInside, to / length - kInside), its});
             from = to;

@@ -42,7 +42,10 @@ class ChainLines {
     /// A law's values, times the factor. It has to live as long.
     FlangeLaw law(MO_ValueLaw& law, double otherwise, double factor = 1) const;
     using Laws = std::initializer_list<const MO_ValueLaw*>;  ///< that the sheet goes by
-    FlangeOptions options(const SheetControl& control = {}, Laws laws = {}) const;
+    FlangeOptions options(const Tolerances& tolerances, const SheetControl& control = {},
+                          Laws laws = {}) const;
+    /// On which side of the chain its surface ends; 0 for neither.
+    int side() const { return sideOf(0, m_parts.size()); }
     /// A surface along all of the chain may have so many spans for each contact.
     int spanLimit(int each) const {
         return std::max(1, each) * std::max(1, static_cast<int>(m_chain.count()));
@@ -50,10 +53,13 @@ class ChainLines {
     /// As one, whatever corners it has. None where a contact has no curve.
     Joint whole() const { return row(0, m_parts.size()); }
     /// Curves have corners of their own, as a frame that is drawn as one.
-    std::vector<ChainStretch> betweenCorners(const SheetControl& control = {}, Laws laws = {}) const;
+    std::vector<ChainStretch> betweenCorners(const Tolerances& tolerances, const SheetControl& control = {},
+                                             Laws laws = {}) const;
 
  private:
     Joint row(size_t from, size_t to) const;
+    /// It closes without a corner where it begins, and no law may leap there.
+    bool runsOnRound(Laws laws) const;
     int sideOf(size_t from, size_t to) const;
     void alignNormals(size_t first);
 

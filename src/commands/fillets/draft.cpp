@@ -34,12 +34,17 @@ int Draft::validate() const {
                                                                                       : CommandOf::validate();
 }
 
-bool Draft::build(const std::vector<Input<MoContact>>& chain, const FaceSide* target,
-                  std::vector<ZqOwned<zq_surface>> (&made)[2]) {
+/// A straight line has no outer side but as a part of what all run round.
+qxLinear::Vector Draft::outerSide() const {
     const DirectionLaw pulls = standsOnSurface ? DirectionLaw() : pull.law(picked);
     const qxLinear::Vector up = pulls ? pulls(0.5) : qxLinear::Vector::zAxis;
-    // A straight one has no outer side but as a part of what all run round.
-    const ChainLines lines(chain, {}, MO_winding(MoMultiContact(curves), up) < 0 ? -up : up);
+    return MO_winding(MoMultiContact(curves), up) < 0 ? -up : up;
+}
+
+bool Draft::build(const std::vector<Input<MoContact>>& chain, const qxLinear::Vector& outer,
+                  const FaceSide* target, std::vector<ZqOwned<zq_surface>> (&made)[2]) {
+    const DirectionLaw pulls = standsOnSurface ? DirectionLaw() : pull.law(picked);
+    const ChainLines lines(chain, {}, outer);
     static constexpr double kLowest = 0.001;
     const FlangeLaw angles = [its = lines.law(angle, 0, std::numbers::pi / 180)](double share) {
         return std::clamp(its(share), -std::numbers::pi, std::numbers::pi);
@@ -52,10 +57,11 @@ bool Draft::build(const std::vector<Input<MoContact>>& chain, const FaceSide* ta
     if (standsOnSurface && isLed) task.lead = lead.law(picked)(0.5);
     if (reachesTargets) task.target = target;
     if (hasCrown) task.crown = SectionCrown{crownShare, crownHeight, crownShape, crownBias};
-    task.isHeight = measuresUpright, task.isTurned = isFlipped;
+    task.isHeight = measuresUpright,
+    task.isTurned = isFlipped != (standsOnSurface && turnedGrounds.has(chain[0]->node()));
 
     std::vector<WallSide> sides;
-    for (const ChainStretch& stretch : lines.betweenCorners(control, {&angle, &height})) {
+    for (const ChainStretch& stretch : lines.betweenCorners(tolerances, control, {&angle, &height})) {
         WallSide side{stretch.line, task, stretch.options};
         side.task.angle = stretch.part(angles), side.task.length = stretch.part(heights);
         side.task.pull = standsOnTargets ? towards(*target, stretch.line) : stretch.part(pulls);
@@ -80,14 +86,15 @@ int Draft::run() {
     if (reachesTargets || standsOnTargets)
         target.emplace(targets, std::vector<Output<MO_Curve_on_Surface*>>(), false);
     std::vector<ZqOwned<zq_surface>> made[2];
+    const qxLinear::Vector outer = outerSide();
     for (const auto& chain : MO_separate_chains(curves))
-        if (!build(chain, target ? &target->faces() : nullptr, made)) return HasNoWall;
+        if (!build(chain, outer, target ? &target->faces() : nullptr, made)) return HasNoWall;
     std::ranges::move(made[1], std::back_inserter(made[0]));
-    const JointDeviation tolerances{get_crv_fit_tolerance(), get_continuity_angle_tolerance(), 0, 0};
+    const JointDeviation within{tolerances.gap, tolerances.angle, 0, 0};
     std::vector<ZqOwned<zq_surface>> parts;
     bool areAsAsked = true;
     for (auto& wall : made[0]) {
-        areAsAsked &= control.form(wall, tolerances);
+        areAsAsked &= control.form(wall, within);
         std::ranges::move(control.parts(std::move(wall)), std::back_inserter(parts));
     }
     showAll(walls, std::move(parts), "draft");

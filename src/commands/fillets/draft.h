@@ -4,9 +4,10 @@
 
 #include "commands/fillets/flange_direction.h"
 #include "commands/fillets/settings.h"
+#include "commands/turned_grounds.h"
 #include "shapes/curves/value_law.h"
 
-struct Draft final : DirectedCommand<Draft> {
+struct Draft final : OnSeveralGrounds<DirectedCommand<Draft>> {
     static constexpr int kNumber = 46;
     enum Status : int { IsIncomplete = 1, HasTooManySpans = 8, HasNoWall = 24 };
 
@@ -32,6 +33,7 @@ struct Draft final : DirectedCommand<Draft> {
     double from = 0, to = 1;
     SheetControl control;
     bool meetsInCorners = true;  ///< else each wall ends square to its own side
+    Tolerances tolerances;
 
     template <class Io>
     void fields(Io& io) {
@@ -43,7 +45,7 @@ struct Draft final : DirectedCommand<Draft> {
         io("angle", angle);
         io("height", height);
         io("standsOnSurface", standsOnSurface);
-        io("isFlipped", isFlipped, SideOf(curves, &standsOnSurface));
+        io("isFlipped", isFlipped);
         io("reachesTargets", reachesTargets);
         io("pull", pull);
         io("isRadial", isRadial);
@@ -63,13 +65,16 @@ struct Draft final : DirectedCommand<Draft> {
         io("to", to, Range(0., 1.));
         io("control", control);
         io("meetsInCorners", meetsInCorners, Since(2));
+        io("turnedGrounds", turnedGrounds, NotCopied, Since(3));
+        io("tolerances", tolerances, NotCopied, Since(3));
     }
     int validate() const override;
     int run() override;
 
  private:
+    qxLinear::Vector outerSide() const;
     /// Along one chain, on one side and then on the other.
-    bool build(const std::vector<Input<MoContact>>& chain, const FaceSide* target,
-               std::vector<ZqOwned<zq_surface>> (&made)[2]);
+    bool build(const std::vector<Input<MoContact>>& chain, const qxLinear::Vector& outer,
+               const FaceSide* target, std::vector<ZqOwned<zq_surface>> (&made)[2]);
 };
 extern template class CommandOf<Draft>;

@@ -42,6 +42,52 @@ Vector planeOf(const MO_FilletSide (&sides)[2], const Vector& otherwise) {
     return normal.normalize() ? normal : otherwise;
 }
 
+/// An arc, or with a knee, in the corner between both sides. From the given places, or else from beside the corner: there is none yet, or
+/// they say nothing about the side.
+Spline inCorner(const Fillet& f, MO_FilletSide (&sides)[2]) {
+    const double radius = std::abs(f.radius), knee = std::abs(f.knee);
+    const bool hasKnee = f.kind == Fillet::Kind::Knee;
+    for (const bool isAtCorner : {isOnePlace(sides), true}) {
+        if (isAtCorner) {
+            const auto beside = MO_fillet_places(*sides[0].curve, *sides[1].curve, {f.radius, f.radius});
+            sides[0].t = beside[0], sides[1].t = beside[1];
+        }
+        const Vector plane = planeOf(sides, f.normal);
+        double middle = hasKnee ? knee : radius;
+        Spline made(f.kind == Fillet::Kind::Arc && f.isRational
+                        ? MO_fillet_crv_circular(sides[0], sides[1], plane, true)
+                        : MO_fillet_crv_freeform(sides[0], sides[1], plane, true, middle));
+        if (!made) continue;
+        if (hasKnee && std::abs(knee - radius) > ZQ_tol_dist && middle > knee + ZQ_tol_dist)
+            api_error_printf("Desired knee ratio not available (used smallest available ratio: %g)",
+                             middle / radius);
+        constexpr int kDegree = 3;
+        if (made->degree < kDegree) zq_set_deg_bs(made.get(), kDegree);
+        return made;
+    }
+    return nullptr;
+}
+
+/// The curve can be edited as the arc, about whose centre users turn it. Under a stretched node it is none.
+void describeAsArc(Dag_node* curve, ArcAttributes* arc) {
+    zq_spline* const shown = DAG_get_zq_spline(curve);
+    if (!shown) return MO_free_attribute_list(arc);
+    MO_free_attribute_list(MO_detach_attributes(shown));
+    if (!arc) return;
+    for (const Pivot pivot : {Pivot::Rotate, Pivot::Scale})
+        pivot_set_position(curve, pivot, qxLinear::Point(arc->centre));
+    Attributes* description = arc;
+    if (const auto toNode = DagNodeInstance(curve).worldMatrix().inverse()) {
+        double matrix[4][4];
+        toNode->get(matrix);
+        if (MO_convert_attribute_list(&description, matrix)) {
+            MO_transform_attribute_list(description, matrix);
+            if (MO_attach_attribute(shown, description)) description = nullptr;
+        }
+    }
+    MO_free_attribute_list(description);
+}
+
 }  // namespace
 
 template class CommandOf<Fillet>;
@@ -75,30 +121,8 @@ int Fillet::run() {
         sides[i] = {curves[i].get(), std::clamp(places[i], curves[i]->start(), curves[i]->end()),
                     std::abs(radius)};
 
-    Spline made;
-    if (kind != Kind::Freeform) {
-        // From the given places, or else from beside the corner: there is none yet, or they say nothing about the side.
-        for (const bool isAtCorner : {isOnePlace(sides), true}) {
-            if (isAtCorner) {
-                const auto beside = MO_fillet_places(*curves[0], *curves[1], {radius, radius});
-                sides[0].t = beside[0], sides[1].t = beside[1];
-            }
-            const Vector plane = planeOf(sides, normal);
-            double middle = kind == Kind::Knee ? std::abs(knee) : std::abs(radius);
-            made.reset(kind == Kind::Arc && isRational
-                           ? MO_fillet_crv_circular(sides[0], sides[1], plane, true)
-                           : MO_fillet_crv_freeform(sides[0], sides[1], plane, true, middle));
-            const bool isOwn =
-                kind == Kind::Knee && std::abs(std::abs(knee) - std::abs(radius)) > ZQ_tol_dist;
-            if (made && isOwn && middle > std::abs(knee) + ZQ_tol_dist)
-                api_error_printf("Desired knee ratio not available (used smallest available ratio: %g)",
-                                 middle / std::abs(radius));
-            if (made) break;
-        }
-        if (!made) return HasNoFillet;
-        constexpr int kDegree = 3;
-        if (made->degree < kDegree) zq_set_deg_bs(made.get(), kDegree);
-    }
+    Spline made = kind == Kind::Freeform ? nullptr : inCorner(*this, sides);
+    if (!made && kind != Kind::Freeform) return HasNoFillet;
     if (kind == Kind::Freeform || isBlended)
         made = MO_fillet_curve_from_params(*curves[0], sides[0].t, *curves[1], sides[1].t,
                                            {depth, bias, meetsRays});
@@ -126,23 +150,7 @@ int Fillet::run() {
         MO_free_attribute_list(arc);
         return HasNoFillet;
     }
-    if (zq_spline* shown = DAG_get_zq_spline(curve)) {
-        MO_free_attribute_list(MO_detach_attributes(shown));
-        if (arc)  // users turn it about its centre
-            for (const Pivot pivot : {Pivot::Rotate, Pivot::Scale})
-                pivot_set_position(curve, pivot, qxLinear::Point(arc->centre));
-        if (const auto toNode = DagNodeInstance(curve).worldMatrix().inverse(); arc && toNode) {
-            double matrix[4][4];
-            toNode->get(matrix);
-            Attributes* description = std::exchange(arc, nullptr);  // under a stretched node it is no arc
-            if (MO_convert_attribute_list(&description, matrix)) {
-                MO_transform_attribute_list(description, matrix);
-                if (MO_attach_attribute(shown, description)) description = nullptr;
-            }
-            MO_free_attribute_list(description);
-        }
-    }
-    MO_free_attribute_list(arc);
+    describeAsArc(curve, arc);
 
     for (const int i : {0, 1}) {
         if (!trims || !inputs[i]->isFreeCurve())

@@ -69,7 +69,7 @@ int TubeFlange::validate() const {
 int TubeFlange::run() {
     const ChainLines lines(edges);
     if (!lines.areOneOnSurfaces()) return HasNoRoll;
-    FlangeOptions options = lines.options(control, {&radius, &angle, &length});
+    FlangeOptions options = lines.options(tolerances, control, {&radius, &angle, &length});
     if (options.side == 0) options.side = isFlipped ? -1 : 1;
     if (hasRange) options.from = from, options.to = to, options.isClosed = false;
     FilletSettings settings;
@@ -83,11 +83,11 @@ int TubeFlange::run() {
                      lines.law(angle, 90, kDegrees), makesSheet ? lines.law(length, 0) : MS_even_law(0),
                      isTurned, goesByDirection ? partingLine.law(picked) : DirectionLaw(), options, rollForm);
     if (!made.roll) return HasNoRoll;
-    const JointDeviation tolerances{options.gap, options.angle, 0, 0};
+    const JointDeviation within{options.gap, options.angle, 0, 0};
     bool areAsAsked = true;
     std::vector<ZqOwned<zq_surface>> further;
     for (ZqOwned<zq_surface>* surface : {&made.roll, &made.sheet}) {
-        areAsAsked &= control.form(*surface, tolerances);
+        areAsAsked &= control.form(*surface, within);
         *surface = firstOf(control.parts(std::move(*surface)), further);
     }
     show(roll, made.roll.release(), "tube_srf");
@@ -120,7 +120,7 @@ int FilletFlange::run() {
     if (!standsOnSurface) task.pull = pull.law(picked), task.lean = WallTask::Lean::Draft;
     const double room = MS_room_for_fillet(line, task, 1);
     task.length = [&](double share) { return room * radii(share) + flangeLength(share); };
-    FlangeOptions wallOptions = lines.options({}, {&radius, &length});
+    FlangeOptions wallOptions = lines.options(settings.tolerances, {}, {&radius, &length});
     if (wallOptions.side == 0) wallOptions.side = isFlipped ? -1 : 1;
     ZqOwned<zq_surface> stands = MS_wall(line, task, wallOptions);
     if (!stands && task.lean == WallTask::Lean::Draft) {  // an edge that is steeper than the wall
@@ -273,6 +273,7 @@ struct TubularOffset::Made {
 /// Along edges that join.
 bool TubularOffset::build(const std::vector<Input<MoContact>>& chain, Made& made) const {
     const ChainLines lines(chain, onSurfaces);
+    const bool isBelow = isFlipped != turnedGrounds.has(chain[0]->node());
     auto law = radius;
     const FlangeLaw radii = lines.law(law, 1);
     const std::vector<Input<Dag_node*>> panels = MO_surfaces_below(chain);
@@ -280,9 +281,9 @@ bool TubularOffset::build(const std::vector<Input<MoContact>>& chain, Made& made
     met.insert(met.end(), others.begin(), others.end());
     // Tubes that only touch their panel end nothing.
     const bool ends = trim != EndTrim::None && std::abs(above) < 1;
-    for (const ChainStretch& stretch : lines.betweenCorners(control, {&radius})) {
+    for (const ChainStretch& stretch : lines.betweenCorners(tolerances, control, {&radius})) {
         ZqOwned<zq_surface> tube =
-            MS_offset_tube(stretch.line, stretch.part(radii), aside, isFlipped ? -above : above,
+            MS_offset_tube(stretch.line, stretch.part(radii), aside, isBelow ? -above : above,
                            stretch.options, {degreeRound, spansRound, seam * kDegrees});
         if (!tube) return false;
         std::vector<Meeting> meetings;
@@ -293,7 +294,7 @@ bool TubularOffset::build(const std::vector<Input<MoContact>>& chain, Made& made
             for (Meeting& meeting : meetingsOf(node, *surface, onSurfaces, *tube)) {
                 if (ends) addEnd(meeting, node, *surface, *tube, made.ends);
                 if (std::ranges::find(panels, Input<Dag_node*>(node)) != panels.end())
-                    if (const auto place = placeOver(meeting, *tube, stretch.line, isFlipped))
+                    if (const auto place = placeOver(meeting, *tube, stretch.line, isBelow))
                         stays.push_back(*place);
                 meetings.push_back(std::move(meeting));
             }

@@ -4,6 +4,7 @@
 
 #include "commands/fillets/flange_direction.h"
 #include "commands/fillets/settings.h"
+#include "commands/turned_grounds.h"
 #include "shapes/curves/value_law.h"
 
 /// An edge that rolls over with a radius, and a sheet that goes on from there.
@@ -23,6 +24,8 @@ struct TubeFlange final : DirectedCommand<TubeFlange> {
     SectionForm form;
     bool isFlipped = false;  ///< along a line inside a surface: it leaves that to the other side
     std::vector<Output<Dag_node*>> pieces;  ///< with a surface for each span: those behind the first ones
+
+    Tolerances tolerances;
 
     enum Status : int { HasNoRoll = 1, HasTooManySpans = 8 };
     template <class Io>
@@ -46,6 +49,7 @@ struct TubeFlange final : DirectedCommand<TubeFlange> {
         io("form", form, Since(2));
         io("isFlipped", isFlipped, SideOf(edges), Since(2));
         io("pieces", pieces, Since(3));
+        io("tolerances", tolerances, NotCopied, Since(4));
     }
     int validate() const override;
     bool isSameAnywhere() const override { return !goesByDirection; }
@@ -113,7 +117,7 @@ struct FilletFlange final : DirectedCommand<FilletFlange> {
 extern template class CommandOf<FilletFlange>;
 
 /// Tubes beside an edge, as for seals and beading. Surfaces can end where they meet them.
-struct TubularOffset final : CommandOf<TubularOffset> {
+struct TubularOffset final : OnSeveralGrounds<CommandOf<TubularOffset>> {
     static constexpr int kNumber = 30;
     enum class Shown : int32_t {
         None = 0,  ///< surfaces end there, and that is all
@@ -134,6 +138,7 @@ struct TubularOffset final : CommandOf<TubularOffset> {
     Shown shown = Shown::Whole;
     int degreeRound = 5, spansRound = 8;  ///< of its circles
     double seam = 0;                      ///< degrees by which they are turned
+    Tolerances tolerances;
     enum Status : int { HasNoTube = 1, HasTooManySpans = 8 };
 
     template <class Io>
@@ -146,13 +151,15 @@ struct TubularOffset final : CommandOf<TubularOffset> {
         io("radius", radius);
         io("aside", aside, Range(-1., 1.));
         io("above", above, Range(-1., 1.));
-        io("isFlipped", isFlipped, SideOf(edges));
+        io("isFlipped", isFlipped);
         io("trim", trim, Range(EndTrim::None, EndTrim::Surfaces));
         io("control", control);
         io("shown", shown, Range(Shown::None, Shown::Whole), Since(2));
         io("degreeRound", degreeRound, Range(3, 7), Since(2), NotCopied);
         io("spansRound", spansRound, Range(3, 16), Since(2), NotCopied);
         io("seam", seam, Range(-180., 180.), Since(2), NotCopied);
+        io("turnedGrounds", turnedGrounds, NotCopied, Since(3));
+        io("tolerances", tolerances, NotCopied, Since(3));
     }
     int validate() const override;
     bool isSameAnywhere() const override { return true; }

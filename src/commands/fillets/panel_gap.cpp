@@ -350,9 +350,9 @@ int PanelGap::run() {
         return isTurned ? -normal : normal;
     };
     Plan plan{lines,   line,
-              first,   lines.options(),
+              first,   lines.options(settings.tolerances),
               inwards, lines.law(gapAlong, gap),
-              varies,  lines.options({}, {&gapAlong})};
+              varies,  lines.options(settings.tolerances, {}, {&gapAlong})};
     const bool isInside = plan.options.side == 0;
     if (isInside) plan.options.side = isFlipped ? -1 : 1;
     if (const int problem = makeFirst(plan)) return problem;

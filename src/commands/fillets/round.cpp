@@ -330,8 +330,8 @@ int RoundOf<Kind>::run() {
     if (tasks.empty()) return leaveNothing();
 
     FilletOptions options;
-    options.gap = tolerance, options.angle = get_continuity_angle_tolerance(), options.reach = together;
-    options.mostSpans = std::max(1, get_max_surf_spans());
+    options.gap = tolerance, options.angle = tolerances.angle, options.reach = together;
+    options.mostSpans = tolerances.mostSpans;
     Rounds rounds = MS_round_edges(faces.all(), tasks, options);
     tellOfFailures(rounds, tasks, faces);
 

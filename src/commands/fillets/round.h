@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "commands/command.h"
+#include "commands/tolerances.h"
 #include "shapes/curves/value_law.h"
 #include "shapes/fillets/rounds.h"
 
@@ -23,6 +24,7 @@ struct RoundOf : CommandOf<Kind> {
     std::vector<Output<MO_Curve_on_Surface*>> contacts;
     EndTrim trim = EndTrim::Surfaces;
     double tolerance = 0.001;
+    Tolerances tolerances;  ///< but for the gap
     std::vector<int32_t>
         extended;  ///< numbers of edges whose fillets go on beyond free ends, by one and a half radii
 
@@ -38,6 +40,7 @@ struct RoundOf : CommandOf<Kind> {
         io("trim", trim, Range(EndTrim::None, EndTrim::Surfaces));
         io("tolerance", tolerance, FitTolerance);
         io("extended", extended, Since(2));
+        io("tolerances", tolerances, NotCopied, Since(3));
     }
 
     /// What a run answers, beside 0. The other edges are rounded.

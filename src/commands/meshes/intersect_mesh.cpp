@@ -51,6 +51,13 @@ std::shared_ptr<const zq_face> IntersectMeshSurface::facesToMeet() const {
     return left ? Faces(left, left->ring.get()) : nullptr;
 }
 
+bool IntersectMeshSurface::replace(const CommandThing& input, const CommandThing& replacement) {
+    const Dag_node* const before = surface;
+    if (!CommandOf::replace(input, replacement)) return false;
+    if (surface.value != before) stage.reset();
+    return true;
+}
+
 int IntersectMeshSurface::run() {
     const ReadMesh input = mesh.read();
     const ZqOwned<zq_surface> inWorld = MO_copy_world_surface(surface);

@@ -45,6 +45,8 @@ struct IntersectMeshSurface final : CommandOf<IntersectMeshSurface> {
         io("stage", stage, NotCopied);
     }
     int run() override;
+    /// Another surface has other trims.
+    bool replace(const CommandThing& input, const CommandThing& replacement) override;
 
  private:
     std::shared_ptr<const zq_face> facesToMeet() const;

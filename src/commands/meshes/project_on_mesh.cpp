@@ -32,14 +32,13 @@ template <class Kind>
 int MeshProjectionOf<Kind>::run() {
     const ReadMesh input = mesh.read();
     if (!input) return 1;
-    groups.resize(curves.size());
     bool isAny = false;
-    for (size_t i = 0; i < curves.size(); ++i) {
+    for (CurveOntoMesh& its : curves) {
         std::vector<ZqOwned<zq_spline>> parts;
-        if (const zq_spline* curve = curves[i]->xyzCurve(true))
+        if (const zq_spline* curve = its.curve->xyzCurve(true))
             parts = input.curvesAlong(laid(this->self(), input, input.pointsOf(*curve)));
         isAny |= !parts.empty();
-        this->showIn(groups[i], Kind::kGroupName, results, std::move(parts), "meshCrv");
+        this->showIn(its.group, Kind::kGroupName, its.results, std::move(parts), "meshCrv");
     }
     return isAny ? 0 : 1;
 }

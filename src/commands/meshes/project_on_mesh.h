@@ -5,19 +5,31 @@
 #include "commands/command.h"
 #include "commands/meshes/mesh_input.h"
 
+struct CurveOntoMesh {
+    Input<MoContact> curve;
+    Output<Dag_node*> group;  ///< null where there never was a curve
+    std::vector<Output<Dag_node*>> results;
+
+    CurveOntoMesh() = default;
+    CurveOntoMesh(MoContact contact) : curve(std::move(contact)) {}
+    template <class Io>
+    void fields(Io& io) {
+        io("curve", curve);
+        io("group", group);
+        io("results", results);
+    }
+    bool operator==(const CurveOntoMesh&) const = default;
+};
+
 template <class Kind>
 struct MeshProjectionOf : CommandOf<Kind> {
     MeshInput mesh;
-    std::vector<Input<MoContact>> curves;
-    std::vector<Output<Dag_node*>> groups;  ///< one for each input; null where there never was a curve
-    std::vector<Output<Dag_node*>> results;
+    std::vector<CurveOntoMesh> curves;
 
     template <class Io>
     void fields(Io& io) {
         io("mesh", mesh);
-        io("curves", curves);
-        io("groups", groups);
-        io("results", results);
+        io("curves", curves, MayGo);
     }
     int validate() const override { return curves.empty() ? -2 : CommandOf<Kind>::validate(); }
     int run() override;
@@ -50,3 +62,5 @@ extern template class CommandOf<ProjectOnMeshNormal>;
 
 void readFormerList(ioReadContext& io, ProjectOnMesh& command);
 void readFormerList(ioReadContext& io, ProjectOnMeshNormal& command);
+void readSecondList(ioReadContext& io, ProjectOnMesh& command);
+void readSecondList(ioReadContext& io, ProjectOnMeshNormal& command);

@@ -30,6 +30,7 @@ struct AlignCageToCurve final : CommandOf<AlignCageToCurve>, CagePartsUser {
     }
     int validate() const override;
     int run() override;
+    int undo() override { return moves.restore(parts), CommandOf::undo(); }
     qxDMD::CageParts& cageParts() override { return parts.value; }
     void onCageMoved(const Dag_node*, const qxLinear::AffineMatrix& matrix) override {
         moves.move(parts.value, matrix);
@@ -60,6 +61,7 @@ struct AlignCageToSurface final : CommandOf<AlignCageToSurface>, CagePartsUser {
         io("moves", moves, NotCopied);
     }
     int run() override;
+    int undo() override { return moves.restore(parts), CommandOf::undo(); }
     qxDMD::CageParts& cageParts() override { return parts.value; }
     void onCageMoved(const Dag_node*, const qxLinear::AffineMatrix& matrix) override {
         moves.move(parts.value, matrix);

@@ -83,6 +83,20 @@ bool CageMoves::finish(const CageParts& parts, std::span<const qxLinear::Point> 
     return true;
 }
 
+void CageMoves::restore(const CageParts& parts) {
+    Subdiv* body = Subdiv::get(parts.body);
+    if (!body || starts.size() != parts.vertices.size() || places.size() != starts.size()) return;
+    Subdiv::Cage cage = body->getControlCage();
+    bool hasMoved = false;
+    for (size_t i = 0; i < starts.size(); ++i) {
+        const int32_t v = parts.vertices[i];
+        if (!cage.hasVertex(v) || cage.vertex(v) != places[i] || starts[i] == places[i]) continue;
+        cage.editVertex(v) = starts[i], hasMoved = true;
+    }
+    if (hasMoved) body->setControlCage(std::move(cage));
+    *this = {};
+}
+
 namespace {
 
 void partsRenumbered(qxDMD::SubdivRemapping* remapping) {

@@ -41,6 +41,8 @@ struct CageMoves {
     std::vector<qxLinear::Point> limitStarts(const qxDMD::CageParts& parts, qxDMD::Subdiv::Cage cage) const;
     /// All vertices, or their limit points, go to the targets. False where that can't be.
     bool finish(const qxDMD::CageParts& parts, std::span<const qxLinear::Point> targets, bool moveLimit);
+    /// Those that nobody else has moved since are where they were.
+    void restore(const qxDMD::CageParts& parts);
 };
 template <class Io>
 void fields(Io& io, CageMoves& moves) {

@@ -44,9 +44,9 @@ struct Edge {
     }
 };
 
-std::vector<Edge> edgesOf(const ChainLines& lines, bool isTurned) {
-    // Off a surface that ends there. Else to the left of the chain.
-    const bool isLeft = (lines.options().side <= 0) != isTurned;
+std::vector<Edge> edgesOf(const ChainLines& lines, bool leavesRight, bool isTurned) {
+    const int side = lines.side();  // off a surface that ends there
+    const bool isLeft = (side == 0 ? !leavesRight : side < 0) != isTurned;
     std::vector<Edge> edges;
     for (size_t i = 0; i < lines.chain().count(); ++i) {
         const MoContact& contact = lines.chain()[i];
@@ -156,7 +156,7 @@ int AcceleratedSurface::run() {
 
     const ChainLines lines(contacts, starts);
     if (!lines.chain().isComplete()) return NoCurves;
-    const std::vector<Edge> edges = edgesOf(lines, isTurned);
+    const std::vector<Edge> edges = edgesOf(lines, leavesRight, isTurned);
     if (edges.empty()) return NoCurves;
     AcceleratedOptions options;
     options.length = length, options.turn = qxLinear::toRadians(turn);

@@ -14,6 +14,8 @@ struct AcceleratedSurface final : CommandOf<AcceleratedSurface> {
     double length = 10;
     double turn = 20;       ///< in degrees, by how much more than the ground
     bool isTurned = false;  ///< to the other side of the curves: back over a surface that ends there
+    /// Of lines inside surfaces, as the normals are now. Else to the left.
+    bool leavesRight = false;
     /// Where they leave before the curves. Once a user has untrimmed one of the others, only curves are left.
     EndTrim trim = EndTrim::None;
     Tolerances tolerances;
@@ -28,7 +30,7 @@ struct AcceleratedSurface final : CommandOf<AcceleratedSurface> {
         io("contacts", contacts);
         io("setback", setback, AtLeast(0));
         io("length", length, AtLeast(1e-6));
-        io("turn", turn, Range(-170., 170.));
+        io("turn", turn, SideOf(contacts), Range(-170., 170.));
         io("isTurned", isTurned);
         io("trim", trim, Range(EndTrim::None, EndTrim::Surfaces));
         io("tolerance", tolerances.gap, FitTolerance);
@@ -38,6 +40,7 @@ struct AcceleratedSurface final : CommandOf<AcceleratedSurface> {
         io("others", others, Since(2));
         io("hasTrimmed", hasTrimmed, NotCopied, Since(2));
         io("tolerances", tolerances, Since(3));
+        io("leavesRight", leavesRight, SideOf(contacts), NotCopied, Since(4));
     }
     int validate() const override { return contacts.empty() ? -1 : CommandOf::validate(); }
     int run() override;

@@ -26,15 +26,6 @@ namespace {
 
 const CommandRow row(Intersect::kNumber, kDrawsOnSurfaces | kReadsBranches, makeCommand<Intersect>);
 
-/// The normal of the surface in the world, at the place of it that is nearest to another.
-std::optional<Vector> normalNear(const Dag_node* node, const Point& place) {
-    const ZqOwned<zq_surface> surface = MO_copy_world_surface(node);
-    double uv[2], at[4], normal[4];
-    if (!surface || !zq_cls_pt_srf(surface.get(), place.data(), uv)) return std::nullopt;
-    zq_eval2_0normal(uv[0], uv[1], surface.get(), at, normal);
-    return Vector(normal);
-}
-
 /// The part of the plane that may meet one of the surfaces.
 ZqOwned<zq_surface> sheetOf(const VO_Displayable& plane, const std::vector<SurfaceInWorld>& surfaces) {
     qxLinear::AffineMatrix place;
@@ -80,16 +71,6 @@ int Intersect::validate() const {
     return !plane && first.value == target.value ? -2 : 0;
 }
 
-/// What replaces a surface may have its normals on the other side.
-void Intersect::followTurned(const Dag_node* old, const Dag_node* now, bool& isTurned) const {
-    const ZqOwned<zq_surface> surface = old && now && old != now ? MO_copy_world_surface(old) : nullptr;
-    if (!surface) return;
-    const zq_mmbox& box = *zq_box(surface.get());
-    const Point middle = Point(box.min) + (Point(box.max) - Point(box.min)) * 0.5;
-    const auto its = normalNear(old, middle), others = normalNear(now, middle);
-    if (its && others && dot(*its, *others) < 0) isTurned = !isTurned;
-}
-
 bool Intersect::replace(const CommandThing& input, const CommandThing& replacement) {
     if (plane && input.displayable == plane->value && replacement.node) {
         if (replacement.node == target.value) return false;
@@ -110,11 +91,7 @@ bool Intersect::replace(const CommandThing& input, const CommandThing& replaceme
         plane = replacement.displayable;
         return true;
     }
-    const Dag_node* const before[] = {first, target};
-    const bool isReplaced = CommandOf::replace(input, replacement);
-    followTurned(before[0], first, isFirstTurned);
-    followTurned(before[1], target, isTargetTurned);
-    return isReplaced;
+    return CommandOf::replace(input, replacement);
 }
 
 /// Where the other surface isn't, there is no curve.

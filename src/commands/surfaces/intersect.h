@@ -36,8 +36,5 @@ struct Intersect final : CommandOf<Intersect> {
     int run() override;
     /// A plane takes the place of a surface, and a surface that of the plane.
     bool replace(const CommandThing& input, const CommandThing& replacement) override;
-
- private:
-    void followTurned(const Dag_node* old, const Dag_node* now, bool& isTurned) const;
 };
 extern template class CommandOf<Intersect>;

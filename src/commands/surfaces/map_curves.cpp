@@ -1,6 +1,7 @@
 #include "commands/surfaces/map_curves.h"
 
 #include <iterator>
+#include <utility>
 
 #include "commands/registry.h"
 #include "geometry/world_copies.h"
@@ -36,4 +37,13 @@ int MapCurves::run() {
         return 0;
     }
     return showOn(surface, results, std::move(all)) ? 0 : 1;
+}
+
+/// Its corners stay where they are.
+bool MapCurves::onNewParameters(Dag_node* node, const NewParameters& parameters) {
+    if (node != surface.value) return false;
+    if (parameters.areSwapped) std::swap(axisU, axisV), std::swap(minU, minV), std::swap(maxU, maxV);
+    if (parameters.isReversed(false)) std::swap(minU, maxU);
+    if (parameters.isReversed(true)) std::swap(minV, maxV);
+    return true;
 }

@@ -150,6 +150,14 @@ int CurveTrim::run() {
     return 0;
 }
 
+/// The new one hasn't been turned round yet.
+bool CurveTrim::replace(const CommandThing& input, const CommandThing& replacement) {
+    const auto before = curves;
+    if (!CommandOf::replace(input, replacement)) return false;
+    std::erase_if(turned, [&](int32_t i) { return curves[i] != before[i]; });
+    return true;
+}
+
 // ---- What it can do without
 
 void CurveTrim::dropCurve(int number) {

@@ -74,6 +74,7 @@ struct CurveTrim final : CommandOf<CurveTrim> {
 
     int validate() const override;
     int run() override;
+    bool replace(const CommandThing& input, const CommandThing& replacement) override;
     /// Without a piece, or an input, it goes on with the others.
     bool onDagDeleted(Dag_node* node) override;
     bool onDisplayableDeleted(VO_Displayable* displayable) override;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <unordered_map>
 #include <utility>
 
@@ -239,14 +240,44 @@ void MoMultiContact::dump() const {
     rptError("--------------\n");
 }
 
+namespace {
+
+/// With the places of its ends: most of many don't lie near each other, and need no closer look. None without a curve.
+struct LooseContact {
+    MoContact contact;
+    std::vector<Point> ends;
+
+    explicit LooseContact(MoContact its) : contact(std::move(its)) {
+        const auto range = contact.domain();
+        if (range)
+            for (const double t : {range->from, range->to})
+                ends.push_back(contact.evaluateDerivatives(t)->point);
+    }
+    bool isNear(const std::vector<Point>& places) const {
+        const double gap = get_max_continuity_gap();
+        return std::ranges::any_of(places, [&](const Point& place) {
+            return std::ranges::any_of(ends, [&](const Point& end) { return distance(place, end) < gap; });
+        });
+    }
+};
+
+}  // namespace
+
 std::vector<MoMultiContact> MO_contact_chains(std::vector<MoContact> contacts) {
+    std::vector<LooseContact> loose(std::make_move_iterator(contacts.begin()),
+                                    std::make_move_iterator(contacts.end()));
     std::vector<MoMultiContact> chains;
-    while (!contacts.empty()) {
+    while (!loose.empty()) {
         MoMultiContact& chain = chains.emplace_back();
-        chain.append(std::move(contacts.front()));
-        contacts.erase(contacts.begin());
-        const auto joins = [&](const MoContact& contact) { return !chain.isClosed() && chain.add(contact); };
-        while (std::erase_if(contacts, joins) > 0) {
+        std::vector<Point> ends = std::move(loose.front().ends);
+        chain.append(std::move(loose.front().contact));
+        loose.erase(loose.begin());
+        const auto joins = [&](const LooseContact& its) {
+            if (!its.isNear(ends) || chain.isClosed() || !chain.add(its.contact)) return false;
+            ends.insert(ends.end(), its.ends.begin(), its.ends.end());
+            return true;
+        };
+        while (std::erase_if(loose, joins) > 0) {
         }
     }
     return chains;

@@ -40,20 +40,22 @@ void settings(Io& io, MO_Command& command) {
     io(command.isNeverFrozen, command.keepsDirection);
 }
 
-/// Stands with the number of a kind whose list of fields is no longer the one that the first files have.
-constexpr int32_t kNewList = 1 << 16;
+/// With the number of a kind stands how many other lists of fields it had had before the file's.
+constexpr int32_t kList = 1 << 16;
 
 /// Kinds that this library doesn't have leave their results as they are.
 void readCommand(hpfReadInterface& read) {
     int32_t kind = 0;
     read.io(kind);
-    MO_Command* command = MO_cmd_allocate(kind & ~kNewList);
+    MO_Command* command = MO_cmd_allocate(kind % kList);
+    const int list = kind / kList;
     if (!command) return read.io.invalidPacket();
     settings(read.io, *command);
+    if (list > command->object->formerLists()) return MO_cmd_free(&command), read.io.invalidPacket();
     bool isStale = false;
     read.io(isStale);
-    if (command->object->hasFormerList() && !(kind & kNewList))
-        command->object->readFormer(read.io);
+    if (list < command->object->formerLists())
+        command->object->readFormer(read.io, list);
     else
         command->object->read(read.io);
     command->isUnchecked = read.file.header.getKind() == kPresetFile;
@@ -72,7 +74,7 @@ void hpfStoreCommands(hpfWriteInterface& out, VO_Universe& universe) {
     for (MO_Command* command : byAge) {
         if (!isStored(out, *command)) continue;
         out.io.startPacket(commands.name, command);
-        out.io(command->row.number | (command->object->hasFormerList() ? kNewList : 0));
+        out.io(command->row.number + kList * command->object->formerLists());
         settings(out.io, *command);
         out.io(command->isStale());
         command->object->write(out.io);

@@ -1,0 +1,91 @@
+// What goes along when another thing takes the place of an input: see `SideOf` and `OfThisOne`.
+#pragma once
+#include <algorithm>
+#include <utility>
+#include <vector>
+
+#include "commands/following.h"
+#include "commands/input_walks.h"
+
+namespace command_fields {
+
+/// Both lie on surfaces, whose normals point to different sides there.
+bool showOtherSides(const MoContact& a, const MoContact& b);
+bool showOtherSides(const DagNodeInstance& a, const DagNodeInstance& b);
+inline bool showOtherSides(Dag_node* a, Dag_node* b) {
+    return showOtherSides(DagNodeInstance(a), DagNodeInstance(b));
+}
+template <class Thing>
+bool showOtherSides(const Thing&, const Thing&) {
+    return false;
+}
+
+/// Another thing takes an input's place, wherever that is one. What is said of its side is still about that side.
+class Replacing {
+ public:
+    Replacing(const CommandThing& input, const CommandThing& replacement)
+        : m_input(input), m_replacement(replacement) {}
+    bool isDone = false;
+
+    template <class Record>
+    void record(Record& record) {
+        const bool outerIsHere = std::exchange(m_isHere, false);
+        std::vector<const void*> turned;  // fields whose first input shows its other side now
+        qx::eachField(record, [&](auto& field, const qx::Field&) {
+            const First outer = std::exchange(m_first, {});
+            each(field);
+            if (m_first.isTurned) turned.push_back(&field);
+            if (outer.isPast) m_first = outer;
+        });
+        std::swap(turned, m_turned);
+        if (m_isHere || !m_turned.empty()) qx::walkFields(*this, record);
+        std::swap(turned, m_turned);
+        m_isHere = outerIsHere;
+    }
+    template <class T, class... Abouts>
+    void operator()(qx::FieldName, T& field, const Abouts&... abouts) {
+        if constexpr ((std::same_as<Abouts, OfThisOneType> || ...)) {
+            if (m_isHere) field = T();
+        } else {
+            (follow(field, abouts), ...);
+        }
+    }
+
+ private:
+    /// Of the inputs in a field
+    struct First {
+        bool isPast = false, isTurned = false;
+    };
+
+    template <class T, class About>
+    void follow(T& field, const About& about) {
+        constexpr NewParameters kTurned{.before = {1, 0, 0, 1}};
+        if constexpr (std::same_as<About, SideOf>)
+            if (std::ranges::find(m_turned, about.inputs) != m_turned.end()) about.follow(kTurned, field);
+    }
+    template <class T>
+    void each(T& field) {
+        if constexpr (isInput<T>) {
+            const bool isFirst = !std::exchange(m_first.isPast, true);
+            if (!(CommandThing(field.value) == m_input)) return;
+            const T former = field;
+            if (!take(field.value, m_replacement)) return;
+            isDone = m_isHere = true;
+            if (isFirst) m_first.isTurned = showOtherSides(former.value, field.value);
+        } else if constexpr (!isThing<T> && mayHoldThings<T>()) {
+            if (!holdsThings<T>()) return;
+            if constexpr (requires { field.begin(); })
+                for (auto& inner : field) each(inner);
+            else if constexpr (requires { typename T::value_type; })
+                field ? each(*field) : void();
+            else
+                record(field);
+        }
+    }
+    const CommandThing &m_input, &m_replacement;
+    bool m_isHere = false;  ///< in the record that is gone through
+    First m_first;
+    std::vector<const void*> m_turned;
+};
+
+}  // namespace command_fields

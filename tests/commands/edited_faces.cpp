@@ -1,0 +1,384 @@
+// Commands that read edges, faces and meshes: see edited_inputs.h.
+#include "../meshes/bodies.h"
+#include "commands/construction/arrays.h"
+#include "commands/construction/auto_stitch.h"
+#include "commands/construction/bridge_fillet.h"
+#include "commands/construction/curve_on_surface_approx.h"
+#include "commands/construction/scans.h"
+#include "commands/editors/align.h"
+#include "commands/editors/feature_modifier.h"
+#include "commands/editors/impact_lines.h"
+#include "commands/editors/symmetric_align.h"
+#include "commands/fillets/blend_surface.h"
+#include "commands/fillets/draft.h"
+#include "commands/fillets/flange.h"
+#include "commands/fillets/panel_gap.h"
+#include "commands/fillets/round.h"
+#include "commands/fillets/surface_blend.h"
+#include "commands/fillets/surface_fillet.h"
+#include "commands/meshes/grow_collar.h"
+#include "commands/meshes/intersect_mesh.h"
+#include "commands/meshes/project_on_mesh.h"
+#include "commands/subdiv/surface_to_subdiv.h"
+#include "commands/surfaces/accelerated_surface.h"
+#include "commands/surfaces/boundary.h"
+#include "commands/surfaces/combine_curves.h"
+#include "commands/surfaces/combine_surfaces.h"
+#include "commands/surfaces/intersect.h"
+#include "commands/surfaces/map_curves.h"
+#include "commands/trim/curve_trim.h"
+#include "edited_inputs.h"
+#include "geometry/meshes/meshes.h"
+#include "nurbs/surfaces/surface_knots.h"
+#include "scene/layers/layers.h"
+#include "scene/shapes/polysets.h"
+
+using qxLinear::Point;
+
+namespace commands_test {
+
+namespace {
+
+Dag_node* plate(const Point& corner, const Point& alongU, const Point& alongV) {
+    return put(DAG_new_surface_node(zq_srf_pln(corner.data(), alongU.data(), alongV.data()), "plate"));
+}
+Dag_node* line(const Point& from, const Point& to) {
+    zq_spline* curve = zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, 1, 0, ZQ_FORM_OPEN, 1);
+    std::copy_n(from.data(), 3, curve->cv(0)), std::copy_n(to.data(), 3, curve->cv(1));
+    return put(DAG_new_spline_node(curve, "line"));
+}
+/// A floor, and walls that cross it.
+Dag_node* floorAndWalls(int number) {
+    if (number == 0) return plate({-23, 0, 0}, {71, 0, 0}, {-23, 50, 0});
+    const double x = 8. * number;
+    return plate({x, -3, -61}, {x, 57, -61}, {x, -3, 64});
+}
+Dag_node* sheetThroughPipes(int number) {
+    return number > 0 ? pipe(number) : plate({-9, -20, 3}, {200, -20, 5}, {-9, 20, 4});
+}
+/// Beside each other, and higher and higher.
+Dag_node* plates(int number) {
+    const double x = 40. * number, z = number;
+    return plate({x, 0, z}, {x + 20, 0, z}, {x, 15. + number, 2 * z});
+}
+Dag_node* waveBesidePlates(int number) {
+    return number == 0 ? wave(0) : plates(number);
+}
+/// All lie at the first one.
+Dag_node* tiles(int number) {
+    if (number == 0) return plate({0, 0, 0}, {10, 0, 0}, {0, 10, 0});
+    return plate({10, 0, 0}, {12. + 2 * number, 0, 1. * number}, {10, 10, 0});
+}
+/// Two panels that nearly meet, a line between them, and one that stands on the first.
+Dag_node* panels(int number) {
+    if (number == 0) return plate({0, 0, 0}, {60, 0, 0}, {0, -40, 0});
+    if (number == 1) return plate({0, 4, 0}, {60, 4, 0}, {0, 50, 0});
+    return line({0, 2, -2. * (number - 1)}, {60, 2, -2. * (number - 1)});
+}
+Dag_node* bracket(int number) {
+    return number == 0 ? plate({0, 0, 0}, {60, 0, 0}, {0, 40, 0})
+                       : plate({0, 0, 0}, {60, 0, 0}, {0, 0, 30. + number});
+}
+/// What a ball lies between.
+Dag_node* ditch(int number) {
+    if (number == 0) return plate({0, 0, 0}, {60, 0, 0}, {0, 20, 0});
+    const double y = number == 1 ? 0 : 20;
+    return plate({0, y, 0}, {60, y, 0}, {0, y, -30. - number});
+}
+/// The sides of a bent square, then others.
+Dag_node* square(int number) {
+    if (number > 3) return wave(number);
+    const Point corners[] = {{0, 0, 0}, {10, 0, 2}, {10, 10, 0}, {0, 10, 3}};
+    return line(corners[number], corners[(number + 1) % 4]);
+}
+/// They all rise from 0 to 15.
+Dag_node* rising(int number) {
+    zq_spline* curve = zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, 3, 0, ZQ_FORM_OPEN, 1);
+    for (int i = 0; i < 6; ++i) {
+        curve->cv(i)[0] = 0.3 * i * i + number, curve->cv(i)[1] = i - 0.4 * number * (i % 2);
+        curve->cv(i)[2] = 3 * i;
+    }
+    return put(DAG_new_spline_node(curve, "rising"));
+}
+/// So near to each other that one leads the others.
+Dag_node* waveByWave(int number) {
+    return line({0.1 * number, 1.5 * number, 0}, {10 + 0.3 * number, 1.2 * number, 0.2 * number * number});
+}
+Dag_node* waveAcrossPlane(int number) {
+    const double origin[] = {2, 0, 0}, normal[] = {1, 0, 0};
+    LY_set_symmetry_plane(0, origin, normal);
+    return wave(number);
+}
+Dag_node* sheetAcrossPlane(int number) {
+    const double origin[] = {1, 0, 0}, normal[] = {1, 0, 0};
+    LY_set_symmetry_plane(0, origin, normal);
+    const double y = 20. * number;
+    zq_surface* sheet = zq_srf_pln(Point(0, y, 0).data(), Point(10, y, 4).data(), Point(0, y + 10, 1).data());
+    zq_srf_up_mu_mv(sheet, 3, 3);
+    return put(DAG_new_surface_node(sheet, "sheet"));
+}
+Dag_node* putMesh(qxGeom::CompactMesh mesh) {
+    return put(DAG_new_mesh(MO_meshCreate(std::move(mesh))));
+}
+Dag_node* meshBelowWaves(int number) {
+    if (number > 0) return wave(number);
+    return putMesh(
+        sheetMesh(12, 40, [](double u, double v) { return Point(20 * u - 5, 130 * v - 5, -3 + u * v); }));
+}
+Dag_node* balls(int number) {
+    return putMesh(ballMesh(6, 5 + 0.2 * number, {1.3 * number, 0.2 * number * number, 0.1 * number}));
+}
+Dag_node* planeAmongBalls(int number) {
+    return number > 0 ? balls(number) : plate({-20, -21, 0.5}, {30, -21, 0.5}, {-20, 30, 1.5});
+}
+Dag_node* scans(int number) {
+    return putMesh(sheetMesh(
+        10, 10, [=](double u, double v) { return Point(10 * u + 20 * number, 10 * v, number * u * v); }));
+}
+Dag_node* sheetsAboveScan(int number) {
+    if (number == 0)
+        return putMesh(sheetMesh(60, 10, [](double u, double v) {
+            return Point(130 * u - 5, 20 * v - 5, 0.5 * std::sin(12 * u));
+        }));
+    const double x = 20. * number;
+    zq_surface* sheet = zq_srf_pln(Point(x, 0, 1).data(), Point(x + 12, 0, 1).data(), Point(x, 10, 1).data());
+    zq_srf_up_mu_mv(sheet, 3, 3);
+    return put(DAG_new_surface_node(sheet, "sheet"));
+}
+Dag_node* bonnets(int number) {
+    const double y = 100. * number;
+    return plate({0, y, 30}, {150, y, 60. + number}, {0, y + 80, 30});
+}
+
+const EditedInputs kKinds[] = {
+    kind<FilletSrf>(
+        "FilletSrf", floorAndWalls, 2, 2,
+        [](FilletSrf& made, auto nodes) {
+            made.first = {nodes[0]}, made.second = {nodes[1]};
+            made.settings.radius = 5, made.settings.trim = EndTrim::Surfaces;
+        },
+        true, 1).onTheSameSide(),
+    kind<SymmetricFillet>(
+        "SymmetricFillet", floorAndWalls, 2, 2,
+        [](SymmetricFillet& made, auto nodes) {
+            made.contacts = {MoContact(DagNodeInstance(nodes[0]), MO_CmdContact::AtU, 0.3)};
+            made.second = {nodes[1]};
+            made.isSecondFlipped = true;
+        },
+        true, 1).onTheSameSide(),
+    kind<Intersect>(
+        "Intersect", floorAndWalls, 2, 2,
+        [](Intersect& made, auto nodes) {
+            made.first = nodes[1], made.target = nodes[0], made.isOnBoth = true;
+        },
+        true, 1),
+    kind<Intersect>(
+        "Intersect of pipes", sheetThroughPipes, 2, 2,
+        [](Intersect& made, auto nodes) { made.first = nodes[0], made.target = nodes[1]; }, false,
+        1),  // the same lines, but with their points in other places
+    kind<BridgeFillet>(
+        "BridgeFillet", ditch, 3, 3,
+        [](BridgeFillet& made, auto nodes) {
+            made.bridge = {nodes[0]}, made.first = {nodes[1]}, made.second = {nodes[2]};
+        },
+        true, 3),
+    kind<Round>(
+        "Round", bracket, 2, 2,
+        [](Round& made, auto nodes) {
+            made.surfaces = {nodes[0], nodes[1]};
+            made.addEdge(on(line({0, 0, 0}, {60, 0, 0})), 3);
+        },
+        true, 2),
+    kind<BlendSurface>(
+        "BlendSurface", wave, 2, 2,
+        [](BlendSurface& made, auto nodes) { made.first = {on(nodes[0])}, made.second = {on(nodes[1])}; }),
+    kind<BlendSurface>(
+        "BlendSurface of edges", plates, 2, 2,
+        [](BlendSurface& made, auto nodes) { made.first = {on(nodes[0])}, made.second = {on(nodes[1])}; }),
+    kind<FreeformBlend>(
+        "FreeformBlend of curves", wave, 2, 2,
+        [](FreeformBlend& made, auto nodes) { made.first = {on(nodes[0])}, made.second = {on(nodes[1])}; }),
+    kind<FreeformBlend>(
+        "FreeformBlend", plates, 2, 2,
+        [](FreeformBlend& made, auto nodes) { made.first = {on(nodes[0])}, made.second = {on(nodes[1])}; }),
+    kind<TubeFlange>("TubeFlange", plates, 1, 1,
+                     [](TubeFlange& made, auto nodes) {
+                         for (Dag_node* node : nodes) made.edges.emplace_back(on(node));
+                         made.radius.add(0, 2), made.angle.add(0, 90), made.length.add(0, 5);
+                     }).onTheSameSide(),
+    kind<FilletFlange>("FilletFlange", plates, 1, 1,
+                       [](FilletFlange& made, auto nodes) {
+                           made.edges = {on(nodes[0])}, made.standsOnSurface = true;
+                           made.settings.radius = 2, made.length.add(0, 6);
+                       }).onTheSameSide(),
+    kind<TubularOffset>("TubularOffset", plates, 3, 1,
+                        [](TubularOffset& made, auto nodes) {
+                            for (Dag_node* node : nodes) made.edges.emplace_back(on(node));
+                            made.radius.add(0, 2), made.above = 0.5, made.aside = 0.3;
+                        }).onTheSameSide(),
+    kind<Draft>("Draft", wave, 3, 1,
+                [](Draft& made, auto nodes) {
+                    for (Dag_node* node : nodes) made.curves.emplace_back(on(node));
+                    made.angle.add(0, 10), made.height.add(0, 5);
+                }),
+    kind<Draft>("Draft on surfaces", plates, 3, 1,
+                [](Draft& made, auto nodes) {
+                    for (Dag_node* node : nodes) made.curves.emplace_back(on(node));
+                    made.angle.add(0, 10), made.height.add(0, 5), made.standsOnSurface = true;
+                }).onTheSameSide(),
+    kind<AcceleratedSurface>(
+        "AcceleratedSurface", plates, 1, 1,
+        [](AcceleratedSurface& made, auto nodes) { made.contacts = {on(nodes[0])}; }).onTheSameSide(),
+    kind<PanelGap>(
+        "PanelGap", panels, 2, 2,
+        [](PanelGap& made, auto nodes) { made.edges = {on(nodes[0])}, made.second = {nodes[1]}, made.gap = 4; },
+        true, 2),
+    kind<AutoStitch>(
+        "AutoStitch", panels, 3, 3,
+        [](AutoStitch& made, auto nodes) {
+            made.first = {nodes[0]}, made.last = {nodes[1]}, made.rail = {on(nodes[2])};
+        },
+        true, 3),
+    kind<CurveOnSurfaceApprox>(
+        "CurveOnSurfaceApprox", plates, 1, 1,
+        [](CurveOnSurfaceApprox& made, auto nodes) { made.chain = {on(nodes[0])}; }),
+    kind<SurfaceArray>(
+        "SurfaceArray", waveBesidePlates, 2, 2,
+        [](SurfaceArray& made, auto nodes) {
+            made.sources = {nodes[0]}, made.path = {on(nodes[1])};
+            made.across.count = 3, made.across.direction = SurfacePlaces::AlongV, made.across.extent[0] = 1;
+        },
+        true, 1),
+    kind<PathArray>(
+        "PathArray on surfaces", waveBesidePlates, 2, 2,
+        [](PathArray& made, auto nodes) {
+            made.sources = {nodes[0]}, made.path = {on(nodes[1])};
+            made.isByCount = true, made.PathStretch::count = 4;
+        },
+        true, 1),
+    kind<PathArray>("PathArray", wave, 2, 2,
+                    [](PathArray& made, auto nodes) {
+                        made.sources = {nodes[0]}, made.path = {on(nodes[1])};
+                        made.isByCount = true, made.PathStretch::count = 4;
+                    }),
+    kind<SurfaceAlign>(
+        "SurfaceAlign", sheetBelowWaves, 2, 2,
+        [](SurfaceAlign& made, auto nodes) {
+            made.setSlave(DagNodeInstance(nodes[0]), 0), made.setMasters(0, {on(nodes[1])});
+        },
+        true, 1),
+    kind<SymmetricAlign>("SymmetricAlign", waveAcrossPlane, 1, 1,
+                         [](SymmetricAlign& made, auto nodes) { made.node = DagNodeInstance(nodes[0]); })
+        .onTheSameSide(),
+    kind<SymmetricAlign>("SymmetricAlign of sheets", sheetAcrossPlane, 1, 1,
+                         [](SymmetricAlign& made, auto nodes) {
+                             made.node = DagNodeInstance(nodes[0]), made.boundary = 3;
+                         })
+        .onTheSameSide(),
+    kind<FeatureModifier>(
+        "FeatureModifier", waveByWave, 4, 3,
+        [](FeatureModifier& made, auto nodes) {
+            made.references = {DagNodeInstance(nodes[0])}, made.replacements = {DagNodeInstance(nodes[1])};
+            for (Dag_node* node : nodes.subspan(2)) made.entities.emplace_back(DagNodeInstance(node));
+            made.tolerance = 1e-5;
+        },
+        true, 2),
+    kind<FeatureModifier>(
+        "FeatureModifier of others", waveByWave, 3, 3,
+        [](FeatureModifier& made, auto nodes) {
+            made.references = {DagNodeInstance(nodes[0])}, made.replacements = {DagNodeInstance(nodes[1])};
+            made.entities = {DagNodeInstance(nodes[2])}, made.tolerance = 1e-5;
+        }),
+    kind<Boundary>(
+        "Boundary", square, 4, 4,
+        [](Boundary& made, auto nodes) {
+            for (Dag_node* node : nodes) made.curves.emplace_back(on(node));
+        },
+        true, 4).unmoved(),
+    kind<CombineCurves>(
+        "CombineCurves", rising, 2, 2,
+        [](CombineCurves& made, auto nodes) { made.first = on(nodes[0]), made.second = on(nodes[1]); }),
+    kind<CombineSurfaces>(
+        "CombineSurfaces", tiles, 2, 2,
+        [](CombineSurfaces& made, auto nodes) { made.surfaces.assign(nodes.begin(), nodes.end()); }, true, 1).unmoved(),
+    kind<MapCurves>(
+        "MapCurves", sheetBelowWaves, 3, 3,
+        [](MapCurves& made, auto nodes) {
+            made.surface = nodes[0], made.curves = {on(nodes[1]), on(nodes[2])};
+            made.minU = -1, made.maxU = 11, made.minV = -5, made.maxV = 130;
+        },
+        true, 1),
+    kind<CurveTrim>(
+        "CurveTrim", floorAndWalls, 2, 2,
+        [](CurveTrim& made, auto nodes) {
+            made.cutters = {nodes[0], nodes[1]}, made.curves = {line({-10, 20, -10}, {60, 21, 20})};
+            made.dividesCurves = true;
+        },
+        true, 1),
+    kind<CurveTrim>(
+        "CurveTrim of several", sheetBelowWaves, 3, 3,
+        [](CurveTrim& made, auto nodes) {
+            made.curves = {nodes[1], nodes[2]}, made.cutters = {line({5, -10, 0}, {5, 130, 0})};
+            made.picks = {{0, 0.2}, {1, 0.8}};
+            made.cutters.emplace_back(nodes[0]);
+        },
+        true, 1),
+    kind<SurfaceToSubdiv>(
+        "SurfaceToSubdiv", plates, 1, 1,
+        [](SurfaceToSubdiv& made, auto nodes) { made.surfaces = {DagNodeInstance(nodes[0])}; },
+        false),  // the body is as near, but another one
+    kind<ImpactLines>("ImpactLines", bonnets, 1, 1,
+                      [](ImpactLines& made, auto nodes) {
+                          made.nodes = {DagNodeInstance(nodes[0])}, made.lengths = {60, 90}, made.spacing = 10;
+                      }),
+    kind<ProjectOnMesh>(
+        "ProjectOnMesh", meshBelowWaves, 3, 2,
+        [](ProjectOnMesh& made, auto nodes) {
+            made.mesh = nodes[0];
+            for (Dag_node* node : nodes.subspan(1)) made.curves.emplace_back(on(node));
+        },
+        true, 1),
+    kind<ProjectOnMeshNormal>(
+        "ProjectOnMeshNormal", meshBelowWaves, 3, 2,
+        [](ProjectOnMeshNormal& made, auto nodes) {
+            made.mesh = nodes[0];
+            for (Dag_node* node : nodes.subspan(1)) made.curves.emplace_back(on(node));
+        },
+        true, 1),
+    kind<IntersectMeshes>("IntersectMeshes", balls, 2, 2,
+                          [](IntersectMeshes& made, auto nodes) {
+                              made.meshes[0] = nodes[0], made.meshes[1] = nodes[1];
+                          }),
+    kind<IntersectMeshSurface>(
+        "IntersectMeshSurface", planeAmongBalls, 2, 2,
+        [](IntersectMeshSurface& made, auto nodes) { made.surface = nodes[0], made.mesh = nodes[1]; }, false,
+        1),  // the same lines, but with their points in other places
+    kind<GrowCollar>("GrowCollar", scans, 1, 1,
+                     [](GrowCollar& made, auto nodes) { made.mesh = nodes[0], made.length = 2; }),
+    kind<SurfaceFromMesh>("SurfaceFromMesh", scans, 1, 1,
+                          [](SurfaceFromMesh& made, auto nodes) { made.mesh = nodes[0]; }),
+    kind<RefitSurfaces>(
+        "RefitSurfaces", sheetsAboveScan, 3, 2,
+        [](RefitSurfaces& made, auto nodes) { made.mesh = nodes[0], made.surfaces.assign(nodes.begin() + 1, nodes.end()); },
+        true, 1),
+    kind<RefitSurfaces>(
+        "RefitSurfaces in place", sheetsAboveScan, 3, 2,
+        [](RefitSurfaces& made, auto nodes) {
+            made.mesh = nodes[0], made.surfaces.assign(nodes.begin() + 1, nodes.end());
+            made.isInPlace = true;
+        },
+        true, 1),
+    kind<FitScan>(
+        "FitScan", sheetsAboveScan, 3, 2,
+        [](FitScan& made, auto nodes) {
+            made.scans = {DagNodeInstance(nodes[0])};
+            for (Dag_node* node : nodes.subspan(1)) made.starts.emplace_back(DagNodeInstance(node));
+        },
+        true, 1),
+};
+
+INSTANTIATE_TEST_SUITE_P(Faces, EditedInputsOf, testing::ValuesIn(kKinds), EditedInputsOf::nameOf);
+
+}  // namespace
+
+}  // namespace commands_test
