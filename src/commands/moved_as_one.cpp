@@ -1,6 +1,7 @@
 #include "commands/moved_as_one.h"
 
 #include <cmath>
+#include <unordered_map>
 #include <utility>
 
 #include "commands/commands.h"
@@ -26,28 +27,40 @@ bool isRigid(const AffineMatrix& move) {
     return move.det3x3() > 0;
 }
 
+/// Without trims, of which there may be thousands: who reads those is told when they change.
+uint64_t shapeOf(const Dag_node* node) {
+    return Fingerprint::of(DAG_get_zq_surface(node), DAG_get_surface_orientation(node),
+                           DAG_get_zq_spline(node));
+}
+
 }  // namespace
 
-/// False for what may change past its control points, or has no place.
+/// Without what a curve lies on. False for what may change past its control points, or has no place.
 bool MovedAsOne::describe(const CommandThing& thing, Thing& its) {
     if (thing.displayable || thing.cloud || thing.referenceGeometry || thing.point || thing.cage)
         return false;
     Dag_node* const node = thing.curve ? MO_cos_get_surface_node(thing.curve) : thing.node;
-    const zq_surface* const surface = DAG_get_zq_surface(node);
-    const zq_spline* const curve = surface ? DAG_cos_get_spline(thing.curve) : DAG_get_zq_spline(node);
-    if (!node || (!surface && !curve && !DAG_is_group_type(node))) return false;
+    if (!node || (!DAG_get_zq_surface(node) && !DAG_get_zq_spline(node) && !DAG_is_group_type(node)))
+        return false;
     its.record = thing.curve ? static_cast<const void*>(thing.curve) : node;
-    its.shape =
-        Fingerprint::of(surface, DAG_get_surface_orientation(node), DAG_get_first_trim_region(node), curve);
+    its.shape = thing.curve ? Fingerprint::of(DAG_cos_get_spline(thing.curve)) : shapeOf(node);
     its.place = DagNodeInstance(node, thing.path()).worldMatrix();
     return true;
 }
 
 std::vector<MovedAsOne::Thing> MovedAsOne::describe(const MO_Command& command) {
     std::vector<Thing> things;
+    std::unordered_map<const Dag_node*, uint64_t> grounds;  // thousands of curves may lie on one
     for (const MO_CmdReference* list : {command.constructors, command.targets})
-        for (const MO_CmdReference* entry = list; entry; entry = entry->next)
-            if (!describe(*entry, things.emplace_back())) return {};
+        for (const MO_CmdReference* entry = list; entry; entry = entry->next) {
+            Thing& its = things.emplace_back();
+            if (!describe(*entry, its)) return {};
+            if (!entry->curve) continue;
+            const Dag_node* const ground = MO_cos_get_surface_node(entry->curve);
+            const auto [known, isNew] = grounds.try_emplace(ground);
+            if (isNew) known->second = shapeOf(ground);
+            its.shape = Fingerprint::of(its.shape, known->second);
+        }
     return things;
 }
 

@@ -219,7 +219,7 @@ class RoundedBodies : public WithBodies {
             zq_for_ring(shell->first, [&](const zq_face* face) {
                 zq_for_face_edges(face, [&](const zq_tedge* edge) {
                     found.open += !edge->twin && isLong(*edge);
-                    if (edge->twin && edge < edge->twin) look(*edge, found);
+                    if (edge->twin && edge < edge->twin && isLong(*edge)) look(*edge, found);
                 });
             });
         }
@@ -241,6 +241,20 @@ class RoundedBodies : public WithBodies {
         EXPECT_LT(found.gap, 0.01) << title;
         EXPECT_LT(found.angle, 0.1) << title;
     }
+    /// Off the edge, into its face: outlines run with that on their left.
+    static Vector inwards(const zq_tedge& edge, const nurbs::TrimCurve& line, double t) {
+        const double step = 1e-3 * (line.end() - line.start());
+        double from[2], to[2], P[3], Pu[3], Pv[3];
+        Vector own, along;
+        if (!line.at(t - step, from, P) || !line.at(t + step, to, P) ||
+            zq_eval2_1(std::midpoint(from[0], to[0]), std::midpoint(from[1], to[1]),
+                       edge.boundary->face->surface, P, Pu, Pv) != 0)
+            return {};
+        along = (to[0] - from[0]) * Vector(Pu) + (to[1] - from[1]) * Vector(Pv);
+        own = cross(cross(Vector(Pu), Vector(Pv)), along);
+        own.normalize();
+        return own;
+    }
     /// Edges are sharp somewhere, or smooth all along: else a joint isn't smooth.
     static void look(const zq_tedge& edge, Measure& found) {
         constexpr double kSharp = 8;
@@ -256,6 +270,9 @@ class RoundedBodies : public WithBodies {
                 zq_eval2_0normal(uv[0], uv[1], edge.twin->boundary->face->surface, Q, M) != 0)
                 continue;
             found.gap = std::max(found.gap, away);
+            if (dot(inwards(edge, own, std::lerp(own.start(), own.end(), i / 8.)),
+                    inwards(*edge.twin, other, t)) > 0.99)
+                found.angle = 180;  // it folds back
             most = std::max(
                 most, qxLinear::toDegrees(std::asin(std::min(1., cross(Vector(N), Vector(M)).length()))));
         }
