@@ -303,6 +303,28 @@ TEST_F(ByHand, CirclesBoundTheTubeBetweenThem) {
     }
 }
 
+/// A circle at a pole of a ball encloses it, though in the parameters it only runs across.
+TEST_F(ByHand, HolesMayLieAtPoles) {
+    const std::string part = "00010000";
+    const std::vector<HandEntity> ball = {{124, "1.,0.,0.,0.,0.,0.,-1.,0.,0.,1.,0.,0."},
+                                          {110, "0.,0.,0.,0.,0.,1.", 0, 0, 0, part},
+                                          {100, "0.,0.,0.,0.,-2.,0.,2.", 0, 1, 0, part},
+                                          {120, "3,5,0.,6.2831853071796", 0, 0, 0, part}};
+    const HandEntity above{100, "1.,0.,0.,1.7320508,0.,1.7320508,0.", 0, 0, 0, part},
+        below{100, "-1.,0.,0.,1.7320508,0.,1.7320508,0.", 0, 0, 0, part};
+    const auto areaWith = [&](std::vector<HandEntity> trims) {
+        trims.insert(trims.begin(), ball.begin(), ball.end());
+        EXPECT_TRUE(read(trims));
+        EXPECT_EQ(countNodes(), 1);
+        return areaOfScene();
+    };
+    const HandEntity first{142, "0,7,0,9,2", 0, 0, 0, part};
+    EXPECT_NEAR(areaWith({above, first, {144, "7,0,1,0,11"}}), 12 * pi, 1e-3);
+    EXPECT_NEAR(areaWith({below, first, {144, "7,0,1,0,11"}}), 12 * pi, 1e-3);
+    EXPECT_NEAR(areaWith({above, first, below, {142, "0,7,0,13,2", 0, 0, 0, part}, {144, "7,0,2,0,11,15"}}),
+                8 * pi, 1e-3);
+}
+
 TEST_F(ByHand, UnitsBecomeThoseOfTheScene) {
     const std::pair<const char*, double> cases[] = {
         {"1,4HINCH", 2.54}, {"2,2HMM", 0.1}, {"3,3HUIN", 2.54e-6}, {"6,1HM", 100}, {"10,2HCM", 1}};
