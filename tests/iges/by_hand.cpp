@@ -303,6 +303,28 @@ TEST_F(ByHand, CirclesBoundTheTubeBetweenThem) {
     }
 }
 
+/// Both halves of a ring lie between the circles on its top and below. One circle is the other turned over, and runs backwards.
+TEST_F(ByHand, CirclesOnARingHaveTheirPartToTheLeft) {
+    const std::string part = "00010000";
+    const auto areaBetween = [&](const std::string& height) {
+        const std::string circle = height + ",0.,0.,5.,0.,5.,0.";
+        EXPECT_TRUE(read({{124, "1.,0.,0.,0.,0.,0.,-1.,0.,0.,1.,0.,0."},
+                          {124, "1.,0.,0.,0.,0.,-1.,0.,0.,0.,0.,-1.,0."},
+                          {110, "0.,0.,0.,0.,0.,1.", 0, 0, 0, part},
+                          {100, "0.,5.,0.,7.,0.,7.,0.", 0, 1, 0, part},
+                          {120, "5,7,0.,6.2831853071796", 0, 0, 0, part},
+                          {100, circle, 0, 0, 0, part},
+                          {100, circle, 0, 3, 0, part},
+                          {142, "0,9,0,11,2", 0, 0, 0, part},
+                          {142, "0,9,0,13,2", 0, 0, 0, part},
+                          {144, "9,1,1,15,17"}}));
+        return areaOfScene();
+    };
+    const double half = 2 * pi * pi * 5 * 2, more = 4 * pi * 2 * 2;
+    EXPECT_NEAR(areaBetween("2."), half + more, 1e-2) << "the outer half";
+    EXPECT_NEAR(areaBetween("-2."), half - more, 1e-2) << "the inner half";
+}
+
 /// A circle at a pole of a ball encloses it, though in the parameters it only runs across.
 TEST_F(ByHand, HolesMayLieAtPoles) {
     const std::string part = "00010000";

@@ -311,7 +311,7 @@ class FaceMaker {
     }
 
     /// Two loops that each run once round a tube bound what lies between them, though neither encloses anything. Lines along a cut make
-    /// them one outline; those follow where the loop is closed.
+    /// them one outline; those follow where the loop is closed. On a ring, two parts lie between them: the one to the left of both is meant.
     void joinAround(std::vector<Splines>& loops) const {
         std::vector<size_t> around;
         for (size_t i = 0; i < loops.size(); ++i)
@@ -319,14 +319,23 @@ class FaceMaker {
         if (around.size() != 2) return;
         Splines &first = loops[around[0]], &second = loops[around[1]];
         const auto way = wayAround(first), back = wayAround(second);
-        if (way == back)
-            turnRound(second);
-        else if (way != std::array{-back[0], -back[1]})
-            return;
+        const bool runAlike = way == back;
+        if ((!runAlike && way != std::array{-back[0], -back[1]}) || (way[0] != 0 && way[1] != 0)) return;
+        const int along = way[0] != 0 ? 0 : 1, across = 1 - along;
+        const bool isRing = m_surface->u.form > ZQ_FORM_OPEN && m_surface->v.form > ZQ_FORM_OPEN;
+        if (isRing && runAlike) return;
+
+        if (runAlike) turnRound(second);
         const Place end = endOf(first.back(), 1), next = endOf(second.front(), 0);
         double move[3] = {};
-        for (const int k : {0, 1})
-            if (way[k] != 0) move[k] = way[k] * std::round((end[k] - next[k]) / way[k]);
+        move[along] = way[along] * std::round((end[along] - next[along]) / way[along]);
+        if (isRing) {
+            double domain[4];
+            zq_domain(m_surface.get(), domain);
+            const double turn = domain[across + 2] - domain[across], gap = next[across] - end[across];
+            const bool isLeftAbove = (way[along] > 0) == (along == 0);
+            move[across] = -turn * (isLeftAbove ? std::floor(gap / turn) : std::ceil(gap / turn));
+        }
         for (Spline& piece : second) zq_tr_bs_trn(piece.get(), move);
         append(first, std::move(second));
         std::swap(loops[0], first);
