@@ -325,6 +325,29 @@ TEST_F(ByHand, CirclesOnARingHaveTheirPartToTheLeft) {
     EXPECT_NEAR(areaBetween("-2."), half - more, 1e-2) << "the inner half";
 }
 
+/// The angles of the seam are 0 and a whole turn: some files count on there, others begin below 0.
+TEST_F(ByHand, WindowsMayLieAcrossTheSeam) {
+    const std::string part = "00010000", flat = "00010500";
+    const auto areaBetween = [&](double from, double to) {
+        const auto side = [&](double u0, double v0, double u1, double v1) {
+            return HandEntity{110, fmt::format("{},{},0.,{},{},0.", u0, v0, u1, v1), 0, 0, 0, flat};
+        };
+        EXPECT_TRUE(read({{110, "0.,0.,0.,0.,0.,1.", 0, 0, 0, part},
+                          {110, "2.,0.,0.,2.,0.,3.", 0, 0, 0, part},
+                          {120, "1,3,0.,6.2831853071796", 0, 0, 0, part},
+                          side(0.25, from, 0.75, from),
+                          side(0.75, from, 0.75, to),
+                          side(0.75, to, 0.25, to),
+                          side(0.25, to, 0.25, from),
+                          {102, "4,7,9,11,13", 0, 0, 0, flat},
+                          {142, "0,5,15,0,1", 0, 0, 0, part},
+                          {144, "5,1,0,17"}}));
+        return areaOfScene();
+    };
+    EXPECT_NEAR(areaBetween(5.5, 7.5), 6, 1e-4);
+    EXPECT_NEAR(areaBetween(-0.5, 1), 4.5, 1e-4);
+}
+
 /// A circle at a pole of a ball encloses it, though in the parameters it only runs across.
 TEST_F(ByHand, HolesMayLieAtPoles) {
     const std::string part = "00010000";

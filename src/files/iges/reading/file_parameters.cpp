@@ -27,7 +27,10 @@ std::vector<double> breaksOf(const std::vector<double>& knots, int degree) {
 }  // namespace
 
 /// In a span of width w an arc of weights passes the angle a at w p / (p + q), for p and q the sines of half the angles to both ends.
+/// Whoever runs on across the seam of a whole turn gets round another one.
 double FileParameters::Axis::operator()(double t, double& slope) const {
+    const double turns = turnsBeyond(t, from, to);
+    t -= turns * (to - from);
     slope = (high - low) / (to - from);
     double on = low + slope * (t - from);
     if (countsAngles && knots.size() > 1) {
@@ -38,7 +41,17 @@ double FileParameters::Axis::operator()(double t, double& slope) const {
         slope *= width * (std::cos(before) * q + p * std::cos(behind)) / (2 * sum * sum);
     }
     slope *= surfaceScale;
-    return surfaceStart + (on - low) * surfaceScale;
+    return surfaceStart + (on - low + turns * (high - low)) * surfaceScale;
+}
+
+double FileParameters::Axis::turnsBeyond(double t, double start, double end) const {
+    const bool isWhole = countsAngles && std::abs(to - from - 2 * std::numbers::pi) < ZQ_tol_knot;
+    return isWhole && (t < start || t > end) ? std::floor((t - start) / (end - start)) : 0;
+}
+
+double FileParameters::Axis::onSurface(double t) const {
+    const double size = (high - low) * surfaceScale;
+    return t - size * turnsBeyond(t, surfaceStart, surfaceStart + size);
 }
 
 bool FileParameters::describe(const Shapes& shapes, Ref profile, Axis& axis) {
@@ -128,8 +141,8 @@ Spline FileParameters::convert(const zq_spline& curve, double tolerance) const {
     task.off = [&](double t, const double* uv) {
         double right[2], step[2], a[3], b[3];
         placeAt(t, right, step);
-        nurbs::evaluate(surface, right[0], right[1], 0, a);
-        nurbs::evaluate(surface, uv[0], uv[1], 0, b);
+        nurbs::evaluate(surface, m_axes[0].onSurface(right[0]), m_axes[1].onSurface(right[1]), 0, a);
+        nurbs::evaluate(surface, m_axes[0].onSurface(uv[0]), m_axes[1].onSurface(uv[1]), 0, b);
         return std::hypot(a[0] - b[0], a[1] - b[1], a[2] - b[2]);
     };
     return Spline(nurbs::hermiteFit(task));
