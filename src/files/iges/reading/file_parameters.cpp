@@ -54,18 +54,47 @@ double FileParameters::Axis::onSurface(double t) const {
     return t - size * turnsBeyond(t, surfaceStart, surfaceStart + size);
 }
 
+namespace {
+
+enum class Speed { Unknown, AsSpline, Angles };
+
+/// How files count along a curve. In a composite one, each piece goes on where the one before ended.
+Speed speedOf(const File& file, const Entity& curve) {
+    constexpr int kEllipse = 1;
+    constexpr int kAlike[] = {Line::kind.type, SplineCurve::kind.type, CopiousData::kind.type,
+                              PowerCurve::kind.type};
+    if (std::ranges::count(kAlike, curve.type)) return Speed::AsSpline;
+    if (curve.type == CircularArc::kind.type || (curve.type == ConicArc::kind.type && curve.form == kEllipse))
+        return Speed::Angles;
+    const auto composite = File::as<CompositeCurve>(&curve);
+    std::optional<Speed> common;
+    for (const Ref ref : composite ? composite->pieces : Refs()) {
+        const Entity* const piece = file.at(ref);
+        if (!piece || piece->type == CompositeCurve::kind.type) return Speed::Unknown;
+        if (piece->type == Point::kind.type) continue;
+        const Speed speed = speedOf(file, *piece);
+        if (speed != common.value_or(speed)) return Speed::Unknown;
+        common = speed;
+    }
+    return common.value_or(Speed::Unknown);
+}
+
+}  // namespace
+
 bool FileParameters::describe(const Shapes& shapes, Ref profile, Axis& axis) {
     const Entity* const entity = shapes.file().at(profile);
     const Spline curve = shapes.wholeCurve(profile);
     if (!entity || !curve) return false;
     axis.from = axis.low = axis.surfaceStart = curve->start();
     axis.to = axis.high = curve->end();
+    if (entity->type == CompositeCurve::kind.type) {
+        axis.from = 0;
+        axis.to -= axis.low;
+    }
     axis.knots = breaksOf(curve->knots, curve->degree);
-    axis.countsAngles = entity->type == CircularArc::kind.type || entity->type == ConicArc::kind.type;
-    constexpr int kEllipse = 1;
-    constexpr int kTypes[] = {Line::kind.type, CircularArc::kind.type, SplineCurve::kind.type};
-    return std::ranges::count(kTypes, entity->type) ||
-           (entity->type == ConicArc::kind.type && entity->form == kEllipse);
+    const Speed speed = speedOf(shapes.file(), *entity);
+    axis.countsAngles = speed == Speed::Angles;
+    return speed != Speed::Unknown;
 }
 
 FileParameters::FileParameters(const Shapes& shapes, const Entity& entity, const zq_surface& surface)
