@@ -91,6 +91,12 @@ bool FileParameters::describe(const Shapes& shapes, Ref profile, Axis& axis) {
         axis.from = 0;
         axis.to -= axis.low;
     }
+    if (const auto ellipse = File::as<ConicArc>(entity)) {  // the spline counts from its longer axis
+        const auto half = [&](int k) { return std::sqrt(std::abs(ellipse->coefficients[2 * k])); };
+        axis.from = std::atan2(ellipse->start[1] * half(1), ellipse->start[0] * half(0));
+        if (axis.from < 0) axis.from += 2 * std::numbers::pi;
+        axis.to = axis.from + axis.high - axis.low;
+    }
     axis.knots = breaksOf(curve->knots, curve->degree);
     const Speed speed = speedOf(shapes.file(), *entity);
     axis.countsAngles = speed == Speed::Angles;
