@@ -399,6 +399,26 @@ TEST_F(RoundedBodies, AreClosedBesideEdgesThatStaySharp) {
         }
 }
 
+/// A boss so near to the edge of its plate that a part of the fillet at its foot would lie in the air: it stays sharp, and the body closed.
+TEST_F(RoundedBodies, LeaveBossesSharpBesideBorders) {
+    for (const double x : {26., 23., 21.}) {
+        draw({});
+        const Outline plate = rectangle(0, 0, 120, 100, 0), top = lifted(plate, 20);
+        const double foot[] = {x, 50, 20}, head[] = {x, 50, 50}, up[] = {0, 0, 1}, start[] = {x + 20, 50, 20},
+                     end[] = {x + 20, 50, 50};
+        const auto ring = [&](bool isHead) {
+            return zq_bs_carc_ang(isHead ? head : foot, up, 20, isHead ? end : start, 0,
+                                  2 * std::numbers::pi);
+        };
+        face({plate}), face({top}, {ring(false)}), walls(plate, 20), face({}, {ring(true)});
+        show(zq_srf_cyl(foot, head, 20));
+        edge(ring(false), 4);
+        const Measure found = measure();
+        EXPECT_EQ(found.status, x < 24 ? Round::HasNoRoom : 0) << x;
+        expectClosed(found, "boss");
+    }
+}
+
 /// Fillets that overlap on a wall leave it whole.
 TEST_F(RoundedBodies, TellOfWallsThatStayWhole) {
     draw(onPlate(rectangle(30, 30, 90, 70, 0), -12, -3));

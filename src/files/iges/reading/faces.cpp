@@ -9,6 +9,7 @@
 #include "base/os/system.h"
 #include "files/iges/reading/file_parameters.h"
 #include "files/translation/dt_options.h"
+#include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/evaluate/evaluate.h"
@@ -278,6 +279,8 @@ class FaceMaker {
 
     bool close(std::vector<Splines> laid, std::vector<Curve>& loops) const {
         if (m_trims.hasOutline) joinAround(laid);
+        for (size_t i = 0; i < laid.size(); ++i)
+            if (!closeAtPole(laid[i], m_trims.hasOutline && i == 0)) return false;
         for (Splines& loop : laid) {
             Curve curve = closed(std::move(loop));
             if (!curve) return false;
@@ -286,24 +289,29 @@ class FaceMaker {
         return true;
     }
 
-    /// How far the loop gets in whole turns round a closed surface, where it ends in the place that it began in.
+    /// How far the loop gets in whole turns round a closed surface, where it ends in the place that it began in. That says nothing at a
+    /// pole, along which lines close it.
     std::array<double, 2> wayAround(const Splines& loop) const {
         constexpr double kSame = 1e-4;
         double domain[4];
         zq_domain(m_surface.get(), domain);
         const Place from = endOf(loop.front(), 0), to = endOf(loop.back(), 1);
-        const int forms[] = {m_surface->u.form, m_surface->v.form};
+        const zq_surface::Direction* const directions[] = {&m_surface->u, &m_surface->v};
         std::array<double, 2> way{};
         for (const int k : {0, 1}) {
             const double turn = domain[k + 2] - domain[k], turns = (to[k] - from[k]) / turn;
-            if (std::abs(turns - std::round(turns)) > kSame) return {};
-            if (forms[k] > ZQ_FORM_OPEN) way[k] = std::round(turns) * turn;
+            const auto isAt = [&](double side) { return std::abs(to[k] - side) < kSame * turn; };
+            const int pole = directions[k]->pole;
+            if (std::abs(turns - std::round(turns)) > kSame || ((pole & 1) && isAt(domain[k])) ||
+                ((pole & 2) && isAt(domain[k + 2])))
+                return {};
+            if (directions[k]->form > ZQ_FORM_OPEN) way[k] = std::round(turns) * turn;
         }
         return way;
     }
 
     /// Two loops that each run once round a tube bound what lies between them, though neither encloses anything. Lines along a cut make
-    /// them one outline; those follow where the loop is closed.
+    /// them one outline; those follow where the loop is closed. On a ring, two parts lie between them: the one to the left of both is meant.
     void joinAround(std::vector<Splines>& loops) const {
         std::vector<size_t> around;
         for (size_t i = 0; i < loops.size(); ++i)
@@ -311,18 +319,48 @@ class FaceMaker {
         if (around.size() != 2) return;
         Splines &first = loops[around[0]], &second = loops[around[1]];
         const auto way = wayAround(first), back = wayAround(second);
-        if (way == back)
-            turnRound(second);
-        else if (way != std::array{-back[0], -back[1]})
-            return;
+        const bool runAlike = way == back;
+        if ((!runAlike && way != std::array{-back[0], -back[1]}) || (way[0] != 0 && way[1] != 0)) return;
+        const int along = way[0] != 0 ? 0 : 1, across = 1 - along;
+        const bool isRing = m_surface->u.form > ZQ_FORM_OPEN && m_surface->v.form > ZQ_FORM_OPEN;
+        if (isRing && runAlike) return;
+
+        if (runAlike) turnRound(second);
         const Place end = endOf(first.back(), 1), next = endOf(second.front(), 0);
         double move[3] = {};
-        for (const int k : {0, 1})
-            if (way[k] != 0) move[k] = way[k] * std::round((end[k] - next[k]) / way[k]);
+        move[along] = way[along] * std::round((end[along] - next[along]) / way[along]);
+        if (isRing) {
+            double domain[4];
+            zq_domain(m_surface.get(), domain);
+            const double turn = domain[across + 2] - domain[across], gap = next[across] - end[across];
+            const bool isLeftAbove = (way[along] > 0) == (along == 0);
+            move[across] = -turn * (isLeftAbove ? std::floor(gap / turn) : std::ceil(gap / turn));
+        }
         for (Spline& piece : second) zq_tr_bs_trn(piece.get(), move);
         append(first, std::move(second));
         std::swap(loops[0], first);
         loops.erase(loops.begin() + static_cast<ptrdiff_t>(around[1]));
+    }
+
+    /// A loop that runs round a pole encloses it. A hole lies at the nearer one of two; what an outline means can't be told then. False
+    /// where nothing is enclosed.
+    bool closeAtPole(Splines& loop, bool isOutline) const {
+        const auto way = wayAround(loop);
+        if (way[0] == 0 && way[1] == 0) return true;
+        if (way[0] != 0 && way[1] != 0) return false;
+        const int across = way[0] != 0 ? 1 : 0;
+        const int poles = across ? m_surface->v.pole : m_surface->u.pole;
+        constexpr int kAtStart = 1, kBoth = 3;
+        if (!(poles & kBoth) || (isOutline && (poles & kBoth) == kBoth)) return false;
+        double domain[4];
+        zq_domain(m_surface.get(), domain);
+        const double start = domain[across], end = domain[across + 2];
+        Place from = endOf(loop.back(), 1), to = endOf(loop.front(), 0);
+        const bool isAtStart =
+            (poles & kBoth) == kBoth ? from[across] - start < end - from[across] : (poles & kAtStart) != 0;
+        from[across] = to[across] = isAtStart ? start : end;
+        loop.emplace_back(zq_bs_line_2pt(from.data(), to.data(), loop.front()->dim));
+        return true;
     }
 
     ZqOwnedFaces within(std::vector<Curve> loops) {
