@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include <cmath>
+#include <filesystem>
 #include <numeric>
 
 #include "application/change.h"
@@ -15,6 +16,7 @@
 #include "commands/fillets/surface_fillet.h"
 #include "commands/surfaces/project.h"
 #include "events/events.h"
+#include "files/native/packet_file.h"
 #include "files/scenes/merge.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/evaluate.h"
@@ -26,6 +28,7 @@
 #include "scene/places/transform.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
+#include "scene/walks/named_nodes.h"
 #include "shapes/drawn/builders.h"
 #include "universe/universe.h"
 #include "with_commands.h"
@@ -302,7 +305,7 @@ TEST_F(Fillets, TrimSidesAfterAnUndoAndInStoredScenes) {
     std::filesystem::remove(path);
     ASSERT_TRUE(read);
     VO_setUniverse(read);
-    Dag_node* const again = DAG_find_name("floor");
+    Dag_node* const again = DAG_find_spelt("floor");
     ASSERT_TRUE(again);
     EXPECT_EQ(rows(again), before);
     move(again, 1.5, -1);
