@@ -6,8 +6,11 @@
 #include "commands/construction/auto_stitch.h"
 #include "commands/construction/bridge_fillet.h"
 #include "commands/construction/corner_blend.h"
+#include "commands/construction/curve_blend.h"
+#include "commands/construction/curve_offset_tool.h"
 #include "commands/construction/curve_on_surface_approx.h"
 #include "commands/construction/scans.h"
+#include "commands/construction/skin_tool.h"
 #include "commands/editors/align.h"
 #include "commands/editors/feature_modifier.h"
 #include "commands/editors/impact_lines.h"
@@ -30,6 +33,8 @@
 #include "commands/surfaces/combine_surfaces.h"
 #include "commands/surfaces/intersect.h"
 #include "commands/surfaces/map_curves.h"
+#include "commands/surfaces/offset.h"
+#include "commands/surfaces/tube_surface.h"
 #include "commands/trim/curve_trim.h"
 #include "edited_inputs.h"
 #include "geometry/meshes/meshes.h"
@@ -258,6 +263,27 @@ const EditedInputs kKinds[] = {
                     for (Dag_node* node : nodes) made.curves.emplace_back(on(node));
                     made.angle.add(0, 10), made.height.add(0, 5), made.standsOnSurface = true;
                 }).onTheSameSide(),
+    kind<CurveOffsetTool>("CurveOffsetTool of edges", plates, 3, 1,
+                          [](CurveOffsetTool& made, auto nodes) {
+                              for (Dag_node* node : nodes) made.chains.emplace_back(on(node));
+                          }),
+    kind<Offset>("Offset of edges", plates, 3, 1,
+                 [](Offset& made, auto nodes) {
+                     for (Dag_node* node : nodes) made.curves.emplace_back(on(node));
+                 }),
+    kind<SkinTool>("SkinTool of edges", plates, 3, 2,
+                   [](SkinTool& made, auto nodes) {
+                       for (Dag_node* node : nodes) made.sections.emplace_back(on(node));
+                       made.atFirst = JointOrder::Tangent;
+                   }),
+    kind<TubeSurface>("TubeSurface of edges", plates, 1, 1,
+                      [](TubeSurface& made, auto nodes) {
+                          made.rail = {on(nodes[0])};
+                          made.radius.add(0, 1), made.radius.add(1, 3);
+                      }),
+    kind<CurveBlend>(
+        "CurveBlend of edges", plates, 2, 2,
+        [](CurveBlend& made, auto nodes) { made.first = on(nodes[0]), made.second = on(nodes[1]); }),
     kind<AcceleratedSurface>(
         "AcceleratedSurface", plates, 1, 1,
         [](AcceleratedSurface& made, auto nodes) { made.contacts = {on(nodes[0])}; }).onTheSameSide(),

@@ -325,6 +325,81 @@ TEST_F(ByHand, CirclesOnARingHaveTheirPartToTheLeft) {
     EXPECT_NEAR(areaBetween("-2."), half - more, 1e-2) << "the inner half";
 }
 
+/// The angles of the seam are 0 and a whole turn: some files count on there, others begin below 0.
+TEST_F(ByHand, WindowsMayLieAcrossTheSeam) {
+    const std::string part = "00010000", flat = "00010500";
+    const auto areaBetween = [&](double from, double to) {
+        const auto side = [&](double u0, double v0, double u1, double v1) {
+            return HandEntity{110, fmt::format("{},{},0.,{},{},0.", u0, v0, u1, v1), 0, 0, 0, flat};
+        };
+        EXPECT_TRUE(read({{110, "0.,0.,0.,0.,0.,1.", 0, 0, 0, part},
+                          {110, "2.,0.,0.,2.,0.,3.", 0, 0, 0, part},
+                          {120, "1,3,0.,6.2831853071796", 0, 0, 0, part},
+                          side(0.25, from, 0.75, from),
+                          side(0.75, from, 0.75, to),
+                          side(0.75, to, 0.25, to),
+                          side(0.25, to, 0.25, from),
+                          {102, "4,7,9,11,13", 0, 0, 0, flat},
+                          {142, "0,5,15,0,1", 0, 0, 0, part},
+                          {144, "5,1,0,17"}}));
+        return areaOfScene();
+    };
+    EXPECT_NEAR(areaBetween(5.5, 7.5), 6, 1e-4);
+    EXPECT_NEAR(areaBetween(-0.5, 1), 4.5, 1e-4);
+}
+
+/// Round the axis files count angles, whatever is turned.
+TEST_F(ByHand, WindowsInTurnedProfilesHaveTheirSize) {
+    const std::string part = "00010000", flat = "00010500";
+    const struct {
+        const char* name;
+        std::vector<HandEntity> profile;  ///< the last one is it
+        const char* sides[4];
+        double area;
+    } cases[] = {
+        {"lines",
+         {{110, "2.,0.,0.,2.,0.,1.", 0, 0, 0, part},
+          {110, "2.,0.,1.,2.,0.,4.", 0, 0, 0, part},
+          {102, "2,3,5", 0, 0, 0, part}},
+         {"0.5,1.,0.,1.5,1.,0.", "1.5,1.,0.,1.5,2.,0.", "1.5,2.,0.,0.5,2.,0.", "0.5,2.,0.,0.5,1.,0."},
+         4},
+        {"polyline",
+         {{110, kUnitLine, 0, 0, 0, part},
+          {110, kUnitLine, 0, 0, 0, part},
+          {106, "2,3,2.,0.,0.,2.,0.,1.,2.,0.,4.", 12, 0, 0, part}},
+         {"0.5,1.,0.,1.5,1.,0.", "1.5,1.,0.,1.5,2.,0.", "1.5,2.,0.,0.5,2.,0.", "0.5,2.,0.,0.5,1.,0."},
+         4},
+        // Upright, from the equator of a ball on: half of what lies between it and 30 degrees.
+        {"arc",
+         {{110, kUnitLine, 0, 0, 0, part},
+          {124, "1.,0.,0.,0.,0.,0.,-1.,0.,0.,1.,0.,0."},
+          {100, "0.,0.,0.,2.,0.,0.,2.", 0, 5, 0, part}},
+         {"0.,0.,0.,0.5235987756,0.,0.", "0.5235987756,0.,0.,0.5235987756,3.1415926536,0.",
+          "0.5235987756,3.1415926536,0.,0.,3.1415926536,0.", "0.,3.1415926536,0.,0.,0.,0."},
+         2 * pi},
+        // Half round again, and twice as high as wide.
+        {"ellipse",
+         {{110, kUnitLine, 0, 0, 0, part},
+          {124, "1.,0.,0.,0.,0.,0.,-1.,0.,0.,1.,0.,0."},
+          {104, "1.,0.,0.25,0.,0.,-1.,0.,1.,0.,0.,2.", 1, 5, 0, part}},
+         {"0.,0.,0.,0.7853981634,0.,0.", "0.7853981634,0.,0.,0.7853981634,3.1415926536,0.",
+          "0.7853981634,3.1415926536,0.,0.,3.1415926536,0.", "0.,3.1415926536,0.,0.,0.,0."},
+         pi * (std::sqrt(5) / 4 + 2 / std::sqrt(3) * std::asin(std::sqrt(0.375)))},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        std::vector<HandEntity> all = {{110, "0.,0.,0.,0.,0.,1.", 0, 0, 0, part}};
+        all.insert(all.end(), c.profile.begin(), c.profile.end());
+        all.push_back({120, "1,7,0.,6.2831853071796", 0, 0, 0, part});
+        for (const char* const side : c.sides) all.push_back({110, side, 0, 0, 0, flat});
+        all.push_back({102, "4,11,13,15,17", 0, 0, 0, flat});
+        all.push_back({142, "0,9,19,0,1", 0, 0, 0, part});
+        all.push_back({144, "9,1,0,21"});
+        ASSERT_TRUE(read(all));
+        EXPECT_NEAR(areaOfScene(), c.area, 1e-4);
+    }
+}
+
 /// A circle at a pole of a ball encloses it, though in the parameters it only runs across.
 TEST_F(ByHand, HolesMayLieAtPoles) {
     const std::string part = "00010000";
