@@ -18,7 +18,7 @@ class VOREL_API VoConstructionEntity : public VoObject, public VoPickable {
     /// With those that can't do without it. The wrapper stands for nothing afterwards.
     VoStatusCode deleteObject() override;
 
-    /// By itself, with its layer, or with something that it rests on.
+    /// By itself, with its layer, or with something that it rests on. Points on a hidden layer hide nothing but themselves.
     bool invisible() const;
     VoStatusCode setInvisible(bool on);
     VoLayer* layer() const;

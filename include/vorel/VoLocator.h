@@ -17,7 +17,7 @@ class VOREL_API VoLocator : public VoObject {
     /// The wrapper stands for nothing afterwards.
     VoStatusCode deleteObject() override;
 
-    /// By itself, with its layer, or with something that it rests on.
+    /// By itself, with its layer, or with something that it rests on. Points on a hidden layer hide nothing but themselves.
     bool invisible() const;
     VoStatusCode setInvisible(bool on);
     VoLayer* layer() const;

@@ -151,7 +151,10 @@ class Strays {
             const Dependence* graph = VO_getDependence();
             if (!graph || !graph->linkedWith(recordOf(thing), DependenceLink::Makes).empty()) continue;
             std::optional<qxHearthBase::PastHistory> waits;
-            if (isNeeded(thing)) waits.emplace();  // steps that were made since may know it
+            if (isNeeded(thing)) {  // steps that were made since may know it
+                waits.emplace();
+                if (qxHearthBase::undoGetGroup()) qxHearthBase::runCommand<Again>(thing);
+            }
             if (thing.curve)
                 DAG_delete_curve_on_surface(thing.curve);
             else if (!DAG_is_deleted(thing.node))
@@ -166,6 +169,16 @@ class Strays {
     }
 
  private:
+    /// What waits is there again before the next undo or redo, and has to go behind that as well.
+    class Again final : public qxHearthBase::ModelCommand<Again> {
+     public:
+        Again(qxUndo::Group* group, const CommandThing& thing) : ModelCommand(group), m_thing(thing) {}
+        bool apply() override { return true; }
+        bool undo() override { return s_all.push_back(m_thing), true; }
+
+     private:
+        const CommandThing m_thing;
+    };
     static inline std::vector<CommandThing> s_all;
 };
 

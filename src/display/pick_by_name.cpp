@@ -143,8 +143,9 @@ bool DISP_pick_by_name(const char* pattern) {
     std::vector<Met> met;
     if (!pattern || !*pattern) return false;
     for (VO_Displayable* each = DISP_first_shown(); each; each = DISP_next_shown(each))
-        if (DISP_is_construction(each->kind()) && PK_match_wildcard(each->name.c_str(), pattern) == 1)
-            met.push_back({ITEM_DISPLAYABLE, each, each->node});
+        if (DISP_is_construction(each->kind()) && !DISP_is_hidden(each) &&
+            PK_match_wildcard(each->name.c_str(), pattern) == 1)
+            met.push_back({ITEM_DISPLAYABLE, each, DISP_ground_node(each)});
     return toggle(met);
 }
 

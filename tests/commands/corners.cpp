@@ -8,6 +8,7 @@
 #include "nurbs/faces/faces.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_knots.h"
+#include "scene/copies/copies.h"
 #include "scene/shapes/surface_curves.h"
 #include "shapes/joints/joints.h"
 #include "with_commands.h"
@@ -116,6 +117,31 @@ TEST_F(Corners, LeaveWholeFilletsBehind) {
     MSG_send_update();
     for (FilletSrf* fillet : fillets) EXPECT_LT(start(fillet->surfaces[0]), 10);
     EXPECT_FALSE(corner.patch);
+}
+
+/// Blends below an instanced group are closed where they were picked.
+TEST_F(Corners, CloseTheAppearanceThatWasPicked) {
+    Dag_node *const group = DAG_new_node("group"), *const second = DAG_new_node("second");
+    DAG_insert_below(VO_getWorld(), group);
+    std::vector<Dag_node*> nodes;
+    for (Dag_node* node : {fillets[0]->surfaces[0].value, fillets[1]->surfaces[0].value,
+                           fillets[2]->surfaces[0].value, floor}) {
+        nodes.push_back(DAG_copy_node(node));
+        DAG_insert_below(group, nodes.back());
+    }
+    edit([&] { DAG_insert_instance(group, second); });
+    DagTransform aside;
+    aside.translation[0] = 300;
+    DAG_transform_set(second, aside);
+    auto made = std::make_unique<CornerBlend>();
+    for (Dag_node* node : nodes)
+        (node == nodes.back() ? made->base : made->blends)
+            .emplace_back(DagNodeInstance(std::array{second, node}));
+    made->trim = CornerBlend::Trim::Shorten;
+    const CornerBlend& corner = install(std::move(made));
+    const auto patch = MO_copy_world_surface(corner.patch);
+    const zq_mmbox& box = *zq_box(patch.get());
+    EXPECT_TRUE(box.min[0] > 299 && box.max[0] < 330) << box.min[0];
 }
 
 /// Its setbacks count in even corners, and its centre moves without opening a joint.

@@ -112,8 +112,8 @@ TEST_F(Sections, FansAndPlanesOfTheScene) {
     EXPECT_EQ(ofPlane(), before);
     ASSERT_TRUE(DISP_plane_set_origin(plane, {0, 0, 3}));
     MSG_send_update();
-    EXPECT_NEAR(height(sections.curves[std::ranges::find(sections.curvesOf, 2) - sections.curvesOf.begin()]), 3,
-                1e-6);
+    EXPECT_NEAR(height(sections.curves[std::ranges::find(sections.curvesOf, 2) - sections.curvesOf.begin()]),
+                3, 1e-6);
     redo();
     EXPECT_EQ(ofPlane(), 0);
     undo();

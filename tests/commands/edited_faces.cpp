@@ -1,14 +1,21 @@
 // Commands that read edges, faces and meshes: see edited_inputs.h.
+#include <numbers>
+
 #include "../meshes/bodies.h"
 #include "commands/construction/arrays.h"
 #include "commands/construction/auto_stitch.h"
 #include "commands/construction/bridge_fillet.h"
+#include "commands/construction/corner_blend.h"
+#include "commands/construction/curve_blend.h"
+#include "commands/construction/curve_offset_tool.h"
 #include "commands/construction/curve_on_surface_approx.h"
 #include "commands/construction/scans.h"
+#include "commands/construction/skin_tool.h"
 #include "commands/editors/align.h"
 #include "commands/editors/feature_modifier.h"
 #include "commands/editors/impact_lines.h"
 #include "commands/editors/symmetric_align.h"
+#include "commands/fillets/ball_corner.h"
 #include "commands/fillets/blend_surface.h"
 #include "commands/fillets/draft.h"
 #include "commands/fillets/flange.h"
@@ -26,6 +33,8 @@
 #include "commands/surfaces/combine_surfaces.h"
 #include "commands/surfaces/intersect.h"
 #include "commands/surfaces/map_curves.h"
+#include "commands/surfaces/offset.h"
+#include "commands/surfaces/tube_surface.h"
 #include "commands/trim/curve_trim.h"
 #include "edited_inputs.h"
 #include "geometry/meshes/meshes.h"
@@ -74,6 +83,18 @@ Dag_node* panels(int number) {
     if (number == 0) return plate({0, 0, 0}, {60, 0, 0}, {0, -40, 0});
     if (number == 1) return plate({0, 4, 0}, {60, 4, 0}, {0, 50, 0});
     return line({0, 2, -2. * (number - 1)}, {60, 2, -2. * (number - 1)});
+}
+/// The rounded edges of a room where they meet, and its floor.
+Dag_node* roundedEdges(int number) {
+    if (number > 3) return wave(number);
+    if (number == 3) return plate({0, 0, 0}, {100, 0, 0}, {0, 100, 0});
+    const double radius = 10;
+    qxLinear::Vector along = qxLinear::Vector::axis(number), b = qxLinear::Vector::axis((number + 1) % 3),
+                     c = qxLinear::Vector::axis((number + 2) % 3);
+    const Point centre = Point() + (b + c) * radius, start = centre - b * radius;
+    const ZqOwned<zq_spline> arc(
+        zq_bs_carc_ang(centre.data(), along.data(), radius, start.data(), 0, std::numbers::pi / 2));
+    return put(DAG_new_surface_node(zq_srf_extr_bs(arc.get(), along.data(), 100, 0, 1), "edge"));
 }
 Dag_node* bracket(int number) {
     return number == 0 ? plate({0, 0, 0}, {60, 0, 0}, {0, 40, 0})
@@ -176,6 +197,22 @@ const EditedInputs kKinds[] = {
         "Intersect of pipes", sheetThroughPipes, 2, 2,
         [](Intersect& made, auto nodes) { made.first = nodes[0], made.target = nodes[1]; }, false,
         1),  // the same lines, but with their points in other places
+    kind<CornerBlend>(
+        "CornerBlend", roundedEdges, 4, 4,
+        [](CornerBlend& made, auto nodes) {
+            for (Dag_node* node : nodes.first(3)) made.blends.emplace_back(DagNodeInstance(node));
+            made.base = {DagNodeInstance(nodes[3])}, made.trim = CornerBlend::Trim::Shorten;
+        },
+        true, 4)
+        .unmoved(),
+    kind<BallCorner>(
+        "BallCorner", roundedEdges, 4, 4,
+        [](BallCorner& made, auto nodes) {
+            made.first = nodes[0], made.middle = nodes[2], made.second = nodes[1], made.base = nodes[3];
+            made.pushesCentre = true, made.push = 0.5;
+        },
+        true, 4)
+        .unmoved(),
     kind<BridgeFillet>(
         "BridgeFillet", ditch, 3, 3,
         [](BridgeFillet& made, auto nodes) {
@@ -226,6 +263,27 @@ const EditedInputs kKinds[] = {
                     for (Dag_node* node : nodes) made.curves.emplace_back(on(node));
                     made.angle.add(0, 10), made.height.add(0, 5), made.standsOnSurface = true;
                 }).onTheSameSide(),
+    kind<CurveOffsetTool>("CurveOffsetTool of edges", plates, 3, 1,
+                          [](CurveOffsetTool& made, auto nodes) {
+                              for (Dag_node* node : nodes) made.chains.emplace_back(on(node));
+                          }),
+    kind<Offset>("Offset of edges", plates, 3, 1,
+                 [](Offset& made, auto nodes) {
+                     for (Dag_node* node : nodes) made.curves.emplace_back(on(node));
+                 }),
+    kind<SkinTool>("SkinTool of edges", plates, 3, 2,
+                   [](SkinTool& made, auto nodes) {
+                       for (Dag_node* node : nodes) made.sections.emplace_back(on(node));
+                       made.atFirst = JointOrder::Tangent;
+                   }),
+    kind<TubeSurface>("TubeSurface of edges", plates, 1, 1,
+                      [](TubeSurface& made, auto nodes) {
+                          made.rail = {on(nodes[0])};
+                          made.radius.add(0, 1), made.radius.add(1, 3);
+                      }),
+    kind<CurveBlend>(
+        "CurveBlend of edges", plates, 2, 2,
+        [](CurveBlend& made, auto nodes) { made.first = on(nodes[0]), made.second = on(nodes[1]); }),
     kind<AcceleratedSurface>(
         "AcceleratedSurface", plates, 1, 1,
         [](AcceleratedSurface& made, auto nodes) { made.contacts = {on(nodes[0])}; }).onTheSameSide(),

@@ -240,6 +240,8 @@ TEST_F(Editors, CagesJoinTheirMirrorImage) {
             net.vertex(net.to(e))[1] == 0)
             made->cage->value.edges.push_back(e);
     ASSERT_EQ(made->cage->value.edges.size(), 3);
+    const auto placeOf = [&](int32_t v) { return body->getControlCage().vertex(v); };
+    const Point before = placeOf(0);
     SymmetricAlign& command = install(std::move(made));
     const std::vector<int32_t> vertices = command.cage->value.vertices;
     ASSERT_EQ(vertices.size(), 8);
@@ -250,6 +252,18 @@ TEST_F(Editors, CagesJoinTheirMirrorImage) {
         EXPECT_NEAR(edge[0], beside[0], 1e-9);
         EXPECT_NEAR(edge[2], beside[2], 1e-9);
     }
+    // Whichever of a pair its user moves, the other one follows.
+    ASSERT_EQ(vertices[0], 0);
+    edit([&] {
+        auto cage = body->getControlCage();
+        cage.editVertex(vertices[1])[2] = 5;
+        body->setControlCage(std::move(cage));
+        MSG_send_update();
+    });
+    EXPECT_NEAR(placeOf(vertices[1])[2], 5, 1e-9);
+    EXPECT_NEAR(placeOf(0)[2], 5, 1e-9);
+    MO_cmd_undo(command.command());
+    EXPECT_NEAR(distance(placeOf(0), before), 0, 1e-9) << "given back";
 }
 
 TEST_F(Editors, CurvesMeetASurfaceSomewhereAlong) {

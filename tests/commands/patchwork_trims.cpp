@@ -583,8 +583,7 @@ TEST_F(PatchworkTrims, WhateverHappensPatchesAreAsIfTrimmedAfresh) {
                         if (below(3) == 0) MO_msf_trim_drop_last_stage(whole);
                         break;
                     default:
-                        if (Dag_node* square = squares[below(12)];
-                            below(4) == 0 && !DAG_is_deleted(square))
+                        if (Dag_node* square = squares[below(12)]; below(4) == 0 && !DAG_is_deleted(square))
                             DAG_delete_node(square);
                 }
             });

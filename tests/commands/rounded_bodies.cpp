@@ -219,7 +219,7 @@ class RoundedBodies : public WithBodies {
             zq_for_ring(shell->first, [&](const zq_face* face) {
                 zq_for_face_edges(face, [&](const zq_tedge* edge) {
                     found.open += !edge->twin && isLong(*edge);
-                    if (edge->twin && edge < edge->twin) look(*edge, found);
+                    if (edge->twin && edge < edge->twin && isLong(*edge)) look(*edge, found);
                 });
             });
         }
@@ -241,6 +241,20 @@ class RoundedBodies : public WithBodies {
         EXPECT_LT(found.gap, 0.01) << title;
         EXPECT_LT(found.angle, 0.1) << title;
     }
+    /// Off the edge, into its face: outlines run with that on their left.
+    static Vector inwards(const zq_tedge& edge, const nurbs::TrimCurve& line, double t) {
+        const double step = 1e-3 * (line.end() - line.start());
+        double from[2], to[2], P[3], Pu[3], Pv[3];
+        Vector own, along;
+        if (!line.at(t - step, from, P) || !line.at(t + step, to, P) ||
+            zq_eval2_1(std::midpoint(from[0], to[0]), std::midpoint(from[1], to[1]),
+                       edge.boundary->face->surface, P, Pu, Pv) != 0)
+            return {};
+        along = (to[0] - from[0]) * Vector(Pu) + (to[1] - from[1]) * Vector(Pv);
+        own = cross(cross(Vector(Pu), Vector(Pv)), along);
+        own.normalize();
+        return own;
+    }
     /// Edges are sharp somewhere, or smooth all along: else a joint isn't smooth.
     static void look(const zq_tedge& edge, Measure& found) {
         constexpr double kSharp = 8;
@@ -256,6 +270,9 @@ class RoundedBodies : public WithBodies {
                 zq_eval2_0normal(uv[0], uv[1], edge.twin->boundary->face->surface, Q, M) != 0)
                 continue;
             found.gap = std::max(found.gap, away);
+            if (dot(inwards(edge, own, std::lerp(own.start(), own.end(), i / 8.)),
+                    inwards(*edge.twin, other, t)) > 0.99)
+                found.angle = 180;  // it folds back
             most = std::max(
                 most, qxLinear::toDegrees(std::asin(std::min(1., cross(Vector(N), Vector(M)).length()))));
         }
@@ -380,6 +397,34 @@ TEST_F(RoundedBodies, AreClosedBesideEdgesThatStaySharp) {
             EXPECT_EQ(found.status, 0) << "boss " << draft << " " << radius;
             expectClosed(found, "boss");
         }
+}
+
+/// A boss so near to the edge of its plate that a part of the fillet at its foot would lie in the air: it stays sharp, and the body closed.
+TEST_F(RoundedBodies, LeaveBossesSharpBesideBorders) {
+    for (const double x : {26., 23., 21.}) {
+        draw({});
+        const Outline plate = rectangle(0, 0, 120, 100, 0), top = lifted(plate, 20);
+        const double foot[] = {x, 50, 20}, head[] = {x, 50, 50}, up[] = {0, 0, 1}, start[] = {x + 20, 50, 20},
+                     end[] = {x + 20, 50, 50};
+        const auto ring = [&](bool isHead) {
+            return zq_bs_carc_ang(isHead ? head : foot, up, 20, isHead ? end : start, 0,
+                                  2 * std::numbers::pi);
+        };
+        face({plate}), face({top}, {ring(false)}), walls(plate, 20), face({}, {ring(true)});
+        show(zq_srf_cyl(foot, head, 20));
+        edge(ring(false), 4);
+        const Measure found = measure();
+        EXPECT_EQ(found.status, x < 24 ? Round::HasNoRoom : 0) << x;
+        expectClosed(found, "boss");
+    }
+}
+
+/// The foot of a boss is as far from the plate's edge as both fillets are wide: there is room for one of them.
+TEST_F(RoundedBodies, LeaveOneSharpWhereTwoLieOverEachOther) {
+    const Outline foot = rectangle(2, 30, 70, 70, 20);
+    draw(onPlate(lifted(foot, -20), 30));
+    rim(foot, 2), rim(rectangle(0, 0, 120, 100, 20), 2);
+    EXPECT_EQ(measure().status, Round::HasNoRoom);
 }
 
 /// Fillets that overlap on a wall leave it whole.

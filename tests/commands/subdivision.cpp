@@ -138,6 +138,10 @@ TEST_F(CageCommands, VerticesSpreadAlongACurve) {
     expectNear(at(8), {10., 0., 1.});
     undo();
     expectNear(at(8), {5., 0., 1.});
+    // Without the command they are where they were.
+    MO_cmd_undo(align.command());
+    expectNear(at(6), {1., 1., 0.});
+    expectNear(at(8), {3., 1., 0.});
 }
 
 TEST_F(CageCommands, TheLimitSurfaceReachesTheCurve) {

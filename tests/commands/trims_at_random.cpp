@@ -233,7 +233,8 @@ class Flood {
     bool isAlongSide(const double* a, const double* b, bool butForSeams) const {
         const double sizes[] = {kWidth, kHeight};
         const auto isSide = [&](int c) {
-            return !(butForSeams && m_ground.isClosed[c]) && std::abs(a[c] - b[c]) < 1e-9 && std::abs(std::remainder(a[c], sizes[c])) < 1e-9;
+            return !(butForSeams && m_ground.isClosed[c]) && std::abs(a[c] - b[c]) < 1e-9 &&
+                   std::abs(std::remainder(a[c], sizes[c])) < 1e-9;
         };
         return isSide(0) || isSide(1);
     }

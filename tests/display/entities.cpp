@@ -415,6 +415,21 @@ TEST_F(Entities, HideAndAreShownAgain) {
     EXPECT_EQ(PK_active_list(), nullptr);
 }
 
+TEST_F(Entities, AreSeenWhileTheirPointsLieOnAHiddenLayer) {
+    VO_Displayable *start = point(0, 0, 0), *end = point(1, 0, 0),
+                   *arrow = add(DISP_create_vector(start, end));
+    const int layer = LY_create(false);
+    for (VO_Displayable* each : {start, end}) DISP_set_layer(each, layer);
+    LY_hide_of(layer);
+    EXPECT_TRUE(DISP_is_hidden(start));
+    EXPECT_FALSE(DISP_is_hidden(arrow));
+    DISP_set_layer(arrow, layer);
+    EXPECT_TRUE(DISP_is_hidden(arrow));
+    LY_show_of(layer);
+    DISP_hide(end);
+    EXPECT_TRUE(DISP_is_hidden(arrow)) << "one of its points is hidden by itself";
+}
+
 TEST_F(Entities, AreShownInTheWindowsThatTheyAreMeantFor) {
     VO_Displayable* marked = point(0, 0, 0);
     VO_Window front, perspective, own;

@@ -392,10 +392,21 @@ TEST_F(Measures, PutPointsOntoFacesOfShells) {
     EXPECT_NEAR(distance(placeOf(above), Point(5, 6, 0)), 0, 1e-6);
     EXPECT_NEAR(distance(placeOf(below), Point(5, 6, -2)), 0, 1e-6);
     EXPECT_NE(DISP_surface_point_face_number(above), DISP_surface_point_face_number(below));
-    EXPECT_TRUE(DISP_move_point_towards(below, {7, 7, 3}, {}));
-    EXPECT_NEAR(distance(placeOf(below), Point(7, 7, -2)), 0, 1e-6) << "it stays on its face";
+    EXPECT_TRUE(DISP_move_point_towards(below, {7, 7, -3}, {}));
+    EXPECT_NEAR(distance(placeOf(below), Point(7, 7, -2)), 0, 1e-6);
     move(slab, {10, 0, 0});
     EXPECT_NEAR(distance(placeOf(below), Point(17, 7, -2)), 0, 1e-6);
+
+    zq_shell* const shell = DAG_get_zq_shell(slab);
+    const int before = DISP_surface_point_face_number(below);
+    shell->first = shell->first->next;
+    MSG_send_dag_modified_geometry(slab);
+    EXPECT_NE(DISP_surface_point_face_number(below), before);
+    EXPECT_NEAR(distance(placeOf(below), Point(17, 7, -2)), 0, 1e-6) << "whichever number its face has";
+    EXPECT_NEAR(distance(placeOf(above), Point(15, 6, 0)), 0, 1e-6);
+
+    EXPECT_TRUE(DISP_move_point_towards(below, {17, 7, 3}, {}));
+    EXPECT_NEAR(distance(placeOf(below), Point(17, 7, 0)), 0, 1e-6) << "it goes over to the nearer face";
 }
 
 TEST_F(Measures, ReadHowShapesBend) {

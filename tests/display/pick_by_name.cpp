@@ -1,9 +1,14 @@
 #include "display/pick_by_name.h"
 
 #include "../scene/scene.h"
+#include "../scene/shapes.h"
+#include "display/entities/curve_points.h"
+#include "display/entities/shown.h"
+#include "display/entities/vectors.h"
 #include "picking/pick_lists.h"
 #include "scene/edits.h"
 #include "scene/sets/sets.h"
+#include "scene/shapes/geometry.h"
 #include "universe/universe.h"
 
 namespace {
@@ -66,6 +71,24 @@ TEST_F(PickedByName, AreSetsWhereNothingElseIsMet) {
     EXPECT_TRUE(PK_pick_by_name("doors*"));
     EXPECT_EQ(PK_active_nodes().size(), 1U) << "a node goes before sets";
     EXPECT_FALSE(PK_pick_by_name("windows*") || PK_pick_by_name("") || PK_pick_by_name(nullptr));
+}
+
+TEST_F(PickedByName, AreEntitiesThatAreSeen) {
+    Dag_node* const line = DAG_new_spline_node(scene_test::newSpline(), "line");
+    DAG_insert_below(VO_getWorld(), line);
+    VO_Displayable* const start = DISP_add_to_list(DISP_create_curve_point(line, 0.5));
+    VO_Displayable* const seen = DISP_add_to_list(DISP_create_vector_from_direction(start, {0, 0, 1}));
+    VO_Displayable* const hidden = DISP_add_to_list(DISP_create_vector_from_direction(start, {0, 1, 0}));
+    DISP_set_name(seen, "axle1");
+    DISP_set_name(hidden, "axle2");
+    DISP_hide(hidden);
+    ASSERT_TRUE(PK_pick_by_name("axle*"));
+    const Pick_item* const picked = PK_active_list();
+    ASSERT_TRUE(picked);
+    EXPECT_EQ(picked->asKind72(), seen);
+    EXPECT_EQ(picked->owner(), line) << "as when it is picked by hand";
+    EXPECT_EQ(picked->next, nullptr);
+    EXPECT_FALSE(PK_pick_by_name("axle2"));
 }
 
 }  // namespace

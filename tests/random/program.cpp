@@ -254,11 +254,10 @@ void Program::travel() {
 void Program::act(const std::vector<Action>& actions) {
     const size_t number = below(actions.size());
     if (traces) {
-        const std::pair<const std::vector<Action>*, const char*> names[] = {{&edits, "edit"},
-                                                                            {&lookEdits, "look edit"},
-                                                                            {&finalActions, "final"},
-                                                                            {&finalLooks, "look final"},
-                                                                            {&walks, "walk"}};
+        const std::pair<const std::vector<Action>*, const char*> names[] = {
+            {&edits, "edit"},         {&lookEdits, "look edit"},
+            {&finalActions, "final"}, {&finalLooks, "look final"},
+            {&walks, "walk"},         {&besides, "beside"}};
         for (const auto& [list, name] : names)
             if (list == &actions) std::fprintf(stderr, "%s %zu\n", name, number);
     }

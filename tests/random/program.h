@@ -19,8 +19,11 @@ class Program {
 
     /// Makes or changes something in a way that undo takes back.
     void edit() { act(below(8) ? edits : lookEdits); }
-    /// Does something that is for good: meshes, trims, layers, looks, keys, commands, files, stages, walks, and reading through wrappers.
-    void actForGood() { act(below(8) ? (below(4) ? finalActions : finalLooks) : walks); }
+    /// Does something that is for good: meshes, trims, layers, looks, keys, commands, files, stages, scans, references, walks, and reading
+    /// through wrappers.
+    void actForGood() {
+        act(below(8) ? (below(4) ? finalActions : finalLooks) : (below(2) ? walks : besides));
+    }
 
     void lookForGood() { act(finalLooks); }
     /// Undoes or redoes a step.
@@ -57,13 +60,22 @@ class Program {
     Part* anyPart(Part* (VoObject::*cast)()) {
         return any(m_parts, cast);
     }
+    template <class Part>
+    Part* anyPart() {
+        for (int attempt = 0; attempt < 8 && !m_parts.empty(); ++attempt) {
+            VoObject* wrapper = m_parts[below(m_parts.size())].get();
+            if (VoIsValid(wrapper))
+                if (auto* found = dynamic_cast<Part*>(wrapper)) return found;
+        }
+        return nullptr;
+    }
     VoDagNode* anyNode() { return any(&VoObject::asDagNodePtr); }
     /// Null also for a curve that moved into a group when its node was instanced.
     std::unique_ptr<VoCurve> anyCurve();
     std::unique_ptr<VoSurface> anySurface();
 
  private:
-    static const std::vector<Action> edits, lookEdits, finalActions, finalLooks, walks;
+    static const std::vector<Action> edits, lookEdits, finalActions, finalLooks, walks, besides;
 
     void act(const std::vector<Action>& actions);
     void checkNodes();

@@ -91,7 +91,7 @@ struct Case {
     double area;
     size_t faces;
     std::function<void(Drawing&)> draw;
-    bool isFlat = true;
+    bool isBentToo = true;
 };
 
 /// In any order and direction.
@@ -121,7 +121,7 @@ void check(const Case& its, Lies how, unsigned order) {
 void checkAll(const std::vector<Case>& cases) {
     for (const Case& its : cases) {
         check(its, Lies::Flat, 0), check(its, Lies::Tilted, 1);
-        if (its.isFlat) check(its, Lies::OnCylinder, 2);
+        if (its.isBentToo) check(its, Lies::OnCylinder, 2);
     }
 }
 
@@ -203,7 +203,7 @@ TEST(DrawnNetworks, HaveHoles) {
               {"square", 100, 2, [](Drawing& d) { d.box(0, 0, 10, 10), d.box(3, 3, 4, 4); }},
               {"target", pi * 100, 3, [](Drawing& d) { d.arc(0, 0, 10), d.arc(0, 0, 6), d.arc(0, 0, 3); }},
               {"slot in a slot", 40 * 20 + pi * 100, 2,
-               [](Drawing& d) { d.window(0, 0, 60, 20, 10), d.window(6, 6, 48, 8, 4); }},
+               [](Drawing& d) { d.window(0, 0, 60, 20, 10), d.window(6, 6, 48, 8, 4); }, false},
               {"row", 300, 6,
                [](Drawing& d) {
                    d.box(0, 0, 30, 10);

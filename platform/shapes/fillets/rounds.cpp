@@ -380,7 +380,11 @@ bool Rounding::rollOn(const Ground& ground, const RoundRun& run, double runsOn) 
         m_extends[lead] = true;
         return true;
     }
-    if (longest == fillets.end() || !longest->isWhole) {
+    // All round a boss beside its plate's border, a part of the fillet would lie in the air.
+    const RoundCourse& course = m_courses[lead];
+    const bool isSmoothRing =
+        !course.hasCorners && run.steps.size() == 1 && distance(m_middles[lead], course.ends[0]) == 0;
+    if (longest == fillets.end() || !longest->isWhole || (isSmoothRing && !longest->isRing)) {
         if (run.steps.size() == 1) edge.status = RoundStatus::HasNoRoom;
         return false;
     }

@@ -293,6 +293,13 @@ void dissolve(Graph& graph, double tolerance) {
     const auto lengthRound = [&](const Vertex& vertex) {
         return graph.edges[vertex.ends[0].first].length + graph.edges[vertex.ends[1].first].length;
     };
+    /// The crossing behind that one, where nothing else meets it.
+    const auto beyond = [&](int v, int edge) {
+        const auto& ends = graph.vertices[v].ends;
+        if (ends.size() != 2) return -1 - v;
+        const auto& [next, isEnd] = ends[ends[0].first == edge];
+        return graph.edges[next].vertices[!isEnd];
+    };
     using Waiting = std::pair<double, size_t>;
     std::priority_queue<Waiting, std::vector<Waiting>, std::greater<>> waiting;
     for (size_t v = 0; v < graph.vertices.size(); ++v)
@@ -308,8 +315,9 @@ void dissolve(Graph& graph, double tolerance) {
         const auto [a, aEnds] = vertex.ends[0];
         const auto [b, bEnds] = vertex.ends[1];
         const Edge &one = graph.edges[a], &other = graph.edges[b];
-        // Of a ring two edges stay.
-        if (one.vertices[!aEnds] == other.vertices[!bEnds]) continue;
+        // Of a ring four edges stay: its normals need that many to turn with it.
+        const int before = one.vertices[!aEnds], after = other.vertices[!bEnds];
+        if (before == after || beyond(before, a) == after || beyond(before, a) == beyond(after, b)) continue;
         if (a == b || one.neighbour != other.neighbour || one.isCrease != other.isCrease ||
             one.isTangent != other.isTangent)
             continue;
@@ -459,12 +467,15 @@ std::vector<std::vector<Break>> breaksOf(const std::vector<Spline>& curves, Grap
         // A loop with a corner begins and ends there.
         if (!isPeriodic || breaks[i].empty()) add(curve.start());
         if (!isPeriodic) add(curve.end());
-        // Where it meets others in one place at most, it takes two halves to go round.
+        // Where it meets others in one place at most, it takes some more to go round.
         const bool isOnePlace = std::ranges::all_of(
             breaks[i], [&](const Break& its) { return its.vertex == breaks[i][0].vertex; });
         if (!isOnePlace) continue;
-        const double half = (curve.end() - curve.start()) / 2, first = breaks[i][0].t;
-        add(first < curve.start() + half ? first + half : first - half);
+        const double length = curve.end() - curve.start(), first = breaks[i][0].t;
+        for (const double share : {0.25, 0.5, 0.75}) {
+            const double t = first + share * length;
+            add(t > curve.end() ? t - length : t);
+        }
     }
     return breaks;
 }

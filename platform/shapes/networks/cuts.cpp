@@ -157,14 +157,29 @@ void divide(Graph& graph, const Face& face, const Cut& cut, std::vector<Face>& f
     part(cut.from, cut.to, true), part(cut.to, cut.from, false);
 }
 
+bool isRound(const Face& face) {
+    return std::ranges::any_of(face.turns, [](double turn) { return std::abs(turn) < kOutwards; });
+}
+/// Between halves of an outline without corners, where these are nearest to each other: a slot isn't cut askew.
+Cut acrossWaist(const Graph& graph, const Face& face) {
+    constexpr int kPlaces = 16;
+    constexpr double kEqual = 0.99;
+    double best = 0.5, nearest = HUGE_VAL;
+    for (int k = 0; k < kPlaces / 2 - 2; ++k)
+        for (const double share : {0.5 - double(k) / kPlaces, 0.5 + double(k) / kPlaces}) {
+            const double away =
+                distance(pointAt(graph, face.sides[0], share), pointAt(graph, face.sides[1], share));
+            if (away < kEqual * nearest) nearest = away, best = share;
+        }
+    return {{0, best}, {1, best}};
+}
+
 /// Each cut takes a corner away, and may leave a face with two sides. Where curves lie on each other, it would go on for ever.
 int cutsNeeded(const Graph& graph, const Face& face) {
     const auto outwards = std::ranges::count_if(face.turns, [](double turn) { return turn < -kOutwards; });
     if (face.sides.size() == 2) {
         // Halves of an outline without corners have two sides, too.
-        const bool isRound =
-            std::ranges::any_of(face.turns, [](double turn) { return std::abs(turn) < kOutwards; });
-        return 2 * static_cast<int>(outwards + (isRound ? 4 : 2));
+        return 2 * static_cast<int>(outwards + (isRound(face) ? 4 : 2));
     }
     const std::vector<Corner> corners = cornersOf(graph, face);
     auto bulges =
@@ -200,7 +215,9 @@ void cutFaces(Graph& graph, int attempt) {
         for (Face& face : graph.faces) {
             std::optional<Cut> cut;
             if (face.cutsLeft > 0 && face.sides.size() == 2)
-                cut = Cut{{0, graph.middleOf(face.sides[0])}, {1, graph.middleOf(face.sides[1])}};
+                cut = isRound(face)
+                          ? acrossWaist(graph, face)
+                          : Cut{{0, graph.middleOf(face.sides[0])}, {1, graph.middleOf(face.sides[1])}};
             else if (face.cutsLeft > 0)
                 cut = cutAt(graph, face);
             if (cut)

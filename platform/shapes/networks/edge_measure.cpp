@@ -46,6 +46,9 @@ std::optional<Ground> groundBeside(const zq_surface& surface, int side, double s
         if (step == kSteps || !(way.length2() > 0)) break;
         t = std::clamp(t + dot(at - Point(P), way) / way.length2(), along.start(), along.end());
     }
+    // Where a smooth side has a corner of a patch, or sides touch, that has no normal to speak of.
+    constexpr double kNoCorner = 0.05;
+    if (cross(d[0], d[1]).length() < kNoCorner * d[0].length() * d[1].length()) return std::nullopt;
     const std::optional<JointGround> ground = groundOn(surface, uv, JointOrder::Curvature);
     if (!ground) return std::nullopt;
     return Ground{*ground, atEnd ? -d[alongU] : d[alongU]};

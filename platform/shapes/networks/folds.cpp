@@ -1,6 +1,8 @@
 #include "shapes/networks/folds.h"
 
+#include <algorithm>
 #include <cmath>
+#include <vector>
 
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/surfaces/primitives.h"
@@ -10,19 +12,23 @@ using qxLinear::Vector;
 namespace curvenet {
 
 bool foldsBack(const zq_surface& surface) {
-    constexpr int kSteps = 10;
-    Vector normals[kSteps][kSteps];
-    for (int i = 0; i < kSteps; ++i)
-        for (int j = 0; j < kSteps; ++j) {
+    constexpr double kBeside = 0.01;  // folds begin at the corners
+    const auto stepsFor = [](int spans) { return std::clamp(6 * spans, 10, 30); };
+    const int along = stepsFor(surface.u.spans), across = stepsFor(surface.v.spans);
+    const auto parameter = [&](const zq_surface::Direction& d, int i, int steps) {
+        return std::lerp(d.start(), d.end(), std::lerp(kBeside, 1 - kBeside, double(i) / (steps - 1)));
+    };
+    std::vector<Vector> before(across);
+    for (int i = 0; i < along; ++i)
+        for (int j = 0; j < across; ++j) {
             double P[4], u[4], v[4];
-            if (zq_eval2_1(std::lerp(surface.u.start(), surface.u.end(), (i + 0.5) / kSteps),
-                           std::lerp(surface.v.start(), surface.v.end(), (j + 0.5) / kSteps), &surface, P, u,
+            if (zq_eval2_1(parameter(surface.u, i, along), parameter(surface.v, j, across), &surface, P, u,
                            v) != 0)
                 continue;
-            normals[i][j] = cross(Vector(u), Vector(v));
-            if ((i > 0 && dot(normals[i][j], normals[i - 1][j]) < 0) ||
-                (j > 0 && dot(normals[i][j], normals[i][j - 1]) < 0))
+            const Vector normal = cross(Vector(u), Vector(v));
+            if ((i > 0 && dot(normal, before[j]) < 0) || (j > 0 && dot(normal, before[j - 1]) < 0))
                 return true;
+            before[j] = normal;
         }
     return false;
 }

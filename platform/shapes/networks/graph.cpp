@@ -156,6 +156,12 @@ const Part& Side::partAt(double share) const {
     const auto part = std::ranges::find_if(parts, [=](const Part& p) { return share <= p.end; });
     return part == parts.end() ? parts.back() : *part;
 }
+double Side::settled(double share) const {
+    constexpr double kSliver = 1e-3;
+    for (const Part& part : parts)
+        if (std::abs(part.end - share) < kSliver) return part.end;
+    return share < kSliver ? 0 : share;
+}
 Side Side::turned() const {
     Side side;
     for (auto part = parts.rbegin(); part != parts.rend(); ++part)
@@ -164,6 +170,7 @@ Side Side::turned() const {
     return side;
 }
 Side Side::between(double start, double end) const {
+    start = settled(start), end = settled(end);
     Side side;
     for (Part part : parts) {
         const double a = std::max(part.start, start), b = std::min(part.end, end);
@@ -241,26 +248,27 @@ Vector carried(const zq_spline& curve, Vector normal, bool backwards) {
     return normal;
 }
 
-/// Across the ring that two edges are, if nothing else meets it.
+/// Across the ring that a crossing lies on, if nothing else meets it.
 Vector acrossRing(const Graph& graph, const Vertex& vertex) {
-    if (vertex.ends.size() != 2) return {};
-    const auto [one, oneEnds] = vertex.ends[0];
-    const auto [other, otherEnds] = vertex.ends[1];
-    const int far = graph.edges[one].vertices[!oneEnds];
-    if (one == other || graph.edges[other].vertices[!otherEnds] != far ||
-        graph.vertices[far].ends.size() != 2)
-        return {};
-    constexpr int kSteps = 40;
+    constexpr int kSteps = 20, kMostEdges = 100;
     Vector area, before;
-    for (int k = 0; k <= 2 * kSteps; ++k) {
-        const bool isBack = k > kSteps;
-        const double t = double(isBack ? 2 * kSteps - k : k) / kSteps;
-        const zq_spline& curve = *graph.edges[isBack ? other : one].curve;
-        const Vector place =
-            Point(derivativesAt(curve, (isBack ? otherEnds : oneEnds) ? 1 - t : t)[0]) - vertex.at;
-        area += cross(before, place), before = place;
+    const Vertex* at = &vertex;
+    std::pair<int, bool> leaving = vertex.ends[0];
+    for (int k = 0; k < kMostEdges; ++k) {
+        if (at->ends.size() != 2) return {};
+        const auto& [edge, isEnd] = leaving;
+        for (int step = 1; step <= kSteps; ++step) {
+            const double t = double(step) / kSteps;
+            const Vector place =
+                Point(derivativesAt(*graph.edges[edge].curve, isEnd ? 1 - t : t)[0]) - vertex.at;
+            area += cross(before, place), before = place;
+        }
+        at = &graph.vertices[graph.edges[edge].vertices[!isEnd]];
+        if (at == &vertex) return area;
+        if (at->ends.size() != 2) return {};
+        leaving = at->ends[at->ends[0] == std::pair(edge, !isEnd)];
     }
-    return area;
+    return {};
 }
 
 /// How an edge leaves its crossing.
@@ -349,7 +357,8 @@ void Graph::findPlanesNextDoor() {
             }))
             continue;
         ways[v] = dot(first, last) < 0 ? unit(first - last) : first;
-        if (const Vector area = acrossRing(*this, vertex); area.length() > 0) {
+        if (const Vector area = vertex.around ? vertex.around->normal : acrossRing(*this, vertex);
+            area.length() > 0) {
             setPlane(vertex, unit(area - dot(ways[v], area) * ways[v]), ways[v]);
             vertex.misfit = 0;
             continue;

@@ -22,14 +22,26 @@ std::array<qxLinear::Vector, 4> derivativesAt(const zq_spline& curve, double t,
 /// Where lines go on into arcs, or curves meet at a slight angle.
 std::vector<Crossing> breaksOf(const zq_spline& curve);
 
+/// How a surface lies and bends somewhere, on axes of the world.
+struct WorldBend {
+    qxLinear::Vector normal, x, y;
+    double xx, xy, yy;
+
+    double operator()(const qxLinear::Vector& a, const qxLinear::Vector& b) const {
+        const double ax = dot(a, x), ay = dot(a, y), bx = dot(b, x), by = dot(b, y);
+        return xx * ax * bx + xy * (ax * by + ay * bx) + yy * ay * by;
+    }
+};
+
 struct Vertex {
     qxLinear::Point at;
-    qxLinear::Vector normal, x, y;           ///< of length 1, right-handed
-    Shape shape{};                           ///< on these axes
-    std::vector<std::pair<int, bool>> ends;  ///< edges, and whether they end here
-    bool isFixed = false;                    ///< its plane and shape are given
-    double misfit = 0;                       ///< by which angle the curves leave its plane
-    bool isFolded = false;                   ///< they leave to all sides, as at the corner of a box
+    qxLinear::Vector normal, x, y;            ///< of length 1, right-handed
+    Shape shape{};                            ///< on these axes
+    std::vector<std::pair<int, bool>> ends;   ///< edges, and whether they end here
+    bool isFixed = false;                     ///< its plane and shape are given
+    double misfit = 0;                        ///< by which angle the curves leave its plane
+    std::shared_ptr<const WorldBend> around;  ///< of the face in which its outline is a hole
+    bool isFolded = false;                    ///< they leave to all sides, as at the corner of a box
 
     Flat flat(const qxLinear::Vector& v) const { return {dot(v, x), dot(v, y)}; }
 };
@@ -85,6 +97,8 @@ struct Side {
     std::vector<Part> parts;
 
     const Part& partAt(double share) const;
+    /// The end of a part where that is next to it: a cut there would leave a sliver.
+    double settled(double share) const;
     Side turned() const;
     Side between(double from, double to) const;
 };

@@ -1,14 +1,13 @@
 // Outlines that lie inside a face without meeting its sides: the face ends there, and is cut open between them.
-#include <Eigen/Dense>
 #include <algorithm>
 #include <cmath>
 #include <functional>
 #include <numbers>
 #include <optional>
 
-#include "base/box_tree.h"
 #include "base/groups.h"
 #include "shapes/networks/lines.h"
+#include "shapes/networks/plans.h"
 
 using qxLinear::Point;
 using qxLinear::Vector;
@@ -28,91 +27,6 @@ std::vector<Point> placesOf(const Graph& graph, const std::vector<Side>& sides) 
         }
     return places;
 }
-Vector areaOf(const std::vector<Point>& places) {
-    Vector area;
-    for (size_t i = 0; i < places.size(); ++i)
-        area += cross(places[i] - places[0], places[(i + 1) % places.size()] - places[0]) / 2;
-    return area;
-}
-
-/// An outline seen from above, counter-clockwise.
-class Plan {
- public:
-    explicit Plan(const std::vector<Point>& places) : m_origin(places[0]), m_up(areaOf(places)) {
-        m_area = m_up.length();
-        if (!m_up.normalize()) return;
-        m_x = m_up.orthogonalVector(), m_y = cross(m_up, m_x);
-        for (const Point& place : places) {
-            m_outline.push_back(flat(place)), m_heights.push_back(heightOf(place));
-            m_box.include(place);
-        }
-    }
-    const Vector& up() const { return m_up; }
-    double area() const { return m_area; }
-    /// Whether the place is near enough to lie inside.
-    bool mayHold(const Point& place) const {
-        const double room = distance(m_box.min(), m_box.max()) / 2;
-        return distance2(m_box, place) < room * room;
-    }
-    Flat flat(const Point& place) const { return {dot(place - m_origin, m_x), dot(place - m_origin, m_y)}; }
-
-    bool surrounds(const Point& place) const {
-        const Flat at = flat(place);
-        double winding = 0;
-        for (size_t i = 0; i < m_outline.size(); ++i) {
-            const Flat &a = m_outline[i], &b = m_outline[(i + 1) % m_outline.size()];
-            const double ax = a[0] - at[0], ay = a[1] - at[1], bx = b[0] - at[0], by = b[1] - at[1];
-            winding += std::atan2(ax * by - ay * bx, ax * bx + ay * by);
-        }
-        return winding > std::numbers::pi;
-    }
-    /// Whether a surface between the sides may well go through all the places: those of the calmest one are near.
-    bool leadsThrough(const std::vector<Point>& places) const {
-        constexpr double kMostSlope = 0.25;
-        const int few = 120, step = static_cast<int>(m_outline.size()) / few + 1;
-        std::vector<size_t> known;
-        for (size_t i = 0; i < m_outline.size(); i += step) known.push_back(i);
-        const auto count = static_cast<Eigen::Index>(known.size());
-        const double size = std::sqrt(m_area);
-        const auto apart2 = [&](const Flat& a, const Flat& b) {
-            return (std::pow(a[0] - b[0], 2) + std::pow(a[1] - b[1], 2)) / (size * size);
-        };
-        const auto row = [&](const Flat& at) {
-            Eigen::VectorXd values(count + 3);
-            for (Eigen::Index i = 0; i < count; ++i) {
-                const double r2 = apart2(at, m_outline[known[i]]);
-                values[i] = r2 > 0 ? r2 * std::log(r2) : 0;
-            }
-            values.tail<3>() << 1, at[0] / size, at[1] / size;
-            return values;
-        };
-        Eigen::MatrixXd equations = Eigen::MatrixXd::Zero(count + 3, count + 3);
-        Eigen::VectorXd heights = Eigen::VectorXd::Zero(count + 3);
-        for (Eigen::Index i = 0; i < count; ++i) {
-            equations.row(i) = row(m_outline[known[i]]);
-            equations.col(i).tail<3>() = equations.row(i).tail<3>();
-            heights[i] = m_heights[known[i]];
-        }
-        const Eigen::VectorXd factors = equations.partialPivLu().solve(heights);
-        return std::ranges::all_of(places, [&](const Point& place) {
-            const Flat at = flat(place);
-            double nearest2 = HUGE_VAL;
-            for (const Flat& its : m_outline) nearest2 = std::min(nearest2, apart2(at, its));
-            return std::abs(heightOf(place) - row(at).dot(factors)) < kMostSlope * size * std::sqrt(nearest2);
-        });
-    }
-
- private:
-    double heightOf(const Point& place) const { return dot(place - m_origin, m_up); }
-
-    Point m_origin;
-    Vector m_up, m_x, m_y;
-    double m_area = 0;
-    std::vector<Flat> m_outline;
-    std::vector<double> m_heights;
-    qx::Box m_box;
-};
-
 /// The same outline, seen from the other side.
 void turnRound(Face& face) {
     std::ranges::reverse(face.sides);
@@ -416,10 +330,17 @@ void findHoles(Graph& graph, std::vector<Face> rims) {
         }
         if (around < 0) continue;
         if (dot(areaOf(places), plans[around].up()) > 0) turnRound(rim);
-        for (const Side& its : rim.sides) graph.edges[its.parts[0].edge].takeFace(around);
+        for (const Side& its : rim.sides) {
+            Edge& edge = graph.edges[its.parts[0].edge];
+            edge.takeFace(around);
+            for (const int v : edge.vertices)
+                graph.vertices[v].around =
+                    std::make_shared<WorldBend>(plans[around].bendAt(graph.vertices[v].at));
+        }
         rim.holeIn = around;
         graph.faces.push_back(std::move(rim));
     }
+    graph.findPlanes();  // they lie as the faces around them do
 }
 
 void openHoles(Graph& graph, int attempt) {

@@ -17,6 +17,7 @@ double bendOf(const Shape& s, const Flat& p, const Flat& q) {
 }  // namespace
 
 Vertex startOn(const Graph& graph, const Side& side, double share) {
+    share = side.settled(share);
     const JointGround ground = graph.groundAt(side, share, JointOrder::Change);
     const Part& part = side.partAt(share);
     const Vector along = derivativesAt(*graph.edges[part.edge].curve, part.parameterAt(share))[1];

@@ -216,7 +216,10 @@ void cutCreases(Graph& graph, double angle) {
     std::vector<Edge> edges;
     const auto vertexOf = [&](int corner, int old) {
         const auto [name, isNew] = names.insert({groups.of(corner), static_cast<int>(vertices.size())});
-        if (isNew) vertices.emplace_back().at = graph.vertices[old].at;
+        if (isNew) {
+            Vertex& vertex = vertices.emplace_back();
+            vertex.at = graph.vertices[old].at, vertex.around = graph.vertices[old].around;
+        }
         return name->second;
     };
     std::vector<std::pair<Part*, int>> moved;
@@ -253,13 +256,19 @@ void joinSides(Graph& graph) {
         const auto isStraight = [&](size_t after) { return std::abs(face.turns[after % count]) < kStraight; };
         size_t first = 0;
         while (first < count && isStraight(first + count - 1)) ++first;
-        if (first == count) continue;
+        // A smooth outline has two halves.
+        const bool isSmooth = first == count;
+        if (isSmooth && count <= 2) continue;
+        const auto isJoined = [&](size_t after) {
+            return isSmooth ? after % count != count - 1 && after % count != (count - 1) / 2
+                            : isStraight(after);
+        };
         std::vector<Side> sides;
         std::vector<double> turns;
         for (size_t k = 0; k < count; ++k) {
             const size_t i = (first + k) % count;
-            if (!isStraight(i)) turns.push_back(face.turns[i]);
-            if (k == 0 || !isStraight(i + count - 1)) {
+            if (!isJoined(i)) turns.push_back(face.turns[i]);
+            if (k == 0 || !isJoined(i + count - 1)) {
                 sides.push_back(face.sides[i]);
                 continue;
             }

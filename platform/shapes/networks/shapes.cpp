@@ -117,7 +117,7 @@ class Solve {
             for (int k = 0; k < kNumbers; ++k) {
                 const int i = kNumbers * static_cast<int>(v) + k;
                 // Three curves alone would let a face bulge: its bends then change evenly along all of them.
-                // On an outline without corners nothing tells how it bends across.
+                // An outline without corners doesn't tell how it bends across: that is as around it, or flat.
                 constexpr double kHeld = 1e12, kLoose = 1e-6, kFlat = 1, kCalm[] = {3, 9, 9, 3};
                 m_products.emplace_back(i, i,
                                         vertex.isFixed ? kHeld
@@ -125,6 +125,8 @@ class Solve {
                                         : isOnOutline  ? kFlat
                                                        : kLoose);
                 if (vertex.isFixed) m_right[i] = kHeld * vertex.shape[k] / m_units[k];
+                if (!vertex.isFixed && isOnOutline && vertex.around && k < 3)
+                    m_right[i] = kFlat * bendAround(vertex)[k] / m_units[k];
             }
         }
         std::vector<Block> blocks(m_graph.edges.size());
@@ -137,6 +139,12 @@ class Solve {
     }
 
  private:
+    static std::array<double, 3> bendAround(const Vertex& vertex) {
+        const WorldBend& bend = *vertex.around;
+        const double sign = dot(vertex.normal, bend.normal) < 0 ? -1 : 1;
+        return {sign * bend(vertex.x, vertex.x), sign * bend(vertex.x, vertex.y),
+                sign * bend(vertex.y, vertex.y)};
+    }
     bool isPassedStraight(const Vertex& vertex) const {
         constexpr double kStraight = 0.99;
         const auto& [one, isOnesEnd] = vertex.ends[0];

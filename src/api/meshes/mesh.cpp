@@ -14,6 +14,7 @@
 #include "geometry/meshes/meshes.h"
 #include "meshes/polyset.h"
 #include "scene/edits.h"
+#include "scene/places/matrices.h"
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/polysets.h"
 #include "universe/universe.h"
@@ -54,6 +55,15 @@ VoStatusCode edit(const VoMesh* wrapper, Edit change) {
     if (!record) return kInvalidWrapper;
     change(*record);
     return kSuccess;
+}
+
+/// The same for what makes the mesh larger or smaller. Programs don't hear of it, but may ask for the bounding box.
+template <class Edit>
+VoStatusCode reshape(const VoMesh* wrapper, Edit change) {
+    const VoStatusCode status = edit(wrapper, change);
+    const Dag_node* const node = status == kSuccess ? VoFriend::parentOf(wrapper) : nullptr;
+    if (node) MO_signal_node_changed().send(node);
+    return status;
 }
 
 template <class Answer, class Read>
@@ -188,15 +198,15 @@ VoStatusCode VoMesh::setUVs(const float* uvs) {
 }
 VoStatusCode VoMesh::transform(double matrix[4][4]) {
     if (!matrix || !qx::areFinite(matrix[0], 16)) return isValid() ? kInvalidArgument : kInvalidWrapper;
-    return edit(this, [matrix](MO_Mesh& m) { MO_meshTransform(&m, matrix); });
+    return reshape(this, [matrix](MO_Mesh& m) { MO_meshTransform(&m, matrix); });
 }
 VoStatusCode VoMesh::compact() {
-    return edit(this, [](MO_Mesh& m) { meshCompact(m.mesh); });
+    return reshape(this, [](MO_Mesh& m) { meshCompact(m.mesh); });
 }
 VoStatusCode VoMesh::mergeVertices(float tolerance) {
     constexpr float kLargest = 0.1f;
     if (std::isnan(tolerance)) return isValid() ? kInvalidArgument : kInvalidWrapper;
-    return edit(this, [&](MO_Mesh& m) { meshCompact(m.mesh, std::min(tolerance, kLargest)); });
+    return reshape(this, [&](MO_Mesh& m) { meshCompact(m.mesh, std::min(tolerance, kLargest)); });
 }
 VoStatusCode VoMesh::removeDuplicateTris() {
     return edit(this, [](MO_Mesh& m) { meshRemoveDuplicateTris(m.mesh); });

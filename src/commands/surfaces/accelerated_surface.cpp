@@ -107,7 +107,7 @@ struct Grounds {
 Made leaveBefore(const std::vector<Edge>& edges, const PickedFaces& all,
                  const std::vector<Input<Dag_node*>>& others, double setback, AcceleratedOptions options) {
     Made made;
-    const double turn = options.turn, gap = std::max(get_topological_G0(), get_crv_fit_tolerance());
+    const double turn = options.turn, gap = std::max(get_topological_G0(), options.gap);
     for (size_t first = 0, next; first < edges.size(); first = next) {
         for (next = first + 1; next < edges.size() && edges[next - 1].runsOnInto(edges[next], options.angle);)
             ++next;

@@ -63,11 +63,13 @@ int ProjectionOf<Kind>::run() {
         for (const UvCurve& curve : its)
             if (const ZqOwned<zq_curve> shown = MO_clip_uv_curve_for_node(node, curve.spline.get()))
                 zq_for_ring(shown->first, [&, &world = *inWorld](const zq_spline* part) {
-                    if (auto made = MO_uv_curve_in_space(*part, world, tolerance, wanted))
-                        inSpace.push_back(std::move(made));
+                    const auto made = drawnBefore.get(
+                        Fingerprint::of(ground, part, wanted.degree, wanted.spans),
+                        [&] { return MO_uv_curve_in_space(*part, world, tolerance, wanted); });
+                    if (*made) inSpace.emplace_back(zq_bs_copy(made->get()));
                 });
     }
-    thrownBefore.endRun();
+    thrownBefore.endRun(), drawnBefore.endRun();
     // On several surfaces a curve goes on as what lies there.
     DrawnOfInputs* const known = grounds.size() == 1 ? &ofInputs : nullptr;
     if (!known) partCounts.clear();

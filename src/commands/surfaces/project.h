@@ -25,6 +25,7 @@ struct ProjectionOf : CommandOf<Kind> {
     bool matchesInput = false;        ///< degree and spans are those of the first curve
     std::vector<int32_t> partCounts;  ///< so many of the results come from each curve
     Remembered<UvCurves> thrownBefore;
+    Remembered<ZqOwned<zq_spline>> drawnBefore;  ///< in space
 
     template <class Io>
     void fields(Io& io) {
@@ -38,6 +39,7 @@ struct ProjectionOf : CommandOf<Kind> {
         io("spans", spans, Range(0, 10000));
         io("matchesInput", matchesInput);
         io("thrownBefore", thrownBefore, ByHand);
+        io("drawnBefore", drawnBefore, ByHand);
     }
     int validate() const override {
         return curves.empty() && groups.empty() ? -2 : CommandOf<Kind>::validate();

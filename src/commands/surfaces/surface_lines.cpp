@@ -9,6 +9,7 @@
 #include "nurbs/rings.h"
 #include "scene/places/instance.h"
 #include "scene/shapes/surface_curves.h"
+#include "shapes/fingerprint.h"
 
 namespace {
 
@@ -83,6 +84,14 @@ ZqOwned<zq_curve> SurfaceLines::linesOn(const zq_surface& surface, bool isFlippe
     return nullptr;
 }
 
+uint64_t SurfaceLines::wanted() const {
+    Fingerprint all;
+    for (const int i : {0, 1, 2}) all.add(point[i]), all.add(direction[i]), all.add(across[i]);
+    all.add(std::span(angles));
+    return Fingerprint::of(all.value(), kind, isFromEye, lamps, spacing, width, curvature, curvatureValue,
+                           bands.areMany, bands.count, bands.halves, bands.angle, depth);
+}
+
 /// A surface without such lines has none.
 int SurfaceLines::run() {
     if (guide) {
@@ -90,15 +99,20 @@ int SurfaceLines::run() {
         (*guide)->direction(direction);
     }
     if (!isFromEye && !(direction.length2() > 0)) return 1;
+    const uint64_t lines = wanted();
     for (SurfaceWithLines& its : surfaces) {
         const ZqOwned<zq_surface> surface = MO_copy_world_surface(its.surface);
         if (!surface) continue;
-        UvCurves lines;
-        if (const auto found = linesOn(*surface, DagNodeInstance(its.surface).isFlipped()))
-            zq_for_ring(found->first, [&](const zq_spline* line) {
-                lines.push_back({ZqOwned<zq_spline>(zq_bs_copy(line))});
+        const bool isFlipped = DagNodeInstance(its.surface).isFlipped();
+        const auto found = foundBefore.get(Fingerprint::of(lines, surface.get(), isFlipped),
+                                           [&] { return linesOn(*surface, isFlipped); });
+        UvCurves drawn;
+        if (*found)
+            zq_for_ring((*found)->first, [&](const zq_spline* line) {
+                drawn.push_back({ZqOwned<zq_spline>(zq_bs_copy(line))});
             });
-        if (!showOn(its.surface, its.curves, std::move(lines))) keepFirst(0, its.curves);
+        if (!showOn(its.surface, its.curves, std::move(drawn))) keepFirst(0, its.curves);
     }
+    foundBefore.endRun();
     return 0;
 }

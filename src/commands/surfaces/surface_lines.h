@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "commands/command.h"
+#include "commands/remembered.h"
 #include "shapes/reading/curvature.h"
 #include "shapes/reading/reading_lines.h"
 
@@ -52,6 +53,7 @@ struct SurfaceLines final : CommandOf<SurfaceLines> {
     std::vector<double> angles = {0};  ///< in degrees, for `Parting`
     InclinationBands bands;
     int32_t depth = 3;  ///< one more finds lines half as small
+    Remembered<ZqOwned<zq_curve>> foundBefore;
 
     template <class Io>
     void fields(Io& io) {
@@ -73,6 +75,7 @@ struct SurfaceLines final : CommandOf<SurfaceLines> {
         io("bandHalves", bands.halves, Range(0, 1000));
         io("bandAngle", bands.angle);
         io("depth", depth, Range(0, 8));
+        io("foundBefore", foundBefore, ByHand);
     }
     int validate() const override;
     int run() override;
@@ -80,6 +83,8 @@ struct SurfaceLines final : CommandOf<SurfaceLines> {
     bool canFollow(const VO_Displayable& displayable) const;
 
  private:
+    /// Of all that says which lines they are.
+    uint64_t wanted() const;
     ZqOwned<zq_curve> linesOn(const zq_surface& surface, bool isFlipped) const;
 };
 extern template class CommandOf<SurfaceLines>;

@@ -80,10 +80,11 @@ void DISP_show(VO_Displayable* displayable) {
 bool DISP_is_hidden(const VO_Displayable* displayable) {
     if (!displayable) return false;
     if (displayable->flags & (DISP_HELPER | DISP_INVISIBLE_FOR_DELETE_UNDO)) return true;
+    // Points lie on a hidden layer so that only what they measure is seen: its own layer is all that counts.
+    if (LY_layer_invisible_of(displayable->layer)) return true;
     const auto isHidden = [](const DISP_Ground& ground) { return !DU_is_selectable(ground.node); };
     return std::ranges::any_of(DISP_with_supports(displayable), [=](const VO_Displayable* each) {
-        return each->flags & DISP_INVISIBLE || LY_layer_invisible_of(each->layer) ||
-               std::ranges::any_of(each->grounds(), isHidden);
+        return each->flags & DISP_INVISIBLE || std::ranges::any_of(each->grounds(), isHidden);
     });
 }
 

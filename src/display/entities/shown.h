@@ -12,7 +12,7 @@ bool DISP_set_name(VO_Displayable* displayable, const char* name);
 bool DISP_set_layer(VO_Displayable* displayable, int layer);
 void DISP_hide(VO_Displayable* displayable);
 void DISP_show(VO_Displayable* displayable);
-/// By itself, with its layer, or with something that it rests on.
+/// By itself, with its layer, or with something that it rests on. Points on a hidden layer hide nothing but themselves.
 bool DISP_is_hidden(const VO_Displayable* displayable);
 
 /// Windows can hide all that measures, or all that one builds by; and each entity can be hidden in some kinds of windows.

@@ -48,6 +48,14 @@ class SurfacePoint final : public DISP_ShapePoint {
     const char* kindName() const override { return "SrfPoint"; }
     const zq_surface* shape() const override { return surfaceOf(node, m_faceNumber); }
     int faceNumber() const { return m_faceNumber; }
+    void moveToFace(int number, double u, double v) {
+        m_faceNumber = number;
+        moveTo(u, v);
+    }
+    bool followGeometry() override {
+        findFace();
+        return DISP_ShapePoint::followGeometry();
+    }
 
     bool position(double point[3]) const override {
         double local[3];
@@ -59,7 +67,20 @@ class SurfacePoint final : public DISP_ShapePoint {
     bool frame(MO_Frame& frame) const override;
 
  private:
-    const int m_faceNumber;
+    /// A shell that changes may number its faces anew.
+    void findFace() {
+        if (DAG_get_type(node) != DAG_SHELL || place().isOn(shape())) return;
+        int number = 1;
+        while (const zq_surface* face = surfaceOf(node, number)) {
+            if (place().isOn(face)) {
+                m_faceNumber = number;
+                return;
+            }
+            ++number;
+        }
+    }
+
+    int m_faceNumber;
 };
 
 const SurfacePoint& asPoint(const VO_Displayable* displayable) {
@@ -91,6 +112,11 @@ void DISP_surface_point_uv(const VO_Displayable* point, double* u, double* v) {
 }
 void DISP_surface_point_set_uv(VO_Displayable* point, double u, double v) {
     static_cast<SurfacePoint*>(point)->moveTo(u, v);
+    DISP_changed(point);
+}
+
+void DISP_surface_point_move_to_face(VO_Displayable* point, int faceNumber, double u, double v) {
+    static_cast<SurfacePoint*>(point)->moveToFace(faceNumber, u, v);
     DISP_changed(point);
 }
 

@@ -19,6 +19,8 @@ std::unique_ptr<VO_Displayable> DISP_create_surface_point(Dag_node* node, double
 int DISP_surface_point_face_number(const VO_Displayable* point);
 void DISP_surface_point_uv(const VO_Displayable* point, double* u, double* v);
 void DISP_surface_point_set_uv(VO_Displayable* point, double u, double v);
+/// Of the shell that it is on.
+void DISP_surface_point_move_to_face(VO_Displayable* point, int faceNumber, double u, double v);
 
 /// Directions are 1 long.
 struct DISP_SurfaceFrame {

@@ -71,9 +71,7 @@ std::optional<Place> nearestOnCurve(ZqOwned<zq_spline> curve, const Point& place
     return found;
 }
 
-/// Of a shell, on one of its faces where one is given.
-std::optional<Place> nearestOnSurface(const DagNodeInstance& on, const Point& place, const View& view,
-                                      int onlyFace = 0) {
+std::optional<Place> nearestOnSurface(const DagNodeInstance& on, const Point& place, const View& view) {
     const Dag_node* node = on.node();
     const Point seen = view(place);
     double uv[2];
@@ -86,7 +84,6 @@ std::optional<Place> nearestOnSurface(const DagNodeInstance& on, const Point& pl
     std::optional<Place> nearest;
     double least2 = HUGE_VAL;
     for (int n = 0; const ZqOwnedFaces face = MO_copy_world_face(node, n, on.path()); ++n) {
-        if (onlyFace && n + 1 != onlyFace) continue;
         view.lay(face.get());
         Point found;
         if (!zq_cls_pt_face(face.get(), seen.data(), uv) ||
@@ -171,12 +168,13 @@ bool DISP_move_point_towards(VO_Displayable* point, const Point& place, const st
             return nearest.has_value();
         }
         case DISP_SURFACE_POINT: {
+            const auto nearest = nearestOnSurface(on, place, view);
             const bool isOnShell = DAG_get_type(point->node) == DAG_SHELL;
-            const auto nearest =
-                nearestOnSurface(on, place, view, isOnShell ? DISP_surface_point_face_number(point) : 0);
             double u = 0, v = 0;
             DISP_surface_point_uv(point, &u, &v);
-            if (nearest && (nearest->u != u || nearest->v != v))
+            if (nearest && isOnShell && nearest->face != DISP_surface_point_face_number(point))
+                DISP_surface_point_move_to_face(point, nearest->face, nearest->u, nearest->v);
+            else if (nearest && (nearest->u != u || nearest->v != v))
                 DISP_surface_point_set_uv(point, nearest->u, nearest->v);
             return nearest.has_value();
         }

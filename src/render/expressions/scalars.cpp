@@ -24,10 +24,10 @@ bool isTrue(float value) {
     return std::trunc(value) != 0;
 }
 
-/// The remainder has the sign of the first number.
+/// Not C's: what is left above the next lower multiple of b, with the sign of a. Stored scenes were made by it.
 double remainder(float a, float b) {
     if (a == 0 || b == 0) return a;
-    return std::fmod(a, b);
+    return std::copysign(a - std::floor(a / b) * static_cast<double>(b), a);
 }
 
 /// The multiple of `step` from `start` on that lies before `value`, but not behind `end`.

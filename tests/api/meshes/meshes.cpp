@@ -9,6 +9,7 @@
 #include "geometry/meshes/meshes.h"
 #include "meshes/polyset.h"
 #include "scene/node.h"
+#include "vorel/VoDagNodeExt.h"
 #include "vorel/VoIterator.h"
 #include "vorel/VoMesh.h"
 #include "vorel/VoMeshNode.h"
@@ -82,6 +83,18 @@ TEST_F(Meshes, PolygonsBecomeAMeshAndBack) {
     const std::unique_ptr<VoPolyset> again(node->polyset());
     ASSERT_NE(again, nullptr);
     EXPECT_EQ(again->numberOfPolygons(), 6);
+}
+
+TEST_F(Meshes, BoxesFollowTheirShape) {
+    const std::unique_ptr<VoPolysetNode> made(cube()->polysetNode());
+    const std::unique_ptr<VoMeshNode> node(made->convertToMesh());
+    const std::unique_ptr<VoMesh> mesh(node->mesh());
+    double box[6], twice[4][4] = {{2, 0, 0, 0}, {0, 2, 0, 0}, {0, 0, 2, 0}, {0, 0, 0, 1}};
+    for (const double size : {1, 2, 4}) {
+        EXPECT_EQ(VoDagNodeExt::getBoundingBox(node.get(), box), kSuccess);
+        EXPECT_EQ(box[3] - box[0], size);
+        mesh->transform(twice);
+    }
 }
 
 TEST_F(Meshes, MakingAndDeletingCanBeUndone) {

@@ -136,12 +136,14 @@ VoStatusCode Ext::divide(const VoTrimRegion* region, int direction, double param
     auto* face = recordOf<zq_face>(region);
     if (!face || !face->surface) return kInvalidWrapper;
     if (direction < 1 || direction > 2) return kInvalidArgument;
+    api::forgetFormerShape(region);  // it has other lines and edges, too
     api::forgetEdgeSplines(face);
     return MO_face_split_along_line(face, direction, parameter) > 1 ? kSuccess : kFailure;
 }
 VoStatusCode Ext::dividePeriodic(const VoTrimRegion* region) {
     auto* face = recordOf<zq_face>(region);
     if (!face) return kInvalidWrapper;
+    api::forgetFormerShape(region);
     api::forgetEdgeSplines(face);
     return MO_face_detach_periodic(face) > 0 ? kSuccess : kFailure;
 }
@@ -149,6 +151,7 @@ VoStatusCode Ext::divideSingleBoundaries(const VoTrimRegion* region) {
     auto* face = recordOf<zq_face>(region);
     if (!face) return kInvalidWrapper;
     if (!face->outer) return kFailure;
+    api::forgetFormerShape(region);
     api::forgetEdgeSplines(face);
     MO_face_split_single_boundaries(face);
     return kSuccess;

@@ -27,7 +27,10 @@ std::vector<double> breaksOf(const std::vector<double>& knots, int degree) {
 }  // namespace
 
 /// In a span of width w an arc of weights passes the angle a at w p / (p + q), for p and q the sines of half the angles to both ends.
+/// Whoever runs on across the seam of a whole turn gets round another one.
 double FileParameters::Axis::operator()(double t, double& slope) const {
+    const double turns = turnsBeyond(t, from, to);
+    t -= turns * (to - from);
     slope = (high - low) / (to - from);
     double on = low + slope * (t - from);
     if (countsAngles && knots.size() > 1) {
@@ -38,8 +41,45 @@ double FileParameters::Axis::operator()(double t, double& slope) const {
         slope *= width * (std::cos(before) * q + p * std::cos(behind)) / (2 * sum * sum);
     }
     slope *= surfaceScale;
-    return surfaceStart + (on - low) * surfaceScale;
+    return surfaceStart + (on - low + turns * (high - low)) * surfaceScale;
 }
+
+double FileParameters::Axis::turnsBeyond(double t, double start, double end) const {
+    const bool isWhole = countsAngles && std::abs(to - from - 2 * std::numbers::pi) < ZQ_tol_knot;
+    return isWhole && (t < start || t > end) ? std::floor((t - start) / (end - start)) : 0;
+}
+
+double FileParameters::Axis::onSurface(double t) const {
+    const double size = (high - low) * surfaceScale;
+    return t - size * turnsBeyond(t, surfaceStart, surfaceStart + size);
+}
+
+namespace {
+
+enum class Speed { Unknown, AsSpline, Angles };
+
+/// How files count along a curve. In a composite one, each piece goes on where the one before ended.
+Speed speedOf(const File& file, const Entity& curve) {
+    constexpr int kEllipse = 1;
+    constexpr int kAlike[] = {Line::kind.type, SplineCurve::kind.type, CopiousData::kind.type,
+                              PowerCurve::kind.type};
+    if (std::ranges::count(kAlike, curve.type)) return Speed::AsSpline;
+    if (curve.type == CircularArc::kind.type || (curve.type == ConicArc::kind.type && curve.form == kEllipse))
+        return Speed::Angles;
+    const auto composite = File::as<CompositeCurve>(&curve);
+    std::optional<Speed> common;
+    for (const Ref ref : composite ? composite->pieces : Refs()) {
+        const Entity* const piece = file.at(ref);
+        if (!piece || piece->type == CompositeCurve::kind.type) return Speed::Unknown;
+        if (piece->type == Point::kind.type) continue;
+        const Speed speed = speedOf(file, *piece);
+        if (speed != common.value_or(speed)) return Speed::Unknown;
+        common = speed;
+    }
+    return common.value_or(Speed::Unknown);
+}
+
+}  // namespace
 
 bool FileParameters::describe(const Shapes& shapes, Ref profile, Axis& axis) {
     const Entity* const entity = shapes.file().at(profile);
@@ -47,12 +87,20 @@ bool FileParameters::describe(const Shapes& shapes, Ref profile, Axis& axis) {
     if (!entity || !curve) return false;
     axis.from = axis.low = axis.surfaceStart = curve->start();
     axis.to = axis.high = curve->end();
+    if (entity->type == CompositeCurve::kind.type) {
+        axis.from = 0;
+        axis.to -= axis.low;
+    }
+    if (const auto ellipse = File::as<ConicArc>(entity)) {  // the spline counts from its longer axis
+        const auto half = [&](int k) { return std::sqrt(std::abs(ellipse->coefficients[2 * k])); };
+        axis.from = std::atan2(ellipse->start[1] * half(1), ellipse->start[0] * half(0));
+        if (axis.from < 0) axis.from += 2 * std::numbers::pi;
+        axis.to = axis.from + axis.high - axis.low;
+    }
     axis.knots = breaksOf(curve->knots, curve->degree);
-    axis.countsAngles = entity->type == CircularArc::kind.type || entity->type == ConicArc::kind.type;
-    constexpr int kEllipse = 1;
-    constexpr int kTypes[] = {Line::kind.type, CircularArc::kind.type, SplineCurve::kind.type};
-    return std::ranges::count(kTypes, entity->type) ||
-           (entity->type == ConicArc::kind.type && entity->form == kEllipse);
+    const Speed speed = speedOf(shapes.file(), *entity);
+    axis.countsAngles = speed == Speed::Angles;
+    return speed != Speed::Unknown;
 }
 
 FileParameters::FileParameters(const Shapes& shapes, const Entity& entity, const zq_surface& surface)
@@ -128,8 +176,8 @@ Spline FileParameters::convert(const zq_spline& curve, double tolerance) const {
     task.off = [&](double t, const double* uv) {
         double right[2], step[2], a[3], b[3];
         placeAt(t, right, step);
-        nurbs::evaluate(surface, right[0], right[1], 0, a);
-        nurbs::evaluate(surface, uv[0], uv[1], 0, b);
+        nurbs::evaluate(surface, m_axes[0].onSurface(right[0]), m_axes[1].onSurface(right[1]), 0, a);
+        nurbs::evaluate(surface, m_axes[0].onSurface(uv[0]), m_axes[1].onSurface(uv[1]), 0, b);
         return std::hypot(a[0] - b[0], a[1] - b[1], a[2] - b[2]);
     };
     return Spline(nurbs::hermiteFit(task));

@@ -29,6 +29,10 @@ class FileParameters {
         double surfaceStart = 0, surfaceScale = 1;  ///< from the curve to the surface
 
         double operator()(double t, double& slope) const;
+        /// The same place within the surface's own parameters.
+        double onSurface(double t) const;
+        /// Out of a range that is a whole turn.
+        double turnsBeyond(double t, double start, double end) const;
     };
     static bool describe(const Shapes& shapes, Ref profile, Axis& axis);
     void turnIntoRange(Splines& loop) const;

@@ -202,6 +202,20 @@ bool isPolygon(const Entity& entity) {
     return std::abs(data->points[0] - last[0]) < tolerance && std::abs(data->points[1] - last[1]) < tolerance;
 }
 
+namespace {
+
+/// Surfaces and curves by themselves are in place already: trims and bounded planes have matrices on top of theirs.
+void moveWhole(const Matrix& place, Geometry& geometry) {
+    for (const Spline& curve : geometry.curves) zq_transform(curve.get(), place.rows);
+    if (!geometry.faces) return;
+    zq_shell all;  // faces share their surface
+    all.first = geometry.faces.get();
+    zq_transform(&all, place.rows);
+    all.first = nullptr;
+}
+
+}  // namespace
+
 Geometry makeGeometry(const Shapes& shapes, const Entity& entity, const NodeSettings& settings) {
     Geometry made;
     const Ref own = shapes.file().refOf(entity);
@@ -227,8 +241,10 @@ Geometry makeGeometry(const Shapes& shapes, const Entity& entity, const NodeSett
             made.surfaces = shapes.offsetPieces(entity);
     }
     if (made.isEmpty() && made.problem.reason == Reason::None) made.problem.reason = Reason::NotMade;
-    if (made.problem.reason == Reason::None && !shapes.placeOf(entity, 1))
-        made.problem = {Reason::NoMatrix, own, entity.matrix};
+    const auto place = shapes.placeOf(entity, shapes.scale());
+    if (!place && made.problem.reason == Reason::None) made.problem = {Reason::NoMatrix, own, entity.matrix};
+    if (place && entity.matrix != Ref::None && (made.faces || isBoundedPlane(entity)))
+        moveWhole(*place, made);
     return made;
 }
 

@@ -13,7 +13,7 @@
 #include "scene/edits.h"
 #include "scene/flags.h"
 #include "scene/hanging/hangers.h"
-#include "scene/places/transform.h"
+#include "scene/places/world_matrices.h"
 #include "scene/sets/sets.h"
 #include "universe/universe.h"
 
@@ -364,6 +364,13 @@ void SceneReader::makeDefinition(const Entity& entity, Item& item, int depth) {
     newGroup(entity, name.empty() ? "iges_sub_def" : name, members, item, depth);
 }
 
+qxLinear::AffineMatrix SceneReader::matrixOf(const Entity& entity) {
+    if (const auto place = m_shapes.placeOf(entity, m_shapes.scale()))
+        return qxLinear::AffineMatrix(place->rows);
+    note({Reason::NoMatrix, m_file.refOf(entity), entity.matrix});
+    return {};
+}
+
 void SceneReader::makeInstance(const Entity& entity, Item& item, int depth) {
     const auto instance = File::as<SubfigureInstance>(&entity);
     const Ref own = m_file.refOf(entity);
@@ -374,16 +381,11 @@ void SceneReader::makeInstance(const Entity& entity, Item& item, int depth) {
     Dag_node* const node = take(instance->definition, entity, depth);
     if (!node) return;
     if (!isFirst) DAG_set_name(node, entity.label.empty() ? "iges_sub_inst" : entity.label.c_str());
-    DagTransform transform;
-    if (const auto place = m_shapes.placeOf(entity, m_shapes.scale()))
-        DAG_transform_from_matrix(transform, qxLinear::AffineMatrix(place->rows), true);
-    else
-        note({Reason::NoMatrix, own, entity.matrix});
-    for (const int i : {0, 1, 2}) {
-        transform.translation[i] += instance->place[i] * m_shapes.scale();
-        if (instance->scale != 0) transform.scale[i] *= instance->scale;
-    }
-    DAG_transform_set(node, transform);
+    const qxLinear::AffineMatrix size(instance->scale != 0 ? instance->scale : 1);
+    qxLinear::AffineMatrix further;
+    further.translate(qxLinear::Vector(instance->place.data()) * m_shapes.scale());
+    MO_set_transform_from_affine(matrixOf(entityAt(instance->definition)) * size * matrixOf(entity) * further,
+                                 node);
     showAsIn(entity, node);
     item.nodes = {node};
 }
@@ -407,6 +409,9 @@ void SceneReader::make(Ref ref, int depth) {
         makeInstance(entity, item, depth);
     else if (entity.type == kGroupOfAny)
         makeGroup(entity, item, depth);
+    const bool holdsOthers = entity.type == CompositeCurve::kind.type || entity.type == kGroupOfAny;
+    if (holdsOthers && entity.matrix != Ref::None)
+        for (Dag_node* node : item.nodes) MO_set_transform_from_affine(matrixOf(entity), node);
     for (Dag_node* node : item.nodes)
         if (const Problem problem = m_levels.place(entity, node); problem.reason != Reason::None)
             note(problem);

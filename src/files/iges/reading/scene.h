@@ -3,6 +3,7 @@
 #include <map>
 #include <tuple>
 
+#include "base/linear/fwd.h"
 #include "files/iges/reading/levels.h"
 #include "files/iges/reading/nodes.h"
 #include "files/iges/report.h"
@@ -65,6 +66,8 @@ class SceneReader {
     void makeSet(const Entity& entity, const std::string& name, int depth);
     void makeDefinition(const Entity& entity, Item& item, int depth);
     void makeInstance(const Entity& entity, Item& item, int depth);
+    /// Where it puts what it holds.
+    qxLinear::AffineMatrix matrixOf(const Entity& entity);
     void makePoint(const Entity& entity);
     void makeAttribute(const Entity& entity);
     bool makeMesh(const Entity& entity, const Refs& members, const std::string& name, Item& item);

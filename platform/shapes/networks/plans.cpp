@@ -1,0 +1,103 @@
+#include "shapes/networks/plans.h"
+
+#include <Eigen/Dense>
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+using qxLinear::Point;
+using qxLinear::Vector;
+
+namespace curvenet {
+
+Vector areaOf(const std::vector<Point>& places) {
+    Vector area;
+    for (size_t i = 0; i < places.size(); ++i)
+        area += cross(places[i] - places[0], places[(i + 1) % places.size()] - places[0]) / 2;
+    return area;
+}
+
+Plan::Plan(const std::vector<Point>& places)
+    : m_origin(places[0]), m_up(areaOf(places)), m_size(std::sqrt(m_up.length())) {
+    if (!m_up.normalize()) return;
+    m_x = m_up.orthogonalVector(), m_y = cross(m_up, m_x);
+    for (const Point& place : places) {
+        m_outline.push_back(flat(place)), m_heights.push_back(heightOf(place));
+        m_box.include(place);
+    }
+    constexpr size_t kMany = 120;
+    for (size_t i = 0; i < places.size(); i += places.size() / kMany + 1) m_known.push_back(i);
+}
+
+bool Plan::mayHold(const Point& place) const {
+    const double room = distance(m_box.min(), m_box.max()) / 2;
+    return distance2(m_box, place) < room * room;
+}
+
+bool Plan::surrounds(const Point& place) const {
+    const Flat at = flat(place);
+    double winding = 0;
+    for (size_t i = 0; i < m_outline.size(); ++i) {
+        const Flat &a = m_outline[i], &b = m_outline[(i + 1) % m_outline.size()];
+        const double ax = a[0] - at[0], ay = a[1] - at[1], bx = b[0] - at[0], by = b[1] - at[1];
+        winding += std::atan2(ax * by - ay * bx, ax * bx + ay * by);
+    }
+    return winding > std::numbers::pi;
+}
+
+double Plan::apart2(const Flat& a, const Flat& b) const {
+    return (std::pow(a[0] - b[0], 2) + std::pow(a[1] - b[1], 2)) / (m_size * m_size);
+}
+
+/// Of a thin plate that is held along the outline.
+Eigen::VectorXd Plan::row(const Flat& at) const {
+    const auto count = static_cast<Eigen::Index>(m_known.size());
+    Eigen::VectorXd values(count + 3);
+    for (Eigen::Index i = 0; i < count; ++i) {
+        const double r2 = apart2(at, m_outline[m_known[i]]);
+        values[i] = r2 > 0 ? r2 * std::log(r2) : 0;
+    }
+    values.tail<3>() << 1, at[0] / m_size, at[1] / m_size;
+    return values;
+}
+
+double Plan::calmHeight(const Flat& at) const {
+    if (m_factors.size() == 0) {
+        const auto count = static_cast<Eigen::Index>(m_known.size());
+        Eigen::MatrixXd equations = Eigen::MatrixXd::Zero(count + 3, count + 3);
+        Eigen::VectorXd heights = Eigen::VectorXd::Zero(count + 3);
+        for (Eigen::Index i = 0; i < count; ++i) {
+            equations.row(i) = row(m_outline[m_known[i]]);
+            equations.col(i).tail<3>() = equations.row(i).tail<3>();
+            heights[i] = m_heights[m_known[i]];
+        }
+        m_factors = equations.partialPivLu().solve(heights);
+    }
+    return row(at).dot(m_factors);
+}
+
+bool Plan::leadsThrough(const std::vector<Point>& places) const {
+    constexpr double kMostSlope = 0.25;
+    return std::ranges::all_of(places, [&](const Point& place) {
+        const Flat at = flat(place);
+        double nearest2 = HUGE_VAL;
+        for (const Flat& its : m_outline) nearest2 = std::min(nearest2, apart2(at, its));
+        return std::abs(heightOf(place) - calmHeight(at)) < kMostSlope * m_size * std::sqrt(nearest2);
+    });
+}
+
+WorldBend Plan::bendAt(const Point& place) const {
+    constexpr double kBeside = 0.05;
+    const double step = kBeside * m_size;
+    const Flat at = flat(place);
+    const auto height = [&](int x, int y) { return calmHeight({at[0] + x * step, at[1] + y * step}); };
+    const double slopes[] = {(height(1, 0) - height(-1, 0)) / (2 * step),
+                             (height(0, 1) - height(0, -1)) / (2 * step)},
+                 by = step * step * std::sqrt(1 + slopes[0] * slopes[0] + slopes[1] * slopes[1]);
+    const double xx = (height(1, 0) - 2 * height(0, 0) + height(-1, 0)) / by,
+                 yy = (height(0, 1) - 2 * height(0, 0) + height(0, -1)) / by,
+                 xy = (height(1, 1) - height(1, -1) - height(-1, 1) + height(-1, -1)) / (4 * by);
+    return {m_up - slopes[0] * m_x - slopes[1] * m_y, m_x, m_y, xx, xy, yy};
+}
+
+}  // namespace curvenet

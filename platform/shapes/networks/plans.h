@@ -1,0 +1,49 @@
+// Faces seen from above: what lies inside them, and how the calmest surface between their sides runs there.
+#pragma once
+#include <Eigen/Core>
+#include <vector>
+
+#include "base/box_tree.h"
+#include "shapes/networks/graph.h"
+
+namespace curvenet {
+
+/// Its length is the area within a closed line, which goes round it counter-clockwise.
+qxLinear::Vector areaOf(const std::vector<qxLinear::Point>& places);
+
+/// An outline, counter-clockwise.
+class Plan {
+ public:
+    explicit Plan(const std::vector<qxLinear::Point>& places);
+
+    const qxLinear::Vector& up() const { return m_up; }
+    double area() const { return m_size * m_size; }
+    Flat flat(const qxLinear::Point& place) const {
+        return {dot(place - m_origin, m_x), dot(place - m_origin, m_y)};
+    }
+
+    /// Whether the place is near enough to lie inside.
+    bool mayHold(const qxLinear::Point& place) const;
+    bool surrounds(const qxLinear::Point& place) const;
+    /// Whether a surface between the sides may well go through all the places: those of the calmest one are near.
+    bool leadsThrough(const std::vector<qxLinear::Point>& places) const;
+    /// How that one bends beside the place.
+    WorldBend bendAt(const qxLinear::Point& place) const;
+
+ private:
+    double heightOf(const qxLinear::Point& place) const { return dot(place - m_origin, m_up); }
+    double apart2(const Flat& a, const Flat& b) const;  ///< by the size of the face
+    Eigen::VectorXd row(const Flat& at) const;
+    double calmHeight(const Flat& at) const;
+
+    qxLinear::Point m_origin;
+    qxLinear::Vector m_up, m_x, m_y;
+    double m_size = 0;
+    std::vector<Flat> m_outline;
+    std::vector<double> m_heights;
+    std::vector<size_t> m_known;        ///< those of the outline that the calmest surface goes through
+    mutable Eigen::VectorXd m_factors;  ///< of that; empty until it is asked for
+    qx::Box m_box;
+};
+
+}  // namespace curvenet
