@@ -31,6 +31,14 @@ std::optional<AffineMatrix> GroupMoves::follow(std::span<const DagNodeInstance> 
     return moveTo(std::move(now));
 }
 
+void GroupMoves::lead(qxLinear::Vector& normal, std::span<const Input<MoContact>> inputs) {
+    const auto move = follow(inputs);
+    if (!move) return;
+    const double length = normal.length();
+    if (qxLinear::Vector now = normal * *move; now.normalize())
+        normal = now * (move->det3x3() < 0 ? -length : length);
+}
+
 std::optional<AffineMatrix> GroupMoves::followAll(std::span<const DagNodeInstance> inputs) {
     std::vector<Place> now;
     for (const DagNodeInstance& node : inputs) {

@@ -14,6 +14,8 @@ class GroupMoves {
     /// What has moved the groups of all inputs since the last call, while these lay still inside. Nothing else does.
     std::optional<qxLinear::AffineMatrix> follow(std::span<const DagNodeInstance> inputs);
     std::optional<qxLinear::AffineMatrix> follow(std::span<const Input<MoContact>> inputs);
+    /// The same with the normal of a plane that was told in the world: what is to its left stays there, also in a mirror.
+    void lead(qxLinear::Vector& normal, std::span<const Input<MoContact>> inputs);
     /// What has moved all of these as one since the last call, by themselves or in their groups: for commands that throw one thing at
     /// another.
     std::optional<qxLinear::AffineMatrix> followAll(std::span<const DagNodeInstance> inputs);

@@ -12,6 +12,7 @@
 #include "commands/drawn_curves.h"
 #include "commands/fillets/parted_edges.h"
 #include "commands/plain_surfaces.h"
+#include "commands/recording.h"
 #include "commands/trim/trim_surface.h"
 #include "display/entities/duplicates.h"
 #include "events/events.h"
@@ -249,16 +250,22 @@ void BaseCommand::gather(Output<Dag_node*>& group, const std::vector<Dag_node*>&
     const OwnPlaces own;
     if (results.size() >= least) {
         if (!isThere(group)) showNew(group, DAG_new_node(name));
-        for (Dag_node* result : results)
-            if (!MO_symm_parent(result)) DAG_group_general(group, result, true, true);
+        for (Dag_node* result : results) {
+            if (MO_symm_parent(result)) continue;
+            const auto waits = PastCommandRun::letWait(result);
+            DAG_group_general(group, result, true, true);
+        }
         return;
     }
     Dag_node* const empty = isThere(group) ? group.value : nullptr;
     group.value = nullptr;
     if (!empty) return;
     declare();  // who leaves a group that the command makes, too, would end it
-    for (Dag_node* result : results)
-        if (MO_symm_parent(result) == empty) DAG_group_node_beside(empty, result, true);
+    for (Dag_node* result : results) {
+        if (MO_symm_parent(result) != empty) continue;
+        const auto waits = PastCommandRun::letWait(result);
+        DAG_group_node_beside(empty, result, true);
+    }
     if (!DAG_get_first_child(empty)) command_fields::remove(empty);
 }
 

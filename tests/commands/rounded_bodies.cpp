@@ -419,6 +419,14 @@ TEST_F(RoundedBodies, LeaveBossesSharpBesideBorders) {
     }
 }
 
+/// The foot of a boss is as far from the plate's edge as both fillets are wide: there is room for one of them.
+TEST_F(RoundedBodies, LeaveOneSharpWhereTwoLieOverEachOther) {
+    const Outline foot = rectangle(2, 30, 70, 70, 20);
+    draw(onPlate(lifted(foot, -20), 30));
+    rim(foot, 2), rim(rectangle(0, 0, 120, 100, 20), 2);
+    EXPECT_EQ(measure().status, Round::HasNoRoom);
+}
+
 /// Fillets that overlap on a wall leave it whole.
 TEST_F(RoundedBodies, TellOfWallsThatStayWhole) {
     draw(onPlate(rectangle(30, 30, 90, 70, 0), -12, -3));

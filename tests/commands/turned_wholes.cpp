@@ -1,6 +1,8 @@
 // Whoever turns a whole model, history and all, has nothing made anew; afterwards everything follows as before.
 #include "application/change.h"
+#include "commands/surfaces/offset.h"
 #include "commands/surfaces/project.h"
+#include "commands/surfaces/rail.h"
 #include "commands/surfaces/skin.h"
 #include "scene/shapes/surface_curves.h"
 #include "shapes/fingerprint.h"
@@ -87,6 +89,29 @@ TEST_F(TurnedWholes, ComeBackWithTheStep) {
     EXPECT_NEAR(mark->direction[2], -std::cos(M_PI / 18), 1e-9);
     turn(30);
     EXPECT_NEAR(mark->direction[2], -std::cos(M_PI / 6), 1e-9);
+}
+
+/// What was told in the world, as the normal of an offset.
+TEST_F(TurnedWholes, TakeDirectionsAlong) {
+    Dag_node* const bent = into(table, line({{{0, 0, 0}}, {{9, 0, 0}}, {{9, 9, 0}}, {{6, 13, 5}}}));
+    auto beside = std::make_unique<Offset>();
+    beside->curves = {on(bent)};
+    Dag_node* const offset = into(table, install(std::move(beside)).results().at(0));
+    auto swept = std::make_unique<Rail>();
+    swept->profiles = {on(left)}, swept->rails = {on(bent)};
+    swept->mode = SweepMode::Direction, swept->direction = {0, 0, 1};
+    Dag_node* const sheet = into(table, install(std::move(swept)).surface);
+    const auto ends = [&] {
+        const zq_spline& curve = *DAG_get_zq_spline(offset);
+        return std::array{qxLinear::Point(curve.cv(curve.cvCount() - 1)),
+                          qxLinear::Point(at(sheet, 1, 1).data())};
+    };
+    turn(20);
+    const auto before = ends();
+    for (const double degrees : {90, 200}) {
+        turn(degrees);
+        for (const int i : {0, 1}) EXPECT_LT(distance(ends()[i], before[i]), 1e-4) << i << " at " << degrees;
+    }
 }
 
 }  // namespace

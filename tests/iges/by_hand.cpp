@@ -285,6 +285,18 @@ TEST_F(ByHand, BoundariesMayBeInDisorder) {
     EXPECT_NEAR(areaOfScene(), 4, 1e-4);
 }
 
+/// Half its size above the surface: that isn't its boundary.
+TEST_F(ByHand, BoundariesElsewhereTrimNothing) {
+    const std::string part = "00010000";
+    read({{110, "0.,0.,0.,4.,0.,0.", 0, 0, 0, part},
+          {122, "1,0.,4.,0.", 0, 0, 0, part},
+          {100, "1.,2.,2.,3.,2.,3.,2.", 0, 0, 0, part},
+          {142, "0,3,0,5,2", 0, 0, 0, part},
+          {144, "3,1,0,7"}});
+    EXPECT_EQ(countNodes(), 2) << "what there is to look at";
+    EXPECT_NEAR(areaOfScene(), 16, 1e-6);
+}
+
 /// Neither circle encloses anything, and no seam joins them.
 TEST_F(ByHand, CirclesBoundTheTubeBetweenThem) {
     const std::string part = "00010000";

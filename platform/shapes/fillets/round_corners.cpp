@@ -82,7 +82,7 @@ Rounding::Strip Rounding::stripOf(int edge, int side) const {
     return strip;
 }
 
-bool Rounding::takes(const Strip& strip, const Point& place) const {
+bool Rounding::takes(const Strip& strip, const Point& place, bool withEdge) const {
     if (!strip.rim) return false;  // it leans on what lies behind the face
     const zq_spline& edge = *m_tasks[strip.edge].curve;
     nurbs::CurvePoint near, across;
@@ -93,7 +93,8 @@ bool Rounding::takes(const Strip& strip, const Point& place) const {
         zq_eval_bs_0(across.t, strip.rim.get(), onRim) != 0)
         return false;
     return near.distance < across.distance - reach() &&
-           dot(place - Point(onEdge), Point(onRim) - Point(onEdge)) > reach() * across.distance;
+           dot(place - Point(onEdge), Point(onRim) - Point(onEdge)) >
+               (withEdge ? -1 : 1) * reach() * across.distance;
 }
 
 bool Rounding::takesHoles(const Strip& strip) const {
@@ -139,7 +140,7 @@ void Rounding::dropThoseInTheWay() {
         for (const Strip& b : strips) {
             if (a.face != b.face || a.edge == b.edge || meet(a.edge, b.edge) ||
                 !m_rounds.edges[a.edge].fillet.surface || !m_rounds.edges[b.edge].fillet.surface ||
-                std::ranges::none_of(a.contact, [&](const Point& place) { return takes(b, place); }))
+                std::ranges::none_of(a.contact, [&](const Point& place) { return takes(b, place, true); }))
                 continue;
             const double widths[] = {m_tasks[a.edge].radius, m_tasks[b.edge].radius};
             const int drop =

@@ -115,8 +115,8 @@ class Rounding {
         double width;
     };
     Strip stripOf(int edge, int side) const;
-    /// The place is gone with the strip.
-    bool takes(const Strip& strip, const qxLinear::Point& place) const;
+    /// The place is gone with the strip. `withEdge`: also one on its edge, up to which another fillet may take all that there is on a grid.
+    bool takes(const Strip& strip, const qxLinear::Point& place, bool withEdge = false) const;
     /// A hole in the face lies where the fillet takes it away.
     bool takesHoles(const Strip& strip) const;
     /// Those that would run over holes. Of two that lie over each other on a face the wider one has no room, or the later one.

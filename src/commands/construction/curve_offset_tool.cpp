@@ -60,6 +60,9 @@ std::vector<Dag_node*> CurveOffsetTool::resultsOn(int side) const {
 
 /// What can't be offset any more keeps its last results.
 int CurveOffsetTool::run() {
+    std::vector<Input<MoContact>> inputs;
+    for (const ChainToOffset& its : chains) inputs.insert(inputs.end(), its.curves.begin(), its.curves.end());
+    groupMoves.lead(normal, inputs);
     bool areAllMade = true;
     deviation = 0;
     for (ChainToOffset& its : chains) {

@@ -1,6 +1,7 @@
 // Chains of curves at a distance, on one side or both: in space, or on the surface that a chain lies on.
 #pragma once
 #include "commands/construction/offset_command.h"
+#include "commands/group_moves.h"
 #include "commands/made_of.h"
 #include "construction/contacts/contact_chain.h"
 #include "geometry/on_surfaces/offset_on_surface.h"
@@ -50,6 +51,7 @@ struct CurveOffsetTool final : OffsetCommand<CurveOffsetTool> {
     double distance = 1;
     bool bothSides = false;
     qxLinear::Vector normal{0, 0, 1};
+    GroupMoves groupMoves;   ///< which take the normal along
     bool findsPlane = true;  ///< flat chains have their own, on the side of the normal
     double tolerance = 0.01;
     MO_Connection connection = CONNECT_STRAIGHT;
@@ -72,6 +74,7 @@ struct CurveOffsetTool final : OffsetCommand<CurveOffsetTool> {
         io("cutLoops", cutLoops);
         io("cornerRadius", cornerRadius, AtLeast(0));
         io("deviation", deviation, NotCopied);
+        io("groupMoves", groupMoves, NotCopied, Since(2));
     }
     int run() override;
     std::vector<Dag_node*> resultsOn(int side) const;

@@ -227,6 +227,9 @@ bool Offset::offsetSurface(SurfaceToOffset& its) {
 
 /// What can't be offset any more keeps its last results.
 int Offset::run() {
+    std::vector<Input<MoContact>> inputs;
+    for (const CurveToOffset& its : curves) inputs.push_back(its.curve);
+    groupMoves.lead(normal, inputs);
     bool areAllMade = true, isAnyPicked = false;
     for (CurveToOffset& its : curves) {
         const bool isNew = its.results.empty() && its.onSurface.empty();

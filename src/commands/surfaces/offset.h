@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "commands/command.h"
+#include "commands/group_moves.h"
 #include "commands/made_of.h"
 #include "geometry/on_surfaces/offset_on_surface.h"
 #include "shapes/offsets/offset_pieces.h"
@@ -65,6 +66,7 @@ struct Offset final : CommandOf<Offset> {
     /// To the left of curves, seen from where the normal points to, and towards the normals of surfaces.
     double distance = 1;
     qxLinear::Vector normal{0, 0, 1};  ///< of the plane that curves in space run along
+    GroupMoves groupMoves;             ///< which take it along
     bool findsPlane = true;            ///< flat curves have their own, on the side of the normal
 
     double tolerance = 1e-3;
@@ -91,6 +93,7 @@ struct Offset final : CommandOf<Offset> {
         io("way", way, Range(MO_CosOffset::InParameters, MO_CosOffset::Straight));
         io("cutCreases", cutCreases);
         io("cutFacets", cutFacets);
+        io("groupMoves", groupMoves, NotCopied, Since(2));
     }
     /// Those that are nodes: of the curves, then of the surfaces.
     std::vector<Dag_node*> results() const;

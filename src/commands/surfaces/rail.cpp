@@ -69,6 +69,9 @@ int Rail::validate() const {
 }
 
 int Rail::run() {
+    std::vector<Input<MoContact>> inputs = profiles;
+    inputs.insert(inputs.end(), rails.begin(), rails.end());
+    groupMoves.lead(direction, inputs);
     std::vector<ZqOwned<zq_spline>> curves;
     const auto draw = [&](const MoContact& contact, const SweptCurve& use, bool cuts) {
         return curves.emplace_back(drawn(contact, use, cuts)).get();

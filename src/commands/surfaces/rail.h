@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "commands/command.h"
+#include "commands/group_moves.h"
 #include "commands/tolerances.h"
 #include "shapes/sweeps/sweep.h"
 
@@ -40,6 +41,7 @@ struct Rail final : CommandOf<Rail>, SweepOptions {
 
     std::vector<Input<MoContact>> profiles, rails;
     std::optional<Input<MoContact>> spine;
+    GroupMoves groupMoves;                          ///< which take the direction along
     std::vector<SweptCurve> profileUses, railUses;  ///< in the same order; those that are missing are plain
     bool isCut = false;                             ///< curves count from place to place, not as a whole
     Tolerances tolerances;
@@ -87,6 +89,7 @@ struct Rail final : CommandOf<Rail>, SweepOptions {
         io("message", message, NotCopied);
         io("tolerances", tolerances, Since(2));
         io("twistHasSpans", twistHasSpans, Since(3));
+        io("groupMoves", groupMoves, NotCopied, Since(4));
     }
 
     int validate() const override;

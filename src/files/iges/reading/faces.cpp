@@ -9,6 +9,7 @@
 #include "base/os/system.h"
 #include "files/iges/reading/file_parameters.h"
 #include "files/translation/dt_options.h"
+#include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/forms.h"
@@ -237,9 +238,29 @@ class FaceMaker {
         return ZqOwned<zq_surface>(zq_srf_ipl(point, normal, &all));
     }
 
+    /// However loosely: what lies elsewhere bounds nothing here, and would take long to lay down.
+    bool isNearSurface(const Splines& loop) const {
+        constexpr double kNear = 0.05;  // of the loop's size
+        double size = 0;
+        for (const Spline& curve : loop) {
+            const zq_mmbox* const box = zq_box(curve.get());
+            size = std::max(size, std::hypot(box->max[0] - box->min[0], box->max[1] - box->min[1],
+                                             box->max[2] - box->min[2]));
+        }
+        const nurbs::SurfaceSearch search(m_surface.get(), nurbs::SurfaceSearch::Use::Once);
+        return std::ranges::all_of(loop, [&](const Spline& curve) {
+            double middle[5];
+            nurbs::SurfacePoint found{.distance = HUGE_VAL};
+            zq_eval_bs_0((curve->start() + curve->end()) / 2, curve.get(), middle);
+            search.closest(middle, found);
+            return found.distance <= std::max(kFarOff, kNear * size);
+        });
+    }
+
     bool laySpace(std::vector<Curve>& loops) const {
         std::vector<Splines> laid;
         for (const Splines& loop : m_inSpace) {
+            if (!isNearSurface(loop)) return false;
             Splines copies;
             for (const Spline& curve : loop) copies.emplace_back(zq_bs_copy(curve.get()));
             putInOrder(copies);
