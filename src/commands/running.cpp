@@ -141,6 +141,7 @@ void MO_Command::run() {
         object->refresh();
         if (object->goAlong(*move)) return;
     }
+    sinceUpdate = {};
     object->refresh();
     leaveFormer(*this);
     if (const int problem = object->validate()) return MO_cmd_set_status(*this, problem);
@@ -251,7 +252,7 @@ void MO_cmd_update(int cycle) {
     // What the commands made may move what solvers and expressions go by.
     MSG_requestUpdatePass(static_cast<int>(graph->update(static_cast<uint64_t>(cycle))));
     ranInUpdate = outer;
-    for (MO_Command* command : ran)
-        if (command->isThere() && !command->isFreed && !command->isStale())
+    for (MO_Command* command : ran)  // what has failed is tried again elsewhere
+        if (command->isThere() && !command->isFreed && !command->isStale() && command->status == 0)
             command->sinceUpdate.note(*command);
 }

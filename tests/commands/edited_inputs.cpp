@@ -268,4 +268,80 @@ TEST_P(EditedInputsOf, LeaveWhatANewCommandMakes) {
     }
 }
 
+namespace {
+
+/// All that there is, in a group.
+Dag_node* wholeScene(double scale) {
+    std::vector<Dag_node*> all;
+    for (Dag_node* node = DAG_get_first_child(VO_getWorld()); node; node = DAG_get_next(node))
+        all.push_back(node);
+    for (Dag_node* node = DAG_get_next(VO_getWorld()); node; node = DAG_get_next(node)) all.push_back(node);
+    Dag_node* const whole = DAG_new_node("whole");
+    DAG_insert_below(VO_getWorld(), whole);
+    DagTransform place = DAG_transform_get(whole);
+    std::fill_n(place.scale, 3, scale);
+    DAG_transform_set(whole, place);
+    for (Dag_node* node : all) DAG_group_general(whole, node, true, true);
+    return whole;
+}
+
+void moveAnywhere(Dag_node* whole, std::mt19937& random) {
+    DagTransform place = DAG_transform_get(whole);
+    for (int i = 0; i < 3; ++i) {
+        place.rotation[i] += 30. * (random() % 3);
+        place.translation[i] += 8. * (random() % 3);
+    }
+    DAG_transform_set(whole, place);
+    MSG_send_dag_modified(whole);
+}
+
+}  // namespace
+
+/// With other edits between the moves, and in the same update.
+static void testMovedWhole(const EditedInputs& kind, unsigned seed) {
+    std::mt19937 random(seed);
+    std::string story = std::string(kind.name) + ", seed " + std::to_string(seed) + ": ";
+    Session session(kind);
+    std::vector<Session::Taken> first;
+    for (int i = 0; i < kind.count; ++i) first.push_back({i, false});
+    session.start(first);
+    if (!session.command->object->isSameAnywhere()) return;
+
+    Dag_node* const whole = wholeScene(seed % 3 == 1 ? 2 : 1);
+    moveAnywhere(whole, random), MSG_send_update();
+    int undoable = 0;
+    for (int steps = 1 + random() % 5; steps > 0; --steps) {
+        enum { MoveBoth = 2, MoveInput, TurnInput, Undo, Count };  // others move the whole alone
+        const int what = random() % Count;
+        Dag_node* const input = session.drawn[session.now.inputs[random() % kind.count].number];
+        story += std::to_string(what) + ' ';
+        if (what == Undo) {
+            if (undoable > 0) --undoable, undo(), MSG_send_update();
+            continue;
+        }
+        edit([&] {
+            if (what != MoveInput) moveAnywhere(whole, random);
+            if (kind.isMoved && (what == MoveBoth || what == MoveInput))
+                push(input, DAG_transform_get(input).translation[0] + 0.25);
+            if (kind.isTurned && what == TurnInput) turn(input);
+            MSG_send_update();
+        });
+        ++undoable;
+    }
+    const std::vector<Shape> found = shapesOfScene();
+    const int status = session.command->status;
+    EXPECT_EQ(MO_cmd_execute(session.command), status) << story;
+    // Others make the same lines, but with their points in other places.
+    if (!kind.isTurned) return;
+    EXPECT_EQ(difference(found, shapesOfScene()), "") << story;
+}
+
+/// Who needn't run then has what a run makes there.
+TEST_P(EditedInputsOf, AreTheSameWhereTheWholeIsMoved) {
+    for (unsigned seed = 0; seed < 30 && !HasFailure(); ++seed) {
+        testMovedWhole(GetParam(), seed);
+        TearDown(), SetUp();
+    }
+}
+
 }  // namespace commands_test

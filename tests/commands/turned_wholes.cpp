@@ -114,4 +114,17 @@ TEST_F(TurnedWholes, TakeDirectionsAlong) {
     }
 }
 
+/// Another mode needs none, and users come back to it after the turn.
+TEST_F(TurnedWholes, TakeDirectionsAlongThatAreNotInUse) {
+    auto swept = std::make_unique<Rail>();
+    Dag_node* const profile = into(table, line({{{0, 0, 0}}, {{0, 5, 0}}}));
+    swept->profiles = {on(profile)}, swept->rails = {on(left)}, swept->direction = {0, 0, 1};
+    Rail& rail = install(std::move(swept));
+    into(table, rail.surface);
+    turn(20), turn(100);
+    put(profile, 0, 0, 0.5);
+    MSG_send_update();
+    EXPECT_NEAR(rail.direction[1], -1, 1e-9);
+}
+
 }  // namespace

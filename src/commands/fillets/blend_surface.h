@@ -40,7 +40,6 @@ struct BlendSurface final : CommandOf<BlendSurface> {
         io("tolerances", tolerances, NotCopied, Since(2));
     }
     int validate() const override;
-    bool isSameAnywhere() const override { return true; }
     int run() override;
     void onListModified(int itemKind, void* item, long (*notify)(void* data, Dag_node*), void* data) override;
 };

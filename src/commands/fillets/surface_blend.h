@@ -33,7 +33,6 @@ struct BlendOf : CommandOf<Kind> {
     }
     enum Status : int { HasNoSurface = 1, IsNotSmooth = 2, IsNotTrimmed = 3, HasTooManySpans = 8 };
     int validate() const override;
-    bool isSameAnywhere() const override { return true; }
 
  protected:
     int build(const std::vector<const zq_spline*>& profiles);

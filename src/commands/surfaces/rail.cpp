@@ -68,10 +68,15 @@ int Rail::validate() const {
     return CommandOf::validate() == 0 ? 0 : -3;
 }
 
-int Rail::run() {
+/// Also while another mode needs no direction: users may come back to it.
+void Rail::followGroups() {
     std::vector<Input<MoContact>> inputs = profiles;
     inputs.insert(inputs.end(), rails.begin(), rails.end());
     groupMoves.lead(direction, inputs);
+}
+
+int Rail::run() {
+    followGroups();
     std::vector<ZqOwned<zq_spline>> curves;
     const auto draw = [&](const MoContact& contact, const SweptCurve& use, bool cuts) {
         return curves.emplace_back(drawn(contact, use, cuts)).get();

@@ -94,11 +94,13 @@ struct Rail final : CommandOf<Rail>, SweepOptions {
 
     int validate() const override;
     bool isSameAnywhere() const override { return mode != SweepMode::Direction; }
+    bool goAlong(const qxLinear::AffineMatrix&) override { return followGroups(), true; }
     int run() override;
     /// Only from one with as many rails, as many profiles (more than two count alike), and a spine where this one has one.
     bool copySettings(const BaseCommand& from) override;
 
  private:
+    void followGroups();
     void takeFacingRows(zq_surface& made) const;
     void meetNeighbours(zq_surface& made);
 };
