@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include <cmath>
+#include <filesystem>
 #include <numeric>
 
 #include "application/change.h"
@@ -15,6 +16,7 @@
 #include "commands/fillets/surface_fillet.h"
 #include "commands/surfaces/project.h"
 #include "events/events.h"
+#include "files/native/packet_file.h"
 #include "files/scenes/merge.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/evaluate.h"
@@ -26,6 +28,7 @@
 #include "scene/places/transform.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
+#include "scene/walks/named_nodes.h"
 #include "shapes/drawn/builders.h"
 #include "universe/universe.h"
 #include "with_commands.h"
@@ -263,6 +266,52 @@ TEST_F(Fillets, TrimTheirSides) {
         EXPECT_TRUE(isThere(left, 0.5, 0.01) && isThere(wall, 0.01, 0.5));
     }
     EXPECT_LE(DAG_get_trim_face_list(left), 1);
+}
+
+/// A side that was moved, and put back by an undo, still ends at the fillet in the stored scene, and follows it there.
+TEST_F(Fillets, TrimSidesAfterAnUndoAndInStoredScenes) {
+    Dag_node* const floor = sheet({-10, -10, 0}, {20, 0, 0}, {0, 20, 0});
+    Dag_node* const upright = sheet({-10, 0, -8}, {20, 0, 0}, {0, 0, 16});
+    auto made = std::make_unique<FilletSrf>();
+    made->first = {floor}, made->second = {upright};
+    made->settings.radius = 2, made->settings.trim = EndTrim::Surfaces;
+    WithCommands::install(std::move(made));
+    const auto move = [](Dag_node* node, double x, double y) {  // past an end of the wall: another line is drawn there
+        DagTransform transform = DAG_transform_get(node);
+        transform.translation[0] = x, transform.translation[1] = y;
+        DAG_transform_set(node, transform);
+        MSG_send_dag_modified(node);
+        MSG_send_update();
+    };
+    const auto rows = [](Dag_node* node) {
+        std::vector<bool> there;
+        for (int i = 0; i < 20; ++i) there.push_back(isThere(node, 0.5, (i + 0.5) / 20));
+        return there;
+    };
+    const std::vector<bool> before = rows(floor);
+    edit([&] { move(floor, 1.5, -1); });
+    const std::vector<bool> moved = rows(floor);
+    EXPECT_NE(moved, before);
+    undo();
+    MSG_send_update();
+    EXPECT_EQ(rows(floor), before);
+
+    const std::string path = testing::TempDir() + "trimmed_sides.wire";
+    DAG_set_name(floor, "floor");
+    hearthPacketFile out, in;
+    ASSERT_TRUE(out.storeAllModel(path, true));
+    VO_Universe* const own = VO_getUniverse();
+    VO_Universe* read = in.readSceneStream(path.c_str());
+    std::filesystem::remove(path);
+    ASSERT_TRUE(read);
+    VO_setUniverse(read);
+    Dag_node* const again = DAG_find_spelt("floor");
+    ASSERT_TRUE(again);
+    EXPECT_EQ(rows(again), before);
+    move(again, 1.5, -1);
+    EXPECT_EQ(rows(again), moved);
+    VO_freeUniverse(&read, false);
+    VO_setUniverse(own);
 }
 
 /// Round the foot of a pipe: the radius runs on where the ring begins.

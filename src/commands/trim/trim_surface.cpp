@@ -85,7 +85,12 @@ void TrimSurface::findCurves() {
 
 /// The command that drew it may do with fewer by now: what it cut closes, and waits. What users delete leaves its cut.
 bool TrimSurface::onCosDeleted(MO_Curve_on_Surface* curve) {
-    if (VO_undo_is_active() || !curve->surfaceNode) return true;
+    if (!curve->surfaceNode) return true;
+    if (VO_undo_is_active()) {  // it may have been found while it was still there, and a command that reads it isn't stored
+        forget(curve);
+        declare();
+        return true;
+    }
     if (!MO_cmd_current() && MO_cos_is_trim_boundary(curve) && !keepCutOf(curve)) return false;
     return MO_cmd_edit(command(), [=](BaseCommand& object) {
         object.forget(curve);
