@@ -1,14 +1,14 @@
-// The group node that carries a subdivision body.
+// The group node that carries a subdivision body. It can be used as any other group.
 #pragma once
-#include "vorel/VoDagNode.h"
+#include "vorel/VoGroupNode.h"
 
 class VoSubdiv;
 
-class VOREL_API VoSubdivNode : public VoDagNode {
+class VOREL_API VoSubdivNode : public VoGroupNode {
  public:
     ~VoSubdivNode() override;
 
-    /// kGroupNodeType.
+    /// kGroupNodeType: asGroupNodePtr answers it, too.
     VoObjectType type() const override;
     VoObject* copyWrapper() const override;
 

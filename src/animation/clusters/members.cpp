@@ -365,7 +365,12 @@ void Cl_walk_cluster_leafs(Dag_node* clusterNode, void (*visit)(Dag_node* node, 
 std::span<const DAG_ClusterMember> CL_members_of_node(const Dag_node* clusterNode) {
     Cl_Cluster* cluster = DAG_get_cluster(clusterNode);
     if (!cluster) return {};
-    if (cluster->isTold) return cluster->told;
+    if (cluster->isTold) {
+        // A shape goes over to another instance when its node is freed.
+        for (DAG_ClusterMember& each : cluster->told)
+            if (each.kind != ITEM_NODE) each.node = nodeOf(each.kind, each.items.front());
+        return cluster->told;
+    }
     std::map<std::pair<int, Dag_node*>, size_t> places;
     cluster->told.clear();
     for (const Cl_Cluster_node* member = cluster->members; member; member = member->next) {

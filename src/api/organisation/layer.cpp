@@ -254,7 +254,7 @@ VoStatusCode write(int layer, PlanePart part, const double (&value)[3], int noPl
     if (!isPlane) return fail(refused);
     if (!LY_set_symmetry_plane(layer, plane.origin, plane.normal)) return fail(refused);
     MO_symm_update_layer_mirrors(layer);
-    return kSuccess;
+    return shown(true);
 }
 
 }  // namespace

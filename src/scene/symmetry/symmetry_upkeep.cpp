@@ -124,6 +124,16 @@ void MO_symm_update_node(Dag_node* node) {
 
 // ---- Nodes that come to a layer
 
+namespace {
+
+/// The reflection goes elsewhere while its original stays: whoever reads it has to hear of that.
+void reflectAnew(Dag_node* mirror) {
+    MO_symm_mirror_transform(mirror);
+    MSG_send_dag_modified(mirror);
+}
+
+}  // namespace
+
 void MO_symm_assign_layer(Dag_node* node) {
     const nesting::Postponed messages;
     for (Dag_node* leaf : find(node, false, MO_symm_node_may_be_symmetric)) {
@@ -133,7 +143,7 @@ void MO_symm_assign_layer(Dag_node* node) {
             MO_symm_allow_at_leaf(leaf);
         } else {
             layer_assign_instances(leaf->parent, leaf->layer);
-            MO_symm_mirror_transform(leaf->parent->nextInstance);
+            reflectAnew(leaf->parent->nextInstance);
         }
     }
 }
@@ -214,7 +224,8 @@ bool MO_symm_update_layer_mirrors(int layer) {
         return isMirror(node) &&
                (layer == kAllLayers || LY_node_layer_number(DAG_get_first_child(node)) == layer);
     });
-    std::ranges::for_each(mirrors, MO_symm_mirror_transform);
+    const nesting::Postponed messages;
+    std::ranges::for_each(mirrors, reflectAnew);
     return !mirrors.empty();
 }
 

@@ -2,6 +2,10 @@
 #include <random>
 
 #include "../nodes.h"
+#include "commands/commands.h"
+#include "commands/construction/curve_blend.h"
+#include "nurbs/curves/conics.h"
+#include "nurbs/evaluate/places.h"
 #include "scene/flags.h"
 #include "scene/layers/layers.h"
 #include "scene/look/render_info.h"
@@ -298,6 +302,47 @@ TEST_F(SymmetricLayers, HideHowTheyReflect) {
         check("undone");
     }
     VoUndo::clear();
+}
+
+/// What joins a half to its reflection does so wherever the plane goes.
+TEST_F(SymmetricLayers, LeadWhatReachesTheirReflections) {
+    VoLayer near, far;
+    for (VoLayer* layer : {&near, &far}) layer->create(), layer->setSymmetric(true);
+    near.setSymmetricOrigin(0, 0, 0), far.setSymmetricOrigin(0, -3, 0);
+    const Group car = make("car");
+    const double from[] = {0, 2, 0}, to[] = {0, 10, 3};
+    const Node half = wrap(DAG_new_spline_node(zq_bs_line_2pt(from, to, 3), "half"), car.get());
+    ASSERT_EQ(half->setLayer(&near), kSuccess);
+
+    Dag_node* const line = lines()[0];
+    auto made = std::make_unique<CurveBlend>();
+    made->first = MoContact(DagNodeInstance(line));
+    made->second = MoContact(DagNodeInstance(std::vector{line->parent->nextInstance, line}));
+    const CurveBlend& blend = *made;
+    MO_Command* const command = MO_cmd_add(CurveBlend::kNumber, std::move(made));
+    ASSERT_TRUE(MO_cmd_install(command));
+    ASSERT_EQ(MO_cmd_execute(command), 0);
+    const auto expectEnd = [&](double y, const char* when) {
+        const zq_spline& curve = *DAG_get_zq_spline(blend.curve);
+        EXPECT_NEAR(nurbs::pointAt(curve, curve.start())[1], 2, 1e-9) << when;
+        EXPECT_NEAR(nurbs::pointAt(curve, curve.end())[1], y, 1e-9) << when;
+    };
+    expectEnd(-2, "made");
+
+    const std::function<void()> edits[] = {[&] { near.setSymmetricOrigin(0, -3, 0); },
+                                           [&] { half->setLayer(&far); }};
+    for (const auto& edit : edits) {
+        {
+            const VoUndoStep step("reflect elsewhere");
+            edit();
+        }
+        expectEnd(-8, "edited");
+        VoUndo::undo();
+        expectEnd(-2, "undone");
+        VoUndo::redo();
+        expectEnd(-8, "redone");
+        VoUndo::undo();
+    }
 }
 
 }  // namespace
