@@ -143,11 +143,12 @@ class Strays {
     /// What the command knew until now.
     static void note(const MO_Command& command, const CommandKnowledge& former) {
         for (const CommandThing& thing : former.targets)
-            if (command.madePast.contains(recordOf(thing))) s_all.push_back(thing);
+            if (command.madePast.contains(recordOf(thing))) s_all.emplace_back(thing);
     }
     static void clear() {
         const qxHearthBase::RecordsStay stay;
-        for (const CommandThing& thing : std::exchange(s_all, {})) {
+        for (const auto& [thing, witness] : std::exchange(s_all, {})) {
+            if (!witness->isAllThere) continue;
             const Dependence* graph = VO_getDependence();
             if (!graph || !graph->linkedWith(recordOf(thing), DependenceLink::Makes).empty()) continue;
             std::optional<qxHearthBase::PastHistory> waits;
@@ -174,12 +175,17 @@ class Strays {
      public:
         Again(qxUndo::Group* group, const CommandThing& thing) : ModelCommand(group), m_thing(thing) {}
         bool apply() override { return true; }
-        bool undo() override { return s_all.push_back(m_thing), true; }
+        bool undo() override { return s_all.emplace_back(m_thing), true; }
 
      private:
         const CommandThing m_thing;
     };
-    static inline std::vector<CommandThing> s_all;
+    struct Stray {
+        explicit Stray(const CommandThing& thing) : thing(thing) {}
+        CommandThing thing;
+        std::unique_ptr<Witness> witness = std::make_unique<Witness>(thing);
+    };
+    static inline std::vector<Stray> s_all;
 };
 
 class KnowledgeCommand final : public qxHearthBase::ModelCommand<KnowledgeCommand> {

@@ -21,7 +21,7 @@ std::vector<std::pair<const Dag_node*, Dag_node*>> copied;
 
 void showSameImages(const AR_ObjectInfo& object, const std::string& from, const std::string& to) {
     const auto inShader = [&](const AR_ShaderInfo* shader) {
-        if (!shader->entry) return;
+        if (!shader || !shader->entry) return;  // none while all shaders are being deleted
         Ir_walk_deep(shader->entry, [&](AR_ObjectImages& images) {
             if (!images.first()) return;
             if (const AR_ObjectImage* own = images.find(from)) images.put(to, std::string(own->image));
