@@ -28,8 +28,14 @@ using qxLinear::AffineMatrix;
 
 namespace {
 
-/// Right groups by leaves. Some are in the scene again: an undo has put them there.
+/// Right groups by leaves, and back. Some are in the scene again: an undo has put them there.
 std::unordered_map<const Dag_node*, Dag_node*> resting;
+std::unordered_map<const Dag_node*, const Dag_node*> leafOf;
+
+void letRest(const Dag_node* leaf, Dag_node* right) {
+    resting[leaf] = right;
+    leafOf[right] = leaf;
+}
 
 bool isResting(const Dag_node* right) {
     return !DAG_is_deleted(right) && !right->prevInstance;
@@ -53,17 +59,19 @@ void leafDeleted(Dag_node* leaf) {
 }
 
 void nodeDestroyed(Dag_node* node) {
-    if (resting.empty()) return;
-    if (DAG_get_right_symmetric(node))
-        std::erase_if(resting, [=](const auto& each) { return each.second == node; });
-    Dag_node* const right = restingRight(node);
+    if (const auto known = leafOf.extract(node)) {
+        const auto its = resting.find(known.mapped());
+        if (its != resting.end() && its->second == node) resting.erase(its);
+    }
+    Dag_node* const right = resting.empty() ? nullptr : restingRight(node);
     resting.erase(node);
+    if (!right) return;
     const qxHearthBase::Unrecorded unrecorded;
-    if (right) DAG_delete_node(right);
+    DAG_delete_node(right);
 }
 
 void leafPassed(Dag_node* from, Dag_node* to) {
-    if (const auto known = resting.extract(from)) resting[to] = known.mapped();
+    if (const auto known = resting.extract(from)) letRest(to, known.mapped());
 }
 
 }  // namespace
@@ -120,7 +128,7 @@ Dag_node* removePair(Dag_node* leaf) {
     if (DAG_get_first_child(left)) return leaf;  // something else was put there
     if (right && canRest(leaf, right)) {
         DAG_prune_node(right);
-        resting[leaf] = right;
+        letRest(leaf, right);
     } else {
         DAG_delete_node(right);
     }
