@@ -33,6 +33,7 @@ class Remembered {
 
  private:
     using All = std::unordered_map<uint64_t, Kept>;
-    std::shared_ptr<const All> m_known = std::make_shared<const All>();  ///< undo copies commands with each run
+    std::shared_ptr<const All> m_known =
+        std::make_shared<const All>();  ///< undo copies commands with each run
     All m_now;
 };

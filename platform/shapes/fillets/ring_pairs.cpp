@@ -148,9 +148,7 @@ class Pairing {
         // Between round rings the sum is a wave over one turn.
         RingPair pair{0, double(best) / kPlaces, isOpposite};
         for (const double step : {1. / kPlaces, 0.1 / kPlaces}) {
-            const auto besideIt = [&](double way) {
-                return sum({0, pair.second + way, isOpposite});
-            };
+            const auto besideIt = [&](double way) { return sum({0, pair.second + way, isOpposite}); };
             const double before = besideIt(-step), here = besideIt(0), behind = besideIt(step),
                          bend = before + behind - 2 * here;
             if (bend > 0) pair.second += std::clamp((before - behind) / (2 * bend), -1., 1.) * step;
@@ -161,9 +159,9 @@ class Pairing {
         if (m_first.corners().empty() && m_second.corners().empty()) return pair;
         const bool isFirst = m_second.corners().empty();
         const double corner = (isFirst ? m_first : m_second).corners()[0],
-                     onFirst = isFirst       ? corner
-                               : isOpposite  ? pair.second - corner
-                                             : corner - pair.second,
+                     onFirst = isFirst      ? corner
+                               : isOpposite ? pair.second - corner
+                                            : corner - pair.second,
                      onSecond = isFirst ? pair.second + (isOpposite ? -corner : corner) : corner;
         return {inTurn(onFirst), inTurn(onSecond), isOpposite};
     }

@@ -97,10 +97,10 @@ std::vector<std::vector<size_t>> neighbours(std::span<const ShellPart> parts, do
 
 bool SurfaceOffsetTool::isStill(const Together& its) const {
     return wallsBefore.knows(its.of) && std::ranges::all_of(its.members, [&](size_t i) {
-        const SurfaceInShell& surface = surfaces[i];
-        return surface.first.made.isStill(its.of, surface.first.nodes) &&
-               (!bothSides || surface.second.made.isStill(its.of, surface.second.nodes));
-    });
+               const SurfaceInShell& surface = surfaces[i];
+               return surface.first.made.isStill(its.of, surface.first.nodes) &&
+                      (!bothSides || surface.second.made.isStill(its.of, surface.second.nodes));
+           });
 }
 
 /// What can't be offset any more keeps its last results. What is as it was isn't offset again.
@@ -123,14 +123,15 @@ int SurfaceOffsetTool::run() {
     how.tolerance = tolerance, how.spanFactor = spanFactor;
     how.gap = std::max(tolerance, get_max_continuity_gap());
     how.isTwoSided = bothSides, how.hasWalls = makesWalls;
-    const uint64_t settings = Fingerprint::of(distance, tolerance, spanFactor, how.gap, bothSides, makesWalls,
-                                              command()->surfaces);
+    const uint64_t settings =
+        Fingerprint::of(distance, tolerance, spanFactor, how.gap, bothSides, makesWalls, command()->surfaces);
 
     std::vector<Together> all;
     for (std::vector<size_t>& members : neighbours(parts, how.gap)) {
         Fingerprint of;
         of.add(settings);
-        for (const size_t i : members) of.add(parts[i].surface), of.add(parts[i].faces), of.add(parts[i].isTurned);
+        for (const size_t i : members)
+            of.add(parts[i].surface), of.add(parts[i].faces), of.add(parts[i].isTurned);
         all.push_back({std::move(members), of.value()});
     }
     std::vector<Together*> few, many;  // the many have all cores to themselves, one after the other

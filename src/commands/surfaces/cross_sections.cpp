@@ -116,8 +116,7 @@ int CrossSections::run() {
     for (const DagNodeInstance& node : nodes) {
         take(memory.cut(node));
         for (DagWalker below(node.node()); below.notAtEnd(); below.next())
-            if (below.current() != node.node())
-                take(memory.cut(placedBelow(node, below.currentInstance())));
+            if (below.current() != node.node()) take(memory.cut(placedBelow(node, below.currentInstance())));
     }
     for (const qxDMD::RefObject* object : objects)
         take({std::make_shared<const std::vector<NodeSection>>(MO_cut_with_planes(*object, all, tolerance))});
@@ -156,13 +155,13 @@ void CrossSections::showFound(const std::vector<std::vector<CutCurve>>& found) {
         show(now[i], curve.release(), xsec_curve_name(of < kFirstPlane ? of % 3 : -1));
         if (DAG_get_scan_data(now[i]) != makesPolylines) DAG_set_scan_data(now[i], makesPolylines);
         if (now[i] && now[i] != before) DU_hide_control_points(now[i]);  // there are too many
+        memory.noteShown(now[i], shown[i]);
     }
     curves = now;
     curves.insert(curves.end(), leaving.begin(), leaving.end());
     keepFirst(now.size(), curves);
-    const std::vector<Dag_node*> made(curves.begin(), curves.end());
-    gather(group, made, "xsec_group");
-    memory.endRun(group, made, shown);
+    gather(group, {curves.begin(), curves.end()}, "xsec_group");
+    memory.endRun(group);
 }
 
 bool CrossSections::onDisplayableDeleted(VO_Displayable* displayable) {

@@ -45,7 +45,7 @@ CutCurve SectionMemory::Cut::curve(size_t plane, size_t number) const {
 }
 
 void SectionMemory::beginRun(std::span<const qxLinear::Plane> planes, double tolerance, bool makesPolylines,
-                             Dag_node* group) {
+                             const Dag_node* group) {
     m_cut.endRun();
     if (group != m_group || placeOf(group) != m_place) m_group = nullptr;
     m_planes = planes, m_tolerance = tolerance;
@@ -67,20 +67,21 @@ SectionMemory::Cut SectionMemory::cut(const DagNodeInstance& node) {
     return {m_cut.get(now, cutNow), now};
 }
 
-bool SectionMemory::isShown(const Dag_node* node, const CutCurve& curve) const {
+bool SectionMemory::isShown(const Dag_node* node, const CutCurve& curve) {
     if (!node || !curve.of || !m_group || DAG_get_parent(node) != m_group || node->ownTransform) return false;
     const auto known = m_shown->find(node);
-    return known != m_shown->end() && known->second.of == curve.of &&
-           known->second.shape == Fingerprint::of(DAG_get_zq_spline(node));
+    const bool isStill = known != m_shown->end() && known->second.of == curve.of &&
+                         known->second.shape == Fingerprint::of(DAG_get_zq_spline(node));
+    if (isStill) m_now.insert(*known);
+    return isStill;
 }
 
-void SectionMemory::endRun(Dag_node* group, std::span<Dag_node* const> nodes,
-                           std::span<const CutCurve> curves) {
+void SectionMemory::noteShown(const Dag_node* node, const CutCurve& curve) {
+    if (curve.of && command_fields::isInScene(node))
+        m_now[node] = {curve.of, Fingerprint::of(DAG_get_zq_spline(node))};
+}
+
+void SectionMemory::endRun(const Dag_node* group) {
     m_group = group, m_place = placeOf(group);
-    All shown;
-    shown.reserve(nodes.size());
-    for (size_t i = 0; i < nodes.size(); ++i)
-        if (curves[i].of && command_fields::isInScene(nodes[i]))
-            shown[nodes[i]] = {curves[i].of, Fingerprint::of(DAG_get_zq_spline(nodes[i]))};
-    m_shown = std::make_shared<const All>(std::move(shown));
+    m_shown = std::make_shared<const All>(std::exchange(m_now, {}));
 }

@@ -29,12 +29,13 @@ class SectionMemory {
 
     /// It is about these planes, which have to live as long as the run. The group holds the curves of the last one; null for none.
     void beginRun(std::span<const qxLinear::Plane> planes, double tolerance, bool makesPolylines,
-                  Dag_node* group);
+                  const Dag_node* group);
     /// Calls MO_cut_with_planes where it has to.
     Cut cut(const DagNodeInstance& node);
-    /// The node still shows this one, where the last run has left it.
-    bool isShown(const Dag_node* node, const CutCurve& curve) const;
-    void endRun(Dag_node* group, std::span<Dag_node* const> nodes, std::span<const CutCurve> curves);
+    /// The node still shows this one, where the last run has left it. From then on it is known to the next run as well.
+    bool isShown(const Dag_node* node, const CutCurve& curve);
+    void noteShown(const Dag_node* node, const CutCurve& curve);
+    void endRun(const Dag_node* group);
 
     bool operator==(const SectionMemory&) const { return true; }
 
@@ -50,4 +51,5 @@ class SectionMemory {
     uint64_t m_place = 0;               ///< of the group
     using All = std::unordered_map<const Dag_node*, Shown>;
     std::shared_ptr<const All> m_shown = std::make_shared<const All>();
+    All m_now;
 };
