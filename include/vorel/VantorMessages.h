@@ -65,6 +65,8 @@ class VOREL_API ReadSerializer {
 
     /// How many things follow, of which each takes so many bytes at least. None for numbers below 0.
     size_t readCount(size_t bytesEach);
+    /// The same, where such a number can only be nonsense: it throws.
+    size_t readSize(size_t bytesEach);
     size_t remaining() const { return m_payload.size() - m_position; }
     void clear();
 
@@ -238,7 +240,7 @@ struct ContextInfo {
     int firstIndex =
         0;  ///< row of a line, first index of a control vertex, vertex of a cage, region of a trim edge
     int secondIndex = 0;      ///< column, second index (-1 on a curve), boundary
-    bool firstFlag = false;   ///< the line runs along u
+    bool firstFlag = false;   ///< u is the same all along the line, not v
     int thirdIndex = 0;       ///< step of a line
     bool secondFlag = false;  ///< the control vertex is a curve's
     int fourthIndex = 0;      ///< edge of a boundary; place of a curve on its surface, counted from 1

@@ -48,12 +48,14 @@ struct GraphShape {
     GeometryType kind{};
     std::vector<Output<Dag_node*>> nodes;  ///< several for shapes that are one
     Output<VO_Displayable*> entity;
+    Output<Dag_node*> group;  ///< that such shapes lie in
 
     template <class Io>
     void fields(Io& io) {
         io("kind", kind, Range(GeometryType::Null, GeometryType::Mesh));
         io("nodes", nodes);
         io("entity", entity);
+        io("group", group, Since(2));
     }
 };
 

@@ -118,6 +118,10 @@ MoVantorCmd::Contexts MoVantorCmd::getResults() const {
                     contexts[result.id].push_back(
                         std::make_shared<qxVantor::SceneContext>(std::move(object)));
             };
+            if (shape.group) {
+                add(qxDMD::PickItem(DagNodeInstance(shape.group.value)));
+                continue;
+            }
             for (const auto& node : shape.nodes) add(qxDMD::PickItem(DagNodeInstance(node.value)));
             if (shape.entity) add(qxDMD::PickItem(shape.entity.value));
         }

@@ -8,6 +8,7 @@
 #include "base/box_tree.h"
 #include "base/groups.h"
 #include "base/os/tasks.h"
+#include "display/entities/shown.h"
 #include "display/entities/surface_points.h"
 #include "display/measures/curve_continuity.h"
 #include "display/measures/surface_continuity.h"
@@ -18,6 +19,10 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/edges_together.h"
 #include "nurbs/rings.h"
+#include "options/global.h"
+#include "picking/pick_lists.h"
+#include "scene/flags.h"
+#include "scene/item_kinds.h"
 #include "scene/shapes/surface_curves.h"
 
 using qxLinear::Point;
@@ -200,6 +205,21 @@ std::vector<int> McheckJoints::sides(bool asSeen) const {
     return sides;
 }
 
+namespace {
+
+/// What a check leaves in the scene is picked: users find it, and are rid of it with one stroke.
+void leave(std::unique_ptr<VO_Displayable> made) {
+    if (!made) return;
+    constexpr int kInCurrentViewAlone = 5;
+    if (tuiIntegerOption("vo_disp_window_draw_mode") == kInCurrentViewAlone)
+        DISP_show_in_current_view_alone(made.get());
+    VO_Displayable* const mark = DISP_add_to_list(std::move(made));
+    if (mark && !mark->isDeleted && !(mark->flags & DISP_INVISIBLE))
+        PK_pick_item(ITEM_DISPLAYABLE, mark, DISP_ground_node(mark));
+}
+
+}  // namespace
+
 /// From a run before.
 static bool hasPointAt(const Dag_node* node, double u, double v) {
     return std::ranges::any_of(DISP_resting_on(node), [&](const VO_Displayable* each) {
@@ -223,8 +243,8 @@ McheckColumn McheckJoints::turned(bool asSeen) const {
         if (zq_uv_f_act(shape.face.get(), &u, &v, 0) == 0) continue;
         zq_eval_srf_0(u, v, &shape.surface(), place);
         finding.places.emplace_back(place);
-        if (m_settings.keepsLocators && !hasPointAt(shape.node, u, v))
-            DISP_add_to_list(DISP_create_surface_point(shape.node, u, v));
+        if (m_settings.keepsLocators && !DAG_is_deleted(shape.node) && !hasPointAt(shape.node, u, v))
+            leave(DISP_create_surface_point(shape.node, u, v));
     }
     return column;
 }
@@ -280,20 +300,21 @@ uint32_t faultsOf(const DISP_JointLimits& limits, double gap, double angle, doub
 /// Marks the joint in the scene. One that the user has put there already tells the same from now on.
 void show(const MoContact& first, const MoContact& second, const MS_CheckSettings& settings,
           const DISP_JointLimits& limits) {
+    if (DAG_is_deleted(first.node()) || DAG_is_deleted(second.node())) return;
+    std::unique_ptr<DISP_ContinuityCheck> made;
     DISP_ContinuityCheck* check = DISP_find_continuity_check(first, second);
-    if (!check) {
-        auto made = DISP_create_continuity_check(first, second, settings);
-        if (made) check = static_cast<DISP_ContinuityCheck*>(DISP_add_to_list(std::move(made)));
-    }
+    if (!check) made = DISP_create_continuity_check(first, second, settings), check = made.get();
     if (!check) return;
     check->settings = settings;
     check->limits = limits;
     check->evaluate();
     if (check->faults() == 0) check->flags |= DISP_INVISIBLE;
+    if (made) leave(std::move(made));
 }
 
 void show(std::unique_ptr<DISP_CurveContinuity> check) {
     const std::vector<MoContact>& contacts = check->contacts();
+    if (DAG_is_deleted(contacts[0].node()) || DAG_is_deleted(contacts[1].node())) return;
     for (VO_Displayable* each : DISP_resting_on(contacts[0].node())) {
         if (each->kind() != DISP_CURVE_CONTINUITY) continue;
         auto* known = static_cast<DISP_CurveContinuity*>(each);
@@ -305,7 +326,7 @@ void show(std::unique_ptr<DISP_CurveContinuity> check) {
         known->limits = check->limits;
         return;
     }
-    DISP_add_to_list(std::move(check));
+    leave(std::move(check));
 }
 
 }  // namespace

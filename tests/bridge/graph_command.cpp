@@ -119,6 +119,8 @@ TEST_F(Graphs, GiveBackWhatTheyGet) {
     EXPECT_STREQ(DAG_get_name(graph.results[0].group), "ribs");
     EXPECT_NEAR(areaOf(graph), areaOf(trimmed), 1e-6 * areaOf(trimmed));
     ASSERT_EQ(shapes[1].nodes.size(), 2u) << "one for each smooth part";
+    EXPECT_EQ(DAG_get_parent(shapes[1].nodes[0]), shapes[1].group.value);
+    EXPECT_EQ(DAG_get_parent(shapes[1].group), graph.results[0].group.value);
     EXPECT_LT((startOf(shapes[1].nodes[1]) - startOf(kinked)).length() - 1, 1e-9);
     const auto there = MO_copy_world_mesh(mesh), made = MO_copy_world_mesh(shapes[2].nodes[0]);
     EXPECT_EQ(made->vertices, there->vertices);
