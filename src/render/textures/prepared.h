@@ -21,6 +21,8 @@ struct AR_Spot {
     double angle = 0;              ///< what it covers of the surroundings, in radians
     double facing = 1;             ///< the cosine between the normal and the way to the eye
     double curvatures[2] = {};     ///< of the surface, the smaller one first
+    qxLinear::Vector eye{1, 1,
+                         1};  ///< where one looks from: seen from the world's origin, its direction counts
 };
 
 class AR_PreparedTexture {
