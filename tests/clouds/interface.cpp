@@ -7,6 +7,7 @@
 
 #include "../api/wrappers.h"
 #include "vorel/VoMesh.h"
+#include "vorel/VoMessage.h"
 #include "vorel/VoPolyset.h"
 #include "vorel/VoUniverse.h"
 
@@ -87,6 +88,24 @@ TEST_F(CloudWrappers, AreMovedCutAndJoined) {
     EXPECT_FALSE(cloud.isPicked() || cloud.visible());
     VoPolyset* polyset = nullptr;
     EXPECT_EQ(cloud.tesselate(1, 1, polyset), kFailure);
+}
+
+VoObject* heardOf = nullptr;
+
+TEST_F(CloudWrappers, GoWithTheirCloudsHoweverTheyWereGot) {
+    const auto keep = +[](int, VoCloud* cloud) {
+        EXPECT_FALSE(cloud->nextCloud()) << "it is in no list any more";
+        EXPECT_EQ(cloud->deleteObject(), kSuccess);  // which is happening already
+        heardOf = cloud->copyWrapper();
+    };
+    ASSERT_EQ(VoMessage::addMessageHandler(kCloudDeletedMessage, reinterpret_cast<void*>(keep)), kSuccess);
+    VoCloud cloud;
+    cloud.create();
+    cloud.deleteObject();
+    VoMessage::removeMessageHandler(kCloudDeletedMessage, reinterpret_cast<void*>(keep));
+    const std::unique_ptr<VoObject> copy(heardOf);
+    ASSERT_TRUE(copy);
+    EXPECT_FALSE(VoIsValid(copy.get()) || VoIsValid(&cloud));
 }
 
 TEST_F(CloudWrappers, FromFilesBecomeMeshes) {
