@@ -106,6 +106,8 @@ void setHidden(const std::vector<HiddenObject>& objects, bool areHidden) {
     }
 }
 
+}  // namespace
+
 std::vector<HiddenObject> hiddenObjects(const std::vector<ContextInfo>& contexts) {
     std::vector<HiddenObject> hidden;
     for (const ContextInfo& info : contexts) {
@@ -116,8 +118,6 @@ std::vector<HiddenObject> hiddenObjects(const std::vector<ContextInfo>& contexts
     }
     return hidden;
 }
-
-}  // namespace
 
 ContextInfo HiddenObject::info() const {
     return {isEntity ? GeometryContextType::ConstructionPoint : GeometryContextType::Surface, id};
