@@ -26,6 +26,7 @@
 #include "scene/shapes/surface_curves.h"
 
 using qxLinear::Point;
+using qxLinear::Vector;
 
 McheckJoints::McheckJoints(std::vector<McheckShape>& shapes, const McheckSettings& settings)
     : m_shapes(shapes),
@@ -179,6 +180,35 @@ void McheckJoints::number() {
 
 // ---- Sides
 
+namespace {
+
+/// From a place on an edge into the face, in the world. None in a pole.
+std::optional<Vector> wayIn(const McheckShape& shape, const McheckEdge& edge, double t) {
+    double uv[4] = {}, along[4] = {}, P[3], Pu[3], Pv[3];
+    if (zq_eval1_1(t, edge.edge->pedge, uv, along) != 0 ||
+        zq_eval2_1(uv[0], uv[1], &shape.surface(), P, Pu, Pv) != 0)
+        return {};
+    const Vector course = Vector(Pu) * along[0] + Vector(Pv) * along[1];
+    Vector way = cross(cross(Vector(Pu), Vector(Pv)), course);  // the material lies to the left
+    if (!way.normalize()) return {};
+    return way;
+}
+
+}  // namespace
+
+/// A doubled face is no neighbour behind a sharp edge.
+bool McheckJoints::isDoubled(const Joint& joint) const {
+    const McheckEdge &a = *joint.edges[0], &b = *joint.edges[1];
+    const double t = joint.isSlit ? (a.curve->start() + a.curve->end()) / 2 : (joint.from + joint.to) / 2;
+    double place[3] = {}, there = 0;
+    if (zq_eval_bs_0(t, a.curve.get(), place) != 0 || !zq_cls_pt_bs(b.curve.get(), place, &there))
+        return false;
+    const auto first = wayIn(m_shapes[joint.shapes[0]], a, t),
+               second = wayIn(m_shapes[joint.shapes[1]], b, there);
+    constexpr double kSameWay = 1 - 1e-6;  // within a twelfth of a degree
+    return first && second && dot(*first, *second) > kSameWay;
+}
+
 /// 1 or -1, relative to the first face of each topology; 0 for curves.
 std::vector<int> McheckJoints::sides(bool asSeen) const {
     std::vector<std::vector<std::pair<size_t, int>>> neighbours(m_shapes.size());
@@ -186,7 +216,8 @@ std::vector<int> McheckJoints::sides(bool asSeen) const {
         const auto [a, b] = joint.shapes;
         if (a == b || m_shapes[a].isCurve()) continue;
         const bool isTurned = asSeen && m_shapes[a].isFlipped != m_shapes[b].isFlipped;
-        const int relation = joint.runsAgainst != isTurned ? 1 : -1;
+        const bool looksAlike = joint.runsAgainst != isDoubled(joint);
+        const int relation = looksAlike != isTurned ? 1 : -1;
         neighbours[a].emplace_back(b, relation), neighbours[b].emplace_back(a, relation);
     }
     std::vector<int> sides(m_shapes.size(), 0);

@@ -299,6 +299,9 @@ TEST_F(ModelCheck, FindsTheFaceThatShowsItsOtherSide) {
         for (int i = 0; i < 3; ++i) sheet(std::string(1, char('a' + i)).c_str(), 5 * i, 0, flat, i == 1);
         EXPECT_THAT(faults(), ElementsAre(Pair("Geometric Normal", "b"), Pair("Visual Normal", "b")))
             << placement.name;
+        sheet("a2", 0, 0, flat);
+        EXPECT_EQ(faults()["Geometric Normal"], "b") << "whatever is there twice";
+        DAG_delete_node(DAG_get_first_child(m_group)->next->next->next);
         DAG_set_surface_orientation(DAG_get_first_child(m_group)->next, true);
         EXPECT_THAT(faults(), ElementsAre(Pair("Geometric Normal", "b"))) << placement.name;
         end();
