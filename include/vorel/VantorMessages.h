@@ -259,6 +259,20 @@ class VOREL_API EntityContext {
     static std::shared_ptr<EntityContext> query(const ContextInfo& info);
     /// Of all that is on the active pick list, and that graphs can read.
     static std::vector<std::shared_ptr<EntityContext>> queryPicked();
+
+    // ---- For programs that get shapes from a connection of their own. All of it can be undone.
+
+    /// Puts a shape into the scene. Null for none, and for one that can't be shown.
+    static std::shared_ptr<EntityContext> create(std::shared_ptr<GeometryContainer> shape);
+
+    // False for what isn't in the scene, and for parts of an object where it takes a whole one.
+
+    /// The object stays, and has this shape from now on. It has to be of the same kind.
+    virtual bool setGeometry(std::shared_ptr<GeometryContainer> shape);
+    virtual bool removeFromGraph();
+    virtual bool setInvisible(bool on);
+    /// Puts it on the active pick list, which has a wrapper for it.
+    virtual bool pick();
 };
 
 enum class NodeType : int {

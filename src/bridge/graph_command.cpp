@@ -174,8 +174,8 @@ struct GraphCommand::Putting {
         const bool isNew = !isThere(node);
         ZqOwned<zq_surface> surface(zq_copy(container.getSurface().get()));
         MO_transform_zq_surface(toScene.rows, surface.get());
-        ZqOwnedFaces faces = buildFaces(container, *surface);
-        const bool isShown = command.show(node, std::move(surface), std::move(faces), name);
+        auto faces = buildFaces(container, *surface);
+        const bool isShown = faces && command.show(node, std::move(surface), std::move(*faces), name);
         if (isNew && isShown)
             drawAsWanted(node, "mo_disp_srf_key_point", "mo_disp_srf_cv", "mo_disp_srf_hull");
         return isShown;
@@ -436,6 +436,21 @@ bool GraphCommand::onNewParameters(Dag_node* node, const NewParameters& paramete
             hasChanged |= object.numbers != before;
         }
     return hasChanged;
+}
+
+bool GraphCommand::showAlone(GraphShape& shape, const GeometryContainer& geometry) {
+    auto object = std::make_unique<GraphCommand>();
+    GraphCommand& graph = *object;
+    MO_Command* command = MO_cmd_add(kNumber, std::move(object));
+    if (!command) return false;
+    Putting putting{graph, {}, {}, {}};
+    const bool isNew = shape.nodes.empty() && !shape.entity;
+    const bool isShown = putting.put(shape, geometry, Putting::nameOf(geometry.getType()));
+    putting.gathered(shape);
+    if (isNew && !isShown) putting.leave(shape);
+    putting.finish();
+    MO_cmd_free(&command);
+    return isShown;
 }
 
 void GraphCommand::removeResult(const Uuid& id) {

@@ -133,6 +133,9 @@ struct GraphCommand final : CommandOf<GraphCommand> {
 
     /// Asks for a script that isn't where it was. True where there is one.
     bool findScript();
+    /// Shows a shape, in the place of the one that is there, and keeps no command for it.
+    static bool showAlone(GraphShape& shape, const GeometryContainer& geometry);
+
     /// With its shapes; what it has hidden is seen again.
     void removeResult(const Uuid& id);
 

@@ -63,7 +63,7 @@ double areaOf(const zq_surface& surface, const zq_face* faces) {
 double areaOf(const SurfaceGroupContainer& group) {
     double area = 0;
     for (const auto& each : group.getSurfaces())
-        area += areaOf(*each->getSurface(), buildFaces(*each, *each->getSurface()).get());
+        area += areaOf(*each->getSurface(), buildFaces(*each, *each->getSurface()).value().get());
     return area;
 }
 
