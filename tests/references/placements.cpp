@@ -366,8 +366,19 @@ TEST_F(Placements, GoWithTheFileThatTheyStandFor) {
     EXPECT_FALSE(night->first);
     undo();
     EXPECT_EQ(describe(), before);
+    change(night, &RefFilesetSettings::colour, {true, {9, 8, 7, 6}});
+    for (const char* name : {"Copy of Night", "Copy (2) of Night"}) {
+        RefFileset* const copy = REF_copy_alternative(*night);
+        EXPECT_EQ(copy->name, name);
+        EXPECT_EQ(copy->colour, night->colour);
+        EXPECT_EQ(copy->first->firstChild->original, inner);
+        if (copy->name.starts_with("Copy (")) REF_remove_fileset(*copy);
+    }
+    EXPECT_FALSE(REF_copy_alternative(*file->fileset));
+    REF_remove_fileset(*RefUniverse::current()->filesets.back());
     REF_remove_fileset(*night);
     EXPECT_EQ(RefUniverse::current()->filesets.size(), 1);
+    for (const char* name : {"Alternative", "Alternative #2"}) EXPECT_EQ(REF_new_alternative("")->name, name);
     EXPECT_EQ(REF_new_alternative("Night")->name, "Night");
 }
 
