@@ -81,12 +81,16 @@ Sharpest sharpest(const zq_spline& spline) {
     return most;
 }
 
-Sharpest sharpest(const McheckShape& shape) {
-    const zq_surface& surface = shape.surface();
-    const nurbs::Region region(shape.face.get());
+/// Where one of the regions lies.
+Sharpest sharpest(std::span<const McheckShape> shapes) {
+    const zq_surface& surface = shapes.front().surface();
+    std::vector<nurbs::Region> regions;
+    for (const McheckShape& shape : shapes)
+        if (shape.isTrimmed()) regions.emplace_back(shape.face.get());
     const auto at = [&](const double* uv) {
         PrincipalCurvatures found;
-        if (shape.isTrimmed() && !region.contains(uv[0], uv[1], 0)) return Sharpest{};
+        const auto isIn = [=](const nurbs::Region& region) { return region.contains(uv[0], uv[1], 0); };
+        if (!regions.empty() && std::ranges::none_of(regions, isIn)) return Sharpest{};
         if (!MS_principal_curvatures_at_uv(&surface, uv[0], uv[1], found)) return Sharpest{};
         return Sharpest{std::max(std::abs(found.values[0]), std::abs(found.values[1])), Point(found.point)};
     };
@@ -187,9 +191,9 @@ bool isWavy(const zq_surface& surface, bool alongV, const McheckSettings& settin
 
 }  // namespace
 
-McheckAnswer mcheckSmallRadius(const McheckShape& shape, std::span<const McheckShape>,
+McheckAnswer mcheckSmallRadius(const McheckShape& shape, std::span<const McheckShape> regions,
                                const McheckSettings& settings) {
-    const Sharpest found = shape.isCurve() ? sharpest(*shape.spline) : sharpest(shape);
+    const Sharpest found = shape.isCurve() ? sharpest(*shape.spline) : sharpest(regions);
     if (!(found.curvature * settings.leastRadius > 1)) return std::nullopt;
     double radius = 1 / found.curvature;
     UNITS_to_display(0, &radius);
