@@ -59,6 +59,9 @@ struct GraphShape {
     }
 };
 
+/// What is known of an object's shape, to show another one in its place. Members of a group are one shape when they are of one kind.
+GraphShape graphShape(const GraphObject& object);
+
 /// An object whose place a result takes, by its identifier: the command neither reads nor makes it.
 struct HiddenObject {
     Uuid id{};
@@ -72,6 +75,8 @@ struct HiddenObject {
     auto operator<=>(const HiddenObject&) const = default;
     ContextInfo info() const;
 };
+/// Each once.
+std::vector<HiddenObject> hiddenObjects(const std::vector<ContextInfo>& contexts);
 
 struct GraphResult {
     Uuid id{};  ///< of the graph's node

@@ -62,20 +62,6 @@ std::shared_ptr<GeometryContainer> withoutGroup(std::shared_ptr<GeometryContaine
     return group && !group->isNull() && group->getSurfacesCount() == 1 ? group->getSurfaces()[0] : shape;
 }
 
-/// Made of a received shape, and can have others like that.
-class ShownContext final : public SceneContext {
- public:
-    ShownContext(GraphObject its, GraphShape shape)
-        : SceneContext(std::move(its)), m_shape(std::move(shape)) {}
-    bool setGeometry(std::shared_ptr<GeometryContainer> shape) override {
-        return isValid() && shape && shape->getType() == m_shape.kind &&
-               GraphCommand::showAlone(m_shape, *shape);
-    }
-
- private:
-    GraphShape m_shape;
-};
-
 qxDMD::PickItem pickItemOf(const GraphObject& object) {
     if (object.entity) return qxDMD::PickItem(object.entity->value);
     if (object.curve) return qxDMD::PickItem(object.curve->value);
@@ -92,6 +78,28 @@ qxDMD::PickItem pickItemOf(const GraphObject& object) {
 
 }  // namespace
 
+GraphShape graphShape(const GraphObject& object) {
+    GraphShape shape;
+    if (!object.isThere()) return shape;
+    shape.kind = kindOf(object.kind);
+    if (object.entity) shape.entity = object.entity->value;
+    if (object.kind != GeometryContextType::Group) {
+        if (isWhole(object)) shape.nodes.emplace_back(object.node->value);
+        return shape;
+    }
+    shape.group = object.node->value;
+    bool areCurves = true, areSurfaces = true;
+    for (Dag_node* member = DAG_get_first_child(shape.group); member; member = DAG_get_next(member)) {
+        areCurves &= DAG_get_zq_spline(member) != nullptr;
+        areSurfaces &= DAG_get_zq_surface(member) != nullptr;
+        shape.nodes.emplace_back(member);
+    }
+    shape.kind = areCurves     ? GeometryType::CurveGroup
+                 : areSurfaces ? GeometryType::SurfaceGroup
+                               : GeometryType::Null;
+    return shape;
+}
+
 std::shared_ptr<EntityContext> EntityContext::create(std::shared_ptr<GeometryContainer> shape) {
     GraphShape shown;
     if (!shape || !GraphCommand::showAlone(shown, *shape)) return nullptr;
@@ -99,16 +107,14 @@ std::shared_ptr<EntityContext> EntityContext::create(std::shared_ptr<GeometryCon
         shown.entity
             ? qxDMD::PickItem(shown.entity.value)
             : qxDMD::PickItem(DagNodeInstance(shown.group ? shown.group.value : shown.nodes[0].value)));
-    return object ? std::make_shared<ShownContext>(std::move(object), std::move(shown)) : nullptr;
+    return object ? std::make_shared<SceneContext>(std::move(object)) : nullptr;
 }
 
 bool SceneContext::setGeometry(std::shared_ptr<GeometryContainer> shape) {
-    shape = withoutGroup(std::move(shape));
-    if (!isValid() || !shape || shape->getType() != kindOf(object.kind)) return false;
-    GraphShape own{shape->getType(), {}, {}, {}};
-    if (object.node) own.nodes.emplace_back(object.node->value);
-    if (object.entity) own.entity = object.entity->value;
-    return GraphCommand::showAlone(own, *shape);
+    if (!isValid() || !shape) return false;
+    GraphShape own = graphShape(object);
+    if (own.kind == GeometryType::Surface) shape = withoutGroup(std::move(shape));
+    return shape->getType() == own.kind && GraphCommand::showAlone(own, *shape);
 }
 
 bool SceneContext::removeFromGraph() {

@@ -439,6 +439,19 @@ TEST_F(Graphs, AreMadeByPrograms) {
     graph->removeResult(kInput);
     EXPECT_FALSE(graph->hasResults());
     EXPECT_THAT(dumpScene(), testing::Not(testing::HasSubstr("copy")));
+
+    // What the program has shown by itself is where the next run goes on.
+    const auto own = EntityContext::create(shapeOf(objectOf(curve)));
+    graph->setResults({{kInput, {own}}});
+    graph->setHiddenInputs({{kInput, {EntityContext::query(info)}}});
+    EXPECT_TRUE(graph->hasResults());
+    EXPECT_FALSE(graph->hasResultsWithoutHiddenInputs());
+    EXPECT_EQ(graph->execute(), MoVantorCmd::Done);
+    ASSERT_EQ(graph->getResults().at(kInput).size(), 1u);
+    EXPECT_EQ(graph->getResults().at(kInput)[0]->getContextInfo().entityId, own->getContextInfo().entityId);
+    EXPECT_EQ(graph->getResultGroups().size(), 1u);
+    EXPECT_TRUE(graph->getHiddenInputs().empty()) << "the script hides nothing";
+
     EXPECT_FALSE(graph->setConstructionHistory(false));
     EXPECT_TRUE(getAllVantorCommands().empty());
     delete graph;

@@ -131,6 +131,8 @@ TEST_F(CloudWrappers, FromFilesBecomeMeshes) {
     EXPECT_GT(mesh->numberOfTriangles(), 1000);
     EXPECT_EQ(cloud->subset(VoCloud::kOutside, nullptr, -9, -9, -9, 9, 9, 9), kSuccess);
     EXPECT_EQ(cloud->tessellate(0, 0, 0, 0, made), kFailure) << "nothing is left";
+    float xyz[] = {0, 0, 0};
+    EXPECT_EQ(cloud->addPoints(0, 0, 0, 1, 1, 1, 1, xyz), kFailure) << "it had its points";
 }
 
 }  // namespace

@@ -18,18 +18,17 @@ using nurbs::pointAt;
 using qxLinear::Point;
 using qxLinear::Vector;
 
-namespace {
-
-constexpr int kPlaces = 64;
-
-/// By the least turn that takes one direction to the other.
-Vector turnedAlong(const Vector& v, Vector from, Vector to) {
+Vector MC_turned_along(const Vector& v, Vector from, Vector to) {
     if (!from.normalize() || !to.normalize()) return v;
     const Vector axis = cross(from, to);
     const double cosine = dot(from, to);
     if (!(axis.length() > 1e-12) || !(cosine > -1 + 1e-9)) return v;
     return v * cosine + cross(axis, v) + axis * (dot(axis, v) / (1 + cosine));
 }
+
+namespace {
+
+constexpr int kPlaces = 64;
 
 class Ring {
  public:
@@ -110,7 +109,7 @@ class Ring {
         for (int i = 0; i < kPlaces; ++i) {
             const Vector its = Vector(pointAt(other.m_curve, other.parameter(i))) - other.m_middle,
                          own = Vector(pointAt(m_curve, inside(start + i * step))) - m_middle;
-            sum += (own / m_reach - turnedAlong(its, other.m_area, m_area) / other.m_reach).length2();
+            sum += (own / m_reach - MC_turned_along(its, other.m_area, m_area) / other.m_reach).length2();
         }
         return sum;
     }
@@ -184,7 +183,7 @@ void MC_begin_alike(std::span<zq_spline* const> rings) {
         Vector carried = way;
         for (size_t i = from + step; i < sized.size(); i += step) {  // below 0 it wraps round
             const Ring beside(*sized[i - step]);
-            carried = turnedAlong(carried, beside.area(), Ring(*sized[i]).area());
+            carried = MC_turned_along(carried, beside.area(), Ring(*sized[i]).area());
             beginLike(*sized[i], beside, carried);
         }
     }
