@@ -4,7 +4,9 @@
 #include <deque>
 #include <filesystem>
 #include <map>
+#include <set>
 
+#include "application/undo.h"
 #include "base/os/files.h"
 #include "base/text.h"
 #include "base/uuid.h"
@@ -35,6 +37,7 @@
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/polysets.h"
 #include "system/user_messages.h"
+#include "universe/universe.h"
 #include "vorel/VantorConnector.h"
 
 namespace qxVantor {
@@ -98,23 +101,37 @@ size_t countObjects(const std::vector<GraphInput>& inputs) {
     return count;
 }
 
+/// There can be very many: one walk finds them all.
 void setHidden(const std::vector<HiddenObject>& objects, bool areHidden) {
-    for (const HiddenObject& each : objects) {
-        const GraphObject object = graphObject(each.info());
-        if (object.node) areHidden ? DU_hide_node(*object.node) : DU_show_node(*object.node);
-        if (object.entity) areHidden ? DISP_hide(*object.entity) : DISP_show(*object.entity);
-    }
+    const std::set<HiddenObject> wanted(objects.begin(), objects.end());
+    std::vector<Dag_node*> nodes;
+    std::vector<VO_Displayable*> entities;
+    const auto look = [&](Dag_node* node) {
+        if (node->uuid.valid() && wanted.contains({node->uuid.get(), false})) nodes.push_back(node);
+    };
+    for (Dag_node* top = wanted.empty() ? nullptr : VO_getWorld(); top; top = top->next)
+        DAG_for_each_below(top, look);
+    if (const DisplayableList* list = wanted.empty() ? nullptr : VO_getDisplayableList())
+        for (const auto& each : list->all)
+            if (each->uuid.valid() && wanted.contains({each->uuid.get(), true}))
+                entities.push_back(each.get());
+    const qxHearthBase::RecordsStay stay;  // whoever hears of one may delete others
+    for (Dag_node* node : nodes)
+        if (!DAG_is_deleted(node)) areHidden ? DU_hide_node(node) : DU_show_node(node);
+    for (VO_Displayable* entity : entities)
+        if (!entity->isDeleted) areHidden ? DISP_hide(entity) : DISP_show(entity);
 }
 
 }  // namespace
 
 std::vector<HiddenObject> hiddenObjects(const std::vector<ContextInfo>& contexts) {
     std::vector<HiddenObject> hidden;
+    std::set<HiddenObject> met;
     for (const ContextInfo& info : contexts) {
         const HiddenObject object{info.entityId,
                                   info.contextType >= GeometryContextType::ConstructionPoint &&
                                       info.contextType <= GeometryContextType::ConstructionPlane};
-        if (std::ranges::find(hidden, object) == hidden.end()) hidden.push_back(object);
+        if (met.insert(object).second) hidden.push_back(object);
     }
     return hidden;
 }
@@ -327,10 +344,10 @@ struct GraphCommand::Putting {
         }
         command.gather(result.group, nodes, name.c_str(), 1);
         std::vector<HiddenObject> hidden = hiddenObjects(output.contexts);
+        const std::set<HiddenObject> stay(hidden.begin(), hidden.end());
         std::vector<HiddenObject> shown;
-        std::ranges::copy_if(result.hidden, std::back_inserter(shown), [&](const HiddenObject& each) {
-            return std::ranges::find(hidden, each) == hidden.end();
-        });
+        std::ranges::copy_if(result.hidden, std::back_inserter(shown),
+                             [&](const HiddenObject& each) { return !stay.contains(each); });
         result.hidden = std::move(hidden);
         setHidden(shown, false);
         setHidden(result.hidden, true);

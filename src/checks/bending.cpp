@@ -173,6 +173,7 @@ bool isWavy(const zq_spline& spline, const McheckSettings& settings) {
 bool isWavy(const zq_surface& surface, bool alongV, const McheckSettings& settings) {
     constexpr int kLines = 4;
     const auto &along = alongV ? surface.v : surface.u, &across = alongV ? surface.u : surface.v;
+    const double size = sizeOf(surface), still = 1e-6 * size / (along.end() - along.start());
     for (int line = 0; line <= kLines; ++line) {
         const double fixed = std::lerp(across.start(), across.end(), double(line) / kLines);
         const auto curvatureAt = [&](double t) {
@@ -182,9 +183,10 @@ bool isWavy(const zq_surface& surface, bool alongV, const McheckSettings& settin
                 zq_eval2_normal(u, v, &surface, ZQ_AFTER, N) != 0)
                 return 0.0;
             const double speed2 = Vector(alongV ? Pv : Pu).length2();
-            return speed2 > 0 ? dot(Vector(alongV ? Pvv : Puu), Vector(N)) / speed2 : 0.0;
+            // In a pole there is only rounding.
+            return speed2 > still * still ? dot(Vector(alongV ? Pvv : Puu), Vector(N)) / speed2 : 0.0;
         };
-        if (isWavy(along, sizeOf(surface), settings, curvatureAt)) return true;
+        if (isWavy(along, size, settings, curvatureAt)) return true;
     }
     return false;
 }

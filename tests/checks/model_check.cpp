@@ -461,8 +461,14 @@ TEST_F(ModelCheck, LetsRoundAndClosedShapesPass) {
     for (const McheckKind kind :
          {McheckKind::Rational, McheckKind::Periodic, McheckKind::MultipleKnots, McheckKind::Degenerate})
         settings.want(kind, false);
-    add(DAG_new_surface_node(face_tests::makeSphere(1).release(), "sphere"));
+    Dag_node* const sphere = add(DAG_new_surface_node(face_tests::makeSphere(1).release(), "sphere"));
     EXPECT_THAT(faults(settings), IsEmpty());
+    for (const double x : {0.3, 9.0, 1000.0}) {  // where numbers are rounded
+        DagTransform transform = DAG_transform_get(sphere);
+        std::fill_n(transform.translation, 3, x);
+        DAG_transform_set(sphere, transform);
+        EXPECT_THAT(faults(settings), IsEmpty()) << x;
+    }
     add(DAG_new_surface_node(face_tests::makeTorus(30, 2).release(), "torus"));
     EXPECT_THAT(faults(settings), IsEmpty());
     settings.leastRadius = 1.001;
