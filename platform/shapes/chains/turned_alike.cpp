@@ -146,6 +146,19 @@ void beginLike(zq_spline& section, const Ring& beside, const Vector& way) {
     beginAt(section, ring.corners().empty() ? ring.parameterTowards(way) : ring.cornerLike(beside, way));
 }
 
+/// Seen along the way from one to the other. Rings that are level with each other, or lie in one place, are compared directly.
+bool runOpposite(const Ring& before, const Ring& section) {
+    constexpr double kLevel = 0.1;
+    const Vector way = section.middle() - before.middle();
+    const auto along = [&](const Ring& ring) {
+        const double size = ring.area().length() * way.length();
+        return size > 0 ? dot(ring.area(), way) / size : 0;
+    };
+    const double a = along(before), b = along(section);
+    if (std::min(std::abs(a), std::abs(b)) > kLevel) return a * b < 0;
+    return dot(before.area(), section.area()) < 0;
+}
+
 bool isClosed(const zq_spline* curve) {
     return zq_q_bs_clsd(curve) != 0;
 }
@@ -153,7 +166,7 @@ bool isClosed(const zq_spline* curve) {
 }  // namespace
 
 bool MC_sections_run_opposite(const zq_spline& before, const zq_spline& section) {
-    if (isClosed(&before) && isClosed(&section)) return dot(Ring(before).area(), Ring(section).area()) < 0;
+    if (isClosed(&before) && isClosed(&section)) return runOpposite(Ring(before), Ring(section));
     return MC_curves_run_opposite(&before, &section);
 }
 

@@ -3,8 +3,8 @@
 #include <functional>
 #include <limits>
 
-#include "animation/items.h"
 #include "../nodes.h"
+#include "animation/items.h"
 #include "scene/viewing/lights.h"
 #include "shading/lights.h"
 #include "vorel/VoAmbientLight.h"
