@@ -75,6 +75,18 @@ TEST_F(CloudCommands, AnotherCloudTakesThePlaceOfTheFirst) {
     CD_delete_all_clouds();
 }
 
+TEST_F(CloudCommands, CurvesReachTheCloudWithBothEnds) {
+    for (const bool mayEndEarly : {false, true}) {
+        auto made = std::make_unique<CloudCurve>();
+        made->cloud = &ball(10);
+        made->curve = on(line({{-5, 0, 20}, {15, 0, 20}}));
+        made->direction = {0, 0, -1};
+        made->mayEndEarly = mayEndEarly;
+        const CloudCurve& command = install(std::move(made), mayEndEarly ? 0 : -2);
+        EXPECT_EQ(command.result.value != nullptr, mayEndEarly);
+    }
+}
+
 TEST_F(CloudCommands, SurfacesSpanFourCurves) {
     CD_Cloud& cloud = ball(10);
     // Squares on the ball, from arcs that are pushed onto it

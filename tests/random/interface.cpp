@@ -1,6 +1,8 @@
 // Whatever programs do with the interface, in whatever order: the scene stays whole, undo brings back what was there, and
 // nothing is lost. VOREL_RANDOM_SECONDS makes each test run longer, VOREL_RANDOM_SEED repeats a run, and VOREL_RANDOM_TRACE tells
 // which actions it takes and checks the scene after each.
+#include <malloc.h>
+
 #include <algorithm>
 #include <chrono>
 #include <csignal>
@@ -19,7 +21,6 @@
 #include "vorel/VoCurveNode.h"
 #include "vorel/VoDagNodeExt.h"
 #include "vorel/VoGroupNode.h"
-#include "vorel/VoLayer.h"
 #include "vorel/VoMessage.h"
 #include "vorel/VoUndo.h"
 #include "vorel/VoUniverse.h"
@@ -121,13 +122,21 @@ void listen(VoStatusCode (*change)(int type, void* function)) {
     }
 }
 
+/// What tables that are worked out once, and buffers of threads, may take in the end.
+constexpr size_t kMostKept = 20 << 20;
+
+/// Of all blocks, also those that qx::liveMemory doesn't know. 0 under the sanitizers.
+size_t heapInUse() {
+    const struct mallinfo2 heap = mallinfo2();
+    return heap.uordblks + heap.hblkhd;
+}
+
 class Random : public testing::Test {
  protected:
     Random() {
         VoUniverse::initialize();
         listen(VoMessage::addMessageHandler);
-        const char* name = nullptr;
-        VoUniverse::createNewStage("random", name);
+        startAnew();
     }
     ~Random() override {
         editor = nullptr;
@@ -143,6 +152,7 @@ class Random : public testing::Test {
         const std::chrono::duration<double> time(std::atof(settingOr("VOREL_RANDOM_SECONDS", "5")));
         const auto end = std::chrono::steady_clock::now() + time;
         long blocksAfterFirst = 0;
+        size_t heapAfterFirst = 0;
         currentSeed = seed;
         do {
             SCOPED_TRACE("VOREL_RANDOM_SEED=" + std::to_string(currentSeed));
@@ -151,12 +161,13 @@ class Random : public testing::Test {
             editor = nullptr;
             VoUndo::clear();
             program.forgetAll();
-            VoUniverse::deleteAll();
-            deleteLayers();
+            startAnew();
             VoUndo::clear();
             const long blocks = qx::liveMemory().blocks;
-            if (currentSeed == seed) blocksAfterFirst = blocks;
+            const size_t heap = heapInUse();
+            if (currentSeed == seed) blocksAfterFirst = blocks, heapAfterFirst = heap;
             EXPECT_LT(blocks, blocksAfterFirst + 50) << "something was not freed";
+            EXPECT_LT(heap, heapAfterFirst + kMostKept) << "the heap grows from program to program";
             ++currentSeed;
         } while (std::chrono::steady_clock::now() < end && !HasFailure());
     }
@@ -164,13 +175,11 @@ class Random : public testing::Test {
     const std::string path = qxOS::CreateTemporaryFileName();
 
  private:
-    /// They outlive what lies on them, and the next seed has to find what it finds when it is repeated.
-    static void deleteLayers() {
-        for (std::unique_ptr<VoLayer> each(VoUniverse::firstLayer()); each;) {
-            std::unique_ptr<VoLayer> next(VoUniverse::nextLayer(each.get()));
-            each->deleteObject();
-            each = std::move(next);
-        }
+    /// The next seed has to find what it finds when it is repeated: also layers, actions and stages are those of a new program.
+    static void startAnew() {
+        const char* name = nullptr;
+        VoUniverse::deleteAllStages();
+        VoUniverse::createNewStage("random", name);
     }
 };
 

@@ -93,7 +93,8 @@ class BlendRows {
         Vector into = way - dot(way, normal) * normal;
         constexpr double kUpright = 0.1;
         const double lean = into.length() / way.length();
-        if (dot(into, beyond) < 0)  // it would run back over its side
+        if (dot(into, beyond) < 0 ||
+            (m_options.leavesStraight && straight.length2() > 0))  // else it would run back over its side
             into = straight;
         else if (lean < kUpright)  // the other side lies right above: it turns back on its way
             into += (kUpright - lean) * way.length() * straight;

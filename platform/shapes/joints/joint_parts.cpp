@@ -46,14 +46,18 @@ Joint jointPart(const Joint& joint, double from, double to) {
     if (!joint || !(std::abs(to - from) > 0)) return {};
     Joint part;
     part.degree = joint.degree;
+    bool beginsAtBreak = false;
     for (const int turn : {-1, 0, 1})
         for (Crossing c : joint.breaks) {
             c.share = (c.share + turn - from) / (to - from);
+            beginsAtBreak |= std::abs(c.share) < 1e-9;
             if (c.share > 0 && c.share < 1) part.breaks.push_back(c);
         }
     std::ranges::sort(part.breaks, {}, &Crossing::share);
-    part.at = [at = joint.at, from, to](double share, JointOrder order) {
-        const double own = std::lerp(from, to, share);
+    // Round a corner, both ends are in one place, and each has its own ground there.
+    const double inside = beginsAtBreak && std::abs(to - from) == 1 ? 1e-12 : 0;
+    part.at = [at = joint.at, from, to, inside](double share, JointOrder order) {
+        const double own = std::lerp(from, to, std::clamp(share, inside, 1 - inside));
         return at(own < 0 || own > 1 ? own - std::floor(own) : own, order);
     };
     return part;
