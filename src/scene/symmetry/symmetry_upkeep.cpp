@@ -384,6 +384,7 @@ void MO_symm_stray_moved(const Dag_node* node) {
 }
 
 void MO_symm_listen() {
+    MO_symm_listen_for_leaves();
     MSG_connect_dag_modified([](int, Dag_node* node, bool) { followTheOriginal(node); });
     MSG_connect_dag_group_modified([](int, Dag_node* node, bool) { followTheOriginal(node); });
     const auto whenEnded = [](int, bool ended) {
