@@ -121,9 +121,12 @@ void hang(Cl_Cluster_node* member) {
     member->nextOfItem = static_cast<Cl_Cluster_node*>(hanger->data);
     hanger->data = member;
     list(listOf(member), member);
+    if (member->hadFrame) DF_link_frames({member->kind, member->item}, {ITEM_NODE, member->cluster->node});
 }
 
 void unhang(Cl_Cluster_node* member) {
+    member->hadFrame =
+        DF_unlink_frames({member->kind, member->item}, {ITEM_NODE, member->cluster->node});
     unlist(listOf(member), member);
     Hanger* hanger = membershipsOf(member->kind, member->item);
     auto* first = static_cast<Cl_Cluster_node*>(hanger->data);
@@ -139,7 +142,6 @@ void unhang(Cl_Cluster_node* member) {
 void freeMember(Cl_Cluster_node* member) {
     api_notify_cluster_member_deleted(member);
     AI_item_gone({ITEM_CLUSTER_PERCENTAGE, member});
-    DF_unlink_frames({member->kind, member->item}, {ITEM_NODE, member->cluster->node});
     qxHearthBase::undoForget(member);
     qx::freeRecord(member);
 }

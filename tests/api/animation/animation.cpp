@@ -420,6 +420,26 @@ TEST_F(Animation, ThingsRunAlongCurves) {
     EXPECT_EQ(VoStatusHandler::statusErrorNumber(), 36001);
 }
 
+TEST_F(Animation, AnActionStaysWhenItsLastChannelMakesWayForAnother) {
+    const double from[] = {0, 0, 0}, to[] = {10, 20, 0};
+    VoCurve line;
+    VoCurveNode track;
+    ASSERT_EQ(line.createLine(from, to), kSuccess);
+    ASSERT_EQ(track.create(&line), kSuccess);
+    VoMotionAction path;
+    ASSERT_EQ(path.create(&track), kSuccess);
+    const Group train = make("train");
+    ASSERT_EQ(VoChannel().create(train.get(), 0, &path), kSuccess);
+    {
+        const VoUndoStep step("no track");
+        ASSERT_EQ(track.deleteObject(), kSuccess);
+    }
+    EXPECT_EQ(VoChannel().create(train.get(), 0, &path, kTripleY), kSuccess);
+    VoUndo::undo();
+    VoPlayFrame().viewFrame(50, true);
+    EXPECT_NEAR(train->sampleChannel(0), 10, 1e-3);
+}
+
 TEST_F(Animation, ParametersAreSharedUntilAnObjectHasItsOwn) {
     const Group a = make("a"), b = make("b");
     const auto local = [](const Group& node) {
