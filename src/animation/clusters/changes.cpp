@@ -272,8 +272,8 @@ Cl_Cluster_node* CL_insert_member(Cl_Cluster* cluster, int kind, void* item) {
 }
 
 void CL_release_memberships(Hanger* hanger) {
-    for (auto* member = static_cast<Cl_Cluster_node*>(hanger->data); member;) {
-        cl::unlist(cl::listOf(member), member);
-        cl::freeMember(std::exchange(member, member->nextOfItem));
-    }
+    auto* const first = static_cast<Cl_Cluster_node*>(hanger->data);
+    // All of them first: old steps can go with a member, and clusters with those.
+    for (auto* member = first; member; member = member->nextOfItem) cl::unlist(cl::listOf(member), member);
+    for (auto* member = first; member;) cl::freeMember(std::exchange(member, member->nextOfItem));
 }

@@ -181,6 +181,7 @@ VoObject* VoChannel::animatedItem() const {
 double VoChannel::eval(double time) const {
     auto* channel = recordOf<Aa_Channel>(this);
     if (!channel || !channel->item) return 0;
+    if (AI_is_resting(channel->item)) return sample();
     {
         const AN_FrameKeeper frame;
         AN_set_current_frame(static_cast<float>(time));

@@ -440,6 +440,28 @@ TEST_F(Animation, AnActionStaysWhenItsLastChannelMakesWayForAnother) {
     EXPECT_NEAR(train->sampleChannel(0), 10, 1e-3);
 }
 
+/// A step that moved them would reach them when it is undone, long after they are freed.
+TEST_F(Animation, NothingMovesWhatIsOutOfTheScene) {
+    VoParamAction action;
+    ASSERT_EQ(action.addKeyframe(0, 5), kSuccess);
+    ASSERT_EQ(action.addKeyframe(9, 6), kSuccess);
+    VoChannel channel;
+    Group gone;
+    {
+        const VoUndoStep step("make");
+        gone = make("gone");
+        ASSERT_EQ(channel.create(gone.get(), 0, &action), kSuccess);
+    }
+    VoPlayFrame player;
+    ASSERT_TRUE(VoUndo::undo());
+    {
+        const VoUndoStep step("look");
+        player.viewFrame(0, true);
+        EXPECT_EQ(channel.eval(0), 0);
+    }
+    EXPECT_TRUE(VoUndo::canRedo()) << "nothing has changed";
+}
+
 TEST_F(Animation, ParametersAreSharedUntilAnObjectHasItsOwn) {
     const Group a = make("a"), b = make("b");
     const auto local = [](const Group& node) {
