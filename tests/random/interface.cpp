@@ -5,11 +5,13 @@
 
 #include <algorithm>
 #include <chrono>
+#include <cmath>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
 #include <functional>
+#include <sstream>
 
 #include "../scene/scene.h"
 #include "base/os/files.h"
@@ -183,6 +185,21 @@ class Random : public testing::Test {
     }
 };
 
+/// Where two dumps of the scene part, or nothing. What commands make may come out anew, and differ by rounding.
+std::string difference(const std::string& now, const std::string& then) {
+    if (now == then) return {};
+    std::istringstream a(now), b(then);
+    for (std::string x, y, before; ; before = x) {
+        const bool hasA = bool(a >> x), hasB = bool(b >> y);
+        if (!hasA && !hasB) return {};
+        char *endX = nullptr, *endY = nullptr;
+        const double numberX = std::strtod(x.c_str(), &endX), numberY = std::strtod(y.c_str(), &endY);
+        const bool areNumbers = hasA && hasB && !*endX && !*endY;
+        const bool isSame = x == y || (areNumbers && std::abs(numberX - numberY) <= 1e-9 * std::max(1., std::abs(numberY)));
+        if (hasA != hasB || !isSame) return before + ": " + x + " instead of " + y + "\n" + now + "\ninstead of\n" + then;
+    }
+}
+
 /// With handlers that only look, and with some that edit.
 class RandomSteps : public Random, public testing::WithParamInterface<bool> {};
 INSTANTIATE_TEST_SUITE_P(Handlers, RandomSteps, testing::Bool());
@@ -207,16 +224,24 @@ TEST_P(RandomSteps, AreTakenBackAndMadeAgain) {
             size_t at = states.size() - 1;
             for (int back = 0; back < 3 && VoUndo::undo(); ++back) {
                 const std::string now = scene_test::dumpScene();
-                if (now == states[at]) continue;
+                if (difference(now, states[at]).empty()) continue;
                 const std::string before = states[at];
-                while (at > 0 && states[at] == before) --at;
-                ASSERT_EQ(now, states[at]) << "undo of step " << at;
+                while (at > 0 && difference(states[at], before).empty()) --at;
+                ASSERT_EQ(difference(now, states[at]), "") << "undo of step " << at;
             }
             while (VoUndo::redo()) {
             }
-            ASSERT_EQ(scene_test::dumpScene(), states.back()) << "redo";
+            ASSERT_EQ(difference(scene_test::dumpScene(), states.back()), "") << "redo";
             editor = editing;
         }
+        // All the way back, and forward again.
+        Program* const editing = std::exchange(editor, nullptr);
+        std::vector<std::string> back{scene_test::dumpScene()};
+        while (VoUndo::undo()) back.push_back(scene_test::dumpScene());
+        ASSERT_EQ(difference(scene_test::dumpScene(), states.front()), "") << "undo of everything";
+        while (back.pop_back(), VoUndo::redo())
+            ASSERT_EQ(difference(scene_test::dumpScene(), back.back()), "") << "redo of everything, " << back.size() - 1 << " steps before its end";
+        editor = editing;
         ASSERT_EQ(VoUniverse::store(path.c_str()), kSuccess);
         VoUndo::clear();
         program.forgetAll();
