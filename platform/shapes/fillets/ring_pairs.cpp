@@ -3,9 +3,11 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
+#include <utility>
 #include <vector>
 
 #include "shapes/chains/turned_alike.h"
+#include "shapes/joints/joint_shares.h"
 
 using qxLinear::Point, qxLinear::Vector;
 
@@ -60,8 +62,11 @@ class Ring {
         return ground ? ground->place : Point();
     }
     void findCorners() {
+        constexpr double kSame = 1e-6;
         std::vector<double> candidates{0};
-        for (const Crossing& its : m_joint.breaks) candidates.push_back(its.share);
+        for (const Crossing& its : m_joint.breaks)
+            if (its.share > candidates.back() + kSame && its.share < 1 - kSame)
+                candidates.push_back(its.share);
         for (const double share : candidates) {
             constexpr double kStep = 1e-5, kSmooth = 0.01;  // radians
             const Point here = pointAt(share);
@@ -120,14 +125,39 @@ class Pairing {
     }
     double size() const { return std::midpoint(m_first.size(), m_second.size()); }
 
+    /// The same where all corners come together.
+    double sumBetweenCorners(size_t from, bool isOpposite) const {
+        const std::vector<double>&a = m_first.corners(), &b = m_second.corners();
+        const int count = int(a.size()), side = isOpposite ? -1 : 1;
+        double all = 0, ways = 0;
+        for (int k = 0; k < count; ++k) {
+            const double start = a[k], startThere = b[(int(from) + side * k + 2 * count) % count],
+                         way = k + 1 < count ? a[k + 1] - start : 1 + a[0] - start;
+            const double end = b[(int(from) + side * (k + 1) + 2 * count) % count];
+            double wayThere = inTurn(side * (end - startThere));
+            if (wayThere == 0) wayThere = 1;
+            constexpr int kBetween = 4;
+            for (int i = 0; i < kBetween; ++i) {
+                const double share = (i + 0.5) / kBetween;
+                all +=
+                    way * strain(m_first.placeAt(start + share * way),
+                                 m_second.placeAt(startThere + side * share * wayThere), isOpposite, size());
+            }
+            ways += kBetween * way;
+        }
+        return kPlaces * all / ways;
+    }
+
     RingPair atCorners(bool isOpposite) const {
         constexpr size_t kMost = 32;
+        const size_t count = m_second.corners().size();
+        const bool areAlike = count == m_first.corners().size() && count <= kMost;
         RingPair best{m_first.corners()[0], m_second.corners()[0], isOpposite};
         double least = HUGE_VAL;
-        const size_t step = m_second.corners().size() / kMost + 1;  // of a polyline that is all but smooth
-        for (size_t i = 0; i < m_second.corners().size(); i += step) {
+        for (size_t i = 0; i < count; i += count / kMost + 1) {  // of a polyline that is all but smooth
             const RingPair its{m_first.corners()[0], m_second.corners()[i], isOpposite};
-            if (const double strained = sum(its); strained < least) least = strained, best = its;
+            const double strained = areAlike ? sumBetweenCorners(i, isOpposite) : sum(its);
+            if (strained < least) least = strained, best = its;
         }
         return best;
     }
@@ -170,6 +200,26 @@ class Pairing {
 };
 
 }  // namespace
+
+Joint MS_corners_together(const Joint& first, Joint second) {
+    const auto cornersOf = [](const Joint& joint) {
+        std::vector<double> corners = Ring(joint).corners();
+        std::erase(corners, 0);
+        corners.insert(corners.begin(), 0), corners.push_back(1);
+        std::ranges::sort(corners);
+        return corners;
+    };
+    const std::vector<double> from = cornersOf(first), to = cornersOf(second);
+    if (from.size() != to.size() || from.size() < 3) return second;
+    const auto lead = [](double share, const std::vector<double>& a, const std::vector<double>& b) {
+        const size_t next =
+            std::clamp<size_t>(std::ranges::upper_bound(a, share) - a.begin(), 1, a.size() - 1);
+        return std::lerp(b[next - 1], b[next], (share - a[next - 1]) / (a[next] - a[next - 1]));
+    };
+    return jointByShares(
+        std::move(second), [=](double share) { return lead(share, from, to); },
+        [=](double share) { return lead(share, to, from); });
+}
 
 RingPair MS_pair_rings(const Joint& first, const Joint& second) {
     return Pairing(first, second).best();

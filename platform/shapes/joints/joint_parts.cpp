@@ -42,13 +42,27 @@ Joint jointInRow(std::vector<Joint> parts, std::vector<double> ends) {
     return row;
 }
 
+/// Where it begins and ends, which is no break of its own.
+static bool hasCornerAtSeam(const Joint& joint) {
+    constexpr double kStep = 1e-5, kSmooth = 0.01;  // radians
+    std::optional<JointGround> places[4];
+    for (int i = 0; const double share : {1 - kStep, 1., 0., kStep})
+        if (!(places[i++] = joint.at(share, JointOrder::Position))) return false;
+    qxLinear::Vector before = places[1]->place - places[0]->place,
+                     behind = places[3]->place - places[2]->place;
+    return before.normalize() && behind.normalize() && (behind - before).length() > kSmooth;
+}
+
 Joint jointPart(const Joint& joint, double from, double to) {
     if (!joint || !(std::abs(to - from) > 0)) return {};
     Joint part;
     part.degree = joint.degree;
+    std::vector<Crossing> breaks = joint.breaks;
+    const bool goesRound = std::min(from, to) < 0 || std::max(from, to) > 1;
+    if (goesRound && hasCornerAtSeam(joint)) breaks.push_back({0, 0});
     bool beginsAtBreak = false;
     for (const int turn : {-1, 0, 1})
-        for (Crossing c : joint.breaks) {
+        for (Crossing c : breaks) {
             c.share = (c.share + turn - from) / (to - from);
             beginsAtBreak |= std::abs(c.share) < 1e-9;
             if (c.share > 0 && c.share < 1) part.breaks.push_back(c);
@@ -101,12 +115,16 @@ Joint jointBeside(const Joint& joint, const zq_surface& surface, SurfaceEdge edg
         const auto apart = [&](const Point& a, const Point& b) {
             return distance(a, start) + distance(b, end);
         };
-        if (goesRound) {  // which way round
-            const auto quarter = joint.at(0.25, JointOrder::Position);
+        if (goesRound) {  // it may begin elsewhere, and run the other way round
+            const double nearest = shareNearest(joint, start);
+            constexpr double kSame = 1e-6;
+            const double begins = nearest < kSame || nearest > 1 - kSame ? 0 : nearest;
+            const auto quarter = joint.at(begins + 0.25 - std::floor(begins + 0.25), JointOrder::Position);
             const Point own = edgeAt(0.25), other = edgeAt(0.75);
-            return quarter && distance(quarter->place, own) > distance(quarter->place, other)
-                       ? reversedJoint(joint)
-                       : joint;
+            const bool isBackwards =
+                quarter && distance(quarter->place, own) > distance(quarter->place, other);
+            if (begins == 0) return isBackwards ? reversedJoint(joint) : joint;
+            return jointPart(joint, begins, isBackwards ? begins - 1 : begins + 1);
         }
         return apart(first->place, last->place) <= apart(last->place, first->place) ? joint
                                                                                     : reversedJoint(joint);

@@ -5,39 +5,29 @@
 
 #include "application/tolerances.h"
 #include "commands/commands.h"
+#include "commands/fillets/chain_ways.h"
 #include "commands/plain_surfaces.h"
 #include "commands/registry.h"
-#include "construction/contacts/contact_chain.h"
 #include "events/events.h"
 #include "geometry/joint_neighbours.h"
 #include "scene/item_kinds.h"
-#include "shapes/curves/rail_ways.h"
 #include "shapes/fillets/ring_pairs.h"
 #include "shapes/fillets/surface_blends.h"
+#include "shapes/joints/joint_shares.h"
 
 namespace {
 
 const CommandRow row(BlendSurface::kNumber, kMakesSurfaces, makeCommand<BlendSurface>);
 
-/// The same joint, by other shares of it.
-Joint passed(Joint joint, std::function<double(double)> shareAt, const std::function<double(double)>& back) {
-    for (Crossing& crossing : joint.breaks) crossing.share = back(crossing.share);
-    std::ranges::sort(joint.breaks, {}, &Crossing::share);
-    joint.at = [at = std::move(joint.at), shareAt = std::move(shareAt)](double share, JointOrder order) {
-        return at(shareAt(share), order);
-    };
-    return joint;
-}
-
-/// A picked chain by its length.
+/// A picked chain, and where on it the surface begins, by its length.
 class Side {
  public:
     Side(const std::vector<Input<MoContact>>& contacts, const BlendSurface::Anchor& anchor, bool isReversed)
         : m_chain(contacts) {
         if (isReversed) m_chain.reverse();
-        if (!m_chain.isComplete() || !(m_curve = m_chain.spaceCurve())) return;
-        m_ways.emplace(*m_curve);
-        if (!anchor.isChosen()) return;
+        if (!m_chain.isComplete()) return;
+        m_ways.emplace(m_chain);
+        if (!*m_ways || !anchor.isChosen()) return;
         const MoContact& picked = contacts[std::min<size_t>(anchor.contact, contacts.size() - 1)];
         const auto t = picked.arcLengthParameter(anchor.share, get_crv_fit_tolerance());
         const auto place = t ? picked.evaluateDerivatives(*t) : std::nullopt;
@@ -45,22 +35,16 @@ class Side {
         if (nearest) m_anchor = m_ways->shareAt(nearest->fraction);
     }
 
-    explicit operator bool() const { return m_curve && m_ways->length() > 0; }
+    explicit operator bool() const { return m_ways && *m_ways; }
     bool isRing() const { return m_chain.isClosed(); }
     bool isSmoothRing() const { return m_chain.isClosedSmooth(); }
     double anchor() const { return m_anchor; }
-    /// It has to live as long.
-    Joint joint() const {
-        return passed(
-            chainAsNeighbour({m_chain.begin(), m_chain.end()}),
-            [this](double way) { return m_ways->parameterAt(way * m_ways->length()); },
-            [this](double share) { return m_ways->shareAt(share); });
-    }
+    /// This has to live as long.
+    Joint joint() const { return m_ways->byLength(chainAsNeighbour({m_chain.begin(), m_chain.end()})); }
 
  private:
     MoMultiContact m_chain;
-    ZqOwned<zq_spline> m_curve;
-    std::optional<RailWays> m_ways;
+    std::optional<ChainWays> m_ways;
     double m_anchor = 0;
 };
 
@@ -115,10 +99,10 @@ int BlendSurface::run() {
             starts.first += turn, starts.second += side * turn;
         }
         joints[0] = ringFrom(joints[0], starts.first, false);
-        joints[1] = ringFrom(joints[1], starts.second, starts.isOpposite);
+        joints[1] = MS_corners_together(joints[0], ringFrom(joints[1], starts.second, starts.isOpposite));
     } else {
         const double from = a.anchor(), to = b.anchor();
-        joints[1] = passed(
+        joints[1] = jointByShares(
             joints[1], [=](double way) { return paired(way, from, to); },
             [=](double share) { return paired(share, to, from); });
     }

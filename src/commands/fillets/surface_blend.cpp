@@ -5,6 +5,7 @@
 
 #include "application/tolerances.h"
 #include "commands/fillets/chain_on_faces.h"
+#include "commands/fillets/chain_ways.h"
 #include "commands/plain_surfaces.h"
 #include "commands/registry.h"
 #include "commands/trim/idle_ends.h"
@@ -87,9 +88,17 @@ int BlendOf<Kind>::build(const std::vector<const zq_spline*>& profiles) {
         turnLike(a, b);
     const ChainOnFaces sides[] = {{a, onFirst}, {b, onSecond}};
     Joint joints[] = {sides[0].joint(), sides[1].joint()};
-    const double begins[] = {starts.first, starts.second};
+    double begins[] = {starts.first, starts.second};
+    // Lines inside faces are drawn by the chains' own parameters.
+    const ChainWays ways[] = {ChainWays(a), ChainWays(b)};
+    const bool isByLength =
+        areMatched && ways[0] && ways[1] && sides[0].isAlongEdges() && sides[1].isAlongEdges();
+    if (isByLength)
+        for (const int i : {0, 1})
+            joints[i] = ways[i].byLength(joints[i]), begins[i] = ways[i].shareAt(begins[i]);
     for (const int i : {0, 1})
         if (begins[i] > 0) joints[i] = jointPart(joints[i], begins[i], begins[i] + 1);
+    if (isByLength) joints[1] = MS_corners_together(joints[0], std::move(joints[1]));
 
     BlendOptions options;
     options.leavesStraight = starts.mayLeaveStraight;

@@ -283,8 +283,7 @@ void LiftedPairs::lift(Dag_node* node) {
 
 LiftedPairs::~LiftedPairs() {
     // They needn't lie in the branches any more: instances may have shared them with others.
-    std::erase_if(m_leaves,
-                  [](const Dag_node* leaf) { return DAG_is_deleted(leaf) || !needsPair(leaf); });
+    std::erase_if(m_leaves, [](const Dag_node* leaf) { return DAG_is_deleted(leaf) || !needsPair(leaf); });
     MO_symm_set_creation_allowed(true);
     makePairs(m_leaves);
     MO_symm_set_creation_allowed(m_before);
