@@ -5,6 +5,7 @@
 #include <set>
 
 #include "application/tolerances.h"
+#include "application/undo.h"
 #include "base/linear/matrix.h"
 #include "commands/commands.h"
 #include "commands/registry.h"
@@ -49,6 +50,23 @@ std::optional<CompactMesh> meshAround(const qxDMD::RefObject& object, const qxLi
     return mesh;
 }
 
+/// No step has the numbers: where an undo or redo passes a run, all is measured anew.
+class PassedRun final : public qxHearthBase::ModelCommand<PassedRun> {
+ public:
+    PassedRun(qxUndo::Group* group, MO_Command& command) : ModelCommand(group), m_command(command.handle()) {}
+    bool apply() override { return !hasBeenDone() || undo(); }
+    bool undo() override {
+        if (*m_command) (*m_command)->mistrustInputs();
+        return true;
+    }
+
+ private:
+    const std::shared_ptr<Dependent*> m_command;
+};
+void noteRun(MO_Command& command) {
+    if (qxHearthBase::undoGetGroup()) qxHearthBase::runCommand<PassedRun>(command);
+}
+
 }  // namespace
 
 template class CommandOf<DeviationMap>;
@@ -65,6 +83,7 @@ void AnalysisOf<Kind>::declare() {
 }
 
 int DeviationMap::run() {
+    noteRun(*command());
     MO_measure_at_vertices(tested->node());
     const qxLinear::Vector middle = middleOf(tested);
     const std::optional<CompactMesh> mesh = meshAround(tested, middle);
@@ -94,6 +113,7 @@ std::optional<double> DeviationMap::largest() const {
 }
 
 int ContactAnalysis::run() {
+    noteRun(*command());
     const qxLinear::Vector middle = middleOf(nodes[0]);
     CompactMesh all;
     std::vector<size_t> counts;
