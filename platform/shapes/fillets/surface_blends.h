@@ -21,7 +21,7 @@ struct BlendOptions {
     SectionCrown crown;         ///< of sections without tangents
     double from[2] = {0, 0}, to[2] = {1, 1};  ///< which part of each line
     std::vector<BlendLead> leads[2];          ///< between them, sections turn over little by little
-    JointDeviation tolerances{1e-3, 1.7e-4, 0.01};
+    JointDeviation tolerances = kCloseJoint;
     int mostSpans = 400;
     int evenSpans = 0;          ///< exactly so many; 0 for as few as it takes
     bool isShownRough = false;  ///< where it takes more spans, it comes as near as these allow

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <map>
 
-#include "application/tolerances.h"
 #include "commands/history.h"
 #include "commands/registry.h"
 #include "geometry/trims/stages.h"
@@ -75,7 +74,7 @@ int SurfaceOffsetTool::run() {
         ShellOffset how;
         how.distance = distance;
         how.tolerance = tolerance, how.spanFactor = spanFactor;
-        how.gap = std::max(tolerance, get_max_continuity_gap());
+        how.gap = std::max(tolerance, tolerances.apart);
         how.isTwoSided = bothSides, how.hasWalls = makesWalls;
         made = MS_offset_shell(parts, how);
     }

@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "commands/construction/offset_command.h"
+#include "commands/tolerances.h"
 #include "scene/places/instance.h"
 #include "shapes/offsets/offset_shell.h"
 
@@ -52,6 +53,7 @@ struct SurfaceOffsetTool final : OffsetCommand<SurfaceOffsetTool> {
     double tolerance = 1e-3;
     double spanFactor = 5;  ///< how many times the spans of its surface a result may have
     double deviation = 0;   ///< of the last run, at most
+    Tolerances tolerances;
 
     template <class Io>
     void fields(Io& io) {
@@ -68,6 +70,7 @@ struct SurfaceOffsetTool final : OffsetCommand<SurfaceOffsetTool> {
         io("tolerance", tolerance, FitTolerance);
         io("spanFactor", spanFactor, Range(1, 1000));
         io("deviation", deviation, NotCopied);
+        io("tolerances", tolerances, Since(2));
     }
     int run() override;
     std::vector<Dag_node*> resultsOn(int side) const;

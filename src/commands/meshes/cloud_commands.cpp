@@ -4,7 +4,6 @@
 #include <array>
 #include <cmath>
 
-#include "application/tolerances.h"
 #include "clouds/clouds.h"
 #include "clouds/meshes.h"
 #include "commands/meshes/mesh_input.h"
@@ -41,7 +40,7 @@ int CloudCurve::run() {
     if (!to.normalize()) to = {0, 0, 1};
 
     // The side that is nearest to the line is meant: so it has to lie before the cloud.
-    std::vector<Point> line = mesh.pointsOf(*spline);
+    std::vector<Point> line = mesh.pointsOf(*spline, tolerances.lines);
     for (Point& each : line) each = each * mesh.toWorld();
     const double way = wayBefore(CD_box(**cloud), line) * (isFromBehind ? 1 : -1);
     for (Point& each : line) each = (each + way * to) * mesh.toMesh();
@@ -50,7 +49,7 @@ int CloudCurve::run() {
     for (const qxGeom::MeshLine& part : meshLinesAlong(mesh.sorted(), line, to * mesh.toMesh()))
         for (const qxGeom::MeshCoordinate& place : part)
             points.push_back(Point(place.point) * mesh.toWorld());
-    ZqOwned<zq_spline> made = MO_curve_near_points(points, get_crv_fit_tolerance());
+    ZqOwned<zq_spline> made = MO_curve_near_points(points, tolerances.gap);
     return made && show(result, made.release(), "cloudcrv") ? 0 : 1;
 }
 

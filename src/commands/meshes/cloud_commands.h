@@ -1,6 +1,7 @@
 // Curves and surfaces made of point clouds. They follow the cloud.
 #pragma once
 #include "commands/command.h"
+#include "commands/tolerances.h"
 
 struct CD_Cloud;
 
@@ -14,6 +15,7 @@ struct CloudCurve final : CommandOf<CloudCurve> {
     qxLinear::Vector direction{0, 0, 1};  ///< that of the vector, where there is one
     bool isFromBehind = false;            ///< onto the side of the cloud that the direction leads to
     Output<Dag_node*> result;
+    Tolerances tolerances;
 
     template <class Io>
     void fields(Io& io) {
@@ -23,6 +25,7 @@ struct CloudCurve final : CommandOf<CloudCurve> {
         io("direction", direction);
         io("isFromBehind", isFromBehind);
         io("result", result);
+        io("tolerances", tolerances, Since(2));
     }
     int validate() const override { return cloud.value ? CommandOf::validate() : -2; }
     int run() override;
