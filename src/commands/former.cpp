@@ -281,6 +281,7 @@ static void readRounds(ioReadContext& io, Kind& r) {
     io(extended);
     io.chunk();
     io(r.tolerances);
+    if (!radii.empty()) r.radius = radii.back();
     for (size_t i = 0; i < edges.size(); ++i) {
         RoundedEdge& its = r.edges.emplace_back();
         its.edge = edges[i];

@@ -71,7 +71,7 @@ class RoundTasks {
     const std::vector<RoundEdge>& all() const { return m_tasks; }
 
     /// False where no two faces meet along the edge.
-    bool add(const RoundedEdge& its) {
+    bool add(const RoundedEdge& its, const MO_ValueLaw& common) {
         const zq_spline* curve = its.edge->xyzCurve(true);
         auto stretches = curve ? m_meetings.along(*curve) : std::vector<MeetingFaces::Stretch>();
         if (stretches.empty()) return false;
@@ -80,7 +80,8 @@ class RoundTasks {
                 curve = m_curves.emplace_back(std::move(whole)).get();
                 stretches[0].from = curve->start(), stretches[0].to = curve->end();
             }
-        const RadiusAlong radius(its.radius, MO_comes_back(*curve, m_reach), m_tolerance);
+        const RadiusAlong radius(its.radius.samples.empty() ? common : its.radius,
+                                 MO_comes_back(*curve, m_reach), m_tolerance);
         if (!(radius.most > 0)) return true;  // it stays sharp
         const auto lengthAt = [&](double t) { return zq_crvd_fs_bs(curve, t, m_tolerance); };
         const double start = lengthAt(stretches.front().from), length = lengthAt(stretches.back().to) - start;
@@ -214,6 +215,18 @@ bool RoundOf<Kind>::toggleExtension(int32_t edge) {
 }
 
 template <class Kind>
+bool RoundOf<Kind>::copySettings(const BaseCommand& from) {
+    if (!CommandOf<Kind>::copySettings(from)) return false;
+    const std::vector<RoundedEdge>& others = static_cast<const Kind&>(from).edges;
+    if (!others.empty() && !others.back().radius.samples.empty()) radius = others.back().radius;
+    for (size_t i = 0; i < edges.size(); ++i) {
+        edges[i].radius = others.empty() ? MO_ValueLaw() : others[std::min(i, others.size() - 1)].radius;
+        edges[i].isExtended = i < others.size() && others[i].isExtended;
+    }
+    return true;
+}
+
+template <class Kind>
 int RoundOf<Kind>::run() {
     this->leaveTrimEdges();
     const PickedFaces faces(surfaces, contacts);
@@ -221,7 +234,7 @@ int RoundOf<Kind>::run() {
     int status = 0;
     RoundTasks tasks(faces, together, tolerance);
     for (const RoundedEdge& edge : edges)
-        if (!tasks.add(edge)) status = EdgesHaveParted;  // it comes back when they meet again
+        if (!tasks.add(edge, radius)) status = EdgesHaveParted;  // it comes back when they meet again
     if (tasks.all().empty()) return showNothing(), status;
 
     FilletOptions options;

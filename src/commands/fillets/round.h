@@ -14,7 +14,7 @@ struct RoundNames {
 
 struct RoundedEdge {
     Input<MoContact> edge;
-    MO_ValueLaw radius;       ///< over 0 to 1; without values it is 1
+    MO_ValueLaw radius;       ///< its own, over 0 to 1
     bool isExtended = false;  ///< its fillet goes on beyond free ends, by one and a half radii
 
     template <class Io>
@@ -31,6 +31,7 @@ template <class Kind>
 struct RoundOf : CommandOf<Kind> {
     std::vector<Input<Dag_node*>> surfaces;
     std::vector<RoundedEdge> edges;  ///< each runs where two of the surfaces meet
+    MO_ValueLaw radius;              ///< of edges without one; 1 where it has no values
     std::vector<Output<Dag_node*>> fillets, corners;
     Output<Dag_node*> group;
     std::vector<Output<MO_Curve_on_Surface*>> contacts;
@@ -42,6 +43,7 @@ struct RoundOf : CommandOf<Kind> {
     void fields(Io& io) {
         io("surfaces", surfaces);
         io("edges", edges);
+        io("radius", radius);
         io("fillets", fillets);
         io("corners", corners);
         io("group", group);
@@ -56,6 +58,8 @@ struct RoundOf : CommandOf<Kind> {
     int validate() const override;
     bool isSameAnywhere() const override { return true; }
     int run() override;
+    /// Edges take the other one's radii, in their order.
+    bool copySettings(const BaseCommand& from) override;
 
     void addEdge(const MoContact& edge, double radius);
     /// Whether the edge's fillet is extended from now on.
