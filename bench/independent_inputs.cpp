@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "commands/commands.h"
+#include "commands/construction/surface_offset_tool.h"
 #include "commands/surfaces/cross_sections.h"
 #include "commands/surfaces/offset.h"
 #include "commands/surfaces/project.h"
@@ -30,6 +31,9 @@ Dag_node* pipe(int number) {
 void take(Offset& offset, int number) {
     offset.surfaces.emplace_back(pipe(number));
 }
+void take(SurfaceOffsetTool& tool, int number) {
+    tool.surfaces.emplace_back(DagNodeInstance(pipe(number)));
+}
 void take(CrossSections& sections, int number) {
     sections.nodes.emplace_back(DagNodeInstance(pipe(number)));
     sections.rows = {{2, 1, 8, 1}};
@@ -51,6 +55,9 @@ void take(Project& project, int number) {
 
 Dag_node* inputOf(const Offset& offset, size_t i) {
     return offset.surfaces[i].surface;
+}
+Dag_node* inputOf(const SurfaceOffsetTool& tool, size_t i) {
+    return tool.surfaces[i].surface->node();
 }
 Dag_node* inputOf(const CrossSections& sections, size_t i) {
     return sections.nodes[i]->node();
@@ -106,6 +113,10 @@ void measure(benchmark::internal::Benchmark* its) {
 }
 BENCHMARK(One<Offset>)->Name("one of many offset surfaces moves")->Apply(measure);
 BENCHMARK(All<Offset>)->Name("one of many offset surfaces moves | all of them do")->Apply(measure);
+BENCHMARK(One<SurfaceOffsetTool>)->Name("one of many surfaces in a shell moves")->Apply(measure);
+BENCHMARK(All<SurfaceOffsetTool>)
+    ->Name("one of many surfaces in a shell moves | all of them do")
+    ->Apply(measure);
 BENCHMARK(One<CrossSections>)->Name("one of many surfaces with sections moves")->Apply(measure);
 BENCHMARK(All<CrossSections>)
     ->Name("one of many surfaces with sections moves | all of them do")

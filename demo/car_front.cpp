@@ -1,6 +1,5 @@
 // The front half of a car: some forty curves, and everything else follows them. Programs can't make these commands through the
-// interface yet, so this one works inside the house. Their shape stands in
-// car_shape.h.
+// interface yet, so this one works inside the house. Their shape stands in car_shape.h.
 //
 //     car_front [folder]    (where the files go; otherwise the current folder)
 #include <vorel/VoGroupNode.h>
@@ -143,7 +142,8 @@ struct Panels {
 Panels makePanels() {
     Panels car;
     std::vector<MoContact> wing, door;
-    for (const double share : {0., 0.012, 0.1, 0.25, 0.4, 0.6, 0.8, 1.})
+    // The second section lies beside the first: so the nose crosses the middle square to it, and both halves are smooth.
+    for (const double share : {0., 0.002, 0.1, 0.25, 0.4, 0.6, 0.8, 1.})
         wing.push_back(curve("wing", [=](double h) { return flank(share * whereOnFlank(kDoor, h), h); }));
     for (const double x : {kDoor + kGap, 170., 205., kRear})
         door.push_back(curve("door", [=](double h) { return flank(whereOnFlank(x, kBelt * h), kBelt * h); }));

@@ -72,6 +72,15 @@ class VOREL_API MoVantorCmd {
     /// Until the next run. What it had hidden is seen again.
     void removeResult(const Uuid& id);
 
+    // What a program has shown and hidden by itself becomes the command's: the next run goes on from there. Each takes the place of all
+    // that there was.
+
+    using Groups = std::map<Uuid, std::shared_ptr<qxVantor::EntityContext>>;
+    Groups getResultGroups() const;
+    void setResults(const Contexts& results);
+    void setHiddenInputs(const Contexts& hidden);
+    void setResultGroups(const Groups& groups);
+
     // Of the last run that was done
 
     std::vector<std::string> getMessages() const;
@@ -95,6 +104,8 @@ class VOREL_API MoVantorCmd {
     explicit MoVantorCmd(qxVantor::GraphCommand* object);
     template <class Edit>
     void edit(Edit edit);
+    template <class Map, class Take>
+    void takeOver(const Map& map, Take take);
 
     std::unique_ptr<qxVantor::GraphCommand> m_own;  ///< while it has no history
     qxVantor::GraphCommand* m_object;

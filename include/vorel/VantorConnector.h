@@ -155,12 +155,13 @@ class VOREL_API VantorRunnerConnector final : public VantorConnector {
 /// Starts a program that tells where it can be reached.
 class VOREL_API VantorLauncher {
  public:
-    /// The second value is where the program waits for a connection; false and nothing once it has ended.
+    /// The second value is where the program waits for a connection; false and nothing once it has ended. When it ends by itself, a
+    /// thread of the launcher sends this: handlers come before the launch.
     Signal<bool, const std::string&> runningChanged;
     /// While a program is awaited. A handler may end it.
     Signal<> waiting;
 
-    VantorLauncher() = default;
+    VantorLauncher();
     VantorLauncher(const VantorLauncher&) = delete;
     VantorLauncher& operator=(const VantorLauncher&) = delete;
     virtual ~VantorLauncher();  ///< the program goes on
@@ -177,9 +178,9 @@ class VOREL_API VantorLauncher {
 
  private:
     std::string awaitEndpoint(const std::string& program);
-    void forgetProcess();
 
-    int m_process = 0;
+    struct Child;
+    std::unique_ptr<Child> m_child;
     bool m_isDetached = false;
 };
 

@@ -65,6 +65,8 @@ class VOREL_API ReadSerializer {
 
     /// How many things follow, of which each takes so many bytes at least. None for numbers below 0.
     size_t readCount(size_t bytesEach);
+    /// The same, where such a number can only be nonsense: it throws.
+    size_t readSize(size_t bytesEach);
     size_t remaining() const { return m_payload.size() - m_position; }
     void clear();
 
@@ -238,7 +240,7 @@ struct ContextInfo {
     int firstIndex =
         0;  ///< row of a line, first index of a control vertex, vertex of a cage, region of a trim edge
     int secondIndex = 0;      ///< column, second index (-1 on a curve), boundary
-    bool firstFlag = false;   ///< the line runs along u
+    bool firstFlag = false;   ///< u is the same all along the line, not v
     int thirdIndex = 0;       ///< step of a line
     bool secondFlag = false;  ///< the control vertex is a curve's
     int fourthIndex = 0;      ///< edge of a boundary; place of a curve on its surface, counted from 1
@@ -257,6 +259,20 @@ class VOREL_API EntityContext {
     static std::shared_ptr<EntityContext> query(const ContextInfo& info);
     /// Of all that is on the active pick list, and that graphs can read.
     static std::vector<std::shared_ptr<EntityContext>> queryPicked();
+
+    // ---- For programs that get shapes from a connection of their own. All of it can be undone.
+
+    /// Puts a shape into the scene. Null for none, and for one that can't be shown.
+    static std::shared_ptr<EntityContext> create(std::shared_ptr<GeometryContainer> shape);
+
+    // False for what isn't in the scene, and for parts of an object where it takes a whole one.
+
+    /// The object stays, and has this shape from now on. It has to be of the same kind.
+    virtual bool setGeometry(std::shared_ptr<GeometryContainer> shape);
+    virtual bool removeFromGraph();
+    virtual bool setInvisible(bool on);
+    /// Puts it on the active pick list, which has a wrapper for it.
+    virtual bool pick();
 };
 
 enum class NodeType : int {

@@ -53,7 +53,8 @@ class VOREL_API VoDagNodeExt {
     static bool isRelativeAnimated(const VoDagNode* node);
     /// A cluster moves the node, by itself, with a group, or by way of another cluster.
     static bool isRelativeClustered(const VoDagNode* node);
-    /// The node leaves all clusters, as does all that lies below it, and keeps the shape that they gave it.
+    /// The node leaves all clusters, as does all that lies below it, and keeps the shape that they gave it. With a cluster's
+    /// node, so does what the cluster moves.
     static void compressClusters(VoDagNode* node);
 
     // ---- The transform, without the updates that the operations of VoDagNode bring. kInvalidArgument for a null node.

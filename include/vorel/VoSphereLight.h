@@ -7,7 +7,7 @@ class VOREL_API VoSphereLight : public VoVolumeLight {
     /// Stands for nothing yet.
     VoSphereLight();
 
-    /// A new one at the origin, which the wrapper stands for from now on. kFailure without a scene.
+    /// A new one at the origin, which the wrapper stands for from now on. kNotCreated without a scene.
     VoStatusCode create();
     VoObjectType type() const override;
     VoObject* copyWrapper() const override;

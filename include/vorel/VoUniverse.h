@@ -197,8 +197,8 @@ class VOREL_API VoUniverse {
 
     // ---- Other scenes that this one shows
 
-    /// A scene or the data file of one, with those that it shows in its turn. The data file of a scene is made beside it, and used
-    /// again while the scene doesn't change. Null where that fails, and a message says why; and for one that is shown already. To have
+    /// A scene, an IGES file or the data file of one, with those that it shows in its turn. The data file of a scene is made beside it,
+    /// and used again while the scene doesn't change. An IGES file that has changed is read with the options of its first import. Null where that fails, and a message says why; and for one that is shown already. To have
     /// it at several places, add it as often to a set from createReferenceAlternative, and move the instances.
     static VoReferenceFile* importReferenceFile(const char* fileName);
     /// Null before there is a set to be an alternative to.

@@ -152,7 +152,11 @@ void Manager::closeGroup() {
     }
     if (closed.group->isEmpty() && !m_endLater) return;
 
+    const uint64_t firstToStay = m_followUp.group ? m_followUp.number : closed.number;
+    newestUseOfFreed = 0;
     dropUndone();
+    // What is done since the undo may have come upon records that were out of the scene, and are gone for good now.
+    m_endLater |= std::exchange(newestUseOfFreed, 0) >= firstToStay;
     keepFollowUp();
     closed.bytes = closed.group->getNumBytesUsed();
     m_bytes += closed.bytes;

@@ -3,6 +3,17 @@
 #include "nurbs/records.h"
 #include "nurbs/rings.h"
 
+void Fingerprint::add(std::span<const double> numbers) {
+    mix(numbers.size());
+    constexpr size_t kLanes = 4;  // side by side, as each step of one waits for the last
+    Fingerprint lanes[kLanes];
+    const size_t even = numbers.size() / kLanes * kLanes;
+    for (size_t i = 0; i < even; i += kLanes)
+        for (size_t k = 0; k < kLanes; ++k) lanes[k].add(numbers[i + k]);
+    for (const Fingerprint& lane : lanes) mix(lane.m_value);
+    for (const double number : numbers.subspan(even)) add(number);
+}
+
 void Fingerprint::add(const zq_spline* curve) {
     mix(curve != nullptr);
     if (!curve) return;

@@ -16,10 +16,7 @@ class Fingerprint {
     void add(T number) { mix(static_cast<uint64_t>(number)); }
     void add(double number) { mix(std::bit_cast<uint64_t>(number)); }
     void add(const void* thing) { mix(reinterpret_cast<uintptr_t>(thing)); }
-    void add(std::span<const double> numbers) {
-        mix(numbers.size());
-        for (const double number : numbers) add(number);
-    }
+    void add(std::span<const double> numbers);
     // Null counts, too.
     void add(const zq_spline* curve);
     void add(const zq_surface* surface);

@@ -301,7 +301,9 @@ AA_Status Aa_channel_shift(Aa_Channel* channel, float frames) {
     float from = 0;
     float to = 0;
     if (!Aa_channel_time_range(channel, from, to)) return AA_Status::NoValue;
-    return Aa_channel_apply_warp(channel, AN_create_two_key_action(from + frames, from, to + frames, to));
+    Aa_ParamCurve* const later = AN_create_two_key_action(from + frames, from, to + frames, to);
+    later->before = later->after = AA_IDENTITY;  // what goes on outside its keys does so later, too
+    return Aa_channel_apply_warp(channel, later);
 }
 
 AA_Status Aa_channel_bake(Aa_Channel* channel, float from, float to, float step) {

@@ -9,7 +9,8 @@
 namespace {
 
 constexpr double kNear = 1e-4;                   // frames or units that don't count
-constexpr double kSteepest = 89.9 * M_PI / 180;  // no tangent is steeper
+constexpr double kSteepest = 89.9 * M_PI / 180;  // no straight piece leaves or arrives steeper
+constexpr double kSteepestSlope = 1e5;           // evaluation takes 10 times that for upright
 uint32_t defaultTypes = Aa_tangent_flags(AN_TAN_SMOOTH, AN_TAN_SMOOTH);
 
 struct Direction {
@@ -18,14 +19,21 @@ struct Direction {
 };
 
 Direction ofAngle(double angle) {
-    angle = std::clamp(angle, -kSteepest, kSteepest);
     return {std::cos(angle), std::sin(angle)};
 }
 
-/// The angle of the line between two keys, 0 where they are as good as one.
-double chordAngle(const Aa_Keyframe& a, const Aa_Keyframe& b) {
+Direction ofSlope(double slope) {
+    return ofAngle(std::atan(std::clamp(slope, -kSteepestSlope, kSteepestSlope)));
+}
+
+/// Of the line between two keys, 0 where they are as good as one.
+double chordSlope(const Aa_Keyframe& a, const Aa_Keyframe& b) {
     const double time = static_cast<double>(b.time) - a.time;
-    return std::abs(time) <= kNear ? 0 : std::atan((b.value - a.value) / time);
+    return std::abs(time) <= kNear ? 0 : (b.value - a.value) / time;
+}
+
+double chordAngle(const Aa_Keyframe& a, const Aa_Keyframe& b) {
+    return std::clamp(std::atan(chordSlope(a, b)), -kSteepest, kSteepest);
 }
 
 /// Steeper than the chord: twice its angle at first, and never upright.
@@ -38,17 +46,14 @@ double fastAngle(const Aa_Keyframe& a, const Aa_Keyframe& b) {
 /// The slopes of both chords, each weighted with the length of the other.
 Direction smooth(const Aa_Keyframe* before, const Aa_Keyframe& key, const Aa_Keyframe* next) {
     if (!before && !next) return {};
-    if (!before) return ofAngle(chordAngle(key, *next));
-    if (!next) return ofAngle(chordAngle(*before, key));
+    if (!before) return ofSlope(chordSlope(key, *next));
+    if (!next) return ofSlope(chordSlope(*before, key));
     const auto length = [](const Aa_Keyframe& a, const Aa_Keyframe& b) {
         return std::hypot(static_cast<double>(b.time) - a.time, b.value - a.value);
     };
-    const auto slope = [](const Aa_Keyframe& a, const Aa_Keyframe& b) {
-        return std::tan(std::clamp(chordAngle(a, b), -kSteepest, kSteepest));
-    };
     const double first = length(*before, key);
     const double second = length(key, *next);
-    return ofAngle(std::atan((first * slope(key, *next) + second * slope(*before, key)) / (first + second)));
+    return ofSlope((first * chordSlope(key, *next) + second * chordSlope(*before, key)) / (first + second));
 }
 
 /// The side's own tangent; none where it follows the other side or stays.

@@ -1,6 +1,9 @@
 // Who answers what the scene asks.
 #include "scene/asks.h"
 
+#include <algorithm>
+#include <array>
+
 #include "animation/clusters/clusters.h"
 #include "animation/item_life.h"
 #include "animation/skeletons/solving.h"
@@ -8,7 +11,9 @@
 #include "application/redraw.h"
 #include "commands/fillets/fillet.h"
 #include "commands/history.h"
+#include "construction/dependence.h"
 #include "construction/node_history.h"
+#include "display/entities/displayables.h"
 #include "display/entities/shown.h"
 #include "display/views/camera_list.h"
 #include "display/views/windows.h"
@@ -20,8 +25,21 @@
 #include "scene/symmetry/symmetry_upkeep.h"
 #include "shading/lights.h"
 #include "shading/render_info.h"
+#include "universe/universe.h"
 
 DAG_NodeKind kindOfNode(DagType type);  // nodes.cpp
+
+namespace {
+
+bool isReadByAny(const Dag_node* node) {
+    using enum DependenceLink::Role;
+    const Dependence* graph = VO_getDependence();
+    return graph && std::ranges::any_of(std::array{Reads, ComesBehind}, [=](DependenceLink::Role role) {
+        return !graph->linkedWith(node, role, Dependence::WithAbsent).empty();
+    });
+}
+
+}  // namespace
 
 constinit const SceneAsks sceneAsks = {
     .kindOf = kindOfNode,
@@ -65,6 +83,10 @@ constinit const SceneAsks sceneAsks = {
     .layerGone = DISP_leave_layer,
     .makeMirroredCopies = MO_symm_allow_all,
     .removeMirroredCopies = MO_symm_remove_all,
+    .isReflectionRead =
+        [](const Dag_node* leaf, const Dag_node* right) {
+            return isReadByAny(right) || !DISP_resting_on(leaf).empty();
+        },
 
     .itemDeleted = ST_itemDeleted,
     // Vertices may come back until they are freed: animation hears of that.

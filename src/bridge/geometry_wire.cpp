@@ -256,7 +256,7 @@ std::shared_ptr<CurveContainer> readCurve(ReadSerializer& reader, bool isOnSurfa
     const bool isRational = reader.readBool();
     reader.readU16();  // closed and periodic: the shape tells
     const size_t dim = isOnSurface ? 2 : 3;
-    const size_t count = reader.readCount(dim * kNumber);
+    const size_t count = reader.readSize(dim * kNumber);
     auto curve = CurveContainer::create(degree, static_cast<int>(count), isRational);
     require(curve != nullptr);
     const std::shared_ptr<zq_spline> spline = curve->getSpline();
@@ -280,8 +280,9 @@ constexpr size_t kLeastCurveBytes = 8 + 4 * 2 * kNumber;
 
 std::vector<std::shared_ptr<CurveContainer>> readCurves(ReadSerializer& reader, bool areOnSurface) {
     std::vector<std::shared_ptr<CurveContainer>> curves;
-    for (size_t left = reader.readCount(kLeastCurveBytes); left > 0; --left)
-        curves.push_back(readCurve(reader, areOnSurface));
+    const size_t count =
+        areOnSurface ? reader.readCount(kLeastCurveBytes) : reader.readSize(kLeastCurveBytes);
+    for (size_t left = count; left > 0; --left) curves.push_back(readCurve(reader, areOnSurface));
     return curves;
 }
 
@@ -297,7 +298,7 @@ std::shared_ptr<SurfaceContainer> readSurface(ReadSerializer& reader) {
     const int degreeU = readDegree(reader), degreeV = readDegree(reader);
     const bool isRational = reader.readBool();
     reader.readU32();  // closed and periodic: the shape tells
-    const size_t countU = reader.readCount(3 * kNumber), countV = reader.readCount(3 * kNumber);
+    const size_t countU = reader.readSize(3 * kNumber), countV = reader.readSize(3 * kNumber);
     require(reader.remaining() / (3 * kNumber) >= countU * countV);
     const auto surface = SurfaceContainer::create(degreeU, degreeV, static_cast<int>(countU),
                                                   static_cast<int>(countV), isRational);
@@ -332,13 +333,13 @@ std::shared_ptr<GeometryContainer> readBody(ReadSerializer& reader) {
     const size_t end = text.find(kLast);
     require(end != std::string::npos);
     text.resize(std::min(text.size(), end + kLast.size() + kVersionLetters));
-    const auto body = TSplineContainer::fromKPN(text);
-    require(body != nullptr);
-    return body;
+    // The other shapes are none the worse for it.
+    if (auto body = TSplineContainer::fromKPN(text)) return body;
+    return std::make_shared<TSplineContainer>(L"This is no body");
 }
 
 void readPlaces(ReadSerializer& reader, std::vector<qxGeom::Float3>& places) {
-    places.resize(reader.readCount(3 * kNumber));
+    places.resize(reader.readSize(3 * kNumber));
     constexpr size_t kAtOnce = 1024;
     double numbers[3 * kAtOnce];
     for (size_t i = 0; i < places.size(); i += kAtOnce) {
@@ -351,7 +352,7 @@ void readPlaces(ReadSerializer& reader, std::vector<qxGeom::Float3>& places) {
 std::shared_ptr<GeometryContainer> readMesh(ReadSerializer& reader) {
     const auto mesh = std::make_shared<qxGeom::CompactMesh>();
     readPlaces(reader, mesh->vertices);
-    mesh->triangles.resize(reader.readCount(sizeof(qxGeom::Triangle)));
+    mesh->triangles.resize(reader.readSize(sizeof(qxGeom::Triangle)));
     reader.readBytes(reinterpret_cast<char*>(mesh->triangles.data()),
                      mesh->triangles.size() * sizeof(qxGeom::Triangle));
     readPlaces(reader, mesh->normals);
@@ -375,7 +376,7 @@ std::shared_ptr<GeometryContainer> readCurveGroup(ReadSerializer& reader) {
 std::shared_ptr<GeometryContainer> readSurfaceGroup(ReadSerializer& reader) {
     constexpr size_t kLeastBytes = 15 + 4 * 3 * kNumber;
     std::vector<std::shared_ptr<SurfaceContainer>> surfaces;
-    for (size_t left = reader.readCount(kLeastBytes); left > 0; --left)
+    for (size_t left = reader.readSize(kLeastBytes); left > 0; --left)
         surfaces.push_back(readSurface(reader));
     return std::make_shared<SurfaceGroupContainer>(std::move(surfaces), JoinType(reader.readU32()),
                                                    DecodeMatrix().rows);

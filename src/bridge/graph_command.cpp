@@ -4,7 +4,9 @@
 #include <deque>
 #include <filesystem>
 #include <map>
+#include <set>
 
+#include "application/undo.h"
 #include "base/os/files.h"
 #include "base/text.h"
 #include "base/uuid.h"
@@ -27,12 +29,15 @@
 #include "geometry/meshes/meshes.h"
 #include "geometry/transforms.h"
 #include "modelling/cage_shapes.h"
+#include "options/global.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
 #include "scene/look/display_modes.h"
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/polysets.h"
+#include "system/user_messages.h"
+#include "universe/universe.h"
 #include "vorel/VantorConnector.h"
 
 namespace qxVantor {
@@ -72,9 +77,11 @@ class Runner {
         m_runner->sendScaleFactor(perCentimetre);
         InputNodes nodes;
         for (const GraphInput& input : inputs) nodes.push_back(inputNode(input));
+        api_status_printf("Sending input data");
         const auto given = m_runner->setInputs(nodes);
         if (!given || given->getErrorCode() != ErrorCode::None) return nullptr;
         m_missing = given->getMissingInputs();
+        api_status_printf("Running script");
         const auto calculated = m_runner->calculate();
         return calculated && calculated->getErrorCode() == ErrorCode::None ? calculated : nullptr;
     }
@@ -94,26 +101,40 @@ size_t countObjects(const std::vector<GraphInput>& inputs) {
     return count;
 }
 
+/// There can be very many: one walk finds them all.
 void setHidden(const std::vector<HiddenObject>& objects, bool areHidden) {
-    for (const HiddenObject& each : objects) {
-        const GraphObject object = graphObject(each.info());
-        if (object.node) areHidden ? DU_hide_node(*object.node) : DU_show_node(*object.node);
-        if (object.entity) areHidden ? DISP_hide(*object.entity) : DISP_show(*object.entity);
-    }
+    const std::set<HiddenObject> wanted(objects.begin(), objects.end());
+    std::vector<Dag_node*> nodes;
+    std::vector<VO_Displayable*> entities;
+    const auto look = [&](Dag_node* node) {
+        if (node->uuid.valid() && wanted.contains({node->uuid.get(), false})) nodes.push_back(node);
+    };
+    for (Dag_node* top = wanted.empty() ? nullptr : VO_getWorld(); top; top = top->next)
+        DAG_for_each_below(top, look);
+    if (const DisplayableList* list = wanted.empty() ? nullptr : VO_getDisplayableList())
+        for (const auto& each : list->all)
+            if (each->uuid.valid() && wanted.contains({each->uuid.get(), true}))
+                entities.push_back(each.get());
+    const qxHearthBase::RecordsStay stay;  // whoever hears of one may delete others
+    for (Dag_node* node : nodes)
+        if (!DAG_is_deleted(node)) areHidden ? DU_hide_node(node) : DU_show_node(node);
+    for (VO_Displayable* entity : entities)
+        if (!entity->isDeleted) areHidden ? DISP_hide(entity) : DISP_show(entity);
 }
+
+}  // namespace
 
 std::vector<HiddenObject> hiddenObjects(const std::vector<ContextInfo>& contexts) {
     std::vector<HiddenObject> hidden;
+    std::set<HiddenObject> met;
     for (const ContextInfo& info : contexts) {
         const HiddenObject object{info.entityId,
                                   info.contextType >= GeometryContextType::ConstructionPoint &&
                                       info.contextType <= GeometryContextType::ConstructionPlane};
-        if (std::ranges::find(hidden, object) == hidden.end()) hidden.push_back(object);
+        if (met.insert(object).second) hidden.push_back(object);
     }
     return hidden;
 }
-
-}  // namespace
 
 ContextInfo HiddenObject::info() const {
     return {isEntity ? GeometryContextType::ConstructionPoint : GeometryContextType::Surface, id};
@@ -141,8 +162,17 @@ struct GraphCommand::Putting {
 
     void leave(GraphShape& shape) {
         leaving.insert(leaving.end(), shape.nodes.begin(), shape.nodes.end());
+        if (shape.group) leaving.push_back(shape.group);
         if (shape.entity) leavingEntities.push_back(shape.entity);
         shape = {};
+    }
+    static bool isThere(const Dag_node* node) { return node && !DAG_is_deleted(node); }
+
+    /// New ones show what the user's options don't switch off.
+    static void drawAsWanted(Dag_node* node, const char* editPoints, const char* cvs, const char* hull) {
+        DAG_set_disp_draw_edit_points(node, tuiIntegerOption(editPoints) != 0);
+        DAG_set_disp_draw_cvs(node, tuiIntegerOption(cvs) != 0);
+        DAG_set_disp_draw_hull(node, tuiIntegerOption(hull) != 0);
     }
     void resize(GraphShape& shape, size_t count) {
         while (shape.nodes.size() > count) leaving.push_back(shape.nodes.back()), shape.nodes.pop_back();
@@ -150,15 +180,22 @@ struct GraphCommand::Putting {
     }
 
     bool show(Output<Dag_node*>& node, const CurveContainer& curve, const char* name) {
+        const bool isNew = !isThere(node);
         zq_spline* spline = zq_copy(curve.getSpline().get());
         MO_transform_zq_spline(toScene.rows, spline);
-        return command.show(node, spline, name);
+        const bool isShown = command.show(node, spline, name);
+        if (isNew && isShown) drawAsWanted(node, "mo_disp_crv_edit", "mo_disp_crv_cv", "mo_disp_crv_hull");
+        return isShown;
     }
     bool show(Output<Dag_node*>& node, const SurfaceContainer& container, const char* name) {
+        const bool isNew = !isThere(node);
         ZqOwned<zq_surface> surface(zq_copy(container.getSurface().get()));
         MO_transform_zq_surface(toScene.rows, surface.get());
-        ZqOwnedFaces faces = buildFaces(container, *surface);
-        return command.show(node, std::move(surface), std::move(faces), name);
+        auto faces = buildFaces(container, *surface);
+        const bool isShown = faces && command.show(node, std::move(surface), std::move(*faces), name);
+        if (isNew && isShown)
+            drawAsWanted(node, "mo_disp_srf_key_point", "mo_disp_srf_cv", "mo_disp_srf_hull");
+        return isShown;
     }
     template <class Members>
     bool showMembers(GraphShape& shape, const Members& members, const char* name) {
@@ -167,8 +204,6 @@ struct GraphCommand::Putting {
         for (size_t i = 0; i < members.size(); ++i) isShown &= show(shape.nodes[i], *members[i], name);
         return isShown;
     }
-
-    static bool isThere(const Dag_node* node) { return node && !DAG_is_deleted(node); }
 
     bool showMesh(Output<Dag_node*>& node, const MeshContainer& container, const char* name) {
         qxGeom::CompactMesh mesh = *container.getMesh();
@@ -228,6 +263,7 @@ struct GraphCommand::Putting {
 
     bool put(GraphShape& shape, const GeometryContainer& container, const char* name) {
         shape.kind = container.getType();
+        if (container.isNull()) return false;
         const auto one = [&]() -> Output<Dag_node*>& { return shape.nodes.resize(1), shape.nodes[0]; };
         switch (shape.kind) {
             case GeometryType::Curve:
@@ -253,13 +289,6 @@ struct GraphCommand::Putting {
         }
     }
 
-    static size_t countOf(const GeometryContainer& container) {
-        if (container.getType() == GeometryType::CurveGroup)
-            return static_cast<const CurveGroupContainer&>(container).getCurves().size();
-        if (container.getType() == GeometryType::SurfaceGroup)
-            return static_cast<const SurfaceGroupContainer&>(container).getSurfaces().size();
-        return 1;
-    }
     static const char* nameOf(GeometryType type) {
         switch (type) {
             case GeometryType::Curve:
@@ -273,6 +302,17 @@ struct GraphCommand::Putting {
             default:
                 return "vantor_subdiv";
         }
+    }
+
+    /// Shapes that are one lie in a group of their own.
+    std::vector<Dag_node*> gathered(GraphShape& shape) {
+        std::vector<Dag_node*> nodes;
+        for (const auto& node : shape.nodes)
+            if (isThere(node)) nodes.push_back(node);
+        if (shape.kind != GeometryType::CurveGroup && shape.kind != GeometryType::SurfaceGroup) return nodes;
+        const bool areCurves = shape.kind == GeometryType::CurveGroup;
+        command.gather(shape.group, nodes, areCurves ? "vantor_polyCurve" : "vantor_polySurface", 1);
+        return isThere(shape.group) ? std::vector{shape.group.value} : std::vector<Dag_node*>();
     }
 
     /// Each shape gets what the next one of its kind was before: others may have come or gone in between.
@@ -293,24 +333,21 @@ struct GraphCommand::Putting {
 
     void put(GraphResult& result, const BakedEntity& output) {
         const std::string name = output.name.empty() ? "graph" : strUtil::toUtf8(output.name);
-        // One shape has the result's name; several lie in a group that has it.
-        const bool isAlone = output.geometry.size() == 1 && countOf(*output.geometry[0]) == 1;
         keepKinds(result.shapes, output);
         std::vector<Dag_node*> nodes;
         for (size_t i = 0; i < output.geometry.size(); ++i) {
             GraphShape& shape = result.shapes[i];
-            isAllShown &= put(shape, *output.geometry[i],
-                              isAlone ? name.c_str() : nameOf(output.geometry[i]->getType()));
+            isAllShown &= put(shape, *output.geometry[i], nameOf(output.geometry[i]->getType()));
             std::erase_if(shape.nodes, [](const auto& node) { return !node.value; });
-            for (const auto& node : shape.nodes)
-                if (isThere(node)) nodes.push_back(node);
+            const std::vector<Dag_node*> its = gathered(shape);
+            nodes.insert(nodes.end(), its.begin(), its.end());
         }
-        command.gather(result.group, nodes, name.c_str());
+        command.gather(result.group, nodes, name.c_str(), 1);
         std::vector<HiddenObject> hidden = hiddenObjects(output.contexts);
+        const std::set<HiddenObject> stay(hidden.begin(), hidden.end());
         std::vector<HiddenObject> shown;
-        std::ranges::copy_if(result.hidden, std::back_inserter(shown), [&](const HiddenObject& each) {
-            return std::ranges::find(hidden, each) == hidden.end();
-        });
+        std::ranges::copy_if(result.hidden, std::back_inserter(shown),
+                             [&](const HiddenObject& each) { return !stay.contains(each); });
         result.hidden = std::move(hidden);
         setHidden(shown, false);
         setHidden(result.hidden, true);
@@ -335,6 +372,7 @@ struct GraphCommand::Putting {
 
 int GraphCommand::run() {
     if (!findScript()) return kNoScript;
+    api_status_printf("Connecting to Vantor");
     const CommandsInUse inUse;  // who waits may do anything to the scene
     MO_Command* const record = command();
     std::shared_ptr<CalculateRequest> answer;
@@ -357,6 +395,7 @@ int GraphCommand::run() {
     }
     if (isOutOfDate) return kLostInputs;
 
+    api_status_printf("Baking geometry");
     messages = answer->getMessages();
     removedInputs = answer->getRemovedInputNodes();
     addedInputs = answer->getAddedInputNodes();
@@ -414,6 +453,21 @@ bool GraphCommand::onNewParameters(Dag_node* node, const NewParameters& paramete
             hasChanged |= object.numbers != before;
         }
     return hasChanged;
+}
+
+bool GraphCommand::showAlone(GraphShape& shape, const GeometryContainer& geometry) {
+    auto object = std::make_unique<GraphCommand>();
+    GraphCommand& graph = *object;
+    MO_Command* command = MO_cmd_add(kNumber, std::move(object));
+    if (!command) return false;
+    Putting putting{graph, {}, {}, {}};
+    const bool isNew = shape.nodes.empty() && !shape.entity;
+    const bool isShown = putting.put(shape, geometry, Putting::nameOf(geometry.getType()));
+    putting.gathered(shape);
+    if (isNew && !isShown) putting.leave(shape);
+    putting.finish();
+    MO_cmd_free(&command);
+    return isShown;
 }
 
 void GraphCommand::removeResult(const Uuid& id) {

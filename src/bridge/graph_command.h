@@ -48,14 +48,19 @@ struct GraphShape {
     GeometryType kind{};
     std::vector<Output<Dag_node*>> nodes;  ///< several for shapes that are one
     Output<VO_Displayable*> entity;
+    Output<Dag_node*> group;  ///< that such shapes lie in
 
     template <class Io>
     void fields(Io& io) {
         io("kind", kind, Range(GeometryType::Null, GeometryType::Mesh));
         io("nodes", nodes);
         io("entity", entity);
+        io("group", group, Since(2));
     }
 };
+
+/// What is known of an object's shape, to show another one in its place. Members of a group are one shape when they are of one kind.
+GraphShape graphShape(const GraphObject& object);
 
 /// An object whose place a result takes, by its identifier: the command neither reads nor makes it.
 struct HiddenObject {
@@ -70,6 +75,8 @@ struct HiddenObject {
     auto operator<=>(const HiddenObject&) const = default;
     ContextInfo info() const;
 };
+/// Each once.
+std::vector<HiddenObject> hiddenObjects(const std::vector<ContextInfo>& contexts);
 
 struct GraphResult {
     Uuid id{};  ///< of the graph's node
@@ -131,6 +138,9 @@ struct GraphCommand final : CommandOf<GraphCommand> {
 
     /// Asks for a script that isn't where it was. True where there is one.
     bool findScript();
+    /// Shows a shape, in the place of the one that is there, and keeps no command for it.
+    static bool showAlone(GraphShape& shape, const GeometryContainer& geometry);
+
     /// With its shapes; what it has hidden is seen again.
     void removeResult(const Uuid& id);
 

@@ -13,7 +13,7 @@ struct GraphObject {
     std::optional<Input<Dag_node*>> node;
     std::optional<Input<MoContact>> curve;
     std::optional<Input<VO_Displayable*>> entity;
-    /// Of a control vertex its indices, -1 as the second one on a curve; of a line of them row, column and step, and 1 along u; of a
+    /// Of a control vertex its indices, -1 as the second one on a curve; of a line of them row, column and step, and 1 where u is constant; of a
     /// vertex its number.
     std::array<int32_t, 4> numbers{};
 
@@ -38,13 +38,17 @@ ContextInfo infoOf(const GraphObject& object);
 /// In the world, as users see it. Null where there is no shape.
 std::shared_ptr<GeometryContainer> shapeOf(const GraphObject& object);
 
-/// As messages want it.
-class SceneContext final : public EntityContext {
+/// As messages and programs want it.
+class SceneContext : public EntityContext {
  public:
     explicit SceneContext(GraphObject o) : object(std::move(o)) {}
     ContextInfo getContextInfo() const override { return infoOf(object); }
     std::shared_ptr<GeometryContainer> getGeometry() const override { return shapeOf(object); }
     bool isValid() const override { return object.isThere(); }
+    bool setGeometry(std::shared_ptr<GeometryContainer> shape) override;
+    bool removeFromGraph() override;
+    bool setInvisible(bool on) override;
+    bool pick() override;
 
     const GraphObject object;
 };

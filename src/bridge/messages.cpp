@@ -110,7 +110,7 @@ GetScriptRequest::GetScriptRequest(IConnector* connector, int id)
 void GetScriptRequest::onRead(ReadSerializer& reader) {
     m_id = reader.readUuid();
     m_path = reader.readWString();
-    for (size_t left = reader.readCount(kUuidBytes + sizeof(uint32_t)); left > 0; --left) {
+    for (size_t left = reader.readSize(kUuidBytes + sizeof(uint32_t)); left > 0; --left) {
         const Uuid node = reader.readUuid();
         m_contexts.emplace_back(node, readContexts(reader));
     }

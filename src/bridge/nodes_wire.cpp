@@ -67,7 +67,7 @@ void writeContexts(WriteSerializer& writer, const std::vector<ContextInfo>& cont
 
 std::vector<ContextInfo> readContexts(ReadSerializer& reader) {
     std::vector<ContextInfo> contexts;
-    for (size_t left = reader.readCount(sizeof(uint16_t) + sizeof(Uuid)); left > 0; --left) {
+    for (size_t left = reader.readSize(sizeof(uint16_t) + sizeof(Uuid)); left > 0; --left) {
         ContextInfo& info = contexts.emplace_back();
         info.contextType = static_cast<GeometryContextType>(reader.readI16());
         info.entityId = reader.readUuid();
@@ -84,6 +84,7 @@ void writePicked(WriteSerializer& writer, const SelectInputNode& node) {
     std::vector<ContextInfo> contexts;
     std::deque<std::shared_ptr<GeometryContainer>> geometries;
     for (const auto& context : node.getValue()) {
+        if (!context) continue;
         contexts.push_back(context->getContextInfo());
         geometries.push_back(context->getGeometry());
     }

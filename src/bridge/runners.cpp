@@ -50,16 +50,15 @@ struct VantorInstance {
 std::optional<VantorInstance> startRunner() {
     VantorInstance runner{
         std::make_shared<VantorRunnerConnector>(), std::make_shared<VantorRunnerLauncher>(), {}};
-    bool isOpen = false;
-    const int handler =
-        runner.launcher->runningChanged.connect([&](bool isRunning, const std::string& endpoint) {
+    // The handler stays: the launcher's own thread may be sending by the time that it has been launched.
+    runner.launcher->runningChanged.connect(
+        [connector = runner.connector](bool isRunning, const std::string& endpoint) {
             if (!isRunning) return;
-            runner.connector->setEndpoing(endpoint);
-            isOpen = runner.connector->open();
+            connector->setEndpoing(endpoint);
+            connector->open();
         });
-    const bool isRunning = runner.launcher->launch();
-    runner.launcher->runningChanged.disconnect(handler);
-    if (!isRunning || !isOpen) return {};
+    if (!runner.launcher->launch() || runner.connector->getCurrentState() != ConnectionState::Connected)
+        return {};
     return runner;
 }
 

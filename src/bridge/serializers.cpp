@@ -52,22 +52,25 @@ Uuid ReadSerializer::readUuid() {
     return read<Uuid>();
 }
 
-size_t ReadSerializer::readCount(size_t bytesEach) {
-    const auto count = read<int32_t>();
-    if (count <= 0) return 0;
-    if (remaining() / bytesEach < size_t(count))
+size_t ReadSerializer::readSize(size_t bytesEach) {
+    const size_t count = readU32();
+    if (remaining() / bytesEach < count)
         throw std::runtime_error("Reached end of buffer while parsing message data");
     return count;
 }
+size_t ReadSerializer::readCount(size_t bytesEach) {
+    const bool isNegative = remaining() >= sizeof(int32_t) && m_payload[m_position + 3] < 0;
+    return isNegative ? (readU32(), 0) : readSize(bytesEach);
+}
 
 std::string ReadSerializer::readString() {
-    std::string text(readCount(1), '\0');
+    std::string text(readSize(1), '\0');
     readBytes(text.data(), text.size());
     return text;
 }
 
 std::wstring ReadSerializer::readWString() {
-    std::u16string units(readCount(2), u'\0');
+    std::u16string units(readSize(2), u'\0');
     readArray(units.data(), units.size());
     std::wstring text;
     text.reserve(units.size());

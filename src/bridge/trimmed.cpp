@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <stdexcept>
 
 #include "geometry/tolerance_record.h"
 #include "geometry/world_copies.h"
@@ -133,7 +132,7 @@ ZqOwned<zq_curve> joinedLoop(const CurveGroupContainer& loop) {
 
 }  // namespace
 
-ZqOwnedFaces buildFaces(const SurfaceContainer& container, const zq_surface& surface) {
+std::optional<ZqOwnedFaces> buildFaces(const SurfaceContainer& container, const zq_surface& surface) {
     zq_face* ring = nullptr;
     ZqOwnedFaces owner;
     for (const auto& face : container.getFaces()) {
@@ -145,7 +144,7 @@ ZqOwnedFaces buildFaces(const SurfaceContainer& container, const zq_surface& sur
         for (const auto& curve : curves) plain.push_back(curve.get());
         zq_face* built = zq_face_crv_uv_arr_t(&surface, static_cast<int>(plain.size()), plain.data(),
                                               container.getFitTolerance(), nullptr);
-        if (!built) throw std::runtime_error("Loops that bound nothing");
+        if (!built) return std::nullopt;
         for (auto& curve : curves) (void)curve.release();
         (void)owner.release();
         zq_join_ring(ring, built);

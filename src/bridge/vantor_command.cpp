@@ -118,6 +118,10 @@ MoVantorCmd::Contexts MoVantorCmd::getResults() const {
                     contexts[result.id].push_back(
                         std::make_shared<qxVantor::SceneContext>(std::move(object)));
             };
+            if (shape.group) {
+                add(qxDMD::PickItem(DagNodeInstance(shape.group.value)));
+                continue;
+            }
             for (const auto& node : shape.nodes) add(qxDMD::PickItem(DagNodeInstance(node.value)));
             if (shape.entity) add(qxDMD::PickItem(shape.entity.value));
         }
@@ -133,12 +137,13 @@ MoVantorCmd::Contexts MoVantorCmd::getHiddenInputs() const {
 }
 std::vector<MoVantorCmd::Uuid> MoVantorCmd::getResultIds() const {
     std::vector<Uuid> ids;
-    for (const qxVantor::GraphResult& result : m_object->results) ids.push_back(result.id);
+    for (const qxVantor::GraphResult& result : m_object->results)
+        if (!result.shapes.empty()) ids.push_back(result.id);
     std::ranges::sort(ids);
     return ids;
 }
 bool MoVantorCmd::hasResults() const {
-    return !m_object->results.empty();
+    return !getResultIds().empty();
 }
 bool MoVantorCmd::hasResultsWithoutHiddenInputs() const {
     return hasResults() &&
@@ -148,6 +153,60 @@ void MoVantorCmd::removeResult(const Uuid& id) {
     if (!hasHistory()) return;
     const CommandRecorder recorder(*m_object->command());
     m_object->removeResult(id);
+}
+
+MoVantorCmd::Groups MoVantorCmd::getResultGroups() const {
+    Groups groups;
+    for (const qxVantor::GraphResult& result : m_object->results)
+        if (Dag_node* const group = result.group)
+            groups[result.id] = std::make_shared<qxVantor::SceneContext>(
+                qxVantor::graphObject(qxDMD::PickItem(DagNodeInstance(group))));
+    return groups;
+}
+
+/// Calls `take(result, value)` for all results, with null for those that the map hasn't.
+template <class Map, class Take>
+void MoVantorCmd::takeOver(const Map& map, Take take) {
+    std::optional<CommandRecorder> recorder;
+    if (hasHistory()) recorder.emplace(*m_object->command());
+    auto& results = m_object->results;
+    for (const auto& [id, value] : map)
+        if (std::ranges::find(results, id, &qxVantor::GraphResult::id) == results.end())
+            results.emplace_back().id = id;
+    for (qxVantor::GraphResult& result : results) {
+        const auto found = map.find(result.id);
+        take(result, found == map.end() ? nullptr : &found->second);
+    }
+    std::erase_if(results, [](const qxVantor::GraphResult& result) {
+        return result.shapes.empty() && result.hidden.empty() && !result.group;
+    });
+    if (hasHistory()) MO_cmd_install(m_object->command());  // it names other things now
+}
+
+static qxVantor::GraphObject objectOf(const std::shared_ptr<qxVantor::EntityContext>& context) {
+    return context ? qxVantor::graphObject(context->getContextInfo()) : qxVantor::GraphObject();
+}
+void MoVantorCmd::setResults(const Contexts& all) {
+    takeOver(all, [](qxVantor::GraphResult& result, const Contexts::mapped_type* contexts) {
+        result.shapes.clear();
+        for (size_t i = 0; contexts && i < contexts->size(); ++i)
+            if (const qxVantor::GraphObject object = objectOf((*contexts)[i]); object.isThere())
+                result.shapes.push_back(graphShape(object));
+    });
+}
+void MoVantorCmd::setHiddenInputs(const Contexts& all) {
+    takeOver(all, [](qxVantor::GraphResult& result, const Contexts::mapped_type* contexts) {
+        std::vector<qxVantor::ContextInfo> infos;
+        for (size_t i = 0; contexts && i < contexts->size(); ++i)
+            if ((*contexts)[i]) infos.push_back((*contexts)[i]->getContextInfo());
+        result.hidden = qxVantor::hiddenObjects(infos);
+    });
+}
+void MoVantorCmd::setResultGroups(const Groups& groups) {
+    takeOver(groups, [](qxVantor::GraphResult& result, const Groups::mapped_type* group) {
+        const qxVantor::GraphObject object = group ? objectOf(*group) : qxVantor::GraphObject();
+        result.group.value = object.node ? object.node->value : nullptr;
+    });
 }
 
 std::vector<std::string> MoVantorCmd::getMessages() const {

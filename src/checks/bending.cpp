@@ -81,12 +81,16 @@ Sharpest sharpest(const zq_spline& spline) {
     return most;
 }
 
-Sharpest sharpest(const McheckShape& shape) {
-    const zq_surface& surface = shape.surface();
-    const nurbs::Region region(shape.face.get());
+/// Where one of the regions lies.
+Sharpest sharpest(std::span<const McheckShape> shapes) {
+    const zq_surface& surface = shapes.front().surface();
+    std::vector<nurbs::Region> regions;
+    for (const McheckShape& shape : shapes)
+        if (shape.isTrimmed()) regions.emplace_back(shape.face.get());
     const auto at = [&](const double* uv) {
         PrincipalCurvatures found;
-        if (shape.isTrimmed() && !region.contains(uv[0], uv[1], 0)) return Sharpest{};
+        const auto isIn = [=](const nurbs::Region& region) { return region.contains(uv[0], uv[1], 0); };
+        if (!regions.empty() && std::ranges::none_of(regions, isIn)) return Sharpest{};
         if (!MS_principal_curvatures_at_uv(&surface, uv[0], uv[1], found)) return Sharpest{};
         return Sharpest{std::max(std::abs(found.values[0]), std::abs(found.values[1])), Point(found.point)};
     };
@@ -169,6 +173,7 @@ bool isWavy(const zq_spline& spline, const McheckSettings& settings) {
 bool isWavy(const zq_surface& surface, bool alongV, const McheckSettings& settings) {
     constexpr int kLines = 4;
     const auto &along = alongV ? surface.v : surface.u, &across = alongV ? surface.u : surface.v;
+    const double size = sizeOf(surface), still = 1e-6 * size / (along.end() - along.start());
     for (int line = 0; line <= kLines; ++line) {
         const double fixed = std::lerp(across.start(), across.end(), double(line) / kLines);
         const auto curvatureAt = [&](double t) {
@@ -178,18 +183,19 @@ bool isWavy(const zq_surface& surface, bool alongV, const McheckSettings& settin
                 zq_eval2_normal(u, v, &surface, ZQ_AFTER, N) != 0)
                 return 0.0;
             const double speed2 = Vector(alongV ? Pv : Pu).length2();
-            return speed2 > 0 ? dot(Vector(alongV ? Pvv : Puu), Vector(N)) / speed2 : 0.0;
+            // In a pole there is only rounding.
+            return speed2 > still * still ? dot(Vector(alongV ? Pvv : Puu), Vector(N)) / speed2 : 0.0;
         };
-        if (isWavy(along, sizeOf(surface), settings, curvatureAt)) return true;
+        if (isWavy(along, size, settings, curvatureAt)) return true;
     }
     return false;
 }
 
 }  // namespace
 
-McheckAnswer mcheckSmallRadius(const McheckShape& shape, std::span<const McheckShape>,
+McheckAnswer mcheckSmallRadius(const McheckShape& shape, std::span<const McheckShape> regions,
                                const McheckSettings& settings) {
-    const Sharpest found = shape.isCurve() ? sharpest(*shape.spline) : sharpest(shape);
+    const Sharpest found = shape.isCurve() ? sharpest(*shape.spline) : sharpest(regions);
     if (!(found.curvature * settings.leastRadius > 1)) return std::nullopt;
     double radius = 1 / found.curvature;
     UNITS_to_display(0, &radius);

@@ -8,6 +8,7 @@
 #include "base/box_tree.h"
 #include "base/groups.h"
 #include "base/os/tasks.h"
+#include "display/entities/shown.h"
 #include "display/entities/surface_points.h"
 #include "display/measures/curve_continuity.h"
 #include "display/measures/surface_continuity.h"
@@ -18,9 +19,14 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/edges_together.h"
 #include "nurbs/rings.h"
+#include "options/global.h"
+#include "picking/pick_lists.h"
+#include "scene/flags.h"
+#include "scene/item_kinds.h"
 #include "scene/shapes/surface_curves.h"
 
 using qxLinear::Point;
+using qxLinear::Vector;
 
 McheckJoints::McheckJoints(std::vector<McheckShape>& shapes, const McheckSettings& settings)
     : m_shapes(shapes),
@@ -174,6 +180,35 @@ void McheckJoints::number() {
 
 // ---- Sides
 
+namespace {
+
+/// From a place on an edge into the face, in the world. None in a pole.
+std::optional<Vector> wayIn(const McheckShape& shape, const McheckEdge& edge, double t) {
+    double uv[4] = {}, along[4] = {}, P[3], Pu[3], Pv[3];
+    if (zq_eval1_1(t, edge.edge->pedge, uv, along) != 0 ||
+        zq_eval2_1(uv[0], uv[1], &shape.surface(), P, Pu, Pv) != 0)
+        return {};
+    const Vector course = Vector(Pu) * along[0] + Vector(Pv) * along[1];
+    Vector way = cross(cross(Vector(Pu), Vector(Pv)), course);  // the material lies to the left
+    if (!way.normalize()) return {};
+    return way;
+}
+
+}  // namespace
+
+/// A doubled face is no neighbour behind a sharp edge.
+bool McheckJoints::isDoubled(const Joint& joint) const {
+    const McheckEdge &a = *joint.edges[0], &b = *joint.edges[1];
+    const double t = joint.isSlit ? (a.curve->start() + a.curve->end()) / 2 : (joint.from + joint.to) / 2;
+    double place[3] = {}, there = 0;
+    if (zq_eval_bs_0(t, a.curve.get(), place) != 0 || !zq_cls_pt_bs(b.curve.get(), place, &there))
+        return false;
+    const auto first = wayIn(m_shapes[joint.shapes[0]], a, t),
+               second = wayIn(m_shapes[joint.shapes[1]], b, there);
+    constexpr double kSameWay = 1 - 1e-6;  // within a twelfth of a degree
+    return first && second && dot(*first, *second) > kSameWay;
+}
+
 /// 1 or -1, relative to the first face of each topology; 0 for curves.
 std::vector<int> McheckJoints::sides(bool asSeen) const {
     std::vector<std::vector<std::pair<size_t, int>>> neighbours(m_shapes.size());
@@ -181,7 +216,8 @@ std::vector<int> McheckJoints::sides(bool asSeen) const {
         const auto [a, b] = joint.shapes;
         if (a == b || m_shapes[a].isCurve()) continue;
         const bool isTurned = asSeen && m_shapes[a].isFlipped != m_shapes[b].isFlipped;
-        const int relation = joint.runsAgainst != isTurned ? 1 : -1;
+        const bool looksAlike = joint.runsAgainst != isDoubled(joint);
+        const int relation = looksAlike != isTurned ? 1 : -1;
         neighbours[a].emplace_back(b, relation), neighbours[b].emplace_back(a, relation);
     }
     std::vector<int> sides(m_shapes.size(), 0);
@@ -199,6 +235,21 @@ std::vector<int> McheckJoints::sides(bool asSeen) const {
     }
     return sides;
 }
+
+namespace {
+
+/// What a check leaves in the scene is picked: users find it, and are rid of it with one stroke.
+void leave(std::unique_ptr<VO_Displayable> made) {
+    if (!made) return;
+    constexpr int kInCurrentViewAlone = 5;
+    if (tuiIntegerOption("vo_disp_window_draw_mode") == kInCurrentViewAlone)
+        DISP_show_in_current_view_alone(made.get());
+    VO_Displayable* const mark = DISP_add_to_list(std::move(made));
+    if (mark && !mark->isDeleted && !(mark->flags & DISP_INVISIBLE))
+        PK_pick_item(ITEM_DISPLAYABLE, mark, DISP_ground_node(mark));
+}
+
+}  // namespace
 
 /// From a run before.
 static bool hasPointAt(const Dag_node* node, double u, double v) {
@@ -223,8 +274,8 @@ McheckColumn McheckJoints::turned(bool asSeen) const {
         if (zq_uv_f_act(shape.face.get(), &u, &v, 0) == 0) continue;
         zq_eval_srf_0(u, v, &shape.surface(), place);
         finding.places.emplace_back(place);
-        if (m_settings.keepsLocators && !hasPointAt(shape.node, u, v))
-            DISP_add_to_list(DISP_create_surface_point(shape.node, u, v));
+        if (m_settings.keepsLocators && !DAG_is_deleted(shape.node) && !hasPointAt(shape.node, u, v))
+            leave(DISP_create_surface_point(shape.node, u, v));
     }
     return column;
 }
@@ -280,20 +331,21 @@ uint32_t faultsOf(const DISP_JointLimits& limits, double gap, double angle, doub
 /// Marks the joint in the scene. One that the user has put there already tells the same from now on.
 void show(const MoContact& first, const MoContact& second, const MS_CheckSettings& settings,
           const DISP_JointLimits& limits) {
+    if (DAG_is_deleted(first.node()) || DAG_is_deleted(second.node())) return;
+    std::unique_ptr<DISP_ContinuityCheck> made;
     DISP_ContinuityCheck* check = DISP_find_continuity_check(first, second);
-    if (!check) {
-        auto made = DISP_create_continuity_check(first, second, settings);
-        if (made) check = static_cast<DISP_ContinuityCheck*>(DISP_add_to_list(std::move(made)));
-    }
+    if (!check) made = DISP_create_continuity_check(first, second, settings), check = made.get();
     if (!check) return;
     check->settings = settings;
     check->limits = limits;
     check->evaluate();
     if (check->faults() == 0) check->flags |= DISP_INVISIBLE;
+    if (made) leave(std::move(made));
 }
 
 void show(std::unique_ptr<DISP_CurveContinuity> check) {
     const std::vector<MoContact>& contacts = check->contacts();
+    if (DAG_is_deleted(contacts[0].node()) || DAG_is_deleted(contacts[1].node())) return;
     for (VO_Displayable* each : DISP_resting_on(contacts[0].node())) {
         if (each->kind() != DISP_CURVE_CONTINUITY) continue;
         auto* known = static_cast<DISP_CurveContinuity*>(each);
@@ -305,7 +357,7 @@ void show(std::unique_ptr<DISP_CurveContinuity> check) {
         known->limits = check->limits;
         return;
     }
-    DISP_add_to_list(std::move(check));
+    leave(std::move(check));
 }
 
 }  // namespace

@@ -31,6 +31,7 @@ class McheckJoints {
     void joinSlits();
     void joinCurves();
     void number();
+    bool isDoubled(const Joint& joint) const;
     std::vector<int> sides(bool asSeen) const;
     DISP_JointLimits limits() const;
 

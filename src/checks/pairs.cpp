@@ -42,8 +42,9 @@ auto rank(const McheckShape& shape) {
     const Dag_node* node = shape.node;
     const Ar_SplitName name = Ar_Split_Name(shape.name);
     const bool isRead = MO_cmd_user_below(node, NodeUse::Read) || MO_blend_node_has_history(node);
-    return std::tuple(!isRead, DISP_resting_on(node).empty(), !MO_cmd_node_has_history(node), name.hasNumber,
-                      name.number, shape.name);
+    const bool isMade = MO_cmd_node_has_history(node) || MO_blend_curve_of_node(node);
+    return std::tuple(!isRead, DISP_resting_on(node).empty(), !isMade, name.hasNumber, name.number,
+                      shape.name);
 }
 
 /// The numbers of those that are equal, in ascending order; each shape is in one of the groups.

@@ -4,9 +4,11 @@
 #include <utility>
 
 #include "application/redraw.h"
+#include "application/undo.h"
 #include "base/os/tasks.h"
 #include "checks/joints.h"
 #include "checks/pairs.h"
+#include "picking/pick_flags.h"
 #include "scene/records.h"
 #include "system/user_messages.h"
 
@@ -20,24 +22,28 @@ bool McheckRun::hasFaults() const {
 namespace {
 
 /// Each shape alone, on all cores.
-McheckColumn ask(McheckQuestion question, const std::vector<McheckShape>& shapes,
-                 const McheckSettings& settings) {
+McheckColumn ask(McheckKind kind, const std::vector<McheckShape>& shapes, const McheckSettings& settings) {
     McheckColumn column(shapes.size());
-    qxUtil::parallelFor(shapes.size(), 1, [&](size_t i) {
-        if (shapes[i].region > 0) return;  // the first one speaks for its surface
-        size_t end = i + 1;
-        while (end < shapes.size() && shapes[end].region > 0) ++end;
-        column[i] = question(shapes[i], std::span(shapes).subspan(i, end - i), settings);
-    });
+    const McheckQuestion question = mcheckQuestion(kind);
+    const bool hasFirstSpeakForSurface = kind != McheckKind::ShortEdges;
+    if (question)
+        qxUtil::parallelFor(shapes.size(), 1, [&](size_t i) {
+            if (shapes[i].region > 0 && hasFirstSpeakForSurface) return;
+            size_t end = i + 1;
+            while (end < shapes.size() && shapes[end].region > 0) ++end;
+            column[i] = question(shapes[i], std::span(shapes).subspan(i, end - i), settings);
+        });
     return column;
 }
 
 }  // namespace
 
 McheckRun::McheckRun(McheckSettings settings) : m_settings(std::move(settings)) {
-    const std::string& preset = m_settings.presetName;
+    const qxHearthBase::RecordsStay stay;  // programs hear of each locator, and may edit
+    const std::string& preset = m_settings.runsAs;
     const std::string means = preset.empty() ? "Current Tolerances" : "'" + preset + "' construction preset";
     api_prompt_printf("Check Model: using %s\n", means.c_str());
+    api_status_printf("Check Model: checking using %s... press ESC to abort.\n", means.c_str());
     std::vector<McheckShape> shapes = mcheckCollect(m_settings);
     count(shapes);
 
@@ -48,9 +54,7 @@ McheckRun::McheckRun(McheckSettings settings) : m_settings(std::move(settings)) 
 
     std::array<McheckColumn, kMcheckKinds> answers;
     const auto at = [&](McheckKind kind) -> McheckColumn& { return answers[static_cast<size_t>(kind)]; };
-    for (const McheckKind kind : m_columns)
-        if (const McheckQuestion question = mcheckQuestion(kind))
-            at(kind) = ask(question, shapes, m_settings);
+    for (const McheckKind kind : m_columns) at(kind) = ask(kind, shapes, m_settings);
     if (wants(McheckKind::Copies)) at(McheckKind::Copies) = mcheckCopies(shapes);
     if (wants(McheckKind::Duplicates, McheckKind::Embedded)) {
         McheckOverlaps overlaps = mcheckOverlaps(shapes, m_settings.duplicate);
@@ -71,6 +75,8 @@ McheckRun::McheckRun(McheckSettings settings) : m_settings(std::move(settings)) 
             at(McheckKind::G1) = std::move(levels[1]);
             at(McheckKind::G2) = std::move(levels[2]);
         }
+        dag_send_pick_flags_modified();  // locators are left picked
+        DAG_flush_pick_list_modified();
     }
 
     for (size_t i = 0; i < shapes.size(); ++i) {

@@ -34,6 +34,21 @@ const char* mcheckName(McheckKind kind) {
     return kNames[static_cast<size_t>(kind)];
 }
 
+bool McheckSettings::wants(McheckKind kind) const {
+    if (!kinds[static_cast<size_t>(kind)]) return false;
+    switch (kind) {
+        case McheckKind::NonPlanar:
+            return curves;
+        case McheckKind::SeveralRegions:
+        case McheckKind::LoopIntersection:
+        case McheckKind::VisualNormals:
+        case McheckKind::GeometricNormals:
+            return surfaces;
+        default:
+            return true;
+    }
+}
+
 namespace {
 
 struct Switch {
@@ -61,7 +76,6 @@ constexpr Switch kSwitches[] = {
     {McheckKind::Spans, "mcheck_iMultiSpans"},
     {McheckKind::Waviness, "mcheck_iWaviness"},
     {McheckKind::VisualNormals, "mcheck_iVisualNormalConsistency"},
-    {McheckKind::VisualNormals, "mcheck_iNormalConsistency"},  // as programs have known it
     {McheckKind::GeometricNormals, "mcheck_iGeometricNormalConsistency"},
     {McheckKind::G0, "mcheck_iCG0"},
     {McheckKind::G1, "mcheck_iCG1"},
@@ -85,6 +99,9 @@ McheckSettings mcheckReadOptions() {
         const int read = tuiGetIntegerValue(option);
         if (value ? read == value : read != 0) settings.want(kind, true);
     }
+    // The user's form offers the one or the other.
+    if (settings.wants(McheckKind::ShortEdges))
+        settings.want(McheckKind::VisualNormals, false), settings.want(McheckKind::GeometricNormals, false);
     const int type = tuiGetIntegerValue("mcheck_iCheckGeomType");
     settings.curves = type == 0 || type == 1;
     settings.surfaces = type == 0 || type == 2;
@@ -112,13 +129,17 @@ McheckSettings mcheckReadOptions() {
     readLimit(isCustom ? "mcheck_fCGOTol" : "mo_tol_continuity_gap", tolerances.maxContinuityGap);
     readLimit(isCustom ? "mcheck_fCG1Tol" : "mo_tol_continuity_angle", tolerances.continuityAngle, degree);
     readLimit(isCustom ? "mcheck_fCG2Tol" : "mo_tol_curvature", tolerances.curvature);
-    readLimit(isCustom ? "mcheck_fTopCGOTol" : "mo_tol_topological_G0", tolerances.topologicalG0);
+    if (isCustom || tuiGetIntegerValue("mcheck_iUseConstructionOptionTolerances") == 0)
+        readLimit("mcheck_fTopCGOTol", tolerances.topologicalG0);
+    else
+        readLimit("mo_tol_topological_G0", tolerances.topologicalG0);
     readLimit("mcheck_fTopCG1Tol", tolerances.topologicalG1, degree);
     tolerances.topologicalG2 =
         HUGE_VAL;  // a plane that runs on into a fillet has the largest leap that there is
     readLimit("mcheck_fTopCG2Tol", tolerances.topologicalG2);
 
     settings.presetName = tuiStringOption("mo_vendor_default");
+    settings.runsAs = tuiStringOption("mcheck_sToleranceSetName");
     settings.usesVdaCurvature = settings.wants(McheckKind::G2) && tuiGetIntegerValue("mcheck_iUseVDAG2") != 0;
     return settings;
 }

@@ -41,7 +41,8 @@ struct McheckSettings {
     enum class Scope : uint8_t { All, Active, Visible };  ///< numbered as the option is
 
     std::bitset<kMcheckKinds> kinds;
-    bool wants(McheckKind kind) const { return kinds[static_cast<size_t>(kind)]; }
+    /// It was asked for, and what it looks at is checked.
+    bool wants(McheckKind kind) const;
     void want(McheckKind kind, bool on) { kinds[static_cast<size_t>(kind)] = on; }
 
     Scope scope = Scope::All;
@@ -63,6 +64,8 @@ struct McheckSettings {
     MO_tolerance_record tolerances = MO_get_construction_tolerances();
 
     std::string presetName;
+    std::string
+        runsAs;  ///< what users are told that it checks by; the current tolerances where it has no name
     bool usesVdaCurvature = false;
 };
 

@@ -114,7 +114,7 @@ McheckAnswer multipleKnots(const McheckShape& shape, Regions, const McheckSettin
     return onLines(shape, found);
 }
 
-McheckAnswer innerKinks(const McheckShape& shape, Regions, const McheckSettings& settings) {
+McheckAnswer innerKinks(const McheckShape& shape, Regions regions, const McheckSettings& settings) {
     const MO_tolerance_record& tolerances = settings.tolerances;
     if (shape.isCurve()) {
         const auto kinks = nurbs::kinks(shape.spline.get(), std::cos(tolerances.continuityAngle));
@@ -123,8 +123,16 @@ McheckAnswer innerKinks(const McheckShape& shape, Regions, const McheckSettings&
     }
     MS_BreakLimits limits;
     limits.gap = tolerances.maxContinuityGap, limits.normals = tolerances.continuityAngle;
-    const MultiKnots breaks =
-        MS_knot_breaks(shape.surface(), limits, shape.isTrimmed() ? shape.face.get() : nullptr);
+    MultiKnots breaks;
+    const auto add = [](std::vector<double>& all, const std::vector<double>& more) {
+        for (const double knot : more)
+            if (std::ranges::find(all, knot) == all.end()) all.push_back(knot);
+    };
+    for (const McheckShape& region : regions) {
+        const MultiKnots its =
+            MS_knot_breaks(shape.surface(), limits, region.isTrimmed() ? region.face.get() : nullptr);
+        add(breaks.u, its.u), add(breaks.v, its.v);
+    }
     if (breaks.u.empty() && breaks.v.empty()) return std::nullopt;
     McheckFinding finding = onLines(shape, breaks);
     finding.text = "X";

@@ -30,8 +30,13 @@ static void takeOut(CD_Cloud& cloud) {
     cloud.next = cloud.previous = &cloud;
 }
 
+/// One that is being deleted isn't in a list any more.
+static bool isListed(const CD_Cloud& cloud) {
+    return cloud.next != &cloud;
+}
+
 CD_Cloud* CD_next_cloud(const CD_Cloud* cloud) {
-    return cloud && cloud->next != VO_getCloudList() ? cloud->next : nullptr;
+    return cloud && isListed(*cloud) && cloud->next != VO_getCloudList() ? cloud->next : nullptr;
 }
 CD_Cloud* CD_first_cloud() {
     return CD_next_cloud(VO_getCloudList());
@@ -64,11 +69,11 @@ void CD_set_name(CD_Cloud& cloud, const char* name) {
 }
 
 void CD_delete_cloud(CD_Cloud* cloud) {
-    if (!cloud) return;
-    api_notify_cloud_deleted(cloud);
+    if (!cloud || !isListed(*cloud)) return;
     takeOut(*cloud);
     VO_removeShaderName(cloud->name.c_str());
     MSG_send_cloud_deleted(cloud);
+    api_notify_cloud_deleted(cloud);  // last: who has heard of it may have made wrappers
     delete cloud;
 }
 void CD_delete_all_clouds() {
@@ -130,6 +135,11 @@ CD_Cloud* CD_merge(std::span<CD_Cloud* const> clouds) {
         merged->transform = {};  // a damaged file can press a cloud flat
     merged->box = box.isEmpty() ? CD_box(*clouds[0]) : box;
     CD_set_pivots(*merged, {0, 0, 0});
-    for (CD_Cloud* each : clouds) CD_delete_cloud(each);
-    return merged;
+    // Whoever hears of that may delete others.
+    const std::weak_ptr<const char> life = merged->life;
+    std::vector<std::weak_ptr<const char>> lives;
+    for (const CD_Cloud* each : clouds) lives.push_back(each->life);
+    for (size_t i = 0; i < clouds.size(); ++i)
+        if (!lives[i].expired()) CD_delete_cloud(clouds[i]);
+    return life.expired() ? nullptr : merged;
 }

@@ -27,7 +27,7 @@ void keep(CD_Cloud& cloud, const std::vector<char>& isInside, bool inside) {
     cloud.flags |= CD_Cloud::Cut;
     cloud.sorted.reset();
     cloud.skin.reset();
-    cloud.box.reset();
+    if (kept > 0) cloud.box.reset();
 }
 
 CD_Cloud* copyOf(const CD_Cloud& cloud) {
@@ -39,10 +39,13 @@ CD_Cloud* copyOf(const CD_Cloud& cloud) {
     copy->numbers = cloud.numbers;
     copy->transform = cloud.transform;
     copy->basis = cloud.basis;
+    copy->box = cloud.box;
     return copy;
 }
 
+/// A part without points has the box that it was cut from.
 void cut(CD_Cloud& cloud, const std::vector<char>& isInside, CD_Keep parts, CD_Cloud** others) {
+    CD_box(cloud);
     if (parts == CD_Keep::Both) {
         CD_Cloud* const made = copyOf(cloud);
         keep(*made, isInside, false);

@@ -41,3 +41,16 @@ class GroupMoves {
 
     std::vector<Place> m_places;
 };
+
+/// `struct Rail final : LedByGroups<CommandOf<Rail>>`. The kind lists the moves among its fields.
+template <class Base>
+struct LedByGroups : Base {
+    GroupMoves groupMoves;
+
+    /// An input that takes the place of one in another group has moved nothing.
+    bool replace(const CommandThing& input, const CommandThing& replacement) override {
+        if (!Base::replace(input, replacement)) return false;
+        groupMoves = {};
+        return true;
+    }
+};

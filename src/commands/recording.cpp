@@ -18,15 +18,35 @@
 
 // ---- What they answered
 
+namespace {
+
+class MarkCommand final : public qxHearthBase::ModelCommand<MarkCommand> {
+ public:
+    MarkCommand(qxUndo::Group* group, Dag_node* node, bool hasFailed)
+        : ModelCommand(group), m_node(this, node), m_hasFailed(hasFailed) {}
+    bool apply() override { return DAG_set_flag_80000(m_node, m_hasFailed), true; }
+    bool undo() override { return DAG_set_flag_80000(m_node, !m_hasFailed), true; }
+
+ private:
+    qxHearthBase::Touched<Dag_node> m_node;
+    bool m_hasFailed;
+};
+
+void mark(Dag_node* node, bool hasFailed) {
+    if (DAG_get_flag_80000(node) != hasFailed) qxHearthBase::runCommand<MarkCommand>(node, hasFailed);
+}
+
 /// With its patches, where it is a body: these are what users see.
-static void markFailed(Dag_node* node, bool hasFailed) {
-    DAG_set_flag_80000(node, hasFailed);
+void markFailed(Dag_node* node, bool hasFailed) {
+    mark(node, hasFailed);
     if (DAG_is_deleted(node)) return;
     if (const auto* body = qxDMD::Subdiv::get(node))
         body->eachFace([=](const qxDMD::SubdivFace& face) {
-            for (Dag_node* patch : face.patches) DAG_set_flag_80000(patch, hasFailed);
+            for (Dag_node* patch : face.patches) mark(patch, hasFailed);
         });
 }
+
+}  // namespace
 
 /// Several commands may work on one node.
 void MO_cmd_mark_failed(const MO_Command& command) {
@@ -61,7 +81,7 @@ class StatusCommand final : public qxHearthBase::ModelCommand<StatusCommand> {
         if (!*m_command) return true;
         auto& command = static_cast<MO_Command&>(**m_command);
         std::swap(command.status, m_other);
-        MO_cmd_mark_failed(command);
+        if (!hasBeenDone()) MO_cmd_mark_failed(command);  // an undo brings the marks back by themselves
         return true;
     }
 

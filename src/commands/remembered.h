@@ -21,14 +21,19 @@ class Remembered {
     Kept get(uint64_t of, Make make) {
         Kept& now = m_now[of];
         if (now) return now;
-        const auto known = m_known.find(of);
-        return now = known != m_known.end() ? known->second : std::make_shared<const Made>(make());
+        const auto known = m_known->find(of);
+        return now = known != m_known->end() ? known->second : std::make_shared<const Made>(make());
     }
+    /// It doesn't have to be made.
+    bool knows(uint64_t of) const { return m_known->contains(of); }
     /// Forgets what nobody has asked for in this run.
-    void endRun() { m_known = std::exchange(m_now, {}); }
+    void endRun() { m_known = std::make_shared<const All>(std::exchange(m_now, {})); }
 
     bool operator==(const Remembered&) const { return true; }  // no two records differ by it
 
  private:
-    std::unordered_map<uint64_t, Kept> m_known, m_now;
+    using All = std::unordered_map<uint64_t, Kept>;
+    std::shared_ptr<const All> m_known =
+        std::make_shared<const All>();  ///< undo copies commands with each run
+    All m_now;
 };

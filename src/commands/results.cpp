@@ -68,6 +68,7 @@ void BaseCommand::showNew(Output<Dag_node*>& output, Dag_node* node, Dag_node* b
     output.value = node;
     MO_cmd_add_target(command(), node);
     below ? DAG_insert_below(below, node) : DAG_insert_beside(VO_getWorld(), node);
+    if (DAG_is_deleted(below)) DAG_delete_node(node);  // it would lie nowhere
 }
 
 namespace {

@@ -37,6 +37,7 @@ void eraseEverywhere(Goes goes) {
         std::erase_if(universe->imagePlanes->all, [&](const auto& each) {
             if (!goes(*each)) return false;
             AI_item_gone({ITEM_IMAGE_PLANE, each.get()});
+            Ar_Release_Name(universe->shaderNames.get(), each->name.c_str());
             return true;
         });
     };
@@ -60,7 +61,6 @@ ImagePlane* IMG_create(AR_camera_info* camera, const VO_Window* window, const st
 
 void IMG_delete(ImagePlane* plane) {
     if (!plane) return;
-    VO_removeShaderName(plane->name.c_str());
     eraseEverywhere([=](const ImagePlane& each) { return &each == plane; });
 }
 

@@ -4,6 +4,8 @@
 #include <cmath>
 #include <unordered_set>
 
+#include "base/os/files.h"
+
 namespace qxDMD {
 
 std::string_view RefContents::name(size_t object) const {
@@ -19,6 +21,13 @@ size_t RefContents::sizeInBytes() const {
     return sizeof *this + layers.size() * sizeof(RefLayerData) + looks.size() * sizeof(RefLook) +
            nested.size() * sizeof(RefNested) + firstOf.size() * 20 + names.size() +
            numObjects() * (1 + 4 * sizeof(int32_t) + sizeof boxes[0]);
+}
+
+// Programs store the same scene again within a second, and no longer than before.
+bool RefContents::isUpToDate(const qxOS::FileStatus& now) const {
+    const bool haveBoth = sourceNanoseconds != 0 && now.nanoseconds != 0;
+    return sourceTime == now.modificationTime && sourceSize == now.size &&
+           (!haveBoth || sourceNanoseconds == now.nanoseconds);
 }
 
 namespace {

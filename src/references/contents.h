@@ -14,6 +14,10 @@
 #include "scene/layers/table.h"
 #include "scene/records.h"
 
+namespace qxOS {
+struct FileStatus;
+}
+
 namespace qxDMD {
 
 /// Programs and files know these numbers.
@@ -109,6 +113,7 @@ struct RefContents {
     std::array<uint32_t, 4> uuid{};  ///< another one whenever the file is made anew
     std::string source;
     int64_t sourceTime = 0, sourceSize = 0;             ///< of the source when it was read
+    int64_t sourceNanoseconds = 0;                      ///< of its time
     double curveTolerance = -1, surfaceTolerance = -1;  ///< of the source; -1 where it doesn't tell
     RefConversion conversion;
     std::vector<RefLayerData> layers;
@@ -138,6 +143,8 @@ struct RefContents {
         return part + 1 < firstOf.size() ? firstOf[part + 1] : numObjects();
     }
     size_t sizeInBytes() const;
+    /// Whether the source is as it was.
+    bool isUpToDate(const qxOS::FileStatus& sourceNow) const;
 };
 
 /// Columns of one length, places that exist, numbers that are numbers, and no circles: what comes out of a file may be anything.
@@ -229,6 +236,8 @@ void fields(Io& io, RefContents& c) {
        c.layers, c.looks, c.nested);
     io(c.kinds, c.layerOf, c.groupOf, c.lookOf, c.boxes, c.nameEnds, c.names);
     io(c.firstOf, c.picturesAt, c.geometryAt, c.shadersAt);
+    io.chunk();
+    io(c.sourceNanoseconds);
 }
 
 }  // namespace qxDMD

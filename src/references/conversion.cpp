@@ -16,12 +16,12 @@ void eachOption(std::string_view format, VoRetrieveOptions& options, Visit visit
         return !format.empty() && name.starts_with(format) && name.substr(format.size()).starts_with('_') &&
                !name.ends_with("_log") && !name.ends_with("_naming_scheme");
     };
-#define SETTING(type, name, value)
 #define OPTION(type, name, value) \
     if (belongs(#name)) visit(std::string_view(#name), options.name);
+#define SETTING OPTION
 #include "vorel/VoRetrieveOptions.def"
-#undef OPTION
 #undef SETTING
+#undef OPTION
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <map>
 #include <memory>
+#include <ranges>
 #include <string>
 #include <unordered_map>
 #include <unordered_set>
@@ -133,20 +134,21 @@ class Duplicates {
             DAG_assign_layer(
                 node, m_options.keepLayers ? m_layers.of(*found.object->layer()) : LY_current_layer_number());
         }
+        assignGroups();
         return std::move(m_tops);
     }
 
  private:
     struct Found {
         RefObject* object;
-        const void* top;                  ///< what was picked: groups lead up to it
-        const RefLayer* layer = nullptr;  ///< the same, when it is one
+        const void* top;            ///< what was picked: groups lead up to it
+        RefLayer* layer = nullptr;  ///< the same, when it is one
     };
 
     /// A picked object counts even where it is hidden.
     void collect(const Pick_item& item) {
         void* const thing = item.object();
-        const auto* const layer = item.kind() == ITEM_REF_LAYER ? static_cast<RefLayer*>(thing) : nullptr;
+        auto* const layer = item.kind() == ITEM_REF_LAYER ? static_cast<RefLayer*>(thing) : nullptr;
         eachObject(item, [&](RefObject& object) {
             if (&object == thing || object.isShown()) m_found.push_back({&object, thing, layer});
         });
@@ -221,32 +223,51 @@ class Duplicates {
     /// With those around it that aren't there yet.
     Dag_node* groupOf(const Found& found) {
         const auto& [object, top, layer] = found;
-        std::vector<std::pair<const void*, std::string>> missing;
+        struct Missing {
+            const void* thing;
+            std::string name;
+            RefLayer* layer;
+        };
+        std::vector<Missing> missing;
         Dag_node* group = nullptr;
-        const auto isDone = [&](const void* thing, const std::string& name) {
+        const auto isDone = [&](const void* thing, const std::string& name, RefLayer* its = nullptr) {
             const auto known = m_groups.find({top, thing});
             if (known != m_groups.end())
                 group = known->second;
             else
-                missing.emplace_back(thing, name);
+                missing.push_back({thing, name, its});
             return group || thing == top;
         };
         const auto walk = [&] {
             if (object == top) return;
             for (const RefObject* each = object->group(); each; each = each->group())
-                if (isDone(each, std::string(each->name()) + "_refGroup")) return;
-            if (layer) return (void)isDone(layer, layer->name() + "_refLayer");
+                if (isDone(each, std::string(each->name()) + "_refGroup", each->layer())) return;
+            if (layer) return (void)isDone(layer, layer->name() + "_refLayer", layer);
             for (const RefFile* file = object->file; file; file = file->parent)
                 if (isDone(file, file->name())) return;
             isDone(object->file->fileset, object->file->fileset->name);
         };
         walk();
         for (; !missing.empty(); missing.pop_back()) {
-            Dag_node* const made = DAG_new_node(missing.back().second.c_str());
+            const Missing& next = missing.back();
+            Dag_node* const made = DAG_new_node(next.name.c_str());
             insert(made, group);
-            group = m_groups[{top, missing.back().first}] = made;
+            group = m_groups[{top, next.thing}] = made;
+            if (next.layer) m_groupLayers.emplace_back(made, next.layer);
         }
         return group;
+    }
+
+    /// A group is on its layer where all that it holds is. Those within others have come later.
+    void assignGroups() {
+        if (!m_options.keepLayers) return;
+        for (const auto& [group, layer] : m_groupLayers | std::views::reverse) {
+            const int number = layer->data().isFolder ? 0 : m_layers.of(*layer);
+            bool areOnIt = number > 0;
+            for (const Dag_node* each = DAG_get_first_child(group); each; each = DAG_get_next(each))
+                areOnIt = areOnIt && DAG_get_layer_id(each) == number;
+            if (areOnIt) DAG_assign_layer(group, number);
+        }
     }
 
     const RefDuplicateOptions m_options;
@@ -257,6 +278,7 @@ class Duplicates {
     std::vector<Dag_node*> m_tops;
     std::map<std::pair<const void*, const void*>, Dag_node*>
         m_groups;  ///< by what was picked, and what they stand for
+    std::vector<std::pair<Dag_node*, RefLayer*>> m_groupLayers;
 };
 
 }  // namespace

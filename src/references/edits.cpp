@@ -1,6 +1,7 @@
 #include "references/edits.h"
 
 #include <algorithm>
+#include <functional>
 #include <utility>
 
 #include "application/redraw.h"
@@ -302,10 +303,35 @@ RefShownAs REF_shown_without(const RefFile& file, const RefFilesetSettings& from
 
 // ---- Filesets
 
+/// The first of these names that no fileset has.
+static std::string freeName(const std::function<std::string(int)>& nameOf) {
+    const auto& all = RefUniverse::current()->filesets;
+    const auto isTaken = [&](const std::string& name) {
+        return std::ranges::find(all, name, &RefFileset::name) != all.end();
+    };
+    int number = 1;
+    while (isTaken(nameOf(number))) ++number;
+    return nameOf(number);
+}
+
 RefFileset* REF_new_alternative(const std::string& name) {
     auto* fileset = new RefFileset(true);
-    fileset->name = name.empty() ? "Alternative" : name;
+    fileset->name = !name.empty() ? name : freeName([](int number) {
+        return number == 1 ? "Alternative" : "Alternative #" + std::to_string(number);
+    });
     runCommand<PlaceFilesetCommand>(fileset);
+    return fileset;
+}
+
+RefFileset* REF_copy_alternative(const RefFileset& from) {
+    if (!from.isAlternative) return nullptr;
+    auto* fileset = new RefFileset(true);
+    static_cast<RefFilesetSettings&>(*fileset) = from;
+    fileset->name = freeName([&](int number) {
+        return (number == 1 ? "Copy of " : "Copy (" + std::to_string(number) + ") of ") + from.name;
+    });
+    runCommand<PlaceFilesetCommand>(fileset);
+    for (RefFile* file = from.first; file; file = file->next) REF_put_instance(*file, *fileset);
     return fileset;
 }
 

@@ -31,8 +31,10 @@ void REF_remove_file(RefFile& file);
 
 // ---- Filesets
 
-/// Its name becomes unique. An empty one stands for "Alternative".
+/// Its name becomes unique. An empty one stands for "Alternative", "Alternative #2" ...
 RefFileset* REF_new_alternative(const std::string& name);
+/// "Copy of Night", "Copy (2) of Night" ..., with instances of the same files. Null for the scene's own.
+RefFileset* REF_copy_alternative(const RefFileset& from);
 void REF_remove_fileset(RefFileset& fileset);
 /// Those of alternatives are unique. An empty one changes nothing.
 void REF_set_name(RefFileset& fileset, const std::string& name);

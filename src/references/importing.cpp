@@ -7,6 +7,7 @@
 
 #include "base/os/files.h"
 #include "files/native/packet_file.h"
+#include "files/translation/dt_options.h"
 #include "references/data.h"
 #include "references/edits.h"
 #include "references/landmarks.h"
@@ -145,12 +146,19 @@ std::shared_ptr<RefData> dataOfScene(const std::string& scene, int32_t& status) 
         return nullptr;
     }
     auto data = RefData::open(path);
-    if (data && data->contents.source == scene && data->contents.sourceTime == file.modificationTime &&
-        data->contents.sourceSize == file.size) {
+    if (data && data->contents.source == scene && data->contents.isUpToDate(file)) {
         status = hpfGood;
         return data;
     }
-    status = makeDataFile(scene, path);
+    if (data && !data->contents.conversion.format.empty()) {
+        // As the file was read before, whatever the user has chosen for others since.
+        const VoRetrieveOptions users = dt_options.retrieve;
+        REF_apply_conversion(data->contents.conversion);
+        status = makeDataFile(scene, path);
+        setRetrieveSettings(users);
+    } else {
+        status = makeDataFile(scene, path);
+    }
     return status == hpfGood ? RefData::open(path, &status) : nullptr;
 }
 

@@ -53,9 +53,12 @@ RefDataLook REF_data_look(const RefObject& object) {
 
 std::vector<IR_ShaderEntry*> REF_worn_shaders(const RefObject& object) {
     std::vector<IR_ShaderEntry*> found;
+    const auto add = [&](IR_ShaderEntry* entry) {
+        if (entry && std::ranges::find(found, entry) == found.end()) found.push_back(entry);
+    };
     if (const AR_ObjectInfo* own = ownOf(object)) {
         for (const AR_ShaderSlot& slot : own->shaders)
-            if (slot.shader() && slot.shader()->entry) found.push_back(slot.shader()->entry);
+            if (slot.shader()) add(slot.shader()->entry);
         return found;
     }
     const RefDataLook worn = REF_data_look(object);
@@ -63,7 +66,7 @@ std::vector<IR_ShaderEntry*> REF_worn_shaders(const RefObject& object) {
     for (const std::string& name : worn.look->shaders) {
         IR_ShaderEntry* entry = shaderCalled(worn.data->shaders(), name);
         if (!entry) entry = shaderCalled(VO_getShaderList(), name);
-        if (entry) found.push_back(entry);
+        add(entry);
     }
     return found;
 }

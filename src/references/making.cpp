@@ -14,6 +14,8 @@
 #include "base/os/streams.h"
 #include "base/report.h"
 #include "bodies/subdiv.h"
+#include "files/iges/reading/retrieve.h"
+#include "files/kinds.h"
 #include "files/native/packet_file.h"
 #include "files/native/retrieve.h"
 #include "files/native/safe_save.h"
@@ -361,13 +363,19 @@ int32_t makeDataFile(const std::string& scene, const std::string& target) {
     qxOS::FileStatus source;  // of before it is read: what changes meanwhile counts as newer
     if (!qxOS::File(scene).query(source)) {
         contents.sourceTime = source.modificationTime;
+        contents.sourceNanoseconds = source.nanoseconds;
         contents.sourceSize = source.size;
     }
 
     hearthPacketFile file;
-    const SR_OwnScene read(file, [&] { return file.readSceneStream(scene.c_str()); });
-    if (!read.universe) return file.getStatus();
-    if (file.header.getKind() != kModelFile) return hpfBadHeader;  // a part of one: there is nothing to show
+    const bool isIges = detectFileKind(scene.c_str()) == kFileIges;
+    const SR_OwnScene read = isIges ? SR_OwnScene(igesReadScene(scene))
+                                    : SR_OwnScene(file, [&] { return file.readSceneStream(scene.c_str()); });
+    if (!read.universe) return isIges ? hpfBadHeader : file.getStatus();
+    if (isIges)
+        contents.conversion = REF_conversion("iges");
+    else if (file.header.getKind() != kModelFile)
+        return hpfBadHeader;  // a part of one: there is nothing to show
     contents.curveTolerance = read.tolerances.curves;
     contents.surfaceTolerance = read.tolerances.surfaces;
 

@@ -5,7 +5,7 @@
 
 namespace qxDMD {
 
-/// Reads a scene file and writes its data file, which is replaced as a whole or not at all. Answers an `hpfStatus`. What the user
+/// Reads a scene file, or an IGES file, and writes its data file, which is replaced as a whole or not at all. Answers an `hpfStatus`. What the user
 /// has hidden in the scene is left out; what lies on hidden layers comes along, hidden.
 int32_t makeDataFile(const std::string& scene, const std::string& target);
 

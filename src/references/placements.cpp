@@ -181,8 +181,7 @@ RefStatus RefFile::status() {
         if (!data.exists) return RefStatus::DataMissing;
         if (qxOS::File(source->scene).query(scene) || !scene.exists) return RefStatus::SceneMissing;
         const RefContents* its = contents();
-        const bool isSame = its && its->sourceTime == scene.modificationTime && its->sourceSize == scene.size;
-        return isSame ? RefStatus::UpToDate : RefStatus::SceneModified;
+        return its && its->isUpToDate(scene) ? RefStatus::UpToDate : RefStatus::SceneModified;
     };
     const RefStatus now = find();
     if (std::exchange(m_status, now) != now) MSG_send_ref_file_status_changed(*this);

@@ -88,6 +88,9 @@ struct SceneAsks {
     Question<void()> makeMirroredCopies;
     Question<void()> removeMirroredCopies;
 
+    /// Something is built on the leaf where this group shows it reflected.
+    Question<bool(const Dag_node* leaf, const Dag_node* rightGroup)> isReflectionRead;
+
     // Selection sets, clusters and animation let go of an item, named by the kind numbers of picked items. Animation
     // is told of a curve's or surface's control nodes once, with the first of them.
     Question<void(int kind, void* item, Dag_node* node)> itemDeleted;

@@ -60,6 +60,20 @@ TEST_F(Channels, AFieldFollowsItsKeysThroughWarps) {
     EXPECT_EQ(Aa_channel_first_action(channel)->next, nullptr) << "the others went with their last use";
 }
 
+TEST_F(Channels, WhatGoesRoundDoesSoLater) {
+    Aa_Channel* const channel = Aa_channel_create(itemOf(make("wheel")), 0);
+    ASSERT_EQ(Aa_channel_add_key(channel, 0, 0), AA_Status::Ok);
+    ASSERT_EQ(Aa_channel_add_key(channel, 10, 100), AA_Status::Ok);
+    Aa_channel_first_action(channel)->after = AA_CYCLE;
+    Aa_ParamCurve* const warp = AN_create_two_key_action(0, 0, 10, 10);
+    warp->after = AA_IDENTITY;
+    ASSERT_EQ(Aa_channel_apply_warp(channel, warp), AA_Status::Ok);
+    ASSERT_EQ(Aa_channel_shift(channel, 5), AA_Status::Ok);
+    AN_set_current_frame(27);
+    ASSERT_TRUE(Aa_channel_evaluate(channel));
+    EXPECT_NEAR(channel->value, 20, 1e-4);
+}
+
 TEST_F(Channels, ExpressionsFollowEachOtherInOnePass) {
     Dag_node* const a = make("a");
     Dag_node* const b = make("b");
@@ -149,6 +163,10 @@ TEST_F(Channels, TextsMeanWhatTheySay) {
              {"1e", AX_SYNTAX},
              {"(1", AX_SYNTAX},
              {"1 +", AX_SYNTAX},
+             {"foo +", AX_SYNTAX},
+             {"foo( 1 )", AX_SYNTAX},
+             {"animate( foo, 1 ) + sin", AX_SYNTAX},
+             {"animate( foo, 1 ) + sin( 1 )", AX_UNKNOWN_NAME},
              {deep, AX_SYNTAX},
              {"sin()", 12},
              {"sqrt( -1 )", 14},

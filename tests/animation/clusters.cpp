@@ -168,6 +168,7 @@ TEST_F(Clusters, RefuseWhatWouldBeMovedTwiceOrInCircles) {
                  {a, ITEM_NODE, b->node, Circle},
                  {a, ITEM_NODE, free, Circle},
                  {own, ITEM_NODE, group, Exclusive},
+                 {own, ITEM_NODE, b->node, Exclusive},
                  {own, ITEM_NODE, make("thing"), None},
                  {own, ITEM_LIGHT, curve, Kind},
                  {own, ITEM_NODE, nullptr, Kind},
@@ -210,7 +211,7 @@ TEST_F(Clusters, ComeBackWithEveryUndo) {
         {"regroup", [&] { DAG_group_general(other, curve, false, true); }},
         {"regroup in place", [&] { DAG_group_general(other, surface, true, true); }},
         {"move elsewhere", [&] { DAG_insert_below(other, curve), place(curve, 8, 8); }},
-        {"nest", [&] { add(whole, part->node); }},
+        {"nest", [&] { add(CL_new_cluster("outer"), part->node); }},
         {"make instances", [&] { DAG_instance_node(curve, false); }},
         {"new cluster", [&] { add(CL_new_cluster(), cv(curve, 4)); }},
         {"joint",
@@ -277,6 +278,36 @@ TEST_F(Clusters, MoveCopiesAsTheirOriginals) {
         EXPECT_EQ(state(), after);
         undo();
     }
+}
+
+TEST_F(Clusters, ActOnCopiesInTheSameOrder) {
+    Dag_node* curve = newCurve();
+    Cl_Cluster *turns = CL_new_cluster("turns"), *shifts = CL_new_cluster("shifts");
+    add(turns, curve), add(shifts, curve);
+    place(turns->node, 0, 0, 90), place(shifts->node, 5, 0);
+    Dag_node* copy = nullptr;
+    edit([&] {
+        MO_DupOptions options;
+        copy = MO_duplicate_nodes({&curve, 1}, false, &options).at(0);
+    });
+    ASSERT_EQ(CL_clusters_of_item(ITEM_NODE, copy).size(), 2U);
+    ASSERT_EQ(cvs(copy).size(), cvs(curve).size());
+    for (size_t i = 0; i < cvs(copy).size(); ++i) EXPECT_NEAR(cvs(copy)[i], cvs(curve)[i], 1e-9);
+}
+
+/// One moves the group that the curve has come into, and the node of the curve's own cluster.
+TEST_F(Clusters, ActOnCopiesOnce) {
+    Dag_node *group = make("group"), *curve = newCurve();
+    Cl_Cluster *inner = CL_new_cluster("inner"), *outer = CL_new_cluster("outer");
+    add(inner, curve), add(outer, inner->node), add(outer, group);
+    DAG_insert_below(group, curve);
+    place(inner->node, 1, 0), place(outer->node, 5, 0);
+    Dag_node* copy = nullptr;
+    edit([&] {
+        MO_DupOptions options;
+        copy = MO_duplicate_nodes({&curve, 1}, false, &options).at(0);
+    });
+    EXPECT_EQ(cvs(copy), cvs(curve));
 }
 
 TEST_F(Clusters, LeaveCopiesThatBelongToNoneWhereTheyAre) {

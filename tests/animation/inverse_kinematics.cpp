@@ -364,6 +364,9 @@ TEST_F(InverseKinematics, ChainsTwistAlongTheirCurve) {
     solve.spread = IK_Spread::LevelAtBoth;
     const double first = 1.2 * 7 / 27, middle = 1.2 * 13 / 27;
     EXPECT_THAT(twists(solve), near({0.1, first, middle, first}));
+    solve.spread = IK_Spread::SteepStart;
+    solve.twist = 0;
+    EXPECT_THAT(twists(solve), near({0.1, 0, 0, 0}));
 
     solve = {};
     solve.frame = IK_StartFrame::Up;

@@ -257,6 +257,34 @@ TEST(Undo, StepsGoWithWhatAnOlderOneHasFreed) {
     EXPECT_FALSE(manager.canUndo()) << "it needs the record";
 }
 
+// Such as the parent of a node, when programs edit while an undo is followed.
+TEST(Undo, StepsGoWithWhatAnUndoneOneHasFreed) {
+    struct Make : qxUndo::Command {
+        Make(qxUndo::Manager& manager, int& record)
+            : Command(manager.current()), manager(manager), record(record) {}
+        ~Make() override { manager.forget(&record); }
+        bool apply() override { return true; }
+        bool undo() override { return true; }
+        qxUndo::Manager& manager;
+        int& record;
+    };
+    for (const bool isNamed : {false, true}) {
+        int record = 0;
+        std::string text;
+        qxUndo::Manager manager;
+        manager.openGroup("make");
+        (new Make(manager, record))->doIt();
+        manager.declare(&record);
+        manager.closeGroup();
+        manager.undo();
+        manager.openGroup("use");
+        (new Append(manager.current(), text, 'x'))->doIt();
+        if (isNamed) manager.declare(&record);
+        manager.closeGroup();
+        EXPECT_EQ(manager.canUndo(), !isNamed);
+    }
+}
+
 TEST(Undo, AStepTakesUpWhatFollowsFromItLate) {
     struct Add : qxUndo::Command {
         Add(qxUndo::Manager& manager, int& value, int by)

@@ -30,6 +30,7 @@
 using namespace qxVantor;
 using namespace scene_test;
 using bridge_test::Folder;
+using bridge_test::kIdentity;
 
 namespace {
 
@@ -119,6 +120,8 @@ TEST_F(Graphs, GiveBackWhatTheyGet) {
     EXPECT_STREQ(DAG_get_name(graph.results[0].group), "ribs");
     EXPECT_NEAR(areaOf(graph), areaOf(trimmed), 1e-6 * areaOf(trimmed));
     ASSERT_EQ(shapes[1].nodes.size(), 2u) << "one for each smooth part";
+    EXPECT_EQ(DAG_get_parent(shapes[1].nodes[0]), shapes[1].group.value);
+    EXPECT_EQ(DAG_get_parent(shapes[1].group), graph.results[0].group.value);
     EXPECT_LT((startOf(shapes[1].nodes[1]) - startOf(kinked)).length() - 1, 1e-9);
     const auto there = MO_copy_world_mesh(mesh), made = MO_copy_world_mesh(shapes[2].nodes[0]);
     EXPECT_EQ(made->vertices, there->vertices);
@@ -380,6 +383,45 @@ TEST_F(Graphs, ShowWhatANewOneWould) {
     }
 }
 
+/// Whoever has a connection of his own shows what comes.
+TEST_F(Graphs, ProgramsShowShapesThemselves) {
+    Dag_node* sheets[] = {sheet({0, 0, 0}, {2, 0, 0}, {0, 3, 0}), sheet({5, 0, 0}, {4, 0, 0}, {0, 3, 0})};
+    DAG_add_zq_face(sheets[1],
+                    makeFace(DAG_get_zq_surface(sheets[1]), {makeCircle(0.5, 0.5, 0.3)}).release());
+    DAG_update_trim_info(sheets[1]);
+    Dag_node* curve = line({{0, 0, 0}, {1, 0, 0}, {1, 1, 0}});
+    VO_Displayable* point = DISP_add_to_list(DISP_create_point({1, 2, 3}));
+    const std::string before = dumpScene();
+    edit([&] {
+        for (const GraphObject& each : {objectOf(sheets[0]), objectOf(sheets[1]), objectOf(curve),
+                                        graphObject(qxDMD::PickItem(point))}) {
+            const std::shared_ptr<GeometryContainer> shape = shapeOf(each);
+            const auto shown = EntityContext::create(shape);
+            ASSERT_TRUE(shown && shown->isValid());
+            EXPECT_TRUE(shown->setGeometry(shape)) << "as often as it comes";
+            EXPECT_FALSE(shown->setGeometry(std::make_shared<VectorContainer>(L"other")));
+            EXPECT_TRUE(shown->setInvisible(true) && shown->setInvisible(false));
+            EXPECT_TRUE(shown->pick());
+            EXPECT_EQ(EntityContext::queryPicked().size(), 1u);
+            EXPECT_TRUE(shown->removeFromGraph());
+        }
+        const auto own = EntityContext::query(infoOf(objectOf(sheets[0])));
+        EXPECT_TRUE(own->setGeometry(shapeOf(objectOf(sheets[1]))));
+        EXPECT_NEAR(areaOf(sheets[0]), areaOf(sheets[1]), 1e-6);
+    });
+    EXPECT_TRUE(getAllVantorCommands().empty());
+    undo();
+    EXPECT_EQ(dumpScene(), before);
+
+    const auto surface = SurfaceContainer::create(1, 1, 2, 2, false);
+    const auto dot = CurveContainer::create(1, 2, false);  // both ends in one place
+    const auto loop = std::make_shared<CurveGroupContainer>(std::vector{dot}, JoinType{}, kIdentity, 1e-6);
+    surface->setFaces({std::make_shared<FaceContainer>(std::vector{loop}, FaceContainer::Received)});
+    EXPECT_FALSE(EntityContext::create(surface));
+    EXPECT_EQ(dumpScene(), before) << "nothing is left of what can't be shown";
+    checkScene();
+}
+
 TEST_F(Graphs, AreMadeByPrograms) {
     Dag_node* curve = line({{0, 0, 0}, {1, 0, 0}});
     auto* graph = new MoVantorCmd(0);
@@ -397,6 +439,19 @@ TEST_F(Graphs, AreMadeByPrograms) {
     graph->removeResult(kInput);
     EXPECT_FALSE(graph->hasResults());
     EXPECT_THAT(dumpScene(), testing::Not(testing::HasSubstr("copy")));
+
+    // What the program has shown by itself is where the next run goes on.
+    const auto own = EntityContext::create(shapeOf(objectOf(curve)));
+    graph->setResults({{kInput, {own}}});
+    graph->setHiddenInputs({{kInput, {EntityContext::query(info)}}});
+    EXPECT_TRUE(graph->hasResults());
+    EXPECT_FALSE(graph->hasResultsWithoutHiddenInputs());
+    EXPECT_EQ(graph->execute(), MoVantorCmd::Done);
+    ASSERT_EQ(graph->getResults().at(kInput).size(), 1u);
+    EXPECT_EQ(graph->getResults().at(kInput)[0]->getContextInfo().entityId, own->getContextInfo().entityId);
+    EXPECT_EQ(graph->getResultGroups().size(), 1u);
+    EXPECT_TRUE(graph->getHiddenInputs().empty()) << "the script hides nothing";
+
     EXPECT_FALSE(graph->setConstructionHistory(false));
     EXPECT_TRUE(getAllVantorCommands().empty());
     delete graph;

@@ -2,6 +2,7 @@
 #include <signal.h>
 
 #include <chrono>
+#include <future>
 
 #include "../meshes/bodies.h"
 #include "../modelling/cages.h"
@@ -62,7 +63,7 @@ double areaOf(const zq_surface& surface, const zq_face* faces) {
 double areaOf(const SurfaceGroupContainer& group) {
     double area = 0;
     for (const auto& each : group.getSurfaces())
-        area += areaOf(*each->getSurface(), buildFaces(*each, *each->getSurface()).get());
+        area += areaOf(*each->getSurface(), buildFaces(*each, *each->getSurface()).value().get());
     return area;
 }
 
@@ -239,6 +240,22 @@ TEST_F(Runners, HostsGoOnWithoutTheirLauncher) {
     VantorRunnerConnector connector;  // the program leaves with its connection
     connector.setEndpoing(places[0]);
     EXPECT_TRUE(connector.open());
+}
+
+TEST_F(Runners, HostsThatEndAreMissedAtOnce) {
+    VantorAppLauncher host;
+    std::string place;
+    std::promise<void> hasEnded;
+    host.runningChanged.connect([&](bool isRunning, const std::string& where) {
+        isRunning ? void(place = where) : hasEnded.set_value();
+    });
+    ASSERT_TRUE(host.launch());
+    VantorRunnerConnector connector;
+    connector.setEndpoing(place);
+    ASSERT_TRUE(connector.open());
+    connector.close();
+    EXPECT_EQ(hasEnded.get_future().wait_for(std::chrono::seconds(10)), std::future_status::ready);
+    EXPECT_FALSE(host.isRunning());
 }
 
 }  // namespace

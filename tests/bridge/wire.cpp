@@ -49,6 +49,13 @@ TEST(GraphMessages, HaveTheirBytes) {
     EXPECT_EQ(reader.readUuid(), (Uuid{1, 2, 3, 4}));
     EXPECT_EQ(reader.readString(), "xy");
     EXPECT_THROW(reader.readU8(), std::runtime_error);
+
+    // Lists below 0 are empty, texts and objects are nonsense.
+    const std::vector<char> below(4, char(-1));
+    EXPECT_EQ(ReadSerializer(below).readCount(1), 0u);
+    EXPECT_THROW(ReadSerializer(below).readString(), std::runtime_error);
+    ReadSerializer objects(below);
+    EXPECT_THROW(readContexts(objects), std::runtime_error);
 }
 
 TEST(GraphMessages, NameObjectsWithWhatTheirKindNeeds) {

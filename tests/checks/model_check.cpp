@@ -11,10 +11,12 @@
 #include "../scene/scene.h"
 #include "base/linear/points.h"
 #include "checks/run.h"
+#include "display/entities/picked.h"
 #include "display/measures/surface_continuity.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/surfaces/primitives.h"
+#include "options/global.h"
 #include "scene/edits.h"
 #include "scene/look/render_info.h"
 #include "scene/places/transform.h"
@@ -297,6 +299,9 @@ TEST_F(ModelCheck, FindsTheFaceThatShowsItsOtherSide) {
         for (int i = 0; i < 3; ++i) sheet(std::string(1, char('a' + i)).c_str(), 5 * i, 0, flat, i == 1);
         EXPECT_THAT(faults(), ElementsAre(Pair("Geometric Normal", "b"), Pair("Visual Normal", "b")))
             << placement.name;
+        sheet("a2", 0, 0, flat);
+        EXPECT_EQ(faults()["Geometric Normal"], "b") << "whatever is there twice";
+        DAG_delete_node(DAG_get_first_child(m_group)->next->next->next);
         DAG_set_surface_orientation(DAG_get_first_child(m_group)->next, true);
         EXPECT_THAT(faults(), ElementsAre(Pair("Geometric Normal", "b"))) << placement.name;
         end();
@@ -358,7 +363,46 @@ TEST_F(ModelCheck, MarksEachFaultOnce) {
         std::map<std::string, int> kinds;
         for (const auto& each : VO_getDisplayableList()->all) ++kinds[each->kindName()];
         EXPECT_THAT(kinds, ElementsAre(Pair("Curve Continuity", 1), Pair("SrfPoint", 1)));
+        EXPECT_EQ(DISP_picked().size(), 2u) << "users find what was left";
     }
+}
+
+TEST_F(ModelCheck, LooksAtEachRegion) {
+    Dag_node* node = sheet("s", 0, 0, flat);
+    for (const double size : {1.0, 0.001})
+        DAG_add_zq_face(node, face_tests::makeRegion(
+                                  DAG_get_zq_surface(node),
+                                  {{size, size}, {2 * size, size}, {2 * size, 2 * size}, {size, 2 * size}})
+                                  .release());
+    McheckSettings settings = everything();
+    settings.kinds.reset(), settings.want(McheckKind::ShortEdges, true);
+    const McheckRun run(settings);
+    ASSERT_EQ(run.rows().size(), 1u);
+    EXPECT_EQ(run.rows()[0].answers[0]->text, "4");
+}
+
+TEST_F(ModelCheck, LooksForWhatItsShapesCanHave) {
+    struct Case {
+        int type;
+        bool areEdgesShort;
+        std::vector<const char*> columns;
+    };
+    const std::pair<const char*, int> switches[] = {
+        {"mcheck_iMultiTrim", 1}, {"mcheck_iNonPlanarCurve", 1}, {"mcheck_iVisualNormalConsistency", 1}};
+    for (const auto& [name, value] : switches) tuiSetInteger(nullptr, name, value);
+    for (const Case& each : {Case{0, false, {"Multiple Trims", "Non-Planar Curve", "Visual Normal"}},
+                             {0, true, {"Multiple Trims", "Non-Planar Curve", "Short Edges"}},
+                             {1, false, {"Non-Planar Curve"}},
+                             {2, false, {"Multiple Trims", "Visual Normal"}}}) {
+        tuiSetInteger(nullptr, "mcheck_iCheckGeomType", each.type);
+        tuiSetInteger(nullptr, "mcheck_iShortEdge", each.areEdgesShort);
+        std::vector<const char*> columns;
+        const McheckRun run(mcheckReadOptions());
+        for (const McheckKind kind : run.columns()) columns.push_back(mcheckName(kind));
+        EXPECT_THAT(columns, testing::ElementsAreArray(each.columns)) << each.type;
+    }
+    for (const auto& [name, value] : switches) tuiSetInteger(nullptr, name, 0);
+    for (const char* name : {"mcheck_iCheckGeomType", "mcheck_iShortEdge"}) tuiSetInteger(nullptr, name, 0);
 }
 
 TEST_F(ModelCheck, WritesAReport) {
@@ -417,8 +461,14 @@ TEST_F(ModelCheck, LetsRoundAndClosedShapesPass) {
     for (const McheckKind kind :
          {McheckKind::Rational, McheckKind::Periodic, McheckKind::MultipleKnots, McheckKind::Degenerate})
         settings.want(kind, false);
-    add(DAG_new_surface_node(face_tests::makeSphere(1).release(), "sphere"));
+    Dag_node* const sphere = add(DAG_new_surface_node(face_tests::makeSphere(1).release(), "sphere"));
     EXPECT_THAT(faults(settings), IsEmpty());
+    for (const double x : {0.3, 9.0, 1000.0}) {  // where numbers are rounded
+        DagTransform transform = DAG_transform_get(sphere);
+        std::fill_n(transform.translation, 3, x);
+        DAG_transform_set(sphere, transform);
+        EXPECT_THAT(faults(settings), IsEmpty()) << x;
+    }
     add(DAG_new_surface_node(face_tests::makeTorus(30, 2).release(), "torus"));
     EXPECT_THAT(faults(settings), IsEmpty());
     settings.leastRadius = 1.001;

@@ -56,6 +56,37 @@ TEST_F(CloudCommands, CurvesLieOnTheSideThatTheyComeFrom) {
     MSG_send_update();
 }
 
+TEST_F(CloudCommands, AnotherCloudTakesThePlaceOfTheFirst) {
+    CD_Cloud &first = ball(10), &other = ball(15);
+    auto made = std::make_unique<CloudCurve>();
+    made->cloud = &first, made->curve = on(line({{-5, 0, 3}, {5, 1, 3}}));
+    CloudCurve& command = install(std::move(made));
+    scene_test::edit([&] {
+        EXPECT_TRUE(MO_cmd_replace(command.command(), &first, &other));
+        MSG_send_update();
+    });
+    EXPECT_LT(farthest(command.result, {0, 0, 0}, 15), 0.03);
+    CD_move_to(first, {1, 0, 50});
+    MSG_send_update();
+    EXPECT_LT(farthest(command.result, {0, 0, 0}, 15), 0.03);
+    scene_test::undo();
+    MSG_send_update();
+    EXPECT_LT(farthest(command.result, {1, 0, 50}, 10), 0.03);
+    CD_delete_all_clouds();
+}
+
+TEST_F(CloudCommands, CurvesReachTheCloudWithBothEnds) {
+    for (const bool mayEndEarly : {false, true}) {
+        auto made = std::make_unique<CloudCurve>();
+        made->cloud = &ball(10);
+        made->curve = on(line({{-5, 0, 20}, {15, 0, 20}}));
+        made->direction = {0, 0, -1};
+        made->mayEndEarly = mayEndEarly;
+        const CloudCurve& command = install(std::move(made), mayEndEarly ? 0 : -2);
+        EXPECT_EQ(command.result.value != nullptr, mayEndEarly);
+    }
+}
+
 TEST_F(CloudCommands, SurfacesSpanFourCurves) {
     CD_Cloud& cloud = ball(10);
     // Squares on the ball, from arcs that are pushed onto it

@@ -119,6 +119,19 @@ TEST_F(CloudFiles, CanBeIges) {
     EXPECT_THAT(points(file), ElementsAre(Float3{1, 2, 3}, Float3{1, 0, 0}, Float3{0.5, 0.5, 0.5}));
     EXPECT_THAT(points(file, 2), ElementsAre(Float3{1, 2, 3}, Float3{0.5, 0.5, 0.5}));
     expectCutsAreSafe(file);
+
+    const auto changed = [&](const std::string& from, const std::string& to) {
+        std::string other = file;
+        for (size_t at = other.find(from); at != other.npos; at = other.find(from, at + to.size()))
+            other.replace(at, from.size(), to);
+        return other;
+    };
+    EXPECT_EQ(points(changed(",2,2HMM,", ",1,2HMM,")), points(file)) << "the name of the unit counts";
+    const size_t directory = file.find("     106"), parameters = file.find("106,2,3");
+    std::string loose = file;
+    loose.erase(directory, parameters - directory);
+    EXPECT_EQ(points(loose), points(file)) << "scanners may write no directory";
+    EXPECT_THAT(points(changed("106,2,3,", "110,2,3,")), ElementsAre()) << "lines are no points";
 }
 
 std::string rangeImage(const std::string& more, std::initializer_list<int16_t> samples) {

@@ -7,6 +7,7 @@
 
 #include "../api/wrappers.h"
 #include "vorel/VoMesh.h"
+#include "vorel/VoMessage.h"
 #include "vorel/VoPolyset.h"
 #include "vorel/VoUniverse.h"
 
@@ -89,6 +90,24 @@ TEST_F(CloudWrappers, AreMovedCutAndJoined) {
     EXPECT_EQ(cloud.tesselate(1, 1, polyset), kFailure);
 }
 
+VoObject* heardOf = nullptr;
+
+TEST_F(CloudWrappers, GoWithTheirCloudsHoweverTheyWereGot) {
+    const auto keep = +[](int, VoCloud* cloud) {
+        EXPECT_FALSE(cloud->nextCloud()) << "it is in no list any more";
+        EXPECT_EQ(cloud->deleteObject(), kSuccess);  // which is happening already
+        heardOf = cloud->copyWrapper();
+    };
+    ASSERT_EQ(VoMessage::addMessageHandler(kCloudDeletedMessage, reinterpret_cast<void*>(keep)), kSuccess);
+    VoCloud cloud;
+    cloud.create();
+    cloud.deleteObject();
+    VoMessage::removeMessageHandler(kCloudDeletedMessage, reinterpret_cast<void*>(keep));
+    const std::unique_ptr<VoObject> copy(heardOf);
+    ASSERT_TRUE(copy);
+    EXPECT_FALSE(VoIsValid(copy.get()) || VoIsValid(&cloud));
+}
+
 TEST_F(CloudWrappers, FromFilesBecomeMeshes) {
     const std::string path = testing::TempDir() + "sphere.txt";
     {
@@ -112,6 +131,8 @@ TEST_F(CloudWrappers, FromFilesBecomeMeshes) {
     EXPECT_GT(mesh->numberOfTriangles(), 1000);
     EXPECT_EQ(cloud->subset(VoCloud::kOutside, nullptr, -9, -9, -9, 9, 9, 9), kSuccess);
     EXPECT_EQ(cloud->tessellate(0, 0, 0, 0, made), kFailure) << "nothing is left";
+    float xyz[] = {0, 0, 0};
+    EXPECT_EQ(cloud->addPoints(0, 0, 0, 1, 1, 1, 1, xyz), kFailure) << "it had its points";
 }
 
 }  // namespace

@@ -543,6 +543,31 @@ TEST_F(Alignments, CurvesRunOnIntoCurvesAndSurfaces) {
     }
 }
 
+/// On a grid many leave at right angles, and some point back.
+TEST_F(Alignments, CurvesGoOnBeyondTheirMasterHoweverTheyWereDrawn) {
+    const auto line = [](const double* from, const double* to) {
+        Dag_node* node = DAG_new_spline_node(zq_bs_line_t2pt(0, 1, from, to), "curve");
+        DAG_insert_below(VO_getWorld(), node);
+        return node;
+    };
+    const double start[] = {5, -4, 0}, corner[] = {5, 0, 0};
+    Dag_node* const plate = sheet(-8, 0, 0);
+    const MoContact masters[] = {MoContact(DagNodeInstance(line(start, corner))), edge(plate, true)};
+    for (const MoContact& master : masters)
+        for (const std::array<double, 3>& to :
+             {std::array{5., 0., 3.}, {5., -3., 0.1}, {8., 0., 0.}, {5., 3., 0.}}) {
+            Dag_node* const curve = line(corner, to.data());
+            auto made = std::make_unique<Align>();
+            made->setSlave(DagNodeInstance(curve), 0);
+            ASSERT_TRUE(made->setMasters(0, {master}));
+            made->sides[0].order = JointOrder::Tangent;
+            ASSERT_EQ(MO_cmd_execute(install(std::move(made)).command()), 0);
+            const double* const end = DAG_get_zq_spline(curve)->cv(1);
+            EXPECT_GT(end[1], 2.9) << to[0] << " " << to[1] << " " << to[2];
+            EXPECT_NEAR(end[2], 0, 1e-9);
+        }
+}
+
 TEST_F(Alignments, CurvesStayWhereTheyAreOnAnotherMaster) {
     const auto line = [](std::array<double, 3> from, std::array<double, 3> to) {
         Dag_node* node = DAG_new_spline_node(zq_bs_line_t2pt(0, 1, from.data(), to.data()), "line");

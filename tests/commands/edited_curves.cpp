@@ -72,6 +72,14 @@ Dag_node* outline(int number) {
         curve->cv(i)[0] = 20 * number + corners[i][0], curve->cv(i)[1] = corners[i][1];
     return put(DAG_new_spline_node(curve, "outline"));
 }
+/// Each higher than the last.
+Dag_node* ring(int number) {
+    Dag_node* const node = outline(number);
+    zq_spline* raised = zq_copy(DAG_get_zq_spline(node));
+    for (int i = 0; i < raised->cvCount(); ++i) raised->cv(i)[2] = 3. * number * number;
+    DAG_replace_zq_spline(node, raised);
+    return node;
+}
 Dag_node* outlineBesidePath(int number) {
     if (number > 0) return outline(number);
     zq_spline* curve = zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, 1, 0, ZQ_FORM_OPEN, 1);
@@ -189,12 +197,12 @@ const EditedInputs kKinds[] = {
                    for (Dag_node* node : nodes) made.sections.emplace_back(on(node));
                    made.align();
                }),
-    kind<Skin>("Skin of rings", outline, 3, 3,
+    kind<Skin>("Skin of rings", ring, 3, 3,
                [](Skin& made, auto nodes) {
                    for (Dag_node* node : nodes) made.sections.emplace_back(on(node));
                    made.align();
                }),
-    kind<SkinTool>("SkinTool of rings", outline, 3, 2,
+    kind<SkinTool>("SkinTool of rings", ring, 3, 2,
                    [](SkinTool& made, auto nodes) {
                        for (Dag_node* node : nodes) made.sections.emplace_back(on(node));
                    }),
@@ -272,7 +280,8 @@ const EditedInputs kKinds[] = {
                       [](ShapeEditor& made, auto nodes) {
                           made.node.emplace(nodes[0]);
                           made.addPoint(1.5).position = {5, 50, 7};
-                      }),
+                      })
+        .inWorld(),
     kind<Align>(
         "Align", sheetAmongWaves, 2, 2,
         [](Align& made, auto nodes) {
@@ -307,5 +316,7 @@ const EditedInputs kKinds[] = {
 INSTANTIATE_TEST_SUITE_P(Curves, EditedInputsOf, testing::ValuesIn(kKinds), EditedInputsOf::nameOf);
 
 }  // namespace
+
+const std::span<const EditedInputs> kEditedCurves(kKinds);
 
 }  // namespace commands_test

@@ -51,11 +51,6 @@ namespace {
 Dag_node* plate(const Point& corner, const Point& alongU, const Point& alongV) {
     return put(DAG_new_surface_node(zq_srf_pln(corner.data(), alongU.data(), alongV.data()), "plate"));
 }
-Dag_node* line(const Point& from, const Point& to) {
-    zq_spline* curve = zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, 1, 0, ZQ_FORM_OPEN, 1);
-    std::copy_n(from.data(), 3, curve->cv(0)), std::copy_n(to.data(), 3, curve->cv(1));
-    return put(DAG_new_spline_node(curve, "line"));
-}
 /// A floor, and walls that cross it.
 Dag_node* floorAndWalls(int number) {
     if (number == 0) return plate({-23, 0, 0}, {71, 0, 0}, {-23, 50, 0});
@@ -70,8 +65,21 @@ Dag_node* plates(int number) {
     const double x = 40. * number, z = number;
     return plate({x, 0, z}, {x + 20, 0, z}, {x, 15. + number, 2 * z});
 }
+/// A skin over their edges never touches itself, whichever comes first.
+Dag_node* terraces(int number) {
+    const double y = 30. * number, z = 5. * number * number;
+    return plate({0, y, z}, {20. + number, y, z}, {0, y - 15, z - number});
+}
 Dag_node* waveBesidePlates(int number) {
     return number == 0 ? wave(0) : plates(number);
+}
+/// From the first edge to the second one.
+Dag_node* profilesBetweenPlates(int number) {
+    if (number < 2) return plates(number);
+    zq_spline* curve = zq_bld_bs_kn(3, nullptr, nullptr, 0, 2, 1, 0, ZQ_FORM_OPEN, 1);
+    const Point points[] = {{3. * number, 0, 0}, {30, -2. * number, 2. * number}, {38. + 3 * number, 0, 1}};
+    for (int i = 0; i < 3; ++i) std::copy_n(points[i].data(), 3, curve->cv(i));
+    return put(DAG_new_spline_node(curve, "profile"));
 }
 /// All lie at the first one.
 Dag_node* tiles(int number) {
@@ -105,12 +113,6 @@ Dag_node* ditch(int number) {
     if (number == 0) return plate({0, 0, 0}, {60, 0, 0}, {0, 20, 0});
     const double y = number == 1 ? 0 : 20;
     return plate({0, y, 0}, {60, y, 0}, {0, y, -30. - number});
-}
-/// The sides of a bent square, then others.
-Dag_node* square(int number) {
-    if (number > 3) return wave(number);
-    const Point corners[] = {{0, 0, 0}, {10, 0, 2}, {10, 10, 0}, {0, 10, 3}};
-    return line(corners[number], corners[(number + 1) % 4]);
 }
 /// They all rise from 0 to 15.
 Dag_node* rising(int number) {
@@ -167,9 +169,14 @@ Dag_node* sheetsAboveScan(int number) {
     return put(DAG_new_surface_node(sheet, "sheet"));
 }
 Dag_node* bonnets(int number) {
-    const double y = 100. * number;
-    return plate({0, y, 30}, {150, y, 60. + number}, {0, y + 80, 30});
+    const double y = 100. * number;  // as wide as no spacing goes into
+    return plate({0, y, 30}, {150, y, 60. + number}, {0, y + 83, 30});
 }
+
+constexpr auto fillRound = [](auto& made, auto nodes) {
+    made.surfaces = {nodes[0], nodes[1]};
+    made.addEdge(on(line({0, 0, 0}, {60, 0, 0})), 3);
+};
 
 const EditedInputs kKinds[] = {
     kind<FilletSrf>(
@@ -219,13 +226,8 @@ const EditedInputs kKinds[] = {
             made.bridge = {nodes[0]}, made.first = {nodes[1]}, made.second = {nodes[2]};
         },
         true, 3),
-    kind<Round>(
-        "Round", bracket, 2, 2,
-        [](Round& made, auto nodes) {
-            made.surfaces = {nodes[0], nodes[1]};
-            made.addEdge(on(line({0, 0, 0}, {60, 0, 0})), 3);
-        },
-        true, 2),
+    kind<Round>("Round", bracket, 2, 2, fillRound, true, 2),
+    kind<Round90>("Round90", bracket, 2, 2, fillRound, true, 2),
     kind<BlendSurface>(
         "BlendSurface", wave, 2, 2,
         [](BlendSurface& made, auto nodes) { made.first = {on(nodes[0])}, made.second = {on(nodes[1])}; }),
@@ -238,6 +240,18 @@ const EditedInputs kKinds[] = {
     kind<FreeformBlend>(
         "FreeformBlend", plates, 2, 2,
         [](FreeformBlend& made, auto nodes) { made.first = {on(nodes[0])}, made.second = {on(nodes[1])}; }),
+    kind<ProfileBlend>(
+        "ProfileBlend", wave, 2, 2,
+        [](ProfileBlend& made, auto nodes) {
+            made.first = {on(nodes[0])}, made.second = {on(nodes[1])};
+            made.profiles = {on(line({5, 0, 3}, {5, 100, 8}))};
+        }),
+    kind<ProfileBlend>(
+        "ProfileBlend of profiles", profilesBetweenPlates, 3, 3,
+        [](ProfileBlend& made, auto nodes) {
+            made.first = {on(nodes[0])}, made.second = {on(nodes[1])}, made.profiles = {on(nodes[2])};
+        },
+        true, 2),
     kind<TubeFlange>("TubeFlange", plates, 1, 1,
                      [](TubeFlange& made, auto nodes) {
                          for (Dag_node* node : nodes) made.edges.emplace_back(on(node));
@@ -271,7 +285,7 @@ const EditedInputs kKinds[] = {
                  [](Offset& made, auto nodes) {
                      for (Dag_node* node : nodes) made.curves.emplace_back(on(node));
                  }),
-    kind<SkinTool>("SkinTool of edges", plates, 3, 2,
+    kind<SkinTool>("SkinTool of edges", terraces, 3, 2,
                    [](SkinTool& made, auto nodes) {
                        for (Dag_node* node : nodes) made.sections.emplace_back(on(node));
                        made.atFirst = JointOrder::Tangent;
@@ -340,13 +354,15 @@ const EditedInputs kKinds[] = {
             for (Dag_node* node : nodes.subspan(2)) made.entities.emplace_back(DagNodeInstance(node));
             made.tolerance = 1e-5;
         },
-        true, 2),
+        true, 2)
+        .inWorld(),
     kind<FeatureModifier>(
         "FeatureModifier of others", waveByWave, 3, 3,
         [](FeatureModifier& made, auto nodes) {
             made.references = {DagNodeInstance(nodes[0])}, made.replacements = {DagNodeInstance(nodes[1])};
             made.entities = {DagNodeInstance(nodes[2])}, made.tolerance = 1e-5;
-        }),
+        })
+        .inWorld(),
     kind<Boundary>(
         "Boundary", square, 4, 4,
         [](Boundary& made, auto nodes) {
@@ -388,7 +404,7 @@ const EditedInputs kKinds[] = {
     kind<ImpactLines>("ImpactLines", bonnets, 1, 1,
                       [](ImpactLines& made, auto nodes) {
                           made.nodes = {DagNodeInstance(nodes[0])}, made.lengths = {60, 90}, made.spacing = 10;
-                      }),
+                      }).inWorld(),
     kind<ProjectOnMesh>(
         "ProjectOnMesh", meshBelowWaves, 3, 2,
         [](ProjectOnMesh& made, auto nodes) {
@@ -438,5 +454,7 @@ const EditedInputs kKinds[] = {
 INSTANTIATE_TEST_SUITE_P(Faces, EditedInputsOf, testing::ValuesIn(kKinds), EditedInputsOf::nameOf);
 
 }  // namespace
+
+const std::span<const EditedInputs> kEditedFaces(kKinds);
 
 }  // namespace commands_test

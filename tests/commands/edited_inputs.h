@@ -1,6 +1,6 @@
 // Commands whose inputs are replaced, taken out, turned round and given back, in any order. Afterwards the scene is what a new command makes
-// of the inputs that are left, and those that have left are as they were drawn. A kind is a line in a table: see edited_curves.cpp and
-// edited_faces.cpp.
+// of the inputs that are left, and those that have left are as they were drawn. The scene may have been stored meanwhile, and inputs may lie
+// in groups. A kind is a line in a table: see edited_curves.cpp, edited_faces.cpp and edited_bodies.cpp.
 #pragma once
 #include <functional>
 #include <memory>
@@ -8,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "base/linear/points.h"
 #include "commands/commands.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_knots.h"
@@ -15,6 +16,8 @@
 #include "with_commands.h"
 
 namespace commands_test {
+
+constexpr int kDrawn = 6;
 
 struct EditedInputs {
     using Nodes = std::span<Dag_node* const>;
@@ -30,10 +33,14 @@ struct EditedInputs {
     int kept = 0;          ///< so many of the first ones are what it is about: nothing takes their place
     /// The results lie where they would if nothing had ever been turned, also after what was turned has come to the command.
     bool keepsSide = false;
-    bool isMoved = true;  ///< they are moved as well
+    int firstMoved = 0;  ///< those from here on are moved as well
+    bool areInGroups = true;  ///< for some seeds, each in its own
 
     /// For kinds that can do nothing with inputs that don't meet, or keep something of how they lay at first.
-    EditedInputs unmoved() && { return isMoved = false, std::move(*this); }
+    EditedInputs unmoved() && { return std::move(*this).movedFrom(kDrawn); }
+    EditedInputs movedFrom(int first) && { return firstMoved = first, std::move(*this); }
+    /// For kinds that work in the space of their inputs: another one has slightly other results.
+    EditedInputs inWorld() && { return areInGroups = false, std::move(*this); }
     EditedInputs onTheSameSide() && { return keepsSide = true, std::move(*this); }
 };
 
@@ -56,6 +63,9 @@ EditedInputs kind(const char* name, Dag_node* (*draw)(int), int count, int fewes
             kept};
 }
 
+// All lines
+extern const std::span<const EditedInputs> kEditedCurves, kEditedFaces, kEditedBodies;
+
 class EditedInputsOf : public scene_test::Scene, public testing::WithParamInterface<EditedInputs> {
  public:
     static std::string nameOf(const testing::TestParamInfo<EditedInputs>& info);
@@ -67,7 +77,7 @@ class EditedInputsOf : public scene_test::Scene, public testing::WithParamInterf
 MoContact on(Dag_node* node);
 
 inline Dag_node* put(Dag_node* node) {
-    DAG_insert_below(VO_getWorld(), node);
+    DAG_insert_beside(VO_getWorld(), node);
     return node;
 }
 /// Bent ones beside each other, all from x = 0 to 10.
@@ -78,6 +88,17 @@ inline Dag_node* wave(int number) {
         curve->cv(i)[1] = 20 * number + (i % 2 ? 0.5 + 0.2 * number : 0);
     }
     return put(DAG_new_spline_node(curve, "wave"));
+}
+inline Dag_node* line(const qxLinear::Point& from, const qxLinear::Point& to) {
+    zq_spline* curve = zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, 1, 0, ZQ_FORM_OPEN, 1);
+    std::copy_n(from.data(), 3, curve->cv(0)), std::copy_n(to.data(), 3, curve->cv(1));
+    return put(DAG_new_spline_node(curve, "line"));
+}
+/// The sides of a bent square, then others.
+inline Dag_node* square(int number) {
+    if (number > 3) return wave(number);
+    const qxLinear::Point corners[] = {{0, 0, 0}, {10, 0, 2}, {10, 10, 0}, {0, 10, 3}};
+    return line(corners[number], corners[(number + 1) % 4]);
 }
 inline Dag_node* pipe(int number) {
     const double from[] = {30. * number, 0, 0}, to[] = {30. * number, 0, 9. + number};

@@ -6,6 +6,7 @@
 #include <numeric>
 
 #include "application/change.h"
+#include "application/tolerances.h"
 #include "commands/commands.h"
 #include "commands/fillets/blend_surface.h"
 #include "commands/fillets/draft.h"
@@ -23,6 +24,8 @@
 #include "nurbs/faces/faces.h"
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/primitives.h"
+#include "nurbs/surfaces/surface_measure.h"
+#include "nurbs/transform.h"
 #include "scene/edits.h"
 #include "scene/item_kinds.h"
 #include "scene/places/transform.h"
@@ -276,7 +279,8 @@ TEST_F(Fillets, TrimSidesAfterAnUndoAndInStoredScenes) {
     made->first = {floor}, made->second = {upright};
     made->settings.radius = 2, made->settings.trim = EndTrim::Surfaces;
     WithCommands::install(std::move(made));
-    const auto move = [](Dag_node* node, double x, double y) {  // past an end of the wall: another line is drawn there
+    const auto move = [](Dag_node* node, double x,
+                         double y) {  // past an end of the wall: another line is drawn there
         DagTransform transform = DAG_transform_get(node);
         transform.translation[0] = x, transform.translation[1] = y;
         DAG_transform_set(node, transform);
@@ -698,6 +702,93 @@ TEST_F(Fillets, BlendSurfacesPairTheirAnchors) {
     check(10);
     lift(beyond, 25);
     check(35);
+}
+
+/// Wherever rings begin and whichever way they run: a twisted surface would be smaller, and narrower in its middle.
+TEST_F(Fillets, BlendsBetweenRingsDontTwist) {
+    using Side = std::vector<Input<MoContact>>;
+    using Place = std::array<double, 3>;
+    /// Of radius 3; its seam is turned by an angle.
+    const auto pipe = [](const Place& end, const Place& other, double turn) {
+        zq_surface* its = zq_srf_cyl(end.data(), other.data(), 3);
+        const double axis[] = {other[0] - end[0], other[1] - end[1], other[2] - end[2]};
+        zq_rotate(its, end.data(), axis, turn);
+        Dag_node* const node = DAG_new_surface_node(its, "pipe");
+        DAG_insert_below(VO_getWorld(), node);
+        for (const bool v : {false, true})
+            for (const bool atEnd : {false, true}) {
+                const auto &along = v ? its->v : its->u, &round = v ? its->u : its->v;
+                const double t = atEnd ? along.end() : along.start();
+                const auto isAround = [&](double share) {
+                    const double across = std::lerp(round.start(), round.end(), share);
+                    const auto place = at(*its, v ? across : t, v ? t : across);
+                    return std::abs(std::hypot(place[0] - end[0], place[1] - end[1], place[2] - end[2]) - 3) <
+                           1e-6;
+                };
+                if (isAround(0) && isAround(0.5))
+                    return Side{
+                        MoContact(DagNodeInstance(node), v ? MO_CmdContact::AtV : MO_CmdContact::AtU, t)};
+            }
+        return Side();
+    };
+    /// A square duct from that height on, picked from one of its walls on.
+    const auto duct = [](double from, double to, int first) {
+        const double corners[][2] = {{-3, -3}, {3, -3}, {3, 3}, {-3, 3}};
+        Side side;
+        for (int i = 0; i < 4; ++i) {
+            const double *a = corners[(i + first) % 4], *b = corners[(i + first + 1) % 4];
+            Dag_node* const wall =
+                sheet({a[0], a[1], from}, {b[0] - a[0], b[1] - a[1], 0}, {0, 0, to - from});
+            side.emplace_back(MoContact(DagNodeInstance(wall), MO_CmdContact::AtV, 0));
+        }
+        return side;
+    };
+    const double round = 2 * M_PI * 3;
+    const struct {
+        const char* name;
+        Side first, second;
+        double area, share;
+    } cases[] = {
+        {"in line", pipe({0, 0, 10}, {0, 0, 0}, 0), pipe({0, 0, 20}, {0, 0, 30}, M_PI), round * 10, 1e-3},
+        {"turned by any angle", pipe({0, 0, 10}, {0, 0, 0}, 0), pipe({0, 0, 20}, {0, 0, 30}, 2), round * 10,
+         1e-3},
+        {"an elbow", pipe({0, 0, 10}, {0, 0, 0}, 0), pipe({10, 0, 20}, {20, 0, 20}, 1), round * 5 * M_PI,
+         0.01},
+        {"side by side", pipe({-8, 0, 10}, {-8, 0, 0}, 0), pipe({8, 0, 10}, {8, 0, 0}, 1), round * 8 * M_PI,
+         0.03},
+        {"a rectangle and a square that begins elsewhere",
+         {on(line({{-6, -2, 0}, {6, -2, 0}, {6, 2, 0}, {-6, 2, 0}, {-6, -2, 0}}))},
+         {on(line({{3, 3, 9}, {-3, 3, 9}, {-3, -3, 9}, {3, -3, 9}, {3, 3, 9}}))},
+         2 * (9 * std::hypot(9, 1) + 5 * std::hypot(9, 3)),
+         1e-6},
+        {"ducts", duct(10, 0, 0), duct(20, 30, 2), 24 * 10, 1e-6},
+    };
+    const auto check = [&](const auto& each, int status, Dag_node* made) {
+        SCOPED_TRACE(each.name);
+        EXPECT_EQ(status, 0);
+        ASSERT_TRUE(made);
+        const zq_surface& blend = *DAG_get_zq_surface(made);
+        EXPECT_NEAR(zq_area_srf(&blend, 1e-4), each.area, each.share * each.area);
+        if (each.area != round * 10) return;
+        double turned = 0;  // from a pipe that goes on
+        for (int i = 0; i < 200; ++i) {
+            double P[4], N[3];
+            zq_eval2_0normal(blend.u.start(), std::lerp(blend.v.start(), blend.v.end(), i / 200.), &blend, P,
+                             N);
+            turned = std::max(turned, std::hypot(P[0] * N[1] - P[1] * N[0], 3 * N[2]) / 3);
+        }
+        EXPECT_LT(turned, 2 * get_continuity_angle_tolerance());
+    };
+    for (const auto& each : cases) {
+        const auto make = [&]<class Kind>(std::unique_ptr<Kind> made) -> Kind& {
+            made->first = each.first, made->second = each.second;
+            return install(std::move(made));
+        };
+        const BlendSurface& blend = make(std::make_unique<BlendSurface>());
+        check(each, blend.command()->status, blend.surface);
+        const FreeformBlend& freeform = make(std::make_unique<FreeformBlend>());
+        check(each, freeform.command()->status, freeform.surfaces.at(0));
+    }
 }
 
 TEST_F(Fillets, PanelsFaceEachOtherAcrossAGap) {

@@ -759,6 +759,16 @@ TEST_F(DividedSheet, TakesItsPieceAlong) {
     edit([&] { move(sheet, 2, 0); });  // away below the line
     expectShown(piece, -3, -1);
     expectShown(sheet, -1, 7);
+
+    edit([&] { move(piece, 2, 30); });  // put aside
+    edit([&] { move(line, 1, 0); });
+    expectShown(piece, -3, 0);
+    EXPECT_EQ(DAG_transform_get(piece).translation[1], 30);
+    undo(), undo();
+
+    edit([&] { MO_cmd_delete(MO_cmd_find(line, NodeUse::Read, Project::kNumber)); });  // nothing cuts it anew
+    edit([&] { move(sheet, 0, 20); });
+    EXPECT_EQ(DAG_transform_get(piece), DAG_transform_get(sheet));
 }
 
 TEST_F(DividedSheet, LeavesItsPieceWholeWhenItIsCutForGood) {

@@ -54,6 +54,22 @@ TEST(SurfaceRebuild, TakesOverAnotherLayout) {
     EXPECT_FALSE(MS_rebuild_srf_match(nullptr, nullptr));
 }
 
+/// Waves of height 1 take more than that. Edges that kept their slopes would throw the inside 5 high.
+TEST(SurfaceRebuild, TooFewSpansStayNear) {
+    const Surface waves = makeSurface({3, 3, false, Clamped}, {3, 3, false, Clamped}, 6, 6);
+    constexpr int kRows = 9;
+    for (int i = 0; i < kRows; ++i)
+        for (int j = 0; j < kRows; ++j) {
+            const double x = 10. * i / (kRows - 1), y = 10. * j / (kRows - 1);
+            double* cv = waves->cv(i, j);
+            cv[0] = x, cv[1] = y, cv[2] = std::sin(x) * std::cos(y / 2);
+        }
+    zq_boxdel(waves.get());
+    double off = 0;
+    ASSERT_TRUE(MS_rebuild_srf_uniform(waves.get(), {3, 1}, {3, 1}, &off));
+    EXPECT_LT(off, 1.1);
+}
+
 TEST(SurfaceRebuild, PolesAndSeamsStay) {
     const Surface sphere(zq_srf_sph(O, 3));
     double off = 0;

@@ -143,8 +143,10 @@ TEST_F(ImagePlanes, GoWithTheirCameras) {
     near->depth = -2;
     EXPECT_EQ(IMG_of_camera(top->camera), (std::vector{near, back}));
     AR_camera_info* const camera = top->camera;
+    const std::string name = near->name;
     DAG_delete_camera(camera);
     EXPECT_TRUE(IMG_of_camera(camera).empty());
+    EXPECT_FALSE(VO_lookupShaderName(name.c_str()));
     EXPECT_EQ(IMG_of_camera(front->camera), std::vector{other});
     IMG_delete(other);
     EXPECT_TRUE(scene->imagePlanes->all.empty());

@@ -221,14 +221,26 @@ const std::vector<Program::Action> Program::besides = {
         if (auto* layer = p.anyPart<VoReferenceLayer>(); layer && p.below(3) == 0) layer->deleteObject();
     },
 
+    [](Program& p) {
+        const VoUndoStep step("aligned");
+        Dag_node* const curve = VoFriend::getDagNode(p.any(&VoObject::asCurveNodePtr));
+        Dag_node* const other = VoFriend::getDagNode(p.any(&VoObject::asCurveNodePtr));
+        if (!DAG_get_zq_spline(curve) || !DAG_get_zq_spline(other) || curve == other) return;
+        auto made = std::make_unique<Align>();
+        made->setSlave(DagNodeInstance(curve), p.below(2));
+        made->setMasters(0, {MoContact(DagNodeInstance(other))});
+        install(std::move(made));
+    },
+};
+
+const std::vector<Program::Action> Program::builtEdits = {
     // ---- Shapes that follow others
     [](Program& p) {
         const VoUndoStep step("made");
         Dag_node* const curve = VoFriend::getDagNode(p.any(&VoObject::asCurveNodePtr));
-        Dag_node* const other = VoFriend::getDagNode(p.any(&VoObject::asCurveNodePtr));
         Dag_node* const surface = VoFriend::getDagNode(p.any(&VoObject::asSurfaceNodePtr));
         const auto on = [](Dag_node* node) { return MoContact(DagNodeInstance(node)); };
-        switch (p.below(4)) {
+        switch (p.below(3)) {
             case 0: {
                 if (!DAG_get_zq_spline(curve)) return;
                 auto made = std::make_unique<Offset>();
@@ -239,12 +251,6 @@ const std::vector<Program::Action> Program::besides = {
                 if (!DAG_get_zq_surface(surface)) return;
                 auto made = std::make_unique<CrossSections>();
                 made->nodes = {DagNodeInstance(surface)}, made->rows = {{2, -3, 3, 1.5}};
-                return install(std::move(made));
-            }
-            case 2: {
-                if (!DAG_get_zq_spline(curve) || !DAG_get_zq_spline(other) || curve == other) return;
-                auto made = std::make_unique<Align>();
-                made->setSlave(DagNodeInstance(curve), p.below(2)), made->setMasters(0, {on(other)});
                 return install(std::move(made));
             }
             default: {

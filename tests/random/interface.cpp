@@ -1,13 +1,17 @@
 // Whatever programs do with the interface, in whatever order: the scene stays whole, undo brings back what was there, and
 // nothing is lost. VOREL_RANDOM_SECONDS makes each test run longer, VOREL_RANDOM_SEED repeats a run, and VOREL_RANDOM_TRACE tells
 // which actions it takes and checks the scene after each.
+#include <malloc.h>
+
 #include <algorithm>
 #include <chrono>
+#include <cmath>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
 #include <functional>
+#include <sstream>
 
 #include "../scene/scene.h"
 #include "base/os/files.h"
@@ -19,7 +23,6 @@
 #include "vorel/VoCurveNode.h"
 #include "vorel/VoDagNodeExt.h"
 #include "vorel/VoGroupNode.h"
-#include "vorel/VoLayer.h"
 #include "vorel/VoMessage.h"
 #include "vorel/VoUndo.h"
 #include "vorel/VoUniverse.h"
@@ -121,13 +124,21 @@ void listen(VoStatusCode (*change)(int type, void* function)) {
     }
 }
 
+/// What tables that are worked out once, and buffers of threads, may take in the end.
+constexpr size_t kMostKept = 20 << 20;
+
+/// Of all blocks, also those that qx::liveMemory doesn't know. 0 under the sanitizers.
+size_t heapInUse() {
+    const struct mallinfo2 heap = mallinfo2();
+    return heap.uordblks + heap.hblkhd;
+}
+
 class Random : public testing::Test {
  protected:
     Random() {
         VoUniverse::initialize();
         listen(VoMessage::addMessageHandler);
-        const char* name = nullptr;
-        VoUniverse::createNewStage("random", name);
+        startAnew();
     }
     ~Random() override {
         editor = nullptr;
@@ -143,6 +154,7 @@ class Random : public testing::Test {
         const std::chrono::duration<double> time(std::atof(settingOr("VOREL_RANDOM_SECONDS", "5")));
         const auto end = std::chrono::steady_clock::now() + time;
         long blocksAfterFirst = 0;
+        size_t heapAfterFirst = 0;
         currentSeed = seed;
         do {
             SCOPED_TRACE("VOREL_RANDOM_SEED=" + std::to_string(currentSeed));
@@ -151,12 +163,13 @@ class Random : public testing::Test {
             editor = nullptr;
             VoUndo::clear();
             program.forgetAll();
-            VoUniverse::deleteAll();
-            deleteLayers();
+            startAnew();
             VoUndo::clear();
             const long blocks = qx::liveMemory().blocks;
-            if (currentSeed == seed) blocksAfterFirst = blocks;
+            const size_t heap = heapInUse();
+            if (currentSeed == seed) blocksAfterFirst = blocks, heapAfterFirst = heap;
             EXPECT_LT(blocks, blocksAfterFirst + 50) << "something was not freed";
+            EXPECT_LT(heap, heapAfterFirst + kMostKept) << "the heap grows from program to program";
             ++currentSeed;
         } while (std::chrono::steady_clock::now() < end && !HasFailure());
     }
@@ -164,15 +177,28 @@ class Random : public testing::Test {
     const std::string path = qxOS::CreateTemporaryFileName();
 
  private:
-    /// They outlive what lies on them, and the next seed has to find what it finds when it is repeated.
-    static void deleteLayers() {
-        for (std::unique_ptr<VoLayer> each(VoUniverse::firstLayer()); each;) {
-            std::unique_ptr<VoLayer> next(VoUniverse::nextLayer(each.get()));
-            each->deleteObject();
-            each = std::move(next);
-        }
+    /// The next seed has to find what it finds when it is repeated: also layers, actions and stages are those of a new program.
+    static void startAnew() {
+        const char* name = nullptr;
+        VoUniverse::deleteAllStages();
+        VoUniverse::createNewStage("random", name);
     }
 };
+
+/// Where two dumps of the scene part, or nothing. What commands make may come out anew, and differ by rounding.
+std::string difference(const std::string& now, const std::string& then) {
+    if (now == then) return {};
+    std::istringstream a(now), b(then);
+    for (std::string x, y, before; ; before = x) {
+        const bool hasA = bool(a >> x), hasB = bool(b >> y);
+        if (!hasA && !hasB) return {};
+        char *endX = nullptr, *endY = nullptr;
+        const double numberX = std::strtod(x.c_str(), &endX), numberY = std::strtod(y.c_str(), &endY);
+        const bool areNumbers = hasA && hasB && !*endX && !*endY;
+        const bool isSame = x == y || (areNumbers && std::abs(numberX - numberY) <= 1e-9 * std::max(1., std::abs(numberY)));
+        if (hasA != hasB || !isSame) return before + ": " + x + " instead of " + y + "\n" + now + "\ninstead of\n" + then;
+    }
+}
 
 /// With handlers that only look, and with some that edit.
 class RandomSteps : public Random, public testing::WithParamInterface<bool> {};
@@ -198,16 +224,24 @@ TEST_P(RandomSteps, AreTakenBackAndMadeAgain) {
             size_t at = states.size() - 1;
             for (int back = 0; back < 3 && VoUndo::undo(); ++back) {
                 const std::string now = scene_test::dumpScene();
-                if (now == states[at]) continue;
+                if (difference(now, states[at]).empty()) continue;
                 const std::string before = states[at];
-                while (at > 0 && states[at] == before) --at;
-                ASSERT_EQ(now, states[at]) << "undo of step " << at;
+                while (at > 0 && difference(states[at], before).empty()) --at;
+                ASSERT_EQ(difference(now, states[at]), "") << "undo of step " << at;
             }
             while (VoUndo::redo()) {
             }
-            ASSERT_EQ(scene_test::dumpScene(), states.back()) << "redo";
+            ASSERT_EQ(difference(scene_test::dumpScene(), states.back()), "") << "redo";
             editor = editing;
         }
+        // All the way back, and forward again.
+        Program* const editing = std::exchange(editor, nullptr);
+        std::vector<std::string> back{scene_test::dumpScene()};
+        while (VoUndo::undo()) back.push_back(scene_test::dumpScene());
+        ASSERT_EQ(difference(scene_test::dumpScene(), states.front()), "") << "undo of everything";
+        while (back.pop_back(), VoUndo::redo())
+            ASSERT_EQ(difference(scene_test::dumpScene(), back.back()), "") << "redo of everything, " << back.size() - 1 << " steps before its end";
+        editor = editing;
         ASSERT_EQ(VoUniverse::store(path.c_str()), kSuccess);
         VoUndo::clear();
         program.forgetAll();

@@ -18,7 +18,7 @@ class Program {
     explicit Program(unsigned seed) : m_random(seed) {}
 
     /// Makes or changes something in a way that undo takes back.
-    void edit() { act(below(8) ? edits : lookEdits); }
+    void edit() { act(below(8) ? edits : below(3) ? lookEdits : builtEdits); }
     /// Does something that is for good: meshes, trims, layers, looks, keys, commands, files, stages, scans, references, walks, and reading
     /// through wrappers.
     void actForGood() {
@@ -75,7 +75,7 @@ class Program {
     std::unique_ptr<VoSurface> anySurface();
 
  private:
-    static const std::vector<Action> edits, lookEdits, finalActions, finalLooks, walks, besides;
+    static const std::vector<Action> edits, lookEdits, builtEdits, finalActions, finalLooks, walks, besides;
 
     void act(const std::vector<Action>& actions);
     void checkNodes();

@@ -128,4 +128,27 @@ TEST_F(Duplicates, BringGroupsLayersAndShaders) {
     EXPECT_EQ(count(), before);
 }
 
+TEST_F(Duplicates, GroupsAreOnTheLayerOfAllThatTheyHold) {
+    LayerTable& table = *VO_getUniverse()->layers;
+    const int layers[] = {layer_table_create_layer(table), layer_table_create_layer(table)};
+    for (const bool isMixed : {false, true}) {
+        Dag_node* const group = show(DAG_new_node(isMixed ? "mixed" : "alike"));
+        group->layer = layers[0];
+        for (const int i : {0, 1})
+            put(group, DAG_new_spline_node(newOutline(i, 2), "line"))->layer = layers[isMixed ? i : 0];
+    }
+    RefFile* const file = showAlone();
+    ASSERT_TRUE(file);
+    const auto tops = duplicate(ITEM_REF_FILE, file, {.keepHierarchy = true, .keepLayers = true});
+    ASSERT_EQ(tops.size(), 1);
+    EXPECT_EQ(DAG_get_layer_id(tops[0]), 0);
+    int groups = 0;
+    for (const Dag_node* group = DAG_get_first_child(tops[0]); group; group = DAG_get_next(group), ++groups) {
+        const bool isMixed = std::string_view(DAG_get_name(group)).starts_with("mixed");
+        EXPECT_EQ(DAG_get_layer_id(group), isMixed ? 0 : DAG_get_layer_id(DAG_get_first_child(group)));
+        EXPECT_NE(DAG_get_layer_id(DAG_get_first_child(group)), 0);
+    }
+    EXPECT_EQ(groups, 2);
+}
+
 }  // namespace

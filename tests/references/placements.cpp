@@ -153,6 +153,45 @@ TEST(Conversions, BringTheirOptionsBack) {
     EXPECT_TRUE(REF_conversion("").names.empty());
 }
 
+TEST_F(Placements, CanShowIgesFiles) {
+    // A line from (10, 20, 30) to (20, 20, 30) millimetres.
+    const auto write = [&](const char* end) {
+        const auto record = [](std::string text, char section, int number) {
+            text.resize(72, ' ');
+            const std::string digits = std::to_string(number);
+            return text + section + std::string(7 - digits.size(), ' ') + digits + '\n';
+        };
+        std::ofstream(folder + "/line.igs")
+            << record("", 'S', 1)
+            << record("1H,,1H;,1Ha,1Hb,1Hc,1Hd,32,38,6,308,15,1He,1.,2,2HMM,1,0.1,", 'G', 1)
+            << record("15H20260101.000000,0.001,100.,1Hf,1Hg,11,0;", 'G', 2)
+            << record("     110       1       0       0       0       0       0       000000000", 'D', 1)
+            << record("     110       0       0       1       0                                0", 'D', 2)
+            << record("110,10.,20.,30.," + std::string(end) + ",20.,30.;", 'P', 1).replace(64, 8, "       1")
+            << record("S      1G      2D      2P      1", 'T', 1);
+    };
+    const auto length = [](const RefFile& file) {
+        const auto& box = file.contents()->boxes.at(0);
+        return box[3] - box[0];
+    };
+    write("20.");
+    setRetrieveSettings({.iges_retrieve_scale = 3});
+    RefFile* file = REF_import(folder + "/line.igs");
+    ASSERT_TRUE(file);
+    EXPECT_FALSE(DAG_get_next(VO_getWorld())) << "nothing comes into this scene";
+    ASSERT_EQ(file->contents()->numObjects(), 1);
+    EXPECT_NEAR(length(*file), 3, 1e-6);
+    EXPECT_EQ(file->status(), RefStatus::UpToDate);
+
+    REF_remove_file(*file);
+    write("200.");  // as long as before, and within a second
+    setRetrieveSettings({});
+    file = REF_import(folder + "/line.igs");
+    ASSERT_TRUE(file);
+    EXPECT_NEAR(length(*file), 57, 1e-4) << "as it was read before";
+    EXPECT_EQ(dt_options.retrieve.iges_retrieve_scale, 1);
+}
+
 TEST_F(Placements, HiddenAndColouredByWhatIsAboveThem) {
     RefFile* outer = REF_import(makeData("outer.wref", {}));
     RefFile* inner = REF_import(makeData("inner.wref", {}));
@@ -327,8 +366,19 @@ TEST_F(Placements, GoWithTheFileThatTheyStandFor) {
     EXPECT_FALSE(night->first);
     undo();
     EXPECT_EQ(describe(), before);
+    change(night, &RefFilesetSettings::colour, {true, {9, 8, 7, 6}});
+    for (const char* name : {"Copy of Night", "Copy (2) of Night"}) {
+        RefFileset* const copy = REF_copy_alternative(*night);
+        EXPECT_EQ(copy->name, name);
+        EXPECT_EQ(copy->colour, night->colour);
+        EXPECT_EQ(copy->first->firstChild->original, inner);
+        if (copy->name.starts_with("Copy (")) REF_remove_fileset(*copy);
+    }
+    EXPECT_FALSE(REF_copy_alternative(*file->fileset));
+    REF_remove_fileset(*RefUniverse::current()->filesets.back());
     REF_remove_fileset(*night);
     EXPECT_EQ(RefUniverse::current()->filesets.size(), 1);
+    for (const char* name : {"Alternative", "Alternative #2"}) EXPECT_EQ(REF_new_alternative("")->name, name);
     EXPECT_EQ(REF_new_alternative("Night")->name, "Night");
 }
 

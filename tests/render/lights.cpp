@@ -204,6 +204,8 @@ TEST_F(Lamps, OfVolumesLightTheirShape) {
     EXPECT_NEAR(at({}), 255, 1e-3);
     EXPECT_NEAR(at({0.5, 0, 0}), 127.5, 1e-3);
     EXPECT_EQ(at({0.8, 0.8, 0}), 0) << "in the box, not in the ball";
+    volume.dropoff = -1;
+    EXPECT_NEAR(at({}), 255, 1e-3) << "a ball has no rim";
     volume.decay = -1;
     EXPECT_NEAR(at({0.75, 0, 0}), 255 * 0.75, 1e-3) << "it grows";
     volume.decay = 0;

@@ -63,7 +63,8 @@ TEST(Patterns, GoByHowTheSurfaceIsBentAndTurned) {
     // Stripes, 18 degrees wide.
     for (int degrees = -81; degrees < 90; degrees += 18) {
         const double angle = qxLinear::toRadians(degrees);
-        const AR_Rgba color = at(highlight, 0, 0, {.normal = {0, std::cos(angle), std::sin(angle)}});
+        const AR_Rgba color =
+            at(highlight, 0, 0, {.normal = {0, std::cos(angle), std::sin(angle)}, .eye = {0, 9, 0}});
         EXPECT_EQ(color[0], (81 - degrees) / 18 % 2 ? 255 : 0) << degrees;
     }
 }
@@ -79,6 +80,9 @@ TEST(Patterns, InSpaceFillTheirBoxWhereverItStands) {
     EXPECT_THAT(at(marble, 0, 0, {.point = {0, 0.25, 0}}), IsColor(kVein)) << "pressed flat";
     marble->wrap = false;
     EXPECT_EQ(at(marble, 0, 0, {.point = {0, 0.25, 0.5}}), kUnder);
+    marble->overlay.texture = make("Checker");
+    EXPECT_EQ(at(marble, 0.25F, 0.25F, {.point = {0, 0.25, 0.5}})[0], 255) << "overlays lie outside as well";
+    marble->overlay = {};
     marble->placement = {};
     marble->blend = 0.5F;
     EXPECT_EQ(at(marble, 0, 0, {.point = {0, 0.5, -0.5}}), kUnder) << "fades out towards its faces";

@@ -185,6 +185,42 @@ TEST_F(Reliefs, OfInstancesAreAsHighAsOthers) {
                 0.03);
 }
 
+/// What all instances show is made once, but for what goes by its place in the world.
+TEST_F(Reliefs, OfInstancesGoByTheirPlaces) {
+    AR_TextureInfo& map = mapWith("sMarble", 0);
+    map.gain.value = {1, 1, 1, 1};
+    Dag_node *all = make("all"), *group = make("group", all);
+    Dag_node* body = DAG_new_surface_node(face_tests::makeSphere(1).release());
+    DAG_insert_below(group, body);
+    DAG_get_render_info(body, true)->shaders.front().show(shader);
+    for (const double x : {0.3, 0.9}) {
+        Dag_node* instance = DAG_copy_empty_node(group, nullptr);
+        DAG_insert_instance(group, instance);
+        DagTransform transform = DAG_transform_get(instance);
+        transform.translation[0] = 5 * x, transform.translation[1] = x;
+        DAG_transform_set(instance, transform);
+    }
+    Dag_node* smooth = DAG_new_surface_node(face_tests::makeSphere(2).release());
+    DAG_insert_below(all, smooth);
+    Dag_node* twin = DAG_copy_empty_node(smooth, nullptr);
+    DAG_insert_instance(smooth, twin);
+
+    const AR_Bodies bodies = AR_bodies(all);
+    const Dag_node* made =
+        MO_make_polygons(all, {.by = PolygonTask::By::Renderer, .asMeshes = true, .isRendered = true});
+    ASSERT_TRUE(made);
+    std::vector<const Dag_node*> parts;
+    for (const Dag_node* each = DAG_get_first_child(made); each; each = each->next) parts.push_back(each);
+    ASSERT_EQ(parts.size(), 5u);
+    for (size_t i = 0; i < 3; ++i) {
+        EXPECT_FALSE(DAG_is_instanced(parts[i]));
+        const CompactMesh& mesh = DAG_get_mesh(DAG_get_first_child(parts[i]))->mesh;
+        EXPECT_NEAR(volumeOf(mesh), volumeOf(*bodies.all[i].mesh), 1e-6) << i;
+        EXPECT_NE(volumeOf(mesh), volumeOf(*bodies.all[(i + 1) % 3].mesh));
+    }
+    EXPECT_EQ(DAG_get_prev_instance(parts[4]), parts[3]);
+}
+
 TEST_F(Reliefs, ShareWhatTheirMapsNeed) {
     AR_SharedMaps maps;
     mapWith("sWood", 1);

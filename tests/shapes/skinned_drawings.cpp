@@ -110,6 +110,14 @@ std::vector<Case> cases() {
         {"hull", hull, {}, -1, 0, 0, 1e-3, false},
         {"vase", vase, {}, -1},
         {"bent pipe", rings(5, kPi / 8), {}, 2 * kPi * 10 * 50 * kPi / 2, 0, 0, 2e-3},
+        {"arch of three rings across the axes, two drawn on the ground",
+         {circle({-50, 0, 0}, 5, {0, 0, 1}), circle({0, 0, 50}, 5, {1, 0, 0}),
+          circle({50, 0, 0}, 5, {0, 0, 1})},
+         {},
+         2 * kPi * 5 * kPi * 50,
+         0,
+         0,
+         0.15},  // three rings tell little of an arch; twisted it would be half as large
         {"tyre", rings(8, kPi / 4), {.isClosed = true}, 2 * kPi * 10 * 2 * kPi * 50, 0, 0, 2e-3},
     };
 }

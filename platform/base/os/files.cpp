@@ -147,7 +147,8 @@ Error File::query(FileStatus& status) const {
     status.isReadable = ::faccessat(AT_FDCWD, m_path.c_str(), R_OK, AT_EACCESS) == 0;
     status.isWritable = ::faccessat(AT_FDCWD, m_path.c_str(), W_OK, AT_EACCESS) == 0;
     status.size = found.st_size;
-    status.modificationTime = found.st_mtime;
+    status.modificationTime = found.st_mtim.tv_sec;
+    status.nanoseconds = found.st_mtim.tv_nsec;
     return {};
 }
 

@@ -43,7 +43,8 @@ struct FileStatus {
     bool isReadable = false;
     bool isWritable = false;
     int64_t size = 0;
-    int64_t modificationTime = 0;  ///< in seconds: archives and network folders keep nothing finer
+    int64_t modificationTime = 0;  ///< in seconds
+    int64_t nanoseconds = 0;       ///< beyond; 0 where archives and network folders keep nothing finer
 };
 
 /// A file, open or not. Reads and writes go straight to the system; `FileIOStream` adds a buffer.

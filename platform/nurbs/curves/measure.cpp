@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "base/os/tasks.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
@@ -20,6 +21,18 @@ namespace {
 
 using Lengths = std::vector<double>;
 
+/// Far from the origin the speed is a small difference of large numbers: no length in the span is known any better.
+double noiseIn(const SplineView& s, int span) {
+    double reach = 0;
+    for (int i = span; i <= span + s.degree; ++i) {
+        const double* cv = s.cvs + static_cast<size_t>(i) * s.stride;
+        const double weight = s.stride > s.dim && cv[s.dim] != 0 ? std::abs(cv[s.dim]) : 1;
+        for (int c = 0; c < s.dim; ++c) reach = std::max(reach, std::abs(cv[c]) / weight);
+    }
+    constexpr double kNoise = 1e-15;
+    return kNoise * s.degree * reach;
+}
+
 /// The length within one span.
 double lengthIn(const SplineView& s, double a, double b) {
     if (!(a < b)) return 0;
@@ -31,18 +44,15 @@ double lengthIn(const SplineView& s, double a, double b) {
         for (int c = 0; c < s.dim; ++c) sum += values[s.dim + c] * values[s.dim + c];
         return std::sqrt(sum);
     };
-    // Far from the origin the speed is a small difference of large numbers.
     const int span = findSpan(s.knots, s.degree, s.spans, 0.5 * (a + b));
-    double reach = 0, least = 1, most = 1;
+    double least = 1, most = 1;
     for (int i = span; i <= span + s.degree; ++i) {
         const double* cv = s.cvs + static_cast<size_t>(i) * s.stride;
         const double weight = s.stride > s.dim && cv[s.dim] != 0 ? std::abs(cv[s.dim]) : 1;
-        for (int c = 0; c < s.dim; ++c) reach = std::max(reach, std::abs(cv[c]) / weight);
         least = i == span ? weight : std::min(least, weight),
         most = i == span ? weight : std::max(most, weight);
     }
-    constexpr double kNoise = 1e-15;
-    const double tolerance = kNoise * s.degree * reach;
+    const double tolerance = noiseIn(s, span);
     if (most <= 100 * least) return integrate(speed, a, b, tolerance);
 
     // Weights of very different size squeeze most of the way into a tiny part of the span, near one of its ends, where no
@@ -87,12 +97,13 @@ double parameterIn(const zq_spline& s, int span, double length, double spanLengt
     double low = spanStart(s, span), high = spanStart(s, span + 1);
     if (length <= 0 || !(low < high)) return low;
     if (length >= spanLength) return high;
+    const double near = std::max(kLastDigit * spanLength, noiseIn(view, span));
     double t = low + (high - low) * (length / spanLength), measuredTo = low, measured = 0;
     for (int i = 0; i < 60; ++i) {
         measured += t > measuredTo ? lengthIn(view, measuredTo, t) : -lengthIn(view, t, measuredTo);
         measuredTo = t;
         const double miss = measured - length;
-        if (std::abs(miss) <= kLastDigit * spanLength) break;
+        if (std::abs(miss) <= near) break;
         (miss > 0 ? high : low) = t;
         double values[2 * 5], speed = 0;
         evaluate(view, t, 1, values);
@@ -137,7 +148,12 @@ Place placeAt(const zq_spline* first, bool chain, double length) {
 }  // namespace
 
 std::vector<LengthPlace> nurbs::placesAtLengths(const zq_curve* curve, std::span<const double> lengths) {
+    struct InSpan {
+        int span;
+        double length, whole;
+    };
     std::vector<LengthPlace> places;
+    std::vector<InSpan> found;
     const zq_spline* piece = curve ? curve->first : nullptr;
     double passed = 0;
     while (piece && places.size() < lengths.size()) {
@@ -145,12 +161,17 @@ std::vector<LengthPlace> nurbs::placesAtLengths(const zq_curve* curve, std::span
         if (!spans) return {};
         const bool isLast = piece->next == curve->first;
         for (int i = 0; i < piece->spans; passed += (*spans)[i++])
-            while (places.size() < lengths.size() && lengths[places.size()] - passed < (*spans)[i])
-                places.push_back(
-                    {piece, parameterIn(*piece, i, lengths[places.size()] - passed, (*spans)[i])});
+            while (places.size() < lengths.size() && lengths[places.size()] - passed < (*spans)[i]) {
+                found.push_back({i, lengths[places.size()] - passed, (*spans)[i]});
+                places.push_back({piece, 0});
+            }
         if (isLast) places.resize(lengths.size(), {piece, piece->end()});
         piece = piece->next;
     }
+    constexpr size_t kGrain = 16;
+    qxUtil::parallelFor(found.size(), kGrain, [&](size_t i) {
+        places[i].t = parameterIn(*places[i].piece, found[i].span, found[i].length, found[i].whole);
+    });
     return places;
 }
 

@@ -64,6 +64,8 @@ ZqOwned<zq_surface> fitFunction(const SurfaceFunction& function, double toleranc
 /// The nearest surface with the degrees, knots and weights of another one, over the same parameters. The corners are exact, and
 /// the edges depend on the function's edges alone. Where it has fewer spans than a function over degree 1, the corners of that
 /// are taken for measured points: all count alike, and none is met exactly.
-ZqOwned<zq_surface> fitLike(const zq_surface& other, const SurfaceFunction& function, double& deviation);
+/// Without `keepsSlopes`, which neighbours need to stay joined, few spans come nearer.
+ZqOwned<zq_surface> fitLike(const zq_surface& other, const SurfaceFunction& function, double& deviation,
+                            bool keepsSlopes = true);
 
 }  // namespace nurbs

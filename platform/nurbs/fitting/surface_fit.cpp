@@ -266,7 +266,7 @@ Compared comparedWith(const Polygon& layout, const Direction& fit, const Directi
 }
 
 /// For all that a source does along one direction.
-SampledFit sampledLike(const Polygon& layout, const Direction& source) {
+SampledFit sampledLike(const Polygon& layout, const Direction& source, bool keepsSlopes) {
     const bool isPeriodic = source.form == ZQ_FORM_PERIODIC;
     if (areMeasured(layout, source)) {
         std::vector<double> corners = cornersOf(source);
@@ -274,7 +274,7 @@ SampledFit sampledLike(const Polygon& layout, const Direction& source) {
         return {layout, isPeriodic, std::move(corners), (source.pole & 1) != 0, (source.pole & 2) != 0};
     }
     const int inPart = (source.spans * source.degree + layout.spans - 1) / layout.spans;
-    return {layout, isPeriodic, 1, std::max(inPart, layout.degree + 3)};
+    return {layout, isPeriodic, int(keepsSlopes), std::max(inPart, layout.degree + 3)};
 }
 
 /// A seam that two ends have met freely.
@@ -289,10 +289,10 @@ void close(zq_surface& s, bool v) {
 }  // namespace
 
 ZqOwned<zq_surface> nurbs::fitLike(const zq_surface& other, const SurfaceFunction& function,
-                                   double& deviation) {
+                                   double& deviation, bool keepsSlopes) {
     const Polygon layoutU = layoutOf(other.u), layoutV = layoutOf(other.v);
-    const SampledFit alongU = sampledLike(layoutU, function.over.u),
-                     alongV = sampledLike(layoutV, function.over.v);
+    const SampledFit alongU = sampledLike(layoutU, function.over.u, keepsSlopes),
+                     alongV = sampledLike(layoutV, function.over.v, keepsSlopes);
     ZqOwned<zq_surface> result(zq_srf_copy(&other));
     if (!result) return nullptr;
     result->u.knots = layoutU.knots, result->v.knots = layoutV.knots;

@@ -309,8 +309,8 @@ Bending::Bending(const SurfaceView& s, const Rectangle& r, const MeshLimits& giv
     takesTooManyCells = cells > kMostCells;
     if (takesTooManyCells) {
         const double less = kMostCells / cells;
-        for (Sample& s : samples) s.a *= less, s.b *= less, s.c *= less;
-        sumA *= less, sumC *= less, chord /= less, perLongest2 *= less;
+        bendLess(less);
+        sumA *= less, sumC *= less;
     }
     coverPeaks();
     creases = Creases(s, r);
@@ -322,6 +322,11 @@ Bending::Bending(const SurfaceView& s, const Rectangle& r, const MeshLimits& giv
     densityU = std::max(densityU, densityV * ratio / kLongest);
     densityV = std::max(densityV, densityU / ratio / kLongest);
     if (!(densityU > 0)) densityU = ratio, densityV = 1;
+}
+
+void Bending::bendLess(double share) {
+    for (Sample& s : samples) s.a *= share, s.b *= share, s.c *= share;
+    chord /= share, perLongest2 *= share;
 }
 
 /// Between two samples a curved function rises above both by an eighth of its second difference: that much is added.

@@ -72,6 +72,8 @@ class Bending {
         double atSide[3] = {}, inMiddle = 0;
     };
     Errors ofTriangle(const double (*uv)[2]) const;
+    /// The surface counts as bent by this share of what it was: triangles may lie further off.
+    void bendLess(double share);
 
     std::vector<double> u, v;  ///< where the samples lie; a knot that breaks the curvature is there twice
     std::vector<Sample> samples;

@@ -115,6 +115,7 @@ class Divider {
 
     void run() {
         const int columns = m_out.u.size() / m_out.u.first(), rows = m_out.v.size() / m_out.v.first();
+        m_most = std::max<size_t>(4'000'000, 2 * size_t(columns) * rows);
         const auto& sides = m_outline.sides();
         for (size_t i = 0; i < sides.size(); ++i) m_near.push_back(static_cast<int>(i));
         for (int i = 0; i < columns; ++i)
@@ -128,6 +129,7 @@ class Divider {
  private:
     /// `from` and `to` bound the outline's sides, in `m_near`, that came near the cell that held this one.
     void divide(Cell cell, Bending::Span iu, Bending::Span iv, size_t from, size_t to) {
+        if (m_out.areTooMany) return;
         const double u0 = m_out.u.at(cell.x0), u1 = m_out.u.at(cell.x1), v0 = m_out.v.at(cell.y0),
                      v1 = m_out.v.at(cell.y1);
         const size_t kept = m_near.size();
@@ -140,6 +142,7 @@ class Divider {
         bool splitU;
         if (fits(cell, u1 - u0, v1 - v0, iu, iv, splitU)) {
             if (m_near.size() == kept) m_out.cells.push_back(cell);
+            m_out.areTooMany = m_out.cells.size() > m_most;
         } else {
             Cell one = cell, two = cell;
             if (splitU)
@@ -227,6 +230,7 @@ class Divider {
     const Outline& m_outline;
     const double m_chord;
     Cells& m_out;
+    size_t m_most = 0;
     std::vector<int> m_near;
 };
 

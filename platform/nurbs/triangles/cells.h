@@ -60,6 +60,8 @@ struct Cells {
 
     LatticeAxis u, v;
     std::vector<Cell> cells;  ///< those inside that keep clear of the outline
+    /// No memory may hold all of them, and some are missing: the surface bends more in places than its samples tell on the whole.
+    bool areTooMany = false;
 };
 
 }  // namespace nurbs

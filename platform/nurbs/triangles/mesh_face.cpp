@@ -198,7 +198,7 @@ bool FaceMesher::applySteps(MeshLimits& limits) const {
 }
 
 MeshStatus FaceMesher::run(bool evenly, std::vector<std::pair<int, int>>* finer) {
-    const Bending bending(m_mesh.view, m_mesh.rectangle, m_limits);
+    Bending bending(m_mesh.view, m_mesh.rectangle, m_limits);
     if (!bending.usable) return MeshStatus::NoSurface;
     if (m_limits.isStrict && bending.takesTooManyCells) return MeshStatus::TooFine;
     Outline outline;
@@ -217,7 +217,14 @@ MeshStatus FaceMesher::run(bool evenly, std::vector<std::pair<int, int>>* finer)
         limits.minCellsU = std::max(limits.minCellsU, least(m_seamU, m_pole[1] && m_pole[3]));
         limits.minCellsV = std::max(limits.minCellsV, least(m_seamV, m_pole[0] && m_pole[2]));
     }
-    const Cells cells(bending, m_mesh.rectangle, outline, limits);
+    Cells cells(bending, m_mesh.rectangle, outline, limits);
+    for (int round = 0; cells.areTooMany; ++round) {
+        constexpr int kMostRounds = 10;
+        if (m_limits.isStrict || round == kMostRounds) return MeshStatus::TooFine;
+        bending.bendLess(0.25);
+        limits.chord = bending.chord;
+        cells = Cells(bending, m_mesh.rectangle, outline, limits);
+    }
     const Corners corners(cells.cells, cells, m_seamU, m_seamV);
     addCorners(corners, cells);
     triangulateCells(corners, cells, bending);

@@ -18,18 +18,17 @@ using nurbs::pointAt;
 using qxLinear::Point;
 using qxLinear::Vector;
 
-namespace {
-
-constexpr int kPlaces = 64;
-
-/// By the least turn that takes one direction to the other.
-Vector turnedAlong(const Vector& v, Vector from, Vector to) {
+Vector MC_turned_along(const Vector& v, Vector from, Vector to) {
     if (!from.normalize() || !to.normalize()) return v;
     const Vector axis = cross(from, to);
     const double cosine = dot(from, to);
     if (!(axis.length() > 1e-12) || !(cosine > -1 + 1e-9)) return v;
     return v * cosine + cross(axis, v) + axis * (dot(axis, v) / (1 + cosine));
 }
+
+namespace {
+
+constexpr int kPlaces = 64;
 
 class Ring {
  public:
@@ -110,7 +109,7 @@ class Ring {
         for (int i = 0; i < kPlaces; ++i) {
             const Vector its = Vector(pointAt(other.m_curve, other.parameter(i))) - other.m_middle,
                          own = Vector(pointAt(m_curve, inside(start + i * step))) - m_middle;
-            sum += (own / m_reach - turnedAlong(its, other.m_area, m_area) / other.m_reach).length2();
+            sum += (own / m_reach - MC_turned_along(its, other.m_area, m_area) / other.m_reach).length2();
         }
         return sum;
     }
@@ -147,6 +146,19 @@ void beginLike(zq_spline& section, const Ring& beside, const Vector& way) {
     beginAt(section, ring.corners().empty() ? ring.parameterTowards(way) : ring.cornerLike(beside, way));
 }
 
+/// Seen along the way from one to the other. Rings that are level with each other, or lie in one place, are compared directly.
+bool runOpposite(const Ring& before, const Ring& section) {
+    constexpr double kLevel = 0.1;
+    const Vector way = section.middle() - before.middle();
+    const auto along = [&](const Ring& ring) {
+        const double size = ring.area().length() * way.length();
+        return size > 0 ? dot(ring.area(), way) / size : 0;
+    };
+    const double a = along(before), b = along(section);
+    if (std::min(std::abs(a), std::abs(b)) > kLevel) return a * b < 0;
+    return dot(before.area(), section.area()) < 0;
+}
+
 bool isClosed(const zq_spline* curve) {
     return zq_q_bs_clsd(curve) != 0;
 }
@@ -154,7 +166,7 @@ bool isClosed(const zq_spline* curve) {
 }  // namespace
 
 bool MC_sections_run_opposite(const zq_spline& before, const zq_spline& section) {
-    if (isClosed(&before) && isClosed(&section)) return dot(Ring(before).area(), Ring(section).area()) < 0;
+    if (isClosed(&before) && isClosed(&section)) return runOpposite(Ring(before), Ring(section));
     return MC_curves_run_opposite(&before, &section);
 }
 
@@ -184,7 +196,7 @@ void MC_begin_alike(std::span<zq_spline* const> rings) {
         Vector carried = way;
         for (size_t i = from + step; i < sized.size(); i += step) {  // below 0 it wraps round
             const Ring beside(*sized[i - step]);
-            carried = turnedAlong(carried, beside.area(), Ring(*sized[i]).area());
+            carried = MC_turned_along(carried, beside.area(), Ring(*sized[i]).area());
             beginLike(*sized[i], beside, carried);
         }
     }

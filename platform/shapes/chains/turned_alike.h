@@ -2,7 +2,11 @@
 #pragma once
 #include <span>
 
+#include "base/linear/points.h"
 #include "nurbs/fwd.h"
+
+/// Turned about as little as takes one direction to the other.
+qxLinear::Vector MC_turned_along(const qxLinear::Vector& v, qxLinear::Vector from, qxLinear::Vector to);
 
 /// Closed ones are compared by the way round, wherever each of them begins.
 bool MC_sections_run_opposite(const zq_spline& before, const zq_spline& section);

@@ -93,7 +93,8 @@ class BlendRows {
         Vector into = way - dot(way, normal) * normal;
         constexpr double kUpright = 0.1;
         const double lean = into.length() / way.length();
-        if (dot(into, beyond) < 0)  // it would run back over its side
+        if (dot(into, beyond) < 0 ||
+            (m_options.leavesStraight && straight.length2() > 0))  // else it would run back over its side
             into = straight;
         else if (lean < kUpright)  // the other side lies right above: it turns back on its way
             into += (kUpright - lean) * way.length() * straight;
@@ -330,6 +331,43 @@ class ProfileMoves {
     std::vector<Knot> m_knots;
 };
 
+/// In the same direction, and as fast. Knots don't tell: those where the arcs of a circle meet look like corners, and where contacts follow each
+/// other there may be one.
+bool runsOn(const Joint& joint, double share) {
+    constexpr double kStep = 1e-4, kSame = 1e-3;
+    const auto at = [&](double way) {
+        const auto ground = joint.at(std::clamp(share + way * kStep, 0., 1.), JointOrder::Position);
+        return ground ? Vector(ground->place) : Vector();
+    };
+    const Vector here = at(0), before = 3. * here - 4. * at(-1) + at(-2),
+                 behind = 4. * at(1) - at(2) - 3. * here;
+    return (behind - before).length() <= kSame * before.length();
+}
+
+/// The largest angle between a side and the surface beside it, where that has to be tangent.
+double turnedAlong(const zq_surface& surface, const Joint& side, bool isSecond, const BlendOptions& options) {
+    if (options.orders[isSecond] == JointOrder::Position) return 0;
+    constexpr int kInSpan = 4;
+    const double* const knots = surface.v.knots.data() + surface.v.degree - 1;
+    double most = 0;
+    for (int i = 0; i < surface.v.spans; ++i)
+        for (int k = 0; k < kInSpan && knots[i + 1] > knots[i]; ++k) {
+            const double v = std::lerp(knots[i], knots[i + 1], (k + 0.5) / kInSpan),
+                         share = (v - surface.v.start()) / (surface.v.end() - surface.v.start());
+            const auto ground =
+                side.at(std::lerp(options.from[isSecond], options.to[isSecond], share), JointOrder::Tangent);
+            double P[4];
+            Vector across, along;
+            if (!ground || zq_eval2_1(isSecond ? surface.u.end() : surface.u.start(), v, &surface, P,
+                                      across.data(), along.data()) != 0)
+                continue;
+            Vector normal = cross(across, along);
+            if (ground->normal.length2() > 0 && normal.normalize())
+                most = std::max(most, std::asin(std::min(1., cross(normal, ground->normal).length())));
+        }
+    return most;
+}
+
 }  // namespace
 
 SurfaceBlend MS_blend_joints(const Joint& first, const Joint& second, const BlendOptions& options,
@@ -350,7 +388,7 @@ SurfaceBlend MS_blend_joints(const Joint& first, const Joint& second, const Blen
     sections.closed = isClosed;
     for (const Joint* side : {&first, &second})
         for (const Crossing& turn : side->breaks)
-            if (turn.smooth == 0) sections.joints.push_back(turn.share);
+            if (turn.smooth < 2 && !runsOn(*side, turn.share)) sections.joints.push_back(turn.share);
     std::ranges::sort(sections.joints);
     JointDeviation tolerances = options.tolerances;
     if (options.orders[0] == JointOrder::Position && options.orders[1] == JointOrder::Position)
@@ -361,6 +399,17 @@ SurfaceBlend MS_blend_joints(const Joint& first, const Joint& second, const Blen
         return fitSections(sections, tolerances, rail ? even : options.mostSpans);
     };
     SectionFit fit = fitOn(options.evenSpans);
+    // An edge that is near enough may still sway, and turn the joint.
+    constexpr int kTries = 3;
+    for (int i = 0; i < kTries && fit.surface && options.evenSpans == 0 && tolerances.angle > 0; ++i) {
+        const double turned = std::max(turnedAlong(*fit.surface, first, false, options),
+                                       turnedAlong(*fit.surface, second, true, options));
+        if (turned <= tolerances.angle) break;
+        tolerances.gap *= std::pow(std::clamp(0.5 * tolerances.angle / turned, 0.01, 0.5), 1.2);
+        SectionFit nearer = fitOn(0);
+        if (!nearer.surface) break;
+        fit = std::move(nearer);
+    }
     const bool isRough = !fit.surface && options.isShownRough;
     if (isRough) fit = fitOn(options.mostSpans);
     return {std::move(fit.surface), fit.deviation, isRough};

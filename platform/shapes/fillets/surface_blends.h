@@ -20,7 +20,8 @@ struct BlendOptions {
     double form = 0;            ///< above 0: the radius in the middle, by a round section's
     SectionCrown crown;         ///< of sections without tangents
     double from[2] = {0, 0}, to[2] = {1, 1};  ///< which part of each line
-    std::vector<BlendLead> leads[2];          ///< between them, sections turn over little by little
+    bool leavesStraight = false;      ///< sides that end there go on as they are, wherever the other one lies
+    std::vector<BlendLead> leads[2];  ///< between them, sections turn over little by little
     JointDeviation tolerances = kCloseJoint;
     int mostSpans = 400;
     int evenSpans = 0;          ///< exactly so many; 0 for as few as it takes

@@ -42,18 +42,36 @@ Joint jointInRow(std::vector<Joint> parts, std::vector<double> ends) {
     return row;
 }
 
+/// Where it begins and ends, which is no break of its own.
+static bool hasCornerAtSeam(const Joint& joint) {
+    constexpr double kStep = 1e-5, kSmooth = 0.01;  // radians
+    std::optional<JointGround> places[4];
+    for (int i = 0; const double share : {1 - kStep, 1., 0., kStep})
+        if (!(places[i++] = joint.at(share, JointOrder::Position))) return false;
+    qxLinear::Vector before = places[1]->place - places[0]->place,
+                     behind = places[3]->place - places[2]->place;
+    return before.normalize() && behind.normalize() && (behind - before).length() > kSmooth;
+}
+
 Joint jointPart(const Joint& joint, double from, double to) {
     if (!joint || !(std::abs(to - from) > 0)) return {};
     Joint part;
     part.degree = joint.degree;
+    std::vector<Crossing> breaks = joint.breaks;
+    const bool goesRound = std::min(from, to) < 0 || std::max(from, to) > 1;
+    if (goesRound && hasCornerAtSeam(joint)) breaks.push_back({0, 0});
+    bool beginsAtBreak = false;
     for (const int turn : {-1, 0, 1})
-        for (Crossing c : joint.breaks) {
+        for (Crossing c : breaks) {
             c.share = (c.share + turn - from) / (to - from);
+            beginsAtBreak |= std::abs(c.share) < 1e-9;
             if (c.share > 0 && c.share < 1) part.breaks.push_back(c);
         }
     std::ranges::sort(part.breaks, {}, &Crossing::share);
-    part.at = [at = joint.at, from, to](double share, JointOrder order) {
-        const double own = std::lerp(from, to, share);
+    // Round a corner, both ends are in one place, and each has its own ground there.
+    const double inside = beginsAtBreak && std::abs(to - from) == 1 ? 1e-12 : 0;
+    part.at = [at = joint.at, from, to, inside](double share, JointOrder order) {
+        const double own = std::lerp(from, to, std::clamp(share, inside, 1 - inside));
         return at(own < 0 || own > 1 ? own - std::floor(own) : own, order);
     };
     return part;

@@ -9,6 +9,7 @@
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surfaces.h"
+#include "shapes/networks/bent_patchwork.h"
 #include "shapes/networks/edge_measure.h"
 #include "shapes/networks/folds.h"
 #include "shapes/networks/graph.h"
@@ -16,6 +17,7 @@
 #include "shapes/networks/turns.h"
 
 using namespace curvenet;
+using qxLinear::Point;
 
 namespace {
 
@@ -45,9 +47,26 @@ bool isAstray(const zq_surface& face, const zq_surface& plain) {
     return false;
 }
 
+/// A face on a sheet stays there.
+bool leaves(const zq_surface& face, const Sheet& sheet) {
+    constexpr double kFar = 0.02;  // of the face
+    const zq_mmbox* box = zq_box(&face);
+    return largestOn(face, [&](const Point& at) { return distance(at, sheet.below(at)); }) >
+           kFar * zq_v_dist(box->min, box->max, 3);
+}
+
+/// The calmest one between the curves of its sides. One on a sheet lies there.
+ZqOwned<zq_surface> surfaceBetween(const ZqOwned<zq_spline> (&sides)[4], const Face& face,
+                                   const NetworkOptions& options) {
+    ZqOwned<zq_surface> plain(zq_srf_4bs(sides[0].get(), sides[1].get(), sides[2].get(), sides[3].get()));
+    if (!plain || !face.sheet) return plain;
+    ZqOwned<zq_surface> laid = face.sheet->laidOn(*plain, options.gap / 10, options.mostSpans);
+    return laid ? std::move(laid) : std::move(plain);
+}
+
 NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& options) {
     Side sides[4];
-    ZqOwned<zq_spline> curves[4];
+    ZqOwned<zq_spline> curves[4], exact[4];
     for (int i = 0; i < 4; ++i) {
         sides[i] = i < 2 ? face.sides[i] : face.sides[i].turned();
         curves[i] = graph.curveOf(sides[i]);
@@ -57,10 +76,12 @@ NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& o
     if (std::ranges::any_of(curves, [](const auto& curve) { return !curve; })) return made;
     std::vector<Crossing> breaks[4];
     for (int i = 0; i < 4; ++i) {
+        exact[i].reset(zq_bs_copy(curves[i].get()));
         breaks[i] = breaksOf(*curves[i]);
         joinShortSpans(*curves[i]);
+        if (face.sheet) zq_bs_rem_kn_red(curves[i].get(), options.gap / 2);  // joints add what they need
     }
-    made.surface.reset(zq_srf_4bs(curves[0].get(), curves[1].get(), curves[2].get(), curves[3].get()));
+    made.surface = surfaceBetween(curves, face, options);
     if (!made.surface) return made;
     const ZqOwned<zq_surface> plain(zq_srf_copy(made.surface.get()));
 
@@ -95,7 +116,7 @@ NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& o
     }
     const JointDeviation tolerances{options.gap, options.angle, options.curvature, 0};
     if (hasRims) {  // what their corners tell about them is where the face starts from, no more
-        closeJoints(*made.surface, tasks, tolerances, 0);
+        if (!face.sheet) closeJoints(*made.surface, tasks, tolerances, 0);
         if (isAstray(*made.surface, *plain)) made.surface.reset(zq_srf_copy(plain.get()));
         for (int i = 0; i < 4; ++i) {
             if (std::ranges::none_of(sides[i].parts, isRim)) continue;
@@ -109,10 +130,13 @@ NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& o
         }
     }
     made.left = closeJoints(*made.surface, tasks, tolerances, options.mostSpans).left;
+    constexpr double kAtSides = 1e-4;
     // Between sides that touch, the slightest unevenness of theirs tells the corner where to go.
-    const bool isFolded = foldsBack(*made.surface) && !foldsBack(*plain);
-    if (!isFolded && !isAstray(*made.surface, *plain)) return made;
-    made.surface.reset(zq_srf_copy(plain.get())), made.left = {};
+    const bool isFolded = (foldsBack(*made.surface) && !foldsBack(*plain)) ||
+                          (foldsBack(*made.surface, kAtSides) && !foldsBack(*plain, kAtSides));
+    if (!isFolded && !isAstray(*made.surface, *plain) && !(face.sheet && leaves(*made.surface, *face.sheet)))
+        return made;
+    made.surface = surfaceBetween(exact, face, options), made.left = {};
     for (const JointTask& task : tasks) {
         const JointDeviation its = measureJoint(*made.surface, task.edge, task.joint);
         made.left.gap = std::max(made.left.gap, its.gap),
@@ -172,6 +196,7 @@ std::vector<NetworkFace> MS_curve_network(std::span<const NetworkCurve> curves, 
     joinSides(graph);
     const std::vector<std::vector<int>> loops = curvesRound(graph, numbers);
     graph.findShapes();
+    laySheets(graph, options.gap);
     divideFaces(graph);
     std::vector<NetworkFace> faces(graph.faces.size());
     qxUtil::parallelFor(faces.size(), 1, [&](size_t i) {

@@ -33,9 +33,10 @@ struct NetworkFace {
 
 /// A curve between two crossings, where there are faces beside it.
 struct NetworkEdge {
-    int curve;
+    int curve;  ///< -1: none, but a line that divides a face
     qxLinear::Point from, to;
-    bool isJoint = false;  ///< surfaces meet there, be they faces or neighbours. Else it is a border.
+    bool isJoint = false;   ///< surfaces meet there, be they faces or neighbours. Else it is a border.
+    bool isCrease = false;  ///< they may do so at an angle
     /// Between these. A border has only a gap, to the curve.
     JointDeviation left{};
 };

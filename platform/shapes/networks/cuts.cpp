@@ -142,11 +142,12 @@ std::optional<Cut> cutAt(const Graph& graph, const Face& face) {
 void divide(Graph& graph, const Face& face, const Cut& cut, std::vector<Face>& faces) {
     const Vertex ends[] = {vertexOn(graph, face.sides[cut.from.side], cut.from.share),
                            vertexOn(graph, face.sides[cut.to.side], cut.to.share)};
-    const int across = addStraight(graph, ends, cut.way, faces.size(), faces.size() + 1);
+    const int across = addStraight(graph, ends, cut.way, faces.size(), faces.size() + 1, face.sheet);
     const int count = static_cast<int>(face.sides.size());
     const auto part = [&](const Place& start, const Place& end, bool isReversed) {
         Face made;
         made.sidesBefore = face.sidesBefore, made.loop = face.loop, made.cutsLeft = face.cutsLeft - 1;
+        made.sheet = face.sheet;
         if (start.share < 1) made.sides.push_back(face.sides[start.side].between(start.share, 1));
         for (int i = (start.side + 1) % count; i != end.side; i = (i + 1) % count)
             made.sides.push_back(face.sides[i]);
@@ -189,6 +190,10 @@ int cutsNeeded(const Graph& graph, const Face& face) {
 }
 
 }  // namespace
+
+bool needsCuts(const Graph& graph, const Face& face) {
+    return cutsNeeded(graph, face) > 0;
+}
 
 void cutFaces(Graph& graph, int attempt) {
     size_t oldVertices = graph.vertices.size(), oldEdges = graph.edges.size();

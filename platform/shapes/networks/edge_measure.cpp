@@ -110,16 +110,18 @@ std::vector<NetworkEdge> measureEdges(const Graph& graph, std::span<const Networ
         for (int side = 0; surfaces[f].surface && side < 4; ++side)
             for (const Part& part : graph.faces[f].sides[side].parts)
                 uses[graph.edges[part.edge].curve.get()].push_back({static_cast<int>(f), side, &part});
+    std::unordered_map<const zq_spline*, int> sheets;
+    for (const Edge& edge : graph.edges) ++sheets[edge.curve.get()];
     std::vector<const Edge*> edges;
     std::vector<std::vector<Use>> beside;
     std::vector<NetworkEdge> made;
     for (const Edge& edge : graph.edges) {
-        if (edge.source < 0) continue;
         auto its = uses.extract(edge.curve.get());
         if (its.empty()) continue;
         edges.push_back(&edge), beside.push_back(std::move(its.mapped()));
-        made.push_back({numbers[edge.source], Point(derivativesAt(*edge.curve, 0)[0]),
+        made.push_back({edge.source < 0 ? -1 : numbers[edge.source], Point(derivativesAt(*edge.curve, 0)[0]),
                         Point(derivativesAt(*edge.curve, 1)[0])});
+        made.back().isCrease = sheets[edge.curve.get()] > 1;
     }
     qxUtil::parallelFor(made.size(), 4,
                         [&](size_t i) { measure(graph, surfaces, *edges[i], beside[i], made[i]); });

@@ -11,12 +11,11 @@ using qxLinear::Vector;
 
 namespace curvenet {
 
-bool foldsBack(const zq_surface& surface) {
-    constexpr double kBeside = 0.01;  // folds begin at the corners
+bool foldsBack(const zq_surface& surface, double beside) {
     const auto stepsFor = [](int spans) { return std::clamp(6 * spans, 10, 30); };
     const int along = stepsFor(surface.u.spans), across = stepsFor(surface.v.spans);
     const auto parameter = [&](const zq_surface::Direction& d, int i, int steps) {
-        return std::lerp(d.start(), d.end(), std::lerp(kBeside, 1 - kBeside, double(i) / (steps - 1)));
+        return std::lerp(d.start(), d.end(), std::lerp(beside, 1 - beside, double(i) / (steps - 1)));
     };
     std::vector<Vector> before(across);
     for (int i = 0; i < along; ++i)

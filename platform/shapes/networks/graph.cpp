@@ -91,6 +91,21 @@ JointGround onNeighbour(const Edge& edge, double t, const Vector& place, const V
     return ground;
 }
 
+/// A cut right beside a knot moves there, but for its very end: no surface bends in so short a span.
+ZqOwned<zq_spline> pieceOf(const zq_spline& curve, double from, double to) {
+    constexpr double kNothing = 1e-4;
+    const double near = kNothing * (to - from);
+    double ends[] = {from, to};
+    for (const double knot : curve.knots)
+        for (double& end : ends)
+            if (std::abs(knot - end) < near) end = knot;
+    ZqOwned<zq_spline> piece(MC_bs_segment(ends[0], ends[1], &curve));
+    if (!piece) return piece;
+    std::copy_n(derivativesAt(curve, from)[0].data(), 3, piece->cv(0));
+    std::copy_n(derivativesAt(curve, to)[0].data(), 3, piece->cv(piece->cvCount() - 1));
+    return piece;
+}
+
 }  // namespace
 
 void Edge::findFeet() {
@@ -120,6 +135,7 @@ void Edge::findTilts(const std::vector<Vertex>& vertices) {
 
 JointGround Edge::groundAt(double t, JointOrder order, nurbs::Side side) const {
     const auto d = derivativesAt(*curve, t, side);
+    if (sheet) return sheet->groundAt(Point(d[0]), d[1], order);
     const Hermite quintic(t);
     CurveField field;
     std::ranges::copy(d, field.curve);
@@ -189,7 +205,7 @@ ZqOwned<zq_spline> Graph::curveOf(const Side& side) const {
     ZqOwned<zq_spline> whole;
     for (const Part& part : side.parts) {
         const zq_spline& edge = *edges[part.edge].curve;
-        ZqOwned<zq_spline> piece(MC_bs_segment(part.from, part.to, &edge));
+        ZqOwned<zq_spline> piece = pieceOf(edge, part.from, part.to);
         if (!piece) return nullptr;
         if (part.isReversed) zq_bs_dir_rev(piece.get());
         if (piece->degree < degree) zq_set_deg_bs(piece.get(), degree);

@@ -9,6 +9,7 @@
 #include "nurbs/build.h"
 #include "shapes/curves/rail_frames.h"
 #include "shapes/joints/joints.h"
+#include "shapes/networks/sheet.h"
 
 namespace curvenet {
 
@@ -44,6 +45,8 @@ struct Vertex {
     bool isFolded = false;                    ///< they leave to all sides, as at the corner of a box
 
     Flat flat(const qxLinear::Vector& v) const { return {dot(v, x), dot(v, y)}; }
+    /// Gives it the plane and the shape that it has there.
+    void lieOn(const JointGround& ground);
 };
 
 /// Its curve runs from 0 to 1.
@@ -55,6 +58,7 @@ struct Edge {
     /// Its parameters there, and how far away that is, at even steps.
     std::vector<std::array<double, 2>> feet;
     std::vector<qxLinear::Vector> aside;
+    std::shared_ptr<const Sheet> sheet;  ///< tells how the faces beside it lie
     bool isCrease = false, isTangent = false;
     bool isInMirror = false;  ///< a rim in the plane where another half will go on
     int faces[2] = {-1, -1};
@@ -104,12 +108,13 @@ struct Side {
 };
 
 struct Face {
-    std::vector<Side> sides;    ///< in their order round it
-    std::vector<double> turns;  ///< after each side: how far the corner turns inwards, in radians
-    int sidesBefore = 4;        ///< of the face that it is a part of
-    int loop = 0;               ///< the number of that face
-    int cutsLeft = 0;           ///< so often it may still be divided
-    int holeIn = -1;            ///< it is no face, but the outline of a hole in this one
+    std::vector<Side> sides;               ///< in their order round it
+    std::vector<double> turns;             ///< after each side: how far the corner turns inwards, in radians
+    int sidesBefore = 4;                   ///< of the face that it is a part of
+    int loop = 0;                          ///< the number of that face
+    int cutsLeft = 0;                      ///< so often it may still be divided
+    int holeIn = -1;                       ///< it is no face, but the outline of a hole in this one
+    std::shared_ptr<const Sheet> sheet{};  ///< it lies there
 };
 
 struct Graph {
@@ -152,6 +157,10 @@ double largestMiss(const std::vector<Source>& curves, const Graph& graph, double
 void cutCreases(Graph& graph, double angle);
 /// Sides that run straight through a corner of a face are one. For faces that know how their corners turn, which they forget then.
 void joinSides(Graph& graph);
+/// Whether no middle sees all of the face.
+bool needsCuts(const Graph& graph, const Face& face);
+/// Faces that have to be divided where nothing is drawn get sheets, and lie on these.
+void laySheets(Graph& graph, double gap);
 /// Cuts faces with holes into some without. Each attempt takes other lines, the best ones first.
 void openHoles(Graph& graph, int attempt);
 /// Divides faces with two sides, those with holes, and those with corners that turn outwards.

@@ -46,7 +46,7 @@ struct Bridge {
 class OpenFace {
  public:
     OpenFace(const Graph& graph, const Face& face, const std::vector<const Face*>& holes)
-        : m_plan(placesOf(graph, face.sides)) {
+        : m_plan(placesOf(graph, face.sides)), m_sheet(face.sheet) {
         m_outlines.push_back({face.sides, {}, {}, {}});
         for (const Face* hole : holes) m_outlines.push_back({hole->sides, {}, {}, {}});
         for (Outline& outline : m_outlines)
@@ -256,7 +256,7 @@ class OpenFace {
                 const auto side = static_cast<size_t>(place);
                 ends[end] = vertexOn(graph, m_outlines[bridge.outlines[end]].sides[side], place - side);
             }
-            lines.push_back(addStraight(graph, ends, {}, 0, 0));
+            lines.push_back(addStraight(graph, ends, {}, 0, 0, m_sheet));
         }
         std::vector<Face> parts;
         for (int o = 0; o < static_cast<int>(m_outlines.size()); ++o)
@@ -299,6 +299,7 @@ class OpenFace {
     }
 
     Plan m_plan;
+    std::shared_ptr<const Sheet> m_sheet;
     std::vector<Outline> m_outlines;  ///< the outer one first
 };
 
@@ -363,7 +364,7 @@ void openHoles(Graph& graph, int attempt) {
         std::vector<Face> parts = OpenFace(graph, face, holes[f]).cut(graph, attempt);
         graph.facesLost += parts.empty();
         for (Face& part : parts) {
-            part.sidesBefore = std::max(sides, kSeveral), part.loop = face.loop;
+            part.sidesBefore = std::max(sides, kSeveral), part.loop = face.loop, part.sheet = face.sheet;
             faces.push_back(std::move(part));
         }
     }

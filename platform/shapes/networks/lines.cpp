@@ -53,7 +53,7 @@ LineEnd endOn(const Vertex& start, Vector first, const Vector& second) {
 }
 
 int addLine(Graph& graph, int from, int to, const LineEnd& start, const LineEnd& end, size_t face,
-            size_t other) {
+            size_t other, const std::shared_ptr<const Sheet>& sheet) {
     const Point points[] = {start.at,
                             start.at + start.first / 5,
                             start.at + 2 * start.first / 5 + start.second / 20,
@@ -77,11 +77,16 @@ int addLine(Graph& graph, int from, int to, const LineEnd& start, const LineEnd&
                 3 * s[4] * p[0] * p[0] * p[1] - 3 * s[5] * p[0] * p[1] * p[1]) /
                (p[1] * p[1] * p[1]);
     }
+    constexpr double kNear = 1e-6;
+    if (sheet)
+        if (ZqOwned<zq_spline> laid = sheet->laidOn(*curve, kNear * distance(start.at, end.at)))
+            curve.reset(laid.release(), ZqDelete()), line.sheet = sheet;
     line.curve = std::move(curve);
     graph.edges.push_back(std::move(line));
     return static_cast<int>(graph.edges.size()) - 1;
 }
-int addStraight(Graph& graph, const Vertex (&ends)[2], const Vector& way, size_t face, size_t other) {
+int addStraight(Graph& graph, const Vertex (&ends)[2], const Vector& way, size_t face, size_t other,
+                const std::shared_ptr<const Sheet>& sheet) {
     const Vector chord = ends[1].at - ends[0].at;
     double length = 0;  // of an arc that leaves both ends in their planes
     for (const Vertex& end : ends) {
@@ -96,7 +101,7 @@ int addStraight(Graph& graph, const Vertex (&ends)[2], const Vector& way, size_t
         line[i] = endOn(ends[i], length * first, {});
     }
     const int from = addVertex(graph, ends[0]), to = addVertex(graph, ends[1]);
-    return addLine(graph, from, to, line[0], line[1], face, other);
+    return addLine(graph, from, to, line[0], line[1], face, other, sheet);
 }
 int addVertex(Graph& graph, Vertex vertex) {
     graph.vertices.push_back(std::move(vertex));

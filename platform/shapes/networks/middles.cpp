@@ -155,6 +155,7 @@ void addMiddle(Graph& graph, const Face& face, const PolygonMap& map, std::vecto
         ++graph.facesLost;
         return;
     }
+    if (face.sheet) middle.at = face.sheet->below(middle.at);
     middle.x = map.at(origin, {1, 0}, 1);
     middle.normal = cross(middle.x, map.at(origin, {0, 1}, 1));
     middle.normal.normalize(), middle.x.normalize();
@@ -169,12 +170,12 @@ void addMiddle(Graph& graph, const Face& face, const PolygonMap& map, std::vecto
         spokes.push_back(addLine(graph, addVertex(graph, start), centre,
                                  endOn(start, map.at(place, way, 1), map.at(place, way, 2)),
                                  {middle.at, map.at(origin, way, 1), map.at(origin, way, 2)},
-                                 faces.size() + (i + count - 1) % count, faces.size() + i));
+                                 faces.size() + (i + count - 1) % count, faces.size() + i, face.sheet));
     }
     for (int i = 0; i < count; ++i) {
         const int next = (i + 1) % count;
         Face part;
-        part.sidesBefore = face.sidesBefore, part.loop = face.loop;
+        part.sidesBefore = face.sidesBefore, part.loop = face.loop, part.sheet = face.sheet;
         part.sides = {{{{spokes[i], true}}},
                       face.sides[i].between(middles[i], 1),
                       face.sides[next].between(0, middles[next]),

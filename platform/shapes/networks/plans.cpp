@@ -77,7 +77,7 @@ double Plan::calmHeight(const Flat& at) const {
 }
 
 bool Plan::leadsThrough(const std::vector<Point>& places) const {
-    constexpr double kMostSlope = 0.25;
+    constexpr double kMostSlope = 0.4;
     return std::ranges::all_of(places, [&](const Point& place) {
         const Flat at = flat(place);
         double nearest2 = HUGE_VAL;

@@ -83,6 +83,17 @@ struct Block {
     int numberOf(int i) const { return kNumbers * vertices[i / kNumbers] + i % kNumbers; }
 };
 
+/// On an outline, where that has no corner: it tells nothing about the plane there.
+bool isPassedStraight(const Graph& graph, const Vertex& vertex) {
+    constexpr double kStraight = 0.99;
+    if (vertex.ends.size() != 2) return false;
+    const auto& [one, isOnesEnd] = vertex.ends[0];
+    const auto& [other, isOthersEnd] = vertex.ends[1];
+    const Vector a = derivativesAt(*graph.edges[one].curve, isOnesEnd)[1],
+                 b = derivativesAt(*graph.edges[other].curve, isOthersEnd)[1];
+    return std::abs(dot(a, b)) > kStraight * a.length() * b.length();
+}
+
 /// A rim that lies in a plane on which its crossings stand upright, as those of a half do: the whole will be smooth there.
 bool isInMirror(const Graph& graph, const Edge& edge) {
     constexpr double kStraight = 0.02, kFlat = 1e-3, kUpright = 0.01;
@@ -97,7 +108,8 @@ bool isInMirror(const Graph& graph, const Edge& edge) {
     if (across.length() < kStraight || !across.normalize()) return false;
     return std::ranges::all_of(ways, [&](const Vector& way) { return std::abs(dot(way, across)) < kFlat; }) &&
            std::ranges::all_of(edge.vertices, [&](int v) {
-               return std::abs(dot(graph.vertices[v].normal, across)) < kUpright;
+               const Vertex& vertex = graph.vertices[v];
+               return std::abs(dot(vertex.normal, across)) < kUpright && !isPassedStraight(graph, vertex);
            });
 }
 
@@ -113,7 +125,7 @@ class Solve {
         m_right = Eigen::VectorXd::Zero(count);
         for (size_t v = 0; v < m_graph.vertices.size(); ++v) {
             const Vertex& vertex = m_graph.vertices[v];
-            const bool isOnOutline = vertex.ends.size() == 2 && isPassedStraight(vertex);
+            const bool isOnOutline = isPassedStraight(m_graph, vertex);
             for (int k = 0; k < kNumbers; ++k) {
                 const int i = kNumbers * static_cast<int>(v) + k;
                 // Three curves alone would let a face bulge: its bends then change evenly along all of them.
@@ -144,14 +156,6 @@ class Solve {
         const double sign = dot(vertex.normal, bend.normal) < 0 ? -1 : 1;
         return {sign * bend(vertex.x, vertex.x), sign * bend(vertex.x, vertex.y),
                 sign * bend(vertex.y, vertex.y)};
-    }
-    bool isPassedStraight(const Vertex& vertex) const {
-        constexpr double kStraight = 0.99;
-        const auto& [one, isOnesEnd] = vertex.ends[0];
-        const auto& [other, isOthersEnd] = vertex.ends[1];
-        const Vector a = derivativesAt(*m_graph.edges[one].curve, isOnesEnd)[1],
-                     b = derivativesAt(*m_graph.edges[other].curve, isOthersEnd)[1];
-        return std::abs(dot(a, b)) > kStraight * a.length() * b.length();
     }
 
     /// The shape with one of its numbers alone, in units of the mean edge.
@@ -337,19 +341,21 @@ void takeNeighbours(Graph& graph) {
             edge.findTilts(graph.vertices);
             const JointGround ground = edge.groundAt(end, JointOrder::Change);
             if (!(ground.normal.length() > 0.5)) continue;
-            const double sign = dot(ground.normal, vertex.normal) < 0 ? -1 : 1;
-            vertex.normal = sign * ground.normal;
-            vertex.x = vertex.normal.orthogonalVector(), vertex.y = cross(vertex.normal, vertex.x);
-            const Vector x2 = sign * ground.height.second(vertex.x),
-                         y2 = sign * ground.height.second(vertex.y),
-                         x3 = sign * ground.height.third(vertex.x), y3 = sign * ground.height.third(vertex.y);
-            vertex.shape = {dot(x2, vertex.x), dot(x2, vertex.y), dot(y2, vertex.y), dot(x3, vertex.x),
-                            dot(x3, vertex.y), dot(y3, vertex.x), dot(y3, vertex.y)};
-            vertex.isFixed = true;
+            vertex.lieOn(ground);
         }
 }
 
 }  // namespace
+
+void Vertex::lieOn(const JointGround& ground) {
+    const double sign = dot(ground.normal, normal) < 0 ? -1 : 1;
+    normal = sign * ground.normal;
+    x = normal.orthogonalVector(), y = cross(normal, x);
+    const Vector x2 = sign * ground.height.second(x), y2 = sign * ground.height.second(y),
+                 x3 = sign * ground.height.third(x), y3 = sign * ground.height.third(y);
+    shape = {dot(x2, x), dot(x2, y), dot(y2, y), dot(x3, x), dot(x3, y), dot(y3, x), dot(y3, y)};
+    isFixed = true;
+}
 
 void Graph::findShapes() {
     if (edges.empty()) return;

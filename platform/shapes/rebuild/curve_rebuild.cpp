@@ -105,12 +105,14 @@ ZqOwned<zq_spline> weightsOf(const zq_spline& curve) {
 }
 
 zq_spline* polyline(const zq_spline& curve, int spans) {
-    constexpr double kLengthTolerance = 1e-4;
     zq_spline* line = zq_bld_bs_kn(curve.dim, nullptr, nullptr, 0, 1, spans, 0, ZQ_FORM_OPEN, 1);
     if (!line) return nullptr;
-    const double length = zq_len_bs(&curve, kLengthTolerance);
-    for (int i = 0; i <= spans; ++i)
-        zq_crvp_fs_bs(&curve, length * i / spans, kLengthTolerance, line->cv(i), nullptr);
+    const ZqOwned<zq_curve> whole(zq_crv_bs(zq_bs_copy(&curve)));
+    const double length = zq_len_bs(whole->first, 0);
+    std::vector<double> ways;
+    for (int i = 0; i <= spans; ++i) ways.push_back(length * i / spans);
+    const auto places = nurbs::placesAtLengths(whole.get(), ways);
+    for (size_t i = 0; i < places.size(); ++i) zq_eval_bs_0(places[i].t, places[i].piece, line->cv(int(i)));
     zq_set_form_bs(line);
     return line;
 }

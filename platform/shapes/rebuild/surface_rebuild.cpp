@@ -4,6 +4,7 @@
 #include <cmath>
 #include <utility>
 
+#include "application/tolerances.h"
 #include "base/linear/points.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/fitting/function_fit.h"
@@ -35,19 +36,31 @@ bool giveWeights(zq_surface& to, const zq_surface& from) {
     return true;
 }
 
+/// The slopes of the edges stay, for neighbours to stay joined, unless the inside suffers from that: a few spans can't follow both.
+ZqOwned<zq_surface> nearest(const zq_surface& like, const zq_surface& surface, double& off) {
+    ZqOwned<zq_surface> joined = nurbs::fitLike(like, nurbs::functionOf(surface), off);
+    if (!joined || off <= get_crv_fit_tolerance()) return joined;
+    constexpr double kSuffers = 1.5;
+    double freeOff = 0;
+    ZqOwned<zq_surface> free = nurbs::fitLike(like, nurbs::functionOf(surface), freeOff, false);
+    if (!free || kSuffers * freeOff > off) return joined;
+    off = freeOff;
+    return free;
+}
+
 ZqOwned<zq_surface> rebuild(const zq_surface& surface, const Direction& u, const Direction& v,
                             double* deviation) {
     const ZqOwned<zq_surface> like(zq_bld_srf(3, u.degree, v.degree, u.spans, v.spans, 0, u.form, v.form));
     if (!like) return nullptr;
     like->u.knots = u.knots, like->v.knots = v.knots;
     double off = 0;
-    ZqOwned<zq_surface> result = nurbs::fitLike(*like, nurbs::functionOf(surface), off);
+    ZqOwned<zq_surface> result = nearest(*like, surface, off);
     if (!result) return nullptr;
     // Weights are worth their while where they come nearer.
     constexpr double kSame = 1e-12;
     if (MS_query_rational(&surface, kSame) && giveWeights(*like, surface)) {
         double weightedOff = 0;
-        ZqOwned<zq_surface> weighted = nurbs::fitLike(*like, nurbs::functionOf(surface), weightedOff);
+        ZqOwned<zq_surface> weighted = nearest(*like, surface, weightedOff);
         if (weighted && weightedOff < off) off = weightedOff, result = std::move(weighted);
     }
     if (surface.rational) zq_srf_to_rat(result.get());

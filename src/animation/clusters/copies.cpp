@@ -1,7 +1,9 @@
 // Copies are moved as their originals are: by the same clusters, or by clusters of their own that are copies as well.
 #include <algorithm>
 #include <map>
+#include <set>
 #include <unordered_map>
+#include <unordered_set>
 
 #include "animation/clusters/changes.h"
 #include "events/events.h"
@@ -52,42 +54,77 @@ bool isWaiting = false;
 /// The clusters of the copies.
 class Twins {
  public:
-    explicit Twins(bool areNew) : m_areNew(areNew) {}
+    explicit Twins(const std::vector<Copied>& copies) : m_areNew(copies.front().copiesClusters) {
+        if (!m_areNew) return;
+        const std::set<Cl_Cluster*> shared = clustersAbove(copies);
+        // The eldest first: what clusters do to a vertex depends on their order.
+        for (const auto& [age, cluster] : clustersOf(copies))
+            shared.contains(cluster) ? void(m_twins.emplace(cluster, cluster)) : make(cluster);
+    }
 
-    Cl_Cluster* of(Cl_Cluster* cluster) {
-        if (!m_areNew) return cluster;
-        Cl_Cluster*& twin = m_twins[cluster];
-        if (twin) return twin;
-        twin = CL_new_cluster(DAG_get_name(cluster->node));
-        if (!twin) return nullptr;
-        qx::copyFields(*cluster, *twin);
-        DAG_copy_transform(cluster->node, twin->node);
-        DAG_insert_beside(cluster->node, twin->node);
-        m_made.emplace_back(cluster, twin);
-        if (auto* together = qxDMD::getAttributeCloneMap()) together->add(cluster->node, twin->node);
-        return twin;
-    }
-    /// What moves a cluster's node has a twin that moves the twin's, and so on.
-    std::vector<Cl_Cluster_node> outerMembers() {
-        std::vector<Cl_Cluster_node> members;
-        for (size_t i = 0; i < m_made.size(); ++i) {  // it grows
-            const auto [cluster, twin] = m_made[i];
-            for (Cl_Cluster* outer : CL_clusters_of_item(ITEM_NODE, cluster->node))
-                if (Cl_Cluster* its = of(outer))
-                    members.push_back({.cluster = its, .kind = ITEM_NODE, .item = twin->node});
-        }
-        return members;
-    }
     /// Null where there is none.
-    Cl_Cluster* find(Cl_Cluster* cluster) const {
+    Cl_Cluster* of(Cl_Cluster* cluster) const {
+        if (!m_areNew) return cluster;
         const auto twin = m_twins.find(cluster);
         return twin == m_twins.end() ? nullptr : twin->second;
     }
+    /// What moves a cluster's node has a twin that moves the twin's, and so on.
+    std::vector<Cl_Cluster_node> outerMembers() const {
+        std::vector<Cl_Cluster_node> members;
+        for (const auto& [cluster, twin] : m_made)
+            for (Cl_Cluster* outer : CL_clusters_of_item(ITEM_NODE, cluster->node))
+                if (Cl_Cluster* its = of(outer))
+                    members.push_back({.cluster = its, .kind = ITEM_NODE, .item = twin->node});
+        return members;
+    }
+    bool areNew() const { return m_areNew; }
 
  private:
+    /// Those that move the originals, and those that move their nodes.
+    static std::map<uint64_t, Cl_Cluster*> clustersOf(const std::vector<Copied>& copies) {
+        std::map<uint64_t, Cl_Cluster*> clusters;
+        std::vector<Cl_Cluster*> found;
+        const auto add = [&](int kind, const void* item) {
+            for (Cl_Cluster* cluster : CL_clusters_of_item(kind, item))
+                if (clusters.emplace(cluster->age, cluster).second) found.push_back(cluster);
+        };
+        for (const Copied& each : copies) {
+            add(ITEM_NODE, each.from);
+            if (CL_get_shape(each.from)) CL_for_each_vertex(each.from, add);
+        }
+        for (size_t i = 0; i < found.size(); ++i) add(ITEM_NODE, found[i]->node);  // it grows
+        return clusters;
+    }
+
+    /// Those that move the copies anyway, with the group that they come into.
+    static std::set<Cl_Cluster*> clustersAbove(const std::vector<Copied>& copies) {
+        std::unordered_set<const Dag_node*> originals;
+        for (const Copied& each : copies) originals.insert(each.from);
+        std::set<Cl_Cluster*> clusters;
+        for (const Copied& each : copies) {
+            const Dag_node* const group = DAG_get_parent(each.from);
+            const Dag_node* above = group;
+            while (above && !originals.contains(above)) above = DAG_get_parent(above);
+            if (!above)
+                for (Cl_Cluster* cluster : CL_clusters_over(group)) clusters.insert(cluster);
+        }
+        return clusters;
+    }
+
+    void make(Cl_Cluster* cluster) {
+        Cl_Cluster* twin = CL_new_cluster(DAG_get_name(cluster->node));
+        if (!twin) return;
+        qx::copyFields(*cluster, *twin);
+        DAG_copy_transform(cluster->node, twin->node);
+        DAG_insert_beside(cluster->node, twin->node);
+        m_twins.emplace(cluster, twin);
+        m_made.emplace_back(cluster, twin);
+        if (auto* together = qxDMD::getAttributeCloneMap()) together->add(cluster->node, twin->node);
+    }
+
+    const bool m_areNew;
     std::unordered_map<Cl_Cluster*, Cl_Cluster*> m_twins;
     std::vector<std::pair<Cl_Cluster*, Cl_Cluster*>> m_made;
-    bool m_areNew;
 };
 
 /// Vertices of both, as long as the copy has them.
@@ -101,7 +138,7 @@ std::vector<std::pair<cl::Vertex, cl::Vertex>> pairsOf(const Dag_node* from, con
     return pairs;
 }
 
-std::vector<Cl_Cluster_node> membersFor(const Dag_node* from, Dag_node* to, Twins& twins) {
+std::vector<Cl_Cluster_node> membersFor(const Dag_node* from, Dag_node* to, const Twins& twins) {
     std::vector<Cl_Cluster_node> members;
     const auto add = [&](int kind, const void* original, void* copy) {
         for (Cl_Cluster* cluster : CL_clusters_of_item(kind, original))
@@ -117,10 +154,10 @@ std::vector<Cl_Cluster_node> membersFor(const Dag_node* from, Dag_node* to, Twin
 /// The copies' clusters are new ones: they take over how the originals' clusters move the vertices.
 void copyFramesAndPercentages(const Dag_node* from, Dag_node* to, const Twins& twins) {
     const Cl_Shape* shape = CL_get_shape(from);
-    if (!shape) return;
+    if (!shape || !twins.areNew()) return;
     std::vector<cl::Frame> frames;
     for (const Cl_Pre_tm& frame : shape->frames)
-        if (Cl_Cluster* twin = twins.find(frame.cluster)) frames.push_back({to, twin, frame.matrix});
+        if (Cl_Cluster* twin = twins.of(frame.cluster)) frames.push_back({to, twin, frame.matrix});
     cl::setFrames(std::move(frames));
 
     std::unordered_map<Cl_Cluster*, std::pair<std::vector<cl::Vertex>, std::vector<double>>> percentages;
@@ -128,7 +165,7 @@ void copyFramesAndPercentages(const Dag_node* from, Dag_node* to, const Twins& t
         const Cl_Percent* percent = CL_get_percent(original.kind, original.vertex);
         if (!percent || !percent->isMoved()) continue;
         for (const Cl_Share& share : percent->mix->shares) {
-            Cl_Cluster* twin = share.acts && share.percentage != 1 ? twins.find(share.cluster) : nullptr;
+            Cl_Cluster* twin = share.acts && share.percentage != 1 ? twins.of(share.cluster) : nullptr;
             if (!twin) continue;
             auto& [vertices, values] = percentages[twin];
             vertices.push_back(copy);
@@ -161,7 +198,7 @@ void joinClusters(std::vector<Copied> copies) {
         if (!DAG_is_deleted(each.to))  // a message handler was quicker
             groups[{copiesOf[each.from]++, each.copiesClusters}].push_back(each);
     for (const auto& [key, group] : groups) {
-        Twins twins(key.second);
+        const Twins twins(group);
         for (const Copied& each : group) cl::addMembers(membersFor(each.from, each.to, twins));
         cl::addMembers(twins.outerMembers());
         for (const Copied& each : group)

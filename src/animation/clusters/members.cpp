@@ -115,11 +115,12 @@ Clusters clustersAround(int kind, void* item) {
         return std::move(clusters.all);
     }
     DAG_for_each_below(static_cast<Dag_node*>(item), [&](const Dag_node* node) {
-        if (!node->hangers) return;
-        for (Cl_Cluster* cluster : CL_clusters_of_item(ITEM_NODE, node)) clusters.add(cluster);
-        if (const Cl_Shape* shape = CL_get_shape(node))
-            for (const Cl_Pre_tm& frame : shape->frames)
-                if (frame.vertices) clusters.add(frame.cluster);
+        if (node->hangers) {
+            for (Cl_Cluster* cluster : CL_clusters_of_item(ITEM_NODE, node)) clusters.add(cluster);
+            if (const Cl_Shape* shape = CL_get_shape(node))
+                for (const Cl_Pre_tm& frame : shape->frames)
+                    if (frame.vertices) clusters.add(frame.cluster);
+        }
         if (!DAG_get_cluster(node)) return;
         cl::forEachVertexOf(ITEM_NODE, const_cast<Dag_node*>(node), [&](int vertexKind, void* vertex) {
             for (const Cl_Share& share : CL_get_percent(vertexKind, vertex)->mix->shares)

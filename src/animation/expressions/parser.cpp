@@ -124,7 +124,11 @@ class Scanner {
 
 class Parser {
  public:
-    Parser(const std::string& text, const AI_Item& context) : m_scanner(text), m_context(context) {
+    /// Without meaning, every name stands for a number: only the form of the text counts.
+    enum Names { Mean, FormOnly };
+
+    Parser(const std::string& text, const AI_Item& context, Names names = Mean)
+        : m_scanner(text), m_context(context), m_names(names) {
         advance();
     }
 
@@ -204,9 +208,10 @@ class Parser {
             case Token::Number:
                 return std::make_unique<AR_Literal>(token.number);
             case Token::Parameter:
-                return parameter(token.text);
+                return m_names == FormOnly ? nothing() : parameter(token.text);
             case Token::Name:
                 if (isSingle("(")) return call(token.text);
+                if (m_names == FormOnly) return isFunction(token.text) ? fail(AX_SYNTAX) : nothing();
                 if (const AR_Symbol* frame = token.text == "frame" ? AR_find_symbol("frame") : nullptr)
                     return std::make_unique<AR_Variable>(*frame);
                 return fail(AX_UNKNOWN_NAME, token.text);
@@ -247,7 +252,7 @@ class Parser {
         if (nesting.isTooDeep()) return fail(AX_SYNTAX);
         if (name == "animate") return animate();
         const int32_t code = AR_function_named(name);
-        if (code == 0) return fail(AX_UNKNOWN_NAME, name);
+        if (code == 0) return fail(AX_SYNTAX, name);
         std::vector<RR_ExpPtr> arguments;
         while (!isSingle(")")) {
             if (!arguments.empty() && !expect(",")) return nullptr;
@@ -258,29 +263,34 @@ class Parser {
         return tried(AR_scalar_build_function(code, std::move(arguments)));
     }
 
+    Aa_Action* curveOfField(const std::string& text) {
+        AN_Param param;
+        const AN_ParamStatus status = AN_param_from_string(text, m_context, param);
+        if (status != AN_ParamStatus::Found) return fail(static_cast<uint32_t>(status), text);
+        Aa_Channel* channel = AI_find_channel_for_field(AN_param_resolve(param), param.field);
+        Aa_Action* action = Aa_channel_first_action(channel);
+        return Aa_param_curve(action) ? action : fail(AX_NO_CURVE, text);
+    }
+
     /// A curve by its name, or the one that drives a field: "animate( { car:X_Translate }, frame - 5 )".
     RR_ExpPtr animate() {
         Aa_Action* action = nullptr;
         if (isSingle("{")) {
             advance();
-            const std::string text = m_token.text;
-            AN_Param param;
-            const AN_ParamStatus status = AN_param_from_string(text, m_context, param);
             if (m_token.kind != Token::Parameter) return fail(AX_SYNTAX);
-            if (status != AN_ParamStatus::Found) return fail(static_cast<uint32_t>(status), text);
-            action = Aa_channel_first_action(AI_find_channel_for_field(AN_param_resolve(param), param.field));
-            if (!Aa_param_curve(action)) return fail(AX_NO_CURVE, text);
+            if (m_names == Mean && !(action = curveOfField(m_token.text))) return nullptr;
             advance();
             if (!expect("}")) return nullptr;
         } else {
-            if (m_token.kind != Token::Name) return fail(AX_SYNTAX);
+            if (m_token.kind != Token::Name || isFunction(m_token.text)) return fail(AX_SYNTAX);
             action = Aa_action_find_by_name(m_token.text);
-            if (!Aa_param_curve(action)) return fail(AX_UNKNOWN_NAME, m_token.text);
+            if (m_names == Mean && !Aa_param_curve(action)) return fail(AX_UNKNOWN_NAME, m_token.text);
             advance();
         }
         if (!expect(",")) return nullptr;
         RR_ExpPtr time = binary(0);
         if (!time || !expect(")")) return nullptr;
+        if (m_names == FormOnly) return nothing();
         auto node = std::make_unique<AX_ActionNode>(action);
         node->arguments.push_back(std::move(time));
         return tried(std::move(node));
@@ -288,11 +298,17 @@ class Parser {
 
     /// A function that has no value now is refused: with too few arguments it never has one.
     RR_ExpPtr tried(RR_ExpPtr call) {
+        if (m_names == FormOnly) return call;
         const bool before = AR_scalar_set_quiet(true);
         float value;
         const bool hasValue = AR_evaluate(call.get(), value);
         AR_scalar_set_quiet(before);
         return hasValue ? std::move(call) : fail(static_cast<uint32_t>(AR_scalar_error_code()));
+    }
+
+    static RR_ExpPtr nothing() { return std::make_unique<AR_Literal>(0.0F); }
+    static bool isFunction(const std::string& name) {
+        return name == "animate" || AR_function_named(name) != 0;
     }
 
     template <class... Arguments>
@@ -315,10 +331,8 @@ class Parser {
         advance();
         return true;
     }
-    /// The first name that means nothing is kept, but a text that is none says so whatever else is wrong.
     std::nullptr_t fail(uint32_t status, const std::string& name = {}) {
-        if (m_result.status == 0) m_result.name = name;
-        if (m_result.status == 0 || status == AX_SYNTAX) m_result.status = status;
+        if (m_result.status == 0) m_result = {nullptr, status, name};
         return nullptr;
     }
 
@@ -334,6 +348,7 @@ class Parser {
 
     Scanner m_scanner;
     const AI_Item m_context;
+    const Names m_names;
     Token m_token;
     AX_Parsed m_result;
     int m_depth = 0;
@@ -345,5 +360,9 @@ class Parser {
 
 AX_Parsed AX_parse_expression(const std::string& text, const AI_Item& context) {
     AN_init();
-    return Parser(text, context).parse();
+    AX_Parsed parsed = Parser(text, context).parse();
+    // A text that can't be read says so, whatever its names mean.
+    if (parsed.status != 0 && Parser(text, context, Parser::FormOnly).parse().status == AX_SYNTAX)
+        parsed.status = AX_SYNTAX;
+    return parsed;
 }

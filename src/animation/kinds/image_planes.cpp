@@ -1,6 +1,7 @@
 // Image planes: their place in the view, their colours, and which frame of a sequence they show.
 #include "images/image_planes.h"
 
+#include "animation/channels.h"
 #include "animation/kinds/kinds.h"
 #include "images/frames.h"
 #include "scene/viewing/cameras.h"
@@ -34,6 +35,11 @@ constexpr AI_Field kFields[] = {
 
 ImagePlane& planeOf(const AI_Item& item) {
     return *static_cast<ImagePlane*>(item.record);
+}
+
+AI_Shown shown(const AI_Item& item) {
+    if (AI_find_channel_for_field(item, Display)) return AI_Shown::Animated;
+    return planeOf(item).hidings ? AI_Shown::No : AI_Shown::Yes;
 }
 
 /// Calls use(number) for what the record has as a number. False for other fields.
@@ -98,7 +104,7 @@ constinit const AI_Kind AI_imagePlanes = {
     .nodeOf = [](const AI_Item& item) { return planeOf(item).camera->eyeNode; },
     .nameOf = [](const AI_Item& item) { return planeOf(item).name; },
     .setName = [](const AI_Item& item, const char* name) { return IMG_set_name(planeOf(item), name), true; },
-    .shown = [](const AI_Item& item) { return planeOf(item).hidings ? AI_Shown::No : AI_Shown::Yes; },
+    .shown = shown,
     .walk =
         [](const AI_Item& item, AI_Way way) {
             return way == AI_Way::Up ? AI_Item{ITEM_CAMERA, planeOf(item).camera} : AI_Item();

@@ -36,7 +36,7 @@ std::string nameOf(const AI_Item& item) {
 
 constinit const AI_Kind AI_clusterPercentages = {
     .kind = ITEM_CLUSTER_PERCENTAGE,
-    .name = "Cluster %",
+    .name = "Cluster",
     .fields = kFields,
     .read =
         [](const AI_Item& item, int32_t, double& value) {

@@ -62,7 +62,7 @@ VoStatusCode VoBlendCurve::create(int degree, VoKnotSpacingType spacing, int cou
     if (isValid()) return fail(4005);
     if (!isDegree(degree) || count < 0 || (count > 0 && !points) || !areApart(count, points))
         return kInvalidArgument;
-    if (!isSpacing(spacing)) return fail(4007);
+    if (!isSpacing(spacing)) return fail(4004);
     const qxHearthBase::RecordsStay stay;
     MO_Blend_Curve* curve = MO_blend_curve_create();
     if (!curve) return fail(4003);

@@ -24,7 +24,7 @@ AR_LightType lightTypeOf(VoObjectType type);
 std::optional<qxLinear::AffineMatrix> worldMatrixOf(const VoHashable* light);
 
 /// For setters: what is beyond the range by no more than computing makes of it becomes its end.
-template <int least, int most = std::numeric_limits<int>::max()>
+template <int least, auto most = std::numeric_limits<double>::infinity()>
 bool nearly(double& value) {
     const double tolerance = get_machine_tolerance();
     if (!(value > least - tolerance && value < most + tolerance)) return false;

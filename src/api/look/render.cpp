@@ -12,11 +12,9 @@
 
 namespace {
 
-bool isQuality(VoRender::Quality quality) {
-    return quality >= VoRender::kQualityLow && quality <= VoRender::kQualityHigh;
-}
 AR_RenderQuality& of(VoRender::Quality quality) {
-    return Render_opt.qualities[isQuality(quality) ? quality : VoRender::kQualityLow];
+    const bool isOne = quality >= VoRender::kQualityLow && quality <= VoRender::kQualityHigh;
+    return Render_opt.qualities[isOne ? quality : VoRender::kQualityLow];
 }
 
 /// What the record's list, or that of a record in it, says about the number at that place.
@@ -60,7 +58,6 @@ VoStatusCode set(T& option, double value, Record& record) {
         return static_cast<Type>(of(quality).field);                            \
     }                                                                           \
     VoStatusCode Class::setter(Quality quality, Type value) {                   \
-        if (!isQuality(quality)) return kInvalidArgument;                       \
         return set(of(quality).field, static_cast<double>(value), of(quality)); \
     }
 #include "api/look/render.def"
@@ -166,21 +163,20 @@ int VoRender::AntiAlias::max(Quality quality) {
 }
 VoStatusCode VoRender::AntiAlias::setMax(Quality quality, int rays) {
     const auto side = std::ceil(std::sqrt(std::max(rays, 0)));
-    return rays < 0 || !isQuality(quality) ? kInvalidArgument
-                                           : set(of(quality).samplesMax, side * side, of(quality));
+    return rays < 0 ? kInvalidArgument : set(of(quality).samplesMax, side * side, of(quality));
 }
 bool VoRender::AntiAlias::jitter(Quality) {
     return false;
 }
-VoStatusCode VoRender::AntiAlias::setJitter(Quality quality, bool) {
-    return isQuality(quality) ? kSuccess : kInvalidArgument;
+VoStatusCode VoRender::AntiAlias::setJitter(Quality, bool) {
+    return kSuccess;
 }
 
 VoRender::Subdivision::Type VoRender::Subdivision::type(Quality quality) {
     return of(quality).subdivision.adaptive ? kAdaptive : kUniform;
 }
 VoStatusCode VoRender::Subdivision::setType(Quality quality, Type type) {
-    if (!isQuality(quality) || (type != kAdaptive && type != kUniform)) return kInvalidArgument;
+    if (type != kAdaptive && type != kUniform) return kInvalidArgument;
     of(quality).subdivision.adaptive = type == kAdaptive;
     return kSuccess;
 }

@@ -1,7 +1,6 @@
 #include "api/look/worn.h"
 
 #include <algorithm>
-#include <iterator>
 
 #include "api/look/combined.h"
 #include "scene/look/render_info.h"
@@ -21,12 +20,19 @@ AR_ObjectInfo* infoOfGeometry(const Spline_surface* record) {
 
 namespace {
 
-/// The layer below the one that shows the shader.
+/// The next layer below the one that shows the shader. What layers above show already is passed over, since a
+/// walk would start again there.
 AR_ShaderInfo* layerBelow(const AR_ObjectInfo* info, const AR_ShaderInfo* shader) {
     if (!info || !shader) return nullptr;
-    const auto layer = std::ranges::find(info->shaders, shader, &AR_ShaderSlot::shader);
-    const bool isLast = layer == info->shaders.end() || std::next(layer) == info->shaders.end();
-    return isLast ? nullptr : std::next(layer)->shader();
+    const auto first = info->shaders.begin(), end = info->shaders.end();
+    auto layer = std::ranges::find(first, end, shader, &AR_ShaderSlot::shader);
+    if (layer == end) return nullptr;
+    const auto isAbove = [&](const AR_ShaderSlot& slot) {
+        return std::ranges::find(first, layer, slot.shader(), &AR_ShaderSlot::shader) != layer;
+    };
+    while (++layer != end)
+        if (!isAbove(*layer)) return layer->shader();
+    return nullptr;
 }
 
 }  // namespace

@@ -254,7 +254,7 @@ VoStatusCode VoCloud::tessellate(double triangle, double average, double hole, i
 }
 
 VoStatusCode VoUniverse::importCloudFile(const char* fileName, int step) {
-    if (!fileName || step < 1 || step > 100) return kInvalidArgument;
     if (!isInitialized()) return fail(54021);
+    if (!fileName || step < 1 || step > 100) return kInvalidArgument;
     return CD_import_cloud_file(fileName, step) ? kSuccess : fail(54022);
 }

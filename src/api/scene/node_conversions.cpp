@@ -1,6 +1,7 @@
 // What becomes of a node's geometry: conversions to other kinds, and cuts where a surface isn't smooth.
 #include <algorithm>
 #include <memory>
+#include <unordered_set>
 #include <utility>
 #include <vector>
 
@@ -21,6 +22,7 @@
 #include "scene/asks.h"
 #include "scene/contents_swap.h"
 #include "scene/edits.h"
+#include "scene/leaf_nodes.h"
 #include "scene/look/render_info.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
@@ -190,18 +192,36 @@ bool VoDagNodeExt::isRelativeClustered(const VoDagNode* wrapper) {
     return node && !CL_clusters_over(node).empty();
 }
 
-void VoDagNodeExt::compressClusters(VoDagNode* wrapper) {
-    auto* node = recordOf<Dag_node>(wrapper);
-    if (!node) return;
+/// What is in clusters at and below a node. Of a cluster's node that is also what the cluster moves, which comes before it.
+static std::vector<std::pair<int, void*>> clusteredBelow(Dag_node* top) {
     std::vector<std::pair<int, void*>> members;
     const auto add = [&](int kind, void* item) {
         if (item && !CL_clusters_of_item(kind, item).empty()) members.emplace_back(kind, item);
     };
-    for (DagCVWalker walk(node, false, true); walk.notAtEnd(); walk.next()) {
-        add(ITEM_CURVE_CV, walk.currentZqSplineCV());
-        add(ITEM_SURFACE_CV, walk.currentZqSurfaceCV());
+    std::vector<Dag_node*> nodes = {top};
+    std::unordered_set<const Cl_Cluster*> seen;
+    for (size_t i = 0; i < nodes.size(); ++i) {  // it grows
+        for (DagCVWalker walk(nodes[i], false, true); walk.notAtEnd(); walk.next()) {
+            add(ITEM_CURVE_CV, walk.currentZqSplineCV());
+            add(ITEM_SURFACE_CV, walk.currentZqSurfaceCV());
+        }
+        DAG_for_each_below(nodes[i], [&](Dag_node* each) {
+            add(ITEM_NODE, each);
+            const Cl_Cluster* cluster = DAG_get_cluster(each);
+            if (!cluster || !seen.insert(cluster).second) return;
+            for (const Cl_Cluster_node* member = cluster->members; member; member = member->next)
+                member->kind == ITEM_NODE ? nodes.push_back(static_cast<Dag_node*>(member->item))
+                                          : add(member->kind, member->item);
+        });
     }
-    DAG_for_each_below(node, [&](Dag_node* each) { add(ITEM_NODE, each); });
+    std::ranges::reverse(members);
+    return members;
+}
+
+void VoDagNodeExt::compressClusters(VoDagNode* wrapper) {
+    auto* node = recordOf<Dag_node>(wrapper);
+    if (!node) return;
+    const auto members = clusteredBelow(node);
     const nesting::Postponed messages;
     for (const auto& [kind, item] : members) CL_remove_from_all_clusters(kind, item, true);
 }

@@ -158,6 +158,7 @@ int VoContinuity_findMaxDeviation(const VoSurfaceNode* node, double* g0, double*
 void VoContinuity_G2DeviationSetMethod(int method, int updateLocators, int rebuildHistory) {
     MO_set_G2_deviation_mode(method);
     if (!updateLocators) return;
+    DISP_all_changed(DISP_CURVE_CONTINUITY);
     for (DISP_ContinuityCheck* check : DISP_all_continuity_checks()) {
         if (!check->settings.curvatures) continue;
         check->evaluate();

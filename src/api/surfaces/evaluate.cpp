@@ -47,6 +47,7 @@ int VoEvaluate::renew() {
         settings.want(kLevels[level], wishes.levels[level]);
         if (wishes.limits[level] > 0) *limits[level] = wishes.limits[level];
     }
+    if (tuiGetIntegerValue("mcheck_iNormalConsistency") != 0) settings.want(McheckKind::VisualNormals, true);
     settings.usesVdaCurvature = wishes.levels[2] && tuiGetIntegerValue("mcheck_iUseVDAG2") != 0;
     m_settings = std::make_unique<McheckSettings>(std::move(settings));
     setData(m_settings.get());

@@ -1,32 +1,87 @@
 // Points in IGES files: all lists of three numbers each, one after the other.
+#include <algorithm>
+
 #include "clouds/files/readers.h"
 #include "files/iges/entities.h"
 #include "files/iges/reading/file.h"
+#include "files/iges/reading/values.h"
 
 namespace scans {
 
-Scans readIges(const ScanFile& file) {
-    constexpr size_t kRecord = 72;  // a record's letter stands behind as many
-    if (file.bytes.size() <= kRecord ||
-        std::string_view("SBC").find(file.bytes[kRecord]) == std::string_view::npos)
-        return {};
-    iges::File content;
-    if (content.read(file.path) != iges::File::Read) return {};
-    const double unit = content.header.units.centimetres > 0 ? content.header.units.centimetres : 1;
-    Scan scan;
-    scan.kind = CD_Cloud::PointList;
-    size_t count = 0;
-    for (const iges::Entity& entity : content.entities) {
-        const auto list = iges::File::as<iges::CopiousData>(&entity);
-        if (!list || list->tuple != 2) continue;
-        for (int i = 0; i < list->count; ++i) {
-            if (count++ % size_t(file.step) != 0) continue;
-            const auto at = [&](int k) { return float(unit * list->points[size_t(i) * 3 + size_t(k)]); };
+namespace {
+
+constexpr size_t kRecord = 80, kData = 72, kParameters = 64;
+
+/// Takes the lists, and of their points one in so many.
+class Lists {
+ public:
+    Lists(const iges::Header& header, int step) : m_step(static_cast<size_t>(step)) {
+        constexpr int kNamed = 3;
+        // Scanners name the unit, and may give it any number.
+        const double named =
+            header.unitsName.empty() ? 0 : iges::unitsIn(kNamed, header.unitsName).centimetres;
+        m_unit = named > 0 ? named : header.units.centimetres > 0 ? header.units.centimetres : 1;
+        scan.kind = CD_Cloud::PointList;
+    }
+    void add(const iges::CopiousData& list) {
+        for (size_t i = 0; list.tuple == 2 && i < static_cast<size_t>(std::max(list.count, 0)); ++i) {
+            if (m_count++ % m_step != 0) continue;
+            const auto at = [&](size_t k) { return float(m_unit * list.points[3 * i + k]); };
             scan.points.push_back({at(0), at(1), at(2)});
         }
     }
-    if (scan.points.empty()) return {};
-    return {std::move(scan)};
+
+    Scan scan;
+
+ private:
+    const size_t m_step;
+    double m_unit;
+    size_t m_count = 0;
+};
+
+/// Of files whose other sections are wrong, as scanners write them: from where a list begins up to its end.
+void addLoose(const std::string& bytes, Lists& lists) {
+    const auto isLineEnd = [&](size_t at) { return bytes[at] == '\n' || bytes[at] == '\r'; };
+    std::string text;
+    for (size_t at = 0; at + kData < bytes.size(); at += kRecord) {
+        while (at < bytes.size() && isLineEnd(at)) ++at;
+        const std::string_view record =
+            std::string_view(bytes).substr(std::min(at, bytes.size()), kParameters);
+        if (record.starts_with("106,2,"))
+            text.clear();
+        else if (text.empty())
+            continue;
+        text += record;
+        if (record.find(';') == record.npos) continue;
+        iges::ParameterValues values;
+        iges::CopiousData list;
+        iges::ParameterReader reader(values);
+        if (iges::readValues(text, text.find(',') + 1, {}, values)) parameters(reader, list);
+        if (reader.isGood()) lists.add(list);
+        text.clear();
+    }
+}
+
+}  // namespace
+
+bool isIges(const ScanFile& file) {
+    if (file.bytes.size() < kRecord) return false;
+    const std::string_view number = std::string_view(file.bytes).substr(kData + 1, kRecord - kData - 1);
+    return std::string_view("SBCG").find(file.bytes[kData]) != std::string_view::npos &&
+           number.find_first_not_of(" 0123456789") == number.npos && number.back() != ' ';
+}
+
+Scans readIges(const ScanFile& file) {
+    if (!isIges(file)) return {};
+    iges::File content;
+    const bool isWhole = content.read(file.path) == iges::File::Read;
+    Lists lists(content.header, file.step);
+    if (!isWhole) addLoose(file.bytes, lists);
+    for (const iges::Entity& entity : content.entities)
+        if (const auto list = isWhole ? iges::File::as<iges::CopiousData>(&entity) : std::nullopt)
+            lists.add(*list);
+    if (lists.scan.points.empty()) return {};
+    return {std::move(lists.scan)};
 }
 
 }  // namespace scans

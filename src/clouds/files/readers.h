@@ -30,6 +30,8 @@ struct ScanFile {
 // Empty for files of another kind, and for those that are cut off.
 Scans readRangeImage(const ScanFile& file);
 Scans readIges(const ScanFile& file);
+/// Whatever it holds: its lines of numbers are no points.
+bool isIges(const ScanFile& file);
 Scans readFieldList(const ScanFile& file);
 Scans readPointSets(const ScanFile& file);
 Scans readMeasurements(const ScanFile& file);

@@ -52,6 +52,7 @@ bool readPoint(std::string_view line, qxGeom::Float3& point) {
 }  // namespace
 
 Scans readText(const ScanFile& file) {
+    if (isIges(file)) return {};
     constexpr float kEnd = -1e9F;  // three numbers below it end the data
     Scan scan;
     int toSkip = 0;

@@ -77,10 +77,9 @@ void fields(Io& io, ArraySpace& array) {
     io("space", array.space);
 }
 
-struct GridArray final : ArrayOf<GridArray>, GridPlaces {
+struct GridArray final : LedByGroups<ArrayOf<GridArray>>, GridPlaces {
     static constexpr int kNumber = 70;
 
-    GroupMoves groupMoves;           ///< which take the rows along
     qxLinear::AffineMatrix rowsNow;  ///< what these have done to them, without the way
 
     template <class Io>

@@ -42,7 +42,7 @@ struct ChainToOffset {
     bool operator==(const ChainToOffset&) const = default;
 };
 
-struct CurveOffsetTool final : OffsetCommand<CurveOffsetTool> {
+struct CurveOffsetTool final : LedByGroups<OffsetCommand<CurveOffsetTool>> {
     static constexpr int kNumber = 83;
     enum Status : int { NoChains = 1, NotAllMade = 2 };
 
@@ -51,7 +51,6 @@ struct CurveOffsetTool final : OffsetCommand<CurveOffsetTool> {
     double distance = 1;
     bool bothSides = false;
     qxLinear::Vector normal{0, 0, 1};
-    GroupMoves groupMoves;   ///< which take the normal along
     bool findsPlane = true;  ///< flat chains have their own, on the side of the normal
     double tolerance = 0.01;
     MO_Connection connection = CONNECT_STRAIGHT;

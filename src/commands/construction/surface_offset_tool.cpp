@@ -1,18 +1,23 @@
 #include "commands/construction/surface_offset_tool.h"
 
 #include <algorithm>
-#include <map>
 
+#include "base/box_tree.h"
+#include "base/groups.h"
+#include "base/os/tasks.h"
+#include "commands/commands.h"
 #include "commands/history.h"
 #include "commands/registry.h"
 #include "geometry/trims/stages.h"
 #include "geometry/world_copies.h"
 #include "nurbs/rings.h"
+#include "nurbs/surfaces/surfaces.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "shapes/faces.h"
+#include "shapes/fingerprint.h"
 
 namespace {
 
@@ -54,7 +59,50 @@ std::vector<Dag_node*> SurfaceOffsetTool::resultsOn(int side) const {
     return all;
 }
 
-/// What can't be offset any more keeps its last results.
+/// Surfaces that may hang together, and depend on no others.
+struct SurfaceOffsetTool::Together {
+    std::vector<size_t> members;  ///< numbers of surfaces
+    uint64_t of = 0;              ///< a number for what they are made of
+    bool isStill = false;         ///< as the last run left them
+    OffsetShell made = {};
+
+    void offset(std::span<const ShellPart> parts, const ShellOffset& how) {
+        std::vector<ShellPart> own;
+        for (const size_t i : members) own.push_back(parts[i]);
+        made = MS_offset_shell(own, how);
+    }
+};
+
+namespace {
+
+/// By their boxes.
+std::vector<std::vector<size_t>> neighbours(std::span<const ShellPart> parts, double gap) {
+    std::vector<qx::Box> boxes(parts.size());
+    for (size_t i = 0; i < parts.size(); ++i)
+        if (const zq_mmbox* const box = parts[i].surface ? zq_box(parts[i].surface) : nullptr)
+            for (const double* corner : {box->min, box->max}) boxes[i].include(qxLinear::Point(corner));
+    const auto areNear = [=](const qx::Box& a, const qx::Box& b) { return distance2(a, b) <= gap * gap; };
+    qx::Groups<> groups(parts.size());
+    qx::BoxTree(boxes).forPairs(areNear, [&](int32_t a, int32_t b) {
+        if (areNear(boxes[a], boxes[b])) groups.join(a, b);
+    });
+    std::vector<std::vector<size_t>> all(parts.size());
+    for (size_t i = 0; i < parts.size(); ++i) all[groups.of(int32_t(i))].push_back(i);
+    std::erase_if(all, [](const auto& members) { return members.empty(); });
+    return all;
+}
+
+}  // namespace
+
+bool SurfaceOffsetTool::isStill(const Together& its) const {
+    return wallsBefore.knows(its.of) && std::ranges::all_of(its.members, [&](size_t i) {
+               const SurfaceInShell& surface = surfaces[i];
+               return surface.first.made.isStill(its.of, surface.first.nodes) &&
+                      (!bothSides || surface.second.made.isStill(its.of, surface.second.nodes));
+           });
+}
+
+/// What can't be offset any more keeps its last results. What is as it was isn't offset again.
 int SurfaceOffsetTool::run() {
     std::vector<ZqOwned<zq_surface>> shapes;
     std::vector<ZqOwnedFaces> faces;
@@ -69,30 +117,48 @@ int SurfaceOffsetTool::run() {
         // The offset of a mirror image is the offset's mirror image, though normals point to the other side there.
         parts.push_back({shapes.back().get(), faces.back().get(), its.surface->isMirrored() != its.isTurned});
     }
-    OffsetShell made;
-    if (!surfaces.empty()) {
-        ShellOffset how;
-        how.distance = distance;
-        how.tolerance = tolerance, how.spanFactor = spanFactor;
-        how.gap = std::max(tolerance, tolerances.apart);
-        how.isTwoSided = bothSides, how.hasWalls = makesWalls;
-        made = MS_offset_shell(parts, how);
+    ShellOffset how;
+    how.distance = distance;
+    how.tolerance = tolerance, how.spanFactor = spanFactor;
+    how.gap = std::max(tolerance, tolerances.apart);
+    how.isTwoSided = bothSides, how.hasWalls = makesWalls;
+    const uint64_t settings =
+        Fingerprint::of(distance, tolerance, spanFactor, how.gap, bothSides, makesWalls, command()->surfaces);
+
+    std::vector<Together> all;
+    for (std::vector<size_t>& members : neighbours(parts, how.gap)) {
+        Fingerprint of;
+        of.add(settings);
+        for (const size_t i : members)
+            of.add(parts[i].surface), of.add(parts[i].faces), of.add(parts[i].isTurned);
+        all.push_back({std::move(members), of.value()});
     }
+    std::vector<Together*> few, many;  // the many have all cores to themselves, one after the other
+    constexpr size_t kMany = 16;
+    for (Together& its : all)
+        if (!(its.isStill = isStill(its))) (its.members.size() < kMany ? few : many).push_back(&its);
+    qxUtil::parallelFor(few.size(), 1, [&](size_t i) { few[i]->offset(parts, how); });
+    for (Together* its : many) its->offset(parts, how);
 
+    bool areAllMade = true;
+    for (Together& its : all) areAllMade &= its.isStill || showTogether(its);
+    std::vector<ZqOwned<zq_surface>> made;
+    for (Together& its : all) {
+        const auto walls = wallsBefore.get(its.of, [&] { return std::move(its.made.walls); });
+        for (const ZqOwned<zq_surface>& wall : *walls) made.emplace_back(zq_srf_copy(wall.get()));
+    }
+    wallsBefore.endRun();
     deviation = 0;
-    for (const auto& side : made.sides)
-        for (const ShellPiece& piece : side) deviation = std::max(deviation, piece.made.deviation);
-
-    bool areAllMade = showSide(0, made.sides[0]);
-    if (bothSides) areAllMade &= showSide(1, made.sides[1]);
     for (SurfaceInShell& its : surfaces) {
         if (!bothSides) keepFirst(0, its.second.curves), keepFirst(0, its.second.nodes);
         showCurves(its);
+        deviation = std::max(deviation, its.first.deviation);
+        if (bothSides) deviation = std::max(deviation, its.second.deviation);
     }
-    if (!makesWalls || (made.walls.empty() && areAllMade))
+    if (!makesWalls || (made.empty() && areAllMade))
         keepFirst(0, walls);
     else if (areAllMade)
-        showAll(walls, std::move(made.walls), "wall");
+        showAll(walls, std::move(made), "wall");
     std::vector<Dag_node*> between(walls.begin(), walls.end());
     gather(wallGroup, between, "Offset Wall");
     if (wallGroup) between = {wallGroup};
@@ -100,21 +166,31 @@ int SurfaceOffsetTool::run() {
     return surfaces.empty() ? NoSurfaces : areAllMade ? 0 : NotAllMade;
 }
 
-bool SurfaceOffsetTool::showSide(int side, std::vector<ShellPiece>& pieces) {
-    std::map<size_t, std::vector<ShellPiece*>> piecesOf;
-    for (ShellPiece& piece : pieces) piecesOf[piece.part].push_back(&piece);
+bool SurfaceOffsetTool::showTogether(Together& its) {
     bool areAllMade = true;
-    for (size_t i = 0; i < surfaces.size(); ++i) {
-        std::vector<ShellPiece*>& its = piecesOf[i];
-        if (its.empty() || std::ranges::any_of(its, [](const ShellPiece* p) { return !p->made.surface; })) {
-            areAllMade = false;
-            continue;
+    for (const int side : {0, 1}) {
+        if (side && !bothSides) break;
+        std::vector<std::vector<ShellPiece*>> piecesOf(its.members.size());
+        for (ShellPiece& piece : its.made.sides[side]) piecesOf[piece.part].push_back(&piece);
+        for (size_t i = 0; i < its.members.size(); ++i) {
+            std::vector<ShellPiece*>& pieces = piecesOf[i];
+            SurfaceInShell& surface = surfaces[its.members[i]];
+            SurfaceInShell::Results& results = side ? surface.second : surface.first;
+            results.deviation = 0;
+            for (const ShellPiece* piece : pieces)
+                results.deviation = std::max(results.deviation, piece->made.deviation);
+            if (pieces.empty() ||
+                std::ranges::any_of(pieces, [](const ShellPiece* p) { return !p->made.surface; })) {
+                areAllMade = false;
+                continue;
+            }
+            keepFirst(pieces.size(), results.nodes);
+            results.nodes.resize(pieces.size());
+            for (size_t k = 0; k < pieces.size(); ++k)
+                show(results.nodes[k], std::move(pieces[k]->made.surface), std::move(pieces[k]->faces),
+                     "offset");
+            results.made.note(its.of, results.nodes);
         }
-        std::vector<Output<Dag_node*>>& nodes = (side ? surfaces[i].second : surfaces[i].first).nodes;
-        keepFirst(its.size(), nodes);
-        nodes.resize(its.size());
-        for (size_t k = 0; k < its.size(); ++k)
-            show(nodes[k], std::move(its[k]->made.surface), std::move(its[k]->faces), "offset");
     }
     return areAllMade;
 }

@@ -3,6 +3,8 @@
 #include <optional>
 
 #include "commands/construction/offset_command.h"
+#include "commands/made_of.h"
+#include "commands/remembered.h"
 #include "commands/tolerances.h"
 #include "scene/places/instance.h"
 #include "shapes/offsets/offset_shell.h"
@@ -15,11 +17,15 @@ struct SurfaceInShell {
     struct Results {
         std::vector<Output<Dag_node*>> nodes;
         std::vector<Output<MO_Curve_on_Surface*>> curves;
+        MadeOf made;
+        double deviation = 0;  ///< at most, by the run that has made them
 
         template <class Io>
         void fields(Io& io) {
             io("nodes", nodes);
             io("curves", curves, MayGo);
+            io("made", made, ByHand);
+            io("deviation", deviation, ByHand);
         }
         bool operator==(const Results&) const = default;
     } first, second;  ///< on each side
@@ -54,6 +60,7 @@ struct SurfaceOffsetTool final : OffsetCommand<SurfaceOffsetTool> {
     double spanFactor = 5;  ///< how many times the spans of its surface a result may have
     double deviation = 0;   ///< of the last run, at most
     Tolerances tolerances;
+    Remembered<std::vector<ZqOwned<zq_surface>>> wallsBefore;
 
     template <class Io>
     void fields(Io& io) {
@@ -70,13 +77,16 @@ struct SurfaceOffsetTool final : OffsetCommand<SurfaceOffsetTool> {
         io("tolerance", tolerance, FitTolerance);
         io("spanFactor", spanFactor, Range(1, 1000));
         io("deviation", deviation, NotCopied);
+        io("wallsBefore", wallsBefore, ByHand);
         io("tolerances", tolerances, Since(2));
     }
     int run() override;
     std::vector<Dag_node*> resultsOn(int side) const;
 
  private:
-    bool showSide(int side, std::vector<ShellPiece>& pieces);
+    struct Together;
+    bool isStill(const Together& its) const;
+    bool showTogether(Together& its);
     void showCurves(SurfaceInShell& its);
 };
 extern template class CommandOf<SurfaceOffsetTool>;

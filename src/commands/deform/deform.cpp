@@ -274,10 +274,26 @@ bool Deform::onDagDeleted(Dag_node* node) {
 }
 
 bool Deform::replace(const CommandThing& input, const CommandThing& replacement) {
-    return CommandOf::replace(input, replacement) && (showFormer(input), true);
+    if (!CommandOf::replace(input, replacement)) return false;
+    formerWays.forget(input.node), formerWays.forget(replacement.node);
+    spreadDrivers(replacement);
+    showFormer(input);
+    return true;
 }
 bool Deform::takeOut(const CommandThing& input) {
     return CommandOf::takeOut(input) && (showFormer(input), true);
+}
+/// Nothing moves on the other surface when one of the two is turned round.
+bool Deform::onNewParameters(Dag_node* node, const NewParameters& parameters) {
+    const auto isIt = [=](const DagNodeInstance& surface) { return surface.node() == node; };
+    if (rig != DeformRig::Snap || !((snapFrom && isIt(*snapFrom)) || std::ranges::any_of(onto, isIt)))
+        return false;
+    formerWays.follow(node, parameters);
+    return true;
+}
+void Deform::forget(const void* record) {
+    CommandOf::forget(record);
+    formerWays.forget(record);
 }
 void Deform::showFormer(const CommandThing& input) {
     const auto isIt = [&](const DeformTarget& target) { return target.node->node() == input.node; };

@@ -17,6 +17,7 @@
 #include "commands/deform/drivers.h"
 #include "commands/deform/fitted.h"
 #include "commands/deform/settings.h"
+#include "commands/former_ways.h"
 #include "nurbs/fitting/warp.h"
 #include "warps/rest_box.h"
 
@@ -99,6 +100,7 @@ struct Deform final : CommandOf<Deform>,
     bool showsTargets = false;
     bool showsBoth = false;
     std::vector<ThingPlace> places;  ///< of all that it reads, and of bodies: see `goAlong`
+    FormerWaysOf formerWays;         ///< of surfaces that targets are snapped from and onto
 
     template <class Io>
     void fields(Io& io) {
@@ -118,6 +120,7 @@ struct Deform final : CommandOf<Deform>,
         io("showsTargets", showsTargets);
         io("showsBoth", showsBoth);
         io("cache", cache, ByHand);
+        io("formerWays", formerWays, NotCopied, Since(2));
     }
 
     int validate() const override;
@@ -128,6 +131,8 @@ struct Deform final : CommandOf<Deform>,
     bool onDagDeleted(Dag_node* node) override;
     bool replace(const CommandThing& input, const CommandThing& replacement) override;
     bool takeOut(const CommandThing& input) override;
+    bool onNewParameters(Dag_node* node, const NewParameters& parameters) override;
+    void forget(const void* record) override;
 
     /// All that it has made of the targets: one of each for the first place, then those for the next.
     std::vector<Dag_node*> results() const;
@@ -161,6 +166,7 @@ struct Deform final : CommandOf<Deform>,
     void goAlong();
     void moveRest(const qxLinear::AffineMatrix& move);
     void settleDrivers();
+    void spreadDrivers(const CommandThing& along);
 
     // Nothing where the rig has no warp; the text says why.
     std::vector<DeformMove> moves(std::string& problem);

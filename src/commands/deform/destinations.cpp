@@ -107,8 +107,9 @@ std::vector<DeformMove> Deform::conformed(std::string&) {
 }
 
 std::vector<DeformMove> Deform::snapped(std::string&) {
-    const auto surfaceOf = [](const DagNodeInstance& node) {
+    const auto surfaceOf = [this](const DagNodeInstance& node) {
         ZqOwned<zq_surface> surface = MO_copy_world_surface(node.node(), node.path());
+        if (surface) formerWays.of(node.node()).bringBack(*surface);
         return std::shared_ptr<const zq_surface>(surface.release(), ZqDelete());
     };
     if (!snapFrom || !(*snapFrom)->isSurface()) return {};

@@ -70,6 +70,16 @@ bool areSame(const std::vector<Point>& a, const std::vector<Point>& b, double to
                               [=](const Point& p, const Point& q) { return distance(p, q) <= tolerance; });
 }
 
+/// Of a curve's domain, evenly by its length. None where it has none.
+std::vector<double> evenShares(const zq_spline& curve) {
+    const EvenSpeed even(curve);
+    std::vector<double> shares;
+    for (int i = 0; i < kOnCurve && even.length() > 0; ++i)
+        shares.push_back((even.parameterAt(even.length() * i / (kOnCurve - 1)) - curve.start()) /
+                         (curve.end() - curve.start()));
+    return shares;
+}
+
 /// As many places on a chain of curves, evenly by its length. None where they don't join.
 std::vector<Point> placesAlong(const std::vector<MoContact>& curves, int count) {
     MoMultiContact chain;
@@ -122,17 +132,26 @@ bool Deform::addDriver(const MoContact& given, DeformDriver driver) {
     }
     const zq_spline* shape = curve.xyzCurve(true);
     if (!shape) return false;
-    const EvenSpeed even(*shape);
-    if (!(even.length() > 0)) return false;
-    driver.shares.clear();
-    for (int i = 0; i < kOnCurve; ++i)
-        driver.shares.push_back((even.parameterAt(even.length() * i / (kOnCurve - 1)) - shape->start()) /
-                                (shape->end() - shape->start()));
+    driver.shares = evenShares(*shape);
     driver.rest = placesOn(shape, driver.shares);
     transform(driver.rest, driverSpace.inverse().value_or(AffineMatrix()));
     if (driver.rest.empty()) return false;
     curves.emplace_back(curve, std::move(driver));
     return true;
+}
+
+/// What was evenly spread along another curve is so along this one. Space goes from there to here, but pairs know no rest.
+void Deform::spreadDrivers(const CommandThing& along) {
+    for (auto& [curve, driver] : curves) {
+        const bool isIt = CommandThing(*curve) == along;
+        const zq_spline* shape = isIt ? curve->xyzCurve(true) : nullptr;
+        std::vector<double> shares = shape ? evenShares(*shape) : std::vector<double>();
+        if (shares.size() != driver.shares.size()) continue;
+        driver.shares = std::move(shares);
+        if (driver.role != Role::Source && driver.role != Role::Goal) continue;
+        driver.rest = placesOn(shape, driver.shares);
+        transform(driver.rest, driverSpace.inverse().value_or(AffineMatrix()));
+    }
 }
 
 bool Deform::addDriver(const qx::Reference<qxDMD::Point>& point, DeformDriver driver) {

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "application/tolerances.h"
+#include "commands/following.h"
 #include "commands/input_walks.h"
 #include "commands/own_shape.h"
 #include "warps/axis.h"
@@ -88,7 +89,7 @@ void fields(Io& io, DeformGround& ground) {
     io("spotShare", ground.spotShare, Range(0., 1.));
     io("footLine", ground.footLine, MayGo);
     io("restPlane", ground.restPlane, NotCopied);
-    io("isFlipped", ground.isFlipped);
+    io("isFlipped", ground.isFlipped, SideOf(ground.onto));
     io("influence", ground.influence, Range(0., 1.));
 }
 

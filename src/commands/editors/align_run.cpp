@@ -8,6 +8,7 @@
 #include "commands/editors/sheets.h"
 #include "construction/contacts/contact_chain.h"
 #include "geometry/joint_neighbours.h"
+#include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/surfaces/surfaces.h"
@@ -219,6 +220,40 @@ int AlignOf<Kind>::joinSurface(zq_surface& inWorld, const std::vector<Goal>& goa
     return std::isfinite(result.left.gap) ? Done : Missed;
 }
 
+namespace {
+
+Vector legOf(const zq_spline& curve, int end) {
+    const int last = curve.cvCount() - 1;
+    const double *at = curve.cv(end ? last : 0), *beside = curve.cv(end ? last - 1 : 1);
+    return Vector(beside) / curve.weightOf(beside) - Vector(at) / curve.weightOf(at);
+}
+void putLeg(zq_spline& curve, int end, const Vector& leg) {
+    const int last = curve.cvCount() - 1;
+    const double* at = curve.cv(end ? last : 0);
+    double* beside = curve.cv(end ? last - 1 : 1);
+    for (int c = 0; c < 3; ++c) beside[c] = (at[c] / curve.weightOf(at) + leg[c]) * curve.weightOf(beside);
+    zq_boxdel(&curve);
+}
+
+/// Along a curve. Off its end a slave runs on, whichever way it was drawn; elsewhere it keeps to its side.
+Vector wayAlong(const zq_spline& master, const Point& place, bool isAtEnd, const Vector& leg) {
+    double t = 0;
+    Vector at, way;
+    if (!zq_cls_pt_bs(&master, place.data(), &t) || zq_eval_bs_1(t, &master, at.data(), way.data()) != 0)
+        return {};
+    const bool isNearStart = t - master.start() < master.end() - t;
+    return (isAtEnd ? isNearStart : dot(way, leg) < 0) ? -way : way;
+}
+/// Off a surface's edge, and not back over it.
+Vector wayOff(const Vector& beyond, const Vector& leg) {
+    constexpr double kAcross = 1e-3;  // from here on it tells the way
+    const double off = dot(leg, beyond);
+    if (std::abs(off) <= kAcross * leg.length()) return beyond;
+    return off < 0 ? leg - beyond * (2 * off) : leg;
+}
+
+}  // namespace
+
 template <class Kind>
 int AlignOf<Kind>::joinEnd(zq_spline& curve, const Goal& goal) const {
     const int end = goal.side->boundary, order = static_cast<int>(goal.rows.order);
@@ -244,8 +279,18 @@ int AlignOf<Kind>::joinEnd(zq_spline& curve, const Goal& goal) const {
         if (far < least) least = far, master = &each;
     }
     const int both = order == 1 ? 1 : 3;  // a tangent, or with it the curvature
+    const Vector leg = legOf(curve, end);
+    const auto turn = [&](Vector to) {
+        if (to.normalize()) putLeg(curve, end, to * leg.length());
+    };
     int status;
     if (master->isFreeCurve()) {
+        const auto first = goal.joint.at(0, JointOrder::Position),
+                   last = goal.joint.at(1, JointOrder::Position);
+        const bool isOpen = first && last && distance(first->place, last->place) > get_point_coincident_tol();
+        const double place = goal.side->place;
+        turn(wayAlong(*master->xyzCurve(true), ground->place, isOpen && std::min(place, 1 - place) < 1e-9,
+                      leg));
         status = MO_align_crv_to_contact(&curve, end, master->xyzCurve(true), both);
         if (status == ALIGN_DONE && order == 3)
             status = MO_align_crv_change(&curve, end, master->xyzCurve(true));
@@ -253,7 +298,11 @@ int AlignOf<Kind>::joinEnd(zq_spline& curve, const Goal& goal) const {
     }
     MO_SurfaceContact contact{master->surface(true), master->uvCurve()};
     if (master->contact().isLine()) contact.leave = MO_SurfaceContact::ACROSS_IN_PARAMETERS;
-    if (goal.side->way != AlignSide::Way::Plain) {
+    if (goal.side->way == AlignSide::Way::Plain) {
+        if (ground->beyond.length2() > 0) turn(wayOff(ground->beyond, leg));
+        // It turns first, and keeps its length.
+        if (MO_align_crv_to_contact(&curve, end, contact, 1) == ALIGN_DONE) turn(legOf(curve, end));
+    } else {
         contact.leave = MO_SurfaceContact::AS_IT_DOES;
         Vector direction = directionOf(*goal.side);
         double* beside = curve.cv(end ? curve.cvCount() - 2 : 1);

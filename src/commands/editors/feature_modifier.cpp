@@ -114,18 +114,6 @@ std::optional<qxWarp::DrivenPlaces> goalsOf(std::span<const FeatureReference> re
 
 template class CommandOf<FeatureModifier>;
 
-void FormerWays::follow(const NewParameters& now) {
-    if (now.areSwapped) areSwapped = !areSwapped;
-    isUReversed ^= now.isReversed(areSwapped);
-    isVReversed ^= now.isReversed(!areSwapped);
-}
-
-std::array<double, 2> FormerWays::now(double u, double v) const {
-    if (isUReversed) u = 1 - u;
-    if (isVReversed) v = 1 - v;
-    return areSwapped ? std::array{v, u} : std::array{u, v};
-}
-
 bool FeatureModifier::onNewParameters(Dag_node* node, const NewParameters& parameters) {
     bool isAny = false;
     for (auto* list : {&references, &replacements})

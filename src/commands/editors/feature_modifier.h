@@ -1,27 +1,11 @@
 // Shapes whose features follow others: what lay on the old references lies on the new ones, and space between them goes along.
 #pragma once
-#include <array>
 #include <vector>
 
 #include "application/tolerances.h"
 #include "commands/command.h"
+#include "commands/former_ways.h"
 
-/// How u and v of a surface, or a curve's parameter, ran when it was picked: features stay where they are when that is turned round.
-struct FormerWays {
-    bool isUReversed = false, isVReversed = false, areSwapped = false;
-
-    void follow(const NewParameters& now);
-    /// Where that place is now. All are shares.
-    std::array<double, 2> now(double u, double v) const;
-
-    bool operator==(const FormerWays&) const = default;
-    template <class Io>
-    void fields(Io& io) {
-        io("isUReversed", isUReversed);
-        io("isVReversed", isVReversed);
-        io("areSwapped", areSwapped);
-    }
-};
 struct FeaturePiece {
     Input<DagNodeInstance> shape;
     FormerWays ways;

@@ -4,51 +4,47 @@
 #include <cmath>
 
 #include "commands/commands.h"
+#include "commands/fillets/chain_ways.h"
 #include "commands/plain_surfaces.h"
 #include "commands/registry.h"
-#include "construction/contacts/contact_chain.h"
 #include "events/events.h"
 #include "geometry/joint_neighbours.h"
 #include "scene/item_kinds.h"
-#include "shapes/curves/rail_ways.h"
+#include "shapes/fillets/ring_pairs.h"
 #include "shapes/fillets/surface_blends.h"
+#include "shapes/joints/joint_shares.h"
 
 namespace {
 
 const CommandRow row(BlendSurface::kNumber, kMakesSurfaces, makeCommand<BlendSurface>);
 
-/// A picked chain by its length.
+/// A picked chain, and where on it the surface begins, by its length.
 class Side {
  public:
     Side(const std::vector<Input<MoContact>>& contacts, const BlendSurface::Anchor& anchor, bool isReversed,
          double tolerance)
         : m_chain(contacts) {
-        if (!m_chain.isComplete() || !(m_curve = m_chain.spaceCurve())) return;
-        m_ways.emplace(*m_curve);
+        if (isReversed) m_chain.reverse();
+        if (!m_chain.isComplete()) return;
+        m_ways.emplace(m_chain);
+        if (!*m_ways || !anchor.isChosen()) return;
         const MoContact& picked = contacts[std::min<size_t>(anchor.contact, contacts.size() - 1)];
         const auto t = picked.arcLengthParameter(anchor.share, tolerance);
         const auto place = t ? picked.evaluateDerivatives(*t) : std::nullopt;
         const auto nearest = place ? m_chain.closestPoint(place->point) : std::nullopt;
         if (nearest) m_anchor = m_ways->shareAt(nearest->fraction);
-        if (isReversed) {
-            m_chain.reverse();
-            m_curve = m_chain.spaceCurve();
-            m_ways.emplace(*m_curve);
-            m_anchor = 1 - m_anchor;
-        }
     }
 
-    explicit operator bool() const { return m_curve && m_ways->length() > 0; }
-    bool isClosed() const { return m_chain.isClosedSmooth(); }
+    explicit operator bool() const { return m_ways && *m_ways; }
+    bool isRing() const { return m_chain.isClosed(); }
+    bool isSmoothRing() const { return m_chain.isClosedSmooth(); }
     double anchor() const { return m_anchor; }
-    double at(double way) const { return m_ways->parameterAt(way * m_ways->length()); }
-    double wayTo(double share) const { return m_ways->shareAt(share); }
-    Joint joint() const { return chainAsNeighbour({m_chain.begin(), m_chain.end()}); }
+    /// This has to live as long.
+    Joint joint() const { return m_ways->byLength(chainAsNeighbour({m_chain.begin(), m_chain.end()})); }
 
  private:
     MoMultiContact m_chain;
-    ZqOwned<zq_spline> m_curve;
-    std::optional<RailWays> m_ways;
+    std::optional<ChainWays> m_ways;
     double m_anchor = 0;
 };
 
@@ -57,18 +53,12 @@ double paired(double way, double from, double to) {
     const bool isInside = from > 0 && from < 1 && to > 0 && to < 1;
     return isInside ? way * to * (1 - from) / (from * (1 - to) + way * (to - from)) : way;
 }
-double inTurn(double way) {
-    return way - std::floor(way);
-}
 
-/// The same joint, by other shares of it.
-Joint passed(Joint joint, std::function<double(double)> shareAt, const std::function<double(double)>& back) {
-    for (Crossing& crossing : joint.breaks) crossing.share = back(crossing.share);
-    std::ranges::sort(joint.breaks, {}, &Crossing::share);
-    joint.at = [at = std::move(joint.at), shareAt = std::move(shareAt)](double share, JointOrder order) {
-        return at(shareAt(share), order);
-    };
-    return joint;
+/// Once round, from a place on.
+Joint ringFrom(const Joint& joint, double start, bool isBackwards) {
+    start -= std::floor(start);
+    if (!isBackwards) return jointPart(joint, start, start + 1);
+    return start > 0 ? jointPart(joint, start, start - 1) : reversedJoint(joint);
 }
 
 }  // namespace
@@ -94,20 +84,31 @@ int BlendSurface::run() {
     const Side a(first, firstAnchor, isFirstReversed, tolerances.lines),
         b(second, secondAnchor, isSecondReversed, tolerances.lines);
     if (!a || !b) return IsApart;
-    const bool isClosed = a.isClosed() && b.isClosed();
-    const auto along = [&](const Side& side, double from, double to) {
-        if (isClosed)
-            return passed(
-                side.joint(), [&side](double way) { return side.at(inTurn(way + side.anchor())); },
-                [&side](double share) { return inTurn(side.wayTo(share) - side.anchor()); });
-        return passed(
-            side.joint(), [=, &side](double way) { return side.at(paired(way, from, to)); },
-            [=, &side](double share) { return paired(side.wayTo(share), to, from); });
-    };
+    Joint joints[] = {a.joint(), b.joint()};
     BlendOptions options;
     options.tolerances = tolerances.joint();
-    SurfaceBlend blend = MS_blend_joints(along(a, a.anchor(), a.anchor()), along(b, a.anchor(), b.anchor()),
-                                         options, {}, isClosed);
+    if (a.isRing() && b.isRing()) {
+        RingPair starts = MS_pair_rings(joints[0], joints[1]);
+        options.leavesStraight = starts.mayLeaveStraight;
+        if (firstAnchor.isChosen() && secondAnchor.isChosen()) {
+            starts = {a.anchor(), b.anchor()};
+        } else {
+            const double side = starts.isOpposite ? -1 : 1,
+                         turn = firstAnchor.isChosen()    ? a.anchor() - starts.first
+                                : secondAnchor.isChosen() ? side * (b.anchor() - starts.second)
+                                                          : 0;
+            starts.first += turn, starts.second += side * turn;
+        }
+        joints[0] = ringFrom(joints[0], starts.first, false);
+        joints[1] = MS_corners_together(joints[0], ringFrom(joints[1], starts.second, starts.isOpposite));
+    } else {
+        const double from = a.anchor(), to = b.anchor();
+        joints[1] = jointByShares(
+            joints[1], [=](double way) { return paired(way, from, to); },
+            [=](double share) { return paired(share, to, from); });
+    }
+    SurfaceBlend blend =
+        MS_blend_joints(joints[0], joints[1], options, {}, a.isSmoothRing() && b.isSmoothRing());
     if (!blend.surface) return HasNoBlend;
     MO_make_plain(blend.surface.get(), command()->surfaces, true);
     const char* name = first[0]->node() ? DAG_get_name(first[0]->node()) : nullptr;

@@ -10,15 +10,17 @@ struct BlendSurface final : CommandOf<BlendSurface> {
     static constexpr int kNumber = 8;
     enum Status : int { HasNoChain = -2, IsApart = 1, HasNoBlend = 2 };
 
-    /// Places that belong together, one on each chain. Closed chains begin there.
+    /// Places that belong together, one on each chain. Closed chains begin there. Where users have chosen none, they lie side by side, and
+    /// closed chains run the same way round.
     struct Anchor {
-        int32_t contact = 0;
-        double share = 0;  ///< of the contact's length
+        int32_t contact = -1;  ///< -1: not chosen
+        double share = 0;      ///< of the contact's length
         template <class Io>
         void fields(Io& io) {
-            io("contact", contact, AtLeast(0));
+            io("contact", contact, AtLeast(-1));
             io("share", share, Range(0., 1.));
         }
+        bool isChosen() const { return contact >= 0; }
         bool operator==(const Anchor&) const = default;
     };
 

@@ -50,9 +50,13 @@ const zq_face* ChainOnFaces::faceAround(const MoContact& contact) const {
     return nullptr;
 }
 
+bool ChainOnFaces::isAlongEdges() const {
+    return std::ranges::none_of(m_places, &Place::face);
+}
+
 Joint ChainOnFaces::joint() const {
     Joint joint = chainAsNeighbour({m_chain.begin(), m_chain.end()});
-    if (!joint || std::ranges::none_of(m_places, &Place::face)) return joint;
+    if (!joint || isAlongEdges()) return joint;
     joint.at = [at = std::move(joint.at), places = m_places](double share, JointOrder order) {
         auto ground = at(share, order);
         const auto place =

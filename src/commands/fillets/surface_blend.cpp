@@ -4,13 +4,14 @@
 #include <cmath>
 
 #include "commands/fillets/chain_on_faces.h"
+#include "commands/fillets/chain_ways.h"
 #include "commands/plain_surfaces.h"
 #include "commands/registry.h"
 #include "commands/trim/idle_ends.h"
-#include "nurbs/curves/curves.h"
+#include "geometry/joint_neighbours.h"
 #include "nurbs/evaluate/places.h"
 #include "scene/shapes/geometry.h"
-#include "shapes/chains/turned_alike.h"
+#include "shapes/fillets/ring_pairs.h"
 #include "shapes/sweeps/sweep.h"
 
 namespace {
@@ -37,20 +38,14 @@ void turnLike(const MoMultiContact& first, MoMultiContact& second) {
     if (against < along) second.reverse();
 }
 
-/// Two rings run the same way round, wherever they begin. Answers where on the second one the surface begins: beside the first one's start.
-double matchRings(const MoMultiContact& first, MoMultiContact& second) {
-    const ZqOwned<zq_spline> a = first.spaceCurve(), b = second.spaceCurve();
-    if (!a || !b) return 0;
-    if (MC_sections_run_opposite(*a, *b)) second.reverse(), zq_bs_dir_rev(b.get());
-    zq_spline* const rings[] = {a.get(), b.get()};
-    MC_begin_alike(rings);
-    const auto startOn = [](const MoMultiContact& chain, const zq_spline& ring) {
-        const auto nearest = chain.closestPoint(nurbs::pointAt(ring, ring.start()));
-        return nearest ? nearest->fraction : 0;
-    };
-    constexpr double kSame = 1e-6;
-    const double apart = startOn(second, *b) - startOn(first, *a), begins = apart - std::floor(apart);
-    return begins < kSame || begins > 1 - kSame ? 0 : begins;
+/// Two rings run the same way round from then on.
+RingPair matchRings(const MoMultiContact& first, MoMultiContact& second) {
+    RingPair pair = MS_pair_rings(chainAsNeighbour({first.begin(), first.end()}),
+                                  chainAsNeighbour({second.begin(), second.end()}));
+    if (!pair.isOpposite) return pair;
+    second.reverse();
+    pair.second = pair.second > 0 ? 1 - pair.second : 0;
+    return pair;
 }
 
 /// Without weights and of low degree, it has to meet its sides anew.
@@ -84,16 +79,28 @@ int BlendOf<Kind>::build(const std::vector<const zq_spline*>& profiles) {
     MoMultiContact b(second);
     if (!a.isComplete() || !b.isComplete()) return HasNoSurface;
     const bool isClosed = a.isClosedSmooth() && b.isClosedSmooth();
-    double begins = 0;
-    if (isClosed && !settings.isClipped && !settings.isClippedB)
-        begins = matchRings(a, b);
+    RingPair starts{.mayLeaveStraight = false};
+    const bool areMatched = a.isClosed() && b.isClosed() && !settings.isClipped && !settings.isClippedB;
+    if (areMatched)
+        starts = matchRings(a, b);
     else
         turnLike(a, b);
     const ChainOnFaces sides[] = {{a, onFirst}, {b, onSecond}};
     Joint joints[] = {sides[0].joint(), sides[1].joint()};
-    if (begins > 0) joints[1] = jointPart(joints[1], begins, begins + 1);
+    double begins[] = {starts.first, starts.second};
+    // Lines inside faces are drawn by the chains' own parameters.
+    const ChainWays ways[] = {ChainWays(a), ChainWays(b)};
+    const bool isByLength =
+        areMatched && ways[0] && ways[1] && sides[0].isAlongEdges() && sides[1].isAlongEdges();
+    if (isByLength)
+        for (const int i : {0, 1})
+            joints[i] = ways[i].byLength(joints[i]), begins[i] = ways[i].shareAt(begins[i]);
+    for (const int i : {0, 1})
+        if (begins[i] > 0) joints[i] = jointPart(joints[i], begins[i], begins[i] + 1);
+    if (isByLength) joints[1] = MS_corners_together(joints[0], std::move(joints[1]));
 
     BlendOptions options;
+    options.leavesStraight = starts.mayLeaveStraight;
     options.orders[0] = orderOf(settings.continuityA, a),
     options.orders[1] = orderOf(settings.continuityB, b);
     options.shapes[0] = settings.shapeA, options.shapes[1] = settings.shapeB;
@@ -102,11 +109,12 @@ int BlendOf<Kind>::build(const std::vector<const zq_spline*>& profiles) {
     if (settings.isClipped)
         options.from[0] = std::max(0., settings.clipStart), options.to[0] = std::min(1., settings.clipEnd);
     if (settings.isClippedB) options.from[1] = settings.clipStartB, options.to[1] = settings.clipEndB;
+    const auto isLed = [&](int flow) {
+        return !isClosed && !areMatched && FilletSettings::isAlongEdges(flow);
+    };
     for (const int i : {0, 1})
-        options.leads[i] = sides[i].leads(options.from[i], options.to[i],
-                                          !isClosed && FilletSettings::isAlongEdges(settings.startFlow),
-                                          !isClosed && FilletSettings::isAlongEdges(settings.interiorFlow),
-                                          !isClosed && FilletSettings::isAlongEdges(settings.endFlow));
+        options.leads[i] = sides[i].leads(options.from[i], options.to[i], isLed(settings.startFlow),
+                                          isLed(settings.interiorFlow), isLed(settings.endFlow));
     options.tolerances = settings.tolerances.joint();
     options.mostSpans = settings.spanLimit(), options.isShownRough = true;
     options.evenSpans = settings.hasExplicitControl ? settings.evenSpans : 0;
@@ -117,7 +125,7 @@ int BlendOf<Kind>::build(const std::vector<const zq_spline*>& profiles) {
     FilletEnds ends[] = {FilletEnds(settings.tolerances), FilletEnds(settings.tolerances)};
     for (const int i : {0, 1})
         sides[i].addEnds(ends[i], *blend.surface, i, options.from[i], options.to[i], settings.trim,
-                         i * begins);
+                         begins[i]);
     std::vector<ZqOwned<zq_surface>> made;
     made.push_back(std::move(blend.surface));
     FilletSettings::Finished done = settings.finished(std::move(made));

@@ -26,6 +26,11 @@ double wayBefore(const qxLinear::Range3d& box, const std::vector<Point>& line) {
     return distance(all.min(), all.max());
 }
 
+/// Whether the place lies on the line through the point.
+bool isAlong(const Point& place, const Point& point, const qxLinear::Vector& direction, double tolerance) {
+    return cross(place - point, direction).length() <= tolerance * direction.length();
+}
+
 }  // namespace
 
 template class CommandOf<CloudCurve>;
@@ -35,12 +40,12 @@ int CloudCurve::run() {
     const ReadMesh mesh(CD_skin(**cloud), CD_matrix(**cloud));
     const zq_spline* const spline = curve->xyzCurve(true);
     if (!mesh || !spline) return 1;
-    if (vector) (*vector)->direction(direction);
+    if (vector && !(*vector)->direction(direction)) direction = {0, 0, 1};
     qxLinear::Vector to = direction;
     if (!to.normalize()) to = {0, 0, 1};
 
     // The side that is nearest to the line is meant: so it has to lie before the cloud.
-    std::vector<Point> line = mesh.pointsOf(*spline, tolerances.lines);
+    std::vector<Point> line = mesh.pointsOf(*spline, tolerance);
     for (Point& each : line) each = each * mesh.toWorld();
     const double way = wayBefore(CD_box(**cloud), line) * (isFromBehind ? 1 : -1);
     for (Point& each : line) each = (each + way * to) * mesh.toMesh();
@@ -49,7 +54,12 @@ int CloudCurve::run() {
     for (const qxGeom::MeshLine& part : meshLinesAlong(mesh.sorted(), line, to * mesh.toMesh()))
         for (const qxGeom::MeshCoordinate& place : part)
             points.push_back(Point(place.point) * mesh.toWorld());
-    ZqOwned<zq_spline> made = MO_curve_near_points(points, tolerances.gap);
+    if (points.empty()) return 1;
+    const Point ends[] = {line.front() * mesh.toWorld(), line.back() * mesh.toWorld()};
+    if (!mayEndEarly &&
+        !(isAlong(points.front(), ends[0], to, tolerance) && isAlong(points.back(), ends[1], to, tolerance)))
+        return -2;
+    ZqOwned<zq_spline> made = MO_curve_near_points(points, tolerance);
     return made && show(result, made.release(), "cloudcrv") ? 0 : 1;
 }
 

@@ -1,11 +1,11 @@
 // Curves and surfaces made of point clouds. They follow the cloud.
 #pragma once
+#include "application/tolerances.h"
 #include "commands/command.h"
-#include "commands/tolerances.h"
 
 struct CD_Cloud;
 
-/// A curve laid onto a cloud, along a direction. Across gaps in the cloud it goes straight on, and where the cloud ends so does it.
+/// A curve laid onto a cloud, along a direction. Across gaps in the cloud it goes straight on.
 struct CloudCurve final : CommandOf<CloudCurve> {
     static constexpr int kNumber = 33;
 
@@ -14,8 +14,9 @@ struct CloudCurve final : CommandOf<CloudCurve> {
     std::optional<Input<VO_Displayable*>> vector;
     qxLinear::Vector direction{0, 0, 1};  ///< that of the vector, where there is one
     bool isFromBehind = false;            ///< onto the side of the cloud that the direction leads to
+    bool mayEndEarly = false;             ///< where the cloud ends; else both ends have to reach it
+    double tolerance = get_crv_fit_tolerance();
     Output<Dag_node*> result;
-    Tolerances tolerances;
 
     template <class Io>
     void fields(Io& io) {
@@ -25,7 +26,8 @@ struct CloudCurve final : CommandOf<CloudCurve> {
         io("direction", direction);
         io("isFromBehind", isFromBehind);
         io("result", result);
-        io("tolerances", tolerances, Since(2));
+        io("mayEndEarly", mayEndEarly, Since(2));
+        io("tolerance", tolerance, Since(2), FitTolerance);
     }
     int validate() const override { return cloud.value ? CommandOf::validate() : -2; }
     int run() override;

@@ -93,5 +93,6 @@ struct CrossSections final : CommandOf<CrossSections> {
  private:
     SectionPlanes planesToCut(std::vector<Place>& places) const;
     void follow(const std::vector<Place>& places);
+    void showFound(const std::vector<std::vector<CutCurve>>& found);
 };
 extern template class CommandOf<CrossSections>;

@@ -208,12 +208,19 @@ int CurveNet::run() {
         api_prompt_printf("The curves enclose no surface.");
     if (faces.empty()) return HasNoSurface;
     edges.clear();
-    for (const NetworkEdge& its : stretches)
-        edges.push_back({numbers[its.curve], its.from, its.to, reachedBy(its, tolerances), its.left.gap,
-                         its.left.angle, its.left.curvature});
+    bool isSmooth = true;
+    for (const NetworkEdge& its : stretches) {
+        const int reached = reachedBy(its, tolerances);
+        isSmooth &= reached >= (its.isJoint && !its.isCrease ? 1 : 0);
+        if (its.curve < 0) continue;
+        edges.push_back({numbers[its.curve], its.from, its.to, reached, its.left.gap, its.left.angle,
+                         its.left.curvature});
+    }
     const bool isFolded = std::ranges::any_of(faces, &NetworkFace::foldsBack);
     if (isFolded) api_prompt_printf("Between some of the curves a surface folds back over itself.");
     if (open > 0) api_prompt_printf("Some of the curves leave no room for a surface between them.");
+    if (!isSmooth)
+        api_prompt_printf("Some of the surfaces don't run on into each other within the tolerances.");
     const bool isPulled = pull(faces, *this, all);
 
     std::vector<std::vector<int32_t>> itsCurves;
@@ -232,5 +239,5 @@ int CurveNet::run() {
     }
     gatherAll(itsFaces);
     if (!isPulled) return MissesShapeCurves;
-    return open > 0 ? HasOpenFaces : isFolded ? FoldsBack : 0;
+    return open > 0 ? HasOpenFaces : isFolded ? FoldsBack : isSmooth ? 0 : IsNotSmooth;
 }

@@ -87,7 +87,13 @@ struct CurveNet final : CommandOf<CurveNet> {
         io("outlines", outlines, NotCopied);
     }
     /// What a run answers, beside 0. But for `HasNoSurface` surfaces are built all the same.
-    enum Status : int { HasNoSurface = 1, MissesShapeCurves = 2, FoldsBack = 3, HasOpenFaces = 4 };
+    enum Status : int {
+        HasNoSurface = 1,
+        MissesShapeCurves = 2,
+        FoldsBack = 3,
+        HasOpenFaces = 4,
+        IsNotSmooth = 5  ///< `edges` tell where; or it is beside a line that divides a face
+    };
     int validate() const override;
     bool isSameAnywhere() const override { return true; }
     bool goAlong(const qxLinear::AffineMatrix& move) override;

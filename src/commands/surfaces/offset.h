@@ -56,7 +56,7 @@ struct SurfaceToOffset : OffsetOf {
     bool operator==(const SurfaceToOffset&) const = default;
 };
 
-struct Offset final : CommandOf<Offset> {
+struct Offset final : LedByGroups<CommandOf<Offset>> {
     static constexpr int kNumber = 39;
 
     std::vector<CurveToOffset> curves;
@@ -66,7 +66,6 @@ struct Offset final : CommandOf<Offset> {
     /// To the left of curves, seen from where the normal points to, and towards the normals of surfaces.
     double distance = 1;
     qxLinear::Vector normal{0, 0, 1};  ///< of the plane that curves in space run along
-    GroupMoves groupMoves;             ///< which take it along
     bool findsPlane = true;            ///< flat curves have their own, on the side of the normal
 
     double tolerance = 1e-3;

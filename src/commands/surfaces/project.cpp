@@ -93,7 +93,7 @@ bool Project::followMoves() {
     std::vector<DagNodeInstance> all{DagNodeInstance(surface)};
     for (const Input<MoContact>& curve : curves) all.push_back(curve->instance());
     for (Dag_node* group : groups) all.emplace_back(group);
-    const auto move = moves.followAll(all);
+    const auto move = groupMoves.followAll(all);
     if (!move || vector) return false;
     const qxLinear::Vector before(direction);
     qxLinear::Vector now = before * *move;

@@ -48,12 +48,11 @@ struct ProjectionOf : CommandOf<Kind> {
 };
 
 /// Along a direction that stays as it is in the world, unless a construction vector leads it, or curves and surface are moved as one.
-struct Project final : ProjectionOf<Project> {
+struct Project final : LedByGroups<ProjectionOf<Project>> {
     static constexpr int kNumber = 3;
 
     double direction[3] = {0, 0, -1};  ///< that of the vector, where there is one
     std::optional<Input<VO_Displayable*>> vector;
-    GroupMoves moves;  ///< which take the direction along
     ProjectionReach reach;
 
     template <class Io>
@@ -61,7 +60,7 @@ struct Project final : ProjectionOf<Project> {
         ProjectionOf::fields(io);
         io("direction", direction);
         io("vector", vector, Since(2));
-        io("moves", moves, NotCopied, Since(3));
+        io("moves", groupMoves, NotCopied, Since(3));
         io("partCounts", partCounts, NotCopied, Since(4));
         io("groups", groups, Since(5));
         io("reachAlong", reach.along, Since(5));

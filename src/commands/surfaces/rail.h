@@ -36,12 +36,11 @@ void fields(Io& io, SweptCurve& use) {
     io("facingRows", use.facingRows, Range(0, 2), Since(2));
 }
 
-struct Rail final : CommandOf<Rail>, SweepOptions {
+struct Rail final : LedByGroups<CommandOf<Rail>>, SweepOptions {
     static constexpr int kNumber = 38;
 
     std::vector<Input<MoContact>> profiles, rails;
     std::optional<Input<MoContact>> spine;
-    GroupMoves groupMoves;                          ///< which take the direction along
     std::vector<SweptCurve> profileUses, railUses;  ///< in the same order; those that are missing are plain
     bool isCut = false;                             ///< curves count from place to place, not as a whole
     Tolerances tolerances;

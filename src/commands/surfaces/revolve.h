@@ -33,7 +33,7 @@ struct ProfileToTurn : TurnedPieces {
     bool operator==(const ProfileToTurn&) const = default;
 };
 
-struct Revolve final : CommandOf<Revolve>, RevolveSweep {
+struct Revolve final : LedByGroups<CommandOf<Revolve>>, RevolveSweep {
     static constexpr int kNumber = 12;
 
     std::vector<ProfileToTurn> profiles;
@@ -51,7 +51,6 @@ struct Revolve final : CommandOf<Revolve>, RevolveSweep {
     double pieceAngle = 0;
     double tolerance = 0.001;
     Output<Dag_node*> group;  ///< of several profiles' surfaces, or their groups
-    GroupMoves groupMoves;    ///< which take point and direction along
 
     template <class Io>
     void fields(Io& io) {

@@ -30,6 +30,11 @@ bool areNear(const zq_surface& a, const zq_surface& b) {
     return are(a.u.knots, b.u.knots) && are(a.v.knots, b.v.knots) && are(a.cvs, b.cvs);
 }
 
+constexpr double kStill = 1e-9;
+qxLinear::AffineMatrix placeOf(const Dag_node* node) {
+    return DAG_transform_to_matrix(DAG_transform_get(node));
+}
+
 }  // namespace
 
 template class CommandOf<DividedPiece>;
@@ -66,22 +71,17 @@ bool DividedPiece::followNewCurves() {
 int DividedPiece::run() {
     if (!DAG_get_zq_surface(source) || !DAG_get_zq_surface(piece)) return 1;
     MO_take_over_shape(source, piece);
-    bool isCutAnew = false;
     for (size_t i = 0; i < std::min(curves.size(), counterparts.size()); ++i) {
         const MO_Curve_on_Surface* curve = curves[i];
         MO_Curve_on_Surface* counterpart = counterparts[i];
         const bool areThere = curve && counterpart && curve->surfaceNode == source.value &&
                               counterpart->surfaceNode == piece.value;
-        if (areThere && !MO_is_same_shape(*curve->spline, *counterpart->spline)) {
+        if (areThere && !MO_is_same_shape(*curve->spline, *counterpart->spline))
             DAG_replace_curve_on_surface(counterpart, zq_copy(curve->spline), MO_cos_inside(curve));
-            isCutAnew = true;
-        }
     }
-    if (followNewCurves()) {
-        MO_trim_cmd_ensure(piece);
-        isCutAnew = true;
-    }
-    if (isCutAnew) MO_take_over_place(source, piece);  // they'd overlap, or part
+    if (followNewCurves()) MO_trim_cmd_ensure(piece);
+    if (!place || equivalent(*place, placeOf(piece), kStill)) MO_take_over_place(source, piece);
+    place = placeOf(source);
     return 0;
 }
 
@@ -143,6 +143,7 @@ void MO_follow_source(Dag_node* source, Dag_node* piece) {
     auto made = std::make_unique<DividedPiece>();
     made->source = source;
     made->piece = piece;
+    made->place = placeOf(source);
     for (const auto& [curve, counterpart] :
          MO_cos_counterparts(DAG_get_spline_surface(source), DAG_get_spline_surface(piece))) {
         made->curves.emplace_back(curve);

@@ -1,7 +1,9 @@
-// A piece that a divide has split off a surface goes on following it: its shape, and the curves that both are trimmed along.
+// A piece that a divide has split off a surface goes on following it: its shape and place, and the curves that both are trimmed along.
 #pragma once
+#include <optional>
 #include <vector>
 
+#include "base/linear/matrix.h"
 #include "commands/command.h"
 
 struct DividedPiece final : CommandOf<DividedPiece> {
@@ -11,6 +13,8 @@ struct DividedPiece final : CommandOf<DividedPiece> {
     Output<Dag_node*> piece;
     std::vector<Input<MO_Curve_on_Surface*>> curves;         ///< on the source
     std::vector<Output<MO_Curve_on_Surface*>> counterparts;  ///< on the piece, in the same order
+    /// The source's, by the last run. A piece that stands elsewhere was put there, and stays.
+    std::optional<qxLinear::AffineMatrix> place;
 
     template <class Io>
     void fields(Io& io) {
@@ -18,6 +22,7 @@ struct DividedPiece final : CommandOf<DividedPiece> {
         io("piece", piece);
         io("curves", curves);
         io("counterparts", counterparts);
+        io("place", place, Since(2));
     }
 
     int validate() const override { return source && piece ? 0 : -1; }

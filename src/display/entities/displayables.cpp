@@ -487,6 +487,13 @@ void DISP_set_there(VO_Displayable* displayable, bool isThere) {
 void DISP_changed(VO_Displayable* displayable) {
     changed({displayable});
 }
+void DISP_all_changed(DISP_Kind kind) {
+    std::vector<VO_Displayable*> all;
+    if (const DisplayableList* list = VO_getDisplayableList())
+        for (const auto& each : list->all)
+            if (each->kind() == kind) all.push_back(each.get());
+    changed(std::move(all));
+}
 
 void DISP_set_measures_follow(bool follow) {
     const InUse inUse;

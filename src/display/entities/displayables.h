@@ -192,6 +192,8 @@ void DISP_set_there(VO_Displayable* displayable, bool isThere);
 
 /// What it is has changed: all that rests on it is told.
 void DISP_changed(VO_Displayable* displayable);
+/// The same for all of a kind in the current scene.
+void DISP_all_changed(DISP_Kind kind);
 /// While they don't, as during playback, who measures by them hears of nothing. What is built by them always follows.
 void DISP_set_measures_follow(bool follow);
 /// For those who answer from what `follow` has found.

@@ -24,6 +24,7 @@ struct Header {
     std::string system, preprocessor;
     std::string target;  ///< the preset in use
     Units units;
+    std::string unitsName;  ///< as a file that was read has it, whatever its number says
     double scale = 1;  ///< that everything is multiplied by
     double lineWidth = 0, resolution = 1e-6, extent = 0;
     std::string time, author, organisation;

@@ -84,6 +84,8 @@ SR_TolerancesRead SR_tolerancesRead();
 class SR_OwnScene {
  public:
     SR_OwnScene() = default;
+    /// One that is whole already.
+    explicit SR_OwnScene(VO_Universe* whole) : universe(whole) {}
     /// The outcome is the file's status.
     SR_OwnScene(hearthPacketFile& file, const std::function<VO_Universe*()>& read);
     ~SR_OwnScene();

@@ -76,16 +76,20 @@ bool isFilled(const Dag_node* node, PolygonTask::By by) {
                                        DAG_get_spline_surface(node));
 }
 
+/// A node that has surfaces, or something with one below it.
+struct Part {
+    static constexpr size_t kGroup = SIZE_MAX;
+
+    Dag_node* node;
+    bool isShared = false;  ///< it shows what the part before it does
+    size_t leaf = kGroup;   ///< its place among the leaves
+    std::vector<Part> parts = {};
+};
+
 class Leaves {
  public:
     Leaves(Dag_node* top, const PolygonTask& task, qxUtil::Progress& progress)
-        : m_task(task), m_progress(progress) {
-        add(top);
-        for (const Dag_node* node : m_nodes) {
-            const MO_Ways ways = MO_ways_through(top, node);
-            m_toWorld.push_back(ways.first);
-            m_widest.push_back(ways.widest);
-        }
+        : m_task(task), m_progress(progress), m_top(partOf(top, top, MO_true_global_affine(top, true))) {
         prepare();
     }
     /// Each appearance for itself.
@@ -127,10 +131,10 @@ class Leaves {
     }
     /// Null for those that failed.
     std::vector<std::unique_ptr<CompactMesh>> takeAll() { return std::move(m_meshes); }
-    /// Null for nodes without a surface.
-    const CompactMesh* meshOf(const Dag_node* node) const {
-        const auto found = m_places.find(node);
-        return found == m_places.end() ? nullptr : m_meshes[found->second].get();
+    const Part& top() const { return m_top; }
+    /// Null for groups.
+    const CompactMesh* meshOf(const Part& part) const {
+        return part.leaf == Part::kGroup ? nullptr : m_meshes[part.leaf].get();
     }
 
  private:
@@ -139,20 +143,55 @@ class Leaves {
     void prepare() {
         for (const Dag_node* node : m_nodes) m_shapes.push_back(RenderedShape(node));
         m_reliefs.resize(m_nodes.size());
-        if (!m_task.isRendered || !Render_opt.textures) return;
+        if (!hasReliefs()) return;
         AR_SharedMaps maps;
         for (size_t i = 0; i < m_nodes.size(); ++i)
             if (AR_Relief relief(m_nodes[i], m_toWorld[i], maps); relief)
                 m_reliefs[i] = std::make_unique<AR_Relief>(std::move(relief));
     }
 
-    void add(Dag_node* node) {
+    bool hasReliefs() const { return m_task.isRendered && Render_opt.textures; }
+
+    /// Heights and lights go by places in the world: instances can't share what is moved by them.
+    bool goesByPlace(Dag_node* node) {
+        if (!hasReliefs()) return false;
+        const auto [known, isNew] = m_goByPlace.try_emplace(node->down);
+        if (!isNew) return known->second;
+        bool goes = isFilled(node, m_task.by) && AR_Relief::isOn(node);
+        for (Dag_node* child = DAG_get_first_child(node); child && !goes; child = child->next)
+            goes = goesByPlace(child);
+        return m_goByPlace[node->down] = goes;
+    }
+
+    Part partOf(Dag_node* top, Dag_node* node, const qxLinear::AffineMatrix& toWorld) {
+        Part part{node};
         if (isFilled(node, m_task.by)) {
-            m_places[node] = m_nodes.size();
-            m_nodes.push_back(node);
+            part.leaf = leafOf(top, node, toWorld);
+            return part;
         }
-        for (Dag_node* child = DAG_get_first_child(node); child; child = child->next)
-            if (!DAG_get_prev_instance(child)) add(child);
+        constexpr size_t kMost = 100'000;  // instances in instances can be more than anybody can hold
+        for (Dag_node* child = DAG_get_first_child(node); child; child = child->next) {
+            const bool isFurther = DAG_get_prev_instance(child);
+            if (isFurther && !(goesByPlace(child) && m_nodes.size() < kMost)) {
+                if (!part.parts.empty() && part.parts.back().node == DAG_get_prev_instance(child))
+                    part.parts.push_back({child, true});
+                continue;
+            }
+            Part below = partOf(top, child, MO_local_affine(child) * toWorld);
+            if (below.leaf != Part::kGroup || !below.parts.empty()) part.parts.push_back(std::move(below));
+        }
+        return part;
+    }
+
+    size_t leafOf(Dag_node* top, Dag_node* node, const qxLinear::AffineMatrix& toWorld) {
+        const bool isOwn = goesByPlace(node);
+        const auto [place, isNew] = m_places.try_emplace(node, m_nodes.size());
+        if (!isNew && !isOwn) return place->second;
+        const MO_Ways ways = isOwn ? MO_Ways{toWorld, toWorld} : MO_ways_through(top, node);
+        m_nodes.push_back(node);
+        m_toWorld.push_back(ways.first);
+        m_widest.push_back(ways.widest);
+        return m_nodes.size() - 1;
     }
 
     double sizeOf(size_t i) const {
@@ -300,6 +339,8 @@ class Leaves {
     std::vector<RenderedShape> m_shapes;                      ///< of each node
     std::vector<std::unique_ptr<const AR_Relief>> m_reliefs;  ///< null for those whose points stay
     std::unordered_map<const Dag_node*, size_t> m_places;
+    std::unordered_map<const void*, bool> m_goByPlace;  ///< by what instances share
+    Part m_top{nullptr};                                ///< made last: it fills the others
     Meshes m_meshes;
 };
 
@@ -309,22 +350,19 @@ class Branch {
  public:
     Branch(const Leaves& leaves, const PolygonTask& task) : m_leaves(leaves), m_task(task) {}
 
-    /// Null for a node without surfaces at it and below.
-    Dag_node* copyOf(Dag_node* node) const {
-        if (const CompactMesh* mesh = m_leaves.meshOf(node)) return showMesh(node, *mesh);
+    /// Null for a part without surfaces at it and below.
+    Dag_node* copyOf(const Part& part) const {
+        if (const CompactMesh* mesh = m_leaves.meshOf(part)) return showMesh(part.node, *mesh);
         Dag_node *group = nullptr, *last = nullptr;
-        for (Dag_node* child = DAG_get_first_child(node); child; child = child->next) {
-            Dag_node* made = nullptr;
-            if (!DAG_get_prev_instance(child)) {
-                last = made = copyOf(child);
-            } else if (last) {
-                made = DAG_copy_empty_node(child, nullptr);
-                DAG_insert_instance(last, made);
+        for (const Part& each : part.parts) {
+            if (each.isShared) {
+                Dag_node* const further = DAG_copy_empty_node(each.node, nullptr);
+                DAG_insert_instance(last, further);
                 continue;
             }
-            if (!made) continue;
-            if (!group) group = Dag_copy_node_only(node);
-            DAG_insert_below(group, made);
+            last = copyOf(each);
+            if (!group) group = Dag_copy_node_only(part.node);
+            DAG_insert_below(group, last);
         }
         return group;
     }
@@ -366,7 +404,7 @@ Dag_node* MO_make_polygons(Dag_node* node, const PolygonTask& task, qxUtil::Prog
             api_error_printf("object %s failed to tessellate.", failed->name.c_str());
         return nullptr;
     }
-    Dag_node* made = Branch(leaves, task).copyOf(node);
+    Dag_node* made = Branch(leaves, task).copyOf(leaves.top());
     if (!made) return nullptr;
     DAG_insert_beside(VO_getWorld(), made);
     MO_set_transform_from_affine(MO_true_global_affine(node, true), made);

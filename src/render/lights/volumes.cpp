@@ -13,11 +13,11 @@ constexpr double kPi = std::numbers::pi;
 
 /// A place in the shape, whose box goes from -1 to 1 each way.
 struct Inside {
-    Vector inward;             ///< to the shape's middle, or to its axis
-    Vector down = {0, -1, 0};  ///< along the shape
-    double outerness = 0;      ///< 0 in the middle, 1 where the light ends
-    double rim = 0;            ///< likewise across cylinders and cones
-    float u = 0, v = 0;        ///< of the light's picture
+    Vector inward;                   ///< to the shape's middle, or to its axis
+    Vector down = {0, -1, 0};        ///< along the shape
+    double outerness = 0;            ///< 0 in the middle, 1 where the light ends
+    std::optional<double> rim = {};  ///< likewise across cylinders and cones, which alone have one
+    float u = 0, v = 0;              ///< of the light's picture
 };
 
 Vector unit(Vector v) {
@@ -53,7 +53,7 @@ class VolumeLamp final : public AR_Lamp {
         const double cosine = hasCosine ? dot(place.normal, way) : 1;
         const double share = (1 + (cosine - 1) * m_shape.directionality) *
                              faded(inside->outerness, m_shape.decayStart, m_shape.decay) *
-                             faded(inside->rim, m_shape.dropoffStart, m_shape.dropoff);
+                             (inside->rim ? faded(*inside->rim, m_shape.dropoffStart, m_shape.dropoff) : 1);
         if (!(share > 0)) return {};
         return {.kind = AR_Shine::Kind::Direct,
                 .hasHighlight = m_shape.specular,

@@ -53,9 +53,9 @@ class Bumps {
         double slopeU, slopeV;  // what the height loses on a unit of length
         if (m_isSolid) {
             const double step = std::max(at.size / 2, 1e-6);
-            const double white = m_areMoved ? 0.2 : 0.1;
+            constexpr double kWhite = 0.2;  // what a white map raises
             const auto slope = [&](const Vector& way) {
-                return white * (heightAt(at, 0, 0, way * -step) - heightAt(at, 0, 0, way * step)) /
+                return kWhite * (heightAt(at, 0, 0, way * -step) - heightAt(at, 0, 0, way * step)) /
                        (2 * step);
             };
             slopeU = slope(u), slopeV = slope(v);
@@ -170,7 +170,8 @@ class AR_Look::Layer {
                            .normal = at.normal,
                            .direction = mirrored(at.eye, at.normal),
                            .size = at.size,
-                           .facing = dot(at.normal, at.eye)};
+                           .facing = dot(at.normal, at.eye),
+                           .eye = Vector(at.point) + at.eye * at.distance};
         return map.at(at.u, at.v, at.uWidth, at.vWidth, spot);
     }
 

@@ -197,5 +197,7 @@ AR_PatternOwner AR_pattern(const AR_GraniteTexture& record, const AR_Preparation
     return std::make_unique<Granite>(record);
 }
 AR_PatternOwner AR_pattern(const AR_RockTexture& record, const AR_Preparation& with) {
-    return std::make_unique<Rock>(record, with.blur());
+    AR_Blur blur = with.blur();
+    blur.more /= 100;  // users move it from 0 to 1, and grains are as small as that
+    return std::make_unique<Rock>(record, blur);
 }

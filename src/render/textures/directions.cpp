@@ -44,15 +44,17 @@ class Curvature final : public AR_Pattern {
 class Highlight final : public AR_Pattern {
  public:
     Highlight(const AR_HighlightTexture& t, const AR_Preparation& with)
-        : m_angleMin(t.angleMin), m_range(t.angleMax - t.angleMin), m_scale(t.ramp, with) {
-        qxLinear::Vector axis(t.direction);
-        if (!axis.normalize()) axis = -qxLinear::Vector::zAxis;
-        m_across = cross(qxLinear::Vector::yAxis, axis);
-        if (!m_across.normalize()) m_across = qxLinear::Vector::xAxis;
-        m_along = cross(axis, m_across);
+        : m_angleMin(t.angleMin),
+          m_range(t.angleMax - t.angleMin),
+          m_axis(t.direction),
+          m_scale(t.ramp, with) {
+        if (m_axis == qxLinear::Vector()) m_axis = -qxLinear::Vector::zAxis;
     }
     AR_Rgba at(float, float, float width, const AR_Spot& spot, AR_Rgba under) const override {
-        const double across = dot(spot.normal, m_across), along = dot(spot.normal, m_along);
+        qxLinear::Vector aside = cross(spot.eye, m_axis);
+        if (aside.length2() < 1e-12 * spot.eye.length2() * m_axis.length2())  // one looks along the axis
+            aside = cross(qxLinear::Vector(1, 1, 1), m_axis);
+        const double across = dot(spot.normal, aside), along = dot(spot.normal, cross(m_axis, aside));
         // A quarter turn to either side: the back of a surface looks like its front.
         const double angle =
             across == 0 && along == 0
@@ -66,7 +68,7 @@ class Highlight final : public AR_Pattern {
 
  private:
     float m_angleMin, m_range;
-    qxLinear::Vector m_across, m_along;  ///< the normal is turned about the third direction
+    qxLinear::Vector m_axis;  ///< about it the normal is turned away from the eye
     Scale m_scale;
 };
 

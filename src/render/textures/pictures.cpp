@@ -60,12 +60,13 @@ class Pictures final : public qxUtil::CacheGroup<Kept> {
         if (qxOS::File(path).query(file)) return nullptr;
         Loaded& loaded = m_loaded[path];
         Picture image = loaded.image.lock();
-        if (image && loaded.time == file.modificationTime && loaded.size == file.size) {
+        if (image && loaded.time == file.modificationTime && loaded.nanoseconds == file.nanoseconds &&
+            loaded.size == file.size) {
             qxUtil::getGlobalCache().find(Kept(*this, path));
             return image;
         }
         image = read(path);
-        loaded = {image, file.modificationTime, file.size};
+        loaded = {image, file.modificationTime, file.nanoseconds, file.size};
         if (image) qxUtil::getGlobalCache().insert(std::make_unique<Kept>(*this, path, image));
         return image;
     }
@@ -75,7 +76,7 @@ class Pictures final : public qxUtil::CacheGroup<Kept> {
  private:
     struct Loaded {
         std::weak_ptr<const SampledImage> image;
-        int64_t time = 0, size = 0;
+        int64_t time = 0, nanoseconds = 0, size = 0;
     };
 
     static Picture read(const std::string& path) {

@@ -25,7 +25,7 @@ class Finish {
         return !m_inverts && m_gain.value == AR_Rgba{1, 1, 1, 1} && m_offset.value == AR_Rgba{} &&
                !m_gain.texture && !m_offset.texture && !m_remap && !m_overlay;
     }
-    AR_Rgba colorOf(AR_Rgba color, float u, float v, float uWidth, float vWidth, const AR_Spot& spot) const {
+    AR_Rgba balanced(AR_Rgba color, float u, float v, float uWidth, float vWidth, const AR_Spot& spot) const {
         if (m_inverts) color = {255 - color[0], 255 - color[1], 255 - color[2], 1 - color[3]};
         if (m_remap) {
             const float hue = AR_rgb_to_hsv(color[0], color[1], color[2]).hue;
@@ -41,8 +41,9 @@ class Finish {
             const AR_Rgba offset = m_offset.texture->at(u, v, uWidth, vWidth, spot);
             for (size_t i = 0; i < 4; ++i) color[i] += offset[i];
         }
-        return overlaid(color, u, v, uWidth, vWidth, spot);
+        return color;
     }
+    /// The overlay has a place of its own, and lies also where the texture doesn't.
     AR_Rgba overlaid(AR_Rgba color, float u, float v, float uWidth, float vWidth, const AR_Spot& spot) const {
         return m_overlay ? m_overlay->at(u, v, uWidth, vWidth, spot, color) : color;
     }
@@ -132,7 +133,9 @@ class OnSurface final : public AR_PreparedTexture {
 
         const float width = std::max(uWidth * m_uScale, vWidth * m_vScale);
         const AR_Rgba color = m_common.pattern->at(x, y, width, spot, under);
-        return m_common.finish ? m_common.finish->colorOf(color, u, v, uWidth, vWidth, spot) : color;
+        if (!m_common.finish) return color;
+        return m_common.finish->overlaid(m_common.finish->balanced(color, u, v, uWidth, vWidth, spot), u, v,
+                                         uWidth, vWidth, spot);
     }
 
  private:
@@ -221,11 +224,15 @@ class InSpace final : public AR_PreparedTexture {
         own.size *= m_scale;
         if (!(qxLinear::Vector(own.point).length2() < double{kFarthest} * kFarthest)) return under;
 
+        const Finish* const finish = m_common.finish.get();
         const float openness = m_common.pattern->opennessAt(own.point, m_wraps, m_blend);
-        if (openness >= 1) return under;
-        AR_Rgba color = m_common.pattern->at(u, v, std::max(uWidth, vWidth), own, under);
-        if (m_common.finish) color = m_common.finish->colorOf(color, u, v, uWidth, vWidth, spot);
-        return openness > 0 ? AR_mix(color, under, openness) : color;
+        AR_Rgba color = under;
+        if (openness < 1) {
+            color = m_common.pattern->at(u, v, std::max(uWidth, vWidth), own, under);
+            if (finish) color = finish->balanced(color, u, v, uWidth, vWidth, spot);
+            if (openness > 0) color = AR_mix(color, under, openness);
+        }
+        return finish ? finish->overlaid(color, u, v, uWidth, vWidth, spot) : color;
     }
 
  private:
@@ -256,7 +263,7 @@ std::shared_ptr<const AR_PreparedTexture> AR_prepare(const AR_TextureInfo& textu
     if (!texture.active) return nullptr;
     const AR_Preparation with{texture, object};
     AR_PatternOwner pattern = patternOf(with);
-    if (!pattern) return nullptr;
+    if (!pattern) return with.textureOf(texture.overlay);
     if (texture.isInSpace()) return std::make_shared<InSpace>(with, std::move(pattern));
     return std::make_shared<OnSurface>(with, std::move(pattern));
 }

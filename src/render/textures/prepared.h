@@ -1,7 +1,8 @@
 // Textures as they are rendered. `AR_prepare` makes a copy that holds all it takes to answer: tables, places, pictures. Nothing
 // of it changes any more, so that any number of threads can ask at once, whatever becomes of the texture.
 //
-// Whoever asks tells how much of the surface, of space or of the surroundings a sample covers. No texture knows of a camera.
+// Whoever asks tells how much of the surface, of space or of the surroundings a sample covers. No texture knows of a camera: what
+// it takes of one stands in the spot.
 #pragma once
 #include <memory>
 #include <string_view>
@@ -21,6 +22,8 @@ struct AR_Spot {
     double angle = 0;              ///< what it covers of the surroundings, in radians
     double facing = 1;             ///< the cosine between the normal and the way to the eye
     double curvatures[2] = {};     ///< of the surface, the smaller one first
+    qxLinear::Vector eye{1, 1,
+                         1};  ///< where one looks from: seen from the world's origin, its direction counts
 };
 
 class AR_PreparedTexture {

@@ -32,6 +32,7 @@ class Projection final : public AR_SolidPattern {
           m_image(std::move(image)),
           m_staggers(with.texture.stagger),
           m_movesZ(t.type == Concentric || (t.image.texture && t.image.texture->isInSpace())),
+          m_isAround(t.image.texture && t.image.texture->kind().form == AR_TextureForm::Environment),
           m_amplitudes{t.xAmplitude, t.yAmplitude},
           m_noise(t.noise),
           m_blur(with.blur()) {}
@@ -45,6 +46,9 @@ class Projection final : public AR_SolidPattern {
         const float width = m_blur(static_cast<float>(spot.size * shot->scale));
         AR_Spot there = spot;
         there.point = {shot->u, shot->v, place.z()};
+        if (m_isAround)
+            there.direction = Vector(there.point) - Vector(0.5, 0.5, 0) +
+                              Vector(spot.normal.x(), spot.normal.y(), -spot.normal.z() / 2);
         return m_image->at(u, v, width, width, there, under);
     }
 
@@ -134,6 +138,7 @@ class Projection final : public AR_SolidPattern {
     Type m_type;
     std::shared_ptr<const AR_PreparedTexture> m_image;
     bool m_staggers, m_movesZ;
+    bool m_isAround;  ///< the image lies around the scene: the surface mirrors it
     std::array<float, 2> m_amplitudes;
     AR_NoiseSum m_noise;
     AR_Blur m_blur;

@@ -192,9 +192,9 @@ class Ball final : public AR_Pattern {
                 d = from.length2() > 0 ? from : d;
             else if (!hitRoom(from, d))
                 return {255, under[1], under[2], under[3]};
-            d.normalize();
         }
-        const Vector seen = d;
+        const Vector seen = d;  // on the wall, if there is one
+        d.normalize();
         size_t frame = 0;
         double angle = m_t.inclination;
         if (!m_frames.empty()) frame = frameFrom(spot, angle);

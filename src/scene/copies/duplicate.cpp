@@ -114,9 +114,9 @@ std::vector<Dag_node*> MO_duplicate_nodes(std::span<Dag_node* const> asked, bool
 
     MO_set_dup_transform(options);
     LiftedPairs pairs;
-    // A leaf's copy comes beside its pair, which may stay: commands that read the reflection would end with it.
-    for (Dag_node* node : nodes)
-        if (instance || DAG_is_group_type(node)) pairs.lift(node);
+    // Of what is copied the pairs stay: commands that read a reflection would end with it. Those of the copies are made anew.
+    if (instance)
+        for (Dag_node* node : nodes) pairs.lift(node);
     int status = 0;
     for (int k = 1; k <= options->numCopies && !status; ++k) {
         dag_copy_registry_acquire();

@@ -295,7 +295,7 @@ bool MO_category_add_member(MO_Category* category, int layer) {
             changing.push_back(walk.currentNumber());
     if (!category->on) showAll(*category, changing, false);
     enter(*category, layer);
-    dropHeldByFolders(*category);
+    if (LY_is_folder(layer)) dropHeldByFolders(*category);
     membershipChanged(*category, {layer});
     if (category->on) showAll(*category, changing, true);
     return true;

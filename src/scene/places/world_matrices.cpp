@@ -14,6 +14,7 @@
 #include "scene/places/construction_plane.h"
 #include "scene/places/dag_path.h"
 #include "scene/places/transform.h"
+#include "scene/symmetry/symmetry.h"
 #include "universe/universe.h"
 
 using qxLinear::AffineMatrix;
@@ -173,6 +174,7 @@ AffineMatrix globalMatrix(const Dag_node* node, const Dag_path* path, bool own, 
     if (own) matrix = MO_local_affine(node);
     const Dag_node* world = VO_getWorld();
     if (node == world) return matrix;
+    if (const Dag_node* right = MO_symm_resting(node, path)) matrix.postMult(MO_local_affine(right));
     // The world node takes part as the plane alone, also for nodes that lie below it.
     for (const Dag_node* group = MO_dag_path_parent(node, path); group && group != world;
          group = MO_dag_path_parent(group, path))

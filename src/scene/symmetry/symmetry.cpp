@@ -1,13 +1,20 @@
 #include "scene/symmetry/symmetry.h"
 
+#include <algorithm>
 #include <ranges>
+#include <unordered_map>
 
+#include "application/undo.h"
 #include "base/linear/shapes.h"
+#include "events/events.h"
+#include "scene/asks.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
 #include "scene/graph.h"
+#include "scene/layers/assignment.h"
 #include "scene/layers/layers.h"
 #include "scene/places/construction_plane.h"
+#include "scene/places/dag_path.h"
 #include "scene/places/world_matrices.h"
 #include "scene/symmetry/symmetry_upkeep.h"
 #include "scene/undo.h"
@@ -16,6 +23,72 @@
 #include "universe/universe.h"
 
 using qxLinear::AffineMatrix;
+
+// ---- Reflections that are out of the scene while somebody still reads them. Their leaves get them back with the next pair.
+
+namespace {
+
+/// Right groups by leaves, and back. Some are in the scene again: an undo has put them there.
+std::unordered_map<const Dag_node*, Dag_node*> resting;
+std::unordered_map<const Dag_node*, const Dag_node*> leafOf;
+
+void letRest(const Dag_node* leaf, Dag_node* right) {
+    resting[leaf] = right;
+    leafOf[right] = leaf;
+}
+
+bool isResting(const Dag_node* right) {
+    return !DAG_is_deleted(right) && !right->prevInstance;
+}
+
+/// Steps that know the group would find it out of the scene if it left past them.
+bool canRest(const Dag_node* leaf, const Dag_node* right) {
+    return !DAG_is_deleted(leaf) && (qxHearthBase::undoGetGroup() || !qxHearthBase::undoNeeds(right)) &&
+           sceneAsks.isReflectionRead(leaf, right);
+}
+
+/// Null where there is none.
+Dag_node* restingRight(const Dag_node* leaf) {
+    const auto known = resting.find(leaf);
+    return known != resting.end() && isResting(known->second) ? known->second : nullptr;
+}
+
+void leafDeleted(Dag_node* leaf) {
+    if (VO_undo_is_active() || resting.empty()) return;
+    if (Dag_node* right = restingRight(leaf)) DAG_delete_node(right);
+}
+
+void nodeDestroyed(Dag_node* node) {
+    if (const auto known = leafOf.extract(node)) {
+        const auto its = resting.find(known.mapped());
+        if (its != resting.end() && its->second == node) resting.erase(its);
+    }
+    Dag_node* const right = resting.empty() ? nullptr : restingRight(node);
+    resting.erase(node);
+    if (!right) return;
+    const qxHearthBase::Unrecorded unrecorded;
+    DAG_delete_node(right);
+}
+
+void leafPassed(Dag_node* from, Dag_node* to) {
+    if (const auto known = resting.extract(from)) letRest(to, known.mapped());
+}
+
+}  // namespace
+
+void MO_symm_listen_for_leaves() {
+    MSG_connect_dag_deleted([](int, Dag_node* node) { leafDeleted(node); });
+    MSG_connect_dag_destroyed([](int, Dag_node* node) { nodeDestroyed(node); });
+    MSG_connect_dag_instanced([](int, Dag_node* from, Dag_node* to) { leafPassed(from, to); });
+    MSG_connect_dag_uninstanced([](int, Dag_node* from, Dag_node* to) { leafPassed(from, to); });
+}
+
+const Dag_node* MO_symm_resting(const Dag_node* leaf, const Dag_path* path) {
+    if (resting.empty() || MO_dag_path_is_empty(path)) return nullptr;
+    const auto known = resting.find(leaf);
+    const bool isMeant = known != resting.end() && known->second == path->nodes.back();
+    return isMeant && isResting(known->second) ? known->second : nullptr;
+}
 
 // ---- The pair
 
@@ -32,13 +105,18 @@ Dag_node* newGroup(const char* name, const Dag_node* leaf) {
 Dag_node* makePair(Dag_node* leaf) {
     if (!DAG_is_not_group(leaf) || DAG_is_instanced(leaf)) return nullptr;
     Dag_node* left = newGroup("left_sym", leaf);
-    Dag_node* right = newGroup("right_sym", leaf);
+    Dag_node* const known = restingRight(leaf);
+    Dag_node* const right = known ? known : newGroup("right_sym", leaf);
     DAG_insert_beside(leaf, left);
     DAG_group_general(left, leaf, false, true);
     DAG_insert_instance(left, right);
     DAG_set_left_symmetric(left, true);
     DAG_set_right_symmetric(right, true);
     MO_symm_mirror_transform(right);
+    if (known) {  // the leaf may lie on another layer by now, and that may reflect elsewhere
+        layer_assign_instances(left, leaf->layer);
+        MSG_send_dag_modified(right);
+    }
     return right;
 }
 
@@ -48,7 +126,12 @@ Dag_node* removePair(Dag_node* leaf) {
     Dag_node* right = DAG_get_right_symmetric(left->nextInstance) ? left->nextInstance : nullptr;
     DAG_group_node_beside(left, leaf, false);
     if (DAG_get_first_child(left)) return leaf;  // something else was put there
-    DAG_delete_node(right);
+    if (right && canRest(leaf, right)) {
+        DAG_prune_node(right);
+        letRest(leaf, right);
+    } else {
+        DAG_delete_node(right);
+    }
     DAG_delete_node(left);
     return leaf;
 }

@@ -4,12 +4,18 @@
 #include <vector>
 
 struct Dag_node;
+struct Dag_path;
 
 /// Puts the leaf into a pair of its own and answers the right group; null for groups and for leaves with instances.
 /// Without `make` takes it out again, deletes the pair and answers the leaf; null when it wasn't in one. Undoable.
 Dag_node* DAG_instance_node_symmetry(Dag_node* leaf, bool make);
 /// Makes a right group reflect what lies in it, wherever the pair has come to. Undoable.
 void MO_symm_mirror_transform(Dag_node* rightGroup);
+
+/// Without its pair, a leaf is shown reflected no more. What was built on the reflection goes on as if that were there, and has it
+/// again with the next pair. The right group that the path leads through, while it is out of the scene; null for all other paths.
+const Dag_node* MO_symm_resting(const Dag_node* leaf, const Dag_path* path);
+void MO_symm_listen_for_leaves();
 
 // ---- Files hold each leaf in the place of its pair
 

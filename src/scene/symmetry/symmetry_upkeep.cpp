@@ -283,8 +283,7 @@ void LiftedPairs::lift(Dag_node* node) {
 
 LiftedPairs::~LiftedPairs() {
     // They needn't lie in the branches any more: instances may have shared them with others.
-    std::erase_if(m_leaves,
-                  [](const Dag_node* leaf) { return DAG_is_deleted(leaf) || !needsPair(leaf); });
+    std::erase_if(m_leaves, [](const Dag_node* leaf) { return DAG_is_deleted(leaf) || !needsPair(leaf); });
     MO_symm_set_creation_allowed(true);
     makePairs(m_leaves);
     MO_symm_set_creation_allowed(m_before);
@@ -385,6 +384,7 @@ void MO_symm_stray_moved(const Dag_node* node) {
 }
 
 void MO_symm_listen() {
+    MO_symm_listen_for_leaves();
     MSG_connect_dag_modified([](int, Dag_node* node, bool) { followTheOriginal(node); });
     MSG_connect_dag_group_modified([](int, Dag_node* node, bool) { followTheOriginal(node); });
     const auto whenEnded = [](int, bool ended) {

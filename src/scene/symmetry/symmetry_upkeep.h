@@ -81,8 +81,8 @@ bool MO_symm_resume();
 /// For tools that copy: pairs that are there stay. Answers the setting before.
 bool MO_symm_set_creation_allowed(bool allowed);
 
-/// Copies of pairs reflect nothing: whoever copies lifts the leaves out of theirs first. While one lives no pairs are made; at its
-/// end the leaves get theirs back. Costs what lies in the branches, not in the scene.
+/// Copies of pairs reflect nothing: whoever copies lifts the leaves out of theirs. While one lives no pairs are made; at its end the
+/// leaves get theirs back. Costs what lies in the branches, not in the scene.
 class LiftedPairs {
  public:
     LiftedPairs() : m_before(MO_symm_set_creation_allowed(false)) {}

@@ -3,8 +3,8 @@
 #include <functional>
 #include <limits>
 
-#include "animation/items.h"
 #include "../nodes.h"
+#include "animation/items.h"
 #include "scene/viewing/lights.h"
 #include "shading/lights.h"
 #include "vorel/VoAmbientLight.h"
@@ -173,6 +173,7 @@ TEST_F(ApiLights, TakeWhatMakesSense) {
         {__LINE__, point->setIntensity(1000), kSuccess, point->intensity(), 1000},
         {__LINE__, point->setIntensity(-0.5), kInvalidArgument, point->intensity(), 1000},
         {__LINE__, point->setIntensity(kNaN), kInvalidArgument, point->intensity(), 1000},
+        {__LINE__, point->setIntensity(1e12), kSuccess, point->intensity(), double(1e12F)},
         {__LINE__, point->setDecay(3), kSuccess, double(point->decay()), 3},
         {__LINE__, point->setDecay(4), kInvalidArgument, double(point->decay()), 3},
         {__LINE__, far->setDecay(2), kSuccess, double(far->decay()), 0},

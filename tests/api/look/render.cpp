@@ -44,6 +44,8 @@ void check(T (*get)(Q), VoStatusCode (*set)(Q, T), const Takes& range, int line)
         set(each, static_cast<T>(each == R::kQualityMedium ? range.least : range.most));
     }
     EXPECT_EQ(get(R::kQualityMedium), static_cast<T>(range.least)) << line;
+    EXPECT_EQ(set(static_cast<Q>(7), static_cast<T>(range.least)), kSuccess) << line;
+    EXPECT_EQ(get(R::kQualityLow), static_cast<T>(range.least)) << line;
     EXPECT_EQ(get(static_cast<Q>(7)), get(R::kQualityLow)) << line;
 }
 

@@ -367,6 +367,12 @@ TEST_F(Looks, OneMemberOfASwitchShaderShows) {
     switched->addShader(a.get());
     EXPECT_EQ(sphere.worn(), "a");
     EXPECT_EQ(nameOf(sphere.surface.getSwitchShader()), "paint");
+
+    // A layer that shows what lies above it as well is passed over.
+    sphere.surface.layerShader(b.get());
+    EXPECT_EQ(sphere.worn(), "b a");
+    switched->setActiveShader(b.get());
+    EXPECT_EQ(sphere.worn(), "b");
 }
 
 TEST_F(Looks, AnEmptiedSceneHasThoseOfANewOne) {

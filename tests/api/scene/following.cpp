@@ -20,6 +20,7 @@
 #include "vorel/VoShader.h"
 #include "vorel/VoShadingFieldItem.h"
 #include "vorel/VoTexture.h"
+#include "vorel/VoUndo.h"
 #include "vorel/VoUniverse.h"
 #include "vorel/VoViewFrame.h"
 
@@ -87,10 +88,19 @@ TEST_F(Following, CurvesThatLeaveAllClustersKeepTheirShape) {
     ASSERT_EQ(in->addToCluster(&outer, 1), kSuccess);
     in->setTranslation(0, 0, 100);
     out->setTranslation(0, 0, 10);
-    VoDagNodeExt::compressClusters(&node);
-    EXPECT_NEAR(height(), 110, 1e-9);
-    out->setTranslation(0, 0, 0);
-    EXPECT_NEAR(height(), 110, 1e-9);
+    for (VoDagNode* each : {static_cast<VoDagNode*>(&node), static_cast<VoDagNode*>(in.get())}) {
+        {
+            const VoUndoStep step("compress");
+            VoDagNodeExt::compressClusters(each);
+        }
+        EXPECT_TRUE(inner.isEmpty());
+        EXPECT_NEAR(height(), 110, 1e-9);
+        out->setTranslation(0, 0, 0);
+        EXPECT_NEAR(height(), 110, 1e-9);
+        out->setTranslation(0, 0, 10);
+        while (inner.isEmpty()) ASSERT_TRUE(VoUndo::undo());
+        EXPECT_NEAR(height(), 110, 1e-9);
+    }
 }
 
 TEST_F(Following, CopiesComeWithClustersThatMoveTheirOwn) {

@@ -6,12 +6,15 @@
 #include "application/tolerances.h"
 #include "construction/contacts/contact.h"
 #include "display/entities/shown.h"
+#include "display/measures/curve_continuity.h"
 #include "display/measures/surface_continuity.h"
 #include "nurbs/build.h"
 #include "scene/edits.h"
 #include "scene/shapes/geometry.h"
 #include "shapes/chains/continuity.h"
 #include "vorel/VoContinuityChecker.h"
+#include "vorel/VoCurve.h"
+#include "vorel/VoCurveNode.h"
 #include "vorel/VoSurfaceExt.h"
 #include "vorel/VoUniverse.h"
 
@@ -146,6 +149,21 @@ TEST_F(ContinuityCheckers, MeasureCurvaturesInThreeWays) {
         EXPECT_EQ(check->results()[0].curvature, before);
         VoContinuity_G2DeviationSetMethod(method, 1, 1);
         EXPECT_NEAR(check->results()[0].curvature, deviation, 1e-6);
+    }
+}
+
+TEST_F(ContinuityCheckers, OfCurvesLookAgainAsWell) {
+    const double start[] = {0, 0, 0}, joint[] = {5, 0, 0}, top[] = {7, 2, 0}, end[] = {5, 4, 0};
+    VoCurve line, arc;
+    VoCurveNode nodes[2];
+    ASSERT_EQ(line.createLine(start, joint) + arc.createArc(joint, end, top, false), 0);
+    ASSERT_EQ(nodes[0].create(&line) + nodes[1].create(&arc), 0);
+    const auto on = [&](int i) { return MoContact(DagNodeInstance(VoFriend::getDagNode(&nodes[i])), 1); };
+    const auto* check =
+        static_cast<DISP_CurveContinuity*>(DISP_add_to_list(DISP_create_curve_continuity(on(0), on(1))));
+    for (const auto& [method, deviation] : {std::pair(0, 0.5), {1, 1.}}) {
+        VoContinuity_G2DeviationSetMethod(method, 1, 0);
+        EXPECT_NEAR(check->joint().curvature, deviation, 1e-6);
     }
 }
 

@@ -257,6 +257,8 @@ TEST_F(Trimming, WholeSurfacesCanHaveTheirEdgesAsATrim) {
     std::unique_ptr<VoTrimRegion> region(surface->trimSurfaceToRegion());
     ASSERT_NE(region, nullptr);
     EXPECT_EQ(region->uDegree(), surface->uDegree());
+    double place[3];
+    EXPECT_EQ(region->eval(0, 0, true, place, nullptr, nullptr, nullptr), kSuccess) << "without a node";
     const std::unique_ptr<VoTrimBoundary> boundary(region->firstBoundary());
     region.reset();
     EXPECT_FALSE(VoIsValid(boundary.get())) << "its surface goes with it";

@@ -122,7 +122,8 @@ std::vector<double> twistsOf(const TikSplineSolve& solve, size_t joints) {
     if (solve.spread == IK_Spread::None || joints < 2) return turned;
     std::ranges::fill(turned, solve.roll);
     const double count = static_cast<double>(joints - 1) - solve.sparesFirst;
-    for (size_t i = 0; count > 0 && i + 1 < joints; ++i) {
+    const bool isTwisted = count > 0 && std::abs(solve.twist) >= kTolerance;  // else steep ends have nothing to shape
+    for (size_t i = 0; isTwisted && i + 1 < joints; ++i) {
         const double u = static_cast<double>(i) + !solve.sparesFirst;
         if (solve.spread == IK_Spread::Even) {
             turned[i] += solve.twist * u / count;

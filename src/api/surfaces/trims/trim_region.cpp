@@ -88,8 +88,8 @@ VoStatusCode VoTrimRegion::applyIteratorToBoundaries(VoIterator* iterator, int& 
 VoStatusCode VoTrimRegion::eval(double u, double v, bool worldSpace, double P[3], double Pu[3], double Pv[3],
                                 double N[3], bool sideU, bool sideV) const {
     if (!isValid()) return kInvalidWrapper;
+    if (worldSpace && !m_parent) return kFailure;
     const Dag_node* node = worldSpace ? NODE_OF(this) : nullptr;
-    if (worldSpace && !node) return kFailure;
     return api::evaluate(api::surfaceUnder(this), u, v, node, P, Pu, Pv, N, sideU, sideV);
 }
 

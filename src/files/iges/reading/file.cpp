@@ -159,6 +159,7 @@ bool readGlobal(std::string text, Delimiters& delimiters, Header& header) {
     header.receiver = g.receiver;
     if (g.scale > 0) header.scale = g.scale;
     header.units = unitsIn(g.units, g.unitsName);
+    header.unitsName = g.unitsName;
     header.lineWidth = g.lineWidth;
     header.time = g.time;
     if (g.resolution > 0) header.resolution = g.resolution;

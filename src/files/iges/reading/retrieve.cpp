@@ -1,6 +1,7 @@
 #include "files/iges/reading/retrieve.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "application/undo.h"
 #include "base/os/system.h"
@@ -48,6 +49,13 @@ bool groupsAreSets(const Header& header) {
 double scaleOf(const Header& header) {
     const double centimetres = header.units.centimetres;
     return header.scale * (centimetres > 0 ? centimetres * dt_options.retrieve.iges_retrieve_scale : 1);
+}
+
+Shapes::Settings shapeSettings(const Header& header) {
+    const VoRetrieveOptions& options = dt_options.retrieve;
+    return {.scale = scaleOf(header),
+            .hasLines = options.scan_data_import,
+            .smoothPowers = options.iges_retrieve_flag_b};
 }
 
 SceneSettings sceneSettings(const Header& header, const VO_Universe& target) {
@@ -157,9 +165,7 @@ bool igesImportMain(const std::string& path, VO_Universe* target, bool isCopy) {
         if (remark.find_first_not_of(' ') != remark.npos) api_prompt_printf("%s", remark.c_str());
 
     const VoRetrieveOptions& options = dt_options.retrieve;
-    const Shapes shapes(file, {.scale = scaleOf(file.header),
-                               .hasLines = options.scan_data_import,
-                               .smoothPowers = options.iges_retrieve_flag_b});
+    const Shapes shapes(file, shapeSettings(file.header));
     Report report(Report::Retrieve);
     SceneReader scene(shapes, sceneSettings(file.header, *target), report);
     {
@@ -187,4 +193,17 @@ bool igesImportMain(const std::string& path, VO_Universe* target, bool isCopy) {
         api_prompt_printf("Can't open IGES logfile.");
     tellOutcome(file, scene);
     return true;
+}
+
+VO_Universe* igesReadScene(const std::string& path) {
+    File file;
+    if (file.read(path) != File::Read) return nullptr;
+    const nesting::Silence silence;
+    const Shapes shapes(file, shapeSettings(file.header));
+    Report report(Report::Retrieve);
+    OwnScene own;
+    SceneReader scene(shapes, sceneSettings(file.header, *own.scene), report);
+    if (!own.during([&] { return scene.read(); })) return nullptr;
+    tellProblems(file, scene, report);
+    return std::exchange(own.scene, nullptr);
 }

@@ -28,6 +28,10 @@ bool isStored(const hpfWriteInterface& out, const MO_Command& command) {
                 if (!out.io.isReferenceDefined(qxDMD::RefUniverse::find(VO_getUniverse()))) return false;
                 continue;
             }
+            if (entry->cloud) {
+                if (!out.io.isReferenceDefined(entry->cloud)) return false;
+                continue;
+            }
             const Dag_node* node = entry->curve ? entry->curve->surfaceNode : entry->node;
             if (!node || !out.stores(node) || !out.io.isReferenceDefined(node)) return false;
         }

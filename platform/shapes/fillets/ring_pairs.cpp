@@ -1,0 +1,226 @@
+#include "shapes/fillets/ring_pairs.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+#include <utility>
+#include <vector>
+
+#include "shapes/chains/turned_alike.h"
+#include "shapes/joints/joint_shares.h"
+
+using qxLinear::Point, qxLinear::Vector;
+
+namespace {
+
+constexpr int kPlaces = 32;
+
+double inTurn(double share) {
+    return share - std::floor(share);
+}
+Vector unit(Vector v) {
+    v.normalize();
+    return v;
+}
+
+class Ring {
+ public:
+    struct Place {
+        Point at;
+        Vector along, off;  ///< off what it lies on; 0 where that ends nowhere
+    };
+
+    explicit Ring(const Joint& joint) : m_joint(joint) {
+        for (int i = 0; i < kPlaces; ++i) m_places.push_back(placeAt(double(i) / kPlaces));
+        Vector middle;
+        for (const Place& place : m_places) middle += Vector(place.at) / kPlaces;
+        for (const Place& place : m_places) m_size += (Vector(place.at) - middle).length() / kPlaces;
+        findCorners();
+    }
+
+    /// Beyond its ends it goes on.
+    Place placeAt(double share) const {
+        constexpr double kStep = 1e-4;
+        const auto ground = m_joint.at(inTurn(share), JointOrder::Tangent);
+        if (!ground) return {};
+        return {ground->place, unit(pointAt(share + kStep) - pointAt(share - kStep)), ground->beyond};
+    }
+    const std::vector<Place>& places() const { return m_places; }
+    const std::vector<double>& corners() const { return m_corners; }
+    double size() const { return m_size; }
+    /// What it lies on ends in the same direction on both sides of each corner, as the walls of a duct do.
+    bool endsSteadily() const {
+        return std::ranges::all_of(m_corners, [&](double share) {
+            constexpr double kBeside = 1e-4, kSame = 0.01;  // radians
+            return (placeAt(share + kBeside).off - placeAt(share - kBeside).off).length() < kSame;
+        });
+    }
+
+ private:
+    Point pointAt(double share) const {
+        const auto ground = m_joint.at(inTurn(share), JointOrder::Position);
+        return ground ? ground->place : Point();
+    }
+    void findCorners() {
+        constexpr double kSame = 1e-6;
+        std::vector<double> candidates{0};
+        for (const Crossing& its : m_joint.breaks)
+            if (its.share > candidates.back() + kSame && its.share < 1 - kSame)
+                candidates.push_back(its.share);
+        for (const double share : candidates) {
+            constexpr double kStep = 1e-5, kSmooth = 0.01;  // radians
+            const Point here = pointAt(share);
+            const Vector before = unit(here - pointAt(share - kStep)),
+                         behind = unit(pointAt(share + kStep) - here);
+            if ((behind - before).length() > kSmooth) m_corners.push_back(share);
+        }
+    }
+
+    const Joint& m_joint;
+    std::vector<Place> m_places;
+    std::vector<double> m_corners;
+    double m_size = 0;
+};
+
+/// How far a surface would have to turn about its way from one place to the other, and how long that is.
+double strain(const Ring::Place& a, const Ring::Place& b, bool isOpposite, double size) {
+    const Vector way = b.at - a.at;
+    const Vector leaves = a.off.length2() > 0 ? a.off : unit(way),
+                 arrives = b.off.length2() > 0 ? -b.off : unit(way);
+    const Vector up = unit(cross(leaves, a.along)),
+                 upThere = unit(cross(arrives, isOpposite ? -b.along : b.along)),
+                 carried = MC_turned_along(MC_turned_along(up, leaves, way), way, arrives);
+    constexpr double kTurn = 4;  // rather longer than twisted
+    return kTurn * size * size * (carried - upThere).length2() + way.length2();
+}
+
+class Pairing {
+ public:
+    Pairing(const Joint& first, const Joint& second) : m_first(first), m_second(second) {}
+
+    RingPair best() const {
+        RingPair best;
+        double least = HUGE_VAL;
+        for (const bool isOpposite : {false, true}) {
+            const RingPair its = m_first.corners().empty() || m_second.corners().empty()
+                                     ? smooth(isOpposite)
+                                     : atCorners(isOpposite);
+            const double strained = sum(its);
+            if (strained < least * (1 - 1e-6)) least = strained, best = its;
+        }
+        best.mayLeaveStraight = m_first.endsSteadily() && m_second.endsSteadily();
+        return best;
+    }
+
+ private:
+    double sum(const RingPair& pair) const {
+        double all = 0;
+        for (int i = 0; i < kPlaces; ++i) {
+            const double way = double(i) / kPlaces;
+            all += strain(m_first.placeAt(pair.first + way),
+                          m_second.placeAt(pair.second + (pair.isOpposite ? -way : way)), pair.isOpposite,
+                          size());
+        }
+        return all;
+    }
+    double size() const { return std::midpoint(m_first.size(), m_second.size()); }
+
+    /// The same where all corners come together.
+    double sumBetweenCorners(size_t from, bool isOpposite) const {
+        const std::vector<double>&a = m_first.corners(), &b = m_second.corners();
+        const int count = int(a.size()), side = isOpposite ? -1 : 1;
+        double all = 0, ways = 0;
+        for (int k = 0; k < count; ++k) {
+            const double start = a[k], startThere = b[(int(from) + side * k + 2 * count) % count],
+                         way = k + 1 < count ? a[k + 1] - start : 1 + a[0] - start;
+            const double end = b[(int(from) + side * (k + 1) + 2 * count) % count];
+            double wayThere = inTurn(side * (end - startThere));
+            if (wayThere == 0) wayThere = 1;
+            constexpr int kBetween = 4;
+            for (int i = 0; i < kBetween; ++i) {
+                const double share = (i + 0.5) / kBetween;
+                all +=
+                    way * strain(m_first.placeAt(start + share * way),
+                                 m_second.placeAt(startThere + side * share * wayThere), isOpposite, size());
+            }
+            ways += kBetween * way;
+        }
+        return kPlaces * all / ways;
+    }
+
+    RingPair atCorners(bool isOpposite) const {
+        constexpr size_t kMost = 32;
+        const size_t count = m_second.corners().size();
+        const bool areAlike = count == m_first.corners().size() && count <= kMost;
+        RingPair best{m_first.corners()[0], m_second.corners()[0], isOpposite};
+        double least = HUGE_VAL;
+        for (size_t i = 0; i < count; i += count / kMost + 1) {  // of a polyline that is all but smooth
+            const RingPair its{m_first.corners()[0], m_second.corners()[i], isOpposite};
+            const double strained = areAlike ? sumBetweenCorners(i, isOpposite) : sum(its);
+            if (strained < least) least = strained, best = its;
+        }
+        return best;
+    }
+
+    RingPair smooth(bool isOpposite) const {
+        const auto sumAt = [&](int shift) {
+            double all = 0;
+            for (int i = 0; i < kPlaces; ++i)
+                all += strain(m_first.places()[i],
+                              m_second.places()[(shift + (isOpposite ? kPlaces - i : i)) % kPlaces],
+                              isOpposite, size());
+            return all;
+        };
+        int best = 0;
+        double least = HUGE_VAL;
+        for (int shift = 0; shift < kPlaces; ++shift)
+            if (const double its = sumAt(shift); its < least * (1 - 1e-9)) least = its, best = shift;
+        // Between round rings the sum is a wave over one turn.
+        RingPair pair{0, double(best) / kPlaces, isOpposite};
+        for (const double step : {1. / kPlaces, 0.1 / kPlaces}) {
+            const auto besideIt = [&](double way) { return sum({0, pair.second + way, isOpposite}); };
+            const double before = besideIt(-step), here = besideIt(0), behind = besideIt(step),
+                         bend = before + behind - 2 * here;
+            if (bend > 0) pair.second += std::clamp((before - behind) / (2 * bend), -1., 1.) * step;
+        }
+        constexpr double kSame = 1e-5;
+        pair.second = inTurn(pair.second);
+        if (std::min(pair.second, 1 - pair.second) < kSame) pair.second = 0;
+        if (m_first.corners().empty() && m_second.corners().empty()) return pair;
+        const bool isFirst = m_second.corners().empty();
+        const double corner = (isFirst ? m_first : m_second).corners()[0],
+                     onFirst = isFirst      ? corner
+                               : isOpposite ? pair.second - corner
+                                            : corner - pair.second,
+                     onSecond = isFirst ? pair.second + (isOpposite ? -corner : corner) : corner;
+        return {inTurn(onFirst), inTurn(onSecond), isOpposite};
+    }
+
+    const Ring m_first, m_second;
+};
+
+}  // namespace
+
+Joint MS_corners_together(const Joint& first, Joint second) {
+    const auto cornersOf = [](const Joint& joint) {
+        std::vector<double> corners = Ring(joint).corners();
+        std::erase(corners, 0);
+        corners.insert(corners.begin(), 0), corners.push_back(1);
+        std::ranges::sort(corners);
+        return corners;
+    };
+    const std::vector<double> from = cornersOf(first), to = cornersOf(second);
+    if (from.size() != to.size() || from.size() < 3) return second;
+    const auto lead = [](double share, const std::vector<double>& a, const std::vector<double>& b) {
+        const size_t next =
+            std::clamp<size_t>(std::ranges::upper_bound(a, share) - a.begin(), 1, a.size() - 1);
+        return std::lerp(b[next - 1], b[next], (share - a[next - 1]) / (a[next] - a[next - 1]));
+    };
+    return jointByShares(
+        std::move(second), [=](double share) { return lead(share, from, to); },
+        [=](double share) { return lead(share, to, from); });
+}
+
+RingPair MS_pair_rings(const Joint& first, const Joint& second) {
+    return Pairing(first, second).best();
+}

@@ -1,0 +1,15 @@
+// Two closed lines that a surface is to join without a twist.
+#pragma once
+#include "shapes/joints/joints.h"
+
+/// Places that belong together, as shares of each ring: one begins a corner where there is any. From there on the second ring runs beside
+/// the first one, or has to be turned round to do so.
+struct RingPair {
+    double first = 0, second = 0;
+    bool isOpposite = false;
+    bool mayLeaveStraight = true;  ///< see BlendOptions: in no corner would sections part
+};
+/// What the rings lie on counts as well: between the ends of two pipes that stand side by side, a bend leads over from one to the other.
+RingPair MS_pair_rings(const Joint& first, const Joint& second);
+/// Rings that begin together, each at a corner if it has any: where both have as many, the others come together as well.
+Joint MS_corners_together(const Joint& first, Joint second);

@@ -1,0 +1,212 @@
+// Which faces lie on sheets.
+#include <algorithm>
+#include <cmath>
+#include <map>
+
+#include "base/groups.h"
+#include "base/os/tasks.h"
+#include "shapes/networks/graph.h"
+#include "shapes/networks/plans.h"
+
+using qxLinear::Point;
+using qxLinear::Vector;
+
+namespace curvenet {
+namespace {
+
+std::vector<Point> outlineOf(const Graph& graph, const Face& face) {
+    constexpr int kSteps = 16;
+    std::vector<Point> places;
+    for (const Side& side : face.sides)
+        for (const Part& part : side.parts)
+            for (int k = 0; k < kSteps; ++k) {
+                const double share = std::lerp(part.start, part.end, double(k) / kSteps);
+                places.emplace_back(derivativesAt(*graph.edges[part.edge].curve, part.parameterAt(share))[0]);
+            }
+    return places;
+}
+
+/// Faces that lie on one sheet.
+struct Region {
+    std::vector<size_t> faces;
+    std::shared_ptr<const Sheet> sheet{};
+};
+
+class Laying {
+ public:
+    Laying(Graph& graph, double gap) : m_graph(graph), m_gap(gap), m_holes(graph.faces.size()) {
+        for (const Face& face : graph.faces)
+            if (face.holeIn >= 0) m_holes[face.holeIn].push_back(&face);
+    }
+
+    void run() {
+        std::vector<Region> waiting = regions();
+        while (!waiting.empty()) {
+            std::vector<Region> now, later;
+            split(std::move(waiting), now, later);
+            qxUtil::parallelFor(now.size(), 1, [&](size_t i) { now[i].sheet = sheetOf(now[i]); });
+            for (const Region& region : now) {
+                if (region.sheet)
+                    lay(region);
+                else if (region.faces.size() > 1)
+                    for (const size_t f : region.faces)
+                        if (isAsked(f)) later.push_back({{f}});
+            }
+            m_graph.findShapes();
+            waiting = std::move(later);
+        }
+    }
+
+ private:
+    /// Of a hole, the face around it.
+    int faceOf(int face) const {
+        return face >= 0 && m_graph.faces[face].holeIn >= 0 ? m_graph.faces[face].holeIn : face;
+    }
+    bool isAsked(size_t face) const {
+        return !m_holes[face].empty() || needsCuts(m_graph, m_graph.faces[face]);
+    }
+
+    /// Faces that meet where curves touch belong together: there crossings tell nothing.
+    std::vector<Region> regions() {
+        const size_t count = m_graph.faces.size();
+        qx::Groups<int> groups(count);
+        std::vector<char> isIn(count);
+        std::vector<std::vector<int>> around(m_graph.vertices.size());
+        for (const Edge& edge : m_graph.edges)
+            for (const int v : edge.vertices)
+                for (const int f : edge.faces)
+                    if (f >= 0) around[v].push_back(faceOf(f));
+        qxUtil::parallelFor(count, 4, [&](size_t f) { isIn[f] = m_graph.faces[f].holeIn < 0 && isAsked(f); });
+        for (size_t v = 0; v < around.size(); ++v) {
+            if (!isTouch(m_graph.vertices[v])) continue;
+            for (const int f : around[v]) isIn[f] = true, groups.join(f, around[v][0]);
+        }
+        std::map<int, Region> found;
+        for (size_t f = 0; f < count; ++f)
+            if (isIn[f]) found[groups.of(static_cast<int>(f))].faces.push_back(f);
+        std::vector<Region> all;
+        for (auto& [name, region] : found) all.push_back(std::move(region));
+        return all;
+    }
+    bool isTouch(const Vertex& vertex) const {
+        constexpr double kTouch = 0.02;
+        std::vector<Vector> ways;
+        for (const auto& [edge, isEnd] : vertex.ends) {
+            Vector way = derivativesAt(*m_graph.edges[edge].curve, isEnd)[1];
+            way.normalize();
+            if (isEnd) way = -way;
+            if (std::ranges::any_of(ways, [&](const Vector& its) { return (its - way).length() < kTouch; }))
+                return true;
+            ways.push_back(way);
+        }
+        return false;
+    }
+
+    /// What lies within a hole follows when that lies on its sheet.
+    void split(std::vector<Region> waiting, std::vector<Region>& now, std::vector<Region>& later) {
+        qx::Groups<int> groups(m_graph.vertices.size());
+        for (const Edge& edge : m_graph.edges) groups.join(edge.vertices[0], edge.vertices[1]);
+        const auto groupOf = [&](const Face& face) {
+            return groups.of(m_graph.edges[face.sides[0].parts[0].edge].vertices[0]);
+        };
+        constexpr size_t kNone = -1;
+        std::vector<size_t> around(m_graph.vertices.size(),
+                                   kNone);  // of each group, the region in which it is a hole
+        for (size_t r = 0; r < waiting.size(); ++r)
+            for (const size_t f : waiting[r].faces)
+                for (const Face* hole : m_holes[f]) around[groupOf(*hole)] = r;
+        for (size_t r = 0; r < waiting.size(); ++r) {
+            const bool waits = std::ranges::any_of(waiting[r].faces, [&](size_t f) {
+                const size_t outer = around[groupOf(m_graph.faces[f])];
+                return outer != kNone && outer != r;
+            });
+            (waits ? later : now).push_back(std::move(waiting[r]));
+        }
+        if (now.empty()) now.swap(later);
+    }
+
+    bool isWithin(const Region& region, const Edge& edge) const {
+        return std::ranges::all_of(edge.faces, [&](int face) {
+            return face < 0 || std::ranges::count(region.faces, static_cast<size_t>(faceOf(face)));
+        });
+    }
+    /// Only what a curve has on both sides tells how a surface leaves it.
+    bool isFree(const Region& region, const Edge& edge) const {
+        return !edge.neighbour && !edge.isInMirror && isWithin(region, edge);
+    }
+
+    template <class Do>
+    void forEdges(const Region& region, Do what) const {
+        for (const size_t f : region.faces) {
+            const auto go = [&](const Face& outline, bool isHole) {
+                for (const Side& side : outline.sides)
+                    for (const Part& part : side.parts)
+                        what(part.edge, isHole || isFree(region, m_graph.edges[part.edge]));
+            };
+            go(m_graph.faces[f], false);
+            for (const Face* hole : m_holes[f]) go(*hole, true);
+        }
+    }
+
+    /// Along all curves, and closely beside those that the region has in common with others.
+    std::shared_ptr<const Sheet> sheetOf(const Region& region) const {
+        constexpr double kNear = 0.02, kBeside = 0.01;
+        Vector up;
+        for (const size_t f : region.faces) {
+            const Vector area = areaOf(outlineOf(m_graph, m_graph.faces[f]));
+            up += dot(up, area) < 0 ? -area : area;
+        }
+        const double size = std::sqrt(up.length());
+        std::vector<Point> places;
+        forEdges(region, [&](int number, bool isFree) {
+            const Edge& edge = m_graph.edges[number];
+            const int steps = std::clamp(static_cast<int>(edge.length / (kNear * size)), 6, 100);
+            for (int k = 0; k < steps; ++k) {
+                const double t = (k + 0.5) / steps;
+                const auto d = derivativesAt(*edge.curve, t);
+                places.emplace_back(d[0]);
+                if (isFree) continue;
+                const JointGround ground = edge.groundAt(t, JointOrder::Curvature);
+                Vector aside = cross(ground.normal, d[1]);
+                if (!aside.normalize()) continue;
+                for (const double s : {-kBeside * size, kBeside * size})
+                    places.push_back(ground.place + s * aside +
+                                     s * s / 2 * dot(ground.height.second(aside), aside) * ground.normal);
+            }
+        });
+        return Sheet::through(places, up, m_gap / 100);
+    }
+
+    void lay(const Region& region) {
+        for (const size_t f : region.faces) m_graph.faces[f].sheet = region.sheet;
+        std::vector<int> ends;
+        forEdges(region, [&](int number, bool isFree) {
+            if (!isFree) return;
+            Edge& edge = m_graph.edges[number];
+            edge.sheet = region.sheet;
+            ends.insert(ends.end(), edge.vertices, edge.vertices + 2);
+        });
+        for (const int v : ends) {
+            Vertex& vertex = m_graph.vertices[v];
+            const bool isHeld = std::ranges::any_of(vertex.ends, [&](const auto& end) {
+                const Edge& edge = m_graph.edges[end.first];
+                return !edge.sheet && std::ranges::any_of(edge.faces, [&](int face) {
+                    return face >= 0 && m_graph.faces[faceOf(face)].sheet == region.sheet;
+                });
+            });
+            if (!isHeld) vertex.lieOn(region.sheet->groundAt(vertex.at, {}, JointOrder::Change));
+        }
+    }
+
+    Graph& m_graph;
+    const double m_gap;
+    std::vector<std::vector<const Face*>> m_holes;
+};
+
+}  // namespace
+
+void laySheets(Graph& graph, double gap) {
+    Laying(graph, gap).run();
+}
+
+}  // namespace curvenet

@@ -1,0 +1,231 @@
+#include "shapes/networks/sheet.h"
+
+#include <Eigen/Dense>
+#include <Eigen/Sparse>
+#include <Eigen/SparseCholesky>
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/fitting/warp.h"
+#include "nurbs/numbers/basis.h"
+#include "nurbs/surfaces/surface_knots.h"
+#include "nurbs/surfaces/surfaces.h"
+#include "shapes/joints/boolean_sum.h"
+
+using qxLinear::Point;
+using qxLinear::Vector;
+using Sparse = Eigen::SparseMatrix<double>;
+
+namespace curvenet {
+namespace {
+
+constexpr int kDegree = 5, kOrder = kDegree + 1;
+
+/// Differences of control points that follow each other in both directions, so often.
+Sparse differences(int countU, int countV, int timesU, int timesV) {
+    std::vector<double> factors[2];
+    for (const int d : {0, 1}) {
+        factors[d] = {1};
+        for (int k = 0; k < (d ? timesV : timesU); ++k) {
+            factors[d].push_back(0);
+            for (size_t i = factors[d].size() - 1; i > 0; --i)
+                factors[d][i] = factors[d][i - 1] - factors[d][i];
+            factors[d][0] = -factors[d][0];
+        }
+    }
+    std::vector<Eigen::Triplet<double>> all;
+    const int rowsU = countU - timesU, rowsV = countV - timesV;
+    for (int j = 0; j < rowsV; ++j)
+        for (int i = 0; i < rowsU; ++i)
+            for (int b = 0; b <= timesV; ++b)
+                for (int a = 0; a <= timesU; ++a)
+                    all.emplace_back(j * rowsU + i, (j + b) * countU + i + a, factors[0][a] * factors[1][b]);
+    Sparse result(rowsU * rowsV, countU * countV);
+    result.setFromTriplets(all.begin(), all.end());
+    return result;
+}
+
+}  // namespace
+
+std::shared_ptr<const Sheet> Sheet::through(std::span<const Point> places, const Vector& up,
+                                            double tolerance) {
+    if (places.size() < 3 || !(up.length() > 0)) return nullptr;
+    const std::shared_ptr<Sheet> sheet(new Sheet);
+    sheet->m_up = up, sheet->m_up.normalize();
+    sheet->m_x = sheet->m_up.orthogonalVector(), sheet->m_y = cross(sheet->m_up, sheet->m_x);
+    double low[2] = {HUGE_VAL, HUGE_VAL}, high[2] = {-HUGE_VAL, -HUGE_VAL};
+    for (const Point& place : places)
+        for (const int c : {0, 1}) {
+            const double at = dot(place - places[0], c ? sheet->m_y : sheet->m_x);
+            low[c] = std::min(low[c], at), high[c] = std::max(high[c], at);
+        }
+    constexpr double kBeside = 0.02;
+    sheet->m_width = high[0] - low[0], sheet->m_height = high[1] - low[1];
+    sheet->m_size = std::max(sheet->m_width, sheet->m_height);
+    const double beside = kBeside * sheet->m_size;
+    sheet->m_width += 2 * beside, sheet->m_height += 2 * beside;
+    sheet->m_origin = places[0] + (low[0] - beside) * sheet->m_x + (low[1] - beside) * sheet->m_y;
+
+    constexpr int kFewCells = 12, kManyCells = 48;
+    constexpr double kTooFar = 0.01, kTooSteep = 0.25;
+    double off = HUGE_VAL;
+    for (int cells = kFewCells; cells <= kManyCells && off > tolerance; cells *= 2)
+        off = sheet->fit(places, cells);
+    if (!(off < kTooFar * sheet->m_size)) return nullptr;
+    const bool isSteep = std::ranges::any_of(places, [&](const Point& place) {
+        double uv[2];
+        sheet->parametersAt(place, uv);
+        const auto ground = groundOn(*sheet->m_surface, uv, JointOrder::Tangent);
+        return !ground || std::abs(dot(ground->normal, sheet->m_up)) < kTooSteep;
+    });
+    return isSteep ? nullptr : sheet;
+}
+
+void Sheet::parametersAt(const Point& place, double* uv) const {
+    const Vector from = place - m_origin;
+    uv[0] = std::clamp(dot(from, m_x) / m_cell, m_surface->u.start(), m_surface->u.end());
+    uv[1] = std::clamp(dot(from, m_y) / m_cell, m_surface->v.start(), m_surface->v.end());
+}
+
+/// By least squares, with the least third derivatives: quadratic surfaces come out as they are. Answers how far it is off.
+double Sheet::fit(std::span<const Point> places, int cells) {
+    m_cell = std::max(m_width, m_height) / cells;
+    const int spans[] = {static_cast<int>(std::ceil(m_width / m_cell - 1e-9)),
+                         static_cast<int>(std::ceil(m_height / m_cell - 1e-9))};
+    m_surface.reset(zq_bld_srf(3, kDegree, kDegree, spans[0], spans[1], 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN));
+    for (const bool v : {false, true}) {
+        std::vector<double>& knots = nurbs::directionOf(*m_surface, v).knots;
+        for (size_t i = 0; i < knots.size(); ++i) knots[i] = static_cast<double>(i) - (kDegree - 1);
+    }
+    const int countU = m_surface->u.cvCount(), countV = m_surface->v.cvCount(), count = countU * countV;
+
+    std::vector<Eigen::Triplet<double>> rows;
+    Eigen::VectorXd heights(places.size());
+    for (size_t p = 0; p < places.size(); ++p) {
+        double uv[2], values[2][kOrder];
+        int first[2];
+        parametersAt(places[p], uv);
+        for (const int d : {0, 1}) {
+            const auto& knots = nurbs::directionOf(*m_surface, d).knots;
+            first[d] = nurbs::findSpan(knots.data(), kDegree, spans[d], uv[d]);
+            nurbs::basisValues(knots.data(), kDegree, first[d], uv[d], values[d]);
+        }
+        for (int j = 0; j < kOrder; ++j)
+            for (int i = 0; i < kOrder; ++i)
+                rows.emplace_back(static_cast<int>(p), (first[1] + j) * countU + first[0] + i,
+                                  values[0][i] * values[1][j]);
+        heights[p] = dot(places[p] - m_origin, m_up) / m_size;
+    }
+    Sparse at(static_cast<Eigen::Index>(places.size()), count);
+    at.setFromTriplets(rows.begin(), rows.end());
+
+    constexpr double kCalm = 1e-11,
+                     kFlat = 1e-14;  // the latter where places tell too little, as those of a circle
+    const double cell = m_cell / m_size;
+    Sparse equations = Sparse(at.transpose() * at) / static_cast<double>(places.size());
+    for (const int order : {2, 3})
+        for (int k = 0; k <= order; ++k) {
+            const Sparse bends = differences(countU, countV, order - k, k);
+            const double times = k % order ? order : 1,
+                         weight = order == 2 ? kFlat / (cell * cell) : kCalm / std::pow(cell, 4);
+            equations += times * weight * Sparse(bends.transpose() * bends);
+        }
+    const Eigen::VectorXd found = Eigen::SimplicialLDLT<Sparse>(equations).solve(
+        at.transpose() * heights / static_cast<double>(places.size()));
+    if (!found.allFinite()) return HUGE_VAL;
+    for (int j = 0; j < countV; ++j)
+        for (int i = 0; i < countU; ++i) {
+            constexpr double kFirst = (kDegree - 1) / 2.;
+            const Point point = m_origin + m_cell * (i - kFirst) * m_x + m_cell * (j - kFirst) * m_y +
+                                m_size * found[j * countU + i] * m_up;
+            std::copy_n(point.data(), 3, m_surface->cv(i, j));
+        }
+    return m_size * (at * found - heights).lpNorm<Eigen::Infinity>();
+}
+
+bool Sheet::lay(std::span<Point> points) const {
+    for (Point& point : points) {
+        double uv[2];
+        parametersAt(point, uv);
+        Point on;
+        if (zq_eval_srf_0(uv[0], uv[1], m_surface.get(), on.data()) != 0) return false;
+        point += dot(on - point, m_up) * m_up;
+    }
+    return true;
+}
+
+Point Sheet::below(const Point& place) const {
+    Point point = place;
+    lay({&point, 1});
+    return point;
+}
+
+JointGround Sheet::groundAt(const Point& place, const Vector& along, JointOrder order) const {
+    double uv[2];
+    parametersAt(place, uv);
+    JointGround ground = groundOn(*m_surface, uv, order).value_or(JointGround{});
+    ground.place = place, ground.beyond = {};
+    if (order == JointOrder::Position) return ground;
+    if (!(along.length2() > 0)) return ground;
+    const double off = dot(ground.normal, along) / along.length2();
+    ground.normal -= off * along;
+    ground.normal.normalize();
+    constexpr double kNothing = 1e-5;
+    if (const double angle = std::abs(off) * along.length(); angle > kNothing) ground.doubt.angle = angle;
+    return ground;
+}
+
+ZqOwned<zq_spline> Sheet::laidOn(const zq_spline& curve, double tolerance) const {
+    double off;
+    ZqOwned<zq_spline> laid = nurbs::fitWarped(
+        curve, [this](std::span<Point> points) { return lay(points); }, nurbs::WarpKnots::AsNeeded, tolerance,
+        off);
+    if (!laid) return laid;
+    std::copy_n(curve.cv(0), 3, laid->cv(0));
+    std::copy_n(curve.cv(curve.cvCount() - 1), 3, laid->cv(laid->cvCount() - 1));
+    return laid;
+}
+ZqOwned<zq_surface> Sheet::laidOn(const zq_surface& surface, double tolerance, int mostSpans) const {
+    const ZqOwned<zq_surface> raised(zq_srf_copy(&surface));
+    zq_srf_up_mu_mv(raised.get(), std::max(kDegree, surface.u.degree), std::max(kDegree, surface.v.degree));
+    double off = HUGE_VAL;
+    ZqOwned<zq_surface> laid = nurbs::fitWarped(
+        *raised, [this](std::span<Point> points) { return lay(points); }, nurbs::WarpKnots::AsNeeded,
+        tolerance, off, mostSpans);
+    constexpr double kFar = 100;  // beside spans that are far too short it swings
+    return off < kFar * tolerance ? std::move(laid) : nearlyLaid(surface);
+}
+
+/// What has to be moved is smooth: one polynomial tells it.
+ZqOwned<zq_surface> Sheet::nearlyLaid(const zq_surface& surface) const {
+    using Square = Eigen::Matrix<double, kOrder, kOrder>;
+    Square basis, heights;
+    double places[kOrder];
+    for (int i = 0; i < kOrder; ++i) {
+        const double t = places[i] = (1 - std::cos((i + 0.5) * std::numbers::pi / kOrder)) / 2;
+        double binomial = 1;
+        for (int k = 0; k < kOrder; ++k, binomial = binomial * (kOrder - k) / k)
+            basis(i, k) = binomial * std::pow(t, k) * std::pow(1 - t, kDegree - k);
+    }
+    const auto at = [&](const zq_surface::Direction& d, int i) {
+        return std::lerp(d.start(), d.end(), places[i]);
+    };
+    for (int i = 0; i < kOrder; ++i)
+        for (int j = 0; j < kOrder; ++j) {
+            Point point;
+            if (zq_eval_srf_0(at(surface.u, i), at(surface.v, j), &surface, point.data()) != 0)
+                return nullptr;
+            heights(i, j) = dot(below(point) - point, m_up);
+        }
+    const Square inverse = basis.inverse(), found = inverse * heights * inverse.transpose();
+    const ZqOwned<zq_surface> move(zq_bld_srf_Bez(3, kDegree, kDegree, 0));
+    for (int i = 0; i < kOrder; ++i)
+        for (int j = 0; j < kOrder; ++j) std::copy_n((found(i, j) * m_up).data(), 3, move->cv(i, j));
+    zq_srf_chv_lnu(move.get(), surface.u.start(), surface.u.end());
+    zq_srf_chv_lnv(move.get(), surface.v.start(), surface.v.end());
+    return ZqOwned<zq_surface>(MS_sum(1, &surface, 1, move.get()));
+}
+
+}  // namespace curvenet

@@ -1,0 +1,55 @@
+// How a shape ran when a command came to it, for those that put places of one shape onto another: these stay where they are when one of the
+// two is turned round.
+#pragma once
+#include <array>
+#include <vector>
+
+#include "commands/new_parameters.h"
+
+struct Dag_node;
+
+struct FormerWays {
+    bool isUReversed = false, isVReversed = false, areSwapped = false;
+
+    void follow(const NewParameters& now);
+    /// Where that place is now. All are shares.
+    std::array<double, 2> now(double u, double v) const;
+    /// The surface, as it runs now, runs as it did.
+    void bringBack(zq_surface& surface) const;
+
+    bool operator==(const FormerWays&) const = default;
+    template <class Io>
+    void fields(Io& io) {
+        io("isUReversed", isUReversed);
+        io("isVReversed", isVReversed);
+        io("areSwapped", areSwapped);
+    }
+};
+
+/// Of several nodes; those that run on as they did have none.
+class FormerWaysOf {
+ public:
+    FormerWays of(const Dag_node* node) const;
+    void follow(Dag_node* node, const NewParameters& now);
+    /// What a command comes to, or leaves, starts anew.
+    void forget(const void* node);
+
+    bool operator==(const FormerWaysOf&) const = default;
+    template <class Io>
+    void fields(Io& io) {
+        io("all", m_all);
+    }
+
+ private:
+    struct Entry {
+        Dag_node* node = nullptr;
+        FormerWays ways;
+        bool operator==(const Entry&) const = default;
+        template <class Io>
+        void fields(Io& io) {
+            io("node", node);
+            io("ways", ways);
+        }
+    };
+    std::vector<Entry> m_all;
+};
