@@ -251,6 +251,17 @@ TEST(DrawnNetworks, HaveHoles) {
                }}});
 }
 
+/// A hole's way to a long side doesn't end in a corner far away.
+TEST(DrawnNetworks, HaveManyHoles) {
+    constexpr int kRows = 14;
+    check({"perforated plate", 100. * kRows * kRows, 1 + kRows * kRows,
+           [](Drawing& d) {
+               d.box(0, 0, 10 * kRows, 10 * kRows);
+               for (int i = 0; i < kRows * kRows; ++i) d.arc(5 + 10 * (i % kRows), 5 + 10 * (i / kRows), 3);
+           }},
+          Lies::Flat, 0);
+}
+
 /// Only what lies in the face's surface is a hole in it.
 TEST(DrawnNetworks, StayWholeBelowOtherFaces) {
     checkAll({{"lid", 200, 2,
