@@ -392,7 +392,7 @@ const EditedInputs kKinds[] = {
         "CurveTrim of several", sheetBelowWaves, 3, 3,
         [](CurveTrim& made, auto nodes) {
             made.curves = {nodes[1], nodes[2]}, made.cutters = {line({5, -10, 0}, {5, 130, 0})};
-            made.picks = {{0, 0.2}, {1, 0.8}};
+            made.curves[0].picks = {{0.2}}, made.curves[1].picks = {{0.8}};
             made.cutters.emplace_back(nodes[0]);
         },
         true, 1),

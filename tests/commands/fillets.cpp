@@ -365,7 +365,7 @@ TEST_F(Fillets, VaryRoundRings) {
     rounded->surfaces = {lid, pipe};
     rounded->addEdge(MoContact(DagNodeInstance(pipe), MO_CmdContact::AtV, DAG_get_zq_surface(pipe)->v.end()),
                      5);
-    rounded->radii[0] = law;
+    rounded->edges[0].radius = law;
     const Round& round = install(std::move(rounded));
     ASSERT_EQ(round.fillets.size(), 1u);
     expectCalm(round.fillets[0]);

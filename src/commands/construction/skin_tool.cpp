@@ -4,7 +4,6 @@
 #include <cmath>
 #include <numeric>
 
-#include "application/tolerances.h"
 #include "commands/registry.h"
 #include "geometry/joint_neighbours.h"
 #include "nurbs/build.h"
@@ -129,7 +128,7 @@ void SkinTool::meetEnds(zq_surface& made, const Joint (&ends)[2], const std::vec
     std::optional<std::array<double, 2>> room;
     if (curves.size() > 2) room = {shareOf(*curves[1], made), 1 - shareOf(*curves.end()[-2], made)};
     JointDeviation wanted = tolerances.joint();
-    wanted.gap = get_max_continuity_gap();
+    wanted.gap = tolerances.apart;
     const JointAlignment joined = MO_join_sweep(
         made, tasks, wanted, std::max({tolerances.mostSpans, made.u.spans, made.v.spans}), room);
     gap = joined.left.gap, angle = joined.left.angle, curvature = joined.left.curvature;
