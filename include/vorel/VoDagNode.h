@@ -84,8 +84,8 @@ class VOREL_API VoDagNode : public VoObject,
     VoStatusCode removeJoint();
     /// The first constraint that moves the node; null when none does.
     VoConstraint* firstConstraint() const;
-    /// What clusters that no longer hold the node have done to it: a new list of matrices, for the caller to delete. Null
-    /// when there was none.
+    /// Where the node stood when clusters came to its vertices: a new list of VoClusterPreTMItem, for the caller to delete.
+    /// Null when none has come.
     VoList* clusterPreTransformationMatrices() const;
 
     // ---- The layer

@@ -154,14 +154,16 @@ void AN_Player::forget(const Aa_Channel* channel) {
     if (found != m_places.end()) *found->second = nullptr;
 }
 
-/// Fields that have their value already aren't written: what follows from a change costs more than to look.
+/// Fields that have their value already aren't written: what follows from a change costs more than to look. What has left the
+/// scene since the player began only waits.
 void AN_Player::write(const Whole& whole) {
     m_values.clear();
     m_written.clear();
     for (size_t i = 0; i < whole.channels.size(); ++i) {
         Aa_Channel* const channel = whole.channels[i];
         double current;
-        if (!channel || !Aa_channel_evaluate(channel) || !AI_read(channel->item, channel->field->id, current))
+        if (!channel || AI_is_resting(channel->item) || !Aa_channel_evaluate(channel) ||
+            !AI_read(channel->item, channel->field->id, current))
             continue;
         channel->baseValue = current;
         if (current == channel->value) continue;

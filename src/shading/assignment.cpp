@@ -70,8 +70,17 @@ void editLooks(const char* label, Dag_node* top, Edit edit) {
 }
 
 /// Nobody puts on what is being deleted.
+bool isStaying(const auto* look) {
+    return look && !(look->entry && look->entry->isGoing);
+}
 bool canBeWorn(const AR_ShaderInfo* shader) {
-    return shader && !(shader->entry && shader->entry->isGoing);
+    return isStaying(shader);
+}
+bool canBeWorn(const AR_LayeredShaderInfo* layered) {
+    return isStaying(layered) && !layered->members.empty();
+}
+bool canBeWorn(const AR_SwitchShaderInfo* switched) {
+    return isStaying(switched) && isStaying(Ir_switchshader_get_active_shader(switched));
 }
 
 /// Polygons with a shader of their own have none any more.
@@ -127,12 +136,12 @@ void Ir_assign_shader_to_node(Dag_node* node, AR_ShaderInfo* shader) {
 }
 
 void Ir_assign_layered_shader(Dag_node* node, AR_LayeredShaderInfo* layered) {
-    if (!layered || layered->members.empty()) return;
+    if (!canBeWorn(layered)) return;
     editLooks("Ir_assign_layered_shader", node, [&](AR_ObjectInfo& object) { return wear(object, layered); });
 }
 
 void Ir_assign_switch_shader(Dag_node* node, AR_SwitchShaderInfo* switched) {
-    if (!canBeWorn(Ir_switchshader_get_active_shader(switched))) return;
+    if (!canBeWorn(switched)) return;
     editLooks("Ir_assign_switch_shader", node, [&](AR_ObjectInfo& object) { return wear(object, switched); });
 }
 
@@ -252,7 +261,7 @@ void Ir_assign_shader(AR_ShaderInfo* shader) {
 }
 
 void Ir_assign_layeredshader(AR_LayeredShaderInfo* layered) {
-    if (!layered || layered->members.empty()) return;
+    if (!canBeWorn(layered)) return;
     const auto polygons = pickedPolygons();
     for (const auto& [node, numbers] : polygons)
         Ir_assign_polygon_shader(node, numbers, layered->members.front().shader());
@@ -266,7 +275,7 @@ void Ir_assign_switchshader(AR_SwitchShaderInfo* switched) {
     for (const auto& [node, numbers] : pickedPolygons())
         Ir_assign_polygon_shader(node, numbers, Ir_switchshader_get_active_shader(switched));
     for (Dag_node* node : PK_active_whole_nodes()) Ir_assign_switch_shader(node, switched);
-    if (canBeWorn(Ir_switchshader_get_active_shader(switched))) wearOnReferences(switched);
+    if (canBeWorn(switched)) wearOnReferences(switched);
 }
 
 void Ir_layer_shader_on_picked(AR_ShaderInfo* shader) {
@@ -346,16 +355,21 @@ void Ir_detach_shader(AR_ShaderInfo* shader) {
     announce(changed);
 }
 
-void Ir_detach_layered_shader(AR_LayeredShaderInfo* layered) {
-    const auto throughIt = [&](const AR_ShaderSlot& slot) { return slot.layered == layered; };
-    for (const AR_ShaderSlot& member : layered->members)
-        announce(editWearers(member.shader(), throughIt, [](AR_ShaderSlot* slot) { leave(slot, nullptr); }));
+/// Whoever hears of it may change the members: all objects are seen to first.
+static void detachMembers(const AR_ShaderMembers& members, const auto& isThroughIt) {
+    Changed changed;
+    for (const AR_ShaderSlot& member : members)
+        editWearers(member.shader(), isThroughIt, [&](AR_ShaderSlot* slot) {
+            changed.add(*slot->object);
+            leave(slot, nullptr);
+        });
+    announce(changed);
 }
-
+void Ir_detach_layered_shader(AR_LayeredShaderInfo* layered) {
+    detachMembers(layered->members, [=](const AR_ShaderSlot& slot) { return slot.layered == layered; });
+}
 void Ir_detach_switch_shader(AR_SwitchShaderInfo* switched) {
-    const auto throughIt = [&](const AR_ShaderSlot& slot) { return slot.switched == switched; };
-    for (const AR_ShaderSlot& member : switched->members)
-        announce(editWearers(member.shader(), throughIt, [](AR_ShaderSlot* slot) { leave(slot, nullptr); }));
+    detachMembers(switched->members, [=](const AR_ShaderSlot& slot) { return slot.switched == switched; });
 }
 
 void Ir_follow_switch_shader(AR_SwitchShaderInfo* switched, AR_ShaderInfo* before) {

@@ -3,6 +3,14 @@
 #include <algorithm>
 #include <iterator>
 
+#include "shading/shader_entries.h"
+#include "shading/shaders.h"
+
+/// Its deletion has taken it out of all that had it, and it doesn't come back.
+static bool isGoing(const AR_ShaderInfo* shader) {
+    return shader->entry && shader->entry->isGoing;
+}
+
 AR_ShaderMembers::Slots::const_iterator AR_ShaderMembers::find(const AR_ShaderInfo* shader) const {
     const auto found = m_places.find(shader);
     return found == m_places.end() ? m_slots.end() : Slots::const_iterator(found->second.slot);
@@ -15,7 +23,7 @@ AR_ShaderInfo* AR_ShaderMembers::before(const AR_ShaderInfo* shader) const {
 
 bool AR_ShaderMembers::insert(Slots::const_iterator place, AR_ShaderInfo* shader,
                               AR_LayeredShaderInfo* layered, AR_SwitchShaderInfo* switched) {
-    if (!shader || contains(shader)) return false;
+    if (!shader || contains(shader) || isGoing(shader)) return false;
     m_isInOrder = m_isInOrder && place == m_slots.end();
     m_places.emplace(shader,
                      Place{m_slots.emplace(place, nullptr, shader, layered, switched), ++m_lastPosition});

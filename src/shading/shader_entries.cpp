@@ -114,6 +114,13 @@ void leaveOthers(IR_ShaderEntry* entry) {
     if (entry == pickedShader) pickedShader = nullptr;
 }
 
+/// Whose modification is announced next. Whoever hears of the one before may delete it.
+struct Announced {
+    IR_ShaderEntry* entry;
+    Announced* outer;
+};
+Announced* announced = nullptr;
+
 /// Frees the entry and its members; the record is unfiled then. Whoever holds on to one of them hears of it first. False where a
 /// program that heard of it deleted the whole stage: the record goes with that.
 bool removeEntry(IR_ShaderEntry* entry) {
@@ -134,6 +141,8 @@ bool removeEntry(IR_ShaderEntry* entry) {
     free_hanger_list(entry->hangers);
     qxHearthBase::undoForget(entry->record);
     qxHearthBase::undoForget(entry);
+    for (Announced* each = announced; each; each = each->outer)
+        if (each->entry == entry) each->entry = nullptr;
     delete entry;
     return true;
 }
@@ -517,5 +526,11 @@ void Ir_unfile_light(AR_LightInfo* light) {
 }
 
 void Ir_announce_entry_modified(IR_ShaderEntry* entry, int field) {
-    for (; entry; entry = entry->parent) kindOf(entry).modified(entry, field);
+    Announced next{entry, announced};
+    announced = &next;
+    while (next.entry) {
+        entry = std::exchange(next.entry, next.entry->parent);
+        kindOf(entry).modified(entry, field);
+    }
+    announced = next.outer;
 }

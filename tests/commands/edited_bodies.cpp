@@ -6,6 +6,7 @@
 #include "bodies/subdiv.h"
 #include "clouds/clouds.h"
 #include "commands/deform/deform.h"
+#include "commands/editors/analyses.h"
 #include "commands/meshes/cloud_commands.h"
 #include "commands/meshes/cut_mesh.h"
 #include "commands/meshes/find_sharp_edge.h"
@@ -24,6 +25,10 @@ namespace {
 
 Dag_node* putMesh(qxGeom::CompactMesh mesh) {
     return put(DAG_new_mesh(MO_meshCreate(std::move(mesh))));
+}
+
+Dag_node* balls(int number) {
+    return putMesh(ballMesh(6, 5 + 0.2 * number, {3. * number, 0.2 * number * number, 0.1 * number}));
 }
 
 // ---- An edge along x, rounded with 5
@@ -152,6 +157,25 @@ const EditedInputs kKinds[] = {
                             made.mesh = nodes[0], made.guide = line({5, -1.5, -1.5}, {95, -1.5, -1.5});
                             made.radius.clear(), made.radius.add(0, 7);
                         }),
+    kind<DeviationMap>(
+        "DeviationMap", balls, 3, 3,
+        [](DeviationMap& made, auto nodes) {
+            made.tested = DagNodeInstance(nodes[0]);
+            for (Dag_node* node : nodes.subspan(1)) made.references.emplace_back(DagNodeInstance(node));
+        },
+        true, 1)
+        .inWorld(),
+    kind<DeviationMap>("DeviationMap of others", balls, 1, 1,
+                       [](DeviationMap& made, auto nodes) {
+                           made.tested = DagNodeInstance(nodes[0]);
+                           made.references = {DagNodeInstance(putMesh(ballMesh(6, 9)))};
+                       })
+        .inWorld(),
+    kind<ContactAnalysis>("ContactAnalysis", balls, 3, 3,
+                          [](ContactAnalysis& made, auto nodes) {
+                              for (Dag_node* node : nodes) made.nodes.emplace_back(DagNodeInstance(node));
+                          })
+        .inWorld(),
     kind<CloudCurve>("CloudCurve", wave, 1, 1,
                      [](CloudCurve& made, auto nodes) {
                          made.cloud = cloudOf(271, [](float x, float) { return 0.02F * x * x - 4; });
@@ -221,7 +245,8 @@ const EditedInputs kKinds[] = {
         [](Deform& made, EditedInputs::Nodes nodes) {
             made.onto = {DagNodeInstance(nodes[1])}, made.placement.up = 1;
         })
-        .movedFrom(1),
+        .movedFrom(1)
+        .onTheSameSide(),
     rig("Deform from ground to ground", DeformRig::Snap, targetAboveGrounds, 3,
         [](Deform& made, EditedInputs::Nodes nodes) {
             made.snapFrom = DagNodeInstance(nodes[1]), made.onto = {DagNodeInstance(nodes[2])};

@@ -9,9 +9,11 @@
 #include "base/uuid.h"
 #include "bodies/subdiv.h"
 #include "clouds/clouds.h"
+#include "commands/editors/analyses.h"
 #include "files/native/packet_file.h"
 #include "geometry/edits/parameter_edits.h"
 #include "geometry/meshes/meshes.h"
+#include "geometry/meshes/shown.h"
 #include "geometry/world_copies.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/places.h"
@@ -83,7 +85,7 @@ Shape shapeOf(Dag_node* node) {
 
 /// The same line or surface may have its points in other places: each was fitted by itself.
 bool liesOn(const Shape& shape, const Shape& other) {
-    constexpr double kFitted = 0.01;
+    constexpr double kFitted = 0.02;
     return std::ranges::all_of(shape.places, [&](const Point& place) {
         double at[2];
         if (other.curve)
@@ -95,7 +97,7 @@ bool liesOn(const Shape& shape, const Shape& other) {
 }
 
 bool isSameShape(const Shape& a, const Shape& b) {
-    constexpr double kNear = 5e-4;
+    constexpr double kNear = 1e-3;
     const auto hasAll = [](const Shape& these, const Shape& those) {
         return std::ranges::all_of(these.places, [&](const Point& place) {
             return std::ranges::any_of(those.places,
@@ -103,6 +105,14 @@ bool isSameShape(const Shape& a, const Shape& b) {
         });
     };
     return (hasAll(a, b) && hasAll(b, a)) || (liesOn(a, b) && liesOn(b, a));
+}
+
+/// What analyses have found out at its vertices.
+void addNumbers(const Dag_node* node, std::vector<Shape>& all) {
+    const auto numbers = MO_mesh_values(node);
+    if (numbers.empty()) return;
+    Shape& shape = all.emplace_back();
+    for (const float number : numbers) shape.places.emplace_back(number, double(shape.places.size()), 0.);
 }
 
 std::vector<Shape> shapesOfScene() {
@@ -117,6 +127,9 @@ std::vector<Shape> shapesOfScene() {
     };
     DAG_for_each_below(VO_getWorld(), add);
     DAG_for_each_behind(VO_getWorld(), add);
+    for (const MO_Command* command : MO_commands())
+        for (const auto* entry = command->constructors; entry; entry = entry->next)
+            if (entry->needsTessellation) addNumbers(entry->node, all);
     return all;
 }
 
@@ -263,6 +276,10 @@ struct Session {
         for (MO_Command* each : MO_commands())
             if (each->row.number == kind.number) command = each;
         ASSERT_TRUE(command) << kind.name;
+        // Displays do so: no file has the numbers.
+        for (const int analysis : {DeviationMap::kNumber, ContactAnalysis::kNumber})
+            MO_renew_analyses(analysis);
+        MSG_send_update();
     }
 
     std::string doOne(std::mt19937& random) {

@@ -15,14 +15,11 @@ struct WithoutLine {
 constexpr const char *kOwnTrims =
                          "its inputs are the curves that a surface is trimmed along: trims_at_random.cpp",
                      *kOfTool = "a run makes nothing: its tool does",
-                     *kNumbers = "displays ask anew for its numbers: analyses.cpp",
                      *kGraph = "a program of its own makes the results: tests/bridge";
 
 constexpr WithoutLine kWithoutLine[] = {
     {26, "it is the program's: tests/api"},
     {36, kOwnTrims},
-    {48, kNumbers},
-    {56, kNumbers},
     {73, kOfTool},
     {84, kGraph},
     {87, "it answers edits of cages alone: subdivision.cpp"},

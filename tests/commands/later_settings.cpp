@@ -69,7 +69,7 @@ std::vector<std::vector<double>> madeAndMoved(const EditedInputs& kind,
     EXPECT_TRUE(MO_cmd_install(command));
     EXPECT_EQ(MO_cmd_execute(command), 0);
     meanwhile();
-    if (kind.isMoved) {
+    if (kind.firstMoved < kind.count) {
         DagTransform transform = DAG_transform_get(nodes.back());
         transform.translation[0] += 0.25;
         DAG_transform_set(nodes.back(), transform);

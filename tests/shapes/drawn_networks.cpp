@@ -125,7 +125,9 @@ void check(const Case& its, Lies how, unsigned order) {
     EXPECT_EQ(open, 0);
     for (const NetworkEdge& edge : edges) {
         EXPECT_LT(edge.left.gap, 1e-3);
-        if (edge.isJoint && !edge.isCrease) EXPECT_LT(edge.left.angle, 5e-3);
+        if (edge.isJoint && !edge.isCrease) {
+            EXPECT_LT(edge.left.angle, 5e-3);
+        }
     }
     // What an outline alone tells of a surface that isn't flat leaves it some room.
     EXPECT_NEAR(sum, its.area, (how >= Lies::OnCylinder ? 5e-3 : 1e-3) * its.area);
@@ -249,6 +251,17 @@ TEST(DrawnNetworks, HaveHoles) {
                        d.path({{0, 4. * x, 0}, {0, 10. * x, 0}});
                    }
                }}});
+}
+
+/// A hole's way to a long side doesn't end in a corner far away.
+TEST(DrawnNetworks, HaveManyHoles) {
+    constexpr int kRows = 14;
+    check({"perforated plate", 100. * kRows * kRows, 1 + kRows * kRows,
+           [](Drawing& d) {
+               d.box(0, 0, 10 * kRows, 10 * kRows);
+               for (int i = 0; i < kRows * kRows; ++i) d.arc(5 + 10 * (i % kRows), 5 + 10 * (i / kRows), 3);
+           }},
+          Lies::Flat, 0);
 }
 
 /// Only what lies in the face's surface is a hole in it.

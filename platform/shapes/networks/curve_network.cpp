@@ -161,7 +161,7 @@ std::vector<std::vector<int>> curvesRound(Graph& graph, std::span<const int> num
 
 /// Divides the faces until each part has four sides. Round several holes not every way to do that leaves room for all.
 void divideFaces(Graph& graph) {
-    constexpr std::ptrdiff_t kFewAttempts = 3, kMostAttempts = 8, kMuch = 800;
+    constexpr std::ptrdiff_t kFewAttempts = 3, kMostAttempts = 8, kMuch = 2400;
     const auto holes = std::ranges::count_if(graph.faces, [](const Face& face) { return face.holeIn >= 0; });
     if (holes == 0) return cutFaces(graph), addMiddles(graph);
     const Graph whole = std::move(graph);

@@ -38,6 +38,12 @@ Point pointAt(const Graph& graph, const Side& side, double share) {
     return Point(derivativesAt(*graph.edges[part.edge].curve, part.parameterAt(share))[0]);
 }
 
+double lengthOf(const Graph& graph, const Side& side) {
+    double length = 0;
+    for (const Part& part : side.parts) length += (part.to - part.from) * graph.edges[part.edge].length;
+    return length;
+}
+
 /// After each side: the normal, on the side from which the face goes round to the left, and how far the corner turns inwards, and the
 /// side before it.
 struct Corner {
@@ -88,7 +94,7 @@ std::vector<Corner> cornersOf(const Graph& graph, const Face& face) {
 /// From the sharpest corner that turns outwards, one of its sides goes straight on until it meets another one. Without such a corner, a
 /// line leaves the middle of the side that bulges most into the face.
 std::optional<Cut> cutAt(const Graph& graph, const Face& face) {
-    constexpr double kCorner = 0.08, kInLine = 0.1;
+    constexpr double kCorner = 0.08, kBeside = 0.5, kInLine = 0.1;
     const std::vector<Corner> corners = cornersOf(graph, face);
     const auto sharpest = std::ranges::min_element(corners, {}, &Corner::turn);
     const int count = static_cast<int>(face.sides.size()),
@@ -113,7 +119,8 @@ std::optional<Cut> cutAt(const Graph& graph, const Face& face) {
         const Vector left = cross(normal, way);
         const auto meet = [&](int side, double share, double far) {
             if (!(far > 0 && far < nearest)) return;
-            share = share < kCorner ? 0 : share > 1 - kCorner ? 1 : share;
+            const double near = std::min(kCorner, kBeside * far / lengthOf(graph, face.sides[side]));
+            share = share < near ? 0 : share > 1 - near ? 1 : share;
             nearest = far, best = Cut{from, {side, share}, way};
         };
         for (int side = 0; side < count; ++side) {

@@ -97,7 +97,11 @@ class OpenFace {
         std::vector<Flat> all;
         const auto add = [&](const Flat& from, const Flat& to) {
             const double x = to[0] - from[0], y = to[1] - from[1], length = std::hypot(x, y);
-            if (length > 0) all.push_back({x / length, y / length});
+            constexpr double kSame = 1e-6;  // forwards or backwards
+            const auto isSame = [&](const Flat& way) {
+                return std::abs(way[0] * y - way[1] * x) < kSame * length;
+            };
+            if (length > 0 && std::ranges::none_of(all, isSame)) all.push_back({x / length, y / length});
         };
         const Outline& outer = m_outlines[0];
         Flat middle{};
@@ -142,7 +146,7 @@ class OpenFace {
 
     /// What a straight way meets first.
     std::optional<std::pair<int, double>> firstMet(const Flat& from, const Flat& way) const {
-        constexpr double kCorner = 0.08;
+        constexpr double kCorner = 0.08, kBeside = 0.5;
         std::optional<std::pair<int, double>> met;
         double nearest = HUGE_VAL;
         const double least = 1e-6 * std::sqrt(m_plan.area());
@@ -165,8 +169,10 @@ class OpenFace {
                 constexpr double kGrazes = 0.35;
                 const double length = std::hypot(b[0] - a[0], b[1] - a[1]);
                 const bool isGrazed = o > 0 && std::abs(right - left) < kGrazes * length;
-                met = {o, isGrazed ? farthest(o, {-way[0], -way[1]})
-                                   : settled(o, (i + share) / kSteps, kCorner)};
+                // On a long side, as that of a plate with many holes, a corner may be far away all the same.
+                const double near = std::min(kCorner, kBeside * far / (kSteps * length));
+                met = {o,
+                       isGrazed ? farthest(o, {-way[0], -way[1]}) : settled(o, (i + share) / kSteps, near)};
             }
         }
         return met;

@@ -82,9 +82,11 @@ class PolygonMap {
             }
         }
         const int count = static_cast<int>(m_powers.size());
-        constexpr int kPasses = 3;  // curvature is quadratic in the derivative across
+        const int passes =
+            m_face.sheet ? 1
+                         : 3;  // a sheet tells how it bends. Curvature is quadratic in the derivative across
         constexpr double kPlaces = 10, kNormals = 3, kCalm = 0.1;
-        for (int pass = 0; pass < kPasses; ++pass) {
+        for (int pass = 0; pass < passes; ++pass) {
             Eigen::MatrixXd equations = Eigen::MatrixXd::Zero(3 * count, 3 * count);
             for (int m = 0; m < count; ++m) {
                 const int degree = m_powers[m][0] + m_powers[m][1];

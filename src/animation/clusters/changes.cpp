@@ -121,9 +121,12 @@ void hang(Cl_Cluster_node* member) {
     member->nextOfItem = static_cast<Cl_Cluster_node*>(hanger->data);
     hanger->data = member;
     list(listOf(member), member);
+    if (member->hadFrame) DF_link_frames({member->kind, member->item}, {ITEM_NODE, member->cluster->node});
 }
 
 void unhang(Cl_Cluster_node* member) {
+    member->hadFrame =
+        DF_unlink_frames({member->kind, member->item}, {ITEM_NODE, member->cluster->node});
     unlist(listOf(member), member);
     Hanger* hanger = membershipsOf(member->kind, member->item);
     auto* first = static_cast<Cl_Cluster_node*>(hanger->data);
@@ -139,7 +142,6 @@ void unhang(Cl_Cluster_node* member) {
 void freeMember(Cl_Cluster_node* member) {
     api_notify_cluster_member_deleted(member);
     AI_item_gone({ITEM_CLUSTER_PERCENTAGE, member});
-    DF_unlink_frames({member->kind, member->item}, {ITEM_NODE, member->cluster->node});
     qxHearthBase::undoForget(member);
     qx::freeRecord(member);
 }
@@ -270,8 +272,8 @@ Cl_Cluster_node* CL_insert_member(Cl_Cluster* cluster, int kind, void* item) {
 }
 
 void CL_release_memberships(Hanger* hanger) {
-    for (auto* member = static_cast<Cl_Cluster_node*>(hanger->data); member;) {
-        cl::unlist(cl::listOf(member), member);
-        cl::freeMember(std::exchange(member, member->nextOfItem));
-    }
+    auto* const first = static_cast<Cl_Cluster_node*>(hanger->data);
+    // All of them first: old steps can go with a member, and clusters with those.
+    for (auto* member = first; member; member = member->nextOfItem) cl::unlist(cl::listOf(member), member);
+    for (auto* member = first; member;) cl::freeMember(std::exchange(member, member->nextOfItem));
 }

@@ -128,12 +128,11 @@ void leaveForGood(Cl_Cluster* cluster) {
 void freeCluster(Dag_node*, void* contents) {
     auto* cluster = static_cast<Cl_Cluster*>(contents);
     leaveForGood(cluster);
-    for (Cl_Cluster_node* first : {cluster->members, cluster->resting})
-        while (Cl_Cluster_node* member = first) {
-            first = member->next;
-            cl::unhang(member);
-            cl::freeMember(member);
-        }
+    // Old steps can go with a member, and other members with those.
+    while (Cl_Cluster_node* member = cluster->members ? cluster->members : cluster->resting) {
+        cl::unhang(member);
+        cl::freeMember(member);
+    }
     CL_forget_cluster(cluster);
     DF_forget_cluster(cluster);
     qxHearthBase::undoForget(cluster);

@@ -28,6 +28,7 @@ struct Cl_Cluster_node {
     Cl_Cluster_node *next = nullptr, *prev = nullptr;  ///< in the cluster, the newest first
     Cl_Cluster_node* nextOfItem = nullptr;             ///< the same item in another cluster
     bool isResting = false;  ///< its item is out of the scene, and an undo can bring it back
+    bool hadFrame = false;   ///< when it left the cluster its item was linked with the cluster's node
 };
 
 struct Cl_Cluster {

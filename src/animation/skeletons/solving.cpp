@@ -475,6 +475,7 @@ void IK_handle_set_rotation_order(IK_handle* handle, int order) {
     if (!handle || handle->kind != IK_SINGLE) return;
     if (order < 0 || order > 2) order = 0;
     if (order == handle->rotateOrder) return;
+    const qxHearthBase::RecordsStay stay;  // who hears of the first change may delete the handle
     const qxLinear::Normal vector(IK_plane_vector({rotationOf(handle->node), handle->rotateOrder}));
     Vector rest = IK_angles_from_direction(vector, order);
     rest[order] = handle->restRotation[handle->rotateOrder];
@@ -482,16 +483,18 @@ void IK_handle_set_rotation_order(IK_handle* handle, int order) {
     std::copy_n(rest.data(), 3, degrees);
     change(handle, &IK_handle::restRotation, degrees);
     change(handle, &IK_handle::rotateOrder, order);
+    if (DAG_is_deleted(handle->node)) return;
     if (freeOf(*handle).rotation && fitTwist(*handle)) MSG_send_dag_modified(handle->node);
 }
 
 void IK_handle_set_disabled(IK_handle* handle, bool isDisabled) {
     if (!handle) return;
+    const qxHearthBase::RecordsStay stay;  // who hears of the first change may delete the handle
     IK_handle* other = IK_spline_sibling(handle);
     const bool isStart = IK_is_one_joint(handle);
     if (other && isDisabled != isStart) change(other, &IK_handle::isDisabled, isDisabled);
     change(handle, &IK_handle::isDisabled, isDisabled);
-    if (!isDisabled) IK_handle_place(handle);
+    if (!isDisabled && !DAG_is_deleted(handle->node)) IK_handle_place(handle);
 }
 
 // ---- The node

@@ -61,11 +61,13 @@ VoStatusCode VoChannel::create(VoAnimatable* object, int field, VoAction* action
     const AI_Item item = itemOf(object);
     if (!item) return kInvalidWrapper;
     if (!canDrive(item, field) || !canFollowAction(item)) return fail(7000);
-    Aa_Channel* channel = Aa_channel_create(item, field);
+    Aa_Channel* channel = Aa_channel_create({}, 0);
     if (!channel) return fail(7001);
-    if (Aa_channel_link(channel, curve, component) != AA_Status::Ok) {
-        Aa_channel_delete(channel);
-        return fail(7002);
+    // First: a channel that makes way may be the last that uses the action.
+    const bool isLinked = Aa_channel_link(channel, curve, component) == AA_Status::Ok;
+    if (!isLinked || Aa_channel_reattach(channel, item, field) != AA_Status::Ok) {
+        Aa_channel_delete(channel, false);
+        return fail(isLinked ? 7001 : 7002);
     }
     setData(channel);
     return kSuccess;
@@ -179,6 +181,7 @@ VoObject* VoChannel::animatedItem() const {
 double VoChannel::eval(double time) const {
     auto* channel = recordOf<Aa_Channel>(this);
     if (!channel || !channel->item) return 0;
+    if (AI_is_resting(channel->item)) return sample();
     {
         const AN_FrameKeeper frame;
         AN_set_current_frame(static_cast<float>(time));

@@ -149,6 +149,7 @@ VoStatusCode VoPerspectiveCamera::setAngleOfView(double degrees) {
     constexpr double kLeast = 2, kMost = 179;
     const double tolerance = get_machine_tolerance();
     if (!(degrees > kLeast - tolerance && degrees < kMost + tolerance)) return kInvalidArgument;
+    const qxHearthBase::RecordsStay stay;
     CAM_set_angle_of_view(camera(), std::clamp(degrees, kLeast, kMost));
     return kSuccess;
 }
@@ -158,6 +159,7 @@ double VoPerspectiveCamera::focalLength() const {
 VoStatusCode VoPerspectiveCamera::setFocalLength(double millimetres) {
     if (!camera()) return kInvalidWrapper;
     if (!(millimetres > 0) || !std::isfinite(millimetres)) return kInvalidArgument;
+    const qxHearthBase::RecordsStay stay;
     CAM_set_focal_length(camera(), millimetres);
     return kSuccess;
 }
@@ -225,11 +227,13 @@ VoStatusCode VoPerspectiveCamera::depthOfField(bool& on, double& fStop, double& 
 VoStatusCode VoPerspectiveCamera::setDepthOfField(bool on, double fStop, double focusDistance) {
     if (!camera()) return kInvalidWrapper;
     if (!std::isfinite(fStop + focusDistance)) return kInvalidArgument;
-    change(camera(), &AR_camera_info::depthOfField, on);
-    CAM_set_fstop(camera(), fStop);
-    const float before = camera()->focusDistance;
-    CAM_set_focus_distance(camera(), focusDistance);
-    if (camera()->focusDistance != before) change(camera(), &AR_camera_info::autoFocus, 0);
+    const qxHearthBase::RecordsStay stay;  // who hears of the first change may delete the camera
+    AR_camera_info* changed = camera();
+    change(changed, &AR_camera_info::depthOfField, on);
+    CAM_set_fstop(changed, fStop);
+    const float before = changed->focusDistance;
+    CAM_set_focus_distance(changed, focusDistance);
+    if (changed->focusDistance != before) change(changed, &AR_camera_info::autoFocus, 0);
     return kSuccess;
 }
 VoStatusCode VoPerspectiveCamera::autoFocus(bool& on) const {

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <set>
 
+#include "application/undo.h"
 #include "base/linear/matrix.h"
 #include "commands/commands.h"
 #include "commands/registry.h"
@@ -48,6 +49,23 @@ std::optional<CompactMesh> meshAround(const qxDMD::RefObject& object, const qxLi
     return mesh;
 }
 
+/// No step has the numbers: where an undo or redo passes a run, all is measured anew.
+class PassedRun final : public qxHearthBase::ModelCommand<PassedRun> {
+ public:
+    PassedRun(qxUndo::Group* group, MO_Command& command) : ModelCommand(group), m_command(command.handle()) {}
+    bool apply() override { return !hasBeenDone() || undo(); }
+    bool undo() override {
+        if (*m_command) (*m_command)->mistrustInputs();
+        return true;
+    }
+
+ private:
+    const std::shared_ptr<Dependent*> m_command;
+};
+void noteRun(MO_Command& command) {
+    if (qxHearthBase::undoGetGroup()) qxHearthBase::runCommand<PassedRun>(command);
+}
+
 }  // namespace
 
 template class CommandOf<DeviationMap>;
@@ -64,6 +82,7 @@ void AnalysisOf<Kind>::declare() {
 }
 
 int DeviationMap::run() {
+    noteRun(*command());
     MO_measure_at_vertices(tested->node());
     const qxLinear::Vector middle = middleOf(tested);
     const std::optional<CompactMesh> mesh = meshAround(tested, middle);
@@ -93,6 +112,7 @@ std::optional<double> DeviationMap::largest() const {
 }
 
 int ContactAnalysis::run() {
+    noteRun(*command());
     const qxLinear::Vector middle = middleOf(nodes[0]);
     CompactMesh all;
     std::vector<size_t> counts;

@@ -17,6 +17,7 @@
 #include "scene/viewing/aim.h"
 #include "scene/viewing/cameras.h"
 #include "scene/viewing/lens.h"
+#include "system/nesting.h"
 #include "universe/asks.h"
 #include "universe/universe.h"
 #include "universe/windows.h"
@@ -114,10 +115,14 @@ VO_Window* WIN_create(Winlayer* layer, int32_t kind, int x, int y, int width, in
     // Windows can be those of another scene than the current one: the camera belongs to theirs
     VO_Universe* const current = VO_getUniverse();
     if (VO_getWindowUniverse()) VO_setUniverse(VO_getWindowUniverse());
-    window->camera = newCamera(kind);
+    {
+        const nesting::Postponed messages;
+        window->camera = newCamera(kind);
+    }
     VO_returnToUniverse(current);
+    if (!layerOf(window)) return nullptr;  // a handler deleted it
     MSG_send_window_created(window);
-    return window;
+    return layerOf(window) ? window : nullptr;
 }
 
 void WIN_delete(VO_Window* window) {

@@ -420,6 +420,48 @@ TEST_F(Animation, ThingsRunAlongCurves) {
     EXPECT_EQ(VoStatusHandler::statusErrorNumber(), 36001);
 }
 
+TEST_F(Animation, AnActionStaysWhenItsLastChannelMakesWayForAnother) {
+    const double from[] = {0, 0, 0}, to[] = {10, 20, 0};
+    VoCurve line;
+    VoCurveNode track;
+    ASSERT_EQ(line.createLine(from, to), kSuccess);
+    ASSERT_EQ(track.create(&line), kSuccess);
+    VoMotionAction path;
+    ASSERT_EQ(path.create(&track), kSuccess);
+    const Group train = make("train");
+    ASSERT_EQ(VoChannel().create(train.get(), 0, &path), kSuccess);
+    {
+        const VoUndoStep step("no track");
+        ASSERT_EQ(track.deleteObject(), kSuccess);
+    }
+    EXPECT_EQ(VoChannel().create(train.get(), 0, &path, kTripleY), kSuccess);
+    VoUndo::undo();
+    VoPlayFrame().viewFrame(50, true);
+    EXPECT_NEAR(train->sampleChannel(0), 10, 1e-3);
+}
+
+/// A step that moved them would reach them when it is undone, long after they are freed.
+TEST_F(Animation, NothingMovesWhatIsOutOfTheScene) {
+    VoParamAction action;
+    ASSERT_EQ(action.addKeyframe(0, 5), kSuccess);
+    ASSERT_EQ(action.addKeyframe(9, 6), kSuccess);
+    VoChannel channel;
+    Group gone;
+    {
+        const VoUndoStep step("make");
+        gone = make("gone");
+        ASSERT_EQ(channel.create(gone.get(), 0, &action), kSuccess);
+    }
+    VoPlayFrame player;
+    ASSERT_TRUE(VoUndo::undo());
+    {
+        const VoUndoStep step("look");
+        player.viewFrame(0, true);
+        EXPECT_EQ(channel.eval(0), 0);
+    }
+    EXPECT_TRUE(VoUndo::canRedo()) << "nothing has changed";
+}
+
 TEST_F(Animation, ParametersAreSharedUntilAnObjectHasItsOwn) {
     const Group a = make("a"), b = make("b");
     const auto local = [](const Group& node) {

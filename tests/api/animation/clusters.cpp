@@ -83,6 +83,21 @@ TEST_F(ProgramClusters, FollowVerticesThatAreMovedOneByOne) {
     }
 }
 
+TEST_F(ProgramClusters, GoBeforeTheStepsThatFilledThem) {
+    VoCluster nose;
+    ASSERT_EQ(nose.create(), kSuccess);
+    {
+        const VoUndoStep step("fill");
+        ASSERT_EQ(node->addToCluster(&nose, 1), kSuccess);
+    }
+    ASSERT_TRUE(VoUndo::undo());
+    {
+        const VoUndoStep step("all of it");
+        VoUniverse::deleteAll();
+    }
+    EXPECT_FALSE(VoUndo::canUndo() || VoUndo::canRedo());
+}
+
 /// Whatever it is that takes them out of use: their own node, or a group that they are in.
 TEST_F(ProgramClusters, LetGoWhileTheyAreOutOfUse) {
     VoCluster nose;

@@ -233,6 +233,33 @@ TEST_F(Looks, HandlersMayDeleteWhatIsNew) {
     EXPECT_TRUE(VoIsValid(texture));
     delete texture;
     listen(kTextureDeletedMessage, deleteOwner, false);
+    listen(kShaderModifiedMessage, deleteOwner, true);
+    EXPECT_EQ(std::unique_ptr<VoTexture>(kept->firstTexture())->deleteObject(), kSuccess);
+    EXPECT_FALSE(VoIsValid(kept.get()));
+    listen(kShaderModifiedMessage, deleteOwner, false);
+
+    // Nobody takes up what is going.
+    static Sphere* sphere;
+    static VoLayeredShader* coats;
+    static VoSwitchShader* paint;
+    Sphere ball;
+    const auto a = made("a"), b = made("b");
+    const auto layered = made<VoLayeredShader>("coats");
+    const auto switched = made<VoSwitchShader>("paint");
+    sphere = &ball, coats = layered.get(), paint = switched.get();
+    const auto add = [](int, VoObject* shader) { EXPECT_FALSE(coats->addShader(shader->asShaderPtr())); };
+    listen(kShaderDeletedMessage, add, true);
+    EXPECT_EQ(b->deleteObject(), kSuccess);
+    listen(kShaderDeletedMessage, add, false);
+
+    switched->addShader(a.get());
+    ball.surface.assignSwitchShader(switched.get());
+    EXPECT_EQ(ball.worn(), "a");
+    const auto assign = [](int, VoObject*) { sphere->surface.assignSwitchShader(paint); };
+    listen(kDagShadersModifiedMessage, assign, true);
+    EXPECT_EQ(switched->deleteObject(), kSuccess);
+    listen(kDagShadersModifiedMessage, assign, false);
+    EXPECT_FALSE(std::unique_ptr<VoSwitchShader>(ball.surface.getSwitchShader()));
 }
 
 TEST_F(Looks, AShaderTravelsInAFileOfItsOwn) {
