@@ -202,8 +202,7 @@ const EditedInputs kKinds[] = {
         true, 1),
     kind<Intersect>(
         "Intersect of pipes", sheetThroughPipes, 2, 2,
-        [](Intersect& made, auto nodes) { made.first = nodes[0], made.target = nodes[1]; }, false,
-        1),  // the same lines, but with their points in other places
+        [](Intersect& made, auto nodes) { made.first = nodes[0], made.target = nodes[1]; }, true, 1),
     kind<CornerBlend>(
         "CornerBlend", roundedEdges, 4, 4,
         [](CornerBlend& made, auto nodes) {
@@ -425,8 +424,7 @@ const EditedInputs kKinds[] = {
                           }),
     kind<IntersectMeshSurface>(
         "IntersectMeshSurface", planeAmongBalls, 2, 2,
-        [](IntersectMeshSurface& made, auto nodes) { made.surface = nodes[0], made.mesh = nodes[1]; }, false,
-        1),  // the same lines, but with their points in other places
+        [](IntersectMeshSurface& made, auto nodes) { made.surface = nodes[0], made.mesh = nodes[1]; }, true, 1),
     kind<GrowCollar>("GrowCollar", scans, 1, 1,
                      [](GrowCollar& made, auto nodes) { made.mesh = nodes[0], made.length = 2; }),
     kind<SurfaceFromMesh>("SurfaceFromMesh", scans, 1, 1,
