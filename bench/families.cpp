@@ -115,7 +115,7 @@ void append(Round& round, double x) {
     round.addEdge(edge(floor, 0), 2);
 }
 void edit(Round& round, double by) {
-    for (MO_ValueLaw& law : round.radii) law.samples[0].value = 2 + by;
+    for (RoundedEdge& edge : round.edges) edge.radius.samples[0].value = 2 + by;
 }
 void append(FreeformBlend& blend, double x) {  // these join
     x *= 0.8;

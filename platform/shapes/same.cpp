@@ -17,6 +17,9 @@ bool MO_is_same_shape(const zq_spline& a, const zq_spline& b) {
     return a.dim == b.dim && a.rational == b.rational && a.type == b.type && runsAlike(a, b) &&
            a.cvs == b.cvs;
 }
+bool MO_is_same_line(const zq_spline& a, const zq_spline& b) {
+    return a.stride() == b.stride() && a.form == b.form && a.knots == b.knots && a.cvs == b.cvs;
+}
 bool MO_is_same_shape(const zq_surface& a, const zq_surface& b) {
     return a.dim == b.dim && a.rational == b.rational && runsAlike(a.u, b.u) && runsAlike(a.v, b.v) &&
            a.cvs == b.cvs;

@@ -8,5 +8,7 @@ struct CompactMesh;
 }
 
 bool MO_is_same_shape(const zq_spline& a, const zq_spline& b);
+/// Whatever they were built as.
+bool MO_is_same_line(const zq_spline& a, const zq_spline& b);
 bool MO_is_same_shape(const zq_surface& a, const zq_surface& b);
 bool MO_is_same_shape(const qxGeom::CompactMesh& a, const qxGeom::CompactMesh& b);

@@ -10,6 +10,7 @@
 #include "commands/deform/deform.h"
 #include "commands/editors/shape_editor.h"
 #include "commands/fillets/fillet.h"
+#include "commands/fillets/round.h"
 #include "commands/meshes/grow_collar.h"
 #include "commands/meshes/intersect_mesh.h"
 #include "commands/meshes/project_on_mesh.h"
@@ -266,6 +267,33 @@ void readFormerList(ioReadContext& io, ShapeEditor& e) {
     else if (node)
         keep(e.curves, node.value, {{}, curve[0], curve[1]});
     if (onSurface) keep(e.curvesOnSurfaces, onSurface.value, {{}, curve[0], curve[1]});
+}
+
+// Radii stood beside the edges, the last one for all those without, and extended edges were told by their numbers.
+
+template <class Kind>
+static void readRounds(ioReadContext& io, Kind& r) {
+    std::vector<Input<MoContact>> edges;
+    std::vector<MO_ValueLaw> radii;
+    std::vector<int32_t> extended;
+    io(r.surfaces, edges, radii, r.fillets, r.corners, r.group, r.contacts, r.trim, r.tolerance);
+    io.chunk();
+    io(extended);
+    io.chunk();
+    io(r.tolerances);
+    if (!radii.empty()) r.radius = radii.back();
+    for (size_t i = 0; i < edges.size(); ++i) {
+        RoundedEdge& its = r.edges.emplace_back();
+        its.edge = edges[i];
+        if (!radii.empty()) its.radius = radii[std::min(i, radii.size() - 1)];
+        its.isExtended = std::ranges::count(extended, int32_t(i)) > 0;
+    }
+}
+void readFormerList(ioReadContext& io, Round& round) {
+    readRounds(io, round);
+}
+void readFormerList(ioReadContext& io, Round90& round) {
+    readRounds(io, round);
 }
 
 // Copies stood in one list, place by place.

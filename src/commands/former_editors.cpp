@@ -1,4 +1,4 @@
-// Lists of fields as files had them once, of editors and of commands with chains of curves: see former.cpp.
+// Lists of fields as files had them once, of editors, trims and commands with chains of curves: see former.cpp.
 #include "commands/construction/profile.h"
 #include "commands/construction/scans.h"
 #include "commands/construction/skin_tool.h"
@@ -8,6 +8,8 @@
 #include "commands/editors/object_symmetric.h"
 #include "commands/editors/sheets.h"
 #include "commands/editors/symmetric_align.h"
+#include "commands/subdiv/reform.h"
+#include "commands/trim/curve_trim.h"
 #include "construction/blends/blend_curves.h"
 
 namespace {
@@ -284,4 +286,107 @@ void readSecondList(ioReadContext& io, FeatureModifier& m) {
     for (const FormerPieces& each : references) m.references.emplace_back(each.pieces);
     for (const FormerPieces& each : replacements) m.replacements.emplace_back(each.pieces);
     former.passTo(m);
+}
+
+// Picks and pieces stood beside the curves, which they named by their numbers. Cutters were counted by kinds.
+
+namespace {
+
+struct FormerPiece {
+    int32_t curve = 0;
+    CurvePiece piece;
+
+    template <class Io>
+    void fields(Io& io) {
+        io("curve", curve);
+        io("piece", piece);
+    }
+};
+struct FormerPick {
+    int32_t curve = 0;
+    CurveTrim::Pick pick;
+
+    template <class Io>
+    void fields(Io& io) {
+        io("curve", curve);
+        io("share", pick.share);
+        io("isFound", pick.isFound);
+        io("piece", pick.piece);
+    }
+};
+
+/// Counted from 1 now.
+CurvePiece passed(CurvePiece piece) {
+    for (CurveCut* cut : {&piece.from, &piece.to})
+        if (cut->cutter >= 0) ++cut->cutter;
+    return piece;
+}
+
+}  // namespace
+
+void readFormerList(ioReadContext& io, CurveTrim& t) {
+    std::vector<Input<Dag_node*>> curves, cutters;
+    std::vector<Input<VO_Displayable*>> planes;
+    std::vector<Output<Dag_node*>> pieces;
+    std::vector<FormerPick> picks;
+    std::vector<FormerPiece> shown, leftOut;
+    std::vector<int32_t> turned;
+    io(curves, cutters, planes, t.vector, t.group, pieces, picks, t.dividesCurves, t.curvesCutEachOther);
+    io(t.cutsInView, t.direction, shown, leftOut);
+    io.chunk();
+    io(turned);
+    for (Dag_node* curve : curves) t.curves.emplace_back(curve);
+    for (Dag_node* cutter : cutters) t.cutters.emplace_back(cutter);
+    for (VO_Displayable* plane : planes) t.planes.emplace_back(plane);
+    constexpr int32_t kKinds = 3;
+    const auto number = [&](auto& list, int32_t first) {
+        for (CurveTrim::Cutter& cutter : list)
+            t.lastNumber = std::max(t.lastNumber, cutter.number = std::exchange(first, first + kKinds));
+    };
+    number(t.cutters, 1), number(t.planes, 2), number(t.curves, 3);
+
+    const auto isAny = [&](int32_t curve) { return curve >= 0 && size_t(curve) < t.curves.size(); };
+    for (FormerPick& each : picks) {
+        if (!isAny(each.curve)) continue;
+        each.pick.piece = passed(each.pick.piece);
+        t.curves[each.curve].picks.push_back(each.pick);
+    }
+    for (size_t i = 0; i < std::min(shown.size(), pieces.size()); ++i)
+        if (isAny(shown[i].curve))
+            t.curves[shown[i].curve].pieces.push_back({passed(shown[i].piece), pieces[i]});
+    for (const FormerPiece& each : leftOut)
+        if (isAny(each.curve)) t.curves[each.curve].leftOut.push_back(passed(each.piece));
+    for (const int32_t curve : turned)
+        if (isAny(curve)) t.curves[curve].isTurned = true;
+}
+
+// Settings stood beside the guides, and the curves that were followed beside the first of the tool's own.
+
+namespace {
+
+struct FormerToolCurve {
+    Reform::ToolCurve curve;
+
+    template <class Io>
+    void fields(Io& io) {
+        io("setting", curve.setting);
+        io("shape", curve.shape);
+        io("points", curve.points);
+    }
+};
+
+}  // namespace
+
+void readFormerList(ioReadContext& io, Reform& r) {
+    std::vector<Input<Dag_node*>> guides, followed;
+    std::vector<int32_t> settings;
+    std::vector<FormerToolCurve> curves;
+    io(r.source, r.result, guides, settings, followed, curves, r.firstFlag, r.secondFlag, r.firstMode,
+       r.secondMode, r.values);
+    for (size_t i = 0; i < std::min(guides.size(), settings.size()); ++i)
+        r.guides.push_back({guides[i], settings[i]});
+    for (size_t i = 0; i < curves.size(); ++i) {
+        if (i < followed.size()) curves[i].curve.followed = followed[i];
+        r.toolCurves.push_back(std::move(curves[i].curve));
+    }
 }

@@ -1,16 +1,12 @@
 // What commands show of what they have made.
 #include <algorithm>
 #include <cmath>
-#include <map>
-#include <numeric>
 #include <optional>
 
 #include "application/undo.h"
 #include "commands/command.h"
 #include "commands/commands.h"
 #include "commands/directions.h"
-#include "commands/drawn_curves.h"
-#include "commands/fillets/parted_edges.h"
 #include "commands/plain_surfaces.h"
 #include "commands/recording.h"
 #include "commands/trim/trim_surface.h"
@@ -18,12 +14,9 @@
 #include "events/events.h"
 #include "geometry/edits/parameter_edits.h"
 #include "geometry/edits/uv_remap.h"
-#include "geometry/on_surfaces/cos_shapes.h"
 #include "geometry/transforms.h"
 #include "geometry/trims/trim_records.h"
 #include "nurbs/build.h"
-#include "nurbs/evaluate/evaluate.h"
-#include "nurbs/faces/region.h"
 #include "nurbs/rings.h"
 #include "scene/described/curve_attributes.h"
 #include "scene/edits.h"
@@ -36,7 +29,6 @@
 #include "scene/symmetry/symmetry_view.h"
 #include "shapes/faces.h"
 #include "shapes/rebuild/plain_cubic.h"
-#include "shapes/regions/uv_clip.h"
 #include "shapes/same.h"
 #include "shapes/weights.h"
 #include "system/user_messages.h"
@@ -84,12 +76,6 @@ namespace {
 /// It may have been deleted, by the command itself or by who heard of it.
 bool isThere(const Output<Dag_node*>& output) {
     return output.value && !DAG_is_deleted(output.value);
-}
-
-/// Whatever it was built as.
-bool isSame(const zq_spline& shown, const zq_spline& made) {
-    return shown.stride() == made.stride() && shown.form == made.form && shown.knots == made.knots &&
-           shown.cvs == made.cvs;
 }
 
 }  // namespace
@@ -156,7 +142,7 @@ bool BaseCommand::show(Output<Dag_node*>& output, zq_spline* curve, const char* 
         zq_spline* const shown = DAG_get_zq_spline(output.value);
         const bool areDescribed =
             MO_spline_first_attribute(curve) || (shown && MO_spline_first_attribute(shown));
-        if (shown && !areDescribed && isSame(*shown, *curve)) {
+        if (shown && !areDescribed && MO_is_same_line(*shown, *curve)) {
             zq_delete(&curve);
             return true;
         }
@@ -298,177 +284,4 @@ bool BaseCommand::showIn(Output<Dag_node*>& group, const char* name, std::vector
     }
     MSG_send_dag_modified(group);
     return true;
-}
-
-namespace {
-
-/// Also behind a seam. Each is fitted by itself, and meets the other nearly.
-bool goOnAsEachOther(const zq_surface& ground, const zq_spline& a, const zq_spline& b) {
-    const zq_mmbox& box = *zq_box(&ground);
-    const double near = 2e-4 * distance(qxLinear::Point(box.min), qxLinear::Point(box.max));
-    const auto placeAt = [&](double t, const zq_spline& curve) {
-        double uv[4] = {}, place[4] = {};
-        zq_eval_bs_0(t, &curve, uv);
-        zq_eval_srf_0(uv[0], uv[1], &ground, place);
-        return qxLinear::Point(place);
-    };
-    return distance(placeAt(a.end(), a), placeAt(b.start(), b)) <= near ||
-           distance(placeAt(b.end(), b), placeAt(a.start(), a)) <= near;
-}
-
-/// Which of the curves run where something is left of the surface.
-std::vector<bool> whichLieOn(const zq_face* faces, const std::vector<zq_spline*>& curves) {
-    std::vector<nurbs::Region> left;
-    zq_for_ring(faces, [&](const zq_face* face) { left.emplace_back(face); });
-    std::vector<bool> all;
-    for (const zq_spline* curve : curves) {
-        double uv[4] = {};
-        zq_eval_bs_0(std::midpoint(curve->start(), curve->end()), curve, uv);
-        all.push_back(left.empty() || std::ranges::any_of(left, [&](const nurbs::Region& region) {
-                          return region.contains(uv[0], uv[1], 0);
-                      }));
-    }
-    return all;
-}
-
-/// What an input makes may come in more pieces than before. Where a new one goes on as one that stood, so does who went along that. On the far
-/// side of a tube a curve has its inside on the other side.
-void goOnAlongParts(const Dag_node* surface, const DrawnOfInputs& ofInputs, const CurveOutputs& outputs,
-                    std::vector<size_t> standing, std::vector<bool> isNew) {
-    const zq_surface& ground = *DAG_get_zq_surface(surface);
-    for (size_t k = 0; k < standing.size(); ++k) {
-        const size_t i = standing[k];
-        const auto range = std::ranges::equal_range(ofInputs.inputs, ofInputs.inputs[i]);
-        const size_t first = range.begin() - ofInputs.inputs.begin();
-        for (size_t j = first; j < first + range.size(); ++j) {
-            if (!isNew[j] || !outputs[i] || !outputs[j] ||
-                MO_cos_inside(outputs[i]) != MO_cos_inside(outputs[j]) ||
-                !goOnAsEachOther(ground, *outputs[i]->spline, *outputs[j]->spline))
-                continue;
-            MO_go_on_along(outputs[i], outputs[j]);
-            isNew[j] = false;
-            standing.push_back(j);
-        }
-    }
-}
-
-}  // namespace
-
-bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surface*>>& outputs,
-                         UvCurves curves, DrawnOfInputs* ofInputs) {
-    // Those of an input whose place another one has taken.
-    const auto others = std::ranges::stable_partition(
-        outputs, [=](const auto& output) { return !output.value || output->surfaceNode == surface; });
-    std::vector<Output<MO_Curve_on_Surface*>> leaving(others.begin(), others.end());
-    outputs.erase(others.begin(), others.end());
-    keepFirst(0, leaving);
-    const auto bounds = [=](const MO_Curve_on_Surface* curve) {
-        return curve && curve->surfaceNode == surface && MO_cos_is_trim_boundary(curve);
-    };
-    const auto bound = std::ranges::find_if(outputs, bounds);
-    const bool boundTrim = bound != outputs.end();
-    const MO_Curve_on_Surface* first = boundTrim ? bound->value : nullptr;
-    const bool isFollowed = MO_is_trimmed_along(surface, first);
-    std::vector<zq_spline*> parts;
-    std::vector<CosInside> insides;
-    const auto faces = boundTrim ? nullptr : MO_faces_to_draw_with(surface, outputs);
-    std::vector<size_t> inputs;
-    for (size_t i = 0; i < curves.size(); ++i)
-        if (const auto& [spline, inside] = curves[i];
-            const ZqOwned<zq_curve> shown =
-                faces ? MO_clip_uv_curve_to_faces(spline.get(), faces.get())
-                      : MO_clip_uv_curve_to_domain(spline.get(), DAG_get_zq_surface(surface)))
-            zq_for_ring(shown->first, [&](const zq_spline* part) {
-                parts.push_back(zq_copy(part));
-                insides.push_back(inside);
-                if (ofInputs) inputs.push_back(ofInputs->inputs[i]);
-            });
-
-    if (parts.empty()) return false;
-    const bool isNewBound = isFollowed && outputs.size() < parts.size();
-    const zq_surface& ground = *DAG_get_zq_surface(surface);
-    std::vector<DrawnRing> rings;
-    if (ofInputs) ofInputs->inputs = std::move(inputs);
-    if (ofInputs && ofInputs->areKnown(outputs)) {
-        MO_follow_inputs(ground, parts, insides, *ofInputs, outputs);
-    } else if (!MO_are_where_they_stood(ground, parts, outputs)) {
-        rings = MO_rings_over_seams(ground, parts, insides, outputs);
-        if (rings.empty() &&
-            outputs.size() > parts.size()) {  // those that bound a trim live on rather than others
-            const auto others = std::ranges::stable_partition(outputs, bounds);
-            keepFirst(std::max(parts.size(), outputs.size() - others.size()), outputs);
-        }
-        rings.empty() ? MO_follow_drawn(ground, parts, insides, outputs) : MO_follow_rings(rings, outputs);
-    }
-    keepFirst(parts.size(), outputs);
-    outputs.resize(parts.size());
-    std::vector<size_t> standing;  // while there are new ones
-    std::vector<bool> isNew(outputs.size(), false);
-    const auto stood = std::ranges::count_if(outputs, [](const auto& output) { return output.value; });
-    if (ofInputs && stood > 0 && stood < std::ssize(outputs)) {
-        const std::vector<bool> isOn = whichLieOn(MO_faces_to_draw_with(surface, outputs).get(), parts);
-        const auto& inputs = ofInputs->inputs;
-        for (size_t i = 0; i < parts.size(); ++i)  // what stood goes on where there is something
-            for (size_t j = 0; j < parts.size() && outputs[i].value && !isOn[i]; ++j)
-                if (!outputs[j].value && isOn[j] && inputs[i] == inputs[j] && insides[i] == insides[j])
-                    std::swap(outputs[i], outputs[j]);
-        for (size_t i = 0; i < parts.size(); ++i)
-            outputs[i].value ? standing.push_back(i) : void(isNew[i] = isOn[i]);
-    }
-    for (size_t i = 0; i < parts.size(); ++i) {
-        if (MO_Curve_on_Surface* standing = outputs[i].value; standing && standing->surfaceNode == surface) {
-            DAG_prepare_zq_spline(parts[i]);
-            if (isSame(*standing->spline, *parts[i]) && MO_cos_inside(standing) == insides[i])
-                zq_delete(&parts[i]);
-            else
-                DAG_replace_curve_on_surface(standing, parts[i], insides[i]);
-            continue;
-        }
-        outputs[i].value = DAG_create_curve_on_surface(surface, parts[i]);
-        if (!outputs[i]) continue;
-        outputs[i]->ownerKey = command();
-        MO_cos_set_inside(outputs[i], insides[i]);
-        const auto ring = std::ranges::find_if(
-            rings, [=](const DrawnRing& its) { return std::ranges::find(its.parts, i) != its.parts.end(); });
-        const bool isKnown = ring != rings.end() && !ring->standing.empty();
-        const auto onItsWall = std::ranges::find_if(standing, [&](size_t its) {
-            return ofInputs->inputs[its] == ofInputs->inputs[i] && insides[its] == insides[i];
-        });
-        const MO_Curve_on_Surface* const before = isKnown                       ? ring->standing[0]
-                                                  : onItsWall != standing.end() ? outputs[*onItsWall].value
-                                                                                : first;
-        if (!isFollowed || !bounds(before)) continue;
-        outputs[i]->flags |= COS_TRIM_CURVE;
-        outputs[i]->trimStage = before->trimStage;
-    }
-    if (ofInputs) {
-        ofInputs->counts.assign(ofInputs->inputCount, 0);
-        for (const size_t input : ofInputs->inputs) ++ofInputs->counts[input];
-        goOnAlongParts(surface, *ofInputs, outputs, std::move(standing), std::move(isNew));
-    }
-    if (isNewBound) MO_trim_cmd_ensure(surface);
-    return true;
-}
-
-void BaseCommand::showOnEach(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesByNode curves) {
-    std::map<Dag_node*, CurveOutputs> standing;
-    for (const auto& output : std::exchange(outputs, {}))
-        if (output.value) standing[output->surfaceNode].push_back(output);
-    for (auto& [surface, its] : curves) {
-        CurveOutputs own = std::move(standing[surface]);
-        standing.erase(surface);
-        showOn(surface, own, std::move(its));
-        outputs.insert(outputs.end(), own.begin(), own.end());
-    }
-    for (auto& [surface, its] : standing) keepFirst(0, its);
-}
-
-void BaseCommand::showEnds(CurveOutputs& outputs, SurfaceEnds ends, EndTrim trim) {
-    if (trim == EndTrim::None) ends.clear();
-    if (trim != EndTrim::Surfaces && MO_leave_ends(outputs)) keepFirst(0, outputs);
-    std::map<Dag_node*, int> before;
-    for (const auto& curve : outputs)
-        if (curve.value) ++before[curve->surfaceNode];
-    showOnEach(outputs, takeCurves(ends));
-    if (trim == EndTrim::Surfaces) MO_trim_ends(ends, outputs, before);
 }

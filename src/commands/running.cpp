@@ -126,10 +126,14 @@ void work(MO_Command& command, const char* event, int (BaseCommand::*call)()) {
     if (!command.isFreed) MO_cmd_mark_failed(command);
 }
 
-template <class Step>
-void eachTargetGroup(const MO_Command& command, Step step) {
-    for (const MO_CmdReference* target : VO_ll_items(command.targets))
-        if (!target->cage && DAG_get_first_child(target->node)) step(target->node);
+/// Message handlers may delete any of them meanwhile, and change what the command names.
+void eachTargetGroup(const MO_Command& command, void (*step)(Dag_node*)) {
+    const qxHearthBase::RecordsStay stay;
+    std::vector<Dag_node*> groups;
+    for (const MO_CmdReference* target = command.targets; target; target = target->next)
+        if (!target->cage && DAG_get_first_child(target->node)) groups.push_back(target->node);
+    for (Dag_node* group : groups)
+        if (!DAG_is_deleted(group)) step(group);
 }
 
 }  // namespace

@@ -42,15 +42,16 @@ int MS_contact_edge_end(const MoContact& contact) {
     return isAt(across.start()) ? 0 : isAt(across.end()) ? 1 : 2;
 }
 
+BoundaryLimits::BoundaryLimits()
+    : joint{std::min(get_max_continuity_gap(), get_trim_crv_fit_tolerance()),
+            get_continuity_angle_tolerance(), get_curvature_tolerance()},
+      touching(get_max_continuity_gap()),
+      mostSpans(get_max_surf_spans()) {}
+
 namespace {
 
 using Spline = ZqOwned<zq_spline>;
 using Surface = ZqOwned<zq_surface>;
-
-JointDeviation tolerances() {
-    return {std::min(get_max_continuity_gap(), get_trim_crv_fit_tolerance()),
-            get_continuity_angle_tolerance(), get_curvature_tolerance()};
-}
 
 // ---- What gives way
 
@@ -96,11 +97,11 @@ class Moving {
         return stretchEdge(*m_surface, m_edge, m_from, m_to, order, atStart, atEnd);
     }
 
-    JointAlignment follow(const Joint& target, JointOrder order, const JointManner& manner = {},
-                          bool mayAddKnots = true) {
+    JointAlignment follow(const Joint& target, JointOrder order, const BoundaryLimits& limits,
+                          const JointManner& manner = {}, bool mayAddKnots = true) {
         m_rows = manner.takesAllRows ? kAll : std::max(m_rows, static_cast<int>(order) + 1);
         return alignEdgePart(*m_surface, m_from, m_to, {m_edge, seenFromHere(target), order, manner},
-                             tolerances(), mayAddKnots ? get_max_surf_spans() : 0);
+                             limits.joint, mayAddKnots ? limits.mostSpans : 0);
     }
 
     /// The row next to the boundary, as a curve that runs like the contact.
@@ -201,7 +202,7 @@ int unfit(const MoContact& first, const MoContact& second, int moving, bool areS
     return ALIGN_DONE;
 }
 
-JointAlignment gapBetween(const MoContact& a, const MoContact& b) {
+JointAlignment gapBetween(const MoContact& a, const MoContact& b, double gap) {
     const EdgeSampler own(a), other(b);
     JointAlignment joint;
     const int places = 20 * a.xyzCurve(true)->spans;
@@ -209,7 +210,7 @@ JointAlignment gapBetween(const MoContact& a, const MoContact& b) {
         const Point place = own.at(std::lerp(own.start(), own.end(), static_cast<double>(i) / places)).point;
         joint.left.gap = std::max(joint.left.gap, distance(place, other.at(other.nearest(place)).point));
     }
-    joint.reached = joint.left.gap <= tolerances().gap;
+    joint.reached = joint.left.gap <= gap;
     return joint;
 }
 
@@ -224,7 +225,7 @@ Spline wholeLine(const MoContact& contact) {
 }  // namespace
 
 BoundaryAlignment MS_align_boundary_C0(MoContact& first, MoContact& second, int option,
-                                       const BoundaryMove& move) {
+                                       const BoundaryMove& move, const BoundaryLimits& limits) {
     BoundaryAlignment result;
     if (option == ALIGN_NONE) return result;
     if (option < ALIGN_FIRST || option > ALIGN_MOVE_BOTH) {
@@ -236,8 +237,9 @@ BoundaryAlignment MS_align_boundary_C0(MoContact& first, MoContact& second, int 
     result.status = unfit(first, second, moving, false);
     if (result.status) return result;
 
-    result.joint = gapBetween(first, second);
-    if (result.joint.reached && gapBetween(second, first).reached) return result;  // they meet already
+    result.joint = gapBetween(first, second, limits.joint.gap);
+    if (result.joint.reached && gapBetween(second, first, limits.joint.gap).reached)
+        return result;  // they meet already
 
     Joint targets[2];
     MoContact* const contacts[] = {&first, &second};
@@ -259,12 +261,12 @@ BoundaryAlignment MS_align_boundary_C0(MoContact& first, MoContact& second, int 
         if (!(moving & (1 << i))) continue;
         Moving side(*contacts[i]);
         if (asWhole) side.translate(targets[i], move.direction);
-        side.follow(targets[i], JointOrder::Position, manner);
+        side.follow(targets[i], JointOrder::Position, limits, manner);
         result.newVertices[i] = side.store();
     }
     for (MoContact* contact : contacts) contact->clearCurves();
-    result.joint =
-        gapBetween(moving == ALIGN_SECOND ? second : first, moving == ALIGN_SECOND ? first : second);
+    result.joint = gapBetween(moving == ALIGN_SECOND ? second : first,
+                              moving == ALIGN_SECOND ? first : second, limits.joint.gap);
     return result;
 }
 
@@ -272,20 +274,20 @@ namespace {
 
 /// One surface gives way, the other one stays.
 void follow(MoContact& moving, MoContact& other, JointOrder order, const JointManner& manner,
-            BoundaryAlignment& result, int side) {
-    const Joint target = touchedAt(moving, other, manner.direction);
+            const BoundaryLimits& limits, BoundaryAlignment& result, int side) {
+    const Joint target = touchedAt(moving, other, limits.touching, manner.direction);
     Moving surface(moving);
-    result.joint = surface.follow(target, order, manner);
+    result.joint = surface.follow(target, order, limits, manner);
     if (surface.store()) result.newVertices[side] = true;
     other.clearCurves();  // it may lie on the same node
 }
 
 /// The same shares of both are the same places, as they are not on rings whose seams lie apart.
-bool runTogether(const MoContact& first, const MoContact& second) {
+bool runTogether(const MoContact& first, const MoContact& second, double touching) {
     const zq_spline &a = *first.xyzCurve(true), &b = *second.xyzCurve(true);
     for (int i = 0; i <= 16; ++i)
         if (distance(nurbs::pointAt(a, MC_param_at_share(a, i / 16.0)),
-                     nurbs::pointAt(b, MC_param_at_share(b, i / 16.0))) > get_max_continuity_gap())
+                     nurbs::pointAt(b, MC_param_at_share(b, i / 16.0))) > touching)
             return false;
     return true;
 }
@@ -293,16 +295,16 @@ bool runTogether(const MoContact& first, const MoContact& second) {
 }  // namespace
 
 BoundaryAlignment MS_align_boundary_G1(MoContact& first, MoContact& second, int option,
-                                       const JointManner& manner) {
+                                       const JointManner& manner, const BoundaryLimits& limits) {
     BoundaryAlignment result;
     const bool areBoth = option == ALIGN_NEIGHBOURS || option == ALIGN_JOINT;
     if (option != ALIGN_FIRST && option != ALIGN_SECOND && !areBoth) return result;
     result.status = unfit(first, second, areBoth ? ALIGN_BOTH : option, true);
     if (result.status) return result;
-    if (!areBoth || !runTogether(first, second)) {
+    if (!areBoth || !runTogether(first, second, limits.touching)) {
         const bool isSecond = option == ALIGN_SECOND;
-        follow(isSecond ? second : first, isSecond ? first : second, JointOrder::Tangent, manner, result,
-               isSecond);
+        follow(isSecond ? second : first, isSecond ? first : second, JointOrder::Tangent, manner, limits,
+               result, isSecond);
         return result;
     }
 
@@ -319,25 +321,25 @@ BoundaryAlignment MS_align_boundary_G1(MoContact& first, MoContact& second, int 
     if (option == ALIGN_NEIGHBOURS) {
         JointManner turning = manner;
         turning.keepsEdge = true;
-        side.follow(lines, JointOrder::Tangent, turning, false);
+        side.follow(lines, JointOrder::Tangent, limits, turning, false);
         result.newVertices[0] = side.store();
-        follow(second, first, JointOrder::Tangent, manner, result, 1);
+        follow(second, first, JointOrder::Tangent, manner, limits, result, 1);
         return result;
     }
-    side.follow(lines, JointOrder::Position);
+    side.follow(lines, JointOrder::Position, limits);
     result.newVertices[0] = side.store();
     Moving other(second);
-    other.follow(contactAsNeighbour(first), JointOrder::Position);
+    other.follow(contactAsNeighbour(first), JointOrder::Position, limits);
     result.newVertices[1] = other.store();
     first.clearCurves();
-    result.joint.left = Moving(first).measure(touchedAt(first, second));
-    const JointDeviation asked = tolerances();
+    result.joint.left = Moving(first).measure(touchedAt(first, second, limits.touching));
+    const JointDeviation& asked = limits.joint;
     result.joint.reached = result.joint.left.gap <= asked.gap && result.joint.left.angle <= asked.angle;
     return result;
 }
 
 BoundaryAlignment MS_align_boundary_G2(MoContact& first, MoContact& second, int option,
-                                       const JointManner& manner) {
+                                       const JointManner& manner, const BoundaryLimits& limits) {
     BoundaryAlignment result;
     if (option == ALIGN_NONE) return result;
     const bool isSecond = option == ALIGN_SECOND;
@@ -347,8 +349,9 @@ BoundaryAlignment MS_align_boundary_G2(MoContact& first, MoContact& second, int 
                                                : ALIGN_FIRST,
                           true);
     if (result.status) return result;
-    if (!isSecond) follow(first, second, JointOrder::Curvature, manner, result, 0);
-    if (isSecond || option == ALIGN_BOTH) follow(second, first, JointOrder::Curvature, manner, result, 1);
+    if (!isSecond) follow(first, second, JointOrder::Curvature, manner, limits, result, 0);
+    if (isSecond || option == ALIGN_BOTH)
+        follow(second, first, JointOrder::Curvature, manner, limits, result, 1);
     return result;
 }
 
@@ -380,7 +383,7 @@ Spline laidOnto(const zq_spline& curve, const zq_spline& target, double toleranc
 }  // namespace
 
 BoundaryAlignment MS_align_boundary_closest(MoContact& first, MoContact& second, int option, double tolerance,
-                                            const double* direction) {
+                                            const double* direction, const BoundaryLimits& limits) {
     BoundaryAlignment result;
     if (option < ALIGN_FIRST || option > ALIGN_MOVE_BOTH) return result;
     JointManner manner;
@@ -394,7 +397,8 @@ BoundaryAlignment MS_align_boundary_closest(MoContact& first, MoContact& second,
     const auto lay = [&](int side, const zq_spline& target) {
         const Spline laid = laidOnto(*contacts[side]->xyzCurve(true), target, tolerance, direction);
         Moving boundary(*contacts[side]);
-        boundary.follow(jointOnCurve(*laid, laid->start(), laid->end()), JointOrder::Position, manner, false);
+        boundary.follow(jointOnCurve(*laid, laid->start(), laid->end()), JointOrder::Position, limits, manner,
+                        false);
         if (boundary.store()) result.newVertices[side] = true;
     };
     Spline target(zq_copy(contacts[1 - leading]->xyzCurve(true)));
@@ -408,7 +412,7 @@ BoundaryAlignment MS_align_boundary_closest(MoContact& first, MoContact& second,
     }
     lay(leading, *target);
     for (MoContact* contact : contacts) contact->clearCurves();
-    result.joint = gapBetween(*contacts[leading], *contacts[1 - leading]);
+    result.joint = gapBetween(*contacts[leading], *contacts[1 - leading], limits.joint.gap);
     return result;
 }
 

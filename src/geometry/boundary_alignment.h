@@ -25,6 +25,16 @@ struct BoundaryAlignment {
     bool newVertices[2] = {false, false};
 };
 
+/// How near boundaries have to come: as the user's settings are, unless somebody knows better.
+struct BoundaryLimits {
+    JointDeviation joint;
+    double touching;  ///< lines this near to each other touch already
+    int mostSpans;
+    BoundaryLimits();
+    BoundaryLimits(const JointDeviation& joint, double touching, int mostSpans)
+        : joint(joint), touching(touching), mostSpans(mostSpans) {}
+};
+
 struct BoundaryMove {
     double blend = 0.5;                 ///< the first one's share of the place where both meet
     const double* direction = nullptr;  ///< boundaries move only along it
@@ -34,19 +44,20 @@ struct BoundaryMove {
 /// Options are those of `MO_AlignOption`. The ones that move surfaces as a whole let the start of the boundary meet first.
 /// Boundaries that meet already stay.
 BoundaryAlignment MS_align_boundary_C0(MoContact& first, MoContact& second, int option,
-                                       const BoundaryMove& move = {});
+                                       const BoundaryMove& move = {}, const BoundaryLimits& limits = {});
 /// With ALIGN_NEIGHBOURS both surfaces turn about the joint, with ALIGN_JOINT only the joint moves, between them. Where the same
 /// shares of both don't meet, the first one gives way alone.
 BoundaryAlignment MS_align_boundary_G1(MoContact& first, MoContact& second, int option,
-                                       const JointManner& manner = {});
+                                       const JointManner& manner = {}, const BoundaryLimits& limits = {});
 /// ALIGN_BOTH lets the second one follow the first. Every other option but ALIGN_SECOND means ALIGN_FIRST.
 BoundaryAlignment MS_align_boundary_G2(MoContact& first, MoContact& second, int option,
-                                       const JointManner& manner = {});
+                                       const JointManner& manner = {}, const BoundaryLimits& limits = {});
 
 /// Lays the first boundary onto the second one, wherever they come nearest, while its knots stay. With a direction, it moves only
 /// along that. Options that move surfaces as a whole let all rows go along with the boundary.
 BoundaryAlignment MS_align_boundary_closest(MoContact& first, MoContact& second, int option, double tolerance,
-                                            const double* direction = nullptr);
+                                            const double* direction = nullptr,
+                                            const BoundaryLimits& limits = {});
 
 /// Changes how far a surface runs on into its neighbour: see `stretchEdge`. Amounts are those at the contact's ends.
 BoundaryAlignment MS_align_boundary_weighted(MoContact& contact, JointOrder order, double atStart,

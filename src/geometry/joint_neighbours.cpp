@@ -122,7 +122,7 @@ Joint passedAt(const MoContact& moving, const MoContact& contact, const double* 
 
 }  // namespace
 
-Joint touchedAt(const MoContact& moving, const MoContact& contact, const double* direction) {
+Joint touchedAt(const MoContact& moving, const MoContact& contact, double touching, const double* direction) {
     const EdgeSampler places(contact);
     const auto nearestShare = [moving, places](double s, double* gap = nullptr) {
         const zq_spline& own = *moving.xyzCurve(true);
@@ -135,7 +135,7 @@ Joint touchedAt(const MoContact& moving, const MoContact& contact, const double*
     for (int i = 0; i <= kPlaces; ++i) {
         double gap = 0;
         nearestShare(static_cast<double>(i) / kPlaces, &gap);
-        if (gap > get_max_continuity_gap())
+        if (gap > touching)
             return direction ? passedAt(moving, contact, direction) : contactAsNeighbour(contact);
     }
     if (isRing)

@@ -19,9 +19,10 @@ inline double MC_param_at_share(const zq_spline& curve, double share) {
 Joint contactAsNeighbour(const MoContact& contact);
 /// Contacts that follow each other, by their parameters. None where one has no curve.
 Joint chainAsNeighbour(const std::vector<MoContact>& chain);
-/// The same as `contactAsNeighbour`, but the places are those next to the moving contact where the two touch all along. Where they don't, and the
+/// The same as `contactAsNeighbour`, but the places are those next to the moving contact where the two are nowhere farther apart than `touching`. Where they don't, and the
 /// moving one has a direction to keep to, they are those that lines through its curve pass.
-Joint touchedAt(const MoContact& moving, const MoContact& contact, const double* direction = nullptr);
+Joint touchedAt(const MoContact& moving, const MoContact& contact, double touching,
+                const double* direction = nullptr);
 
 /// The places at a share of the way from one curve to another.
 Joint between(ZqOwned<zq_spline> a, ZqOwned<zq_spline> b, std::function<double(double share)> way);

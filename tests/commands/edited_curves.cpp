@@ -247,8 +247,7 @@ const EditedInputs kKinds[] = {
         [](CrossSections& made, auto nodes) {
             for (Dag_node* node : nodes) made.nodes.emplace_back(DagNodeInstance(node));
             made.rows = {{2, 2, 8, 3}};
-        },
-        false),  // the same lines, but with their points in other places
+        }),
     kind<RebuildSurface>("RebuildSurface", pipe, 1, 1,
                          [](RebuildSurface& made, auto nodes) {
                              made.surface = nodes[0], made.way = SurfaceRebuildWay::Plain;
@@ -257,8 +256,7 @@ const EditedInputs kKinds[] = {
         "SurfaceLines", pipe, 3, 1,
         [](SurfaceLines& made, auto nodes) {
             made.surfaces.assign(nodes.begin(), nodes.end()), made.point = {0, 0, 5};
-        },
-        false),  // the same lines, but with their points in other places
+        }),
     kind<Revolve>("Revolve", wave, 2, 1,
                   [](Revolve& made, auto nodes) {
                       for (Dag_node* node : nodes) made.profiles.emplace_back(on(node));

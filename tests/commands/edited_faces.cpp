@@ -202,8 +202,7 @@ const EditedInputs kKinds[] = {
         true, 1),
     kind<Intersect>(
         "Intersect of pipes", sheetThroughPipes, 2, 2,
-        [](Intersect& made, auto nodes) { made.first = nodes[0], made.target = nodes[1]; }, false,
-        1),  // the same lines, but with their points in other places
+        [](Intersect& made, auto nodes) { made.first = nodes[0], made.target = nodes[1]; }, true, 1),
     kind<CornerBlend>(
         "CornerBlend", roundedEdges, 4, 4,
         [](CornerBlend& made, auto nodes) {
@@ -393,7 +392,7 @@ const EditedInputs kKinds[] = {
         "CurveTrim of several", sheetBelowWaves, 3, 3,
         [](CurveTrim& made, auto nodes) {
             made.curves = {nodes[1], nodes[2]}, made.cutters = {line({5, -10, 0}, {5, 130, 0})};
-            made.picks = {{0, 0.2}, {1, 0.8}};
+            made.curves[0].picks = {{0.2}}, made.curves[1].picks = {{0.8}};
             made.cutters.emplace_back(nodes[0]);
         },
         true, 1),
@@ -425,8 +424,7 @@ const EditedInputs kKinds[] = {
                           }),
     kind<IntersectMeshSurface>(
         "IntersectMeshSurface", planeAmongBalls, 2, 2,
-        [](IntersectMeshSurface& made, auto nodes) { made.surface = nodes[0], made.mesh = nodes[1]; }, false,
-        1),  // the same lines, but with their points in other places
+        [](IntersectMeshSurface& made, auto nodes) { made.surface = nodes[0], made.mesh = nodes[1]; }, true, 1),
     kind<GrowCollar>("GrowCollar", scans, 1, 1,
                      [](GrowCollar& made, auto nodes) { made.mesh = nodes[0], made.length = 2; }),
     kind<SurfaceFromMesh>("SurfaceFromMesh", scans, 1, 1,

@@ -474,8 +474,6 @@ static void testMovedWhole(const EditedInputs& kind, unsigned seed) {
     const std::vector<Shape> found = shapesOfScene();
     const int status = story.command->status;
     EXPECT_EQ(MO_cmd_execute(story.command), status) << story.told;
-    // Others make the same lines, but with their points in other places.
-    if (!kind.isTurned) return;
     EXPECT_EQ(difference(found, shapesOfScene()), "") << story.told;
 }
 

@@ -112,8 +112,8 @@ TEST_F(Openings, InTheCornerOfABoxAreCalm) {
             addSide(zq_srf_bilin(at(end, kFillet).data(), at(kLength, kFillet).data(),
                                  at(kFillet, end).data(), at(kFillet, kLength).data()));
         }
-        // Where a round and a flat side leave a corner at a slant, no surface is smooth beside both.
-        MultiBlend& blend = install(std::move(made), MultiBlend::NotSmooth);
+        // Where a round and a flat side leave a corner at a slant, only short spans keep the kink within the tolerances.
+        MultiBlend& blend = install(std::move(made));
         ASSERT_EQ(blend.surfaces.size(), 6);
         EXPECT_NEAR(blend.star[0], blend.star[1], 1e-3);
         EXPECT_NEAR(blend.star[0], blend.star[2], 1e-3);

@@ -487,7 +487,8 @@ TEST_F(RoundedBodies, FollowEarlierRounds) {
     for (const auto& [one, other] : {std::pair{4., 4.}, {4., 3.}, {8., 3.}, {8., 8.}, {5., 5.}}) {
         for (const auto& [which, radius] : {std::pair{&first, one}, {&second, other}})
             MO_cmd_edit(which->command(), [radius = radius](BaseCommand& command) {
-                for (MO_ValueLaw& law : static_cast<Round&>(command).radii) law.clear(), law.add(0, radius);
+                for (RoundedEdge& edge : static_cast<Round&>(command).edges)
+                    edge.radius.clear(), edge.radius.add(0, radius);
                 return true;
             });
         MSG_send_update();

@@ -784,9 +784,9 @@ TEST_F(CageCommands, ReformKeepsWhatItWasGiven) {
     Dag_node *result = line({0., 0., 3.}, {10., 0., 3.}), *spare = line({0., 0., 4.}, {10., 0., 4.});
     auto made = std::make_unique<Reform>();
     made->source.value = body->dagNode(), made->result.value = result;
-    made->guides = {guide, other}, made->guideSettings = {1, 2};
-    made->followed = {spare};
+    made->guides = {{guide, 1}, {other, 2}};
     made->toolCurves.resize(3);
+    made->toolCurves[0].followed = spare;
     made->toolCurves[1].points = {{{0., 0., 0.}}};
     made->toolCurves[2].points = {{{0., 0., 0.}}, {{1., 1., 0.}}, {{2., 0., 0.}}};
     Reform& command = install(std::move(made));
@@ -797,7 +797,8 @@ TEST_F(CageCommands, ReformKeepsWhatItWasGiven) {
 
     const auto remove = [](Dag_node* node) { edit([=] { DAG_delete_node(node), MSG_send_update(); }); };
     remove(guide), remove(spare);
-    EXPECT_EQ(command.guideSettings, std::vector{2});
+    ASSERT_EQ(command.guides.size(), 1);
+    EXPECT_EQ(command.guides[0].setting, 2);
     ASSERT_EQ(command.toolCurves.size(), 2);
     Dag_node* shown = nullptr;
     edit([&] {
@@ -805,17 +806,17 @@ TEST_F(CageCommands, ReformKeepsWhatItWasGiven) {
         shown = command.showToolCurve(1, "drawn");
     });
     ASSERT_TRUE(shown);
-    EXPECT_EQ(command.followed[0].value, shown);
+    EXPECT_EQ(command.toolCurves[1].followed->value, shown);
     undo();
-    EXPECT_TRUE(command.followed.empty());
+    EXPECT_FALSE(command.toolCurves[1].followed);
     redo();
-    EXPECT_EQ(command.followed.size(), 1);
+    EXPECT_TRUE(command.toolCurves[1].followed);
     edit([&] {
         MO_blend_curve_append(MO_blend_curve_of_node(shown), {5., 0., 0.});
         command.updateToolCurves();
     });
-    EXPECT_EQ(command.toolCurves[0].points.size(), 4);
-    EXPECT_TRUE(command.toolCurves[0].points[3].isFree);
+    EXPECT_EQ(command.toolCurves[1].points.size(), 4);
+    EXPECT_TRUE(command.toolCurves[1].points[3].isFree);
     remove(body->dagNode());
     EXPECT_EQ(commandCount(), 0);
 }

@@ -90,7 +90,7 @@ class WithBodies : public WithCommands {
     /// Along the first edge
     void setLaw(const std::vector<MO_ValueLaw::Sample>& samples) {
         MO_cmd_edit(round->command(), [&](BaseCommand& command) {
-            static_cast<Round&>(command).radii[0].samples = samples;
+            static_cast<Round&>(command).edges[0].radius.samples = samples;
             return true;
         });
         MSG_send_update();
@@ -105,9 +105,9 @@ class WithBodies : public WithCommands {
     /// At the start and at the end of each edge, in turns
     void setRadii(const std::vector<std::pair<double, double>>& values) {
         MO_cmd_edit(round->command(), [&](BaseCommand& command) {
-            for (size_t i = 0; MO_ValueLaw & law : static_cast<Round&>(command).radii) {
+            for (size_t i = 0; RoundedEdge & edge : static_cast<Round&>(command).edges) {
                 const auto& [start, end] = values[i++ % values.size()];
-                law.clear(), law.add(0, start), law.add(1, end);
+                edge.radius.clear(), edge.radius.add(0, start), edge.radius.add(1, end);
             }
             return true;
         });

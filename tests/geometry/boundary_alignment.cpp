@@ -305,7 +305,7 @@ TEST_F(BoundaryAlignments, CurvesOnSurfacesAndRingsAreNeighboursToo) {
     EXPECT_TRUE(MS_align_boundary_C0(rim, end, ALIGN_BOTH).joint.reached);
     EXPECT_EQ(untouched->cvs, numbers) << "they meet already";
     for (const auto align : {MS_align_boundary_G1, MS_align_boundary_G2}) {
-        EXPECT_TRUE(align(rim, end, ALIGN_NEIGHBOURS, {}).joint.reached);
+        EXPECT_TRUE(align(rim, end, ALIGN_NEIGHBOURS, {}, {}).joint.reached);
         EXPECT_LT(check(rim, end).gap, 0.002);
         EXPECT_LT(check(rim, end).angle, qxLinear::toRadians(0.11));
     }

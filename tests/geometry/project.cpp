@@ -151,6 +151,11 @@ TEST(ProjectAlong, CurvesMayRunAlongTheDirection) {
     };
     for (const Drawn& each : cases)
         expectDrawn(each, MO_project_along(*each.curve, each.surface, {0, 0, -1}, 0.001));
+
+    const double centre[] = {0, 0, 0};
+    const ZqOwned<zq_surface> ball(zq_srf_sph(centre, 4));
+    const Spline rising = through({{-1, -2, 0}, {-1, -2, 2}, {-1, 2, 4}, {2, 2, 4}, {2, 2, 0}}, 3);
+    EXPECT_EQ(MO_project_along(*rising, *ball, {0, 0, -1}, 0.001).size(), 2u) << "above and below";
 }
 
 /// At a centre of curvature all directions are as near, at a pole all parameters are the same place, and at a seam two are.

@@ -125,7 +125,9 @@ void check(const Case& its, Lies how, unsigned order) {
     EXPECT_EQ(open, 0);
     for (const NetworkEdge& edge : edges) {
         EXPECT_LT(edge.left.gap, 1e-3);
-        if (edge.isJoint && !edge.isCrease) EXPECT_LT(edge.left.angle, 5e-3);
+        if (edge.isJoint && !edge.isCrease) {
+            EXPECT_LT(edge.left.angle, 5e-3);
+        }
     }
     // What an outline alone tells of a surface that isn't flat leaves it some room.
     EXPECT_NEAR(sum, its.area, (how >= Lies::OnCylinder ? 5e-3 : 1e-3) * its.area);

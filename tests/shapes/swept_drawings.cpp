@@ -312,4 +312,19 @@ TEST(SweptDrawings, TubesKeepTheirRadiusAndTurnedBodiesTheirArea) {
     }
 }
 
+/// Two lines part a ring into halves: whichever way the second ring was drawn, its half on the same side is meant.
+TEST(SweptDrawings, BetweenTwoLinesRingsTakeTheSameHalf) {
+    const Spline left(polyline({{0, -5, 0}, {40, -10, 0}})), right(polyline({{0, 5, 0}, {40, 10, 0}})),
+        first(circle({0, 0, 0}, 5, {1, 0, 0}));
+    for (const double side : {1., -1.}) {
+        const Spline second(circle({40, 0, 0}, 10, {side, 0, 0}));
+        const Swept made =
+            MO_sweep({.profiles = {{first.get()}, {second.get()}}, .rails = {left.get(), right.get()}},
+                     {.mode = SweepMode::Lengths});
+        ASSERT_TRUE(made.surface);
+        const double half = kPi * 7.5 * std::hypot(40, 5);
+        EXPECT_NEAR(zq_area_srf(made.surface.get(), 1e-4), half, 1e-3 * half);
+    }
+}
+
 }  // namespace

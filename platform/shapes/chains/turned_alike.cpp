@@ -196,7 +196,13 @@ void MC_begin_alike(std::span<zq_spline* const> rings) {
         Vector carried = way;
         for (size_t i = from + step; i < sized.size(); i += step) {  // below 0 it wraps round
             const Ring beside(*sized[i - step]);
-            carried = MC_turned_along(carried, beside.area(), Ring(*sized[i]).area());
+            const Ring ring(*sized[i]);
+            // Half a turn could go either way: it goes by the way to the next ring.
+            const bool isHalfTurn =
+                dot(beside.area(), ring.area()) < -0.9 * beside.area().length() * ring.area().length();
+            const Vector between = isHalfTurn ? ring.middle() - beside.middle() : beside.area();
+            carried = MC_turned_along(carried, beside.area(), between);
+            carried = MC_turned_along(carried, between, ring.area());
             beginLike(*sized[i], beside, carried);
         }
     }

@@ -47,8 +47,10 @@ double RailWays::parameterAt(double way) const {
     double t = std::lerp(low, high, std::clamp(share, 0.0, 1.0));
     // Newton's method, and halves where that would leave the stretch.
     constexpr int kSteps = 40;
+    constexpr double kNoise = 2e-16;  // no way is known any better
     for (int i = 0; i < kSteps; ++i) {
         const double off = next[-1].way + between(next[-1].t, t) - way;
+        if (std::abs(off) <= kNoise * length()) break;
         (off > 0 ? high : low) = t;
         const double speed = speedAt(m_rail, t);
         double to = speed > 0 ? t - off / speed : low;

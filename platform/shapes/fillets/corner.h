@@ -15,7 +15,7 @@ struct CornerOptions {
     /// The same for the first and the last of the three, each as a share of how far an even corner leaves the base: half the chord
     /// between its ends, over the sine of half the angle between the two on the base. 0: by `setback`.
     double ballShares[2] = {0, 0};
-    JointDeviation tolerances{1e-3, 1.7e-4, 0.01};
+    JointDeviation tolerances = kCloseJoint;
     double reach = 0.05;  ///< so far apart blends may pass each other where they cross
     bool planarRows = false;
     int mostSpans = 16;

@@ -22,7 +22,7 @@ struct BlendOptions {
     double from[2] = {0, 0}, to[2] = {1, 1};  ///< which part of each line
     bool leavesStraight = false;      ///< sides that end there go on as they are, wherever the other one lies
     std::vector<BlendLead> leads[2];  ///< between them, sections turn over little by little
-    JointDeviation tolerances{1e-3, 1.7e-4, 0.01};
+    JointDeviation tolerances = kCloseJoint;
     int mostSpans = 400;
     int evenSpans = 0;          ///< exactly so many; 0 for as few as it takes
     bool isShownRough = false;  ///< where it takes more spans, it comes as near as these allow

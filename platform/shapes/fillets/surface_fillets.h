@@ -25,9 +25,10 @@ struct FilletOptions {
     double form = 0.7;
     double bias = 0;     ///< such a section bends more beside the first side for -1, beside the second for 1
     SectionCrown crown;  ///< of sections without tangents
-    double gap = 1e-3;
-    double angle = 1.7e-4;  ///< in radians
-    double reach = 0.05;    ///< between the faces of one side
+    double gap = kCloseJoint.gap;
+    double angle = kCloseJoint.angle;
+    double curvature = kCloseJoint.curvature;
+    double reach = 0.05;  ///< between the faces of one side
     /// At its start and its end: where one side ends before the other, the fillet ends along the line between both ends. Else it ends with
     /// the first one.
     bool slants[2] = {false, false};
@@ -39,7 +40,9 @@ struct FilletOptions {
     std::optional<qxLinear::Point> near;  ///< only the one that starts here, at the edge where the sides meet
 
     /// For the surface through the sections: edges without tangents are free.
-    JointDeviation tolerances() const { return {gap, order == SectionOrder::Position ? 0 : angle, 0.01, 0}; }
+    JointDeviation tolerances() const {
+        return {gap, order == SectionOrder::Position ? 0 : angle, curvature, 0};
+    }
 };
 
 /// Where a fillet leaves one face, in the face's parameters, over the fillet's v.

@@ -15,7 +15,7 @@ struct PatchNeighbour {
 /// Edges are numbered 0 v start, 1 u end, 2 v end, 3 u start.
 struct PatchTask {
     PatchNeighbour neighbours[4];
-    JointDeviation tolerances{1e-3, 1.7e-4, 0.01};  ///< the angle is a hundredth of a degree
+    JointDeviation tolerances = kCloseJoint;
     int mostSpans = 16;                             ///< in either direction
     bool planarRows = false;  ///< inner rows along u lie in planes, as far as the joints let them
 };

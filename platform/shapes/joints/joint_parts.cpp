@@ -115,12 +115,16 @@ Joint jointBeside(const Joint& joint, const zq_surface& surface, SurfaceEdge edg
         const auto apart = [&](const Point& a, const Point& b) {
             return distance(a, start) + distance(b, end);
         };
-        if (goesRound) {  // which way round
-            const auto quarter = joint.at(0.25, JointOrder::Position);
+        if (goesRound) {  // it may begin elsewhere, and run the other way round
+            const double nearest = shareNearest(joint, start);
+            constexpr double kSame = 1e-6;
+            const double begins = nearest < kSame || nearest > 1 - kSame ? 0 : nearest;
+            const auto quarter = joint.at(begins + 0.25 - std::floor(begins + 0.25), JointOrder::Position);
             const Point own = edgeAt(0.25), other = edgeAt(0.75);
-            return quarter && distance(quarter->place, own) > distance(quarter->place, other)
-                       ? reversedJoint(joint)
-                       : joint;
+            const bool isBackwards =
+                quarter && distance(quarter->place, own) > distance(quarter->place, other);
+            if (begins == 0) return isBackwards ? reversedJoint(joint) : joint;
+            return jointPart(joint, begins, isBackwards ? begins - 1 : begins + 1);
         }
         return apart(first->place, last->place) <= apart(last->place, first->place) ? joint
                                                                                     : reversedJoint(joint);

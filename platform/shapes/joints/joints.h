@@ -30,6 +30,9 @@ struct JointDeviation {
     /// The same for how much the curvature changes over a radius of that strongest one.
     double change = 0;
 };
+/// What engines hold to where nobody says otherwise; the angle is a hundredth of a degree.
+inline constexpr JointDeviation kCloseJoint{1e-3, 1.7e-4, 0.01};
+
 template <class Io>
 void fields(Io& io, JointDeviation& deviation) {
     io("gap", deviation.gap);

@@ -8,6 +8,7 @@
 #include "nurbs/curves/knots.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/surfaces/primitives.h"
+#include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "shapes/networks/bent_patchwork.h"
 #include "shapes/networks/edge_measure.h"
@@ -62,6 +63,27 @@ ZqOwned<zq_surface> surfaceBetween(const ZqOwned<zq_spline> (&sides)[4], const F
     if (!plain || !face.sheet) return plain;
     ZqOwned<zq_surface> laid = face.sheet->laidOn(*plain, options.gap / 10, options.mostSpans);
     return laid ? std::move(laid) : std::move(plain);
+}
+
+/// Where neighbours bend differently, or a side leaves one at a slant, no face is smooth beside both. With short spans at the corners the
+/// kink stays close to these.
+void closeFiner(const zq_surface& plain, std::span<const JointTask> tasks, const JointDeviation& tolerances,
+                int mostSpans, NetworkFace& made) {
+    constexpr double kBesideCorners[] = {0.01, 0.03, 0.1, 0.3};
+    constexpr int kDegree = 5, kManySpans = 16;
+    ZqOwned<zq_surface> finer(zq_srf_copy(&plain));
+    zq_srf_up_mu_mv(finer.get(), std::max(kDegree, plain.u.degree), std::max(kDegree, plain.v.degree));
+    for (const bool v : {false, true})
+        for (const double share : kBesideCorners)
+            for (const double at : {share, 1 - share}) {
+                const zq_surface::Direction& d = nurbs::directionOf(*finer, v);
+                zq_srf_add_kn(std::lerp(d.start(), d.end(), at), 1, v, finer.get(), 1e-9);
+            }
+    const int most = std::min(mostSpans, kManySpans);
+    if (finer->u.spans > most || finer->v.spans > most) return;
+    const JointDeviation left = closeJoints(*finer, tasks, tolerances, most).left;
+    if (left.gap <= tolerances.gap && left.angle < made.left.angle / 2 && !foldsBack(*finer))
+        made.surface = std::move(finer), made.left = left;
 }
 
 NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& options) {
@@ -130,6 +152,7 @@ NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& o
         }
     }
     made.left = closeJoints(*made.surface, tasks, tolerances, options.mostSpans).left;
+    if (made.left.angle > tolerances.angle) closeFiner(*plain, tasks, tolerances, options.mostSpans, made);
     constexpr double kAtSides = 1e-4;
     // Between sides that touch, the slightest unevenness of theirs tells the corner where to go.
     const bool isFolded = (foldsBack(*made.surface) && !foldsBack(*plain)) ||

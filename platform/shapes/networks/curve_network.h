@@ -14,9 +14,9 @@ struct NetworkCurve {
 };
 
 struct NetworkOptions {
-    double gap = 1e-3;  ///< so near curves cross
-    double angle = 1.7e-4;
-    double curvature = 0.01;
+    double gap = kCloseJoint.gap;  ///< so near curves cross
+    double angle = kCloseJoint.angle;
+    double curvature = kCloseJoint.curvature;
     double creaseAngle = 0.35;  ///< faces that meet at a larger one fold there
     int mostSpans = 8;          ///< of a face, in either direction
     bool sharesKnots = false;   ///< faces side by side have the same knots along each other

@@ -28,7 +28,7 @@ std::vector<Point> outlineOf(const Graph& graph, const Face& face) {
 
 /// Faces that lie on one sheet.
 struct Region {
-    std::vector<size_t> faces;
+    std::vector<size_t> faces;  ///< in ascending order
     std::shared_ptr<const Sheet> sheet{};
 };
 
@@ -127,7 +127,7 @@ class Laying {
 
     bool isWithin(const Region& region, const Edge& edge) const {
         return std::ranges::all_of(edge.faces, [&](int face) {
-            return face < 0 || std::ranges::count(region.faces, static_cast<size_t>(faceOf(face)));
+            return face < 0 || std::ranges::binary_search(region.faces, static_cast<size_t>(faceOf(face)));
         });
     }
     /// Only what a curve has on both sides tells how a surface leaves it.

@@ -205,7 +205,9 @@ UvCurves projectAlong(const zq_spline& curve, const zq_surface& surface, const V
         return found;
     }
     for (const Stretch& stretch : stretches) {
-        const bool isWhole = stretch.from == curve.start() && stretch.to == curve.end();
+        const auto comesToStop = [&](double t) { return !even && leaving(curve, way, t) <= kAlong; };
+        const bool isWhole = stretch.from == curve.start() && stretch.to == curve.end() &&
+                             !comesToStop(stretch.from) && !comesToStop(stretch.to);
         ZqOwned<zq_spline> part;
         if (!isWhole)
             part = even ? ZqOwned<zq_spline>(zq_bs_trim(stretch.from, stretch.to, &curve))

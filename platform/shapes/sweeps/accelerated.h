@@ -2,13 +2,14 @@
 // that grows evenly by length.
 #pragma once
 #include "nurbs/build.h"
+#include "shapes/joints/joints.h"
 
 struct AcceleratedOptions {
     double length = 10;  ///< of a section
     /// In radians: by so much more than the ground it turns; positive towards the surface's normal.
     double turn = 0.35;
     bool isLeft = true;  ///< it leaves towards the left of the curve, seen against the surface's normal
-    double gap = 1e-3, angle = 1.7e-4, curvature = 0.01;
+    double gap = kCloseJoint.gap, angle = kCloseJoint.angle, curvature = kCloseJoint.curvature;
 };
 
 /// Null where the curve doesn't lie on the surface, or one of its places has no normal.

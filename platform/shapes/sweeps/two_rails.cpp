@@ -10,6 +10,7 @@
 #include "nurbs/curves/queries.h"
 #include "nurbs/numbers/normal_equations.h"
 #include "nurbs/numbers/tolerances.h"
+#include "shapes/chains/turned_alike.h"
 #include "shapes/curves/samples.h"
 #include "shapes/curves/segments.h"
 #include "shapes/rebuild/common_knots.h"
@@ -61,7 +62,8 @@ class AlongTwo final : SweepSteps {
             if (std::abs(ends[0].onProfile - ends[1].onProfile) <= ZQ_tol_knot)
                 refuse(ofProfile(NoProfileBetweenRails, i));
             const bool isWhole = !isCut && m_curves.profiles.size() == 1;
-            profiles.emplace_back(isWhole ? zq_bs_copy(&profile) : between(profile, ends, i).release());
+            profiles.emplace_back(isWhole ? zq_bs_copy(&profile)
+                                          : between(profile, ends, i, profiles, places[0]).release());
             if (!profiles.back()) refuse(ofProfile(NoProfileBetweenRails, i));
         }
         const bool isAlone = profiles.size() == 1;
@@ -141,12 +143,27 @@ class AlongTwo final : SweepSteps {
         return std::move(made.curves[0]);
     }
 
-    /// From rail to rail; of a closed one, the arc that was picked.
-    Curve between(const zq_spline& profile, const Meeting* ends, size_t number) const {
-        const double picked = m_curves.profiles[number].picked;
-        if (picked < 0) return Curve(MC_bs_segment(ends[0].onProfile, ends[1].onProfile, &profile));
-        return Curve(MC_arc_through(ends[0].onProfile, ends[1].onProfile,
-                                    std::lerp(profile.start(), profile.end(), picked), profile));
+    /// From rail to rail; of a closed one, the arc that was picked, or else the one on the side of the first profile.
+    Curve between(const zq_spline& profile, const Meeting* ends, size_t number,
+                  const std::vector<Curve>& before, const std::vector<double>& onRail) const {
+        const double picked = m_curves.profiles[number].picked, from = ends[0].onProfile,
+                     to = ends[1].onProfile;
+        if (picked >= 0)
+            return Curve(
+                MC_arc_through(from, to, std::lerp(profile.start(), profile.end(), picked), profile));
+        Curve direct(MC_bs_segment(from, to, &profile));
+        if (!direct || before.empty() || !isRound(profile)) return direct;
+        const double length = profile.end() - profile.start(),
+                     beyond = std::max(from, to) + (length - std::abs(to - from)) / 2;
+        Curve other(MC_arc_through(from, to, beyond > profile.end() ? beyond - length : beyond, profile));
+        if (!other) return direct;
+        const auto aside = [](const zq_spline& arc) {
+            const Point start = pointAt(arc, arc.start()), end = pointAt(arc, arc.end());
+            return pointAt(arc, std::midpoint(arc.start(), arc.end())) - (start + (end - start) / 2);
+        };
+        const Vector side = MC_turned_along(aside(*before[0]), directionAt(*m_rails[0], onRail.front()),
+                                            directionAt(*m_rails[0], onRail.back()));
+        return dot(side, aside(*other)) > dot(side, aside(*direct)) ? std::move(other) : std::move(direct);
     }
 
     /// Between two profiles a closed rail has two ways: it takes the one that was picked, and the second rail else that of the first.

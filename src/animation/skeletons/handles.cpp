@@ -97,6 +97,7 @@ bool isInScene(const IK_handle* handle) {
 
 void freeHandle(IK_handle* handle) {
     unlist(handle);
+    handle->solver.reset();  // steps that go now may take the joints along
     qxHearthBase::undoForget(handle);
     qx::freeRecord(handle);
 }

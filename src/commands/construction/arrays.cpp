@@ -6,7 +6,6 @@
 #include <memory>
 #include <utility>
 
-#include "application/tolerances.h"
 #include "base/rounding.h"
 #include "commands/registry.h"
 #include "construction/contacts/contact_chain.h"
@@ -227,7 +226,8 @@ static void transform(Shape* shape, const AffineMatrix& matrix) {
 int GridArray::run() {
     std::vector<DagNodeInstance> nodes;
     for (Dag_node* source : sources) nodes.emplace_back(source);
-    if (const auto move = groupMoves.follow(nodes)) rowsNow = rowsNow * *move, rowsNow.setTranslation({0, 0, 0});
+    if (const auto move = groupMoves.follow(nodes))
+        rowsNow = rowsNow * *move, rowsNow.setTranslation({0, 0, 0});
     std::vector<AffineMatrix> places = MS_grid_places(*this);
     if (places.size() > kMostCopies) return 1;
     AffineMatrix plane = MO_cplane_state_affine();
@@ -341,7 +341,7 @@ int SurfaceArray::run() {
                 return zq_q_f_uv_act(face, spot.u, spot.v) == 1;
             });
         };
-        SurfaceTrack track{*curve, surfaces, spotAt, isInFace, get_max_continuity_gap()};
+        SurfaceTrack track{*curve, surfaces, spotAt, isInFace, tolerances.apart};
         for (const Dag_node* node : nodes) track.areTurned.push_back(turnedGrounds.has(node));
         for (const AffineMatrix& place : MS_surface_places(track, rows, *this, across))
             places.push_back(place), paths.push_back(chain[0].node());

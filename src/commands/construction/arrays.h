@@ -5,6 +5,7 @@
 #include "commands/command.h"
 #include "commands/common_move.h"
 #include "commands/group_moves.h"
+#include "commands/tolerances.h"
 #include "commands/turned_grounds.h"
 #include "shapes/arrays/grid_places.h"
 #include "shapes/arrays/path_places.h"
@@ -132,6 +133,7 @@ struct SurfaceArray final : ArrayOf<SurfaceArray>, PathPlaces {
     PathStretch rows{.isByCount = true, .count = 3, .spacing = 10, .isFitted = true};
     SurfacePlaces across;
     ArraySpace space;
+    Tolerances tolerances;
 
     template <class Io>
     void fields(Io& io) {
@@ -144,6 +146,7 @@ struct SurfaceArray final : ArrayOf<SurfaceArray>, PathPlaces {
         io("firstPath", firstPath, NotCopied, Since(3));
         io("otherGroups", otherGroups, Since(3));
         io("turnedGrounds", turnedGrounds, NotCopied, Since(4));
+        io("tolerances", tolerances, Since(5));
     }
     int validate() const override;
     int run() override;

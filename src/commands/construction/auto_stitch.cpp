@@ -71,7 +71,7 @@ int AutoStitch::run() {
         side.seam = MS_blend_joints(side.facing->joint(), along, options, {}, chain.isClosedSmooth()).surface;
         if (!side.seam) return NoSeam;
         if (setback == 0 || trim == EndTrim::None) continue;
-        FilletEnds ends;
+        FilletEnds ends(tolerances);
         const double reach = 2 * (setback + side.facing->gap());  // where the side's own borders slant
         for (FaceLine& line : side.facing->lines(tolerances.gap))
             ends.add(side.faces.nodeOf(line.face), *side.faces.all()[line.face], std::move(line.line),

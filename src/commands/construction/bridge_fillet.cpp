@@ -15,8 +15,9 @@ namespace {
 
 const CommandRow row(BridgeFillet::kNumber, kMakesSurfaces | kDrawsOnSurfaces, makeCommand<BridgeFillet>);
 
-SurfaceEnds endsOn(const PickedSide& side, std::vector<FaceLine>& lines, double width, bool& areCut) {
-    FilletEnds ends;
+SurfaceEnds endsOn(const PickedSide& side, std::vector<FaceLine>& lines, double width,
+                   const Tolerances& tolerances, bool& areCut) {
+    FilletEnds ends(tolerances);
     for (FaceLine& line : lines)
         ends.add(side.nodeOf(line.face), *side.faces()[line.face].face, std::move(line.line),
                  {line.behind[0], line.behind[1]}, width);
@@ -51,20 +52,25 @@ int BridgeFillet::run() {
 }
 
 int BridgeFillet::build() {
-    PickedSide sides[] = {{first, onFirst, false}, {second, onSecond, false}, {bridge, {}, false}};
+    PickedSide sides[] = {{first, onFirst, false, tolerances},
+                          {second, onSecond, false, tolerances},
+                          {bridge, {}, false, tolerances}};
     constexpr Status kFaults[] = {NoFirst, NoSecond, NoBridge};
     for (const int i : {0, 1, 2})
         if (!sides[i].isUsable()) return kFaults[i];
     // Each side faces what lies between them.
     const auto places = MS_opposite_places(sides[0].faces(), sides[1].faces());
     const qxLinear::Point between = places[0] + (places[1] - places[0]) * 0.5;
-    if (!MS_faces_towards(sides[0].faces(), places[1])) sides[0] = PickedSide(first, onFirst, true);
-    if (!MS_faces_towards(sides[1].faces(), places[0])) sides[1] = PickedSide(second, onSecond, true);
-    if (MS_faces_towards(sides[2].faces(), between) == isFlipped) sides[2] = PickedSide(bridge, {}, true);
+    if (!MS_faces_towards(sides[0].faces(), places[1]))
+        sides[0] = PickedSide(first, onFirst, true, tolerances);
+    if (!MS_faces_towards(sides[1].faces(), places[0]))
+        sides[1] = PickedSide(second, onSecond, true, tolerances);
+    if (MS_faces_towards(sides[2].faces(), between) == isFlipped)
+        sides[2] = PickedSide(bridge, {}, true, tolerances);
 
     BridgeOptions options;
     options.gap = tolerances.gap, options.angle = tolerances.angle;
-    options.reach = std::max(get_topological_G0(), tolerances.gap);
+    options.reach = std::max(tolerances.together, tolerances.gap);
     TouchingFillet made = MS_bridge_fillet(sides[0].faces(), sides[1].faces(), sides[2].faces(), options);
     if (!made.surface || !(from < to)) return NoFillet;
     const zq_surface& whole = *made.surface;
@@ -82,8 +88,8 @@ int BridgeFillet::build() {
     bool areCut = true;
     for (const int i : {0, 1})
         showEnds(i ? onSecond : onFirst,
-                 isCut ? endsOn(sides[i], made.contacts[i], width, areCut) : SurfaceEnds(), trim);
-    areCut &= !MO_leave_uncut(onFirst) && !MO_leave_uncut(onSecond);
+                 isCut ? endsOn(sides[i], made.contacts[i], width, tolerances, areCut) : SurfaceEnds(), trim);
+    areCut &= !MO_leave_uncut(onFirst, tolerances) && !MO_leave_uncut(onSecond, tolerances);
     return trim == EndTrim::Surfaces && !areCut ? IsNotTrimmed : 0;
 }
 

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "application/tolerances.h"
 #include "application/undo.h"
 #include "commands/commands.h"
 #include "display/entities/displayables.h"

@@ -34,7 +34,8 @@ ZqOwned<zq_spline> partOf(const std::vector<Input<MoContact>>& contacts, bool is
 std::vector<ZqOwned<zq_surface>> inWorld(const std::vector<Input<DagNodeInstance>>& nodes) {
     std::vector<ZqOwned<zq_surface>> surfaces;
     for (const DagNodeInstance& node : nodes)
-        if (ZqOwned<zq_surface> surface = MO_copy_world_surface(node.node(), node.path())) surfaces.push_back(std::move(surface));
+        if (ZqOwned<zq_surface> surface = MO_copy_world_surface(node.node(), node.path()))
+            surfaces.push_back(std::move(surface));
     return surfaces;
 }
 
@@ -105,7 +106,8 @@ void Profile::showConstruction(const zq_surface& made) {
     }
     std::vector<ZqOwned<zq_spline>> profiles;
     for (const SweepStation& station : stations) {
-        const qxLinear::Point place = nurbs::pointAt(*whole, std::lerp(whole->start(), whole->end(), station.at));
+        const qxLinear::Point place =
+            nurbs::pointAt(*whole, std::lerp(whole->start(), whole->end(), station.at));
         double uv[2] = {made.u.start(), made.v.start()};
         if (zq_cls_pt_srf(&made, place.data(), uv)) profiles.emplace_back(zq_bs_srf_u(uv[0], &made));
     }
@@ -126,7 +128,7 @@ int Profile::run() {
     const std::vector<ZqOwned<zq_surface>> below = inWorld(ground), aims = inWorld(targets);
 
     SweepCurves sweep{.target = target(), .stations = stations, .tolerance = tolerances.gap};
-    sweep.reach = std::max(tolerances.gap, get_crv_intersect_tolerance());
+    sweep.reach = std::max(tolerances.gap, tolerances.crossing);
     for (const ZqOwned<zq_spline>& profile : drawn) sweep.profiles.push_back({profile.get()});
     sweep.rails.push_back(along.get());
     if (mode == ProfileMode::TwoRails && other) sweep.rails.push_back(other.get());

@@ -49,8 +49,8 @@ struct SkinTool final : CommandOf<SkinTool>, SkinOptions {
 
  private:
     bool isSkin() const { return VO_undo_is_active() || sections.size() > 1; }
-    void meetEnds(zq_surface& made, const std::vector<MoMultiContact>& chains,
-                  const std::vector<zq_spline*>& curves);
+    void meetEnds(zq_surface& made, const Joint (&ends)[2], const std::vector<zq_spline*>& curves,
+                  bool isTube);
 };
 extern template class CommandOf<SkinTool>;
 void readFormerList(ioReadContext& io, SkinTool& tool);

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "application/tolerances.h"
 #include "base/box_tree.h"
 #include "base/groups.h"
 #include "base/os/tasks.h"
@@ -121,7 +120,7 @@ int SurfaceOffsetTool::run() {
     ShellOffset how;
     how.distance = distance;
     how.tolerance = tolerance, how.spanFactor = spanFactor;
-    how.gap = std::max(tolerance, get_max_continuity_gap());
+    how.gap = std::max(tolerance, tolerances.apart);
     how.isTwoSided = bothSides, how.hasWalls = makesWalls;
     const uint64_t settings =
         Fingerprint::of(distance, tolerance, spanFactor, how.gap, bothSides, makesWalls, command()->surfaces);

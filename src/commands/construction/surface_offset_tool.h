@@ -5,6 +5,7 @@
 #include "commands/construction/offset_command.h"
 #include "commands/made_of.h"
 #include "commands/remembered.h"
+#include "commands/tolerances.h"
 #include "scene/places/instance.h"
 #include "shapes/offsets/offset_shell.h"
 
@@ -58,6 +59,7 @@ struct SurfaceOffsetTool final : OffsetCommand<SurfaceOffsetTool> {
     double tolerance = 1e-3;
     double spanFactor = 5;  ///< how many times the spans of its surface a result may have
     double deviation = 0;   ///< of the last run, at most
+    Tolerances tolerances;
     Remembered<std::vector<ZqOwned<zq_surface>>> wallsBefore;
 
     template <class Io>
@@ -76,6 +78,7 @@ struct SurfaceOffsetTool final : OffsetCommand<SurfaceOffsetTool> {
         io("spanFactor", spanFactor, Range(1, 1000));
         io("deviation", deviation, NotCopied);
         io("wallsBefore", wallsBefore, ByHand);
+        io("tolerances", tolerances, Since(2));
     }
     int run() override;
     std::vector<Dag_node*> resultsOn(int side) const;

@@ -3,7 +3,6 @@
 #include <cmath>
 #include <utility>
 
-#include "application/tolerances.h"
 #include "base/rounding.h"
 #include "commands/deform/axis.h"
 #include "commands/deform/deform.h"
@@ -22,7 +21,7 @@ using qxLinear::AffineMatrix, qxLinear::Normal, qxLinear::Point, qxLinear::Vecto
 namespace {
 
 /// The shapes as one that can be laid flat.
-qxWarp::FlatShape flatShapeOf(const std::vector<Input<DagNodeInstance>>& shapes, bool isFlipped) {
+qxWarp::FlatShape flatShapeOf(const std::vector<Input<DagNodeInstance>>& shapes, bool isFlipped, double gap) {
     const DagNodeInstance& first = shapes[0];
     const bool isOtherSide = first.isFlipped() != isFlipped;
     if (shapes.size() == 1 && first.hasMesh())
@@ -35,7 +34,7 @@ qxWarp::FlatShape flatShapeOf(const std::vector<Input<DagNodeInstance>>& shapes,
     for (const DagNodeInstance& shape : shapes) MO_copy_world_faces(shape, faces);
     for (zq_face* face : faces) face->flipNormal = face->flipNormal != isFlipped;
     constexpr double kWide = 100;  // what users take for joined
-    const auto shells = nurbs::stitched(faces, kWide * get_max_continuity_gap());
+    const auto shells = nurbs::stitched(faces, kWide * gap);
     return shells.size() == 1 ? qxWarp::FlatShape(*shells[0]->first) : qxWarp::FlatShape();
 }
 
@@ -90,7 +89,7 @@ std::optional<Point> Deform::placeOfSpot() const {
 
 std::vector<DeformMove> Deform::conformed(std::string&) {
     if (onto.empty() || !findRestPlane()) return {};
-    const qxWarp::FlatShape flat = flatShapeOf(onto, isFlipped);
+    const qxWarp::FlatShape flat = flatShapeOf(onto, isFlipped, gap);
     if (!flat.isValid()) return {};
     qxWarp::Placement there = placementOn(onto[0]);
     const qxLinear::Range3d size = reach(*restPlane.inverse());

@@ -4,7 +4,6 @@
 #include <cmath>
 #include <utility>
 
-#include "application/tolerances.h"
 #include "commands/commands.h"
 #include "commands/editors/sheets.h"
 #include "commands/new_parameters.h"

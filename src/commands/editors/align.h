@@ -143,6 +143,11 @@ enum AlignStatus : int {
     TooFewRows = 11,
 };
 
+/// Joints are closer than curves have to be.
+inline Tolerances MO_align_tolerances() {
+    return {.gap = std::min(get_max_continuity_gap(), get_trim_crv_fit_tolerance())};
+}
+
 /// What both kinds have in common.
 template <class Kind>
 struct AlignOf : CommandOf<Kind> {
@@ -153,7 +158,7 @@ struct AlignOf : CommandOf<Kind> {
     Changed<Aligned> changed;
     AlignStructure structure;
     std::vector<AlignCheckpoint> checkpoints;
-    Tolerances tolerances{.gap = std::min(get_max_continuity_gap(), get_trim_crv_fit_tolerance())};
+    Tolerances tolerances = MO_align_tolerances();
     /// Gap, angle, curvature and its change, side by side, as the last run left them.
     std::vector<double> left;
 

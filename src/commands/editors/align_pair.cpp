@@ -5,7 +5,6 @@
 #include <functional>
 #include <utility>
 
-#include "application/tolerances.h"
 #include "commands/commands.h"
 #include "commands/history.h"
 #include "commands/new_parameters.h"
@@ -287,6 +286,8 @@ int AlignPair::joinBoundaries() {
         ZqOwned<zq_surface>(second->isOnSurface() ? zq_srf_copy(DAG_get_zq_surface(second->node()))
                                                   : nullptr)};
     if (MC_curves_run_opposite(contacts[0].xyzCurve(true), contacts[1].xyzCurve(true))) contacts[1].reverse();
+    const BoundaryLimits limits({tolerances.gap, tolerances.angle, tolerances.curvature}, tolerances.apart,
+                                tolerances.mostSpans);
     BoundaryMove move;
     move.blend = blend;
     JointManner manner;
@@ -295,16 +296,16 @@ int AlignPair::joinBoundaries() {
     // Who has asked for spans gets no others: then the edge lies down wherever it comes nearest.
     BoundaryAlignment result = rebuildsFirst && tangent == ALIGN_NONE && curvature == ALIGN_NONE
                                    ? MS_align_boundary_closest(contacts[0], contacts[1], position,
-                                                               get_crv_fit_tolerance(), move.direction)
-                                   : MS_align_boundary_C0(contacts[0], contacts[1], position, move);
+                                                               tolerances.lines, move.direction, limits)
+                                   : MS_align_boundary_C0(contacts[0], contacts[1], position, move, limits);
     const bool areSurfaces = before[0] && before[1];
     if (result.status == ALIGN_DONE && areSurfaces && tangent != ALIGN_NONE)
         for (const int i : {0, 1})
             if (moves(i)) takeLegsAlong(contacts[i], *before[i], curvature != ALIGN_NONE ? 2 : 1);
     if (result.status == ALIGN_DONE && areSurfaces && tangent != ALIGN_NONE)
-        result = MS_align_boundary_G1(contacts[0], contacts[1], tangent, manner);
+        result = MS_align_boundary_G1(contacts[0], contacts[1], tangent, manner, limits);
     if (result.status == ALIGN_DONE && areSurfaces && curvature != ALIGN_NONE)
-        result = MS_align_boundary_G2(contacts[0], contacts[1], curvature, manner);
+        result = MS_align_boundary_G2(contacts[0], contacts[1], curvature, manner, limits);
     if (result.status != ALIGN_DONE) return result.status;
 
     for (const int i : {0, 1}) {

@@ -50,6 +50,7 @@ struct AlignPair final : CommandOf<AlignPair> {
     bool keepsDirection = false;     ///< boundaries move only along it
     bool followsProjection = false;  ///< it is that of the projection that drew one of them
     qxLinear::Vector direction{0, 0, 1};
+    Tolerances tolerances = MO_align_tolerances();
     bool rebuildsFirst = false;  ///< before, to this
     AlignStructure structure;
 
@@ -82,6 +83,7 @@ struct AlignPair final : CommandOf<AlignPair> {
         io("curves", curves, Since(2));
         io("surfaces", surfaces, Since(2));
         io("onSurfaces", onSurfaces, Since(2));
+        io("tolerances", tolerances, Since(3));
     }
     int run() override;
     /// Edges are read, and whole surfaces change: each run gives back what doesn't give way any more.

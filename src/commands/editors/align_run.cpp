@@ -3,7 +3,6 @@
 #include <map>
 #include <utility>
 
-#include "application/tolerances.h"
 #include "base/rounding.h"
 #include "commands/editors/align.h"
 #include "commands/editors/sheets.h"
@@ -80,7 +79,7 @@ int AlignOf<Kind>::project(const AlignSide& side, const zq_surface& inWorld, Goa
     const int edge = side.boundary;
     const ZqOwned<zq_spline> line(zq_bs_srf_e(&inWorld, edge));
     const Vector direction = directionOf(side);
-    const double tolerance = get_crv_fit_tolerance();
+    const double tolerance = tolerances.lines;
     struct Part {
         double from, to;  ///< shares of the edge
         Joint joint;
@@ -206,7 +205,7 @@ int AlignOf<Kind>::joinSurface(zq_surface& inWorld, const std::vector<Goal>& goa
     // An edge that no way along the direction leads to its master goes there first, and the rows behind it follow.
     std::vector<JointTask> beside;
     for (size_t i = 0; i < tasks.size(); ++i)
-        if (tasks[i].manner.direction && !(result.each[i].gap <= get_max_continuity_gap()))
+        if (tasks[i].manner.direction && !(result.each[i].gap <= tolerances.apart))
             beside.emplace_back(tasks[i].edge, tasks[i].joint, JointOrder::Position);
     if (!beside.empty()) {
         zq_surface* again = zq_srf_copy(before.get());

@@ -4,7 +4,6 @@
 #include <cmath>
 #include <set>
 
-#include "application/tolerances.h"
 #include "application/undo.h"
 #include "base/linear/matrix.h"
 #include "commands/commands.h"
@@ -126,7 +125,7 @@ int ContactAnalysis::run() {
     }
     qxGeom::ContactLimits limits;
     limits.ballRadius = ballRadius, limits.edgeRadius = edgeRadius, limits.gapAngle = gapAngle;
-    limits.gap = get_max_continuity_gap();
+    limits.gap = tolerances.apart;
     const std::vector<float> values = meshContact(all, limits, progress);
     if (values.empty()) return 1;
     auto from = values.begin();

@@ -5,6 +5,7 @@
 
 #include "commands/command.h"
 #include "commands/reference_inputs.h"
+#include "commands/tolerances.h"
 #include "meshes/contact.h"
 
 namespace qxUtil {
@@ -52,6 +53,7 @@ struct ContactAnalysis final : AnalysisOf<ContactAnalysis> {
     double ballRadius = qxGeom::ContactLimits().ballRadius;
     double edgeRadius = qxGeom::ContactLimits().edgeRadius;
     double gapAngle = qxGeom::ContactLimits().gapAngle;
+    Tolerances tolerances;
 
     template <class Io>
     void fields(Io& io) {
@@ -60,6 +62,7 @@ struct ContactAnalysis final : AnalysisOf<ContactAnalysis> {
         io("edgeRadius", edgeRadius, AtLeast(1e-3));
         io("gapAngle", gapAngle, Range(0., 3.2));
         io("progress", progress, ByHand);
+        io("tolerances", tolerances, Since(2));
     }
     int validate() const override { return nodes.empty() ? -1 : CommandOf::validate(); }
     int run() override;

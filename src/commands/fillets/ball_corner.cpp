@@ -7,7 +7,6 @@
 #include <optional>
 #include <vector>
 
-#include "application/tolerances.h"
 #include "commands/construction/corner_blend.h"
 #include "commands/registry.h"
 #include "geometry/world_copies.h"

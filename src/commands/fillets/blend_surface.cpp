@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "application/tolerances.h"
 #include "commands/commands.h"
 #include "commands/fillets/chain_ways.h"
 #include "commands/plain_surfaces.h"
@@ -22,14 +21,15 @@ const CommandRow row(BlendSurface::kNumber, kMakesSurfaces, makeCommand<BlendSur
 /// A picked chain, and where on it the surface begins, by its length.
 class Side {
  public:
-    Side(const std::vector<Input<MoContact>>& contacts, const BlendSurface::Anchor& anchor, bool isReversed)
+    Side(const std::vector<Input<MoContact>>& contacts, const BlendSurface::Anchor& anchor, bool isReversed,
+         double tolerance)
         : m_chain(contacts) {
         if (isReversed) m_chain.reverse();
         if (!m_chain.isComplete()) return;
         m_ways.emplace(m_chain);
         if (!*m_ways || !anchor.isChosen()) return;
         const MoContact& picked = contacts[std::min<size_t>(anchor.contact, contacts.size() - 1)];
-        const auto t = picked.arcLengthParameter(anchor.share, get_crv_fit_tolerance());
+        const auto t = picked.arcLengthParameter(anchor.share, tolerance);
         const auto place = t ? picked.evaluateDerivatives(*t) : std::nullopt;
         const auto nearest = place ? m_chain.closestPoint(place->point) : std::nullopt;
         if (nearest) m_anchor = m_ways->shareAt(nearest->fraction);
@@ -81,7 +81,8 @@ void BlendSurface::onListModified(int itemKind, void* item, long (*notify)(void*
 
 int BlendSurface::run() {
     command()->followsAnimation = true;  // also where other history stands still meanwhile
-    const Side a(first, firstAnchor, isFirstReversed), b(second, secondAnchor, isSecondReversed);
+    const Side a(first, firstAnchor, isFirstReversed, tolerances.lines),
+        b(second, secondAnchor, isSecondReversed, tolerances.lines);
     if (!a || !b) return IsApart;
     Joint joints[] = {a.joint(), b.joint()};
     BlendOptions options;

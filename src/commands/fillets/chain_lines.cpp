@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "application/tolerances.h"
 #include "commands/trim/trim_surface.h"
 #include "geometry/joint_neighbours.h"
 #include "nurbs/build.h"
@@ -313,8 +312,9 @@ std::vector<Input<Dag_node*>> MO_surfaces_below(const std::vector<Input<MoContac
     return surfaces;
 }
 
-SurfaceEnds MO_panel_ends(const PickedSide& panel, const SurfaceFillet& fillet, bool& areCut) {
-    FilletEnds ends;
+SurfaceEnds MO_panel_ends(const PickedSide& panel, const SurfaceFillet& fillet, const Tolerances& tolerances,
+                          bool& areCut) {
+    FilletEnds ends(tolerances);
     for (const FilletContact& contact : fillet.contacts[0]) {
         const int face = contact.face;
         FilletContact own{face, panel.faces()[face].surface, ZqOwned<zq_spline>(zq_copy(contact.line.get()))};

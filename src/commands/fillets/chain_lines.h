@@ -75,4 +75,5 @@ std::vector<std::vector<Input<MoContact>>> MO_separate_chains(const std::vector<
 /// The surfaces that the contacts lie on.
 std::vector<Input<Dag_node*>> MO_surfaces_below(const std::vector<Input<MoContact>>& contacts);
 /// The panel ends where its fillet begins. `areCut`: false from then on where a line stops inside it, and cuts nothing off.
-SurfaceEnds MO_panel_ends(const PickedSide& panel, const SurfaceFillet& fillet, bool& areCut);
+SurfaceEnds MO_panel_ends(const PickedSide& panel, const SurfaceFillet& fillet, const Tolerances& tolerances,
+                          bool& areCut);

@@ -5,7 +5,6 @@
 #include <iterator>
 #include <numbers>
 
-#include "application/tolerances.h"
 #include "commands/fillets/chain_lines.h"
 #include "commands/registry.h"
 
@@ -84,7 +83,7 @@ int Draft::run() {
     if (!MoMultiContact(curves).isComplete()) return IsIncomplete;
     std::optional<PickedSide> target;
     if (reachesTargets || standsOnTargets)
-        target.emplace(targets, std::vector<Output<MO_Curve_on_Surface*>>(), false);
+        target.emplace(targets, std::vector<Output<MO_Curve_on_Surface*>>(), false, tolerances);
     std::vector<ZqOwned<zq_surface>> made[2];
     const qxLinear::Vector outer = outerSide();
     for (const auto& chain : MO_separate_chains(curves))

@@ -6,7 +6,6 @@
 #include <numbers>
 #include <numeric>
 
-#include "application/tolerances.h"
 #include "commands/fillets/chain_lines.h"
 #include "commands/registry.h"
 #include "commands/trim/idle_ends.h"
@@ -133,7 +132,7 @@ int FilletFlange::run() {
 
     // The fillet lies on the side of the panel on which the wall stands.
     const bool isBelow = dot((*middle)[1] - (*middle)[0], ground->normal) < 0;
-    const PickedSide side(MO_surfaces_below(edges), onPanel, isBelow);
+    const PickedSide side(MO_surfaces_below(edges), onPanel, isBelow, settings.tolerances);
     if (!side.isUsable()) return IsIncomplete;
     const bool isBehind = MS_lies_behind(line, *stands, wallOptions.side);
     const double size = options.radius = radii(0.5);
@@ -153,7 +152,7 @@ int FilletFlange::run() {
     settings.clip(made->fillet);
     if (made->flange) made->flange = settings.clipped(std::move(made->flange));
     bool isCut = true, areAsAsked = true;
-    SurfaceEnds ends = MO_panel_ends(side, made->fillet, isCut);
+    SurfaceEnds ends = MO_panel_ends(side, made->fillet, settings.tolerances, isCut);
     std::vector<ZqOwned<zq_surface>> further;
     const auto put = [&](Output<Dag_node*>& output, ZqOwned<zq_surface> surface, const char* name) {
         areAsAsked &= settings.form(surface);
@@ -168,7 +167,8 @@ int FilletFlange::run() {
     if (!showAll(pieces, std::move(further), "Fillet_piece")) keepFirst(0, pieces);
     gather(group, thoseThere({fillet, flange, wall}, pieces), "Fillet_Flange");
     showEnds(onPanel, std::move(ends), settings.trim);
-    if (settings.trim == EndTrim::Surfaces && (!isCut || MO_leave_uncut(onPanel))) return IsNotTrimmed;
+    if (settings.trim == EndTrim::Surfaces && (!isCut || MO_leave_uncut(onPanel, settings.tolerances)))
+        return IsNotTrimmed;
     return areAsAsked ? 0 : HasTooManySpans;
 }
 
@@ -186,14 +186,14 @@ struct Meeting {
 };
 std::vector<Meeting> meetingsOf(Dag_node* node, const zq_surface& surface,
                                 const std::vector<Output<MO_Curve_on_Surface*>>& drawn,
-                                const zq_surface& tube) {
+                                const zq_surface& tube, double tolerance) {
     std::vector<Output<MO_Curve_on_Surface*>> own;
     std::ranges::copy_if(drawn, std::back_inserter(own),
                          [&](const auto& curve) { return curve.value && curve->surfaceNode == node; });
     const auto faces = MO_faces_to_draw_with(node, own);
     UvCurves here, there;
     std::vector<Meeting> found;
-    if (!MO_intersect_surfaces(surface, tube, get_crv_fit_tolerance(), here, there)) return found;
+    if (!MO_intersect_surfaces(surface, tube, tolerance, here, there)) return found;
     for (size_t i = 0; i < here.size(); ++i)
         for (const CurveStretch& part :
              MO_meeting_within_faces(faces.get(), *here[i].spline, nullptr, *there[i].spline))
@@ -248,9 +248,9 @@ std::optional<std::pair<double, double>> placeOver(const Meeting& meeting, const
 
 /// The regions of the tube that hold one of the places. Null for all of it.
 ZqOwnedFaces partOf(const zq_surface& tube, const std::vector<const zq_spline*>& cuts,
-                    const std::vector<std::pair<double, double>>& places) {
+                    const std::vector<std::pair<double, double>>& places, double gap) {
     const ZqOwnedFaces whole(zq_face_srf(&tube));
-    std::vector<UvRegion> regions = MO_uv_regions(whole.get(), cuts, get_cos_gap());
+    std::vector<UvRegion> regions = MO_uv_regions(whole.get(), cuts, gap);
     const auto goes = [&](const UvRegion& region) { return MO_uv_region_points(region, places).empty(); };
     if (regions.size() < 2 || std::ranges::none_of(regions, goes) || std::ranges::all_of(regions, goes))
         return nullptr;
@@ -291,7 +291,7 @@ bool TubularOffset::build(const std::vector<Input<MoContact>>& chain, Made& made
         for (Dag_node* node : met) {
             const ZqOwned<zq_surface> surface = MO_copy_world_surface(node);
             if (!surface || (!ends && shown != Shown::Part)) continue;
-            for (Meeting& meeting : meetingsOf(node, *surface, onSurfaces, *tube)) {
+            for (Meeting& meeting : meetingsOf(node, *surface, onSurfaces, *tube, tolerances.lines)) {
                 if (ends) addEnd(meeting, node, *surface, *tube, made.ends);
                 if (std::ranges::find(panels, Input<Dag_node*>(node)) != panels.end())
                     if (const auto place = placeOver(meeting, *tube, stretch.line, isBelow))
@@ -302,7 +302,7 @@ bool TubularOffset::build(const std::vector<Input<MoContact>>& chain, Made& made
         made.areAsAsked &= control.form(tube, {stretch.options.gap, stretch.options.angle, 0, 0});
         std::vector<const zq_spline*> cuts;
         for (const Meeting& meeting : meetings) cuts.push_back(meeting.onTube.get());
-        ZqOwnedFaces faces = shown == Shown::Part ? partOf(*tube, cuts, stays) : nullptr;
+        ZqOwnedFaces faces = shown == Shown::Part ? partOf(*tube, cuts, stays, tolerances.cutting) : nullptr;
         made.tubes.push_back({std::move(tube), std::move(faces)});
     }
     return true;

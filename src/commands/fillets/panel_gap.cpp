@@ -251,6 +251,8 @@ struct PanelGap::Plan {
     const ChainLines& lines;
     const Joint& line;
     const PickedSide& first;
+    const PickedSide* other;  ///< null where both edges are on one panel, or there is no second one
+    bool isInside;            ///< the line runs inside a panel, which goes on beyond the gap
     FlangeOptions options;
     DirectionLaw inwards;  ///< to the side to which the panels turn
     FlangeLaw asked;
@@ -323,9 +325,60 @@ int PanelGap::makeFirst(const Plan& plan) {
     return 0;
 }
 
+struct PanelGap::Made {
+    FilletedWall near;
+    std::optional<FilletedWall> far;
+    ZqOwned<zq_surface> closeout;
+};
+
+PanelGap::Plan PanelGap::planFor(const ChainLines& lines, const Joint& line, const PickedSide& first,
+                                 const PickedSide* other) {
+    const DirectionLaw inwards = [&line, isTurned = isTurned](double share) {
+        const auto ground = line.at(std::clamp(share, 0., 1.), JointOrder::Tangent);
+        const Vector normal = ground.value_or(*line.at(0.5, JointOrder::Tangent)).normal;
+        return isTurned ? -normal : normal;
+    };
+    FlangeOptions options = lines.options(settings.tolerances);
+    const bool isInside = options.side == 0;
+    if (isInside) options.side = isFlipped ? -1 : 1;
+    return {lines,
+            line,
+            first,
+            other,
+            isInside,
+            std::move(options),
+            inwards,
+            lines.law(gapAlong, gap),
+            gapAlong.samples.size() > 1,
+            lines.options(settings.tolerances, {}, {&gapAlong})};
+}
+
+/// On the other side of the wall.
+std::optional<FilletedWall> PanelGap::makeSecond(const Plan& plan) const {
+    const zq_surface& stands = *m_first->wall;
+    const auto longer = plan.other ? reaching(stands, plan.other->faces()) : nullptr;
+    const WallTask way = plan.taskOf(secondWay, picked);
+    const Edge edge{plan.other ? plan.other->faces() : plan.first.faces(), longer ? *longer : stands,
+                    !m_first->isBehind, MS_even_law(secondLength), hasSecondWay ? &way : nullptr};
+    return edge.turnDown(plan.partOfGap(isBalanced ? 0.5 : 1), secondFillets(plan));
+}
+
+/// Each side has a part of its own.
+void PanelGap::clip(Made& made, const Joint& line) const {
+    FilletSettings others = settings;
+    others.isClipped = settings.isClippedB;
+    others.clipStart = settings.clipStartB, others.clipEnd = settings.clipEndB;
+    const auto clipOne = [&](const FilletSettings& along, FilletedWall& side) {
+        const FilletSettings its = runsAgainst(*side.fillet.surface, line) ? along.reversed() : along;
+        its.clip(side.fillet);
+        if (side.flange) side.flange = its.clipped(std::move(side.flange));
+    };
+    clipOne(settings, made.near);
+    if (made.far) clipOne(others, *made.far);
+}
+
 int PanelGap::run() {
     leaveTrimEdges();
-    const bool isOnePanel = second.empty();
     std::vector<Output<MO_Curve_on_Surface*>> drawn = onFirst;
     drawn.insert(drawn.end(), onSecond.begin(), onSecond.end());
     const ChainLines lines(edges, drawn);
@@ -333,94 +386,86 @@ int PanelGap::run() {
     const Joint line = lines.whole();
     const auto ground = line ? line.at(0.5, JointOrder::Tangent) : std::nullopt;
     if (!ground) return ChainParts;
-    const PickedSide first(MO_surfaces_below(edges), isOnePanel ? drawn : onFirst, isTurned);
+    const PickedSide first(MO_surfaces_below(edges), second.empty() ? drawn : onFirst, isTurned,
+                           settings.tolerances);
     if (!first.isUsable()) return PanelParts;
     std::optional<PickedSide> other;
-    if (!isOnePanel) {
-        other.emplace(second, onSecond, false);
+    if (!second.empty()) {
+        other.emplace(second, onSecond, false, settings.tolerances);
         if (other->isUsable() && pointsAway(*other, *ground) != isTurned)
-            other.emplace(second, onSecond, true);
+            other.emplace(second, onSecond, true, settings.tolerances);
         if (!other->isUsable()) return PanelParts;
     }
 
-    const bool varies = gapAlong.samples.size() > 1;
-    const DirectionLaw inwards = [&](double share) {
-        const Vector normal =
-            line.at(std::clamp(share, 0., 1.), JointOrder::Tangent).value_or(*ground).normal;
-        return isTurned ? -normal : normal;
-    };
-    Plan plan{lines,   line,
-              first,   lines.options(settings.tolerances),
-              inwards, lines.law(gapAlong, gap),
-              varies,  lines.options(settings.tolerances, {}, {&gapAlong})};
-    const bool isInside = plan.options.side == 0;
-    if (isInside) plan.options.side = isFlipped ? -1 : 1;
+    const Plan plan = planFor(lines, line, first, other ? &*other : nullptr);
     if (const int problem = makeFirst(plan)) return problem;
-    const zq_surface& stands = *m_first->wall;
-
-    std::optional<FilletedWall> far;
-    if (other || isInside) {
-        const auto longer = other ? reaching(stands, other->faces()) : nullptr;
-        const FilletOptions fillets = secondFillets(plan);
-        const WallTask way = plan.taskOf(secondWay, picked);
-        far = Edge{other ? other->faces() : first.faces(), longer ? *longer : stands, !m_first->isBehind,
-                   MS_even_law(secondLength), hasSecondWay ? &way : nullptr}
-                  .turnDown(plan.partOfGap(isBalanced ? 0.5 : 1), fillets);
-        if (!far) return HasNoSecondFillet;
+    Made made{copyOf(m_first->made), {}, nullptr};
+    if (other || plan.isInside) {
+        made.far = makeSecond(plan);
+        if (!made.far) return HasNoSecondFillet;
     }
-    FilletedWall near = copyOf(m_first->made);
-    const bool hasBoth = far && near.flange && far->flange;
-    checked = hasBoth ? measured(stands, *near.flange, *far->flange, plan.asked) : std::vector<GapCheck>();
-    auto closing = makesCloseout && hasBoth ? closeoutOf(*near.flange, *far->flange) : nullptr;
-    FilletSettings others = settings;  // each side has a part of its own
-    others.isClipped = settings.isClippedB;
-    others.clipStart = settings.clipStartB, others.clipEnd = settings.clipEndB;
-    const auto clip = [&](const FilletSettings& along, FilletedWall& made) {
-        const FilletSettings its = runsAgainst(*made.fillet.surface, line) ? along.reversed() : along;
-        its.clip(made.fillet);
-        if (made.flange) made.flange = its.clipped(std::move(made.flange));
-    };
-    clip(settings, near);
-    if (far) clip(others, *far);
-    bool areCut = true, areAsAsked = true;
-    SurfaceEnds firstEnds = MO_panel_ends(first, near.fillet, areCut), secondEnds;
-    if (far)
-        addEnds(other ? secondEnds : firstEnds, MO_panel_ends(other ? *other : first, far->fillet, areCut));
+    checked.clear();
+    if (made.far && made.near.flange && made.far->flange) {
+        checked = measured(*m_first->wall, *made.near.flange, *made.far->flange, plan.asked);
+        if (makesCloseout) made.closeout = closeoutOf(*made.near.flange, *made.far->flange);
+    }
+    clip(made, line);
 
-    constexpr size_t kParts = 5;
-    parts.resize(kParts);
-    std::vector<Dag_node*> groups;
-    auto put = [&, part = parts.begin()](Output<Dag_node*>& output, ZqOwned<zq_surface> surface,
-                                         const char* name) mutable {
-        areAsAsked &= settings.form(surface);
-        std::vector<ZqOwned<zq_surface>> pieces;
-        if (settings.isInSpans && surface) {
-            pieces = MO_in_spans(std::move(surface));
-            surface = std::move(pieces[0]);
-            pieces.erase(pieces.begin());
-        }
-        if (!show(output, surface.release(), name))
-            command_fields::remove(std::exchange(output.value, nullptr));
-        if (!showAll(part->pieces, std::move(pieces), name)) keepFirst(0, part->pieces);
-        std::vector<Dag_node*> made{output};
-        made.insert(made.end(), part->pieces.begin(), part->pieces.end());
-        std::erase(made, nullptr);
-        gather(part->group, made, name, 1);
-        if (part->group) groups.push_back(part->group);
-        ++part;
-    };
-    put(closeout, std::move(closing), "closeout");
-    put(firstFillet, std::move(near.fillet.surface), "pFillet");
-    put(firstFlange, std::move(near.flange), "pFlange");
-    put(secondFillet, far ? std::move(far->fillet.surface) : nullptr, "sFillet");
-    put(secondFlange, far ? std::move(far->flange) : nullptr, "sFlange");
-    gather(group, groups, "panelgap", 1);
+    bool areCut = true;
+    SurfaceEnds firstEnds = MO_panel_ends(first, made.near.fillet, settings.tolerances, areCut), secondEnds;
+    if (made.far)
+        addEnds(other ? secondEnds : firstEnds,
+                MO_panel_ends(other ? *other : first, made.far->fillet, settings.tolerances, areCut));
+    const bool areAsAsked = showSurfaces(std::move(made));
     showConstruction(plan);
     showEnds(onFirst, std::move(firstEnds), settings.trim);
     showEnds(onSecond, std::move(secondEnds), settings.trim);
-    areCut &= !MO_leave_uncut(onFirst) && !MO_leave_uncut(onSecond);
+    areCut &= !MO_leave_uncut(onFirst, settings.tolerances) && !MO_leave_uncut(onSecond, settings.tolerances);
     if (settings.trim == EndTrim::Surfaces && !areCut) return IsNotTrimmed;
     return areAsAsked ? 0 : HasTooManySpans;
+}
+
+/// False where one doesn't come near enough in the form that was asked for.
+bool PanelGap::showSurfaces(Made made) {
+    struct {
+        Output<Dag_node*>& output;
+        ZqOwned<zq_surface> surface;
+        const char* name;
+    } all[] = {
+        {closeout, std::move(made.closeout), "closeout"},
+        {firstFillet, std::move(made.near.fillet.surface), "pFillet"},
+        {firstFlange, std::move(made.near.flange), "pFlange"},
+        {secondFillet, made.far ? std::move(made.far->fillet.surface) : nullptr, "sFillet"},
+        {secondFlange, made.far ? std::move(made.far->flange) : nullptr, "sFlange"},
+    };
+    bool areAsAsked = true;
+    parts.resize(std::size(all));
+    std::vector<Dag_node*> groups;
+    for (auto part = parts.begin(); auto& [output, surface, name] : all) {
+        areAsAsked &= showPart(*part, output, std::move(surface), name);
+        if (part->group) groups.push_back(part->group);
+        ++part;
+    }
+    gather(group, groups, "panelgap", 1);
+    return areAsAsked;
+}
+
+bool PanelGap::showPart(Part& part, Output<Dag_node*>& output, ZqOwned<zq_surface> surface,
+                        const char* name) {
+    const bool isAsAsked = settings.form(surface);
+    std::vector<ZqOwned<zq_surface>> pieces;
+    if (settings.isInSpans && surface) {
+        pieces = MO_in_spans(std::move(surface));
+        surface = std::move(pieces[0]);
+        pieces.erase(pieces.begin());
+    }
+    if (!show(output, surface.release(), name)) command_fields::remove(std::exchange(output.value, nullptr));
+    if (!showAll(part.pieces, std::move(pieces), name)) keepFirst(0, part.pieces);
+    std::vector<Dag_node*> made{output};
+    made.insert(made.end(), part.pieces.begin(), part.pieces.end());
+    std::erase(made, nullptr);
+    gather(part.group, made, name, 1);
+    return isAsAsked;
 }
 
 void PanelGap::showConstruction(const Plan& plan) {

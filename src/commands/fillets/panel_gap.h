@@ -7,6 +7,10 @@
 #include "commands/fillets/settings.h"
 #include "shapes/curves/value_law.h"
 
+class ChainLines;
+class PickedSide;
+struct FilletedWall;
+
 struct PanelGap final : DirectedCommand<PanelGap> {
     static constexpr int kNumber = 64;
     PanelGap() { settings.radius = 1; }
@@ -99,7 +103,8 @@ struct PanelGap final : DirectedCommand<PanelGap> {
     };
     int validate() const override;
     bool isSameAnywhere() const override {
-        return checks == 0 && !wall.goesByDirection && !firstWay.goesByDirection && !secondWay.goesByDirection;
+        return checks == 0 && !wall.goesByDirection && !firstWay.goesByDirection &&
+               !secondWay.goesByDirection;
     }
     int run() override;
     /// Without a part of the line it goes on with the others.
@@ -111,7 +116,14 @@ struct PanelGap final : DirectedCommand<PanelGap> {
     struct Plan;
     struct FirstStages;
     FilletOptions secondFillets(const Plan& plan) const;
+    Plan planFor(const ChainLines& lines, const Joint& line, const PickedSide& first,
+                 const PickedSide* other);
     int makeFirst(const Plan& plan);
+    std::optional<FilletedWall> makeSecond(const Plan& plan) const;
+    struct Made;
+    void clip(Made& made, const Joint& line) const;
+    bool showSurfaces(Made made);
+    bool showPart(Part& part, Output<Dag_node*>& output, ZqOwned<zq_surface> surface, const char* name);
     void showConstruction(const Plan& plan);
     /// The wall and the first panel's edge, which a change of the second one leaves as they are.
     std::shared_ptr<const FirstStages> m_first;

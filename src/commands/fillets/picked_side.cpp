@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <numeric>
 
-#include "application/tolerances.h"
 #include "commands/trim/absent.h"
 #include "commands/trim/trim_surface.h"
 #include "geometry/world_copies.h"
@@ -54,12 +53,13 @@ const zq_face* PickedFaces::faceOf(const zq_surface* surface) const {
 }
 
 PickedSide::PickedSide(const std::vector<Input<Dag_node*>>& surfaces,
-                       const std::vector<Output<MO_Curve_on_Surface*>>& drawn, bool isFlipped)
+                       const std::vector<Output<MO_Curve_on_Surface*>>& drawn, bool isFlipped,
+                       const Tolerances& tolerances)
     : m_faces(surfaces, drawn),
       // A reflected surface has its normals on the same side as before.
-      m_patchwork(MS_patchwork(
-          m_faces.all(), isFlipped != (!surfaces.empty() && DagNodeInstance(surfaces[0]).isMirrored()),
-          std::max(get_topological_G0(), get_crv_fit_tolerance()), get_continuity_angle_tolerance())) {
+      m_patchwork(MS_patchwork(m_faces.all(),
+                               isFlipped != (!surfaces.empty() && DagNodeInstance(surfaces[0]).isMirrored()),
+                               std::max(tolerances.together, tolerances.lines), tolerances.angle)) {
     std::vector<SideFace> side;
     for (size_t i = 0; i < m_faces.all().size(); ++i)
         side.push_back(
@@ -69,7 +69,8 @@ PickedSide::PickedSide(const std::vector<Input<Dag_node*>>& surfaces,
 
 namespace {
 
-WayOut wayOut(const zq_face& face, const double* from, const std::array<double, 2>& way, double reach) {
+WayOut wayOut(const zq_face& face, const double* from, const std::array<double, 2>& way, double reach,
+              double tolerance) {
     double P[3], Pu[3], Pv[3];
     if (zq_eval2_1(from[0], from[1], face.surface, P, Pu, Pv) != 0) return {};
     const double speed = (way[0] * Vector(Pu) + way[1] * Vector(Pv)).length();
@@ -92,7 +93,7 @@ WayOut wayOut(const zq_face& face, const double* from, const std::array<double, 
         const double middle = std::midpoint(inside, outside);
         (isInside(middle) ? inside : outside) = middle;
     }
-    if (inside < get_crv_fit_tolerance()) return {true};
+    if (inside < tolerance) return {true};
     const auto to = at(outside);
     return {true, inside, ZqOwned<zq_spline>(zq_bs_line_2pt(from, to.data(), 2))};
 }
@@ -157,7 +158,7 @@ bool FilletEnds::meetsAnother(size_t line, bool atEnd) const {
     for (const size_t i : m_onFace.at(own.face))
         for (const bool end : {false, true})
             if ((i != line || end != atEnd) &&
-                distance(m_lines[i].ends[end], own.ends[atEnd]) <= get_topological_G0())
+                distance(m_lines[i].ends[end], own.ends[atEnd]) <= m_tolerances.together)
                 return true;
     return false;
 }
@@ -166,7 +167,7 @@ std::optional<std::pair<double, double>> FilletEnds::placeBehind(
     const Line& own, double along, const std::pair<double, double>& there) const {
     if (!own.rim) return there;
     const zq_surface& ground = *own.face->surface;
-    const double wanted[] = {there.first, there.second}, least = get_topological_G0() / 4;
+    const double wanted[] = {there.first, there.second}, least = m_tolerances.together / 4;
     double from[3], P[4] = {}, Q[4] = {};
     zq_eval_bs_0(std::lerp(own.curve->start(), own.curve->end(), along), own.curve.get(), from);
     zq_eval_srf_0(from[0], from[1], &ground, P);
@@ -212,16 +213,18 @@ CosInside sideAwayFrom(const zq_spline& line, const std::pair<double, double>& s
 
 }  // namespace
 
-WayOut FilletEnds::wayFrom(const Line& line, bool atEnd) {
+WayOut FilletEnds::wayFrom(const Line& line, bool atEnd) const {
     double uv[5];
     if (zq_eval_bs_1(atEnd ? line.curve->end() : line.curve->start(), line.curve.get(), uv, uv + 2) != 0)
         return {};
     const double out = atEnd ? 1 : -1;
-    WayOut straight = wayOut(*line.face, uv, {out * uv[2], out * uv[3]}, line.widths[atEnd]);
+    WayOut straight =
+        wayOut(*line.face, uv, {out * uv[2], out * uv[3]}, line.widths[atEnd], m_tolerances.lines);
     if ((straight.isOut && !straight.line) || !line.under[atEnd]) return straight;
     constexpr double kToCorner =
         1.5;  // between the tangents of a fillet that turns by a little more than 90 degrees
-    WayOut under = wayOut(*line.face, uv, *line.under[atEnd], kToCorner * line.widths[atEnd]);
+    WayOut under =
+        wayOut(*line.face, uv, *line.under[atEnd], kToCorner * line.widths[atEnd], m_tolerances.lines);
     constexpr double kNearer = 0.9;  // the fillet ends there, so what lies further on stays
     return straight.isOut && (!under.line || straight.length < kNearer * under.length) ? std::move(straight)
                                                                                        : std::move(under);

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "commands/command.h"
+#include "commands/tolerances.h"
 #include "shapes/fillets/surface_fillets.h"
 #include "shapes/patchworks/patchwork.h"
 
@@ -37,7 +38,8 @@ class PickedSide {
  public:
     /// `isFlipped`: the side behind the first surface.
     PickedSide(const std::vector<Input<Dag_node*>>& surfaces,
-               const std::vector<Output<MO_Curve_on_Surface*>>& drawn, bool isFlipped);
+               const std::vector<Output<MO_Curve_on_Surface*>>& drawn, bool isFlipped,
+               const Tolerances& tolerances);
 
     /// False where they are no smooth patchwork: a fillet can't know then on which side it lies.
     bool isUsable() const { return m_patchwork.isSmooth(); }
@@ -62,6 +64,8 @@ struct WayOut {
 /// fillet don't end together, runs on to there; one that ends far from it turns off to the border under the fillet.
 class FilletEnds {
  public:
+    explicit FilletEnds(const Tolerances& tolerances) : m_tolerances(tolerances) {}
+
     void add(Dag_node* surface, const zq_face& face, FilletContact contact, const zq_surface& fillet,
              int side);
     /// Another line, which may stop so far before the face's border.
@@ -87,13 +91,14 @@ class FilletEnds {
         ZqOwned<zq_spline> rim;                          ///< the line in space, where a fillet begins
         std::shared_ptr<const nurbs::CurveSearch> near;  ///< on that
     };
-    static WayOut wayFrom(const Line& line, bool atEnd);
+    WayOut wayFrom(const Line& line, bool atEnd) const;
     void keep(Line line);
     bool meetsAnother(size_t line, bool atEnd) const;
     /// Nothing where another fillet begins at that share of the line, or the face ends there.
     std::optional<std::pair<double, double>> placeBehind(const Line& line, double share,
                                                          const std::pair<double, double>& wanted) const;
 
+    Tolerances m_tolerances;
     SurfaceEnds m_ends;
     bool m_cutAll = true;
     std::vector<Line> m_lines;

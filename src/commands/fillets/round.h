@@ -12,35 +12,45 @@ struct RoundNames {
     const char *group, *fillet, *corner;
 };
 
+struct RoundedEdge {
+    Input<MoContact> edge;
+    MO_ValueLaw radius;       ///< its own, over 0 to 1
+    bool isExtended = false;  ///< its fillet goes on beyond free ends, by one and a half radii
+
+    template <class Io>
+    void fields(Io& io) {
+        io("edge", edge);
+        io("radius", radius);
+        io("isExtended", isExtended);
+    }
+    bool operator==(const RoundedEdge&) const = default;
+};
+
 /// Number 7 is how older scenes have it.
 template <class Kind>
 struct RoundOf : CommandOf<Kind> {
     std::vector<Input<Dag_node*>> surfaces;
-    std::vector<Input<MoContact>> edges;  ///< each runs where two of the surfaces meet
-    std::vector<MO_ValueLaw>
-        radii;  ///< one for each edge, over 0 to 1; the last one counts for those without
+    std::vector<RoundedEdge> edges;  ///< each runs where two of the surfaces meet
+    MO_ValueLaw radius;              ///< of edges without one; 1 where it has no values
     std::vector<Output<Dag_node*>> fillets, corners;
     Output<Dag_node*> group;
     std::vector<Output<MO_Curve_on_Surface*>> contacts;
     EndTrim trim = EndTrim::Surfaces;
     double tolerance = 0.001;
     Tolerances tolerances;  ///< but for the gap
-    std::vector<int32_t>
-        extended;  ///< numbers of edges whose fillets go on beyond free ends, by one and a half radii
 
     template <class Io>
     void fields(Io& io) {
         io("surfaces", surfaces);
         io("edges", edges);
-        io("radii", radii);
+        io("radius", radius);
         io("fillets", fillets);
         io("corners", corners);
         io("group", group);
         io("contacts", contacts);
         io("trim", trim, Range(EndTrim::None, EndTrim::Surfaces));
         io("tolerance", tolerance, FitTolerance);
-        io("extended", extended, Since(2));
-        io("tolerances", tolerances, NotCopied, Since(3));
+        io("tolerances", tolerances, NotCopied);
     }
 
     /// What a run answers, beside 0. The other edges are rounded.
@@ -48,10 +58,15 @@ struct RoundOf : CommandOf<Kind> {
     int validate() const override;
     bool isSameAnywhere() const override { return true; }
     int run() override;
+    /// Edges take the other one's radii, in their order.
+    bool copySettings(const BaseCommand& from) override;
 
     void addEdge(const MoContact& edge, double radius);
     /// Whether the edge's fillet is extended from now on.
     bool toggleExtension(int32_t edge);
+
+ private:
+    void showNothing();
 };
 
 struct Round final : RoundOf<Round> {
@@ -64,3 +79,6 @@ struct Round90 final : RoundOf<Round90> {
     static constexpr RoundNames kNames{"round_group", "round_fillet", "round_blend"};
 };
 extern template class CommandOf<Round90>;
+
+void readFormerList(ioReadContext& io, Round& round);
+void readFormerList(ioReadContext& io, Round90& round);

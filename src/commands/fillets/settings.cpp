@@ -4,7 +4,6 @@
 #include <iterator>
 #include <utility>
 
-#include "application/tolerances.h"
 #include "shapes/fillets/fillet_ends.h"
 #include "shapes/joints/edge_parts.h"
 #include "shapes/offsets/calm_extension.h"
@@ -67,7 +66,8 @@ FilletOptions FilletSettings::options(bool changesOfCurvature) const {
 
     options.gap = tolerances.gap;
     options.angle = tolerances.angle;
-    options.reach = std::max(get_topological_G0(), options.gap);
+    options.curvature = std::min(options.curvature, tolerances.curvature);
+    options.reach = std::max(tolerances.together, options.gap);
     options.slants[0] = isAlongEdges(startFlow), options.slants[1] = isAlongEdges(endFlow);
     options.mostSpans = spanLimit(), options.evenSpans = hasExplicitControl ? evenSpans : 0;
     return options;

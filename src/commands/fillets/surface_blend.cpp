@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "application/tolerances.h"
 #include "commands/fillets/chain_on_faces.h"
 #include "commands/fillets/chain_ways.h"
 #include "commands/plain_surfaces.h"
@@ -123,7 +122,7 @@ int BlendOf<Kind>::build(const std::vector<const zq_spline*>& profiles) {
     if (!blend.surface) return HasNoSurface;
     int status = blend.deviation > 2 * options.tolerances.gap ? IsNotSmooth : 0;
 
-    FilletEnds ends[2];
+    FilletEnds ends[] = {FilletEnds(settings.tolerances), FilletEnds(settings.tolerances)};
     for (const int i : {0, 1})
         sides[i].addEnds(ends[i], *blend.surface, i, options.from[i], options.to[i], settings.trim,
                          begins[i]);
@@ -139,8 +138,9 @@ int BlendOf<Kind>::build(const std::vector<const zq_spline*>& profiles) {
     this->gather(group, {surfaces.begin(), surfaces.end()}, Kind::kName);
     this->showEnds(onFirst, ends[0].take(), settings.trim);
     this->showEnds(onSecond, ends[1].take(), settings.trim);
-    const bool areCut =
-        ends[0].cutAll() && ends[1].cutAll() && !MO_leave_uncut(onFirst) && !MO_leave_uncut(onSecond);
+    const bool areCut = ends[0].cutAll() && ends[1].cutAll() &&
+                        !MO_leave_uncut(onFirst, settings.tolerances) &&
+                        !MO_leave_uncut(onSecond, settings.tolerances);
     return status == 0 && settings.trim == EndTrim::Surfaces && !areCut ? IsNotTrimmed : status;
 }
 

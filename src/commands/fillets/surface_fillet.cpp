@@ -4,7 +4,6 @@
 #include <unordered_map>
 
 #include "application/change.h"
-#include "application/tolerances.h"
 #include "commands/commands.h"
 #include "commands/fillets/chain_on_faces.h"
 #include "commands/registry.h"
@@ -31,10 +30,9 @@ FilletSettings::Finished surfacesOf(std::vector<SurfaceFillet>& fillets, const F
     return settings.finished(std::move(surfaces));
 }
 
-bool isSmooth(const std::vector<SurfaceFillet>& fillets) {
-    return std::ranges::all_of(fillets, [gap = get_crv_fit_tolerance()](const SurfaceFillet& fillet) {
-        return fillet.deviation <= 2 * gap;
-    });
+bool areWithin(double gap, const std::vector<SurfaceFillet>& fillets) {
+    return std::ranges::all_of(fillets,
+                               [=](const SurfaceFillet& fillet) { return fillet.deviation <= 2 * gap; });
 }
 
 /// With room for a part of the way there is no telling what the sides should lose.
@@ -43,8 +41,8 @@ EndTrim trimFor(const std::vector<SurfaceFillet>& fillets, EndTrim wanted) {
 }
 
 SurfaceEnds endsOn(const PickedSide& side, std::vector<SurfaceFillet>& fillets, int which, EndTrim trim,
-                   bool& areCut) {
-    FilletEnds ends;
+                   const Tolerances& tolerances, bool& areCut) {
+    FilletEnds ends(tolerances);
     for (SurfaceFillet& fillet : fillets) {
         for (FilletContact& contact : fillet.contacts[which]) {
             const int face = contact.face;
@@ -102,7 +100,8 @@ std::vector<SurfaceFillet> FilletSrf::build(const PickedSide& a, const PickedSid
 }
 
 int FilletSrf::run() {
-    const PickedSide a(first, onFirst, isFirstFlipped), b(second, onSecond, isSecondFlipped);
+    const PickedSide a(first, onFirst, isFirstFlipped, settings.tolerances),
+        b(second, onSecond, isSecondFlipped, settings.tolerances);
     if (!a.isUsable()) return FirstSideParts;
     if (!b.isUsable()) return SecondSideParts;
     std::vector<SurfaceFillet> fillets = build(a, b, false);
@@ -110,14 +109,14 @@ int FilletSrf::run() {
     if (isVariable && std::ranges::any_of(fillets, &SurfaceFillet::isRing)) fillets = build(a, b, true);
     if (fillets.empty()) return HasNoRoom;
 
-    int status = isSmooth(fillets) ? 0 : IsNotSmooth;
+    int status = areWithin(settings.tolerances.lines, fillets) ? 0 : IsNotSmooth;
     if (!std::ranges::all_of(fillets, &SurfaceFillet::isWhole)) status = HasNoRoom;
     const EndTrim trim = trimFor(fillets, settings.trim);
     bool isRough = std::ranges::any_of(fillets, &SurfaceFillet::isRough);
     for (SurfaceFillet& fillet : fillets) settings.clip(fillet);
     bool areCut = true;
-    SurfaceEnds firstEnds = endsOn(a, fillets, 0, trim, areCut),
-                secondEnds = endsOn(b, fillets, 1, trim, areCut);
+    SurfaceEnds firstEnds = endsOn(a, fillets, 0, trim, settings.tolerances, areCut),
+                secondEnds = endsOn(b, fillets, 1, trim, settings.tolerances, areCut);
     FilletSettings::Finished made = surfacesOf(fillets, settings);
     isRough |= !made.areAsAsked;
     if (isRough && status != HasNoRoom)
@@ -127,7 +126,7 @@ int FilletSrf::run() {
     gather(group, {surfaces.begin(), surfaces.end()}, "Fillet");
     showEnds(onFirst, std::move(firstEnds), trim);
     showEnds(onSecond, std::move(secondEnds), trim);
-    areCut &= !MO_leave_uncut(onFirst) && !MO_leave_uncut(onSecond);
+    areCut &= !MO_leave_uncut(onFirst, settings.tolerances) && !MO_leave_uncut(onSecond, settings.tolerances);
     return status == 0 && trim == EndTrim::Surfaces && !areCut ? IsNotTrimmed : status;
 }
 
@@ -197,19 +196,19 @@ int SymmetricFillet::run() {
     if (settings.trim != EndTrim::None) leaveTrimEdges();
     const MoMultiContact chain(contacts);
     if (!chain.isComplete() || !chain.isContinuous() || chain.anyFreeCurve()) return HasNoLine;
-    const PickedSide side(second, onSecond, isSecondFlipped);
+    const PickedSide side(second, onSecond, isSecondFlipped, settings.tolerances);
     if (!side.isUsable()) return SideParts;
     FilletOptions options = settings.options();
     options.isShownRough = true;
     std::vector<SurfaceFillet> fillets = MS_fillet_from_line(chainAsNeighbour({chain.begin(), chain.end()}),
                                                              isFirstFlipped, side.faces(), options);
     if (fillets.empty()) return HasNoRoom;
-    int status = isSmooth(fillets) ? 0 : IsNotSmooth;
+    int status = areWithin(settings.tolerances.lines, fillets) ? 0 : IsNotSmooth;
     if (!std::ranges::all_of(fillets, &SurfaceFillet::isWhole)) status = HasNoRoom;
     const EndTrim trim = trimFor(fillets, settings.trim);
     const ChainOnFaces line(chain, onFirst);
     const auto borders = chain.isClosed() ? std::vector<BlendLead>() : line.leads(0, 1, true, false, true);
-    FilletEnds firstEnds;
+    FilletEnds firstEnds(settings.tolerances);
     for (SurfaceFillet& fillet : fillets) {
         const double from = fillet.surface->v.start(), to = fillet.surface->v.end();  // shares of the line
         endAlong(fillet, borders, settings.options());
@@ -220,7 +219,7 @@ int SymmetricFillet::run() {
                      shareAt(fillet.surface->v.end()), trim);
     }
     bool areCut = true;
-    SurfaceEnds ends = endsOn(side, fillets, 1, trim, areCut);
+    SurfaceEnds ends = endsOn(side, fillets, 1, trim, settings.tolerances, areCut);
     const bool isRough = std::ranges::any_of(fillets, &SurfaceFillet::isRough);
     FilletSettings::Finished made = surfacesOf(fillets, settings);
     if ((isRough || !made.areAsAsked) && status != HasNoRoom) status = HasTooManySpans;
@@ -228,7 +227,8 @@ int SymmetricFillet::run() {
     gather(group, {surfaces.begin(), surfaces.end()}, "fillet");
     showEnds(onFirst, firstEnds.take(), trim);
     showEnds(onSecond, std::move(ends), trim);
-    areCut &= firstEnds.cutAll() && !MO_leave_uncut(onFirst) && !MO_leave_uncut(onSecond);
+    areCut &= firstEnds.cutAll() && !MO_leave_uncut(onFirst, settings.tolerances) &&
+              !MO_leave_uncut(onSecond, settings.tolerances);
     return status == 0 && trim == EndTrim::Surfaces && !areCut ? IsNotTrimmed : status;
 }
 

@@ -4,7 +4,6 @@
 #include <array>
 #include <cmath>
 
-#include "application/tolerances.h"
 #include "clouds/clouds.h"
 #include "clouds/meshes.h"
 #include "commands/meshes/mesh_input.h"
@@ -46,7 +45,7 @@ int CloudCurve::run() {
     if (!to.normalize()) to = {0, 0, 1};
 
     // The side that is nearest to the line is meant: so it has to lie before the cloud.
-    std::vector<Point> line = mesh.pointsOf(*spline);
+    std::vector<Point> line = mesh.pointsOf(*spline, tolerance);
     for (Point& each : line) each = each * mesh.toWorld();
     const double way = wayBefore(CD_box(**cloud), line) * (isFromBehind ? 1 : -1);
     for (Point& each : line) each = (each + way * to) * mesh.toMesh();

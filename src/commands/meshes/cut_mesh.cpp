@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <tuple>
 
-#include "application/tolerances.h"
 #include "application/undo.h"
 #include "commands/commands.h"
 #include "commands/history.h"
@@ -26,10 +25,11 @@ const CommandRow row(CutMesh::kNumber, kEndsWhenResultIsTrimmed, makeCommand<Cut
 
 /// Where what stands in the world lies on a mesh.
 struct Cutting {
-    explicit Cutting(const Dag_node* mesh) : toMesh(MO_true_inverse_global_affine(mesh, true)) {
+    Cutting(const Dag_node* mesh, const Tolerances& tolerances)
+        : toMesh(MO_true_inverse_global_affine(mesh, true)), lineTolerance(tolerances.lines) {
         constexpr double kTolerance = 1e-4;  // in the world
         tolerance = MO_matrix_scale_length(toMesh, kTolerance, false);
-        runOn = MO_matrix_scale_length(toMesh, 2 * get_crv_fit_tolerance(), false);
+        runOn = MO_matrix_scale_length(toMesh, 2 * lineTolerance, false);
     }
 
     using Curves = std::vector<std::vector<Point>>;
@@ -41,8 +41,8 @@ struct Cutting {
         for (Dag_node* node : nodes)
             for (DagWalker walk(node); walk.notAtEnd(); walk.next()) {
                 const ZqOwned<zq_spline> curve = MO_copy_world_spline(walk.current());
-                const ZqOwned<zq_spline> polyline(
-                    curve ? MC_polyline_within(curve.get(), get_crv_fit_tolerance() / 4) : nullptr);
+                const ZqOwned<zq_spline> polyline(curve ? MC_polyline_within(curve.get(), lineTolerance / 4)
+                                                        : nullptr);
                 if (!polyline) continue;
                 std::vector<Point>& points = curves.emplace_back();
                 for (int i = 0; i <= polyline->spans; ++i) points.push_back(Point(polyline->cv(i)) * toMesh);
@@ -62,6 +62,7 @@ struct Cutting {
     }
 
     AffineMatrix toMesh;
+    double lineTolerance;  ///< in the world
     double tolerance, runOn;
 };
 
@@ -128,7 +129,7 @@ void MO_match_mesh_pieces(std::span<const MeshPiece> from, std::span<MeshPiece> 
 }
 
 std::shared_ptr<const CompactMesh> CutMesh::after(size_t stepCount, bool* areWhole) const {
-    const Cutting cutting(mesh);
+    const Cutting cutting(mesh, tolerances);
     std::shared_ptr<const CompactMesh> now;
     auto first = curves.begin();
     left.resize(steps.size());
@@ -195,7 +196,7 @@ bool MO_cut_mesh(Dag_node* mesh, std::span<Dag_node* const> curves, std::span<co
     const CutMesh* known = cutOf(mesh);
     // What the first cut finds out about the mesh serves all that come when its curves move.
     auto uncut = known ? nullptr : std::make_unique<CompactMesh>(own->mesh);
-    const Cutting cutting(mesh);
+    const Cutting cutting(mesh, known ? known->tolerances : Tolerances());
     const qxGeom::MeshCut cut = cutting.cut(uncut ? *uncut : own->mesh, cutting.curvesOf(curves));
     MeshCutStep step{int32_t(curves.size()), keepsPicked, piecesOf(cut)};
     const qx::BoxTree tree = meshOctree(cut.mesh);

@@ -4,6 +4,7 @@
 #include <span>
 
 #include "commands/command.h"
+#include "commands/tolerances.h"
 #include "meshes/cut.h"
 
 /// A piece as it was when the user chose: those of later cuts are known by the boxes around them.
@@ -44,6 +45,7 @@ struct CutMesh final : CommandOf<CutMesh> {
     std::vector<MeshCutStep> steps;
     OwnShape<qxGeom::CompactMesh> uncut;
     int32_t cutsForGood = 0;  ///< before those, which `uncut` has
+    Tolerances tolerances;
 
     /// What a step but the last has left: it is good for as long as the curves up to there stay where they are.
     struct Left {
@@ -61,6 +63,7 @@ struct CutMesh final : CommandOf<CutMesh> {
         io("uncut", uncut, NotCopied);
         io("cutsForGood", cutsForGood, NotCopied);
         io("left", left, ByHand);
+        io("tolerances", tolerances, Since(2));
     }
     int validate() const override { return mesh && uncut ? 0 : -1; }
     int run() override;

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "application/tolerances.h"
 #include "application/undo.h"
 #include "commands/commands.h"
 #include "commands/meshes/mesh_input.h"
@@ -55,7 +54,7 @@ ZqOwned<zq_spline> smoothNear(const std::vector<Point>& points, int degree, int 
 }
 
 /// How far the curve leaves the points, where that is more than they scatter themselves. Else 0.
-double awayFrom(const zq_spline& curve, const std::vector<Point>& points) {
+double awayFrom(const zq_spline& curve, const std::vector<Point>& points, double tolerance) {
     std::vector<double> scatter;
     for (size_t i = 2; i < points.size(); ++i)
         scatter.push_back((points[i - 2] + (points[i] - points[i - 2]) / 2 - points[i - 1]).length());
@@ -68,7 +67,7 @@ double awayFrom(const zq_spline& curve, const std::vector<Point>& points) {
             most = std::max(most, distance(on, point));
     }
     constexpr double kScattered = 6;
-    return most > kScattered * nurbs::median(std::move(scatter)) + get_crv_fit_tolerance() ? most : 0;
+    return most > kScattered * nurbs::median(std::move(scatter)) + tolerance ? most : 0;
 }
 
 /// From point to point where the mesh bends most, in its own space.
@@ -192,7 +191,7 @@ int FindSharpEdge::run() {
     showIn(flanksGroup, "crossCurves", flanks, std::move(drawn), "crossCurve");
     ZqOwned<zq_spline> found = isSmooth ? smoothNear(corners, degree, spans) : straightThrough(corners);
     const bool isFound = found != nullptr;
-    const double off = isFound ? awayFrom(*found, corners) : 0;
+    const double off = isFound ? awayFrom(*found, corners, tolerances.gap) : 0;
     showOrRemove(edge, std::move(found), "theoretical", false);
 
     tangents.clear();
@@ -204,7 +203,8 @@ int FindSharpEdge::run() {
             qxGeom::MeshLine& line = lines.emplace_back();
             for (const auto& point : chain.points) line.push_back(point.first);
         }
-        for (ZqOwned<zq_spline>& curve : input.curvesAlong(lines)) tangents.emplace_back(std::move(curve));
+        for (ZqOwned<zq_spline>& curve : input.curvesAlong(lines, tolerances.gap))
+            tangents.emplace_back(std::move(curve));
     }
     if (off > 0) api_prompt_printf("The edge is off by %.3g: it needs more spans.", off);
     return !isFound ? 1 : off > 0 ? kTooFar : 0;

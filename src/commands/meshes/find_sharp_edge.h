@@ -1,6 +1,7 @@
 // The sharp edge behind a round one of a mesh. It follows the mesh, and what says where it runs: a curve near it, or points on it.
 #pragma once
 #include "commands/command.h"
+#include "commands/tolerances.h"
 #include "shapes/curves/value_law.h"
 #include "shapes/flanks/sharp_edge.h"
 
@@ -31,6 +32,7 @@ struct FindSharpEdge final : CommandOf<FindSharpEdge>, SharpEdgeOptions {
     bool isSmooth = true;     ///< the edge; else it runs straight from section to section
     int32_t degree = 5;
     int32_t spans = 1;
+    Tolerances tolerances;
 
     template <class Io>
     void fields(Io& io) {
@@ -57,6 +59,7 @@ struct FindSharpEdge final : CommandOf<FindSharpEdge>, SharpEdgeOptions {
         io("smoothFlanks", smoothFlanks);
         io("flankDegree", flankDegree, Range(1, 9));
         io("flankSpans", flankSpans, Range(1, 100));
+        io("tolerances", tolerances, Since(2));
     }
     int run() override;
     /// Two points are enough.

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "application/tolerances.h"
 #include "commands/meshes/mesh_input.h"
 #include "commands/registry.h"
 #include "construction/points/points.h"
@@ -31,11 +30,11 @@ std::vector<Line> bordersOf(const ReadMesh& input) {
     return borders;
 }
 
-std::vector<Line> curvesBelow(const ReadMesh& input, Dag_node* node) {
+std::vector<Line> curvesBelow(const ReadMesh& input, Dag_node* node, double tolerance) {
     std::vector<Line> curves;
     for (DagWalker walk(node); walk.notAtEnd(); walk.next())
         if (const ZqOwned<zq_spline> curve = MO_copy_world_spline(walk.current()))
-            curves.push_back(input.pointsOf(*curve));
+            curves.push_back(input.pointsOf(*curve, tolerance));
     return curves;
 }
 
@@ -92,7 +91,7 @@ int GrowCollar::run() {
     const auto made = qxGeom::MeshCache::instance().getCharacteristics(input.mesh());
     if (!made->checkGoodTriangles() || !made->checkManifold() || !made->checkOriented()) return 2;
 
-    const std::vector<Line> lines = curve ? curvesBelow(input, *curve) : bordersOf(input);
+    const std::vector<Line> lines = curve ? curvesBelow(input, *curve, tolerances.lines) : bordersOf(input);
     std::vector<Point> points;
     for (const auto& end : ends) points.push_back((*end)->position() * input.toMesh());
     // A border's number changes with the mesh: points find it again.
@@ -124,7 +123,7 @@ int GrowCollar::run() {
     CollarOptions options = *this;
     options.length = inMesh(length);
     ZqOwned<zq_surface> grown =
-        MS_grow_collar(input.sorted(), input.places(), line, options, inMesh(get_crv_fit_tolerance()));
+        MS_grow_collar(input.sorted(), input.places(), line, options, inMesh(tolerances.gap));
     if (!grown) return 1;
     MO_transform_zq_surface(input.toWorld(), grown.get());
     return show(collar, grown.release(), "collar") ? 0 : 1;

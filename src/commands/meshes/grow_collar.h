@@ -2,6 +2,7 @@
 #pragma once
 #include "commands/command.h"
 #include "commands/meshes/mesh_input.h"
+#include "commands/tolerances.h"
 #include "shapes/flanks/collar.h"
 
 struct GrowCollar final : CommandOf<GrowCollar>, CollarOptions {
@@ -17,6 +18,7 @@ struct GrowCollar final : CommandOf<GrowCollar>, CollarOptions {
     bool isFlipped = false;
     bool decidesSide = true;  ///< the next run takes the shorter way
     Output<Dag_node*> collar;
+    Tolerances tolerances;
 
     template <class Io>
     void fields(Io& io) {
@@ -31,6 +33,7 @@ struct GrowCollar final : CommandOf<GrowCollar>, CollarOptions {
         io("degree", degree, Range(1, 9));
         io("spans", spans, Range(1, 1000));
         io("length", length, AtLeast(1e-6));
+        io("tolerances", tolerances, Since(2));
     }
     int validate() const override;
     int run() override;

@@ -1,6 +1,5 @@
 #include "commands/meshes/intersect_mesh.h"
 
-#include "application/tolerances.h"
 #include "commands/meshes/mesh_input.h"
 #include "commands/registry.h"
 #include "commands/trim/trim_surface.h"
@@ -37,7 +36,7 @@ int IntersectMeshes::run() {
         for (const auto& point : chain.points) line.push_back(point.first);
     }
     for (Output<Dag_node*>& group : groups)
-        showIn(group, kGroupName, results, a.curvesAlong(lines), kCurveName);
+        showIn(group, kGroupName, results, a.curvesAlong(lines, tolerances.gap), kCurveName);
     return lines.empty() ? 1 : 0;
 }
 
@@ -65,7 +64,7 @@ int IntersectMeshSurface::run() {
     if (!stage && !group) stage = DAG_get_trim_face_count(surface);
     const ZqOwnedFaces trimmed = MO_copy_world_face_list(const_cast<zq_face*>(facesToMeet().get()), surface);
     const zq_ob& shape = trimmed ? static_cast<const zq_ob&>(*trimmed) : *inWorld;
-    const double tolerance = get_crv_fit_tolerance();
+    const double tolerance = tolerances.gap;
     std::vector<ZqOwned<zq_spline>> curves;
     UvCurves drawn;
     for (const qxGeom::SurfaceChain& chain :

@@ -2,6 +2,7 @@
 #pragma once
 #include "commands/command.h"
 #include "commands/meshes/mesh_input.h"
+#include "commands/tolerances.h"
 
 /// A curve on each mesh.
 struct IntersectMeshes final : CommandOf<IntersectMeshes> {
@@ -10,6 +11,7 @@ struct IntersectMeshes final : CommandOf<IntersectMeshes> {
     MeshInput meshes[2];
     Output<Dag_node*> groups[2];
     std::vector<Output<Dag_node*>> results;
+    Tolerances tolerances;
 
     template <class Io>
     void fields(Io& io) {
@@ -18,6 +20,7 @@ struct IntersectMeshes final : CommandOf<IntersectMeshes> {
         io("onFirst", groups[0]);
         io("onSecond", groups[1]);
         io("results", results);
+        io("tolerances", tolerances, Since(2));
     }
     int validate() const override { return meshes[0].node == meshes[1].node ? -2 : CommandOf::validate(); }
     int run() override;
@@ -34,6 +37,7 @@ struct IntersectMeshSurface final : CommandOf<IntersectMeshSurface> {
     std::vector<Output<Dag_node*>> results;
     std::vector<Output<MO_Curve_on_Surface*>> onSurface;
     std::optional<int32_t> stage;  ///< of the surface's trims by then: what is cut off later doesn't count
+    Tolerances tolerances;
 
     template <class Io>
     void fields(Io& io) {
@@ -43,6 +47,7 @@ struct IntersectMeshSurface final : CommandOf<IntersectMeshSurface> {
         io("results", results);
         io("onSurface", onSurface);
         io("stage", stage, NotCopied);
+        io("tolerances", tolerances, Since(2));
     }
     int run() override;
     /// Another surface has other trims.

@@ -4,7 +4,6 @@
 #include <cmath>
 #include <ranges>
 
-#include "application/tolerances.h"
 #include "commands/meshes/cut_mesh.h"
 #include "geometry/meshes/meshes.h"
 #include "meshes/mesh_cache.h"
@@ -45,21 +44,21 @@ const qxGeom::MeshPlaces& ReadMesh::places() const {
     return *m_places;
 }
 
-std::vector<Point> ReadMesh::pointsOf(const zq_spline& curveInWorld) const {
+std::vector<Point> ReadMesh::pointsOf(const zq_spline& curveInWorld, double tolerance) const {
     std::vector<Point> points;
-    const ZqOwned<zq_spline> polyline(MC_polyline_within(&curveInWorld, get_crv_fit_tolerance() / 4));
+    const ZqOwned<zq_spline> polyline(MC_polyline_within(&curveInWorld, tolerance / 4));
     for (int i = 0; polyline && i <= polyline->spans; ++i)
         points.push_back(Point(polyline->cv(i)) * toMesh());
     return points;
 }
 
-std::vector<ZqOwned<zq_spline>> ReadMesh::curvesAlong(std::span<const MeshLine> lines) const {
+std::vector<ZqOwned<zq_spline>> ReadMesh::curvesAlong(std::span<const MeshLine> lines,
+                                                      double tolerance) const {
     std::vector<ZqOwned<zq_spline>> curves;
     for (const MeshLine& line : lines) {
         std::vector<Point> points;
         for (const qxGeom::MeshCoordinate& place : line) points.push_back(Point(place.point) * m_toWorld);
-        if (auto curve = MO_curve_near_points(points, get_crv_fit_tolerance()))
-            curves.push_back(std::move(curve));
+        if (auto curve = MO_curve_near_points(points, tolerance)) curves.push_back(std::move(curve));
     }
     return curves;
 }

@@ -44,10 +44,11 @@ class ReadMesh {
     const qxLinear::AffineMatrix& toWorld() const { return m_toWorld; }
     const qxLinear::AffineMatrix& toMesh() const { return *m_toMesh; }
 
-    /// The curve's corners, as a polyline that stays close to it, in the mesh's space.
-    std::vector<qxLinear::Point> pointsOf(const zq_spline& curveInWorld) const;
-    /// Curves in the world, within the tolerance for curves.
-    std::vector<ZqOwned<zq_spline>> curvesAlong(std::span<const qxGeom::MeshLine> lines) const;
+    /// The curve's corners, as a polyline that stays within a quarter of the tolerance, in the mesh's space.
+    std::vector<qxLinear::Point> pointsOf(const zq_spline& curveInWorld, double tolerance) const;
+    /// Curves in the world.
+    std::vector<ZqOwned<zq_spline>> curvesAlong(std::span<const qxGeom::MeshLine> lines,
+                                                double tolerance) const;
 
  private:
     std::shared_ptr<const qxGeom::CompactMesh> m_mesh;

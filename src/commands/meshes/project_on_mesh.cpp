@@ -1,6 +1,5 @@
 #include "commands/meshes/project_on_mesh.h"
 
-#include "application/tolerances.h"
 #include "commands/meshes/mesh_input.h"
 #include "commands/registry.h"
 #include "display/entities/displayables.h"
@@ -15,7 +14,7 @@ using Points = std::vector<qxLinear::Point>;
 
 std::vector<qxGeom::MeshLine> laid(ProjectOnMesh& command, const ReadMesh& mesh, const Points& points) {
     if (command.vector) (*command.vector)->direction(command.direction);
-    const double aside = MO_matrix_scale_length(mesh.toMesh(), get_crv_fit_tolerance() / 10, false);
+    const double aside = MO_matrix_scale_length(mesh.toMesh(), command.tolerances.lines / 10, false);
     return meshLinesAlong(mesh.sorted(), points, command.direction * mesh.toMesh(), aside);
 }
 std::vector<qxGeom::MeshLine> laid(ProjectOnMeshNormal&, const ReadMesh& mesh, const Points& points) {
@@ -36,7 +35,8 @@ int MeshProjectionOf<Kind>::run() {
     for (CurveOntoMesh& its : curves) {
         std::vector<ZqOwned<zq_spline>> parts;
         if (const zq_spline* curve = its.curve->xyzCurve(true))
-            parts = input.curvesAlong(laid(this->self(), input, input.pointsOf(*curve)));
+            parts = input.curvesAlong(laid(this->self(), input, input.pointsOf(*curve, tolerances.lines)),
+                                      tolerances.gap);
         isAny |= !parts.empty();
         this->showIn(its.group, Kind::kGroupName, its.results, std::move(parts), "meshCrv");
     }

@@ -4,6 +4,7 @@
 #include "base/linear/points.h"
 #include "commands/command.h"
 #include "commands/meshes/mesh_input.h"
+#include "commands/tolerances.h"
 
 struct CurveOntoMesh {
     Input<MoContact> curve;
@@ -25,6 +26,7 @@ template <class Kind>
 struct MeshProjectionOf : CommandOf<Kind> {
     MeshInput mesh;
     std::vector<CurveOntoMesh> curves;
+    Tolerances tolerances;
 
     template <class Io>
     void fields(Io& io) {
@@ -48,6 +50,7 @@ struct ProjectOnMesh final : MeshProjectionOf<ProjectOnMesh> {
         MeshProjectionOf::fields(io);
         io("vector", vector);
         io("direction", direction);
+        io("tolerances", tolerances, Since(2));
     }
     int validate() const override;
 };
@@ -57,6 +60,12 @@ extern template class CommandOf<ProjectOnMesh>;
 struct ProjectOnMeshNormal final : MeshProjectionOf<ProjectOnMeshNormal> {
     static constexpr int kNumber = 47;
     static constexpr const char* kGroupName = "meshProjNormGrp";
+
+    template <class Io>
+    void fields(Io& io) {
+        MeshProjectionOf::fields(io);
+        io("tolerances", tolerances, Since(2));
+    }
 };
 extern template class CommandOf<ProjectOnMeshNormal>;
 

@@ -1,6 +1,5 @@
 #include "commands/subdiv/surface_to_subdiv.h"
 
-#include "application/tolerances.h"
 #include "bodies/subdiv.h"
 #include "commands/registry.h"
 #include "geometry/world_copies.h"
@@ -27,7 +26,7 @@ int SurfaceToSubdiv::run() {
     std::vector<zq_face*> faces;
     for (const DagNodeInstance& surface : surfaces) MO_copy_world_faces(surface, faces);
     constexpr double kWide = 100;  // what users take for joined
-    const auto shells = nurbs::stitched(faces, kWide * get_max_continuity_gap());
+    const auto shells = nurbs::stitched(faces, kWide * tolerances.apart);
     if (shells.size() != 1) return kApart;
 
     std::vector<qxLinear::Point> places;

@@ -1,6 +1,7 @@
 // Surfaces that join, trimmed or not, become one subdivision body, which follows them.
 #pragma once
 #include "commands/command.h"
+#include "commands/tolerances.h"
 #include "modelling/face_cage.h"
 
 struct SurfaceToSubdiv final : CommandOf<SurfaceToSubdiv> {
@@ -12,6 +13,7 @@ struct SurfaceToSubdiv final : CommandOf<SurfaceToSubdiv> {
     Output<Dag_node*> body;
     double tolerance = 0.01;
     int32_t mostCells = 32;
+    Tolerances tolerances;
     std::vector<int32_t> cells;
     double deviation = 0;  ///< of the last run, at most
 
@@ -25,6 +27,7 @@ struct SurfaceToSubdiv final : CommandOf<SurfaceToSubdiv> {
         io("mostCells", mostCells, Range(4, 64));
         io("cells", cells, NotCopied);
         io("deviation", deviation, NotCopied);
+        io("tolerances", tolerances, Since(2));
     }
     int validate() const override { return surfaces.empty() ? kNoSurfaces : CommandOf::validate(); }
     int run() override;

@@ -28,7 +28,7 @@ struct Edge {
 
     qxLinear::Point middle() const { return nurbs::pointAt(*line, MC_param_at_share(*line, 0.5)); }
     /// Smoothly, and on another surface.
-    bool runsOnInto(const Edge& next, double most) const {
+    bool runsOnInto(const Edge& next, double most, double apart) const {
         const auto way = [](const Edge& edge, double t) {
             const qxLinear::Point uv = nurbs::pointAt(*edge.line, t);
             const qxLinear::Vector along = nurbs::wayAt(*edge.line, t);
@@ -39,8 +39,7 @@ struct Edge {
         };
         const auto [end, before] = way(*this, line->end());
         const auto [start, after] = way(next, next.line->start());
-        return node != next.node && distance(end, start) <= get_max_continuity_gap() &&
-               angle(before, after) <= most;
+        return node != next.node && distance(end, start) <= apart && angle(before, after) <= most;
     }
 };
 
@@ -71,13 +70,15 @@ std::vector<Edge> edgesOf(const ChainLines& lines, bool leavesRight, bool isTurn
 
 /// The new surfaces, and where the old ones end for them.
 struct Made {
+    explicit Made(const Tolerances& tolerances) : ends(tolerances) {}
+
     std::vector<ZqOwned<zq_surface>> surfaces;
     FilletEnds ends;
     int status = 0;
 };
 
-Made leaveAt(const std::vector<Edge>& edges, AcceleratedOptions options) {
-    Made made;
+Made leaveAt(const std::vector<Edge>& edges, AcceleratedOptions options, const Tolerances& tolerances) {
+    Made made(tolerances);
     const double turn = options.turn;
     for (const Edge& edge : edges) {
         options.isLeft = edge.isLeft, options.turn = edge.isBehind ? -turn : turn;
@@ -105,11 +106,13 @@ struct Grounds {
 };
 
 Made leaveBefore(const std::vector<Edge>& edges, const PickedFaces& all,
-                 const std::vector<Input<Dag_node*>>& others, double setback, AcceleratedOptions options) {
-    Made made;
-    const double turn = options.turn, gap = std::max(get_topological_G0(), options.gap);
+                 const std::vector<Input<Dag_node*>>& others, double setback, AcceleratedOptions options,
+                 const Tolerances& tolerances) {
+    Made made(tolerances);
+    const double turn = options.turn, gap = std::max(tolerances.together, options.gap);
     for (size_t first = 0, next; first < edges.size(); first = next) {
-        for (next = first + 1; next < edges.size() && edges[next - 1].runsOnInto(edges[next], options.angle);)
+        for (next = first + 1;
+             next < edges.size() && edges[next - 1].runsOnInto(edges[next], options.angle, tolerances.apart);)
             ++next;
         const std::span stretch(edges.begin() + first, edges.begin() + next);
         Grounds grounds;
@@ -166,7 +169,8 @@ int AcceleratedSurface::run() {
     for (const Input<Dag_node*>& other : others)
         if (std::ranges::find(grounds, other) == grounds.end()) grounds.push_back(other);
     const PickedFaces faces(grounds, starts, contacts);
-    Made made = setback == 0 ? leaveAt(edges, options) : leaveBefore(edges, faces, others, setback, options);
+    Made made = setback == 0 ? leaveAt(edges, options, tolerances)
+                             : leaveBefore(edges, faces, others, setback, options, tolerances);
     if (made.status != 0) return made.status;
     showAll(surfaces, std::move(made.surfaces), "accelerated");
     gather(group, {surfaces.begin(), surfaces.end()}, "Accelerated_Group");

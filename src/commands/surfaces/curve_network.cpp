@@ -4,7 +4,6 @@
 #include <map>
 #include <utility>
 
-#include "application/tolerances.h"
 #include "commands/registry.h"
 #include "commands/surfaces/network_turns.h"
 #include "commands/trim/absent.h"

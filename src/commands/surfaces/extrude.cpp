@@ -73,7 +73,7 @@ void Extrude::showCap(Output<Dag_node*>& cap, const zq_spline* outline, const qx
                       const char* name) {
     ZqOwned<zq_spline> moved(outline ? zq_bs_copy(outline) : nullptr);
     if (moved) MO_transform_zq_spline(place, moved.get());
-    ZqOwnedFaces faces = moved ? MO_new_planar_faces({moved.get()}, get_max_continuity_gap()) : nullptr;
+    ZqOwnedFaces faces = moved ? MO_new_planar_faces({moved.get()}, tolerances.apart) : nullptr;
     if (!faces && cap && !MO_cmd_users(cap, NodeUse::Read).empty()) return MO_set_absent(cap, true);
     if (faces && cap) MO_set_absent(cap, false);
     if (!faces || !show(cap, std::move(faces), name))
@@ -106,7 +106,7 @@ bool Extrude::build() {
 
     double normal[3];
     const zq_spline& outline = *curves[0];
-    const double gap = get_max_continuity_gap();
+    const double gap = tolerances.apart;
     const bool isFlatAndClosed = comesBack(outline, gap) && MO_bs_plane_normal(&outline, normal, gap) == 1;
     if (caps > 0 && !takesAllCurves && !isFlatAndClosed)
         api_prompt_printf("No caps created for non-planar or open extruded curves.");

@@ -2,8 +2,8 @@
 #pragma once
 #include <vector>
 
-#include "application/tolerances.h"
 #include "commands/command.h"
+#include "commands/tolerances.h"
 #include "shapes/sweeps/extrude.h"
 
 struct Extrude final : CommandOf<Extrude> {
@@ -21,6 +21,7 @@ struct Extrude final : CommandOf<Extrude> {
     int32_t caps =
         0;  ///< 1: where the path begins; 2: at both ends. For closed shapes in a plane, on open paths
     double tolerance = get_crv_fit_tolerance();  ///< of tubes
+    Tolerances tolerances;
     bool decidesDirection = true;  ///< the next run starts where the path is nearer to the shape
     bool isReversed = false;       ///< along the path
 
@@ -39,6 +40,7 @@ struct Extrude final : CommandOf<Extrude> {
         io("decidesDirection", decidesDirection, NotCopied);
         io("isReversed", isReversed, NotCopied);
         io("group", group, Since(2));
+        io("tolerances", tolerances, Since(3));
     }
 
     int run() override;

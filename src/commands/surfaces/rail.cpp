@@ -81,8 +81,7 @@ int Rail::run() {
     const auto draw = [&](const MoContact& contact, const SweptCurve& use, bool cuts) {
         return curves.emplace_back(drawn(contact, use, cuts)).get();
     };
-    SweepCurves sweep{.tolerance = tolerances.gap,
-                      .reach = std::max(tolerances.gap, get_crv_intersect_tolerance())};
+    SweepCurves sweep{.tolerance = tolerances.gap, .reach = std::max(tolerances.gap, tolerances.crossing)};
     for (size_t i = 0; i < profiles.size(); ++i) {
         const SweptCurve use = useOf(profileUses, i);
         // A lone one meets two rails as a whole.
@@ -148,7 +147,7 @@ void Rail::meetNeighbours(zq_surface& made) {
     for (size_t i = 0; i < rails.size(); ++i) add(*rails[i], useOf(railUses, i));
 
     JointDeviation wanted = tolerances.joint();
-    wanted.gap = std::min(get_max_continuity_gap(), wanted.gap);
+    wanted.gap = std::min(tolerances.apart, wanted.gap);
     const int mostSpans = std::max({tolerances.mostSpans, made.u.spans, made.v.spans});
     JointAlignment joined;
     joined.reached = true;

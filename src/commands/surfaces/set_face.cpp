@@ -1,6 +1,5 @@
 #include "commands/surfaces/set_face.h"
 
-#include "application/tolerances.h"
 #include "commands/registry.h"
 #include "construction/contacts/contact_chain.h"
 #include "shapes/regions/planar_face.h"
@@ -21,5 +20,5 @@ int SetFace::run() {
             outlines.push_back(contact.xyzCurve(true));
             if (!outlines.back()) return -1;
         }
-    return show(surface, MO_new_planar_faces(outlines, get_max_continuity_gap()), "trim_surface") ? 0 : -2;
+    return show(surface, MO_new_planar_faces(outlines, tolerances.apart), "trim_surface") ? 0 : -2;
 }

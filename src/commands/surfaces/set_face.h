@@ -3,17 +3,20 @@
 #include <vector>
 
 #include "commands/command.h"
+#include "commands/tolerances.h"
 
 struct SetFace final : CommandOf<SetFace> {
     static constexpr int kNumber = 10;
 
     std::vector<Input<MoContact>> curves;  ///< in any order. A ring inside another one is a hole
     Output<Dag_node*> surface;
+    Tolerances tolerances;
 
     template <class Io>
     void fields(Io& io) {
         io("curves", curves);
         io("surface", surface);
+        io("tolerances", tolerances, Since(2));
     }
     int validate() const override { return curves.empty() ? -2 : CommandOf::validate(); }
     int run() override;

@@ -6,7 +6,6 @@
 #include <numbers>
 #include <optional>
 
-#include "application/tolerances.h"
 #include "commands/new_parameters.h"
 #include "commands/plain_surfaces.h"
 #include "commands/registry.h"
@@ -188,7 +187,7 @@ class Outline {
             if (!line) return Square::SidesDontMeet;
             m_curves.push_back(line.get());
         }
-        const double near = std::max(get_crv_intersect_tolerance(), m_square.tolerances.gap);
+        const double near = std::max(m_square.tolerances.crossing, m_square.tolerances.gap);
         for (int i = 0; i < 4; ++i) {
             const int next = (i + 1) % 4;
             const MO_CurveMeeting meeting = MO_intersect_curves_scaled(m_curves[i], m_curves[next], near);

@@ -4,8 +4,8 @@
 #include <cmath>
 #include <numeric>
 
-#include "application/tolerances.h"
 #include "commands/command.h"
+#include "commands/tolerances.h"
 #include "geometry/on_surfaces/cos_shapes.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/faces.h"
@@ -46,8 +46,8 @@ bool isShownOnBothSides(const MO_Curve_on_Surface& curve, double reach) {
 
 }  // namespace
 
-bool MO_leave_uncut(const std::vector<Output<MO_Curve_on_Surface*>>& drawn) {
-    const double reach = 2 * get_topological_G0();
+bool MO_leave_uncut(const std::vector<Output<MO_Curve_on_Surface*>>& drawn, const Tolerances& tolerances) {
+    const double reach = 2 * tolerances.together;
     return std::ranges::any_of(drawn, [=](const MO_Curve_on_Surface* curve) {
         return curve && !MO_cos_is_trim_boundary(curve) && DAG_get_zq_surface(curve->surfaceNode) &&
                MO_cos_length(curve) > reach && isShownOnBothSides(*curve, reach);

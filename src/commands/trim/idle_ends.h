@@ -3,8 +3,9 @@
 #include <vector>
 
 struct MO_Curve_on_Surface;
+struct Tolerances;
 template <class T>
 struct Output;
 
 /// One of the curves bounds no trim, though its surface goes on to both sides of it: what others take over is still there.
-bool MO_leave_uncut(const std::vector<Output<MO_Curve_on_Surface*>>& drawn);
+bool MO_leave_uncut(const std::vector<Output<MO_Curve_on_Surface*>>& drawn, const Tolerances& tolerances);

@@ -156,6 +156,18 @@ TEST_F(SkeletonsOfPrograms, JointsThatAreNoneAnyMoreHoldNoChain) {
     EXPECT_EQ(arm.deleteObject(), kSuccess);
 }
 
+/// The step that deleted its joints is forgotten with the handle, and they are freed with that step.
+TEST_F(SkeletonsOfPrograms, AHandleMayGoForGoodAfterItsChain) {
+    VoIKHandle arm;
+    ASSERT_EQ(arm.createSingle(joints.front().get(), joints.back().get()), kSuccess);
+    {
+        const VoUndoStep step("Delete the bones");
+        bones.front()->deleteObject();
+    }
+    EXPECT_EQ(arm.deleteObject(), kSuccess);
+    EXPECT_FALSE(VoUndo::canUndo());
+}
+
 TEST_F(SkeletonsOfPrograms, ConstraintsHaveFieldsThatNothingDrives) {
     const Group a = make("a"), b = make("b");
     VoPointConstraint point;

@@ -1,0 +1,238 @@
+// Curves that commands show on surfaces. Whoever reads one, or trims along it, goes on with what takes its place.
+#include <algorithm>
+#include <map>
+#include <numeric>
+
+#include "commands/command.h"
+#include "commands/commands.h"
+#include "commands/drawn_curves.h"
+#include "commands/fillets/parted_edges.h"
+#include "commands/trim/trim_surface.h"
+#include "geometry/on_surfaces/cos_shapes.h"
+#include "geometry/trims/trim_records.h"
+#include "nurbs/build.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/faces/region.h"
+#include "nurbs/rings.h"
+#include "scene/edits.h"
+#include "scene/shapes/geometry.h"
+#include "scene/shapes/surface_curves.h"
+#include "shapes/regions/uv_clip.h"
+#include "shapes/same.h"
+
+namespace {
+
+/// Also behind a seam. Each is fitted by itself, and meets the other nearly.
+bool goOnAsEachOther(const zq_surface& ground, const zq_spline& a, const zq_spline& b) {
+    const zq_mmbox& box = *zq_box(&ground);
+    const double near = 2e-4 * distance(qxLinear::Point(box.min), qxLinear::Point(box.max));
+    const auto placeAt = [&](double t, const zq_spline& curve) {
+        double uv[4] = {}, place[4] = {};
+        zq_eval_bs_0(t, &curve, uv);
+        zq_eval_srf_0(uv[0], uv[1], &ground, place);
+        return qxLinear::Point(place);
+    };
+    return distance(placeAt(a.end(), a), placeAt(b.start(), b)) <= near ||
+           distance(placeAt(b.end(), b), placeAt(a.start(), a)) <= near;
+}
+
+/// Which of the curves run where something is left of the surface.
+std::vector<bool> whichLieOn(const zq_face* faces, const std::vector<zq_spline*>& curves) {
+    std::vector<nurbs::Region> left;
+    zq_for_ring(faces, [&](const zq_face* face) { left.emplace_back(face); });
+    std::vector<bool> all;
+    for (const zq_spline* curve : curves) {
+        double uv[4] = {};
+        zq_eval_bs_0(std::midpoint(curve->start(), curve->end()), curve, uv);
+        all.push_back(left.empty() || std::ranges::any_of(left, [&](const nurbs::Region& region) {
+                          return region.contains(uv[0], uv[1], 0);
+                      }));
+    }
+    return all;
+}
+
+/// What an input makes may come in more pieces than before. Where a new one goes on as one that stood, so does who went along that. On the far
+/// side of a tube a curve has its inside on the other side.
+void goOnAlongParts(const Dag_node* surface, const DrawnOfInputs& ofInputs, const CurveOutputs& outputs,
+                    std::vector<size_t> standing, std::vector<bool> isNew) {
+    const zq_surface& ground = *DAG_get_zq_surface(surface);
+    for (size_t k = 0; k < standing.size(); ++k) {
+        const size_t i = standing[k];
+        const auto range = std::ranges::equal_range(ofInputs.inputs, ofInputs.inputs[i]);
+        const size_t first = range.begin() - ofInputs.inputs.begin();
+        for (size_t j = first; j < first + range.size(); ++j) {
+            if (!isNew[j] || !outputs[i] || !outputs[j] ||
+                MO_cos_inside(outputs[i]) != MO_cos_inside(outputs[j]) ||
+                !goOnAsEachOther(ground, *outputs[i]->spline, *outputs[j]->spline))
+                continue;
+            MO_go_on_along(outputs[i], outputs[j]);
+            isNew[j] = false;
+            standing.push_back(j);
+        }
+    }
+}
+
+bool boundsTrimOf(const Dag_node* surface, const MO_Curve_on_Surface* curve) {
+    return curve && curve->surfaceNode == surface && MO_cos_is_trim_boundary(curve);
+}
+
+/// Those of an input whose place another one has taken.
+CurveOutputs takeThoseElsewhere(const Dag_node* surface, CurveOutputs& outputs) {
+    const auto others = std::ranges::stable_partition(
+        outputs, [=](const auto& output) { return !output.value || output->surfaceNode == surface; });
+    CurveOutputs taken(others.begin(), others.end());
+    outputs.erase(others.begin(), others.end());
+    return taken;
+}
+
+/// What is to be drawn, as far as it lies on the surface.
+struct DrawnParts {
+    std::vector<zq_spline*> curves;  ///< whoever draws them owns them
+    std::vector<CosInside> insides;
+
+    size_t size() const { return curves.size(); }
+};
+
+/// Without faces they are drawn over all of the surface.
+DrawnParts partsOn(const Dag_node* surface, const zq_face* faces, const UvCurves& curves,
+                   DrawnOfInputs* ofInputs) {
+    DrawnParts parts;
+    std::vector<size_t> inputs;
+    for (size_t i = 0; i < curves.size(); ++i) {
+        const auto& [spline, inside] = curves[i];
+        const ZqOwned<zq_curve> shown =
+            faces ? MO_clip_uv_curve_to_faces(spline.get(), faces)
+                  : MO_clip_uv_curve_to_domain(spline.get(), DAG_get_zq_surface(surface));
+        if (!shown) continue;
+        zq_for_ring(shown->first, [&, inside = inside](const zq_spline* part) {
+            parts.curves.push_back(zq_copy(part));
+            parts.insides.push_back(inside);
+            if (ofInputs) inputs.push_back(ofInputs->inputs[i]);
+        });
+    }
+    if (ofInputs && parts.size() > 0) ofInputs->inputs = std::move(inputs);
+    return parts;
+}
+
+/// Where inputs make more curves than before.
+struct Grown {
+    std::vector<size_t> standing;
+    std::vector<bool> isNew;  ///< of each part, where something is left of the surface
+};
+
+/// What stood goes on where there is something.
+Grown moveOntoRest(Dag_node* surface, const DrawnParts& parts, const DrawnOfInputs* ofInputs,
+                   CurveOutputs& outputs) {
+    Grown grown{{}, std::vector<bool>(outputs.size(), false)};
+    const auto stood = std::ranges::count_if(outputs, [](const auto& output) { return output.value; });
+    if (!ofInputs || stood == 0 || stood == std::ssize(outputs)) return grown;
+    const std::vector<bool> isOn = whichLieOn(MO_faces_to_draw_with(surface, outputs).get(), parts.curves);
+    const auto& inputs = ofInputs->inputs;
+    for (size_t i = 0; i < parts.size(); ++i)
+        for (size_t j = 0; j < parts.size() && outputs[i].value && !isOn[i]; ++j)
+            if (!outputs[j].value && isOn[j] && inputs[i] == inputs[j] &&
+                parts.insides[i] == parts.insides[j])
+                std::swap(outputs[i], outputs[j]);
+    for (size_t i = 0; i < parts.size(); ++i)
+        outputs[i].value ? grown.standing.push_back(i) : void(grown.isNew[i] = isOn[i]);
+    return grown;
+}
+
+void redraw(MO_Curve_on_Surface* curve, zq_spline* shape, CosInside inside) {
+    DAG_prepare_zq_spline(shape);
+    if (MO_is_same_line(*curve->spline, *shape) && MO_cos_inside(curve) == inside)
+        zq_delete(&shape);
+    else
+        DAG_replace_curve_on_surface(curve, shape, inside);
+}
+
+}  // namespace
+
+bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surface*>>& outputs,
+                         UvCurves curves, DrawnOfInputs* ofInputs) {
+    CurveOutputs leaving = takeThoseElsewhere(surface, outputs);
+    keepFirst(0, leaving);
+    const auto bounds = [=](const MO_Curve_on_Surface* curve) { return boundsTrimOf(surface, curve); };
+    const auto bound = std::ranges::find_if(outputs, bounds);
+    const MO_Curve_on_Surface* const first = bound == outputs.end() ? nullptr : bound->value;
+    const bool isFollowed = MO_is_trimmed_along(surface, first);
+    const DrawnParts parts =
+        partsOn(surface, first ? nullptr : MO_faces_to_draw_with(surface, outputs).get(), curves, ofInputs);
+    if (parts.size() == 0) return false;
+
+    const bool isNewBound = isFollowed && outputs.size() < parts.size();
+    const zq_surface& ground = *DAG_get_zq_surface(surface);
+    std::vector<DrawnRing> rings;
+    if (ofInputs && ofInputs->areKnown(outputs)) {
+        MO_follow_inputs(ground, parts.curves, parts.insides, *ofInputs, outputs);
+    } else if (!MO_are_where_they_stood(ground, parts.curves, outputs)) {
+        rings = MO_rings_over_seams(ground, parts.curves, parts.insides, outputs);
+        if (!rings.empty()) {
+            MO_follow_rings(rings, outputs);
+        } else {
+            if (outputs.size() > parts.size()) {  // those that bound a trim live on rather than others
+                const auto others = std::ranges::stable_partition(outputs, bounds);
+                keepFirst(std::max(parts.size(), outputs.size() - others.size()), outputs);
+            }
+            MO_follow_drawn(ground, parts.curves, parts.insides, outputs);
+        }
+    }
+    keepFirst(parts.size(), outputs);
+    outputs.resize(parts.size());
+
+    Grown grown = moveOntoRest(surface, parts, ofInputs, outputs);
+    /// Which one's trim a new curve takes part in.
+    const auto goesOnAs = [&](size_t i) -> const MO_Curve_on_Surface* {
+        const auto ring = std::ranges::find_if(
+            rings, [=](const DrawnRing& its) { return std::ranges::find(its.parts, i) != its.parts.end(); });
+        if (ring != rings.end() && !ring->standing.empty()) return ring->standing[0];
+        const auto onItsWall = std::ranges::find_if(grown.standing, [&](size_t its) {
+            return ofInputs->inputs[its] == ofInputs->inputs[i] && parts.insides[its] == parts.insides[i];
+        });
+        return onItsWall == grown.standing.end() ? first : outputs[*onItsWall].value;
+    };
+    for (size_t i = 0; i < parts.size(); ++i) {
+        if (MO_Curve_on_Surface* standing = outputs[i].value; standing && standing->surfaceNode == surface) {
+            redraw(standing, parts.curves[i], parts.insides[i]);
+            continue;
+        }
+        outputs[i].value = DAG_create_curve_on_surface(surface, parts.curves[i]);
+        if (!outputs[i]) continue;
+        outputs[i]->ownerKey = command();
+        MO_cos_set_inside(outputs[i], parts.insides[i]);
+        const MO_Curve_on_Surface* const before = goesOnAs(i);
+        if (!isFollowed || !bounds(before)) continue;
+        outputs[i]->flags |= COS_TRIM_CURVE;
+        outputs[i]->trimStage = before->trimStage;
+    }
+    if (ofInputs) {
+        ofInputs->counts.assign(ofInputs->inputCount, 0);
+        for (const size_t input : ofInputs->inputs) ++ofInputs->counts[input];
+        goOnAlongParts(surface, *ofInputs, outputs, std::move(grown.standing), std::move(grown.isNew));
+    }
+    if (isNewBound) MO_trim_cmd_ensure(surface);
+    return true;
+}
+
+void BaseCommand::showOnEach(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesByNode curves) {
+    std::map<Dag_node*, CurveOutputs> standing;
+    for (const auto& output : std::exchange(outputs, {}))
+        if (output.value) standing[output->surfaceNode].push_back(output);
+    for (auto& [surface, its] : curves) {
+        CurveOutputs own = std::move(standing[surface]);
+        standing.erase(surface);
+        showOn(surface, own, std::move(its));
+        outputs.insert(outputs.end(), own.begin(), own.end());
+    }
+    for (auto& [surface, its] : standing) keepFirst(0, its);
+}
+
+void BaseCommand::showEnds(CurveOutputs& outputs, SurfaceEnds ends, EndTrim trim) {
+    if (trim == EndTrim::None) ends.clear();
+    if (trim != EndTrim::Surfaces && MO_leave_ends(outputs)) keepFirst(0, outputs);
+    std::map<Dag_node*, int> before;
+    for (const auto& curve : outputs)
+        if (curve.value) ++before[curve->surfaceNode];
+    showOnEach(outputs, takeCurves(ends));
+    if (trim == EndTrim::Surfaces) MO_trim_ends(ends, outputs, before);
+}
