@@ -46,7 +46,8 @@ class VOREL_API VoLayer : public VoObject {
     VoLayer* childLayer() const;
     VoLayer* parentLayer() const;
 
-    // Moves name the other layer by its number. kFailure for the default layer, and for what is no folder.
+    // Moves name the other layer by its number. kFailure for the default layer, for what is no folder, and for a folder that would
+    // come to lie in itself.
     VoStatusCode assignChild(int layer);
     VoStatusCode assignParent(int folder);
     /// Puts the other layer before this one, or behind it.

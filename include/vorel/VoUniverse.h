@@ -151,6 +151,7 @@ class VOREL_API VoUniverse {
 
     /// Where new objects go.
     static VoLayer* creationLayer();
+    /// kFailure for a folder.
     static VoStatusCode setCreationLayer(const VoLayer* layer);
     static VoLayer* layerByName(const char* name);
     static VoLayer* layerByNumber(int number);

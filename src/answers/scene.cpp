@@ -35,8 +35,8 @@ bool isReadByAny(const Dag_node* node) {
     using enum DependenceLink::Role;
     const Dependence* graph = VO_getDependence();
     return graph && std::ranges::any_of(std::array{Reads, ComesBehind}, [=](DependenceLink::Role role) {
-        return !graph->linkedWith(node, role, Dependence::WithAbsent).empty();
-    });
+               return !graph->linkedWith(node, role, Dependence::WithAbsent).empty();
+           });
 }
 
 }  // namespace

@@ -254,19 +254,69 @@ void readFormerList(ioReadContext& io, MeetingPoints& m) {
         if (changed[i]) m.added.of(changed[i]).knots = added[i];
 }
 
+// Points of editors named what led them by its number among all guides.
+
+namespace {
+
+struct FormerEditPoint {
+    EditPoint point;
+    int32_t positionGuide = -1, directionGuide = -1;
+
+    template <class Io>
+    void fields(Io& io) {
+        PullPlace& place = point.place;
+        io("u", place.u);
+        io("v", place.v);
+        io("hasTangents", place.hasTangents);
+        io("reachU", place.reachU, AtLeast(0));
+        io("reachV", place.reachV, AtLeast(0));
+        io("position", point.position);
+        io("direction", point.direction);
+        io("positionGuide", positionGuide);
+        io("directionGuide", directionGuide);
+        io("strength", point.strength, Since(2));
+    }
+};
+struct FormerPoints {
+    std::vector<Input<VO_Displayable*>> guides;
+    std::vector<FormerEditPoint> points;
+
+    void passTo(ShapeEditor& editor) const {
+        const auto put = [this](int32_t number, std::optional<Input<VO_Displayable*>>& guide) {
+            if (number >= 0 && size_t(number) < guides.size()) guide = guides[number];
+        };
+        for (const FormerEditPoint& each : points) {
+            EditPoint& point = editor.points.emplace_back(each.point);
+            put(each.positionGuide, point.positionGuide), put(each.directionGuide, point.directionGuide);
+        }
+    }
+};
+
+}  // namespace
+
 void readFormerList(ioReadContext& io, ShapeEditor& e) {
+    FormerPoints former;
     Output<Dag_node*> node;
     Output<MO_Curve_on_Surface*> onSurface;
     std::array<OwnShape<zq_spline>, 2> curve;
     std::array<OwnShape<zq_surface>, 2> surface;
-    io(e.node, e.onSurface, e.guides, node, onSurface, e.points, e.way, e.followsChords, e.keepsScale);
+    io(e.node, e.onSurface, former.guides, node, onSurface, former.points, e.way, e.followsChords,
+       e.keepsScale);
     io(e.heldAtStartV, e.heldAtEndU, e.heldAtEndV, e.heldAtStartU, curve[0], curve[1], surface[0],
        surface[1]);
+    former.passTo(e);
     if (node && surface[1])
         keep(e.surfaces, node.value, {{}, surface[0], surface[1]});
     else if (node)
         keep(e.curves, node.value, {{}, curve[0], curve[1]});
     if (onSurface) keep(e.curvesOnSurfaces, onSurface.value, {{}, curve[0], curve[1]});
+}
+void readSecondList(ioReadContext& io, ShapeEditor& e) {
+    FormerPoints former;
+    io(e.node, e.onSurface, former.guides, former.points, e.way, e.followsChords, e.keepsScale);
+    io(e.heldAtStartV, e.heldAtEndU, e.heldAtEndV, e.heldAtStartU);
+    io(e.curves, e.surfaces, e.curvesOnSurfaces);
+    former.passTo(e);
 }
 
 // Radii stood beside the edges, the last one for all those without, and extended edges were told by their numbers.

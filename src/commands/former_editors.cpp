@@ -10,6 +10,8 @@
 #include "commands/editors/symmetric_align.h"
 #include "commands/subdiv/reform.h"
 #include "commands/trim/curve_trim.h"
+#include "commands/trim/divided_piece.h"
+#include "commands/trim/trim_patchwork.h"
 #include "construction/blends/blend_curves.h"
 
 namespace {
@@ -358,6 +360,32 @@ void readFormerList(ioReadContext& io, CurveTrim& t) {
         if (isAny(each.curve)) t.curves[each.curve].leftOut.push_back(passed(each.piece));
     for (const int32_t curve : turned)
         if (isAny(curve)) t.curves[curve].isTurned = true;
+}
+
+// Copies stood beside what they are copies of, in lists as long.
+
+void readFormerList(ioReadContext& io, DividedPiece& p) {
+    std::vector<Input<MO_Curve_on_Surface*>> curves;
+    std::vector<Output<MO_Curve_on_Surface*>> counterparts;
+    io(p.source, p.piece, curves, counterparts);
+    io.chunk();
+    io(p.place);
+    p.curves = copiedInPairs(curves, counterparts);
+}
+void readFormerList(ioReadContext& io, TrimPatchwork& t) {
+    std::vector<Output<Dag_node*>> pieces, patchCopies;
+    std::vector<int32_t> groupOfPiece;
+    std::vector<Input<Dag_node*>> patches;
+    std::vector<Input<MO_Curve_on_Surface*>> drawn;
+    std::vector<Output<MO_Curve_on_Surface*>> drawnCopies;
+    io(t.whole, t.curves, t.sources, t.hasLostCurves, t.picks, t.side, t.stage, t.groups, pieces,
+       groupOfPiece);
+    io(t.keepsFirst, patches, patchCopies, drawn, drawnCopies);
+    for (size_t i = 0; i < pieces.size(); ++i)
+        t.pieces.push_back({pieces[i], i < groupOfPiece.size() ? groupOfPiece[i] : 0});
+    t.patches = copiedInPairs(patches, patchCopies);
+    t.drawn = copiedInPairs(drawn, drawnCopies);
+    t.forget(nullptr);
 }
 
 // Settings stood beside the guides, and the curves that were followed beside the first of the tool's own.

@@ -155,8 +155,11 @@ TEST_F(Clouds, CarryPoints) {
     expectMarks({14, 2, 8}, {14, 0, 0});
     MO_blend_point_set_position(start, {10, 2.2, 0});
     expectMarks({14, 2, 8}, {10, 2, 0});
+    MO_blend_point_set_kind(start, MO_Blend_Curve_Pt::InDirection);
     CD_delete_cloud(&cloud);
     expectMarks({14, 2, 8}, {10, 2, 0});
+    EXPECT_FALSE(MO_blend_point_is_attached(start));
+    EXPECT_EQ(start->kind, MO_Blend_Curve_Pt::Through);
     EXPECT_FALSE(DISP_create_cloud_point(nullptr, {}) || DISP_create_cloud_point(CD_new_cloud(), {}));
 }
 

@@ -39,6 +39,21 @@ double around(double radius) {
 
 class Rounds : public WithBodies {};
 
+TEST_F(Rounds, TakeTheRadiiOfOthersInTheirOrder) {
+    Round from, to, preset, last;
+    for (const double radius : {3., 5.}) from.addEdge({}, radius);
+    for (int i = 0; i < 3; ++i) to.addEdge({}, 1);
+    last.addEdge({}, 1);
+    from.toggleExtension(1);
+    ASSERT_TRUE(to.copySettings(from) && preset.copySettings(from) && last.copySettings(preset));
+    for (const int i : {0, 1, 2}) {
+        EXPECT_EQ(to.edges[i].radius.maxValue(), i == 0 ? 3 : 5);
+        EXPECT_EQ(to.edges[i].isExtended, i == 1);
+    }
+    EXPECT_TRUE(last.edges[0].radius.samples.empty());
+    EXPECT_EQ(last.radius.maxValue(), 5) << "by way of settings without edges";
+}
+
 /// Up to half their height, where nothing is left of walls and edges, and a cube becomes a ball.
 TEST_F(Rounds, CloseAroundBoxesUpToFullOnes) {
     for (const auto& [x, y, z] : {Place{1000, 600, 400}, {100, 20, 20}, {20, 20, 20}}) {

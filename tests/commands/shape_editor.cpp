@@ -44,8 +44,7 @@ TEST_F(ShapeEditors, CurvesFollowTheirGuides) {
     VO_Displayable* const guide = DISP_add_to_list(DISP_create_point({4, 5, 6}));
     auto made = std::make_unique<ShapeEditor>();
     made->node.emplace(curve);
-    made->guides = {guide};
-    made->addPoint(3.5).positionGuide = 0;
+    made->addPoint(3.5).positionGuide = guide;
     ShapeEditor& editor = install(std::move(made));
     EXPECT_TRUE(MO_cmd_modifies_in_place(editor.command()));
     EXPECT_LT(distance(at(curve, 3.5), Point(4, 5, 6)), 1e-9);
@@ -175,8 +174,7 @@ TEST_F(ShapeEditors, CurvesOnSurfacesKeepToThem) {
     VO_Displayable* const guide = DISP_add_to_list(DISP_create_point({6, 7, 3}));
     auto made = std::make_unique<ShapeEditor>();
     made->onSurface.emplace(curve);
-    made->guides = {guide};
-    made->addPoint(2.5).positionGuide = 0;
+    made->addPoint(2.5).positionGuide = guide;
     install(std::move(made));
     const MoContact contact(DagNodeInstance(sheet), curve);
     EXPECT_LT(distance(contact.evaluateDerivatives(2.5)->point, Point(6, 7, 0)), 1e-6);

@@ -482,6 +482,18 @@ TEST_F(Blends, HaveTheShapeOfAPreset) {
 }
 
 /// Blend curves and commands are one history to users.
+TEST_F(Blends, StartAfreshWithADirectionOfTheirOwn) {
+    MO_Blend_Curve* const curve = MO_blend_curve_create();
+    Pt* const point = MO_blend_curve_append(curve, {0, 0, 0});
+    MO_blend_curve_append(curve, {4, 0, 0});
+    const double shaped[] = {2, 3, 4};
+    change(point, &Pt::derivatives, shaped);
+    MO_blend_point_set_kind(point, Pt::InDirection);
+    EXPECT_EQ(Vector(point->derivatives), Vector(2, 1, 1));
+    MO_blend_point_set_kind(point, Pt::Through);
+    EXPECT_EQ(Vector(point->derivatives), Vector(1, 1, 1));
+}
+
 TEST_F(Blends, AreHistory) {
     Dag_node* const hills = newHills();
     MO_Blend_Curve *first = nullptr, *second = nullptr;

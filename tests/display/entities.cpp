@@ -25,6 +25,7 @@
 #include "scene/edits.h"
 #include "scene/item_kinds.h"
 #include "scene/layers/layers.h"
+#include "scene/places/construction_plane.h"
 #include "scene/places/transform.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
@@ -286,6 +287,12 @@ TEST_F(Entities, AreDuplicatedStepByStep) {
     ASSERT_EQ(planes.size(), 2u);
     EXPECT_THAT(planeOf(planes[1]).axis(0), Near(Vector(-1, 0, 0)));
     EXPECT_EQ(static_cast<DISP_Plane*>(planes[1])->size[0], 1);
+
+    MO_cplane_place({5, 5, 5}, {0, 0, 90});
+    MO_cplane_set_active(true);
+    EXPECT_THAT(places(vector)[0], Near(Point(1, 10, 0))) << "as nodes go";
+    MO_cplane_set_active(false);
+    MO_cplane_reset();
 }
 
 TEST_F(Entities, PointsAreDuplicatedAlongWhatTheyLieOn) {

@@ -387,15 +387,18 @@ TEST(Tessellate, NoToleranceIsTooFine) {
 
 TEST(Tessellate, WhatBendsBetweenItsSamplesFitsIntoMemory) {
     // A profile whose last span was made longer and longer, turned about an axis.
-    const double radii[] = {8, 10, 15, 16, 20, -200, 900, -1500, 13e3, -150e3, -3.5e6}, ends[] = {0, 1, 2, 3, 12.8};
+    const double radii[] = {8, 10, 15, 16, 20, -200, 900, -1500, 13e3, -150e3, -3.5e6},
+                 ends[] = {0, 1, 2, 3, 12.8};
     const Surface tube = revolve({{{5, 0, 1}, {5, 5, 1}, {5, 10, 1}}, ZQ_FORM_OPEN});
     const Surface horn(zq_bld_srf(3, 2, 7, 7, 4, 1, ZQ_FORM_CLOSED, ZQ_FORM_OPEN));
     horn->u.knots = tube->u.knots;
     for (int i = 0; i < horn->v.knotCount(); ++i) horn->v.knots[i] = ends[std::clamp(i - 6, 0, 4)];
     for (int j = 0; j < 11; ++j)
         for (int i = 0; i < 9; ++i) {
-            const double *ring = tube->cv(i, 0), x = radii[j] * std::cos(j) / 5, y = radii[j] * std::sin(j) / 5;
-            const double point[] = {x * ring[0] - y * ring[1], x * ring[1] + y * ring[0], y * ring[3], ring[3]};
+            const double *ring = tube->cv(i, 0), x = radii[j] * std::cos(j) / 5,
+                         y = radii[j] * std::sin(j) / 5;
+            const double point[] = {x * ring[0] - y * ring[1], x * ring[1] + y * ring[0], y * ring[3],
+                                    ring[3]};
             std::copy_n(point, 4, horn->cv(i, j));
         }
     MeshLimits limits;

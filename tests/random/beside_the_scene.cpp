@@ -9,7 +9,6 @@
 #include "base/uuid.h"
 #include "commands/commands.h"
 #include "commands/construction/arrays.h"
-#include "commands/editors/align.h"
 #include "commands/surfaces/cross_sections.h"
 #include "commands/surfaces/offset.h"
 #include "program.h"
@@ -50,12 +49,6 @@ template <class Wrapper, class... Args>
 void make(Program& p, Args&&... args) {
     auto made = std::make_unique<Wrapper>();
     if (made->create(std::forward<Args>(args)...) == kSuccess) p.keepPart(made.release());
-}
-
-template <class Kind>
-void install(std::unique_ptr<Kind> made) {
-    MO_Command* command = MO_cmd_add(Kind::kNumber, std::move(made));
-    MO_cmd_install(command) ? void(MO_cmd_execute(command)) : MO_cmd_free(&command);
 }
 
 }  // namespace
@@ -219,17 +212,6 @@ const std::vector<Program::Action> Program::besides = {
             if (p.below(4) == 0) object->deleteObject();
         }
         if (auto* layer = p.anyPart<VoReferenceLayer>(); layer && p.below(3) == 0) layer->deleteObject();
-    },
-
-    [](Program& p) {
-        const VoUndoStep step("aligned");
-        Dag_node* const curve = VoFriend::getDagNode(p.any(&VoObject::asCurveNodePtr));
-        Dag_node* const other = VoFriend::getDagNode(p.any(&VoObject::asCurveNodePtr));
-        if (!DAG_get_zq_spline(curve) || !DAG_get_zq_spline(other) || curve == other) return;
-        auto made = std::make_unique<Align>();
-        made->setSlave(DagNodeInstance(curve), p.below(2));
-        made->setMasters(0, {MoContact(DagNodeInstance(other))});
-        install(std::move(made));
     },
 };
 

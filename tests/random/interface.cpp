@@ -189,14 +189,16 @@ class Random : public testing::Test {
 std::string difference(const std::string& now, const std::string& then) {
     if (now == then) return {};
     std::istringstream a(now), b(then);
-    for (std::string x, y, before; ; before = x) {
+    for (std::string x, y, before;; before = x) {
         const bool hasA = bool(a >> x), hasB = bool(b >> y);
         if (!hasA && !hasB) return {};
         char *endX = nullptr, *endY = nullptr;
         const double numberX = std::strtod(x.c_str(), &endX), numberY = std::strtod(y.c_str(), &endY);
         const bool areNumbers = hasA && hasB && !*endX && !*endY;
-        const bool isSame = x == y || (areNumbers && std::abs(numberX - numberY) <= 1e-9 * std::max(1., std::abs(numberY)));
-        if (hasA != hasB || !isSame) return before + ": " + x + " instead of " + y + "\n" + now + "\ninstead of\n" + then;
+        const bool isSame =
+            x == y || (areNumbers && std::abs(numberX - numberY) <= 1e-9 * std::max(1., std::abs(numberY)));
+        if (hasA != hasB || !isSame)
+            return before + ": " + x + " instead of " + y + "\n" + now + "\ninstead of\n" + then;
     }
 }
 
@@ -240,7 +242,8 @@ TEST_P(RandomSteps, AreTakenBackAndMadeAgain) {
         while (VoUndo::undo()) back.push_back(scene_test::dumpScene());
         ASSERT_EQ(difference(scene_test::dumpScene(), states.front()), "") << "undo of everything";
         while (back.pop_back(), VoUndo::redo())
-            ASSERT_EQ(difference(scene_test::dumpScene(), back.back()), "") << "redo of everything, " << back.size() - 1 << " steps before its end";
+            ASSERT_EQ(difference(scene_test::dumpScene(), back.back()), "")
+                << "redo of everything, " << back.size() - 1 << " steps before its end";
         editor = editing;
         ASSERT_EQ(VoUniverse::store(path.c_str()), kSuccess);
         VoUndo::clear();

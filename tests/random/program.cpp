@@ -255,9 +255,9 @@ void Program::act(const std::vector<Action>& actions) {
     const size_t number = below(actions.size());
     if (traces) {
         const std::pair<const std::vector<Action>*, const char*> names[] = {
-            {&edits, "edit"},         {&lookEdits, "look edit"}, {&builtEdits, "built edit"},
-            {&finalActions, "final"}, {&finalLooks, "look final"},
-            {&walks, "walk"},         {&besides, "beside"}};
+            {&edits, "edit"},         {&lookEdits, "look edit"},   {&builtEdits, "built edit"},
+            {&finalActions, "final"}, {&finalLooks, "look final"}, {&walks, "walk"},
+            {&besides, "beside"}};
         for (const auto& [list, name] : names)
             if (list == &actions) std::fprintf(stderr, "%s %zu\n", name, number);
     }

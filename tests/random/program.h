@@ -7,6 +7,7 @@
 #include <random>
 #include <vector>
 
+#include "commands/commands.h"
 #include "vorel/VoCurve.h"
 #include "vorel/VoDagNode.h"
 #include "vorel/VoSurface.h"
@@ -95,3 +96,10 @@ class Program {
     std::vector<std::unique_ptr<VoObject>>
         m_parts;  ///< curves, vertices, regions and what else lies on nodes
 };
+
+/// Runs a new command, where it can be.
+template <class Kind>
+void install(std::unique_ptr<Kind> made) {
+    MO_Command* command = MO_cmd_add(Kind::kNumber, std::move(made));
+    MO_cmd_install(command) ? void(MO_cmd_execute(command)) : MO_cmd_free(&command);
+}

@@ -15,6 +15,7 @@
 #include "scene/leaf_nodes.h"
 #include "scene/look/colour.h"
 #include "scene/places/construction_plane.h"
+#include "scene/places/local_axes.h"
 #include "scene/places/transform.h"
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/geometry.h"
@@ -240,6 +241,7 @@ TEST_F(Copies, InstancesOfALeafShareItsContents) {
     Dag_node* curve = show(DAG_new_spline_node(newSpline()));
     zq_spline* spline = DAG_get_zq_spline(curve);
     MO_set_node_quaternion(curve, MO_Quaternion{0.6, 0, 0, 0.8});
+    mo_lcl_axes_get_or_create(curve)->rotation[0] = 30;
     const std::string before = dumpScene();
 
     Dag_node* instance = nullptr;
@@ -249,6 +251,10 @@ TEST_F(Copies, InstancesOfALeafShareItsContents) {
     EXPECT_EQ(DAG_get_first_child(instance), shared);
     EXPECT_EQ(DAG_get_next_instance(curve), instance);
     EXPECT_EQ(MO_local_affine(curve), MO_local_affine(instance));
+    for (const Dag_node* each : {curve, instance}) {
+        ASSERT_TRUE(mo_lcl_axes_get(each)) << "each turns about them as before";
+        EXPECT_EQ(mo_lcl_axes_get(each)->rotation[0], 30);
+    }
     EXPECT_FALSE(DAG_remove_instance_group(curve));
     const std::string after = dumpScene();
 

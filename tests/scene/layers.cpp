@@ -325,7 +325,7 @@ TEST_F(Layers, TheCurrentOneIsAlwaysAtHand) {
 
     // It doesn't stay current where it can't be seen or picked.
     void (*const ends[])() = {[] { LY_hide_of(1); }, [] { LY_hide_of(3); }, [] { LY_make_unpickable_of(3); },
-                              [] { LY_delete_layer_of(3); }};
+                              [] { LY_make_unpickable_of(1); }, [] { LY_delete_layer_of(3); }};
     for (const auto end : ends) {
         LY_show_of(3);
         LY_make_pickable_of(3);

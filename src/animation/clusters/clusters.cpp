@@ -5,6 +5,7 @@
 #include "animation/clusters/attachments.h"
 #include "animation/clusters/changes.h"
 #include "animation/clusters/moved_shapes.h"
+#include "application/undo.h"
 #include "base/os/memory.h"
 #include "events/deletions.h"
 #include "events/events.h"
@@ -311,7 +312,7 @@ void onLayerChanged(int, int layer, int) {
 }
 
 void onJointChanged(int, Dag_node* joint) {
-    if (!areThereAny()) return;
+    if (!areThereAny() || VO_undo_is_active()) return;  // what they rested at comes back by itself
     for (Cl_Cluster* cluster : CL_clusters_in_branch(joint))
         if (cluster->scalesJoint) captureRest(cluster);
 }

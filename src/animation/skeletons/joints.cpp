@@ -10,6 +10,7 @@
 #include "scene/flags.h"
 #include "scene/hanging/hangers.h"
 #include "scene/look/render_info.h"
+#include "scene/undo.h"
 
 namespace {
 
@@ -25,6 +26,17 @@ bool showsBones(const Dag_node* node) {
     const Dag_node* above = DAG_get_parent(node);
     while (above && !DAG_get_joint(above)) above = DAG_get_parent(above);
     return !above || DAG_get_disp_skeleton(above);
+}
+
+uint32_t setJointBit(Dag_node* node, uint32_t mask, bool on) {
+    node->extraFlags = static_cast<uint16_t>(on ? node->extraFlags | mask : node->extraFlags & ~mask);
+    MSG_send_joint_modified(node);
+    return mask;
+}
+/// Those who hear of it hear of its undo as well.
+void setJoint(Dag_node* node, bool on) {
+    constexpr uint32_t kJoint = 0x1;
+    if (DAG_get_joint(node) != on) dagUndoSetFlag(setJointBit, node, kJoint, on);
 }
 
 }  // namespace
@@ -45,9 +57,8 @@ void AN_make_joint(Dag_node* node) {
     if (!node || AN_get_joint(node)) return;
     const qxHearthBase::RecordsStay stay;
     if (!DAG_find_hanger(node, HL_JOINT)) DAG_add_hanger(node, HL_JOINT, -1, qx::newRecord<AN_Joint>());
-    DAG_set_joint(node, true);
-    DAG_set_disp_skeleton(node, showsBones(node));
-    if (!DAG_is_deleted(node)) MSG_send_joint_modified(node);  // else a handler deleted it
+    setJoint(node, true);
+    if (!DAG_is_deleted(node)) DAG_set_disp_skeleton(node, showsBones(node));  // else a handler deleted it
 }
 
 void AN_remove_joint(Dag_node* node) {
@@ -56,8 +67,7 @@ void AN_remove_joint(Dag_node* node) {
     api_notify_joint_deleted(node);
     IK_leave_joint(node);
     DAG_set_disp_skeleton(node, false);
-    DAG_set_joint(node, false);
-    if (!DAG_is_deleted(node)) MSG_send_joint_modified(node);
+    setJoint(node, false);
 }
 
 namespace {

@@ -120,25 +120,25 @@ VoStatusCode VoLayer::assignChild(int layer) {
     if (!isValid()) return fail(31010, kInvalidWrapper);
     if (!layer || !LY_is_folder(number())) return kFailure;
     LY_set_parent(number(), layer);
-    return kSuccess;
+    return LY_layer_number(LY_parent_folder_of(layer)) == number() ? kSuccess : kFailure;
 }
 VoStatusCode VoLayer::assignParent(int folder) {
     if (!isValid()) return fail(31010, kInvalidWrapper);
     if (!number() || !LY_is_folder(folder)) return kFailure;
     LY_set_parent(folder, number());
-    return kSuccess;
+    return LY_layer_number(LY_parent_folder_of(number())) == folder ? kSuccess : kFailure;
 }
 VoStatusCode VoLayer::assignSiblingOnLeft(int layer) {
     if (!isValid()) return fail(31010, kInvalidWrapper);
     if (!layer || !number()) return kFailure;
     LY_place_left_of(layer, number());
-    return kSuccess;
+    return LY_next_layer_number(layer) == number() ? kSuccess : kFailure;
 }
 VoStatusCode VoLayer::assignSiblingOnRight(int layer) {
     if (!isValid()) return fail(31010, kInvalidWrapper);
     if (!layer) return kFailure;
     LY_place_after(layer, number());
-    return kSuccess;
+    return LY_prev_layer_number(layer) == number() ? kSuccess : kFailure;
 }
 
 // ---- What it does to objects

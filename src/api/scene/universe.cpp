@@ -99,7 +99,8 @@ VoLayer* VoUniverse::creationLayer() {
 VoStatusCode VoUniverse::setCreationLayer(const VoLayer* layer) {
     if (!isInitialized()) return fail(54015);
     if (!VoFriend::isValid(layer)) return kInvalidArgument;
-    return LY_set_current(layer->number()) ? kSuccess : fail(54016);
+    const int number = layer->number();
+    return LY_set_current(number) && LY_current_layer_number() == number ? kSuccess : fail(54016);
 }
 
 VoLayer* VoUniverse::layerByName(const char* name) {

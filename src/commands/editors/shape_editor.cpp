@@ -4,10 +4,9 @@
 #include <numeric>
 #include <utility>
 
-#include "application/undo.h"
 #include "base/linear/shapes.h"
-#include "commands/commands.h"
 #include "commands/new_parameters.h"
+#include "commands/registry.h"
 #include "display/entities/displayables.h"
 #include "geometry/world_copies.h"
 #include "nurbs/closest/closest.h"
@@ -88,13 +87,13 @@ EditPoint& ShapeEditor::addPoint(double u, double v, bool hasTangents) {
 
 /// Nodes move: what leads is brought into the shape's space each time.
 void ShapeEditor::followGuides() {
-    if (guides.empty()) return;
-    const auto leads = [&](int guide) { return guide >= 0 && size_t(guide) < guides.size(); };
+    const auto isLed = [](const EditPoint& point) { return point.positionGuide || point.directionGuide; };
+    if (std::ranges::none_of(points, isLed)) return;
     if (onSurface) {
         const ZqOwned<zq_surface> below = MO_copy_world_surface(onSurface->value->surfaceNode);
         for (EditPoint& point : points) {
             double place[3], uv[2];
-            if (leads(point.positionGuide) && (*guides[point.positionGuide])->position(place) && below &&
+            if (point.positionGuide && (*point.positionGuide)->position(place) && below &&
                 zq_cls_pt_srf(below.get(), place, uv))
                 point.position = {uv[0], uv[1], 0};
         }
@@ -103,10 +102,10 @@ void ShapeEditor::followGuides() {
     const qxLinear::AffineMatrix toShape = DagNodeInstance(*node).inverseWorldMatrix();
     for (EditPoint& point : points) {
         Point place;
-        if (leads(point.positionGuide) && (*guides[point.positionGuide])->position(place.data()))
+        if (point.positionGuide && (*point.positionGuide)->position(place.data()))
             point.position = place * toShape;
         Vector direction;
-        if (!leads(point.directionGuide) || !(*guides[point.directionGuide])->direction(direction)) continue;
+        if (!point.directionGuide || !(*point.directionGuide)->direction(direction)) continue;
         if (surface()) {  // whichever way that points: nobody means to fold a surface back
             direction = Vector((qxLinear::Plane({}, qxLinear::Normal(direction)) * toShape).normal());
             point.direction = dot(direction, point.direction) < 0 ? -direction : direction;
@@ -227,21 +226,6 @@ int ShapeEditor::run() {
     followGuides();
     if (onSurface) return editCurve(curvesOnSurfaces.of(*onSurface));
     return surface() ? editSurface() : editCurve(curves.of(*node));
-}
-
-bool ShapeEditor::onDisplayableDeleted(VO_Displayable* displayable) {
-    return VO_undo_is_active() || MO_cmd_edit(command(), [=](BaseCommand& object) {
-               auto& editor = static_cast<ShapeEditor&>(object);
-               const auto guide =
-                   std::ranges::find(editor.guides, displayable, &Input<VO_Displayable*>::value);
-               if (guide == editor.guides.end()) return false;
-               const int number = int(guide - editor.guides.begin());
-               for (EditPoint& point : editor.points)
-                   for (int32_t* leads : {&point.positionGuide, &point.directionGuide})
-                       *leads = *leads == number ? -1 : *leads - (*leads > number);
-               editor.guides.erase(guide);
-               return true;
-           });
 }
 
 bool ShapeEditor::onNewParameters(Dag_node* changed, const NewParameters& parameters) {

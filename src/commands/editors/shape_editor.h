@@ -19,8 +19,8 @@ struct EditPoint {
     qxLinear::Point position;
     qxLinear::Vector direction;  ///< a curve's derivative, or a surface's normal, where there are tangents
     double strength = 1;         ///< how long a surface's tangents get, for as long as they were
-    // What leads them, by its number among the guides; -1 for nothing
-    int32_t positionGuide = -1, directionGuide = -1;
+    /// What leads them: points to where they are, vectors and planes to their directions. Without it they stay where they were led.
+    std::optional<Input<VO_Displayable*>> positionGuide, directionGuide;
     bool operator==(const EditPoint&) const = default;
 
     template <class Io>
@@ -32,9 +32,9 @@ struct EditPoint {
         io("reachV", place.reachV, AtLeast(0));
         io("position", position);
         io("direction", direction);
-        io("positionGuide", positionGuide);
-        io("directionGuide", directionGuide);
-        io("strength", strength, Since(2));
+        io("positionGuide", positionGuide, MayGo);
+        io("directionGuide", directionGuide, MayGo);
+        io("strength", strength);
     }
 };
 
@@ -44,9 +44,6 @@ struct ShapeEditor final : CommandOf<ShapeEditor> {
     // One of them
     std::optional<Input<Dag_node*>> node;
     std::optional<Input<MO_Curve_on_Surface*>> onSurface;
-    /// Points lead to where they are, vectors and planes to their directions.
-    std::vector<Input<VO_Displayable*>> guides;
-
     std::vector<EditPoint> points;
     ShapeEditWay way = ShapeEditWay::Pull;
     bool followsChords =
@@ -67,7 +64,6 @@ struct ShapeEditor final : CommandOf<ShapeEditor> {
     void fields(Io& io) {
         io("node", node);
         io("onSurface", onSurface);
-        io("guides", guides);
         io("points", points, NotCopied);
         io("way", way, Range(ShapeEditWay::Pull, ShapeEditWay::Move));
         io("followsChords", followsChords);
@@ -87,8 +83,6 @@ struct ShapeEditor final : CommandOf<ShapeEditor> {
 
     int validate() const override;
     int run() override;
-    /// What it led stays where it was led.
-    bool onDisplayableDeleted(VO_Displayable* displayable) override;
     bool onNewParameters(Dag_node* changed, const NewParameters& parameters) override;
 
  private:
@@ -104,3 +98,4 @@ struct ShapeEditor final : CommandOf<ShapeEditor> {
 };
 extern template class CommandOf<ShapeEditor>;
 void readFormerList(ioReadContext& io, ShapeEditor& editor);
+void readSecondList(ioReadContext& io, ShapeEditor& editor);

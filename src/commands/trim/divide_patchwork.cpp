@@ -56,13 +56,10 @@ Dag_node* TrimPatchwork::copyWhole() {
     for (Dag_node* patch : originals) {
         const auto its = found.find(patch);
         if (its == found.end() || !its->second) continue;
-        patches.emplace_back(patch);
-        patchCopies.emplace_back(its->second);
+        patches.push_back({patch, its->second});
         for (const auto& [curve, copied] :
-             MO_cos_counterparts(DAG_get_spline_surface(patch), DAG_get_spline_surface(its->second))) {
-            drawn.emplace_back(curve);
-            drawnCopies.emplace_back(copied);
-        }
+             MO_cos_counterparts(DAG_get_spline_surface(patch), DAG_get_spline_surface(its->second)))
+            drawn.push_back({curve, copied});
         followCurvesOfTrims(its->second);
     }
     letCopiesWait();
@@ -71,36 +68,24 @@ Dag_node* TrimPatchwork::copyWhole() {
 
 /// While the curves that they stand for do.
 void TrimPatchwork::letCopiesWait() {
-    for (size_t i = 0; i < std::min(drawn.size(), drawnCopies.size()); ++i)
-        if (const MO_Curve_on_Surface* curve = drawn[i]; curve && drawnCopies[i].value) {
-            uint32_t& flags = drawnCopies[i]->flags;
-            flags = MSF_is_waiting(*curve) ? flags | COS_IN_NO_STAGE : flags & ~COS_IN_NO_STAGE;
-        }
+    for (const auto& [curve, copy] : drawn)
+        if (curve.value && copy.value)
+            copy->flags =
+                MSF_is_waiting(**curve) ? copy->flags | COS_IN_NO_STAGE : copy->flags & ~COS_IN_NO_STAGE;
 }
 
 std::vector<MO_Curve_on_Surface*> TrimPatchwork::curvesOn(const Dag_node* piece) const {
     std::unordered_set<const MO_Curve_on_Surface*> cutting;
     for (const MO_Curve_on_Surface* curve : cuttingCurves()) cutting.insert(curve);
     std::vector<MO_Curve_on_Surface*> its;
-    for (size_t i = 0; i < drawn.size(); ++i)
-        if (cutting.contains(drawn[i]) && patchworkOf(drawnCopies[i]->surfaceNode) == piece)
-            its.push_back(drawnCopies[i]);
+    for (const auto& [curve, copy] : drawn)
+        if (cutting.contains(curve) && patchworkOf(copy->surfaceNode) == piece) its.push_back(copy);
     return its;
 }
 
 void TrimPatchwork::dropLostPairs() {
-    const auto drop = [](auto& originals, auto& copies) {
-        const size_t count = std::min(originals.size(), copies.size());
-        size_t kept = 0;
-        for (size_t i = 0; i < count; ++i)
-            if (originals[i].value && copies[i].value) {
-                originals[kept] = originals[i];
-                copies[kept++] = copies[i];
-            }
-        originals.resize(kept), copies.resize(kept);
-    };
-    drop(patches, patchCopies);
-    drop(drawn, drawnCopies);
+    const auto isLost = [](const auto& its) { return its.isLost(); };
+    std::erase_if(patches, isLost), std::erase_if(drawn, isLost);
 }
 
 // ---- Staying alike
@@ -129,8 +114,8 @@ void TrimPatchwork::followPatches(Dag_node* piece) {
                 copies[face.patches[i]] = same->patches[i];
         });
     } else {
-        for (size_t i = 0; i < patches.size(); ++i)
-            if (isOfPiece(patchCopies[i])) copies[patches[i]] = patchCopies[i];
+        for (const auto& [patch, copy] : patches)
+            if (isOfPiece(copy)) copies[patch] = copy;
         bool isLayoutNew = false;
         for (Dag_node* patch : from->getPatchNodes()) {
             Dag_node*& copy = copies[patch];
@@ -149,33 +134,28 @@ void TrimPatchwork::followPatches(Dag_node* piece) {
             to->setTopology(*MSF_remap_topology(from->getTopology(), copies));
     }
     // Other pairs are of other pieces.
-    for (size_t i = 0; i < patches.size(); ++i)
-        if (isOfPiece(patchCopies[i])) patchCopies[i].value = nullptr;
+    std::erase_if(patches, [&](const auto& patch) { return isOfPiece(patch.copy); });
     dropLostPairs();
     for (Dag_node* patch : from->getPatchNodes())
-        if (const auto copy = copies.find(patch); copy != copies.end()) {
-            patches.emplace_back(patch);
-            patchCopies.emplace_back(copy->second);
-        }
+        if (const auto copy = copies.find(patch); copy != copies.end())
+            patches.push_back({patch, copy->second});
 }
 
 void TrimPatchwork::followCurves(Dag_node* piece) {
     std::unordered_map<const MO_Curve_on_Surface*, MO_Curve_on_Surface*> copies;
-    for (size_t i = 0; i < drawn.size(); ++i)
-        if (patchworkOf(drawnCopies[i]->surfaceNode) == piece) copies[drawn[i]] = drawnCopies[i];
-    for (size_t i = 0; i < patches.size(); ++i) {
-        if (patchworkOf(patchCopies[i]) != piece) continue;
-        for (MO_Curve_on_Surface* curve = DAG_get_curves_on_surface(patches[i]); curve; curve = curve->next) {
+    for (const auto& [curve, copy] : drawn)
+        if (patchworkOf(copy->surfaceNode) == piece) copies[curve] = copy;
+    for (const auto& [patch, patchCopy] : patches) {
+        if (patchworkOf(patchCopy) != piece) continue;
+        for (MO_Curve_on_Surface* curve = DAG_get_curves_on_surface(patch); curve; curve = curve->next) {
             if (MO_cos_is_internal(curve) || !curve->spline) continue;
             const auto known = copies.find(curve);
             if (known == copies.end()) {
-                MO_Curve_on_Surface* made =
-                    DAG_create_curve_on_surface(patchCopies[i], zq_copy(curve->spline));
+                MO_Curve_on_Surface* made = DAG_create_curve_on_surface(patchCopy, zq_copy(curve->spline));
                 if (!made) continue;
                 made->trimStage = curve->trimStage;
                 MO_cos_set_inside(made, MO_cos_inside(curve));
-                drawn.emplace_back(curve);
-                drawnCopies.emplace_back(made);
+                drawn.push_back({curve, made});
             } else if (!MO_is_same_shape(*curve->spline, *known->second->spline)) {
                 DAG_replace_curve_on_surface(known->second, zq_copy(curve->spline), MO_cos_inside(curve));
             }
@@ -217,12 +197,11 @@ void takeStages(Dag_node* copy, const Dag_node* original, int count, const Curve
 void TrimPatchwork::followEarlierTrims(const Dag_node* piece) {
     const auto& stageMap = MultiSurface::find(whole)->getTrimInfo().stages[stage - 1].stageMap;
     std::unordered_map<const Dag_node*, CurvePairs> curvesOnCopy;
-    for (size_t i = 0; i < drawn.size(); ++i)
-        curvesOnCopy[drawnCopies[i]->surfaceNode].emplace_back(drawn[i], drawnCopies[i]);
-    for (size_t i = 0; i < patches.size(); ++i) {
-        const auto own = stageMap.find(patches[i]);
-        if (own == stageMap.end() || patchworkOf(patchCopies[i]) != piece) continue;
-        const int count = std::min(own->second, DAG_get_trim_face_list(patches[i]));
-        if (count > 0) takeStages(patchCopies[i], patches[i], count, curvesOnCopy[patchCopies[i]]);
+    for (const auto& [curve, copy] : drawn) curvesOnCopy[copy->surfaceNode].emplace_back(curve, copy);
+    for (const auto& [patch, copy] : patches) {
+        const auto own = stageMap.find(patch);
+        if (own == stageMap.end() || patchworkOf(copy) != piece) continue;
+        const int count = std::min(own->second, DAG_get_trim_face_list(patch));
+        if (count > 0) takeStages(copy, patch, count, curvesOnCopy[copy]);
     }
 }

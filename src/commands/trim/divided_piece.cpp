@@ -43,9 +43,10 @@ template class CommandOf<DividedPiece>;
 bool DividedPiece::followNewCurves() {
     std::vector<std::pair<MO_Curve_on_Surface*, const MO_Curve_on_Surface*>>
         found;  // and one from the same command
-    std::unordered_set<const MO_Curve_on_Surface*> known(curves.begin(), curves.end());
-    for (size_t i = 0; i < std::min(curves.size(), counterparts.size()); ++i) {
-        const MO_Curve_on_Surface *its = curves[i], *own = counterparts[i];
+    std::unordered_set<const MO_Curve_on_Surface*> known;
+    for (const auto& its : curves) known.insert(its.original);
+    for (const auto& pair : curves) {
+        const MO_Curve_on_Surface *its = pair.original, *own = pair.copy;
         if (!its || !own || !MO_cos_is_trim_boundary(its) || !MO_cos_is_trim_boundary(own) ||
             its->trimStage != own->trimStage)
             continue;
@@ -62,8 +63,7 @@ bool DividedPiece::followNewCurves() {
         MO_cos_set_inside(made, MO_cos_inside(curve));
         made->flags |= COS_TRIM_CURVE;
         made->trimStage = sibling->trimStage;
-        curves.emplace_back(curve);
-        counterparts.emplace_back(made);
+        curves.push_back({curve, made});
     }
     return !found.empty();
 }
@@ -71,9 +71,9 @@ bool DividedPiece::followNewCurves() {
 int DividedPiece::run() {
     if (!DAG_get_zq_surface(source) || !DAG_get_zq_surface(piece)) return 1;
     MO_take_over_shape(source, piece);
-    for (size_t i = 0; i < std::min(curves.size(), counterparts.size()); ++i) {
-        const MO_Curve_on_Surface* curve = curves[i];
-        MO_Curve_on_Surface* counterpart = counterparts[i];
+    for (const auto& pair : curves) {
+        const MO_Curve_on_Surface* curve = pair.original;
+        MO_Curve_on_Surface* counterpart = pair.copy;
         const bool areThere = curve && counterpart && curve->surfaceNode == source.value &&
                               counterpart->surfaceNode == piece.value;
         if (areThere && !MO_is_same_shape(*curve->spline, *counterpart->spline))
@@ -87,9 +87,8 @@ int DividedPiece::run() {
 
 bool DividedPiece::onCosDeleted(MO_Curve_on_Surface* curve) {
     if (VO_undo_is_active()) return true;
-    MO_Curve_on_Surface* orphan = nullptr;
-    for (size_t i = 0; i < std::min(curves.size(), counterparts.size()); ++i)
-        if (curves[i].value == curve) orphan = counterparts[i];
+    const auto its = std::ranges::find(curves, curve, [](const auto& pair) { return pair.original.value; });
+    MO_Curve_on_Surface* const orphan = its == curves.end() ? nullptr : its->copy.value;
     const bool goesOn = MO_cmd_edit(command(), [=](BaseCommand& object) {
         object.forget(curve);
         return true;
@@ -100,11 +99,7 @@ bool DividedPiece::onCosDeleted(MO_Curve_on_Surface* curve) {
 
 void DividedPiece::forget(const void* record) {
     CommandOf::forget(record);
-    for (size_t i = std::min(curves.size(), counterparts.size()); i-- > 0;)
-        if (!curves[i].value || !counterparts[i].value) {
-            curves.erase(curves.begin() + static_cast<ptrdiff_t>(i));
-            counterparts.erase(counterparts.begin() + static_cast<ptrdiff_t>(i));
-        }
+    std::erase_if(curves, [](const auto& pair) { return pair.isLost(); });
 }
 
 void MO_leave_pieces(const Dag_node* source) {
@@ -145,10 +140,8 @@ void MO_follow_source(Dag_node* source, Dag_node* piece) {
     made->piece = piece;
     made->place = placeOf(source);
     for (const auto& [curve, counterpart] :
-         MO_cos_counterparts(DAG_get_spline_surface(source), DAG_get_spline_surface(piece))) {
-        made->curves.emplace_back(curve);
-        made->counterparts.emplace_back(counterpart);
-    }
+         MO_cos_counterparts(DAG_get_spline_surface(source), DAG_get_spline_surface(piece)))
+        made->curves.push_back({curve, counterpart});
     MO_Command* command = MO_cmd_add(DividedPiece::kNumber, std::move(made));
     if (!MO_cmd_install(command)) MO_cmd_free(&command);
 }

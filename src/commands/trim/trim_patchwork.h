@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "commands/command.h"
+#include "commands/trim/copied.h"
 #include "commands/trim/patchwork_trims.h"
 
 /// There is one for each stage. The surfaces follow their own curves by themselves (trim_surface.h); this command sees to the joints.
@@ -20,16 +21,27 @@ struct TrimPatchwork final : CommandOf<TrimPatchwork> {
     int32_t stage = 0;  ///< 0 until a run has made it
 
     // Divided
-    std::vector<int32_t> groups;            ///< for each pick, that of its piece
-    std::vector<Output<Dag_node*>> pieces;  ///< nodes like the whole
-    std::vector<int32_t> groupOfPiece;
+    std::vector<int32_t> groups;  ///< for each pick, that of its piece
+    /// A node like the whole.
+    struct Piece {
+        Output<Dag_node*> node;
+        int32_t group = 0;
+
+        operator Dag_node*() const { return node; }
+        Dag_node* operator->() const { return node; }
+        bool operator==(const Piece&) const = default;
+        template <class Io>
+        void fields(Io& io) {
+            io("node", node);
+            io("group", group);
+        }
+    };
+    std::vector<Piece> pieces;
     bool keepsFirst = false;  ///< nothing else would be left of the whole
 
-    // What the nodes have copies of, and these
-    std::vector<Input<Dag_node*>> patches;
-    std::vector<Output<Dag_node*>> patchCopies;
-    std::vector<Input<MO_Curve_on_Surface*>> drawn;
-    std::vector<Output<MO_Curve_on_Surface*>> drawnCopies;
+    // Of all pieces
+    std::vector<Copied<Dag_node>> patches;
+    std::vector<Copied<MO_Curve_on_Surface>> drawn;
     uint64_t madeIn = 0;  ///< by which curves and patches
     uint64_t pickedIn =
         0;  ///< the same for the picks: when all of them are there again, so is what was picked
@@ -45,12 +57,9 @@ struct TrimPatchwork final : CommandOf<TrimPatchwork> {
         io("stage", stage, NotCopied);
         io("groups", groups, NotCopied);
         io("pieces", pieces);
-        io("groupOfPiece", groupOfPiece, NotCopied);
         io("keepsFirst", keepsFirst);
         io("patches", patches);
-        io("patchCopies", patchCopies);
         io("drawn", drawn);
-        io("drawnCopies", drawnCopies);
         io("madeIn", madeIn, ByHand);
         io("pickedIn", pickedIn, ByHand);
     }
@@ -62,6 +71,7 @@ struct TrimPatchwork final : CommandOf<TrimPatchwork> {
     bool onCosDeleted(MO_Curve_on_Surface* curve) override;
     void forget(const void* record) override;
     void read(ioReadContext& io) override;
+    bool hasResultsOfInputs() const override { return false; }  // it sees to them itself
 
     /// The piece goes on by itself. False when it is none.
     bool leavePiece(const Dag_node* piece);
@@ -91,6 +101,7 @@ struct TrimPatchwork final : CommandOf<TrimPatchwork> {
     void dropLostPairs();
 };
 extern template class CommandOf<TrimPatchwork>;
+void readFormerList(ioReadContext& io, TrimPatchwork& trim);
 
 /// Trims the patchwork, and sees to it from then on. With `Divided`, the pieces under the points go to copies beside it, named after it;
 /// where that would leave nothing, it keeps the first one. Null, with nothing changed, where it can't be trimmed so.

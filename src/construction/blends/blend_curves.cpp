@@ -9,6 +9,7 @@
 #include "construction/blends/blend_moves.h"
 #include "construction/blends/blend_planes.h"
 #include "construction/points/points_in_space.h"
+#include "construction/points/points_on_clouds.h"
 #include "construction/points/points_on_nodes.h"
 #include "display/entities/displayables.h"
 #include "display/entities/ground_links.h"
@@ -439,6 +440,15 @@ void onPlaneDeleted(int, VO_Displayable* plane) {
         MO_blend_curve_clear_plane(curve);
 }
 
+/// It doesn't come back, whatever is undone.
+void onCloudDeleted(int, CD_Cloud* cloud) {
+    for (MO_Blend_Curve* curve = MO_blend_curve_first(); curve; curve = MO_blend_curve_next(curve))
+        for (const PointReference& point : std::vector(curve->points)) {
+            const auto onCloud = qxDMD::pointAs<qxDMD::CloudPoint>(point->place->base());
+            if (onCloud && onCloud->cloud() == cloud) MO_blend_point_detach(point.get());
+        }
+}
+
 void onDeleteAll(int, int) {
     MO_Blend_Lists* all = lists();
     if (!all) return;
@@ -479,6 +489,7 @@ void MO_blend_listen() {
     MSG_connect_dag_trim_surface(onTrimmed);
     MSG_connect_dag_untrim_surface(onTrimmed);
     MSG_connect_dag_instanced(onInstanced);
+    MSG_connect_cloud_deleted(onCloudDeleted);
     MSG_connect_displayable_modified(onPlaneChanged);
     MSG_connect_displayable_deleted(onPlaneDeleted);
 }

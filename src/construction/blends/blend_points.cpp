@@ -108,11 +108,19 @@ void Pt::followEnd() {
     if (t != base->parameter()) base->setParameter(t);
 }
 
+static bool isOnCloud(const Pt& point) {
+    return bool(qxDMD::pointAs<qxDMD::CloudPoint>(point.place->base()));
+}
+/// For something else: a direction of the ground stays as one of its own.
+static void leaveGround(Pt* point) {
+    if (point->kind == Pt::OnGround || isOnCloud(*point)) MO_blend_point_detach(point);
+}
+
 /// Clouds have no directions to go on in.
 static bool attachToCloud(Pt* point, const qx::Reference<qxDMD::CloudPoint>& base) {
     if (!point || !point->isListed || !base->isValid()) return false;
     const qxHearthBase::RecordsStay stay;
-    if (point->kind == Pt::OnGround) MO_blend_point_detach(point);
+    leaveGround(point);
     point->place->setBase(base);
     return true;
 }
@@ -125,13 +133,15 @@ bool MO_blend_point_attach(Pt* point, const qx::Reference<qxDMD::PointBase>& bas
     if (own && (node == own || MO_cmd_node_derives_from(own, node))) return false;
     const qxHearthBase::RecordsStay stay;
 
-    if (point->kind == Pt::OnGround) MO_blend_point_detach(point);  // it keeps its direction
+    leaveGround(point);
     point->place->setBase(base);
     point->declare();
     noteEnd(point);
-    change(point, &Pt::continuity,
-           qxDMD::pointAs<qxDMD::DagCurvePoint>(base) ? tuiGetIntegerValue("mo_blend_curve_curve_continuity")
-                                                      : 2);
+    // Meshes and sections have no shape to go on with.
+    if (qxDMD::pointAs<qxDMD::DagCurvePoint>(base))
+        change(point, &Pt::continuity, tuiGetIntegerValue("mo_blend_curve_curve_continuity"));
+    else if (BlendGrounds().of(*point).isThere())
+        change(point, &Pt::continuity, 2);
     announceChange(point);
     return true;
 }
@@ -139,6 +149,7 @@ bool MO_blend_point_attach(Pt* point, const qx::Reference<qxDMD::PointBase>& bas
 bool MO_blend_point_detach(Pt* point) {
     if (!point || !MO_blend_point_is_attached(point)) return false;
     if (point->kind == Pt::OnGround) MO_blend_point_set_kind(point, Pt::InDirection);
+    if (isOnCloud(*point)) MO_blend_point_set_kind(point, Pt::Through);
     point->place->setBase(new qxDMD::SpacePoint(point->place->position()));
     return true;
 }
@@ -287,7 +298,11 @@ bool MO_blend_point_set_kind(Pt* point, Pt::Kind kind) {
     const qxHearthBase::RecordsStay stay;
 
     change(point, &Pt::kind, kind);
-    if (kind == Pt::InDirection) change(point, &Pt::continuity, 0);
+    if (kind == Pt::InDirection) {
+        change(point, &Pt::continuity, 0);
+        const double derivatives[] = {point->derivatives[0], 1, 1};
+        change(point, &Pt::derivatives, derivatives);
+    }
     if (kind == Pt::Through) change(point, &Pt::derivatives, 1);
     MO_Frame frame;
     bool followsParameters = false;

@@ -67,8 +67,10 @@ std::vector<VO_Displayable*> DISP_duplicate(const VO_Displayable* displayable, c
     Point place;
     const bool isHeld = displayable && displayable->kind() == DISP_POINT && !displayable->supports.empty();
     if (!displayable || isHeld || !displayable->position(place.data())) return copies;
+    const Vector step = Vector(options.translation[0], options.translation[1], options.translation[2]) *
+                        MO_cplane_state_affine();
     for (int k = 1; k <= options.numCopies; ++k) {
-        place += Vector(options.translation[0], options.translation[1], options.translation[2]);
+        place += step;
         if (VO_Displayable* copy = copyOf(*displayable, place, options, k)) copies.push_back(copy);
     }
     return copies;

@@ -22,8 +22,8 @@ namespace {
 constexpr int kDeepest = 99;
 
 /// Hangers that belong to the node's own place, not to what it holds.
-constexpr int32_t kStaying[] = {HL_CONST_PLANE_TRANSFORM, HL_JOINT, HL_CONSTRAINTS, HL_CLUSTER_MEMBER,
-                                HL_SCALE_ROTATION};
+constexpr int32_t kStaying[] = {HL_LOCAL_ROTATE, HL_CONST_PLANE_TRANSFORM, HL_JOINT,
+                                HL_CONSTRAINTS,  HL_CLUSTER_MEMBER,        HL_SCALE_ROTATION};
 
 /// Passes what a node holds, with its hangers, to an empty child that goes below it, or takes it back.
 class PassContentsCommand final : public ModelCommand<PassContentsCommand> {

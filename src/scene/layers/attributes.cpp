@@ -164,9 +164,18 @@ bool layer_is_invisible(const MO_Layer* layer) {
     return !shown || layer->has(LY_INVISIBLE);
 }
 
-void layer_set_invisible(LayerTable& table, MO_Layer& layer) {
+namespace {
+
+/// The current layer hands over to the default layer before it, or a folder around it, is closed.
+void endCurrentIn(LayerTable& table, const MO_Layer& layer) {
     const MO_Layer* current = layer_table_find(table, layer_table_creation_layer(table));
     if (&layer == current || layer_is_below(current, &layer)) layer_table_set_creation_layer(table, 0);
+}
+
+}  // namespace
+
+void layer_set_invisible(LayerTable& table, MO_Layer& layer) {
+    endCurrentIn(table, layer);
     if (!layer_is_invisible(&layer)) change(table, layer, LY_INVISIBLE, true);
 }
 
@@ -181,7 +190,7 @@ void layer_make_visible_with_parents(LayerTable& table, MO_Layer& layer) {
 // ---- Picking and snapping
 
 void layer_set_pickable(LayerTable& table, MO_Layer& layer, bool on) {
-    if (!on && layer.number && layer.has(LY_CONSTRUCTION)) layer_table_set_creation_layer(table, 0);
+    if (!on) endCurrentIn(table, layer);
     change(table, layer, LY_ACTIVE, on);
 }
 

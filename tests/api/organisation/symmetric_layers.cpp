@@ -344,8 +344,8 @@ TEST_F(SymmetricLayers, LeadWhatReachesTheirReflections) {
     }
 
     // What was built on the reflection goes on without it, and has it again when it is back.
-    VO_Displayable* const point = DISP_add_to_list(
-        DISP_create_curve_point(line, 1, 1, blend.second->instance().path()));
+    VO_Displayable* const point =
+        DISP_add_to_list(DISP_create_curve_point(line, 1, 1, blend.second->instance().path()));
     const auto expectPoint = [&](double y, const char* when) {
         qxLinear::Point at;
         ASSERT_TRUE(DISP_is_there(point) && point->position(at.data())) << when;

@@ -30,6 +30,9 @@ void movesToo(int type, VoDagNode* node, VoTM* matrix) {
 void joins(int, VoDagNode*, VoDagNode*) {
     heard.push_back("instanced");
 }
+void bends(int, VoDagNode* node) {
+    heard.push_back(std::unique_ptr<VoJoint>(node->joint()) ? "joint" : "none");
+}
 void isListed(int, VoNotifyDagNode* notifier, VoObject* object) {
     EXPECT_EQ(notifier->notify(object->asDagNodePtr()), 0);
     EXPECT_EQ(notifier->notify(nullptr), 3);
@@ -52,6 +55,7 @@ class NodeMessages : public Wrappers {
         add(kDagTransformAppliedMessage, movesToo);
         add(kDagInstancedMessage, joins);
         add(kListModifiedNodesMessage, isListed);
+        add(kJointModifiedMessage, bends);
     }
     void TearDown() override {
         for (const auto& [type, function] : m_added) VoMessage::removeMessageHandler(type, function);
@@ -83,6 +87,18 @@ TEST_F(NodeMessages, TellOfNodesThatAnUndoTakesAway) {
     EXPECT_THAT(heard, ElementsAre("wheel"));
     const std::unique_ptr<VoObject> copy(kept);
     EXPECT_FALSE(VoIsValid(copy.get())) << "it has gone since";
+    VoUndo::clear();
+}
+
+TEST_F(NodeMessages, TellOfJointsWhoeverMakesThem) {
+    const std::unique_ptr<VoDagNode> arm(VoFriend::constructDagNode(newWheel()));
+    {
+        const VoUndoStep step("joint");
+        arm->addJoint();
+    }
+    VoUndo::undo();
+    VoUndo::redo();
+    EXPECT_THAT(heard, ElementsAre("joint", "none", "joint"));
     VoUndo::clear();
 }
 

@@ -46,6 +46,8 @@ TEST_F(Universe, HasLayersThatNodesGoTo) {
     EXPECT_EQ(glass.create("glass"), kSuccess);
     EXPECT_EQ(folder.assignChild(glass.number()), kSuccess);
     EXPECT_EQ(body.assignChild(glass.number()), kFailure) << "it is no folder";
+    EXPECT_EQ(folder.assignParent(folder.number()), kFailure) << "it would lie in itself";
+    EXPECT_EQ(VoUniverse::setCreationLayer(&folder), kFailure) << "nothing lies on a folder";
 
     Names all;
     int result = 0;
