@@ -73,11 +73,34 @@ SectionPlanes xsec_planes_in_fan(const Plane& first, const Normal& axis, double 
     return planes;
 }
 
-/// The corners of a box, for the user's frame may be turned.
+/// Round the corners of a box, for the user's frame may be turned.
 template <class Corner>
-static qxLinear::Range3d sectionRange(Corner corner, const Vector& steps) {
+static qxLinear::Range3d inUsersFrame(Corner corner) {
     qxLinear::Range3d box;
     for (int i = 0; i < 8; ++i) box.include(MO_cplane_to_world_point(corner(i & 1, i & 2, i & 4)));
+    return box;
+}
+
+qxLinear::Range3d xsec_node_range(const DagNodeInstance& node) {
+    const auto& kept = qxDMD::BBmgr::instance()->withoutCameras(node.node());
+    if (!kept.hasBox) return {};
+    return inUsersFrame([&](bool x, bool y, bool z) {
+        return Point(kept.box.corner(x)[0], kept.box.corner(y)[1], kept.box.corner(z)[2]) *
+               node.worldMatrix();
+    });
+}
+
+qxLinear::Range3d xsec_ref_range(const qxDMD::RefObject& object) {
+    const qxLinear::Range3d range = qxDMD::REF_object_range(object, true);
+    if (range.isEmpty()) return {};
+    return inUsersFrame([&](bool x, bool y, bool z) {
+        return Point((x ? range.max() : range.min())[0], (y ? range.max() : range.min())[1],
+                     (z ? range.max() : range.min())[2]);
+    });
+}
+
+qxLinear::Range3d xsec_section_range(const qxLinear::Range3d& box, const Vector& steps) {
+    if (box.isEmpty()) return {};
     Point low, high;
     for (int k = 0; k < 3; ++k) {
         const double step = steps[k] > 0 ? steps[k] : 1,
@@ -85,26 +108,6 @@ static qxLinear::Range3d sectionRange(Corner corner, const Vector& steps) {
         low[k] = box.mid()[k] - half, high[k] = box.mid()[k] + half;
     }
     return {low, high};
-}
-
-qxLinear::Range3d xsec_node_section_range(const DagNodeInstance& node, const Vector& steps) {
-    const auto& kept = qxDMD::BBmgr::instance()->withoutCameras(node.node());
-    if (!kept.hasBox) return {};
-    const auto corner = [&](bool x, bool y, bool z) {
-        return Point(kept.box.corner(x)[0], kept.box.corner(y)[1], kept.box.corner(z)[2]) *
-               node.worldMatrix();
-    };
-    return sectionRange(corner, steps);
-}
-
-qxLinear::Range3d xsec_ref_section_range(const qxDMD::RefObject& object, const Vector& steps) {
-    const qxLinear::Range3d range = qxDMD::REF_object_range(object, true);
-    if (range.isEmpty()) return {};
-    const auto corner = [&](bool x, bool y, bool z) {
-        return Point((x ? range.max() : range.min())[0], (y ? range.max() : range.min())[1],
-                     (z ? range.max() : range.min())[2]);
-    };
-    return sectionRange(corner, steps);
 }
 
 const char* xsec_curve_name(int axis) {
@@ -115,8 +118,8 @@ const char* xsec_curve_name(int axis) {
 std::vector<NamedPlanes> xsec_planes_of(const XSectionData& settings, const DagNodeInstance& node) {
     constexpr int kFromMiddle = 1;
     std::vector<NamedPlanes> all;
-    const auto range =
-        xsec_node_section_range(node, {settings.axes[0].step, settings.axes[1].step, settings.axes[2].step});
+    const auto range = xsec_section_range(
+        xsec_node_range(node), {settings.axes[0].step, settings.axes[1].step, settings.axes[2].step});
     for (int i = 0; i < 3; ++i) {
         const XSectionAxis& axis = settings.axes[i];
         if (!axis.on) continue;

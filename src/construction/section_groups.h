@@ -30,10 +30,11 @@ SectionPlanes xsec_planes_in_row(const qxLinear::Plane& first, double step, int 
 SectionPlanes xsec_planes_in_fan(const qxLinear::Plane& first, const qxLinear::Normal& axis, double angle,
                                  int count);
 
-/// From low to high along each axis, so that planes in these steps lie evenly about the middle of what the node shows. Steps that are 0
-/// count as 1. An empty node has none.
-qxLinear::Range3d xsec_node_section_range(const DagNodeInstance& node, const qxLinear::Vector& steps);
-qxLinear::Range3d xsec_ref_section_range(const qxDMD::RefObject& object, const qxLinear::Vector& steps);
+/// What the node shows, in the frame that users work in. Empty without anything.
+qxLinear::Range3d xsec_node_range(const DagNodeInstance& node);
+qxLinear::Range3d xsec_ref_range(const qxDMD::RefObject& object);
+/// From low to high along each axis, so that planes in these steps lie evenly about the middle of the whole. Steps that are 0 count as 1.
+qxLinear::Range3d xsec_section_range(const qxLinear::Range3d& whole, const qxLinear::Vector& steps);
 
 // ---- What they cut
 

@@ -182,6 +182,20 @@ TEST_F(Sections, EndWhereTheSurfaceIsTrimmed) {
     EXPECT_NEAR(length(sections.curves[0]), 2, 1e-3);
 }
 
+/// Not about that of each node.
+TEST_F(Sections, FoundRowsLieAboutTheMiddleOfAllNodes) {
+    const auto pipe = [](double low, double high) {
+        const double from[] = {0, 0, low}, to[] = {0, 0, high};
+        return DagNodeInstance(addSurface(zq_srf_cyl(from, to, 4)));
+    };
+    auto made = std::make_unique<CrossSections>();
+    made->nodes = {pipe(0, 6), pipe(30, 36)};
+    made->rows = {{2, 0, 1, 4}}, made->findsRange = true;
+    std::vector<int> heights;
+    for (const auto& [z, curve] : byHeight(install(std::move(made)))) heights.push_back(z);
+    EXPECT_THAT(heights, testing::ElementsAre(2, 6, 30, 34));
+}
+
 TEST_F(Sections, RefuseStepsThatLeadNowhere) {
     CrossSections sections;
     sections.nodes = {DagNodeInstance(ball())};

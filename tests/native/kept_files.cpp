@@ -13,7 +13,14 @@
 #include "commands/construction/corner_blend.h"
 #include "commands/construction/scans.h"
 #include "commands/editors/feature_modifier.h"
+#include "commands/editors/shape_editor.h"
+#include "commands/fillets/round.h"
+#include "commands/subdiv/reform.h"
 #include "commands/surfaces/revolve.h"
+#include "commands/trim/curve_trim.h"
+#include "commands/trim/divided_piece.h"
+#include "commands/trim/trim_patchwork.h"
+#include "display/entities/displayables.h"
 #include "display/views/windows.h"
 #include "events/events.h"
 #include "files/native/retrieve.h"
@@ -349,6 +356,62 @@ TEST_F(KeptFiles, HaveResultsThatStayWithTheirInputs) {
             EXPECT_TRUE(corner->patch);
         }
     }
+}
+
+/// From before picks, radii, guides and copies stood with what they belong to.
+TEST_F(KeptFiles, HaveAllThatBelongsToEachInput) {
+    hearthPacketFile in;
+    retrieveAndMerge(in, VOREL_TEST_DATA "/records.wire", scene, false);
+    ASSERT_TRUE(in.isOk());
+    const auto countNodes = [] {
+        int count = 0;
+        DAG_for_each_behind(VO_getWorld(), [&](Dag_node*) { ++count; });
+        return count;
+    };
+    const int before = countNodes();
+    int known = 0;
+    for (MO_Command* command : MO_commands()) {
+        EXPECT_EQ(MO_cmd_execute(command), 0) << command->row.name;
+        const BaseCommand* const object = command->object.get();
+        if (const auto* trim = dynamic_cast<const CurveTrim*>(object)) {
+            ASSERT_EQ(trim->curves.size(), 2U);
+            ++known;
+            for (const size_t i : {0U, 1U}) {
+                EXPECT_EQ(trim->curves[i].picks.size(), 2 - i);
+                ASSERT_EQ(trim->curves[i].pieces.size(), 2 - i);
+            }
+            const zq_spline& first = *DAG_get_zq_spline(trim->curves[0].pieces[0].node);
+            EXPECT_NEAR(first.cv(0)[0], 2, 1e-6);
+            EXPECT_NEAR(first.cv(first.cvCount() - 1)[0], 6, 1e-6);
+        } else if (const auto* round = dynamic_cast<const Round*>(object)) {
+            ASSERT_EQ(round->edges.size(), 2U);
+            ++known;
+            EXPECT_EQ(round->edges[0].radius.maxValue(), 3);
+            EXPECT_EQ(round->edges[1].radius.maxValue(), 5);
+        } else if (const auto* editor = dynamic_cast<const ShapeEditor*>(object)) {
+            ASSERT_EQ(editor->points.size(), 1U);
+            ++known;
+            ASSERT_TRUE(editor->points[0].positionGuide && !editor->points[0].directionGuide);
+            double place[3] = {};
+            (*editor->points[0].positionGuide)->position(place);
+            EXPECT_EQ(place[0], 7) << "the second one";
+        } else if (const auto* reform = dynamic_cast<const Reform*>(object)) {
+            ASSERT_TRUE(reform->guides.size() == 2 && reform->toolCurves.size() == 2);
+            ++known;
+            EXPECT_EQ(reform->guides[1].setting, 2);
+            EXPECT_TRUE(reform->toolCurves[0].followed && !reform->toolCurves[1].followed);
+        } else if (const auto* divided = dynamic_cast<const TrimPatchwork*>(object)) {
+            EXPECT_EQ(divided->pieces.size(), 2U);
+            ++known;
+            EXPECT_EQ(divided->patches.size(), 6U);
+            EXPECT_GT(divided->drawn.size(), 0U);
+        } else if (const auto* piece = dynamic_cast<const DividedPiece*>(object)) {
+            EXPECT_EQ(piece->curves.size(), 1U);
+            ++known;
+        }
+    }
+    EXPECT_EQ(known, 6);
+    EXPECT_EQ(countNodes(), before) << "each goes on in its own node";
 }
 
 TEST_F(KeptFiles, HaveGraphs) {

@@ -30,6 +30,10 @@ namespace {
 
 constexpr int kPlaces = 64;
 
+Vector carriedAlong(const Vector& v, const Vector& from, const Vector& between, const Vector& to) {
+    return MC_turned_along(MC_turned_along(v, from, between), between, to);
+}
+
 class Ring {
  public:
     explicit Ring(const zq_spline& curve) : m_curve(curve) {
@@ -93,23 +97,24 @@ class Ring {
         return corners;
     }
     /// The corner from which it runs most like another ring, place by place as a surface joins them. There is one.
-    double cornerLike(const Ring& other, const Vector& way) const {
+    double cornerLike(const Ring& other, const Vector& way, const Vector& between) const {
         std::vector<double> all = corners();
         constexpr size_t kMost =
             32;  // of a polyline that is all but smooth, those that lie in about this direction
         std::ranges::sort(all, {}, [&](double t) { return (towards(t) - way).length2(); });
         if (all.size() > kMost) all.resize(kMost);
-        return *std::ranges::min_element(all, {}, [&](double t) { return apartFrom(other, t); });
+        return *std::ranges::min_element(all, {}, [&](double t) { return apartFrom(other, t, between); });
     }
 
  private:
-    double apartFrom(const Ring& other, double start) const {
+    double apartFrom(const Ring& other, double start, const Vector& between) const {
         const double step = (m_curve.end() - m_curve.start()) / kPlaces;
         double sum = 0;
         for (int i = 0; i < kPlaces; ++i) {
             const Vector its = Vector(pointAt(other.m_curve, other.parameter(i))) - other.m_middle,
                          own = Vector(pointAt(m_curve, inside(start + i * step))) - m_middle;
-            sum += (own / m_reach - MC_turned_along(its, other.m_area, m_area) / other.m_reach).length2();
+            sum +=
+                (own / m_reach - carriedAlong(its, other.m_area, between, m_area) / other.m_reach).length2();
         }
         return sum;
     }
@@ -134,7 +139,7 @@ void beginAt(zq_spline& section, double t) {
     MO_bs_move_seam(&section, t);
 }
 
-void beginLike(zq_spline& section, const Ring& beside, const Vector& way) {
+void beginLike(zq_spline& section, const Ring& beside, const Vector& way, const Vector& between) {
     const Ring ring(section);
     if (ring.isCircle()) {  // its knots go on lying where those of others do
         Vector axis = ring.area(), start = ring.towards(section.start());
@@ -143,7 +148,8 @@ void beginLike(zq_spline& section, const Ring& beside, const Vector& way) {
         if (std::abs(angle) > 1e-9) zq_rotate(&section, ring.middle().data(), axis.data(), angle);
         return;
     }
-    beginAt(section, ring.corners().empty() ? ring.parameterTowards(way) : ring.cornerLike(beside, way));
+    beginAt(section,
+            ring.corners().empty() ? ring.parameterTowards(way) : ring.cornerLike(beside, way, between));
 }
 
 /// Seen along the way from one to the other. Rings that are level with each other, or lie in one place, are compared directly.
@@ -201,9 +207,8 @@ void MC_begin_alike(std::span<zq_spline* const> rings) {
             const bool isHalfTurn =
                 dot(beside.area(), ring.area()) < -0.9 * beside.area().length() * ring.area().length();
             const Vector between = isHalfTurn ? ring.middle() - beside.middle() : beside.area();
-            carried = MC_turned_along(carried, beside.area(), between);
-            carried = MC_turned_along(carried, between, ring.area());
-            beginLike(*sized[i], beside, carried);
+            carried = carriedAlong(carried, beside.area(), between, ring.area());
+            beginLike(*sized[i], beside, carried, between);
         }
     }
 }

@@ -95,10 +95,13 @@ int SkinTool::run() {
         if (!all.back()) return NoSurface;
     }
     const Joint ends[] = {besideOf(chains.front(), atFirst), besideOf(chains.back(), atLast)};
-    const bool isTube = chains.size() == 2 && !isClosed && (ends[0] || ends[1]) &&
-                        chains[0].isClosedSmooth() && chains[1].isClosedSmooth();
+    const bool areRings = chains.size() == 2 && !isClosed && (ends[0] || ends[1]) && chains[0].isClosed() &&
+                          chains[1].isClosed();
+    const RingPair pair = areRings ? MS_pair_rings(contactsOf(chains[0]), contactsOf(chains[1]))
+                                   : RingPair{.mayLeaveStraight = false};
+    const bool isTube = pair.mayLeaveStraight;
     if (isTube) {
-        if (MS_pair_rings(contactsOf(chains[0]), contactsOf(chains[1])).isOpposite) zq_bs_dir_rev(all[1]);
+        if (pair.isOpposite) zq_bs_dir_rev(all[1]);
         MC_begin_alike(all);
     } else {
         MC_turn_alike(all);

@@ -56,10 +56,10 @@ SectionPlanes CrossSections::planesToCut(std::vector<Place>& places) const {
         if (findsRange) {
             qxLinear::Vector steps;
             steps[row.axis] = row.step;
-            qxLinear::Range3d range;
-            for (const DagNodeInstance& node : nodes) range.include(xsec_node_section_range(node, steps));
-            for (const qxDMD::RefObject* object : objects)
-                range.include(xsec_ref_section_range(*object, steps));
+            qxLinear::Range3d whole;
+            for (const DagNodeInstance& node : nodes) whole.include(xsec_node_range(node));
+            for (const qxDMD::RefObject* object : objects) whole.include(xsec_ref_range(*object));
+            const qxLinear::Range3d range = xsec_section_range(whole, steps);
             from = range.min()[row.axis], to = range.max()[row.axis];
         }
         add(xsec_planes_across(row.axis, from, to, row.step), row.axis, from, row.step);
