@@ -60,7 +60,10 @@ class OpenFace {
         for (const Flat& way : ways())
             if (Bridges its = bridgesAlong(way); !its.lines.empty()) all.push_back(std::move(its));
         if (all.empty()) return {};
-        std::ranges::stable_sort(all, std::greater(), &Bridges::worth);
+        // In symmetric faces several are worth the same: the first one of them, whatever the last digits say.
+        constexpr double kDigits = 1e6;
+        std::ranges::stable_sort(all, std::greater(),
+                                 [](const Bridges& its) { return std::round(kDigits * its.worth); });
         return along(graph, all[attempt % all.size()].lines);
     }
 
@@ -180,13 +183,14 @@ class OpenFace {
 
     /// Whether a straight line runs closely past an outline, as beside the windows of a row.
     bool grazes(const Flat& from, const Flat& to) const {
-        constexpr double kNarrow = 0.1;
+        constexpr double kNarrow = 0.1, kAtEnd = 1e-6;
         const double x = to[0] - from[0], y = to[1] - from[1], length = std::hypot(x, y);
         return std::ranges::any_of(m_outlines, [&](const Outline& outline) {
             return std::ranges::any_of(outline.places, [&](const Flat& place) {
                 const double ahead = ((place[0] - from[0]) * x + (place[1] - from[1]) * y) / length,
                              aside = ((place[1] - from[1]) * x - (place[0] - from[0]) * y) / length;
-                return std::abs(aside) < kNarrow * std::min(ahead, length - ahead);
+                const double fromEnds = std::min(ahead, length - ahead);
+                return fromEnds > kAtEnd * length && std::abs(aside) < kNarrow * fromEnds;
             });
         });
     }
