@@ -259,6 +259,11 @@ TEST(DrawnNetworks, AreDividedAlikeWhereverTheyLie) {
         {"disc in a square", [](Drawing& d) { d.box(0, 0, 40, 40), d.arc(20, 20, 4); }},
         {"square in a square", [](Drawing& d) { d.box(0, 0, 40, 40), d.box(16, 16, 8, 8); }},
         {"window in a panel", [](Drawing& d) { d.box(-10, -20, 120, 40), d.box(31, -5, 8, 10); }},
+        {"windows in a row",
+         [](Drawing& d) {
+             d.box(-10, -20, 120, 40);
+             for (const int x : {6, 31, 71}) d.box(x, -5, 8, 10);
+         }},
         {"plus", [](Drawing& d) {
              d.path({{5, 0, 0}, {10, 0, 0}, {10, 5, 0}, {15, 5, 0}, {15, 10, 0}, {10, 10, 0}, {10, 15, 0}});
              d.path({{10, 15, 0}, {5, 15, 0}, {5, 10, 0}, {0, 10, 0}, {0, 5, 0}, {5, 5, 0}, {5, 0, 0}});

@@ -95,7 +95,8 @@ std::vector<Corner> cornersOf(const Graph& graph, const Face& face) {
 std::vector<Corner>::const_iterator least(const std::vector<Corner>& corners, double Corner::*turn) {
     constexpr double kAlike = 1e-3;  // radians
     const double its = (*std::ranges::min_element(corners, {}, turn)).*turn;
-    return std::ranges::find_if(corners, [=](const Corner& corner) { return corner.*turn <= its + kAlike; });
+    return std::ranges::find_if(corners,
+                                [=](const Corner& corner) { return !(corner.*turn > its + kAlike); });
 }
 
 /// From the sharpest corner that turns outwards, one of its sides goes straight on until it meets another one. Without such a corner, a
