@@ -490,8 +490,8 @@ TEST_F(StoredJoints, FollowTheLayersThatTheyComeTo) {
         moveHalves(1);
         expectEnds(1, 3, isSymmetric ? -9 : -3, "moved");
         eachMirrorLayer([](VoLayer& each) { each.setSymmetric(true); });
-        VoUniverse::doUpdates(true);
-        expectEnds(1, 3, -9, "symmetric");
+        moveHalves(2);
+        expectEnds(1, 4, -10, "symmetric");
         check("symmetric");
     }
 }
