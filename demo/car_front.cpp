@@ -1,4 +1,4 @@
-// The front half of a car: some forty curves, and everything else follows them. Programs can't make these commands through the
+// The front half of a car: some fifty curves, and everything else follows them. Programs can't make these commands through the
 // interface yet, so this one works inside the house. Their shape stands in car_shape.h.
 //
 //     car_front [folder]    (where the files go; otherwise the current folder)

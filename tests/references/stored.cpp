@@ -105,7 +105,8 @@ TEST_F(StoredReferences, JoinThoseThatAreThere) {
     const auto bookmark = VB_create_bookmark("night");
     bookmark->fileSets.visible = {"Night"};
     store();
-    bookmark->eye = {1, 2, 3};  // else both recall the same view
+    bookmark->eye = {1, 2, 3};  // another view than the one that comes
+    bookmark->uuid = qxOS::Uuid::generate().get();
     change(car->fileset, &RefFilesetSettings::transform, {{.translation = {0, 0, 1}}});
     const qxLinear::AffineMatrix own = car->worldMatrix();
     retrieve();
