@@ -362,6 +362,7 @@ struct GraphCommand::Putting {
     /// What isn't needed any more goes last: the command doesn't name it by then, or would seem to lose a result.
     void finish() {
         command.declare();
+        const qxHearthBase::RecordsStay stay;  // a group that goes takes its members along
         for (auto node = leaving.rbegin(); node != leaving.rend(); ++node)
             if (isThere(*node)) command_fields::remove(node->value);
         for (VO_Displayable* entity : leavingEntities) command_fields::remove(entity);

@@ -6,6 +6,7 @@
 #include <fstream>
 #include <map>
 #include <sstream>
+#include <string>
 
 #include "../nurbs/face_fixtures.h"
 #include "../scene/scene.h"
@@ -385,7 +386,7 @@ TEST_F(ModelCheck, LooksForWhatItsShapesCanHave) {
     struct Case {
         int type;
         bool areEdgesShort;
-        std::vector<const char*> columns;
+        std::vector<std::string> columns;
     };
     const std::pair<const char*, int> switches[] = {
         {"mcheck_iMultiTrim", 1}, {"mcheck_iNonPlanarCurve", 1}, {"mcheck_iVisualNormalConsistency", 1}};
@@ -396,7 +397,7 @@ TEST_F(ModelCheck, LooksForWhatItsShapesCanHave) {
                              {2, false, {"Multiple Trims", "Visual Normal"}}}) {
         tuiSetInteger(nullptr, "mcheck_iCheckGeomType", each.type);
         tuiSetInteger(nullptr, "mcheck_iShortEdge", each.areEdgesShort);
-        std::vector<const char*> columns;
+        std::vector<std::string> columns;
         const McheckRun run(mcheckReadOptions());
         for (const McheckKind kind : run.columns()) columns.push_back(mcheckName(kind));
         EXPECT_THAT(columns, testing::ElementsAreArray(each.columns)) << each.type;

@@ -234,6 +234,8 @@ class Rounding {
     std::vector<Ends> m_ends;  ///< of each fillet, where others meet it
     /// Of a fillet that has vanished: how it would go on beyond the corner at its start, and beyond the one at its end.
     std::vector<std::array<ZqOwned<zq_surface>, 2>> m_beyond;
+    /// The fillets as they were before they were cut: others touch them, and are cut at the same time.
+    std::vector<ZqOwned<zq_surface>> m_wholes;
     std::vector<char> m_extends;  ///< of each fillet: it goes on beyond its faces
     /// Of each fillet: how many of its ends other faces come to without closing them, as one that runs on smoothly.
     std::vector<int> m_openEnds;

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <numeric>
 #include <unordered_set>
+#include <utility>
 
 #include "base/os/tasks.h"
 #include "nurbs/boxes.h"
@@ -131,6 +132,7 @@ Rounds Rounding::run() {
     m_ends.resize(m_tasks.size());
     m_extends.resize(m_tasks.size());
     m_beyond.resize(m_tasks.size());
+    m_wholes.resize(m_tasks.size());
     m_caps.resize(m_tasks.size());
     m_openEnds.resize(m_tasks.size());
     for (size_t i = 0; i < m_tasks.size(); ++i) {
@@ -172,6 +174,9 @@ Rounds Rounding::run() {
                     std::ranges::find(m_faces, point.surface, &zq_face::surface) - m_faces.begin()));
     std::ranges::sort(leanedOn);
     leanedOn.erase(std::ranges::unique(leanedOn).begin(), leanedOn.end());
+    for (size_t i = 0; i < m_tasks.size(); ++i)
+        if (ZqOwned<zq_surface>& fillet = m_rounds.edges[i].fillet.surface)
+            m_wholes[i] = std::exchange(fillet, ZqOwned<zq_surface>(zq_copy(fillet.get())));
     std::vector<char> isCut(m_tasks.size());
     qxUtil::parallelFor(m_tasks.size(), 1, [&](size_t i) { isCut[i] = cut(i), closeTips(i); });
     for (size_t i = 0; i < m_tasks.size(); ++i)
