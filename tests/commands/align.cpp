@@ -321,7 +321,7 @@ TEST_F(Alignments, ShareOutTheRowsOfTheirSlave) {
     EXPECT_EQ(made->orders()[1], JointOrder::Position);
     made->sides[0].order = made->sides[1].order = JointOrder::Tangent;
     Align& align = install(std::move(made));
-    EXPECT_EQ(MO_cmd_execute(align.command()), 0);
+    EXPECT_EQ(MO_cmd_execute(align.command()), StaysOff);
     const auto own = MO_copy_world_surface(slave), other = MO_copy_world_surface(high);
     EXPECT_LT(between(slave, low).angle, 0.01) << "as near as a cubic without knots comes";
     EXPECT_LT(measureJoint(*own, {true, true}, jointOnEdge(*other, {true, false})).angle, 0.01);
