@@ -407,6 +407,13 @@ void SubdivLimitSurface::run() {
     }
     qxHearthBase::runCommand<ShownCommand>(m_body, cage, std::move(slots));
     m_isAtWork = false;
+    // Message handlers may have deleted some of what they heard of.
+    const auto isWhole = [](const SubdivFace& face) {
+        return isInScene(face.node) && std::ranges::all_of(face.patches, isInScene);
+    };
+    if (!isInScene(m_body.dagNode())) return;
+    for (const int32_t f : faces)
+        if (const SubdivFace* face = m_body.getFace(f); face && !isWhole(*face)) dropFace(f);
 }
 
 std::optional<SubdivLimitSurface::Place> SubdivLimitSurface::limitPlace(int32_t vertex) const {

@@ -218,6 +218,7 @@ std::vector<NodeSection> MO_cut_with_planes(const DagNodeInstance& instance, std
     std::vector<NodeSection> sections(planes.size());
     qxUtil::Progress unseen;
     qxUtil::Progress& seen = progress ? *progress : unseen;
+    if (DAG_is_trimmed_away(instance.node())) return sections;
     if (instance.isSurface() || instance.type() == DAG_SHELL) {
         cutSurfaces(partsOf(DAG_get_zq_surface(instance.node()), DAG_get_first_trim_region(instance.node())),
                     instance.worldMatrix(), planes, tolerance, seen, sections);

@@ -53,6 +53,22 @@ TEST_F(Bodies, SurfacesFollowTheCageAndComeBack) {
     MSG_disconnect_subdiv_topology_modified(onTopology);
 }
 
+// A face lacks a surface that a program has deleted on hearing of it: it is no part of the body any more.
+TEST_F(Bodies, FacesThatLoseASurfaceAsTheyComeAreNoPartOfThem) {
+    constexpr auto onInserted = [](int, Dag_node* node) {
+        if (node->name.starts_with("SubdivPatch")) DAG_delete_node(node);
+    };
+    MSG_connect_dag_inserted(onInserted);
+    Subdiv::Cage cage = cages::box();
+    cage.removeFace(0);
+    const int32_t triangle = cage.addFace(std::array{0, 2, 3});
+    Subdiv* body = make(cage);
+    MSG_disconnect_dag_inserted(onInserted);
+    ASSERT_NE(body, nullptr);
+    EXPECT_EQ(body->getFace(triangle), nullptr);
+    EXPECT_NE(body->getFace(1), nullptr);
+}
+
 TEST_F(Bodies, RandomEditsGiveTheSameAsABodyMadeAfresh) {
     std::mt19937 random(11);
     Subdiv* body = make(cages::random(5, 6));

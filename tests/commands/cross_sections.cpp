@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "application/change.h"
+#include "commands/trim/absent.h"
 #include "display/entities/planes.h"
 #include "display/entities/space_points.h"
 #include "nurbs/curves/measure.h"
@@ -194,6 +195,20 @@ TEST_F(Sections, FoundRowsLieAboutTheMiddleOfAllNodes) {
     std::vector<int> heights;
     for (const auto& [z, curve] : byHeight(install(std::move(made)))) heights.push_back(z);
     EXPECT_THAT(heights, testing::ElementsAre(2, 6, 30, 34));
+}
+
+/// As a patch that waits for its curves.
+TEST_F(Sections, PassOverSurfacesThatShowNothing) {
+    Dag_node* const away = ball();
+    auto made = std::make_unique<CrossSections>();
+    made->nodes = {DagNodeInstance(away), DagNodeInstance(ball())};
+    made->rows = {{2, 0, 0, 1}};
+    CrossSections& sections = install(std::move(made));
+    for (const bool isAbsent : {true, false}) {
+        MO_set_absent(away, isAbsent);
+        MSG_send_update();
+        EXPECT_EQ(sections.curves.size(), isAbsent ? 1u : 2u);
+    }
 }
 
 TEST_F(Sections, RefuseStepsThatLeadNowhere) {

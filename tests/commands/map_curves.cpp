@@ -50,4 +50,17 @@ TEST_F(MappedCurves, LieWhereTheBoxSaysAndFollow) {
     EXPECT_EQ(map.results.size(), 1u);
 }
 
+TEST_F(MappedCurves, OneThatCantBeMappedLeavesTheOthers) {
+    const double from[] = {0, 0, 0}, to[] = {0, 0, 5};
+    Dag_node* const pipe = DAG_new_surface_node(zq_srf_cyl(from, to, 2), "pipe");
+    Dag_node* const point =
+        DAG_new_spline_node(zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, 0, 1, ZQ_FORM_OPEN, 1), "point");
+    for (Dag_node* node : {pipe, point}) DAG_insert_below(VO_getWorld(), node);
+    auto made = std::make_unique<MapCurves>();
+    made->curves = {on(point), on(line({{{0, 0, 7}}, {{1, 0.5, 7}}}))};
+    made->surface = pipe;
+    const MapCurves& map = install(std::move(made), 1);
+    EXPECT_EQ(map.results.size(), 1u);
+}
+
 }  // namespace

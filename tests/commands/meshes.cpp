@@ -35,6 +35,7 @@
 #include "scene/described/attribute_edits.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
+#include "scene/look/display_modes.h"
 #include "scene/places/transform.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/polysets.h"
@@ -651,6 +652,10 @@ TEST_F(MeshCommands, ScansBecomeSurfacesAndPullThem) {
     EXPECT_LT(off(whole.surface, 0.5), 0.02);
     EXPECT_LT(off(refit.result(0), 0.5), 0.02);
     EXPECT_LT(off(flat, 0), 0.02) << "it stays as it was, and is hidden";
+
+    edit([&] { MO_cmd_delete(refit.command()); });
+    EXPECT_TRUE(DU_is_hidden(flat)) << "its copy stays in its place";
+    undo();
 
     // Told to lie down itself, it is there again in place of its copy.
     edit([&] { change(&refit, &RefitSurfaces::isInPlace, true); });

@@ -4,10 +4,13 @@
 #include "../bodies/bodies.h"
 #include "application/change.h"
 #include "commands/commands.h"
+#include "geometry/trims/stages.h"
 #include "geometry/world_copies.h"
 #include "nurbs/closest/closest.h"
+#include "nurbs/curves/conics.h"
 #include "nurbs/surfaces/primitives.h"
 #include "scene/places/transform.h"
+#include "scene/shapes/surface_curves.h"
 
 namespace {
 
@@ -130,6 +133,39 @@ TEST_F(SurfacesToSubdiv, OnlyWhatHangsTogetherIsOne) {
     EXPECT_LT(joined.deviation, joined.tolerance);
     EXPECT_TRUE(joined.body);
     EXPECT_FALSE(install({DagNodeInstance(first), DagNodeInstance(far)}, SurfaceToSubdiv::kApart).body);
+}
+
+TEST_F(SurfacesToSubdiv, WhatIsCutOffLaterDoesntCount) {
+    Dag_node* const surface = sheet(0);
+    const SurfaceToSubdiv& before = install({DagNodeInstance(surface)});
+    const auto length = [](const SurfaceToSubdiv& command) {
+        double most = 0;
+        const Subdiv::Cage cage = Subdiv::get(command.body)->getControlCage();
+        cage.eachVertex([&](int32_t v) { most = std::max(most, cage.vertex(v)[0]); });
+        return most;
+    };
+    ASSERT_NEAR(length(before), 4, 0.1);
+    const double from[] = {0.5, -0.1}, to[] = {0.5, 1.1};
+    edit([&] {
+        MO_cos_create(surface, zq_bs_line_2pt(from, to, 2), false, false, nullptr);
+        const TrimWish wish{TrimSide::Keep, {{0.25, 0.5}}};
+        ASSERT_EQ(replaceTrimStages(surface, 1, 0, {&wish, 1}), TrimStatus::Done);
+        MSG_send_update();
+    });
+    EXPECT_EQ(before.command()->status, 0);
+    EXPECT_NEAR(length(before), 4, 0.1);
+    const SurfaceToSubdiv& after = install({DagNodeInstance(surface)});
+    EXPECT_NEAR(length(after), 2, 0.1);
+    edit([&] {
+        const double further[] = {-0.1, 0.5}, end[] = {1.1, 0.5};
+        MO_cos_create(surface, zq_bs_line_2pt(further, end, 2), false, false, nullptr);
+        const TrimWish wish{TrimSide::Keep, {{0.25, 0.25}}};
+        ASSERT_EQ(replaceTrimStages(surface, 2, 0, {&wish, 1}), TrimStatus::Done);
+        MSG_send_update();
+    });
+    EXPECT_EQ(after.command()->status, 0);
+    EXPECT_NEAR(length(after), 2, 0.1);
+    EXPECT_EQ(after.stages[0].stage, 1);
 }
 
 }  // namespace

@@ -253,6 +253,36 @@ TEST(DrawnNetworks, HaveHoles) {
                }}});
 }
 
+/// Where several ways to divide a face are as good, the last digits don't decide.
+TEST(DrawnNetworks, AreDividedAlikeWhereverTheyLie) {
+    const std::pair<const char*, void (*)(Drawing&)> cases[] = {
+        {"disc in a square", [](Drawing& d) { d.box(0, 0, 40, 40), d.arc(20, 20, 4); }},
+        {"square in a square", [](Drawing& d) { d.box(0, 0, 40, 40), d.box(16, 16, 8, 8); }},
+        {"window in a panel", [](Drawing& d) { d.box(-10, -20, 120, 40), d.box(31, -5, 8, 10); }},
+        {"windows in a row",
+         [](Drawing& d) {
+             d.box(-10, -20, 120, 40);
+             for (const int x : {6, 31, 71}) d.box(x, -5, 8, 10);
+         }},
+        {"plus", [](Drawing& d) {
+             d.path({{5, 0, 0}, {10, 0, 0}, {10, 5, 0}, {15, 5, 0}, {15, 10, 0}, {10, 10, 0}, {10, 15, 0}});
+             d.path({{10, 15, 0}, {5, 15, 0}, {5, 10, 0}, {0, 10, 0}, {0, 5, 0}, {5, 5, 0}, {5, 0, 0}});
+         }}};
+    for (const auto& [what, draw] : cases) {
+        std::vector<double> areas[2];
+        for (const Lies how : {Lies::Flat, Lies::Tilted}) {
+            Drawing drawing(how);
+            draw(drawing);
+            std::vector<NetworkCurve> curves;
+            for (const auto& curve : drawing.curves) curves.push_back({curve.get()});
+            for (const NetworkFace& face : MS_curve_network(curves, {}))
+                areas[how == Lies::Tilted].push_back(zq_area_srf(face.surface.get(), 1e-4));
+        }
+        ASSERT_EQ(areas[0].size(), areas[1].size()) << what;
+        for (size_t i = 0; i < areas[0].size(); ++i) EXPECT_NEAR(areas[0][i], areas[1][i], 0.05) << what;
+    }
+}
+
 /// A hole's way to a long side doesn't end in a corner far away.
 TEST(DrawnNetworks, HaveManyHoles) {
     constexpr int kRows = 14;

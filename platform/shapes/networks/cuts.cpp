@@ -91,15 +91,23 @@ std::vector<Corner> cornersOf(const Graph& graph, const Face& face) {
     return corners;
 }
 
+/// The corner that turns least, by either number. Of several like it the first one: their last digits change with the place of the drawing.
+std::vector<Corner>::const_iterator least(const std::vector<Corner>& corners, double Corner::*turn) {
+    constexpr double kAlike = 1e-3;  // radians
+    const double its = (*std::ranges::min_element(corners, {}, turn)).*turn;
+    return std::ranges::find_if(corners,
+                                [=](const Corner& corner) { return !(corner.*turn > its + kAlike); });
+}
+
 /// From the sharpest corner that turns outwards, one of its sides goes straight on until it meets another one. Without such a corner, a
 /// line leaves the middle of the side that bulges most into the face.
 std::optional<Cut> cutAt(const Graph& graph, const Face& face) {
-    constexpr double kCorner = 0.08, kBeside = 0.5, kInLine = 0.1;
+    constexpr double kCorner = 0.08, kBeside = 0.5, kInLine = 0.1, kNearer = 1 - 1e-4;
     const std::vector<Corner> corners = cornersOf(graph, face);
-    const auto sharpest = std::ranges::min_element(corners, {}, &Corner::turn);
+    const auto sharpest = least(corners, &Corner::turn);
     const int count = static_cast<int>(face.sides.size()),
               last = static_cast<int>(sharpest - corners.begin()), next = (last + 1) % count;
-    const auto roundest = std::ranges::min_element(corners, {}, &Corner::sideTurn);
+    const auto roundest = least(corners, &Corner::sideTurn);
     const bool isBulge = sharpest->turn >= -kOutwards && roundest->sideTurn < -kBulges;
     const int bulge = static_cast<int>(roundest - corners.begin());
     const Place from = isBulge ? Place{bulge, graph.middleOf(face.sides[bulge])} : Place{last, 1};
@@ -118,7 +126,7 @@ std::optional<Cut> cutAt(const Graph& graph, const Face& face) {
     for (const Vector& way : ways) {
         const Vector left = cross(normal, way);
         const auto meet = [&](int side, double share, double far) {
-            if (!(far > 0 && far < nearest)) return;
+            if (!(far > 0 && far < kNearer * nearest)) return;
             const double near = std::min(kCorner, kBeside * far / lengthOf(graph, face.sides[side]));
             share = share < near ? 0 : share > 1 - near ? 1 : share;
             nearest = far, best = Cut{from, {side, share}, way};

@@ -234,7 +234,7 @@ JointGround Graph::groundAt(const Side& side, double share, JointOrder order) co
 }
 
 double Graph::middleOf(const Side& side) const {
-    constexpr double kNear = 0.1;
+    constexpr double kNear = 0.1 + 1e-6;  // a tenth is near, whatever its last digits say
     double below = -1, above = 2;
     const auto pass = [&](double share) {
         if (share < 0.5) below = std::max(below, share);

@@ -46,7 +46,7 @@ struct Bridge {
 class OpenFace {
  public:
     OpenFace(const Graph& graph, const Face& face, const std::vector<const Face*>& holes)
-        : m_plan(placesOf(graph, face.sides)), m_sheet(face.sheet) {
+        : m_plan(placesOf(graph, face.sides)), m_still(1e-6 * std::sqrt(m_plan.area())), m_sheet(face.sheet) {
         m_outlines.push_back({face.sides, {}, {}, {}});
         for (const Face* hole : holes) m_outlines.push_back({hole->sides, {}, {}, {}});
         for (Outline& outline : m_outlines)
@@ -60,7 +60,10 @@ class OpenFace {
         for (const Flat& way : ways())
             if (Bridges its = bridgesAlong(way); !its.lines.empty()) all.push_back(std::move(its));
         if (all.empty()) return {};
-        std::ranges::stable_sort(all, std::greater(), &Bridges::worth);
+        // In symmetric faces several are worth the same: the first one of them, whatever the last digits say.
+        constexpr double kDigits = 1e6;
+        std::ranges::stable_sort(all, std::greater(),
+                                 [](const Bridges& its) { return std::round(kDigits * its.worth); });
         return along(graph, all[attempt % all.size()].lines);
     }
 
@@ -127,9 +130,8 @@ class OpenFace {
             return place[0] * way[0] + place[1] * way[1];
         };
         size_t best = 0;
-        constexpr double kFarther = 1e-9;
         for (size_t i = 1; i < places.size(); ++i)
-            if (far(i) > far(best) + kFarther * std::sqrt(m_plan.area())) best = i;
+            if (far(i) > far(best) + m_still) best = i;
         double place = static_cast<double>(best);
         const double before = far(best + places.size() - 1), here = far(best), after = far(best + 1);
         if (const double bend = before - 2 * here + after; best % kSteps != 0 && bend < 0)
@@ -149,13 +151,13 @@ class OpenFace {
         constexpr double kCorner = 0.08, kBeside = 0.5;
         std::optional<std::pair<int, double>> met;
         double nearest = HUGE_VAL;
-        const double least = 1e-6 * std::sqrt(m_plan.area());
         for (int o = 0; o < static_cast<int>(m_outlines.size()); ++o) {
             const std::vector<Flat>& places = m_outlines[o].places;
             for (size_t i = 0; i < places.size(); ++i) {
                 const Flat &a = places[i], &b = places[(i + 1) % places.size()];
                 const auto aside = [&](const Flat& p) {
-                    return way[0] * (p[1] - from[1]) - way[1] * (p[0] - from[0]);
+                    const double its = way[0] * (p[1] - from[1]) - way[1] * (p[0] - from[0]);
+                    return std::abs(its) < m_still ? 0 : its;  // windows in a row have their corners in line
                 };
                 const auto ahead = [&](const Flat& p) {
                     return way[0] * (p[0] - from[0]) + way[1] * (p[1] - from[1]);
@@ -163,7 +165,7 @@ class OpenFace {
                 const double left = aside(a), right = aside(b);
                 if ((left < 0) == (right < 0)) continue;
                 const double share = left / (left - right), far = std::lerp(ahead(a), ahead(b), share);
-                if (far < least || far >= nearest) continue;
+                if (far < m_still || far >= nearest) continue;
                 nearest = far;
                 // One that is only grazed is met where it comes nearest.
                 constexpr double kGrazes = 0.35;
@@ -180,13 +182,14 @@ class OpenFace {
 
     /// Whether a straight line runs closely past an outline, as beside the windows of a row.
     bool grazes(const Flat& from, const Flat& to) const {
-        constexpr double kNarrow = 0.1;
+        constexpr double kNarrow = 0.1, kAtEnd = 1e-6;
         const double x = to[0] - from[0], y = to[1] - from[1], length = std::hypot(x, y);
         return std::ranges::any_of(m_outlines, [&](const Outline& outline) {
             return std::ranges::any_of(outline.places, [&](const Flat& place) {
                 const double ahead = ((place[0] - from[0]) * x + (place[1] - from[1]) * y) / length,
                              aside = ((place[1] - from[1]) * x - (place[0] - from[0]) * y) / length;
-                return std::abs(aside) < kNarrow * std::min(ahead, length - ahead);
+                const double fromEnds = std::min(ahead, length - ahead);
+                return fromEnds > kAtEnd * length && std::abs(aside) < kNarrow * fromEnds;
             });
         });
     }
@@ -305,6 +308,7 @@ class OpenFace {
     }
 
     Plan m_plan;
+    double m_still;  ///< places that are no farther apart are one
     std::shared_ptr<const Sheet> m_sheet;
     std::vector<Outline> m_outlines;  ///< the outer one first
 };

@@ -20,13 +20,24 @@ Vector areaOf(const std::vector<Point>& places) {
 Plan::Plan(const std::vector<Point>& places)
     : m_origin(places[0]), m_up(areaOf(places)), m_size(std::sqrt(m_up.length())) {
     if (!m_up.normalize()) return;
-    m_x = m_up.orthogonalVector(), m_y = cross(m_up, m_x);
+    m_x = alongOutline(places), m_y = cross(m_up, m_x);
     for (const Point& place : places) {
         m_outline.push_back(flat(place)), m_heights.push_back(heightOf(place));
         m_box.include(place);
     }
     constexpr size_t kMany = 120;
     for (size_t i = 0; i < places.size(); i += places.size() / kMany + 1) m_known.push_back(i);
+}
+
+/// The axes turn with the outline: what goes by them is the same wherever that lies.
+Vector Plan::alongOutline(const std::vector<Point>& places) const {
+    constexpr double kAway = 0.137;  // no share that drawings have
+    for (const Point& place : places) {
+        Vector way = place - m_origin;
+        way -= dot(way, m_up) * m_up;
+        if (way.length() > kAway * m_size && way.normalize()) return way;
+    }
+    return m_up.orthogonalVector();
 }
 
 bool Plan::mayHold(const Point& place) const {

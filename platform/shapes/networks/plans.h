@@ -31,6 +31,7 @@ class Plan {
     WorldBend bendAt(const qxLinear::Point& place) const;
 
  private:
+    qxLinear::Vector alongOutline(const std::vector<qxLinear::Point>& places) const;
     double heightOf(const qxLinear::Point& place) const { return dot(place - m_origin, m_up); }
     double apart2(const Flat& a, const Flat& b) const;  ///< by the size of the face
     Eigen::VectorXd row(const Flat& at) const;

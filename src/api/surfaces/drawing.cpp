@@ -2,10 +2,10 @@
 #include <cmath>
 
 #include "api/core/guards.h"
-#include "application/tolerances.h"
 #include "commands/commands.h"
 #include "commands/surfaces/intersect.h"
 #include "commands/surfaces/project.h"
+#include "geometry/tolerance_record.h"
 #include "scene/places/instance.h"
 #include "vorel/VoCurveNode.h"
 #include "vorel/VoSurface.h"
@@ -15,7 +15,7 @@ namespace {
 /// Installed, the command goes on drawing the curves anew; else they stay as they are.
 template <class Kind>
 VoStatusCode draw(std::unique_ptr<Kind> kind, bool keepHistory) {
-    kind->tolerance = get_trim_crv_fit_tolerance();
+    kind->tolerance = MO_trim_crv_fit_tolerance();
     MO_Command* command = MO_cmd_add(Kind::kNumber, std::move(kind));
     if (!command) return kNotCreated;
     const bool isDrawn = MO_cmd_execute(command) == 0;

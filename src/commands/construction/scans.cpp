@@ -16,6 +16,7 @@
 #include "nurbs/transform.h"
 #include "scene/copies/copies.h"
 #include "scene/edits.h"
+#include "scene/flags.h"
 #include "scene/look/display_modes.h"
 #include "scene/places/instance.h"
 #include "scene/places/world_matrices.h"
@@ -120,6 +121,13 @@ void RefitSurfaces::hide(std::vector<Dag_node*> now) {
     for (Dag_node* node : now)
         if (!isIn(hidden, node)) DU_hide_node(node);
     hidden = std::move(now);
+}
+void RefitSurfaces::onLeaving() {
+    std::vector<Dag_node*> behindCopies;
+    for (const auto& [surface, copy] : surfaces)
+        if (copy && !DAG_is_deleted(copy) && std::ranges::find(hidden, surface.value) != hidden.end())
+            behindCopies.push_back(surface);
+    hide(std::move(behindCopies));
 }
 void RefitSurfaces::forget(const void* record) {
     CommandOf::forget(record);

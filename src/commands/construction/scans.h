@@ -96,7 +96,8 @@ struct RefitSurfaces final : CommandOf<RefitSurfaces> {
     int validate() const override { return surfaces.empty() ? -2 : CommandOf::validate(); }
     int run() override;
     int undo() override;
-    void onLeaving() override { hide({}); }
+    /// Copies stay in place of their surfaces.
+    void onLeaving() override;
     void forget(const void* record) override;
     Dag_node* result(size_t i) const {
         return isInPlace ? surfaces[i].surface.value : surfaces[i].copy.value;

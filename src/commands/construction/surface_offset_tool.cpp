@@ -8,7 +8,7 @@
 #include "commands/commands.h"
 #include "commands/history.h"
 #include "commands/registry.h"
-#include "geometry/trims/stages.h"
+#include "geometry/trims/faces_by_stage.h"
 #include "geometry/world_copies.h"
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/surfaces.h"
@@ -23,19 +23,6 @@ namespace {
 
 const CommandRow row(SurfaceOffsetTool::kNumber, kMakesSurfaces | kDrawsOnSurfaces,
                      makeCommand<SurfaceOffsetTool>);
-
-/// What a stage of its trims has left. Null for all of the surface; nothing where that is nothing.
-std::optional<ZqOwnedFaces> facesAt(const DagNodeInstance& surface, int stage) {
-    Dag_node* const node = surface.node();
-    if (DAG_get_trim_face_count(node) == stage) {
-        if (DAG_is_trimmed_away(node)) return {};
-        return MO_copy_world_node_geometry(node, false, true, surface.path());
-    }
-    const auto left = trimFacesAt(node, stage);
-    if (!left) return ZqOwnedFaces();
-    if (!left->ring) return {};
-    return MO_copy_world_face_list(left->ring.get(), node, false, surface.path());
-}
 
 /// Drawn by something that the command leads to: it can't follow that.
 bool followsFrom(MO_Command* command, const MO_Curve_on_Surface* curve) {
@@ -110,7 +97,7 @@ int SurfaceOffsetTool::run() {
     for (SurfaceInShell& its : surfaces) {
         if (!its.stage) its.stage = DAG_get_trim_face_count(its.surface->node());
         shapes.push_back(MO_copy_world_surface(its.surface->node(), its.surface->path()));
-        auto left = facesAt(its.surface, *its.stage);
+        auto left = MO_copy_faces_by_stage(its.surface, *its.stage);
         if (!left) shapes.back() = nullptr;
         faces.push_back(left ? std::move(*left) : nullptr);
         if (faces.back()) TR_setFaceSurface(faces.back().get(), shapes.back().get());

@@ -1,10 +1,18 @@
 #include "commands/subdiv/surface_to_subdiv.h"
 
+#include <algorithm>
+
 #include "bodies/subdiv.h"
 #include "commands/registry.h"
+#include "geometry/trims/faces_by_stage.h"
 #include "geometry/world_copies.h"
+#include "nurbs/faces/faces.h"
 #include "nurbs/faces/stitch.h"
+#include "nurbs/rings.h"
+#include "nurbs/surfaces/surfaces.h"
 #include "scene/edits.h"
+#include "scene/shapes/surface_curves.h"
+#include "shapes/faces.h"
 
 using qxDMD::Subdiv;
 
@@ -18,13 +26,48 @@ void putVertices(Subdiv::Cage& cage, const Subdiv::Cage& from) {
     from.eachVertex([&](int32_t v) { cage.editVertex(v) = from.vertex(v); });
 }
 
+/// Each on a surface of its own.
+void addFaces(const DagNodeInstance& instance, int stage, std::vector<zq_face*>& faces) {
+    if (stage == DAG_get_trim_face_count(instance.node())) return MO_copy_world_faces(instance, faces);
+    const ZqOwned<zq_surface> surface = MO_copy_world_surface(instance.node(), instance.path());
+    auto left = MO_copy_faces_by_stage(instance, stage);
+    if (!surface || !left) return;
+    std::vector<zq_face*> its = zq_ring_members(left->release());
+    if (its.empty()) its.push_back(zq_face_srf(surface.get()));
+    for (zq_face* face : its) {
+        zq_leave_ring(face);
+        const ZqOwned<zq_surface> own(zq_srf_copy(surface.get()));
+        TR_setFaceSurface(face, own.get());
+        face->flipNormal = face->flipNormal != instance.isFlipped();
+        faces.push_back(face);
+    }
+}
+
 }  // namespace
 
 template class CommandOf<SurfaceToSubdiv>;
 
+int SurfaceToSubdiv::stageOf(Dag_node* surface) {
+    const auto known = std::ranges::find(stages, surface, &StageOfSurface::surface);
+    if (known != stages.end()) return known->stage;
+    return stages.emplace_back(surface, DAG_get_trim_face_count(surface)).stage;
+}
+void SurfaceToSubdiv::onInstanced(Dag_node* node, Dag_node* instance) {
+    CommandOf::onInstanced(node, instance);
+    for (StageOfSurface& its : stages)
+        if (its.surface == node) its.surface = instance;
+}
+void SurfaceToSubdiv::forget(const void* record) {
+    CommandOf::forget(record);
+    std::erase_if(stages, [=](const StageOfSurface& its) { return its.surface == record; });
+}
+
 int SurfaceToSubdiv::run() {
     std::vector<zq_face*> faces;
-    for (const DagNodeInstance& surface : surfaces) MO_copy_world_faces(surface, faces);
+    std::erase_if(stages, [&](const StageOfSurface& its) {
+        return std::ranges::none_of(surfaces, [&](const auto& s) { return s->node() == its.surface; });
+    });
+    for (const DagNodeInstance& surface : surfaces) addFaces(surface, stageOf(surface.node()), faces);
     constexpr double kWide = 100;  // what users take for joined
     const auto shells = nurbs::stitched(faces, kWide * tolerances.apart);
     if (shells.size() != 1) return kApart;

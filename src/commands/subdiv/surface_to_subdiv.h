@@ -4,6 +4,19 @@
 #include "commands/tolerances.h"
 #include "modelling/face_cage.h"
 
+/// By how many of its trims a surface counts.
+struct StageOfSurface {
+    Dag_node* surface = nullptr;
+    int32_t stage = 0;
+
+    bool operator==(const StageOfSurface&) const = default;
+    template <class Io>
+    void fields(Io& io) {
+        io("surface", surface);
+        io("stage", stage);
+    }
+};
+
 struct SurfaceToSubdiv final : CommandOf<SurfaceToSubdiv> {
     static constexpr int kNumber = 98;
 
@@ -15,7 +28,8 @@ struct SurfaceToSubdiv final : CommandOf<SurfaceToSubdiv> {
     int32_t mostCells = 32;
     Tolerances tolerances;
     std::vector<int32_t> cells;
-    double deviation = 0;  ///< of the last run, at most
+    std::vector<StageOfSurface> stages;  ///< as they were picked: what is cut off later doesn't count
+    double deviation = 0;                ///< of the last run, at most
 
     template <class Io>
     void fields(Io& io) {
@@ -28,9 +42,12 @@ struct SurfaceToSubdiv final : CommandOf<SurfaceToSubdiv> {
         io("cells", cells, NotCopied);
         io("deviation", deviation, NotCopied);
         io("tolerances", tolerances, Since(2));
+        io("stages", stages, NotCopied, Since(3));
     }
     int validate() const override { return surfaces.empty() ? kNoSurfaces : CommandOf::validate(); }
     int run() override;
+    void onInstanced(Dag_node* node, Dag_node* instance) override;
+    void forget(const void* record) override;
 
     enum Status {
         kTooFar = 1,  ///< the body is there, and lies further away than the tolerance
@@ -38,5 +55,8 @@ struct SurfaceToSubdiv final : CommandOf<SurfaceToSubdiv> {
         kApart = -3,  ///< the surfaces don't hang together
         kNoCage = -4  ///< no outline, corners that make no sense, or only such cages as fold
     };
+
+ private:
+    int stageOf(Dag_node* surface);
 };
 extern template class CommandOf<SurfaceToSubdiv>;

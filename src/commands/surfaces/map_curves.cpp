@@ -22,21 +22,21 @@ int MapCurves::run() {
     }
     const ZqOwned<zq_surface> inWorld = MO_copy_world_surface(surface);
     UvCurves all;
+    bool areAllMapped = true;
     for (const Input<MoContact>& curve : curves) {
         const zq_spline* spline = inWorld ? curve->xyzCurve(true) : nullptr;
         std::optional<UvCurves> mapped;
         if (spline) mapped = MO_map_onto_surface(*spline, *inWorld, *this, byLength, tolerance);
         if (!mapped) {
             api_error_printf("Geometry mapping failed.");
-            return 1;
+            areAllMapped = false;
+            continue;
         }
         std::move(mapped->begin(), mapped->end(), std::back_inserter(all));
     }
-    if (all.empty()) {  // they lie beside the box
-        keepFirst(0, results);
-        return 0;
-    }
-    return showOn(surface, results, std::move(all)) ? 0 : 1;
+    if (!all.empty()) return showOn(surface, results, std::move(all)) && areAllMapped ? 0 : 1;
+    if (areAllMapped) keepFirst(0, results);  // they lie beside the box
+    return areAllMapped ? 0 : 1;
 }
 
 /// Its corners stay where they are.

@@ -167,7 +167,7 @@ bool Offset::offsetInSpace(CurveToOffset& its) {
     if (ZqOwned<zq_spline> exact = exactOffset(curve, how.distance, how.normal, cutLoops))
         made.push_back(std::move(exact));
     else
-        made = piecesOf(MC_offset_bs(spline, how, &off).get());
+        made = piecesOf(MC_offset_bs(curve.xyzCurve(true), how, &off).get());  // the one above may be gone
     if (off > tolerance) MS_report_offset(curve.node(), tolerance, off);
     const bool isShown = showLike(curve.node(), its.results, [&] {
         return showAll(its.results, std::move(made), curve.node()->name.c_str());

@@ -110,7 +110,8 @@ std::string RebuildSurface::whatFor() const {
 void RebuildSurface::report(const zq_surface& before, const zq_surface& after) const {
     const std::string what = whatFor();
     if (!reportsDeviation) {
-        api_prompt_printf("%s completed.  Deviation not computed.", what.c_str());
+        const bool isQuiet = way == SurfaceRebuildWay::CubicFit || way == SurfaceRebuildWay::CubicHermite;
+        if (!isQuiet) api_prompt_printf("%s completed.  Deviation not computed.", what.c_str());
         return;
     }
     api_prompt_printf("%s:  maximum error computation...", what.c_str());

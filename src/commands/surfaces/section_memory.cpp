@@ -25,7 +25,7 @@ std::optional<uint64_t> fingerprintOf(const DagNodeInstance& instance) {
     all.add(std::span<const double>(&matrix[0][0], 16));
     const zq_face* const faces = DAG_get_first_trim_region(node);
     all.add(DAG_get_zq_surface(node));
-    all.add(faces);
+    all.add(faces), all.add(DAG_is_trimmed_away(node));
     if (instance.type() == DAG_SHELL)
         zq_for_ring(faces, [&](const zq_face* face) { all.add(face->surface); });
     return all.value();

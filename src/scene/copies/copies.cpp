@@ -23,6 +23,7 @@
 #include "scene/places/transform.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/spline_edits.h"
+#include "scene/symmetry/symmetry_upkeep.h"
 #include "scene/undo.h"
 #include "scene/viewing/cameras.h"
 #include "scene/viewing/lights.h"
@@ -69,6 +70,13 @@ qxRTB::Signal<const Dag_node*, Dag_node*, const MO_DupOptions*>& DAG_signal_copy
 // ---- Branches
 
 namespace {
+
+/// What a group of a pair reflects, null for other nodes. It is copied without the pair: its copy gets one of its own where
+/// its layer asks for it.
+const Dag_node* reflectedLeaf(const Dag_node* group) {
+    const Dag_node* leaf = DAG_get_symmetric(group) ? DAG_get_first_child(group) : nullptr;
+    return leaf && !leaf->next && MO_symm_state(leaf) == SymmetryState::Whole ? leaf : nullptr;
+}
 
 /// Makes the nodes of a copy. Nothing here is recorded; the finished branch is, as a whole.
 class BranchCopy {
@@ -141,7 +149,10 @@ class BranchCopy {
     void copyChildren(const Dag_node* from, Dag_node* to) {
         const TalgorithmDag graph(false);
         Dag_node* copy = nullptr;
-        for (Dag_node* child = DAG_get_first_child(from); child; child = child->next) {
+        for (Dag_node* next = DAG_get_first_child(from); next; next = next->next) {
+            const Dag_node* leaf = reflectedLeaf(next);
+            if (leaf && next->prevInstance) continue;
+            const Dag_node* child = leaf ? leaf : next;
             if (!child->prevInstance) {
                 copy = copyWithContents(child);
                 if (!copy) continue;

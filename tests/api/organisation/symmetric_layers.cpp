@@ -14,6 +14,7 @@
 #include "scene/places/world_matrices.h"
 #include "scene/symmetry/check.h"
 #include "scene/symmetry/symmetry_upkeep.h"
+#include "scene/symmetry/symmetry_view.h"
 #include "scene/walks/walkers.h"
 #include "vorel/VoCurve.h"
 #include "vorel/VoCurveNode.h"
@@ -340,6 +341,8 @@ TEST_F(SymmetricLayers, LeadWhatReachesTheirReflections) {
         ASSERT_FALSE(command->isDeleted) << "the half has been copied";
         ASSERT_NO_FATAL_FAILURE(check("copied"));
         EXPECT_EQ(lines().size(), count);
+        for (const Dag_node* each : lines())
+            EXPECT_FALSE(DAG_is_instanced(MO_symm_parent(each))) << each->name << " lies in a copied pair";
         count == 5 ? VoUndo::undo() : VoUndo::redo();
     }
 

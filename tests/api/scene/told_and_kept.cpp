@@ -8,6 +8,7 @@
 #include <memory>
 #include <string>
 
+#include "../own_stage.h"
 #include "vorel/VoCluster.h"
 #include "vorel/VoClusterNode.h"
 #include "vorel/VoCurve.h"
@@ -35,12 +36,8 @@
 
 namespace {
 
-class ToldAndKept : public testing::Test {
+class ToldAndKept : public OwnStage {
  protected:
-    ToldAndKept() {
-        VoUniverse::initialize();
-        VoUniverse::deleteAll();
-    }
     ~ToldAndKept() override { std::filesystem::remove(file); }
 
     const std::string file = testing::TempDir() + "told_and_kept.wire";

@@ -1,0 +1,9 @@
+// What trims had left of a surface by one of their stages, for who reads it as it was when users picked it.
+#pragma once
+#include <optional>
+
+#include "nurbs/faces/faces.h"
+#include "scene/places/instance.h"
+
+/// In the world. Null for all of it; nothing where that is nothing.
+std::optional<ZqOwnedFaces> MO_copy_faces_by_stage(const DagNodeInstance& surface, int stage);
