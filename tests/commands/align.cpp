@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "../scene/scene.h"
+#include "animation/clusters/clusters.h"
 #include "application/change.h"
 #include "commands/commands.h"
 #include "commands/editors/align_pair.h"
@@ -23,6 +24,7 @@
 #include "nurbs/surfaces/surfaces.h"
 #include "scene/described/attribute_edits.h"
 #include "scene/edits.h"
+#include "scene/item_kinds.h"
 #include "scene/places/transform.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
@@ -638,6 +640,27 @@ TEST_F(Alignments, CurvesStayWhereTheyAreOnAnotherMaster) {
         EXPECT_NEAR(P[0], 3 - end, 1e-6) << "it runs backwards by now";
         EXPECT_NEAR(P[2], 1, 1e-6);
     }
+}
+
+TEST_F(Alignments, ComeBackOnClusteredCurves) {
+    const auto line = [](std::array<double, 3> from, std::array<double, 3> to) {
+        Dag_node* node = DAG_new_spline_node(zq_bs_line_t2pt(0, 1, from.data(), to.data()), "line");
+        DAG_insert_below(VO_getWorld(), node);
+        return node;
+    };
+    Dag_node *const slave = line({0, 0, 0}, {3, 0, 0}), *const master = line({5, 5, 0}, {9, 5, 1});
+    CL_add_item_to_cluster(CL_new_cluster(), ITEM_NODE, slave);
+    edit([&] {
+        auto made = std::make_unique<Align>();
+        made->setSlave(DagNodeInstance(slave), 1);
+        made->setMasters(0, {MoContact(DagNodeInstance(master))});
+        EXPECT_EQ(MO_cmd_execute(install(std::move(made)).command()), 0);
+    });
+    const auto joined = DAG_get_zq_spline(slave)->cvs;
+    undo();
+    EXPECT_NE(DAG_get_zq_spline(slave)->cvs, joined);
+    redo();
+    EXPECT_EQ(DAG_get_zq_spline(slave)->cvs, joined);
 }
 
 TEST_F(Alignments, GoOnFromCheckpoints) {

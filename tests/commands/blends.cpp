@@ -8,6 +8,7 @@
 #include "commands/fillets/fillet.h"
 #include "events/events.h"
 #include "nurbs/curves/conics.h"
+#include "nurbs/curves/measure.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/surfaces/primitives.h"
@@ -123,6 +124,14 @@ TEST_F(Blends, FilletsCanLeaveTheirCurves) {
     MSG_send_update();
     EXPECT_EQ(fillet.command()->status, CurveFillet::NoFillet);
     EXPECT_EQ(DAG_get_zq_spline(fillet.fillet)->cvs, shape);
+}
+
+/// Nothing would be left of them, but they aren't cut.
+TEST_F(Blends, FilletsMayTakeWholeCurves) {
+    auto made = std::make_unique<CurveFillet>();
+    made->first = on(line({0, 0, 0}, {10, 0, 0})), made->second = on(line({10, 0, 0}, {10, 10, 0}));
+    made->radii = {10, 10};
+    EXPECT_NEAR(zq_len_bs(DAG_get_zq_spline(install(std::move(made)).fillet), 1e-7), 5 * M_PI, 1e-4);
 }
 
 TEST_F(Blends, CurvesRunOnIntoBothEnds) {

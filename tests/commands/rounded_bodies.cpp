@@ -315,6 +315,19 @@ TEST_F(RoundedBodies, AreClosedWithAnyOneEdge) {
         }
 }
 
+/// Inner ones end beside the faces above and below by less than borders may lie apart, and these lack a patch nevertheless.
+TEST_F(RoundedBodies, AreClosedWithTinyUprights) {
+    for (const auto& [name, body] : bodies())
+        for (const double radius : {0.03, 0.05, 0.06}) {
+            draw(body);
+            for (const Edge& e : edgesOf(body))
+                if (e.isUpright()) edge(e.from, e.to, radius);
+            const Measure found = measure();
+            EXPECT_EQ(found.status, 0) << name << " " << radius;
+            expectClosed(found, name);
+        }
+}
+
 /// A lid that is lifted leaves nothing to cut, and is told as a failure; back in its place all is well again.
 TEST_F(RoundedBodies, TellNothingOfMendedTrims) {
     draw(prismOf(rectangle(0, 0, 100, 60, 0), 40));

@@ -10,6 +10,7 @@
 #include "base/os/files.h"
 #include "base/report.h"
 #include "base/text.h"
+#include "clouds/clouds.h"
 #include "events/events.h"
 #include "files/native/messages.h"
 #include "files/scenes/retrieve.h"
@@ -92,6 +93,8 @@ TEST_F(Entry, WhatCantBeReadChangesNothingAndIsTold) {
     EXPECT_FALSE(storeSceneDriver("/no/such/folder/file.wire", StoreScope::All, false));
     EXPECT_NE(report.text().find("FILE NOT STORED."), std::string::npos);
     EXPECT_FALSE(storeSceneDriver(path.c_str(), StoreScope::Active, false));
+    CD_set_picked(*CD_new_cloud(), true);
+    EXPECT_TRUE(storeSceneDriver(path.c_str(), StoreScope::Active, false)) << "clouds aren't in the pick list";
 }
 
 TEST(Messages, AreReportedOnceNewestFirst) {

@@ -175,6 +175,31 @@ TEST(SurfaceFillets, RoundAPostAreTori) {
     EXPECT_LE(fillets[0].surface->v.cvCount(), 40);
 }
 
+/// The limit is one for surfaces.
+TEST(SurfaceFillets, HaveExactContactLinesWithFewSpans) {
+    const Surface floor = sheet({-50, -50, 0}, {100, 0, 0}, {0, 100, 0});
+    const double low[] = {0, 0, -10}, high[] = {0, 0, 60};
+    const Surface post(zq_srf_cyl(low, high, 20));
+    FilletOptions options;
+    options.radius = 5, options.mostSpans = 1, options.isShownRough = true;
+    int lines = 0;
+    for (const bool isTurned : {false, true}) {
+        const SideFace a{floor.get()}, b{post.get(), nullptr, isTurned};
+        for (const SurfaceFillet& fillet : MS_fillet_sides(FaceSide({&a, 1}), FaceSide({&b, 1}), options)) {
+            EXPECT_TRUE(fillet.isRough);
+            for (const FilletContact& contact : fillet.contacts[0])
+                for (int i = 0; i <= 200; ++i, ++lines) {
+                    double uv[3], P[4];
+                    const zq_spline& line = *contact.line;
+                    zq_eval_bs_0(std::lerp(line.start(), line.end(), i / 200.), &line, uv);
+                    zq_eval_srf_0(uv[0], uv[1], floor.get(), P);
+                    EXPECT_NEAR(std::hypot(P[0], P[1]), isTurned ? 15 : 25, options.gap);
+                }
+        }
+    }
+    EXPECT_GT(lines, 0);
+}
+
 /// Sides in halves that meet on an edge, and a radius that grows until it fits no more.
 /// Pipes of one size touch in two places, where four fillets come together and fade out.
 TEST(SurfaceFillets, FadeOutWherePipesTouch) {

@@ -10,8 +10,11 @@
 #include "base/os/files.h"
 #include "base/report.h"
 #include "base/undo.h"
+#include "construction/points/section_planes.h"
 #include "display/entities/shown.h"
 #include "display/entities/surface_points.h"
+#include "display/views/bookmarks.h"
+#include "display/views/camera_list.h"
 #include "display/views/windows.h"
 #include "events/events.h"
 #include "files/native/entry.h"
@@ -373,6 +376,44 @@ TEST_F(Merges, OnlyViewsInPerspectiveOutliveTheirWindows) {
     hpf_retrieveOptions = {};
     ASSERT_EQ(windows.size(), 1) << "which is animated";
     EXPECT_TRUE(windows[0]->camera && windows[0]->camera->eyeNode);
+}
+
+TEST_F(Merges, ListedCamerasOutliveAnyWindow) {
+    AR_camera_info* camera = DAG_new_camera_record();
+    for (Dag_node* node : {DAG_new_camera_eye(camera, "camera"), DAG_new_camera_view(camera, "camera"),
+                           DAG_new_camera_up(camera, "camera")})
+        show(node);
+    CAM_create(camera);
+    auto& windows = WIN_find_layer(source, WIN_MAIN_LAYER)->windows;
+    windows.push_back(std::make_unique<VO_Window>());
+    windows.back()->camera = camera;
+    hpf_retrieveOptions.windows = false;
+    EXPECT_TRUE(retrieve());
+    hpf_retrieveOptions = {};
+    EXPECT_EQ(namesBelow(target->world), "camera#3 camera#2 camera ");
+}
+
+TEST_F(Merges, ViewsAreKnownAgainWhateverBecameOfThem) {
+    VB_create_bookmark("front");
+    EXPECT_TRUE(retrieve());
+    ASSERT_EQ(target->bookmarks.size(), 1u);
+    target->bookmarks[0]->name = "hood";
+    target->bookmarks[0]->eye = {1, 2, 3};
+    VO_setUniverse(source);
+    VB_create_bookmark("side")->eye = {0, 5, 0};
+    EXPECT_TRUE(retrieve());
+    ASSERT_EQ(target->bookmarks.size(), 2u);
+    EXPECT_EQ(target->bookmarks[0]->name, "hood");
+    EXPECT_EQ(target->bookmarks[1]->name, "side");
+}
+
+TEST_F(Merges, SectionPlanesOfAFileComeOnce) {
+    MO_section_groups()->all.emplace_back("doors").tolerance = 0.5;
+    for (int i = 0; i < 2; ++i) EXPECT_TRUE(retrieve());
+    ASSERT_EQ(MO_section_groups()->all.size(), 1u);
+    MO_section_groups()->all[0].tolerance = 0.25;
+    EXPECT_TRUE(retrieve());
+    EXPECT_EQ(MO_section_groups()->all.size(), 2u) << "it has been changed since";
 }
 
 TEST_F(Merges, WithoutTheirLayersNodesGoToTheCurrentOne) {

@@ -134,24 +134,18 @@ class LedFillet {
         SectionFit fit = MS_fit_fillet(sections, m_options, fillet.isRough);
         fillet.surface = std::move(fit.surface), fillet.deviation = fit.deviation;
         fillet.isWhole = from == 0 && to == 1;
-        if (fillet.surface) fillet.contacts[1] = contacts(from, to);
+        if (fillet.surface) fillet.contacts[1] = contacts(from, to, fillet.isRough);
         return fillet;
     }
 
-    std::vector<FilletContact> contacts(double from, double to) const {
+    std::vector<FilletContact> contacts(double from, double to, bool& isRough) const {
         const auto at = [&](double share) -> std::optional<FacePlace> {
             const auto ball = ballAt(share);
             if (!ball) return std::nullopt;
             return FacePlace{ball->place.face, {ball->place.uv[0], ball->place.uv[1]}};
         };
-        return MS_fillet_contacts({at,
-                                   [&](int face) { return m_second[face].surface; },
-                                   from,
-                                   to,
-                                   m_options.gap,
-                                   {},
-                                   {},
-                                   m_options.mostSpans});
+        return MS_fillet_contacts(
+            {at, [&](int face) { return m_second[face].surface; }, from, to, m_options.gap}, isRough);
     }
 
     const Joint& m_line;

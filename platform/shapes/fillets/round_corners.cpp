@@ -40,7 +40,8 @@ SurfaceFillet Rounding::wholeCopy(int edge) const {
     for (const int side : {0, 1})
         copyContacts(whole.contacts[side], copy.contacts[side]),
             copyContacts(whole.points[side], copy.points[side]);
-    copy.deviation = whole.deviation, copy.isClosed = whole.isClosed, copy.isRing = whole.isRing;
+    copy.deviation = whole.deviation, copy.isRough = whole.isRough, copy.isClosed = whole.isClosed,
+    copy.isRing = whole.isRing;
     copy.isWhole = whole.isWhole;
     return copy;
 }

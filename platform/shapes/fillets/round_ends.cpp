@@ -138,15 +138,16 @@ void Rounding::keepBehind(Rounds::Edge& edge, std::span<const zq_spline* const> 
     }
 }
 
-std::optional<std::array<double, 2>> Rounding::placeOn(const zq_face& face, const Point& point) const {
+std::optional<std::array<double, 2>> Rounding::placeOn(const zq_face& face, const Point& point,
+                                                       double within) const {
     const zq_mmbox& box = *zq_box(face.surface);
     for (int c = 0; c < 3; ++c)
-        if (point[c] < box.min[c] - reach() || point[c] > box.max[c] + reach()) return std::nullopt;
+        if (point[c] < box.min[c] - within || point[c] > box.max[c] + within) return std::nullopt;
     double uv[2], P[3], Pu[3], Pv[3];
     if (zq_cls_pt_srf(face.surface, point.data(), uv) != 1 ||
-        zq_eval2_1(uv[0], uv[1], face.surface, P, Pu, Pv) != 0 || distance(Point(P), point) > reach())
+        zq_eval2_1(uv[0], uv[1], face.surface, P, Pu, Pv) != 0 || distance(Point(P), point) > within)
         return std::nullopt;
-    const double slack = reach() / std::max({Vector(Pu).length(), Vector(Pv).length(), 1e-300});
+    const double slack = within / std::max({Vector(Pu).length(), Vector(Pv).length(), 1e-300});
     if (!nurbs::Region(&face).contains(uv[0], uv[1], slack)) return std::nullopt;
     return std::array{uv[0], uv[1]};
 }
@@ -214,7 +215,12 @@ void Rounding::drawCaps(size_t number) {
         const zq_surface& fillet = *left;
         const ZqOwned<zq_spline> section(
             zq_bs_srf_v(cap.atStart ? fillet.v.start() : fillet.v.end(), &fillet));
-        if (placeOn(*cap.face, middleOfEnd(fillet, cap.atStart))) {
+        // The ends of small ones lie beside the face by less than the reach.
+        const Point middle = middleOfEnd(fillet, cap.atStart);
+        constexpr double kBeside = 0.1;
+        const double within =
+            std::min(reach(), std::max(kBeside * distance(middle, cap.corner), m_options.gap));
+        if (placeOn(*cap.face, middle, within)) {
             addCap(edge, *cap.face, *section, cap.corner);
             continue;
         }

@@ -211,7 +211,11 @@ class Rounding {
     void addPatch(const zq_face& face, const zq_spline& line, const zq_spline& after, const zq_spline& before,
                   const qxLinear::Point& corner);
     /// Parameters of the face's place next to a point. Nothing for one that is farther away than the reach, or outside.
-    std::optional<std::array<double, 2>> placeOn(const zq_face& face, const qxLinear::Point& point) const;
+    std::optional<std::array<double, 2>> placeOn(const zq_face& face, const qxLinear::Point& point) const {
+        return placeOn(face, point, reach());
+    }
+    std::optional<std::array<double, 2>> placeOn(const zq_face& face, const qxLinear::Point& point,
+                                                 double within) const;
     /// Those on which the point has a place, in their order.
     std::vector<const zq_face*> facesAt(const qxLinear::Point& point) const;
 

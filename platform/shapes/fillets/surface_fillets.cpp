@@ -179,11 +179,11 @@ class FilletRows {
 /// The line of feet on each face that they lie on, in its parameters. Without a line where they all are in one place.
 std::vector<FilletContact> contactsOf(const BallTask& task, const FilletOptions& options,
                                       const BallPath& path, const std::vector<double>& joints, int side,
-                                      const std::array<double, 2>& stretch) {
+                                      const std::array<double, 2>& stretch, bool& isRough) {
     ContactWay way = MS_contact_way(task, path, side);
     way.from = stretch[0], way.to = stretch[1];
-    way.tolerance = options.gap, way.joints = joints, way.mostSpans = options.mostSpans;
-    return MS_fillet_contacts(way);
+    way.tolerance = options.gap, way.joints = joints;
+    return MS_fillet_contacts(way, isRough);
 }
 
 /// The stretch of the way on which the foot lies on its side. A path that runs on goes beyond it.
@@ -277,9 +277,11 @@ void slantEnds(const BallTask& task, const FilletOptions& options, const BallPat
 
 }  // namespace
 
-std::vector<FilletContact> MS_fillet_contacts(const ContactWay& way) {
+std::vector<FilletContact> MS_fillet_contacts(const ContactWay& way, bool& isRough) {
     std::vector<FilletContact> contacts;
-    for (FaceLine& piece : MS_contact_lines(way).pieces)
+    ContactLines lines = MS_contact_lines(way);
+    isRough |= lines.isRough;
+    for (FaceLine& piece : lines.pieces)
         contacts.push_back({piece.face, way.surface(piece.face), std::move(piece.line)});
     return contacts;
 }
@@ -327,7 +329,7 @@ std::vector<SurfaceFillet> MS_fillet_sides(const FaceSide& first, const FaceSide
         sections.joints = rows.joints();
         const bool runsOn = options.runsOn > 0 && !slants(options) && !path.isClosed;
         SectionFit fit;
-        bool isRough = false;
+        bool isRough = false, areRough[2] = {};
         std::vector<FilletContact> contacts[2];
         qxUtil::parallelFor(3, 1, [&](size_t i) {
             if (i == 2)
@@ -335,12 +337,13 @@ std::vector<SurfaceFillet> MS_fillet_sides(const FaceSide& first, const FaceSide
             else
                 contacts[i] = contactsOf(
                     task, options, path, rows.joints(), static_cast<int>(i),
-                    runsOn ? stretchOn(task, path, static_cast<int>(i)) : std::array{path.from(), path.to()});
+                    runsOn ? stretchOn(task, path, static_cast<int>(i)) : std::array{path.from(), path.to()},
+                    areRough[i]);
         });
         if (!fit.surface) continue;
         SurfaceFillet& fillet = fillets.emplace_back();
         fillet.surface = std::move(fit.surface), fillet.deviation = fit.deviation;
-        fillet.isClosed = path.isClosed, fillet.isRough = isRough;
+        fillet.isClosed = path.isClosed, fillet.isRough = isRough || areRough[0] || areRough[1];
         fillet.isRing = path.isClosed || (path.guide && path.guide->isClosed);
         const bool isSought = options.near.has_value() || runsOn || slants(options);
         fillet.isWhole = path.isClosed || isSought || path.guide ||

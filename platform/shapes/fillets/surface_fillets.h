@@ -51,8 +51,9 @@ struct FilletContact {
     const zq_surface* surface = nullptr;
     ZqOwned<zq_spline> line;
 };
-/// Without lines where all of a stretch is one place.
-std::vector<FilletContact> MS_fillet_contacts(const ContactWay& way);
+/// Without lines where all of a stretch is one place. `isRough` becomes true where one is off by more than the
+/// tolerance, or missing.
+std::vector<FilletContact> MS_fillet_contacts(const ContactWay& way, bool& isRough);
 
 struct SurfaceFillet {
     ZqOwned<zq_surface> surface;
@@ -63,7 +64,7 @@ struct SurfaceFillet {
     bool isClosed = false;
     bool isRing = false;   ///< it comes back to where it began, if perhaps with another radius
     bool isWhole = true;   ///< false where the radius fits in a part of the way alone
-    bool isRough = false;  ///< it takes more spans than allowed
+    bool isRough = false;  ///< it takes more spans than allowed, or its contact lines do
 };
 /// One for each stretch where a ball of that size lies on both sides, along the product of their normals. None where none does.
 std::vector<SurfaceFillet> MS_fillet_sides(const FaceSide& first, const FaceSide& second,

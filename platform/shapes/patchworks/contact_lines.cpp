@@ -167,7 +167,7 @@ void addWithinSeams(const zq_surface& surface, FaceLine piece, std::vector<FaceL
                       [](const FaceLine& part) { return part.line->start(); });
 }
 
-bool addPieces(const ContactWay& way, const Stretch& stretch, std::vector<FaceLine>& pieces) {
+bool addPieces(const ContactWay& way, const Stretch& stretch, ContactLines& lines) {
     const zq_surface& surface = *way.surface(stretch.face);
     const Unrolled places(way, stretch);
     const auto middle = places.at(std::midpoint(stretch.from, stretch.to));
@@ -184,23 +184,25 @@ bool addPieces(const ContactWay& way, const Stretch& stretch, std::vector<FaceLi
     std::ranges::copy_if(way.joints, std::back_inserter(function.joints),
                          [&](double t) { return t > stretch.from && t < stretch.to; });
     // Feet are found to less than the last digits: now and then a line asks for more spans than there may be. A face without one isn't cut at
-    // all, which is worse than one a little beside.
+    // all, which is worse than one a little beside that is told.
+    constexpr int kMostSpans = 4000;
     constexpr double kWidest = 4;
-    auto polygon = nurbs::fitFunction(function, way.tolerance, way.mostSpans);
+    auto polygon = nurbs::fitFunction(function, way.tolerance, kMostSpans);
+    lines.isRough |= !polygon;
     for (double wider = 2; !polygon && wider <= kWidest; wider *= 2)
-        polygon = nurbs::fitFunction(function, wider * way.tolerance, way.mostSpans);
+        polygon = nurbs::fitFunction(function, wider * way.tolerance, kMostSpans);
     if (!polygon) return false;
     FaceLine piece{stretch.face, ZqOwned<zq_spline>(nurbs::asSpline(std::move(*polygon)))};
     const zq_mmbox& box = *zq_box(piece.line.get());
     if (std::max(box.max[0] - box.min[0], box.max[1] - box.min[1]) < way.tolerance) {
         piece.line.reset();
-        pieces.push_back(std::move(piece));
+        lines.pieces.push_back(std::move(piece));
         return true;
     }
     for (int i = 0; i < piece.line->cvCount(); ++i)
         for (const int c : {0, 1}) piece.line->cv(i)[c] /= speeds[c];
     zq_boxdel(piece.line.get());
-    addWithinSeams(surface, std::move(piece), pieces);
+    addWithinSeams(surface, std::move(piece), lines.pieces);
     return true;
 }
 
@@ -216,6 +218,6 @@ ContactLines MS_contact_lines(const ContactWay& way) {
     ContactLines lines;
     const auto stretches =
         way.passes ? knownStretches(way, lines.isWhole) : soughtStretches(way, lines.isWhole);
-    for (const Stretch& stretch : stretches) lines.isWhole &= addPieces(way, stretch, lines.pieces);
+    for (const Stretch& stretch : stretches) lines.isWhole &= addPieces(way, stretch, lines);
     return lines;
 }

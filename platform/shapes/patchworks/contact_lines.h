@@ -25,12 +25,12 @@ struct ContactWay {
     std::vector<double> joints = {};  ///< where the line may bend or speed up all at once
     /// Where it passes on to another face, in ascending order; sought where nobody knows.
     std::optional<std::vector<double>> passes = {};
-    int mostSpans = 4000;  ///< of each piece
 };
 
 struct ContactLines {
     std::vector<FaceLine> pieces;  ///< over the way's parameters, in its order. `behind` isn't set.
-    bool isWhole = true;  ///< false where there are places without a face, or pieces that can't be followed
+    bool isWhole = true;   ///< false where there are places without a face, or pieces that can't be followed
+    bool isRough = false;  ///< a piece takes too many spans: it is off by more than the tolerance, or missing
 
     /// All lines or none.
     std::vector<FaceLine> whole() &&;

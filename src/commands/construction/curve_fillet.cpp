@@ -60,7 +60,9 @@ int CurveFillet::run() {
         rests.emplace_back(keepsStart[i] ? zq_bs_trim(all.start(), sides[i].t, &all)
                                          : zq_bs_trim(sides[i].t, all.end(), &all));
     }
-    if (!rests[0] || !rests[1] || !show(fillet, zq_copy(made.get()), "fillet")) return NoFillet;
+    // A fillet may need all of a curve, which can't be shortened then.
+    if (trim != Trim::None && (!rests[0] || !rests[1])) return NoFillet;
+    if (!show(fillet, zq_copy(made.get()), "fillet")) return NoFillet;
     if (trim == Trim::Copies) {
         for (const int i : {0, 1}) its[i]->restore();
         for (const int i : {1, 0})  // what lies on a surface is never cut

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "commands/history.h"
+#include "commands/new_parameters.h"
 #include "commands/registry.h"
 #include "geometry/tolerance_record.h"
 #include "nurbs/curves/knots.h"
@@ -159,6 +160,21 @@ int Fillet::run() {
             return HasNoFillet;
     }
     return 0;
+}
+
+/// The places run the contacts' way, which stays when a curve is turned round: only their range can be another one.
+bool Fillet::onNewParameters(Dag_node* node, const NewParameters& parameters) {
+    const auto [from, to] = std::minmax(parameters.before[0], parameters.before[2]);
+    const auto [start, end] = std::minmax(parameters.now[0], parameters.now[2]);
+    if (parameters.areSwapped || (from == start && to == end)) return false;
+    bool isAny = false;
+    for (const int i : {0, 1}) {
+        const MoContact& input = i ? *second : *first;
+        if (!input.isFreeCurve() || input.node() != node) continue;
+        places[i] = std::lerp(start, end, (places[i] - from) / (to - from));
+        isAny = true;
+    }
+    return isAny;
 }
 
 MO_Command* MO_fillet_find_by_result(const Dag_node* node, Fillet::Kind kind) {

@@ -247,6 +247,8 @@ int RoundOf<Kind>::run() {
         if (edge.status == RoundStatus::OpenAtCorner) status = IsOpenAtCorner;
     }
 
+    const bool areRough =
+        std::ranges::any_of(rounds.edges, [](const Rounds::Edge& edge) { return edge.fillet.isRough; });
     FilletEnds ends = endsOf(rounds, faces, tolerances, trim != EndTrim::None);
     std::vector<ZqOwnedFaces> along = filletsOf(rounds), between = cornersOf(rounds);
     if (along.empty() && between.empty()) {
@@ -259,7 +261,7 @@ int RoundOf<Kind>::run() {
     all.insert(all.end(), corners.begin(), corners.end());
     this->gather(group, all, Kind::kNames.group);
     this->showEnds(contacts, ends.take(trim), trim);
-    const bool areCut = ends.cutAll() && !MO_leave_uncut(contacts, tolerances);
+    const bool areCut = !areRough && ends.cutAll() && !MO_leave_uncut(contacts, tolerances);
     return status == 0 && trim == EndTrim::Surfaces && !areCut ? IsNotTrimmed : status;
 }
 

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <iterator>
 #include <utility>
 
 #include "base/report.h"
@@ -101,10 +100,13 @@ XSectionGroupList* MO_section_groups() {
     }));
 }
 
+/// A file that is read twice brings its sections once.
 void VO_mergeCrossSections(VO_Merge& merge) {
     auto* coming =
         static_cast<XSectionGroupList*>(merge.source.managers->get(PerUniverseSlot::CrossSections));
     if (!coming) return;
     std::vector<XSectionData>& all = MO_section_groups()->all;
-    std::ranges::move(std::exchange(coming->all, {}), std::back_inserter(all));
+    const std::vector<XSectionData> standing = all;
+    for (XSectionData& each : std::exchange(coming->all, {}))
+        if (std::ranges::find(standing, each) == standing.end()) all.push_back(std::move(each));
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
+#include <set>
 
 #include "display/views/print_previews.h"
 #include "events/events.h"
@@ -144,14 +145,18 @@ void VO_mergeBookmarks(VO_Merge& merge) {
     std::vector<std::shared_ptr<ViewBookMark>> coming = std::exchange(merge.source.bookmarks, {});
     std::map<std::string, const ViewBookMark*> known;
     for (const auto& each : merge.target.bookmarks) known.emplace(each->name, each.get());
+    std::set<ViewBookMark::Id> identifiers;  // one that was renamed or moved since is the same still
+    for (const auto& each : merge.target.bookmarks) identifiers.insert(each->uuid);
     std::erase_if(coming, [&](const auto& each) {
         const auto same = known.find(each->name);
-        return same != known.end() && isSameView(*same->second, *each);
+        return (qxOS::Uuid(each->uuid).valid() && identifiers.contains(each->uuid)) ||
+               (same != known.end() && isSameView(*same->second, *each));
     });
 
     std::map<qxOS::Uuid, std::shared_ptr<ViewBookMarkGroup>> groups;
     for (const auto& each : merge.target.bookmarkGroups) groups.emplace(each->uuid, each);
     for (const auto& each : merge.source.bookmarkGroups) {
+        if (!each->uuid.valid()) each->uuid = qxOS::Uuid::generate();
         if (!groups.emplace(each->uuid, each).second) continue;
         enterName(each->name);
         merge.target.bookmarkGroups.push_back(each);

@@ -175,17 +175,22 @@ bool retrieve(const std::string& name, int64_t size, bool shown, Retrieve retrie
     return reportRead(file, name);
 }
 
-/// Leaves are stored without their reflections, and reflected again where they are read. No program may be told of anything
-/// meanwhile: it could edit the scene.
+/// Leaves are stored without their reflections, and reflected again where they are read. Reflections that somebody reads are
+/// stored with them, wherever they are: else a command would lose its input. No program may be told of anything meanwhile: it
+/// could edit the scene.
 class WithoutReflections {
  public:
     WithoutReflections() = default;
-    ~WithoutReflections() { DAG_restore_symmetric_leaves(m_lifted); }
+    ~WithoutReflections() {
+        DAG_take_resting_reflections(m_laid);
+        DAG_restore_symmetric_leaves(m_lifted);
+    }
     WithoutReflections(const WithoutReflections&) = delete;
     WithoutReflections& operator=(const WithoutReflections&) = delete;
 
  private:
     const DAG_LiftedLeaves m_lifted = DAG_lift_symmetric_leaves(nullptr);
+    const DAG_LiftedLeaves m_laid = DAG_lay_resting_reflections();
 };
 
 constexpr const char* kSocketName = "TCP Stream";

@@ -174,6 +174,7 @@ bool SR_prepareNodes(SR_WireFileAttributes& file) {
         if (isHalfOfPair(node)) halves.push_back(node);
     });
     for (Dag_node* half : halves) DAG_set_symmetric(half, false);
+    DAG_settle_hidden_reflections(file.read->world);
     if (DT_getImportFlag()) DAG_for_each_behind(file.read->world, MO_convert_curve_to_scan_data);
     return true;
 }

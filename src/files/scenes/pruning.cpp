@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "display/entities/displayables.h"
+#include "display/views/camera_list.h"
 #include "display/views/windows.h"
 #include "events/events.h"
 #include "files/native/interfaces.h"
@@ -54,7 +55,7 @@ bool isHeld(const SR_WireFileAttributes& file, ItemKind kind, const void* item) 
 
 }  // namespace
 
-/// A view in perspective is worth keeping without its window. The others' cameras are part of theirs.
+/// A view in perspective is worth keeping without its window, and so is a camera of the scene's list. The others' are part of theirs.
 bool SR_pruneWindows(SR_WireFileAttributes& file) {
     if (!file.read->windowLayers) return true;
     WinlayerList& list = *file.read->windowLayers;
@@ -64,7 +65,8 @@ bool SR_pruneWindows(SR_WireFileAttributes& file) {
         const auto goes = [&](const auto& window) { return !isHeld(file, ITEM_WINDOW, window.get()); };
         for (const auto& window : layer->windows | std::views::filter(goes)) {
             MSG_send_window_deleted(window.get());
-            if (window->camera && !(window->flags & WIN_PERSPECTIVE)) cameras.insert(window->camera);
+            if (window->camera && !(window->flags & WIN_PERSPECTIVE) && !CAM_find_id(window->camera))
+                cameras.insert(window->camera);
         }
         std::erase_if(layer->windows, goes);
     }

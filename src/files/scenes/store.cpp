@@ -1,6 +1,7 @@
 #include "files/scenes/store.h"
 
 #include "base/os/system.h"
+#include "clouds/clouds.h"
 #include "display/views/windows.h"
 #include "events/events.h"
 #include "files/native/entry.h"
@@ -33,7 +34,7 @@ class WithoutBaking {
 };
 
 bool storePrecheck(StoreScope scope) {
-    if (scope == StoreScope::All || PK_active_list()) return true;
+    if (scope == StoreScope::All || PK_active_list() || CD_first_picked_cloud()) return true;
     if (qxOS::GetEnv("VOREL_VIEW_BOOKMARK_PUBLISHING")) return true;
     const bool isWindowAnimated = universeAsks.isAnimated(ITEM_WINDOW, getVorelCurrentWindow());
     api_error_printf("No active objects. %s",

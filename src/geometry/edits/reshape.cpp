@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "events/events.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/spline_edits.h"
 
@@ -48,5 +49,6 @@ bool MO_reshape_curve(Dag_node* node, int n, zq_spline& shape) {
         changed->cvs.swap(shape.cvs);
         return true;
     });
+    MSG_send_dag_modified_geometry(node);  // clusters that move it take the new places over
     return !keeps;
 }

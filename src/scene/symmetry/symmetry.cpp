@@ -24,6 +24,12 @@
 
 using qxLinear::AffineMatrix;
 
+namespace {
+
+constexpr uint32_t kLeft = 0x2000, kRight = 0x4000, kHidden = 0x8000;  // as flags.def has them
+
+}  // namespace
+
 // ---- Reflections that are out of the scene while somebody still reads them. Their leaves get them back with the next pair.
 
 namespace {
@@ -191,7 +197,8 @@ DAG_LiftedLeaves DAG_lift_symmetric_leaves(Dag_node* root) {
     for (DagEachNodeOnceWalker walk(root ? root : VO_getWorld(), true); walk.notAtEnd();
          walk.nextSkipInstances()) {
         Dag_node* node = walk.current();
-        if (isWholePair(node) && MO_symm_may_have_pair(node))
+        if (isWholePair(node) && MO_symm_may_have_pair(node) &&
+            !sceneAsks.isReflectionRead(node, node->parent->nextInstance))
             lifted.push_back({node, node->parent, node->parent->nextInstance});
     }
     for (const auto& [leaf, left, right] : lifted) {
@@ -206,5 +213,56 @@ void DAG_restore_symmetric_leaves(const DAG_LiftedLeaves& leaves) {
         replaceRun({leaf, leaf}, {left, right});
         leaf->parent = left;
         leaf->prev = leaf->next = nullptr;
+    }
+}
+
+// ---- Reflections that rest, in files
+
+DAG_LiftedLeaves DAG_lay_resting_reflections() {
+    DAG_LiftedLeaves laid;
+    if (resting.empty()) return laid;
+    for (DagEachNodeOnceWalker walk(VO_getWorld(), true); walk.notAtEnd(); walk.nextSkipInstances()) {
+        Dag_node* const leaf = walk.current();
+        Dag_node* const right = restingRight(leaf);
+        if (right && !DAG_is_instanced(leaf) && sceneAsks.isReflectionRead(leaf, right))
+            laid.push_back({leaf, DAG_alloc(), right});
+    }
+    for (const auto& [leaf, left, right] : laid) {  // nobody is to hear of it: the flags are set by hand
+        left->name = "left_sym";
+        left->layer = leaf->layer;
+        left->displayFlags |= kLeft;
+        right->displayFlags |= kRight | kHidden;
+        left->nextInstance = left->next = right;
+        right->prevInstance = right->prev = left;
+        left->parent = right->parent = leaf->parent;
+        for (Dag_node* group : {left, right}) {
+            group->typeWord = DAG_GROUP | (group->typeWord & DAG_TEMPLATE_BIT);
+            group->down = leaf;
+        }
+    }
+    DAG_restore_symmetric_leaves(laid);
+    return laid;
+}
+
+void DAG_take_resting_reflections(const DAG_LiftedLeaves& leaves) {
+    for (const auto& [leaf, left, right] : leaves) {
+        replaceRun({left, right}, {leaf, leaf});
+        leaf->parent = left->parent;
+        right->displayFlags &= ~kHidden;
+        right->typeWord = DAG_GROUP_EMPTY | (right->typeWord & DAG_TEMPLATE_BIT);
+        right->down = nullptr;
+        right->prevInstance = right->prev = right->next = right->parent = nullptr;
+        DAG_free(left);
+    }
+}
+
+void DAG_settle_hidden_reflections(Dag_node* world) {
+    std::vector<Dag_node*> hidden;
+    DAG_for_each_behind(world, [&](Dag_node* node) {
+        if (DAG_get_symmetric_hide(node) && DAG_get_right_symmetric(node)) hidden.push_back(node);
+    });
+    for (Dag_node* right : hidden) {
+        right->displayFlags &= ~kHidden;
+        if (Dag_node* leaf = DAG_get_first_child(right)) DAG_instance_node_symmetry(leaf, false);
     }
 }

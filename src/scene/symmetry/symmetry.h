@@ -27,7 +27,14 @@ struct DAG_LiftedLeaf {
 using DAG_LiftedLeaves = std::vector<DAG_LiftedLeaf>;
 
 /// Takes the pairs below a node and its later siblings (below the whole scene for null) out of the graph. Those that aren't
-/// whole stay, and those whose layer isn't symmetric: no retrieve would make them again. Nothing else may be edited until they
-/// are back.
+/// whole stay, and those whose layer isn't symmetric: no retrieve would make them again. So do those whose reflection
+/// somebody reads, and names in the file. Nothing else may be edited until they are back.
 DAG_LiftedLeaves DAG_lift_symmetric_leaves(Dag_node* root);
 void DAG_restore_symmetric_leaves(const DAG_LiftedLeaves& leaves);
+
+/// Puts reflections that are out of the scene, but read, back for the time of a store, in pairs that are marked as hidden.
+/// Nothing else may be edited meanwhile.
+DAG_LiftedLeaves DAG_lay_resting_reflections();
+void DAG_take_resting_reflections(const DAG_LiftedLeaves& leaves);
+/// What was read of them rests again.
+void DAG_settle_hidden_reflections(Dag_node* world);

@@ -1,11 +1,14 @@
 // What lies on symmetric layers is shown reflected, whatever becomes of the layers, and undone with it.
+#include <filesystem>
 #include <random>
 
 #include "../nodes.h"
+#include "base/os/files.h"
 #include "commands/commands.h"
 #include "commands/construction/curve_blend.h"
 #include "display/entities/curve_points.h"
 #include "display/entities/displayables.h"
+#include "files/native/interfaces.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/places.h"
 #include "scene/flags.h"
@@ -396,6 +399,145 @@ TEST_F(SymmetricLayers, LeadWhatReachesTheirReflections) {
         expectEnd(-8, "redone");
         VoUndo::undo();
     }
+}
+
+/// A joint of a half and its reflection, through files.
+class StoredJoints : public SymmetricLayers {
+ protected:
+    ~StoredJoints() override {
+        VoUndo::clear();
+        std::filesystem::remove(path);
+    }
+    /// From the half's lower end, at y = 2, to that of its reflection.
+    static void makeJoint() {
+        VoLayer layer;
+        layer.create("mirror"), layer.setSymmetric(true);
+        layer.setSymmetricOrigin(0, 0, 0);
+        const Group car = make("car");
+        const double from[] = {0, 2, 0}, to[] = {0, 10, 3};
+        const Node half = wrap(DAG_new_spline_node(zq_bs_line_2pt(from, to, 3), "half"), car.get());
+        ASSERT_EQ(half->setLayer(&layer), kSuccess);
+        Dag_node* const line = lines()[0];
+        auto made = std::make_unique<CurveBlend>();
+        made->first = MoContact(DagNodeInstance(line));
+        made->second = MoContact(DagNodeInstance(std::vector{line->parent->nextInstance, line}));
+        MO_Command* const command = MO_cmd_add(CurveBlend::kNumber, std::move(made));
+        ASSERT_TRUE(MO_cmd_install(command));
+        ASSERT_EQ(MO_cmd_execute(command), 0);
+    }
+    static std::vector<const CurveBlend*> joints() {
+        std::vector<const CurveBlend*> found;
+        for (MO_Command* each : MO_commands())
+            if (const auto* blend = dynamic_cast<const CurveBlend*>(each->object.get())) found.push_back(blend);
+        return found;
+    }
+    static void moveHalves(double y) {
+        for (const CurveBlend* blend : joints())
+            Node(VoFriend::constructDagNode(blend->first->node()))->setTranslation(0, y, 0);
+        VoUniverse::doUpdates(true);
+    }
+    static void expectEnds(size_t count, double first, double second, const std::string& when) {
+        ASSERT_EQ(joints().size(), count) << when;
+        for (const CurveBlend* blend : joints()) {
+            const zq_spline* const curve = DAG_get_zq_spline(blend->curve);
+            ASSERT_TRUE(curve) << when;
+            EXPECT_NEAR(nurbs::pointAt(*curve, curve->start())[1], first, 1e-9) << when;
+            EXPECT_NEAR(nurbs::pointAt(*curve, curve->end())[1], second, 1e-9) << when;
+        }
+    }
+    /// The layer as the scene has it, wherever a retrieve has put it.
+    static void eachMirrorLayer(const std::function<void(VoLayer&)>& edit) {
+        for (const CurveBlend* blend : joints()) edit(*layer(blend->first->node()->layer));
+    }
+
+    const std::string path = qxOS::CreateTemporaryFileName();
+};
+
+TEST_F(StoredJoints, FollowBothHalves) {
+    makeJoint();
+    expectEnds(1, 2, -2, "made");
+    for (const char* when : {"read", "stored twice"}) {
+        ASSERT_EQ(VoUniverse::store(path.c_str()), kSuccess);
+        check("stored");
+        VoUniverse::deleteAll();
+        ASSERT_TRUE(joints().empty());
+        ASSERT_EQ(VoUniverse::retrieve(path.c_str()), kSuccess);
+        expectEnds(1, 2, -2, when);
+        check(when);
+        moveHalves(1);
+        expectEnds(1, 3, -3, when);
+        moveHalves(0);
+        expectEnds(1, 2, -2, when);
+        EXPECT_EQ(lines().size(), 2) << when;
+    }
+    ASSERT_EQ(VoUniverse::retrieve(path.c_str()), kSuccess);
+    check("read beside another");
+    moveHalves(1);
+    expectEnds(2, 3, -3, "read beside another");
+}
+
+/// A layer of the same name gives what comes its own plane, or none.
+TEST_F(StoredJoints, FollowTheLayersThatTheyComeTo) {
+    makeJoint();
+    ASSERT_EQ(VoUniverse::store(path.c_str()), kSuccess);
+    const int number = joints()[0]->first->node()->layer;
+    for (const bool isSymmetric : {true, false}) {
+        VoUniverse::deleteAll();
+        const std::unique_ptr<VoLayer> there = layer(number);  // layers stay
+        there->setSymmetric(isSymmetric), there->setSymmetricOrigin(0, -3, 0);
+        ASSERT_EQ(VoUniverse::retrieve(path.c_str()), kSuccess);
+        check("read");
+        moveHalves(1);
+        expectEnds(1, 3, isSymmetric ? -9 : -3, "moved");
+        eachMirrorLayer([](VoLayer& each) { each.setSymmetric(true); });
+        moveHalves(2);
+        expectEnds(1, 4, -10, "symmetric");
+        check("symmetric");
+    }
+}
+
+/// While the layer isn't symmetric, the joint goes on as if it were.
+TEST_F(StoredJoints, FollowReflectionsThatAreOff) {
+    makeJoint();
+    eachMirrorLayer([](VoLayer& each) { each.setSymmetric(false); });
+    ASSERT_EQ(VoUniverse::store(path.c_str()), kSuccess);
+    check("stored");
+    expectEnds(1, 2, -2, "stored");
+    VoUniverse::deleteAll();
+    ASSERT_EQ(VoUniverse::retrieve(path.c_str()), kSuccess);
+    check("read");
+    moveHalves(1);
+    expectEnds(1, 3, -3, "moved");
+    eachMirrorLayer([](VoLayer& each) { each.setSymmetric(true); });
+    check("on");
+    moveHalves(2);
+    expectEnds(1, 4, -4, "on");
+}
+
+TEST_F(StoredJoints, TravelWithWhatIsPicked) {
+    makeJoint();
+    for (Dag_node* line : lines()) Node(VoFriend::constructDagNode(line))->pick();
+    ASSERT_EQ(VoUniverse::storeActive(path.c_str(), kNativeFile), kSuccess);
+    check("stored");
+    VoUniverse::deleteAll();
+    ASSERT_EQ(VoUniverse::retrieve(path.c_str()), kSuccess);
+    check("read");
+    moveHalves(1);
+    expectEnds(1, 3, -3, "moved");
+    EXPECT_EQ(lines().size(), 2);
+}
+
+TEST_F(StoredJoints, DoWithoutTheirLayers) {
+    makeJoint();
+    ASSERT_EQ(VoUniverse::store(path.c_str()), kSuccess);
+    VoUniverse::deleteAll();
+    const hpfRetrieveOptions before = hpf_retrieveOptions;
+    hpf_retrieveOptions.layers = false;
+    EXPECT_EQ(VoUniverse::retrieve(path.c_str()), kSuccess);
+    hpf_retrieveOptions = before;
+    check("read");
+    moveHalves(1);
+    expectEnds(1, 3, -3, "moved");
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 #include "files/native/interfaces.h"
 #include "files/native/motion/active.h"
 #include "picking/pick_lists.h"
+#include "scene/flags.h"
 #include "scene/item_kinds.h"
 #include "scene/layers/table.h"
 #include "scene/node.h"
@@ -64,8 +65,9 @@ class Closure {
             if (other) m_tops.push_back(other);
     }
 
-    /// The other nodes of a camera or a light.
+    /// The other nodes of a camera or a light, and the reflection.
     static std::array<Dag_node*, 3> partnersOf(const Dag_node* node) {
+        if (DAG_get_left_symmetric(node)) return {node->nextInstance};
         if (const AR_camera_info* camera = DAG_get_camera(node))
             return {camera->eyeNode, camera->viewNode, camera->upNode};
         const DAG_LightNodes light = DAG_get_light_handles(node);
