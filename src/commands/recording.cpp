@@ -193,12 +193,17 @@ class Strays {
     /// What waits is there again before the next undo or redo, and has to go behind that as well.
     class Again final : public qxHearthBase::ModelCommand<Again> {
      public:
-        Again(qxUndo::Group* group, const CommandThing& thing) : ModelCommand(group), m_thing(thing) {}
+        Again(qxUndo::Group* group, const CommandThing& thing)
+            : ModelCommand(group), m_thing(thing), m_witness(thing) {}
         bool apply() override { return true; }
-        bool undo() override { return s_all.emplace_back(m_thing), true; }
+        bool undo() override {
+            if (m_witness.isAllThere) s_all.emplace_back(m_thing);  // else it was freed meanwhile
+            return true;
+        }
 
      private:
         const CommandThing m_thing;
+        const Witness m_witness;
     };
     struct Stray {
         explicit Stray(const CommandThing& thing) : thing(thing) {}

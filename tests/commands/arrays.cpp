@@ -13,8 +13,10 @@
 #include "display/entities/space_points.h"
 #include "display/entities/vectors.h"
 #include "events/events.h"
+#include "geometry/meshes/meshes.h"
 #include "geometry/trims/stages.h"
 #include "geometry/world_copies.h"
+#include "meshes/polyset.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/surfaces/primitives.h"
@@ -24,6 +26,7 @@
 #include "scene/places/transform.h"
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/geometry.h"
+#include "scene/shapes/polysets.h"
 #include "scene/shapes/surface_curves.h"
 #include "shapes/same.h"
 #include "universe/universe.h"
@@ -258,6 +261,22 @@ TEST_F(Arrays, KeepTheirCopiesOfShells) {
     });
     EXPECT_EQ(array.copies[0].value, copy);
     EXPECT_EQ(DAG_get_shell_first_face(copy)->surface->u.spans, 5);
+}
+
+TEST_F(Arrays, FollowPolygonsThatBecomeAMesh) {
+    Dag_node* const source = show(DAG_new_polyset(new PS_Polyset, "polygons"));
+    auto made = std::make_unique<GridArray>();
+    made->sources = {source}, made->count[0] = 2;
+    GridArray& array = install(std::move(made));
+    edit([&] {
+        const float triangle[] = {0, 0, 0, 1, 0, 0, 0, 1, 0};
+        const int order[] = {0, 1, 2};
+        DAG_replace_mesh(source, MO_meshCreateFromArrays(3, triangle, 1, order));
+        MSG_send_dag_modified_geometry(source);
+        MSG_send_update();
+    });
+    ASSERT_EQ(array.copies.size(), 1u);
+    EXPECT_TRUE(DAG_get_mesh(array.copies[0]));
 }
 
 TEST_F(Arrays, HaveAGroupForEachPath) {

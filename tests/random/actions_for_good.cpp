@@ -5,11 +5,8 @@
 #include <list>
 #include <string>
 
-#include "api/core/friend.h"
 #include "base/os/files.h"
-#include "commands/editors/align.h"
 #include "program.h"
-#include "scene/shapes/geometry.h"
 #include "vorel/VoAttributes.h"
 #include "vorel/VoCurveCV.h"
 #include "vorel/VoCurveNode.h"
@@ -260,18 +257,6 @@ const std::vector<Program::Action> Program::finalActions = {
         node->setTranslation(p.number(), 0, 0);
         VoUniverse::doUpdates(true);
         if (VoIsValid(node)) node->doUpdates(true);
-    },
-
-    // Not among the edits: once in hundreds of programs, undo of many steps and their redo leave an aligned curve otherwise.
-    [](Program& p) {
-        const VoUndoStep step("aligned");
-        Dag_node* const curve = VoFriend::getDagNode(p.any(&VoObject::asCurveNodePtr));
-        Dag_node* const other = VoFriend::getDagNode(p.any(&VoObject::asCurveNodePtr));
-        if (!DAG_get_zq_spline(curve) || !DAG_get_zq_spline(other) || curve == other) return;
-        auto made = std::make_unique<Align>();
-        made->setSlave(DagNodeInstance(curve), p.below(2));
-        made->setMasters(0, {MoContact(DagNodeInstance(other))});
-        install(std::move(made));
     },
 
     // ---- Curves of trims

@@ -2,7 +2,10 @@
 #include <algorithm>
 #include <cmath>
 
+#include "api/core/friend.h"
+#include "commands/editors/align.h"
 #include "program.h"
+#include "scene/shapes/geometry.h"
 #include "vorel/VoArcAttributes.h"
 #include "vorel/VoBlendCurve.h"
 #include "vorel/VoBlendPoint.h"
@@ -438,5 +441,14 @@ const std::vector<Program::Action> Program::edits = {
         const std::unique_ptr<VoCurve> edge(p.below(2) ? surface->localBoundary(static_cast<int>(p.below(5)))
                                                        : surface->getModelSpaceSurfaceBoundary());
         if (edge) p.keep(edge->curveNode());
+    },
+    [](Program& p) {
+        Dag_node* const curve = VoFriend::getDagNode(p.any(&VoObject::asCurveNodePtr));
+        Dag_node* const other = VoFriend::getDagNode(p.any(&VoObject::asCurveNodePtr));
+        if (!DAG_get_zq_spline(curve) || !DAG_get_zq_spline(other) || curve == other) return;
+        auto made = std::make_unique<Align>();
+        made->setSlave(DagNodeInstance(curve), p.below(2));
+        made->setMasters(0, {MoContact(DagNodeInstance(other))});
+        install(std::move(made));
     },
 };

@@ -103,7 +103,9 @@ bool followContents(const Dag_node* original, Dag_node* copy) {
     }
     if (DAG_count_splines(original) > 0) return followCurve(original, copy);
     if (const MO_Mesh* mesh = DAG_get_mesh(original)) {
-        if (!MO_is_same_shape(mesh->mesh, DAG_get_mesh(copy)->mesh))
+        const MO_Mesh* const former = DAG_get_mesh(copy);
+        if (!former) return false;
+        if (!MO_is_same_shape(mesh->mesh, former->mesh))
             DAG_replace_mesh(copy, MO_meshCopy(mesh));
         return true;
     }
