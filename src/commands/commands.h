@@ -27,6 +27,8 @@ struct MO_Command final : Dependent {
     std::unique_ptr<BaseCommand> object;
     int32_t status = 0;  ///< what the last run answered
     CommandSurfaces surfaces = CommandSurfaces::AsBuilt;
+    /// So near cubic ones lie to what the kind has built: the user's fit tolerance when the command was made.
+    double plainGap;
 
     // Owned; see references.h
     MO_CmdReference* constructors = nullptr;

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "application/application.h"
+#include "application/tolerances.h"
 #include "application/undo.h"
 #include "base/report.h"
 #include "commands/commands.h"
@@ -37,7 +38,11 @@ uint32_t nextSerial() {
 }  // namespace
 
 MO_Command::MO_Command(const CommandRow& r, std::unique_ptr<BaseCommand> o)
-    : row(r), serial(nextSerial()), object(std::move(o)), keepsDirection(r.traits & kKeepsDirection) {
+    : row(r),
+      serial(nextSerial()),
+      object(std::move(o)),
+      plainGap(get_crv_fit_tolerance()),
+      keepsDirection(r.traits & kKeepsDirection) {
     object->m_command = this;
 }
 
@@ -55,7 +60,7 @@ std::shared_ptr<CommandList> MO_settings_alone(const MO_Command& command) {
     if (!object->copySettings(*command.object)) return nullptr;
     auto list = MO_new_command_list();
     auto* alone = new MO_Command(command.row, std::move(object));
-    alone->surfaces = command.surfaces;
+    alone->surfaces = command.surfaces, alone->plainGap = command.plainGap;
     alone->isUnchecked = true;
     alone->list = list.get();
     list->all.push_back(alone);

@@ -1,6 +1,7 @@
 // What commands show of what they have made.
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 #include <optional>
 
 #include "application/undo.h"
@@ -80,7 +81,7 @@ bool isThere(const Output<Dag_node*>& output) {
 
 }  // namespace
 
-bool MO_make_plain(zq_surface* surface, CommandSurfaces kind, bool keepsAngles) {
+bool MO_make_plain(zq_surface* surface, CommandSurfaces kind, const PlainCubicTask& task) {
     const bool isAsked = kind == CommandSurfaces::CubicFit || kind == CommandSurfaces::CubicTransfer;
     constexpr int kCubic = 3;
     constexpr double kNoWeight = 1e-5;
@@ -89,10 +90,9 @@ bool MO_make_plain(zq_surface* surface, CommandSurfaces kind, bool keepsAngles) 
     if (!surface || !isAsked) return true;
     const PlainCubic how = kind == CommandSurfaces::CubicFit ? PlainCubic::Fit : PlainCubic::Hermite;
     const int before = MS_patch_count(surface);
-    const PlainCubicTask task = MS_plain_cubic_task(keepsAngles);
     bool holds = MS_rebuild_nonrat_cubic(surface, how, task);
     // A fit that can't hold the angles makes nothing. On the surface's own knots they hold.
-    if (!holds && keepsAngles && how == PlainCubic::Fit)
+    if (!holds && task.angle < std::numbers::pi && how == PlainCubic::Fit)
         holds = MS_rebuild_nonrat_cubic(surface, PlainCubic::Hermite, task);
     if (isPlain) return holds;
     const int after = MS_patch_count(surface);
@@ -109,7 +109,7 @@ void BaseCommand::leave(Output<Dag_node*>& output) {
 
 bool BaseCommand::show(Output<Dag_node*>& output, zq_surface* surface, const char* name) {
     if (!surface) return false;
-    MO_make_plain(surface, command()->surfaces);
+    MO_make_plain(surface, command()->surfaces, {command()->plainGap, std::numbers::pi});
     if (isThere(output) && DAG_get_zq_spline(output)) leave(output);
     if (isThere(output)) {
         double toNode[4][4];

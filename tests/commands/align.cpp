@@ -171,6 +171,45 @@ TEST_F(Alignments, KeepTheirEdgeWhateverItIsCalled) {
     }
 }
 
+TEST_F(Alignments, TellWhereTheSlaveCantFollow) {
+    Dag_node *slave = sheet(0.5, 8, 0, 3), *wavy = sheet(-8, 0, 4, 9), *flat = sheet(-8, 0, 0);
+    const auto before = DAG_get_zq_surface(slave)->cvs;
+    auto made = std::make_unique<Align>();
+    made->setSlave(DagNodeInstance(slave), 0), made->setMasters(0, {edge(wavy, true)});
+    Align& align = install(std::move(made));
+    edit([&] { EXPECT_EQ(MO_cmd_execute(align.command()), StaysOff); });
+    const auto near = DAG_get_zq_surface(slave)->cvs;
+    EXPECT_GT(between(slave, wavy).gap, align.tolerances.gap);
+    EXPECT_NEAR(align.left[0], between(slave, wavy).gap, 1e-3);
+    EXPECT_NE(near, before) << "it goes as near as it can";
+    undo();
+    EXPECT_EQ(DAG_get_zq_surface(slave)->cvs, before);
+    redo();
+    EXPECT_EQ(DAG_get_zq_surface(slave)->cvs, near);
+    EXPECT_EQ(align.command()->status, StaysOff);
+
+    lift(wavy, 2);
+    EXPECT_EQ(align.command()->status, StaysOff);
+    EXPECT_NEAR(height(slave, 1, 0), near[DAG_get_zq_surface(slave)->stride() + 2] + 2, 1e-6) << "it follows";
+    const auto replaceMaster = [&](Dag_node* by) {
+        const MoContact former = *align.sides[0].masters[0];
+        EXPECT_TRUE(MO_cmd_replace(align.command(), CommandThing(former), CommandThing(edge(by, true))));
+        MSG_send_update();
+    };
+    replaceMaster(flat);
+    EXPECT_EQ(align.command()->status, Done);
+    expectJoined(slave, flat, JointOrder::Position);
+    replaceMaster(wavy);
+    EXPECT_EQ(align.command()->status, StaysOff);
+
+    AlignStructure structure = align.structure;
+    structure.isFixed = false;
+    change(&align, &Align::structure, structure);
+    MSG_send_update();
+    EXPECT_EQ(align.command()->status, Done) << "knots let it follow";
+    expectJoined(slave, wavy, JointOrder::Position);
+}
+
 TEST_F(Alignments, AreUndone) {
     Dag_node *slave = sheet(0.5, 8, 0), *master = sheet(-8, 0, 0.6);
     const auto before = DAG_get_zq_surface(slave)->cvs;
@@ -284,7 +323,7 @@ TEST_F(Alignments, ShareOutTheRowsOfTheirSlave) {
     EXPECT_EQ(made->orders()[1], JointOrder::Position);
     made->sides[0].order = made->sides[1].order = JointOrder::Tangent;
     Align& align = install(std::move(made));
-    EXPECT_EQ(MO_cmd_execute(align.command()), 0);
+    EXPECT_EQ(MO_cmd_execute(align.command()), StaysOff);
     const auto own = MO_copy_world_surface(slave), other = MO_copy_world_surface(high);
     EXPECT_LT(between(slave, low).angle, 0.01) << "as near as a cubic without knots comes";
     EXPECT_LT(measureJoint(*own, {true, true}, jointOnEdge(*other, {true, false})).angle, 0.01);

@@ -1,5 +1,7 @@
 // Whoever changes the tolerances of a scene doesn't change what was made before: see edited_inputs.h for the kinds.
+#include <algorithm>
 #include <functional>
+#include <string_view>
 
 #include "application/tolerances.h"
 #include "commands/editors/align.h"
@@ -61,13 +63,18 @@ std::vector<std::vector<double>> shapesOfScene() {
 }
 
 /// What is there when an input has moved after the command was made.
-std::vector<std::vector<double>> madeAndMoved(const EditedInputs& kind,
+std::vector<std::vector<double>> madeAndMoved(const EditedInputs& kind, CommandSurfaces surfaces,
                                               const std::function<void()>& meanwhile) {
     std::vector<Dag_node*> nodes;
     for (int i = 0; i < kind.count; ++i) nodes.push_back(kind.draw(i));
     MO_Command* command = MO_cmd_add(kind.number, kind.make(nodes));
+    command->surfaces = surfaces;
     EXPECT_TRUE(MO_cmd_install(command));
-    EXPECT_EQ(MO_cmd_execute(command), 0);
+    const int status = MO_cmd_execute(command);
+    // Alignments that stay off are shown as well, and so are cubics that lose curvature.
+    const bool isAlignment = kind.number == Align::kNumber || kind.number == SurfaceAlign::kNumber;
+    EXPECT_TRUE(status == 0 || (isAlignment && status == StaysOff) || surfaces != CommandSurfaces::AsBuilt)
+        << status;
     meanwhile();
     if (kind.firstMoved < kind.count) {
         DagTransform transform = DAG_transform_get(nodes.back());
@@ -83,12 +90,14 @@ std::vector<std::vector<double>> madeAndMoved(const EditedInputs& kind,
 }  // namespace
 
 /// Starts the scene anew.
-static void testLaterTolerances(const EditedInputs& kind, const std::function<void()>& clear) {
-    const auto wanted = madeAndMoved(kind, [] {});
+static void testLaterTolerances(const EditedInputs& kind, const std::function<void()>& clear,
+                                CommandSurfaces surfaces = CommandSurfaces::AsBuilt) {
+    const auto wanted = madeAndMoved(kind, surfaces, [] {});
     for (const double times : {30., 0.1}) {
         clear();
         std::unique_ptr<OtherTolerances> others;
-        const auto found = madeAndMoved(kind, [&] { others = std::make_unique<OtherTolerances>(times); });
+        const auto found =
+            madeAndMoved(kind, surfaces, [&] { others = std::make_unique<OtherTolerances>(times); });
         ASSERT_EQ(found.size(), wanted.size()) << times;
         for (size_t i = 0; i < found.size(); ++i) {
             ASSERT_EQ(found[i].size(), wanted[i].size()) << times;
@@ -162,6 +171,35 @@ INSTANTIATE_TEST_SUITE_P(Kinds, LaterTolerances, testing::ValuesIn(kSensitive), 
 
 TEST_P(LaterTolerances, ChangeNothing) {
     testLaterTolerances(GetParam(), [this] { TearDown(), SetUp(); });
+}
+
+// ---- Surfaces that are to be plain cubic
+
+namespace {
+
+class LaterPlainSurfaces : public EditedInputsOf {};
+
+std::vector<EditedInputs> kindsWithPlainSurfaces() {
+    constexpr std::string_view kNames[] = {"Revolve", "Square", "FreeformBlend", "BlendSurface of edges",
+                                           "Rail between two"};
+    std::vector<EditedInputs> kinds;
+    for (const auto& table : {kEditedCurves, kEditedFaces})
+        for (const EditedInputs& kind : table)
+            if (std::ranges::find(kNames, kind.name) != std::end(kNames)) kinds.push_back(kind);
+    return kinds;
+}
+
+INSTANTIATE_TEST_SUITE_P(Kinds, LaterPlainSurfaces, testing::ValuesIn(kindsWithPlainSurfaces()),
+                         EditedInputsOf::nameOf);
+
+}  // namespace
+
+TEST_P(LaterPlainSurfaces, ChangeNothing) {
+    for (const CommandSurfaces surfaces : {CommandSurfaces::CubicFit, CommandSurfaces::CubicTransfer}) {
+        testLaterTolerances(
+            GetParam(), [this] { TearDown(), SetUp(); }, surfaces);
+        TearDown(), SetUp();
+    }
 }
 
 }  // namespace commands_test

@@ -7,6 +7,7 @@
 #include "base/os/memory.h"
 #include "commands/construction/arrays.h"
 #include "commands/deform/deform.h"
+#include "commands/editors/align.h"
 #include "commands/history.h"
 #include "commands/meshes/cut_mesh.h"
 #include "commands/meshes/project_on_mesh.h"
@@ -30,6 +31,7 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_measure.h"
+#include "nurbs/surfaces/surfaces.h"
 #include "scene/places/transform.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/polysets.h"
@@ -98,6 +100,61 @@ TEST_F(StoredHistory, SurfacesStillFollowTheirCurves) {
     lift(find("high"), 2);
     EXPECT_NEAR(topOf(find("skin")), 7, 1e-9);
     for (MO_Command* command : MO_commands()) EXPECT_EQ(static_cast<Skin&>(*command->object).subdivisions, 3);
+    VO_freeUniverse(&target, false);
+    VO_setUniverse(scene);
+}
+
+TEST_F(StoredHistory, PlainSurfacesKeepTheToleranceOfTheirDay) {
+    MO_Command* const made = newSkin().command();
+    made->surfaces = CommandSurfaces::CubicFit, made->plainGap = 0.0375;
+    hearthPacketFile out;
+    ASSERT_TRUE(out.storeAllModel(path, true));
+    VO_Universe* target = VO_createUniverse_nostage();
+    hearthPacketFile in;
+    retrieveAndMerge(in, path.c_str(), target, false);
+    ASSERT_TRUE(in.isOk());
+    ASSERT_EQ(count(), 1U);
+    for (const MO_Command* command : MO_commands()) {
+        EXPECT_EQ(command->surfaces, CommandSurfaces::CubicFit);
+        EXPECT_EQ(command->plainGap, 0.0375);
+    }
+    lift(find("high"), 2);
+    EXPECT_NEAR(topOf(find("skin")), 7, 1e-9);
+    VO_freeUniverse(&target, false);
+    VO_setUniverse(scene);
+}
+
+/// An alignment that can't come near enough says so, and lives on.
+TEST_F(StoredHistory, SlavesThatStayOffStillFollow) {
+    const auto sheet = [](const char* name, double y, int degree, double wave) {
+        zq_surface* s = zq_bld_srf_Bez(3, degree, 1, 0);
+        for (int i = 0; i <= degree; ++i)
+            for (int j = 0; j < 2; ++j)
+                s->cv(i, j)[0] = 10. * i / degree, s->cv(i, j)[1] = y + 8 * j,
+                         s->cv(i, j)[2] = i % 2 ? wave : -wave;
+        Dag_node* const node = DAG_new_surface_node(s, name);
+        return DAG_insert_beside(VO_getWorld(), node), node;
+    };
+    Dag_node *const slave = sheet("slave", 1, 2, 0), *const master = sheet("master", -8, 9, 9);
+    auto made = std::make_unique<Align>();
+    ASSERT_EQ(made->setSlave(DagNodeInstance(slave), 0), 0);
+    ASSERT_TRUE(made->setMasters(0, {MoContact(DagNodeInstance(master), MO_CmdContact::AtV, 1.)}));
+    MO_Command* const align = MO_cmd_add(Align::kNumber, std::move(made));
+    ASSERT_TRUE(MO_cmd_install(align));
+    ASSERT_EQ(MO_cmd_execute(align), StaysOff);
+    const auto shown = DAG_get_zq_surface(slave)->cvs;
+
+    hearthPacketFile out;
+    ASSERT_TRUE(out.storeAllModel(path, true));
+    VO_Universe* target = VO_createUniverse_nostage();
+    hearthPacketFile in;
+    retrieveAndMerge(in, path.c_str(), target, false);
+    ASSERT_TRUE(in.isOk());
+    ASSERT_EQ(count(), 1U);
+    for (const MO_Command* command : MO_commands()) EXPECT_EQ(command->status, StaysOff);
+    EXPECT_EQ(DAG_get_zq_surface(find("slave"))->cvs, shown);
+    lift(find("master"), 2);
+    EXPECT_NEAR(DAG_get_zq_surface(find("slave"))->cv(0, 0)[2], shown[2] + 2, 1e-6);
     VO_freeUniverse(&target, false);
     VO_setUniverse(scene);
 }

@@ -48,8 +48,9 @@ int CornerBlend::run() {
     ClosedCorner corner = MS_close_corner(std::span(sides).first(blends.size()),
                                           base.empty() ? nullptr : sides.back(), options);
     if (!corner.surface) return corner.fault == CornerFault::NoPatch ? NoPatch : NoCorner;
-    const bool isSmooth = MO_make_plain(corner.surface.get(), command()->surfaces, true) &&
-                          corner.left.gap <= tolerances.gap && corner.left.angle <= tolerances.angle;
+    const bool isSmooth =
+        MO_make_plain(corner.surface.get(), command()->surfaces, {tolerances.gap, tolerances.angle}) &&
+        corner.left.gap <= tolerances.gap && corner.left.angle <= tolerances.angle;
     show(patch, corner.surface.release(), "cornerblend");
 
     SurfaceEnds ends, baseEnds;

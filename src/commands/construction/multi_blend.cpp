@@ -61,7 +61,8 @@ int MultiBlend::run() {
     if (faces.empty()) return NoOpening;
     bool isSmooth = true;
     for (const NetworkFace& face : faces) {
-        isSmooth &= MO_make_plain(face.surface.get(), command()->surfaces, true);
+        isSmooth &=
+            MO_make_plain(face.surface.get(), command()->surfaces, {tolerances.gap, tolerances.angle});
         isSmooth &= face.left.gap <= tolerances.gap && face.left.angle <= tolerances.angle;
     }
 

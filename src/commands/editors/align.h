@@ -141,6 +141,9 @@ enum AlignStatus : int {
     Missed = 7,       ///< the master can't be met there
     TooFewRowsForTwo = 9,
     TooFewRows = 11,
+    /// Its vertices, or the spans that it may get, can't follow the master within the tolerances. It is shown all the same, as near as it
+    /// comes, and `left` tells how near that is.
+    StaysOff = 12,
 };
 
 /// Joints are closer than curves have to be.
@@ -159,7 +162,7 @@ struct AlignOf : CommandOf<Kind> {
     AlignStructure structure;
     std::vector<AlignCheckpoint> checkpoints;
     Tolerances tolerances = MO_align_tolerances();
-    /// Gap, angle, curvature and its change, side by side, as the last run left them.
+    /// Gap, angle, curvature and its change, side by side, as the last run left them. Of surfaces alone.
     std::vector<double> left;
 
     template <class Io>

@@ -217,7 +217,8 @@ int AlignOf<Kind>::joinSurface(zq_surface& inWorld, const std::vector<Goal>& goa
     left.clear();
     for (const JointDeviation& d : result.each)
         left.insert(left.end(), {d.gap, d.angle, d.curvature, d.change});
-    return std::isfinite(result.left.gap) ? Done : Missed;
+    if (!std::isfinite(result.left.gap)) return Missed;
+    return result.reached ? Done : StaysOff;
 }
 
 namespace {
@@ -381,14 +382,15 @@ int AlignOf<Kind>::run() {
         goal.side = &side, goal.rows = rows[goals.size() - 1];
         if (const int status = findGoal(side, *shape, goal)) return status;
     }
-    if (const int status = isCurve() ? joinCurve(shape, goals) : joinSurface(*shape, goals)) return status;
+    const int status = isCurve() ? joinCurve(shape, goals) : joinSurface(*shape, goals);
+    if (status != Done && status != StaysOff) return status;
 
     zq_transform(shape.get(), back);
     keepFreeRows(*shape, *shapes.free, rows);
     if (!isUnchanged(*shape, *shapes.joined)) MO_show_sheet(*slave, *shape);
     shapes.joined = OwnShape<zq_surface>(MO_sheet_of(*slave));
     drawProjected(goals);
-    return Done;
+    return status;
 }
 
 // Of each kind what this file has

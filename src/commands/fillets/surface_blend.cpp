@@ -52,7 +52,7 @@ RingPair matchRings(const MoMultiContact& first, MoMultiContact& second) {
 bool makePlain(zq_surface& blend, CommandSurfaces kind, const Joint (&joints)[2],
                const BlendOptions& options) {
     if (kind == CommandSurfaces::AsBuilt) return true;
-    MO_make_plain(&blend, kind, true);
+    MO_make_plain(&blend, kind, {options.tolerances.gap, options.tolerances.angle});
     std::vector<JointTask> tasks;
     for (const bool atEnd : {false, true})
         if (const SurfaceEdge edge{false, atEnd}; options.orders[atEnd] > JointOrder::Position)

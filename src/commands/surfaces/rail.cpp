@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <numbers>
 
 #include "commands/plain_surfaces.h"
 #include "commands/registry.h"
@@ -153,7 +154,8 @@ void Rail::meetNeighbours(zq_surface& made) {
     joined.reached = true;
     if (asked > 0) joined = MO_join_sweep(made, std::span(edges).first(asked), wanted, mostSpans);
     const bool isPlain = command()->surfaces != CommandSurfaces::AsBuilt;
-    MO_make_plain(&made, command()->surfaces, asked > 0);
+    MO_make_plain(&made, command()->surfaces,
+                  {tolerances.gap, asked > 0 ? tolerances.angle : std::numbers::pi});
     for (size_t i = 0; i < edges.size(); ++i) {
         const JointOrder order = edges[i].order;
         const JointDeviation off = i < joined.each.size() && !isPlain

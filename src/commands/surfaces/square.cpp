@@ -322,7 +322,7 @@ int Square::run() {
     CornerPatch patch = MS_square(curves, task, *this);
     if (!patch.surface) return SidesDontMeet;
     if (command()->surfaces != CommandSurfaces::AsBuilt) {
-        MO_make_plain(patch.surface.get(), command()->surfaces, true);
+        MO_make_plain(patch.surface.get(), command()->surfaces, {tolerances.gap, tolerances.angle});
         for (int i = 0; i < 4; ++i) {
             const SurfaceEdge edge{i % 2 == 0, i == 1 || i == 2};
             const Joint& joint = task.neighbours[i].joint;

@@ -2,6 +2,7 @@
 #include "commands/commands.h"
 
 #include <algorithm>
+#include <cmath>
 #include <vector>
 
 #include "display/entities/displayables.h"
@@ -46,15 +47,28 @@ void settings(Io& io, MO_Command& command) {
 
 /// With the number of a kind stands how many other lists of fields it had had before the file's.
 constexpr int32_t kList = 1 << 16;
+/// Added to it where the tolerance of plain surfaces follows the settings. Files once had none.
+constexpr int32_t kWithPlainGap = 1 << 30;
+
+bool makesPlainSurfaces(const MO_Command& command) {
+    return command.surfaces == CommandSurfaces::CubicFit ||
+           command.surfaces == CommandSurfaces::CubicTransfer;
+}
 
 /// Kinds that this library doesn't have leave their results as they are.
 void readCommand(hpfReadInterface& read) {
     int32_t kind = 0;
     read.io(kind);
+    const bool hasPlainGap = kind >= kWithPlainGap;
+    if (hasPlainGap) kind -= kWithPlainGap;
     MO_Command* command = MO_cmd_allocate(kind % kList);
     const int list = kind / kList;
     if (!command) return read.io.invalidPacket();
     settings(read.io, *command);
+    if (double gap = 0; hasPlainGap) {
+        read.io(gap);
+        if (std::isfinite(gap) && gap > 0) command->plainGap = std::max(gap, FitTolerance.least);
+    }
     if (list > command->object->formerLists()) return MO_cmd_free(&command), read.io.invalidPacket();
     bool isStale = false;
     read.io(isStale);
@@ -78,8 +92,11 @@ void hpfStoreCommands(hpfWriteInterface& out, VO_Universe& universe) {
     for (MO_Command* command : byAge) {
         if (!isStored(out, *command)) continue;
         out.io.startPacket(commands.name, command);
-        out.io(command->row.number + kList * command->object->formerLists());
+        const bool hasPlainGap = makesPlainSurfaces(*command);
+        out.io(command->row.number + kList * command->object->formerLists() +
+               (hasPlainGap ? kWithPlainGap : 0));
         settings(out.io, *command);
+        if (hasPlainGap) out.io(command->plainGap);
         out.io(command->isStale());
         command->object->write(out.io);
         out.io.endPacket();
