@@ -60,7 +60,9 @@ TEST(JointPart, OnceRoundFromACorner) {
         Joint ring;
         ring.at = [=](double share, JointOrder) {
             JointGround ground;
-            ground.normal = share < corner ? qxLinear::Vector(1, 0, 0) : qxLinear::Vector(0, 0, 1);
+            constexpr double kLastDigits = 1e-14;  // no ring knows its corners any better
+            ground.normal =
+                share < corner - kLastDigits ? qxLinear::Vector(1, 0, 0) : qxLinear::Vector(0, 0, 1);
             return std::optional(ground);
         };
         ring.breaks = {{corner, 0}};
