@@ -101,28 +101,39 @@ size_t countObjects(const std::vector<GraphInput>& inputs) {
     return count;
 }
 
-/// There can be very many: one walk finds them all.
 void setHidden(const std::vector<HiddenObject>& objects, bool areHidden) {
-    const std::set<HiddenObject> wanted(objects.begin(), objects.end());
-    std::vector<Dag_node*> nodes;
-    std::vector<VO_Displayable*> entities;
-    const auto look = [&](Dag_node* node) {
-        if (node->uuid.valid() && wanted.contains({node->uuid.get(), false})) nodes.push_back(node);
-    };
-    for (Dag_node* top = wanted.empty() ? nullptr : VO_getWorld(); top; top = top->next)
-        DAG_for_each_below(top, look);
-    if (const DisplayableList* list = wanted.empty() ? nullptr : VO_getDisplayableList())
-        for (const auto& each : list->all)
-            if (each->uuid.valid() && wanted.contains({each->uuid.get(), true}))
-                entities.push_back(each.get());
+    const FoundObjects found = findObjects(objects);
     const qxHearthBase::RecordsStay stay;  // whoever hears of one may delete others
-    for (Dag_node* node : nodes)
-        if (!DAG_is_deleted(node)) areHidden ? DU_hide_node(node) : DU_show_node(node);
-    for (VO_Displayable* entity : entities)
-        if (!entity->isDeleted) areHidden ? DISP_hide(entity) : DISP_show(entity);
+    for (const auto& [object, item] : found) {
+        if (object.isEntity) {
+            VO_Displayable* const entity = item.asKind72();
+            if (!entity->isDeleted) areHidden ? DISP_hide(entity) : DISP_show(entity);
+        } else if (Dag_node* const node = item.dagNode(); !DAG_is_deleted(node)) {
+            areHidden ? DU_hide_node(node) : DU_show_node(node);
+        }
+    }
 }
 
 }  // namespace
+
+FoundObjects findObjects(const std::vector<HiddenObject>& objects) {
+    FoundObjects found;
+    const std::set<HiddenObject> wanted(objects.begin(), objects.end());
+    if (wanted.empty()) return found;
+    const auto look = [&](Dag_node* node) {
+        const HiddenObject object{node->uuid.get(), false};
+        if (node->uuid.valid() && wanted.contains(object))
+            found.emplace_back(object, qxDMD::PickItem(DagNodeInstance(node)));
+    };
+    for (Dag_node* top = VO_getWorld(); top; top = top->next) DAG_for_each_below(top, look);
+    if (const DisplayableList* list = VO_getDisplayableList())
+        for (const auto& each : list->all) {
+            const HiddenObject object{each->uuid.get(), true};
+            if (each->uuid.valid() && wanted.contains(object))
+                found.emplace_back(object, qxDMD::PickItem(each.get()));
+        }
+    return found;
+}
 
 std::vector<HiddenObject> hiddenObjects(const std::vector<ContextInfo>& contexts) {
     std::vector<HiddenObject> hidden;
@@ -134,10 +145,6 @@ std::vector<HiddenObject> hiddenObjects(const std::vector<ContextInfo>& contexts
         if (met.insert(object).second) hidden.push_back(object);
     }
     return hidden;
-}
-
-ContextInfo HiddenObject::info() const {
-    return {isEntity ? GeometryContextType::ConstructionPoint : GeometryContextType::Surface, id};
 }
 
 GraphCommand::GraphCommand() : session(qxOS::Uuid::generate().get()) {}

@@ -5,6 +5,7 @@
 #include <set>
 
 #include "bridge/graph_objects.h"
+#include "construction/contacts/pick_item.h"
 
 class MoVantorCmd;
 
@@ -73,8 +74,10 @@ struct HiddenObject {
         io("isEntity", isEntity);
     }
     auto operator<=>(const HiddenObject&) const = default;
-    ContextInfo info() const;
 };
+/// Those that are in the scene. There can be very many: one walk finds them all.
+using FoundObjects = std::vector<std::pair<HiddenObject, qxDMD::PickItem>>;
+FoundObjects findObjects(const std::vector<HiddenObject>& objects);
 /// Each once.
 std::vector<HiddenObject> hiddenObjects(const std::vector<ContextInfo>& contexts);
 

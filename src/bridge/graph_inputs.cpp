@@ -25,13 +25,9 @@ GraphInput graphInput(const InputNode& node) {
     GraphInput input{node.getType(), node.getId(), {}, {}, {}, {}};
     switch (input.type) {
         case NodeType::Select:
-            for (const auto& context : as<SelectInputNode>(node).getValue()) {
-                const auto known = std::dynamic_pointer_cast<SceneContext>(context);
-                GraphObject object = known     ? known->object
-                                     : context ? graphObject(context->getContextInfo())
-                                               : GraphObject();
-                if (object.isThere()) input.objects.push_back(std::move(object));
-            }
+            for (const auto& context : as<SelectInputNode>(node).getValue())
+                if (GraphObject object = graphObject(context); object.isThere())
+                    input.objects.push_back(std::move(object));
             break;
         case NodeType::SendToVorel:
             break;

@@ -344,6 +344,11 @@ std::shared_ptr<GeometryContainer> shapeOf(const GraphObject& object) {
 
 // ---- For programs
 
+GraphObject graphObject(const std::shared_ptr<EntityContext>& context) {
+    if (const auto known = std::dynamic_pointer_cast<SceneContext>(context)) return known->object;
+    return context ? graphObject(context->getContextInfo()) : GraphObject();
+}
+
 std::shared_ptr<EntityContext> EntityContext::query(const ContextInfo& info) {
     GraphObject object = graphObject(info);
     return object ? std::make_shared<SceneContext>(std::move(object)) : nullptr;

@@ -32,6 +32,8 @@ struct GraphObject {
 /// Nothing where there is no such object in the scene, or graphs can't read it.
 GraphObject graphObject(const ContextInfo& info);
 GraphObject graphObject(const qxDMD::PickItem& item);
+/// The context can be a program's own, or null.
+GraphObject graphObject(const std::shared_ptr<EntityContext>& context);
 
 /// Objects without an identifier get one.
 ContextInfo infoOf(const GraphObject& object);

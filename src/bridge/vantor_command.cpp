@@ -6,7 +6,6 @@
 #include "bridge/graph_command.h"
 #include "commands/commands.h"
 #include "commands/recording.h"
-#include "construction/contacts/pick_item.h"
 
 using qxVantor::GraphCommand;
 
@@ -128,11 +127,18 @@ MoVantorCmd::Contexts MoVantorCmd::getResults() const {
     return contexts;
 }
 MoVantorCmd::Contexts MoVantorCmd::getHiddenInputs() const {
+    std::vector<qxVantor::HiddenObject> all;
+    for (const qxVantor::GraphResult& result : m_object->results)
+        all.insert(all.end(), result.hidden.begin(), result.hidden.end());
+    std::map<qxVantor::HiddenObject, std::shared_ptr<qxVantor::EntityContext>> known;
+    for (const auto& [object, item] : qxVantor::findObjects(all))
+        if (qxVantor::GraphObject found = qxVantor::graphObject(item))
+            known.emplace(object, std::make_shared<qxVantor::SceneContext>(std::move(found)));
     Contexts contexts;
     for (const qxVantor::GraphResult& result : m_object->results)
         for (const qxVantor::HiddenObject& hidden : result.hidden)
-            if (auto context = qxVantor::EntityContext::query(hidden.info()))
-                contexts[result.id].push_back(context);
+            if (const auto context = known.find(hidden); context != known.end())
+                contexts[result.id].push_back(context->second);
     return contexts;
 }
 std::vector<MoVantorCmd::Uuid> MoVantorCmd::getResultIds() const {
@@ -183,15 +189,14 @@ void MoVantorCmd::takeOver(const Map& map, Take take) {
     if (hasHistory()) MO_cmd_install(m_object->command());  // it names other things now
 }
 
-static qxVantor::GraphObject objectOf(const std::shared_ptr<qxVantor::EntityContext>& context) {
-    return context ? qxVantor::graphObject(context->getContextInfo()) : qxVantor::GraphObject();
-}
 void MoVantorCmd::setResults(const Contexts& all) {
     takeOver(all, [](qxVantor::GraphResult& result, const Contexts::mapped_type* contexts) {
         result.shapes.clear();
-        for (size_t i = 0; contexts && i < contexts->size(); ++i)
-            if (const qxVantor::GraphObject object = objectOf((*contexts)[i]); object.isThere())
-                result.shapes.push_back(graphShape(object));
+        for (size_t i = 0; contexts && i < contexts->size(); ++i) {
+            qxVantor::GraphShape shape = graphShape(qxVantor::graphObject((*contexts)[i]));
+            const bool isWhole = !shape.nodes.empty() || shape.entity || shape.group;
+            if (isWhole) result.shapes.push_back(std::move(shape));
+        }
     });
 }
 void MoVantorCmd::setHiddenInputs(const Contexts& all) {
@@ -204,8 +209,9 @@ void MoVantorCmd::setHiddenInputs(const Contexts& all) {
 }
 void MoVantorCmd::setResultGroups(const Groups& groups) {
     takeOver(groups, [](qxVantor::GraphResult& result, const Groups::mapped_type* group) {
-        const qxVantor::GraphObject object = group ? objectOf(*group) : qxVantor::GraphObject();
-        result.group.value = object.node ? object.node->value : nullptr;
+        const qxVantor::GraphObject object = group ? qxVantor::graphObject(*group) : qxVantor::GraphObject();
+        const bool isGroup = object.isThere() && object.kind == qxVantor::GeometryContextType::Group;
+        result.group.value = isGroup ? object.node->value : nullptr;
     });
 }
 

@@ -32,21 +32,21 @@ class MarkCommand final : public qxHearthBase::ModelCommand<MarkCommand> {
     bool m_hasFailed;
 };
 
-void mark(Dag_node* node, bool hasFailed) {
-    if (DAG_get_flag_80000(node) != hasFailed) qxHearthBase::runCommand<MarkCommand>(node, hasFailed);
-}
-
 /// With its patches, where it is a body: these are what users see.
 void markFailed(Dag_node* node, bool hasFailed) {
-    mark(node, hasFailed);
+    MO_cmd_mark_result(node, hasFailed);
     if (DAG_is_deleted(node)) return;
     if (const auto* body = qxDMD::Subdiv::get(node))
         body->eachFace([=](const qxDMD::SubdivFace& face) {
-            for (Dag_node* patch : face.patches) mark(patch, hasFailed);
+            for (Dag_node* patch : face.patches) MO_cmd_mark_result(patch, hasFailed);
         });
 }
 
 }  // namespace
+
+void MO_cmd_mark_result(Dag_node* node, bool isFormer) {
+    if (DAG_get_flag_80000(node) != isFormer) qxHearthBase::runCommand<MarkCommand>(node, isFormer);
+}
 
 /// Several commands may work on one node.
 void MO_cmd_mark_failed(const MO_Command& command) {

@@ -12,6 +12,7 @@
 class BaseCommand;
 struct CommandKnowledge;
 struct CommandThing;
+struct Dag_node;
 struct MO_Command;
 
 /// Beside the traits of registry.h: all that such a command knows follows from the scene, and it looks there again after each undo. It may
@@ -64,3 +65,5 @@ bool MO_cmd_let_go(MO_Command* command, const std::function<bool(BaseCommand&)>&
 void MO_cmd_set_status(MO_Command& command, int status);
 /// Users see which results are those of an earlier run, as the last one has failed.
 void MO_cmd_mark_failed(const MO_Command& command);
+/// One of them. An undo takes the mark back.
+void MO_cmd_mark_result(Dag_node* node, bool isFormer);

@@ -228,22 +228,24 @@ TEST(Undo, AGroupThatIsReplayedHidesNoLaterUse) {
     EXPECT_FALSE(manager.canRedo()) << "it needs the record";
 }
 
+/// A step that has a record to itself, and frees it when it goes.
+struct Holds : qxUndo::Command {
+    Holds(qxUndo::Manager& manager, int& record)
+        : Command(manager.current()), manager(manager), record(record) {}
+    ~Holds() override { manager.forget(&record); }
+    bool apply() override { return true; }
+    bool undo() override { return true; }
+    qxUndo::Manager& manager;
+    int& record;
+};
+
 // An old step alone keeps a record that has left the scene for good, and a younger one has worked on it.
 TEST(Undo, StepsGoWithWhatAnOlderOneHasFreed) {
-    struct Keep : qxUndo::Command {
-        Keep(qxUndo::Manager& manager, int& record)
-            : Command(manager.current()), manager(manager), record(record) {}
-        ~Keep() override { manager.forget(&record); }
-        bool apply() override { return true; }
-        bool undo() override { return true; }
-        qxUndo::Manager& manager;
-        int& record;
-    };
     int record = 0, other = 0;
     std::string text;
     qxUndo::Manager manager;
     manager.openGroup("keep");
-    (new Keep(manager, record))->doIt();
+    (new Holds(manager, record))->doIt();
     manager.declare(&other);
     manager.closeGroup();
     for (const bool isUser : {true, false}) {
@@ -259,21 +261,12 @@ TEST(Undo, StepsGoWithWhatAnOlderOneHasFreed) {
 
 // Such as the parent of a node, when programs edit while an undo is followed.
 TEST(Undo, StepsGoWithWhatAnUndoneOneHasFreed) {
-    struct Make : qxUndo::Command {
-        Make(qxUndo::Manager& manager, int& record)
-            : Command(manager.current()), manager(manager), record(record) {}
-        ~Make() override { manager.forget(&record); }
-        bool apply() override { return true; }
-        bool undo() override { return true; }
-        qxUndo::Manager& manager;
-        int& record;
-    };
     for (const bool isNamed : {false, true}) {
         int record = 0;
         std::string text;
         qxUndo::Manager manager;
         manager.openGroup("make");
-        (new Make(manager, record))->doIt();
+        (new Holds(manager, record))->doIt();
         manager.declare(&record);
         manager.closeGroup();
         manager.undo();

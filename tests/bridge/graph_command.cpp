@@ -451,6 +451,15 @@ TEST_F(Graphs, AreMadeByPrograms) {
     EXPECT_EQ(graph->getResults().at(kInput)[0]->getContextInfo().entityId, own->getContextInfo().entityId);
     EXPECT_EQ(graph->getResultGroups().size(), 1u);
     EXPECT_TRUE(graph->getHiddenInputs().empty()) << "the script hides nothing";
+    graph->setResultGroups({{kInput, EntityContext::query(info)}});
+    EXPECT_TRUE(graph->getResultGroups().empty()) << "a curve holds no others";
+    EXPECT_EQ(graph->execute(), MoVantorCmd::Done);
+    EXPECT_EQ(graph->getResultGroups().size(), 1u);
+    ContextInfo vertex = info;
+    vertex.contextType = GeometryContextType::NurbsCV;
+    vertex.secondFlag = true;
+    graph->setResults({{kInput, {EntityContext::query(vertex)}}});
+    EXPECT_FALSE(graph->hasResults()) << "a part of an object is none";
 
     EXPECT_FALSE(graph->setConstructionHistory(false));
     EXPECT_TRUE(getAllVantorCommands().empty());

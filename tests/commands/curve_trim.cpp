@@ -136,6 +136,10 @@ TEST_F(CurveTrims, PiecesStayWhenTheirCurveIsTurnedRound) {
     EXPECT_EQ(trim.command()->status, 0);
     EXPECT_FALSE(DAG_get_flag_80000(piecesOf(trim)[0]));
     EXPECT_TRUE(DAG_get_flag_80000(piecesOf(trim)[2])) << "the piece of an earlier run";
+    undo();
+    EXPECT_FALSE(DAG_get_flag_80000(piecesOf(trim)[2]));
+    redo();
+    EXPECT_TRUE(DAG_get_flag_80000(piecesOf(trim)[2]));
     move(second, -100);
     EXPECT_FALSE(DAG_get_flag_80000(piecesOf(trim)[2]));
 }

@@ -76,19 +76,11 @@ TEST_F(StoredMotion, NodesFollowTheirPath) {
     Dag_node* const curve = DAG_new_spline_node(zq_bs_data(3, 1, 1, 1, knots, cvs), "curve");
     DAG_insert_beside(VO_getWorld(), curve);
     Aa_channel_link(Aa_channel_create({ITEM_NODE, node("car")}, 0), Aa_motion_path_create(curve), 1);
-    hearthPacketFile out;
-    ASSERT_TRUE(out.storeAllModel(path, true));
-
-    VO_Universe* target = VO_createUniverse_nostage();
-    hearthPacketFile in;
-    retrieveAndMerge(in, path.c_str(), target, false);
-    ASSERT_TRUE(in.isOk());
+    reopen();
     AN_view_frame(50);
     ASSERT_TRUE(find("car"));
     EXPECT_NEAR(DAG_transform_get(find("car")).translation[0], 15, 1e-3);
     EXPECT_EQ(DAG_get_type(find("curve")), DAG_CURVE_2);
-    VO_freeUniverse(&target, false);
-    VO_setUniverse(scene);
 }
 
 /// A field that an expression drives may hold something else until that is due, and nodes that follow each other never come to
@@ -137,20 +129,12 @@ TEST_F(StoredMotion, WindowsAndTheSceneItselfKeepTheirs) {
                     AN_create_two_key_action(0, number - 1, 10, number));
     Aa_channel_link(Aa_channel_create({ITEM_UNIVERSE, scene}, 0), AN_create_two_key_action(0, 0, 10, 5));
     WIN_find_layer(scene, WIN_MAIN_LAYER)->windows.push_back(std::move(window));
-    hearthPacketFile out;
-    ASSERT_TRUE(out.storeAllModel(path, true));
-
-    VO_Universe* target = VO_createUniverse_nostage();
-    hearthPacketFile in;
-    retrieveAndMerge(in, path.c_str(), target, false);
-    ASSERT_TRUE(in.isOk());
+    reopen();
     AN_view_frame(0);
-    const VO_Window& read = *WIN_find_layer(target, WIN_MAIN_LAYER)->windows.front();
+    const VO_Window& read = *WIN_find_layer(reopened, WIN_MAIN_LAYER)->windows.front();
     ASSERT_TRUE(read.camera);
     EXPECT_EQ(read.camera->fStop[0], 8);
-    EXPECT_TRUE(AI_find_channel_for_field({ITEM_UNIVERSE, target}, 0));
-    VO_freeUniverse(&target, false);
-    VO_setUniverse(scene);
+    EXPECT_TRUE(AI_find_channel_for_field({ITEM_UNIVERSE, reopened}, 0));
 }
 
 }  // namespace

@@ -88,31 +88,18 @@ class StoredHistory : public SceneFiles {
 
 TEST_F(StoredHistory, SurfacesStillFollowTheirCurves) {
     newSkin();
-    hearthPacketFile out;
-    ASSERT_TRUE(out.storeAllModel(path, true));
-
-    VO_Universe* target = VO_createUniverse_nostage();
-    hearthPacketFile in;
-    retrieveAndMerge(in, path.c_str(), target, false);
-    ASSERT_TRUE(in.isOk());
+    reopen();
     ASSERT_EQ(count(), 1U);
     EXPECT_NEAR(topOf(find("skin")), 5, 1e-9) << "as it was stored";
     lift(find("high"), 2);
     EXPECT_NEAR(topOf(find("skin")), 7, 1e-9);
     for (MO_Command* command : MO_commands()) EXPECT_EQ(static_cast<Skin&>(*command->object).subdivisions, 3);
-    VO_freeUniverse(&target, false);
-    VO_setUniverse(scene);
 }
 
 TEST_F(StoredHistory, PlainSurfacesKeepTheToleranceOfTheirDay) {
     MO_Command* const made = newSkin().command();
     made->surfaces = CommandSurfaces::CubicFit, made->plainGap = 0.0375;
-    hearthPacketFile out;
-    ASSERT_TRUE(out.storeAllModel(path, true));
-    VO_Universe* target = VO_createUniverse_nostage();
-    hearthPacketFile in;
-    retrieveAndMerge(in, path.c_str(), target, false);
-    ASSERT_TRUE(in.isOk());
+    reopen();
     ASSERT_EQ(count(), 1U);
     for (const MO_Command* command : MO_commands()) {
         EXPECT_EQ(command->surfaces, CommandSurfaces::CubicFit);
@@ -120,8 +107,6 @@ TEST_F(StoredHistory, PlainSurfacesKeepTheToleranceOfTheirDay) {
     }
     lift(find("high"), 2);
     EXPECT_NEAR(topOf(find("skin")), 7, 1e-9);
-    VO_freeUniverse(&target, false);
-    VO_setUniverse(scene);
 }
 
 /// An alignment that can't come near enough says so, and lives on.
@@ -144,19 +129,12 @@ TEST_F(StoredHistory, SlavesThatStayOffStillFollow) {
     ASSERT_EQ(MO_cmd_execute(align), StaysOff);
     const auto shown = DAG_get_zq_surface(slave)->cvs;
 
-    hearthPacketFile out;
-    ASSERT_TRUE(out.storeAllModel(path, true));
-    VO_Universe* target = VO_createUniverse_nostage();
-    hearthPacketFile in;
-    retrieveAndMerge(in, path.c_str(), target, false);
-    ASSERT_TRUE(in.isOk());
+    reopen();
     ASSERT_EQ(count(), 1U);
     for (const MO_Command* command : MO_commands()) EXPECT_EQ(command->status, StaysOff);
     EXPECT_EQ(DAG_get_zq_surface(find("slave"))->cvs, shown);
     lift(find("master"), 2);
     EXPECT_NEAR(DAG_get_zq_surface(find("slave"))->cv(0, 0)[2], shown[2] + 2, 1e-6);
-    VO_freeUniverse(&target, false);
-    VO_setUniverse(scene);
 }
 
 TEST_F(StoredHistory, TrimsStillFollowTheirCurves) {
@@ -186,12 +164,7 @@ TEST_F(StoredHistory, TrimsStillFollowTheirCurves) {
     DAG_set_name(static_cast<Extrude&>(*extrude->object).surface, "wall");
     ASSERT_TRUE(mo_trim_node_with_picks(sheet, TrimSide::Discard, {&middle, 1}));
 
-    hearthPacketFile out;
-    ASSERT_TRUE(out.storeAllModel(path, true));
-    VO_Universe* target = VO_createUniverse_nostage();
-    hearthPacketFile in;
-    retrieveAndMerge(in, path.c_str(), target, false);
-    ASSERT_TRUE(in.isOk());
+    reopen();
     Dag_node* ring = find("ring");
     DagTransform transform = DAG_transform_get(ring);
     transform.scale[0] = 2;
@@ -206,8 +179,6 @@ TEST_F(StoredHistory, TrimsStillFollowTheirCurves) {
     MO_cmd_execute(MO_cmd_find(find("wall"), NodeUse::Made, Extrude::kNumber));
     EXPECT_NEAR(zq_area_srf(DAG_get_zq_surface(find("wall")), 1e-6), 40, 1e-6)
         << "it stands on the whole line, which was there before the hole";
-    VO_freeUniverse(&target, false);
-    VO_setUniverse(scene);
 }
 
 TEST_F(StoredHistory, OpeningsThatWereCutOneByOneStillFollowTogether) {
@@ -242,20 +213,13 @@ TEST_F(StoredHistory, OpeningsThatWereCutOneByOneStillFollowTogether) {
         ASSERT_TRUE(mo_trim_node_with_picks(sheet, TrimSide::Discard, {&middle, 1}));
     }
 
-    hearthPacketFile out;
-    ASSERT_TRUE(out.storeAllModel(path, true));
-    VO_Universe* target = VO_createUniverse_nostage();
-    hearthPacketFile in;
-    retrieveAndMerge(in, path.c_str(), target, false);
-    ASSERT_TRUE(in.isOk());
+    reopen();
     DagTransform wider;
     wider.translation[1] = 2;
     DAG_transform_set(find("far"), wider);
     MSG_send_dag_modified(find("far"));
     MSG_send_update();
     EXPECT_NEAR(zq_mp_area_fac(DAG_get_first_trim_region(find("sheet")), 1e-6), 120 - 2 * M_PI, 1e-2);
-    VO_freeUniverse(&target, false);
-    VO_setUniverse(scene);
 }
 
 TEST_F(StoredHistory, MeshesAreStillCutWhereTheirCurvesAre) {
@@ -346,19 +310,12 @@ TEST_F(StoredHistory, WhatWaitedToRunStillDoes) {
     MO_cmd_set_frozen(newSkin().command(), true);
     lift(find("high"), 2);
     EXPECT_NEAR(topOf(find("skin")), 5, 1e-9);
-    hearthPacketFile out;
-    ASSERT_TRUE(out.storeAllModel(path, true));
-
-    VO_Universe* target = VO_createUniverse_nostage();
-    hearthPacketFile in;
-    retrieveAndMerge(in, path.c_str(), target, false);
+    reopen();
     MSG_send_update();
     EXPECT_NEAR(topOf(find("skin")), 5, 1e-9) << "it is still frozen";
     for (MO_Command* command : MO_commands()) MO_cmd_set_frozen(command, false);
     MSG_send_update();
     EXPECT_NEAR(topOf(find("skin")), 7, 1e-9);
-    VO_freeUniverse(&target, false);
-    VO_setUniverse(scene);
 }
 
 TEST_F(StoredHistory, PresetsHoldSettingsAlone) {
@@ -419,18 +376,10 @@ TEST_F(StoredHistory, RigsKnowHowTheirDriversWereAtRest) {
     lift(top, 3);
     const double lifted = topOf(find("df_skin"));
     EXPECT_GT(lifted, 6);
-    hearthPacketFile out;
-    ASSERT_TRUE(out.storeAllModel(path, true));
-
-    VO_Universe* target = VO_createUniverse_nostage();
-    hearthPacketFile in;
-    retrieveAndMerge(in, path.c_str(), target, false);
-    ASSERT_TRUE(in.isOk());
+    reopen();
     EXPECT_NEAR(topOf(find("df_skin")), lifted, 1e-9);
     lift(find("driver"), 0);
     EXPECT_NEAR(topOf(find("df_skin")), 5, 0.01) << "as before the driver moved";
-    VO_freeUniverse(&target, false);
-    VO_setUniverse(scene);
 }
 
 TEST_F(StoredHistory, ArraysComeWithoutCopiesThatAreGone) {

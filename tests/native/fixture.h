@@ -15,6 +15,7 @@
 #include "base/uuid.h"
 #include "files/native/order.h"
 #include "files/native/packet_file.h"
+#include "files/native/retrieve.h"
 #include "picking/pick_lists.h"
 #include "scene/edits.h"
 #include "scene/node.h"
@@ -50,10 +51,20 @@ class SceneFiles : public testing::Test {
         scene = VO_getUniverse();
     }
     ~SceneFiles() override {
+        if (reopened) VO_freeUniverse(&reopened, false), VO_setUniverse(scene);
         VO_freeUniverse(&scene, false);
         std::filesystem::remove_all(folder);
     }
 
+    /// The scene is stored, and a new one with what the file holds becomes the current one.
+    void reopen() {
+        hearthPacketFile out;
+        ASSERT_TRUE(out.storeAllModel(path, true)) << out.getStatus();
+        reopened = VO_createUniverse_nostage();
+        hearthPacketFile in;
+        retrieveAndMerge(in, path.c_str(), reopened, false);
+        ASSERT_TRUE(in.isOk()) << in.getStatus();
+    }
     /// Null, and a failure of the test, when either way fails.
     VO_Universe* storeAndRead() const {
         hearthPacketFile out;
@@ -84,5 +95,5 @@ class SceneFiles : public testing::Test {
     const std::string folder =
         qxOS::Filename::join(qxOS::GetTemporaryDirectory(), "vorel-" + qxOS::Uuid::generate().asString());
     const std::string path = folder + "/scene.wire";
-    VO_Universe* scene = nullptr;
+    VO_Universe *scene = nullptr, *reopened = nullptr;
 };

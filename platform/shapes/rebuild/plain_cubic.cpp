@@ -132,10 +132,6 @@ int MS_patch_count(const zq_surface* surface) {
     return zq_n_spu_in_srf(surface) * zq_n_spv_in_srf(surface);
 }
 
-PlainCubicTask MS_plain_cubic_task(bool useAngle) {
-    return {get_crv_fit_tolerance(), useAngle ? get_continuity_angle_tolerance() : std::numbers::pi};
-}
-
 bool MS_rebuild_nonrat_cubic(zq_surface* surface, PlainCubic how, const PlainCubicTask& task) {
     if (!nurbs::isSound(surface) || !(task.tolerance > 0) || !(task.angle > 0)) return false;
     constexpr double kSameWeight = 1e-5;

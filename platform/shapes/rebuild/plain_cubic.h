@@ -11,10 +11,9 @@ enum class PlainCubic {
 
 struct PlainCubicTask {
     double tolerance = 0;
-    double angle = 0;  ///< in radians: how much normals may turn, for `Hermite` and `Fillet` along the edges
+    /// In radians: how much normals may turn, for `Hermite` and `Fillet` along the edges. From pi on they are free.
+    double angle = 0;
 };
-/// The construction tolerances; angles are free unless they are to count.
-PlainCubicTask MS_plain_cubic_task(bool useAngle);
 
 /// False where it isn't within the tolerances afterwards: the nearest surface that was found has taken its place, or it stays for
 /// want of one.

@@ -333,9 +333,9 @@ struct PanelGap::Made {
 
 PanelGap::Plan PanelGap::planFor(const ChainLines& lines, const Joint& line, const PickedSide& first,
                                  const PickedSide* other) {
-    const DirectionLaw inwards = [&line, isTurned = isTurned](double share) {
-        const auto ground = line.at(std::clamp(share, 0., 1.), JointOrder::Tangent);
-        const Vector normal = ground.value_or(*line.at(0.5, JointOrder::Tangent)).normal;
+    const DirectionLaw inwards = [&line, isTurned = isTurned,
+                                  middle = *line.at(0.5, JointOrder::Tangent)](double share) {
+        const Vector normal = line.at(std::clamp(share, 0., 1.), JointOrder::Tangent).value_or(middle).normal;
         return isTurned ? -normal : normal;
     };
     FlangeOptions options = lines.options(settings.tolerances);

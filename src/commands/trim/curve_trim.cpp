@@ -10,7 +10,6 @@
 #include "display/entities/displayables.h"
 #include "geometry/world_copies.h"
 #include "nurbs/curves/curves.h"
-#include "scene/flags.h"
 
 namespace {
 
@@ -161,7 +160,7 @@ int CurveTrim::run() {
         if (isCut) show(curves[i], std::move(cuts[i]));
         for (const Shown& piece : curves[i].pieces) {
             if (!piece.node) continue;
-            DAG_set_flag_80000(piece.node, !isCut);  // they stay as they are when it can't be cut any more
+            MO_cmd_mark_result(piece.node, !isCut);  // they stay as they are when it can't be cut any more
             results.push_back(piece.node);
         }
     }

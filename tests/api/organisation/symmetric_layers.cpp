@@ -311,6 +311,17 @@ TEST_F(SymmetricLayers, HideHowTheyReflect) {
     VoUndo::clear();
 }
 
+/// From the lower end of a line, at y = 2, to that of its reflection.
+CurveBlend& joinToReflection(Dag_node* line) {
+    auto made = std::make_unique<CurveBlend>();
+    made->first = MoContact(DagNodeInstance(line));
+    made->second = MoContact(DagNodeInstance(std::vector{line->parent->nextInstance, line}));
+    CurveBlend& blend = *made;
+    EXPECT_TRUE(MO_cmd_install(MO_cmd_add(CurveBlend::kNumber, std::move(made))));
+    EXPECT_EQ(MO_cmd_execute(blend.command()), 0);
+    return blend;
+}
+
 /// What joins a half to its reflection does so wherever the plane goes.
 TEST_F(SymmetricLayers, LeadWhatReachesTheirReflections) {
     VoLayer near, far;
@@ -322,13 +333,8 @@ TEST_F(SymmetricLayers, LeadWhatReachesTheirReflections) {
     ASSERT_EQ(half->setLayer(&near), kSuccess);
 
     Dag_node* const line = lines()[0];
-    auto made = std::make_unique<CurveBlend>();
-    made->first = MoContact(DagNodeInstance(line));
-    made->second = MoContact(DagNodeInstance(std::vector{line->parent->nextInstance, line}));
-    const CurveBlend& blend = *made;
-    MO_Command* const command = MO_cmd_add(CurveBlend::kNumber, std::move(made));
-    ASSERT_TRUE(MO_cmd_install(command));
-    ASSERT_EQ(MO_cmd_execute(command), 0);
+    const CurveBlend& blend = joinToReflection(line);
+    MO_Command* const command = blend.command();
     const auto expectEnd = [&](double y, const char* when) {
         const zq_spline& curve = *DAG_get_zq_spline(blend.curve);
         EXPECT_NEAR(nurbs::pointAt(curve, curve.start())[1], 2, 1e-9) << when;
@@ -417,13 +423,7 @@ class StoredJoints : public SymmetricLayers {
         const double from[] = {0, 2, 0}, to[] = {0, 10, 3};
         const Node half = wrap(DAG_new_spline_node(zq_bs_line_2pt(from, to, 3), "half"), car.get());
         ASSERT_EQ(half->setLayer(&layer), kSuccess);
-        Dag_node* const line = lines()[0];
-        auto made = std::make_unique<CurveBlend>();
-        made->first = MoContact(DagNodeInstance(line));
-        made->second = MoContact(DagNodeInstance(std::vector{line->parent->nextInstance, line}));
-        MO_Command* const command = MO_cmd_add(CurveBlend::kNumber, std::move(made));
-        ASSERT_TRUE(MO_cmd_install(command));
-        ASSERT_EQ(MO_cmd_execute(command), 0);
+        joinToReflection(lines()[0]);
     }
     static std::vector<const CurveBlend*> joints() {
         std::vector<const CurveBlend*> found;

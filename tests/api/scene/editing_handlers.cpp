@@ -7,6 +7,7 @@
 #include <memory>
 #include <utility>
 
+#include "../own_stage.h"
 #include "vorel/VoCluster.h"
 #include "vorel/VoClusterNode.h"
 #include "vorel/VoCurve.h"
@@ -37,20 +38,11 @@ int onPass(int, int) {
     return 0;
 }
 
-class EditingHandlers : public testing::Test {
+class EditingHandlers : public OwnStage {
  protected:
     using Group = std::unique_ptr<VoGroupNode>;
 
-    EditingHandlers() {
-        VoUniverse::initialize();
-        const char* name = nullptr;
-        VoUniverse::createNewStage("handlers", name);
-    }
-    ~EditingHandlers() override {
-        listen(0, nullptr);
-        VoUndo::clear();
-        VoUniverse::deleteStage(nullptr);
-    }
+    ~EditingHandlers() override { listen(0, nullptr); }
 
     /// From now on the only answer to any message.
     void listen(int type, std::function<void(VoDagNode*)> what) {

@@ -5,6 +5,7 @@
 #include <fstream>
 #include <memory>
 
+#include "../own_stage.h"
 #include "application/tolerances.h"
 #include "base/os/files.h"
 #include "display/views/units.h"
@@ -25,17 +26,9 @@
 
 namespace {
 
-class Files : public testing::Test {
+class Files : public OwnStage {
  protected:
-    Files() {
-        VoUniverse::initialize();
-        const char* name = nullptr;
-        VoUniverse::createNewStage("files", name);
-    }
-    ~Files() override {
-        VoUniverse::deleteStage(nullptr);
-        std::filesystem::remove(path);
-    }
+    ~Files() override { std::filesystem::remove(path); }
     const std::string path = qxOS::CreateTemporaryFileName();
 };
 
