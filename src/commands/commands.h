@@ -47,6 +47,8 @@ struct MO_Command final : Dependent {
     bool hasLostInput = false;  ///< while it ran, and for good
     bool isUnchecked = false;   ///< it has settings alone, for others to copy, and needn't be valid
 
+    bool hasTurnedInputs = false;  ///< since its last run, or others in their places
+
     MovedAsOne sinceUpdate;
 
     std::unordered_set<const void*> madePast;  ///< results that no step of the history has brought

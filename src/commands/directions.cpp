@@ -15,6 +15,8 @@
 #include "scene/hanging/hangers.h"
 #include "scene/shapes/geometry.h"
 
+using qxLinear::Vector;
+
 namespace {
 
 /// Hangs on the node, as 0 or 1: u and v are exchanged first, then turned round.
@@ -43,21 +45,25 @@ bool isRestored(const MO_Command* maker) {
     return maker->keepsDirection && maker->row.traits & kRestoresDirections && !maker->isActing();
 }
 
-/// How far two surfaces lie from each other at most, one of them turned.
+/// How far two surfaces are from being the same, one of them turned, wherever they lie.
 double offTurned(const zq_surface& a, const Turns& turns, const zq_surface& b) {
     constexpr double kShares[] = {0.05, 0.4, 0.85};  // no two of them lie alike from both ends
+    const auto at = [](const zq_surface& surface, double along, double across) {
+        return nurbs::pointAt(surface, std::lerp(surface.u.start(), surface.u.end(), along),
+                              std::lerp(surface.v.start(), surface.v.end(), across));
+    };
+    std::array<Vector, 9> gaps;
+    Vector middle;
+    for (size_t i = 0; i < gaps.size(); ++i) {
+        const double u = kShares[i / 3], v = kShares[i % 3];
+        double s = turns.swap ? v : u, t = turns.swap ? u : v;
+        if (turns.swap ? turns.reverseV : turns.reverseU) s = 1 - s;
+        if (turns.swap ? turns.reverseU : turns.reverseV) t = 1 - t;
+        gaps[i] = at(b, u, v) - at(a, s, t);
+        middle += gaps[i] / double(gaps.size());
+    }
     double off = 0;
-    for (const double u : kShares)
-        for (const double v : kShares) {
-            double s = turns.swap ? v : u, t = turns.swap ? u : v;
-            if (turns.swap ? turns.reverseV : turns.reverseU) s = 1 - s;
-            if (turns.swap ? turns.reverseU : turns.reverseV) t = 1 - t;
-            const auto at = [](const zq_surface& surface, double along, double across) {
-                return nurbs::pointAt(surface, std::lerp(surface.u.start(), surface.u.end(), along),
-                                      std::lerp(surface.v.start(), surface.v.end(), across));
-            };
-            off = std::max(off, distance(at(a, s, t), at(b, u, v)));
-        }
+    for (const Vector& gap : gaps) off = std::max(off, (gap - middle).length());
     return off;
 }
 

@@ -493,11 +493,12 @@ namespace {
 void tellParameters(const std::vector<const void*>& things, Dag_node* node, const NewParameters& parameters) {
     std::set<const MO_Command*> told;
     const auto tell = [&](MO_Command& command) {
-        if (!command.isActing() && told.insert(&command).second)
-            MO_cmd_edit(&command, [&](BaseCommand& object) {
-                const bool hasFollowed = object.followParameters(node, parameters);
-                return object.onNewParameters(node, parameters) || hasFollowed;
-            });
+        if (command.isActing() || !told.insert(&command).second) return;
+        command.hasTurnedInputs = true;
+        MO_cmd_edit(&command, [&](BaseCommand& object) {
+            const bool hasFollowed = object.followParameters(node, parameters);
+            return object.onNewParameters(node, parameters) || hasFollowed;
+        });
     };
     for (const void* thing : things) eachCommand("New parameters", thing, Reads, tell);
 }

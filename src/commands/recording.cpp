@@ -350,7 +350,10 @@ bool MO_cmd_let_go(MO_Command* command, const std::function<bool(BaseCommand&)>&
 }
 
 bool MO_cmd_replace(MO_Command* command, const CommandThing& input, const CommandThing& replacement) {
-    return MO_cmd_edit(command, [&](BaseCommand& object) { return object.replace(input, replacement); });
+    if (!MO_cmd_edit(command, [&](BaseCommand& object) { return object.replace(input, replacement); }))
+        return false;
+    command->hasTurnedInputs = true;
+    return true;
 }
 
 bool MO_cmd_copy_settings(const MO_Command* from, MO_Command* to) {

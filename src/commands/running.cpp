@@ -151,6 +151,7 @@ void MO_Command::run() {
     if (const int problem = object->validate()) return MO_cmd_set_status(*this, problem);
     eachTargetGroup(*this, MO_symm_update_node);
     work(*this, "Execute", &BaseCommand::run);
+    hasTurnedInputs = false;
     if (isFreed) return;
     if (ranInUpdate) ranInUpdate->push_back(this);
     eachTargetGroup(*this, MO_symm_allow_subtree);

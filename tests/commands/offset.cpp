@@ -248,6 +248,25 @@ TEST_F(Offsets, StayOnTheirSideWhenSurfacesAreTurned) {
     }
 }
 
+/// Moved like that, a square lies where it was, and isn't turned over.
+TEST_F(Offsets, GoRoundWithSquares) {
+    Dag_node* const square = sheet({-10, -10, 0}, {20, 0, 0}, {0, 20, 0});
+    auto above = std::make_unique<Offset>();
+    above->surfaces = {square};
+    const DagNodeInstance result(install(std::move(above)).surfaces[0].results[0].value);
+    auto line = std::make_unique<Offset>();
+    line->curves.emplace_back(MoContact(result, MO_CmdContact::AtV, 0.25));
+    const Offset& drawn = install(std::move(line));
+
+    DagTransform transform = DAG_transform_get(square);
+    transform.rotation[2] = 180;
+    DAG_transform_set(square, transform);
+    MSG_send_dag_modified(square);
+    MSG_send_update();
+    const MoContact its(result, drawn.curves[0].onSurface[0].value);
+    EXPECT_NEAR(its.evaluateEnd(MoContact::Start)->point.y(), 4, 1e-3);
+}
+
 TEST_F(Offsets, CurvesOnSurfacesHaveTheirsThere) {
     const double corners[][3] = {{-5, -5, 0}, {5, -5, 0}, {-5, 5, 0}};
     Dag_node* const sheet = addSurface(zq_srf_pln(corners[0], corners[1], corners[2]));

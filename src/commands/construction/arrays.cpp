@@ -7,6 +7,8 @@
 #include <utility>
 
 #include "base/rounding.h"
+#include "commands/commands.h"
+#include "commands/directions.h"
 #include "commands/registry.h"
 #include "construction/contacts/contact_chain.h"
 #include "display/entities/displayables.h"
@@ -23,6 +25,7 @@
 #include "scene/look/display_modes.h"
 #include "scene/places/construction_plane.h"
 #include "scene/places/world_matrices.h"
+#include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "warps/rest_box.h"
 
@@ -177,6 +180,9 @@ int ArrayOf<Kind>::put(const std::vector<AffineMatrix>& places, From from, const
         const AffineMatrix place =
             originals[i % sources.size()] * places[i / sources.size()] * pivots[i % sources.size()];
         const bool isThere = copy && !DAG_is_deleted(copy);
+        if (const zq_surface* turned = DAG_get_zq_surface(source);
+            isThere && turned && this->command()->hasTurnedInputs)
+            MO_cmd_turn_like(copy, *turned);
         if (isThere && MO_copy_follow(source, copy)) {
             const Dag_node* parent = DAG_get_parent(copy);
             moveTo(copy, place * (parent == its
