@@ -1,6 +1,7 @@
 #include "commands/command.h"
 
 #include <algorithm>
+#include <array>
 #include <unordered_set>
 
 #include "application/tolerances.h"
@@ -142,6 +143,32 @@ std::optional<Vector> normalNear(const zq_surface& surface, const Point& place) 
     zq_eval2_0normal(uv[0], uv[1], &surface, at, normal);
     return Vector(normal);
 }
+/// Along lines of constant v, or u: 1 where the normals point away from what these go round, -1 where they point to it. Near 0 for flat
+/// sheets.
+double pointsOut(const zq_surface& surface, bool alongV) {
+    constexpr int kLines = 5, kPlaces = 12;
+    double out = 0, reach = 0;
+    for (int line = 0; line < kLines; ++line) {
+        std::array<Vector, kPlaces> places, normals;
+        Vector middle;
+        for (int i = 0; i < kPlaces; ++i) {
+            const double along = (i + 0.5) / kPlaces, across = (line + 0.5) / kLines;
+            const double u = std::lerp(surface.u.start(), surface.u.end(), alongV ? across : along),
+                         v = std::lerp(surface.v.start(), surface.v.end(), alongV ? along : across);
+            double at[4], normal[4];
+            if (zq_eval2_0normal(u, v, &surface, at, normal)) return 0;
+            places[i] = Vector(at), normals[i] = Vector(normal);
+            middle += places[i] / kPlaces;
+        }
+        for (int i = 0; i < kPlaces; ++i)
+            out += dot(normals[i], places[i] - middle), reach += (places[i] - middle).length();
+    }
+    return reach > 0 ? out / reach : 0;
+}
+double pointsOut(const zq_surface& surface) {
+    const double alongU = pointsOut(surface, false), alongV = pointsOut(surface, true);
+    return std::abs(alongU) > std::abs(alongV) ? alongU : alongV;
+}
 std::optional<qxLinear::Normal> normalInMiddle(const MoContact& contact) {
     const auto domain = contact.isOnSurface() ? contact.domain() : std::nullopt;
     return domain ? contact.evaluateNormal((domain->from + domain->to) / 2) : std::nullopt;
@@ -159,6 +186,10 @@ bool command_fields::showOtherSides(const DagNodeInstance& a, const DagNodeInsta
     const ZqOwned<zq_surface> its = MO_copy_world_surface(a.node(), a.path()),
                               other = MO_copy_world_surface(b.node(), b.path());
     if (!its || !other) return false;
+    // Pipes and halves of them have an inside, wherever they stand.
+    constexpr double kClear = 0.6;
+    const double itsWay = pointsOut(*its), othersWay = pointsOut(*other);
+    if (std::min(std::abs(itsWay), std::abs(othersWay)) > kClear) return itsWay * othersWay < 0;
     const zq_mmbox& box = *zq_box(its.get());
     const Point middle = Point(box.min) + (Point(box.max) - Point(box.min)) * 0.5;
     const auto from = normalNear(*its, middle), to = normalNear(*other, middle);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <utility>
 
 #include "base/os/memory.h"
@@ -9,6 +10,8 @@
 #include "geometry/edits/parameter_edits.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/curves.h"
+#include "nurbs/evaluate/places.h"
+#include "nurbs/surfaces/surface_knots.h"
 #include "scene/hanging/hangers.h"
 #include "scene/shapes/geometry.h"
 
@@ -40,7 +43,40 @@ bool isRestored(const MO_Command* maker) {
     return maker->keepsDirection && maker->row.traits & kRestoresDirections && !maker->isActing();
 }
 
+/// How far two surfaces lie from each other at most, one of them turned.
+double offTurned(const zq_surface& a, const Turns& turns, const zq_surface& b) {
+    constexpr double kShares[] = {0.05, 0.4, 0.85};  // no two of them lie alike from both ends
+    double off = 0;
+    for (const double u : kShares)
+        for (const double v : kShares) {
+            double s = turns.swap ? v : u, t = turns.swap ? u : v;
+            if (turns.swap ? turns.reverseV : turns.reverseU) s = 1 - s;
+            if (turns.swap ? turns.reverseU : turns.reverseV) t = 1 - t;
+            const auto at = [](const zq_surface& surface, double along, double across) {
+                return nurbs::pointAt(surface, std::lerp(surface.u.start(), surface.u.end(), along),
+                                      std::lerp(surface.v.start(), surface.v.end(), across));
+            };
+            off = std::max(off, distance(at(a, s, t), at(b, u, v)));
+        }
+    return off;
+}
+
 }  // namespace
+
+void MO_cmd_turn_like(Dag_node* node, const zq_surface& made) {
+    const zq_surface* shown = DAG_get_zq_surface(node);
+    if (!nurbs::isSound(shown) || !nurbs::isSound(&made)) return;
+    constexpr double kClearly = 0.05;  // a turned fit has its points in slightly other places
+    Turns turns;
+    double off = kClearly * offTurned(*shown, {}, made);
+    for (int way = 1; way < 8; ++way) {
+        const Turns its{way & 1, way >> 1 & 1, way >> 2};
+        if (const double itsOff = offTurned(*shown, its, made); itsOff < off) turns = its, off = itsOff;
+    }
+    if (turns.swap) mo_srf_node_reverse_dir(node, UvChange::Swap);
+    if (turns.reverseU) mo_srf_node_reverse_dir(node, UvChange::ReverseU);
+    if (turns.reverseV) mo_srf_node_reverse_dir(node, UvChange::ReverseV);
+}
 
 void MO_cmd_record_node_direction(Dag_node* node, UvChange change) {
     if (std::ranges::none_of(MO_cmd_users(node, NodeUse::Made), isRestored)) return;

@@ -15,3 +15,6 @@ void MO_cmd_restore_direction(const Dag_node* node, zq_spline* made);
 void MO_cmd_restore_direction(const Dag_node* node, zq_surface* made);
 /// Faces that are going to trim it, after that.
 void MO_cmd_restore_direction(const Dag_node* node, zq_face* faces);
+/// What is going to take the place of the node's surface may be the same one, turned round, as when an input was. The node's is turned first, so
+/// that who reads it keeps sides and places.
+void MO_cmd_turn_like(Dag_node* node, const zq_surface& made);

@@ -122,6 +122,7 @@ bool BaseCommand::show(Output<Dag_node*>& output, zq_surface* surface, const cha
             zq_delete(&surface);
             return true;  // nobody who depends on it has to run again
         }
+        MO_cmd_turn_like(output.value, *surface);
         stretchWhatLiesOn(output.value, *surface);
         DAG_replace_zq_surface(output.value, surface);
     } else {

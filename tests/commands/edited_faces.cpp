@@ -57,6 +57,15 @@ Dag_node* floorAndWalls(int number) {
     const double x = 8. * number;
     return plate({x, -3, -61}, {x, 57, -61}, {x, -3, 64});
 }
+/// Whole ones, and halves that look to either side.
+Dag_node* floorAndPosts(int number) {
+    if (number == 0) return plate({-20, -20, 0}, {200, -20, 0}, {-20, 20, 0});
+    const Point foot(30. * number, 0, 0), start(30. * number + (number % 2 ? 5 : -5), 0, 0);
+    const qxLinear::Vector up(0, 0, 1);
+    const ZqOwned<zq_spline> arc(zq_bs_carc_ang(foot.data(), up.data(), 5, start.data(), 0,
+                                                number < 3 ? 2 * std::numbers::pi : std::numbers::pi));
+    return put(DAG_new_surface_node(zq_srf_extr_bs(arc.get(), up.data(), 20, 0, 1), "post"));
+}
 Dag_node* sheetThroughPipes(int number) {
     return number > 0 ? pipe(number) : plate({-9, -20, 3}, {200, -20, 5}, {-9, 20, 4});
 }
@@ -184,6 +193,13 @@ const EditedInputs kKinds[] = {
         [](FilletSrf& made, auto nodes) {
             made.first = {nodes[0]}, made.second = {nodes[1]};
             made.settings.radius = 5, made.settings.trim = EndTrim::Surfaces;
+        },
+        true, 1).onTheSameSide(),
+    kind<FilletSrf>(
+        "FilletSrf of posts", floorAndPosts, 2, 2,
+        [](FilletSrf& made, auto nodes) {
+            made.first = {nodes[0]}, made.second = {nodes[1]};
+            made.settings.radius = 2, made.settings.trim = EndTrim::None;
         },
         true, 1).onTheSameSide(),
     kind<SymmetricFillet>(

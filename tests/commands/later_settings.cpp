@@ -7,6 +7,7 @@
 #include "commands/editors/align.h"
 #include "commands/editors/align_pair.h"
 #include "commands/surfaces/extrude.h"
+#include "commands/surfaces/rebuild_surface.h"
 #include "commands/surfaces/set_face.h"
 #include "commands/trim/curve_trim.h"
 #include "edited_inputs.h"
@@ -138,6 +139,14 @@ Dag_node* sheets(int number) {
     for (int j = 0; number && j < 5; ++j) sheet->cv(1, j)[0] += 12 * j, sheet->cv(3, j)[2] -= 40;
     return put(DAG_new_surface_node(sheet, "sheet"));
 }
+/// A cubic that keeps the slopes of its edges is a hundredth off.
+Dag_node* nearlyCubic(int) {
+    const double corners[][3] = {{0, 0, 0}, {20, 0, 0}, {0, 20, 0}};
+    zq_surface* sheet = zq_srf_pln(corners[0], corners[1], corners[2]);
+    zq_srf_up_mu_mv(sheet, 4, 4);
+    for (int j = 0; j < 5; ++j) sheet->cv(1, j)[2] += 0.04;
+    return put(DAG_new_surface_node(sheet, "sheet"));
+}
 
 class LaterTolerances : public EditedInputsOf {};
 
@@ -153,6 +162,11 @@ const EditedInputs kSensitive[] = {
                       made.path = on(nodes[0]), made.shape = on(nodes[1]);
                       made.form = ExtrudeForm::Flat, made.caps = 2;
                   }),
+    kind<RebuildSurface>("RebuildSurface", nearlyCubic, 1, 1,
+                         [](RebuildSurface& made, auto nodes) {
+                             made.surface = nodes[0], made.degreeU = made.degreeV = 3;
+                             made.spansU = made.spansV = 1;
+                         }),
     kind<AlignPair>("AlignPair", sheetBelowWaves, 2, 2,
                     [](AlignPair& made, auto nodes) {
                         made.first = on(nodes[0]), made.second = on(nodes[1]);

@@ -7,6 +7,7 @@
 #include "commands/construction/curve_offset_tool.h"
 #include "commands/construction/surface_offset_tool.h"
 #include "commands/history.h"
+#include "geometry/edits/parameter_edits.h"
 #include "geometry/trims/stages.h"
 #include "nurbs/boxes.h"
 #include "nurbs/closest/closest.h"
@@ -217,6 +218,33 @@ TEST_F(Offsets, StayOnTheirSideWhenCurvesAreTurned) {
             for (const int i : {0, 1}) EXPECT_GT(middle(results[i])[2], 10) << angle << " " << i;
             EXPECT_LT(middle(results[2])[0], -2) << angle;
         }
+    }
+}
+
+TEST_F(Offsets, StayOnTheirSideWhenSurfacesAreTurned) {
+    for (const UvChange change : {UvChange::ReverseU, UvChange::ReverseV, UvChange::Swap}) {
+        Dag_node* const plate = sheet({0, 0, 0}, {20, 0, 0}, {0, 20, 0});
+        const MoContact line(DagNodeInstance(plate), MO_CmdContact::AtV, 0.5);
+        auto curve = std::make_unique<Offset>();
+        curve->curves.emplace_back(line);
+        const Offset& onPlate = install(std::move(curve));
+        auto chain = std::make_unique<CurveOffsetTool>();
+        chain->chains.emplace_back(line);
+        const CurveOffsetTool& chainOnPlate = install(std::move(chain));
+        auto above = std::make_unique<Offset>();
+        above->surfaces = {plate};
+        auto next = std::make_unique<Offset>();
+        next->surfaces = {install(std::move(above)).surfaces[0].results[0].value};
+        const Offset& second = install(std::move(next));
+
+        mo_srf_node_reverse_dir(plate, change);
+        MSG_send_update();
+        for (MO_Curve_on_Surface* its :
+             {onPlate.curves[0].onSurface[0].value, chainOnPlate.chains[0].first.onSurface[0].value}) {
+            const MoContact drawn(DagNodeInstance(plate), its);
+            EXPECT_NEAR(drawn.evaluateEnd(MoContact::Start)->point.y(), 11, 1e-3) << int(change);
+        }
+        EXPECT_NEAR(at(second.surfaces[0].results[0], 0.3, 0.3)[2], 2, 1e-6) << int(change);
     }
 }
 

@@ -14,6 +14,7 @@ using enum Kind::Ends;
 namespace {
 
 const double O[] = {0, 0, 0}, Z[] = {0, 0, 1};
+constexpr double kNear = 1e-3;
 
 int multipleKnots(const zq_surface::Direction& d) {
     int count = 0;
@@ -33,7 +34,7 @@ TEST(SurfaceRebuild, TakesOverAnotherLayout) {
         for (double& c : finer->cvs) c += 1;
         zq_srf_chv_lnu(finer.get(), 5, 7);
         double off = 1;
-        const auto same = MS_rebuild_srf_match(s.get(), finer.get(), &off);
+        const auto same = MS_rebuild_srf_match(s.get(), finer.get(), kNear, &off);
         ASSERT_TRUE(same);
         EXPECT_LT(off, 1e-9);
         EXPECT_EQ(same->u.knots, finer->u.knots);
@@ -42,7 +43,7 @@ TEST(SurfaceRebuild, TakesOverAnotherLayout) {
         };
         EXPECT_LT(deviation(*s, *same, toDomain), 1e-9);
 
-        const auto coarse = MS_rebuild_srf_uniform(s.get(), {3, 2}, {}, &off);
+        const auto coarse = MS_rebuild_srf_uniform(s.get(), {3, 2}, {}, kNear, &off);
         EXPECT_EQ(coarse->u.spans, 2);
         EXPECT_EQ(coarse->v.knots, s->v.knots);
         EXPECT_NEAR(off, deviation(*s, *coarse), 0.5 * off);
@@ -51,7 +52,7 @@ TEST(SurfaceRebuild, TakesOverAnotherLayout) {
         zq_eval_srf_0(s->u.end(), s->v.start(), coarse.get(), Q);
         EXPECT_LT(zq_v_dist(P, Q, 3), 1e-9);
     }
-    EXPECT_FALSE(MS_rebuild_srf_match(nullptr, nullptr));
+    EXPECT_FALSE(MS_rebuild_srf_match(nullptr, nullptr, kNear));
 }
 
 /// Waves of height 1 take more than that. Edges that kept their slopes would throw the inside 5 high.
@@ -66,14 +67,14 @@ TEST(SurfaceRebuild, TooFewSpansStayNear) {
         }
     zq_boxdel(waves.get());
     double off = 0;
-    ASSERT_TRUE(MS_rebuild_srf_uniform(waves.get(), {3, 1}, {3, 1}, &off));
+    ASSERT_TRUE(MS_rebuild_srf_uniform(waves.get(), {3, 1}, {3, 1}, kNear, &off));
     EXPECT_LT(off, 1.1);
 }
 
 TEST(SurfaceRebuild, PolesAndSeamsStay) {
     const Surface sphere(zq_srf_sph(O, 3));
     double off = 0;
-    const auto even = MS_rebuild_srf_uniform(sphere.get(), {3, 8}, {3, 6}, &off);
+    const auto even = MS_rebuild_srf_uniform(sphere.get(), {3, 8}, {3, 6}, kNear, &off);
     ASSERT_TRUE(even);
     EXPECT_LT(off, 0.045);
     EXPECT_EQ(even->v.pole, 3);
@@ -87,7 +88,7 @@ TEST(SurfaceRebuild, MultipleKnotsGo) {
     zq_srf_add_kn(2, 3, 0, s.get(), 1e-9);
     zq_srf_add_kn(3, 2, 1, s.get(), 1e-9);
     double off = 1;
-    const auto inU = MS_remove_multiknots(s.get(), true, false, &off);
+    const auto inU = MS_remove_multiknots(s.get(), true, false, kNear, &off);
     EXPECT_LT(off, 1e-9);
     EXPECT_EQ(multipleKnots(inU->u), 0);
     EXPECT_EQ(multipleKnots(inU->v), 1);

@@ -53,3 +53,21 @@ TEST(EdgeAlignment, LooseGapsDontCostTangents) {
         EXPECT_LE(measureJoint(*own, task.edge, line).angle, 1.01 * asked.angle);
     }
 }
+
+/// Round a corner, its first place has the ground behind that, and its last one the ground before.
+TEST(JointPart, OnceRoundFromACorner) {
+    for (const double corner : {0.25, 0.33984960395393415, 0.01904782166738983}) {
+        Joint ring;
+        ring.at = [=](double share, JointOrder) {
+            JointGround ground;
+            constexpr double kLastDigits = 1e-14;  // no ring knows its corners any better
+            ground.normal =
+                share < corner - kLastDigits ? qxLinear::Vector(1, 0, 0) : qxLinear::Vector(0, 0, 1);
+            return std::optional(ground);
+        };
+        ring.breaks = {{corner, 0}};
+        const Joint round = jointPart(ring, corner, corner + 1);
+        EXPECT_EQ(round.at(0, JointOrder::Tangent)->normal.z(), 1) << corner;
+        EXPECT_EQ(round.at(1, JointOrder::Tangent)->normal.x(), 1) << corner;
+    }
+}

@@ -154,7 +154,7 @@ class Pairing {
         const bool areAlike = count == m_first.corners().size() && count <= kMost;
         RingPair best{m_first.corners()[0], m_second.corners()[0], isOpposite};
         double least = HUGE_VAL;
-        for (size_t i = 0; i < count; i += count / kMost + 1) {  // of a polyline that is all but smooth
+        for (size_t i = 0; i < count; i += (count - 1) / kMost + 1) {  // of a polyline that is all but smooth
             const RingPair its{m_first.corners()[0], m_second.corners()[i], isOpposite};
             const double strained = areAlike ? sumBetweenCorners(i, isOpposite) : sum(its);
             if (strained < least) least = strained, best = its;

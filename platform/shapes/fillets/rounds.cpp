@@ -194,11 +194,13 @@ Rounds Rounding::run() {
         if (m_openEnds[m_lead[i]] > 0) m_rounds.edges[i].status = RoundStatus::OpenAtCorner;
     tellOfGaps();
     for (size_t i = 0; i < m_tasks.size(); ++i) goBeyond(i);
-    for (Rounds::Edge& edge : m_rounds.edges)
-        for (auto& contacts : edge.fillet.contacts)
-            std::erase_if(contacts, [&](const FilletContact& contact) {
-                return std::ranges::find(m_faces, contact.surface, &zq_face::surface) == m_faces.end();
-            });
+    const auto isOnFillet = [&](const auto& line) {
+        return std::ranges::find(m_faces, line.surface, &zq_face::surface) == m_faces.end();
+    };
+    for (Rounds::Edge& edge : m_rounds.edges) {
+        for (auto& contacts : edge.fillet.contacts) std::erase_if(contacts, isOnFillet);
+        std::erase_if(edge.caps, isOnFillet);
+    }
     const std::vector<int> left = facesUnderFillets();
     std::ranges::set_difference(leanedOn, left, std::back_inserter(m_rounds.goneFaces));
     return std::move(m_rounds);

@@ -16,7 +16,7 @@ struct PatchNeighbour {
 struct PatchTask {
     PatchNeighbour neighbours[4];
     JointDeviation tolerances = kCloseJoint;
-    int mostSpans = 16;                             ///< in either direction
+    int mostSpans = 16;       ///< in either direction
     bool planarRows = false;  ///< inner rows along u lie in planes, as far as the joints let them
 };
 

@@ -69,7 +69,9 @@ Joint jointPart(const Joint& joint, double from, double to) {
         }
     std::ranges::sort(part.breaks, {}, &Crossing::share);
     // Round a corner, both ends are in one place, and each has its own ground there.
-    const double inside = beginsAtBreak && std::abs(to - from) == 1 ? 1e-12 : 0;
+    constexpr double kSame = 1e-12;
+    const bool isWholeRing = std::abs(std::abs(to - from) - 1) < kSame;
+    const double inside = beginsAtBreak && isWholeRing ? kSame : 0;
     part.at = [at = joint.at, from, to, inside](double share, JointOrder order) {
         const double own = std::lerp(from, to, std::clamp(share, inside, 1 - inside));
         return at(own < 0 || own > 1 ? own - std::floor(own) : own, order);

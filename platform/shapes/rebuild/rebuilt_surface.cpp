@@ -111,17 +111,17 @@ ZqOwned<zq_surface> MS_rebuilt(const zq_surface& surface, const SurfaceRebuild& 
                                                          alongV.spans, 0, alongU.form, alongV.form));
             if (!pattern) return nullptr;
             pattern->u.knots = alongU.knots, pattern->v.knots = alongV.knots;
-            return MS_rebuild_srf_match(&surface, pattern.get());
+            return MS_rebuild_srf_match(&surface, pattern.get(), how.tolerance);
         }
         case Uniform:
-            return MS_rebuild_srf_uniform(&surface, u, v);
+            return MS_rebuild_srf_uniform(&surface, u, v, how.tolerance);
         case Plain: {
             ZqOwned<zq_surface> plain(nurbs::rebuilt(surface, u, v));
             if (plain) MS_smooth_seams(*plain, surface);
             return plain;
         }
         case SingleKnots:
-            return MS_remove_multiknots(&surface, how.inU, how.inV);
+            return MS_remove_multiknots(&surface, how.inU, how.inV, how.tolerance);
         case NonRational:
             return withoutWeights(surface, how.tolerance, u, v);
         case Reduce: {

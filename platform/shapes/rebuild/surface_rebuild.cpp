@@ -4,7 +4,6 @@
 #include <cmath>
 #include <utility>
 
-#include "application/tolerances.h"
 #include "base/linear/points.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/fitting/function_fit.h"
@@ -37,9 +36,10 @@ bool giveWeights(zq_surface& to, const zq_surface& from) {
 }
 
 /// The slopes of the edges stay, for neighbours to stay joined, unless the inside suffers from that: a few spans can't follow both.
-ZqOwned<zq_surface> nearest(const zq_surface& like, const zq_surface& surface, double& off) {
+ZqOwned<zq_surface> nearest(const zq_surface& like, const zq_surface& surface, double tolerance,
+                            double& off) {
     ZqOwned<zq_surface> joined = nurbs::fitLike(like, nurbs::functionOf(surface), off);
-    if (!joined || off <= get_crv_fit_tolerance()) return joined;
+    if (!joined || off <= tolerance) return joined;
     constexpr double kSuffers = 1.5;
     double freeOff = 0;
     ZqOwned<zq_surface> free = nurbs::fitLike(like, nurbs::functionOf(surface), freeOff, false);
@@ -49,18 +49,18 @@ ZqOwned<zq_surface> nearest(const zq_surface& like, const zq_surface& surface, d
 }
 
 ZqOwned<zq_surface> rebuild(const zq_surface& surface, const Direction& u, const Direction& v,
-                            double* deviation) {
+                            double tolerance, double* deviation) {
     const ZqOwned<zq_surface> like(zq_bld_srf(3, u.degree, v.degree, u.spans, v.spans, 0, u.form, v.form));
     if (!like) return nullptr;
     like->u.knots = u.knots, like->v.knots = v.knots;
     double off = 0;
-    ZqOwned<zq_surface> result = nearest(*like, surface, off);
+    ZqOwned<zq_surface> result = nearest(*like, surface, tolerance, off);
     if (!result) return nullptr;
     // Weights are worth their while where they come nearer.
     constexpr double kSame = 1e-12;
     if (MS_query_rational(&surface, kSame) && giveWeights(*like, surface)) {
         double weightedOff = 0;
-        ZqOwned<zq_surface> weighted = nearest(*like, surface, weightedOff);
+        ZqOwned<zq_surface> weighted = nearest(*like, surface, tolerance, weightedOff);
         if (weighted && weightedOff < off) off = weightedOff, result = std::move(weighted);
     }
     if (surface.rational) zq_srf_to_rat(result.get());
@@ -98,7 +98,7 @@ bool isUsable(const zq_surface* surface) {
 
 }  // namespace
 
-ZqOwned<zq_surface> MS_rebuild_srf_match(const zq_surface* surface, const zq_surface* other,
+ZqOwned<zq_surface> MS_rebuild_srf_match(const zq_surface* surface, const zq_surface* other, double tolerance,
                                          double* deviation) {
     if (!isUsable(surface) || !isUsable(other)) return nullptr;
     const ZqOwned<zq_surface> moved(zq_srf_copy(surface));
@@ -109,17 +109,19 @@ ZqOwned<zq_surface> MS_rebuild_srf_match(const zq_surface* surface, const zq_sur
         if (wanted.form == ZQ_FORM_PERIODIC && own.form != ZQ_FORM_PERIODIC) wanted.form = ZQ_FORM_OPEN;
         return wanted;
     };
-    return rebuild(*moved, directionFor(surface->u, other->u), directionFor(surface->v, other->v), deviation);
-}
-
-ZqOwned<zq_surface> MS_rebuild_srf_uniform(const zq_surface* surface, nurbs::EvenSpans u, nurbs::EvenSpans v,
-                                           double* deviation) {
-    if (!isUsable(surface)) return nullptr;
-    return rebuild(*surface, nurbs::spacedEvenly(surface->u, u), nurbs::spacedEvenly(surface->v, v),
+    return rebuild(*moved, directionFor(surface->u, other->u), directionFor(surface->v, other->v), tolerance,
                    deviation);
 }
 
-ZqOwned<zq_surface> MS_remove_multiknots(const zq_surface* surface, bool inU, bool inV, double* deviation) {
+ZqOwned<zq_surface> MS_rebuild_srf_uniform(const zq_surface* surface, nurbs::EvenSpans u, nurbs::EvenSpans v,
+                                           double tolerance, double* deviation) {
+    if (!isUsable(surface)) return nullptr;
+    return rebuild(*surface, nurbs::spacedEvenly(surface->u, u), nurbs::spacedEvenly(surface->v, v),
+                   tolerance, deviation);
+}
+
+ZqOwned<zq_surface> MS_remove_multiknots(const zq_surface* surface, bool inU, bool inV, double tolerance,
+                                         double* deviation) {
     if (!isUsable(surface)) return nullptr;
     bool isSimple = true;
     const auto simple = [&](Direction d, bool wanted) {
@@ -134,7 +136,8 @@ ZqOwned<zq_surface> MS_remove_multiknots(const zq_surface* surface, bool inU, bo
     };
     const Direction u = simple(surface->u, inU), v = simple(surface->v, inV);
     if (deviation) *deviation = 0;
-    return isSimple ? ZqOwned<zq_surface>(zq_srf_copy(surface)) : rebuild(*surface, u, v, deviation);
+    return isSimple ? ZqOwned<zq_surface>(zq_srf_copy(surface))
+                    : rebuild(*surface, u, v, tolerance, deviation);
 }
 
 void MS_smooth_seams(zq_surface& surface, const zq_surface& like) {

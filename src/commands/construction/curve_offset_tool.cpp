@@ -84,8 +84,10 @@ bool CurveOffsetTool::offset(ChainToOffset& its, const MoMultiContact& chain, bo
     double off = 0;
     if (const zq_surface* surface = chain.commonSurface()) {
         const ZqOwned<zq_spline> uvCurve = chain.uvCurve();
-        const MO_CosOffset how{
-            .distance = by, .tolerance = tolerance, .connection = connection, .cutLoops = cutLoops};
+        const MO_CosOffset how{.distance = its.isTurned ? -by : by,
+                               .tolerance = tolerance,
+                               .connection = connection,
+                               .cutLoops = cutLoops};
         const ZqOwned<zq_surface> round(zq_srf_copy(surface));
         zq_set_formuv(round.get());  // it may close without knowing
         UvCurves made;

@@ -12,6 +12,7 @@ struct ChainToOffset {
     std::vector<Input<MoContact>> curves;
     bool isFlipped = false;  ///< its first side is the other one
     OffsetSide side;
+    bool isTurned = false;  ///< the normals of the surface that it lies on were to the other side once
     struct Results {
         std::vector<Output<Dag_node*>> nodes;
         std::vector<Output<MO_Curve_on_Surface*>> onSurface;
@@ -38,6 +39,7 @@ struct ChainToOffset {
         io("side", side, OfThisOne);
         io("first", first);
         io("second", second);
+        io("isTurned", isTurned, SideOf(curves), OfThisOne, Since(2));
     }
     bool operator==(const ChainToOffset&) const = default;
 };

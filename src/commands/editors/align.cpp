@@ -121,7 +121,7 @@ void AlignOf<Kind>::rebuild(AlignShapes& shapes) const {
     if (isSameU(*from) && isSameV(*from))
         shapes.free = from;
     else if (auto made = MS_rebuild_srf_uniform(from.get(), asked(isSameU(*from), s.degreeU, s.spansU),
-                                                asked(isSameV(*from), s.degreeV, s.spansV)))
+                                                asked(isSameV(*from), s.degreeV, s.spansV), tolerances.lines))
         shapes.free = OwnShape<zq_surface>(std::move(made));
     const bool isCoarser =
         shapes.free->u.cvCount() < from->u.cvCount() || shapes.free->v.cvCount() < from->v.cvCount();

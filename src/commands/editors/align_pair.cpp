@@ -178,7 +178,8 @@ void AlignPair::rebuildFirst() {
     const auto u = asked(own->u, structure.degreeU, structure.spansU),
                v = asked(own->v, structure.degreeV, structure.spansV);
     if (u.spans + v.spans == 0) return;
-    if (const auto rebuilt = MS_rebuild_srf_uniform(own, u, v)) MO_reshape_surface(first->node(), *rebuilt);
+    if (const auto rebuilt = MS_rebuild_srf_uniform(own, u, v, tolerances.lines))
+        MO_reshape_surface(first->node(), *rebuilt);
     first.value.clearCurves();
 }
 

@@ -182,7 +182,7 @@ bool Offset::offsetOnSurface(CurveToOffset& its) {
     const zq_surface* surface = curve.surface(true);
     if (!uvCurve || !surface) return false;
     const MO_CosOffset how{.way = way,
-                           .distance = distanceOf(its),
+                           .distance = its.isTurned ? -distanceOf(its) : distanceOf(its),
                            .tolerance = tolerance,
                            .spanFactor = spanFactor,
                            .connection = connection,

@@ -28,6 +28,7 @@ struct CurveToOffset : OffsetOf {
     Input<MoContact> curve;  ///< one on a surface has its offsets there
     std::vector<Output<MO_Curve_on_Surface*>> onSurface;
     OffsetSide side;
+    bool isTurned = false;  ///< the normals of the surface that it lies on were to the other side once
 
     CurveToOffset() = default;
     CurveToOffset(MoContact c) : curve(std::move(c)) {}
@@ -37,6 +38,7 @@ struct CurveToOffset : OffsetOf {
         OffsetOf::fields(io);
         io("onSurface", onSurface);
         io("side", side, OfThisOne);
+        io("isTurned", isTurned, SideOf(curve), OfThisOne, Since(2));
     }
     bool operator==(const CurveToOffset&) const = default;
 };
