@@ -344,7 +344,8 @@ void Dependent::touchForInput() {
         return;
     }
     if (isRecorded && isStale() && !isRunning()) return;  // and so it will be again after an undo
-    m_graph->m_isChangedForGood |= !isRecorded;
+    // What isn't recorded within a step is made aside, and goes into the step as a whole.
+    m_graph->m_isChangedForGood |= !qxUndo::getInstalledManager()->current();
     setState(&Dependent::m_inputs, nextDependenceNumber());
 }
 
