@@ -303,10 +303,13 @@ bool Dependent::hasSeenChangesForGood() const {
 }
 
 void Dependent::stateChanged() {
-    if (!isStale())
+    if (!isStale()) {
         m_graph->put(*this, nullptr);
-    else if (!m_list)
+        // What has been made aside, and run by itself, leaves nothing that the next update would do for good.
+        if (m_graph->m_waiting.empty()) m_graph->m_isChangedForGood = false;
+    } else if (!m_list) {
         m_graph->put(*this, &m_graph->m_waiting);
+    }
     if (m_missed)
         m_graph->m_behind.insert(this);
     else
@@ -341,7 +344,8 @@ void Dependent::touchForInput() {
         return;
     }
     if (isRecorded && isStale() && !isRunning()) return;  // and so it will be again after an undo
-    m_graph->m_isChangedForGood |= !isRecorded;
+    // What isn't recorded within a step is made aside, and goes into the step as a whole.
+    m_graph->m_isChangedForGood |= !qxUndo::getInstalledManager()->current();
     setState(&Dependent::m_inputs, nextDependenceNumber());
 }
 
@@ -385,7 +389,11 @@ void Dependent::runFor(const std::vector<Dependent*>& others) {
 }
 
 unsigned Dependence::update(uint64_t cycle) {
-    if (m_isUpdating || VO_undo_is_active() || (m_waiting.empty() && m_behind.empty())) return 0;
+    if (m_isUpdating || VO_undo_is_active()) return 0;
+    if (m_waiting.empty() && m_behind.empty()) {
+        m_isChangedForGood = false;  // whom it concerned sleeps
+        return 0;
+    }
     const qxHearthBase::RecordsStay stay;  // a program that hears of a result may delete the whole stage
     m_isUpdating = true;
     const qxHearthBase::Recording recording(MSG_isCycleRecorded());

@@ -18,7 +18,7 @@ VoLayer* wrapperOf(int number) {
 VoStatusCode done(bool success) {
     return success ? kSuccess : kFailure;
 }
-/// What waited until somebody sees it follows.
+/// What waited until somebody sees it follows, and so does what reads reflections.
 VoStatusCode shown(bool success) {
     if (success) performUpdate();
     return done(success);
@@ -120,25 +120,25 @@ VoStatusCode VoLayer::assignChild(int layer) {
     if (!isValid()) return fail(31010, kInvalidWrapper);
     if (!layer || !LY_is_folder(number())) return kFailure;
     LY_set_parent(number(), layer);
-    return LY_layer_number(LY_parent_folder_of(layer)) == number() ? kSuccess : kFailure;
+    return shown(LY_layer_number(LY_parent_folder_of(layer)) == number());
 }
 VoStatusCode VoLayer::assignParent(int folder) {
     if (!isValid()) return fail(31010, kInvalidWrapper);
     if (!number() || !LY_is_folder(folder)) return kFailure;
     LY_set_parent(folder, number());
-    return LY_layer_number(LY_parent_folder_of(number())) == folder ? kSuccess : kFailure;
+    return shown(LY_layer_number(LY_parent_folder_of(number())) == folder);
 }
 VoStatusCode VoLayer::assignSiblingOnLeft(int layer) {
     if (!isValid()) return fail(31010, kInvalidWrapper);
     if (!layer || !number()) return kFailure;
     LY_place_left_of(layer, number());
-    return LY_next_layer_number(layer) == number() ? kSuccess : kFailure;
+    return shown(LY_next_layer_number(layer) == number());
 }
 VoStatusCode VoLayer::assignSiblingOnRight(int layer) {
     if (!isValid()) return fail(31010, kInvalidWrapper);
     if (!layer) return kFailure;
     LY_place_after(layer, number());
-    return LY_prev_layer_number(layer) == number() ? kSuccess : kFailure;
+    return shown(LY_prev_layer_number(layer) == number());
 }
 
 // ---- What it does to objects
@@ -224,7 +224,7 @@ VoStatusCode VoLayer::setSymmetric(bool on) {
     if (!isValid()) return kInvalidWrapper;
     if (!LY_set_symmetric_of(number(), on)) return kFailure;
     MO_symm_follow_layer(LY_get_layer(number()));
-    return kSuccess;
+    return shown(true);
 }
 
 namespace {
