@@ -108,6 +108,19 @@ Dag_node* waveAcrossPlane(int number) {
     return wave(number);
 }
 
+/// All of one size
+Dag_node* tile(int number) {
+    const double corners[][3] = {{0, 0, 1. * number}, {20, 0, 1. * number}, {0, 20, 1. * number}};
+    return put(DAG_new_surface_node(zq_srf_pln(corners[0], corners[1], corners[2]), "tile"));
+}
+
+constexpr auto fillLattice = [](Deform& made, auto nodes) {
+    for (Dag_node* node : nodes) made.targets.emplace_back(DagNodeInstance(node));
+    made.rig = DeformRig::Lattice, made.lattices.resize(1);
+    made.lattices[0].place.setFrame({-500, -500, -500}, {1000, 0, 0}, {0, 1000, 0}, {0, 0, 1000});
+    made.lattices[0].moves.assign(64, {0, 0, 7});
+};
+
 const EditedInputs kKinds[] = {
     kind<Offset>("Offset of curves", wave, 3, 1,
                  [](Offset& made, auto nodes) {
@@ -142,14 +155,8 @@ const EditedInputs kKinds[] = {
                                     made.surfaces = {nodes[0]};
                                     std::ranges::copy(std::array{0.5, 0.5, 1., 1.}, made.distances);
                                 }),
-    kind<Deform>(
-        "Deform", pipe, 3, 1,
-        [](Deform& made, auto nodes) {
-            for (Dag_node* node : nodes) made.targets.emplace_back(DagNodeInstance(node));
-            made.rig = DeformRig::Lattice, made.lattices.resize(1);
-            made.lattices[0].place.setFrame({-500, -500, -500}, {1000, 0, 0}, {0, 1000, 0}, {0, 0, 1000});
-            made.lattices[0].moves.assign(64, {0, 0, 7});
-        }),
+    kind<Deform>("Deform", pipe, 3, 1, fillLattice),
+    kind<Deform>("Deform of a flat sheet", tile, 1, 1, fillLattice),
     kind<GridArray>("GridArray", wave, 2, 2,
                     [](GridArray& made, auto nodes) {
                         made.sources.assign(nodes.begin(), nodes.end()), made.count[0] = 3;
