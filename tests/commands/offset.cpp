@@ -7,6 +7,7 @@
 #include "commands/construction/curve_offset_tool.h"
 #include "commands/construction/surface_offset_tool.h"
 #include "commands/history.h"
+#include "commands/surfaces/intersect.h"
 #include "geometry/edits/parameter_edits.h"
 #include "geometry/trims/stages.h"
 #include "nurbs/boxes.h"
@@ -245,6 +246,29 @@ TEST_F(Offsets, StayOnTheirSideWhenSurfacesAreTurned) {
             EXPECT_NEAR(drawn.evaluateEnd(MoContact::Start)->point.y(), 11, 1e-3) << int(change);
         }
         EXPECT_NEAR(at(second.surfaces[0].results[0], 0.3, 0.3)[2], 2, 1e-6) << int(change);
+    }
+}
+
+/// Where two surfaces meet, the line would run the other way.
+TEST_F(Offsets, OfIntersectionsStayOnTheirSide) {
+    Dag_node *const floor = sheet({0, 0, 0}, {20, 0, 0}, {0, 20, 0}), *const wall =
+                                                                          sheet({8, -5, -5}, {0, 30, 0},
+                                                                                {0, 0, 30});
+    auto meeting = std::make_unique<Intersect>();
+    meeting->first = wall, meeting->target = floor;
+    const Intersect& met = install(std::move(meeting));
+    auto beside = std::make_unique<Offset>();
+    beside->curves.emplace_back(MoContact(DagNodeInstance(floor), met.onTarget[0].value));
+    const Offset& drawn = install(std::move(beside));
+    const auto x = [&] {
+        const MoContact its(DagNodeInstance(floor), drawn.curves[0].onSurface[0].value);
+        return its.evaluateEnd(MoContact::Start)->point.x();
+    };
+    const double before = x();
+    for (Dag_node* turned : {wall, floor}) {
+        mo_srf_node_reverse_dir(turned, UvChange::ReverseU);
+        MSG_send_update();
+        EXPECT_NEAR(x(), before, 1e-3);
     }
 }
 

@@ -104,9 +104,12 @@ int Intersect::run() {
         cutters.push_back({nullptr, std::move(sheet)});
 
     std::vector<Ground> below = groundsOf(targets, onTarget), above = groundsOf(cutters, onFirst);
-    const auto addPart = [](const CurveStretch& part, const zq_spline& curve, Ground& ground,
-                            const zq_surface& other, bool isTurned) {
+    // It runs by both normals.
+    const bool runsBack = isFirstTurned != isTargetTurned;
+    const auto addPart = [=](const CurveStretch& part, const zq_spline& curve, Ground& ground,
+                             const zq_surface& other, bool isTurned) {
         ZqOwned<zq_spline> its(zq_bs_trim(part.from, part.to, &curve));
+        if (runsBack) zq_bs_dir_rev(its.get());
         const CosInside inside = MO_side_behind(other, isTurned, *ground.its.surface, *its);
         ground.drawn.push_back({std::move(its), inside});
     };
