@@ -103,8 +103,13 @@ zq_spline* MC_polyline_within(const zq_spline* curve, double tolerance) {
         const double middle = (from + to) / 2;
         const Point there = nurbs::pointAt(*curve, middle);
         const qxLinear::ParamLine line(a, b);
-        const bool isStraight =
-            distance(there, line.eval(std::clamp(projectParam(there, line), 0.0, 1.0))) <= tolerance / 2;
+        const auto isNear = [&](const Point& place) {
+            return distance(place, line.eval(std::clamp(projectParam(place, line), 0.0, 1.0))) <=
+                   tolerance / 2;
+        };
+        // An S crosses the line in its middle.
+        const bool isStraight = isNear(there) && isNear(nurbs::pointAt(*curve, std::lerp(from, to, 0.25))) &&
+                                isNear(nurbs::pointAt(*curve, std::lerp(from, to, 0.75)));
         if (isStraight || depth == kDeepest) {
             corners.push_back(b), parameters.push_back(to);
             return;
