@@ -6,7 +6,8 @@
 #include "shading/textures/file_names.h"
 
 constinit const FileAsks fileAsks = {
-    .fileMoved = Ir_file_moved,  // images/ will have a share in it
+    .fileMoved = Ir_file_moved,
+    .isFileNamed = Ir_is_file_named,
     .commandType = [](const MO_Command& command) { return int32_t{command.row.number}; },
     .settingsOf = [](MO_Command& command) { return MO_settings_alone(command); },
     .groupOf = [](const ViewBookMark& bookmark) { return bookmark.group.lock(); },

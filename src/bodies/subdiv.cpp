@@ -274,6 +274,16 @@ void nodeModified(int, Dag_node* node, bool) {
     body->getLimitSurface().graph().inputChanged(body);  // others see the cage in the world
     if (body->symmetry().isOn) body->getLimitSurface().renew();
 }
+void nodeGrouped(int code, Dag_node* node, bool keepsWorldPosition) {
+    if (!keepsWorldPosition) nodeModified(code, node, true);
+}
+/// A body goes by the plane of the layer that it lies on, unless it was told another one.
+void layerAssigned(int, Dag_node* node, int, int) {
+    if (VO_undo_is_active()) return;
+    const SubdivFace* face = faceOfOthers(node);
+    Subdiv* body = face ? face->body : Subdiv::get(node);
+    if (body && body->symmetry().isOn && body->symmetry().layer == -1) body->getLimitSurface().renew();
+}
 /// What lies in the node has moved there: the surfaces have, and their cage goes with them.
 void contentsMoved(int, Dag_node* node, const double matrix[4][4]) {
     Subdiv* body = VO_undo_is_active() ? nullptr : Subdiv::get(node);
@@ -294,6 +304,8 @@ void Subdiv::listen() {
     MSG_connect_dag_modified_geometry(patchChanged);
     MSG_connect_dag_replace_geometry(patchChanged);
     MSG_connect_dag_modified(nodeModified);
+    MSG_connect_dag_group_modified(nodeGrouped);
+    MSG_connect_layer_assign_dag(layerAssigned);
     MSG_connect_dag_apply_transform(contentsMoved);
     MSG_connect_layer_symmetry_modified(symmetryModified);
 }

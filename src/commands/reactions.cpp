@@ -155,6 +155,10 @@ bool names(const MO_CmdReference* list, const Dag_node* node) {
     return anyEntry(list, [=](const auto& entry) { return entry.node == node && !entry.curve; });
 }
 
+void wakeMakersOf(const void* thing) {
+    if (Dependence* graph = VO_getDependence()) graph->wakeMakersOf(thing);
+}
+
 /// For those that read the whole scene.
 void onWorldModified() {
     Dag_node* world = VO_getWorld();
@@ -334,6 +338,7 @@ void onGroupChanging(int, Dag_node* node, bool, bool outermost) {
 void onGroupChanged(int code, Dag_node* node, bool keepsWorldPosition) {
     if (!keepsWorldPosition) onNodeMoved(code, node, true);
     onPartComes(node);
+    wakeMakersOf(node);  // the former group may have hidden it
 }
 
 // ---- Ends of what they read or make
@@ -464,8 +469,9 @@ void onLayerModified(int, qxDMD::RefLayer& layer, const qxDMD::RefLayerModificat
 
 // ---- Who is seen
 
-void wakeMakersOf(const void* thing) {
-    if (Dependence* graph = VO_getDependence()) graph->wakeMakersOf(thing);
+/// What it shares with other instances may be seen here.
+void onNewPlace(Dag_node* node) {
+    if (DAG_is_instanced(node)) DAG_for_each_below(node, [](Dag_node* each) { wakeMakersOf(each); });
 }
 void onNodeVisible(int, Dag_node* node, int visible) {
     if (!visible) return;
@@ -562,7 +568,8 @@ void MO_cmd_listen() {
     MSG_connect_dag_uninstanced(onInstanced);
     MSG_connect_dag_group_modified_pre(onGroupChanging);
     MSG_connect_dag_group_modified(onGroupChanged);
-    MSG_connect_dag_inserted([](int, Dag_node* node) { onPartComes(node), onWorldModified(); });
+    MSG_connect_dag_inserted(
+        [](int, Dag_node* node) { onPartComes(node), onNewPlace(node), onWorldModified(); });
     MSG_connect_dag_deleted(onNodeDeleted);
     MSG_connect_dag_undeleted(onNodeBack);
     MSG_connect_dag_destroyed(onNodeDestroyed);

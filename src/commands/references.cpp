@@ -13,6 +13,7 @@
 #include "events/deletions.h"
 #include "events/events.h"
 #include "picking/pick_lists.h"
+#include "references/placements.h"
 #include "scene/node.h"
 #include "scene/shapes/surface_curves.h"
 
@@ -95,6 +96,7 @@ bool CommandThing::isPicked() const {
         return PK_is_picked(ITEM_CURVE_ON_SURFACE, curve, surface) || isNodePicked(surface);
     }
     if (displayable) return PK_is_picked(ITEM_DISPLAYABLE, displayable, DISP_ground_node(displayable));
+    if (referenceGeometry) return referenceGeometry->isPicked();
     return isNodePicked(node);
 }
 

@@ -6,6 +6,7 @@
 #include "base/signals.h"
 #include "events/events.h"
 #include "events/sending.h"
+#include "system/nesting.h"
 
 namespace {
 
@@ -14,18 +15,24 @@ constinit unsigned passRequests = 0;
 constinit bool keepPending = false;
 constinit bool suspended = false;
 constinit int runningCycles = 0;
-constinit bool isRecorded = true;  ///< what the outermost cycle was started by
+constinit bool isRecorded = true;      ///< what the cycle was started by, or the one around it
+constinit int32_t programsAround = 0;  ///< whose handlers were at work when that began
 
 /// A handler may start a cycle inside the running one. The outer cycle then still has its own requests, its
 /// pending work stays marked, and undo stays off until it has ended too.
 class Cycle {
  public:
     Cycle() : m_outerRequests(std::exchange(passRequests, 0)) {
-        if (runningCycles++ > 0) return;
-        keepPending = false;
+        const bool isOutermost = runningCycles++ == 0;
+        if (isOutermost) keepPending = false;
+        // Recording rests within a cycle, but for what programs do: they may read a scene aside, which is in no history.
+        if (!isOutermost && nesting::programHandlers == programsAround) return;
         isRecorded = m_unrecorded.wasOn();
+        programsAround = nesting::programHandlers;
     }
     ~Cycle() {
+        isRecorded = m_outerRecorded;
+        programsAround = m_outerPrograms;
         passRequests = m_outerRequests;
         if (!keepPending) qxHearthBase_clear_update_pending();
         --runningCycles;
@@ -35,6 +42,8 @@ class Cycle {
 
  private:
     const unsigned m_outerRequests;
+    const bool m_outerRecorded = isRecorded;
+    const int32_t m_outerPrograms = programsAround;
     const qxHearthBase::Unrecorded m_unrecorded;
 };
 

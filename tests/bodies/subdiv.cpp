@@ -1,6 +1,8 @@
 #include "bodies.h"
 
 #include "scene/copies/copies.h"
+#include "scene/layers/assignment.h"
+#include "scene/layers/layers.h"
 #include "scene/places/transform.h"
 #include "scene/shapes/spline_edits.h"
 
@@ -238,7 +240,30 @@ TEST_F(Bodies, HalvesRunOnIntoTheirReflection) {
     EXPECT_GT(rise(), 0.05);
     undo();
     EXPECT_NEAR(rise(), 0, 1e-12);
+    // Nor in a group that stands elsewhere, or on a layer with another plane.
+    Dag_node* group = nullptr;
+    edit([&] {
+        DAG_insert_beside(VO_getWorld(), group = DAG_new_node("group"));
+        DagTransform transform;
+        transform.translation[1] = 1;
+        DAG_transform_set(group, transform);
+    });
+    edit([&] {
+        DAG_group_general(group, body->dagNode(), false, true);
+        MSG_send_update();
+    });
+    EXPECT_GT(rise(), 0.05);
     undo();
+    EXPECT_NEAR(rise(), 0, 1e-12);
+    edit([&] {
+        const int layer = LY_create(false);
+        const double origin[] = {0, 5, 0}, normal[] = {0, 1, 0};
+        LY_set_symmetry_plane(layer, origin, normal);
+        layer_assign_branch(body->dagNode(), layer);
+        MSG_send_update();
+    });
+    EXPECT_GT(rise(), 0.05);
+    undo(), undo(), undo();
     check(body);
 }
 

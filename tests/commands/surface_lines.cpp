@@ -5,6 +5,7 @@
 #include "application/change.h"
 #include "display/entities/planes.h"
 #include "display/entities/space_points.h"
+#include "display/entities/vectors.h"
 #include "geometry/on_surfaces/cos_shapes.h"
 #include "nurbs/surfaces/primitives.h"
 #include "scene/look/render_info.h"
@@ -102,6 +103,24 @@ TEST_F(SurfaceLinesOnBalls, FollowTheirGuideAndLoseSurfaces) {
     expectHeights(lines, 4, 4);
     edit([&] { DAG_delete_curve_on_surface(lines.surfaces[0].curves[0]); });
     EXPECT_TRUE(lines.command()->isDeleted);
+}
+
+TEST_F(SurfaceLinesOnBalls, LampsLieInAPlaneAndVectorsStandAnywhere) {
+    VO_Displayable* const origin = DISP_add_to_list(DISP_create_point({0, 0, 20}));
+    auto made = std::make_unique<SurfaceLines>();
+    made->surfaces = {ball()};
+    made->guide.emplace(DISP_add_to_list(DISP_plane_create_point_axes(origin, {1, 0, 0}, {0, 0, 1})));
+    made->kind = SurfaceLineKind::Highlights;
+    SurfaceLines& lines = install(std::move(made));
+    EXPECT_EQ(lines.point, qxLinear::Point(0, 0, 20));
+    EXPECT_EQ(lines.direction, qxLinear::Vector(0, 1, 0));
+    change(&lines, &SurfaceLines::kind, SurfaceLineKind::Contour);
+    change(&lines, &SurfaceLines::point, qxLinear::Point(0, 0, 6));
+    change(&lines, &SurfaceLines::guide,
+           std::optional<Input<VO_Displayable*>>(
+               DISP_add_to_list(DISP_create_vector_from_direction(origin, {0, 0, 1}))));
+    MSG_send_update();
+    expectHeights(lines, 6, 6);
 }
 
 TEST(InclinationBands, ChangeAtEvenCosines) {

@@ -109,6 +109,31 @@ TEST_F(Updates, WaitUntilSomebodySeesTheResult) {
     EXPECT_EQ(heightOf(second.result), 3);
 }
 
+TEST_F(Updates, ReachWhateverPlaceOfTheResultIsSeen) {
+    Dag_node *a = curve(), *group = make("group"), *other = make("other");
+    Push& push = newPush(a);
+    MO_cmd_execute(push.command());
+    const auto follows = [&](double height) {
+        move(a, height);
+        MSG_send_update();
+        return heightOf(push.result) == height;
+    };
+    DAG_group_general(group, push.result, false, true);
+    DU_hide_node(group);
+    EXPECT_FALSE(follows(1));
+    Dag_node* const instance = make("instance");
+    DAG_insert_instance(group, instance);
+    DU_show_node(instance);
+    MSG_send_update();
+    EXPECT_EQ(heightOf(push.result), 1) << "the instance is seen";
+    EXPECT_TRUE(follows(2));
+    DU_hide_node(instance);
+    EXPECT_FALSE(follows(3));
+    DAG_group_general(other, push.result, false, true);
+    MSG_send_update();
+    EXPECT_EQ(heightOf(push.result), 3) << "it has left the hidden group";
+}
+
 TEST(JoinedScenes, TakeTheirCommandsAlong) {
     VO_Universe *target = VO_createUniverse_nostage(), *source = VO_createUniverse_nostage();
     Dag_node* a = Updates::curve();

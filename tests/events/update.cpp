@@ -4,6 +4,7 @@
 #include "application/undo.h"
 #include "base/signals.h"
 #include "events/events.h"
+#include "system/nesting.h"
 
 namespace {
 
@@ -106,6 +107,29 @@ TEST_F(UpdateCycle, SurvivesACycleInsideIt) {
     EXPECT_TRUE(qxHearthBase_get_update_pending());
     manager->closeGroup();
     MSG_send_update();
+}
+
+// Programs may read a scene aside while they hear of an update: what comes up to date there belongs to no step.
+TEST_F(UpdateCycle, TellsWhetherAProgramWithinItRecords) {
+    auto* manager = qxUndo::getInstalledManager();
+    manager->openGroup("update");
+    bool isWithin = false, isRecorded = true;
+    pass = [&] {
+        if (isWithin) {
+            EXPECT_EQ(MSG_isCycleRecorded(), isRecorded);
+            return;
+        }
+        isWithin = true;
+        const nesting::ProgramAtWork program;
+        const qxHearthBase::Recording recording(isRecorded);
+        MSG_send_update();
+        isWithin = false;
+    };
+    MSG_send_update();
+    isRecorded = false;
+    MSG_send_update();
+    EXPECT_TRUE(MSG_isCycleRecorded());
+    manager->closeGroup();
 }
 
 }  // namespace

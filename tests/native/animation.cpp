@@ -1,6 +1,7 @@
 // Animation survives a file, and joins a scene that has some.
 #include "animation/channels.h"
 #include "animation/constraints/constraints.h"
+#include "animation/data.h"
 #include "animation/expressions/expressions.h"
 #include "animation/frame.h"
 #include "animation/motion_path.h"
@@ -135,6 +136,33 @@ TEST_F(StoredMotion, WindowsAndTheSceneItselfKeepTheirs) {
     ASSERT_TRUE(read.camera);
     EXPECT_EQ(read.camera->fStop[0], 8);
     EXPECT_TRUE(AI_find_channel_for_field({ITEM_UNIVERSE, reopened}, 0));
+}
+
+/// That is what a store of the active objects promises where there are none.
+TEST_F(StoredMotion, TheAnimatedWindowIsStoredWhereNothingIsPicked) {
+    WIN_create_standard_layers(scene);
+    auto& windows = WIN_find_layer(scene, WIN_MAIN_LAYER)->windows;
+    windows.push_back(std::make_unique<VO_Window>());
+    VO_Window* const window = windows.back().get();
+    window->flags = WIN_PERSPECTIVE | WIN_SHOWN;
+    int numbers[2];
+    for (int& number : numbers) {
+        window->camera = DAG_new_camera_record();
+        for (Dag_node* part : {DAG_new_camera_up(window->camera), DAG_new_camera_view(window->camera),
+                               DAG_new_camera_eye(window->camera)})
+            DAG_insert_beside(VO_getWorld(), part);
+        number = CAM_create(window->camera);
+    }
+    node("other");
+    Aa_channel_link(Aa_channel_create({ITEM_WINDOW, window}, 0),
+                    AN_create_two_key_action(0, numbers[0], 10, numbers[1]));
+    setVorelCurrentWindow(window);
+    VO_Universe* read = storePickedAndRead();
+    ASSERT_TRUE(read && read->windowLayers);
+    EXPECT_EQ(WIN_find_layer(read, WIN_MAIN_LAYER)->windows.size(), 1u);
+    EXPECT_EQ(read->cameras->byNumber().size(), 2u);
+    EXPECT_TRUE(read->animation && !read->animation->items.empty());
+    VO_freeUniverse(&read, false);
 }
 
 }  // namespace

@@ -82,13 +82,22 @@ TEST_F(StoredDisplayables, OfAPartOfTheSceneComeWithTheirLayers) {
     Dag_node *stored = showLine(), *other = showLine();
     const int layer = layer_table_create_layer(*scene->layers);
     ASSERT_TRUE(DISP_set_layer(onLine(stored, 1), layer));
-    onLine(other, 2);
+    const auto distanceFrom = [](VO_Displayable* place, int ofFreeEnd) {
+        VO_Displayable* const free = DISP_add_to_list(DISP_create_point({0, 0, 9}));
+        DISP_set_layer(free, ofFreeEnd);
+        DISP_add_to_list(DISP_create_distance(place, free, true));
+    };
+    const int further = layer_table_create_layer(*scene->layers);
+    distanceFrom(onLine(stored, 2), further);
+    distanceFrom(onLine(other, 2), layer);
+    PK_clear_picks();
     PK_pick_item(ITEM_NODE, stored, nullptr);
     VO_Universe* read = storePickedAndRead();
     ASSERT_TRUE(read);
-    ASSERT_EQ(read->displayables->all.size(), 1u);
+    ASSERT_EQ(read->displayables->all.size(), 4u) << "not the other distance's free end";
     EXPECT_EQ(read->displayables->all.front()->layer, layer);
     EXPECT_TRUE(layer_table_find(*read->layers, layer));
+    EXPECT_TRUE(layer_table_find(*read->layers, further));
     VO_freeUniverse(&read, false);
 }
 

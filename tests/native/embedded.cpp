@@ -34,6 +34,8 @@ const Answered write(storeStep(hpfStep::ImagePlanes), [](hpfWriteInterface& out,
 const Answered renamed(fileAsks.fileMoved, [](const std::string& from, const std::string& to) {
     std::ranges::replace(found, from, to);
 });
+const Answered named(fileAsks.isFileNamed,
+                     [](const std::string& name) { return std::ranges::find(found, name) != found.end(); });
 
 class Embedded : public SceneFiles {
  protected:
@@ -110,7 +112,8 @@ TEST_F(Embedded, InstalledFilesAreFoundInEachInstallation) {
 }
 
 TEST_F(Embedded, ExtractedForGoodTheyStayWithTheUser) {
-    references = {makeFile("image.png", "one"), makeFile("other/image.png", "two"), folder + "/image.png"};
+    references = {makeFile("image.png", "one"), makeFile("other/image.png", "two"), folder + "/image.png",
+                  makeFile("replaced.png", "old")};
     hearthPacketFile out(3);
     ASSERT_TRUE(out.storeAllModel(path, true));
     found.clear();
@@ -122,9 +125,10 @@ TEST_F(Embedded, ExtractedForGoodTheyStayWithTheUser) {
 
     const std::string target = folder + "/extracted";
     std::filesystem::create_directory(target);
+    found.pop_back();  // the user has taken another image since
     EXPECT_FALSE(extractFileReference(target + "/own.png", references[0])) << "it came from the disk";
     EXPECT_EQ(extractFileReferences(target), 2);
-    EXPECT_TRUE(scene->embeddedFiles->paths.empty());
+    EXPECT_EQ(scene->embeddedFiles->paths.size(), 1u) << "an undo can bring it back";
     EXPECT_FALSE(isEmbeddedFile(found[0])) << "it is the user's own now";
     for (const std::string& file : found) EXPECT_TRUE(file.starts_with(target)) << file;
     EXPECT_EQ(load(found[0]), "one");

@@ -241,10 +241,10 @@ VoStatusCode VoDagNode::localRotationAxes(double x[3], double y[3], double z[3])
     const Dag_node* node = dagNode();
     if (!node) return kInvalidWrapper;
     if (!x || !y || !z) return kInvalidArgument;
-    const AffineMatrix axes = mo_lcl_axes_compute(node);
-    std::copy_n(axes[0], 3, x);
-    std::copy_n(axes[1], 3, y);
-    std::copy_n(axes[2], 3, z);
+    const auto axes = mo_lcl_axes_directions(node);
+    std::copy_n(axes[0].data(), 3, x);
+    std::copy_n(axes[1].data(), 3, y);
+    std::copy_n(axes[2].data(), 3, z);
     return kSuccess;
 }
 VoStatusCode VoDagNode::setLocalRotationAxes(const double x[3], const double y[3], const double z[3]) {

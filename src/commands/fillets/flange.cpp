@@ -93,7 +93,7 @@ int TubeFlange::run() {
     if (!show(sheet, made.sheet.release(), "flange_srf"))
         command_fields::remove(std::exchange(sheet.value, nullptr));
     if (!showAll(pieces, std::move(further), "tube_piece")) keepFirst(0, pieces);
-    gather(group, thoseThere({roll, sheet}, pieces), "Tube_Flange");
+    gather(group, thoseThere({roll, sheet}, pieces), "Tube_Flange", 1);
     return areAsAsked ? 0 : HasTooManySpans;
 }
 
@@ -165,7 +165,7 @@ int FilletFlange::run() {
     if (!showsWall || !show(wall, zq_copy(stands.get()), "wall"))
         command_fields::remove(std::exchange(wall.value, nullptr));
     if (!showAll(pieces, std::move(further), "Fillet_piece")) keepFirst(0, pieces);
-    gather(group, thoseThere({fillet, flange, wall}, pieces), "Fillet_Flange");
+    gather(group, thoseThere({fillet, flange, wall}, pieces), "Fillet_Flange", 1);
     showEnds(onPanel, std::move(ends), settings.trim);
     if (settings.trim == EndTrim::Surfaces && (!isCut || MO_leave_uncut(onPanel, settings.tolerances)))
         return IsNotTrimmed;

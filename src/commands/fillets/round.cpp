@@ -259,7 +259,7 @@ int RoundOf<Kind>::run() {
     if (!this->showAll(corners, std::move(between), Kind::kNames.corner)) this->keepFirst(0, corners);
     std::vector<Dag_node*> all(fillets.begin(), fillets.end());
     all.insert(all.end(), corners.begin(), corners.end());
-    this->gather(group, all, Kind::kNames.group);
+    this->gather(group, all, Kind::kNames.group, 1);
     this->showEnds(contacts, ends.take(trim), trim);
     const bool areCut = !areRough && ends.cutAll() && !MO_leave_uncut(contacts, tolerances);
     return status == 0 && trim == EndTrim::Surfaces && !areCut ? IsNotTrimmed : status;

@@ -160,7 +160,7 @@ void CrossSections::showFound(const std::vector<std::vector<CutCurve>>& found) {
     curves = now;
     curves.insert(curves.end(), leaving.begin(), leaving.end());
     keepFirst(now.size(), curves);
-    gather(group, {curves.begin(), curves.end()}, "xsec_group");
+    gather(group, {curves.begin(), curves.end()}, "xsec_group", 1);
     memory.endRun(group);
 }
 

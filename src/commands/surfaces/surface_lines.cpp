@@ -44,6 +44,15 @@ bool SurfaceLines::canFollow(const VO_Displayable& displayable) const {
     return false;
 }
 
+/// A vector tells a direction alone. Lamps lie in a plane, others go by its normal.
+void SurfaceLines::follow(const VO_Displayable& displayable) {
+    const bool hasDirection = displayable.direction(direction);
+    qxLinear::AffineMatrix place;
+    const bool isPlane = displayable.plane(place);
+    if (isPlane || !hasDirection) displayable.position(point.data());
+    if (isPlane && kind == SurfaceLineKind::Highlights) direction = place.axis(1);
+}
+
 ZqOwned<zq_curve> SurfaceLines::linesOn(const zq_surface& surface, bool isFlipped) const {
     const qxLinear::Vector shown = isFlipped ? -direction : direction;
     switch (kind) {
@@ -94,10 +103,7 @@ uint64_t SurfaceLines::wanted() const {
 
 /// A surface without such lines has none.
 int SurfaceLines::run() {
-    if (guide) {
-        (*guide)->position(point.data());
-        (*guide)->direction(direction);
-    }
+    if (guide) follow(***guide);
     if (!isFromEye && !(direction.length2() > 0)) return 1;
     const uint64_t lines = wanted();
     for (SurfaceWithLines& its : surfaces) {

@@ -83,6 +83,7 @@ struct SurfaceLines final : CommandOf<SurfaceLines> {
     bool canFollow(const VO_Displayable& displayable) const;
 
  private:
+    void follow(const VO_Displayable& displayable);
     /// Of all that says which lines they are.
     uint64_t wanted() const;
     ZqOwned<zq_curve> linesOn(const zq_surface& surface, bool isFlipped) const;

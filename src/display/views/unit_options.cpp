@@ -25,7 +25,6 @@ constexpr Names kAngular = {{"mo_amu_angle", "mo_asu_angle", "mo_apu_angle"},
 
 template <int count>
 UNITS_Choice taken(UNITS_Choice choice, const Names& names, const int (&codes)[count]) {
-    constexpr double kLeastScale = 0.0001;
     for (int place = 0; place < 3; ++place) {
         int code = 0;
         if (tuiGetInteger(nullptr, names.units[place], &code)) {
@@ -33,7 +32,6 @@ UNITS_Choice taken(UNITS_Choice choice, const Names& names, const int (&codes)[c
             choice.units[place] = known == std::end(codes) ? -1 : static_cast<int>(known - codes);
         }
         tuiGetDouble(nullptr, names.scales[place], &choice.scales[place]);
-        if (choice.scales[place] <= kLeastScale) choice.scales[place] = 1;
     }
     int isScaled = choice.scaled;
     tuiGetInteger(nullptr, names.scaled, &isScaled);

@@ -23,6 +23,7 @@ const Unit& unitAt(const Unit (&units)[count], int index) {
 }
 
 constexpr int kPlaces = 3;
+constexpr double kLeastScale = 0.0001;
 UNITS_Choice linear{{0, 6, 6}};
 UNITS_Choice angular{{0, 1, 3}};
 
@@ -123,7 +124,7 @@ void UNITS_choose(const UNITS_Choice& newLinear, const UNITS_Choice& newAngular)
     const auto take = [](UNITS_Choice& choice, const UNITS_Choice& chosen, int count) {
         choice = chosen;
         for (int& unit : choice.units) unit = unit >= 0 && unit < count ? unit : 0;
-        for (double& scale : choice.scales) scale = scale > 0 && std::isfinite(scale) ? scale : 1;
+        for (double& scale : choice.scales) scale = scale > kLeastScale && std::isfinite(scale) ? scale : 1;
     };
     take(linear, newLinear, std::size(kLinear));
     take(angular, newAngular, std::size(kAngular));

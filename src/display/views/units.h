@@ -43,5 +43,5 @@ const UNITS_Choice& UNITS_linear_choice();
 const UNITS_Choice& UNITS_angular_choice();
 /// Every index of both is a unit's.
 bool UNITS_exist(const UNITS_Choice& linear, const UNITS_Choice& angular);
-/// Indices that are none count as the first unit. Scales have to be above 0; others become 1.
+/// Indices that are none count as the first unit. Scales have to be above 0.0001; others become 1.
 void UNITS_choose(const UNITS_Choice& linear, const UNITS_Choice& angular);

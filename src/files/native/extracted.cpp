@@ -128,7 +128,7 @@ int extractFileReferences(const std::string& folder) {
     const std::vector<std::string> references = list ? list->paths : std::vector<std::string>();
     std::set<std::string> targets, done;
     for (const std::string& path : references) {
-        if (done.contains(path)) continue;
+        if (done.contains(path) || !fileAsks.isFileNamed(path)) continue;
         const std::string name = qxOS::Filename(path).basename();
         std::string target = qxOS::Filename::join(folder, name);
         for (int i = 1; targets.contains(target); ++i)  // scenes can bring different files of one name

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <span>
+#include <unordered_set>
+#include <vector>
 
 #include "base/report.h"
 #include "events/events.h"
@@ -68,8 +70,23 @@ bool DU_is_selectable(const Dag_node* node) {
     return node;
 }
 bool DU_is_hidden(const Dag_node* node) {
-    while (node && !isHiddenItself(node)) node = DAG_get_parent(node);
-    return node;
+    const Dag_node* group = node;
+    while (group && !isHiddenItself(group)) group = DAG_get_parent(group);
+    if (!group) return false;
+    // Elsewhere it may be seen: upwards through all instances, each once.
+    std::vector<const Dag_node*> open = {node};
+    std::unordered_set<const Dag_node*> met = {node};
+    while (!open.empty()) {
+        const Dag_node* each = open.back();
+        open.pop_back();
+        while (each->prevInstance) each = each->prevInstance;
+        for (; each; each = each->nextInstance) {
+            if (isHiddenItself(each)) continue;
+            if (!each->parent) return false;
+            if (met.insert(each->parent).second) open.push_back(each->parent);
+        }
+    }
+    return true;
 }
 
 bool DU_hide_node(Dag_node* node) {

@@ -42,7 +42,7 @@ void DU_hide_control_points(Dag_node* node);
 bool DU_is_unselectable(const Dag_node* node);
 /// Neither the node nor a group that it lies in is so. False for null.
 bool DU_is_selectable(const Dag_node* node);
-/// A user has hidden it, a group that it lies in, or a layer of theirs. What trims take away may come back by itself.
+/// Wherever it appears, a user has hidden it, a group that it lies in, or a layer of theirs. What trims take away may come back by itself.
 bool DU_is_hidden(const Dag_node* node);
 
 /// These tell of what is seen or not from then on. False when nothing changes.

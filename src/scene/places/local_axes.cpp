@@ -37,6 +37,15 @@ std::optional<AffineMatrix> straightened(const AffineMatrix& frame) {
     return straight;
 }
 
+bool isMirrored(const AffineMatrix& matrix) {
+    return dot(cross(matrix.axis(0), matrix.axis(1)), matrix.axis(2)) < 0;
+}
+
+/// What counts along or about the node's own axes, for the frame: below mirrored groups its y axis points the other way.
+Vector inFrame(const Vector& own, const AffineMatrix& toWorld) {
+    return isMirrored(toWorld) ? Vector(own[0], -own[1], own[2]) : own;
+}
+
 /// From the node's axes, or its joint's, to those of its group.
 AffineMatrix nodeRotation(const Dag_node* node) {
     return turnsWithNode(node) ? DAG_rotation_to_matrix(Vector(DAG_transform_get(node).rotation))
@@ -80,12 +89,20 @@ AffineMatrix mo_lcl_axes_compute(const Dag_node* node) {
     return straightened(frame).value_or(AffineMatrix());
 }
 
+std::array<Vector, 3> mo_lcl_axes_directions(const Dag_node* node) {
+    const AffineMatrix frame = mo_lcl_axes_compute(node);
+    const bool isOther = isMirrored(MO_global_affine(node, false));
+    return {frame.axis(0), isOther ? -frame.axis(1) : frame.axis(1), frame.axis(2)};
+}
+
 bool mo_lcl_axes_set_axes(Dag_node* node, const Vector& x, const Vector& y) {
-    AffineMatrix wanted;
-    wanted.setFrame(Point(), x, y, cross(x, y));
-    const auto frame = straightened(wanted);
-    if (!node || !frame) return false;
+    if (!node) return false;
     const AffineMatrix standing = nodeRotation(node) * MO_global_affine(node, false);
+    const Vector side = isMirrored(standing) ? -y : y;
+    AffineMatrix wanted;
+    wanted.setFrame(Point(), x, side, cross(x, side));
+    const auto frame = straightened(wanted);
+    if (!frame) return false;
     const auto fromWorld = standing.inverse();
     const auto own = fromWorld ? straightened(*frame * *fromWorld) : std::nullopt;
     if (!own) return false;
@@ -118,7 +135,7 @@ bool mo_lcl_axes_rotate_by(Dag_node* node, const Vector& degrees) {
 
     AffineMatrix axes = mo_lcl_axes_compute(node);
     axes.setTranslation(Point());
-    const AffineMatrix turn = *axes.inverse() * DAG_rotation_to_matrix(degrees) * axes;
+    const AffineMatrix turn = *axes.inverse() * DAG_rotation_to_matrix(inFrame(degrees, toWorld)) * axes;
 
     DagTransform transform = DAG_transform_get(node);
     const auto rotation =
@@ -133,9 +150,10 @@ bool mo_lcl_axes_rotate_by(Dag_node* node, const Vector& degrees) {
 bool mo_lcl_axes_translate_by(Dag_node* node, const Vector& distances) {
     if (!node) return false;
     if (distances == Vector()) return true;
-    const auto fromWorld = MO_global_affine(node, false).inverse();
+    const AffineMatrix toWorld = MO_global_affine(node, false);
+    const auto fromWorld = toWorld.inverse();
     if (!fromWorld) return false;
-    const Vector step = distances * mo_lcl_axes_compute(node) * *fromWorld;
+    const Vector step = inFrame(distances, toWorld) * mo_lcl_axes_compute(node) * *fromWorld;
     DagTransform transform = DAG_transform_get(node);
     for (int i = 0; i < 3; ++i) transform.translation[i] += step[i];
     if (DAG_get_joint(node)) return AN_joint_try_translation(node, transform.translation);

@@ -1,6 +1,8 @@
 // Local axes: a frame of a node's own, to turn it about and move it along. It starts as the node's axes; three more angles
 // let the user choose another one without a change of the transform.
 #pragma once
+#include <array>
+
 #include "base/linear/matrix.h"
 
 struct Dag_node;
@@ -18,9 +20,11 @@ bool mo_lcl_axes_remove(Dag_node* node);
 /// Whether they are drawn, which others hear of. Nothing for a node without a record.
 void mo_lcl_axes_set_display(Dag_node* node, bool shown);
 
-/// The frame in the world: unit axes, at the node's rotate pivot.
+/// The frame in the world: unit axes, right-handed, at the node's rotate pivot.
 qxLinear::AffineMatrix mo_lcl_axes_compute(const Dag_node* node);
-/// Lets the frame's x axis point along `x` and its y axis lie towards `y`. False, and nothing changes, when the two
+/// What users see and count along: the same, but for y below mirrored groups, where the node's own axes are left-handed.
+std::array<qxLinear::Vector, 3> mo_lcl_axes_directions(const Dag_node* node);
+/// Lets the x axis point along `x` and the y axis lie towards `y`. False, and nothing changes, when the two
 /// don't span a plane. Without undo.
 bool mo_lcl_axes_set_axes(Dag_node* node, const qxLinear::Vector& x, const qxLinear::Vector& y);
 /// To those of the world; a joint's x axis leads along the bone that ends in it. Without undo.

@@ -158,4 +158,20 @@ TEST_F(Transforms, LocalAxesCanBeChosen) {
                {centre.x - before.x, centre.y - before.y, before.z}, "half a turn about the world's z axis");
 }
 
+TEST_F(Transforms, LocalAxesCountAsSeenInMirroredGroups) {
+    group.setScale(-2, 2, 2);
+    node.setRotation(0, 0, 0);
+    double axes[3][3];
+    node.localRotationAxes(axes[0], axes[1], axes[2]);
+    expectNear({axes[1][0], axes[1][1], axes[1][2]}, {-1, 0, 0}, "where the node's own y axis points");
+    EXPECT_EQ(node.localTranslateBy(0, 4, 0), kSuccess);
+    expectNear(read(&VoDagNode::translation), {1, 4, 3});
+
+    const double x[3] = {0, 0, 1}, y[3] = {1, 0, 0};
+    ASSERT_EQ(node.setLocalRotationAxes(x, y, y), kSuccess);
+    node.localRotationAxes(axes[0], axes[1], axes[2]);
+    expectNear({axes[0][0], axes[0][1], axes[0][2]}, {0, 0, 1});
+    expectNear({axes[1][0], axes[1][1], axes[1][2]}, {1, 0, 0});
+}
+
 }  // namespace

@@ -9,6 +9,7 @@
 #include "events/events.h"
 #include "files/stl/writer.h"
 #include "nurbs/build.h"
+#include "nurbs/rings.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "scene/places/instance.h"
 #include "scene/shapes/surface_curves.h"
@@ -521,6 +522,20 @@ TEST_F(Trimming, RegionsAreCutInTwo) {
     int count = 0;
     EXPECT_EQ(Ext::numberOfBoundaries(region.get(), count), kSuccess);
     EXPECT_EQ(count, 1) << "the hole opens to the cut";
+}
+
+TEST_F(Trimming, WindowsAwayFromASeamStayWhole) {
+    const double foot[] = {0, 0, 0}, top[] = {0, 0, 4};
+    for (const auto& [from, parts] : {std::pair(0.3, 1), {0.002, 2}}) {
+        surface = std::make_unique<VoSurface>();
+        ASSERT_EQ(surface->createCylinder(foot, top, 1), kSuccess);
+        ASSERT_EQ(VoSurfaceNode().create(surface.get()), kSuccess);
+        const auto window = rectangle(from, 0.3, 0.7, 0.7);
+        const VoCurveOnSurface* const curve = window.get();
+        ASSERT_EQ(VoSurfaceExt::trim3D(surface.get(), 1, &curve, 1e-4), kSuccess);
+        EXPECT_EQ(VoSurfaceExt::splitSurface(surface.get()), kSuccess);
+        EXPECT_EQ(zq_ring_length(VoSurfaceExt::getFacePtr(surface.get())), parts) << from;
+    }
 }
 
 TEST_F(Trimming, WhatLiesInTheParametersFollowsThem) {

@@ -8,6 +8,7 @@
 #include "geometry/trims/edge_weights.h"
 #include "nurbs/build.h"
 #include "nurbs/faces/face_edit.h"
+#include "nurbs/faces/region.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/surface_forms.h"
 #include "nurbs/surfaces/surface_knots.h"
@@ -43,7 +44,19 @@ namespace {
 /// Lines across a face's surface, in its middle.
 struct Cuts {
     bool inU = false, inV = false;
+    bool areForSeams = false;  ///< faces that stay away from where the surface closes needn't be cut
 };
+
+/// To the line where its surface closes, or, for a part that gets a surface of its own, to both sides of it.
+bool comesToSeam(const zq_face* face, bool v, bool both) {
+    constexpr double kNear = 0.01;  // of the way round
+    if (!face->outer) return true;
+    const zq_surface::Direction& d = nurbs::directionOf(*face->surface, v);
+    const nurbs::Region region(face);
+    const double near = kNear * (d.end() - d.start());
+    const bool atStart = region.min()[v] <= d.start() + near, atEnd = region.max()[v] >= d.end() - near;
+    return both ? atStart && atEnd : atStart || atEnd;
+}
 
 template <class Find>
 bool cutInTheMiddle(zq_face* faces, bool own, Find cutsOf) {
@@ -54,6 +67,7 @@ bool cutInTheMiddle(zq_face* faces, bool own, Find cutsOf) {
         std::vector<zq_face*> its{face};
         for (const bool v : {false, true}) {
             if (!(v ? cuts.inV : cuts.inU)) continue;
+            if (cuts.areForSeams && !comesToSeam(face, v, own)) continue;
             const zq_surface::Direction& d = nurbs::directionOf(*face->surface, v);
             for (zq_face* part : std::vector(its)) {
                 const int count = MO_face_split_along_line(part, v ? 2 : 1, (d.start() + d.end()) / 2);
@@ -77,7 +91,7 @@ bool api::openClosedSurfaces(zq_face* faces, double tolerance, bool own) {
             return VoSurfaceExtFriend::getSrfForm(surface, direction, tolerance) != kOpen &&
                    !VoSurfaceExtFriend::isZeroWidth(surface, direction, tolerance);
         };
-        return Cuts{closes(1), closes(2)};
+        return Cuts{closes(1), closes(2), true};
     });
 }
 

@@ -39,6 +39,18 @@ class Closure {
         while (layer && m_stored.insert(layer).second) layer = layer->parent;
     }
 
+    /// With those of all that it rests on.
+    void addLayersOf(const VO_Displayable* displayable) {
+        std::vector<const VO_Displayable*> open = {displayable};
+        while (!open.empty()) {
+            const VO_Displayable* const next = open.back();
+            open.pop_back();
+            if (!next || !m_displayables.insert(next).second) continue;
+            addLayer(next->layer);
+            for (const DISP_Support& support : next->supports) open.push_back(support.on);
+        }
+    }
+
  private:
     /// An instance shows what its first one holds, so that one comes along, with its branch.
     void addWithGroups(Dag_node* node) {
@@ -53,7 +65,7 @@ class Closure {
     bool add(Dag_node* node) {
         if (!m_stored.insert(node).second) return false;
         addLayer(node->layer);
-        for (const VO_Displayable* each : DISP_resting_on(node)) addLayer(each->layer);
+        for (const VO_Displayable* each : DISP_resting_on(node)) addLayersOf(each);
         m_fresh.push_back(node);
         return true;
     }
@@ -80,6 +92,7 @@ class Closure {
     std::vector<Dag_node*> m_tops;                 ///< of branches to come
     std::vector<Dag_node*> m_fresh;                ///< their needs are still to be found
     std::unordered_set<const Dag_node*> m_wholes;  ///< tops of branches that are there
+    std::unordered_set<const VO_Displayable*> m_displayables;  ///< whose layers are there
 };
 
 void addWindows(std::unordered_set<const void*>& stored, const VO_Universe& universe) {
@@ -93,22 +106,13 @@ void addWindows(std::unordered_set<const void*>& stored, const VO_Universe& univ
     }
 }
 
-/// Of what lies free in space, with all that it rests on.
+/// Of what lies free in space.
 void addLayersOfPicked(hpfWriteInterface& out, const VO_Universe& universe) {
     if (!universe.displayables) return;
     Closure closure(out, universe.layers.get());
-    std::vector<const VO_Displayable*> open;
     for (const auto& each : universe.displayables->all)
         if (PK_is_picked(ITEM_DISPLAYABLE, each.get(), DISP_ground_node(each.get())))
-            open.push_back(each.get());
-    std::unordered_set<const VO_Displayable*> seen(open.begin(), open.end());
-    while (!open.empty()) {
-        const VO_Displayable* next = open.back();
-        open.pop_back();
-        closure.addLayer(next->layer);
-        for (const DISP_Support& support : next->supports)
-            if (support.on && seen.insert(support.on).second) open.push_back(support.on);
-    }
+            closure.addLayersOf(each.get());
 }
 
 }  // namespace
@@ -121,6 +125,9 @@ void hpfStoreActiveObjects(hpfWriteInterface& out, VO_Universe& universe) {
     out.activeObjects.insert(universe.world);
     if (out.options.entry || out.options.looksOnly) return;
     for (Dag_node* node : PK_active_nodes()) takeBranchAlong(out, universe, node);
+    // Users who have picked nothing store what the current window shows over time.
+    if (!PK_active_list())
+        for (Dag_node* node : hpfCamerasOverTime(getVorelCurrentWindow())) takeBranchAlong(out, universe, node);
     addLayersOfPicked(out, universe);
     addWindows(out.activeObjects, universe);
 }

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <ranges>
 #include <unordered_set>
 
 #include "clouds/clouds.h"
@@ -504,7 +505,24 @@ void write(hpfWriteInterface& out, const VO_Displayable& displayable) {
 
 }  // namespace
 
-/// What it rests on is written first, wherever that stands in the list.
+/// Each behind what it rests on, wherever that stands in the list.
+static std::vector<const VO_Displayable*> bySupports(const DisplayableList& list) {
+    std::vector<const VO_Displayable*> sorted;
+    std::unordered_set<const VO_Displayable*> seen, done;
+    for (const auto& each : list.all) {
+        std::vector<const VO_Displayable*> open = {each.get()};
+        while (!open.empty()) {
+            const VO_Displayable* next = open.back();
+            if (seen.insert(next).second)
+                for (const DISP_Support& support : next->supports) open.push_back(support.on);
+            if (open.back() != next) continue;
+            open.pop_back();
+            if (done.insert(next).second) sorted.push_back(next);
+        }
+    }
+    return sorted;
+}
+
 void hpfStoreDisplayables(hpfWriteInterface& out, VO_Universe& universe) {
     if (!universe.displayables) return;
     const auto isIn = [&](const DISP_Ground& ground) {
@@ -517,29 +535,25 @@ void hpfStoreDisplayables(hpfWriteInterface& out, VO_Universe& universe) {
         return hasCloud && !(each.flags & DISP_INVISIBLE_FOR_DELETE_UNDO) &&
                std::ranges::all_of(each.grounds(), isIn);
     };
-    // Of a part of a scene, what lies free in space comes along where it was picked, or something needs it.
-    const auto isWanted = [&](const VO_Displayable& each) {
-        return !out.options.activeOnly || PK_is_picked(ITEM_DISPLAYABLE, &each, DISP_ground_node(&each)) ||
-               DISP_ground_node(&each);
-    };
-    std::unordered_set<const VO_Displayable*> seen;
-    for (const auto& each : universe.displayables->all) {
-        if (!isWanted(*each)) continue;
-        std::vector<const VO_Displayable*> open = {each.get()};
-        while (!open.empty()) {
-            const VO_Displayable* next = open.back();
-            if (seen.insert(next).second)
-                for (const DISP_Support& support : next->supports) open.push_back(support.on);
-            if (open.back() != next) continue;
-            open.pop_back();
-            const auto isWritten = [&](const DISP_Support& support) {
-                return out.io.isReferenceDefined(support.on) || next->canDoWithout(*support.on);
-            };
-            if (!out.io.isReferenceDefined(next) && canBeStored(*next) &&
-                std::ranges::all_of(next->supports, isWritten))
-                write(out, *next);
-        }
+    const std::vector<const VO_Displayable*> all = bySupports(*universe.displayables);
+    std::unordered_set<const VO_Displayable*> whole;
+    for (const VO_Displayable* each : all) {
+        const auto hasSupport = [&](const DISP_Support& support) {
+            return whole.contains(support.on) || each->canDoWithout(*support.on);
+        };
+        if (canBeStored(*each) && std::ranges::all_of(each->supports, hasSupport)) whole.insert(each);
     }
+    // Of a part of a scene, what lies free in space comes along where it was picked, or something that comes needs it.
+    std::unordered_set<const VO_Displayable*> wanted;
+    for (const VO_Displayable* each : all | std::views::reverse) {
+        const bool isWanted = !out.options.activeOnly || wanted.contains(each) || DISP_ground_node(each) ||
+                              PK_is_picked(ITEM_DISPLAYABLE, each, nullptr);
+        if (!isWanted || !whole.contains(each)) continue;
+        wanted.insert(each);
+        for (const DISP_Support& support : each->supports) wanted.insert(support.on);
+    }
+    for (const VO_Displayable* each : all)
+        if (wanted.contains(each) && whole.contains(each)) write(out, *each);
 }
 
 /// The surfaces are as they will be.

@@ -9,6 +9,8 @@
 #include "animation/item_channels.h"
 #include "animation/motion_path.h"
 #include "animation/skeletons/handles.h"
+#include "display/views/camera_list.h"
+#include "display/views/windows.h"
 #include "scene/flags.h"
 #include "scene/shapes/vertices.h"
 #include "scene/viewing/cameras.h"
@@ -97,4 +99,21 @@ std::vector<Dag_node*> hpfMotionNeeds::of(const Dag_node* node) {
     for (const Spline_surface* ss = DAG_get_spline_surface(node); ss; ss = ss->next)
         for (const AI_Item& vertex : AI_animated_vertices(ss->geometry)) needs.addAnimation(vertex);
     return std::move(needs.nodes);
+}
+
+std::vector<Dag_node*> hpfCamerasOverTime(VO_Window* window) {
+    const AI_AnimNode* animation = window ? AI_anim_node({ITEM_WINDOW, window}) : nullptr;
+    if (!animation) return {};
+    std::vector<const AR_camera_info*> cameras = {window->camera};
+    for (const auto& channel : animation->channels)
+        for (Aa_Action* action : Aa_channel_actions(channel.get()))
+            if (const Aa_ParamCurve* curve = Aa_param_curve(action))
+                for (const uint32_t key : curve->keys.keys())
+                    cameras.push_back(CAM_find_by_id(AI_whole_number(Aa_keyframe_record(key)->value)));
+    std::vector<Dag_node*> nodes;
+    for (const AR_camera_info* camera : cameras)
+        if (camera)
+            for (Dag_node* node : {camera->eyeNode, camera->viewNode, camera->upNode})
+                if (node) nodes.push_back(node);
+    return nodes;
 }

@@ -8,6 +8,7 @@ class hpfWriteInterface;
 struct Cl_Cluster;
 struct DF_Attachment;
 struct Dag_node;
+struct VO_Window;
 
 /// For one store: `out.with<hpfMotionNeeds>()`.
 class hpfMotionNeeds {
@@ -22,3 +23,6 @@ class hpfMotionNeeds {
     std::unordered_multimap<const Cl_Cluster*, const DF_Attachment*> m_skins;
     std::unordered_set<const DF_Attachment*> m_taken;  ///< their clusters were named before
 };
+
+/// The nodes of the cameras that an animated window looks through. None for a window that isn't, and for null.
+std::vector<Dag_node*> hpfCamerasOverTime(VO_Window* window);
