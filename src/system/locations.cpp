@@ -137,7 +137,7 @@ std::string newestPredecessor(const std::string& folder) {
         double release = 0;
         std::from_chars(name.data() + std::char_traits<char>::length(kPrefsPrefix), name.data() + name.size(),
                         release);
-        if (release <= bestRelease || release >= kRelease) continue;
+        if (!(release > bestRelease && release < kRelease)) continue;  // "nan" is read as a number
         best = entry.path();
         bestRelease = release;
     }

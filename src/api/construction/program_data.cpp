@@ -4,7 +4,10 @@
 
 #include "animation/actions.h"
 #include "api/core/guards.h"
+#include "meshes/polyset.h"
 #include "nurbs/records.h"
+#include "nurbs/rings.h"
+#include "scene/described/curve_attributes.h"
 #include "scene/sets/sets.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/polysets.h"
@@ -13,6 +16,7 @@
 #include "scene/viewing/lights.h"
 #include "shading/shader_entries.h"
 #include "vorel/VoAction.h"
+#include "vorel/VoAttributes.h"
 #include "vorel/VoCamera.h"
 #include "vorel/VoCurve.h"
 #include "vorel/VoCurveCV.h"
@@ -21,7 +25,9 @@
 #include "vorel/VoEnvironment.h"
 #include "vorel/VoLayeredShader.h"
 #include "vorel/VoLight.h"
+#include "vorel/VoPolygon.h"
 #include "vorel/VoPolyset.h"
+#include "vorel/VoPolysetVertex.h"
 #include "vorel/VoSet.h"
 #include "vorel/VoShader.h"
 #include "vorel/VoShell.h"
@@ -29,6 +35,9 @@
 #include "vorel/VoSurfaceCV.h"
 #include "vorel/VoSwitchShader.h"
 #include "vorel/VoTexture.h"
+#include "vorel/VoTrimBoundary.h"
+#include "vorel/VoTrimCurve.h"
+#include "vorel/VoTrimRegion.h"
 
 // ---- Objects
 
@@ -43,6 +52,52 @@ StoredObject placeOf(Spline_surface* record) {
     for (const Spline_surface* each = DAG_get_spline_surface(node); each && each != record; each = each->next)
         ++number;
     return {.node = node, .number = number};
+}
+
+// Regions, boundaries and edges of a trimmed surface or shell go by their places in the rings.
+
+zq_face* firstRegionOf(const Spline_surface* geometry) {
+    if (DAG_get_type(DAG_ss_get_dag_node(geometry)) != DAG_SHELL)
+        return DAG_ss_get_first_trim_region(geometry);
+    const zq_shell* shell = DAG_ss_get_zq_shell(geometry);
+    return shell ? shell->first : nullptr;
+}
+
+template <class Member>
+int32_t placeIn(const Member* first, const Member* member) {
+    int32_t place = 0;
+    zq_find_in_ring(first, [&](const Member* each) { return each == member || (++place, false); });
+    return place;
+}
+template <class Member>
+Member* memberAt(Member* first, int32_t place) {
+    return place < 0 ? nullptr : zq_find_in_ring(first, [&](const Member*) { return place-- == 0; });
+}
+
+StoredObject placeOf(const zq_face* region, Spline_surface* geometry) {
+    StoredObject place = placeOf(geometry);
+    place.i = placeIn<zq_face>(firstRegionOf(geometry), region);
+    return place;
+}
+StoredObject placeOf(const zq_boundary* boundary, Spline_surface* geometry) {
+    if (!boundary->face) return {};
+    StoredObject place = placeOf(boundary->face, geometry);
+    place.j = placeIn<zq_boundary>(boundary->face->outer, boundary);
+    return place;
+}
+StoredObject placeOf(const zq_tedge* edge, Spline_surface* geometry) {
+    if (!edge->boundary) return {};
+    StoredObject place = placeOf(edge->boundary, geometry);
+    place.k = placeIn<zq_tedge>(edge->boundary->first, edge);
+    return place;
+}
+
+StoredObject placeOf(const Attributes* attributes, Spline_surface* geometry) {
+    StoredObject place = placeOf(geometry);
+    for (const Attributes* each = MO_get_curve_attributes(place.node); each && each != attributes;
+         each = each->next)
+        ++place.i;
+    return place;
 }
 
 /// Empty for what has no place in a file.
@@ -65,6 +120,18 @@ StoredObject placeOf(VoObject& object) {
         place = {.node = recordOf<AR_camera_info>(camera)->eyeNode, .number = kHeld};
     else if (const VoPolyset* polyset = object.asPolysetPtr())
         place.node = VoFriend::parentOf(polyset);
+    else if (const VoPolygon* polygon = object.asPolygonPtr())
+        place = {.node = VoFriend::parentOf(polygon), .i = polygon->index()};
+    else if (const VoPolysetVertex* vertex = object.asPolysetVertexPtr())
+        place = {.node = VoFriend::parentOf(vertex), .i = vertex->index()};
+    else if (const VoTrimRegion* region = object.asTrimRegionPtr())
+        place = placeOf(recordOf<zq_face>(region), VoFriend::parentOf(region));
+    else if (const VoTrimBoundary* boundary = object.asTrimBoundaryPtr())
+        place = placeOf(recordOf<zq_boundary>(boundary), VoFriend::parentOf(boundary));
+    else if (const VoTrimCurve* edge = object.asTrimCurvePtr())
+        place = placeOf(recordOf<zq_tedge>(edge), VoFriend::parentOf(edge));
+    else if (const VoAttributes* attributes = object.asAttributesPtr())
+        place = placeOf(recordOf<Attributes>(attributes), VoFriend::parentOf(attributes));
     else if (object.asShaderPtr() || object.asLayeredShaderPtr() || object.asSwitchShaderPtr() ||
              object.asTexturePtr() || object.asEnvironmentPtr())
         place.entry = recordOf<IR_ShaderEntry>(&object);
@@ -74,6 +141,22 @@ StoredObject placeOf(VoObject& object) {
         place.set = recordOf<Set>(set)->name;
     place.type = object.type();
     return place;
+}
+
+VoObject* trimAt(const StoredObject& place, Spline_surface* geometry) {
+    zq_face* region = memberAt(firstRegionOf(geometry), place.i);
+    if (!region || place.type == kTrimRegionType) return VoFriend::constructTrimRegion(region, geometry);
+    zq_boundary* boundary = memberAt(region->outer, place.j);
+    if (!boundary || place.type == kTrimBoundaryType)
+        return VoFriend::constructTrimBoundary(boundary, geometry);
+    zq_tedge* edge = memberAt(boundary->first, place.k);
+    return edge ? VoFriend::constructTrimCurve(edge, VoFriend::createSplineOnTEdge(edge), geometry) : nullptr;
+}
+
+VoObject* attributesAt(const StoredObject& place, Spline_surface* geometry) {
+    Attributes* attributes = MO_get_curve_attributes(place.node);
+    for (int32_t i = 0; attributes && i < place.i; ++i) attributes = attributes->next;
+    return VoFriend::constructAttributes(attributes, geometry);
 }
 
 VoObject* objectAt(const StoredObject& place) {
@@ -96,6 +179,26 @@ VoObject* objectAt(const StoredObject& place) {
                                                 geometry);
         case kPolysetType:
             return VoFriend::constructPolyset(DAG_get_polyset(place.node), place.node);
+        case kPolygonType:
+            if (PS_Polyset* polyset = DAG_get_polyset(place.node))
+                return VoFriend::constructPolygon(polyset->polygonRecord(place.i), place.node);
+            return nullptr;
+        case kPolysetVertexType:
+            if (PS_Polyset* polyset = DAG_get_polyset(place.node))
+                return VoFriend::constructPolysetVertex(polyset->vertexRecord(place.i), place.node);
+            return nullptr;
+        case kTrimRegionType:
+        case kTrimBoundaryType:
+        case kTrimCurveType:
+            return geometry ? trimAt(place, geometry) : nullptr;
+        case kAttributesType:
+        case kArcAttributesType:
+        case kLineAttributesType:
+        case kCurveAttributesType:
+        case kPlaneAttributesType:
+        case kConicAttributesType:
+        case kRevSurfAttributesType:
+            return geometry ? attributesAt(place, geometry) : nullptr;
         case kSetType:
             return VoFriend::constructSet(ST_findSet(place.set.c_str()));
         case kLayeredShaderType:
@@ -185,6 +288,8 @@ void StoredOutput::write(ioWriteContext& io) const {
         io.writeReference(io.isReferenceDefined(each.action) ? each.action : nullptr);
         io(each.set);
     }
+    io.chunk();
+    for (const StoredObject& each : m_objects) io(each.k);
 }
 
 namespace {
@@ -226,4 +331,6 @@ StoredInput::StoredInput(ioReadContext& io) {
         each.action = io.lookAtReference<Aa_Action>();
         io(each.set);
     }
+    if (!io.chunk()) return;
+    for (StoredObject& each : m_objects) io(each.k);
 }

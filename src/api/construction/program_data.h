@@ -21,8 +21,9 @@ struct StoredObject {
     Aa_Action* action = nullptr;
     std::string set = {};  ///< its name, which no other has
     MO_Curve_on_Surface* curve = nullptr;
-    int32_t number = 0;    ///< among the node's curves or surfaces, from 1
-    int32_t i = 0, j = 0;  ///< of a control vertex
+    int32_t number = 0;  ///< among the node's curves or surfaces, from 1
+    /// Of a control vertex, a polygon or its vertex, a description; or of a region, its boundary and its edge.
+    int32_t i = 0, j = 0, k = 0;
 
     bool isAny() const { return node || entry || action || !set.empty(); }
 };

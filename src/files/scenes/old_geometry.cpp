@@ -1,7 +1,7 @@
 // Two kinds of nodes that files can hold have others in their place once they are read: polysets become meshes, and faces,
 // curves that bound a part of a plane, become trimmed surfaces. The new nodes stand at the top level, where the old ones
-// were in the world; what programs have hung on a node goes with it. A polyset that moves, that others follow, or that is in a set
-// or a cluster, stays the node that it is and holds a mesh from then on; such a face stays as it is.
+// were in the world; what programs have hung on a node goes with it. A polyset that moves, that others follow, that is in a set or a
+// cluster, or that commands make or read, stays the node that it is and holds a mesh from then on; such a face stays as it is.
 #include <unordered_set>
 #include <vector>
 
@@ -13,6 +13,7 @@
 #include "animation/skeletons/chains.h"
 #include "animation/skeletons/skeletons.h"
 #include "application/redraw.h"
+#include "construction/dependence.h"
 #include "events/events.h"
 #include "files/native/retrieve.h"
 #include "geometry/meshes/meshes.h"
@@ -87,8 +88,18 @@ bool isMember(Dag_node* node) {
            !DF_linked_frames({ITEM_NODE, node}).empty();
 }
 
+/// Somebody makes it or reads it, or a branch that it lies in.
+bool hasHistory(const Dag_node* node) {
+    using enum DependenceLink::Role;
+    const Dependence* graph = VO_getDependence();
+    for (; graph && node; node = DAG_get_parent(node))
+        for (const DependenceLink::Role role : {Reads, Makes, Names, ComesBehind})
+            if (!graph->linkedWith(node, role).empty()) return true;
+    return false;
+}
+
 bool isKnown(Dag_node* node) {
-    return isInMotion(node) || isMember(node);
+    return isInMotion(node) || isMember(node) || hasHistory(node);
 }
 
 /// With all its instances.
