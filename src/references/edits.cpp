@@ -98,12 +98,15 @@ std::vector<RefFile*> branchOf(RefFile& file) {
     return branch;
 }
 
+void announceRemoval(RefFile& file) {
+    const std::vector<RefFile*> branch = branchOf(file);
+    for (size_t i = branch.size(); i-- > 0;) MSG_send_ref_file_removed(*branch[i]);
+}
+
 void moveFile(RefFile& file, const Place& place) {
     const RecordsStay stay;
     const std::vector<RefFile*> branch = branchOf(file);
     RefFileset* const from = file.fileset;
-    if (!place.fileset)
-        for (size_t i = branch.size(); i-- > 0;) MSG_send_ref_file_removed(*branch[i]);
     if (from) unlink(file);
     for (RefFile* each : branch) each->fileset = place.fileset;
     if (place.fileset) link(file, place);
@@ -116,6 +119,7 @@ void moveFile(RefFile& file, const Place& place) {
         MSG_send_ref_fileset_modified(*place.fileset, {RefFilesetModification::Files});
 }
 
+/// To nowhere: who runs it has announced that before, as programs that hear of it may edit. Undo and redo do so themselves.
 class MoveFileCommand final : public qxHearthBase::ModelCommand<MoveFileCommand> {
  public:
     MoveFileCommand(qxUndo::Group* group, RefFile* file, const Place& to)
@@ -124,8 +128,16 @@ class MoveFileCommand final : public qxHearthBase::ModelCommand<MoveFileCommand>
         const bool isGone = lastWasDoIt() ? !m_to->fileset : lastWasUndoIt() && !m_from->fileset;
         if (isGone) delete m_file.get();
     }
-    bool apply() override { return moveFile(*m_file, *m_to), true; }
-    bool undo() override { return moveFile(*m_file, *m_from), true; }
+    bool apply() override {
+        const RecordsStay stay;
+        if (!m_to->fileset && hasBeenDone()) announceRemoval(*m_file);
+        return moveFile(*m_file, *m_to), true;
+    }
+    bool undo() override {
+        const RecordsStay stay;
+        if (!m_from->fileset) announceRemoval(*m_file);
+        return moveFile(*m_file, *m_from), true;
+    }
 
  private:
     qxHearthBase::Touched<RefFile> m_file;
@@ -134,6 +146,7 @@ class MoveFileCommand final : public qxHearthBase::ModelCommand<MoveFileCommand>
 
 // ---- Filesets in the scene's list
 
+/// It goes as files do.
 class PlaceFilesetCommand final : public qxHearthBase::ModelCommand<PlaceFilesetCommand> {
  public:
     PlaceFilesetCommand(qxUndo::Group* group, RefFileset* fileset)
@@ -150,7 +163,7 @@ class PlaceFilesetCommand final : public qxHearthBase::ModelCommand<PlaceFileset
         RefFileset& fileset = *m_fileset;
         const RecordsStay stay;
         if (fileset.isPlaced) {
-            MSG_send_ref_fileset_removed(fileset);
+            if (hasBeenDone()) MSG_send_ref_fileset_removed(fileset);
             if (fileset.isAlternative) VO_removeShaderName(fileset.name.c_str());
             const auto found = std::ranges::find(universe.filesets, &fileset);
             m_index = found - universe.filesets.begin();
@@ -271,6 +284,26 @@ void REF_link_file(std::unique_ptr<RefFile> file, RefFileset* fileset, RefFile* 
     link(*file.release(), {.fileset = fileset, .parent = parent});
 }
 
+namespace {
+
+/// Programs that hear that something goes may delete it themselves.
+class Leaving {
+ public:
+    explicit Leaving(const void* record) : m_isNews(!std::ranges::count(s_all, record)) {
+        s_all.push_back(record);
+    }
+    ~Leaving() { s_all.pop_back(); }
+    Leaving(const Leaving&) = delete;
+    Leaving& operator=(const Leaving&) = delete;
+    bool isNews() const { return m_isNews; }
+
+ private:
+    const bool m_isNews;
+    static inline std::vector<const void*> s_all;
+};
+
+}  // namespace
+
 void REF_remove_file(RefFile& file) {
     const RecordsStay stay;
     std::vector<RefFile*> leaving;
@@ -278,8 +311,12 @@ void REF_remove_file(RefFile& file) {
         RefUniverse::current()->instances.forEach(each,
                                                   [&](RefFile* instance) { leaving.push_back(instance); });
     leaving.push_back(&file);
-    for (RefFile* each : leaving)
+    for (RefFile* each : leaving) {
+        const Leaving its(each);
+        if (!each->fileset) continue;
+        if (its.isNews()) announceRemoval(*each);
         if (each->fileset) runCommand<MoveFileCommand>(each, Place());
+    }
     if (!RefUniverse::current()->unplaced.erase(&file)) return;
     MSG_send_ref_file_removed(file);
     delete &file;
@@ -337,7 +374,13 @@ RefFileset* REF_copy_alternative(const RefFileset& from) {
 
 void REF_remove_fileset(RefFileset& fileset) {
     const RecordsStay stay;
-    while (fileset.last) REF_remove_file(*fileset.last);
+    const Leaving its(&fileset);
+    const auto empty = [&] {
+        while (fileset.last) REF_remove_file(*fileset.last);
+    };
+    empty();
+    if (fileset.isPlaced && its.isNews()) MSG_send_ref_fileset_removed(fileset);
+    empty();  // of what programs have put there in answer
     if (fileset.isPlaced) runCommand<PlaceFilesetCommand>(&fileset);
 }
 

@@ -377,6 +377,7 @@ TEST_F(SurfaceCommands, ExtrudedBodiesAreClosedByTheirCaps) {
         Extrude& extrude = install(std::move(made));
         EXPECT_NEAR(zq_area_srf(DAG_get_zq_surface(extrude.surface), 1e-6), 80, 1e-6);
         ASSERT_TRUE(extrude.backCap);
+        EXPECT_TRUE(extrude.surface->name.starts_with("ext_side")) << extrude.surface->name;
         EXPECT_NEAR(zq_mp_area_fac(DAG_get_first_trim_region(extrude.backCap), 1e-6), 4, 1e-6);
         EXPECT_NEAR(at(extrude.backCap, 0.5, 0.5)[2], 10, 1e-9);
         change(&extrude, &Extrude::caps, 0);
@@ -461,17 +462,20 @@ TEST_F(SurfaceCommands, WhatLiesOnResultsComesBackWithTheStep) {
 }
 
 TEST_F(SurfaceCommands, ATubeKeepsItsWidthRoundCorners) {
-    Dag_node* const path = line({{{0, 0, 0}}, {{0, 0, 10}}, {{10, 0, 10}}});
-    auto made = std::make_unique<Extrude>();
-    made->shape = on(circle(1, 0));
-    made->path = on(path);
-    Extrude& extrude = install(std::move(made));
-    // Straight pieces of a pipe: each point lies at distance 1 from the path's line.
-    for (const double u : {0.1, 1.7, 3.0, 5.1}) {
-        const auto up = at(extrude.surface, u, 0.3);
-        const auto aside = at(extrude.surface, u, 1.8);
-        EXPECT_NEAR(std::hypot(up[0], up[1]), 1, 1e-9);
-        EXPECT_NEAR(std::hypot(aside[1], aside[2] - 10), 1, 1e-9);
+    for (Dag_node* path : {line({{{0, 0, 0}}, {{0, 0, 10}}, {{10, 0, 10}}}),
+                           line({{{0, 0, 0}}, {{0, 0, 10}}, {{0, 0, 10}}, {{10, 0, 10}}, {{10, 0, 10}}})}) {
+        auto made = std::make_unique<Extrude>();
+        made->shape = on(circle(1, 0));
+        made->path = on(path);
+        Extrude& extrude = install(std::move(made));
+        // Straight pieces of a pipe: each point lies at distance 1 from the path's line.
+        for (const double u : {0.1, 1.7, 3.0, 5.1}) {
+            const auto up = at(extrude.surface, u, 0.3);
+            const auto aside = at(extrude.surface, u, 1.8);
+            EXPECT_NEAR(std::hypot(up[0], up[1]), 1, 1e-9);
+            EXPECT_NEAR(std::hypot(aside[1], aside[2] - 10), 1, 1e-9);
+        }
+        EXPECT_NEAR(zq_area_srf(DAG_get_zq_surface(extrude.surface), 1e-6), 40 * M_PI, 1e-4);
     }
 }
 

@@ -5,8 +5,6 @@
 #include <string>
 
 #include "api/core/friend.h"
-#include "base/os/files.h"
-#include "base/uuid.h"
 #include "commands/commands.h"
 #include "commands/construction/arrays.h"
 #include "commands/surfaces/cross_sections.h"
@@ -37,13 +35,6 @@
 #include "vorel/VoUniverse.h"
 
 namespace {
-
-/// Of the scenes that are shown: they have to stay as long as somebody may look at them.
-struct Folder {
-    Folder() { std::filesystem::create_directory(path); }
-    ~Folder() { std::filesystem::remove_all(path); }
-    const std::string path = qxOS::GetTemporaryDirectory() + "/vorel-" + qxOS::Uuid::generate().asString();
-};
 
 template <class Wrapper, class... Args>
 void make(Program& p, Args&&... args) {
@@ -163,8 +154,7 @@ const std::vector<Program::Action> Program::besides = {
 
     // ---- Referenced scenes
     [](Program& p) {
-        static const Folder folder;
-        const std::string path = folder.path + "/" + std::to_string(p.below(4)) + ".wire";
+        const std::string path = p.folder() + "/" + std::to_string(p.below(4)) + ".wire";
         if (!std::filesystem::exists(path) || p.below(8) == 0) VoUniverse::store(path.c_str());
         p.keepPart(VoUniverse::importReferenceFile(path.c_str()));
     },

@@ -4,11 +4,14 @@
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
+#include <filesystem>
 #include <map>
 #include <set>
 
 #include "../scene/scene.h"
 #include "api/core/friend.h"
+#include "base/os/files.h"
+#include "base/uuid.h"
 #include "geometry/meshes/shown.h"
 #include "scene/flags.h"
 #include "scene/node.h"
@@ -34,6 +37,15 @@
 #include "vorel/VoTrimRegion.h"
 #include "vorel/VoUndo.h"
 #include "vorel/VoUniverse.h"
+
+Program::Program(unsigned seed)
+    : m_random(seed),
+      m_folder(qxOS::GetTemporaryDirectory() + "/vorel-" + qxOS::Uuid::generate().asString()) {
+    std::filesystem::create_directory(m_folder);
+}
+Program::~Program() {
+    std::filesystem::remove_all(m_folder);
+}
 
 namespace {
 

@@ -5,6 +5,7 @@
 #include <array>
 #include <memory>
 #include <random>
+#include <string>
 #include <vector>
 
 #include "commands/commands.h"
@@ -16,7 +17,10 @@ class Program {
  public:
     using Action = void (*)(Program&);
 
-    explicit Program(unsigned seed) : m_random(seed) {}
+    explicit Program(unsigned seed);
+    ~Program();
+    Program(const Program&) = delete;
+    Program& operator=(const Program&) = delete;
 
     /// Makes or changes something in a way that undo takes back.
     void edit() { act(below(8) ? edits : below(3) ? lookEdits : below(2) ? builtEdits : besides); }
@@ -40,6 +44,9 @@ class Program {
     double number() { return static_cast<double>(below(2000)) / 100 - 10; }
     std::array<double, 3> point() { return {number(), number(), number()}; }
     std::vector<std::array<double, 4>> points(int count);
+
+    /// For scenes that are shown. It goes with the program, or the next one would find other files than when its seed is repeated.
+    const std::string& folder() const { return m_folder; }
 
     /// Take wrappers over, and use them again later. Null is ignored.
     void keep(VoDagNode* node) {
@@ -92,6 +99,7 @@ class Program {
     }
 
     std::mt19937 m_random;
+    const std::string m_folder;
     std::vector<std::unique_ptr<VoDagNode>> m_nodes;
     std::vector<std::unique_ptr<VoObject>>
         m_parts;  ///< curves, vertices, regions and what else lies on nodes

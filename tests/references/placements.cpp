@@ -1,7 +1,10 @@
+#include <functional>
 #include <random>
 #include <sstream>
 
 #include "../scene/scene.h"
+#include "application/undo.h"
+#include "base/signals.h"
 #include "events/events.h"
 #include "files/translation/dt_options.h"
 #include "fixture.h"
@@ -122,6 +125,34 @@ TEST_F(Placements, MarksFollowFromWhatIsPicked) {
     undo();
     DAG_flush_pick_list_modified();
     EXPECT_FALSE(file->isPicked || file->object(0)->isPicked());
+}
+
+TEST_F(Placements, MayBeDeletedByWhoHearsThatTheyGo) {
+    struct Listener : qxRTB::SignalClient {
+    } listener;
+    RefFile* const outer = REF_import(makeData("outer.wref", {}));
+    RefFile* const inner = REF_import(makeData("inner.wref", {}));
+    RefFileset* const alternative = REF_new_alternative("other");
+    REF_put_instance(*inner, *alternative);
+    const std::string before = describe();
+    MSG_signal_ref_file_removed().connect(&listener, [=](int, RefFile&) {
+        if (VO_undo_is_active()) return;
+        REF_remove_file(*inner);
+        REF_remove_fileset(*alternative);
+    });
+    for (const auto& removal : std::vector<std::function<void()>>{
+             [=] { REF_remove_file(*outer); },
+             [=] { REF_remove_file(*inner); },
+             [=] { REF_remove_fileset(*alternative); },
+         }) {
+        edit(removal);
+        const std::string after = describe();
+        undo();
+        EXPECT_EQ(describe(), before);
+        redo();
+        EXPECT_EQ(describe(), after);
+        undo();
+    }
 }
 
 TEST_F(Placements, LeaveThePickListWithTheirScene) {

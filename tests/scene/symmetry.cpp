@@ -117,6 +117,23 @@ TEST_F(Symmetry, CopiesOfReflectedLeavesLeaveTheOthersAlone) {
     }
 }
 
+TEST_F(Symmetry, LayersSwitchedWhilePairsAreLiftedGetTheirs) {
+    const int layer = leaves[0]->layer;
+    LY_set_symmetric_of(layer, false);
+    edit([&] {
+        LiftedPairs pairs;
+        pairs.lift(make("copied"));
+        LY_set_symmetric_of(layer, true);  // as a program does that hears of the copy
+        MO_symm_follow_layer(LY_get_layer(layer));
+        EXPECT_FALSE(isReflected(leaves[0]));
+    });
+    EXPECT_TRUE(isReflected(leaves[0]));
+    undo();
+    EXPECT_FALSE(isReflected(leaves[0]));
+    redo();
+    EXPECT_TRUE(isReflected(leaves[0]));
+}
+
 TEST_F(Symmetry, ComesBackWithTheLastPermission) {
     leaves[1]->layer = 0;
     MO_symm_refresh_layers();

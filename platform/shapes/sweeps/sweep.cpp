@@ -13,6 +13,7 @@
 #include "nurbs/surfaces/surface_measure.h"
 #include "shapes/curves/picked_places.h"
 #include "shapes/curves/seams.h"
+#include "shapes/curves/segments.h"
 #include "shapes/offsets/offset_surface.h"
 #include "shapes/rebuild/common_knots.h"
 #include "shapes/rebuild/curvature_rebuild.h"
@@ -104,7 +105,7 @@ void SweepSteps::check() const {
 
 Curve SweepSteps::rail(size_t number) const {
     const zq_spline& given = *m_curves.rails[number];
-    Curve rail(zq_bs_copy(&given));
+    Curve rail(MC_without_rests(given));
     // A rebuilt rail is smooth: slight angles, as between joined curves, go, but corners can't. Kept ones crease the surface.
     constexpr double kCorner = 4;  // degrees
     if (m_curves.rails.size() == 2 && (m_options.isExplicit || m_curves.rebuildsRail[number]) &&

@@ -28,6 +28,7 @@ namespace {
 constinit int suspensions = 0;
 constinit bool creationAllowed = true;
 constinit int refusedComers = 0;
+std::vector<Dag_node*> waitingLeaves;  ///< that would have got their pairs while others were lifted
 
 bool isOnSymmetricLayer(const Dag_node* node) {
     return LY_layer_effectively_symmetric_of(LY_node_layer_number(node));
@@ -100,8 +101,11 @@ SymmetryState MO_symm_state(const Dag_node* leaf) {
 
 bool MO_symm_allow_at_leaf(Dag_node* leaf) {
     const SymmetryState state = MO_symm_state(leaf);
-    if (!creationAllowed || !MO_symm_node_may_be_symmetric(leaf) || state == SymmetryState::Whole)
+    if (!MO_symm_node_may_be_symmetric(leaf) || state == SymmetryState::Whole) return false;
+    if (!creationAllowed) {
+        if (suspensions == 0) waitingLeaves.push_back(leaf);
         return false;
+    }
     if (state != SymmetryState::None) MO_symm_instance_node(leaf);
     return DAG_instance_node_symmetry(leaf, true);
 }
@@ -282,6 +286,11 @@ void LiftedPairs::lift(Dag_node* node) {
 }
 
 LiftedPairs::~LiftedPairs() {
+    // A program that heard of the change may have switched the layers of others.
+    if (m_before) {
+        const auto waiting = std::exchange(waitingLeaves, {});
+        m_leaves.insert(m_leaves.end(), waiting.begin(), waiting.end());
+    }
     // They needn't lie in the branches any more: instances may have shared them with others.
     std::erase_if(m_leaves, [](const Dag_node* leaf) { return DAG_is_deleted(leaf) || !needsPair(leaf); });
     MO_symm_set_creation_allowed(true);
