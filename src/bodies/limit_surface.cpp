@@ -144,11 +144,14 @@ void eachRecord(const FaceSlot& slot, const auto& visit) {
 }
 
 /// The surfaces show another state of the cage. Neither state's surfaces are kept: they come out the same again. Faces that come
-/// or go are nodes, which have commands of their own.
+/// or go are nodes, which have commands of their own. Where all are made anew, each is recorded by itself: what they were made with, such
+/// as where the body stood, may be undone after this.
 class ShownCommand final : public qxHearthBase::ModelCommand<ShownCommand> {
  public:
-    ShownCommand(qxUndo::Group* group, Subdiv& body, Subdiv::Cage cage, std::vector<FaceSlot> slots)
+    ShownCommand(qxUndo::Group* group, Subdiv& body, Subdiv::Cage cage, std::vector<FaceSlot> slots,
+                 bool areRecorded = false)
         : ModelCommand(group),
+          m_areRecorded(areRecorded),
           m_node(this, body.dagNode()),
           m_other(std::move(cage)),
           m_slots(this, std::move(slots)),
@@ -168,7 +171,7 @@ class ShownCommand final : public qxHearthBase::ModelCommand<ShownCommand> {
         if (!body) return true;
         SubdivLimitSurface& limit = *body->m_limit;
         const CageChanges changes = changesBetween(limit.m_shown, m_other);
-        if (hasBeenDone()) reshape(limit, changes);
+        if (hasBeenDone() && !m_areRecorded) reshape(limit, changes);
         std::swap(limit.m_shown, m_other);
         limit.m_number = SubdivLimitSurface::nextNumber();
         exchangeFaces(*body);
@@ -201,6 +204,7 @@ class ShownCommand final : public qxHearthBase::ModelCommand<ShownCommand> {
         m_slots = {this, std::move(slots)};
     }
 
+    const bool m_areRecorded;
     Touched<Dag_node> m_node;
     Subdiv::Cage m_other;
     TouchedAll<std::vector<FaceSlot>> m_slots;
@@ -405,7 +409,7 @@ void SubdivLimitSurface::run() {
         const qxHearthBase::Unrecorded unrecorded;
         reshape(standing, theirs);
     }
-    qxHearthBase::runCommand<ShownCommand>(m_body, cage, std::move(slots));
+    qxHearthBase::runCommand<ShownCommand>(m_body, cage, std::move(slots), renewsAll);
     m_isAtWork = false;
     // Message handlers may have deleted some of what they heard of.
     const auto isWhole = [](const SubdivFace& face) {

@@ -437,15 +437,21 @@ TEST(Sweep, AProfileTouchesItsTarget) {
 }
 
 TEST(Sweep, StationsGiveAProfileItsSizes) {
-    const Spline rail = line({0, 0, 0}, {100, 0, 0}), profile = line({0, 0, 0}, {0, 10, 0});
-    const Swept made = MO_sweep({.profiles = {{profile.get()}},
-                                 .rails = {rail.get()},
-                                 .stations = {{.at = 1, .width = 2}, {.at = 0}, {.at = 0.5, .turn = 90}}},
-                                {});
-    ASSERT_TRUE(made.surface) << made.message.number;
-    EXPECT_NEAR(distance(at(*made.surface, 0, 1), {0, 10, 0}), 0, 1e-9);
-    EXPECT_NEAR(distance(at(*made.surface, 1, 1), {100, 20, 0}), 0, 1e-9);
-    EXPECT_NEAR(std::abs(at(*made.surface, 0.5, 1).z()), 10, 1e-3);
+    const Spline rail = line({0, 0, 0}, {100, 0, 0});
+    for (const SweepMode mode : {SweepMode::Rail, SweepMode::Parallel})
+        for (const Vector& way : {Vector(0, 10, 0), Vector(0, 0, 10)}) {
+            const Spline profile = line({0, 0, 0}, Point() + way);
+            const Swept made =
+                MO_sweep({.profiles = {{profile.get()}},
+                          .rails = {rail.get()},
+                          .stations = {{.at = 1, .width = 2}, {.at = 0}, {.at = 0.5, .turn = 90}}},
+                         {.mode = mode});
+            ASSERT_TRUE(made.surface) << made.message.number;
+            EXPECT_NEAR(distance(at(*made.surface, 0, 1), Point() + way), 0, 1e-9);
+            EXPECT_NEAR(distance(at(*made.surface, 1, 1), Point(100, 0, 0) + way * 2), 0, 1e-9);
+            EXPECT_NEAR(distance(at(*made.surface, 0.5, 1), Point(50, 0, 0)), 10, 1e-3);
+            EXPECT_NEAR(dot(at(*made.surface, 0.5, 1) - Point(50, 0, 0), way), 0, 1e-2);
+        }
 }
 
 TEST(Sweep, ARailInTheMiddleOfItsProfileStaysThere) {
