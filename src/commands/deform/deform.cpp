@@ -131,8 +131,9 @@ std::optional<qxWarp::RestBox> Deform::restBox() const {
                                drawn.axis(2) + (drawn.axis(1) + drawn.axis(0) / 2) * 1e-3);
     };
     if (all.empty()) return asDrawn(DagNodeInstance(bodies[0].node).worldMatrix());
-    const auto [along, aside] = all[0].ways();
     const DagNodeInstance& first = targets[0].node;
+    if (all[0].mesh) return asDrawn(first.worldMatrix());
+    const auto [along, aside] = all[0].ways();
     const Vector up = cross(along, aside) * (first.isFlipped() ? -1 : 1);
     const auto box = qxWarp::restBox(corners, first.worldMatrix(), along, up);
     return box && areSolid(all, *box) ? asDrawn(first.worldMatrix()) : box;

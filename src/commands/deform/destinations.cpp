@@ -67,8 +67,8 @@ bool Deform::findRestPlane() {
     const Vector drawnUp =
         (targets.empty() ? DagNodeInstance(bodies[0].node) : targets[0].node.value).worldMatrix().axis(2);
     restPlane = rig == DeformRig::Place ? standing(*box, drawnUp) : box->frame;
-    // What is bent keeps its middle on the axis.
-    if (rig == DeformRig::Conform || rig == DeformRig::Place) {
+    const bool isBentAbout = rig == DeformRig::Bend && !followsSurfaces;  // with its middle on the axis
+    if (!isBentAbout) {
         const AffineMatrix toPlane = *restPlane.inverse();
         double lowest = HUGE_VAL;
         for (const Point& place : placesOfAll()) lowest = std::min(lowest, (place * toPlane).z());
