@@ -101,20 +101,42 @@ qxLinear::Range3d Deform::reach(const qxLinear::AffineMatrix& toFrame) const {
     return reach;
 }
 
+std::vector<Point> Deform::placesOfAll() const {
+    std::vector<Point> places = placesOfBodies();
+    for (const DeformShape& shape : shapes())
+        std::ranges::copy(shape.mesh ? shape.corners() : shape.places(), std::back_inserter(places));
+    return places;
+}
+
+namespace {
+
+/// Pieces that cover more than the box does are the top and the bottom of something.
+bool areSolid(const std::vector<DeformShape>& shapes, const qxWarp::RestBox& box) {
+    constexpr double kMore = 1.1;
+    double area = 0;
+    for (const DeformShape& shape : shapes) area += std::abs(dot(shape.area(), box.frame.axis(2)));
+    return area > kMore * box.size.x() * box.size.y();
+}
+
+}  // namespace
+
 std::optional<qxWarp::RestBox> Deform::restBox() const {
     const std::vector<DeformShape> all = shapes();
     std::vector<Point> corners = cornersOfBodies();
     for (const DeformShape& shape : all) std::ranges::copy(shape.corners(), std::back_inserter(corners));
     if (all.empty() && bodies.empty()) return {};
-    if (all.empty()) {
-        // Nothing tells which side of a body is its upper one, but how it was drawn.
-        const qxLinear::AffineMatrix drawn = DagNodeInstance(bodies[0].node).worldMatrix();
-        return qxWarp::restBox(corners, drawn, drawn.axis(0), drawn.axis(2));
-    }
-    const auto [along, aside] = all[0].ways();
+    // Nothing tells which side of a whole body is its upper one, but how it was drawn. Where that lies across, it is the same one at least.
+    const auto asDrawn = [&](const qxLinear::AffineMatrix& drawn) {
+        return qxWarp::restBox(corners, drawn, drawn.axis(0),
+                               drawn.axis(2) + (drawn.axis(1) + drawn.axis(0) / 2) * 1e-3);
+    };
+    if (all.empty()) return asDrawn(DagNodeInstance(bodies[0].node).worldMatrix());
     const DagNodeInstance& first = targets[0].node;
+    if (all[0].mesh) return asDrawn(first.worldMatrix());
+    const auto [along, aside] = all[0].ways();
     const Vector up = cross(along, aside) * (first.isFlipped() ? -1 : 1);
-    return qxWarp::restBox(corners, first.worldMatrix(), along, up);
+    const auto box = qxWarp::restBox(corners, first.worldMatrix(), along, up);
+    return box && areSolid(all, *box) ? asDrawn(first.worldMatrix()) : box;
 }
 
 // ---- Where it goes
