@@ -4,7 +4,6 @@
 #include <utility>
 
 #include "application/undo.h"
-#include "base/linear/shapes.h"
 #include "bodies/subdiv_looks.h"
 #include "bodies/subdiv_patchwork.h"
 #include "events/events.h"
@@ -155,6 +154,7 @@ class ShownCommand final : public qxHearthBase::ModelCommand<ShownCommand> {
           m_node(this, body.dagNode()),
           m_other(std::move(cage)),
           m_slots(this, std::move(slots)),
+          m_mirror(body.getLimitSurface().findMirror()),
           m_state(SubdivLimitSurface::nextNumber()),
           m_expected(body.getLimitSurface().m_state) {}
     bool apply() override { return exchange(); }
@@ -173,6 +173,7 @@ class ShownCommand final : public qxHearthBase::ModelCommand<ShownCommand> {
         const CageChanges changes = changesBetween(limit.m_shown, m_other);
         if (hasBeenDone() && !m_areRecorded) reshape(limit, changes);
         std::swap(limit.m_shown, m_other);
+        std::swap(limit.m_mirror, m_mirror);
         limit.m_number = SubdivLimitSurface::nextNumber();
         exchangeFaces(*body);
         if (std::exchange(limit.m_state, m_state) != m_expected)
@@ -208,6 +209,7 @@ class ShownCommand final : public qxHearthBase::ModelCommand<ShownCommand> {
     Touched<Dag_node> m_node;
     Subdiv::Cage m_other;
     TouchedAll<std::vector<FaceSlot>> m_slots;
+    std::optional<SubdivLimitSurface::Mirror> m_mirror;
     uint64_t m_state, m_expected;  ///< of the other cage, and of the one that is shown
 };
 
@@ -262,16 +264,35 @@ void SubdivLimitSurface::exchangeParameters() {
     m_isAtWork = wasAtWork;
 }
 
-SubdivLimitSurface::Surfaces SubdivLimitSurface::surfacesOf(const Subdiv::Cage& cage,
-                                                            const std::vector<int32_t>& faces) const {
+bool SubdivLimitSurface::Mirror::isNear(const Mirror& other) const {
+    constexpr double kSame = 1e-9;
+    return (plane.normal() - other.plane.normal()).length() < kSame &&
+           std::abs(plane.eval(other.plane.point())) < kSame && std::abs(tolerance - other.tolerance) < kSame;
+}
+
+std::optional<SubdivLimitSurface::Mirror> SubdivLimitSurface::findMirror() const {
     const SubdivSymmetry& symmetry = m_body.symmetry();
+    if (!symmetry.isOn) return std::nullopt;
     double origin[3] = {}, normal[3] = {0, 1, 0};
-    if (!symmetry.isOn) return qxDGA::limitSurfaces(cage, faces);
     LY_get_symmetry_plane(m_body.symmetryLayer(), origin, normal);
     const AffineMatrix toBody = MO_true_inverse_global_affine(m_body.dagNode(), true);
     const qxLinear::Vector across = qxLinear::Vector(normal) * toBody;
-    const qxLinear::Plane plane = qxLinear::Plane(qxLinear::Point(origin), qxLinear::Normal(normal)) * toBody;
-    const qxDGA::CageMirror mirror{plane, symmetry.distance * across.length()};
+    return Mirror{qxLinear::Plane(qxLinear::Point(origin), qxLinear::Normal(normal)) * toBody,
+                  symmetry.distance * across.length()};
+}
+
+/// Surfaces that were stored are believed.
+void SubdivLimitSurface::renewIfMirrorMoved() {
+    const auto now = findMirror();
+    if (now && m_mirror && !m_mirror->isNear(*now)) return renew();
+    m_mirror = now;
+}
+
+SubdivLimitSurface::Surfaces SubdivLimitSurface::surfacesOf(const Subdiv::Cage& cage,
+                                                            const std::vector<int32_t>& faces) const {
+    const auto its = findMirror();
+    if (!its) return qxDGA::limitSurfaces(cage, faces);
+    const qxDGA::CageMirror mirror{its->plane, its->tolerance};
     return qxDGA::limitSurfaces(cage, faces, &mirror);
 }
 

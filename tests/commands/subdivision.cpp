@@ -609,6 +609,23 @@ std::unique_ptr<Retopology> retopologyOf(const Subdiv* body) {
     return made;
 }
 
+TEST_F(CageCommands, VerticesThatAnUndoBringsBackStayWhereTheyWere) {
+    auto made = retopologyOf(body);
+    made->addReference(slope());
+    install(std::move(made));
+    edit([&] {
+        deleteSubdivParts(std::array{SubdivParts{body->dagNode(), {}, {}, {0}}});
+        MSG_send_update();
+    });
+    undo();
+    editCage(body, [](auto& cage) { cage.editVertex(12) = {2., 2., 2.}; });
+    expectNear(at(12), {2., 2.5, 1.5});
+    expectNear(at(0), {0., 0., 0.});
+    expectNear(at(1), {1., 0., 0.});
+    expectNear(at(5), {0., 1., 0.});
+    check(body);
+}
+
 TEST_F(CageCommands, MovedVerticesAreDrawnOntoReferences) {
     Dag_node *ground = slope(), *far = slope();
     move(far, 0, 0, -50);
