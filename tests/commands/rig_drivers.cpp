@@ -269,6 +269,15 @@ TEST_F(RigDrivers, CopiesOfABoltStandUpright) {
     }
 }
 
+TEST_F(RigDrivers, ShortOnesLeadLargeTargets) {
+    auto made = rigFor(sheet({-1500, -1500, 0}, {3000, 0, 0}, {0, 3000, 0}));
+    Dag_node* const driver = line({{-15, 0, 0}, {15, 0, 0}});
+    ASSERT_TRUE(made->addDriver(on(driver), {}));
+    const Deform& rig = install(std::move(made));
+    edit([&] { lift(driver, 3); });
+    EXPECT_NEAR(heightAt(rig, 0.5, 0.5), 3, 0.05);
+}
+
 TEST_F(RigDrivers, WhatHasABottomLiesOnIt) {
     // Whichever face was picked first, and wherever its normal points.
     const double y = 10, z = 44;

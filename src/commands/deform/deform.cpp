@@ -205,7 +205,11 @@ std::vector<DeformShape> Deform::moved(const std::vector<DeformShape>& shapes, c
     const DeformFit how{addsKnots   ? nurbs::WarpKnots::AsNeeded
                         : fitsEdges ? nurbs::WarpKnots::ForEdges
                                     : nurbs::WarpKnots::Own,
-                        makesCubics ? 3 : degree, addsKnots ? 1 : leastSpans(), mostSpans, tolerance()};
+                        makesCubics ? 3 : degree,
+                        addsKnots ? 1 : leastSpans(),
+                        mostSpans,
+                        tolerance(),
+                        move.foci};
     std::vector<DeformShape> made(shapes.size());
     const auto isWarped = [&](size_t i) { return move.warp && targets[i].rigidGroup == 0; };
     // A few are made one after another: each shares its points among all cores.
