@@ -222,8 +222,12 @@ std::vector<DeformShape> Deform::moved(const std::vector<DeformShape>& shapes, c
             made[i] = deformFitted(shapes[i], move.warp, how);
         }
     });
-    for (size_t i = 0; i < made.size(); ++i)
+    for (size_t i = 0; i < made.size(); ++i) {
         if (shapes[i].mesh && isWarped(i)) made[i] = deformWarpedMesh(*shapes[i].mesh, move.warp);
+        // What was cut off may lie where there is no place for it.
+        if (!made[i] && shapes[i].surface && DAG_get_first_trim_region(targets[i].node->node()))
+            made[i] = deformFitted(deformShapeOf(targets[i].node, true), move.warp, how);
+    }
     std::erase_if(made, [](const DeformShape& shape) { return !shape; });
     return made;
 }
