@@ -276,7 +276,14 @@ TEST_F(RigDrivers, WhatHasABottomLiesOnIt) {
         for (const DeformRig kind : {DeformRig::Conform, DeformRig::Place, DeformRig::Bend}) {
             std::vector<Dag_node*> badge{sheet({0, 0, 40}, {30, 0, 0}, {0, y, 0}),
                                          sheet({2, 2, z}, {0, 6, 0}, {26, 0, 0}),
-                                         sheet({0, 0, 40}, {30, 0, 0}, {0, 2, 4})};
+                                         sheet({0, 0, 20}, {30, 0, 0}, {0, 0, 24})};
+            // The wall went on below the bottom, before it was cut off there.
+            auto foot = std::make_unique<Project>();
+            foot->curves = {on(line({{-1, -3, 40}, {31, -3, 40}}))}, foot->surface = badge[2];
+            foot->direction[1] = 1, foot->direction[2] = 0;
+            install(std::move(foot));
+            const std::pair above(0.5, 0.95);
+            ASSERT_TRUE(mo_trim_node_with_picks(badge[2], TrimSide::Keep, {&above, 1}));
             if (isTopFirst) std::swap(badge[0], badge[1]);
             auto made = std::make_unique<Deform>();
             for (Dag_node* face : badge) made->targets.emplace_back(DagNodeInstance(face));
