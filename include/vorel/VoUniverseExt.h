@@ -57,7 +57,7 @@ class VOREL_API VoUniverseExt {
     static VoStatusCode exportBakedOrientationToWire();
 
     /// Copies the files that came with the current scene, images above all, to a folder; the scene uses the copies from
-    /// then on. Otherwise they go when the program ends. kFailure when none came.
+    /// then on. Otherwise they go when the program ends. kFailure when none came, and when some couldn't be copied.
     static VoStatusCode extractEmbeddedTextures(const char* folder);
 
     /// "identifier,path,identifier,path" for the data files of the scenes that this one shows. The text stays until the next call.

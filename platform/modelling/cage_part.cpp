@@ -77,7 +77,7 @@ void PartMaker::reflect(const CageMirror& mirror) {
     std::vector<int> image(count, kNone);
     for (const int32_t f : m_faces.all())
         m_cage.eachSide(f, [&](int32_t e) {
-            if (m_cage.twin(e) != kNone || !isOn(mirror, m_cage.from(e)) || !isOn(mirror, m_cage.to(e)))
+            if (m_cage.twin(e) != kNone || !endsOn(mirror, m_cage.from(e)) || !endsOn(mirror, m_cage.to(e)))
                 return;
             for (const int v : {pointAt(e), pointAt(m_cage.next(e))}) image[v] = v;
         });
@@ -162,6 +162,16 @@ int PartMaker::pointAt(int32_t e) const {
 
 bool PartMaker::isOn(const CageMirror& mirror, int32_t v) const {
     return std::abs(mirror.plane.eval(m_cage.vertex(v))) <= mirror.tolerance;
+}
+
+/// Where the cage goes on beyond the plane there is no room for its reflection.
+bool PartMaker::endsOn(const CageMirror& mirror, int32_t v) const {
+    bool ends = isOn(mirror, v);
+    if (ends)
+        m_cage.eachFrom(v, [&](int32_t e) {
+            if (m_cage.twin(e) != kNone && isOn(mirror, m_cage.to(e))) ends = false;
+        });
+    return ends;
 }
 
 /// A sharp crease that the line runs on into, with none beside it there.

@@ -73,6 +73,7 @@ class PartMaker {
     void partFans(int32_t v);
     int pointAt(int32_t e) const;
     bool isOn(const CageMirror& mirror, int32_t v) const;
+    bool endsOn(const CageMirror& mirror, int32_t v) const;
     bool isPlainCrease(int32_t before, int32_t e, bool forward) const;
     void addFace(int32_t f);
 

@@ -7,7 +7,7 @@
 
 constinit const FileAsks fileAsks = {
     .fileMoved = Ir_file_moved,
-    .isFileNamed = Ir_is_file_named,
+    .fileNames = Ir_all_file_names,
     .commandType = [](const MO_Command& command) { return int32_t{command.row.number}; },
     .settingsOf = [](MO_Command& command) { return MO_settings_alone(command); },
     .groupOf = [](const ViewBookMark& bookmark) { return bookmark.group.lock(); },

@@ -221,6 +221,7 @@ Subdiv* Subdiv::clone(DagNode& to) const {
     auto* copy = new Subdiv;
     copy->m_cage = m_cage;
     copy->m_symmetry = m_symmetry;
+    copy->m_limit->takeMirrorOf(*m_limit);
     // Its faces are copied behind it. Those that the original lacks the copy lacks as well.
     copies->defer([copies, copy, faces = m_faces] {
         copy->m_faces.resize(faces.size());
@@ -277,6 +278,14 @@ void nodeModified(int, Dag_node* node, bool) {
 void nodeGrouped(int code, Dag_node* node, bool keepsWorldPosition) {
     if (!keepsWorldPosition) nodeModified(code, node, true);
 }
+/// A copy may stand elsewhere than what it was made from.
+void branchInserted(int, Dag_node* top) {
+    if (allBodies.empty() || VO_undo_is_active()) return;
+    DAG_for_each_below(top, [](Dag_node* node) {
+        const Subdiv* body = Subdiv::get(node);
+        if (body && body->symmetry().isOn) body->getLimitSurface().renewIfMirrorMoved();
+    });
+}
 /// A body goes by the plane of the layer that it lies on, unless it was told another one.
 void layerAssigned(int, Dag_node* node, int, int) {
     if (VO_undo_is_active()) return;
@@ -305,6 +314,7 @@ void Subdiv::listen() {
     MSG_connect_dag_replace_geometry(patchChanged);
     MSG_connect_dag_modified(nodeModified);
     MSG_connect_dag_group_modified(nodeGrouped);
+    MSG_connect_dag_inserted(branchInserted);
     MSG_connect_layer_assign_dag(layerAssigned);
     MSG_connect_dag_apply_transform(contentsMoved);
     MSG_connect_layer_symmetry_modified(symmetryModified);

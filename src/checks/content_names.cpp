@@ -16,7 +16,7 @@ namespace {
 
 class Hash {
  public:
-    void add(uint64_t value) { m_hash ^= value + 0x9E3779B97F4A7C15U + (m_hash << 6) + (m_hash >> 2); }
+    void add(uint64_t value) { m_hash ^= value + 0x9E3779B9U + (m_hash << 6) + (m_hash >> 2); }
     /// With five digits.
     void add(double number) { add(ofBytes(fmt::format("{:.4e}", number))); }
     void add(std::span<const double> numbers) {

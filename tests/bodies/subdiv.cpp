@@ -211,6 +211,10 @@ TEST_F(Bodies, AMovedPatchIsPutBackInPlace) {
     const double x = DAG_get_zq_surface(patch)->cvs[0];
     EXPECT_NEAR(x, 1 - 7, 1e-12);
     EXPECT_NEAR(DAG_get_zq_surface(body->getFace(5)->node)->cvs[0], 2, 1e-12);
+    // Also beside the body.
+    edit([&] { DAG_group_node_beside(body->dagNode(), patch, false); });
+    editCage(body, [](auto& cage) { cage.editVertex(5)[2] += 1; });
+    EXPECT_NEAR(DAG_get_zq_surface(patch)->cvs[0], 101 - 7, 1e-12);
 }
 
 TEST_F(Bodies, HalvesRunOnIntoTheirReflection) {
@@ -256,6 +260,13 @@ TEST_F(Bodies, HalvesRunOnIntoTheirReflection) {
     undo();
     EXPECT_NEAR(rise(), 0, 1e-12);
     edit([&] {
+        Dag_node* copy = DAG_copy_node(body->dagNode());
+        DAG_insert_below(group, copy);
+        MSG_send_update();
+        const zq_surface& s = *DAG_get_zq_surface(Subdiv::get(copy)->getFace(1)->node);
+        EXPECT_GT(s.cvs[4 * 4 + 2] - s.cvs[2], 0.05);
+    });
+    edit([&] {
         const int layer = LY_create(false);
         const double origin[] = {0, 5, 0}, normal[] = {0, 1, 0};
         LY_set_symmetry_plane(layer, origin, normal);
@@ -263,7 +274,7 @@ TEST_F(Bodies, HalvesRunOnIntoTheirReflection) {
         MSG_send_update();
     });
     EXPECT_GT(rise(), 0.05);
-    undo(), undo(), undo();
+    for (int i = 0; i < 4; ++i) undo();
     check(body);
 }
 

@@ -138,6 +138,13 @@ TEST_F(BridgeFillets, ReplaceTheTopOfARib) {
     EXPECT_EQ(fillet.command()->status, BridgeFillet::NoFillet);
     EXPECT_FALSE(DU_is_unselectable(top));
     EXPECT_EQ(DAG_get_zq_surface(fillet.fillet)->cvs, shape);
+
+    // The status tells why a side can't be used, whichever it is.
+    change(&fillet, &BridgeFillet::first, std::vector<Input<Dag_node*>>{a, top});
+    MSG_send_update();
+    EXPECT_EQ(fillet.command()->status, BridgeFillet::IsInPieces);
+    lift(top, 0);
+    EXPECT_EQ(fillet.command()->status, BridgeFillet::IsNotSmooth);
 }
 
 }  // namespace

@@ -206,10 +206,13 @@ TEST_F(Fillets, HaveTheDegreesAskedFor) {
     const double low[] = {300, 0, -10}, high[] = {300, 0, 60};
     Dag_node* const pipe = DAG_new_surface_node(zq_srf_cyl(low, high, 20), "pipe");
     DAG_insert_below(VO_getWorld(), pipe);
-    auto round = std::make_unique<FilletSrf>();
-    round->first = {sheet({200, -100, 0}, {200, 0, 0}, {0, 200, 0})}, round->second = {pipe};
-    round->settings = settings;
-    EXPECT_EQ(install(std::move(round), FilletSrf::HasTooManySpans).surfaces.size(), 1u);
+    Dag_node* const floor = sheet({200, -100, 0}, {200, 0, 0}, {0, 200, 0});
+    for (const int even : {0, 2}) {  // so many can be had, but lie far off
+        auto round = std::make_unique<FilletSrf>();
+        round->first = {floor}, round->second = {pipe};
+        round->settings = settings, round->settings.evenSpans = even;
+        EXPECT_EQ(install(std::move(round), FilletSrf::HasTooManySpans).surfaces.size(), 1u) << even;
+    }
 
     settings = {};
     settings.section = FilletSettings::Ruled;
@@ -826,6 +829,7 @@ TEST_F(Fillets, PanelsFaceEachOtherAcrossAGap) {
         return law;
     }());
     change(&gap, &PanelGap::checks, 20);
+    change(&gap, &PanelGap::firstLength, 30.);  // it goes on below the other one
     FilletSettings settings = gap.settings;
     settings.trim = EndTrim::Surfaces;
     change(&gap, &PanelGap::settings, settings);

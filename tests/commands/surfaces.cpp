@@ -18,6 +18,7 @@
 #include "geometry/on_surfaces/cos_shapes.h"
 #include "geometry/trims/stages.h"
 #include "nurbs/closest/closest.h"
+#include "nurbs/curves/forms.h"
 #include "nurbs/surfaces/surface_measure.h"
 #include "scene/described/curve_attributes.h"
 #include "scene/flags.h"
@@ -145,6 +146,13 @@ TEST_F(SurfaceCommands, SkinsOfUnlikeCurves) {
     const zq_surface& surface = *DAG_get_zq_surface(skin.surface);
     const auto top = at(skin.surface, (surface.u.start() + surface.u.end()) / 2, 1);
     EXPECT_NEAR(top[2], 3, 1e-9);
+    zq_spline* heavy = zq_copy(DAG_get_zq_spline(bent));
+    zq_bs_make_rat(heavy);
+    for (double& number : heavy->cvs) number *= 3;
+    DAG_replace_zq_spline(bent, heavy);
+    MSG_send_update();
+    EXPECT_NEAR(at(skin.surface, (surface.u.start() + surface.u.end()) / 2, 0.5)[2], 1.5, 1e-9)
+        << "all weights times three are the same curve";
 
     auto alone = std::make_unique<Skin>();
     alone->sections = {on(straight)};
@@ -377,6 +385,7 @@ TEST_F(SurfaceCommands, ExtrudedBodiesAreClosedByTheirCaps) {
         Extrude& extrude = install(std::move(made));
         EXPECT_NEAR(zq_area_srf(DAG_get_zq_surface(extrude.surface), 1e-6), 80, 1e-6);
         ASSERT_TRUE(extrude.backCap);
+        EXPECT_TRUE(extrude.surface->name.starts_with("ext_side")) << extrude.surface->name;
         EXPECT_NEAR(zq_mp_area_fac(DAG_get_first_trim_region(extrude.backCap), 1e-6), 4, 1e-6);
         EXPECT_NEAR(at(extrude.backCap, 0.5, 0.5)[2], 10, 1e-9);
         change(&extrude, &Extrude::caps, 0);
@@ -461,17 +470,20 @@ TEST_F(SurfaceCommands, WhatLiesOnResultsComesBackWithTheStep) {
 }
 
 TEST_F(SurfaceCommands, ATubeKeepsItsWidthRoundCorners) {
-    Dag_node* const path = line({{{0, 0, 0}}, {{0, 0, 10}}, {{10, 0, 10}}});
-    auto made = std::make_unique<Extrude>();
-    made->shape = on(circle(1, 0));
-    made->path = on(path);
-    Extrude& extrude = install(std::move(made));
-    // Straight pieces of a pipe: each point lies at distance 1 from the path's line.
-    for (const double u : {0.1, 1.7, 3.0, 5.1}) {
-        const auto up = at(extrude.surface, u, 0.3);
-        const auto aside = at(extrude.surface, u, 1.8);
-        EXPECT_NEAR(std::hypot(up[0], up[1]), 1, 1e-9);
-        EXPECT_NEAR(std::hypot(aside[1], aside[2] - 10), 1, 1e-9);
+    for (Dag_node* path : {line({{{0, 0, 0}}, {{0, 0, 10}}, {{10, 0, 10}}}),
+                           line({{{0, 0, 0}}, {{0, 0, 10}}, {{0, 0, 10}}, {{10, 0, 10}}, {{10, 0, 10}}})}) {
+        auto made = std::make_unique<Extrude>();
+        made->shape = on(circle(1, 0));
+        made->path = on(path);
+        Extrude& extrude = install(std::move(made));
+        // Straight pieces of a pipe: each point lies at distance 1 from the path's line.
+        for (const double u : {0.1, 1.7, 3.0, 5.1}) {
+            const auto up = at(extrude.surface, u, 0.3);
+            const auto aside = at(extrude.surface, u, 1.8);
+            EXPECT_NEAR(std::hypot(up[0], up[1]), 1, 1e-9);
+            EXPECT_NEAR(std::hypot(aside[1], aside[2] - 10), 1, 1e-9);
+        }
+        EXPECT_NEAR(zq_area_srf(DAG_get_zq_surface(extrude.surface), 1e-6), 40 * M_PI, 1e-4);
     }
 }
 

@@ -28,6 +28,14 @@ TEST(Polylines, HaveFewCornersNearTheCurve) {
     EXPECT_EQ(long1->cv(1)[0], 99500);
 }
 
+TEST(Polylines, FollowAnSAllAlong) {
+    const double knots[] = {0, 1}, points[] = {0, 0, 0, 300, 500, 0, 600, -500, 0, 900, 0, 0};
+    const Spline curve(zq_bs_data(3, 3, 1, 0, knots, points));
+    constexpr double kTolerance = 0.01;
+    const Spline polyline(MC_polyline_within(curve.get(), kTolerance));
+    EXPECT_LE(MO_crv_deviation(curve.get(), polyline.get(), 5000), kTolerance);
+}
+
 TEST(Polylines, OnSurfacesKeepWhatEitherSideNeeds) {
     const double from[3] = {}, to[3] = {0, 0, 10};
     const ZqOwned<zq_surface> cylinder(zq_srf_cyl(from, to, 2));

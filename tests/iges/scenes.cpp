@@ -110,6 +110,12 @@ TEST_F(Scenes, InstancesStandWhereTheyAppear) {
     EXPECT_NEAR(high, 20, 1e-5) << "from 15 to 20";
     const Variables firstAlone(Values{{"IGES_OUT_INSTANCE_COPIES", "0"}});
     EXPECT_NEAR(stored().area(), 100, 1e-4);
+    PK_clear_picks();
+    PK_pick_item(ITEM_NODE, second, nullptr);
+    EXPECT_NEAR(stored(StoreScope::Active).area(), 50, 1e-4);
+    PK_pick_item(ITEM_NODE, first, nullptr);
+    EXPECT_NEAR(stored(StoreScope::Active).area(), 100, 1e-4);
+    PK_clear_picks();
 }
 
 /// The z component of the normals that a file's faces have in their middles.

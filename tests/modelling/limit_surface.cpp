@@ -220,6 +220,18 @@ TEST(LimitSurface, WhatIsReadOffTheCageIsTheLimit) {
     for (size_t i = 0; i < plain.size(); ++i) EXPECT_EQ(plain[i].cvs, refined[i].cvs) << i;
 }
 
+// The reflection would lie where there are faces already.
+TEST(LimitSurface, WhatCrossesTheMirrorIsNotReflected) {
+    auto cage = cages::sheet(3, 2, [](int x, int y) { return 0.3 * x * y; });
+    cage.removeFace(5);
+    cage.removeFace(0);
+    const qxDGA::CageMirror mirror{{Point(0, 1, 0), qxLinear::Normal(0, 1, 0)}, 1e-3};
+    const auto faces = cages::allFaces(cage);
+    const auto plain = limitSurfaces(cage, faces), reflected = limitSurfaces(cage, faces, &mirror);
+    ASSERT_EQ(plain.size(), reflected.size());
+    for (size_t i = 0; i < plain.size(); ++i) EXPECT_EQ(plain[i].cvs, reflected[i].cvs) << i;
+}
+
 TEST(LimitSurface, SharpEdgesStay) {
     // A cubic curve through the vertices of the edges themselves.
     SubdivControlCage cage = box();

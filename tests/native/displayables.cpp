@@ -78,6 +78,18 @@ TEST_F(StoredDisplayables, FollowTheirGroundInTheSceneThatTheyJoin) {
     EXPECT_EQ(DISP_next_shown(point), nullptr);
 }
 
+/// Faces that nobody rests on become surfaces.
+TEST_F(StoredDisplayables, StayOnTheirFace) {
+    Dag_node* const face = showLine();
+    DAG_set_type(face, DAG_FACE);
+    onLine(face, 1);
+    hearthPacketFile out;
+    ASSERT_TRUE(out.storeAllModel(path, true));
+    retrieve();
+    ASSERT_EQ(scene->displayables->all.size(), 2u);
+    EXPECT_EQ(DAG_get_type(scene->displayables->all.back()->node), DAG_FACE);
+}
+
 TEST_F(StoredDisplayables, OfAPartOfTheSceneComeWithTheirLayers) {
     Dag_node *stored = showLine(), *other = showLine();
     const int layer = layer_table_create_layer(*scene->layers);

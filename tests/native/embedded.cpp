@@ -34,8 +34,7 @@ const Answered write(storeStep(hpfStep::ImagePlanes), [](hpfWriteInterface& out,
 const Answered renamed(fileAsks.fileMoved, [](const std::string& from, const std::string& to) {
     std::ranges::replace(found, from, to);
 });
-const Answered named(fileAsks.isFileNamed,
-                     [](const std::string& name) { return std::ranges::find(found, name) != found.end(); });
+const Answered named(fileAsks.fileNames, [] { return std::set<std::string>(found.begin(), found.end()); });
 
 class Embedded : public SceneFiles {
  protected:
@@ -124,12 +123,16 @@ TEST_F(Embedded, ExtractedForGoodTheyStayWithTheUser) {
     EXPECT_EQ(scene->embeddedFiles->paths, found) << "the target knows what its objects refer to";
 
     const std::string target = folder + "/extracted";
-    std::filesystem::create_directory(target);
+    const std::string usersOwn = makeFile("extracted/image.png", "a file of the user's");
     found.pop_back();  // the user has taken another image since
     EXPECT_FALSE(extractFileReference(target + "/own.png", references[0])) << "it came from the disk";
+    EXPECT_EQ(extractFileReferences(target + "/none"), 0);
+    EXPECT_TRUE(hasEmbeddedFiles());
     EXPECT_EQ(extractFileReferences(target), 2);
+    EXPECT_FALSE(hasEmbeddedFiles());
     EXPECT_EQ(scene->embeddedFiles->paths.size(), 1u) << "an undo can bring it back";
     EXPECT_FALSE(isEmbeddedFile(found[0])) << "it is the user's own now";
+    EXPECT_EQ(load(usersOwn), "a file of the user's");
     for (const std::string& file : found) EXPECT_TRUE(file.starts_with(target)) << file;
     EXPECT_EQ(load(found[0]), "one");
     EXPECT_EQ(load(found[1]), "two");

@@ -18,6 +18,10 @@ TEST_F(SceneSettings, ComeBackFromAFile) {
     group.radialOn = group.switches[2] = true;
     group.mode = 7;
     MO_section_groups()->all.emplace_back("empty");
+    VO_Universe* unshaded = storeAndRead();
+    ASSERT_TRUE(unshaded);
+    EXPECT_TRUE(unshaded->hardwareShading) << "the usual options take the place of others too";
+    VO_freeUniverse(&unshaded, false);
     HardwareShadeOptions& shading = *VO_getHardwareShadeOptions();
     shading.modes[3] = 55;
     shading.switches[4] = true;

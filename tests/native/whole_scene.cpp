@@ -26,6 +26,7 @@
 #include "scene/flags.h"
 #include "scene/hanging/hangers.h"
 #include "scene/hanging/program_data.h"
+#include "scene/hanging/selection_handles.h"
 #include "scene/layers/categories.h"
 #include "scene/layers/table.h"
 #include "scene/look/render_info.h"
@@ -166,6 +167,8 @@ TEST_F(WholeScene, Attachments) {
     mo_lcl_axes_get_or_create(node)->rotation[1] = 30;
     MO_set_node_quaternion(node, MO_Quaternion{0.5, 0.5, 0.5, 0.5});
     MO_node_set_pid(node, 3);
+    MO_sel_handle_create(node);
+    MO_sel_handle_set(node, {1, 2, 3});
     scene->state = 0x1234;
     MO_set_item_int_hanger(1, node, HL_DATA_BLOCK_3, 2, sizeof bytes, const_cast<char*>(bytes));
     scene->hangers =
@@ -193,6 +196,7 @@ TEST_F(WholeScene, Attachments) {
     EXPECT_EQ(MO_find_hanger(back->hangers, HL_BLIND_DATA, -5), nullptr) << "that of a session stays behind";
     EXPECT_EQ(mo_lcl_axes_get(back)->rotation[1], 30);
     EXPECT_EQ(MO_get_node_quaternion(back), MO_get_node_quaternion(node));
+    EXPECT_EQ(MO_sel_handle_get(back), qxLinear::Point(1, 2, 3));
     EXPECT_EQ(*MO_node_get_pid(back, 3), *MO_node_get_pid(node, 3));
     ASSERT_NE(MO_find_hanger(read->hangers, HL_BLIND_DATA, 9), nullptr);
 

@@ -86,6 +86,9 @@ TEST(GridPlaces, StandInRings) {
     rings = {.type = GridPlaces::Polar, .count = {3, 6}, .spacing = {20, 60}, .ringsGrow = true};
     EXPECT_EQ(MS_grid_places(rings).size(), 18u);
     EXPECT_TRUE(has(MS_grid_places(rings), {40 * std::cos(M_PI / 6), 40 * std::sin(M_PI / 6), 0}));
+    rings.endScale[1] = 0.25;
+    for (const size_t last : {5, 17})
+        EXPECT_NEAR(MS_grid_places(rings)[last].axis(0).length(), 0.25, 1e-12) << "of each ring";
 }
 
 ZqOwned<zq_spline> line(const Point& from, const Point& to) {

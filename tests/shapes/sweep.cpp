@@ -437,15 +437,21 @@ TEST(Sweep, AProfileTouchesItsTarget) {
 }
 
 TEST(Sweep, StationsGiveAProfileItsSizes) {
-    const Spline rail = line({0, 0, 0}, {100, 0, 0}), profile = line({0, 0, 0}, {0, 10, 0});
-    const Swept made = MO_sweep({.profiles = {{profile.get()}},
-                                 .rails = {rail.get()},
-                                 .stations = {{.at = 1, .width = 2}, {.at = 0}, {.at = 0.5, .turn = 90}}},
-                                {});
-    ASSERT_TRUE(made.surface) << made.message.number;
-    EXPECT_NEAR(distance(at(*made.surface, 0, 1), {0, 10, 0}), 0, 1e-9);
-    EXPECT_NEAR(distance(at(*made.surface, 1, 1), {100, 20, 0}), 0, 1e-9);
-    EXPECT_NEAR(std::abs(at(*made.surface, 0.5, 1).z()), 10, 1e-3);
+    const Spline rail = line({0, 0, 0}, {100, 0, 0});
+    for (const SweepMode mode : {SweepMode::Rail, SweepMode::Parallel})
+        for (const Vector& way : {Vector(0, 10, 0), Vector(0, 0, 10)}) {
+            const Spline profile = line({0, 0, 0}, Point() + way);
+            const Swept made =
+                MO_sweep({.profiles = {{profile.get()}},
+                          .rails = {rail.get()},
+                          .stations = {{.at = 1, .width = 2}, {.at = 0}, {.at = 0.5, .turn = 90}}},
+                         {.mode = mode});
+            ASSERT_TRUE(made.surface) << made.message.number;
+            EXPECT_NEAR(distance(at(*made.surface, 0, 1), Point() + way), 0, 1e-9);
+            EXPECT_NEAR(distance(at(*made.surface, 1, 1), Point(100, 0, 0) + way * 2), 0, 1e-9);
+            EXPECT_NEAR(distance(at(*made.surface, 0.5, 1), Point(50, 0, 0)), 10, 1e-3);
+            EXPECT_NEAR(dot(at(*made.surface, 0.5, 1) - Point(50, 0, 0), way), 0, 1e-2);
+        }
 }
 
 TEST(Sweep, ARailInTheMiddleOfItsProfileStaysThere) {
@@ -754,13 +760,13 @@ TEST(Sweep, ATwistMayRaiseTheLimitOfSpans) {
     const Spline blade = line({0, 0, 0}, {10, 0, 0}), axle = line({0, 0, 0}, {0, 0, 60});
     const auto twisted = [&](bool hasSpans) {
         return MO_sweep({.profiles = {{blade.get()}}, .rails = {axle.get()}, .tolerance = 0.01},
-                        {.twist = 720, .maxSpans = 10, .twistHasSpans = hasSpans});
+                        {.twist = 1440, .maxSpans = 10, .twistHasSpans = hasSpans});
     };
     EXPECT_EQ(twisted(false).message.number, 201U);
     const Swept made = twisted(true);
     ASSERT_TRUE(made.surface);
     EXPECT_EQ(made.message.number, 0U);
-    EXPECT_LE(made.surface->u.spans, 22);
+    EXPECT_LE(made.surface->u.spans, 42);
 }
 
 /// The end curves of a tunnel leave its rail in different directions: between them the direction turns evenly, whatever lies inside.

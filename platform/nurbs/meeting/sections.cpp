@@ -55,7 +55,11 @@ class Sections {
         for (zq_xseg& edge : seeds.edges) {
             // Two edges that lie on each other are one branch.
             const Frame frame = m_pair.frameAt(placeOf(edge.points[edge.points.size() / 2]));
-            edge.tangent = frame.sine <= steepest(frame.x);
+            // A saddle's edge crosses a plane, and lies flat in it at one place.
+            edge.tangent = std::ranges::all_of(edge.points, [&](const zq_xseg::Point& p) {
+                const Frame there = m_pair.frameAt(placeOf(p));
+                return there.sine <= steepest(there.x);
+            });
             if (!isKnown(frame)) m_header.segments.push_back(std::move(edge));
         }
         std::vector<Frame> crossings, nearly, tips;
@@ -135,13 +139,15 @@ class Sections {
         return parting.rates[1] / parting.rates[0] > kHardly;
     }
 
-    /// On a branch, or so near that the surfaces keep together on the way there.
+    /// On a branch, or so near to a touching one that the surfaces keep together on the way there. They do so along a crossing, too, that
+    /// leaves it.
     bool isKnown(const Frame& frame) const {
+        const bool isCrossing = isSteep(frame);
         return std::any_of(m_header.segments.begin(), m_header.segments.end(), [&](const zq_xseg& s) {
             if (isOn(locusOf(s), s, frame)) return true;
             Frame beside;
-            return s.tangent && nearestOn(locusOf(s), s, frame.place, beside) && isAcross(frame, beside) &&
-                   m_pair.keepsTogether(frame, beside);
+            return s.tangent && !isCrossing && nearestOn(locusOf(s), s, frame.place, beside) &&
+                   isAcross(frame, beside) && m_pair.keepsTogether(frame, beside);
         });
     }
     bool isAcross(const Frame& frame, const Frame& ridge) const {

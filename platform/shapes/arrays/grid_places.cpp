@@ -37,9 +37,8 @@ class Layout {
     /// `ring` is how many times as many copies its ring has.
     AffineMatrix place(int i, int j, int ring = 1) const {
         const int steps[] = {wrapped(i, 0), wrapped(j, ring)};
-        const double endScale = ring > 1 ? std::pow(m_grid.endScale[1], 1. / ring) : m_grid.endScale[1];
-        double along = way(i, 0, m_grid.endScale[0]) + steps[1] * m_grid.shift[0] / ring;
-        const double across = way(j, 1, endScale) / ring + steps[0] * m_grid.shift[1];
+        double along = way(i, 0, m_grid.count[0]) + steps[1] * m_grid.shift[0] / ring;
+        const double across = way(j, 1, m_grid.count[1] * ring) / ring + steps[0] * m_grid.shift[1];
         AffineMatrix matrix;
         if (m_grid.type == GridPlaces::Polar) {
             const double angle = qxLinear::toRadians(across);
@@ -51,8 +50,9 @@ class Layout {
             matrix.translate(along * m_axes[0] + across * m_axes[1]);
         }
         const int rings = m_grid.count[0] + isOnRing(m_grid);
-        matrix.scale((1 - shareOf(steps[0], rings, m_grid.period[0]) * (1 - m_grid.endScale[0])) *
-                     (1 - shareOf(steps[1], m_grid.count[1], m_grid.period[1]) * (1 - endScale)));
+        matrix.scale(std::lerp(1, m_grid.endScale[0], shareOf(steps[0], rings, m_grid.period[0])) *
+                     std::lerp(1, m_grid.endScale[1],
+                               shareOf(steps[1], m_grid.count[1] * ring, m_grid.period[1] * ring)));
         return matrix;
     }
 
@@ -62,9 +62,9 @@ class Layout {
         const int period = m_grid.period[isSecond] * (isSecond ? ring : 1);
         return period > 0 ? (std::abs(step) + (!isSecond && isOnRing(m_grid))) % period : std::abs(step);
     }
-    double way(int step, int direction, double endScale) const {
-        const double steps = stepsTo(std::abs(step), m_grid.count[direction], m_grid.period[direction],
-                                     endScale, m_grid.spacingFollowsSize);
+    double way(int step, int direction, int count) const {
+        const double steps = stepsTo(std::abs(step), count, m_grid.period[direction],
+                                     m_grid.endScale[direction], m_grid.spacingFollowsSize);
         return std::copysign(steps, step) * m_grid.spacing[direction];
     }
 

@@ -125,10 +125,7 @@ double MO_crv_deviation(const zq_spline* spline, const zq_spline* reference, int
     return MC_cpl_set_cls_params(reference, points) ? MC_cpl_max_dev_crv(reference, points, at) : -1;
 }
 
-namespace {
-
-/// Adds the tips at which a curve turns back between two of its parameters: there it may stick out of all that those tell.
-void addTips(const zq_spline& spline, std::vector<double>& parameters) {
+void MC_add_tips(const zq_spline& spline, std::vector<double>& parameters) {
     const nurbs::SplineView view(spline);
     const auto direction = [&](double t, nurbs::Side side) {
         double d[2 * kMostDim];
@@ -155,6 +152,8 @@ void addTips(const zq_spline& spline, std::vector<double>& parameters) {
     std::ranges::sort(parameters);
 }
 
+namespace {
+
 /// The largest value of a function that rises and falls once between two parameters.
 template <class Function>
 double peakBetween(double from, double to, int rounds, Function valueAt) {
@@ -176,7 +175,7 @@ double MC_off_at_most(const zq_spline* spline, const zq_spline* reference) {
     if (samples.count() == 0) return -1;
     std::vector<double> parameters, distances;
     for (int i = 0; i < samples.count(); ++i) parameters.push_back(samples.point(i)[3]);
-    addTips(*spline, parameters);
+    MC_add_tips(*spline, parameters);
 
     const nurbs::CurveSearch search(reference);
     const auto distanceAt = [&](double t) {

@@ -27,6 +27,9 @@ bool MC_cpl_set_cls_params(const zq_spline* spline, zq_cpl& points, int paramete
 /// Puts points at their parameters of a curve that lies on a surface.
 bool MC_cpl_eval_srf(const zq_spline* uvCurve, const zq_surface* surface, zq_cpl& points);
 
+/// Adds the tips at which a curve turns back between two of its parameters: there it may stick out of all that those tell.
+void MC_add_tips(const zq_spline& spline, std::vector<double>& parameters);
+
 /// The largest distance of a point from the curve's place at its parameter, and that parameter.
 double MC_cpl_max_dev_crv(const zq_spline* spline, const zq_cpl& points, double* at = nullptr);
 double MC_cpl_max_dev_srf_crv(const zq_spline* uvCurve, const zq_surface* surface, const zq_cpl& points,

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
+#include <vector>
 
 #include "nurbs/build.h"
 #include "nurbs/curves/curves.h"
@@ -50,6 +52,36 @@ zq_spline* MC_arc_through(double a, double b, double place, const zq_spline& cur
     zq_spline* const part = zq_bs_trim(start + way, whole->end(), whole.get());
     zq_bs_dir_rev(part);
     return part;
+}
+
+zq_spline* MC_without_rests(const zq_spline& curve) {
+    constexpr double kSamePlace = 1e-9;
+    const auto rests = [&](int span) {
+        for (int i = 1; i <= curve.degree; ++i)
+            if (zq_v_dist(curve.cv(span), curve.cv(span + i), curve.stride()) > kSamePlace) return false;
+        return true;
+    };
+    const double* const knot = curve.knots.data() + curve.degree - 1;
+    std::vector<CurveStretch> ways;
+    bool isMoving = false;
+    for (int span = 0; span < curve.spans; ++span) {
+        if (!(knot[span + 1] > knot[span])) continue;
+        if (rests(span))
+            isMoving = false;
+        else if (std::exchange(isMoving, true))
+            ways.back().to = knot[span + 1];
+        else
+            ways.push_back({knot[span], knot[span + 1]});
+    }
+    const auto isAll = [&](const CurveStretch& way) {
+        return way.from == curve.start() && way.to == curve.end();
+    };
+    if (ways.empty() || isAll(ways[0])) return zq_bs_copy(&curve);
+    zq_spline* moving = zq_bs_trim(ways[0].from, ways[0].to, &curve);
+    for (size_t i = 1; moving && i < ways.size(); ++i)
+        if (zq_spline* next = zq_bs_trim(ways[i].from, ways[i].to, &curve); zq_bs_merge(moving, &next) != 0)
+            zq_delete(&next);
+    return moving ? moving : zq_bs_copy(&curve);
 }
 
 bool MC_is_whole_segment(double a, double b, const zq_spline* curve) {

@@ -103,8 +103,13 @@ zq_spline* MC_polyline_within(const zq_spline* curve, double tolerance) {
         const double middle = (from + to) / 2;
         const Point there = nurbs::pointAt(*curve, middle);
         const qxLinear::ParamLine line(a, b);
-        const bool isStraight =
-            distance(there, line.eval(std::clamp(projectParam(there, line), 0.0, 1.0))) <= tolerance / 2;
+        const auto isNear = [&](const Point& place) {
+            return distance(place, line.eval(std::clamp(projectParam(place, line), 0.0, 1.0))) <=
+                   tolerance / 2;
+        };
+        // An S crosses the line in its middle.
+        const bool isStraight = isNear(there) && isNear(nurbs::pointAt(*curve, std::lerp(from, to, 0.25))) &&
+                                isNear(nurbs::pointAt(*curve, std::lerp(from, to, 0.75)));
         if (isStraight || depth == kDeepest) {
             corners.push_back(b), parameters.push_back(to);
             return;
@@ -112,10 +117,12 @@ zq_spline* MC_polyline_within(const zq_spline* curve, double tolerance) {
         self(self, from, a, middle, there, depth + 1), self(self, middle, there, to, b, depth + 1);
     };
     const zq_cpl samples = MC_cpl_sample_bs(curve, kInSpan);
-    for (int i = 0; i < samples.count(); ++i) {
-        const Point next(samples.point(i));
-        const double t = samples.point(i)[3];
-        if (i == 0)
+    std::vector<double> places;
+    for (int i = 0; i < samples.count(); ++i) places.push_back(samples.point(i)[3]);
+    MC_add_tips(*curve, places);
+    for (const double t : places) {
+        const Point next = nurbs::pointAt(*curve, t);
+        if (corners.empty())
             corners.push_back(next), parameters.push_back(t);
         else if (t > parameters.back())
             follow(follow, parameters.back(), Point(corners.back()), t, next, 0);

@@ -6,6 +6,7 @@
 #include "nurbs/evaluate/places.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surfaces.h"
+#include "shapes/curves/segments.h"
 #include "shapes/surfaces.h"
 #include "shapes/sweeps/rail_corners.h"
 #include "shapes/sweeps/sections.h"
@@ -27,10 +28,13 @@ Extruded flat(const zq_spline& profile, const zq_spline& path) {
 
 }  // namespace
 
-Extruded MO_extrude_surface(const zq_spline& profile, const zq_spline& path, ExtrudeForm form,
+Extruded MO_extrude_surface(const zq_spline& shape, const zq_spline& way, ExtrudeForm form,
                             const Point& centre, double tolerance) {
-    if (profile.spans < 1 || path.spans < 1 || profile.dim != 3 || path.dim != 3) return {};
-    if (MO_is_point(profile) || MO_is_point(path)) return {};
+    if (shape.spans < 1 || way.spans < 1 || shape.dim != 3 || way.dim != 3) return {};
+    if (MO_is_point(shape) || MO_is_point(way)) return {};
+    const ZqOwned<zq_spline> moving[] = {ZqOwned<zq_spline>(MC_without_rests(shape)),
+                                         ZqOwned<zq_spline>(MC_without_rests(way))};
+    const zq_spline &profile = *moving[0], &path = *moving[1];
     if (form == ExtrudeForm::Flat) {
         Extruded made = flat(profile, path);
         if (made.surface && !MS_has_area(*made.surface)) made.surface.reset();

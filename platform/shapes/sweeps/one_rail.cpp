@@ -72,7 +72,9 @@ bool runsAlong(const zq_spline& rail, const Vector& up) {
     return false;
 }
 
-RailCorners::Frames framesOf(const zq_spline& rail, const SweepCurves& curves, const SweepOptions& options) {
+/// `drawnAt`: where the first profile stands.
+RailCorners::Frames framesOf(const zq_spline& rail, const SweepCurves& curves, const SweepOptions& options,
+                             double drawnAt) {
     switch (options.mode) {
         case SweepMode::Direction: {
             Vector up = options.direction;
@@ -110,10 +112,13 @@ RailCorners::Frames framesOf(const zq_spline& rail, const SweepCurves& curves, c
                 return frame;
             };
         }
-        case SweepMode::Parallel:
-            return [&rail](double t, Side) {
-                return RailFrame{pointAt(rail, t), {0, 0, 1}, {1, 0, 0}, {0, 1, 0}};
+        case SweepMode::Parallel: {
+            // A twist, and other sizes, are seen along the rail there.
+            const Vector along = directionAt(rail, drawnAt), x = along.orthogonalVector();
+            return [&rail, along, x](double t, Side) {
+                return RailFrame{pointAt(rail, t), along, x, cross(along, x)};
             };
+        }
         case SweepMode::Ground:
             return framesOnGround(rail, curves.ground);
         default: {
@@ -254,7 +259,8 @@ class AlongOne final : SweepSteps {
         if (places.size() > 1) beginAt(rail, places);
         orient(rail, places);
         if (!ascends(places)) refuse(OutOfOrder);
-        const RailCorners corners(rail, framesOf(rail, m_curves, m_options), places, reach);
+        const RailCorners corners(rail, framesOf(rail, m_curves, m_options, places[0]), places,
+                                  reach);
         runAlike(profiles, places, corners);
         putOnCommonKnots(profiles);
 

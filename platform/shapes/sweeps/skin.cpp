@@ -12,6 +12,7 @@
 #include "nurbs/fitting/skin.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/surface_knots.h"
+#include "shapes/curves/segments.h"
 #include "shapes/offsets/offset_surface.h"
 #include "shapes/rebuild/common_knots.h"
 #include "shapes/rebuild/curvature_rebuild.h"
@@ -32,15 +33,23 @@ ZqOwned<zq_spline> pointLike(const zq_spline& point, const zq_spline& beside) {
     return made;
 }
 
+/// All weights times the same make the same curve, but draw a surface between it and others aside.
+void beginWithUnitWeight(zq_spline& section) {
+    const double first = section.weight(0);
+    if (section.rational <= 0 || !(first > 0) || first == 1) return;
+    for (double& number : section.cvs) number /= first;
+}
+
 /// Copies whose parameters go together as the options say.
 Sections prepared(std::span<const zq_spline* const> sections, const SkinOptions& options) {
     Sections copies;
     for (const zq_spline* section : sections) {
-        zq_spline* copy = zq_bs_copy(section);
+        zq_spline* copy = MC_without_rests(*section);
         if (options.followsLength) AM_rebuild_curve(copy, {});
         if (options.matchesFirst && !copies.empty())
             if (zq_spline* rebuilt = MC_rebuild_curve_match(copy, copies.front().get(), true))
                 zq_delete(&copy), copy = rebuilt;
+        beginWithUnitWeight(*copy);
         copies.emplace_back(copy);
     }
     return copies;
@@ -65,7 +74,7 @@ Sections compatible(Sections copies) {
 Sections smoothedLike(const zq_surface& surface, std::span<const zq_spline* const> sections) {
     constexpr double kSeen = 1e-3;  // radians
     const auto isSmooth = [](const zq_spline* section) {
-        return section->form == ZQ_FORM_OPEN && nurbs::kinks(section, std::cos(kSeen)).empty();
+        return section->form <= ZQ_FORM_OPEN && nurbs::kinks(section, std::cos(kSeen)).empty();
     };
     if (!surface.rational || MS_creases(surface, false, kSeen).empty() ||
         !std::ranges::all_of(sections, isSmooth))

@@ -13,6 +13,7 @@
 #include "nurbs/surfaces/surface_measure.h"
 #include "shapes/curves/picked_places.h"
 #include "shapes/curves/seams.h"
+#include "shapes/curves/segments.h"
 #include "shapes/offsets/offset_surface.h"
 #include "shapes/rebuild/common_knots.h"
 #include "shapes/rebuild/curvature_rebuild.h"
@@ -104,7 +105,7 @@ void SweepSteps::check() const {
 
 Curve SweepSteps::rail(size_t number) const {
     const zq_spline& given = *m_curves.rails[number];
-    Curve rail(zq_bs_copy(&given));
+    Curve rail(MC_without_rests(given));
     // A rebuilt rail is smooth: slight angles, as between joined curves, go, but corners can't. Kept ones crease the surface.
     constexpr double kCorner = 4;  // degrees
     if (m_curves.rails.size() == 2 && (m_options.isExplicit || m_curves.rebuildsRail[number]) &&
@@ -248,10 +249,14 @@ void SweepSteps::fit(const zq_spline& profile, const Section& section, const zq_
         const Curve higher(zq_bs_copy(&rail));
         if (zq_set_deg_bs(higher.get(), kSmooth) == 0) fitted = made(*higher, most);
     }
-    // The knots of smooth rails may be as multiple as those of corners. Where no corner is, the surface shouldn't have one.
+    // The knots of smooth rails may be as multiple as those of corners. Where no corner is, the surface shouldn't have one. And where a
+    // rail bends all at once, what lies beside it needs other knots.
     constexpr double kSeen = 1e-4;  // radians
-    if (!m_options.isExplicit && fitted.surface && nurbs::kinks(&rail, std::cos(kSeen)).empty() &&
-        !MS_creases(*fitted.surface, true, kSeen).empty()) {
+    const auto isCreased = [&] {
+        return nurbs::kinks(&rail, std::cos(kSeen)).empty() &&
+               !MS_creases(*fitted.surface, true, kSeen).empty();
+    };
+    if (!m_options.isExplicit && fitted.surface && (fitted.deviation > m_curves.tolerance || isCreased())) {
         const std::vector<double> inner(rail.knots.begin() + rail.degree, rail.knots.end() - rail.degree);
         SectionFit smooth = fitSections({.section = profile,
                                          .at = section,

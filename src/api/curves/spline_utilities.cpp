@@ -295,8 +295,14 @@ zq_spline* VoCurveExtFriend::curvatureRebuildCopy(const zq_spline* spline, int d
 VoStatusCode VoCurveExtFriend::curvatureRebuild(zq_spline* spline, int degree, int spans, double tolerance,
                                                 int reparam, int keepRange) {
     if (!spline) return kInvalidWrapper;
-    zq_spline* rebuilt = curvatureRebuildCopy(spline, degree, spans, tolerance, reparam, keepRange);
-    return statusOf(rebuilt && zq_bs_transfer(&rebuilt, spline) == 0);
+    if (!nurbs::isSound(spline) || !(tolerance > 0)) return kFailure;
+    const double start = spline->start(), end = spline->end();
+    const bool hasWeights = spline->rational > 0;
+    if (AM_rebuild_curve(spline, {atLeastCubicFor(*spline, degree), spans, tolerance}) != REBUILT)
+        return kFailure;
+    if (reparam) zq_bs_chv_ln(spline, keepRange ? start : 0, keepRange ? end : 1);
+    if (hasWeights) zq_bs_make_rat(spline);
+    return kSuccess;
 }
 VoStatusCode VoCurveExtFriend::highCurvatureRebuild(zq_spline* spline, int degree, int useDegree,
                                                     int changeSpans, int spansIsFactor, double spans,

@@ -72,10 +72,9 @@ VoStatusCode VoUniverseExt::storeShader(const VoShader* shader, const char* file
 
 VoStatusCode VoUniverseExt::extractEmbeddedTextures(const char* folder) {
     if (!folder) return kInvalidArgument;
-    const EmbeddedFileList* const files = VO_getEmbeddedFiles();
-    if (!files || files->paths.empty()) return kFailure;
+    if (!hasEmbeddedFiles()) return kFailure;
     extractFileReferences(folder);
-    return kSuccess;
+    return hasEmbeddedFiles() ? kFailure : kSuccess;
 }
 
 VoStatusCode VoUniverseExt::VoUpdateConstructionOptions() {

@@ -26,6 +26,11 @@ SurfaceEnds endsOn(const PickedSide& side, std::vector<FaceLine>& lines, double 
     return taken;
 }
 
+BridgeFillet::Status faultOf(const Patchwork& side) {
+    if (side.faces.empty()) return BridgeFillet::NoSurfaces;
+    return side.hasGaps ? BridgeFillet::IsInPieces : BridgeFillet::IsNotSmooth;
+}
+
 }  // namespace
 
 template class CommandOf<BridgeFillet>;
@@ -55,9 +60,8 @@ int BridgeFillet::build() {
     PickedSide sides[] = {{first, onFirst, false, tolerances},
                           {second, onSecond, false, tolerances},
                           {bridge, {}, false, tolerances}};
-    constexpr Status kFaults[] = {NoFirst, NoSecond, NoBridge};
-    for (const int i : {0, 1, 2})
-        if (!sides[i].isUsable()) return kFaults[i];
+    for (const PickedSide& side : sides)
+        if (!side.isUsable()) return faultOf(side.patchwork());
     // Each side faces what lies between them.
     const auto places = MS_opposite_places(sides[0].faces(), sides[1].faces());
     const qxLinear::Point between = places[0] + (places[1] - places[0]) * 0.5;

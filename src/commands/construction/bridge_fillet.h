@@ -7,7 +7,15 @@
 struct BridgeFillet final : CommandOf<BridgeFillet> {
     static constexpr int kNumber = 96;
     enum class Bridge : int32_t { Stays, Hides, Template };  ///< what becomes of the third side
-    enum Status : int { NoFirst = 2, NoSecond = 4, NoBridge = 5, IsNotTrimmed = 11, NoFillet = 12 };
+    enum Status : int {
+        // Of the first side that can't be used
+        NoSurfaces = 2,
+        IsNotSmooth = 4,
+        IsInPieces = 5,
+
+        IsNotTrimmed = 11,
+        NoFillet = 12
+    };
 
     std::vector<Input<Dag_node*>> first, second, bridge;
     bool isFlipped = false;  ///< the ball lies on the other side of the bridge

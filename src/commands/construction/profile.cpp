@@ -8,6 +8,7 @@
 #include "geometry/joint_neighbours.h"
 #include "geometry/world_copies.h"
 #include "nurbs/closest/closest.h"
+#include "nurbs/curves/forms.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "nurbs/transform.h"
@@ -87,7 +88,7 @@ std::vector<ZqOwned<zq_spline>> Profile::drawnProfiles(const zq_spline& along) c
 ZqOwned<zq_spline> Profile::railTo(const zq_spline& profile, ZqOwned<zq_spline> part,
                                    std::array<double, 2>& share) const {
     const ZqOwned<zq_spline> whole = partOf(rail, false, {});
-    if (!whole || whole->form != ZQ_FORM_OPEN || !(part->start() < part->end())) return part;
+    if (!whole || zq_get_form_bs(whole.get()) != ZQ_FORM_OPEN || !(part->start() < part->end())) return part;
     const double place = MC_nearest_pair(profile, *whole).t2, from = std::min(place, part->start()),
                  to = std::max(place, part->end()), length = to - from;
     constexpr double kBeside = 1e-9;

@@ -231,13 +231,19 @@ bool PanelGap::onCosDeleted(MO_Curve_on_Surface* curve) {
 std::vector<PanelGap::GapCheck> PanelGap::measured(const zq_surface& wall, const zq_surface& near,
                                                    const zq_surface& far, const FlangeLaw& asked) const {
     std::vector<GapCheck> found;
-    const nurbs::SurfaceSearch onWall(&wall), search(&far);
+    const nurbs::SurfaceSearch onWall(&wall), onNear(&near), onFar(&far);
     for (int i = 0; i < checks; ++i) {
         GapCheck check;
         nurbs::SurfacePoint nearest, foot;
         zq_eval_srf_0(std::midpoint(near.u.start(), near.u.end()),
                       std::lerp(near.v.start(), near.v.end(), (i + 0.5) / checks), &near, check.at.data());
-        if (!search.closest(check.at.data(), nearest, HUGE_VAL) ||
+        if (!onFar.closest(check.at.data(), nearest, HUGE_VAL)) continue;
+        // One of them may reach further down: the gap is where both are.
+        Point across;
+        zq_eval_srf_0(nearest.u, nearest.v, &far, across.data());
+        if (!onNear.closest(across.data(), nearest, HUGE_VAL)) continue;
+        zq_eval_srf_0(nearest.u, nearest.v, &near, check.at.data());
+        if (!onFar.closest(check.at.data(), nearest, HUGE_VAL) ||
             !onWall.closest(check.at.data(), foot, HUGE_VAL))
             continue;
         check.share = (foot.v - wall.v.start()) / (wall.v.end() - wall.v.start());

@@ -9,13 +9,18 @@
 #include "shapes/offsets/calm_extension.h"
 #include "shapes/surfaces.h"
 
+/// Exactly so many spans may come only so near.
+static bool isAsAsked(const SheetInForm& made, const JointDeviation& tolerances) {
+    constexpr double kMost = 2;  // gaps
+    return made.isAsAsked && made.deviation <= kMost * tolerances.gap;
+}
+
 bool SheetControl::form(ZqOwned<zq_surface>& sheet, const JointDeviation& tolerances) const {
     if (!isExplicit || !sheet) return true;
     const SheetForm asked{std::max(degreeAcross, sheet->u.degree), degreeAlong, evenSpans};
     SheetInForm made = MS_sheet_in_form(std::move(sheet), asked, tolerances, mostSpans);
     sheet = std::move(made.surface);
-    constexpr double kMost = 2;  // gaps
-    return made.isAsAsked && made.deviation <= kMost * tolerances.gap;
+    return isAsAsked(made, tolerances);
 }
 
 std::vector<ZqOwned<zq_surface>> SheetControl::parts(ZqOwned<zq_surface> sheet) const {
@@ -83,7 +88,7 @@ bool FilletSettings::form(ZqOwned<zq_surface>& fillet) const {
         asked.degreeAcross = 1, most = 1;
     SheetInForm made = MS_sheet_in_form(std::move(fillet), asked, tolerances.joint(), most);
     fillet = std::move(made.surface);
-    return made.isAsAsked || !hasExplicitControl;
+    return isAsAsked(made, tolerances.joint()) || !hasExplicitControl;
 }
 
 ZqOwned<zq_surface> FilletSettings::clipped(ZqOwned<zq_surface> fillet) const {

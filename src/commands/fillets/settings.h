@@ -130,7 +130,8 @@ struct FilletSettings {
     FilletOptions options(bool changesOfCurvature = false) const;
     int spanLimit() const;
     SectionCrown crownOf() const;
-    /// With the degrees that were asked for; false where that takes too many spans, and it stays as it is.
+    /// With the degrees that were asked for; false where that takes too many spans, and it stays as it is, or where it comes only so near
+    /// with those asked for.
     bool form(ZqOwned<zq_surface>& fillet) const;
     /// As long as it was asked for. Clips count where it would end with its sides.
     ZqOwned<zq_surface> clipped(ZqOwned<zq_surface> fillet) const;

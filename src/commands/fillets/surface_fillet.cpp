@@ -224,7 +224,7 @@ int SymmetricFillet::run() {
     FilletSettings::Finished made = surfacesOf(fillets, settings);
     if ((isRough || !made.areAsAsked) && status != HasNoRoom) status = HasTooManySpans;
     showAll(surfaces, std::move(made.surfaces), "fillet");
-    gather(group, {surfaces.begin(), surfaces.end()}, "fillet");
+    gather(group, {surfaces.begin(), surfaces.end()}, "fillet", 1);
     showEnds(onFirst, firstEnds.take(), trim);
     showEnds(onSecond, std::move(ends), trim);
     areCut &= firstEnds.cutAll() && !MO_leave_uncut(onFirst, settings.tolerances) &&

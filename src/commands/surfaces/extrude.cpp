@@ -63,7 +63,8 @@ ZqOwned<zq_spline> Extrude::way(const zq_spline& profile) {
     const zq_spline* drawn = path->xyzCurve(true);
     if (!drawn) return nullptr;
     if (std::exchange(decidesDirection, false) && zq_q_bs_clsd(drawn) != 1)
-        isReversed = distanceAt(*drawn, drawn->end(), profile) < distanceAt(*drawn, drawn->start(), profile);
+        isReversed = distanceAt(*drawn, drawn->end(), profile) <
+                     distanceAt(*drawn, drawn->start(), profile) - ZQ_tol_dist;
     ZqOwned<zq_spline> way(zq_bs_copy(drawn));
     if (isReversed) zq_bs_rev_dir(way.get());
     return way;
@@ -100,14 +101,16 @@ bool Extrude::build() {
         if (made.empty()) end = extruded.end;
         made.push_back(std::move(extruded.surface));
     }
-    show(surface, made[0].release(), "extrude");
-    made.erase(made.begin());
-    if (!showAll(otherSurfaces, std::move(made), "extrude")) keepFirst(0, otherSurfaces);
-
     double normal[3];
     const zq_spline& outline = *curves[0];
     const double gap = tolerances.apart;
     const bool isFlatAndClosed = comesBack(outline, gap) && MO_bs_plane_normal(&outline, normal, gap) == 1;
+    const bool isOneOfSeveral = takesAllCurves || (caps > 0 && isFlatAndClosed);
+    const char* const name = isOneOfSeveral ? "ext_side" : "extrude";
+    show(surface, made[0].release(), name);
+    made.erase(made.begin());
+    if (!showAll(otherSurfaces, std::move(made), name)) keepFirst(0, otherSurfaces);
+
     if (caps > 0 && !takesAllCurves && !isFlatAndClosed)
         api_prompt_printf("No caps created for non-planar or open extruded curves.");
     const bool canHaveCaps = !takesAllCurves && isFlatAndClosed && !comesBack(*along, tolerance);

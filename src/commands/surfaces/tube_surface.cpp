@@ -5,6 +5,7 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/transform.h"
 #include "shapes/curves/rail_ways.h"
+#include "shapes/curves/segments.h"
 #include "shapes/sweeps/tube.h"
 #include "warps/rest_box.h"
 
@@ -18,8 +19,9 @@ template class CommandOf<TubeSurface>;
 
 int TubeSurface::run() {
     const MoMultiContact chain(rail);
-    const ZqOwned<zq_spline> along = chain.spaceCurve();
+    ZqOwned<zq_spline> along = chain.spaceCurve();
     if (!along || radius.samples.empty()) return NoRail;
+    along.reset(MC_without_rests(*along));
     // Built as its rail was drawn, a tube turns with it, and so does what lies on it.
     qxLinear::AffineMatrix drawn = qxWarp::drawnSpace(rail[0]->instance().worldMatrix());
     if (drawn.det3x3() < 0) drawn.scale(1, 1, -1);  // its outside stays outside in a mirror

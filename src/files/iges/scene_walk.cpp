@@ -53,7 +53,7 @@ Placement placementOf(const Dag_node* node, const qxLinear::AffineMatrix& toWorl
 
 }  // namespace
 
-SceneWalk::SceneWalk(const Options& options, bool activeOnly) : m_options(options) {
+SceneWalk::SceneWalk(const Options& options, bool activeOnly) : m_options(options), m_isWhole(!activeOnly) {
     for (const Dag_node* node : PK_active_nodes()) m_picked.push_back(node);
     std::ranges::sort(m_picked);
     if (options.levelsFromSets)
@@ -115,8 +115,24 @@ void SceneWalk::visit(const Dag_node* node, Surroundings here) {
         visitLeaf(node, here);
 }
 
+/// All instances hold the same. Where only some are wanted, the first of those stands for them.
+bool SceneWalk::isFirstWanted(const Dag_node* group, bool isWanted) const {
+    if (!group->prevInstance) return true;
+    if (m_isWhole || !isWanted) return false;
+    const auto isPicked = [&](const Dag_node* node) { return std::ranges::binary_search(m_picked, node); };
+    for (const Dag_node* each = group->prevInstance; each; each = each->prevInstance)
+        for (const Dag_node* around = each; around; around = around->parent)
+            if (isPicked(around)) return false;
+    const auto liesBelow = [&](const Dag_node* node) {
+        const Dag_node* first = DAG_get_first_instance(const_cast<Dag_node*>(group));
+        while (node && node != first) node = node->parent;
+        return node != nullptr;
+    };
+    return std::ranges::none_of(m_picked, [&](const Dag_node* node) { return liesBelow(node->parent); });
+}
+
 void SceneWalk::enter(const Dag_node* group, Surroundings here) {
-    if (group->prevInstance && !m_options.instanceCopies) return;
+    if (!m_options.instanceCopies && !isFirstWanted(group, here.isActive)) return;
     // Files know no groups within groups: the outermost holds all.
     const bool isWritten = !here.isGrouped && countMembers(DAG_get_first_child(group)) > 1;
     here.isGrouped |= isWritten;

@@ -54,6 +54,7 @@ class SceneWalk {
     void addNodes(bool activeOnly);
     void visit(const Dag_node* node, Surroundings here);  ///< begins with what is around the node
     void enter(const Dag_node* group, Surroundings here);
+    bool isFirstWanted(const Dag_node* group, bool isWanted) const;
     void visitLeaf(const Dag_node* leaf, const Surroundings& here);
     EntityList& newList(const std::string& label, bool isBlank);
     void closeGroup(const Dag_node* node, const Surroundings& here, size_t from, size_t least);
@@ -62,6 +63,7 @@ class SceneWalk {
     const EntityList& levelEntity(const std::vector<int>& levels);
 
     const Options& m_options;
+    const bool m_isWhole;  ///< not what is picked alone
     std::vector<const Dag_node*> m_picked;                ///< sorted
     std::vector<std::pair<const Set*, int>> m_levelSets;  ///< with their levels
     std::vector<std::unique_ptr<EntityList>> m_lists;

@@ -2,6 +2,7 @@
 #pragma once
 #include <cstdint>
 #include <memory>
+#include <set>
 #include <string>
 
 #include "base/question.h"
@@ -14,8 +15,8 @@ class ViewBookMarkGroup;
 struct FileAsks {
     /// A file that came with a scene has a place of its own now: objects that hold its name take the new one.
     Question<void(const std::string& from, const std::string& to)> fileMoved;
-    /// Some object of the current scene still holds the name. Users can have given it another one since.
-    Question<bool(const std::string& name)> isFileNamed;
+    /// All that objects of the current scene hold.
+    Question<std::set<std::string>()> fileNames;
 
     Question<int32_t(const MO_Command& command)> commandType;
     /// A list with a command that has the same settings, and no inputs or results. Null for kinds without settings.

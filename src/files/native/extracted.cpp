@@ -123,15 +123,28 @@ bool extractFileReference(const std::string& target, const std::string& extracte
     return true;
 }
 
+bool hasEmbeddedFiles() {
+    const EmbeddedFileList* const list = VO_getEmbeddedFiles();
+    if (!list || list->paths.empty()) return false;
+    const std::set<std::string> named = fileAsks.fileNames();
+    return std::ranges::any_of(list->paths, [&](const std::string& path) { return named.contains(path); });
+}
+
 int extractFileReferences(const std::string& folder) {
     const EmbeddedFileList* const list = VO_getEmbeddedFiles();
     const std::vector<std::string> references = list ? list->paths : std::vector<std::string>();
+    const std::set<std::string> named = fileAsks.fileNames();  // users can have taken others since
     std::set<std::string> targets, done;
     for (const std::string& path : references) {
-        if (done.contains(path) || !fileAsks.isFileNamed(path)) continue;
+        if (done.contains(path) || !named.contains(path)) continue;
         const std::string name = qxOS::Filename(path).basename();
         std::string target = qxOS::Filename::join(folder, name);
-        for (int i = 1; targets.contains(target); ++i)  // scenes can bring different files of one name
+        // Scenes can bring different files of one name, and the folder may have one of the user's.
+        const auto isTaken = [&] {
+            return targets.contains(target) ||
+                   (std::filesystem::exists(target) && !haveSameBytes(target, path));
+        };
+        for (int i = 1; isTaken(); ++i)
             target = qxOS::Filename::join(folder, std::to_string(i) + "_" + name);
         if (!extractFileReference(target, path)) continue;
         targets.insert(target);

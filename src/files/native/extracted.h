@@ -17,10 +17,13 @@ void releaseEmbeddedFileReference(const std::string& path);
 /// One of its objects refers to the file, which came with the scene.
 bool isEmbeddedFile(const std::string& path);
 
+/// Objects of the current universe refer to files that came with it.
+bool hasEmbeddedFiles();
+
 /// Copies a file to a place of its own and tells every object that refers to it. False when it didn't come out of a scene
 /// file or can't be copied.
 bool extractFileReference(const std::string& target, const std::string& extractedPath);
-/// The same for all that the current universe refers to. Answers how many files there were.
+/// The same for all that the current universe refers to. Answers how many were copied.
 int extractFileReferences(const std::string& folder);
 
 // ---- For the reader

@@ -1,7 +1,8 @@
 // Two kinds of nodes that files can hold have others in their place once they are read: polysets become meshes, and faces,
 // curves that bound a part of a plane, become trimmed surfaces. The new nodes stand at the top level, where the old ones
-// were in the world; what programs have hung on a node goes with it. A polyset that moves, that others follow, that is in a set or a
-// cluster, or that commands make or read, stays the node that it is and holds a mesh from then on; such a face stays as it is.
+// were in the world; what programs have hung on a node goes with it. Where somebody would miss the node, as it moves, is in a
+// set or a cluster, has a history or is measured, a polyset stays the node that it is and holds a mesh from then on, and a face
+// stays as it is.
 #include <unordered_set>
 #include <vector>
 
@@ -14,6 +15,7 @@
 #include "animation/skeletons/skeletons.h"
 #include "application/redraw.h"
 #include "construction/dependence.h"
+#include "display/entities/displayables.h"
 #include "events/events.h"
 #include "files/native/retrieve.h"
 #include "geometry/meshes/meshes.h"
@@ -99,7 +101,7 @@ bool hasHistory(const Dag_node* node) {
 }
 
 bool isKnown(Dag_node* node) {
-    return isInMotion(node) || isMember(node) || hasHistory(node);
+    return isInMotion(node) || isMember(node) || hasHistory(node) || !DISP_resting_on(node).empty();
 }
 
 /// With all its instances.

@@ -11,7 +11,6 @@
 
 #include "application/redraw.h"
 #include "base/linear.h"
-#include "base/report.h"
 #include "base/rounding.h"
 #include "events/events.h"
 #include "geometry/asks.h"
@@ -42,6 +41,7 @@
 #include "scene/symmetry/symmetry_view.h"
 #include "scene/undo.h"
 #include "system/nesting.h"
+#include "system/user_messages.h"
 #include "universe/universe.h"
 
 using qxLinear::AffineMatrix;
@@ -412,7 +412,7 @@ void standAt(Dag_node* node, const AffineMatrix& place) {
     const uint32_t type = DAG_get_type(node);
     const bool isPlace = type == DAG_CAMERA_EYE || type == DAG_CAMERA_VIEW || type == DAG_CAMERA_UP;
     if (!isPlace && !isAlmost(place, DAG_transform_to_matrix(transform)))
-        rptError("Shearing could not be preserved for %s.\n", node->name.c_str());
+        api_error_printf("Shearing could not be preserved for %s.", node->name.c_str());
     if (Hanger* rotation = DAG_find_hanger(node, HL_SCALE_ROTATION)) DAG_delete_hanger(node, rotation);
     DAG_transform_set(node, transform);
 }

@@ -20,11 +20,11 @@ void Ir_each_file_name(const IR_ShaderEntry* entry, const std::function<void(std
     Ir_walk_deep(entry, FileNames{visit});
 }
 
-bool Ir_is_file_named(const std::string& name) {
-    bool isNamed = false;
-    for (TiteratorShaderList each(false); each.notAtEnd() && !isNamed; each.next())
-        Ir_each_file_name(each.current(), [&](const std::string& known) { isNamed |= known == name; });
-    return isNamed;
+std::set<std::string> Ir_all_file_names() {
+    std::set<std::string> names;
+    for (TiteratorShaderList each(false); each.notAtEnd(); each.next())
+        Ir_each_file_name(each.current(), [&](const std::string& name) { names.insert(name); });
+    return names;
 }
 
 void Ir_file_moved(const std::string& from, const std::string& to) {

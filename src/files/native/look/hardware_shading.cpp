@@ -11,9 +11,10 @@ static const hpfPacketKind hardwareShading("qx.ht.hardwareRenderGlobals", [](hpf
     if (read.options.renderGlobals) read.universe().hardwareShading = std::move(options);
 });
 
+/// A scene that was never shaded has the usual options: whoever reads it gets those.
 void hpfStoreHardwareShading(hpfWriteInterface& out, VO_Universe& universe) {
-    if (!universe.hardwareShading) return;
+    const HardwareShadeOptions usual;
     out.io.startPacket(hardwareShading.name, nullptr);
-    out.io(*universe.hardwareShading);
+    out.io(universe.hardwareShading ? *universe.hardwareShading : usual);
     out.io.endPacket();
 }

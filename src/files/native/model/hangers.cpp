@@ -7,6 +7,8 @@
 
 #include "animation/dynamics.h"
 #include "application/lists.h"
+#include "base/finite.h"
+#include "base/linear/points.h"
 #include "base/os/memory.h"
 #include "files/native/model/control_nodes.h"
 #include "files/native/order.h"
@@ -134,6 +136,16 @@ const RecordKind<MO_Quaternion> scaleFrames(HL_SCALE_ROTATION);
 const RecordKind<MO_Box> boxes(HL_BOUNDING_BOX);
 const RecordKind<MO_PersistentId> persistentIds(HL_PERSISTENT_ID);
 const RecordKind<std::array<int32_t, 3>> reversedDirections(HL_REVERSED_SURFACE);
+
+void writePoint(hpfWriteInterface& out, const void* data) {
+    out.io(*static_cast<const qxLinear::Point*>(data));
+}
+void* readPoint(hpfReadInterface& read) {
+    qxLinear::Point point;
+    read.io(point);
+    return qx::areFinite(point.data(), 3) ? new qxLinear::Point(point) : nullptr;
+}
+const hpfHangerKind selectionHandles(HL_SELECTION_HANDLE, writePoint, readPoint);
 
 // ---- Bytes of programs
 
