@@ -221,6 +221,7 @@ Subdiv* Subdiv::clone(DagNode& to) const {
     auto* copy = new Subdiv;
     copy->m_cage = m_cage;
     copy->m_symmetry = m_symmetry;
+    copy->m_limit->takeMirrorOf(*m_limit);
     // Its faces are copied behind it. Those that the original lacks the copy lacks as well.
     copies->defer([copies, copy, faces = m_faces] {
         copy->m_faces.resize(faces.size());
@@ -282,7 +283,7 @@ void branchInserted(int, Dag_node* top) {
     if (allBodies.empty() || VO_undo_is_active()) return;
     DAG_for_each_below(top, [](Dag_node* node) {
         const Subdiv* body = Subdiv::get(node);
-        if (body && body->symmetry().isOn) body->getLimitSurface().renew();
+        if (body && body->symmetry().isOn) body->getLimitSurface().renewIfMirrorMoved();
     });
 }
 /// A body goes by the plane of the layer that it lies on, unless it was told another one.

@@ -101,6 +101,7 @@ TEST_F(SubdivisionFiles, RetopologyMeshesComeBack) {
     const Subdiv* body = show(cages::sheet(2, 2, [](int, int) { return 0.0; }));
     auto made = std::make_unique<Retopology>();
     made->bodies.emplace_back(qxDMD::CageParts{body->dagNode(), {}, {}, {}});
+    made->isActive = true, made->isSuspended = false, made->target = Retopology::Target::Plane;
     RetopologyMesh& mesh = made->mesh;
     for (int i = 0; i < 4; ++i) mesh.addVertex({double(i % 2), double(i / 2), 0.});
     mesh.addFace(std::array{0, 1, 2}, {body->dagNode(), {0, 2}, {1., 2., 3.}});
@@ -126,6 +127,13 @@ TEST_F(SubdivisionFiles, RetopologyMeshesComeBack) {
     EXPECT_EQ(is.face(0).cageFaces, was.face(0).cageFaces);
     EXPECT_EQ(is.face(0).point, was.face(0).point);
     for (int32_t e = 0; e < was.edgeEnd(); ++e) EXPECT_EQ(is.edge(e), was.edge(e)) << e;
+    // The first vertex that moves is drawn onto its plane already.
+    Subdiv* const again = Subdiv::get(last->bodies[0]->body);
+    Subdiv::Cage cage = again->getControlCage();
+    cage.editVertex(4)[2] = 1;
+    again->setControlCage(cage);
+    MSG_send_update();
+    EXPECT_EQ(again->getControlCage().vertex(4)[2], 0);
 }
 
 TEST_F(SubdivisionFiles, SoftModificationsGoOnWhereTheyWere) {

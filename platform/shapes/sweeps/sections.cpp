@@ -161,14 +161,16 @@ class FitOnRail {
     }
 
     bool measure() {
-        constexpr int kPerSpan = 4;
+        // Also where a span starts: what bends all at once there is off the most.
+        constexpr double kInto[] = {0, 0.125, 0.375, 0.625, 0.875};
         m_errors.assign(m_spans.size(), 0.0);
         const double* knot = m_spline.knots.data() + m_spline.degree - 1;
         const int order = m_spline.degree + 1;
         std::vector<double> wanted(m_size), found(m_size), ways(m_size), basis(2 * order);
         for (int i = 0; i < m_spline.spans; ++i) {
-            for (int k = 0; knot[i + 1] > knot[i] && k < kPerSpan; ++k) {
-                const double t = std::lerp(knot[i], knot[i + 1], (k + 0.5) / kPerSpan);
+            if (!(knot[i + 1] > knot[i])) continue;
+            for (const double into : kInto) {
+                const double t = std::lerp(knot[i], knot[i + 1], into);
                 if (!m_sections.at(t, wanted.data())) return false;
                 nurbs::basisDerivatives(m_spline.knots.data(), m_spline.degree, i, t, 1, basis.data());
                 std::ranges::fill(found, 0.0), std::ranges::fill(ways, 0.0);

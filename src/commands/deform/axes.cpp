@@ -58,7 +58,9 @@ std::vector<DeformMove> Deform::bent(std::string&) {
         const qxWarp::RestBox box = *restBox();
         const int longest = box.size.x() >= box.size.y() ? 0 : 1;
         const Vector half = box.frame.axis(longest) * (box.size[longest] / 2);
-        const Point middle(box.frame.translation());
+        Point middle(box.frame.translation());
+        const Vector up = restPlane.axis(2);  // what stands on a surface stands on its bottom
+        if (followsSurfaces) middle -= up * dot(middle - restPlane.translation(), up);
         restAxis = lineBetween(middle - half, middle + half);
     }
     const auto up = [this](double t) -> std::optional<Vector> {

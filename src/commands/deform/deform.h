@@ -188,7 +188,11 @@ struct Deform final : CommandOf<Deform>,
     /// Of targets and bodies, seen from a frame.
     qxLinear::Range3d reach(const qxLinear::AffineMatrix& toFrame) const;
     std::vector<DeformShape> shapes() const;
+    std::vector<DeformShape> shapesInSight() const;
+    /// On targets and bodies, in the world.
+    std::vector<qxLinear::Point> placesOfAll() const;
     std::vector<qxLinear::Point> cornersOfBodies() const;
+    std::vector<qxLinear::Point> placesOfBodies() const;
     DeformPlaces placesOfRigidBodies() const;
     bool moveGroups(const DeformMove& move, const std::vector<DeformShape>& shapes,
                     DeformRigidMoves& groups) const;

@@ -83,6 +83,24 @@ std::array<Vector, 2> DeformShape::ways() const {
     return result;
 }
 
+Vector DeformShape::area() const {
+    const std::vector<Point> places = surface ? this->places() : std::vector<Point>();
+    const size_t row = static_cast<size_t>(std::sqrt(places.size()));
+    Vector area;
+    if (mesh)
+        for (const auto& [a, b, c] : mesh->triangles) {
+            const Point corner(mesh->vertices[a].data());
+            area +=
+                cross(Point(mesh->vertices[b].data()) - corner, Point(mesh->vertices[c].data()) - corner) / 2;
+        }
+    for (size_t i = 1; i < row; ++i)
+        for (size_t j = 1; j < row; ++j) {
+            const Point *a = &places[(i - 1) * row + j - 1], *b = &places[i * row + j - 1];
+            area += cross(b[1] - a[0], b[0] - a[1]) / 2;
+        }
+    return area;
+}
+
 DeformShape deformShapeOf(const DagNodeInstance& target, bool endsAtTrims) {
     DeformShape shape;
     if (target.hasMesh())
