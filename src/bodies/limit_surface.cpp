@@ -62,12 +62,19 @@ CageChanges changesBetween(const Subdiv::Cage& before, const Subdiv::Cage& after
 
 namespace {
 
-/// From a patch to its body. Users may have moved it, or its group.
+bool isBelow(const Dag_node* node, const Dag_node* group) {
+    while (node && node != group) node = DAG_get_parent(node);
+    return node;
+}
+
+/// From a patch to its body. Users may have moved it, or its group, or taken it out.
 AffineMatrix placeInBody(const Dag_node* patch, const Dag_node* body) {
     AffineMatrix place;
-    for (const Dag_node* node = patch; node && node != body; node = DAG_get_parent(node))
+    for (const Dag_node* node = patch; node != body; node = DAG_get_parent(node)) {
+        if (!node) return MO_true_global_affine(patch, true) * MO_true_inverse_global_affine(body, true);
         if (*DAG_transform_ptr(node) != DagTransform() || MO_get_node_quaternion(node))
             place = place * MO_local_affine(node);
+    }
     return place;
 }
 
@@ -340,7 +347,8 @@ void SubdivLimitSurface::keepEdited(const std::vector<Dag_node*>& patches) {
     }
 }
 
-/// Surfaces that ShownCommand can't make anew, since others have changed them or they get another make, are recorded one by one.
+/// Surfaces that ShownCommand can't make anew are recorded one by one: others have changed them, they get another make, or they have left
+/// the body's group.
 void SubdivLimitSurface::replaceRecorded(const std::vector<int32_t>& faces, const Surfaces& surfaces,
                                          bool all) {
     struct Replacement {
@@ -359,7 +367,7 @@ void SubdivLimitSurface::replaceRecorded(const std::vector<int32_t>& faces, cons
                 std::exchange(SubdivPatch::get(patch)->mayBeEdited, false) && isPatchModified(patch);
             const bool isOfSameMake = int(current->u.knots.size()) == limit.getNumUKnots() &&
                                       int(current->v.knots.size()) == limit.getNumVKnots();
-            if (!isEdited && !all && isOfSameMake) continue;
+            if (!isEdited && !all && isOfSameMake && isBelow(patch, m_body.dagNode())) continue;
             ZqOwned<zq_surface> wanted = surfaceFor(patch, m_body.dagNode(), limit);
             if (isSame(*wanted, *current)) continue;
             if (isEdited && graph().linkedWith(patch, DependenceLink::Makes).empty()) edited.push_back(patch);

@@ -297,6 +297,48 @@ class Saying {
     std::vector<Point> m_kept;
 };
 
+/// Where drivers lead space, and how far about them it may bend by itself: as far as others are away, but for where they meet.
+class Foci {
+ public:
+    /// In the world, before it moves.
+    void add(std::vector<Point> places) {
+        if (!places.empty()) m_groups.push_back(std::move(places));
+    }
+    std::vector<nurbs::WarpFocus> find() const {
+        constexpr size_t kMost = 64, kOfEach = 5;
+        const size_t step = m_groups.size() / kMost + 1;
+        std::vector<nurbs::WarpFocus> foci;
+        for (size_t g = 0; g < m_groups.size(); g += step) {
+            const std::vector<Point>& group = m_groups[g];
+            const double size = sizeOf(group);
+            const size_t count = std::min(group.size(), m_groups.size() * kOfEach > kMost ? 1 : kOfEach);
+            for (size_t i = 0; i < count; ++i) {
+                const Point& at = group[count > 1 ? i * (group.size() - 1) / (count - 1) : group.size() / 2];
+                const double free = std::max(away(at, g), size / 4);
+                foci.push_back({at, size > 0 ? std::min(size, free) : free});
+            }
+        }
+        return foci;
+    }
+
+ private:
+    static double sizeOf(const std::vector<Point>& places) {
+        qxLinear::Range3d box;
+        for (const Point& place : places) box.include(place);
+        return (box.max() - box.min()).length();
+    }
+    /// From the next other driver; of points no farther than all are from each other.
+    double away(const Point& at, size_t own) const {
+        double least = HUGE_VAL;
+        for (size_t g = 0; g < m_groups.size(); ++g)
+            for (size_t i = 0; i < m_groups[g].size() && g != own; i += kStep)
+                if (const double far = distance(m_groups[g][i], at); far > 0) least = std::min(least, far);
+        return least;
+    }
+    static constexpr size_t kStep = 8;
+    std::vector<std::vector<Point>> m_groups;
+};
+
 /// One side of a pair. Curves that join are one, and as long as they are.
 struct PairSide {
     std::vector<MoContact> curves;
@@ -380,8 +422,14 @@ std::vector<DeformMove> Deform::driven(std::string& problem) {
         return places;
     };
     std::map<int32_t, std::array<PairSide, 2>> pairs;
+    Foci foci;
     const auto take = [&](const DeformDriver& driver, std::vector<Point> now, const MoContact* curve,
                           bool isStiff) {
+        if (driver.role != Role::Goal) {
+            std::vector<Point> before = driver.rest;
+            transform(before, driverSpace);
+            foci.add(driver.role == Role::Moved ? std::move(before) : now);
+        }
         transform(now, *toRest);
         if (driver.role != Role::Source && driver.role != Role::Goal) {
             // What is held where it was at rest is so to the last digit, also when all has moved.
@@ -424,10 +472,12 @@ std::vector<DeformMove> Deform::driven(std::string& problem) {
             Cache{places.rest, near, farAway, qxWarp::Drivers(places.rest, near, farAway)});
     if (!lead(*cache, places, problem)) return {};
     return {{[drivers = cache, inLattices, space = driverSpace, toRest = *toRest](std::span<Point> points) {
-        if (inLattices && !inLattices(points)) return false;
-        transform(points, toRest);
-        drivers->drivers.move(points);
-        transform(points, space);
-        return true;
-    }}};
+                 if (inLattices && !inLattices(points)) return false;
+                 transform(points, toRest);
+                 drivers->drivers.move(points);
+                 transform(points, space);
+                 return true;
+             },
+             {},
+             places.rest == places.goals ? std::vector<nurbs::WarpFocus>() : foci.find()}};
 }
