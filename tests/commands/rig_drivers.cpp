@@ -269,6 +269,29 @@ TEST_F(RigDrivers, CopiesOfABoltStandUpright) {
     }
 }
 
+TEST_F(RigDrivers, ShortOnesLeadLargeTargets) {
+    auto made = rigFor(sheet({-1500, -1500, 0}, {3000, 0, 0}, {0, 3000, 0}));
+    Dag_node* const driver = line({{-15, 0, 0}, {15, 0, 0}});
+    ASSERT_TRUE(made->addDriver(on(driver), {}));
+    const Deform& rig = install(std::move(made));
+    edit([&] { lift(driver, 3); });
+    EXPECT_NEAR(heightAt(rig, 0.5, 0.5), 3, 0.05);
+}
+
+TEST_F(RigDrivers, WhatWasCutOffNeedsNoPlace) {
+    Dag_node* const disc = sheet({-500, -500, 0}, {1000, 0, 0}, {0, 1000, 0});
+    auto drawn = std::make_unique<Project>();
+    drawn->curves = {on(circle(15, 5))}, drawn->surface = disc;
+    install(std::move(drawn));
+    const std::pair middle(0.5, 0.5);
+    ASSERT_TRUE(mo_trim_node_with_picks(disc, TrimSide::Keep, {&middle, 1}));
+    auto made = rigFor(disc);
+    made->rig = DeformRig::Bend, made->axis = {on(circle(40, 0))};
+    const Deform& rig = install(std::move(made));
+    ASSERT_EQ(rig.results().size(), 1u);
+    EXPECT_EQ(DAG_get_trim_face_count(rig.results()[0]), 1);
+}
+
 TEST_F(RigDrivers, WhatHasABottomLiesOnIt) {
     // Whichever face was picked first, and wherever its normal points.
     const double y = 10, z = 44;

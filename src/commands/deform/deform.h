@@ -76,6 +76,7 @@ struct DeformGroup {
 struct DeformMove {
     nurbs::Warp warp;
     std::optional<qxLinear::AffineMatrix> rigid = {};  ///< in place of the warp
+    std::vector<nurbs::WarpFocus> foci = {};           ///< where it may do what large targets would miss
 };
 
 // By the numbers of rigid groups
