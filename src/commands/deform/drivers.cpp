@@ -3,6 +3,7 @@
 #include <array>
 #include <cmath>
 #include <functional>
+#include <iterator>
 #include <map>
 
 #include "base/rounding.h"
@@ -18,6 +19,7 @@
 #include "shapes/curves/even_speed.h"
 #include "warps/driven_places.h"
 #include "warps/drivers.h"
+#include "warps/foci.h"
 
 using qxLinear::AffineMatrix, qxLinear::Point, qxLinear::Vector;
 using Role = DeformDriver::Role;
@@ -297,48 +299,6 @@ class Saying {
     std::vector<Point> m_kept;
 };
 
-/// Where drivers lead space, and how far about them it may bend by itself: as far as others are away, but for where they meet.
-class Foci {
- public:
-    /// In the world, before it moves.
-    void add(std::vector<Point> places) {
-        if (!places.empty()) m_groups.push_back(std::move(places));
-    }
-    std::vector<nurbs::WarpFocus> find() const {
-        constexpr size_t kMost = 64, kOfEach = 5;
-        const size_t step = m_groups.size() / kMost + 1;
-        std::vector<nurbs::WarpFocus> foci;
-        for (size_t g = 0; g < m_groups.size(); g += step) {
-            const std::vector<Point>& group = m_groups[g];
-            const double size = sizeOf(group);
-            const size_t count = std::min(group.size(), m_groups.size() * kOfEach > kMost ? 1 : kOfEach);
-            for (size_t i = 0; i < count; ++i) {
-                const Point& at = group[count > 1 ? i * (group.size() - 1) / (count - 1) : group.size() / 2];
-                const double free = std::max(away(at, g), size / 4);
-                foci.push_back({at, size > 0 ? std::min(size, free) : free});
-            }
-        }
-        return foci;
-    }
-
- private:
-    static double sizeOf(const std::vector<Point>& places) {
-        qxLinear::Range3d box;
-        for (const Point& place : places) box.include(place);
-        return (box.max() - box.min()).length();
-    }
-    /// From the next other driver; of points no farther than all are from each other.
-    double away(const Point& at, size_t own) const {
-        double least = HUGE_VAL;
-        for (size_t g = 0; g < m_groups.size(); ++g)
-            for (size_t i = 0; i < m_groups[g].size() && g != own; i += kStep)
-                if (const double far = distance(m_groups[g][i], at); far > 0) least = std::min(least, far);
-        return least;
-    }
-    static constexpr size_t kStep = 8;
-    std::vector<std::vector<Point>> m_groups;
-};
-
 /// One side of a pair. Curves that join are one, and as long as they are.
 struct PairSide {
     std::vector<MoContact> curves;
@@ -400,7 +360,10 @@ bool lead(Cache& cache, const qxWarp::DrivenPlaces& places, std::string& problem
 
 std::vector<DeformMove> Deform::driven(std::string& problem) {
     const nurbs::Warp inLattices = latticesWarp();
-    if (!hasShapes()) return {inLattices ? DeformMove{inLattices} : DeformMove{nullptr, AffineMatrix()}};
+    std::vector<nurbs::WarpFocus> foci = qxWarp::fociOf(lattices);
+    if (!hasShapes())
+        return {inLattices ? DeformMove{inLattices, {}, std::move(foci)}
+                           : DeformMove{nullptr, AffineMatrix()}};
     const std::optional<AffineMatrix> toRest = driverSpace.inverse();
     if (!toRest) return {};
 
@@ -422,13 +385,13 @@ std::vector<DeformMove> Deform::driven(std::string& problem) {
         return places;
     };
     std::map<int32_t, std::array<PairSide, 2>> pairs;
-    Foci foci;
+    std::vector<std::vector<Point>> leading;  // in the world, before they move
     const auto take = [&](const DeformDriver& driver, std::vector<Point> now, const MoContact* curve,
                           bool isStiff) {
         if (driver.role != Role::Goal) {
             std::vector<Point> before = driver.rest;
             transform(before, driverSpace);
-            foci.add(driver.role == Role::Moved ? std::move(before) : now);
+            leading.push_back(driver.role == Role::Moved ? std::move(before) : now);
         }
         transform(now, *toRest);
         if (driver.role != Role::Source && driver.role != Role::Goal) {
@@ -471,6 +434,7 @@ std::vector<DeformMove> Deform::driven(std::string& problem) {
         cache = std::make_shared<Cache>(
             Cache{places.rest, near, farAway, qxWarp::Drivers(places.rest, near, farAway)});
     if (!lead(*cache, places, problem)) return {};
+    if (places.rest != places.goals) std::ranges::move(qxWarp::fociOf(leading), std::back_inserter(foci));
     return {{[drivers = cache, inLattices, space = driverSpace, toRest = *toRest](std::span<Point> points) {
                  if (inLattices && !inLattices(points)) return false;
                  transform(points, toRest);
@@ -479,5 +443,5 @@ std::vector<DeformMove> Deform::driven(std::string& problem) {
                  return true;
              },
              {},
-             places.rest == places.goals ? std::vector<nurbs::WarpFocus>() : foci.find()}};
+             std::move(foci)}};
 }
