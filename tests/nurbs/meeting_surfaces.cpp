@@ -170,6 +170,17 @@ TEST(SurfacesMeet, EveryBranchWholeAndOnce) {
     }
 }
 
+/// A tube's seam crosses the branch right beside that of the ball. What lies between them is short.
+TEST(SurfacesMeet, BetweenTwoSeams) {
+    for (const double seam : {-0.03, -0.01, -1e-3, 1e-3, 0.01, 0.03}) {
+        const Surface ball = makeSphere(2),
+                      tube = turned(tilted(turned(makeTube(0.5, -4, 4), M_PI / 2 + seam), M_PI / 2), M_PI / 2);
+        const auto header = zq_bld_ssxh(ball.get(), tube.get(), 1e-4);
+        ASSERT_EQ(zq_x_srf_srf_eps(header.get()), 0);
+        EXPECT_NEAR(expectTogether(*header, "ball and tube"), 2 * M_PI, 1e-4) << seam << listed(*header);
+    }
+}
+
 /// However many steps it took to follow them.
 TEST(SurfacesMeet, BranchesTakeFewSpans) {
     const struct {
