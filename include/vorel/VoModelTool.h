@@ -46,8 +46,8 @@ class VOREL_API VoModelTool {
 class VOREL_API VoToolMeshFromNurbs : public VoModelTool {
  public:
     /// The meshes can do without texture coordinates and with normals of their own. The second argument has no effect;
-    /// `shells` takes in shells even when the parameters leave them out. Without `keepInputs` the surfaces are deleted as
-    /// soon as there is a mesh.
+    /// `shells` takes in shells even when the parameters leave them out. Without `keepInputs` what became a mesh
+    /// is deleted.
     VoToolMeshFromNurbs(const VoTessParams& params, bool reserved, bool shells, bool bare,
                         bool keepInputs = true);
     ~VoToolMeshFromNurbs() override;

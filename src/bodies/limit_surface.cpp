@@ -4,7 +4,6 @@
 #include <utility>
 
 #include "application/undo.h"
-#include "base/linear/shapes.h"
 #include "bodies/subdiv_looks.h"
 #include "bodies/subdiv_patchwork.h"
 #include "events/events.h"
@@ -63,12 +62,19 @@ CageChanges changesBetween(const Subdiv::Cage& before, const Subdiv::Cage& after
 
 namespace {
 
-/// From a patch to its body. Users may have moved it, or its group.
+bool isBelow(const Dag_node* node, const Dag_node* group) {
+    while (node && node != group) node = DAG_get_parent(node);
+    return node;
+}
+
+/// From a patch to its body. Users may have moved it, or its group, or taken it out.
 AffineMatrix placeInBody(const Dag_node* patch, const Dag_node* body) {
     AffineMatrix place;
-    for (const Dag_node* node = patch; node && node != body; node = DAG_get_parent(node))
+    for (const Dag_node* node = patch; node != body; node = DAG_get_parent(node)) {
+        if (!node) return MO_true_global_affine(patch, true) * MO_true_inverse_global_affine(body, true);
         if (*DAG_transform_ptr(node) != DagTransform() || MO_get_node_quaternion(node))
             place = place * MO_local_affine(node);
+    }
     return place;
 }
 
@@ -155,6 +161,7 @@ class ShownCommand final : public qxHearthBase::ModelCommand<ShownCommand> {
           m_node(this, body.dagNode()),
           m_other(std::move(cage)),
           m_slots(this, std::move(slots)),
+          m_mirror(body.getLimitSurface().findMirror()),
           m_state(SubdivLimitSurface::nextNumber()),
           m_expected(body.getLimitSurface().m_state) {}
     bool apply() override { return exchange(); }
@@ -173,6 +180,7 @@ class ShownCommand final : public qxHearthBase::ModelCommand<ShownCommand> {
         const CageChanges changes = changesBetween(limit.m_shown, m_other);
         if (hasBeenDone() && !m_areRecorded) reshape(limit, changes);
         std::swap(limit.m_shown, m_other);
+        std::swap(limit.m_mirror, m_mirror);
         limit.m_number = SubdivLimitSurface::nextNumber();
         exchangeFaces(*body);
         if (std::exchange(limit.m_state, m_state) != m_expected)
@@ -208,6 +216,7 @@ class ShownCommand final : public qxHearthBase::ModelCommand<ShownCommand> {
     Touched<Dag_node> m_node;
     Subdiv::Cage m_other;
     TouchedAll<std::vector<FaceSlot>> m_slots;
+    std::optional<SubdivLimitSurface::Mirror> m_mirror;
     uint64_t m_state, m_expected;  ///< of the other cage, and of the one that is shown
 };
 
@@ -262,16 +271,35 @@ void SubdivLimitSurface::exchangeParameters() {
     m_isAtWork = wasAtWork;
 }
 
-SubdivLimitSurface::Surfaces SubdivLimitSurface::surfacesOf(const Subdiv::Cage& cage,
-                                                            const std::vector<int32_t>& faces) const {
+bool SubdivLimitSurface::Mirror::isNear(const Mirror& other) const {
+    constexpr double kSame = 1e-9;
+    return (plane.normal() - other.plane.normal()).length() < kSame &&
+           std::abs(plane.eval(other.plane.point())) < kSame && std::abs(tolerance - other.tolerance) < kSame;
+}
+
+std::optional<SubdivLimitSurface::Mirror> SubdivLimitSurface::findMirror() const {
     const SubdivSymmetry& symmetry = m_body.symmetry();
+    if (!symmetry.isOn) return std::nullopt;
     double origin[3] = {}, normal[3] = {0, 1, 0};
-    if (!symmetry.isOn) return qxDGA::limitSurfaces(cage, faces);
     LY_get_symmetry_plane(m_body.symmetryLayer(), origin, normal);
     const AffineMatrix toBody = MO_true_inverse_global_affine(m_body.dagNode(), true);
     const qxLinear::Vector across = qxLinear::Vector(normal) * toBody;
-    const qxLinear::Plane plane = qxLinear::Plane(qxLinear::Point(origin), qxLinear::Normal(normal)) * toBody;
-    const qxDGA::CageMirror mirror{plane, symmetry.distance * across.length()};
+    return Mirror{qxLinear::Plane(qxLinear::Point(origin), qxLinear::Normal(normal)) * toBody,
+                  symmetry.distance * across.length()};
+}
+
+/// Surfaces that were stored are believed.
+void SubdivLimitSurface::renewIfMirrorMoved() {
+    const auto now = findMirror();
+    if (now && m_mirror && !m_mirror->isNear(*now)) return renew();
+    m_mirror = now;
+}
+
+SubdivLimitSurface::Surfaces SubdivLimitSurface::surfacesOf(const Subdiv::Cage& cage,
+                                                            const std::vector<int32_t>& faces) const {
+    const auto its = findMirror();
+    if (!its) return qxDGA::limitSurfaces(cage, faces);
+    const qxDGA::CageMirror mirror{its->plane, its->tolerance};
     return qxDGA::limitSurfaces(cage, faces, &mirror);
 }
 
@@ -319,7 +347,8 @@ void SubdivLimitSurface::keepEdited(const std::vector<Dag_node*>& patches) {
     }
 }
 
-/// Surfaces that ShownCommand can't make anew, since others have changed them or they get another make, are recorded one by one.
+/// Surfaces that ShownCommand can't make anew are recorded one by one: others have changed them, they get another make, or they have left
+/// the body's group.
 void SubdivLimitSurface::replaceRecorded(const std::vector<int32_t>& faces, const Surfaces& surfaces,
                                          bool all) {
     struct Replacement {
@@ -338,7 +367,7 @@ void SubdivLimitSurface::replaceRecorded(const std::vector<int32_t>& faces, cons
                 std::exchange(SubdivPatch::get(patch)->mayBeEdited, false) && isPatchModified(patch);
             const bool isOfSameMake = int(current->u.knots.size()) == limit.getNumUKnots() &&
                                       int(current->v.knots.size()) == limit.getNumVKnots();
-            if (!isEdited && !all && isOfSameMake) continue;
+            if (!isEdited && !all && isOfSameMake && isBelow(patch, m_body.dagNode())) continue;
             ZqOwned<zq_surface> wanted = surfaceFor(patch, m_body.dagNode(), limit);
             if (isSame(*wanted, *current)) continue;
             if (isEdited && graph().linkedWith(patch, DependenceLink::Makes).empty()) edited.push_back(patch);

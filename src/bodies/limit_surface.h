@@ -3,6 +3,7 @@
 #include <optional>
 #include <vector>
 
+#include "base/linear/shapes.h"
 #include "bodies/subdiv.h"
 #include "construction/dependence.h"
 #include "nurbs/evaluate/compact.h"
@@ -28,6 +29,10 @@ class SubdivLimitSurface final : public Dependent {
     bool isThere() const override;
     /// All surfaces are made anew in the next cycle.
     void renew();
+    /// Where the plane of symmetry lies elsewhere by now.
+    void renewIfMirrorMoved();
+    /// For a copy, whose surfaces are copies.
+    void takeMirrorOf(const SubdivLimitSurface& original) { m_mirror = original.m_mirror; }
     /// The same where nobody knows which faces there are.
     void startAfresh();
 
@@ -59,6 +64,13 @@ class SubdivLimitSurface final : public Dependent {
     friend class ShownCommand;
     using Surfaces = std::vector<qxZQ::zqCompactSurface>;
     void run() override;
+    /// In the body's space.
+    struct Mirror {
+        qxLinear::Plane plane;
+        double tolerance;
+        bool isNear(const Mirror& other) const;
+    };
+    std::optional<Mirror> findMirror() const;
     Surfaces surfacesOf(const Subdiv::Cage& cage, const std::vector<int32_t>& faces) const;
     void reshape(const std::vector<int32_t>& faces, const Surfaces& surfaces);
     void replaceRecorded(const std::vector<int32_t>& faces, const Surfaces& surfaces, bool all);
@@ -66,6 +78,7 @@ class SubdivLimitSurface final : public Dependent {
 
     Subdiv& m_body;
     Subdiv::Cage m_shown;
+    std::optional<Mirror> m_mirror;  ///< that they were made with
     uint64_t m_number = 0;
     uint64_t m_state = 0;  ///< that of the history
     bool m_mustRenew = false, m_hasFailed = false, m_isAtWork = false;

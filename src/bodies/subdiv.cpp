@@ -187,9 +187,13 @@ Subdiv* Subdiv::restore(Dag_node* node, Cage cage, const SubdivSymmetry& symmetr
     return body;
 }
 
-void Subdiv::moveAll(const Dependence& from, Dependence& to) {
-    for (Subdiv* body : allBodies)
-        if (body->m_limit && &body->m_limit->graph() == &from) body->m_limit->moveTo(to);
+void Subdiv::moveAll(const VO_Merge& merge) {
+    const Dependence* const from = merge.source.dependence.get();
+    for (Subdiv* body : allBodies) {
+        if (!from || !body->m_limit || &body->m_limit->graph() != from) continue;
+        body->m_limit->moveTo(*VO_getDependence());
+        if (int32_t& layer = body->m_symmetry.layer; layer != -1) layer = merge.layerOf(layer);
+    }
 }
 
 Subdiv* createSubdiv(const Subdiv::Cage& cage, const SubdivSymmetry& symmetry) {
@@ -221,6 +225,7 @@ Subdiv* Subdiv::clone(DagNode& to) const {
     auto* copy = new Subdiv;
     copy->m_cage = m_cage;
     copy->m_symmetry = m_symmetry;
+    copy->m_limit->takeMirrorOf(*m_limit);
     // Its faces are copied behind it. Those that the original lacks the copy lacks as well.
     copies->defer([copies, copy, faces = m_faces] {
         copy->m_faces.resize(faces.size());
@@ -282,7 +287,7 @@ void branchInserted(int, Dag_node* top) {
     if (allBodies.empty() || VO_undo_is_active()) return;
     DAG_for_each_below(top, [](Dag_node* node) {
         const Subdiv* body = Subdiv::get(node);
-        if (body && body->symmetry().isOn) body->getLimitSurface().renew();
+        if (body && body->symmetry().isOn) body->getLimitSurface().renewIfMirrorMoved();
     });
 }
 /// A body goes by the plane of the layer that it lies on, unless it was told another one.
@@ -322,5 +327,5 @@ void Subdiv::listen() {
 }  // namespace qxDMD
 
 void VO_mergeSubdivs(VO_Merge& merge) {
-    if (merge.source.dependence) qxDMD::Subdiv::moveAll(*merge.source.dependence, *VO_getDependence());
+    qxDMD::Subdiv::moveAll(merge);
 }

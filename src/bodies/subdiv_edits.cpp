@@ -1,6 +1,7 @@
 #include "bodies/subdiv_edits.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstdio>
 #include <map>
 #include <numeric>
@@ -373,6 +374,15 @@ bool tidyCage(Subdiv::Cage& cage) {
 
 namespace {
 
+/// On a border that runs straight on between two half-edges, so that a vertex there serves nobody once its edges into the body have gone.
+bool runsOn(const Subdiv::Cage& cage, int32_t before, int32_t behind) {
+    constexpr double kCorner = 50 * M_PI / 180;  // more than a coarse round one turns by
+    const int32_t v = cage.from(behind);
+    return cage.twin(before) == kNone && cage.twin(behind) == kNone && cage.next(before) != behind &&
+           angle(cage.vertex(v) - cage.vertex(cage.from(before)),
+                 cage.vertex(cage.to(behind)) - cage.vertex(v)) < kCorner;
+}
+
 /// Makes one face of those that hang together over edges that go. False where they have no single outline.
 bool mergeFaces(Subdiv::Cage& cage, std::vector<int32_t> faces, const std::vector<int32_t>& without) {
     std::sort(faces.begin(), faces.end());
@@ -390,22 +400,30 @@ bool mergeFaces(Subdiv::Cage& cage, std::vector<int32_t> faces, const std::vecto
         if (!isWhole) return false;
     }
     if (outline.empty()) return false;
-    std::vector<int32_t> corners;
-    std::vector<float> sharpness;
-    const int32_t start = outline.begin()->first;
-    int32_t v = start;
-    size_t sides = 0;
+    std::vector<int32_t> sides;  // in their order
+    int32_t v = outline.begin()->first;
     do {
         const auto e = outline.find(v);
         if (e == outline.end()) return false;
-        if (!std::ranges::binary_search(without, v)) {
-            corners.push_back(v);
-            sharpness.push_back(cage.edge(e->second));
-        }
+        sides.push_back(e->second);
         v = cage.to(e->second);
-        ++sides;
-    } while (v != start && sides <= outline.size());
-    if (sides != outline.size() || corners.size() < 3) return false;
+    } while (v != outline.begin()->first && sides.size() <= outline.size());
+    if (sides.size() != outline.size()) return false;
+    const auto goes = [&](int32_t e) { return std::ranges::binary_search(without, cage.from(e)); };
+    auto left = sides.size() - size_t(std::ranges::count_if(sides, goes));
+    std::vector<int32_t> corners;
+    std::vector<float> sharpness;
+    for (size_t i = 0; i < sides.size(); ++i) {
+        if (goes(sides[i])) continue;
+        // Where a row of edges goes, squares stay squares.
+        if (left > 4 && runsOn(cage, sides[i > 0 ? i - 1 : sides.size() - 1], sides[i])) {
+            --left;
+            continue;
+        }
+        corners.push_back(cage.from(sides[i]));
+        sharpness.push_back(cage.edge(sides[i]));
+    }
+    if (corners.size() < 3) return false;
 
     const Subdiv::Cage before = cage;
     for (const int32_t f : faces) cage.removeFace(f);

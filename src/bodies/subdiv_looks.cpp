@@ -12,13 +12,15 @@ namespace qxDMD {
 
 namespace {
 
+bool lookAlike(const Dag_node* a, const Dag_node* b) {
+    return a == b || Ir_nodes_share_shaders(const_cast<Dag_node*>(a), const_cast<Dag_node*>(b));
+}
+
 /// A patch that shows the look of its face; null where patches differ.
 const Dag_node* wearerOf(const SubdivFace& face) {
     Dag_node* first = face.patches.front();
     if (!DAG_get_render_info(first, false)) return nullptr;
-    const auto isLikeIt = [&](Dag_node* patch) {
-        return patch == first || Ir_nodes_share_shaders(first, patch);
-    };
+    const auto isLikeIt = [&](const Dag_node* patch) { return lookAlike(first, patch); };
     return std::ranges::all_of(face.patches, isLikeIt) ? first : nullptr;
 }
 
@@ -39,13 +41,9 @@ void FaceLooks::add(const SubdivFace& face, const SubdivFace* before) {
         dress(face, wearer);
 }
 
-/// Null where nobody has a look, or two are worn equally often.
-const Dag_node* FaceLooks::majorityAround(const Subdiv::Cage& cage, int32_t face,
-                                          const std::map<int32_t, const Dag_node*>& known) const {
-    struct Votes {
-        const Dag_node* wearer;
-        int count;
-    };
+/// The most first. None where nobody has a look.
+std::vector<FaceLooks::Votes> FaceLooks::votesAround(const Subdiv::Cage& cage, int32_t face,
+                                                     const Wearers& known) const {
     std::vector<Votes> all;
     cage.eachSide(face, [&](int32_t e) {
         if (cage.twin(e) == qxGeom::kNone) return;
@@ -54,32 +52,38 @@ const Dag_node* FaceLooks::majorityAround(const Subdiv::Cage& cage, int32_t face
         const auto found = known.find(other);
         const Dag_node* wearer = found != known.end() ? found->second : there ? wearerOf(*there) : nullptr;
         if (!wearer) return;
-        const auto isSame = [&](const Votes& votes) {
-            return votes.wearer == wearer ||
-                   Ir_nodes_share_shaders(const_cast<Dag_node*>(votes.wearer), const_cast<Dag_node*>(wearer));
-        };
-        const auto votes = std::ranges::find_if(all, isSame);
+        const auto votes =
+            std::ranges::find_if(all, [&](const Votes& votes) { return lookAlike(votes.wearer, wearer); });
         votes == all.end() ? all.push_back({wearer, 1}) : void(++votes->count);
     });
     std::ranges::sort(all, std::greater(), &Votes::count);
-    const bool isTied = all.size() > 1 && all[0].count == all[1].count;
-    return all.empty() || isTied ? nullptr : all[0].wearer;
+    return all;
 }
 
 void FaceLooks::apply(const Subdiv::Cage& cage) {
-    if (int32_t(m_new.size()) == cage.faceCount()) return;
+    if (m_new.empty() || int32_t(m_new.size()) == cage.faceCount()) return;
     std::vector<int32_t> waiting;
     for (const auto& [id, face] : m_new) waiting.push_back(id);
-    std::map<int32_t, const Dag_node*> known;
+    Wearers known;
+    bool areAllAlike = true;
     // Wave after wave. What one wave finds counts for the next.
     while (!waiting.empty()) {
-        std::map<int32_t, const Dag_node*> found;
-        for (const int32_t id : waiting)
-            if (const Dag_node* wearer = majorityAround(cage, id, known)) found[id] = wearer;
+        Wearers found;
+        for (const int32_t id : waiting) {
+            const std::vector<Votes> votes = votesAround(cage, id, known);
+            areAllAlike &= votes.size() < 2;
+            if (votes.size() == 1 || (votes.size() > 1 && votes[0].count > votes[1].count))
+                found[id] = votes[0].wearer;
+        }
         if (found.empty()) break;
         known.insert(found.begin(), found.end());
         std::erase_if(waiting, [&](int32_t id) { return known.contains(id); });
     }
+    if (known.empty()) return;
+    const Dag_node* const first = known.begin()->second;
+    const auto isLikeIt = [&](const auto& its) { return lookAlike(first, its.second); };
+    if (areAllAlike && std::ranges::all_of(known, isLikeIt))
+        for (const int32_t id : waiting) known[id] = first;
     for (const auto& [id, wearer] : known) dress(m_new.at(id), wearer);
 }
 

@@ -13,12 +13,17 @@ class FaceLooks {
 
     /// A new face, which isn't in its place yet. One that was there before gives it its look at once.
     void add(const SubdivFace& face, const SubdivFace* before);
-    /// The others get what most of their neighbours wear. It spreads from face to face. `cage` is the one they belong to.
+    /// The others get what most of their neighbours wear. It spreads from face to face, and to those that lie apart where all others have
+    /// got the same. `cage` is the one they belong to.
     void apply(const Subdiv::Cage& cage);
 
  private:
-    const Dag_node* majorityAround(const Subdiv::Cage& cage, int32_t face,
-                                   const std::map<int32_t, const Dag_node*>& known) const;
+    struct Votes {
+        const Dag_node* wearer;
+        int count;
+    };
+    using Wearers = std::map<int32_t, const Dag_node*>;  ///< by face
+    std::vector<Votes> votesAround(const Subdiv::Cage& cage, int32_t face, const Wearers& known) const;
 
     const Subdiv& m_body;
     std::map<int32_t, SubdivFace> m_new;

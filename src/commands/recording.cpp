@@ -167,8 +167,14 @@ class Strays {
     }
     static void clear() {
         const qxHearthBase::RecordsStay stay;
-        for (const auto& [thing, witness] : std::exchange(s_all, {})) {
+        for (auto& stray : std::exchange(s_all, {})) {
+            const auto& [thing, witness] = stray;
             if (!witness->isAllThere) continue;
+            if (thing.curve &&
+                DAG_is_deleted(thing.curve->surfaceNode)) {  // it would return with its surface
+                s_all.push_back(std::move(stray));
+                continue;
+            }
             const Dependence* graph = VO_getDependence();
             if (!graph || !graph->linkedWith(recordOf(thing), DependenceLink::Makes).empty()) continue;
             std::optional<qxHearthBase::PastHistory> waits;

@@ -211,6 +211,10 @@ TEST_F(Bodies, AMovedPatchIsPutBackInPlace) {
     const double x = DAG_get_zq_surface(patch)->cvs[0];
     EXPECT_NEAR(x, 1 - 7, 1e-12);
     EXPECT_NEAR(DAG_get_zq_surface(body->getFace(5)->node)->cvs[0], 2, 1e-12);
+    // Also beside the body.
+    edit([&] { DAG_group_node_beside(body->dagNode(), patch, false); });
+    editCage(body, [](auto& cage) { cage.editVertex(5)[2] += 1; });
+    EXPECT_NEAR(DAG_get_zq_surface(patch)->cvs[0], 101 - 7, 1e-12);
 }
 
 TEST_F(Bodies, HalvesRunOnIntoTheirReflection) {

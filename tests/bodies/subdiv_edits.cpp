@@ -198,6 +198,16 @@ TEST_F(BodyEdits, WithoutAnEdgeTwoFacesAreOne) {
     EXPECT_EQ(cage.faceCount(), 9);
 }
 
+TEST_F(BodyEdits, WithoutARowOfEdgesSquaresStaySquares) {
+    Subdiv* body = make(cages::sheet(3, 3, flat));
+    const auto& cage = body->getControlCage();
+    const SubdivParts row{body->dagNode(), {}, {cage.find(4, 5), cage.find(5, 6), cage.find(6, 7)}, {}};
+    edit([&] { EXPECT_EQ(deleteSubdivParts({&row, 1}).message, ""); });
+    check(body);
+    EXPECT_EQ(cage.faceCount(), 6);
+    cage.eachFace([&](int32_t face) { EXPECT_EQ(cage.sideCount(face), 4); });
+}
+
 TEST_F(BodyEdits, ARingOfFacesCantBecomeOne) {
     // Around the middle one, which stays.
     Subdiv* body = make(cages::sheet(3, 3, flat));

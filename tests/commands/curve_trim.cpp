@@ -205,6 +205,13 @@ TEST_F(CurveTrims, WhatIsNotCutAnyMoreStaysAsItWas) {
     move(low, -3);
     EXPECT_THAT(extents(trim), ElementsAre(Extent(4, 6)));
     EXPECT_EQ(m_command->status, 0);
+
+    change(&trim, &CurveTrim::dividesCurves, true);
+    MSG_send_update();
+    EXPECT_THAT(extents(trim), ElementsAre(Extent(0, 4), Extent(4, 6), Extent(6, 10)));
+    move(low, 50), move(high, 50);
+    EXPECT_THAT(extents(trim), ElementsAre(Extent(0, 6), Extent(6, 10))) << "the whole curve is no piece";
+    EXPECT_NE(m_command->status, 0);
 }
 
 }  // namespace

@@ -64,6 +64,20 @@ class Flanges : public WithCommands {
     }
 };
 
+/// All the way round, or to the other side for an angle below 0.
+TEST_F(Flanges, EdgesRollAsFarAsTheyAreTold) {
+    Dag_node* const panel = sheet({0, 0, 0}, {100, 0, 0}, {0, 100, 0});
+    for (const auto& [angle, height] : {std::pair(360., 0.), {400., 0.}, {-90., 5.}, {90., -5.}}) {
+        auto made = std::make_unique<TubeFlange>();
+        made->edges = {MoContact(DagNodeInstance(panel), MO_CmdContact::AtV, 1)};
+        made->radius.add(0, 5), made->angle.add(0, angle), made->length.add(0, 20);
+        const TubeFlange& flange = install(std::move(made));
+        ASSERT_TRUE(flange.roll.value && flange.sheet.value) << angle;
+        EXPECT_NEAR(at(flange.roll, 1, 0.5)[2], height, 1e-3) << angle;
+        EXPECT_LT(distance(at(flange.roll, 1, 0.5), at(flange.sheet, 0, 0.5)), 1e-3) << angle;
+    }
+}
+
 /// Each leans off its own, whichever way that was drawn.
 TEST_F(Flanges, WallsStandRoundSeveralOpenings) {
     auto made = std::make_unique<Draft>();

@@ -212,6 +212,23 @@ TEST_F(Networks, PatchworksFollowTheirCurves) {
 }
 
 /// Wherever the new curve comes in the list: what users have made of a patch, such as its trims, lies by its parameters.
+/// Their corners stand across each other. It doesn't matter how the lines were drawn.
+TEST_F(Networks, OutlinesRunRoundTheCornersOfBoxes) {
+    using Outline = std::vector<std::array<double, 3>>;
+    for (const Outline& places :
+         {Outline{{0, 0, 0}, {10, 0, 0}, {10, 10, 0}, {10, 10, 6}, {0, 0, 6}},
+          Outline{{0, 0, 0}, {10, 0, 0}, {10, 10, 0}, {10, 10, 10}, {0, 10, 10}, {0, 0, 10}},
+          Outline{{0, 0, 0}, {10, 0, 0}, {10, 0, 5}, {10, 10, 5}, {0, 10, 5}, {0, 10, 0}}})
+        for (const size_t turned : {0, 1, 2, 3}) {
+            auto made = std::make_unique<CurveNet>();
+            for (size_t i = 0; i < places.size(); ++i) {
+                const auto &from = places[i], &to = places[(i + 1) % places.size()];
+                made->curves.emplace_back(i == turned ? line(to, from) : line(from, to));
+            }
+            EXPECT_EQ(install(std::move(made)).surfaces.size(), places.size()) << turned;
+        }
+}
+
 TEST_F(Networks, PatchesGoOnShowingTheirFaces) {
     for (const size_t place : {0, 3, 6}) {
         auto made = std::make_unique<CurveNet>();

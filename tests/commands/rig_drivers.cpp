@@ -268,3 +268,64 @@ TEST_F(RigDrivers, CopiesOfABoltStandUpright) {
         EXPECT_NEAR(std::abs(last - first), 40, 1e-6) << degrees;
     }
 }
+
+TEST_F(RigDrivers, ShortOnesLeadLargeTargets) {
+    auto made = rigFor(sheet({-1500, -1500, 0}, {3000, 0, 0}, {0, 3000, 0}));
+    Dag_node* const driver = line({{-15, 0, 0}, {15, 0, 0}});
+    ASSERT_TRUE(made->addDriver(on(driver), {}));
+    const Deform& rig = install(std::move(made));
+    edit([&] { lift(driver, 3); });
+    EXPECT_NEAR(heightAt(rig, 0.5, 0.5), 3, 0.05);
+}
+
+TEST_F(RigDrivers, WhatWasCutOffNeedsNoPlace) {
+    Dag_node* const disc = sheet({-500, -500, 0}, {1000, 0, 0}, {0, 1000, 0});
+    auto drawn = std::make_unique<Project>();
+    drawn->curves = {on(circle(15, 5))}, drawn->surface = disc;
+    install(std::move(drawn));
+    const std::pair middle(0.5, 0.5);
+    ASSERT_TRUE(mo_trim_node_with_picks(disc, TrimSide::Keep, {&middle, 1}));
+    auto made = rigFor(disc);
+    made->rig = DeformRig::Bend, made->axis = {on(circle(40, 0))};
+    const Deform& rig = install(std::move(made));
+    ASSERT_EQ(rig.results().size(), 1u);
+    EXPECT_EQ(DAG_get_trim_face_count(rig.results()[0]), 1);
+}
+
+TEST_F(RigDrivers, WhatHasABottomLiesOnIt) {
+    // Whichever face was picked first, and wherever its normal points.
+    const double y = 10, z = 44;
+    for (const bool isTopFirst : {false, true})
+        for (const DeformRig kind : {DeformRig::Conform, DeformRig::Place, DeformRig::Bend}) {
+            std::vector<Dag_node*> badge{sheet({0, 0, 40}, {30, 0, 0}, {0, y, 0}),
+                                         sheet({2, 2, z}, {0, 6, 0}, {26, 0, 0}),
+                                         sheet({0, 0, 20}, {30, 0, 0}, {0, 0, 24})};
+            // The wall went on below the bottom, before it was cut off there.
+            auto foot = std::make_unique<Project>();
+            foot->curves = {on(line({{-1, -3, 40}, {31, -3, 40}}))}, foot->surface = badge[2];
+            foot->direction[1] = 1, foot->direction[2] = 0;
+            install(std::move(foot));
+            const std::pair above(0.5, 0.95);
+            ASSERT_TRUE(mo_trim_node_with_picks(badge[2], TrimSide::Keep, {&above, 1}));
+            if (isTopFirst) std::swap(badge[0], badge[1]);
+            auto made = std::make_unique<Deform>();
+            for (Dag_node* face : badge) made->targets.emplace_back(DagNodeInstance(face));
+            Dag_node* const floor = plate();
+            made->rig = kind;
+            made->followsSurfaces = kind == DeformRig::Bend;
+            if (kind == DeformRig::Conform)
+                made->onto = {DagNodeInstance(floor)};
+            else if (kind == DeformRig::Bend)
+                made->axis = {MoContact(DagNodeInstance(floor), MO_CmdContact::AtV, 0.5)};
+            else
+                made->spots = {DISP_add_to_list(DISP_create_surface_point(floor, 0.5, 0.5))};
+            const Deform& rig = install(std::move(made));
+            const auto placeOf = [&](size_t face) {
+                Dag_node* const result = rig.results()[face];
+                return Point(at(result, 0.5, 0.5).data()) * DagNodeInstance(result).worldMatrix();
+            };
+            const double x = kind == DeformRig::Bend ? 15 : 50;  // from the start of its axis on
+            EXPECT_LT(distance(placeOf(isTopFirst), Point(x, 50, 0)), 1e-6);
+            EXPECT_LT(distance(placeOf(!isTopFirst), Point(x, 50, 4)), 1e-6);
+        }
+}

@@ -144,6 +144,26 @@ TEST_F(CageCommands, VerticesSpreadAlongACurve) {
     expectNear(at(8), {3., 1., 0.});
 }
 
+TEST_F(CageCommands, RingsSpreadAllAroundClosedCurves) {
+    // The circle starts opposite to where the ring does.
+    Dag_node* curve = nullptr;
+    edit([&] {
+        const double centre[] = {1.5, 1.5, 4}, normal[] = {0, 0, 1}, start[] = {2.5, 2.5, 4};
+        curve = DAG_new_spline_node(zq_bs_carc_ang(centre, normal, std::sqrt(2), start, 0, 2 * M_PI));
+        DAG_insert_beside(VO_getWorld(), curve);
+    });
+    const std::vector<int32_t> ring{6, 11, 12, 7};
+    alignTo(curve, ring, [](AlignCageToCurve& a) {
+        a.mode = AlignCageToCurve::Mode::Spread, a.spacing = AlignCageToCurve::Spacing::Length;
+    });
+    const double x[] = {0.5, 0.5, 2.5, 2.5}, y[] = {0.5, 2.5, 2.5, 0.5};
+    for (const double away : {0., 70.}) {
+        move(curve, away, 0, 0);
+        for (size_t i = 0; i < ring.size(); ++i)
+            EXPECT_LT((at(ring[i]) - Point(x[i] + away, y[i], 4)).length(), 1e-6) << i;
+    }
+}
+
 TEST_F(CageCommands, TheLimitSurfaceReachesTheCurve) {
     Dag_node* curve = line({0., 2., 1.}, {10., 2., 1.});
     alignTo(curve, {11, 12, 13}, [](AlignCageToCurve& a) { a.movesLimit = true; });
@@ -587,6 +607,23 @@ std::unique_ptr<Retopology> retopologyOf(const Subdiv* body) {
     made->bodies.emplace_back(qxDMD::CageParts{body->dagNode(), {}, {}, {}});
     made->isActive = true, made->isSuspended = false;
     return made;
+}
+
+TEST_F(CageCommands, VerticesThatAnUndoBringsBackStayWhereTheyWere) {
+    auto made = retopologyOf(body);
+    made->addReference(slope());
+    install(std::move(made));
+    edit([&] {
+        deleteSubdivParts(std::array{SubdivParts{body->dagNode(), {}, {}, {0}}});
+        MSG_send_update();
+    });
+    undo();
+    editCage(body, [](auto& cage) { cage.editVertex(12) = {2., 2., 2.}; });
+    expectNear(at(12), {2., 2.5, 1.5});
+    expectNear(at(0), {0., 0., 0.});
+    expectNear(at(1), {1., 0., 0.});
+    expectNear(at(5), {0., 1., 0.});
+    check(body);
 }
 
 TEST_F(CageCommands, MovedVerticesAreDrawnOntoReferences) {

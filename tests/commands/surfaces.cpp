@@ -18,6 +18,7 @@
 #include "geometry/on_surfaces/cos_shapes.h"
 #include "geometry/trims/stages.h"
 #include "nurbs/closest/closest.h"
+#include "nurbs/curves/forms.h"
 #include "nurbs/surfaces/surface_measure.h"
 #include "scene/described/curve_attributes.h"
 #include "scene/flags.h"
@@ -145,6 +146,13 @@ TEST_F(SurfaceCommands, SkinsOfUnlikeCurves) {
     const zq_surface& surface = *DAG_get_zq_surface(skin.surface);
     const auto top = at(skin.surface, (surface.u.start() + surface.u.end()) / 2, 1);
     EXPECT_NEAR(top[2], 3, 1e-9);
+    zq_spline* heavy = zq_copy(DAG_get_zq_spline(bent));
+    zq_bs_make_rat(heavy);
+    for (double& number : heavy->cvs) number *= 3;
+    DAG_replace_zq_spline(bent, heavy);
+    MSG_send_update();
+    EXPECT_NEAR(at(skin.surface, (surface.u.start() + surface.u.end()) / 2, 0.5)[2], 1.5, 1e-9)
+        << "all weights times three are the same curve";
 
     auto alone = std::make_unique<Skin>();
     alone->sections = {on(straight)};

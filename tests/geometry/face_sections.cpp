@@ -4,7 +4,10 @@
 
 #include "../nurbs/face_fixtures.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/numbers/vectors.h"
+#include "nurbs/rings.h"
+#include "nurbs/surfaces/surfaces.h"
 #include "nurbs/transform.h"
 #include "shapes/surfaces.h"
 
@@ -44,6 +47,21 @@ TEST(FaceSections, StayInsideBothFaces) {
     const double up[3] = {0, 0, 3};
     zq_translate(above.get(), up);
     EXPECT_FALSE(MS_intersect_surfaces_on_faces(floor.get(), nullptr, above.get(), nullptr).onFirst);
+}
+
+TEST(FaceSections, GoOnBehindCreases) {
+    const Surface floor = makePlane();
+    const double knots[] = {0, 1, 2}, ends[] = {0, 1},
+                 points[] = {1, 1, -1, 5, 4, -1, 9, 1, -1, 1, 1, 1, 5, 4, 1, 9, 1, 1};
+    const Surface roof(zq_srf_from_array(3, 0, 1, 1, 2, 1, ZQ_FORM_OPEN, ZQ_FORM_OPEN, points, knots, ends));
+    const FaceSections found = MS_intersect_surfaces_on_faces(roof.get(), nullptr, floor.get(), nullptr);
+    ASSERT_TRUE(found.onFirst);
+    double reach = 0;
+    zq_for_ring(found.onFirst->first, [&](const zq_spline* piece) {
+        reach += std::abs(nurbs::controlPoint(*piece, 0)[0] -
+                          nurbs::controlPoint(*piece, piece->cvCount() - 1)[0]);
+    });
+    EXPECT_NEAR(reach, 2, 1e-6);
 }
 
 TEST(FaceSections, FoldedSpansAreHalved) {

@@ -164,6 +164,22 @@ TEST_F(ByHand, RulingsJoinTheSameSharesOfArcs) {
     }
 }
 
+/// In form 0 the same shares of their lengths. One point was drawn twice.
+TEST_F(ByHand, RulingsJoinTheSameSharesOfLengths) {
+    ASSERT_TRUE(read({{106, "2,4,0.,0.,0.,1.,0.,0.,1.,0.,0.,10.,0.,0.", 12, 0, 0, "00010000"},
+                      {110, "0.,5.,0.,10.,5.,0.", 0, 0, 0, "00010000"},
+                      {118, "1,3,0,0", 0}}));
+    ASSERT_EQ(countNodes(), 1);
+    const zq_surface* const surface = DAG_get_zq_surface(first());
+    ASSERT_NE(surface, nullptr);
+    for (const double u : {0.05, 0.5, 0.71})
+        for (const double v : {0, 1}) {
+            double place[3];
+            nurbs::evaluate(nurbs::SurfaceView(*surface), u, v, 0, place);
+            EXPECT_NEAR(place[0], 10 * u, 1e-9);
+        }
+}
+
 TEST_F(ByHand, SubfiguresStandWhereverAnInstanceSays) {
     const std::string part = "00010000", definition = "00000200";
     ASSERT_TRUE(read({{110, kUnitLine, 0, 0, 0, part},

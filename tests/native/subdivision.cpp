@@ -16,6 +16,7 @@
 #include "nurbs/curves/conics.h"
 #include "nurbs/records.h"
 #include "scene/copies/copies.h"
+#include "scene/layers/layers.h"
 #include "scene/sets/sets.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
@@ -77,6 +78,21 @@ TEST_F(SubdivisionFiles, BodiesComeBackWithTheirNumbers) {
     EXPECT_EQ(patch->cvs, DAG_get_zq_surface(body->getFace(0)->patches[0])->cvs);
 }
 
+TEST_F(SubdivisionFiles, BodiesFindTheLayerOfTheirPlane) {
+    Subdiv* body = show(cages::sheet(2, 2, [](int, int y) { return 0.3 * y; }));
+    const int layer = LY_create(false);
+    LY_set_name(layer, "plane");
+    body->setSymmetry({.isOn = true, .layer = layer});
+    MSG_send_update();
+    VO_Universe* read = storeAndRead();
+    ASSERT_TRUE(read);
+    Subdiv* copy = firstBody(read);
+    LY_set_name(layer, "other");
+    ASSERT_TRUE(mergeUniverseInto(read, scene));
+    EXPECT_NE(copy->symmetry().layer, layer);
+    EXPECT_EQ(copy->symmetry().layer, LY_find_by_name("plane"));
+}
+
 TEST_F(SubdivisionFiles, SymmetricCagesStaySymmetric) {
     Subdiv* body = show(cages::sheet(2, 2, [](int, int) { return 0.0; }));
     auto made = std::make_unique<MirrorCage>();
@@ -101,6 +117,7 @@ TEST_F(SubdivisionFiles, RetopologyMeshesComeBack) {
     const Subdiv* body = show(cages::sheet(2, 2, [](int, int) { return 0.0; }));
     auto made = std::make_unique<Retopology>();
     made->bodies.emplace_back(qxDMD::CageParts{body->dagNode(), {}, {}, {}});
+    made->isActive = true, made->isSuspended = false, made->target = Retopology::Target::Plane;
     RetopologyMesh& mesh = made->mesh;
     for (int i = 0; i < 4; ++i) mesh.addVertex({double(i % 2), double(i / 2), 0.});
     mesh.addFace(std::array{0, 1, 2}, {body->dagNode(), {0, 2}, {1., 2., 3.}});
@@ -126,6 +143,13 @@ TEST_F(SubdivisionFiles, RetopologyMeshesComeBack) {
     EXPECT_EQ(is.face(0).cageFaces, was.face(0).cageFaces);
     EXPECT_EQ(is.face(0).point, was.face(0).point);
     for (int32_t e = 0; e < was.edgeEnd(); ++e) EXPECT_EQ(is.edge(e), was.edge(e)) << e;
+    // The first vertex that moves is drawn onto its plane already.
+    Subdiv* const again = Subdiv::get(last->bodies[0]->body);
+    Subdiv::Cage cage = again->getControlCage();
+    cage.editVertex(4)[2] = 1;
+    again->setControlCage(cage);
+    MSG_send_update();
+    EXPECT_EQ(again->getControlCage().vertex(4)[2], 0);
 }
 
 TEST_F(SubdivisionFiles, SoftModificationsGoOnWhereTheyWere) {

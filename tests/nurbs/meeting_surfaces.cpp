@@ -57,6 +57,20 @@ Surface wall(int degree, const std::vector<std::array<double, 2>>& points, doubl
     return Surface(zq_srf_extr_bs(outline.get(), up, height, 0, 1));
 }
 
+/// One patch over [0, 2] x [0, 2]: so many heights along y, for each of two or more places along x.
+Surface patch(int degreeY, const std::vector<double>& heights) {
+    const int degreeX = static_cast<int>(heights.size()) / (degreeY + 1) - 1;
+    Surface s(zq_bld_srf(3, degreeX, degreeY, 1, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN));
+    for (auto* d : {&s->u, &s->v})
+        for (int i = 0; i < d->knotCount(); ++i) d->knots[i] = i >= d->degree;
+    for (int i = 0; i <= degreeX; ++i)
+        for (int j = 0; j <= degreeY; ++j) {
+            double* cv = s->cv(i, j);
+            cv[0] = 2.0 * i / degreeX, cv[1] = 2.0 * j / degreeY, cv[2] = heights[i * (degreeY + 1) + j];
+        }
+    return s;
+}
+
 std::string listed(const zq_Hsegs& header) {
     std::ostringstream out;
     for (const zq_xseg& s : header.segments) {
@@ -103,6 +117,9 @@ TEST(SurfacesMeet, EveryBranchWholeAndOnce) {
         double tolerance = 1e-4;
     } cases[] = {
         {"planes", plane(), tilted(plane(), 0.5), 1, 0, 20},
+        {"half a saddle, whose edge lies in the plane", plane(), patch(1, {1, -1, 0, 0}), 2, 0, 4},
+        {"an edge that touches, and a crossing that leaves it", plane(), patch(2, {0, 0, 1, 0, 0, -1}), 2, 0,
+         4},
         {"planes at a small angle", plane(), tilted(plane(), 1e-3), 1, 0, 20},
         {"parallel planes", plane(), moved(plane(), 0, 0, 0.01), 0, 0, 0},
         {"a plane through a sphere's middle", plane(), makeSphere(2), 1, 0, 4 * pi},
@@ -150,6 +167,17 @@ TEST(SurfacesMeet, EveryBranchWholeAndOnce) {
         EXPECT_EQ(header->touches.size(), c.touches) << c.name << listed(*header);
         if (status != 0) continue;
         EXPECT_NEAR(expectTogether(*header, c.name), c.length, 0.01 * c.length + 1e-9) << c.name;
+    }
+}
+
+/// A tube's seam crosses the branch right beside that of the ball. What lies between them is short.
+TEST(SurfacesMeet, BetweenTwoSeams) {
+    for (const double seam : {-0.03, -0.01, -1e-3, 1e-3, 0.01, 0.03}) {
+        const Surface ball = makeSphere(2),
+                      tube = turned(tilted(turned(makeTube(0.5, -4, 4), M_PI / 2 + seam), M_PI / 2), M_PI / 2);
+        const auto header = zq_bld_ssxh(ball.get(), tube.get(), 1e-4);
+        ASSERT_EQ(zq_x_srf_srf_eps(header.get()), 0);
+        EXPECT_NEAR(expectTogether(*header, "ball and tube"), 2 * M_PI, 1e-4) << seam << listed(*header);
     }
 }
 

@@ -760,13 +760,13 @@ TEST(Sweep, ATwistMayRaiseTheLimitOfSpans) {
     const Spline blade = line({0, 0, 0}, {10, 0, 0}), axle = line({0, 0, 0}, {0, 0, 60});
     const auto twisted = [&](bool hasSpans) {
         return MO_sweep({.profiles = {{blade.get()}}, .rails = {axle.get()}, .tolerance = 0.01},
-                        {.twist = 720, .maxSpans = 10, .twistHasSpans = hasSpans});
+                        {.twist = 1440, .maxSpans = 10, .twistHasSpans = hasSpans});
     };
-    EXPECT_EQ(twisted(false).message.number, 201U);
+    EXPECT_EQ(twisted(false).message.number, 201U) << "however often it goes round";
     const Swept made = twisted(true);
     ASSERT_TRUE(made.surface);
     EXPECT_EQ(made.message.number, 0U);
-    EXPECT_LE(made.surface->u.spans, 22);
+    EXPECT_LE(made.surface->u.spans, 42);
 }
 
 /// The end curves of a tunnel leave its rail in different directions: between them the direction turns evenly, whatever lies inside.

@@ -2,7 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
 #include <cmath>
+#include <random>
 
 #include "base/linear/points.h"
 #include "nurbs/closest/closest.h"
@@ -10,7 +12,7 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "shapes/curves/samples.h"
 
-using qxLinear::Point;
+using qxLinear::Point, qxLinear::Vector;
 
 namespace {
 
@@ -101,6 +103,53 @@ TEST(TwoDrawings, StepsAtTheSameHeightAreJoined) {
     ASSERT_EQ(simple.size(), 1u);
     EXPECT_EQ(simple[0]->degree, 1) << "of polylines comes a polyline";
     expectLooksLike(simple, *side, 0);
+}
+
+/// How often a curve passes a height.
+int timesAt(const zq_spline& curve, double height) {
+    int times = 0;
+    double last = 0;
+    for (int i = 0; i <= 2000; ++i) {
+        double point[4];
+        zq_eval1_0(std::lerp(curve.start(), curve.end(), i / 2000.), &curve, point);
+        times += last * (point[2] - height) < 0;
+        last = point[2] - height;
+    }
+    return times;
+}
+
+/// On a grid drawings stop, run back, turn at the same height and run level for a while.
+TEST(TwoDrawings, WhateverIsDrawnIsThereAtEachHeight) {
+    std::mt19937 random(3);
+    const auto below = [&](int count) { return static_cast<int>(random() % static_cast<unsigned>(count)); };
+    for (int trial = 0; trial < 60; ++trial) {
+        SCOPED_TRACE(trial);
+        ZqOwned<zq_spline> drawn[2];
+        for (const int view : {0, 1}) {
+            const int degree = std::array{1, 2, 3, 5}[below(4)];
+            std::vector<Point> points;
+            for (int i = degree + 1 + below(4); i > 0; --i) {
+                Point p(0, 0, 5 * below(7));
+                p[1 - view] = 5 * below(9);
+                if (points.empty() || distance(points.back(), p) > 0) points.push_back(p);
+            }
+            while (static_cast<int>(points.size()) <= degree)
+                points.push_back(points.back() + Vector(1, 1, 2));
+            drawn[view] = curve(degree, points);
+            for (int i = 0; i < drawn[view]->cvCount(); ++i) drawn[view]->cv(i)[view] = 0;
+        }
+        const auto combined = MC_combine_drawings(*drawn[0], 0, *drawn[1], 1, 0.01);
+        int wrong = 0;
+        for (double height = 0.517; height < 30; height += 1.3) {
+            int times = 0;
+            for (const auto& each : combined) times += timesAt(*each, height);
+            wrong += times != timesAt(*drawn[0], height) * timesAt(*drawn[1], height);
+        }
+        EXPECT_LE(wrong, 1) << "within the tolerance of a top";
+        for (const auto& each : combined)
+            for (const int view : {0, 1})
+                EXPECT_LE(MC_off_at_most(seen(*each, view).get(), drawn[view].get()), 0.01);
+    }
 }
 
 TEST(TwoDrawings, WithNothingInCommonGiveNothing) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <numeric>
 #include <utility>
 
 #include "nurbs/boxes.h"
@@ -55,7 +56,11 @@ class Sections {
         for (zq_xseg& edge : seeds.edges) {
             // Two edges that lie on each other are one branch.
             const Frame frame = m_pair.frameAt(placeOf(edge.points[edge.points.size() / 2]));
-            edge.tangent = frame.sine <= steepest(frame.x);
+            // A saddle's edge crosses a plane, and lies flat in it at one place.
+            edge.tangent = std::ranges::all_of(edge.points, [&](const zq_xseg::Point& p) {
+                const Frame there = m_pair.frameAt(placeOf(p));
+                return there.sine <= steepest(there.x);
+            });
             if (!isKnown(frame)) m_header.segments.push_back(std::move(edge));
         }
         std::vector<Frame> crossings, nearly, tips;
@@ -135,13 +140,15 @@ class Sections {
         return parting.rates[1] / parting.rates[0] > kHardly;
     }
 
-    /// On a branch, or so near that the surfaces keep together on the way there.
+    /// On a branch, or so near to a touching one that the surfaces keep together on the way there. They do so along a crossing, too, that
+    /// leaves it.
     bool isKnown(const Frame& frame) const {
+        const bool isCrossing = isSteep(frame);
         return std::any_of(m_header.segments.begin(), m_header.segments.end(), [&](const zq_xseg& s) {
             if (isOn(locusOf(s), s, frame)) return true;
             Frame beside;
-            return s.tangent && nearestOn(locusOf(s), s, frame.place, beside) && isAcross(frame, beside) &&
-                   m_pair.keepsTogether(frame, beside);
+            return s.tangent && !isCrossing && nearestOn(locusOf(s), s, frame.place, beside) &&
+                   isAcross(frame, beside) && m_pair.keepsTogether(frame, beside);
         });
     }
     bool isAcross(const Frame& frame, const Frame& ridge) const {
@@ -167,17 +174,32 @@ class Sections {
         });
     }
 
+    zq_xseg::Point betweenEnds(const zq_xseg& s) const {
+        const PairPlace a = placeOf(s.points.front()), b = placeOf(s.points.back());
+        PairPlace x;
+        for (int i = 0; i < 4; ++i) x[i] = std::midpoint(a[i], b[i]);
+        locusOf(s).join(x, m_pair.from(), m_pair.to());
+        const Frame frame = m_pair.frameAt(x);
+        return m_pair.pointAt(frame, frame.direction);
+    }
+
     /// Where branches cross, or end beside each other, one can be followed from several sides.
     void removeCovered() {
         std::vector<zq_xseg>& all = m_header.segments;
         for (size_t i = all.size(); i-- > 0;) {
-            const auto isCovered = [&](const zq_xseg::Point& p) {
-                const Frame frame = m_pair.frameAt(placeOf(p));
-                return std::ranges::any_of(all, [&](const zq_xseg& other) {
-                    return &other != &all[i] && isOn(locusOf(other), other, frame);
-                });
+            const std::vector<zq_xseg::Point>& points = all[i].points;
+            const auto covers = [&](const zq_xseg& other, const zq_xseg::Point& p) {
+                return &other != &all[i] && isOn(locusOf(other), other, m_pair.frameAt(placeOf(p)));
             };
-            if (std::ranges::all_of(all[i].points, isCovered))
+            const auto isCovered = [&](const zq_xseg::Point& p) {
+                return std::ranges::any_of(all, [&](const zq_xseg& other) { return covers(other, p); });
+            };
+            // A short one between two seams has no other points than its ends, and its neighbours have these, too.
+            const auto isTwin = [&](const zq_xseg& other) {
+                return covers(other, points.front()) && covers(other, points.back()) &&
+                       covers(other, betweenEnds(all[i]));
+            };
+            if (points.size() > 2 ? std::ranges::all_of(points, isCovered) : std::ranges::any_of(all, isTwin))
                 all.erase(all.begin() + static_cast<std::ptrdiff_t>(i));
         }
     }

@@ -100,6 +100,10 @@ CurveCuts::CurveCuts(const zq_spline& curve, std::span<const CurveCutter> cutter
     }
 }
 
+bool CurveCuts::isCut() const {
+    return std::ranges::any_of(m_cuts, [](const std::vector<double>& its) { return !its.empty(); });
+}
+
 double CurveCuts::parameterOf(const CurveCut& cut) const {
     if (cut.cutter == CurveCut::kStart) return m_start;
     if (cut.cutter == CurveCut::kEnd) return m_end;

@@ -46,6 +46,8 @@ class CurveCuts {
     CurveCuts(const zq_spline& curve, std::span<const CurveCutter> cutters, const qxLinear::Vector* view,
               double tolerance);
 
+    /// Something crosses or touches it.
+    bool isCut() const;
     /// All pieces, in the order of the curve.
     const std::vector<CurvePiece>& pieces() const { return m_pieces; }
     /// The one that holds this share of the curve's parameters.

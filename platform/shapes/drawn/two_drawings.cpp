@@ -10,11 +10,10 @@
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
-#include "nurbs/meeting/sections.h"
-#include "nurbs/rings.h"
-#include "nurbs/surfaces/primitives.h"
+#include "nurbs/evaluate/evaluate.h"
 #include "nurbs/transform.h"
 #include "shapes/chains/curve_ends.h"
+#include "shapes/drawn/rising_parts.h"
 #include "shapes/rebuild/curvature_rebuild.h"
 
 using qxLinear::Point, qxLinear::Vector;
@@ -37,8 +36,6 @@ class Drawings {
         m_shift[m_up] = -std::midpoint(boxA->min[m_up], boxA->max[m_up]);
         m_shift[axisB] = -std::midpoint(boxA->min[axisB], boxA->max[axisB]);
         m_shift[axisA] = -std::midpoint(boxB->min[axisA], boxB->max[axisA]);
-        m_reach[0] = (boxB->max[axisA] - boxB->min[axisA]) / 2;
-        m_reach[1] = (boxA->max[axisB] - boxA->min[axisB]) / 2;
         m_drawn[0] = flat(a, 0), m_drawn[1] = flat(b, 1);
     }
 
@@ -112,31 +109,18 @@ class Drawings {
                (*part.level > other.low + m_tolerance && *part.level < other.high - m_tolerance);
     }
 
-    /// The walls that two drawings stand for meet in what both show.
+    /// Where both are as high.
     void meet(const zq_spline& a, const zq_spline& b) {
-        const ZqOwned<zq_surface> walls[] = {wall(a, 0), wall(b, 1)};
-        if (!walls[0] || !walls[1]) return;
-        constexpr double kShare = 0.2;  // of the tolerance; the rest is for rebuilding
-        const auto meeting = zq_bld_ssxh(walls[0].get(), walls[1].get(), kShare * m_tolerance);
-        if (!meeting || zq_x_srf_srf_eps(meeting.get()) != ZQ_SECTION_DONE) return;
-        for (const zq_xseg& segment : meeting->segments) {
-            if (!segment.space) continue;
-            zq_for_ring(segment.space->first, [&](const zq_spline* piece) {
-                ZqOwned<zq_spline> copy(zq_bs_copy(piece));
-                // What two polylines show is one as well.
-                const int degree = std::max(m_drawn[0]->degree, m_drawn[1]->degree);
-                AM_rebuild_curve(copy.get(), {.degree = degree, .tolerance = 0.5 * m_tolerance});
-                m_found.push_back(std::move(copy));
-            });
-        }
+        const std::vector<RisingPart> parts[] = {MC_rising_parts(a, m_up), MC_rising_parts(b, m_up)};
+        constexpr double kShare = 0.02;  // of the tolerance; the rest is for rebuilding
+        for (const RisingPart& partA : parts[0])
+            for (const RisingPart& partB : parts[1])
+                if (ZqOwned<zq_spline> made = MC_between_drawings(
+                        partA, m_axes[1], partB, m_axes[0], areStraight() ? 1 : 5, kShare * m_tolerance))
+                    m_found.push_back(std::move(made));
     }
-    ZqOwned<zq_surface> wall(const zq_spline& drawing, int which) const {
-        const double reach = 1.1 * m_reach[which] + 10 * m_tolerance;
-        const ZqOwned<zq_spline> start(zq_bs_copy(&drawing));
-        const Vector along = Vector::axis(m_axes[which]), back = -reach * along;
-        zq_tr_bs_trn(start.get(), back.data());
-        return ZqOwned<zq_surface>(zq_srf_extr_bs(start.get(), along.data(), 2 * reach, 0, 1));
-    }
+    /// What two polylines show is one as well.
+    bool areStraight() const { return m_drawn[0]->degree == 1 && m_drawn[1]->degree == 1; }
 
     /// Both run level: from the curve that ends at one corner of the rectangle between them to the one that ends at another.
     void joinAcross(const zq_spline& a, const zq_spline& b) {
@@ -147,18 +131,48 @@ class Drawings {
                 corner[m_axes[0]] = endB[m_axes[0]];
                 const auto endsThere = [&](const ZqOwned<zq_spline>& curve) {
                     const MC_CurveEnds its = MC_ends_of(curve.get());
-                    return std::min(distance(its[0], corner), distance(its[1], corner)) <= 3 * m_tolerance;
+                    return std::min(distance(its[0], corner), distance(its[1], corner)) <= m_tolerance;
                 };
                 if (std::ranges::any_of(m_found, endsThere)) ends.push_back(corner);
             }
         if (ends.size() == 2) m_found.emplace_back(zq_bs_line_2pt(ends[0].data(), ends[1].data()));
     }
 
+    /// Where more than two curves come together, each goes on into the one that is straight ahead.
+    MC_MayMeet goingOn(const std::vector<MC_CurveEnds>& ends) const {
+        std::vector<std::array<Vector, 2>> outward;
+        for (const auto& curve : m_found) {
+            std::array<Vector, 2>& its = outward.emplace_back();
+            double place[5], way[5];
+            zq_eval1_0tk(curve->start(), curve.get(), 1, place, way), its[0] = Vector(way) * -1;
+            zq_eval1_0tk(curve->end(), curve.get(), -1, place, way), its[1] = Vector(way);
+            for (Vector& v : its) v.normalize();
+        }
+        const auto isAhead = [outward](int piece, int end, int other, int otherEnd) {
+            constexpr double kStraight = -0.9998;  // about a degree
+            return dot(outward[piece][end], outward[other][otherEnd]) < kStraight;
+        };
+        std::vector<std::array<bool, 2>> hasAhead(ends.size());
+        for (size_t i = 0; i < ends.size(); ++i)
+            for (size_t k = i; k < ends.size(); ++k)
+                for (const int end : {0, 1})
+                    for (const int other : {0, 1})
+                        if ((i != k || end != other) &&
+                            distance(ends[i][end], ends[k][other]) <= m_tolerance &&
+                            isAhead(int(i), end, int(k), other))
+                            hasAhead[i][end] = hasAhead[k][other] = true;
+        return [isAhead, hasAhead](int piece, int end, int other, int otherEnd) {
+            return isAhead(piece, end, other, otherEnd) ||
+                   (!hasAhead[piece][end] && !hasAhead[other][otherEnd]);
+        };
+    }
+
     std::vector<ZqOwned<zq_spline>> chained() {
         std::vector<MC_CurveEnds> ends;
         for (const auto& curve : m_found) ends.push_back(MC_ends_of(curve.get()));
+        const int degree = std::max(m_drawn[0]->degree, m_drawn[1]->degree);
         std::vector<ZqOwned<zq_spline>> whole;
-        for (const MC_Chain& chain : MC_find_chains(ends, 3 * m_tolerance, true)) {
+        for (const MC_Chain& chain : MC_find_chains(ends, m_tolerance, true, goingOn(ends))) {
             ZqOwned<zq_spline> all;
             for (const MC_Link& link : chain) {
                 ZqOwned<zq_spline> piece = std::move(m_found[link.piece]);
@@ -170,6 +184,7 @@ class Drawings {
                 zq_spline* next = piece.release();
                 zq_bs_merge(all.get(), &next);
             }
+            AM_rebuild_curve(all.get(), {.degree = degree, .tolerance = 0.5 * m_tolerance});
             zq_tr_bs_trn(all.get(), (-m_shift).data());
             zq_set_form_bs(all.get());
             whole.push_back(std::move(all));
@@ -181,7 +196,6 @@ class Drawings {
     const int m_axes[2], m_up;
     const double m_tolerance;
     Vector m_shift;
-    double m_reach[2];  ///< along its axis, that a drawing's wall has to cover
     ZqOwned<zq_spline> m_drawn[2];
     std::vector<ZqOwned<zq_spline>> m_found;
 };

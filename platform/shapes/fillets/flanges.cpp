@@ -43,8 +43,8 @@ struct Roll {
     }
     ZqOwned<zq_spline> circle(int spans) const { return circle(radius, spans, turn); }
     static ZqOwned<zq_spline> circle(double radius, int spans, double turn) {
-        return ZqOwned<zq_spline>(
-            MO_circle_bs(radius, spans, 0, std::min(turn, 1.99 * std::numbers::pi), kDegree));
+        constexpr double kMost = 2 * std::numbers::pi - 2e-5;  // a whole one would be periodic
+        return ZqOwned<zq_spline>(MO_circle_bs(radius, spans, 0, std::min(turn, kMost), kDegree));
     }
     /// Writes where the control points of its circle lie, which starts on x: that leads from the centre to the edge.
     void place(const zq_spline& circle, double* points) const {

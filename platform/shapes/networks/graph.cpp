@@ -341,7 +341,13 @@ Beside planesBeside(const Graph& graph, const Vertex& vertex, const std::pair<in
 bool hasOneUpside(const Graph& graph, int number) {
     const Edge& edge = graph.edges[number];
     const Vertex &from = graph.vertices[edge.vertices[0]], &to = graph.vertices[edge.vertices[1]];
-    if (!from.isFolded && !to.isFolded) return dot(carried(*edge.curve, from.normal, false), to.normal) >= 0;
+    if (!from.isFolded && !to.isFolded) {
+        const double agreement = dot(carried(*edge.curve, from.normal, false), to.normal);
+        // Between corners that stand across each other that tells nothing. Those of an outline have its own upside.
+        constexpr double kAcross = 0.5;
+        const Vector up = std::abs(agreement) < kAcross ? acrossRing(graph, from) : Vector();
+        return up.length() > 0 ? dot(up, from.normal) * dot(up, to.normal) >= 0 : agreement >= 0;
+    }
     const Beside start = planesBeside(graph, from, {number, false}),
                  end = planesBeside(graph, to, {number, true});
     const Vector left = carried(*edge.curve, start.left, false),

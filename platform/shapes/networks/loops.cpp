@@ -76,6 +76,28 @@ double turnInOwnPlane(const Graph& graph, Face& face) {
     return std::abs(sum);
 }
 
+/// The same from above, where the loop encloses the most: corners that stand across each other turn further than that.
+double turnFromAbove(const Graph& graph, const Face& face) {
+    constexpr int kSteps = 20;
+    std::vector<Vector> places;
+    for (const Side& side : face.sides)
+        for (int step = 0; step < kSteps; ++step)
+            places.push_back(derivativesAt(*graph.edges[side.parts[0].edge].curve,
+                                           side.parts[0].parameterAt(double(step) / kSteps))[0]);
+    const size_t count = places.size();
+    Vector up;
+    for (size_t i = 0; i < count; ++i)
+        up += cross(places[i] - places[0], places[(i + 1) % count] - places[0]);
+    up.normalize();
+    double turn = 0;
+    for (size_t i = 0; i < count; ++i) {
+        const Vector in = places[(i + 1) % count] - places[i],
+                     out = places[(i + 2) % count] - places[(i + 1) % count];
+        turn += std::atan2(dot(up, cross(in, out)), dot(in, out) - dot(up, in) * dot(up, out));
+    }
+    return std::abs(turn);
+}
+
 }  // namespace
 
 /// From edge to edge, always the next one round the crossing. Crossings may call opposite sides up: the side is taken along.
@@ -155,7 +177,8 @@ void findFaces(Graph& graph) {
                         turning += (isAbove[i] ? -1 : 1) * turningOf(graph, face.sides[i].parts[0]);
                     if (turning < -kWholeTurn) rims.push_back(face);
                     if (turning < (isSmooth ? kWholeTurn : kPi / 2)) continue;
-                    if (turning > kRoundTwice) {  // it runs across itself, where curves should have met
+                    if (turning > kRoundTwice && (!isAlone || turnFromAbove(graph, face) > kRoundTwice)) {
+                        // It runs across itself, where curves should have met.
                         graph.tangles.push_back(std::move(face));
                         continue;
                     }

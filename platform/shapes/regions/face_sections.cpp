@@ -3,6 +3,7 @@
 #include "application/tolerances.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/meeting/sections.h"
+#include "shapes/chains/pieces.h"
 #include "shapes/regions/uv_clip.h"
 
 FaceSections MS_intersect_surfaces_on_faces(const zq_surface* first, const zq_face* firstFaces,
@@ -16,12 +17,15 @@ FaceSections MS_intersect_surfaces_on_faces(const zq_surface* first, const zq_fa
     };
     for (const zq_xseg& segment : meetings->segments) {
         if (!segment.curve1 || !segment.curve2) continue;
-        const zq_spline &onFirst = *segment.curve1->first, &onSecond = *segment.curve2->first;
-        for (const auto& [from, to] : MO_meeting_within_faces(firstFaces, onFirst, secondFaces, onSecond)) {
-            zq_spline* part = zq_bs_trim(from, to, &onFirst);
+        // Where a surface has a crease, so have they.
+        const ZqOwned<zq_spline> onFirst(MC_merge_to_single_bspline(segment.curve1)),
+            onSecond(MC_merge_to_single_bspline(segment.curve2));
+        if (!onFirst || !onSecond) continue;
+        for (const auto& [from, to] : MO_meeting_within_faces(firstFaces, *onFirst, secondFaces, *onSecond)) {
+            zq_spline* part = zq_bs_trim(from, to, onFirst.get());
             if (!part) continue;  // too short for its parameters
             add(sections.onFirst, part);
-            add(sections.onSecond, zq_bs_trim(from, to, &onSecond));
+            add(sections.onSecond, zq_bs_trim(from, to, onSecond.get()));
         }
     }
     return sections;

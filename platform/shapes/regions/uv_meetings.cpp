@@ -5,11 +5,14 @@
 #include <cmath>
 #include <iterator>
 #include <numeric>
+#include <utility>
 
 #include "nurbs/boxes.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
+#include "nurbs/curves/curves.h"
 #include "nurbs/meeting/intersect.h"
+#include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/surfaces.h"
 
 namespace uvnet {
@@ -65,12 +68,44 @@ Point aheadOf(const zq_spline& curve, double end) {
     return length != 0 ? Point{D[0] / length, D[1] / length} : Point{};
 }
 
+/// What runs back over itself turns at a corner: between them, its stretches meet as different curves do.
+void splitAtCorners(UvCutter& cutter, std::vector<UvCutter>& stretches) {
+    std::vector<double> corners = std::exchange(cutter.meetings, {});
+    const ZqOwned<zq_spline> whole = std::move(cutter.curve);
+    corners.push_back(whole->end());
+    double from = whole->start();
+    for (const double to : corners) {
+        if (to - from <= ZQ_tol_knot) continue;
+        ZqOwned<zq_spline> stretch(zq_bs_trim(from, to, whole.get()));
+        from = to;
+        if (!stretch) continue;
+        if (cutter.curve)
+            stretches.push_back({std::move(stretch), false, {}, cutter.number});
+        else
+            cutter.curve = std::move(stretch);
+    }
+}
+
 }  // namespace
 
 void findMeetings(std::vector<UvCutter>& cutters, double tolerance) {
     const auto asCurve = [](const UvCutter& cutter) {
         return ZqOwned<zq_curve>(zq_crv_bs(zq_bs_copy(cutter.curve.get())));
     };
+    std::vector<UvCutter> stretches;
+    for (UvCutter& cutter : cutters) {
+        if (cutter.isBoundary) continue;
+        const auto curve = asCurve(cutter);
+        const auto found = zq_bld_ccxh_eps(curve.get(), curve.get(), tolerance);
+        if (!found || zq_x_crv_self(found.get()) != 0) continue;
+        if (!cutter.meetings.empty() && std::ranges::any_of(found->hits, &zq_ccxd::overlap)) {
+            splitAtCorners(cutter, stretches);
+            continue;
+        }
+        for (const zq_ccxd& place : found->hits)
+            cutter.meetings.insert(cutter.meetings.end(), {place.t1, place.t2});
+    }
+    std::ranges::move(stretches, std::back_inserter(cutters));
     forNeighbours(cutters, tolerance, [&](size_t i, size_t j) {
         UvCutter &a = cutters[i], &b = cutters[j];
         if (a.isBoundary && b.isBoundary) return;  // they meet at their ends
@@ -85,14 +120,6 @@ void findMeetings(std::vector<UvCutter>& cutters, double tolerance) {
             b.meetings.push_back(place.end2);
         }
     });
-    for (UvCutter& cutter : cutters) {
-        if (cutter.isBoundary) continue;
-        const auto curve = asCurve(cutter);
-        const auto found = zq_bld_ccxh_eps(curve.get(), curve.get(), tolerance);
-        if (!found || zq_x_crv_self(found.get()) != 0) continue;
-        for (const zq_ccxd& place : found->hits)
-            cutter.meetings.insert(cutter.meetings.end(), {place.t1, place.t2});
-    }
 }
 
 double reachAt(const Point& uv, const zq_surface* surface, double gap) {

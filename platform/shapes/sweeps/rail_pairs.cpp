@@ -38,7 +38,8 @@ RailPairs::RailPairs(const zq_spline& first, const zq_spline& second, std::vecto
           direction.normalize();
           return direction;
       }()),
-      m_spine(spine) {
+      m_spine(spine),
+      m_lead(m_mode == SweepMode::Spine ? *spine : first) {
     const bool byParameter = m_mode == SweepMode::Parameters;
     if (!isLed()) {
         const double ends[2][2] = {{first.start(), second.start()}, {first.end(), second.end()}};
@@ -70,15 +71,9 @@ RailPairs::RailPairs(const zq_spline& first, const zq_spline& second, std::vecto
 
 /// What sections stand across.
 Vector RailPairs::leadAt(double t, const Point& at) const {
-    Point place;
-    Vector way;
-    if (m_mode == SweepMode::Spine && m_spine != &m_first) {
-        double foot = 0;
-        zq_cls_pt_bs(m_spine, at.data(), &foot);
-        placeAt(*m_spine, foot, place, way);
-    } else {
-        placeAt(m_first, t, place, way);
-    }
+    double foot = t;
+    if (m_mode == SweepMode::Spine && m_spine != &m_first) zq_cls_pt_bs(m_spine, at.data(), &foot);
+    Vector way = m_lead.at(foot);
     if (m_mode == SweepMode::Direction) way -= m_direction * dot(way, m_direction);
     way.normalize();
     return way;

@@ -6,6 +6,7 @@
 #include "shapes/curves/rail_ways.h"
 #include "shapes/curves/value_law.h"
 #include "shapes/sweeps/followed_root.h"
+#include "shapes/sweeps/rail_way.h"
 #include "shapes/sweeps/sweep.h"
 
 /// Where a profile meets both.
@@ -39,6 +40,7 @@ class RailPairs {
     const RailWays m_ways[2];
     const qxLinear::Vector m_direction;
     const zq_spline* m_spine;
+    const RailWay m_lead;
     MO_ValueLaw m_law;  ///< by the first rail's way (or parameter): the second one's, or how sections lean
     FollowedRoot m_partners;  ///< where sections are led by something
     std::optional<Stretch> m_stretch;

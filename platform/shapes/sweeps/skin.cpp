@@ -33,6 +33,13 @@ ZqOwned<zq_spline> pointLike(const zq_spline& point, const zq_spline& beside) {
     return made;
 }
 
+/// All weights times the same make the same curve, but draw a surface between it and others aside.
+void beginWithUnitWeight(zq_spline& section) {
+    const double first = section.weight(0);
+    if (section.rational <= 0 || !(first > 0) || first == 1) return;
+    for (double& number : section.cvs) number /= first;
+}
+
 /// Copies whose parameters go together as the options say.
 Sections prepared(std::span<const zq_spline* const> sections, const SkinOptions& options) {
     Sections copies;
@@ -42,6 +49,7 @@ Sections prepared(std::span<const zq_spline* const> sections, const SkinOptions&
         if (options.matchesFirst && !copies.empty())
             if (zq_spline* rebuilt = MC_rebuild_curve_match(copy, copies.front().get(), true))
                 zq_delete(&copy), copy = rebuilt;
+        beginWithUnitWeight(*copy);
         copies.emplace_back(copy);
     }
     return copies;

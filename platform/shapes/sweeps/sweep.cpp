@@ -249,10 +249,14 @@ void SweepSteps::fit(const zq_spline& profile, const Section& section, const zq_
         const Curve higher(zq_bs_copy(&rail));
         if (zq_set_deg_bs(higher.get(), kSmooth) == 0) fitted = made(*higher, most);
     }
-    // The knots of smooth rails may be as multiple as those of corners. Where no corner is, the surface shouldn't have one.
+    // The knots of smooth rails may be as multiple as those of corners. Where no corner is, the surface shouldn't have one. And where a
+    // rail bends all at once, what lies beside it needs other knots.
     constexpr double kSeen = 1e-4;  // radians
-    if (!m_options.isExplicit && fitted.surface && nurbs::kinks(&rail, std::cos(kSeen)).empty() &&
-        !MS_creases(*fitted.surface, true, kSeen).empty()) {
+    const auto isCreased = [&] {
+        return nurbs::kinks(&rail, std::cos(kSeen)).empty() &&
+               !MS_creases(*fitted.surface, true, kSeen).empty();
+    };
+    if (!m_options.isExplicit && fitted.surface && (fitted.deviation > m_curves.tolerance || isCreased())) {
         const std::vector<double> inner(rail.knots.begin() + rail.degree, rail.knots.end() - rail.degree);
         SectionFit smooth = fitSections({.section = profile,
                                          .at = section,

@@ -16,6 +16,7 @@
 #include "shapes/rebuild/common_knots.h"
 #include "shapes/sweeps/profile_weights.h"
 #include "shapes/sweeps/rail_pairs.h"
+#include "shapes/sweeps/rail_way.h"
 #include "shapes/sweeps/sweep_steps.h"
 #include "shapes/weights.h"
 
@@ -89,6 +90,7 @@ class AlongTwo final : SweepSteps {
         const Curve whole(zq_bs_copy(m_rails[0].get()));
         const RailPairs partners(*whole, *m_rails[1], pairs, m_options, m_curves.spine);
         takeStretch(partners);
+        m_ways = {RailWay(*whole), RailWay(*m_rails[1])};
         const RailWays ways(*whole);
         std::vector<double> shares;
         for (const double place : places[0]) shares.push_back(ways.shareAt(place));
@@ -295,11 +297,7 @@ class AlongTwo final : SweepSteps {
         }
     };
     Span spanAt(const zq_spline& first, double t, double s) const {
-        Span span{pointAt(first, t),
-                  pointAt(*m_rails[1], s),
-                  {directionAt(first, t), directionAt(*m_rails[1], s)},
-                  {},
-                  0};
+        Span span{pointAt(first, t), pointAt(*m_rails[1], s), {m_ways[0].at(t), m_ways[1].at(s)}, {}, 0};
         span.x = span.to - span.from;
         span.width = span.x.length();
         // Rails may meet in an end.
@@ -328,6 +326,7 @@ class AlongTwo final : SweepSteps {
         const Curve whole(zq_bs_copy(m_rails[0].get()));
         const RailPairs partners(*whole, *m_rails[1], {pair}, m_options, m_curves.spine);
         takeStretch(partners);
+        m_ways = {RailWay(*whole)};
         const Point pivot = pointAt(profile, ends[0]);
         const auto farAt = [&](double g) { return distance(pointAt(profile, g), pivot); };
         // Where the profile is as far from the first rail as the second one is: next to where it met that.
@@ -360,7 +359,7 @@ class AlongTwo final : SweepSteps {
             x.normalize();
             Vector z = m_options.direction;
             if (m_options.mode != SweepMode::Direction) {
-                Vector lead = directionAt(*whole, t);
+                Vector lead = m_ways[0].at(t);
                 if (m_options.mode == SweepMode::Spine) {
                     double foot = 0;
                     zq_cls_pt_bs(m_curves.spine, at.data(), &foot);
@@ -429,6 +428,8 @@ class AlongTwo final : SweepSteps {
         for (int i = 0; i <= last; ++i) points.emplace_back(made.cv(i));
         return points;
     }
+
+    std::vector<RailWay> m_ways;  ///< of the rails, as they are while sections are placed
 };
 
 }  // namespace

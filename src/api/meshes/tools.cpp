@@ -89,11 +89,12 @@ VoStatusCode VoToolMeshFromNurbs::execute() {
     const nesting::Postponed messages;
     const std::vector<Dag_node*> made = qxDMA::makeMeshNodes(sources, {m_params.params(), m_bare});
     m_state->reset();
-    for (Dag_node* node : made) m_state->add(VoFriend::constructMeshNode(node));
-    if (made.empty()) return kFailure;
-    if (!m_keepInputs)
-        for (Dag_node* node : sources) DAG_delete_node(node);
-    return kSuccess;
+    for (size_t i = 0; i < made.size(); ++i) {
+        if (!made[i]) continue;
+        m_state->add(VoFriend::constructMeshNode(made[i]));
+        if (!m_keepInputs) DAG_delete_node(sources[i]);
+    }
+    return m_state->results.empty() ? kFailure : kSuccess;
 }
 std::list<VoMeshNode*> VoToolMeshFromNurbs::getMeshes() const {
     return m_state->resultsAs(&VoObject::asMeshNodePtr);

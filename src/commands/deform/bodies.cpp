@@ -26,18 +26,12 @@ std::optional<Subdiv::Cage> cageAtRest(const DeformBody& body) {
     return cage;
 }
 
-/// Control points of its surface, as it was, in the world.
-std::vector<Point> cornersOf(const DeformBody& body) {
+/// Its surfaces, as they were.
+std::vector<qxZQ::zqCompactSurface> surfacesOf(const DeformBody& body) {
     const std::optional<Subdiv::Cage> cage = cageAtRest(body);
-    if (!cage) return {};
     std::vector<int32_t> faces;
-    cage->eachFace([&](int32_t face) { faces.push_back(face); });
-    const AffineMatrix toWorld = DagNodeInstance(body.node).worldMatrix();
-    std::vector<Point> corners;
-    for (const qxZQ::zqCompactSurface& surface : qxDGA::limitSurfaces(*cage, faces))
-        for (size_t i = 0; i + 2 < surface.cvs.size(); i += static_cast<size_t>(surface.dimh()))
-            corners.push_back(Point(&surface.cvs[i]) * toWorld);
-    return corners;
+    if (cage) cage->eachFace([&](int32_t face) { faces.push_back(face); });
+    return faces.empty() ? std::vector<qxZQ::zqCompactSurface>() : qxDGA::limitSurfaces(*cage, faces);
 }
 
 /// All of its cage as it is now, or these vertices. False where one isn't there.
@@ -69,10 +63,28 @@ bool Deform::addBody(Dag_node* node, std::vector<int32_t> vertices) {
     return true;
 }
 
+/// Control points of their surfaces
 std::vector<Point> Deform::cornersOfBodies() const {
     std::vector<Point> corners;
-    for (const DeformBody& body : bodies) std::ranges::copy(cornersOf(body), std::back_inserter(corners));
+    for (const DeformBody& body : bodies) {
+        const AffineMatrix toWorld = DagNodeInstance(body.node).worldMatrix();
+        for (const qxZQ::zqCompactSurface& surface : surfacesOf(body))
+            for (size_t i = 0; i + 2 < surface.cvs.size(); i += static_cast<size_t>(surface.dimh()))
+                corners.push_back(Point(&surface.cvs[i]) * toWorld);
+    }
     return corners;
+}
+
+std::vector<Point> Deform::placesOfBodies() const {
+    std::vector<Point> places;
+    for (const DeformBody& body : bodies) {
+        const AffineMatrix toWorld = DagNodeInstance(body.node).worldMatrix();
+        for (const qxZQ::zqCompactSurface& surface : surfacesOf(body)) {
+            const DeformShape shape{ZqOwned<zq_surface>(surface.toZQ()), nullptr, nullptr};
+            for (const Point& place : shape.places()) places.push_back(place * toWorld);
+        }
+    }
+    return places;
 }
 
 DeformPlaces Deform::placesOfRigidBodies() const {

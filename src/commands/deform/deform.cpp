@@ -19,6 +19,7 @@
 #include "scene/look/display_modes.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/polysets.h"
+#include "scene/shapes/surface_curves.h"
 #include "system/user_messages.h"
 #include "warps/drivers.h"
 
@@ -101,20 +102,59 @@ qxLinear::Range3d Deform::reach(const qxLinear::AffineMatrix& toFrame) const {
     return reach;
 }
 
+/// Trimmed surfaces as triangles, for what has been cut off may lie anywhere.
+std::vector<DeformShape> Deform::shapesInSight() const {
+    std::vector<DeformShape> all = shapes();
+    std::vector<Dag_node*> trimmed;
+    std::vector<size_t> numbers;
+    for (size_t i = 0; i < all.size(); ++i)
+        if (Dag_node* const node = targets[i].node->node(); all[i].surface && DAG_get_first_trim_region(node))
+            trimmed.push_back(node), numbers.push_back(i);
+    auto meshes = MO_tessellate_nodes(trimmed, {});
+    for (size_t k = 0; k < numbers.size(); ++k) {
+        if (!meshes[k]) continue;
+        DeformShape& shape = all[numbers[k]] = {nullptr, nullptr, std::move(meshes[k])};
+        shape.transform(targets[numbers[k]].node->worldMatrix());
+    }
+    return all;
+}
+
+std::vector<Point> Deform::placesOfAll() const {
+    std::vector<Point> places = placesOfBodies();
+    for (const DeformShape& shape : shapesInSight())
+        std::ranges::copy(shape.mesh ? shape.corners() : shape.places(), std::back_inserter(places));
+    return places;
+}
+
+namespace {
+
+/// Pieces that cover more than the box does are the top and the bottom of something.
+bool areSolid(const std::vector<DeformShape>& shapes, const qxWarp::RestBox& box) {
+    constexpr double kMore = 1.1;
+    double area = 0;
+    for (const DeformShape& shape : shapes) area += std::abs(dot(shape.area(), box.frame.axis(2)));
+    return area > kMore * box.size.x() * box.size.y();
+}
+
+}  // namespace
+
 std::optional<qxWarp::RestBox> Deform::restBox() const {
-    const std::vector<DeformShape> all = shapes();
+    const std::vector<DeformShape> all = shapesInSight();
     std::vector<Point> corners = cornersOfBodies();
     for (const DeformShape& shape : all) std::ranges::copy(shape.corners(), std::back_inserter(corners));
     if (all.empty() && bodies.empty()) return {};
-    if (all.empty()) {
-        // Nothing tells which side of a body is its upper one, but how it was drawn.
-        const qxLinear::AffineMatrix drawn = DagNodeInstance(bodies[0].node).worldMatrix();
-        return qxWarp::restBox(corners, drawn, drawn.axis(0), drawn.axis(2));
-    }
-    const auto [along, aside] = all[0].ways();
+    // Nothing tells which side of a whole body is its upper one, but how it was drawn. Where that lies across, it is the same one at least.
+    const auto asDrawn = [&](const qxLinear::AffineMatrix& drawn) {
+        return qxWarp::restBox(corners, drawn, drawn.axis(0),
+                               drawn.axis(2) + (drawn.axis(1) + drawn.axis(0) / 2) * 1e-3);
+    };
+    if (all.empty()) return asDrawn(DagNodeInstance(bodies[0].node).worldMatrix());
     const DagNodeInstance& first = targets[0].node;
+    if (first.hasMesh()) return asDrawn(first.worldMatrix());
+    const auto [along, aside] = deformShapeOf(first, false).ways();
     const Vector up = cross(along, aside) * (first.isFlipped() ? -1 : 1);
-    return qxWarp::restBox(corners, first.worldMatrix(), along, up);
+    const auto box = qxWarp::restBox(corners, first.worldMatrix(), along, up);
+    return box && areSolid(all, *box) ? asDrawn(first.worldMatrix()) : box;
 }
 
 // ---- Where it goes
@@ -165,7 +205,11 @@ std::vector<DeformShape> Deform::moved(const std::vector<DeformShape>& shapes, c
     const DeformFit how{addsKnots   ? nurbs::WarpKnots::AsNeeded
                         : fitsEdges ? nurbs::WarpKnots::ForEdges
                                     : nurbs::WarpKnots::Own,
-                        makesCubics ? 3 : degree, addsKnots ? 1 : leastSpans(), mostSpans, tolerance()};
+                        makesCubics ? 3 : degree,
+                        addsKnots ? 1 : leastSpans(),
+                        mostSpans,
+                        tolerance(),
+                        move.foci};
     std::vector<DeformShape> made(shapes.size());
     const auto isWarped = [&](size_t i) { return move.warp && targets[i].rigidGroup == 0; };
     // A few are made one after another: each shares its points among all cores.
@@ -178,8 +222,12 @@ std::vector<DeformShape> Deform::moved(const std::vector<DeformShape>& shapes, c
             made[i] = deformFitted(shapes[i], move.warp, how);
         }
     });
-    for (size_t i = 0; i < made.size(); ++i)
+    for (size_t i = 0; i < made.size(); ++i) {
         if (shapes[i].mesh && isWarped(i)) made[i] = deformWarpedMesh(*shapes[i].mesh, move.warp);
+        // What was cut off may lie where there is no place for it.
+        if (!made[i] && shapes[i].surface && DAG_get_first_trim_region(targets[i].node->node()))
+            made[i] = deformFitted(deformShapeOf(targets[i].node, true), move.warp, how);
+    }
     std::erase_if(made, [](const DeformShape& shape) { return !shape; });
     return made;
 }

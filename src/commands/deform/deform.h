@@ -76,6 +76,7 @@ struct DeformGroup {
 struct DeformMove {
     nurbs::Warp warp;
     std::optional<qxLinear::AffineMatrix> rigid = {};  ///< in place of the warp
+    std::vector<nurbs::WarpFocus> foci = {};           ///< where it may do what large targets would miss
 };
 
 // By the numbers of rigid groups
@@ -188,7 +189,11 @@ struct Deform final : CommandOf<Deform>,
     /// Of targets and bodies, seen from a frame.
     qxLinear::Range3d reach(const qxLinear::AffineMatrix& toFrame) const;
     std::vector<DeformShape> shapes() const;
+    std::vector<DeformShape> shapesInSight() const;
+    /// On targets and bodies, in the world.
+    std::vector<qxLinear::Point> placesOfAll() const;
     std::vector<qxLinear::Point> cornersOfBodies() const;
+    std::vector<qxLinear::Point> placesOfBodies() const;
     DeformPlaces placesOfRigidBodies() const;
     bool moveGroups(const DeformMove& move, const std::vector<DeformShape>& shapes,
                     DeformRigidMoves& groups) const;

@@ -67,6 +67,13 @@ bool Deform::findRestPlane() {
     const Vector drawnUp =
         (targets.empty() ? DagNodeInstance(bodies[0].node) : targets[0].node.value).worldMatrix().axis(2);
     restPlane = rig == DeformRig::Place ? standing(*box, drawnUp) : box->frame;
+    const bool isBentAbout = rig == DeformRig::Bend && !followsSurfaces;  // with its middle on the axis
+    if (!isBentAbout) {
+        const AffineMatrix toPlane = *restPlane.inverse();
+        double lowest = HUGE_VAL;
+        for (const Point& place : placesOfAll()) lowest = std::min(lowest, (place * toPlane).z());
+        restPlane.setTranslation(restPlane.translation() + restPlane.axis(2) * lowest);
+    }
     return true;
 }
 

@@ -83,6 +83,24 @@ std::array<Vector, 2> DeformShape::ways() const {
     return result;
 }
 
+Vector DeformShape::area() const {
+    const std::vector<Point> places = surface ? this->places() : std::vector<Point>();
+    const size_t row = static_cast<size_t>(std::sqrt(places.size()));
+    Vector area;
+    if (mesh)
+        for (const auto& [a, b, c] : mesh->triangles) {
+            const Point corner(mesh->vertices[a].data());
+            area +=
+                cross(Point(mesh->vertices[b].data()) - corner, Point(mesh->vertices[c].data()) - corner) / 2;
+        }
+    for (size_t i = 1; i < row; ++i)
+        for (size_t j = 1; j < row; ++j) {
+            const Point *a = &places[(i - 1) * row + j - 1], *b = &places[i * row + j - 1];
+            area += cross(b[1] - a[0], b[0] - a[1]) / 2;
+        }
+    return area;
+}
+
 DeformShape deformShapeOf(const DagNodeInstance& target, bool endsAtTrims) {
     DeformShape shape;
     if (target.hasMesh())
@@ -150,7 +168,8 @@ DeformShape deformFitted(const DeformShape& shape, const nurbs::Warp& warp, cons
             cutSpans(polygon, nurbs::directionOf(*raised, v).form == ZQ_FORM_PERIODIC, how.spans);
             setPolygon(*raised, v, std::move(polygon));
         }
-        result.surface = nurbs::fitWarped(*raised, warp, how.knots, how.tolerance, off, how.mostSpans);
+        result.surface =
+            nurbs::fitWarped(*raised, warp, how.knots, how.tolerance, off, how.mostSpans, how.foci);
         if (result.surface) spans = std::max(result.surface->u.spans, result.surface->v.spans);
     } else if (shape.curve) {
         const ZqOwned<zq_spline> raised(zq_bs_copy(shape.curve.get()));
@@ -159,7 +178,8 @@ DeformShape deformFitted(const DeformShape& shape, const nurbs::Warp& warp, cons
         nurbs::Polygon polygon = nurbs::polygonOf(*raised);
         cutSpans(polygon, raised->form == ZQ_FORM_PERIODIC, how.spans);
         setPolygon(*raised, std::move(polygon));
-        result.curve = nurbs::fitWarped(*raised, warp, how.knots, how.tolerance, off, how.mostSpans);
+        result.curve =
+            nurbs::fitWarped(*raised, warp, how.knots, how.tolerance, off, how.mostSpans, how.foci);
         if (result.curve) spans = result.curve->spans;
     }
     // A warp with an edge is never met, however many knots there are.

@@ -28,6 +28,8 @@ struct DeformShape {
     std::vector<qxLinear::Point> corners() const;
     /// From a curve's start to its end, or along a surface's u; and across that, along v. 0 for closed ones and for meshes.
     std::array<qxLinear::Vector, 2> ways() const;
+    /// Across a surface, and as long as it is large; roughly, where it is curved. 0 for curves, and for meshes that are closed.
+    qxLinear::Vector area() const;
 };
 
 DeformShape deformShapeOf(const DagNodeInstance& target, bool endsAtTrims);
@@ -37,6 +39,7 @@ struct DeformFit {
     int degree, spans;
     int mostSpans;
     double tolerance;
+    std::span<const nurbs::WarpFocus> foci;
 };
 /// None where the warp has no place for it, or can't be followed. Where only the number of spans keeps it from that, `off` tells.
 DeformShape deformFitted(const DeformShape& shape, const nurbs::Warp& warp, const DeformFit& how);

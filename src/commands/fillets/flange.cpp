@@ -77,10 +77,18 @@ int TubeFlange::run() {
     const RollForm rollForm{section.order >= SectionOrder::Curvature, std::min(section.form, 0.78)};
     // Of two numbers for the middle, the radius may follow.
     const bool hasLaw = radius.samples.size() > 1 || form.parameterType != 1;
+    // An angle below 0 rolls to the other side.
+    const auto isBelow = [](const MO_ValueLaw::Sample& sample) { return sample.value < 0; };
+    const bool rollsBack =
+        !goesByDirection && !angle.samples.empty() && std::ranges::all_of(angle.samples, isBelow);
+    const FlangeLaw turn = [=, its = lines.law(angle, 90, kDegrees)](double share) {
+        constexpr double kWhole = 2 * std::numbers::pi;
+        return std::clamp(rollsBack ? -its(share) : its(share), -kWhole, kWhole);
+    };
     RolledEdge made =
         MS_roll_edge(lines.whole(), hasLaw ? atLeast(lines.law(radius, 1)) : MS_even_law(section.radius),
-                     lines.law(angle, 90, kDegrees), makesSheet ? lines.law(length, 0) : MS_even_law(0),
-                     isTurned, goesByDirection ? partingLine.law(picked) : DirectionLaw(), options, rollForm);
+                     turn, makesSheet ? lines.law(length, 0) : MS_even_law(0), isTurned != rollsBack,
+                     goesByDirection ? partingLine.law(picked) : DirectionLaw(), options, rollForm);
     if (!made.roll) return HasNoRoll;
     const JointDeviation within{options.gap, options.angle, 0, 0};
     bool areAsAsked = true;

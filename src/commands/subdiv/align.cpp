@@ -3,11 +3,13 @@
 #include <algorithm>
 
 #include "base/linear/matrix.h"
+#include "base/rounding.h"
 #include "commands/registry.h"
 #include "construction/contacts/contact_chain.h"
 #include "geometry/world_copies.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/closest/closest_search.h"
+#include "nurbs/curves/forms.h"
 #include "nurbs/curves/measure.h"
 #include "nurbs/evaluate/compact.h"
 #include "nurbs/evaluate/places.h"
@@ -39,9 +41,42 @@ int AlignCageToCurve::validate() const {
     return curve.empty() || parts->vertices.empty() ? -1 : CommandOf::validate();
 }
 
+namespace {
+
+/// Edges lead from each vertex to the next, and from the last to the first.
+bool isRing(const Subdiv::Cage& cage, const std::vector<int32_t>& vertices) {
+    const auto areJoined = [&](int32_t a, int32_t b) {
+        return cage.find(a, b) != qxGeom::kNone || cage.find(b, a) != qxGeom::kNone;
+    };
+    if (vertices.size() < 3 || !areJoined(vertices.back(), vertices.front())) return false;
+    for (size_t i = 1; i < vertices.size(); ++i)
+        if (!areJoined(vertices[i - 1], vertices[i])) return false;
+    return true;
+}
+
+/// Which place of a ring is the first one, and which way they follow: as near to the starts as can be, wherever these lie.
+std::vector<Point> turnedTo(const std::vector<Point>& starts, const std::vector<Point>& ring) {
+    const size_t count = ring.size();
+    std::vector<Point> turned(count), best;
+    double least = 1e300;
+    for (const bool isBack : {false, true})
+        for (size_t first = 0; first < count; ++first) {
+            double sum = 0;
+            for (size_t i = 0; i < count; ++i) {
+                turned[i] = ring[(first + (isBack ? count - i : i)) % count];
+                sum += distance2(turned[i], starts[i]);
+            }
+            if (sum < least * (1 - qx::kNothing)) least = sum, best = turned;
+        }
+    return best;
+}
+
+}  // namespace
+
 /// In their order, or the other way round, where that is shorter.
-std::vector<Point> AlignCageToCurve::spread(const zq_spline& spline, const std::vector<Point>& starts) {
-    const size_t count = starts.size();
+std::vector<Point> AlignCageToCurve::spread(const zq_spline& spline, const std::vector<Point>& starts,
+                                            bool isWholeRing) {
+    const size_t count = starts.size(), steps = isWholeRing ? count : count - 1;
     const double length = zq_len_bs(&spline, 0);
     const auto placeOf = [&](double t) {
         return spacing == Spacing::Length ? zq_crvd_fs_bs(&spline, t, 0) / length : t;
@@ -49,11 +84,12 @@ std::vector<Point> AlignCageToCurve::spread(const zq_spline& spline, const std::
     const double first = placeOf(from), last = placeOf(to);
     std::vector<Point> targets;
     for (size_t i = 0; i < count; ++i) {
-        const double place = count > 1 ? std::lerp(first, last, double(i) / double(count - 1)) : first;
+        const double place = count > 1 ? std::lerp(first, last, double(i) / double(steps)) : first;
         double t = place;
         if (spacing == Spacing::Length) zq_crvp_fract_bs(&spline, place, 0, nullptr, &t);
         targets.push_back(nurbs::pointAt(spline, t));
     }
+    if (isWholeRing) return turnedTo(starts, targets);
     double along = 0, back = 0;
     for (size_t i = 0; i < count; ++i) {
         along += (targets[i] - starts[i]).length();
@@ -75,7 +111,8 @@ int AlignCageToCurve::run() {
 
     std::vector<Point> targets = starts;
     if (mode == Mode::Spread) {
-        targets = spread(*spline, starts);
+        const bool isAround = std::abs(to - from) == 1 && zq_q_bs_clsd(spline.get()) == 1;
+        targets = spread(*spline, starts, isAround && isRing(body->getControlCage(), parts->vertices));
     } else {
         const qxZQ::zqCompactSpline compact(spline.get());
         for (Point& target : targets) {

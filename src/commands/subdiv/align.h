@@ -3,7 +3,8 @@
 #include "commands/command.h"
 #include "commands/subdiv/cage_command.h"
 
-/// On a curve, piece by piece: each at its closest place, or all of them spread along it in their order.
+/// On a curve, piece by piece: each at its closest place, or all of them spread along it in their order. A ring of vertices goes all around a
+/// closed one.
 struct AlignCageToCurve final : CommandOf<AlignCageToCurve>, CagePartsUser {
     static constexpr int kNumber = 89;
     enum class Mode : int32_t { Closest, Spread };
@@ -37,7 +38,8 @@ struct AlignCageToCurve final : CommandOf<AlignCageToCurve>, CagePartsUser {
     }
 
  private:
-    std::vector<qxLinear::Point> spread(const zq_spline& spline, const std::vector<qxLinear::Point>& starts);
+    std::vector<qxLinear::Point> spread(const zq_spline& spline, const std::vector<qxLinear::Point>& starts,
+                                        bool isWholeRing);
 };
 extern template class CommandOf<AlignCageToCurve>;
 

@@ -1,5 +1,7 @@
 #include "commands/subdiv/cage_command.h"
 
+#include <utility>
+
 #include "application/undo.h"
 #include "base/rounding.h"
 #include "bodies/subdiv_edits.h"
@@ -99,15 +101,23 @@ void CageMoves::restore(const CageParts& parts) {
 
 namespace {
 
+std::vector<std::shared_ptr<Dependent*>> renumbered;  ///< by the undo or redo that is at work
+
+CageUser* userOf(Dependent* dependent) {
+    auto* command = dynamic_cast<MO_Command*>(dependent);
+    return command && !command->isFreed ? dynamic_cast<CageUser*>(command->object.get()) : nullptr;
+}
+
 void partsRenumbered(qxDMD::SubdivRemapping* remapping) {
     const Subdiv* body = Subdiv::get(remapping->body);
     const Dependence* graph = VO_getDependence();
     if (!body || !graph) return;
     const CommandsInUse inUse;
     for (Dependent* dependent : graph->linkedWith(body, DependenceLink::Reads, Dependence::WithAbsent)) {
-        auto* command = dynamic_cast<MO_Command*>(dependent);
-        auto* user = command && !command->isFreed ? dynamic_cast<CageUser*>(command->object.get()) : nullptr;
+        CageUser* const user = userOf(dependent);
         if (!user) continue;
+        auto* command = static_cast<MO_Command*>(dependent);
+        if (VO_undo_is_active()) renumbered.push_back(command->handle());
         if (remapping->moved) user->onCageMoved(remapping->body, *remapping->moved);
         if (user->follow(*remapping)) {
             command->object->declare();
@@ -115,6 +125,12 @@ void partsRenumbered(qxDMD::SubdivRemapping* remapping) {
             MO_cmd_delete(command);
         }
     }
+}
+
+void replayed(int, bool hasEnded) {
+    if (!hasEnded) return;
+    for (const auto& handle : std::exchange(renumbered, {}))
+        if (CageUser* user = userOf(*handle)) user->onReplayed();
 }
 
 void bodyDeleted(int, Dag_node* node) {
@@ -131,5 +147,7 @@ void bodyDeleted(int, Dag_node* node) {
 
 void MO_cage_users_listen() {
     MSG_connect_subdiv_remapping(partsRenumbered);
+    MSG_connect_undo_called(replayed);
+    MSG_connect_redo_called(replayed);
     MSG_connect_dag_deleted(bodyDeleted);
 }

@@ -19,6 +19,8 @@ struct CageUser {
     virtual bool follow(const qxDMD::SubdivRemapping& remapping) = 0;
     /// The whole cage has, by this matrix in its own space, and what it remembers of places goes along.
     virtual void onCageMoved(const Dag_node* /*body*/, const qxLinear::AffineMatrix& /*matrix*/) {}
+    /// An undo or redo that has renumbered parts is over, and the cage as it was then.
+    virtual void onReplayed() {}
     /// After those that move vertices by themselves.
     virtual bool comesLast() const { return false; }
 };

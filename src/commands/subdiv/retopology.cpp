@@ -272,6 +272,12 @@ bool Retopology::coversVertex(const Dag_node* body, int32_t vertex) const {
 
 // ---- Files
 
+/// What moves from now on counts.
+void Retopology::read(ioReadContext& io) {
+    CommandOf::read(io);
+    remember();
+}
+
 void RetopologyMesh::fields(ioWriteContext& io) {
     RetopologyMesh whole = *this;
     whole.compact();

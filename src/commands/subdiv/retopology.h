@@ -41,8 +41,10 @@ struct Retopology final : CommandOf<Retopology>, CageUser {
     void onDagModified(Dag_node* node) override;
     bool onDagDeleted(Dag_node* node) override;
     void forget(const void* record) override;
+    void read(ioReadContext& io) override;
     bool follow(const qxDMD::SubdivRemapping& remapping) override;
     void onCageMoved(const Dag_node* body, const qxLinear::AffineMatrix& matrix) override;
+    void onReplayed() override { remember(); }
 
     void setPlane(const qxLinear::Point& through, const qxLinear::Normal& normal);
     /// Not twice, and not what is part of the bodies.

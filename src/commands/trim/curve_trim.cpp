@@ -92,12 +92,13 @@ bool CurveTrim::isBounded(const CurvePiece& piece) const {
     });
 }
 
-/// What is to be shown of a curve. Nothing where it isn't cut any more.
+/// What is to be shown of a curve. Nothing where it isn't cut.
 std::vector<CurveTrim::Cut> CurveTrim::cut(Trimmed& its, const Cutters& all) const {
     const ZqOwned<zq_spline> curve = MO_copy_world_spline(its.curve);
     if (!curve) return {};
     if (its.isTurned) zq_bs_dir_rev(curve.get());
     const CurveCuts cuts(*curve, all.of(its.curve), cutsInView ? &direction : nullptr, tolerances.lines);
+    if (!cuts.isCut()) return {};
 
     std::vector<CurvePiece> wanted;
     if (dividesCurves) {

@@ -24,10 +24,12 @@ void qxDMA::wearLooksOf(const Dag_node* surface, Dag_node* triangles) {
 }
 
 std::vector<Dag_node*> qxDMA::makeMeshNodes(std::span<Dag_node* const> nodes, const MeshFromNurbs& how) {
-    std::vector<Dag_node*> sources, made;
-    for (Dag_node* node : nodes)
-        if (MO_shown_geometry(node) && (how.params.tessellateShells || DAG_get_type(node) != DAG_SHELL))
-            sources.push_back(node);
+    std::vector<Dag_node*> sources, made(nodes.size());
+    std::vector<size_t> places;
+    for (size_t i = 0; i < nodes.size(); ++i)
+        if (MO_shown_geometry(nodes[i]) &&
+            (how.params.tessellateShells || DAG_get_type(nodes[i]) != DAG_SHELL))
+            sources.push_back(nodes[i]), places.push_back(i);
     auto meshes = MO_tessellate_nodes(sources, how.params);
     for (size_t i = 0; i < sources.size(); ++i) {
         if (!meshes[i]) continue;
@@ -37,10 +39,9 @@ std::vector<Dag_node*> qxDMA::makeMeshNodes(std::span<Dag_node* const> nodes, co
         meshTransform(mesh, DagNodeInstance(sources[i]).worldMatrixFlt());
         MO_Mesh* record = MO_meshCreate(std::move(mesh));
         MO_meshEnsureNormals(record);
-        Dag_node* node = DAG_new_mesh(record, "fromNurbs");
+        Dag_node* const node = made[places[i]] = DAG_new_mesh(record, "fromNurbs");
         DAG_insert_beside(VO_getWorld(), node);
         wearLooksOf(sources[i], node);
-        made.push_back(node);
     }
     return made;
 }

@@ -15,7 +15,7 @@ struct MeshFromNurbs {
     bool isBare = false;  ///< without normals of the surfaces and texture coordinates
 };
 /// New nodes at the top level, called "fromNurbs", that look like the surfaces and shells they were made from and lie where
-/// those are in the world. What can't be tessellated gives none, nor do shells unless the parameters allow them.
+/// those are in the world: one for each. Null for what can't be tessellated, and for shells unless the parameters allow them.
 std::vector<Dag_node*> makeMeshNodes(std::span<Dag_node* const> nodes, const MeshFromNurbs& how);
 
 /// Triangles made from a surface are as it is shown: they wear a copy of its looks, with their outer sides outside.

@@ -126,6 +126,12 @@ TEST_F(ModelTools, SurfacesAreStitched) {
     VoToolMeshFromNurbs others(params, false, false, false);
     others.addNode(copy.getShells().front());
     EXPECT_EQ(others.execute(), kFailure);
+    VoToolMeshFromNurbs instead(params, false, false, false, false);
+    const auto besides = ball(9, 1);
+    instead.setNodes({copy.getShells().front(), besides.get()});
+    EXPECT_EQ(instead.execute(), kSuccess);
+    EXPECT_FALSE(VoIsValid(besides.get()));
+    EXPECT_TRUE(VoIsValid(copy.getShells().front())) << "it became no mesh";
     copy.reset();
     EXPECT_TRUE(stitch.getResult().empty());
 }

@@ -18,6 +18,7 @@
 #include "vorel/VoCurveNode.h"
 #include "vorel/VoCurveOnSurface.h"
 #include "vorel/VoDagNode.h"
+#include "vorel/VoGroupNode.h"
 #include "vorel/VoIntersect.h"
 #include "vorel/VoNurbsPlaneIntersection.h"
 #include "vorel/VoShader.h"
@@ -167,6 +168,15 @@ TEST_F(Stitched, ShellsLookLikeTheirSurfaces) {
     const std::unique_ptr<VoShader> worn(shell->firstShader());
     ASSERT_TRUE(worn);
     EXPECT_STREQ(worn->name(), shader.name());
+
+    const std::unique_ptr<VoGroupNode> apart(shell->unstitchShell());
+    ASSERT_TRUE(apart);
+    for (std::unique_ptr<VoDagNode> face(apart->childNode()); face; face.reset(face->nextNode())) {
+        const std::unique_ptr<VoSurface> its(face->asSurfaceNodePtr()->surface());
+        const std::unique_ptr<VoShader> left(its->firstShader());
+        ASSERT_TRUE(left);
+        EXPECT_STREQ(left->name(), shader.name());
+    }
 }
 
 TEST_F(Stitched, EdgesBelowTheToleranceLeaveNoGap) {

@@ -12,6 +12,7 @@
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/faces/face_edit.h"
 #include "nurbs/fitting/function_fit.h"
 #include "nurbs/numbers/tolerances.h"
@@ -20,6 +21,7 @@
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/transform.h"
 #include "shapes/curves/even_speed.h"
+#include "shapes/curves/segments.h"
 #include "shapes/offsets/offset_pieces.h"
 
 namespace iges {
@@ -149,6 +151,15 @@ Surface Shapes::plane(const Entity& entity) const {
     return planeSurface(coefficients, place, scale() * (plane->size > 0 ? plane->size : 1));
 }
 
+/// A polyline's parameters become the way along it.
+static void countByLength(Spline& polyline) {
+    Spline moving(MC_without_rests(*polyline));
+    for (int i = 1; i < moving->cvCount(); ++i)
+        moving->knots[i] = moving->knots[i - 1] +
+                           distance(nurbs::controlPoint(*moving, i - 1), nurbs::controlPoint(*moving, i));
+    if (moving->end() > moving->start()) polyline = std::move(moving);  // else it is a point
+}
+
 /// Points of both curves that belong together lie at the same share of their parameters or, in form 0, of their lengths.
 /// Along arcs files count angles, which is the same there.
 Surface Shapes::ruled(const Entity& entity) const {
@@ -164,6 +175,7 @@ Surface Shapes::ruled(const Entity& entity) const {
         if (rails[i]->degree > 1 && (entity.form == 0 || isArc))
             if (auto even = EvenSpeed(*rails[i]).fit(3, kTolerance, kMostSpans))
                 rails[i].reset(nurbs::asSpline(std::move(*even)));
+        if (rails[i]->degree == 1 && entity.form == 0) countByLength(rails[i]);
         zq_bs_chv_ln01(rails[i].get());
     }
     return Surface(zq_srf_rule(rails[0].get(), rails[1].get(), 0, 1));
