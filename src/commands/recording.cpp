@@ -141,8 +141,9 @@ class Witness final : public Dependent {
     }
     explicit Witness(const CommandThing& thing) { watch(thing); }
     bool isThere() const override { return false; }
-    void forget(const void*) override { isAllThere = false; }
+    void forget(const void* record) override { isAllThere = false, m_freed.insert(record); }
     bool isAllThere = true;
+    bool isFreed(const void* record) const { return m_freed.contains(record); }
 
  private:
     void run() override {}
@@ -155,6 +156,7 @@ class Witness final : public Dependent {
         if (record) m_links.emplace_front(*this, DependenceLink::Names, record);
     }
     std::forward_list<DependenceLink> m_links;
+    std::unordered_set<const void*> m_freed;
 };
 
 /// What runs past the history have made goes with a step that knows nothing of it.
@@ -164,6 +166,13 @@ class Strays {
     static void note(const MO_Command& command, const CommandKnowledge& former) {
         for (const CommandThing& thing : former.targets)
             if (command.madePast.contains(recordOf(thing))) s_all.emplace_back(thing);
+    }
+    /// The rest of what it would know again, had some of that not been freed.
+    static void noteRest(const MO_Command& command, const CommandKnowledge& lost, const Witness& witness) {
+        for (const CommandThing& thing : lost.targets)
+            if (const void* record = recordOf(thing);
+                !witness.isFreed(record) && command.madePast.contains(record))
+                s_all.emplace_back(thing);
     }
     static void clear() {
         const qxHearthBase::RecordsStay stay;
@@ -253,6 +262,8 @@ class KnowledgeCommand final : public qxHearthBase::ModelCommand<KnowledgeComman
             m_other.exchange(command);
             Strays::note(command, m_other);
             m_witness.emplace(m_other);
+        } else {
+            Strays::noteRest(command, m_other, *m_witness);
         }
         command.touch();
         command.graph().wake(command);  // it may have waited for an input
