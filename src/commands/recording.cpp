@@ -379,8 +379,13 @@ bool MO_cmd_let_go(MO_Command* command, const std::function<bool(BaseCommand&)>&
 }
 
 bool MO_cmd_replace(MO_Command* command, const CommandThing& input, const CommandThing& replacement) {
-    if (!MO_cmd_edit(command, [&](BaseCommand& object) { return object.replace(input, replacement); }))
-        return false;
+    if (!command) return false;
+    if (!replacement.isSameInput) MO_cmd_give_back(*command);  // what has left before may be the replacement
+    const auto replace = [&](BaseCommand& object) {
+        object.refresh();  // its curves may have changed since it ran
+        return object.replace(input, replacement);
+    };
+    if (!MO_cmd_edit(command, replace)) return false;
     command->hasTurnedInputs = true;
     return true;
 }
