@@ -94,12 +94,19 @@ std::vector<DeformShape> Deform::shapes() const {
     return result;
 }
 
+static qxLinear::Range3d boxOf(const std::vector<DeformShape>& shapes, const std::vector<Point>& others,
+                               const qxLinear::AffineMatrix& toFrame) {
+    qxLinear::Range3d box;
+    for (const DeformShape& shape : shapes)
+        for (const Point& corner : shape.corners()) box.include(corner * toFrame);
+    for (const Point& corner : others) box.include(corner * toFrame);
+    return box;
+}
 qxLinear::Range3d Deform::reach(const qxLinear::AffineMatrix& toFrame) const {
-    qxLinear::Range3d reach;
-    for (const DeformShape& shape : shapes())
-        for (const Point& corner : shape.corners()) reach.include(corner * toFrame);
-    for (const Point& corner : cornersOfBodies()) reach.include(corner * toFrame);
-    return reach;
+    return boxOf(shapes(), cornersOfBodies(), toFrame);
+}
+qxLinear::Range3d Deform::reachInSight(const qxLinear::AffineMatrix& toFrame) const {
+    return boxOf(shapesInSight(), cornersOfBodies(), toFrame);
 }
 
 /// Trimmed surfaces as triangles, for what has been cut off may lie anywhere.
