@@ -135,7 +135,14 @@ std::vector<SurfaceChain> meetSurface(const SortedMesh& mesh, const AffineMatrix
     place.postMult(*toMesh);
     const Settler settler(mesh, toSurface, *toMesh, surface, 100 * tolerance);
     std::vector<SurfaceChain> chains;
-    for (const MeshChain& found : meetMeshes(mesh, {drawn.mesh, tree}, place, 0)) {
+    const SortedMesh second{drawn.mesh, tree};
+    std::vector<MeshChain> all = meetMeshes(mesh, second, place, 0);
+    if (all.empty()) {
+        // It may lie on a flat side.
+        const double lying = tolerance / 10 * std::cbrt(std::abs(toMesh->det3x3()));
+        all = meetMeshes(mesh, second, place, lying);
+    }
+    for (const MeshChain& found : all) {
         const size_t last = found.points.size() - 1;
         std::vector<SurfaceChain::Point> points(last + 1);
         std::vector<char> isSound(last + 1);
