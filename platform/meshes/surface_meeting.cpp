@@ -169,8 +169,21 @@ std::vector<SurfaceChain> meetSurface(const SortedMesh& mesh, const AffineMatrix
                 settler.settle(point.isOnSideOfFirst, along, at);
         });
         SurfaceChain chain{{}, found.isClosed};
-        for (size_t i = 0; i <= last; ++i)
-            if (isSound[i]) chain.points.push_back(points[i]);
+        // Sides that run nearly along the chain let a point slide far: some come to lie behind the one before.
+        const auto isBehind = [&](const SurfaceChain::Point& before, size_t i) {
+            const Vector step = Point(points[i].onMesh.point) - Point(before.onMesh.point),
+                         along = Point(found.points[i].first.point) - Point(found.points[i - 1].first.point);
+            constexpr double kAhead = 0.5;
+            return dot(step, along) < kAhead * step.length() * along.length();
+        };
+        for (size_t i = 0; i <= last; ++i) {
+            if (!isSound[i]) continue;
+            if (i == last)
+                while (chain.points.size() > 1 && isBehind(chain.points.back(), i)) chain.points.pop_back();
+            else if (!chain.points.empty() && isBehind(chain.points.back(), i))
+                continue;
+            chain.points.push_back(points[i]);
+        }
         if (chain.points.size() < 2) continue;
         if (chain.isClosed && !isSound[0]) chain.points.push_back(chain.points.front());
         if (chain.isClosed) chain.points.back().onMesh = chain.points.front().onMesh;
