@@ -207,7 +207,7 @@ int FeatureModifier::run() {
         all.push_back(result);
     }
     keepFirst(0, leaving);
-    gather(group, all, "Feature_Modifier_Group");
+    gather(group, all, "Feature_Modifier_Group", 1);
     if (!areAll) api_prompt_printf("Some of the shapes can't follow the new references.");
     const double off = std::ranges::max_element(made, {}, &Entity::off)->off;
     constexpr double kFar = 2;  // between its references the warp itself is as near as that

@@ -99,7 +99,7 @@ int ImpactLines::run() {
             return showAll(its, joined(ends[k], kFurthest * spacing, tolerance), "impact");
         });
     if (!isAny) return 1;
-    gather(group, {lines.begin(), lines.end()}, "pedpro");
+    gather(group, {lines.begin(), lines.end()}, "pedpro", 1);
     showLabel();
     return 0;
 }
