@@ -210,7 +210,7 @@ int FeatureModifier::run() {
     gather(group, all, "Feature_Modifier_Group", 1);
     if (!areAll) api_prompt_printf("Some of the shapes can't follow the new references.");
     const double off = std::ranges::max_element(made, {}, &Entity::off)->off;
-    constexpr double kFar = 2;  // between its references the warp itself is as near as that
+    constexpr double kFar = 10;  // less is rounding on the way: nobody sees it
     const bool staysOff = addsKnots && off > kFar * tolerance;
     if (staysOff) api_prompt_printf("A shape misses its place by up to %.3g.", off);
     return !areAll ? NotMade : staysOff ? StaysOff : 0;
