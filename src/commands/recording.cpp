@@ -189,13 +189,17 @@ class Strays {
             std::optional<qxHearthBase::PastHistory> waits;
             if (isNeeded(thing)) {  // steps that were made since may know it
                 waits.emplace();
-                if (qxHearthBase::undoGetGroup()) qxHearthBase::runCommand<Again>(thing);
+                goAgain(thing);
             }
-            if (thing.curve)
-                DAG_delete_curve_on_surface(thing.curve);
-            else if (!DAG_is_deleted(thing.node))
-                DAG_delete_node(thing.node);
+            // Curves go with their surface, which may have been a stray, too.
+            const Dag_node* const whose = thing.curve ? MO_cos_get_surface_node(thing.curve) : thing.node;
+            if (DAG_is_deleted(whose)) continue;
+            thing.curve ? DAG_delete_curve_on_surface(thing.curve) : DAG_delete_node(thing.node);
         }
+    }
+    /// For what goes while it waits.
+    static void goAgain(const CommandThing& thing) {
+        if (qxHearthBase::undoGetGroup()) qxHearthBase::runCommand<Again>(thing);
     }
     static bool isNeeded(const CommandThing& thing) {
         return thing.curve ? qxHearthBase::undoNeeds(thing.curve) : qxHearthBase::undoNeeds(thing.node);
@@ -308,7 +312,9 @@ PastCommandRun::~PastCommandRun() {
     s_innermost = m_outer;
     if (!m_isPast || m_command.isFreed) return;
     for (const MO_CmdReference* target = m_command.targets; target; target = target->next)
-        if (const void* record = Strays::recordOf(*target); record && !m_former.contains(record))
+        if (const void* record = Strays::recordOf(*target);
+            record && !m_former.contains(record) &&
+            !Dependence::areLinked(m_command, record, DependenceLink::Reads))  // else it was there before
             m_command.madePast.insert(record);
     if (!m_hasLeft) return;
     const qxHearthBase::PastHistory waits;
@@ -320,13 +326,19 @@ std::optional<qxHearthBase::PastHistory> PastCommandRun::letWait(const CommandTh
     s_innermost->m_hasLeft = true;
     return std::optional<qxHearthBase::PastHistory>(std::in_place);
 }
+void PastCommandRun::goAgain(const CommandThing& thing) {
+    if (s_innermost && s_innermost->m_command.madePast.contains(Strays::recordOf(thing)))
+        Strays::goAgain(thing);
+}
 
 void command_fields::remove(Dag_node* node) {
     const auto waits = PastCommandRun::letWait(node);
+    if (waits) PastCommandRun::goAgain(node);
     DAG_delete_node(node);
 }
 void command_fields::remove(MO_Curve_on_Surface* curve) {
     const auto waits = PastCommandRun::letWait(curve);
+    if (waits) PastCommandRun::goAgain(curve);
     DAG_delete_curve_on_surface(curve);
 }
 

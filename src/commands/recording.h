@@ -48,6 +48,8 @@ class PastCommandRun {
 
     /// Held while the thing is deleted.
     [[nodiscard]] static std::optional<qxHearthBase::PastHistory> letWait(const CommandThing& thing);
+    /// What such a run has made, and another one deletes: no step knows it, and the command may not either when it is there again.
+    static void goAgain(const CommandThing& thing);
 
  private:
     MO_Command& m_command;

@@ -203,6 +203,6 @@ int FeatureModifier::run() {
         all.push_back(result);
     }
     keepFirst(0, leaving);
-    gather(group, all, "Feature_Modifier_Group");
+    gather(group, all, "Feature_Modifier_Group", 1);
     return 0;
 }
