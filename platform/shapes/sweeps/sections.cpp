@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 #include <numeric>
 
 #include "base/finite.h"
@@ -162,14 +163,18 @@ class FitOnRail {
 
     bool measure() {
         // Also where a span starts: what bends all at once there is off the most.
-        constexpr double kInto[] = {0, 0.125, 0.375, 0.625, 0.875};
+        std::vector<double> places = {0, 0.125, 0.375, 0.625, 0.875};
+        // Fits of higher degrees swing more often, and run right between so few: then where such a swing is widest.
+        const int swings = m_spline.degree + 1;
+        for (int k = 1; m_spline.degree > 3 && k < swings; ++k)
+            places.push_back(0.5 - 0.5 * std::cos(k * std::numbers::pi / swings));
         m_errors.assign(m_spans.size(), 0.0);
         const double* knot = m_spline.knots.data() + m_spline.degree - 1;
         const int order = m_spline.degree + 1;
         std::vector<double> wanted(m_size), found(m_size), ways(m_size), basis(2 * order);
         for (int i = 0; i < m_spline.spans; ++i) {
             if (!(knot[i + 1] > knot[i])) continue;
-            for (const double into : kInto) {
+            for (const double into : places) {
                 const double t = std::lerp(knot[i], knot[i + 1], into);
                 if (!m_sections.at(t, wanted.data())) return false;
                 nurbs::basisDerivatives(m_spline.knots.data(), m_spline.degree, i, t, 1, basis.data());
