@@ -59,9 +59,9 @@ static constinit const Question<void(VO_Merge&)> steps[] = {
     VO_mergeReferences,  // bookmarks name them
     VO_mergeBookmarks,
     VO_mergeManagers,
+    VO_mergeSubdivs,  // bodies look for their planes as they arrive
     VO_mergeSceneGraph,
     VO_settleClusters,
-    VO_mergeSubdivs,
     VO_mergeAuthor,
 };
 constinit const std::span<const Question<void(VO_Merge&)>> VO_mergeSteps = steps;

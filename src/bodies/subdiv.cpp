@@ -187,9 +187,13 @@ Subdiv* Subdiv::restore(Dag_node* node, Cage cage, const SubdivSymmetry& symmetr
     return body;
 }
 
-void Subdiv::moveAll(const Dependence& from, Dependence& to) {
-    for (Subdiv* body : allBodies)
-        if (body->m_limit && &body->m_limit->graph() == &from) body->m_limit->moveTo(to);
+void Subdiv::moveAll(const VO_Merge& merge) {
+    const Dependence* const from = merge.source.dependence.get();
+    for (Subdiv* body : allBodies) {
+        if (!from || !body->m_limit || &body->m_limit->graph() != from) continue;
+        body->m_limit->moveTo(*VO_getDependence());
+        if (int32_t& layer = body->m_symmetry.layer; layer != -1) layer = merge.layerOf(layer);
+    }
 }
 
 Subdiv* createSubdiv(const Subdiv::Cage& cage, const SubdivSymmetry& symmetry) {
@@ -323,5 +327,5 @@ void Subdiv::listen() {
 }  // namespace qxDMD
 
 void VO_mergeSubdivs(VO_Merge& merge) {
-    if (merge.source.dependence) qxDMD::Subdiv::moveAll(*merge.source.dependence, *VO_getDependence());
+    qxDMD::Subdiv::moveAll(merge);
 }

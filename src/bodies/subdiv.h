@@ -11,7 +11,7 @@
 #include "modelling/cage.h"
 #include "scene/hanging/draw_info.h"
 
-struct Dependence;
+struct VO_Merge;
 
 namespace qxDMD {
 
@@ -93,7 +93,7 @@ class Subdiv final : public DagNodeAttribute {
                            std::vector<Standing> faces);
 
     /// Those of one scene join another.
-    static void moveAll(const Dependence& from, Dependence& to);
+    static void moveAll(const VO_Merge& merge);
     /// To what happens to bodies and their patches; called once.
     static void listen();
 

@@ -193,8 +193,11 @@ bool moveContacts(MO_Command& command, const Dag_node* surface, Move move) {
         if (!move(contact)) return false;
         if (contact != *entry->contact) moved.emplace_back(*entry, contact);
     }
-    for (const auto& [from, to] : moved)
-        if (!MO_cmd_replace(&command, from, to)) return false;
+    for (const auto& [from, to] : moved) {
+        CommandThing there = to;
+        there.isSameInput = true;
+        if (!MO_cmd_replace(&command, from, there)) return false;
+    }
     return true;
 }
 

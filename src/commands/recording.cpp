@@ -141,8 +141,9 @@ class Witness final : public Dependent {
     }
     explicit Witness(const CommandThing& thing) { watch(thing); }
     bool isThere() const override { return false; }
-    void forget(const void*) override { isAllThere = false; }
+    void forget(const void* record) override { isAllThere = false, m_freed.insert(record); }
     bool isAllThere = true;
+    bool isFreed(const void* record) const { return m_freed.contains(record); }
 
  private:
     void run() override {}
@@ -155,6 +156,7 @@ class Witness final : public Dependent {
         if (record) m_links.emplace_front(*this, DependenceLink::Names, record);
     }
     std::forward_list<DependenceLink> m_links;
+    std::unordered_set<const void*> m_freed;
 };
 
 /// What runs past the history have made goes with a step that knows nothing of it.
@@ -165,22 +167,39 @@ class Strays {
         for (const CommandThing& thing : former.targets)
             if (command.madePast.contains(recordOf(thing))) s_all.emplace_back(thing);
     }
+    /// The rest of what it would know again, had some of that not been freed.
+    static void noteRest(const MO_Command& command, const CommandKnowledge& lost, const Witness& witness) {
+        for (const CommandThing& thing : lost.targets)
+            if (const void* record = recordOf(thing);
+                !witness.isFreed(record) && command.madePast.contains(record))
+                s_all.emplace_back(thing);
+    }
     static void clear() {
         const qxHearthBase::RecordsStay stay;
-        for (const auto& [thing, witness] : std::exchange(s_all, {})) {
+        for (auto& stray : std::exchange(s_all, {})) {
+            const auto& [thing, witness] = stray;
             if (!witness->isAllThere) continue;
+            if (thing.curve &&
+                DAG_is_deleted(thing.curve->surfaceNode)) {  // it would return with its surface
+                s_all.push_back(std::move(stray));
+                continue;
+            }
             const Dependence* graph = VO_getDependence();
             if (!graph || !graph->linkedWith(recordOf(thing), DependenceLink::Makes).empty()) continue;
             std::optional<qxHearthBase::PastHistory> waits;
             if (isNeeded(thing)) {  // steps that were made since may know it
                 waits.emplace();
-                if (qxHearthBase::undoGetGroup()) qxHearthBase::runCommand<Again>(thing);
+                goAgain(thing);
             }
-            if (thing.curve)
-                DAG_delete_curve_on_surface(thing.curve);
-            else if (!DAG_is_deleted(thing.node))
-                DAG_delete_node(thing.node);
+            // Curves go with their surface, which may have been a stray, too.
+            const Dag_node* const whose = thing.curve ? MO_cos_get_surface_node(thing.curve) : thing.node;
+            if (DAG_is_deleted(whose)) continue;
+            thing.curve ? DAG_delete_curve_on_surface(thing.curve) : DAG_delete_node(thing.node);
         }
+    }
+    /// For what goes while it waits.
+    static void goAgain(const CommandThing& thing) {
+        if (qxHearthBase::undoGetGroup()) qxHearthBase::runCommand<Again>(thing);
     }
     static bool isNeeded(const CommandThing& thing) {
         return thing.curve ? qxHearthBase::undoNeeds(thing.curve) : qxHearthBase::undoNeeds(thing.node);
@@ -247,6 +266,8 @@ class KnowledgeCommand final : public qxHearthBase::ModelCommand<KnowledgeComman
             m_other.exchange(command);
             Strays::note(command, m_other);
             m_witness.emplace(m_other);
+        } else {
+            Strays::noteRest(command, m_other, *m_witness);
         }
         command.touch();
         command.graph().wake(command);  // it may have waited for an input
@@ -291,7 +312,9 @@ PastCommandRun::~PastCommandRun() {
     s_innermost = m_outer;
     if (!m_isPast || m_command.isFreed) return;
     for (const MO_CmdReference* target = m_command.targets; target; target = target->next)
-        if (const void* record = Strays::recordOf(*target); record && !m_former.contains(record))
+        if (const void* record = Strays::recordOf(*target);
+            record && !m_former.contains(record) &&
+            !Dependence::areLinked(m_command, record, DependenceLink::Reads))  // else it was there before
             m_command.madePast.insert(record);
     if (!m_hasLeft) return;
     const qxHearthBase::PastHistory waits;
@@ -303,13 +326,19 @@ std::optional<qxHearthBase::PastHistory> PastCommandRun::letWait(const CommandTh
     s_innermost->m_hasLeft = true;
     return std::optional<qxHearthBase::PastHistory>(std::in_place);
 }
+void PastCommandRun::goAgain(const CommandThing& thing) {
+    if (s_innermost && s_innermost->m_command.madePast.contains(Strays::recordOf(thing)))
+        Strays::goAgain(thing);
+}
 
 void command_fields::remove(Dag_node* node) {
     const auto waits = PastCommandRun::letWait(node);
+    if (waits) PastCommandRun::goAgain(node);
     DAG_delete_node(node);
 }
 void command_fields::remove(MO_Curve_on_Surface* curve) {
     const auto waits = PastCommandRun::letWait(curve);
+    if (waits) PastCommandRun::goAgain(curve);
     DAG_delete_curve_on_surface(curve);
 }
 
@@ -350,8 +379,13 @@ bool MO_cmd_let_go(MO_Command* command, const std::function<bool(BaseCommand&)>&
 }
 
 bool MO_cmd_replace(MO_Command* command, const CommandThing& input, const CommandThing& replacement) {
-    if (!MO_cmd_edit(command, [&](BaseCommand& object) { return object.replace(input, replacement); }))
-        return false;
+    if (!command) return false;
+    if (!replacement.isSameInput) MO_cmd_give_back(*command);  // what has left before may be the replacement
+    const auto replace = [&](BaseCommand& object) {
+        object.refresh();  // its curves may have changed since it ran
+        return object.replace(input, replacement);
+    };
+    if (!MO_cmd_edit(command, replace)) return false;
     command->hasTurnedInputs = true;
     return true;
 }

@@ -1,8 +1,8 @@
 // What the undo history keeps of commands: what they know and what they answered. What they do to the scene records itself.
 #pragma once
 #include <cstddef>
-#include <functional>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <unordered_set>
@@ -48,6 +48,8 @@ class PastCommandRun {
 
     /// Held while the thing is deleted.
     [[nodiscard]] static std::optional<qxHearthBase::PastHistory> letWait(const CommandThing& thing);
+    /// What such a run has made, and another one deletes: no step knows it, and the command may not either when it is there again.
+    static void goAgain(const CommandThing& thing);
 
  private:
     MO_Command& m_command;
@@ -60,6 +62,10 @@ class PastCommandRun {
 
 /// As MO_cmd_edit, for an edit that only takes out things that the command has named.
 bool MO_cmd_let_go(MO_Command* command, const std::function<bool(BaseCommand&)>& letGo);
+
+/// What it has changed in place and reads no more gets its shape back: before the next run, whether that can run or not, and before
+/// another input comes.
+void MO_cmd_give_back(MO_Command& command);
 
 /// What the last run answered belongs to its results: it goes and comes back with them.
 void MO_cmd_set_status(MO_Command& command, int status);

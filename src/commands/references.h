@@ -49,6 +49,7 @@ struct CommandThing {
         instance;                    ///< which of the node's appearances, where that was said; the same
     bool needsTessellation = false;  ///< a change of the node's triangles counts too
     bool isPart = false;             ///< read with a group that it lies in: it may go
+    bool isSameInput = false;        ///< of a replacement: the input itself, at other parameters
 
     /// False for null pointers: nothing is named.
     explicit operator bool() const {

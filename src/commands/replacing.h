@@ -70,7 +70,9 @@ class Replacing {
             if (!(CommandThing(field.value) == m_input)) return;
             const T former = field;
             if (!take(field.value, m_replacement)) return;
-            isDone = m_isHere = true;
+            isDone = true;
+            if (m_replacement.isSameInput) return;
+            m_isHere = true;
             if (isFirst) m_first.isTurned = showOtherSides(former.value, field.value);
         } else if constexpr (!isThing<T> && mayHoldThings<T>()) {
             if (!holdsThings<T>()) return;

@@ -91,15 +91,6 @@ void letGoOfDeleted(MO_Command& command) {
             return MO_cmd_delete(&command);
 }
 
-/// Before the next run, whether it can run or not.
-void leaveFormer(MO_Command& command) {
-    if (!command.object->hasFormer()) return;
-    const CommandRecorder recorder(command);
-    MO_Command* const outer = std::exchange(atWork, &command);
-    command.object->leaveFormer();
-    atWork = outer;
-}
-
 constexpr int kGaveUp = -9;
 
 /// What a run throws, as for want of memory for the shape that it was told to make, is a failure of its own.
@@ -138,6 +129,15 @@ void eachTargetGroup(const MO_Command& command, void (*step)(Dag_node*)) {
 
 }  // namespace
 
+void MO_cmd_give_back(MO_Command& command) {
+    if (!command.object->hasFormer()) return;
+    const CommandRecorder recorder(command);
+    MO_Command* const outer = std::exchange(atWork, &command);
+    command.object->leaveFormer();
+    command.object->declare();  // else they would go with the command's results
+    atWork = outer;
+}
+
 void MO_Command::run() {
     const CommandsInUse inUse;
     if (const auto move = !ranInUpdate || isToldAnew() ? std::nullopt : sinceUpdate.follow(*this)) {
@@ -147,7 +147,7 @@ void MO_Command::run() {
     }
     sinceUpdate = {};
     object->refresh();
-    leaveFormer(*this);
+    MO_cmd_give_back(*this);
     if (const int problem = object->validate()) return MO_cmd_set_status(*this, problem);
     eachTargetGroup(*this, MO_symm_update_node);
     work(*this, "Execute", &BaseCommand::run);

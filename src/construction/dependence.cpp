@@ -264,8 +264,7 @@ bool DependentStateCommand::exchange() {
     if (!isAsLeft && m_state != &Dependent::m_missed)
         number = nextDependenceNumber(), m_other = nextDependenceNumber();
     m_expected = number;
-    if (VO_undo_is_active())
-        dependent->m_replay = Dependent::Replays::number, dependent->m_isToldAnew = true;
+    if (VO_undo_is_active()) dependent->m_replay = Dependent::Replays::number, dependent->m_isToldAnew = true;
     dependent->stateChanged();
     return true;
 }
@@ -377,6 +376,7 @@ void Dependent::endRun(uint64_t inputs) {
     if (m_inputs == inputs) m_isToldAnew = false;
     // Recorded also when nothing changes: an undo that finds another state learns that its results don't belong to it.
     if (m_results != inputs || qxHearthBase::undoGetGroup()) setState(&Dependent::m_results, inputs);
+    if (isStale()) stateChanged();  // what has changed meanwhile is for the next update
 }
 
 void Dependent::runFor(const std::vector<Dependent*>& others) {
@@ -437,6 +437,10 @@ unsigned Dependence::runPlan(uint64_t cycle) {
         if (!next) continue;
         next->m_planned = SIZE_MAX;
         if (!next->isStale()) continue;
+        if (next->isRunning()) {  // somebody heard of what it does by now, and edited: it goes on with what it has begun
+            put(*next, nullptr);
+            continue;
+        }
         if (std::exchange(next->m_cycle, cycle) != cycle) next->m_runs = 0;
         if (next->m_runs == kMostRuns) {
             next->settle();

@@ -24,11 +24,14 @@
 #include "nurbs/surfaces/surface_knots.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
+#include "scene/layers/layers.h"
 #include "scene/places/transform.h"
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/polysets.h"
 #include "scene/shapes/surface_curves.h"
+#include "scene/symmetry/symmetry_upkeep.h"
+#include "scene/symmetry/symmetry_view.h"
 #include "shapes/curves/even_speed.h"
 #include "universe/universe.h"
 
@@ -103,6 +106,19 @@ class DeformRigs : public Scene {
 };
 
 }  // namespace
+
+TEST_F(DeformRigs, ResultsLieBesideReflectedTargets) {
+    Dag_node* const target = patches()[0];
+    LY_set_symmetric_of(target->layer = LY_create(false), true);
+    MO_symm_refresh_layers();
+    auto made = std::make_unique<Deform>();
+    made->rig = DeformRig::Lattice, made->lattices.resize(1);
+    made->lattices[0].moves.assign(64, {0, 0, 7});
+    const Deform& deform = install(std::move(made), {target});
+    Dag_node* const result = deform.targets[0].results.at(0);
+    EXPECT_EQ(target->next, nullptr) << "alone in its pair";
+    EXPECT_EQ(MO_symm_parent(result), MO_symm_parent(target));
+}
 
 TEST_F(DeformRigs, SurfacesFollowTheirDriversAndStayJoined) {
     const std::vector<Dag_node*> panel = patches();

@@ -1,5 +1,6 @@
 // Commands that read edges, faces and meshes: see edited_inputs.h.
 #include <numbers>
+#include <numeric>
 
 #include "../meshes/bodies.h"
 #include "commands/construction/arrays.h"
@@ -73,6 +74,10 @@ Dag_node* sheetThroughPipes(int number) {
 Dag_node* plates(int number) {
     const double x = 40. * number, z = number;
     return plate({x, 0, z}, {x + 20, 0, z}, {x, 15. + number, 2 * z});
+}
+MoContact inMiddleOf(Dag_node* plate) {
+    const zq_surface* surface = DAG_get_zq_surface(plate);
+    return {DagNodeInstance(plate), MO_CmdContact::AtV, std::midpoint(surface->v.start(), surface->v.end())};
 }
 /// A skin over their edges never touches itself, whichever comes first.
 Dag_node* terraces(int number) {
@@ -300,6 +305,19 @@ const EditedInputs kKinds[] = {
                  [](Offset& made, auto nodes) {
                      for (Dag_node* node : nodes) made.curves.emplace_back(on(node));
                  }),
+    // On either side there is room for them.
+    kind<Offset>(
+        "Offset of lines inside", plates, 2, 2,
+        [](Offset& made, auto nodes) {
+            for (Dag_node* node : nodes) made.curves.emplace_back(inMiddleOf(node));
+        },
+        true, 2),
+    kind<CurveOffsetTool>(
+        "CurveOffsetTool of lines inside", plates, 2, 2,
+        [](CurveOffsetTool& made, auto nodes) {
+            for (Dag_node* node : nodes) made.chains.emplace_back(inMiddleOf(node));
+        },
+        true, 2),
     kind<SkinTool>("SkinTool of edges", terraces, 3, 2,
                    [](SkinTool& made, auto nodes) {
                        for (Dag_node* node : nodes) made.sections.emplace_back(on(node));

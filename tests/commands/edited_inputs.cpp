@@ -381,9 +381,14 @@ struct Story : Session {
 
 }  // namespace
 
-static void testEditedInputs(const EditedInputs& kind, unsigned seed, unsigned steps) {
+void EditedInputsOf::testStory(unsigned seed, unsigned steps, Runs runs) {
+    const EditedInputs& kind = GetParam();
     Story story(kind, seed, kind.areInGroups && seed % 3 == 2 ? Drawn::InGroups : Drawn::InWorld);
+    story.command->isExplicit = runs == Runs::AtTheEnd;
     for (unsigned step = 0; step < steps && !testing::Test::HasFatalFailure(); ++step) story.goOn();
+    story.command->isExplicit = false;
+    story.command->graph().wake(*story.command);
+    MSG_send_update();
     const std::vector<Shape> found = shapesOfScene();
 
     VO_Universe *const edited = VO_getUniverse(), *afresh = VO_createUniverse_nostage();
@@ -409,14 +414,23 @@ std::string EditedInputsOf::nameOf(const testing::TestParamInfo<EditedInputs>& i
     return name;
 }
 
-TEST_P(EditedInputsOf, LeaveWhatANewCommandMakes) {
-    unsigned from = 0, count = 30, steps = 9;  // VOREL_EDITED_SEEDS="100 50 5" tries others
+void EditedInputsOf::tryStories(unsigned count, Runs runs) {
+    unsigned from = 0, steps = 9;  // VOREL_EDITED_SEEDS="100 50 5" tries others
     if (const char* const more = std::getenv("VOREL_EDITED_SEEDS"))
         std::sscanf(more, "%u %u %u", &from, &count, &steps);
     for (unsigned seed = from; seed < from + count && !HasFailure(); ++seed) {
-        testEditedInputs(GetParam(), seed, steps);
+        testStory(seed, steps, runs);
         TearDown(), SetUp();
     }
+}
+
+TEST_P(EditedInputsOf, LeaveWhatANewCommandMakes) {
+    tryStories(30, Runs::AfterEach);
+}
+
+/// So do commands that have been told to wait all the time.
+TEST_P(EditedInputsOf, LeaveTheSameToWhoRunsLater) {
+    tryStories(10, Runs::AtTheEnd);
 }
 
 namespace {

@@ -33,7 +33,7 @@ struct EditedInputs {
     int kept = 0;          ///< so many of the first ones are what it is about: nothing takes their place
     /// The results lie where they would if nothing had ever been turned, also after what was turned has come to the command.
     bool keepsSide = false;
-    int firstMoved = 0;  ///< those from here on are moved as well
+    int firstMoved = 0;       ///< those from here on are moved as well
     bool areInGroups = true;  ///< for some seeds, each in its own
 
     /// For kinds that can do nothing with inputs that don't meet, or keep something of how they lay at first.
@@ -69,6 +69,14 @@ extern const std::span<const EditedInputs> kEditedCurves, kEditedFaces, kEditedB
 class EditedInputsOf : public scene_test::Scene, public testing::WithParamInterface<EditedInputs> {
  public:
     static std::string nameOf(const testing::TestParamInfo<EditedInputs>& info);
+
+ protected:
+    enum class Runs { AfterEach, AtTheEnd };
+    /// Each seed is another story.
+    void tryStories(unsigned count, Runs runs);
+
+ private:
+    void testStory(unsigned seed, unsigned steps, Runs runs);
 };
 
 // ---- What they read

@@ -11,6 +11,7 @@
 #include "display/entities/space_points.h"
 #include "display/entities/surface_points.h"
 #include "display/entities/vectors.h"
+#include "geometry/meshes/tessellation.h"
 #include "geometry/trims/stages.h"
 #include "nurbs/surfaces/primitives.h"
 #include "scene/flags.h"
@@ -267,6 +268,43 @@ TEST_F(RigDrivers, CopiesOfABoltStandUpright) {
         const double first = endOf(s->v.start()).z(), last = endOf(s->v.end()).z();
         EXPECT_NEAR(std::abs(last - first), 40, 1e-6) << degrees;
     }
+}
+
+TEST_F(RigDrivers, ShortOnesLeadLargeTargets) {
+    auto made = rigFor(sheet({-1500, -1500, 0}, {3000, 0, 0}, {0, 3000, 0}));
+    Dag_node* const driver = line({{-15, 0, 0}, {15, 0, 0}});
+    ASSERT_TRUE(made->addDriver(on(driver), {}));
+    const Deform& rig = install(std::move(made));
+    edit([&] { lift(driver, 3); });
+    EXPECT_NEAR(heightAt(rig, 0.5, 0.5), 3, 0.05);
+}
+
+TEST_F(RigDrivers, WhatWasCutOffNeedsNoPlace) {
+    Dag_node* const disc = sheet({-500, -500, 0}, {1000, 0, 0}, {0, 1000, 0});
+    auto drawn = std::make_unique<Project>();
+    drawn->curves = {on(circle(15, 5))}, drawn->surface = disc;
+    install(std::move(drawn));
+    const std::pair middle(0.5, 0.5);
+    ASSERT_TRUE(mo_trim_node_with_picks(disc, TrimSide::Keep, {&middle, 1}));
+    auto made = rigFor(disc);
+    made->rig = DeformRig::Bend, made->axis = {on(circle(40, 0))};
+    const Deform& rig = install(std::move(made));
+    ASSERT_EQ(rig.results().size(), 1u);
+    EXPECT_EQ(DAG_get_trim_face_count(rig.results()[0]), 1);
+
+    // On a ball it is as large as it was, though all of its sheet couldn't lie flat there.
+    const double centre[] = {0, 0, 0};
+    Dag_node* const ball = DAG_new_surface_node(zq_srf_sph(centre, 100));
+    DAG_insert_below(VO_getWorld(), ball);
+    auto lying = rigFor(disc);
+    lying->rig = DeformRig::Conform, lying->onto = {DagNodeInstance(ball)};
+    Dag_node* const result = install(std::move(lying)).results()[0];
+    const auto mesh = std::move(MO_tessellate_nodes({&result, 1}, {})[0]);
+    ASSERT_TRUE(mesh);
+    qxLinear::Range3d box;
+    for (const qxGeom::Float3& vertex : mesh->vertices) box.include(Point(vertex.data()));
+    const Vector size = box.max() - box.min();
+    EXPECT_NEAR(std::max({size.x(), size.y(), size.z()}), 30, 0.3);
 }
 
 TEST_F(RigDrivers, WhatHasABottomLiesOnIt) {

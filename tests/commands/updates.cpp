@@ -12,6 +12,7 @@
 #include "scene/flags.h"
 #include "scene/look/display_modes.h"
 #include "scene/places/transform.h"
+#include "system/nesting.h"
 #include "universe/universe.h"
 
 using namespace commands_test;
@@ -79,6 +80,23 @@ TEST_F(Updates, RunOnceInTheOrderOfDependence) {
     MSG_send_update();
     EXPECT_EQ(heightOf(last.result), 4);
     EXPECT_EQ(last.runs, runs + 1);
+}
+
+// A program that hears of a result may edit the input, and bring all up to date: what the run works with has to stay.
+TEST_F(Updates, DontBeginAgainWithinTheirRun) {
+    Dag_node* const a = curve();
+    Push& push = newPush(a);
+    MO_cmd_execute(push.command());
+    push.atWork = [](Push& self) {
+        const nesting::ProgramAtWork program;
+        const int runs = self.runs;
+        move(self.curve, 5);
+        MSG_send_update();
+        EXPECT_EQ(self.runs, runs);
+    };
+    MO_cmd_execute(push.command());
+    MSG_send_update();
+    EXPECT_EQ(heightOf(push.result), 5);
 }
 
 TEST_F(Updates, WaitUntilSomebodySeesTheResult) {

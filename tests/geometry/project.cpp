@@ -143,6 +143,7 @@ TEST(ProjectAlong, CurvesMayRunAlongTheDirection) {
         {"a line along itself", through({{1, 1, 3}, {1, 1, 5}}, 1), *sheet, 0, 0},
         {"one side of a polyline", through({{-2, 0, 3}, {1, 0, 3}, {1, 0, 5}, {1, 3, 5}}, 1), *sheet, 2, 6},
         {"a polyline seen edge-on", through({{-2, 0, 3}, {1, 0, 3}, {1, 0, 5}, {2, 0, 5}}, 1), *sheet, 1, 4},
+        {"one that turns back, seen edge-on", through({{-2, 0, 3}, {1, 0, 5}, {-1, 0, 6}}, 1), *sheet, 1, 3},
         {"a ring seen edge-on", circle({0, 0, 3}, 2, {0, 1, 0}), *sheet, 1, 4},
         {"the same over an edge", circle({5, 0, 3}, 2, {0, 1, 0}), *sheet, 1, 2},
         {"a bow that runs down once",

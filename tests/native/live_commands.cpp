@@ -130,8 +130,11 @@ void LiveCommands::fill() {
         made.first = on(line("drawing", {0, 0, 0}, {0, 5, 10}));
         made.second = on(slope);
     });
-    install<CurveTrim>(
-        [&](CurveTrim& made) { made.curves = {slope}, made.cutters = {ball}, made.dividesCurves = true; });
+    const double shelf[][3] = {{0, -5, 5}, {10, -5, 5}, {0, 5, 5}};
+    install<CurveTrim>([&](CurveTrim& made) {
+        made.curves = {slope}, made.dividesCurves = true;
+        made.cutters = {add(DAG_new_surface_node(zq_srf_pln(shelf[0], shelf[1], shelf[2]), "shelf"))};
+    });
     install<ImpactLines>([&](ImpactLines& made) {
         made.nodes = {DagNodeInstance(ball)}, made.lengths = {3}, made.spacing = 0.2;
         made.ground = {0, 0, -3};

@@ -16,6 +16,7 @@
 #include "nurbs/curves/conics.h"
 #include "nurbs/records.h"
 #include "scene/copies/copies.h"
+#include "scene/layers/layers.h"
 #include "scene/sets/sets.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
@@ -75,6 +76,21 @@ TEST_F(SubdivisionFiles, BodiesComeBackWithTheirNumbers) {
     body->setControlCage(moved);
     MSG_send_update();
     EXPECT_EQ(patch->cvs, DAG_get_zq_surface(body->getFace(0)->patches[0])->cvs);
+}
+
+TEST_F(SubdivisionFiles, BodiesFindTheLayerOfTheirPlane) {
+    Subdiv* body = show(cages::sheet(2, 2, [](int, int y) { return 0.3 * y; }));
+    const int layer = LY_create(false);
+    LY_set_name(layer, "plane");
+    body->setSymmetry({.isOn = true, .layer = layer});
+    MSG_send_update();
+    VO_Universe* read = storeAndRead();
+    ASSERT_TRUE(read);
+    Subdiv* copy = firstBody(read);
+    LY_set_name(layer, "other");
+    ASSERT_TRUE(mergeUniverseInto(read, scene));
+    EXPECT_NE(copy->symmetry().layer, layer);
+    EXPECT_EQ(copy->symmetry().layer, LY_find_by_name("plane"));
 }
 
 TEST_F(SubdivisionFiles, SymmetricCagesStaySymmetric) {

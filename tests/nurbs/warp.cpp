@@ -152,6 +152,32 @@ TEST(FitWarped, NeighboursStillRunOnIntoEachOther) {
     }
 }
 
+TEST(FitWarped, WhatHappensInASmallPlaceIsSeen) {
+    // On the edge between two of 250 by 200
+    const ZqOwned<zq_surface> whole = panel(5), left = part(*whole, 1, 2, 1, 2),
+                              right = part(*whole, 2, 3, 1, 2);
+    constexpr double kWidth = 3;
+    Point middle;
+    zq_eval_srf_0(2, 1.4, left.get(), middle.data());
+    const Warp warp = [=](std::span<Point> points) {
+        for (Point& p : points) p += std::exp(-(p - middle).length2() / (kWidth * kWidth)) * Vector(0, 0, 2);
+        return true;
+    };
+    const nurbs::WarpFocus focus{middle, kWidth};
+    double deviations[2];
+    const ZqOwned<zq_surface> a = fitWarped(*left, warp, WarpKnots::AsNeeded, 1e-3, deviations[0],
+                                            nurbs::kAnySpans, {&focus, 1}),
+                              b = fitWarped(*right, warp, WarpKnots::AsNeeded, 1e-3, deviations[1],
+                                            nurbs::kAnySpans, {&focus, 1});
+    ASSERT_TRUE(a && b);
+    Point top;
+    zq_eval_srf_0(2, 1.4, a.get(), top.data());
+    EXPECT_LT(distance(top, middle + Vector(0, 0, 2)), 2e-3);
+    const Joint joint = jointAt(*a, *b, 1, 2);
+    EXPECT_LT(joint.gap, 1e-6);
+    EXPECT_LT(joint.degrees, 0.05);
+}
+
 TEST(FitWarped, RebuiltNeighboursKeepTheirJointToo) {
     const ZqOwned<zq_surface> whole = panel(5), left = part(*whole, 0, 2, 1, 3),
                               right = part(*whole, 2, 4, 1, 3);

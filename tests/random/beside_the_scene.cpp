@@ -1,20 +1,12 @@
-// What random programs do with all that isn't drawn by hand: bodies, scans, canvases, points and locators, referenced scenes, and commands
-// that make shapes of others and follow them.
+// What random programs do with all that isn't drawn by hand: bodies, scans, canvases, points and locators, and referenced scenes.
 #include <cmath>
 #include <filesystem>
 #include <string>
 
-#include "api/core/friend.h"
-#include "commands/commands.h"
-#include "commands/construction/arrays.h"
-#include "commands/surfaces/cross_sections.h"
-#include "commands/surfaces/offset.h"
 #include "program.h"
-#include "scene/shapes/geometry.h"
 #include "vorel/VoCanvas.h"
 #include "vorel/VoCloud.h"
 #include "vorel/VoConstructionPlane.h"
-#include "vorel/VoCurveNode.h"
 #include "vorel/VoCurvePoint.h"
 #include "vorel/VoDistanceLocator.h"
 #include "vorel/VoMesh.h"
@@ -28,7 +20,6 @@
 #include "vorel/VoSpacePoint.h"
 #include "vorel/VoSubdiv.h"
 #include "vorel/VoSubdivNode.h"
-#include "vorel/VoSurfaceNode.h"
 #include "vorel/VoTM.h"
 #include "vorel/VoTessellation.h"
 #include "vorel/VoUndo.h"
@@ -202,36 +193,5 @@ const std::vector<Program::Action> Program::besides = {
             if (p.below(4) == 0) object->deleteObject();
         }
         if (auto* layer = p.anyPart<VoReferenceLayer>(); layer && p.below(3) == 0) layer->deleteObject();
-    },
-};
-
-const std::vector<Program::Action> Program::builtEdits = {
-    // ---- Shapes that follow others
-    [](Program& p) {
-        const VoUndoStep step("made");
-        Dag_node* const curve = VoFriend::getDagNode(p.any(&VoObject::asCurveNodePtr));
-        Dag_node* const surface = VoFriend::getDagNode(p.any(&VoObject::asSurfaceNodePtr));
-        const auto on = [](Dag_node* node) { return MoContact(DagNodeInstance(node)); };
-        switch (p.below(3)) {
-            case 0: {
-                if (!DAG_get_zq_spline(curve)) return;
-                auto made = std::make_unique<Offset>();
-                made->curves = {on(curve)}, made->distance = 0.3;
-                return install(std::move(made));
-            }
-            case 1: {
-                if (!DAG_get_zq_surface(surface)) return;
-                auto made = std::make_unique<CrossSections>();
-                made->nodes = {DagNodeInstance(surface)}, made->rows = {{2, -3, 3, 1.5}};
-                return install(std::move(made));
-            }
-            default: {
-                Dag_node* const source = surface ? surface : curve;
-                if (!source) return;
-                auto made = std::make_unique<GridArray>();
-                made->sources = {source}, made->count[0] = 2;
-                return install(std::move(made));
-            }
-        }
     },
 };

@@ -23,7 +23,7 @@ class Program {
     Program& operator=(const Program&) = delete;
 
     /// Makes or changes something in a way that undo takes back.
-    void edit() { act(below(8) ? edits : below(3) ? lookEdits : below(2) ? builtEdits : besides); }
+    void edit() { act(below(8) ? edits : below(3) == 0 ? lookEdits : below(2) ? builtEdits : besides); }
     /// Does something that is for good: meshes, trims, layers, looks, keys, commands, files, stages, scans, references, walks, and reading
     /// through wrappers.
     void actForGood() {

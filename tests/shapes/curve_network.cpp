@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
 #include <cmath>
 #include <functional>
 #include <numbers>
@@ -450,6 +451,41 @@ TEST(CurveNetworks, KeepTheirCrossingsWhileOneCurveIsDragged) {
 }
 
 /// Each stretch of a curve tells how its faces meet, and which curves lie round them.
+/// Smooth, but its curvature leaps at each height.
+Spline throughHeights(double x, const std::array<double, 4>& heights) {
+    nurbs::FittedFunction f;
+    f.to = 3, f.degree = 5, f.joints = {1, 2};
+    f.value = [=](double t, double* out) {
+        const int i = std::min(static_cast<int>(t), 2);
+        const auto slope = [&](int k) {
+            const int from = std::max(k - 1, 0), to = std::min(k + 1, 3);
+            return (heights[to] - heights[from]) / (to - from);
+        };
+        const double q = t - i, p = 1 - q, rise = heights[i + 1] - heights[i];
+        out[0] = x, out[1] = 20 * t;
+        out[2] = heights[i] + rise * q * q * (3 - 2 * q) + slope(i) * q * p * p - slope(i + 1) * q * q * p;
+        return true;
+    };
+    return Spline(nurbs::asSpline(std::move(*nurbs::fitFunction(f, 1e-5))));
+}
+
+TEST(CurveNetworks, StayCalmWhereCurvesBendOtherwiseBehindACrossing) {
+    const std::array<double, 4> left = {4, 6, 4, 0}, right = {0, 6, 0, 2};
+    Curves lines;
+    lines.add(throughHeights(0, left)), lines.add(throughHeights(20, right));
+    for (int i = 0; i < 4; ++i) {
+        const Point from(0, 20 * i, left[i]), to(20, 20 * i, right[i]);
+        lines.add(Spline(zq_bs_line_2pt(from.data(), to.data())));
+    }
+    std::vector<NetworkEdge> edges;
+    const auto faces = MS_curve_network(lines.all, {}, nullptr, &edges);
+    ASSERT_EQ(faces.size(), 3u);
+    double area = 0;
+    for (const NetworkFace& face : faces) area += zq_area_srf(face.surface.get(), 1e-4);
+    EXPECT_NEAR(area, 1232, 5) << "they don't bulge";
+    for (const NetworkEdge& edge : edges) EXPECT_LT(edge.left.angle, 1e-3) << edge.curve;
+}
+
 TEST(CurveNetworks, TellHowTheirFacesMeet) {
     const auto roof = [](double x, double y) {
         return Point(x, y, (100 - std::abs(x - 100)) / 2 + y * y / 500);

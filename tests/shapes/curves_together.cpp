@@ -1,12 +1,15 @@
 #include <gtest/gtest.h>
 
+#include <array>
 #include <cmath>
 #include <numbers>
+#include <random>
 
 #include "base/linear/points.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/fitting/function_fit.h"
 #include "nurbs/transform.h"
 #include "shapes/curves/nearest_pair.h"
@@ -125,6 +128,31 @@ TEST(CurvesTogether, TheNearestPairIsNoFartherThanAnyOther) {
                  point = polyline({{5, 0, 4}, {5, 0, 4}});
     EXPECT_NEAR(MC_nearest_pair(*line, *beside).distance, 3, 1e-12);
     EXPECT_NEAR(MC_nearest_pair(*line, *point).distance, 4, 1e-12);
+}
+
+/// Polylines and curves that bend sharply: what is nearest may lie in a corner.
+TEST(CurvesTogether, TheNearestPairMayLieInCorners) {
+    std::mt19937 random(2);
+    const auto below = [&](int count) { return static_cast<int>(random() % static_cast<unsigned>(count)); };
+    const auto drawn = [&] {
+        const int degree = std::array{1, 1, 2, 3, 5}[below(5)], spans = 1 + below(4);
+        Spline made(zq_bld_bs_kn(3, nullptr, nullptr, 0, degree, spans, 0, ZQ_FORM_OPEN, 1));
+        for (int i = 0; i < made->cvCount(); ++i)
+            for (int c = 0; c < 3; ++c) made->cv(i)[c] = 5 * below(9) + (c == 0 ? i : 0);
+        return made;
+    };
+    for (int trial = 0; trial < 300; ++trial) {
+        const Spline a = drawn(), b = drawn();
+        const nurbs::CurveSearch search(b.get());
+        double dense = HUGE_VAL;
+        for (int i = 0; i <= 300; ++i) {
+            nurbs::CurvePoint nearest;
+            const double t = std::lerp(a->start(), a->end(), i / 300.);
+            if (search.closest(nurbs::pointAt(*a, t).data(), nearest))
+                dense = std::min(dense, nearest.distance);
+        }
+        EXPECT_LE(MC_nearest_pair(*a, *b).distance, dense + 1e-9) << trial;
+    }
 }
 
 TEST(CurvesTogether, APlaneIsCrossedNextToItsPoint) {

@@ -762,7 +762,7 @@ TEST(Sweep, ATwistMayRaiseTheLimitOfSpans) {
         return MO_sweep({.profiles = {{blade.get()}}, .rails = {axle.get()}, .tolerance = 0.01},
                         {.twist = 1440, .maxSpans = 10, .twistHasSpans = hasSpans});
     };
-    EXPECT_EQ(twisted(false).message.number, 201U);
+    EXPECT_EQ(twisted(false).message.number, 201U) << "however often it goes round";
     const Swept made = twisted(true);
     ASSERT_TRUE(made.surface);
     EXPECT_EQ(made.message.number, 0U);

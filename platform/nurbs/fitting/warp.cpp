@@ -9,10 +9,13 @@
 #include <array>
 #include <atomic>
 #include <cmath>
+#include <numeric>
 #include <optional>
 
 #include "base/finite.h"
 #include "base/os/tasks.h"
+#include "nurbs/closest/closest.h"
+#include "nurbs/closest/closest_search.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/fitting/sampled_fit.h"
 #include "nurbs/numbers/knot_removal.h"
@@ -102,6 +105,18 @@ struct Division {
         return result;
     }
     void unite(const Division& other) { insert(missing(other)); }
+
+    /// Halves the parts about a place until they are no longer than that.
+    void focus(double t, double longest, size_t most) {
+        for (const double at : {t, t - longest / 2, t + longest / 2}) {
+            if (at < knots.front() || at > knots.back()) continue;
+            while (knots.size() < most) {
+                const auto end = std::max(std::ranges::lower_bound(knots, at), knots.begin() + 1);
+                if (end[0] - end[-1] <= longest) break;
+                knots.insert(end, std::midpoint(end[-1], end[0]));
+            }
+        }
+    }
 };
 
 /// How often knots may be halved until all keep the tolerance.
@@ -137,6 +152,52 @@ bool warped(std::vector<double>& samples, int stride, const Warp& warp) {
 double distanceAt(const double* sample, const double* fit, int stride) {
     const double off = zq_v_dist(sample, fit, 3);
     return stride == 4 ? off / sample[3] : off;
+}
+
+/// Parts so many times as long as what happens in them are seen to need more knots.
+constexpr double kInSight = 8;
+
+/// By the points between which it runs.
+double lengthOf(const Polygon& p, int first = 0) {
+    double length = 0;
+    for (int i = 1; i < p.cvCount(); ++i) {
+        const double *a = &p.cv(i - 1)[first], *b = &p.cv(i)[first];
+        length += zq_v_dist(a, b, 3);
+    }
+    return length;
+}
+
+void focusOn(Division& division, const zq_spline& line, std::span<const WarpFocus> foci, int mostSpans) {
+    const double length = lengthOf(polygonOf(line));
+    for (const WarpFocus& focus : foci) {
+        CurvePoint found;
+        if (!(length > kInSight * focus.size) ||
+            !closestOnSpline(SplineView(line), focus.at.data(), found, length / kInSight))
+            continue;
+        const double wide = kInSight * (focus.size + found.distance);
+        division.focus(found.t, division.length() * wide / length, static_cast<size_t>(mostSpans) + 1);
+    }
+}
+
+void focusOn(Division& u, Division& v, const zq_surface& s, std::span<const WarpFocus> foci, int mostSpans) {
+    const auto longest = [&](bool alongV) {
+        const Polygon rows = polygonOf(s, alongV);
+        double most = 0;
+        for (const int first : {0, rows.size / s.stride() / 2 * s.stride(), rows.size - s.stride()})
+            most = std::max(most, lengthOf(rows, first));
+        return most;
+    };
+    const double lengthU = longest(false), lengthV = longest(true), length = std::max(lengthU, lengthV);
+    std::optional<SurfaceSearch> search;
+    for (const WarpFocus& focus : foci) {
+        if (!(length > kInSight * focus.size)) continue;
+        if (!search) search.emplace(&s);
+        SurfacePoint found;
+        if (!search->closest(focus.at.data(), found, length / kInSight)) continue;
+        const double wide = kInSight * (focus.size + found.distance);
+        u.focus(found.u, u.length() * wide / lengthU, static_cast<size_t>(mostSpans) + 1);
+        v.focus(found.v, v.length() * wide / lengthV, static_cast<size_t>(mostSpans) + 1);
+    }
 }
 
 struct WarpedLine {
@@ -285,14 +346,16 @@ void closePoles(zq_surface& s, const zq_surface& like) {
 using WarpedEdges = std::array<std::optional<WarpedLine>, 4>;
 /// Those that there are.
 WarpedEdges warpedEdges(const zq_surface& s, const Warp& warp, bool mayDivide, double tolerance,
-                        int mostSpans) {
+                        int mostSpans, std::span<const WarpFocus> foci) {
     WarpedEdges edges;
     for (int e = 0; e < 4; ++e) {
         if ((e % 2 ? s.u : s.v).form == ZQ_FORM_PERIODIC) continue;
         const ZqOwned<zq_spline> edge(zq_bs_srf_e(&s, e));
-        if (edge)
-            edges[e] = warpedLine(polygonOf(*edge), neededKnots(*edge, tolerance), warp, mayDivide,
-                                  tolerance / 2, mostSpans);
+        if (!edge) continue;
+        Division division = neededKnots(*edge, tolerance);
+        focusOn(division, *edge, foci, mostSpans);
+        edges[e] =
+            warpedLine(polygonOf(*edge), std::move(division), warp, mayDivide, tolerance / 2, mostSpans);
     }
     return edges;
 }
@@ -310,7 +373,10 @@ std::optional<qxLinear::Vector> farAway(const std::vector<double>& cvs, int stri
 /// The shape is fitted at the origin, and put back.
 template <class Shape>
 ZqOwned<Shape> fitNearOrigin(const Shape& shape, const qxLinear::Vector& place, const Warp& warp,
-                             WarpKnots knots, double tolerance, double& deviation, int mostSpans) {
+                             WarpKnots knots, double tolerance, double& deviation, int mostSpans,
+                             std::span<const WarpFocus> foci) {
+    std::vector<WarpFocus> nearFoci(foci.begin(), foci.end());
+    for (WarpFocus& focus : nearFoci) focus.at -= place;
     const ZqOwned<Shape> near(zq_copy(&shape));
     zq_translate(near.get(), (-place).data());
     const Warp there = [&](std::span<qxLinear::Point> points) {
@@ -319,7 +385,7 @@ ZqOwned<Shape> fitNearOrigin(const Shape& shape, const qxLinear::Vector& place, 
         for (qxLinear::Point& point : points) point -= place;
         return true;
     };
-    ZqOwned<Shape> result = fitWarped(*near, there, knots, tolerance, deviation, mostSpans);
+    ZqOwned<Shape> result = fitWarped(*near, there, knots, tolerance, deviation, mostSpans, nearFoci);
     if (result) zq_translate(result.get(), place.data());
     return result;
 }
@@ -327,22 +393,23 @@ ZqOwned<Shape> fitNearOrigin(const Shape& shape, const qxLinear::Vector& place, 
 }  // namespace
 
 ZqOwned<zq_surface> nurbs::fitWarped(const zq_surface& s, const Warp& warp, WarpKnots knots, double tolerance,
-                                     double& deviation, int mostSpans) {
+                                     double& deviation, int mostSpans, std::span<const WarpFocus> foci) {
     if (!isSound(&s) || s.dim != 3 || s.rational < 0 || !(tolerance > 0)) return nullptr;
     if (const auto place = farAway(s.cvs, s.stride()))
-        return fitNearOrigin(s, *place, warp, knots, tolerance, deviation, mostSpans);
+        return fitNearOrigin(s, *place, warp, knots, tolerance, deviation, mostSpans, foci);
     const auto isHopeless = [&](const std::optional<WarpedLine>& edge) {
         constexpr double kHopeless = 10;
         return edge && !edge->isFull && edge->deviation > kHopeless * tolerance;
     };
     WarpedEdges edges;
-    if (knots != WarpKnots::Own) edges = warpedEdges(s, warp, true, tolerance, mostSpans);
+    if (knots != WarpKnots::Own) edges = warpedEdges(s, warp, true, tolerance, mostSpans, foci);
     // Where the warp has an edge, which no knots can follow, more of them would only take long.
     const bool hasEdge = std::ranges::any_of(edges, isHopeless);
-    if (hasEdge) edges = warpedEdges(s, warp, false, tolerance, mostSpans);
+    if (hasEdge) edges = warpedEdges(s, warp, false, tolerance, mostSpans, {});
 
     Division u(polygonOf(s, false), s.u.form == ZQ_FORM_PERIODIC),
         v(polygonOf(s, true), s.v.form == ZQ_FORM_PERIODIC);
+    if (knots == WarpKnots::AsNeeded && !hasEdge) focusOn(u, v, s, foci, mostSpans);
     const Room roomU = roomFor(u, mostSpans), roomV = roomFor(v, mostSpans);
     for (int e = 0; e < 4 && knots != WarpKnots::Own; ++e) {
         if ((e % 2 ? u : v).isPeriodic) continue;
@@ -389,12 +456,15 @@ ZqOwned<zq_surface> nurbs::fitWarped(const zq_surface& s, const Warp& warp, Warp
 }
 
 ZqOwned<zq_spline> nurbs::fitWarped(const zq_spline& spline, const Warp& warp, WarpKnots knots,
-                                    double tolerance, double& deviation, int mostSpans) {
+                                    double tolerance, double& deviation, int mostSpans,
+                                    std::span<const WarpFocus> foci) {
     if (!isSound(&spline) || spline.dim != 3 || spline.rational < 0 || !(tolerance > 0)) return nullptr;
     if (const auto place = farAway(spline.cvs, spline.stride()))
-        return fitNearOrigin(spline, *place, warp, knots, tolerance, deviation, mostSpans);
+        return fitNearOrigin(spline, *place, warp, knots, tolerance, deviation, mostSpans, foci);
     const bool isPeriodic = spline.form == ZQ_FORM_PERIODIC;
-    std::optional<WarpedLine> line = warpedLine(polygonOf(spline), {polygonOf(spline), isPeriodic}, warp,
+    Division division(polygonOf(spline), isPeriodic);
+    if (knots != WarpKnots::Own) focusOn(division, spline, foci, mostSpans);
+    std::optional<WarpedLine> line = warpedLine(polygonOf(spline), std::move(division), warp,
                                                 knots != WarpKnots::Own, tolerance, mostSpans);
     if (!line || !qx::areFinite(line->points.cvs)) return nullptr;
     ZqOwned<zq_spline> result(zq_bs_copy(&spline));

@@ -11,6 +11,13 @@ namespace nurbs {
 /// Moves points in place, each for itself; false where it has no place for one, which ends the fit. Called on several threads.
 using Warp = std::function<bool(std::span<qxLinear::Point> points)>;
 
+/// About this place a warp changes within that length. Where it bends no more than a small part of a shape, nobody would look there
+/// without being told.
+struct WarpFocus {
+    qxLinear::Point at;
+    double size = 0;
+};
+
 enum class WarpKnots {
     Own,       ///< those of the shape
     ForEdges,  ///< more where edges need them to keep the tolerance
@@ -23,9 +30,11 @@ enum class WarpKnots {
 /// the warp fails.
 constexpr int kAnySpans = 10'000;
 ZqOwned<zq_surface> fitWarped(const zq_surface& surface, const Warp& warp, WarpKnots knots, double tolerance,
-                              double& deviation, int mostSpans = kAnySpans);
+                              double& deviation, int mostSpans = kAnySpans,
+                              std::span<const WarpFocus> foci = {});
 /// The same for a curve. Edges of surfaces come out as it does.
 ZqOwned<zq_spline> fitWarped(const zq_spline& spline, const Warp& warp, WarpKnots knots, double tolerance,
-                             double& deviation, int mostSpans = kAnySpans);
+                             double& deviation, int mostSpans = kAnySpans,
+                             std::span<const WarpFocus> foci = {});
 
 }  // namespace nurbs

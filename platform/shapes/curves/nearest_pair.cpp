@@ -77,9 +77,10 @@ struct Row {
         nurbs::evaluate(view, t, 0, out);
         return Point(out[0], out[1], view.dim > 2 ? out[2] : 0);
     }
-    void at(double t, Vector* out) const {
+    /// With two derivatives, as the span has them.
+    void at(size_t span, double t, Vector* out) const {
         double d[3 * 5] = {};
-        nurbs::evaluate(view, t, 2, d, t >= knots.back() ? nurbs::Side::Left : nurbs::Side::Right);
+        nurbs::evaluate(view, t, 2, d, t >= knots[span + 1] ? nurbs::Side::Left : nurbs::Side::Right);
         for (int k = 0; k < 3; ++k)
             out[k] = Vector(d[k * view.dim], d[k * view.dim + 1], view.dim > 2 ? d[k * view.dim + 2] : 0);
     }
@@ -93,19 +94,21 @@ struct Row {
     std::vector<qx::Box> boxes;
 };
 
-/// Downhill by Newton's method, with a share of the steepest way where that doesn't lead down.
-void walk(const Row& a, const Row& b, double& s, double& t, double& best2) {
+/// Downhill by Newton's method, with a share of the steepest way where that doesn't lead down. It stays on two spans: behind a knot there
+/// may be a corner.
+void walk(const Row& a, size_t i, const Row& b, size_t j, double& s, double& t, double& best2) {
+    const double *endsA = &a.knots[i], *endsB = &b.knots[j];
     constexpr int kSteps = 30;
     double damping = 0, x = s, y = t;
     Vector A[3], B[3];
     double here = HUGE_VAL, gradient[2] = {}, hessian[3] = {};
-    for (int i = 0; i < kSteps; ++i) {
-        a.at(x, A), b.at(y, B);
+    for (int step = 0; step < kSteps; ++step) {
+        a.at(i, x, A), b.at(j, y, B);
         const Vector apart = A[0] - B[0];
         const double there = apart.length2();
         if (there < here) {
             const bool isDone = here - there <= 1e-15 * there;
-            here = there, s = x, t = y, damping *= 0.1;
+            best2 = here = there, s = x, t = y, damping *= 0.1;
             if (isDone) break;
             gradient[0] = dot(apart, A[1]), gradient[1] = -dot(apart, B[1]);
             hessian[0] = A[1].length2() + dot(apart, A[2]), hessian[1] = -dot(A[1], B[1]);
@@ -114,25 +117,22 @@ void walk(const Row& a, const Row& b, double& s, double& t, double& best2) {
             damping = std::max(10 * damping, 1e-3);
         }
         // An end holds what would leave over it.
-        const bool holdsS =
-            (s <= a.knots.front() && gradient[0] >= 0) || (s >= a.knots.back() && gradient[0] <= 0);
-        const bool holdsT =
-            (t <= b.knots.front() && gradient[1] >= 0) || (t >= b.knots.back() && gradient[1] <= 0);
+        const bool holdsS = (s <= endsA[0] && gradient[0] >= 0) || (s >= endsA[1] && gradient[0] <= 0);
+        const bool holdsT = (t <= endsB[0] && gradient[1] >= 0) || (t >= endsB[1] && gradient[1] <= 0);
         if (holdsS && holdsT) break;
-        double step[2];
+        double ways[2];
         for (;; damping = std::max(10 * damping, 1e-3)) {
             const double p = hessian[0] + damping * A[1].length2(), q = hessian[2] + damping * B[1].length2();
             const double mixed = holdsS || holdsT ? 0 : hessian[1], determinant = p * q - mixed * mixed;
-            step[0] = holdsS ? 0 : (-gradient[0] * q + gradient[1] * mixed) / determinant;
-            step[1] = holdsT ? 0 : (-gradient[1] * p + gradient[0] * mixed) / determinant;
+            ways[0] = holdsS ? 0 : (-gradient[0] * q + gradient[1] * mixed) / determinant;
+            ways[1] = holdsT ? 0 : (-gradient[1] * p + gradient[0] * mixed) / determinant;
             if ((holdsS || p > 0) && (holdsT || q > 0) && (holdsS || holdsT || determinant > 0)) break;
             if (!(damping < 1e9)) return;
         }
-        x = std::clamp(s + step[0], a.knots.front(), a.knots.back());
-        y = std::clamp(t + step[1], b.knots.front(), b.knots.back());
+        x = std::clamp(s + ways[0], endsA[0], endsA[1]);
+        y = std::clamp(t + ways[1], endsB[0], endsB[1]);
         if (x == s && y == t) break;
     }
-    best2 = here;
 }
 
 }  // namespace
@@ -159,13 +159,15 @@ NearestPair MC_nearest_pair(const zq_spline& first, const zq_spline& second) {
             for (int l = 0; l < kInSpan; ++l) {
                 const LinePair& here = lines[k][l];
                 if (std::sqrt(here.apart2) - strays > std::sqrt(best2)) continue;
+                // By as much as the curves stray from the lines, one beside it may only seem nearer.
+                const double least = std::max(0., (1 - 1e-12) * std::sqrt(here.apart2) - strays);
                 bool isLeast = true;
                 for (int m = std::max(k - 1, 0); m < std::min(k + 2, kInSpan); ++m)
                     for (int n = std::max(l - 1, 0); n < std::min(l + 2, kInSpan); ++n)
-                        isLeast = isLeast && here.apart2 <= lines[m][n].apart2;
+                        isLeast = isLeast && least * least <= lines[m][n].apart2;
                 if (!isLeast) continue;
                 double s = a.parameter(i, k + here.s), t = b.parameter(j, l + here.t), found = HUGE_VAL;
-                walk(a, b, s, t, found);
+                walk(a, i, b, j, s, t, found);
                 if (found < best2) best2 = found, best.t1 = s, best.t2 = t;
             }
     };

@@ -86,6 +86,16 @@ void closeFiner(const zq_surface& plain, std::span<const JointTask> tasks, const
         made.surface = std::move(finer), made.left = left;
 }
 
+JointDeviation largest(const zq_surface& face, std::span<const JointTask> tasks) {
+    JointDeviation left;
+    for (const JointTask& task : tasks) {
+        const JointDeviation its = measureJoint(face, task.edge, task.joint);
+        left.gap = std::max(left.gap, its.gap), left.angle = std::max(left.angle, its.angle);
+        left.curvature = std::max(left.curvature, its.curvature);
+    }
+    return left;
+}
+
 NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& options) {
     Side sides[4];
     ZqOwned<zq_spline> curves[4], exact[4];
@@ -157,15 +167,13 @@ NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& o
     // Between sides that touch, the slightest unevenness of theirs tells the corner where to go.
     const bool isFolded = (foldsBack(*made.surface) && !foldsBack(*plain)) ||
                           (foldsBack(*made.surface, kAtSides) && !foldsBack(*plain, kAtSides));
-    if (!isFolded && !isAstray(*made.surface, *plain) && !(face.sheet && leaves(*made.surface, *face.sheet)))
-        return made;
-    made.surface = surfaceBetween(exact, face, options), made.left = {};
-    for (const JointTask& task : tasks) {
-        const JointDeviation its = measureJoint(*made.surface, task.edge, task.joint);
-        made.left.gap = std::max(made.left.gap, its.gap),
-        made.left.angle = std::max(made.left.angle, its.angle);
-        made.left.curvature = std::max(made.left.curvature, its.curvature);
-    }
+    const bool isUsable = !isFolded && !isAstray(*made.surface, *plain);
+    if (isUsable && !(face.sheet && leaves(*made.surface, *face.sheet))) return made;
+    ZqOwned<zq_surface> calm = surfaceBetween(exact, face, options);
+    const JointDeviation left = largest(*calm, tasks);
+    // A sheet goes smoothly through curves that have corners there. Better one that leaves it than a slit.
+    if (isUsable && left.gap > tolerances.gap && made.left.gap <= tolerances.gap) return made;
+    made.surface = std::move(calm), made.left = left;
     return made;
 }
 

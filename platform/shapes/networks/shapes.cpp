@@ -165,21 +165,52 @@ class Solve {
         return shape;
     }
 
-    /// n c'' = II(c', c') and n c''' = C(c', c', c') + 3 II(c', c'').
-    void addCurve(Block& block, int end, const Vector& first, const Vector& second,
-                  const Vector& third) const {
-        const Vertex& v = m_graph.vertices[block.vertices[end]];
-        const Passage passage(v, first, second);
-        const double speed2 = passage.speed * passage.speed, speed3 = speed2 * passage.speed;
+    /// n c'' = II(c', c') and n c''' = C(c', c', c') + 3 II(c', c''), as at an even speed: II(along, along) is `bend`, and
+    /// C(along, along, along) + 3 II(along, aside) is `change`.
+    struct Asked {
+        Flat along, aside;  ///< the latter is how the curve bends in the plane
+        double bend, change;
+    };
+    Asked askedBy(const Vertex& vertex, int edge, bool isEnd) const {
+        const auto d = derivativesAt(*m_graph.edges[edge].curve, isEnd);
+        const Passage its(vertex, d[1], d[2]);
+        const double speed2 = its.speed * its.speed, bend = dot(vertex.normal, d[2]) / speed2,
+                     turn = its.turning / its.speed;
+        return {its.along,
+                {turn * its.side[0], turn * its.side[1]},
+                bend,
+                dot(vertex.normal, d[3]) / (speed2 * its.speed) - 3 * bend * its.quickening / speed2};
+    }
+    /// Where a curve goes straight on behind the crossing, but bends otherwise there, both sides ask for the mean. If each asked for its own,
+    /// the plane would twist until a slight difference of their directions makes up for all.
+    Asked askedAt(const Vertex& vertex, int edge, bool isEnd) const {
+        const Asked one = askedBy(vertex, edge, isEnd);
+        for (const auto& [other, isOthersEnd] : vertex.ends) {
+            if (other == edge && isOthersEnd == isEnd) continue;
+            const Asked its = askedBy(vertex, other, isOthersEnd);
+            const double sign = isEnd == isOthersEnd ? -1 : 1;  // whether both run the same way
+            constexpr double kStraight = 0.999;
+            if (sign * (one.along[0] * its.along[0] + one.along[1] * its.along[1]) < kStraight) continue;
+            const Flat sum{one.along[0] + sign * its.along[0], one.along[1] + sign * its.along[1]};
+            const double length = std::hypot(sum[0], sum[1]);
+            return {{sum[0] / length, sum[1] / length},
+                    {(one.aside[0] + its.aside[0]) / 2, (one.aside[1] + its.aside[1]) / 2},
+                    (one.bend + its.bend) / 2,
+                    (one.change + sign * its.change) / 2};
+        }
+        return one;
+    }
+
+    void addCurve(Block& block, int end, const Asked& asked) const {
         Row bend, change;
-        bend.constant = -dot(v.normal, second) / speed2 * m_size;
-        change.constant = -dot(v.normal, third) / speed3 * m_size * m_size;
+        bend.constant = -asked.bend * m_size;
+        change.constant = -asked.change * m_size * m_size;
         for (int k = 0; k < kNumbers; ++k) {
             const Shape shape = only(k);
-            const Form II = bendOf(shape), C = changeOf(shape, passage.way);
-            bend.factors[kNumbers * end + k] = II(passage.along, passage.along) * m_size;
+            const Form II = bendOf(shape), C = changeOf(shape, asked.along);
+            bend.factors[kNumbers * end + k] = II(asked.along, asked.along) * m_size;
             change.factors[kNumbers * end + k] =
-                (C(passage.way, passage.way) + 3 * II(passage.way, passage.turn)) / speed3 * m_size * m_size;
+                (C(asked.along, asked.along) + 3 * II(asked.along, asked.aside)) * m_size * m_size;
         }
         constexpr double kBend = 1e3, kChange = 1e2;  // the curves come before all calm
         block.add(bend, kBend), block.add(change, kChange);
@@ -194,7 +225,8 @@ class Solve {
             const auto d = derivativesAt(*edge.curve, end);
             const Passage passage(vertex, d[1], d[2]);
             for (int k = 0; k < kNumbers; ++k) ends[end][k] = fieldEndOf(only(k), passage, sign);
-            if (!vertex.isFixed) addCurve(block, end, d[1], d[2], d[3]);
+            const int number = static_cast<int>(&edge - m_graph.edges.data());
+            if (!vertex.isFixed) addCurve(block, end, askedAt(vertex, number, end));
         }
         if (edge.isInMirror)
             for (const int end : {0, 1}) {

@@ -111,23 +111,29 @@ std::vector<Stretch> stretchesAcross(const zq_spline& curve, const Vector& way) 
 ZqOwned<zq_spline> straightShadow(const zq_spline& curve, const Vector& way,
                                   const std::vector<Stretch>& stretches, double tolerance) {
     const auto shadowOf = [&](const Point& place) { return place - way * dot(place - Point(), way); };
-    const auto shadowAt = [&](double t) { return shadowOf(nurbs::pointAt(curve, t)); };
-    const Point start = shadowAt(stretches.front().from);
+    // It turns back at the ends of stretches, or at corners.
+    std::vector<Point> turns;
+    for (const Stretch& stretch : stretches) {
+        turns.push_back(shadowOf(nurbs::pointAt(curve, stretch.from)));
+        for (const double knot : curve.knots)
+            if (knot > stretch.from && knot < stretch.to)
+                turns.push_back(shadowOf(nurbs::pointAt(curve, knot)));
+        turns.push_back(shadowOf(nurbs::pointAt(curve, stretch.to)));
+    }
+    const Point start = turns.front();
     Vector along;
-    for (const Stretch& stretch : stretches)
-        if (const Vector other = shadowAt(stretch.to) - start; other.length2() > along.length2())
-            along = other;
+    for (const Point& turn : turns)
+        if (const Vector other = turn - start; other.length2() > along.length2()) along = other;
     if (!along.normalize()) return nullptr;
     for (int i = 0; i < curve.cvCount(); ++i) {
         const Vector aside = shadowOf(nurbs::controlPoint(curve, i)) - start;
         if (cross(aside, along).length() > 0.01 * tolerance) return nullptr;
     }
     double least = 0, most = 0;
-    for (const Stretch& stretch : stretches)
-        for (const double t : {stretch.from, stretch.to}) {
-            const double way = dot(shadowAt(t) - start, along);
-            least = std::min(least, way), most = std::max(most, way);
-        }
+    for (const Point& turn : turns) {
+        const double way = dot(turn - start, along);
+        least = std::min(least, way), most = std::max(most, way);
+    }
     const Point from = start + along * least, to = start + along * most;
     return ZqOwned<zq_spline>(zq_bs_line_2pt(from.data(), to.data()));
 }

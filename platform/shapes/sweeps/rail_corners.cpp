@@ -68,6 +68,9 @@ void RailCorners::standUpright(double place, double reach) {
     if (!hasRoom(m_frames(stretch->from, Side::Right), stretch->atStart) ||
         !hasRoom(m_frames(stretch->to, Side::Left), stretch->atEnd))
         return;
+    // There it slides otherwise all at once.
+    const bool slides = stretch->atStart.length2() > 0 || stretch->atEnd.length2() > 0;
+    if (slides) zq_bs_add_kn(place, m_rail->degree, m_rail.get());
     const Stretch behind{place, stretch->to, {}, stretch->atEnd};
     stretch->to = place, stretch->atEnd = {};
     m_stretches.insert(stretch + 1, behind);

@@ -6,7 +6,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numbers>
 #include <numeric>
 
 #include "base/finite.h"
@@ -107,10 +106,14 @@ class FitOnRail {
             for (double& share : place.shares) share /= sum;
             m_places.push_back(std::move(place));
         };
+        // One span alone can be off to both sides of its middle. Of many, their neighbours tell.
+        constexpr int kMany = 4;
+        const int perSpan = section.spans < kMany ? std::max(2, 2 * section.degree - 1) : 2;
         int last = 0;
         for (int i = 0; i < section.spans; ++i) {
             if (!(knot[i + 1] > knot[i])) continue;
-            add(i, knot[i]), add(i, std::midpoint(knot[i], knot[i + 1]));
+            for (int k = 0; k < perSpan; ++k)
+                add(i, std::lerp(knot[i], knot[i + 1], static_cast<double>(k) / perSpan));
             last = i;
         }
         add(last, knot[last + 1]);
@@ -163,18 +166,17 @@ class FitOnRail {
 
     bool measure() {
         // Also where a span starts: what bends all at once there is off the most.
-        std::vector<double> places = {0, 0.125, 0.375, 0.625, 0.875};
-        // Fits of higher degrees swing more often, and run right between so few: then where such a swing is widest.
-        const int swings = m_spline.degree + 1;
-        for (int k = 1; m_spline.degree > 3 && k < swings; ++k)
-            places.push_back(0.5 - 0.5 * std::cos(k * std::numbers::pi / swings));
+        std::vector<double> looks{0};
+        // Not evenly: a section that goes round several times would look the same at each.
+        constexpr double kAside[] = {0.382, 0.618};
+        for (int k = 0; k <= m_rail.degree; ++k) looks.push_back((k + kAside[k % 2]) / (m_rail.degree + 1));
         m_errors.assign(m_spans.size(), 0.0);
         const double* knot = m_spline.knots.data() + m_spline.degree - 1;
         const int order = m_spline.degree + 1;
         std::vector<double> wanted(m_size), found(m_size), ways(m_size), basis(2 * order);
         for (int i = 0; i < m_spline.spans; ++i) {
             if (!(knot[i + 1] > knot[i])) continue;
-            for (const double into : places) {
+            for (const double into : looks) {
                 const double t = std::lerp(knot[i], knot[i + 1], into);
                 if (!m_sections.at(t, wanted.data())) return false;
                 nurbs::basisDerivatives(m_spline.knots.data(), m_spline.degree, i, t, 1, basis.data());

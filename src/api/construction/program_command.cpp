@@ -94,6 +94,7 @@ bool ProgramCommand::replace(const CommandThing& input, const CommandThing& repl
     const auto place = std::ranges::find(inputs, input);
     if (place == inputs.end()) return false;
     *place = replacement;
+    place->isSameInput = false;
     MO_cmd_set_references(command(), inputs, listed(command()->targets));
     return true;
 }

@@ -102,7 +102,7 @@ int AutoStitch::run() {
     if (!showAll(stitches, std::move(closing), "stitch")) keepFirst(0, stitches);
     std::vector<Dag_node*> results(seams.begin(), seams.end());
     results.insert(results.end(), stitches.begin(), stitches.end());
-    gather(group, results, "autostitch");
+    gather(group, results, "autostitch", 1);
     showEnds(onFirst, std::move(sides[0].ends), trim);
     showEnds(onLast, std::move(sides[1].ends), trim);
     return 0;

@@ -74,6 +74,6 @@ int MultiBlend::run() {
     std::vector<ZqOwned<zq_surface>> made;
     for (NetworkFace& face : faces) made.push_back(std::move(face.surface));
     showAll(surfaces, std::move(made), "blend");
-    gather(group, {surfaces.begin(), surfaces.end()}, "multiblend");
+    gather(group, {surfaces.begin(), surfaces.end()}, "multiblend", 1);
     return isSmooth ? 0 : NotSmooth;
 }

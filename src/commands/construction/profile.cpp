@@ -169,6 +169,6 @@ int Profile::run() {
     showAll(surfaces, MS_parts_between_creases(std::move(made.surface), tolerances.angle), "profile");
     std::vector<Dag_node*> all(surfaces.begin(), surfaces.end());
     all.insert(all.end(), touchCurves.begin(), touchCurves.end());
-    gather(group, all, "profiles");
+    gather(group, all, "profiles", 1);
     return 0;
 }

@@ -52,6 +52,14 @@ static double turnBetween(const RailFrame& from, const RailFrame& to) {
     return std::atan2(dot(x, to.y), dot(x, to.x));
 }
 
+/// Beyond its ends space goes on otherwise, which long targets have to notice.
+static std::vector<nurbs::WarpFocus> fociAlong(const qxWarp::Axis& axis) {
+    const double length = axis.length();
+    std::vector<nurbs::WarpFocus> foci;
+    for (const double share : {0., 0.5, 1.}) foci.push_back({axis.at(share * length).origin, length / 8});
+    return foci;
+}
+
 std::vector<DeformMove> Deform::bent(std::string&) {
     if (!findRestPlane()) return {};
     if (!restAxis) {
@@ -77,7 +85,7 @@ std::vector<DeformMove> Deform::bent(std::string&) {
         there.up = cosine * placement.up - sine * there.across;
         there.across = sine * placement.up + cosine * there.across;
     }
-    return {{bendWarp(from, to, there, scalesToLength)}};
+    return {{bendWarp(from, to, there, scalesToLength), {}, fociAlong(from)}};
 }
 
 std::vector<DeformMove> Deform::twisted(std::string&) {
@@ -89,13 +97,16 @@ std::vector<DeformMove> Deform::twisted(std::string&) {
     for (const DeformTurn& turn : twist) law.add(turn.share, side * turn.angle);
     if (twist.size() < 2) {
         const double all = twist.empty() ? 0 : side * twist[0].angle;
-        return {{twistWarp(about, [all](double) { return all; })}};
+        return {{twistWarp(about, [all](double) { return all; }), {}, {}}};
     }
     const std::shared_ptr<const zq_spline> angles(zq_bs_copy(law.buildSpline(false)), ZqDelete());
-    return {{twistWarp(about, [angles](double share) {
-        double angle = 0;
-        nurbs::evaluate(nurbs::SplineView(*angles), std::clamp(share, angles->start(), angles->end()), 0,
-                        &angle);
-        return angle;
-    })}};
+    return {{twistWarp(about,
+                       [angles](double share) {
+                           double angle = 0;
+                           nurbs::evaluate(nurbs::SplineView(*angles),
+                                           std::clamp(share, angles->start(), angles->end()), 0, &angle);
+                           return angle;
+                       }),
+             {},
+             fociAlong(about)}};
 }

@@ -94,12 +94,19 @@ std::vector<DeformShape> Deform::shapes() const {
     return result;
 }
 
+static qxLinear::Range3d boxOf(const std::vector<DeformShape>& shapes, const std::vector<Point>& others,
+                               const qxLinear::AffineMatrix& toFrame) {
+    qxLinear::Range3d box;
+    for (const DeformShape& shape : shapes)
+        for (const Point& corner : shape.corners()) box.include(corner * toFrame);
+    for (const Point& corner : others) box.include(corner * toFrame);
+    return box;
+}
 qxLinear::Range3d Deform::reach(const qxLinear::AffineMatrix& toFrame) const {
-    qxLinear::Range3d reach;
-    for (const DeformShape& shape : shapes())
-        for (const Point& corner : shape.corners()) reach.include(corner * toFrame);
-    for (const Point& corner : cornersOfBodies()) reach.include(corner * toFrame);
-    return reach;
+    return boxOf(shapes(), cornersOfBodies(), toFrame);
+}
+qxLinear::Range3d Deform::reachInSight(const qxLinear::AffineMatrix& toFrame) const {
+    return boxOf(shapesInSight(), cornersOfBodies(), toFrame);
 }
 
 /// Trimmed surfaces as triangles, for what has been cut off may lie anywhere.
@@ -205,7 +212,11 @@ std::vector<DeformShape> Deform::moved(const std::vector<DeformShape>& shapes, c
     const DeformFit how{addsKnots   ? nurbs::WarpKnots::AsNeeded
                         : fitsEdges ? nurbs::WarpKnots::ForEdges
                                     : nurbs::WarpKnots::Own,
-                        makesCubics ? 3 : degree, addsKnots ? 1 : leastSpans(), mostSpans, tolerance()};
+                        makesCubics ? 3 : degree,
+                        addsKnots ? 1 : leastSpans(),
+                        mostSpans,
+                        tolerance(),
+                        move.foci};
     std::vector<DeformShape> made(shapes.size());
     const auto isWarped = [&](size_t i) { return move.warp && targets[i].rigidGroup == 0; };
     // A few are made one after another: each shares its points among all cores.
@@ -218,8 +229,12 @@ std::vector<DeformShape> Deform::moved(const std::vector<DeformShape>& shapes, c
             made[i] = deformFitted(shapes[i], move.warp, how);
         }
     });
-    for (size_t i = 0; i < made.size(); ++i)
+    for (size_t i = 0; i < made.size(); ++i) {
         if (shapes[i].mesh && isWarped(i)) made[i] = deformWarpedMesh(*shapes[i].mesh, move.warp);
+        // What was cut off may lie where there is no place for it.
+        if (!made[i] && shapes[i].surface && DAG_get_first_trim_region(targets[i].node->node()))
+            made[i] = deformFitted(deformShapeOf(targets[i].node, true), move.warp, how);
+    }
     std::erase_if(made, [](const DeformShape& shape) { return !shape; });
     return made;
 }

@@ -76,6 +76,7 @@ struct DeformGroup {
 struct DeformMove {
     nurbs::Warp warp;
     std::optional<qxLinear::AffineMatrix> rigid = {};  ///< in place of the warp
+    std::vector<nurbs::WarpFocus> foci = {};           ///< where it may do what large targets would miss
 };
 
 // By the numbers of rigid groups
@@ -185,7 +186,8 @@ struct Deform final : CommandOf<Deform>,
     double tolerance() const;
     int leastSpans() const;
     const DeformTarget* targetOf(const Dag_node* result) const;
-    /// Of targets and bodies, seen from a frame.
+    /// Of targets and bodies, seen from a frame; without what was cut off, or as wholes.
+    qxLinear::Range3d reachInSight(const qxLinear::AffineMatrix& toFrame) const;
     qxLinear::Range3d reach(const qxLinear::AffineMatrix& toFrame) const;
     std::vector<DeformShape> shapes() const;
     std::vector<DeformShape> shapesInSight() const;

@@ -99,7 +99,7 @@ std::vector<DeformMove> Deform::conformed(std::string&) {
     const qxWarp::FlatShape flat = flatShapeOf(onto, isFlipped, gap);
     if (!flat.isValid()) return {};
     qxWarp::Placement there = placementOn(onto[0]);
-    const qxLinear::Range3d size = reach(*restPlane.inverse());
+    const qxLinear::Range3d size = reachInSight(*restPlane.inverse());
     double farthest = 0;  // from the middle
     for (const double x : {size.min().x(), size.max().x()})
         for (const double y : {size.min().y(), size.max().y()})
@@ -123,7 +123,7 @@ std::vector<DeformMove> Deform::snapped(std::string&) {
     const std::shared_ptr<const zq_surface> from = surfaceOf(*snapFrom);
     std::optional<Vector> direction(std::in_place);
     if (!footLine || !(*footLine)->direction(*direction)) direction.reset();
-    const qxLinear::Range3d all = influence > 0 ? reach(AffineMatrix()) : qxLinear::Range3d();
+    const qxLinear::Range3d all = influence > 0 ? reachInSight(AffineMatrix()) : qxLinear::Range3d();
     std::vector<DeformMove> moves;
     for (const DagNodeInstance& goal : onto) {
         if (!goal.isSurface()) return {};

@@ -3,6 +3,7 @@
 #include <array>
 #include <cmath>
 #include <functional>
+#include <iterator>
 #include <map>
 
 #include "base/rounding.h"
@@ -18,6 +19,7 @@
 #include "shapes/curves/even_speed.h"
 #include "warps/driven_places.h"
 #include "warps/drivers.h"
+#include "warps/foci.h"
 
 using qxLinear::AffineMatrix, qxLinear::Point, qxLinear::Vector;
 using Role = DeformDriver::Role;
@@ -358,7 +360,10 @@ bool lead(Cache& cache, const qxWarp::DrivenPlaces& places, std::string& problem
 
 std::vector<DeformMove> Deform::driven(std::string& problem) {
     const nurbs::Warp inLattices = latticesWarp();
-    if (!hasShapes()) return {inLattices ? DeformMove{inLattices} : DeformMove{nullptr, AffineMatrix()}};
+    std::vector<nurbs::WarpFocus> foci = qxWarp::fociOf(lattices);
+    if (!hasShapes())
+        return {inLattices ? DeformMove{inLattices, {}, std::move(foci)}
+                           : DeformMove{nullptr, AffineMatrix()}};
     const std::optional<AffineMatrix> toRest = driverSpace.inverse();
     if (!toRest) return {};
 
@@ -380,8 +385,14 @@ std::vector<DeformMove> Deform::driven(std::string& problem) {
         return places;
     };
     std::map<int32_t, std::array<PairSide, 2>> pairs;
+    std::vector<std::vector<Point>> leading;  // in the world, before they move
     const auto take = [&](const DeformDriver& driver, std::vector<Point> now, const MoContact* curve,
                           bool isStiff) {
+        if (driver.role != Role::Goal) {
+            std::vector<Point> before = driver.rest;
+            transform(before, driverSpace);
+            leading.push_back(driver.role == Role::Moved ? std::move(before) : now);
+        }
         transform(now, *toRest);
         if (driver.role != Role::Source && driver.role != Role::Goal) {
             // What is held where it was at rest is so to the last digit, also when all has moved.
@@ -423,11 +434,14 @@ std::vector<DeformMove> Deform::driven(std::string& problem) {
         cache = std::make_shared<Cache>(
             Cache{places.rest, near, farAway, qxWarp::Drivers(places.rest, near, farAway)});
     if (!lead(*cache, places, problem)) return {};
+    if (places.rest != places.goals) std::ranges::move(qxWarp::fociOf(leading), std::back_inserter(foci));
     return {{[drivers = cache, inLattices, space = driverSpace, toRest = *toRest](std::span<Point> points) {
-        if (inLattices && !inLattices(points)) return false;
-        transform(points, toRest);
-        drivers->drivers.move(points);
-        transform(points, space);
-        return true;
-    }}};
+                 if (inLattices && !inLattices(points)) return false;
+                 transform(points, toRest);
+                 drivers->drivers.move(points);
+                 transform(points, space);
+                 return true;
+             },
+             {},
+             std::move(foci)}};
 }

@@ -168,7 +168,8 @@ DeformShape deformFitted(const DeformShape& shape, const nurbs::Warp& warp, cons
             cutSpans(polygon, nurbs::directionOf(*raised, v).form == ZQ_FORM_PERIODIC, how.spans);
             setPolygon(*raised, v, std::move(polygon));
         }
-        result.surface = nurbs::fitWarped(*raised, warp, how.knots, how.tolerance, off, how.mostSpans);
+        result.surface =
+            nurbs::fitWarped(*raised, warp, how.knots, how.tolerance, off, how.mostSpans, how.foci);
         if (result.surface) spans = std::max(result.surface->u.spans, result.surface->v.spans);
     } else if (shape.curve) {
         const ZqOwned<zq_spline> raised(zq_bs_copy(shape.curve.get()));
@@ -177,7 +178,8 @@ DeformShape deformFitted(const DeformShape& shape, const nurbs::Warp& warp, cons
         nurbs::Polygon polygon = nurbs::polygonOf(*raised);
         cutSpans(polygon, raised->form == ZQ_FORM_PERIODIC, how.spans);
         setPolygon(*raised, std::move(polygon));
-        result.curve = nurbs::fitWarped(*raised, warp, how.knots, how.tolerance, off, how.mostSpans);
+        result.curve =
+            nurbs::fitWarped(*raised, warp, how.knots, how.tolerance, off, how.mostSpans, how.foci);
         if (result.curve) spans = result.curve->spans;
     }
     // A warp with an edge is never met, however many knots there are.

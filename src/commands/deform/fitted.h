@@ -39,6 +39,7 @@ struct DeformFit {
     int degree, spans;
     int mostSpans;
     double tolerance;
+    std::span<const nurbs::WarpFocus> foci;
 };
 /// None where the warp has no place for it, or can't be followed. Where only the number of spans keeps it from that, `off` tells.
 DeformShape deformFitted(const DeformShape& shape, const nurbs::Warp& warp, const DeformFit& how);

@@ -61,7 +61,7 @@ bool Deform::showResult(Output<Dag_node*>& result, const DagNodeInstance& target
         DAG_set_name(copy, resultName(target, rig).c_str());
         pk_reset_display_toggles(copy);
         DAG_set_templated(copy, false);
-        showNew(result, copy, isBeside ? target.parentNode() : nullptr);
+        showNew(result, copy, isBeside ? MO_symm_parent(target.node()) : nullptr);
         DU_show_node(result);  // its target may be hidden by another rig
     } else if (isBeside && *DAG_transform_ptr(result) != *DAG_transform_ptr(target.node())) {
         DAG_copy_transform(target.node(), result);  // with its pivots

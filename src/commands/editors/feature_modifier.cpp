@@ -21,6 +21,7 @@
 #include "system/user_messages.h"
 #include "warps/driven_places.h"
 #include "warps/drivers.h"
+#include "warps/foci.h"
 #include "warps/rest_box.h"
 
 using qxLinear::Point;
@@ -77,19 +78,19 @@ struct Entity {
     bool isMade() const { return curve || surface; }
 };
 
-Entity warped(const DagNodeInstance& node, const nurbs::Warp& warp, nurbs::WarpKnots knots,
-              double tolerance) {
+Entity warped(const DagNodeInstance& node, const nurbs::Warp& warp, nurbs::WarpKnots knots, double tolerance,
+              std::span<const nurbs::WarpFocus> foci) {
     Entity made;
     double off = 0;
     if (const auto surface = MO_copy_world_surface(node.node(), node.path())) {
-        made.surface = nurbs::fitWarped(*surface, warp, knots, tolerance, off);
+        made.surface = nurbs::fitWarped(*surface, warp, knots, tolerance, off, nurbs::kAnySpans, foci);
         if (DAG_get_first_trim_region(node.node()))
             made.faces = MO_copy_world_node_geometry(node.node(), false, true, node.path());
         if (!made.surface || !made.faces) return made;
         TR_setFaceSurface(made.faces.get(), made.surface.get());
         TR_forget_space_curves(made.faces.get());
     } else if (const auto curve = MO_copy_world_spline(node.node(), node.path())) {
-        made.curve = nurbs::fitWarped(*curve, warp, knots, tolerance, off);
+        made.curve = nurbs::fitWarped(*curve, warp, knots, tolerance, off, nurbs::kAnySpans, foci);
     }
     return made;
 }
@@ -151,6 +152,9 @@ int FeatureModifier::run() {
     constexpr double kBeside = 0.01;  // of the size of all
     const double beside = kBeside * (box.max() - box.min()).length();
 
+    std::vector<nurbs::WarpFocus> foci = qxWarp::fociOf(before);
+    for (nurbs::WarpFocus& focus : foci) focus.at = focus.at * toWorld;
+
     std::vector<Entity> made;  // empty where the new references were refused
     bool areRefused = false;
     for (size_t first = 0; first < replacements.size(); first += references.size()) {
@@ -175,7 +179,7 @@ int FeatureModifier::run() {
         qxUtil::parallelFor(entities.size(), 1, [&](size_t i) {
             made[done + i] =
                 warped(entities[i].shape, warp,
-                       addsKnots ? nurbs::WarpKnots::AsNeeded : nurbs::WarpKnots::Own, tolerance);
+                       addsKnots ? nurbs::WarpKnots::AsNeeded : nurbs::WarpKnots::Own, tolerance, foci);
         });
     }
     if (std::ranges::none_of(made, &Entity::isMade)) return areRefused ? 2 : 4;
@@ -199,6 +203,6 @@ int FeatureModifier::run() {
         all.push_back(result);
     }
     keepFirst(0, leaving);
-    gather(group, all, "Feature_Modifier_Group");
+    gather(group, all, "Feature_Modifier_Group", 1);
     return 0;
 }

@@ -95,6 +95,6 @@ int ImpactLines::run() {
             return showAll(its, joined(ends[k], kFurthest * spacing, tolerance), "impact");
         });
     if (!isAny) return 1;
-    gather(group, {lines.begin(), lines.end()}, "pedpro");
+    gather(group, {lines.begin(), lines.end()}, "pedpro", 1);
     return 0;
 }

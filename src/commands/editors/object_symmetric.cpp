@@ -125,7 +125,6 @@ int ObjectSymmetric::run() {
     if (!now) return kNotSymmetric;
     auto& its = changed.of(*node);
     OwnShape<zq_surface>& mirrored = its.mirrored;
-    if (!its.original) its.original = OwnShape<zq_surface>(ZqOwned<zq_surface>(zq_srf_copy(now.get())));
 
     const bool isCurve = !node->isSurface();
     const bool isKnown = mirrored && now->u.degree == mirrored->u.degree &&
@@ -146,6 +145,7 @@ int ObjectSymmetric::run() {
             [&](int i) { return how.half((how.alongV ? i / columns : i % columns) % how.count); });
         if (edited != 0) upperLeads = edited > 0;
     }
+    if (!its.original) its.original = OwnShape<zq_surface>(ZqOwned<zq_surface>(zq_srf_copy(now.get())));
     // On a ring the user may have moved the copy of a row.
     for (int i = how.count; isKnown && how.isRing && i < (how.alongV ? now->v : now->u).cvCount(); ++i)
         for (int row = 0; row < (how.alongV ? now->u : now->v).cvCount(); ++row) {

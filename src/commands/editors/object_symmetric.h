@@ -30,7 +30,7 @@ struct Mirrored {
     std::vector<BlendPassage> originalPoints, points;  ///< the same of a blend curve
 
     void restore();
-    bool isChanged() const { return mirrored || !points.empty(); }
+    bool isChanged() const { return original || !originalPoints.empty(); }
     void follow(const NewParameters& now);
     bool operator==(const Mirrored&) const = default;
     template <class Io>

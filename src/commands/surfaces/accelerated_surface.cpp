@@ -173,7 +173,7 @@ int AcceleratedSurface::run() {
                              : leaveBefore(edges, faces, others, setback, options, tolerances);
     if (made.status != 0) return made.status;
     showAll(surfaces, std::move(made.surfaces), "accelerated");
-    gather(group, {surfaces.begin(), surfaces.end()}, "Accelerated_Group");
+    gather(group, {surfaces.begin(), surfaces.end()}, "Accelerated_Group", 1);
     showEnds(starts, made.ends.take(trim), setback == 0 ? EndTrim::None : trim);
     hasTrimmed = isTrimmed();
     return 0;

@@ -21,6 +21,6 @@ int CombineCurves::run() {
         api_prompt_printf("%s", MO_construction_text(kNothingInCommon));
         return 1;
     }
-    gather(group, {results.begin(), results.end()}, "combine_group");
+    gather(group, {results.begin(), results.end()}, "combine_group", 1);
     return 0;
 }

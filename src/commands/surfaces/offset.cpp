@@ -241,7 +241,7 @@ int Offset::run() {
         areAllMade &= offsetSurface(its);
         if (isNew) isAnyPicked |= pickNew(its);
     }
-    gather(group, results(), "Offset_Group");
+    gather(group, results(), "Offset_Group", 1);
     if (isAnyPicked) dag_send_pick_flags_modified();
     return areAllMade ? 0 : 1;
 }
