@@ -150,9 +150,13 @@ std::vector<MeshLine> nearestParts(const std::vector<Run>& runs, size_t number, 
     std::ranges::stable_sort(run.points, {}, &Run::Point::along);
 
     const auto isNearest = [&](double along) {
-        const double height = std::abs(run.heightAt(along));
+        const double height = run.heightAt(along), size = std::abs(height);
         return std::ranges::none_of(others, [&](const Run* other) {
-            return other->from() < along && along < other->to() && std::abs(other->heightAt(along)) < height;
+            if (!(other->from() < along && along < other->to())) return false;
+            const double its = other->heightAt(along), longer = std::abs(its) - size;
+            // In the middle between two layers it goes forwards.
+            constexpr double kSame = 1e-6;
+            return size > kSame && std::abs(longer) < kSame * size && its * height < 0 ? its > 0 : longer < 0;
         });
     };
     std::vector<MeshLine> parts;

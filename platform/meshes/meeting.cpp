@@ -107,7 +107,10 @@ class Meeting {
     };
     struct Found {
         std::vector<Segment> segments;
-        std::vector<int32_t> lying;  ///< vertices of the second mesh that lie on the first
+        struct Lying {
+            int32_t vertex, on;  ///< one of the second mesh on a triangle of the first
+        };
+        std::vector<Lying> lying;
     };
 
     const Box& firstBox(int32_t cell) const { return m_first.tree.cells()[cell].box; }
@@ -249,22 +252,29 @@ class Meeting {
         if (near == 0) return;
         if (const int lying = cornersOn(a, b, near))
             for (int k = 0; k < 3; ++k)
-                if (lying >> k & 1) found.lying.push_back(m_second.mesh.triangles[b.number][k]);
+                if (lying >> k & 1) found.lying.push_back({m_second.mesh.triangles[b.number][k], a.number});
     }
 
-    /// What of the second mesh lies on the first moves out by twice the tolerance. So chains run around an area in common.
+    /// What of the second mesh lies on the first moves out by twice the tolerance, or, where that has no inside, into the first. So chains
+    /// run around an area in common.
     void lift(const std::vector<Found>& found) {
         const MeshPlaces places(m_second.mesh);
-        std::vector<char> isLying(m_second.mesh.vertices.size());
+        const bool isOpen = std::ranges::any_of(
+            places.across, [](const auto& sides) { return std::ranges::count(sides, -1) > 0; });
+        std::vector<Vector> ways(m_second.mesh.vertices.size());
         for (const Found& each : found)
-            for (const int32_t vertex : each.lying) isLying[places.first[vertex]] = 1;
-        m_lifts.resize(m_second.mesh.vertices.size());
-        for (size_t i = 0; i < m_lifts.size(); ++i) {
-            const int32_t place = places.first[i];
-            if (!isLying[place]) continue;
-            Vector way = Vector(places.outward[place].data()) * m_toFirst;
-            if (way.normalize()) m_lifts[i] = way * (2 * m_tolerance);
-        }
+            for (const auto& [vertex, on] : each.lying) {
+                const int32_t place = places.first[vertex];
+                const Corners corners = ofFirst(on);
+                Vector into = cross(corners[2] - corners[0], corners[1] - corners[0]);
+                if (!isOpen)
+                    ways[place] = Vector(places.outward[place].data()) * m_toFirst;
+                else if (into.normalize())
+                    ways[place] += into;
+            }
+        m_lifts.resize(ways.size());
+        for (size_t i = 0; i < m_lifts.size(); ++i)
+            if (Vector way = ways[places.first[i]]; way.normalize()) m_lifts[i] = way * (2 * m_tolerance);
     }
 
     MeshChain::Point pointAt(const Segment& segment, int end) const {

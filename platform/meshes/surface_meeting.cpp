@@ -135,7 +135,14 @@ std::vector<SurfaceChain> meetSurface(const SortedMesh& mesh, const AffineMatrix
     place.postMult(*toMesh);
     const Settler settler(mesh, toSurface, *toMesh, surface, 100 * tolerance);
     std::vector<SurfaceChain> chains;
-    for (const MeshChain& found : meetMeshes(mesh, {drawn.mesh, tree}, place, 0)) {
+    const SortedMesh second{drawn.mesh, tree};
+    std::vector<MeshChain> all = meetMeshes(mesh, second, place, 0);
+    if (all.empty()) {
+        // It may lie on a flat side.
+        const double lying = tolerance / 10 * std::cbrt(std::abs(toMesh->det3x3()));
+        all = meetMeshes(mesh, second, place, lying);
+    }
+    for (const MeshChain& found : all) {
         const size_t last = found.points.size() - 1;
         std::vector<SurfaceChain::Point> points(last + 1);
         std::vector<char> isSound(last + 1);
@@ -162,8 +169,21 @@ std::vector<SurfaceChain> meetSurface(const SortedMesh& mesh, const AffineMatrix
                 settler.settle(point.isOnSideOfFirst, along, at);
         });
         SurfaceChain chain{{}, found.isClosed};
-        for (size_t i = 0; i <= last; ++i)
-            if (isSound[i]) chain.points.push_back(points[i]);
+        // Sides that run nearly along the chain let a point slide far: some come to lie behind the one before.
+        const auto isBehind = [&](const SurfaceChain::Point& before, size_t i) {
+            const Vector step = Point(points[i].onMesh.point) - Point(before.onMesh.point),
+                         along = Point(found.points[i].first.point) - Point(found.points[i - 1].first.point);
+            constexpr double kAhead = 0.5;
+            return dot(step, along) < kAhead * step.length() * along.length();
+        };
+        for (size_t i = 0; i <= last; ++i) {
+            if (!isSound[i]) continue;
+            if (i == last)
+                while (chain.points.size() > 1 && isBehind(chain.points.back(), i)) chain.points.pop_back();
+            else if (!chain.points.empty() && isBehind(chain.points.back(), i))
+                continue;
+            chain.points.push_back(points[i]);
+        }
         if (chain.points.size() < 2) continue;
         if (chain.isClosed && !isSound[0]) chain.points.push_back(chain.points.front());
         if (chain.isClosed) chain.points.back().onMesh = chain.points.front().onMesh;

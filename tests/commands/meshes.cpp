@@ -21,6 +21,7 @@
 #include "events/events.h"
 #include "geometry/meshes/mesh_nodes.h"
 #include "geometry/meshes/meshes.h"
+#include "geometry/meshes/tessellation.h"
 #include "geometry/trims/stages.h"
 #include "geometry/world_copies.h"
 #include "nurbs/closest/closest.h"
@@ -219,6 +220,17 @@ TEST_F(MeshCommands, SurfacesAreTrimmedWhereTheyMeetMeshes) {
     EXPECT_NEAR(radiusOf(meeting.results[0]), 5, 0.01);
     const ZqOwned<zq_spline> whole = MO_copy_world_spline(meeting.results[0]);
     EXPECT_NEAR(zq_len_bs(whole.get(), 1e-4), 2 * M_PI * 5, 0.1);
+}
+
+TEST_F(MeshCommands, ShapesThatTouchLeaveNoCrumbs) {
+    const double centre[] = {0, 0, 0}, foot[] = {0, 0, -50}, head[] = {0, 0, 50};
+    Dag_node* const ball = DAG_new_surface_node(zq_srf_sph(centre, 30));
+    Dag_node* const pipe = DAG_new_surface_node(zq_srf_cyl(foot, head, 30));
+    for (Dag_node* node : {ball, pipe}) DAG_insert_below(VO_getWorld(), node);
+    auto triangles = MO_tessellate_nodes({&ball, 1}, {});
+    auto made = std::make_unique<IntersectMeshSurface>();
+    made->mesh = add(std::move(*triangles[0])), made->surface = pipe;
+    EXPECT_TRUE(install(std::move(made), 1).results.empty());
 }
 
 TEST_F(MeshCommands, BoxesAreCutByPlanesAlongTheirMiddleAndThroughTheirEdges) {

@@ -70,6 +70,14 @@ TEST(FaceSplit, EveryPartKeepsWhatIsItsOwn) {
          5,
          2,
          {32 - 2 * pi, 32 - 2 * pi}},
+        {"where a hole begins",
+         [&] {
+             return std::vector{square(), makeLoop({{5, 7 + 1e-12}, {7, 5}, {5, 3}, {3, 5}})};
+         },
+         2,
+         7,
+         1,
+         {16, 40}},
         {"beside holes",
          [&] {
              return std::vector{square(), makeCircle(3, 3, 1), makeCircle(7, 7, 1.5)};

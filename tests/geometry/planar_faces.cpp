@@ -47,6 +47,8 @@ TEST(PlanarFaces, LieBetweenAnOutlineAndTheHolesDirectlyInIt) {
         {{{0, 5}, {-2, 1}, {2, 1}}, {23}},
         {{{0, 1}, {0, 5}, {0, 3}}, {1, 16}},  // an island
         {{{0, 1}, {9, 2}}, {1, 4}},           // side by side
+        {{{0, 5}, {2 * std::numbers::sqrt2, 1}, {-2 * std::numbers::sqrt2, 1}, {20, 1}},
+         {1, 23}},  // that touch it
         {{{0, 2}, {20, 1}, {0, 6}, {20, 5}, {0, 1}, {0, 5}}, {3, 11, 24}},
     };
     for (const auto& c : cases) {

@@ -55,6 +55,13 @@ TEST(LinesOnMeshes, NearestLayerAlongADirection) {
     EXPECT_NEAR(lengthOf(ring[0]), 6 * std::numbers::pi, 0.05);
     const Laid box{boxMesh(1, {-5, -5, -5}, {5, 5, 5})};
     EXPECT_EQ(meshLinesAlong(box.sorted(), circle({0.37, 0.21, 20}, 1.7, 100), {0, 0, -1}).size(), 1u);
+    // In the middle between two layers it goes forwards.
+    for (const double way : {-1., 1.}) {
+        const auto middle = meshLinesAlong(box.sorted(), straight({-3, 1, 0}, {3, 1, 0}, 1), {0, 0, way});
+        ASSERT_EQ(middle.size(), 1u);
+        EXPECT_NEAR(lengthOf(middle[0]), 6, 1e-5);
+        EXPECT_NEAR(middle[0].front().point[2], 5 * way, 1e-5);
+    }
     EXPECT_TRUE(meshLinesAlong(ball.sorted(), circle({20, 0, 20}, 3, 50), {0, 0, 1}).empty());
     EXPECT_TRUE(meshLinesAlong(ball.sorted(), circle({0, 0, 20}, 3, 50), {0, 0, 0}).empty());
 }

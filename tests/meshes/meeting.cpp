@@ -73,6 +73,18 @@ TEST(MeshMeeting, ChainsRunAroundAnAreaInCommon) {
     }
     EXPECT_EQ(meet(base, sunk).size(), 1u);
 
+    // A sheet on either face, whichever way it looks
+    for (const float z : {0.f, 1.f})
+        for (const bool isTurned : {false, true}) {
+            CompactMesh sheet;
+            sheet.vertices = {{-5, -5, z}, {15, -5, z}, {15, 15, z}, {-5, 15, z}};
+            sheet.triangles = {{0, 1, 2}, {0, 2, 3}};
+            if (isTurned) sheet.triangles = {{0, 2, 1}, {0, 3, 2}};
+            const std::vector<MeshChain> chains = meet(base, sheet);
+            ASSERT_EQ(chains.size(), 1u) << z << isTurned;
+            EXPECT_NEAR(lengthOf(chains[0]), 40, 0.01);
+        }
+
     for (const double size : {1.0, 1e-3, 1e4}) {
         const CompactMesh ball = ballMesh(20, size);
         EXPECT_TRUE(meet(ball, ball, {}, 1e-4 * size).empty());

@@ -4,6 +4,7 @@
 
 #include "../nurbs/face_fixtures.h"
 #include "bodies.h"
+#include "nurbs/surfaces/primitives.h"
 
 namespace {
 
@@ -41,6 +42,22 @@ TEST(MeshesAndSurfaces, MeetOnBoth) {
             }
         }
     }
+}
+
+TEST(MeshesAndSurfaces, ChainsGoForwardsWhereTheyMeetAtASmallAngle) {
+    const qxGeom::CompactMesh waves =
+        sheetMesh(300, 300, [](double u, double v) { return Point(100 * u, 100 * v, std::sin(5 * u)); });
+    const qx::BoxTree tree = meshOctree(waves);
+    const double corners[][3] = {{0, 0, -0.3}, {100, 0, 0.1}, {0, 100, 0.3}, {100, 100, 0.2}};
+    const Surface flat(zq_srf_bilin(corners[0], corners[1], corners[2], corners[3]));
+    const auto chains = qxGeom::meetSurface({waves, tree}, {}, *flat, 0.01);
+    ASSERT_EQ(chains.size(), 2u);
+    double length = 0;
+    for (const auto& chain : chains)
+        for (size_t i = 1; i < chain.points.size(); ++i)
+            length += qxLinear::distance(Point(chain.points[i].onMesh.point),
+                                         Point(chain.points[i - 1].onMesh.point));
+    EXPECT_NEAR(length, 150.5, 1);
 }
 
 TEST(MeshesAndSurfaces, FacesEndAtTheirTrims) {

@@ -293,8 +293,8 @@ void Region::index() {
     }
 }
 
-bool Region::contains(double u, double v, double tolerance) const {
-    if (m_spans.empty()) return false;
+Crossings Region::at(double u, double v, double tolerance) const {
+    if (m_spans.empty()) return {};
     const double at[2] = {u, v};
     double first[2];
     for (int c = 0; c < 2; ++c)
@@ -304,15 +304,18 @@ bool Region::contains(double u, double v, double tolerance) const {
     constexpr int kMostPeriods = 4;  // what runs on further than that is damage
     for (int i = 0; i < (m_period[0] > 0 ? kMostPeriods : 1); ++i)
         for (int k = 0; k < (m_period[1] > 0 ? kMostPeriods : 1); ++k)
-            if (holds(first[0] + i * m_period[0], first[1] + k * m_period[1], tolerance)) return true;
-    return false;
+            if (const Crossings found =
+                    atExactly(first[0] + i * m_period[0], first[1] + k * m_period[1], tolerance);
+                found.inside())
+                return found;
+    return {};
 }
 
-bool Region::holds(double u, double v, double tolerance) const {
+Crossings Region::atExactly(double u, double v, double tolerance) const {
     const double p[2] = {u, v};
     if (m_spans.empty() || !(u >= m_min[0] - tolerance && u <= m_max[0] + tolerance) ||
         !(v >= m_min[1] - tolerance && v <= m_max[1] + tolerance))
-        return false;
+        return {};
     const int rows = static_cast<int>(m_rowStart.size()) - 1;
     const double scale = rows / std::max(m_max[1] - m_min[1], 1e-300);
     const auto rowOf = [&](double y) {
@@ -329,28 +332,35 @@ bool Region::holds(double u, double v, double tolerance) const {
             if (boxTells(box, p, s.from, s.to, tolerance, there)) continue;
             const auto* bezier = reinterpret_cast<const double(*)[3]>(&m_points[s.points]);
             cross(bezier, s.degree, p, s.from, s.to, tolerance, kMaxHalvings, there);
-            if (there.onCurve) return true;
+            if (there.onCurve) return there;
         }
         if (row == own) found = there;
     }
-    return found.inside();
+    return found;
 }
 
 namespace {
 
-/// Places where the two touch don't tell.
-bool liesWithin(const std::vector<SpanRef>& loop, const std::vector<SpanRef>& other) {
+/// For a loop that may touch another one, but doesn't cross it. Places where they touch don't tell.
+template <class Look>
+bool liesWithin(const std::vector<SpanRef>& loop, Look look) {
     for (const SpanRef& span : loop)
         for (const double f : {0.5, 0.3, 0.9}) {
             double p[5];
             if (!evaluate(span.curve, span.start() + f * (span.end() - span.start()), 0, p)) continue;
-            const Crossings found = crossingsOf(other, p, ZQ_tol_knot);
+            const Crossings found = look(p);
             if (!found.onCurve) return found.inside();
         }
     return false;
 }
 
 }  // namespace
+
+bool Region::contains(const zq_boundary* loop) const {
+    std::vector<SpanRef> spans;
+    zq_for_ring(loop->first, [&](const zq_tedge* edge) { addSpans(edge, spans); });
+    return liesWithin(spans, [this](const double* p) { return at(p[0], p[1], ZQ_tol_knot); });
+}
 
 std::vector<bool> holesAmong(const FaceLoops& loops) {
     const size_t n = loops.all().size();
@@ -370,7 +380,8 @@ std::vector<bool> holesAmong(const FaceLoops& loops) {
     // Only loops whose hulls meet can lie in each other.
     std::ranges::sort(all, {}, [](const Loop& loop) { return loop.hull.min[1]; });
     const auto look = [&](const Loop& loop, const Loop& other) {
-        if (liesWithin(loop.spans, other.spans)) holes[loop.place] = !holes[loop.place];
+        const auto crossings = [&](const double* p) { return crossingsOf(other.spans, p, ZQ_tol_knot); };
+        if (liesWithin(loop.spans, crossings)) holes[loop.place] = !holes[loop.place];
     };
     std::vector<const Loop*> open;
     for (const Loop& loop : all) {

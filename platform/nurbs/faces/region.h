@@ -25,7 +25,9 @@ class Region {
 
     /// Also true on the boundary, within the tolerance. On a periodic surface boundaries may run on beyond the domain:
     /// there the parameters count whole periods away too.
-    bool contains(double u, double v, double tolerance) const;
+    bool contains(double u, double v, double tolerance) const { return at(u, v, tolerance).inside(); }
+    /// For a loop that doesn't cross the boundary, but may touch it.
+    bool contains(const zq_boundary* loop) const;
     bool empty() const { return m_spans.empty(); }
     const double* min() const { return m_min; }
     const double* max() const { return m_max; }
@@ -39,7 +41,8 @@ class Region {
     template <class Spans>
     void add(const Spans& spans);
     void index();
-    bool holds(double u, double v, double tolerance) const;
+    Crossings at(double u, double v, double tolerance) const;
+    Crossings atExactly(double u, double v, double tolerance) const;  ///< in this period alone
 
     std::vector<Span> m_spans;
     std::vector<double> m_points;

@@ -222,9 +222,7 @@ class Cut {
                                        m_face->type);
                 adopt(last, outline);
                 std::erase_if(holes, [&](zq_boundary* hole) {
-                    double start[5];
-                    zq_set_pt_soe_crv(hole->first->pedge, 0, start);
-                    if (!inside.contains(start[0], start[1], 0)) return false;
+                    if (!inside.contains(hole)) return false;
                     return adopt(last, hole), true;
                 });
             }

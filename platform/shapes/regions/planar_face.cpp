@@ -120,16 +120,11 @@ ZqOwnedFaces newFace(const zq_surface* plane, const std::vector<const zq_curve*>
 /// A loop that isn't a hole, and the holes directly inside.
 struct Outline {
     std::vector<const zq_curve*> loops;
-    ZqOwnedFaces disc;  ///< without the holes
+    nurbs::Region disc;  ///< without the holes
 
     double size() const {
         const zq_mmbox* box = zq_box(loops[0]);
         return (box->max[0] - box->min[0]) * (box->max[1] - box->min[1]);
-    }
-    bool holds(const zq_curve* hole) const {
-        double point[5];
-        return zq_box_Xin(zq_box(hole), zq_box(loops[0]), 2) && zq_set_pt_soe_crv(hole, 0, point) == 0 &&
-               zq_bnd_active(disc->outer, point);
     }
 };
 
@@ -139,20 +134,18 @@ ZqOwnedFaces separate(ZqOwnedFaces face) {
     if (std::ranges::count(isHole, false) == 1) return face;
 
     std::vector<Outline> outlines;
-    std::vector<const zq_curve*> holes;
+    std::vector<const zq_boundary*> holes;
     size_t place = 0;
     zq_for_ring(face->outer, [&](const zq_boundary* boundary) {
+        if (isHole[place++]) return holes.push_back(boundary);
         const zq_curve* loop = boundary->first->pedge;
-        if (isHole[place++])
-            holes.push_back(loop);
-        else
-            outlines.push_back({{loop}, newFace(face->surface, {loop})});
+        outlines.push_back({{loop}, nurbs::Region(newFace(face->surface, {loop}).get())});
     });
     std::ranges::sort(outlines, {}, &Outline::size);  // the first that holds a hole is the one next to it
-    for (const zq_curve* hole : holes) {
+    for (const zq_boundary* hole : holes) {
         const auto around =
-            std::ranges::find_if(outlines, [&](const Outline& each) { return each.holds(hole); });
-        if (around != outlines.end()) around->loops.push_back(hole);
+            std::ranges::find_if(outlines, [&](const Outline& each) { return each.disc.contains(hole); });
+        if (around != outlines.end()) around->loops.push_back(hole->first->pedge);
     }
     zq_face* ring = nullptr;
     for (const Outline& outline : outlines)

@@ -225,9 +225,7 @@ class HolesApart {
                 if (zq_box_Xin(zq_box(hole), &boxes[i], 2)) possible.push_back(i);
             const auto isAround = [&](size_t i) {
                 if (!insides[i]) insides[i].emplace(parts[i]);
-                double place[4];
-                zq_set_pt_soe_crv(hole->first->pedge, 0, place);
-                return insides[i]->contains(place[0], place[1], 0);
+                return insides[i]->contains(hole);
             };
             if (possible.size() > 1) {
                 const auto home = std::ranges::find_if(possible, isAround);
@@ -388,7 +386,8 @@ ZqOwnedFaces MO_join_uv_regions(std::vector<UvRegion> regions) {
     for (const zq_face* face : faces)
         zq_for_face_edges(face, [&](zq_tedge* edge) { (goes(edge) ? leaving : staying).push_back(edge); });
     for (zq_tedge* edge : staying)  // a seam between them is no cut any more
-        if (edge->twin && edge->twin->boundary && numbers.contains(edge->twin->boundary->face)) edge->mark = 0;
+        if (edge->twin && edge->twin->boundary && numbers.contains(edge->twin->boundary->face))
+            edge->mark = 0;
     if (leaving.empty()) return ringOf(faces);
 
     qx::Groups<size_t> groups(faces.size());

@@ -1,5 +1,7 @@
 #include "commands/meshes/intersect_mesh.h"
 
+#include <algorithm>
+
 #include "commands/meshes/mesh_input.h"
 #include "commands/registry.h"
 #include "commands/trim/trim_surface.h"
@@ -19,6 +21,12 @@ const CommandRow withSurface(IntersectMeshSurface::kNumber, kDrawsOnSurfaces,
 
 constexpr char kGroupName[] = "isect", kCurveName[] = "meshCrv";
 
+/// Where shapes touch, rounding leaves chains that nobody could see.
+bool isCrumb(const std::vector<qxLinear::Point>& chain, double tolerance) {
+    return std::ranges::all_of(
+        chain, [&](const qxLinear::Point& point) { return distance(point, chain[0]) < tolerance; });
+}
+
 }  // namespace
 
 template class CommandOf<IntersectMeshes>;
@@ -32,6 +40,10 @@ int IntersectMeshes::run() {
     std::vector<qxGeom::MeshLine> lines;
     for (const qxGeom::MeshChain& chain :
          qxGeom::meetMeshes(a.sorted(), b.sorted(), b.toWorld() * a.toMesh(), tolerance)) {
+        std::vector<qxLinear::Point> points;
+        for (const auto& point : chain.points)
+            points.push_back(qxLinear::Point(point.first.point) * a.toWorld());
+        if (isCrumb(points, tolerances.gap)) continue;
         qxGeom::MeshLine& line = lines.emplace_back();
         for (const auto& point : chain.points) line.push_back(point.first);
     }
@@ -72,6 +84,7 @@ int IntersectMeshSurface::run() {
         std::vector<qxLinear::Point> points;
         for (const auto& point : chain.points)
             points.push_back(qxLinear::Point(point.onMesh.point) * input.toWorld());
+        if (isCrumb(points, tolerance)) continue;
         ZqOwned<zq_spline> curve = MO_curve_near_points(points, tolerance / 2);
         if (!curve) continue;
         for (UvCurve& part : MO_project_normal(*curve, *inWorld, tolerance / 2))
