@@ -11,6 +11,7 @@
 #include "nurbs/curves/queries.h"
 #include "nurbs/faces/region.h"
 #include "nurbs/numbers/tolerances.h"
+#include "shapes/regions/bounded_faces.h"
 
 using std::numbers::pi;
 
@@ -182,6 +183,19 @@ TEST(UvRegions, RunOnAcrossSeams) {
     const ZqOwnedFaces joined = MO_join_uv_regions(std::move(regions));
     EXPECT_NEAR(areaOf(joined), 8, 1e-4);
     EXPECT_EQ(zq_ring_length(joined.get()), 1);
+}
+
+TEST(BoundedFaces, HolesMayOverlapOnASeam) {
+    const Surface sphere = makeSphere(2);
+    const auto rectangle = [](double u0, double v0, double u1, double v1) {
+        return zq_crv_bs(polygon({{u0, v0}, {u1, v0}, {u1, v1}, {u0, v1}, {u0, v0}}).release());
+    };
+    std::vector<zq_curve*> boundaries = {rectangle(3, 0.25, 5, 1.75), rectangle(3.5, 0.5, 4.25, 1),
+                                         rectangle(3.75, 0.75, 4.5, 1.25)};
+    const ZqOwnedFaces faces(facesWithin(sphere.get(), boundaries, 1e-6));
+    ASSERT_TRUE(faces);
+    EXPECT_EQ(zq_ring_length(faces.get()), 2);
+    EXPECT_NEAR(areaOf(faces), 3 - 0.625, 1e-9);
 }
 
 TEST(UvRegions, ManyHolesAreCutAtOnce) {

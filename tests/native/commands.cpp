@@ -32,6 +32,7 @@
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_measure.h"
 #include "nurbs/surfaces/surfaces.h"
+#include "scene/described/attribute_edits.h"
 #include "scene/places/transform.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/polysets.h"
@@ -310,10 +311,14 @@ TEST_F(StoredHistory, WhatWaitedToRunStillDoes) {
     MO_cmd_set_frozen(newSkin().command(), true);
     lift(find("high"), 2);
     EXPECT_NEAR(topOf(find("skin")), 5, 1e-9);
+    MO_reverse_curve(DAG_get_spline_surface(find("high")));
     reopen();
     MSG_send_update();
     EXPECT_NEAR(topOf(find("skin")), 5, 1e-9) << "it is still frozen";
-    for (MO_Command* command : MO_commands()) MO_cmd_set_frozen(command, false);
+    for (MO_Command* command : MO_commands()) {
+        EXPECT_TRUE(command->hasTurnedInputs);
+        MO_cmd_set_frozen(command, false);
+    }
     MSG_send_update();
     EXPECT_NEAR(topOf(find("skin")), 7, 1e-9);
 }

@@ -811,3 +811,34 @@ TEST(Sweep, TheMiddleBetweenNeighboursCanBeMoved) {
         EXPECT_TRUE(MS_creases(*made.surface, false, 1e-4).empty());
     }
 }
+
+TEST(Sweep, ALoneProfileStartsWithBothRailsHoweverTheseLeaveIt) {
+    const auto bezier = [](const std::vector<Point>& points) {
+        const int degree = static_cast<int>(points.size()) - 1;
+        Spline made(zq_bld_bs_kn(3, nullptr, nullptr, 0, degree, 1, 0, ZQ_FORM_OPEN, 1));
+        for (int i = 0; i <= degree; ++i) std::copy_n(points[i].data(), 3, made->cv(i));
+        return made;
+    };
+    // One rail goes up, and the other one down.
+    const Spline up = bezier({{0, 0, 0}, {0, 1, 4}, {0, 14, 0}, {0, 20, 0}}),
+                 down = bezier({{20, 0, 0}, {20, 1, -4}, {20, 14, 0}, {20, 20, 0}}),
+                 profile = line({0, 0, 0}, {20, 0, 0});
+    const Swept turned = MO_sweep({.profiles = {{profile.get()}}, .rails = {up.get(), down.get()}}, {});
+    ASSERT_TRUE(turned.surface);
+    for (const Spline* curve : {&profile, &up, &down}) EXPECT_LT(farFrom(**curve, *turned.surface), 2e-3);
+
+    // A quintic rail takes more looks to find out whether the surface follows the other one.
+    const Spline quintic = bezier({{19.66, 0.61, -0.45},
+                                   {18.59, 2.75, -0.44},
+                                   {18.05, 7.52, 0.1},
+                                   {20.43, 14.07, 1.54},
+                                   {19.02, 16.6, -0.7},
+                                   {20.21, 20.1, 1}}),
+                 cubic = bezier(
+                     {{0.06, -0.15, -0.12}, {2.01, 8.38, 0.16}, {1.35, 13.17, 0.69}, {0.77, 20.26, -0.64}}),
+                 between = line({0.06, -0.15, -0.12}, {19.66, 0.61, -0.45});
+    const Swept followed = MO_sweep(
+        {.profiles = {{between.get()}}, .rails = {quintic.get(), cubic.get()}, .tolerance = 0.01}, {});
+    ASSERT_TRUE(followed.surface);
+    EXPECT_LT(farFrom(*cubic, *followed.surface), 0.011);
+}

@@ -151,40 +151,43 @@ bool lieOnSurface(const std::vector<zq_curve*>& boundaries, const zq_surface* su
     });
 }
 
-ZqOwnedFaces withoutOverlaps(const zq_face& face) {
-    const std::vector<zq_curve*> outlines = boundariesOf(&face);
+/// Holes that overlap become one.
+ZqOwnedFaces withoutOverlaps(ZqOwnedFaces face) {
+    if (!doHolesOverlap(face.get())) return face;
+    const std::vector<zq_curve*> outlines = boundariesOf(face.get());
     const std::vector<ZqOwned<zq_curve>> owned(outlines.begin(), outlines.end());
     const std::vector<const zq_curve*> all(outlines.begin(), outlines.end());
-    return facesBetween(*face.surface, all, ZQ_tol_dist);
+    return facesBetween(*face->surface, all, ZQ_tol_dist);
 }
 
 }  // namespace
 
 zq_face* facesWithin(const zq_surface* surface, std::vector<zq_curve*>& boundaries, double tolerance) {
     if (boundaries.empty() || !lieOnSurface(boundaries, surface)) return nullptr;
-    int error = -1;
-    zq_face* face = zq_face_crv_uv_arr_t(surface, static_cast<int>(boundaries.size()), boundaries.data(),
-                                         tolerance, &error);
-    if (!face) return nullptr;
-    divideAtCorners(face);
-    MO_face_detach_periodic(face);
-    bool isSound = true;
-    zq_for_ring(face, [&](const zq_face* region) {
-        isSound = isSound && holesLieInside(region, std::max(tolerance, ZQ_tol_knot));
-    });
-    if (isSound) {
-        zq_face* sound = nullptr;
-        zq_empty_ring(face, [&](zq_face* region) {
-            ZqOwnedFaces whole(region);
-            if (doHolesOverlap(region)) whole = withoutOverlaps(*region);
-            zq_face* parts = whole.release();
-            zq_empty_ring(parts, [&](zq_face* part) { zq_join_ring(sound, part); });
-        });
-        boundaries.clear();
-        ZQI_updateNull3dBoundaries(sound);
-        return sound;
+    ZqOwnedFaces faces(zq_face_crv_uv_arr_t(surface, static_cast<int>(boundaries.size()), boundaries.data(),
+                                            tolerance, nullptr));
+    if (!faces) return nullptr;
+    const double reach = std::max(tolerance, ZQ_tol_knot);
+    // Before seams cut the holes apart, and again for those in another period than their outline
+    if (holesLieInside(faces.get(), reach)) faces = withoutOverlaps(std::move(faces));
+    for (zq_face* region : zq_ring_members(faces.get())) {
+        divideAtCorners(region);
+        MO_face_detach_periodic(region);
     }
-    boundaries = boundariesOf(face);
-    zq_db_face_l(&face);
-    return nullptr;
+    bool isSound = true;
+    zq_for_ring(faces.get(),
+                [&](const zq_face* region) { isSound = isSound && holesLieInside(region, reach); });
+    if (!isSound) {
+        boundaries = boundariesOf(faces.get());
+        return nullptr;
+    }
+    boundaries.clear();
+    zq_face* sound = nullptr;
+    zq_face* all = faces.release();
+    zq_empty_ring(all, [&](zq_face* region) {
+        zq_face* parts = withoutOverlaps(ZqOwnedFaces(region)).release();
+        zq_empty_ring(parts, [&](zq_face* part) { zq_join_ring(sound, part); });
+    });
+    ZQI_updateNull3dBoundaries(sound);
+    return sound;
 }

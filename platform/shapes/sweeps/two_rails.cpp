@@ -187,8 +187,8 @@ class AlongTwo final : SweepSteps {
 
     /// With a lone profile at an end of both, the rails leave it together.
     bool runsBack(double first, double second) const {
-        if (!isRound(*m_rails[1]) && ((isStart(first) && isEnd(second)) || (isEnd(first) && isStart(second))))
-            return true;
+        if (!isRound(*m_rails[1]) && (isStart(first) || isEnd(first)) && (isStart(second) || isEnd(second)))
+            return isStart(first) != isStart(second);
         return dot(directionAt(*m_rails[0], first), directionAt(*m_rails[1], second)) < 0;
     }
     /// Where a lone profile stands at the end of one rail, the other one ends there, too. By parameters, the rails go as far from it as

@@ -8,7 +8,7 @@
 /// The kind tells by `resultsOn` what lies on the first side (0) or the second.
 template <class Kind>
 struct OffsetCommand : CommandOf<Kind> {
-    Output<Dag_node*> group, firstSide, secondSide;  ///< of several each
+    Output<Dag_node*> group, firstSide, secondSide;
 
  protected:
     /// What else it makes, in a group already or alone, lies beside the sides.

@@ -49,6 +49,8 @@ void settings(Io& io, MO_Command& command) {
 constexpr int32_t kList = 1 << 16;
 /// Added to it where the tolerance of plain surfaces follows the settings. Files once had none.
 constexpr int32_t kWithPlainGap = 1 << 30;
+/// Added to it where inputs have been turned round since the last run.
+constexpr int32_t kWithTurnedInputs = 1 << 29;
 
 bool makesPlainSurfaces(const MO_Command& command) {
     return command.surfaces == CommandSurfaces::CubicFit ||
@@ -59,8 +61,8 @@ bool makesPlainSurfaces(const MO_Command& command) {
 void readCommand(hpfReadInterface& read) {
     int32_t kind = 0;
     read.io(kind);
-    const bool hasPlainGap = kind >= kWithPlainGap;
-    if (hasPlainGap) kind -= kWithPlainGap;
+    const auto takeOff = [&](int32_t mark) { return kind >= mark && (kind -= mark, true); };
+    const bool hasPlainGap = takeOff(kWithPlainGap), hasTurnedInputs = takeOff(kWithTurnedInputs);
     MO_Command* command = MO_cmd_allocate(kind % kList);
     const int list = kind / kList;
     if (!command) return read.io.invalidPacket();
@@ -78,6 +80,7 @@ void readCommand(hpfReadInterface& read) {
         command->object->read(read.io);
     command->isUnchecked = read.file.header.getKind() == kPresetFile;
     if (!MO_cmd_install(command)) return MO_cmd_free(&command);
+    command->hasTurnedInputs = hasTurnedInputs;
     if (isStale) command->touch();
 }
 const hpfPacketKind commands("qx.ht.command", readCommand);
@@ -94,7 +97,7 @@ void hpfStoreCommands(hpfWriteInterface& out, VO_Universe& universe) {
         out.io.startPacket(commands.name, command);
         const bool hasPlainGap = makesPlainSurfaces(*command);
         out.io(command->row.number + kList * command->object->formerLists() +
-               (hasPlainGap ? kWithPlainGap : 0));
+               (hasPlainGap ? kWithPlainGap : 0) + (command->hasTurnedInputs ? kWithTurnedInputs : 0));
         settings(out.io, *command);
         if (hasPlainGap) out.io(command->plainGap);
         out.io(command->isStale());
