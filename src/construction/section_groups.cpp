@@ -38,8 +38,8 @@ Plane placed(const Plane& plane) {
 }  // namespace
 
 SectionPlanes xsec_planes_across(int axis, double from, double to, double step) {
-    const double count = std::floor((to - from) / step + qxLinear::epsilonTol) + 1;
-    if (axis < 0 || axis > 2 || !(step > 0 && count >= 1 && count <= kMost)) return {};
+    const double count = from == to ? 1 : std::floor((to - from) / step + qxLinear::epsilonTol) + 1;
+    if (axis < 0 || axis > 2 || !(step >= 0 && count >= 1 && count <= kMost)) return {};
     SectionPlanes planes;
     for (int i = 0; i < int(count); ++i) {
         Point point;

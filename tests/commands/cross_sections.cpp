@@ -219,6 +219,9 @@ TEST_F(Sections, RefuseStepsThatLeadNowhere) {
     EXPECT_EQ(sections.validate(), -4);
     sections.rows = {{2, 1, 0, 1}};
     EXPECT_EQ(sections.validate(), -4);
+    sections.rows = {{2, 1, 1, 0}};
+    EXPECT_EQ(sections.validate(), 0) << "one plane needs none";
+    sections.rows = {{2, 1, 0, 1}};
     sections.findsRange = true;
     EXPECT_EQ(sections.validate(), 0);
 }

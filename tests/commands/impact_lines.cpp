@@ -1,6 +1,8 @@
 #include "commands/editors/impact_lines.h"
 
 #include "application/change.h"
+#include "display/entities/displayables.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/surfaces/primitives.h"
 #include "with_commands.h"
 
@@ -40,6 +42,42 @@ TEST_F(ImpactLinesOnCars, LieWhereTheTapeEnds) {
     change(&lines, &ImpactLines::lengths, std::vector<double>{1000, 170});
     MSG_send_update();
     EXPECT_EQ(lines.lines[1].value, second);
+}
+
+TEST_F(ImpactLinesOnCars, SayWhatTheyAre) {
+    Dag_node* const front = line({{{0, -75, 20}}, {{0, -75, 80}}, {{200, -75, 80}}});
+    const double across[] = {0, 1, 0};
+    Dag_node* const body =
+        DAG_new_surface_node(zq_srf_extr_bs(DAG_get_zq_spline(front), across, 150, 0, 1), "body");
+    DAG_insert_below(VO_getWorld(), body);
+    auto made = std::make_unique<ImpactLines>();
+    made->nodes = {DagNodeInstance(body)};
+    made->lengths = {100};
+    ImpactLines& lines = install(std::move(made));
+    EXPECT_FALSE(lines.marker);
+    edit([&] {
+        change(&lines, &ImpactLines::label, std::string("child head"));
+        MSG_send_update();
+    });
+    const VO_Displayable* const marker = lines.marker;
+    ASSERT_TRUE(marker);
+    const auto expectAtStart = [&] {
+        qxLinear::Point place;
+        ASSERT_TRUE(marker->position(place.data()));
+        const zq_spline& first = *DAG_get_zq_spline(lines.lines[0]);
+        EXPECT_LT(distance(place, nurbs::pointAt(first, first.start())), 1e-6);
+    };
+    EXPECT_TRUE(DISP_is_there(marker));
+    expectAtStart();
+    lift(body, 5);
+    EXPECT_EQ(lines.marker.value, marker);
+    expectAtStart();
+    undo();
+    EXPECT_FALSE(DISP_is_there(marker));
+    redo();
+    EXPECT_TRUE(DISP_is_there(marker));
+    MO_cmd_undo(lines.command());
+    EXPECT_FALSE(DISP_is_there(marker));
 }
 
 }  // namespace

@@ -65,6 +65,16 @@ TEST_F(Tubes, ChangeTheirRadiusByLength) {
     EXPECT_NEAR(at, 50, 2);
 }
 
+TEST_F(Tubes, FitBetweenTheirCorners) {
+    Dag_node* const square = line({{{0, 0, 0}}, {{20, 0, 0}}, {{20, 20, 0}}, {{0, 20, 0}}, {{0, 0, 0}}});
+    for (const auto& [radius, status] : {std::pair(9., 0), {11., int(TubeSurface::NoTube)}}) {
+        auto made = std::make_unique<TubeSurface>();
+        made->rail.emplace_back(MoContact(DagNodeInstance(square)));
+        made->radius.add(0, radius);
+        install(std::move(made), status);
+    }
+}
+
 TEST_F(Tubes, KeepTheirRadius) {
     const double centre[3] = {}, normal[] = {0, 0, 1}, x[] = {1, 0, 0};
     Dag_node* const halves[] = {add(zq_bs_carc_ang(centre, normal, 50, x, M_PI, 2 * M_PI)),

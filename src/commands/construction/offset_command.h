@@ -8,17 +8,17 @@
 /// The kind tells by `resultsOn` what lies on the first side (0) or the second.
 template <class Kind>
 struct OffsetCommand : CommandOf<Kind> {
-    Output<Dag_node*> group, firstSide, secondSide;  ///< of several each
+    Output<Dag_node*> group, firstSide, secondSide;
 
  protected:
     /// What else it makes, in a group already or alone, lies beside the sides.
     void gatherSides(bool areBoth, std::vector<Dag_node*> others = {}) {
         const char *const alone = "Offset", *const first = "Offset_Side1";
         const std::vector<Dag_node*> sides[] = {this->self().resultsOn(0), this->self().resultsOn(1)};
-        this->gather(firstSide, sides[0], areBoth ? first : alone);
+        this->gather(firstSide, sides[0], areBoth ? first : alone, 1);
         if (firstSide && firstSide->name == (areBoth ? alone : first))
             DAG_set_name(firstSide, areBoth ? first : alone);
-        this->gather(secondSide, sides[1], "Offset_Side2");
+        this->gather(secondSide, sides[1], "Offset_Side2", 1);
         std::vector<Dag_node*> all;
         for (const int side : {0, 1}) {
             if (Dag_node* const its = side ? secondSide : firstSide)
@@ -27,6 +27,6 @@ struct OffsetCommand : CommandOf<Kind> {
                 all.insert(all.end(), sides[side].begin(), sides[side].end());
         }
         all.insert(all.end(), others.begin(), others.end());
-        this->gather(group, all, "Offset_Group");
+        this->gather(group, all, "Offset_Group", 1);
     }
 };

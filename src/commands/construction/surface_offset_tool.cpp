@@ -147,7 +147,7 @@ int SurfaceOffsetTool::run() {
     else if (areAllMade)
         showAll(walls, std::move(made), "wall");
     std::vector<Dag_node*> between(walls.begin(), walls.end());
-    gather(wallGroup, between, "Offset Wall");
+    gather(wallGroup, between, "Offset Wall", 1);
     if (wallGroup) between = {wallGroup};
     gatherSides(bothSides, between);
     return surfaces.empty() ? NoSurfaces : areAllMade ? 0 : NotAllMade;

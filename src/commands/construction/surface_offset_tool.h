@@ -50,7 +50,7 @@ struct SurfaceOffsetTool final : OffsetCommand<SurfaceOffsetTool> {
 
     std::vector<SurfaceInShell> surfaces;
     std::vector<Output<Dag_node*>> walls;
-    Output<Dag_node*> wallGroup;  ///< of several
+    Output<Dag_node*> wallGroup;
 
     double distance = 1;  ///< towards the first one's normal; the others go to the same side
     bool bothSides = false;

@@ -74,6 +74,8 @@ struct Entity {
     ZqOwned<zq_spline> curve;
     ZqOwned<zq_surface> surface;
     ZqOwnedFaces faces;
+    double off = 0;  ///< from where it should be, at most
+    bool isRefused = false;
 
     bool isMade() const { return curve || surface; }
 };
@@ -81,16 +83,15 @@ struct Entity {
 Entity warped(const DagNodeInstance& node, const nurbs::Warp& warp, nurbs::WarpKnots knots, double tolerance,
               std::span<const nurbs::WarpFocus> foci) {
     Entity made;
-    double off = 0;
     if (const auto surface = MO_copy_world_surface(node.node(), node.path())) {
-        made.surface = nurbs::fitWarped(*surface, warp, knots, tolerance, off, nurbs::kAnySpans, foci);
+        made.surface = nurbs::fitWarped(*surface, warp, knots, tolerance, made.off, nurbs::kAnySpans, foci);
         if (DAG_get_first_trim_region(node.node()))
             made.faces = MO_copy_world_node_geometry(node.node(), false, true, node.path());
         if (!made.surface || !made.faces) return made;
         TR_setFaceSurface(made.faces.get(), made.surface.get());
         TR_forget_space_curves(made.faces.get());
     } else if (const auto curve = MO_copy_world_spline(node.node(), node.path())) {
-        made.curve = nurbs::fitWarped(*curve, warp, knots, tolerance, off, nurbs::kAnySpans, foci);
+        made.curve = nurbs::fitWarped(*curve, warp, knots, tolerance, made.off, nurbs::kAnySpans, foci);
     }
     return made;
 }
@@ -148,7 +149,7 @@ int FeatureModifier::run() {
         before.push_back(placesOn(reference, fromWorld));
         for (const Point& place : before.back()) box.include(place);
     }
-    if (box.isEmpty()) return 1;
+    if (box.isEmpty()) return NoReferences;
     constexpr double kBeside = 0.01;  // of the size of all
     const double beside = kBeside * (box.max() - box.min()).length();
 
@@ -156,7 +157,6 @@ int FeatureModifier::run() {
     for (nurbs::WarpFocus& focus : foci) focus.at = focus.at * toWorld;
 
     std::vector<Entity> made;  // empty where the new references were refused
-    bool areRefused = false;
     for (size_t first = 0; first < replacements.size(); first += references.size()) {
         const size_t done = made.size();
         made.resize(done + entities.size());
@@ -167,7 +167,7 @@ int FeatureModifier::run() {
         if (!drivers || !drivers->setGoals(said->goals)) {
             api_prompt_printf(said ? "The new references contradict each other."
                                    : "The new references are of other kinds.");
-            areRefused = true;
+            for (size_t i = done; i < made.size(); ++i) made[i].isRefused = true;
             continue;
         }
         const nurbs::Warp warp = [&](std::span<Point> points) {
@@ -182,7 +182,11 @@ int FeatureModifier::run() {
                        addsKnots ? nurbs::WarpKnots::AsNeeded : nurbs::WarpKnots::Own, tolerance, foci);
         });
     }
-    if (std::ranges::none_of(made, &Entity::isMade)) return areRefused ? 2 : 4;
+    if (std::ranges::none_of(made, &Entity::isMade))
+        return std::ranges::any_of(made, &Entity::isRefused) ? WereRefused : NotMade;
+
+    const bool areAll =
+        std::ranges::all_of(made, [](const Entity& its) { return its.isMade() || its.isRefused; });
 
     const size_t rounds = made.size() / entities.size();
     std::vector<Output<Dag_node*>> leaving;
@@ -204,5 +208,10 @@ int FeatureModifier::run() {
     }
     keepFirst(0, leaving);
     gather(group, all, "Feature_Modifier_Group", 1);
-    return 0;
+    if (!areAll) api_prompt_printf("Some of the shapes can't follow the new references.");
+    const double off = std::ranges::max_element(made, {}, &Entity::off)->off;
+    constexpr double kFar = 10;  // less is rounding on the way: nobody sees it
+    const bool staysOff = addsKnots && off > kFar * tolerance;
+    if (staysOff) api_prompt_printf("A shape misses its place by up to %.3g.", off);
+    return !areAll ? NotMade : staysOff ? StaysOff : 0;
 }

@@ -49,6 +49,12 @@ struct FeaturedShape {
 
 struct FeatureModifier final : CommandOf<FeatureModifier> {
     static constexpr int kNumber = 95;
+    enum Status : int {
+        NoReferences = 1,
+        WereRefused = 2,  ///< all new references
+        NotMade = 4,      ///< one of the results, or all
+        StaysOff = 5      ///< a result is further off than the tolerance, and is shown all the same
+    };
 
     std::vector<FeaturedShape> entities;
     std::vector<FeatureReference> references;  ///< one that stays holds what is on it

@@ -8,8 +8,12 @@
 #include "commands/results_of.h"
 #include "construction/section_cutting.h"
 #include "construction/section_groups.h"
+#include "display/entities/curve_points.h"
+#include "display/entities/duplicates.h"
+#include "display/measures/point_measures.h"
 #include "meshes/bounding_box.h"
 #include "nurbs/fitting/fit.h"
+#include "scene/shapes/geometry.h"
 #include "shapes/reading/taut_tape.h"
 
 using qxLinear::Point;
@@ -96,5 +100,29 @@ int ImpactLines::run() {
         });
     if (!isAny) return 1;
     gather(group, {lines.begin(), lines.end()}, "pedpro", 1);
+    showLabel();
     return 0;
+}
+
+/// Another text is another annotation: an undo brings the former one back, and runs nothing.
+void ImpactLines::showLabel() {
+    Dag_node* const first = lines[0];
+    const auto* const now = static_cast<const DISP_Annotation*>(marker.value);
+    if (!now || now->text != label || !now->support(0) || now->support(0)->node != first) {
+        command_fields::remove(std::exchange(marker.value, nullptr));
+        if (label.empty()) return;
+        auto start = DISP_create_curve_point(first, DAG_get_zq_spline(first)->start());
+        if (!start) return;
+        start->flags |= DISP_HELPER;
+        auto made = DISP_create_annotation(DISP_add_to_list(std::move(start)), true, label, {0, -1, 1});
+        if (!made) return;
+        made->length = 25;
+        made->flags |= DISP_INVISIBLE_FOR_DELETE_UNDO;
+        marker.value = DISP_add_to_list(std::move(made));
+    }
+    Point at;
+    if (!marker || !marker.value->position(at.data())) return;
+    qxLinear::AffineMatrix place;
+    place.setTranslation(at);
+    DISP_place_copy(marker.value, marker.value, place);
 }

@@ -17,6 +17,8 @@ struct ImpactLines final : CommandOf<ImpactLines> {
     qxLinear::Vector up{0, 0, 1}, rearwards{1, 0, 0};
     double spacing = 1;  ///< of the planes in which the tape is held
     double tolerance = 0.01;
+    std::string label;  ///< what stands at the start of the first line
+    Output<VO_Displayable*> marker;
 
     template <class Io>
     void fields(Io& io) {
@@ -30,8 +32,13 @@ struct ImpactLines final : CommandOf<ImpactLines> {
         io("rearwards", rearwards);
         io("spacing", spacing, AtLeast(1e-3));
         io("tolerance", tolerance, FitTolerance);
+        io("label", label, Since(2));
+        io("marker", marker, Since(2));
     }
     int validate() const override;
     int run() override;
+
+ private:
+    void showLabel();
 };
 extern template class CommandOf<ImpactLines>;

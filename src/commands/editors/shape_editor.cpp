@@ -148,7 +148,7 @@ bool ShapeEditor::moveAll(zq_spline& curve) {
         parameters.push_back(point.place.u);
     }
     const bool isRigid = way != ShapeEditWay::Stretch;
-    if (way == ShapeEditWay::Turn && points.size() > 2) return false;
+    if (isRigid && points.size() > 2) return false;
     if (way != ShapeEditWay::Move && points.size() > 1)
         return MO_warp_spline_by_points(&curve, int(from.size()), from.data(), to.data(), parameters.data(),
                                         isRigid, keepsScale) == 1;

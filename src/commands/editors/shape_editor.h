@@ -10,7 +10,7 @@ enum class ShapeEditWay : int32_t {
     Pull,     ///< only what is near the points follows
     Stretch,  ///< all of a curve does, smoothly
     Turn,     ///< a curve keeps its form: two points turn and scale it, one moves it
-    Move      ///< it keeps its form and goes the longest way that one of its points is told to
+    Move      ///< it keeps its form and goes the longer way that one of two points is told to
 };
 
 /// A place of the shape, and where it has to be. All of it is in the shape's own space; on a surface, in its parameters.

@@ -38,7 +38,8 @@ int CrossSections::validate() const {
     if (nodes.empty() && objects.empty()) return -2;
     if (planes.empty() && rows.empty() && fans.empty()) return -3;
     const auto isUsable = [&](const SectionRow& row) {
-        return row.step > 0 && (findsRange || row.from <= row.to);
+        return row.step > 0 ? findsRange || row.from <= row.to
+                            : row.step == 0 && !findsRange && row.from == row.to;  // one plane
     };
     if (!std::ranges::all_of(rows, isUsable)) return -4;
     if (!std::ranges::all_of(fans, [](const SectionFan& fan) { return fan.degrees > 0; })) return -4;
