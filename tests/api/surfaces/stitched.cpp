@@ -6,6 +6,7 @@
 #include <numeric>
 #include <vector>
 
+#include "../surfaces.h"
 #include "base/progress.h"
 #include "files/stl/writer.h"
 #include "nurbs/build.h"
@@ -13,7 +14,6 @@
 #include "nurbs/faces/faces.h"
 #include "nurbs/rings.h"
 #include "scene/places/instance.h"
-#include "../surfaces.h"
 #include "vorel/VoCurve.h"
 #include "vorel/VoCurveExt.h"
 #include "vorel/VoCurveNode.h"
