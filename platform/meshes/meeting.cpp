@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <optional>
 #include <unordered_map>
 
 #include "base/os/tasks.h"
@@ -379,6 +380,22 @@ std::vector<MeshChain> Meeting::chain(const std::vector<Found>& found) const {
 std::vector<MeshChain> meetMeshes(const SortedMesh& first, const SortedMesh& second,
                                   const AffineMatrix& secondToFirst, double tolerance) {
     return Meeting(first, second, secondToFirst, tolerance).run();
+}
+
+std::vector<MeshChain> meetMeshesEitherWay(const SortedMesh& first, const SortedMesh& second,
+                                           const AffineMatrix& secondToFirst, double tolerance) {
+    std::vector<MeshChain> chains = meetMeshes(first, second, secondToFirst, tolerance);
+    if (!chains.empty()) return chains;
+    const std::optional<AffineMatrix> firstToSecond = secondToFirst.inverse();
+    if (!firstToSecond) return {};
+    const double scale = std::cbrt(std::abs(firstToSecond->det3x3()));
+    chains = meetMeshes(second, first, *firstToSecond, tolerance * scale);
+    for (MeshChain& chain : chains)
+        for (MeshChain::Point& point : chain.points) {
+            std::swap(point.first, point.second);
+            point.isOnSideOfFirst = !point.isOnSideOfFirst;
+        }
+    return chains;
 }
 
 }  // namespace qxGeom

@@ -31,4 +31,9 @@ struct MeshChain {
 std::vector<MeshChain> meetMeshes(const SortedMesh& first, const SortedMesh& second,
                                   const qxLinear::AffineMatrix& secondToFirst, double tolerance);
 
+/// The same where a border that ends on the other mesh counts, whichever of both is the first: `meetMeshes` finds it from one side
+/// only.
+std::vector<MeshChain> meetMeshesEitherWay(const SortedMesh& first, const SortedMesh& second,
+                                           const qxLinear::AffineMatrix& secondToFirst, double tolerance);
+
 }  // namespace qxGeom

@@ -138,9 +138,9 @@ std::vector<SurfaceChain> meetSurface(const SortedMesh& mesh, const AffineMatrix
     const SortedMesh second{drawn.mesh, tree};
     std::vector<MeshChain> all = meetMeshes(mesh, second, place, 0);
     if (all.empty()) {
-        // It may lie on a flat side.
+        // It may lie on a flat side, or one may end on the other.
         const double lying = tolerance / 10 * std::cbrt(std::abs(toMesh->det3x3()));
-        all = meetMeshes(mesh, second, place, lying);
+        all = meetMeshesEitherWay(mesh, second, place, lying);
     }
     for (const MeshChain& found : all) {
         const size_t last = found.points.size() - 1;

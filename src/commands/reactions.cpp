@@ -11,6 +11,7 @@
 #include "commands/new_parameters.h"
 #include "commands/places_on.h"
 #include "commands/playback.h"
+#include "commands/recording.h"
 #include "commands/trace.h"
 #include "commands/trim/trim_surface.h"
 #include "display/entities/displayables.h"
@@ -351,7 +352,11 @@ void endWithout(const char* event, const void* thing, Keeps keeps) {
     for (const DependenceLink::Role role : {Reads, Makes})
         eachCommand(event, thing, role, [&](MO_Command& command) {
             if (command.isActing()) return;  // it sees to that itself when it has run
-            if (!keeps(*command.object)) MO_cmd_delete(&command);
+            const auto end = [=, its = &command] {
+                if (!keeps(*its->object)) MO_cmd_delete(its);
+            };
+            // A run may be in the middle of its inputs; results it shows anew.
+            role == Reads ? MO_cmd_after_work(command, end) : end();
         });
 }
 

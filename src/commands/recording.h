@@ -67,6 +67,9 @@ bool MO_cmd_let_go(MO_Command* command, const std::function<bool(BaseCommand&)>&
 /// another input comes.
 void MO_cmd_give_back(MO_Command& command);
 
+/// At once, or when the command's run has ended: that may be in the middle of a list of inputs.
+void MO_cmd_after_work(const MO_Command& command, std::function<void()> act);
+
 /// What the last run answered belongs to its results: it goes and comes back with them.
 void MO_cmd_set_status(MO_Command& command, int status);
 /// Users see which results are those of an earlier run, as the last one has failed.

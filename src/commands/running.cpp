@@ -1,5 +1,6 @@
 // How commands run: in the update cycle, or because somebody says so.
 #include <exception>
+#include <functional>
 #include <optional>
 #include <utility>
 #include <vector>
@@ -21,6 +22,33 @@
 namespace {
 
 MO_Command* atWork = nullptr;
+
+/// A run, or the end of one, with what programs that hear of it have left for later.
+struct Work {
+    explicit Work(const MO_Command& command) : its(command) {}
+    ~Work() { s_innermost = m_outer; }
+    Work(const Work&) = delete;
+    Work& operator=(const Work&) = delete;
+
+    /// Null where the command isn't at work.
+    static Work* of(const MO_Command& command) {
+        Work* work = s_innermost;
+        while (work && &work->its != &command) work = work->m_outer;
+        return work;
+    }
+    void finish() {
+        for (size_t i = 0; i < later.size(); ++i)
+            if (!its.isDeleted && !its.isFreed) std::exchange(later[i], nullptr)();
+    }
+
+    const MO_Command& its;
+    std::vector<std::function<void()>> later;
+
+ private:
+    static inline Work* s_innermost = nullptr;
+    Work* const m_outer = std::exchange(s_innermost, this);
+};
+
 std::vector<MO_Command*>* ranInUpdate = nullptr;  ///< null outside of one
 
 struct {
@@ -40,6 +68,13 @@ bool isShownTarget(const MO_Command& command, const CommandThing& target) {
 }
 
 }  // namespace
+
+void MO_cmd_after_work(const MO_Command& command, std::function<void()> act) {
+    if (Work* work = Work::of(command))
+        work->later.push_back(std::move(act));
+    else
+        act();
+}
 
 MO_Command* MO_cmd_current() {
     return atWork;
@@ -104,8 +139,10 @@ int outcome(BaseCommand& object, int (BaseCommand::*call)()) try {
 /// Calls the object as the command at work.
 void work(MO_Command& command, const char* event, int (BaseCommand::*call)()) {
     MO_cmd_trace(command, event);
+    const qxHearthBase::RecordsStay stay;  // programs may delete what the run reads
     const CommandRecorder recorder(command);
     const PastCommandRun pastRun(command);
+    Work its(command);
     MO_Command* const outer = std::exchange(atWork, &command);
     MO_nest_count_enter();
     MO_cmd_set_status(command, outcome(*command.object, call));
@@ -113,6 +150,8 @@ void work(MO_Command& command, const char* event, int (BaseCommand::*call)()) {
     atWork = outer;
     if (command.isFreed || command.isDeleted) return;
     if (!command.constructors || !command.targets || command.object->isDescribed()) command.object->declare();
+    its.finish();
+    if (command.isFreed || command.isDeleted) return;
     letGoOfDeleted(command);
     if (!command.isFreed) MO_cmd_mark_failed(command);
 }

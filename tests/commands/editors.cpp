@@ -26,6 +26,7 @@
 #include "scene/places/transform.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/spline_edits.h"
+#include "shapes/curves/samples.h"
 #include "shapes/joints/joined_rows.h"
 
 namespace {
@@ -317,6 +318,19 @@ TEST_F(Editors, CurvesMeetASurfaceSomewhereAlong) {
     made->mostPoints = 2, made->t = 2.5;
     install(std::move(made), ProjectTangent::NotMet);
     EXPECT_EQ(DAG_get_zq_spline(other)->cvs, before);
+}
+
+/// With as many spans as it has, or a multiple of them, there is nothing to lose.
+TEST_F(Editors, CurvesOfTheSameKindAreMetExactly) {
+    Dag_node* const reference = wave(3);
+    const zq_spline& shape = *DAG_get_zq_spline(reference);
+    for (const int times : {1, 2}) {
+        auto made = std::make_unique<FitCurves>();
+        made->reference = MoContact(DagNodeInstance(reference));
+        made->segments[0].degree = shape.degree, made->segments[0].spans = times * shape.spans;
+        FitCurves& fit = install(std::move(made));
+        EXPECT_LT(MC_apart_at_most(&shape, DAG_get_zq_spline(fit.segments[0].curve)), 1e-9);
+    }
 }
 
 TEST_F(Editors, CurvesAreFittedPieceByPiece) {

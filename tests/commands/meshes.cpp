@@ -191,6 +191,28 @@ TEST_F(MeshCommands, MeshesMeetAndPart) {
     EXPECT_NEAR(areaOf(a), kBall - 2 * M_PI * 5 * 2, 1);
 }
 
+TEST_F(MeshCommands, AWallThatEndsOnTheGroundMeetsItWhicheverIsPickedFirst) {
+    Dag_node* ground = add(sheetMesh(8, 8, [](double u, double v) { return Point(20 * u, 20 * v, 0); }));
+    for (const double up : {5, -5}) {
+        Dag_node* wall = add(sheetMesh(5, 5, [&](double u, double v) { return Point(10, 20 * v, up * u); }));
+        for (const bool isGroundFirst : {true, false}) {
+            SCOPED_TRACE(testing::Message() << up << ' ' << isGroundFirst);
+            auto made = std::make_unique<IntersectMeshes>();
+            made->meshes[isGroundFirst ? 0 : 1] = ground, made->meshes[isGroundFirst ? 1 : 0] = wall;
+            IntersectMeshes& meeting = install(std::move(made));
+            ASSERT_EQ(meeting.results.size(), 2u);
+            for (const auto& curve : meeting.results) {
+                const auto drawn = MO_copy_world_spline(curve);
+                Point ends[2];
+                zq_eval_bs_0(drawn->start(), drawn.get(), ends[0].data());
+                zq_eval_bs_0(drawn->end(), drawn.get(), ends[1].data());
+                EXPECT_NEAR(distance(ends[0], ends[1]), 20, 1e-3);
+                EXPECT_NEAR(ends[0][2], 0, 1e-5);
+            }
+        }
+    }
+}
+
 TEST_F(MeshCommands, SurfacesAreTrimmedWhereTheyMeetMeshes) {
     Dag_node* ball = add(ballMesh(40, 5));
     const double corners[4][3] = {{-10, -10, 0}, {10, -10, 0}, {-10, 10, 0}, {10, 10, 0}};

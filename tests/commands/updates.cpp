@@ -99,6 +99,24 @@ TEST_F(Updates, DontBeginAgainWithinTheirRun) {
     EXPECT_EQ(heightOf(push.result), 5);
 }
 
+TEST_F(Updates, KeepTheirInputsUntilTheRunEnds) {
+    Dag_node *const a = curve(), *const other = curve();
+    Push& push = newPush(a, {other});
+    MO_cmd_execute(push.command());
+    move(a, 1);
+    push.atWork = [](Push& self) {
+        const nesting::ProgramAtWork program;
+        DAG_delete_node(self.others.at(0));
+        EXPECT_FALSE(self.command()->isDeleted || self.command()->isFreed);
+        EXPECT_EQ(self.others.size(), 1u) << "the run may be in the middle of them";
+    };
+    edit([&] { MO_cmd_execute(push.command()); });
+    EXPECT_TRUE(push.command()->isDeleted) << "it can't do without";
+    undo();
+    EXPECT_FALSE(push.command()->isDeleted);
+    EXPECT_EQ(push.others.at(0).value, other);
+}
+
 TEST_F(Updates, WaitUntilSomebodySeesTheResult) {
     Dag_node* a = curve();
     Push &first = newPush(a), &second = newPush(a);

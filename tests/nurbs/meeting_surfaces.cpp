@@ -174,7 +174,8 @@ TEST(SurfacesMeet, EveryBranchWholeAndOnce) {
 TEST(SurfacesMeet, BetweenTwoSeams) {
     for (const double seam : {-0.03, -0.01, -1e-3, 1e-3, 0.01, 0.03}) {
         const Surface ball = makeSphere(2),
-                      tube = turned(tilted(turned(makeTube(0.5, -4, 4), M_PI / 2 + seam), M_PI / 2), M_PI / 2);
+                      tube =
+                          turned(tilted(turned(makeTube(0.5, -4, 4), M_PI / 2 + seam), M_PI / 2), M_PI / 2);
         const auto header = zq_bld_ssxh(ball.get(), tube.get(), 1e-4);
         ASSERT_EQ(zq_x_srf_srf_eps(header.get()), 0);
         EXPECT_NEAR(expectTogether(*header, "ball and tube"), 2 * M_PI, 1e-4) << seam << listed(*header);

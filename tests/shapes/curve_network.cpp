@@ -450,7 +450,6 @@ TEST(CurveNetworks, KeepTheirCrossingsWhileOneCurveIsDragged) {
     }
 }
 
-/// Each stretch of a curve tells how its faces meet, and which curves lie round them.
 /// Smooth, but its curvature leaps at each height.
 Spline throughHeights(double x, const std::array<double, 4>& heights) {
     nurbs::FittedFunction f;
@@ -486,6 +485,23 @@ TEST(CurveNetworks, StayCalmWhereCurvesBendOtherwiseBehindACrossing) {
     for (const NetworkEdge& edge : edges) EXPECT_LT(edge.left.angle, 1e-3) << edge.curve;
 }
 
+TEST(CurveNetworks, LieOnBothSidesOfADiagonal) {
+    const Point corners[] = {{0, 0, 0}, {0, 20, 2}, {20, 20, 4}, {20, 0, 4}};
+    Curves lines;
+    for (int i = 0; i < 4; ++i)
+        lines.add(Spline(zq_bs_line_2pt(corners[i].data(), corners[(i + 1) % 4].data())));
+    lines.add(Spline(zq_bs_line_2pt(corners[0].data(), corners[2].data())));
+    const auto faces = MS_curve_network(lines.all);
+    ASSERT_EQ(faces.size(), 6u);
+    double area = 0;
+    for (const NetworkFace& face : faces) {
+        EXPECT_FALSE(face.foldsBack);
+        area += zq_area_srf(face.surface.get(), 1e-4);
+    }
+    EXPECT_NEAR(area, 406, 1) << "as large as the two triangles";
+}
+
+/// Each stretch of a curve tells how its faces meet, and which curves lie round them.
 TEST(CurveNetworks, TellHowTheirFacesMeet) {
     const auto roof = [](double x, double y) {
         return Point(x, y, (100 - std::abs(x - 100)) / 2 + y * y / 500);

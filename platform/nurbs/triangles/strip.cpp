@@ -1,6 +1,7 @@
 #include "nurbs/triangles/strip.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 #include "nurbs/numbers/triangulation.h"
@@ -32,16 +33,28 @@ class Strip {
     /// What a triangle looks like in space.
     struct Facet {
         const MeshVertex* corner[3];
+        double surfaceNormal[3][3];  ///< at each corner
         double normal[3], twiceArea;
         int longest = -1;  ///< of the sides that aren't fixed
         bool isTooLong = false;
         bool folded = false;
     };
     Facet facetOf(const Triangle& triangle) const;
+    void normalAt(const MeshVertex& vertex, const Triangulation::Point (&triangle)[3], double* normal) const;
     int sideToHalve(const Facet& facet, unsigned fixedSides) const;
     bool halve(const Triangle& triangle, const Facet& facet, int side);
     bool accepts(Triangulation::Point p, const MeshVertex& vertex, int a, int b, bool fixed,
                  double leastHeight) const;
+
+    /// Where the surface has an edge, on the lattice and in the parameters.
+    struct Crease {
+        int32_t place;
+        double t;
+    };
+    static const Crease* creaseAt(const std::vector<Crease>& creases, int32_t place) {
+        const auto found = std::ranges::lower_bound(creases, place, {}, &Crease::place);
+        return found != creases.end() && found->place == place ? &*found : nullptr;
+    }
 
     Triangulation::Point snap(const double* uv) const {
         return {static_cast<int32_t>(std::lround((uv[0] - m_centre[0]) * m_scale[0])),
@@ -60,6 +73,7 @@ class Strip {
     const Bending& m_bending;
     Triangulation m_net;
     double m_centre[2], m_scale[2];
+    std::vector<Crease> m_creasesU, m_creasesV;
     double m_short;                             ///< an edge of about this length isn't halved any more
     std::vector<int> m_vertexOf;                ///< of the net's points
     std::vector<std::pair<int, int>> m_origin;  ///< loop and number of those on the boundary
@@ -78,6 +92,8 @@ Strip::Strip(GrowingMesh& mesh, const Bending& bending, bool evenly, size_t expe
         const double share = std::max(needed[c] / std::max(needed[0], needed[1]), least);
         m_scale[c] = share * (2.0 * Triangulation::kLimit - 2) / size[c];
     }
+    for (const double u : bending.creases.u) m_creasesU.push_back({snap(std::array{u, r.v0}.data()).x, u});
+    for (const double v : bending.creases.v) m_creasesV.push_back({snap(std::array{r.u0, v}.data()).y, v});
 }
 
 bool Strip::addBoundary(const std::vector<BoundaryLoop>& loops, std::vector<std::pair<int, int>>* finer) {
@@ -130,22 +146,40 @@ bool Strip::addCellEdges(const std::vector<std::pair<int, int>>& cellEdges) {
 
 void Strip::joinCreases() {
     for (int c = 0; c < 2; ++c)
-        for (const double t : c ? m_bending.creases.v : m_bending.creases.u) {
-            const double uv[2] = {t, t};
-            const Triangulation::Point line = snap(uv);
+        for (const Crease& crease : c ? m_creasesV : m_creasesU) {
             std::vector<std::pair<int, int>> on;
             for (int i = Triangulation::kFirst; i < static_cast<int>(m_net.points().size()); ++i) {
                 const Triangulation::Point p = m_net.points()[i];
-                if ((c ? p.y : p.x) == (c ? line.y : line.x)) on.push_back({c ? p.x : p.y, i});
+                if ((c ? p.y : p.x) == crease.place) on.push_back({c ? p.x : p.y, i});
             }
             std::sort(on.begin(), on.end());
             for (size_t i = 1; i < on.size(); ++i) m_net.fix(on[i - 1].second, on[i].second, false);
         }
 }
 
+/// The surface's normal at a triangle's first corner. On an edge of the surface it has two: that of the triangle's side counts.
+void Strip::normalAt(const MeshVertex& vertex, const Triangulation::Point (&triangle)[3],
+                     double* normal) const {
+    zq_V_copy(vertex.normal, normal, 3);
+    const auto& [at, b, c] = triangle;
+    const Crease *onU = creaseAt(m_creasesU, at.x), *onV = creaseAt(m_creasesV, at.y);
+    if (!onU && !onV) return;
+    const Side sideU = onU && int64_t{b.x} + c.x < 2 * int64_t{at.x} ? Side::Left : Side::Right;
+    const Side sideV = onV && int64_t{b.y} + c.y < 2 * int64_t{at.y} ? Side::Left : Side::Right;
+    double d[9], there[3];
+    if (!evaluate(m_mesh.view, onU ? onU->t : vertex.uv[0], onV ? onV->t : vertex.uv[1], 1, d, sideU, sideV))
+        return;
+    zq_V_AxB(d + 3, d + 6, there);
+    if (zq_V_unit(there, 3) == 0) zq_V_copy(there, normal, 3);
+}
+
 Strip::Facet Strip::facetOf(const Triangle& triangle) const {
     Facet f;
-    for (int i = 0; i < 3; ++i) f.corner[i] = &vertexOf(triangle.corner[i]);
+    for (int i = 0; i < 3; ++i) {
+        const auto place = [&](int k) { return m_net.points()[triangle.corner[(i + k) % 3]]; };
+        f.corner[i] = &vertexOf(triangle.corner[i]);
+        normalAt(*f.corner[i], {place(0), place(1), place(2)}, f.surfaceNormal[i]);
+    }
     double side[3][3], length2 = 0;
     for (int i = 0; i < 3; ++i) {
         zq_V_AmB(f.corner[(i + 2) % 3]->point, f.corner[(i + 1) % 3]->point, side[i], 3);
@@ -155,8 +189,8 @@ Strip::Facet Strip::facetOf(const Triangle& triangle) const {
     f.isTooLong = length2 * m_bending.perLongest2 > 1;
     zq_V_AxB(side[0], side[1], f.normal);
     f.twiceArea = zq_v_len(f.normal, 3);
-    for (const MeshVertex* corner : f.corner)
-        f.folded = f.folded || zq_v_dot(f.normal, corner->normal, 3) < kFolded * f.twiceArea;
+    for (const auto& normal : f.surfaceNormal)
+        f.folded = f.folded || zq_v_dot(f.normal, normal, 3) < kFolded * f.twiceArea;
     return f;
 }
 
@@ -167,7 +201,7 @@ int Strip::sideToHalve(const Facet& f, unsigned fixedSides) const {
     if (f.folded || f.isTooLong) return f.longest;
     double normal[3];
     for (int c = 0; c < 3; ++c)
-        normal[c] = f.corner[0]->normal[c] + f.corner[1]->normal[c] + f.corner[2]->normal[c];
+        normal[c] = f.surfaceNormal[0][c] + f.surfaceNormal[1][c] + f.surfaceNormal[2][c];
     if (zq_V_unit(normal, 3) != 0) return f.longest;
     // Across the surface only: points may slide within it, which is no error.
     const auto isNear = [&](const double* share) {
@@ -205,12 +239,13 @@ bool Strip::accepts(Triangulation::Point p, const MeshVertex& vertex, int a, int
     const double bx = double(B.x) - p.x, by = double(B.y) - p.y;
     if (!(ax * by - ay * bx > 0)) return false;
     if (!fixed) return true;
-    double toA[3], toB[3], normal[3];
+    double toA[3], toB[3], normal[3], surfaceNormal[3];
     zq_V_AmB(vertexOf(a).point, vertex.point, toA, 3);
     zq_V_AmB(vertexOf(b).point, vertex.point, toB, 3);
     zq_V_AxB(toA, toB, normal);
     const double area = zq_v_len(normal, 3), length = zq_v_dist(vertexOf(a).point, vertexOf(b).point, 3);
-    return area > leastHeight * length && zq_v_dot(normal, vertex.normal, 3) > kFolded * area;
+    normalAt(vertex, {p, A, B}, surfaceNormal);
+    return area > leastHeight * length && zq_v_dot(normal, surfaceNormal, 3) > kFolded * area;
 }
 
 bool Strip::halve(const Triangle& triangle, const Facet& facet, int side) {

@@ -61,13 +61,30 @@ class PolygonMap {
         return values;
     }
 
-    /// To the sides' places, normals and curvatures by least squares.
+    struct Place {
+        Flat at, inwards;
+        JointGround ground;
+        double bendCounts;  ///< less towards corners: where a fillet ends on a plane, curvature leaps
+        Vector plain;       ///< how the map leaves the side here if no normals are asked for
+    };
+    enum class Asks { Places, All, AllHeld };
+
+    /// Where corners contradict the normals a little, a map that folds over its sides would suit these best: then it's held.
     void fit() {
-        struct Place {
-            Flat at, inwards;
-            JointGround ground;
-            double bendCounts;  ///< less towards corners: where a fillet ends on a plane, curvature leaps
-        };
+        std::vector<Place> places = placesAround();
+        solve(places, Asks::Places);
+        for (Place& place : places) {
+            place.plain = at(place.at, place.inwards, 1);
+            place.plain -= dot(place.plain, place.ground.normal) * place.ground.normal;
+        }
+        solve(places, Asks::All);
+        if (std::ranges::any_of(places, [&](const Place& place) {
+                return dot(at(place.at, place.inwards, 1), place.plain) < 0;
+            }))
+            solve(places, Asks::AllHeld);
+    }
+
+    std::vector<Place> placesAround() const {
         std::vector<Place> places;
         constexpr int kParts = 12;
         for (size_t i = 0; i < m_corners.size(); ++i) {
@@ -78,14 +95,22 @@ class PolygonMap {
                 places.push_back({placeOn(static_cast<int>(i), share),
                                   {-middle[0] / length, -middle[1] / length},
                                   m_graph.groundAt(m_face.sides[i], share, JointOrder::Curvature),
-                                  std::pow(4 * share * (1 - share), 4)});
+                                  std::pow(4 * share * (1 - share), 4),
+                                  {}});
             }
         }
+        return places;
+    }
+
+    /// To the sides' places, normals and curvatures by least squares.
+    void solve(const std::vector<Place>& places, Asks asks) {
         const int count = static_cast<int>(m_powers.size());
         const int passes =
-            m_face.sheet ? 1
-                         : 3;  // a sheet tells how it bends. Curvature is quadratic in the derivative across
-        constexpr double kPlaces = 10, kNormals = 3, kCalm = 0.1;
+            m_face.sheet || asks == Asks::Places
+                ? 1
+                : 3;  // a sheet tells how it bends. Curvature is quadratic in the derivative across
+        constexpr double kPlaces = 10, kCalm = 0.1, kHeld = 1;
+        const double normals = asks == Asks::Places ? 0 : 3;
         for (int pass = 0; pass < passes; ++pass) {
             Eigen::MatrixXd equations = Eigen::MatrixXd::Zero(3 * count, 3 * count);
             for (int m = 0; m < count; ++m) {
@@ -96,7 +121,8 @@ class PolygonMap {
                     equations(3 * m + c, 3 * m + c) +=
                         degree > 2 ? kCalm * std::pow(8., degree - 6) / binomial : 1e-12;
             }
-            constexpr int kRows = 5;  // of a place: itself, its normal and its curvature
+            constexpr int kRows =
+                8;  // of a place: itself, its normal, its curvature, and how the map leaves it
             const auto all = kRows * static_cast<Eigen::Index>(places.size());
             Eigen::MatrixXd rows = Eigen::MatrixXd::Zero(all, 3 * count);
             Eigen::VectorXd wanted = Eigen::VectorXd::Zero(all);
@@ -108,7 +134,13 @@ class PolygonMap {
                 for (int c = 0; c < 3; ++c) wanted[first + c] = kPlaces * place.ground.place[c];
                 for (int x = 0; x < count; ++x) {
                     for (int c = 0; c < 3; ++c) rows(first + c, 3 * x + c) = kPlaces * here[x];
-                    rows.block<1, 3>(first + 3, 3 * x) = kNormals * slope[x] * normal.transpose();
+                    rows.block<1, 3>(first + 3, 3 * x) = normals * slope[x] * normal.transpose();
+                }
+                if (asks == Asks::AllHeld) {
+                    const Eigen::Matrix3d inPlane =
+                        kHeld * (Eigen::Matrix3d::Identity() - normal * normal.transpose());
+                    for (int x = 0; x < count; ++x) rows.block<3, 3>(first + 5, 3 * x) = slope[x] * inPlane;
+                    for (int c = 0; c < 3; ++c) wanted[first + 5 + c] = kHeld * place.plain[c];
                 }
                 if (pass > 0) {
                     const Eigen::RowVectorXd bend = row(place.at, place.inwards, 2);

@@ -184,6 +184,7 @@ void AlignPair::rebuildFirst() {
 }
 
 int AlignPair::run() {
+    if (tangent == ALIGN_BOTH) tangent = ALIGN_NEIGHBOURS;  // what that means to tangents
     const auto gaveWay = [&](const CommandThing& thing) {
         for (const int i : {0, 1}) {
             const MoContact& contact = i ? *second : *first;

@@ -7,8 +7,10 @@
 #include "commands/commands.h"
 #include "geometry/world_copies.h"
 #include "nurbs/curves/curves.h"
+#include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "scene/shapes/geometry.h"
+#include "shapes/curves/samples.h"
 #include "shapes/curves/segments.h"
 #include "shapes/rebuild/refit.h"
 
@@ -18,15 +20,33 @@ const CommandRow row(FitCurves::kNumber, kPlainCommand, makeCommand<FitCurves>);
 
 constexpr double kShortest = 0.001;  ///< of the reference: a segment is at least so long
 
+/// With the stretch's own parameters: it may be met exactly.
+double fitByParameters(const zq_spline& part, zq_spline& fit) {
+    const double start = fit.start(), end = fit.end();
+    zq_bs_chv_ln(&fit, part.start(), part.end());
+    zq_cpl places = MC_cpl_sample_bs(&fit, 2 * fit.degree + 1 + 10 * part.cvCount() / fit.spans);
+    for (int i = 0; i < places.count(); ++i) zq_eval_bs_0(places.point(i)[3], &part, places.point(i));
+    const double off = MC_bs_fit_cpl(&fit, places, true) ? MC_apart_at_most(&part, &fit) : HUGE_VAL;
+    zq_bs_chv_ln(&fit, start, end);
+    return off;
+}
+
 /// The nearest curve of that kind to a stretch of another one.
 ZqOwned<zq_spline> fitted(const zq_spline& reference, const FitSegment& segment) {
     const auto at = [&](double share) { return std::lerp(reference.start(), reference.end(), share); };
     const ZqOwned<zq_spline> part(zq_bs_trim(at(segment.from), at(segment.to), &reference));
     if (!part) return nullptr;
-    ZqOwned<zq_spline> fit(
-        zq_bld_bs_kn(3, nullptr, nullptr, 0, segment.degree, segment.spans, 0, ZQ_FORM_OPEN, 1));
+    const auto even = [&] {
+        return ZqOwned<zq_spline>(
+            zq_bld_bs_kn(3, nullptr, nullptr, 0, segment.degree, segment.spans, 0, ZQ_FORM_OPEN, 1));
+    };
+    ZqOwned<zq_spline> byLength = even(), byParameters = even();
     constexpr int kPasses = 5;
-    return fit && MC_bs_mvls_fit_crv(part.get(), fit.get(), kPasses) >= 0 ? std::move(fit) : nullptr;
+    const double off = byLength ? MC_bs_mvls_fit_crv(part.get(), byLength.get(), kPasses) : -1;
+    if (off < 0) return nullptr;
+    constexpr double kClearly = 0.5;  // even speed is worth something
+    return fitByParameters(*part, *byParameters) < kClearly * off ? std::move(byParameters)
+                                                                  : std::move(byLength);
 }
 
 bool hasSameEnds(const zq_spline& a, const zq_spline& b) {

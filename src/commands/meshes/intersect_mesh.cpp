@@ -39,7 +39,7 @@ int IntersectMeshes::run() {
     const double tolerance = MO_matrix_scale_length(a.toMesh(), kTolerance, false);
     std::vector<qxGeom::MeshLine> lines;
     for (const qxGeom::MeshChain& chain :
-         qxGeom::meetMeshes(a.sorted(), b.sorted(), b.toWorld() * a.toMesh(), tolerance)) {
+         qxGeom::meetMeshesEitherWay(a.sorted(), b.sorted(), b.toWorld() * a.toMesh(), tolerance)) {
         std::vector<qxLinear::Point> points;
         for (const auto& point : chain.points)
             points.push_back(qxLinear::Point(point.first.point) * a.toWorld());

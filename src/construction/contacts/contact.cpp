@@ -4,6 +4,7 @@
 #include <cmath>
 #include <optional>
 
+#include "construction/contacts/former_contacts.h"
 #include "construction/contacts/pick_item.h"
 #include "construction/cross_sections.h"
 #include "geometry/trims/trim_curves.h"
@@ -238,6 +239,7 @@ bool MoContact::followRange(const std::array<double, 4>& before) {
         const double start = before[direction], end = before[direction + 2];
         return std::lerp(range[0], range[1], (t - start) / (end - start));
     };
+    if (m_drawn) MO_keep_shapes_of(*this);
     const MO_CmdContact last = m_contact;
     const double from = moved(last.min, across, domain->across(last.type));
     const double to = moved(last.max, across, domain->across(last.type));
@@ -249,6 +251,7 @@ bool MoContact::followRange(const std::array<double, 4>& before) {
 }
 
 void MoContact::followExchange() {
+    if (m_drawn) MO_keep_shapes_of(*this);
     if (m_contact.isLine())
         m_contact.type = m_contact.type == MO_CmdContact::AtU ? MO_CmdContact::AtV : MO_CmdContact::AtU;
     clearCurves();

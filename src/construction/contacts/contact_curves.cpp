@@ -3,8 +3,10 @@
 #include <cmath>
 
 #include "application/tolerances.h"
+#include "application/undo.h"
 #include "base/rounding.h"
 #include "construction/contacts/contact.h"
+#include "construction/contacts/former_contacts.h"
 #include "construction/cross_sections.h"
 #include "geometry/transforms.h"
 #include "geometry/trims/trim_curves.h"
@@ -286,14 +288,35 @@ const zq_surface* MoContact::surface(bool inWorld) const {
 
 // ---- Changes
 
+namespace {
+
+class FormerContact final : public qxUndo::Command {
+ public:
+    explicit FormerContact(const MoContact& contact) : m_contact(contact) {}
+    bool apply() override { return true; }
+    bool undo() override { return true; }
+
+ private:
+    const MoContact m_contact;  // copies share what was drawn
+};
+
+}  // namespace
+
+void MO_keep_shapes_of(const MoContact& contact) {
+    if (qxHearthBase::RecordsStay::now())
+        qxHearthBase::RecordsStay::finish(std::make_unique<FormerContact>(contact));
+}
+
 void MoContact::replaceNode(const Dag_node* node, Dag_node* replacement) {
     if (!node || this->node() != node) return;
+    if (m_drawn) MO_keep_shapes_of(*this);
     m_node.replaceNode(node, replacement);
     clearCurves();
 }
 
 bool MoContact::releaseCurvesOf(const Dag_node* node) {
     if (!node || this->node() != node) return false;
+    if (m_drawn) MO_keep_shapes_of(*this);
     clearCurves();
     return true;
 }
@@ -302,6 +325,7 @@ bool MoContact::releaseCurvesOf(const Dag_node* node) {
 template <class Change>
 void MoContact::changeDrawn(Change change) {
     if (!m_drawn) return;
+    MO_keep_shapes_of(*this);
     auto drawn =
         std::make_shared<Drawn>(Drawn{Spline(zq_copy(m_drawn->uv.get())), Spline(zq_copy(m_drawn->xyz.get())),
                                       m_drawn->surface, m_drawn->inWorld});
