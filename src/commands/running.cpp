@@ -266,7 +266,7 @@ int MO_cmd_undo(MO_Command* command, bool freeIfInvalid) {
     if (!isReady(command, freeIfInvalid)) return statusOf(command);
     work(*command, "Undo", takeBack);
     if (!command->isDeleted && !command->isFreed) command->settle();  // it has changed its inputs back itself
-    return command->status;  // some end with that
+    return command->status;                                           // some end with that
 }
 
 // ---- Stopping them
