@@ -85,6 +85,9 @@ void cutSurfaces(std::vector<Part> parts, const qxLinear::AffineMatrix& toWorld,
         section.isWhole &= cut.section.isWhole;
         std::ranges::move(cut.section.curves, std::back_inserter(section.curves));
     }
+    if (parts.size() < 2) return;
+    qxUtil::parallelFor(sections.size(), 1,
+                        [&](size_t i) { MS_keep_edges_once(sections[i].curves, tolerance); });
 }
 
 // ---- Meshes

@@ -157,6 +157,8 @@ TEST(ProjectAlong, CurvesMayRunAlongTheDirection) {
     const ZqOwned<zq_surface> ball(zq_srf_sph(centre, 4));
     const Spline rising = through({{-1, -2, 0}, {-1, -2, 2}, {-1, 2, 4}, {2, 2, 4}, {2, 2, 0}}, 3);
     EXPECT_EQ(MO_project_along(*rising, *ball, {0, 0, -1}, 0.001).size(), 2u) << "above and below";
+    const Spline resting = through({{2, 1, 0}, {-1, 1, 0}, {-1, 1, 0}, {-1, -2, 1}}, 2);
+    EXPECT_EQ(MO_project_along(*resting, *ball, {0, 0, -1}, 0.001).size(), 4u) << "on both sides of a stop";
 }
 
 /// At a centre of curvature all directions are as near, at a pole all parameters are the same place, and at a seam two are.

@@ -10,6 +10,10 @@ bool MS_can_meet_plane(const zq_surface& surface, const qxLinear::AffineMatrix& 
                        const qxLinear::Plane& plane, double tolerance);
 
 /// Adds the curves along which the plane cuts a surface, or only what of them lies in one of its faces. False where one of them
-/// couldn't be followed to its end. A surface that lies in the plane has none.
+/// couldn't be followed to its end. What lies in the plane has none but where the surface goes on out of it.
 bool MS_cut_with_plane(const zq_surface* surface, const zq_face* face, const qxLinear::Plane& plane,
                        double tolerance, std::vector<ZqOwned<zq_spline>>& curves);
+
+/// Faces that meet in the plane both have their common edge: it stays once. Edges count as one where they lie as near as when faces are
+/// stitched.
+void MS_keep_edges_once(std::vector<ZqOwned<zq_spline>>& curves, double tolerance);

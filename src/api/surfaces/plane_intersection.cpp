@@ -41,6 +41,7 @@ VoStatusCode cut(const std::vector<Part>& parts, const double* point, const doub
     const qxLinear::Plane plane{qxLinear::Point(point), qxLinear::Normal(normal)};
     for (const auto& [surface, face] : parts)
         if (!MS_cut_with_plane(surface, face, plane, tolerance, curves)) return kFailure;
+    if (parts.size() > 1) MS_keep_edges_once(curves, tolerance);
     return kSuccess;
 }
 

@@ -6,6 +6,7 @@
 #include <numeric>
 #include <vector>
 
+#include "../surfaces.h"
 #include "base/progress.h"
 #include "files/stl/writer.h"
 #include "nurbs/build.h"
@@ -13,8 +14,8 @@
 #include "nurbs/faces/faces.h"
 #include "nurbs/rings.h"
 #include "scene/places/instance.h"
-#include "../surfaces.h"
 #include "vorel/VoCurve.h"
+#include "vorel/VoCurveExt.h"
 #include "vorel/VoCurveNode.h"
 #include "vorel/VoCurveOnSurface.h"
 #include "vorel/VoDagNode.h"
@@ -203,6 +204,65 @@ TEST_F(Stitched, EdgesBelowTheToleranceLeaveNoGap) {
     EXPECT_TRUE(isWatertight(*shells[0]));
     for (VoCurve& line : lines) line.deleteObject();
     curve.deleteObject();
+}
+
+TEST_F(Stitched, RoundEdgesAreCutTogether) {
+    // A ball with a bore: each of its two edges is one closed curve.
+    const double centre[] = {0, 0, 0}, low[] = {0, 0, -10}, high[] = {0, 0, 10};
+    VoSurface ball, bore;
+    ASSERT_EQ(ball.createSphere(centre, 5), kSuccess);
+    ASSERT_EQ(bore.createCylinder(low, high, 2), kSuccess);
+    VoSurfaceNode ballNode, boreNode;
+    ASSERT_TRUE(ballNode.create(&ball) == kSuccess && boreNode.create(&bore) == kSuccess);
+    ASSERT_EQ(ball.intersect(&bore), kSuccess);
+    double d[4];
+    ASSERT_EQ(VoSurfaceExt::domain(&ball, d), kSuccess);
+    const double ballU = (d[0] + d[2]) / 2, ballV = (d[1] + d[3]) / 2;
+    ASSERT_EQ(ball.trim(1, &ballU, &ballV), kSuccess);
+    ASSERT_EQ(VoSurfaceExt::domain(&bore, d), kSuccess);
+    const double boreU = (d[0] + d[2]) / 2, boreV = (d[1] + d[3]) / 2;
+    ASSERT_EQ(bore.trim(1, &boreU, &boreV), kSuccess);
+    const auto shells = stitch({&ballNode, &boreNode});
+    ASSERT_EQ(shells.size(), 1u);
+    const std::unique_ptr<VoShell> shell(shells[0]->shell());
+    EXPECT_TRUE(isWatertight(*shells[0]));
+    ASSERT_EQ(VoShellExt::splitShell(shell.get()), kSuccess);
+    EXPECT_TRUE(VoShellExt::isClosed(shell.get()));
+    EXPECT_TRUE(isWatertight(*shells[0]));
+}
+
+TEST_F(Stitched, PlanesCutAlongEdgesAndBesideFlatParts) {
+    // Two halves of a box meet in the plane y = 0.
+    Nodes halves = box();
+    halves.remove_if([&](VoDagNode* side) { return side == nodes[2].get(); });  // the wall between them
+    const Nodes left = halves;
+    for (VoDagNode* side : left) {
+        VoDagNode::VoCopyOptions mirror;
+        mirror.setScale(1, -1, 1);
+        halves.push_back(nodes.emplace_back(side->copyObject(&mirror)).get());
+    }
+    const auto shells = stitch(halves);
+    ASSERT_EQ(shells.size(), 1u);
+    const std::unique_ptr<VoShell> shell(shells[0]->shell());
+    const double along[] = {0, 1, 0}, upright[] = {1, 0, 0};
+    for (const double y : {-1.0, 0.0, 2.0}) {
+        const double at[] = {0, y, 0};
+        EXPECT_NEAR(lengthOfSection(shell.get(), at, along), 2 * (1 + 3), 1e-3) << "at y = " << y;
+    }
+
+    // A wall in the form of an L, drawn on a grid. Parts that lie in the plane have the lines where it leaves them.
+    const double corners[][3] = {{0, 0, 0}, {9, 0, 0}, {9, 2, 0}, {2, 2, 0}, {2, 8, 0}, {0, 8, 0}, {0, 0, 0}};
+    const std::unique_ptr<VoCurve> outline(VoCurveExt::createPolyline(7, corners));
+    const double up[] = {0, 0, 1};
+    VoSurface wall;
+    ASSERT_EQ(wall.createLinearExtrusionSurface(up, 5, outline.get()), kSuccess);
+    for (const auto& [place, lines] : {std::pair{0.0, 2}, {1.0, 2}, {2.0, 3}, {8.0, 2}}) {
+        const double at[] = {place, place, 0};
+        EXPECT_NEAR(lengthOfSection(&wall, at, along), lines * 5, 1e-3) << "at y = " << place;
+        EXPECT_NEAR(lengthOfSection(&wall, at, upright), lines * 5, 1e-3) << "at x = " << place;
+    }
+    wall.deleteObject();
+    outline->deleteObject();
 }
 
 /// What a program does: draw on a surface, cut it there, and join the parts.
