@@ -250,7 +250,8 @@ void meshRepair(CompactMesh& mesh) {
     for (size_t i = 0; i < states.size(); ++i)
         if (states[i] == Turns) std::swap(mesh.triangles[i][0], mesh.triangles[i][2]);
     constexpr int kMostInARow = 16;  // flat triangles behind each other
-    for (int round = 0; round < kMostInARow && dissolveFlatTriangles(mesh); ++round) {}
+    for (int round = 0; round < kMostInARow && dissolveFlatTriangles(mesh); ++round) {
+    }
     if (!mesh.triangleNormals.empty()) meshComputeTriangleNormals(mesh);
 }
 

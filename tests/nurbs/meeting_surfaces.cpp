@@ -296,9 +296,13 @@ TEST(SurfacesMeet, BesideAFlatPartThatLiesOnTheOther) {
                 EXPECT_NEAR(line.points.front().place[2], height, 1e-4);
         }
     }
-    const auto header = zq_bld_ssxh(step.get(), step.get(), 1e-4);
-    EXPECT_EQ(zq_x_srf_srf_eps(header.get()), ZQ_SECTION_COINCIDENT);
-    EXPECT_TRUE(header->segments.empty());
+    const double patch[][3] = {{3, 1, 1}, {4, 1, 1}, {3, 2, 1}};
+    const Surface within(zq_srf_pln(patch[0], patch[1], patch[2]));
+    for (const Surface* other : {&step, &within}) {
+        const auto header = zq_bld_ssxh(step.get(), other->get(), 1e-4);
+        EXPECT_EQ(zq_x_srf_srf_eps(header.get()), ZQ_SECTION_COINCIDENT);
+        EXPECT_TRUE(header->segments.empty());
+    }
 }
 
 TEST(Contours, HeightsAndHorizonsOfASphere) {

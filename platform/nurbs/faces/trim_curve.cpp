@@ -91,7 +91,8 @@ bool TrimCurve::runsAgainst(const TrimCurve& other) const {
     other.at(other.start(), uv, from), other.at(other.end(), uv, to);
     if (zq_v_dist(from, to, 3) > ZQ_tol_dist10) return zq_v_dist2(start, to, 3) <= zq_v_dist2(start, from, 3);
     // Closed: the ends don't tell.
-    at(std::lerp(this->start(), end(), 0.25), uv, quarter), at(std::lerp(this->start(), end(), 0.5), uv, middle);
+    at(std::lerp(this->start(), end(), 0.25), uv, quarter),
+        at(std::lerp(this->start(), end(), 0.5), uv, middle);
     return other.nearest(quarter, other.start(), other.end()) >
            other.nearest(middle, other.start(), other.end());
 }

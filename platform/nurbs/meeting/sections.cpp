@@ -327,7 +327,7 @@ bool areApart(const zq_surface* a, const zq_surface* b, double tolerance) {
 }
 
 /// A flat part may lie on the other surface, while its neighbours cross that and end there: these have the curves. There are none only where
-/// all that hangs together lies on the other one.
+/// all that hangs together lies on the other one, or nothing crosses.
 int meetPartByPart(zq_Hsegs& header, const SmoothParts& first, const SmoothParts& second) {
     const auto partsOf = [](const zq_surface* surface, const SmoothParts& parts) {
         std::vector<const zq_surface*> all;
@@ -351,11 +351,13 @@ int meetPartByPart(zq_Hsegs& header, const SmoothParts& first, const SmoothParts
             std::move(found->segments.begin(), found->segments.end(), std::back_inserter(header.segments));
             header.touches.insert(header.touches.end(), found->touches.begin(), found->touches.end());
         }
-    for (const auto& all : {parts, others})
-        if (all.size() > 1 && std::ranges::all_of(all, liesOnOther)) {
-            zq_db_Hsegs_contents(&header);
-            return ZQ_SECTION_COINCIDENT;
-        }
+    const auto lieOnOther = [&](const std::vector<const zq_surface*>& all) {
+        return all.size() > 1 && std::ranges::all_of(all, liesOnOther);
+    };
+    if ((!onOther.empty() && header.segments.empty()) || lieOnOther(parts) || lieOnOther(others)) {
+        zq_db_Hsegs_contents(&header);
+        return ZQ_SECTION_COINCIDENT;
+    }
     joinOverEdges(header, first, second);
     return ZQ_SECTION_DONE;
 }
