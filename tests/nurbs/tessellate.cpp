@@ -637,8 +637,8 @@ TEST(Tessellate, CreasesAreEdges) {
 }
 
 TEST(Tessellate, CreasesMayRunRoundABend) {
-    // A profile with corners, turned about the z axis, with a hole beside a corner.
-    const double profile[4][2] = {{5, 0}, {8, 0}, {8, 4}, {4, 7}}, from[] = {0, 0, 0}, axis[] = {0, 0, 1};
+    // A profile with corners, turned about the z axis, with a hole over a corner.
+    const double profile[4][2] = {{5, 0}, {6, 0}, {8, 0}, {6, 3}}, from[] = {0, 0, 0}, axis[] = {0, 0, 1};
     const ZqOwned<zq_spline> line(zq_bld_bs_kn(3, nullptr, nullptr, 1, 3, 3, 0, ZQ_FORM_OPEN, 1));
     for (int i = 0; i < 4; ++i) zq_V_set3(profile[i][0], 0, profile[i][1], line->cv(i));
     const Surface bowl(zq_srf_rev_seg_fit(line.get(), from, axis, 0, 2 * M_PI));
@@ -650,7 +650,7 @@ TEST(Tessellate, CreasesMayRunRoundABend) {
     };
     const Face face =
         makeFace(bowl.get(), {makeLoop({at(0, 0), at(1, 0), at(1, 1), at(0, 1)}),
-                              makeLoop({at(0.45, 0.45), at(0.55, 0.45), at(0.55, 0.55), at(0.45, 0.55)})});
+                              makeLoop({at(0.6, 0.45), at(0.9, 0.45), at(0.9, 0.55), at(0.6, 0.55)})});
     const double area = zq_mp_area_fac(face.get(), 1e-6);
     for (const double chord : {0.1, 0.01, 0.001}) {
         const Tessellation t = tessellate(face.get(), {.chord = chord});

@@ -335,6 +335,12 @@ bool Triangulation::fix(int from, int to, bool border, int* crossed) {
     return true;
 }
 
+bool Triangulation::isFixed(int from, int to) const {
+    int side;
+    const int owner = triangleWith(from, to, &side);
+    return owner >= 0 && m_triangles[owner].fixed >> side & 1;
+}
+
 void Triangulation::markInside() {
     std::vector<int> open{m_triangleOf[0]};
     std::vector<bool> seen(m_triangles.size());

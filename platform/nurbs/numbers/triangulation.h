@@ -30,6 +30,7 @@ class Triangulation {
     /// Makes a line of edges between two points. As a border it parts inside from outside; two borders in one place
     /// cancel out. False, and no line, when it would cross another one: `crossed` is that one's end.
     bool fix(int from, int to, bool border, int* crossed = nullptr);
+    bool isFixed(int from, int to) const;  ///< there is an edge between them that has to stay
     /// Marks every triangle that lies behind an odd number of borders.
     void markInside();
 

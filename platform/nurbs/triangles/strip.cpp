@@ -23,6 +23,7 @@ class Strip {
     bool addCellEdges(const std::vector<std::pair<int, int>>& cellEdges);
     /// Creases run on between the points that lie on them.
     void joinCreases();
+    void joinAlongCrease(int from, int to, int halvings);
     /// Halves edges that lie too far from the surface until none is left that can be helped.
     void refine();
     void addTriangles(std::vector<std::pair<int, int>>* finer);
@@ -147,7 +148,26 @@ bool Strip::addCellEdges(const std::vector<std::pair<int, int>>& cellEdges) {
                                [&](const auto& edge) { return m_net.fix(edge.first, edge.second, true); });
 }
 
+/// A crease that runs round a bend is divided first: triangles across its chords would fold, and points beside them be turned down.
+void Strip::joinAlongCrease(int from, int to, int halvings) {
+    if (m_net.isFixed(from, to)) return;
+    const MeshVertex &a = vertexOf(from), &b = vertexOf(to);
+    if (halvings > 0 && leavesCrease(a, b)) {
+        const double u = 0.5 * (a.uv[0] + b.uv[0]), v = 0.5 * (a.uv[1] + b.uv[1]);
+        const Triangulation::Point A = m_net.points()[from], B = m_net.points()[to];
+        const int middle = m_net.add({A.x + (B.x - A.x) / 2, A.y + (B.y - A.y) / 2}, from);
+        if (!hasVertex(middle)) setVertex(middle, m_mesh.addVertex(u, v));
+        if (middle != from && middle != to) {
+            joinAlongCrease(from, middle, halvings - 1);
+            joinAlongCrease(middle, to, halvings - 1);
+            return;
+        }
+    }
+    m_net.fix(from, to, false);
+}
+
 void Strip::joinCreases() {
+    constexpr int kMostHalvings = 12;
     for (int c = 0; c < 2; ++c)
         for (const Crease& crease : c ? m_creasesV : m_creasesU) {
             std::vector<std::pair<int, int>> on;
@@ -156,7 +176,7 @@ void Strip::joinCreases() {
                 if ((c ? p.y : p.x) == crease.place) on.push_back({c ? p.x : p.y, i});
             }
             std::sort(on.begin(), on.end());
-            for (size_t i = 1; i < on.size(); ++i) m_net.fix(on[i - 1].second, on[i].second, false);
+            for (size_t i = 1; i < on.size(); ++i) joinAlongCrease(on[i - 1].second, on[i].second, kMostHalvings);
         }
 }
 
@@ -211,11 +231,21 @@ Strip::Facet Strip::facetOf(const Triangle& triangle) const {
 
 /// Creases are seen as lines: the chord has to keep to them within the surface, too.
 bool Strip::leavesCrease(const MeshVertex& from, const MeshVertex& to) const {
-    double p[3], way[3], off[3], across[3];
-    if (!evaluate(m_mesh.view, 0.5 * (from.uv[0] + to.uv[0]), 0.5 * (from.uv[1] + to.uv[1]), 0, p)) return false;
-    zq_V_AmB(to.point, from.point, way, 3), zq_V_AmB(p, from.point, off, 3);
-    zq_V_AxB(way, off, across);
-    return zq_v_len(across, 3) > m_bending.chord * zq_v_len(way, 3);
+    double way[3];
+    zq_V_AmB(to.point, from.point, way, 3);
+    const double length = zq_v_len(way, 3);
+    for (const double share : {0.5, 0.25, 0.75}) {
+        double p[3], off[3], across[3];
+        if (!evaluate(m_mesh.view, std::lerp(from.uv[0], to.uv[0], share), std::lerp(from.uv[1], to.uv[1], share), 0,
+                      p))
+            continue;
+        zq_V_AmB(p, from.point, off, 3);
+        zq_V_AxB(way, off, across);
+        const bool isRing = length <= m_bending.chord;  // it ends where it began
+        if (isRing ? zq_v_len(off, 3) > 2 * m_bending.chord : zq_v_len(across, 3) > m_bending.chord * length)
+            return true;
+    }
+    return false;
 }
 
 /// The side to halve where the estimated error leaves a doubt and the surface itself confirms it; -1 when all is well or

@@ -206,6 +206,47 @@ TEST_F(Stitched, EdgesBelowTheToleranceLeaveNoGap) {
     curve.deleteObject();
 }
 
+/// A dish turned from a profile with corners, and holes in its wall: beside a corner, and touching one.
+TEST_F(Stitched, TurnedProfilesWithHolesAreTessellated) {
+    const double profile[][3] = {{5, 0, 0}, {6, 0, 0}, {8, 0, 0}, {6, 0, 3}}, foot[] = {0, 0, 0}, top[] = {0, 0, 1},
+                 along[] = {0, 1, 0};
+    const std::unique_ptr<VoCurve> outline(VoCurveExt::createPolyline(4, profile));
+    for (const double radius : {0.5, 1.0}) {
+        VoSurface dish;
+        ASSERT_EQ(dish.createRevolvedSurface(foot, top, outline.get()), kSuccess);
+        VoSurfaceNode node;
+        VoCurveNode ringNode;
+        ASSERT_EQ(node.create(&dish), kSuccess);
+        const double centre[] = {0, -30, 1}, side[] = {radius, -30, 1};
+        VoCurve ring;
+        ASSERT_EQ(ring.createArc(centre, along, side, radius, 0, 2 * pi, 3, true), kSuccess);
+        ASSERT_EQ(ringNode.create(&ring), kSuccess);
+        ASSERT_EQ(dish.project(&ringNode, along), kSuccess);
+        const double u = 1.5 * pi, v = 3 + std::sqrt(13.0) / 3;  // on the wall, 1 above the foot
+        ASSERT_EQ(dish.trim(1, &u, &v, false), kSuccess);
+        double area = 0;
+        ASSERT_EQ(dish.area(area, true, 1e-6), kSuccess);
+        EXPECT_GT(area, 270) << "only the hole has gone";
+        qxDMA::StlBody body(DagNodeInstance(VoFriend::getDagNode(&node)), 0.01);
+        qxGeom::CompactMesh mesh;
+        ASSERT_TRUE(body.tessellate(mesh));
+        double ofTriangles = 0;
+        for (const auto& [a, b, c] : mesh.triangles) {
+            double n[3];
+            const auto &p = mesh.vertices[a], &q = mesh.vertices[b], &r = mesh.vertices[c];
+            for (int k = 0; k < 3; ++k) {
+                const int l = (k + 1) % 3, m = (k + 2) % 3;
+                n[k] = double(q[l] - p[l]) * (r[m] - p[m]) - double(q[m] - p[m]) * (r[l] - p[l]);
+            }
+            ofTriangles += std::hypot(n[0], n[1], n[2]) / 2;
+        }
+        EXPECT_NEAR(ofTriangles, area, 2) << "radius " << radius;
+        node.deleteObject();
+        ringNode.deleteObject();
+    }
+    outline->deleteObject();
+}
+
 TEST_F(Stitched, RoundEdgesAreCutTogether) {
     // A ball with a bore: each of its two edges is one closed curve.
     const double centre[] = {0, 0, 0}, low[] = {0, 0, -10}, high[] = {0, 0, 10};
