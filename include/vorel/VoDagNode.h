@@ -95,8 +95,8 @@ class VOREL_API VoDagNode : public VoObject,
     VoStatusCode setLayer(int number);
     VoStatusCode setLayer(const VoLayer* layer);
 
-    /// Turns what a symmetric layer shows as the node's reflection into an object of its own, at the top level; `created` is for the caller
-    /// to delete. kFailure for what isn't reflected, and for groups: VoLayerExt::createLayerSymmetryGeometry takes whole layers.
+    /// The reflection that a symmetric layer shows of the node as an object of its own, at the top level. The layer goes on showing it until
+    /// it isn't symmetric any more. kFailure for what isn't reflected, and for groups: VoLayerExt::createLayerSymmetryGeometry takes layers.
     VoStatusCode createSymmetricGeometry(VoDagNode*& created);
     VoStatusCode createSymmetricGeometry();
 

@@ -70,7 +70,7 @@ class VOREL_API VoIntersect {
 
     static VoStatusCode intersect(const VoCurve* a, const VoCurve* b, VoList*& list);
     static VoStatusCode intersect(const VoCurve* curve, const VoSurface* surface, VoList*& list);
-    /// Both need a node, as below. kFailure for surfaces that lie on each other as well. Surfaces that don't meet have nothing in common:
+    /// Both need a node, as below. kFailure where one lies on the other as well. Surfaces that don't meet have nothing in common:
     /// kSuccess all the same. Trims don't count: VoSurface::intersect draws on both what these leave. The curves keep so close that they
     /// have hundreds of vertices; VoCurveExt::curvatureRebuild makes them light.
     static VoStatusCode intersect(const VoSurface* a, const VoSurface* b, VoIntersectSurfSurfInfo& info);

@@ -173,6 +173,49 @@ MeshCharacteristics::MeshCharacteristics(const CompactMesh& mesh)
       m_manifold(meshCheckManifold(mesh)),
       m_oriented(meshCheckOriented(mesh)) {}
 
+/// Triangles whose corners lie on a line hand their longest edge on: the neighbour behind it gets the corner between its ends. On a border
+/// they go. Answers whether there were any.
+static bool dissolveFlatTriangles(CompactMesh& mesh) {
+    const auto isFlat = [&mesh](size_t triangle) { return meshTriNormal(mesh, triangle) == Float3{}; };
+    std::vector<size_t> flat;
+    for (size_t i = 0; i < mesh.triangles.size(); ++i)
+        if (isFlat(i)) flat.push_back(i);
+    if (flat.empty()) return false;
+    const MeshAdjTris neighbours = meshAdjTris(mesh);
+    std::vector<bool> isDone(mesh.triangles.size()), goes(mesh.triangles.size());
+    bool hasChanged = false;
+    for (const size_t i : flat) {
+        const Triangle t = mesh.triangles[i];
+        const auto length2 = [&](int side) {
+            const Float3 &a = mesh.vertices[t[side]], &b = mesh.vertices[t[(side + 1) % 3]];
+            double sum = 0;
+            for (int c = 0; c < 3; ++c) sum += (double(b[c]) - a[c]) * (double(b[c]) - a[c]);
+            return sum;
+        };
+        const int longest = std::ranges::max({0, 1, 2}, {}, length2);
+        const int32_t from = t[longest], to = t[(longest + 1) % 3], between = t[(longest + 2) % 3];
+        const int32_t behind = neighbours[i][longest];
+        if (isDone[i] || (behind >= 0 && isDone[behind])) continue;
+        isDone[i] = hasChanged = true;
+        if (behind < 0) {
+            goes[i] = true;
+            continue;
+        }
+        isDone[behind] = true;
+        int32_t beyond = -1;
+        for (const int32_t corner : mesh.triangles[behind])
+            if (corner != from && corner != to) beyond = corner;
+        mesh.triangles[i] = {from, beyond, between};
+        mesh.triangles[behind] = {beyond, to, between};
+    }
+    std::vector<int32_t> kept;
+    for (size_t i = 0; i < goes.size(); ++i)
+        if (!goes[i]) kept.push_back(static_cast<int32_t>(i));
+    keepPlaces(mesh.triangles, kept);
+    keepPlaces(mesh.triangleNormals, kept);
+    return hasChanged;
+}
+
 void meshRepair(CompactMesh& mesh) {
     std::vector<int32_t> itself(mesh.vertices.size());
     std::iota(itself.begin(), itself.end(), 0);
@@ -206,6 +249,9 @@ void meshRepair(CompactMesh& mesh) {
     }
     for (size_t i = 0; i < states.size(); ++i)
         if (states[i] == Turns) std::swap(mesh.triangles[i][0], mesh.triangles[i][2]);
+    constexpr int kMostInARow = 16;  // flat triangles behind each other
+    for (int round = 0; round < kMostInARow && dissolveFlatTriangles(mesh); ++round) {
+    }
     if (!mesh.triangleNormals.empty()) meshComputeTriangleNormals(mesh);
 }
 

@@ -1,6 +1,8 @@
 #include "meshes/meeting.h"
 
+#include <algorithm>
 #include <cmath>
+#include <limits>
 #include <optional>
 #include <unordered_map>
 
@@ -347,8 +349,29 @@ std::vector<MeshChain> Meeting::chain(const std::vector<Found>& found) const {
     };
     for (int32_t end = 0; end < int32_t(partner.size()); ++end)
         if (partner[end] < 0 && !isUsed[end / 2]) follow(end);
+    // Rings begin at a side of the first mesh, whichever triangles the second one has there and in which order they were found.
+    const auto startOf = [&](int32_t start) {
+        std::vector<int32_t> ends;  // on sides of the ring's first triangle
+        int32_t least = std::numeric_limits<int32_t>::max();
+        int32_t end = start;
+        do {
+            const Segment& segment = *segments[end / 2];
+            for (const int32_t its : {end, end ^ 1}) {
+                if (!segment.ends[its % 2].isSideOfFirst || segment.first > least) continue;
+                if (segment.first < least) ends.clear(), least = segment.first;
+                ends.push_back(its);
+            }
+            end = partner[end ^ 1];
+        } while (end != start);
+        if (ends.size() < 2) return ends.empty() ? start : ends[0];
+        return *std::ranges::min_element(ends, {}, [&](int32_t its) {
+            const MeshCoordinate at = pointAt(*segments[its / 2], its % 2).first;
+            const auto far = std::ranges::min_element(at.weights) - std::begin(at.weights);
+            return std::pair(far, at.weights[(far + 1) % 3]);
+        });
+    };
     for (int32_t i = 0; i < int32_t(segments.size()); ++i)
-        if (!isUsed[i]) follow(2 * i);
+        if (!isUsed[i]) follow(startOf(2 * i));
     return chains;
 }
 

@@ -179,8 +179,7 @@ class Strays {
         for (auto& stray : std::exchange(s_all, {})) {
             const auto& [thing, witness] = stray;
             if (!witness->isAllThere) continue;
-            if (thing.curve &&
-                DAG_is_deleted(thing.curve->surfaceNode)) {  // it would return with its surface
+            if (thing.curve && DAG_is_deleted(thing.curve->surfaceNode)) {  // it would return with that
                 s_all.push_back(std::move(stray));
                 continue;
             }
@@ -191,10 +190,10 @@ class Strays {
                 waits.emplace();
                 goAgain(thing);
             }
-            // Curves go with their surface, which may have been a stray, too.
-            const Dag_node* const whose = thing.curve ? MO_cos_get_surface_node(thing.curve) : thing.node;
-            if (DAG_is_deleted(whose)) continue;
-            thing.curve ? DAG_delete_curve_on_surface(thing.curve) : DAG_delete_node(thing.node);
+            if (thing.curve)
+                DAG_delete_curve_on_surface(thing.curve);
+            else if (!DAG_is_deleted(thing.node))
+                DAG_delete_node(thing.node);
         }
     }
     /// For what goes while it waits.

@@ -205,6 +205,7 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
         outputs[i]->flags |= COS_TRIM_CURVE;
         outputs[i]->trimStage = before->trimStage;
     }
+    if (!DAG_get_zq_surface(surface)) return false;  // who heard of a curve has deleted it
     if (ofInputs) {
         ofInputs->counts.assign(ofInputs->inputCount, 0);
         for (const size_t input : ofInputs->inputs) ++ofInputs->counts[input];

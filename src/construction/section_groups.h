@@ -20,7 +20,7 @@ using SectionPlanes = std::vector<qxLinear::Plane>;
 // ---- Where to cut. While a construction plane is active, axes and places are meant in it. Steps without a length, and more than a
 // hundred thousand planes, give none.
 
-/// At right angles to an axis, from one place on to the other, both included.
+/// At right angles to an axis, from one place on to the other, both included. Where these are the same, a step needs no length.
 SectionPlanes xsec_planes_across(int axis, double from, double to, double step);
 /// Through an axis and a point, all round it.
 SectionPlanes xsec_planes_around(int axis, const qxLinear::Point& centre, double degrees);

@@ -4,6 +4,7 @@
 // the distance 1. Pixels and fractions of a window follow from that. A scene that is read from a file has canvases in their place.
 // Nothing here can be undone.
 #pragma once
+#include <functional>
 #include <memory>
 #include <string>
 #include <vector>
@@ -110,6 +111,8 @@ bool IMG_set_file(ImagePlane& plane, const std::string& file);
 void IMG_paint(ImagePlane& plane, PaintPicture picture);
 /// Writes what was painted over the plane's file, or where its name points. False where that isn't possible.
 bool IMG_save(ImagePlane& plane, ImageFormat format);
+/// Of the current scene. The function may change their names.
+void IMG_each_file_name(const std::function<void(std::string&)>& visit);
 /// What is seen of it: cropped, cut, and with its colours changed. Empty without a picture.
 PaintPicture IMG_shown(const ImagePlane& plane);
 

@@ -10,6 +10,7 @@
 #include "shading/textures/image_names.h"
 #include "system/pictures.h"
 #include "system/user_messages.h"
+#include "universe/universe.h"
 
 namespace {
 
@@ -121,6 +122,14 @@ bool IMG_save(ImagePlane& plane, ImageFormat format) {
     if (path.empty() || !saveWhole(path, SID_encode_picture(plane.painted, format))) return false;
     plane.painted = PaintPicture();
     return true;
+}
+
+void IMG_each_file_name(const std::function<void(std::string&)>& visit) {
+    const VO_Universe* const universe = VO_getUniverse();
+    if (!universe || !universe->imagePlanes) return;
+    for (const auto& plane : universe->imagePlanes->all)
+        for (IMG_Source* source : {&plane->picture, &plane->mask})
+            if (!source->file.empty()) visit(source->file);
 }
 
 PaintPicture IMG_shown(const ImagePlane& plane) {

@@ -248,6 +248,24 @@ TEST_F(Blends, CornersAreRoundedAndEditedAsArcs) {
     }
 }
 
+TEST_F(Blends, FilletsTakeCurvesWithDoubledEnds) {
+    for (const bool isTurned : {false, true}) {
+        Dag_node* const a = isTurned ? WithCommands::line({{10, 0, 0}, {0, 0, 0}, {0, 0, 0}})
+                                     : WithCommands::line({{0, 0, 0}, {0, 0, 0}, {10, 0, 0}});
+        Dag_node* const b = line({0, 0, 0}, {0, 8, 0});
+        const auto make = [&]<class Kind>(std::unique_ptr<Kind> made) -> Kind& {
+            made->first = MoContact(DagNodeInstance(a)), made->second = MoContact(DagNodeInstance(b));
+            return install(std::move(made));
+        };
+        auto fillet = std::make_unique<CurveFillet>();
+        fillet->radii = {2, 2};
+        expectAt(end(make(std::move(fillet)).fillet, false), {2, 0, 0});
+        auto other = std::make_unique<Fillet>();
+        other->radius = 2;
+        expectAt(end(make(std::move(other)).curve, false), {2, 0, 0});
+    }
+}
+
 // Wherever the search starts
 TEST_F(Blends, CornersAreFoundFromAnyPlace) {
     for (const double from : {0., 0.4, 1.}) {

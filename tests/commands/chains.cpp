@@ -1,6 +1,8 @@
 // Tools that take chains of curves.
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <array>
 #include <cmath>
 
 #include "application/change.h"
@@ -176,6 +178,28 @@ TEST_F(ChainCommands, OffsetsOnBothSidesFollowTheirChain) {
     CurveOffsetTool& onSheet = install(std::move(there));
     EXPECT_EQ(onSheet.chains[0].first.onSurface.size(), 1U);
     EXPECT_TRUE(onSheet.resultsOn(0).empty());
+}
+
+/// Few spans of a curve don't keep its offset from the tolerance, and what stays off is told.
+TEST_F(ChainCommands, OffsetsHaveTheSpansTheyNeed) {
+    const auto offsetOf = [](std::initializer_list<std::array<double, 3>> hull,
+                             int status) -> CurveOffsetTool& {
+        zq_spline* wave =
+            zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, static_cast<int>(hull.size()) - 3, 0, ZQ_FORM_OPEN, 1);
+        int k = 0;
+        for (const auto& point : hull) std::copy_n(point.data(), 3, wave->cv(k++));
+        auto made = std::make_unique<CurveOffsetTool>();
+        made->chains = {std::vector<Input<MoContact>>{on(add(wave))}};
+        made->distance = 4;
+        made->chains[0].isFlipped = true;
+        return install(std::move(made), status);
+    };
+    const CurveOffsetTool& gentle =
+        offsetOf({{0, 0, 0}, {10, 10, 0}, {20, -10, 0}, {30, 10, 0}, {40, 0, 0}}, 0);
+    EXPECT_LE(gentle.deviation, gentle.tolerance);
+    const CurveOffsetTool& tight =
+        offsetOf({{0, 0, 0}, {3, 20, 0}, {6, -20, 0}, {9, 20, 0}, {12, 0, 0}}, CurveOffsetTool::StaysOff);
+    EXPECT_FALSE(tight.resultsOn(0).empty());
 }
 
 TEST_F(ChainCommands, CurvesInSpaceFollowThoseOnSurfaces) {

@@ -436,6 +436,7 @@ const EditedInputs kKinds[] = {
         false),  // the body is as near, but another one
     kind<ImpactLines>("ImpactLines", bonnets, 1, 1,
                       [](ImpactLines& made, auto nodes) {
+ made.label = "head";
                           made.nodes = {DagNodeInstance(nodes[0])}, made.lengths = {60, 90}, made.spacing = 10;
                       }).inWorld(),
     kind<ProjectOnMesh>(

@@ -311,7 +311,8 @@ TEST_P(RandomLiveCommands, KeepTheirStepsWhilePlaying) {
 }
 INSTANTIATE_TEST_SUITE_P(Seeds, RandomLiveCommands, testing::Range(0, 30));
 /// Results that wait for a later undo, those that leave their group meanwhile, and inputs that are changed in place.
-INSTANTIATE_TEST_SUITE_P(MadeWhilePlaying, RandomLiveCommands, testing::Values(101, 230, 298, 377, 420, 1028));
+INSTANTIATE_TEST_SUITE_P(MadeWhilePlaying, RandomLiveCommands,
+                         testing::Values(101, 230, 298, 377, 420, 1028));
 INSTANTIATE_TEST_SUITE_P(SeedsWithEditors, RandomLiveCommands,
                          testing::Range(kWithEditors, kWithEditors + 28));
 

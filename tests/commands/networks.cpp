@@ -211,7 +211,6 @@ TEST_F(Networks, PatchworksFollowTheirCurves) {
     EXPECT_EQ(net.surfaces[0].value, first);
 }
 
-/// Wherever the new curve comes in the list: what users have made of a patch, such as its trims, lies by its parameters.
 /// Their corners stand across each other. It doesn't matter how the lines were drawn.
 TEST_F(Networks, OutlinesRunRoundTheCornersOfBoxes) {
     using Outline = std::vector<std::array<double, 3>>;
@@ -229,6 +228,7 @@ TEST_F(Networks, OutlinesRunRoundTheCornersOfBoxes) {
         }
 }
 
+/// Wherever the new curve comes in the list: what users have made of a patch, such as its trims, lies by its parameters.
 TEST_F(Networks, PatchesGoOnShowingTheirFaces) {
     for (const size_t place : {0, 3, 6}) {
         auto made = std::make_unique<CurveNet>();

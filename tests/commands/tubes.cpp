@@ -22,6 +22,7 @@
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "shapes/joints/joints.h"
+#include "shapes/sweeps/extrude.h"
 #include "universe/universe.h"
 #include "with_commands.h"
 
@@ -72,6 +73,12 @@ TEST_F(Tubes, FitBetweenTheirCorners) {
         made->rail.emplace_back(MoContact(DagNodeInstance(square)));
         made->radius.add(0, radius);
         install(std::move(made), status);
+
+        const double centre[] = {0, 0, 0}, along[] = {1, 0, 0}, side[] = {0, radius, 0};
+        const ZqOwned<zq_spline> ring(zq_bs_carc_ang(centre, along, radius, side, 0, 2 * M_PI));
+        const Extruded extruded = MO_extrude_surface(*ring, *DAG_get_zq_spline(square), ExtrudeForm::Tube,
+                                                     qxLinear::Point(), 0.001);
+        EXPECT_EQ(extruded.folds, status != 0);
     }
 }
 

@@ -12,6 +12,7 @@
 #include "display/entities/planes.h"
 #include "display/entities/shown.h"
 #include "events/events.h"
+#include "files/native/extracted.h"
 #include "files/native/retrieve.h"
 #include "nurbs/curves/conics.h"
 #include "scene/edits.h"
@@ -138,7 +139,8 @@ TEST_F(Shapes, ComeBackFromFiles) {
     EXPECT_GT(before.pixel(25, 40)[2], before.pixel(25, 40)[0]);
     EXPECT_EQ(before.pixel(150, 150), (PaintPixel{0, 255, 0, 255}));
 
-    hearthPacketFile out;
+    constexpr int kWithAllFiles = 2;
+    hearthPacketFile out(kWithAllFiles);
     ASSERT_TRUE(out.storeAllModel(path, true));
     hearthPacketFile in;
     retrieveAndMerge(in, path.c_str(), scene, false);
@@ -151,6 +153,13 @@ TEST_F(Shapes, ComeBackFromFiles) {
         for (int x = 0; x < 200; ++x) ASSERT_EQ(after.pixel(x, y), before.pixel(x, y)) << x << " " << y;
     ASSERT_EQ(read->texts.size(), 1U);
     EXPECT_EQ(read->texts[0].text, canvas->texts[0].text);
+
+    // The image has come along, and the user can keep it.
+    const std::string kept = folder + "/kept";
+    std::filesystem::create_directory(kept);
+    EXPECT_EQ(extractFileReferences(kept), 1);
+    EXPECT_FALSE(hasEmbeddedFiles());
+    EXPECT_EQ(SID_shapes(*read)[0]->fill.texture->data.as<AR_FileTexture>()->image, kept + "/two.png");
 }
 
 }  // namespace

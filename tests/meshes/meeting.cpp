@@ -41,6 +41,20 @@ TEST(MeshMeeting, BallsMeetInTheirCircle) {
     }
 }
 
+/// Surfaces are other triangles once they are turned round.
+TEST(MeshMeeting, RingsBeginAtTheSamePlace) {
+    const CompactMesh ball = ballMesh(20, 5);
+    CompactMesh sheet;
+    sheet.vertices = {{-9, -9, 1}, {9, -9, 1}, {9, 9, 2}, {-9, 9, 2}};
+    sheet.triangles = {{0, 1, 2}, {0, 2, 3}};
+    const std::vector<MeshChain> before = meet(ball, sheet);
+    sheet.triangles = {{1, 2, 3}, {1, 3, 0}};
+    const std::vector<MeshChain> after = meet(ball, sheet);
+    ASSERT_EQ(before.size(), 1u);
+    ASSERT_EQ(after.size(), 1u);
+    EXPECT_LT(distance(Point(before[0].points[0].first.point), Point(after[0].points[0].first.point)), 1e-6);
+}
+
 TEST(MeshMeeting, BodiesOnALatticeLeaveNoChainOpen) {
     std::mt19937 random(3);
     const auto whole = [&](int from, int to) { return std::uniform_int_distribution(from, to)(random); };

@@ -94,6 +94,30 @@ TEST(Meshes, FaultsAreFoundAndMended) {
     EXPECT_EQ(meshBoundaries(mesh)[0].size(), 3u);
 }
 
+TEST(Meshes, TrianglesWithoutAreaDissolve) {
+    CompactMesh mesh = cube();
+    meshCompact(mesh, 1e-6f);
+    // Two corners in a row on a side: what lies between them and the neighbour's side is flat.
+    const auto [a, b, c] = mesh.triangles[0];
+    const auto along = [&](float share) {
+        qxGeom::Float3 place;
+        for (int k = 0; k < 3; ++k)
+            place[k] = mesh.vertices[a][k] + share * (mesh.vertices[b][k] - mesh.vertices[a][k]);
+        mesh.vertices.push_back(place);
+        return int32_t(mesh.vertices.size()) - 1;
+    };
+    const int32_t m = along(0.25f), n = along(0.5f);
+    mesh.triangles[0] = {a, m, c};
+    for (const Triangle& more : {Triangle{m, n, c}, {n, b, c}, {a, b, m}, {m, b, n}})
+        mesh.triangles.push_back(more);
+    ASSERT_TRUE(meshCheckManifold(mesh) && meshCheckOriented(mesh) && !meshCheckGoodTriangles(mesh));
+    meshRepair(mesh);
+    EXPECT_TRUE(meshCheckGoodTriangles(mesh) && meshCheckManifold(mesh) && meshCheckOriented(mesh));
+    EXPECT_TRUE(meshBoundaries(mesh).empty());
+    EXPECT_EQ(mesh.triangles.size(), 16u);
+    EXPECT_NEAR(std::abs(volume(mesh)), 1, 1e-6);
+}
+
 /// A ball of that many rings, each twice as wide as high.
 CompactMesh ball(int rings) {
     CompactMesh mesh;

@@ -136,6 +136,7 @@ void LiveCommands::fill() {
         made.cutters = {add(DAG_new_surface_node(zq_srf_pln(shelf[0], shelf[1], shelf[2]), "shelf"))};
     });
     install<ImpactLines>([&](ImpactLines& made) {
+        made.label = "head";
         made.nodes = {DagNodeInstance(ball)}, made.lengths = {3}, made.spacing = 0.2;
         made.ground = {0, 0, -3};
     });

@@ -174,7 +174,8 @@ TEST(SurfacesMeet, EveryBranchWholeAndOnce) {
 TEST(SurfacesMeet, BetweenTwoSeams) {
     for (const double seam : {-0.03, -0.01, -1e-3, 1e-3, 0.01, 0.03}) {
         const Surface ball = makeSphere(2),
-                      tube = turned(tilted(turned(makeTube(0.5, -4, 4), M_PI / 2 + seam), M_PI / 2), M_PI / 2);
+                      tube =
+                          turned(tilted(turned(makeTube(0.5, -4, 4), M_PI / 2 + seam), M_PI / 2), M_PI / 2);
         const auto header = zq_bld_ssxh(ball.get(), tube.get(), 1e-4);
         ASSERT_EQ(zq_x_srf_srf_eps(header.get()), 0);
         EXPECT_NEAR(expectTogether(*header, "ball and tube"), 2 * M_PI, 1e-4) << seam << listed(*header);
@@ -271,6 +272,34 @@ TEST(SurfacesMeet, OverAnAreaIsSaid) {
                                            tilted(plane(), 7e-6)};  // nowhere apart by the tolerance
     for (const Surface& b : others) {
         const auto header = zq_bld_ssxh(a.get(), b.get(), 1e-4);
+        EXPECT_EQ(zq_x_srf_srf_eps(header.get()), ZQ_SECTION_COINCIDENT);
+        EXPECT_TRUE(header->segments.empty());
+    }
+}
+
+TEST(SurfacesMeet, BesideAFlatPartThatLiesOnTheOther) {
+    // A step: floor, riser and upper floor, along y.
+    const Surface step(zq_bld_srf(3, 1, 1, 3, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN));
+    step->u.knots = {0, 1, 2, 3}, step->v.knots = {0, 1};
+    const double profile[4][2] = {{0, 0}, {2, 0}, {2, 1}, {5, 1}};
+    for (int i = 0; i < 4; ++i)
+        for (int j = 0; j < 2; ++j) zq_V_set3(profile[i][0], 4 * j, profile[i][1], step->cv(i, j));
+    for (const double height : {0.0, 1.0}) {
+        const double corners[][3] = {{-9, -9, height}, {9, -9, height}, {-9, 9, height}};
+        const Surface level(zq_srf_pln(corners[0], corners[1], corners[2]));
+        for (const bool stepFirst : {true, false}) {
+            const auto header = stepFirst ? zq_bld_ssxh(step.get(), level.get(), 1e-4)
+                                          : zq_bld_ssxh(level.get(), step.get(), 1e-4);
+            ASSERT_EQ(zq_x_srf_srf_eps(header.get()), 0) << "at " << height;
+            ASSERT_FALSE(header->segments.empty());
+            for (const zq_xseg& line : header->segments)
+                EXPECT_NEAR(line.points.front().place[2], height, 1e-4);
+        }
+    }
+    const double patch[][3] = {{3, 1, 1}, {4, 1, 1}, {3, 2, 1}};
+    const Surface within(zq_srf_pln(patch[0], patch[1], patch[2]));
+    for (const Surface* other : {&step, &within}) {
+        const auto header = zq_bld_ssxh(step.get(), other->get(), 1e-4);
         EXPECT_EQ(zq_x_srf_srf_eps(header.get()), ZQ_SECTION_COINCIDENT);
         EXPECT_TRUE(header->segments.empty());
     }

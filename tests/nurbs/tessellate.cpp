@@ -613,19 +613,19 @@ TEST(Tessellate, AnEdgeMayBeOfSplinesThatAllStartAtZero) {
 }
 
 TEST(Tessellate, CreasesAreEdges) {
-    // A roof: degree 2 across, folded at a double knot, and cut by a round hole over the ridge.
+    // A roof: degree 2 across, folded at a double knot, and cut by a round hole over the ridge. Or only its half up to the ridge.
     const Surface roof(zq_bld_srf(3, 2, 1, 3, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN));
     roof->u.knots = {0, 0, 1, 1, 2, 2}, roof->v.knots = {0, 1};
     for (const double pitch : {0.3, 1., 5.})
-        for (const bool hole : {false, true}) {
-            SCOPED_TRACE(testing::Message() << "pitch " << pitch << (hole ? " with a hole" : ""));
+        for (const auto& [width, hole] : {std::pair{2., false}, {2., true}, {1., false}, {1., true}}) {
+            SCOPED_TRACE(testing::Message()
+                         << "pitch " << pitch << ", width " << width << (hole ? " with a hole" : ""));
             for (int i = 0; i < 5; ++i)
                 for (int j = 0; j < 2; ++j)
                     zq_V_set3(i, 4 * j, pitch * (2 - std::abs(i - 2)), roof->cv(i, j));
-            std::vector<zq_curve*> loops{makeLoop({{0, 0}, {2, 0}, {2, 1}, {0, 1}})};
-            if (hole) loops.push_back(makeCircle(1.1, 0.5, 0.3));
-            const Face face = hole ? makeFace(roof.get(), loops) : Face(zq_face_srf(roof.get()));
-            if (!hole) zq_delete(&loops[0]);
+            std::vector<zq_curve*> loops{makeLoop({{0, 0}, {width, 0}, {width, 1}, {0, 1}})};
+            if (hole) loops.push_back(makeCircle(0.55 * width, 0.5, 0.3));
+            const Face face = makeFace(roof.get(), loops);
             const Tessellation t = tessellate(face.get(), {});
             ASSERT_TRUE(t.done());
             const Measured m = measure(t, face.get());

@@ -176,6 +176,17 @@ TEST(FitWarped, WhatHappensInASmallPlaceIsSeen) {
     const Joint joint = jointAt(*a, *b, 1, 2);
     EXPECT_LT(joint.gap, 1e-6);
     EXPECT_LT(joint.degrees, 0.05);
+
+    // Where nothing does happen, as in a flat lattice around a panel, it stays as simple as it was.
+    const Warp turned = [](std::span<Point> points) {
+        for (Point& p : points) p = Point(-p.y(), p.x(), p.z());
+        return true;
+    };
+    const auto simple =
+        fitWarped(*left, turned, WarpKnots::AsNeeded, 1e-3, deviations[0], nurbs::kAnySpans, {&focus, 1});
+    ASSERT_TRUE(simple);
+    EXPECT_EQ(simple->u.spans, left->u.spans);
+    EXPECT_EQ(simple->v.spans, left->v.spans);
 }
 
 TEST(FitWarped, RebuiltNeighboursKeepTheirJointToo) {

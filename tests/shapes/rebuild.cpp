@@ -46,6 +46,16 @@ TEST(Rebuild, EvenSpansComeNearer) {
         }
 }
 
+TEST(Rebuild, DoubledPointsDontCount) {
+    const double points[] = {0, 0, 0, 0, 0, 0, 10, 0, 0, 10, 5, 0, 10, 5, 0}, knots[] = {0, 1, 2, 3, 4},
+                 once[] = {0, 0, 0, 10, 0, 0, 10, 5, 0};
+    const Spline doubled(zq_bs_data(3, 1, 4, 0, knots, points)), single(zq_bs_data(3, 1, 2, 0, knots, once)),
+        a(MC_rebuild_curve_uniform(doubled.get(), 5, 3, true)),
+        b(MC_rebuild_curve_uniform(single.get(), 5, 3, true));
+    ASSERT_TRUE(a && b);
+    EXPECT_LT(deviation(*a, *b, [](double t) { return t; }), 1e-9);
+}
+
 TEST(Rebuild, PolylinesHaveEvenSides) {
     const Spline curve = makeSpline({3, 3, true, Clamped}),
                  line(MC_rebuild_curve_uniform(curve.get(), 4, 1, true));

@@ -104,11 +104,7 @@ zq_tedge* zq_te_divide(zq_tedge* edge, double t) {
 
     const double s = other.nearest(point, other.start(), other.end());
     if (!isInside(s, other)) return nullptr;
-    double p[3], q[3];
-    own.at(own.start(), uv, p), other.at(other.end(), uv, q);
-    const double gapAgainst = zq_v_dist2(p, q, 3);
-    other.at(other.start(), uv, q);
-    const bool against = gapAgainst <= zq_v_dist2(p, q, 3);
+    const bool against = own.runsAgainst(other);
 
     zq_tedge* behind = divide(edge, own, t);
     if (!behind) return nullptr;

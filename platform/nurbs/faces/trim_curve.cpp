@@ -85,6 +85,18 @@ double TrimCurve::towards(const double* point, double t, double low, double high
     return best;
 }
 
+bool TrimCurve::runsAgainst(const TrimCurve& other) const {
+    double uv[2], start[3], from[3], to[3], quarter[3], middle[3];
+    at(this->start(), uv, start);
+    other.at(other.start(), uv, from), other.at(other.end(), uv, to);
+    if (zq_v_dist(from, to, 3) > ZQ_tol_dist10) return zq_v_dist2(start, to, 3) <= zq_v_dist2(start, from, 3);
+    // Closed: the ends don't tell.
+    at(std::lerp(this->start(), end(), 0.25), uv, quarter),
+        at(std::lerp(this->start(), end(), 0.5), uv, middle);
+    return other.nearest(quarter, other.start(), other.end()) >
+           other.nearest(middle, other.start(), other.end());
+}
+
 std::vector<double> TrimCurve::breaks() const {
     std::vector<double> values;
     for (const auto& [s, start, end, shift] : m_pieces)

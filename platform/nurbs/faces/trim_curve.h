@@ -27,6 +27,8 @@ class TrimCurve {
     double nearest(const double* point, double from, double to, double* distance = nullptr) const;
     /// The same from a good guess only.
     double nearestFrom(const double* point, double guess, double* distance) const;
+    /// Whether another curve of the same course runs the other way.
+    bool runsAgainst(const TrimCurve& other) const;
 
     /// Parameters that no chord may leap: piece ends and knots.
     std::vector<double> breaks() const;

@@ -17,6 +17,7 @@
 #include "nurbs/closest/closest.h"
 #include "nurbs/closest/closest_search.h"
 #include "nurbs/curves/knots.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/fitting/sampled_fit.h"
 #include "nurbs/numbers/knot_removal.h"
 #include "nurbs/numbers/span_search.h"
@@ -167,19 +168,26 @@ double lengthOf(const Polygon& p, int first = 0) {
     return length;
 }
 
-void focusOn(Division& division, const zq_spline& line, std::span<const WarpFocus> foci, int mostSpans) {
-    const double length = lengthOf(polygonOf(line));
+/// A focus as a shape's parameters have it.
+struct Sight {
+    double at, longest;  ///< parts about it may be so long
+};
+
+std::vector<Sight> sightsOn(const zq_spline& line, std::span<const WarpFocus> foci) {
+    const double length = lengthOf(polygonOf(line)), range = line.end() - line.start();
+    std::vector<Sight> sights;
     for (const WarpFocus& focus : foci) {
         CurvePoint found;
-        if (!(length > kInSight * focus.size) ||
-            !closestOnSpline(SplineView(line), focus.at.data(), found, length / kInSight))
-            continue;
-        const double wide = kInSight * (focus.size + found.distance);
-        division.focus(found.t, division.length() * wide / length, static_cast<size_t>(mostSpans) + 1);
+        if (length > kInSight * focus.size &&
+            closestOnSpline(SplineView(line), focus.at.data(), found, length / kInSight))
+            sights.push_back({found.t, range * kInSight * (focus.size + found.distance) / length});
     }
+    return sights;
 }
 
-void focusOn(Division& u, Division& v, const zq_surface& s, std::span<const WarpFocus> foci, int mostSpans) {
+/// Along u and along v.
+std::vector<std::array<Sight, 2>> sightsOn(const zq_surface& s, std::span<const WarpFocus> foci) {
+    if (foci.empty()) return {};
     const auto longest = [&](bool alongV) {
         const Polygon rows = polygonOf(s, alongV);
         double most = 0;
@@ -188,6 +196,8 @@ void focusOn(Division& u, Division& v, const zq_surface& s, std::span<const Warp
         return most;
     };
     const double lengthU = longest(false), lengthV = longest(true), length = std::max(lengthU, lengthV);
+    const double rangeU = s.u.end() - s.u.start(), rangeV = s.v.end() - s.v.start();
+    std::vector<std::array<Sight, 2>> sights;
     std::optional<SurfaceSearch> search;
     for (const WarpFocus& focus : foci) {
         if (!(length > kInSight * focus.size)) continue;
@@ -195,9 +205,45 @@ void focusOn(Division& u, Division& v, const zq_surface& s, std::span<const Warp
         SurfacePoint found;
         if (!search->closest(focus.at.data(), found, length / kInSight)) continue;
         const double wide = kInSight * (focus.size + found.distance);
-        u.focus(found.u, u.length() * wide / lengthU, static_cast<size_t>(mostSpans) + 1);
-        v.focus(found.v, v.length() * wide / lengthV, static_cast<size_t>(mostSpans) + 1);
+        sights.push_back({Sight{found.u, rangeU * wide / lengthU}, Sight{found.v, rangeV * wide / lengthV}});
     }
+    return sights;
+}
+
+/// The place itself, and one as far to either side as something happens there.
+std::array<double, 3> looksAt(const Sight& sight, double start, double end) {
+    const double aside = sight.longest / kInSight;
+    return {std::max(sight.at - aside, start), sight.at, std::min(sight.at + aside, end)};
+}
+
+/// Whether a fit of moved places is off by more than the tolerance somewhere.
+bool isOff(std::vector<qxLinear::Point> places, const std::vector<qxLinear::Point>& made, const Warp& warp,
+           double tolerance) {
+    if (places.empty() || !warp(places)) return false;
+    for (size_t i = 0; i < places.size(); ++i)
+        if (distance(places[i], made[i]) > tolerance) return true;
+    return false;
+}
+
+bool misses(const zq_spline& line, Polygon fit, std::span<const Sight> sights, const Warp& warp,
+            double tolerance) {
+    const ZqOwned<zq_spline> fitted(zq_bs_copy(&line));
+    setPolygon(*fitted, std::move(fit));
+    std::vector<qxLinear::Point> places, made;
+    for (const Sight& sight : sights)
+        for (const double t : looksAt(sight, line.start(), line.end()))
+            places.push_back(pointAt(line, t)), made.push_back(pointAt(*fitted, t));
+    return isOff(std::move(places), made, warp, tolerance);
+}
+
+bool misses(const zq_surface& s, const zq_surface& fit, std::span<const std::array<Sight, 2>> sights,
+            const Warp& warp, double tolerance) {
+    std::vector<qxLinear::Point> places, made;
+    for (const auto& [alongU, alongV] : sights)
+        for (const double u : looksAt(alongU, s.u.start(), s.u.end()))
+            for (const double v : looksAt(alongV, s.v.start(), s.v.end()))
+                places.push_back(pointAt(s, u, v)), made.push_back(pointAt(fit, u, v));
+    return isOff(std::move(places), made, warp, tolerance);
 }
 
 struct WarpedLine {
@@ -227,6 +273,19 @@ std::optional<WarpedLine> warpedLine(const Polygon& line, Division division, con
         result.isFull = 2 * division.knots.size() > room.most;
         if (!mayDivide || round == kRounds || !division.divide(fit, errors, room)) return result;
     }
+}
+
+/// Short spans where the warp does something small, but only if the others miss that.
+std::optional<WarpedLine> warpedLine(const zq_spline& line, const Division& division, const Warp& warp,
+                                     double tolerance, int mostSpans, std::span<const WarpFocus> foci) {
+    const Polygon polygon = polygonOf(line);
+    std::optional<WarpedLine> made = warpedLine(polygon, division, warp, true, tolerance, mostSpans);
+    const std::vector<Sight> sights = sightsOn(line, foci);
+    if (!made || !misses(line, made->points, sights, warp, tolerance)) return made;
+    Division finer = division;
+    for (const Sight& sight : sights)
+        finer.focus(sight.at, sight.longest, static_cast<size_t>(mostSpans) + 1);
+    return warpedLine(polygon, std::move(finer), warp, true, tolerance, mostSpans);
 }
 
 /// The edge's own division: whatever knots the surface has inside, both neighbours find the same.
@@ -352,10 +411,9 @@ WarpedEdges warpedEdges(const zq_surface& s, const Warp& warp, bool mayDivide, d
         if ((e % 2 ? s.u : s.v).form == ZQ_FORM_PERIODIC) continue;
         const ZqOwned<zq_spline> edge(zq_bs_srf_e(&s, e));
         if (!edge) continue;
-        Division division = neededKnots(*edge, tolerance);
-        focusOn(division, *edge, foci, mostSpans);
-        edges[e] =
-            warpedLine(polygonOf(*edge), std::move(division), warp, mayDivide, tolerance / 2, mostSpans);
+        const Division division = neededKnots(*edge, tolerance);
+        edges[e] = mayDivide ? warpedLine(*edge, division, warp, tolerance / 2, mostSpans, foci)
+                             : warpedLine(polygonOf(*edge), division, warp, false, tolerance / 2, mostSpans);
     }
     return edges;
 }
@@ -409,13 +467,14 @@ ZqOwned<zq_surface> nurbs::fitWarped(const zq_surface& s, const Warp& warp, Warp
 
     Division u(polygonOf(s, false), s.u.form == ZQ_FORM_PERIODIC),
         v(polygonOf(s, true), s.v.form == ZQ_FORM_PERIODIC);
-    if (knots == WarpKnots::AsNeeded && !hasEdge) focusOn(u, v, s, foci, mostSpans);
-    const Room roomU = roomFor(u, mostSpans), roomV = roomFor(v, mostSpans);
+    Room roomU = roomFor(u, mostSpans), roomV = roomFor(v, mostSpans);
     for (int e = 0; e < 4 && knots != WarpKnots::Own; ++e) {
         if ((e % 2 ? u : v).isPeriodic) continue;
         if (!edges[e]) return nullptr;
         (e % 2 ? v : u).unite(edges[e]->division);
     }
+    std::vector<std::array<Sight, 2>> sights;
+    if (knots == WarpKnots::AsNeeded && !hasEdge) sights = sightsOn(s, foci);
     for (int round = 0;; ++round) {
         const SampledFit alongU = u.fit(), alongV = v.fit();
         const std::optional<Samples> samples = sampled(s, alongU, alongV, warp);
@@ -444,10 +503,19 @@ ZqOwned<zq_surface> nurbs::fitWarped(const zq_surface& s, const Warp& warp, Warp
         for (int e = 0; e < 4; ++e) {
             if (!edges[e]) continue;
             const SampledFit& across = e % 2 ? alongU : alongV;
-            putOnto(*result, e, std::move(*edges[e]), e % 2 ? v : u,
+            putOnto(*result, e, *edges[e], e % 2 ? v : u,
                     e == 1 || e == 2 ? across.keptAtEnd() : across.keptAtStart());
         }
         if (!qx::areFinite(result->cvs)) return nullptr;
+        if (misses(s, *result, sights, warp, tolerance)) {
+            for (const auto& [inSightU, inSightV] : sights) {
+                u.focus(inSightU.at, inSightU.longest, static_cast<size_t>(mostSpans) + 1);
+                v.focus(inSightV.at, inSightV.longest, static_cast<size_t>(mostSpans) + 1);
+            }
+            roomU = roomFor(u, mostSpans), roomV = roomFor(v, mostSpans);
+            sights.clear(), round = -1;
+            continue;
+        }
         closePoles(*result, s);
         deviation = kUnseen * largestAt(*result, alongU, alongV, *samples);
         zq_set_poleuv(result.get());
@@ -462,10 +530,10 @@ ZqOwned<zq_spline> nurbs::fitWarped(const zq_spline& spline, const Warp& warp, W
     if (const auto place = farAway(spline.cvs, spline.stride()))
         return fitNearOrigin(spline, *place, warp, knots, tolerance, deviation, mostSpans, foci);
     const bool isPeriodic = spline.form == ZQ_FORM_PERIODIC;
-    Division division(polygonOf(spline), isPeriodic);
-    if (knots != WarpKnots::Own) focusOn(division, spline, foci, mostSpans);
-    std::optional<WarpedLine> line = warpedLine(polygonOf(spline), std::move(division), warp,
-                                                knots != WarpKnots::Own, tolerance, mostSpans);
+    const Division division(polygonOf(spline), isPeriodic);
+    std::optional<WarpedLine> line =
+        knots != WarpKnots::Own ? warpedLine(spline, division, warp, tolerance, mostSpans, foci)
+                                : warpedLine(polygonOf(spline), division, warp, false, tolerance, mostSpans);
     if (!line || !qx::areFinite(line->points.cvs)) return nullptr;
     ZqOwned<zq_spline> result(zq_bs_copy(&spline));
     setPolygon(*result, std::move(line->points));

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 #include <numeric>
+#include <set>
 #include <utility>
 
 #include "nurbs/boxes.h"
@@ -325,6 +326,8 @@ bool areApart(const zq_surface* a, const zq_surface* b, double tolerance) {
     return false;
 }
 
+/// A flat part may lie on the other surface, while its neighbours cross that and end there: these have the curves. There are none only where
+/// all that hangs together lies on the other one, or nothing crosses.
 int meetPartByPart(zq_Hsegs& header, const SmoothParts& first, const SmoothParts& second) {
     const auto partsOf = [](const zq_surface* surface, const SmoothParts& parts) {
         std::vector<const zq_surface*> all;
@@ -332,15 +335,29 @@ int meetPartByPart(zq_Hsegs& header, const SmoothParts& first, const SmoothParts
         if (parts.isWhole()) all.push_back(surface);
         return all;
     };
-    const auto others = partsOf(header.surface2, second);
-    for (const zq_surface* a : partsOf(header.surface1, first))
+    const auto parts = partsOf(header.surface1, first), others = partsOf(header.surface2, second);
+    std::set<const zq_surface*> onOther;
+    const auto liesOnOther = [&](const zq_surface* part) { return onOther.contains(part); };
+    for (const zq_surface* a : parts)
         for (const zq_surface* b : others) {
             if (areApart(a, b, header.tolerance)) continue;
             const auto found = zq_bld_ssxh(a, b, header.tolerance);
-            if (const int status = meetSmooth(*found); status != ZQ_SECTION_DONE) return status;
+            const int status = meetSmooth(*found);
+            if (status == ZQ_SECTION_COINCIDENT) {
+                onOther.insert({a, b});
+                continue;
+            }
+            if (status != ZQ_SECTION_DONE) return status;
             std::move(found->segments.begin(), found->segments.end(), std::back_inserter(header.segments));
             header.touches.insert(header.touches.end(), found->touches.begin(), found->touches.end());
         }
+    const auto lieOnOther = [&](const std::vector<const zq_surface*>& all) {
+        return all.size() > 1 && std::ranges::all_of(all, liesOnOther);
+    };
+    if ((!onOther.empty() && header.segments.empty()) || lieOnOther(parts) || lieOnOther(others)) {
+        zq_db_Hsegs_contents(&header);
+        return ZQ_SECTION_COINCIDENT;
+    }
     joinOverEdges(header, first, second);
     return ZQ_SECTION_DONE;
 }

@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 
+#include "nurbs/numbers/rounding.h"
 #include "nurbs/numbers/vectors.h"
 
 namespace nurbs {
@@ -235,6 +236,12 @@ double sizeOf(const SurfaceView& s) {
 Creases::Creases(const SurfaceView& s, const Rectangle& r)
     : u(creasesOf(s, alongU(s), true, r.u0, r.u1, {r.v0, r.v1})),
       v(creasesOf(s, alongV(s), false, r.v0, r.v1, {r.u0, r.u1})) {}
+
+Creases Creases::withSides(const SurfaceView& surface, const Rectangle& r) {
+    const double marginU = kSameParameter * (1 + std::abs(r.u0) + std::abs(r.u1)),
+                 marginV = kSameParameter * (1 + std::abs(r.v0) + std::abs(r.v1));
+    return Creases(surface, {r.u0 - marginU, r.v0 - marginV, r.u1 + marginU, r.v1 + marginV});
+}
 
 namespace {
 

@@ -27,6 +27,8 @@ struct Rectangle {
 struct Creases {
     Creases() = default;
     Creases(const SurfaceView& surface, const Rectangle& rectangle);
+    /// The same with those on the rectangle's sides, where a part of a surface may end.
+    static Creases withSides(const SurfaceView& surface, const Rectangle& rectangle);
     std::vector<double> u, v;
 };
 

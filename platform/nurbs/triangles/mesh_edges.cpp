@@ -56,15 +56,7 @@ EdgeLine::EdgeLine(const zq_tedge* edge, const Creases& creases, const Creases& 
     if (edge->twin) m_other = TrimCurve(edge->twin);
     if (m_other) {
         m_twin = edge->twin;
-        double uv[2], start[3], middle[3], from[3], to[3], quarter[3], distance;
-        const double a = m_curve.start(), b = m_curve.end();
-        m_curve.at(a, uv, start), m_curve.at(a + 0.25 * (b - a), uv, quarter),
-            m_curve.at(0.5 * (a + b), uv, middle);
-        m_other.at(m_other.start(), uv, from), m_other.at(m_other.end(), uv, to);
-        m_against = zq_v_dist2(start, to, 3) <= zq_v_dist2(start, from, 3);
-        if (zq_v_dist(from, to, 3) <= ZQ_tol_dist10)  // closed: the ends don't tell
-            m_against = m_other.nearest(quarter, m_other.start(), m_other.end(), &distance) >
-                        m_other.nearest(middle, m_other.start(), m_other.end(), &distance);
+        m_against = m_curve.runsAgainst(m_other);
     }
     const std::vector<double> hard = hardPoints(creases, twinCreases);
     const int least =

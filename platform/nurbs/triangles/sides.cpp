@@ -87,7 +87,7 @@ void separateSides(const zq_surface& surface, FaceMesh& mesh) {
         rectangle.v0 = std::min(rectangle.v0, vertex.uv[1]),
         rectangle.v1 = std::max(rectangle.v1, vertex.uv[1]);
     }
-    const Creases creases(SurfaceView(surface), rectangle);
+    const Creases creases = Creases::withSides(SurfaceView(surface), rectangle);
     if (!creases.u.empty() || !creases.v.empty()) SideSplitter(surface, creases, mesh).run();
 }
 

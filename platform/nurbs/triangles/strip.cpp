@@ -92,8 +92,9 @@ Strip::Strip(GrowingMesh& mesh, const Bending& bending, bool evenly, size_t expe
         const double share = std::max(needed[c] / std::max(needed[0], needed[1]), least);
         m_scale[c] = share * (2.0 * Triangulation::kLimit - 2) / size[c];
     }
-    for (const double u : bending.creases.u) m_creasesU.push_back({snap(std::array{u, r.v0}.data()).x, u});
-    for (const double v : bending.creases.v) m_creasesV.push_back({snap(std::array{r.u0, v}.data()).y, v});
+    const Creases creases = Creases::withSides(mesh.view, r);
+    for (const double u : creases.u) m_creasesU.push_back({snap(std::array{u, r.v0}.data()).x, u});
+    for (const double v : creases.v) m_creasesV.push_back({snap(std::array{r.u0, v}.data()).y, v});
 }
 
 bool Strip::addBoundary(const std::vector<BoundaryLoop>& loops, std::vector<std::pair<int, int>>* finer) {

@@ -99,6 +99,23 @@ Touch touchOf(const MO_FilletSide& side) {
     return touch;
 }
 
+/// Without spans at its ends in which the curve stands still, as where the first points are doubled.
+std::array<double, 2> movingPart(const zq_spline& curve) {
+    const double* const knots = &curve.knots[curve.degree - 1];
+    const auto isStill = [&](int span) {
+        const Vector from = touchOf({&curve, knots[span]}).place;
+        constexpr double kInside[] = {0.3, 0.7, 1};
+        return std::ranges::all_of(kInside, [&](double share) {
+            const double t = std::lerp(knots[span], knots[span + 1], share);
+            return (touchOf({&curve, t}).place - from).length() < ZQ_tol_dist * 1e-3;
+        });
+    };
+    int first = 0, last = curve.spans - 1;
+    while (first < last && isStill(first)) ++first;
+    while (last > first && isStill(last)) --last;
+    return {knots[first], knots[last + 1]};
+}
+
 }  // namespace
 
 std::optional<Point> MO_fillet_crv_solve(MO_FilletSide& a, MO_FilletSide& b, const Vector& normal,
@@ -181,10 +198,12 @@ std::array<double, 2> MO_fillet_places(const zq_spline& a, const zq_spline& b,
     const zq_spline* const curves[] = {&a, &b};
     for (const int i : {0, 1}) {
         const zq_spline& curve = *curves[i];
-        const double speed = touchOf({&curve, t[i]}).tangent.length(), length = curve.end() - curve.start();
+        const auto [start, end] = movingPart(curve);
+        t[i] = std::clamp(t[i], start, end);
+        const double speed = touchOf({&curve, t[i]}).tangent.length(), length = end - start;
         const double step =
             std::clamp(std::abs(radii[i]) / std::max(speed, 1e-12), 0.01 * length, 0.3 * length);
-        t[i] += t[i] - curve.start() < curve.end() - t[i] ? step : -step;
+        t[i] += t[i] - start < end - t[i] ? step : -step;
     }
     return t;
 }

@@ -40,6 +40,10 @@ class BlendRows {
         std::optional<JointGround> grounds[2];
         if (!groundsAt(share, grounds)) return false;
         for (const int i : {0, 1}) ends[i].at = grounds[i]->place;
+        if (ends[0].at == ends[1].at) {  // lines may touch where they end
+            std::fill_n(points, m_degree + 1, ends[0].at);
+            return share <= 0 || share >= 1;
+        }
         if (m_options.orders[0] == JointOrder::Position && m_options.orders[1] == JointOrder::Position) {
             const Vector chord = ends[1].at - ends[0].at;
             Vector up = grounds[0]->normal + grounds[1]->normal;
@@ -82,7 +86,7 @@ class BlendRows {
                     m_joints[i]->at(at + (at < 0.5 ? kBeside : -kBeside), JointOrder::Tangent))
                 grounds[i]->beyond = beside->beyond;
         }
-        return (grounds[1]->place - grounds[0]->place).length() > 0;
+        return true;
     }
 
     /// Towards the other side.
@@ -107,6 +111,7 @@ class BlendRows {
         for (const BlendLead& lead : m_options.leads[i]) {
             Grounds grounds;
             if (m_options.orders[i] == JointOrder::Position || !groundsAt(lead.share, grounds)) return {};
+            if (grounds[0]->place == grounds[1]->place) continue;
             const auto into = wayFrom(i, grounds);
             if (!into) return {};
             double along = dot(*into, lead.way), aside = dot(cross(grounds[i]->normal, *into), lead.way);

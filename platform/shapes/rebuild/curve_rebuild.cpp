@@ -117,6 +117,29 @@ zq_spline* polyline(const zq_spline& curve, int spans) {
     return line;
 }
 
+/// A polyline without its doubled points, where a smooth curve would overshoot as it waits. Null where it has none.
+ZqOwned<zq_spline> withoutWaits(const zq_spline& line) {
+    if (line.degree != 1) return nullptr;
+    const int size = line.stride();
+    const double same = ZQ_tol_dist * 1e-3;  // closely drawn ones count
+    std::vector<int> kept{0};
+    std::vector<double> knots{line.start()};
+    const int last = line.spans;
+    for (int i = 1; i <= last; ++i) {
+        if (!zq_q_dist(line.cv(kept.back()), line.cv(i), same, size)) {
+            kept.push_back(i);
+            knots.push_back(knots.back() + line.knots[i] - line.knots[i - 1]);
+        } else if (i == last && kept.size() > 1) {
+            kept.back() = i;  // the end stays where it is
+        }
+    }
+    const int spans = static_cast<int>(kept.size()) - 1;
+    if (spans < 1 || spans == last) return nullptr;
+    std::vector<double> points;
+    for (const int i : kept) points.insert(points.end(), line.cv(i), line.cv(i) + size);
+    return ZqOwned<zq_spline>(zq_bs_data(line.dim, 1, spans, line.rational, knots.data(), points.data()));
+}
+
 }  // namespace
 
 zq_spline* MC_rebuild_curve_uniform(const zq_spline* curve, int spans, int degree, bool keepEnds) {
@@ -126,7 +149,8 @@ zq_spline* MC_rebuild_curve_uniform(const zq_spline* curve, int spans, int degre
     zq_spline* target = zq_bld_bs_kn(curve->dim, nullptr, nullptr, 0, degree, spans, 0,
                                      periodic ? ZQ_FORM_PERIODIC : ZQ_FORM_OPEN, 1);
     zq_set_bs_unif_kn(0, spans, target);
-    return fitted(target, *curve, keepEnds);
+    const ZqOwned<zq_spline> moving = withoutWaits(*curve);
+    return fitted(target, moving ? *moving : *curve, keepEnds);
 }
 
 zq_spline* MC_rebuild_curve_match(const zq_spline* curve, const zq_spline* reference, bool keepEnds) {

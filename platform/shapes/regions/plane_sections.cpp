@@ -59,8 +59,7 @@ static bool cutByHalves(const zq_surface& surface, const zq_face* face, const qx
     const zq_surface::Direction& d = alongV ? surface.v : surface.u;
     if (d.spans < 2 || liesIn(plane, surface, tolerance)) return true;
     zq_surface *before = static_cast<zq_surface*>(zq_copy(&surface)), *behind = nullptr;
-    const bool isCut =
-        zq_srf_div(d.knots[d.degree - 1 + d.spans / 2], alongV ? 2 : 1, &before, &behind) == 0;
+    const bool isCut = zq_srf_div(d.knots[d.degree - 1 + d.spans / 2], alongV ? 2 : 1, &before, &behind) == 0;
     const ZqOwned<zq_surface> halves[] = {ZqOwned<zq_surface>(before), ZqOwned<zq_surface>(behind)};
     if (!isCut) return true;
     std::vector<ZqOwned<zq_spline>> found;

@@ -12,6 +12,7 @@ enum class ExtrudeForm : int32_t {
 struct Extruded {
     ZqOwned<zq_surface> surface;  ///< u along the curve, v along the path; null where there is none
     qxLinear::AffineMatrix end;   ///< takes the curve to the last section
+    bool folds = false;           ///< it reaches further than the path bends, or has room between corners
 };
 
 /// The path's start lies in `centre` of the curve; it is where the path begins, but for `TubeAbout`. Tubes stay within the

@@ -259,8 +259,7 @@ class AlongOne final : SweepSteps {
         if (places.size() > 1) beginAt(rail, places);
         orient(rail, places);
         if (!ascends(places)) refuse(OutOfOrder);
-        const RailCorners corners(rail, framesOf(rail, m_curves, m_options, places[0]), places,
-                                  reach);
+        const RailCorners corners(rail, framesOf(rail, m_curves, m_options, places[0]), places, reach);
         runAlike(profiles, places, corners);
         putOnCommonKnots(profiles);
 

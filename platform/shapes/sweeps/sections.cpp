@@ -9,6 +9,8 @@
 #include <numeric>
 
 #include "base/finite.h"
+#include "base/linear/points.h"
+#include "nurbs/evaluate/evaluate.h"
 #include "nurbs/fitting/function_fit.h"
 #include "nurbs/numbers/basis.h"
 #include "nurbs/numbers/normal_equations.h"
@@ -334,4 +336,26 @@ SectionFit fitSections(const Sections& sections, const JointDeviation& tolerance
     if (!sections.rail) return fitFreely(sections, tolerances, mostSpans);
     if (sections.rail->spans < 1 || !(sections.rail->end() > sections.rail->start())) return {};
     return FitOnRail(sections, tolerances.gap, mostSpans).run();
+}
+
+bool foldsAlong(const zq_surface& surface, int across) {
+    constexpr int kInSpan = 2;
+    const auto wayAt = [&](double u, double v) {
+        double point[4], alongU[4];
+        qxLinear::Vector alongV;
+        zq_eval2_1(u, v, &surface, point, alongU, alongV.data());
+        return alongV;
+    };
+    const int steps = kInSpan * surface.v.spans;
+    for (int j = 0; j < steps; ++j) {
+        const double v = std::lerp(surface.v.start(), surface.v.end(), (j + 0.5) / steps);
+        qxLinear::Vector before = wayAt(surface.u.start(), v);
+        for (int i = 1; i <= across; ++i) {
+            const qxLinear::Vector way =
+                wayAt(std::lerp(surface.u.start(), surface.u.end(), double(i) / across), v);
+            if (dot(before, way) < 0) return true;
+            before = way;
+        }
+    }
+    return false;
 }

@@ -31,3 +31,7 @@ struct SectionFit {
 /// both edges (the first and the last control point's) as the sections do, within that and the share of curvature. An angle of 0 leaves
 /// the edges free.
 SectionFit fitSections(const Sections& sections, const JointDeviation& tolerances, int mostSpans = 4000);
+
+/// Where a section reaches further than the way bends, or has room between two corners, its far side runs backwards. So many places of
+/// each are looked at.
+bool foldsAlong(const zq_surface& surface, int across = 4);

@@ -35,27 +35,6 @@ void replace(std::vector<Curve>& profiles, CurvesOnKnots made) {
     profiles = std::move(made.curves);
 }
 
-/// Where a profile reaches further than the rail bends, its far side runs backwards.
-bool folds(const zq_surface& surface) {
-    constexpr int kAcross = 4, kInSpan = 2;
-    const auto wayAt = [&](double u, double v) {
-        double point[3], alongU[3], alongV[3];
-        zq_eval2_1(u, v, &surface, point, alongU, alongV);
-        return Vector(alongV);
-    };
-    const int steps = kInSpan * surface.v.spans;
-    for (int j = 0; j < steps; ++j) {
-        const double v = std::lerp(surface.v.start(), surface.v.end(), (j + 0.5) / steps);
-        Vector before = wayAt(surface.u.start(), v);
-        for (int i = 1; i <= kAcross; ++i) {
-            const Vector way = wayAt(std::lerp(surface.u.start(), surface.u.end(), double(i) / kAcross), v);
-            if (dot(before, way) < 0) return true;
-            before = way;
-        }
-    }
-    return false;
-}
-
 /// Where a profile runs along its rail all the way, there is nothing but what the fit is off by.
 bool isThread(const zq_surface& surface, double tolerance) {
     constexpr double kAside = 0.05;  // radians
@@ -270,7 +249,7 @@ void SweepSteps::fit(const zq_spline& profile, const Section& section, const zq_
     }
     if (!fitted.surface || isThread(*fitted.surface, m_curves.tolerance)) refuse(NoSurface);
     if (fitted.deviation > m_curves.tolerance) warn(SpansRanOut);
-    if (folds(*fitted.surface)) warn(MayFold);
+    if (foldsAlong(*fitted.surface)) warn(MayFold);
     m_made.surface = std::move(fitted.surface), m_made.deviation = fitted.deviation;
 }
 

@@ -45,27 +45,6 @@ bool comesBackSmoothly(const zq_spline& rail) {
     return distance(ends[0], ends[1]) < ZQ_tol_dist && ways[0].normalize() && ways[1].normalize() &&
            dot(ways[0], ways[1]) > ZQ_tol_parall && nurbs::kinks(&rail, ZQ_tol_parall).empty();
 }
-/// Between two corners its inner side runs back where the cuts cross.
-bool runsBack(const zq_surface& tube, const zq_spline& rail) {
-    if (nurbs::kinks(&rail, ZQ_tol_parall).empty()) return false;
-    constexpr int kAround = 16, kLooks = 4;  // within each span
-    for (int i = 0; i < rail.spans; ++i)
-        for (int k = 0; k < kLooks; ++k) {
-            const double* knot = rail.knots.data() + rail.degree - 1 + i;
-            const double t = std::lerp(knot[0], knot[1], (k + 0.5) / kLooks),
-                         share = (t - rail.start()) / (rail.end() - rail.start()),
-                         v = std::lerp(tube.v.start(), tube.v.end(), share);
-            double P[4];
-            Vector way, around, along;
-            zq_eval_bs_1(t, &rail, P, way.data());
-            for (int j = 0; j < kAround; ++j) {
-                const double u = std::lerp(tube.u.start(), tube.u.end(), double(j) / kAround);
-                if (zq_eval2_1(u, v, &tube, P, around.data(), along.data()) == 0 && dot(along, way) < 0)
-                    return true;
-            }
-        }
-    return false;
-}
 /// Where v ends the surface runs on as it began.
 bool hasSmoothSeam(const zq_surface& s) {
     constexpr int kLooks = 8;
@@ -119,7 +98,8 @@ ZqOwned<zq_surface> MO_tube_surface(const zq_spline& rail, const std::function<d
     if (options.isSingleSpan) sections.closed = false, sections.rail = oneSpan.get();
     if (options.isSingleSpan) return fitSections(sections, {.gap = options.tolerance}, 1).surface;
     ZqOwned<zq_surface> tube = fitSections(sections, {.gap = options.tolerance}).surface;
-    if (tube && runsBack(*tube, corners.rail())) return nullptr;
+    constexpr int kAround = 16;
+    if (tube && foldsAlong(*tube, kAround)) return nullptr;
     // Arcs that make a ring are exact as they are. Others have to know that they are one.
     if (!tube || sections.closed || !comesBackSmoothly(rail) || hasSmoothSeam(*tube)) return tube;
     sections.closed = true;

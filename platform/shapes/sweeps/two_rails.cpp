@@ -326,7 +326,7 @@ class AlongTwo final : SweepSteps {
         const Curve whole(zq_bs_copy(m_rails[0].get()));
         const RailPairs partners(*whole, *m_rails[1], {pair}, m_options, m_curves.spine);
         takeStretch(partners);
-        m_ways = {RailWay(*whole)};
+        const RailWay way(*whole);
         const Point pivot = pointAt(profile, ends[0]);
         const auto farAt = [&](double g) { return distance(pointAt(profile, g), pivot); };
         // Where the profile is as far from the first rail as the second one is: next to where it met that.
@@ -359,7 +359,7 @@ class AlongTwo final : SweepSteps {
             x.normalize();
             Vector z = m_options.direction;
             if (m_options.mode != SweepMode::Direction) {
-                Vector lead = m_ways[0].at(t);
+                Vector lead = way.at(t);
                 if (m_options.mode == SweepMode::Spine) {
                     double foot = 0;
                     zq_cls_pt_bs(m_curves.spine, at.data(), &foot);

@@ -4,6 +4,7 @@
 
 #include "animation/actions.h"
 #include "api/core/guards.h"
+#include "files/native/motion/kept_actions.h"
 #include "meshes/polyset.h"
 #include "nurbs/records.h"
 #include "nurbs/rings.h"
@@ -45,6 +46,13 @@ namespace {
 
 /// In place of a number: the light or the camera that the node shows.
 constexpr int32_t kHeld = -1;
+
+/// The user may have left the animation out.
+bool isThere(const Aa_Action* action) {
+    const Aa_Action* each = Aa_first_action();
+    while (each && each != action) each = each->next;
+    return each;
+}
 
 StoredObject placeOf(Spline_surface* record) {
     Dag_node* node = DAG_ss_get_dag_node(record);
@@ -212,7 +220,8 @@ VoObject* objectAt(const StoredObject& place) {
         case kEnvironmentType:
             return VoFriend::constructEnvironment(place.entry);
         default:
-            if (place.action) return VoFriend::constructAction(place.action);
+            if (place.action)
+                return isThere(place.action) ? VoFriend::constructAction(place.action) : nullptr;
             if (place.number != kHeld) return VoFriend::constructDagNode(place.node);
             if (AR_LightInfo* light = DAG_get_light(place.node)) return VoFriend::constructLight(light);
             return VoFriend::constructCamera(DAG_get_camera(place.node));
@@ -329,6 +338,7 @@ StoredInput::StoredInput(ioReadContext& io) {
     for (StoredObject& each : m_objects) {
         each.entry = io.lookAtReference<IR_ShaderEntry>();
         each.action = io.lookAtReference<Aa_Action>();
+        SR_keep_action(each.action);
         io(each.set);
     }
     if (!io.chunk()) return;

@@ -86,7 +86,7 @@ int BridgeFillet::build() {
     if (!showAll(contact, std::move(curves), "bridge")) keepFirst(0, contact);
     std::vector<Dag_node*> results{fillet};
     results.insert(results.end(), contact.begin(), contact.end());
-    gather(group, results, "fillet");
+    gather(group, results, "fillet", 1);
 
     const bool isCut = trim != EndTrim::None && from <= 0 && to >= 1;
     bool areCut = true;

@@ -15,6 +15,12 @@ namespace {
 
 const CommandRow row(CurveOffsetTool::kNumber, kDrawsOnSurfaces, makeCommand<CurveOffsetTool>);
 
+/// A curve of few spans may need many for its offset.
+double spanFactorOf(const zq_spline& curve) {
+    constexpr double kSpans = 100;
+    return std::max(5., kSpans / std::max(1, static_cast<int>(curve.spans)));
+}
+
 std::vector<ZqOwned<zq_spline>> piecesOf(const zq_curve* curve) {
     std::vector<ZqOwned<zq_spline>> pieces;
     if (curve)
@@ -75,7 +81,7 @@ int CurveOffsetTool::run() {
         deviation = std::max({deviation, its.first.deviation, bothSides ? its.second.deviation : 0});
     }
     gatherSides(bothSides);
-    return chains.empty() ? NoChains : areAllMade ? 0 : NotAllMade;
+    return chains.empty() ? NoChains : !areAllMade ? NotAllMade : deviation > tolerance * 1.01 ? StaysOff : 0;
 }
 
 bool CurveOffsetTool::offset(ChainToOffset& its, const MoMultiContact& chain, bool isSecond) {
@@ -84,10 +90,11 @@ bool CurveOffsetTool::offset(ChainToOffset& its, const MoMultiContact& chain, bo
     double off = 0;
     if (const zq_surface* surface = chain.commonSurface()) {
         const ZqOwned<zq_spline> uvCurve = chain.uvCurve();
-        const MO_CosOffset how{.distance = its.isTurned ? -by : by,
-                               .tolerance = tolerance,
-                               .connection = connection,
-                               .cutLoops = cutLoops};
+        MO_CosOffset how{.distance = its.isTurned ? -by : by,
+                         .tolerance = tolerance,
+                         .connection = connection,
+                         .cutLoops = cutLoops};
+        if (uvCurve) how.spanFactor = spanFactorOf(*uvCurve);
         const ZqOwned<zq_surface> round(zq_srf_copy(surface));
         zq_set_formuv(round.get());  // it may close without knowing
         UvCurves made;
@@ -110,6 +117,7 @@ bool CurveOffsetTool::offset(ChainToOffset& its, const MoMultiContact& chain, bo
                   .connection = connection,
                   .cutLoops = cutLoops,
                   .cornerRadius = cornerRadius};
+    how.spanFactor = spanFactorOf(*curve);
     its.side.choose(*curve, chain[0].instance().worldMatrix(), findsPlane, how);
     const uint64_t now = Fingerprint::of(curve.get(), by, how.normal.x(), how.normal.y(), how.normal.z(),
                                          how.planar, tolerance, connection, cutLoops, cornerRadius);

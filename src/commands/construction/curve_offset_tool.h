@@ -46,7 +46,11 @@ struct ChainToOffset {
 
 struct CurveOffsetTool final : LedByGroups<OffsetCommand<CurveOffsetTool>> {
     static constexpr int kNumber = 83;
-    enum Status : int { NoChains = 1, NotAllMade = 2 };
+    enum Status : int {
+        NoChains = 1,
+        NotAllMade = 2,
+        StaysOff = 3,  ///< by more than the tolerance; the results are shown all the same
+    };
 
     std::vector<ChainToOffset> chains;
 

@@ -150,7 +150,10 @@ int SurfaceOffsetTool::run() {
     gather(wallGroup, between, "Offset Wall", 1);
     if (wallGroup) between = {wallGroup};
     gatherSides(bothSides, between);
-    return surfaces.empty() ? NoSurfaces : areAllMade ? 0 : NotAllMade;
+    return surfaces.empty()               ? NoSurfaces
+           : !areAllMade                  ? NotAllMade
+           : deviation > tolerance * 1.01 ? StaysOff
+                                          : 0;
 }
 
 bool SurfaceOffsetTool::showTogether(Together& its) {

@@ -46,7 +46,11 @@ struct SurfaceInShell {
 
 struct SurfaceOffsetTool final : OffsetCommand<SurfaceOffsetTool> {
     static constexpr int kNumber = 82;
-    enum Status : int { NoSurfaces = 1, NotAllMade = 2 };
+    enum Status : int {
+        NoSurfaces = 1,
+        NotAllMade = 2,
+        StaysOff = 3,  ///< by more than the tolerance; the results are shown all the same
+    };
 
     std::vector<SurfaceInShell> surfaces;
     std::vector<Output<Dag_node*>> walls;

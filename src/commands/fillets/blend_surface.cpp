@@ -18,14 +18,15 @@ namespace {
 
 const CommandRow row(BlendSurface::kNumber, kMakesSurfaces, makeCommand<BlendSurface>);
 
-/// A picked chain, and where on it the surface begins, by its length.
+/// A picked chain, and where on it the surface begins, by its length. It may have to run like another one.
 class Side {
  public:
     Side(const std::vector<Input<MoContact>>& contacts, const BlendSurface::Anchor& anchor, bool isReversed,
-         double tolerance)
+         double tolerance, const Side* other = nullptr)
         : m_chain(contacts) {
         if (isReversed) m_chain.reverse();
         if (!m_chain.isComplete()) return;
+        if (other && *other) turnLike(other->m_chain, m_chain);
         m_ways.emplace(m_chain);
         if (!*m_ways || !anchor.isChosen()) return;
         const MoContact& picked = contacts[std::min<size_t>(anchor.contact, contacts.size() - 1)];
@@ -81,8 +82,9 @@ void BlendSurface::onListModified(int itemKind, void* item, long (*notify)(void*
 
 int BlendSurface::run() {
     command()->followsAnimation = true;  // also where other history stands still meanwhile
+    const bool isPaired = firstAnchor.isChosen() || secondAnchor.isChosen();
     const Side a(first, firstAnchor, isFirstReversed, tolerances.lines),
-        b(second, secondAnchor, isSecondReversed, tolerances.lines);
+        b(second, secondAnchor, isSecondReversed, tolerances.lines, isPaired ? nullptr : &a);
     if (!a || !b) return IsApart;
     Joint joints[] = {a.joint(), b.joint()};
     BlendOptions options;

@@ -11,7 +11,7 @@ struct BlendSurface final : CommandOf<BlendSurface> {
     enum Status : int { HasNoChain = -2, IsApart = 1, HasNoBlend = 2 };
 
     /// Places that belong together, one on each chain. Closed chains begin there. Where users have chosen none, they lie side by side, and
-    /// closed chains run the same way round.
+    /// both chains run the same way, whichever of them is reversed.
     struct Anchor {
         int32_t contact = -1;  ///< -1: not chosen
         double share = 0;      ///< of the contact's length

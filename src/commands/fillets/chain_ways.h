@@ -4,6 +4,9 @@
 #include "shapes/curves/rail_ways.h"
 #include "shapes/joints/joints.h"
 
+/// Open chains: the second one runs like the first one from then on.
+void turnLike(const MoMultiContact& first, MoMultiContact& second);
+
 class ChainWays {
  public:
     /// A chain that is complete, and whose contacts meet.

@@ -26,18 +26,6 @@ JointOrder orderOf(int continuity, const MoMultiContact& chain) {
     return chain.anyFreeCurve() ? JointOrder::Position : static_cast<JointOrder>(continuity);
 }
 
-/// The second chain runs like the first one.
-void turnLike(const MoMultiContact& first, MoMultiContact& second) {
-    const auto place = [](const MoMultiContact& chain, double share) {
-        return chain.pointAtFraction(share).value_or(qxLinear::Point());
-    };
-    const auto along =
-        distance(place(first, 0), place(second, 0)) + distance(place(first, 1), place(second, 1));
-    const auto against =
-        distance(place(first, 0), place(second, 1)) + distance(place(first, 1), place(second, 0));
-    if (against < along) second.reverse();
-}
-
 /// Two rings run the same way round from then on.
 RingPair matchRings(const MoMultiContact& first, MoMultiContact& second) {
     RingPair pair = MS_pair_rings(chainAsNeighbour({first.begin(), first.end()}),

@@ -24,6 +24,7 @@
 #include "scene/shapes/trim_edits.h"
 #include "shapes/curves/samples.h"
 #include "shapes/regions/planar_face.h"
+#include "shapes/sweeps/construction_messages.h"
 #include "system/user_messages.h"
 
 namespace {
@@ -95,12 +96,15 @@ bool Extrude::build() {
         isAboutPivot ? MO_get_path_rotate_pivot(shape->node(), shape->instance().path()) : start;
     std::vector<ZqOwned<zq_surface>> made;
     qxLinear::AffineMatrix end;
+    bool folds = false;
     for (const zq_spline* curve : curves) {
         Extruded extruded = MO_extrude_surface(*curve, *along, form, centre, tolerance);
         if (!extruded.surface) return false;
         if (made.empty()) end = extruded.end;
-        made.push_back(std::move(extruded.surface));
+        made.push_back(std::move(extruded.surface)), folds |= extruded.folds;
     }
+    constexpr uint32_t kMayFold = 202;
+    if (folds) api_prompt_printf("%s", MO_construction_text(kMayFold));
     double normal[3];
     const zq_spline& outline = *curves[0];
     const double gap = tolerances.apart;

@@ -17,6 +17,8 @@
 #include "scene/layers/layers.h"
 #include "scene/shapes/vertices.h"
 #include "scene/symmetry/symmetry_upkeep.h"
+#include "shading/shader_entries.h"
+#include "shading/textures/file_names.h"
 #include "shapes/curves/samples.h"
 #include "shapes/curves/segments.h"
 
@@ -206,6 +208,24 @@ std::vector<SID_Shape*> SID_shapes(const qxSid::Canvas& canvas) {
             if (each->kind() == DISP_SHAPE && DISP_is_there(each))
                 shapes.push_back(static_cast<SID_Shape*>(each));
     return shapes;
+}
+
+IR_ShaderEntry SID_entry_of(const AR_ColorMap& fill) {
+    IR_ShaderEntry entry;
+    entry.kind = IR_RenderInfoType::Texture;
+    entry.record = fill.texture.get();
+    return entry;
+}
+
+void SID_each_file_name(const std::function<void(std::string&)>& visit) {
+    for (qxSid::Canvas* canvas = SID_first(); canvas; canvas = SID_next(canvas)) {
+        for (PaintLayer& layer : canvas->painting.layers)
+            if (!layer.sourceFile.empty()) visit(layer.sourceFile);
+        for (const SID_Shape* shape : SID_shapes(*canvas)) {
+            const IR_ShaderEntry fill = SID_entry_of(shape->fill);
+            if (fill.record) Ir_each_file_name(&fill, visit);
+        }
+    }
 }
 
 PaintPicture SID_seen(const qxSid::Canvas& canvas) {

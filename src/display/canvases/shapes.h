@@ -2,13 +2,17 @@
 // when somebody asks for it. So it follows its curves, leaves and returns with them, and goes with its canvas.
 #pragma once
 #include <array>
+#include <functional>
 #include <memory>
+#include <string>
 #include <vector>
 
 #include "display/canvases/canvas.h"
 #include "display/measures/contact_measures.h"
 #include "paint/filled.h"
 #include "shading/textures/maps.h"
+
+struct IR_ShaderEntry;
 
 class SID_Shape final : public DISP_ContactMeasure {
  public:
@@ -46,6 +50,11 @@ SID_Shape* SID_add_shape(qxSid::Canvas* canvas, const char* name, std::vector<Mo
 SID_Shape* SID_add_shape(qxSid::Canvas* canvas, const char* name, std::vector<qxLinear::Point> corners);
 /// Those that are there, in the order in which they came.
 std::vector<SID_Shape*> SID_shapes(const qxSid::Canvas& canvas);
+
+/// The textures of a fill are in no list. As an entry their files are found as those of others.
+IR_ShaderEntry SID_entry_of(const AR_ColorMap& fill);
+/// Of the current scene: the images that fill shapes, and those from which layers came. The function may change their names.
+void SID_each_file_name(const std::function<void(std::string&)>& visit);
 
 /// What is seen of a canvas: its layers, and the shapes on them.
 PaintPicture SID_seen(const qxSid::Canvas& canvas);

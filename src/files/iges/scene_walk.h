@@ -63,7 +63,7 @@ class SceneWalk {
     const EntityList& levelEntity(const std::vector<int>& levels);
 
     const Options& m_options;
-    const bool m_isWhole;  ///< not what is picked alone
+    const bool m_isWhole;                                 ///< not what is picked alone
     std::vector<const Dag_node*> m_picked;                ///< sorted
     std::vector<std::pair<const Set*, int>> m_levelSets;  ///< with their levels
     std::vector<std::unique_ptr<EntityList>> m_lists;

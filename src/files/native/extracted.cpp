@@ -144,8 +144,7 @@ int extractFileReferences(const std::string& folder) {
             return targets.contains(target) ||
                    (std::filesystem::exists(target) && !haveSameBytes(target, path));
         };
-        for (int i = 1; isTaken(); ++i)
-            target = qxOS::Filename::join(folder, std::to_string(i) + "_" + name);
+        for (int i = 1; isTaken(); ++i) target = qxOS::Filename::join(folder, std::to_string(i) + "_" + name);
         if (!extractFileReference(target, path)) continue;
         targets.insert(target);
         done.insert(path);

@@ -492,6 +492,7 @@ TEST_F(UserCommands, KeepLooksActionsAndSets) {
     }
     ASSERT_EQ(VoUniverse::store(path.c_str()), kSuccess);
     VoUniverse::deleteAll();
+    ASSERT_EQ(action.deleteObject(), kSuccess);  // else the one that comes has another name
     ASSERT_EQ(VoUniverse::retrieve(path.c_str()), kSuccess);
     ASSERT_EQ(Collector::found.size(), before.size());
     for (size_t i = 0; i < before.size(); ++i) {

@@ -1,11 +1,11 @@
 // Where nodes stand, through their wrappers.
 #include <cmath>
 
+#include "../wrappers.h"
 #include "vorel/VoDagNodeExt.h"
 #include "vorel/VoGroupNode.h"
 #include "vorel/VoTM.h"
 #include "vorel/VoUniverse.h"
-#include "../wrappers.h"
 
 namespace {
 

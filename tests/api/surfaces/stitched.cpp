@@ -6,6 +6,7 @@
 #include <numeric>
 #include <vector>
 
+#include "../surfaces.h"
 #include "base/progress.h"
 #include "files/stl/writer.h"
 #include "nurbs/build.h"
@@ -13,7 +14,6 @@
 #include "nurbs/faces/faces.h"
 #include "nurbs/rings.h"
 #include "scene/places/instance.h"
-#include "../surfaces.h"
 #include "vorel/VoCurve.h"
 #include "vorel/VoCurveExt.h"
 #include "vorel/VoCurveNode.h"
@@ -204,6 +204,31 @@ TEST_F(Stitched, EdgesBelowTheToleranceLeaveNoGap) {
     EXPECT_TRUE(isWatertight(*shells[0]));
     for (VoCurve& line : lines) line.deleteObject();
     curve.deleteObject();
+}
+
+TEST_F(Stitched, RoundEdgesAreCutTogether) {
+    // A ball with a bore: each of its two edges is one closed curve.
+    const double centre[] = {0, 0, 0}, low[] = {0, 0, -10}, high[] = {0, 0, 10};
+    VoSurface ball, bore;
+    ASSERT_EQ(ball.createSphere(centre, 5), kSuccess);
+    ASSERT_EQ(bore.createCylinder(low, high, 2), kSuccess);
+    VoSurfaceNode ballNode, boreNode;
+    ASSERT_TRUE(ballNode.create(&ball) == kSuccess && boreNode.create(&bore) == kSuccess);
+    ASSERT_EQ(ball.intersect(&bore), kSuccess);
+    double d[4];
+    ASSERT_EQ(VoSurfaceExt::domain(&ball, d), kSuccess);
+    const double ballU = (d[0] + d[2]) / 2, ballV = (d[1] + d[3]) / 2;
+    ASSERT_EQ(ball.trim(1, &ballU, &ballV), kSuccess);
+    ASSERT_EQ(VoSurfaceExt::domain(&bore, d), kSuccess);
+    const double boreU = (d[0] + d[2]) / 2, boreV = (d[1] + d[3]) / 2;
+    ASSERT_EQ(bore.trim(1, &boreU, &boreV), kSuccess);
+    const auto shells = stitch({&ballNode, &boreNode});
+    ASSERT_EQ(shells.size(), 1u);
+    const std::unique_ptr<VoShell> shell(shells[0]->shell());
+    EXPECT_TRUE(isWatertight(*shells[0]));
+    ASSERT_EQ(VoShellExt::splitShell(shell.get()), kSuccess);
+    EXPECT_TRUE(VoShellExt::isClosed(shell.get()));
+    EXPECT_TRUE(isWatertight(*shells[0]));
 }
 
 TEST_F(Stitched, PlanesCutAlongEdgesAndBesideFlatParts) {

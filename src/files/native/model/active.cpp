@@ -89,9 +89,9 @@ class Closure {
     std::unordered_set<const void*>& m_stored;
     const LayerTable* const m_layers;
     hpfMotionNeeds& m_motionNeeds;
-    std::vector<Dag_node*> m_tops;                 ///< of branches to come
-    std::vector<Dag_node*> m_fresh;                ///< their needs are still to be found
-    std::unordered_set<const Dag_node*> m_wholes;  ///< tops of branches that are there
+    std::vector<Dag_node*> m_tops;                             ///< of branches to come
+    std::vector<Dag_node*> m_fresh;                            ///< their needs are still to be found
+    std::unordered_set<const Dag_node*> m_wholes;              ///< tops of branches that are there
     std::unordered_set<const VO_Displayable*> m_displayables;  ///< whose layers are there
 };
 
@@ -127,7 +127,8 @@ void hpfStoreActiveObjects(hpfWriteInterface& out, VO_Universe& universe) {
     for (Dag_node* node : PK_active_nodes()) takeBranchAlong(out, universe, node);
     // Users who have picked nothing store what the current window shows over time.
     if (!PK_active_list())
-        for (Dag_node* node : hpfCamerasOverTime(getVorelCurrentWindow())) takeBranchAlong(out, universe, node);
+        for (Dag_node* node : hpfCamerasOverTime(getVorelCurrentWindow()))
+            takeBranchAlong(out, universe, node);
     addLayersOfPicked(out, universe);
     addWindows(out.activeObjects, universe);
 }

@@ -272,15 +272,8 @@ std::unique_ptr<VO_Displayable> readGapCheck(hpfReadInterface& read) {
     return check;
 }
 
-/// The textures of a fill are in no list, but their files travel as those of others do.
-IR_ShaderEntry entryOf(const AR_ColorMap& fill) {
-    IR_ShaderEntry entry;
-    entry.kind = IR_RenderInfoType::Texture;
-    entry.record = fill.texture.get();
-    return entry;
-}
 void writeShape(hpfWriteInterface& out, const SID_Shape& shape) {
-    if (shape.fill.texture) writeFilesOf(out, entryOf(shape.fill));
+    if (shape.fill.texture) writeFilesOf(out, SID_entry_of(shape.fill));
     writeSupports(out, shape);
     writeCounted(out, shape);
     out.io(shape);
@@ -291,7 +284,7 @@ std::unique_ptr<VO_Displayable> readShape(hpfReadInterface& read) {
     if (supports.size() != 1) return nullptr;
     auto shape = std::make_unique<SID_Shape>(supports[0].on, std::move(curves), std::vector<double>());
     read.io(*shape);
-    if (shape->fill.texture) findFilesOf(read, entryOf(shape->fill));
+    if (shape->fill.texture) findFilesOf(read, SID_entry_of(shape->fill));
     const bool hasOutline = !shape->contacts().empty() || !shape->drawn.empty();
     return hasOutline && shape->isSupported() ? std::move(shape) : nullptr;
 }

@@ -1,13 +1,18 @@
 // What becomes of the animation in a file before it joins a scene.
 #include "files/native/retrieve.h"
 
+#include <unordered_set>
+#include <utility>
 #include <vector>
 
 #include "animation/channels.h"
 #include "animation/data.h"
+#include "files/native/motion/kept_actions.h"
 #include "universe/universe.h"
 
 namespace {
+
+std::unordered_set<const Aa_Action*> kept;
 
 std::vector<Aa_Action*> allActions() {
     std::vector<Aa_Action*> actions;
@@ -16,6 +21,10 @@ std::vector<Aa_Action*> allActions() {
 }
 
 }  // namespace
+
+void SR_keep_action(const Aa_Action* action) {
+    if (action) kept.insert(action);
+}
 
 /// Expressions stay that tie one thing to another, whatever the frame.
 bool SR_pruneAnimation(SR_WireFileAttributes&) {
@@ -27,8 +36,10 @@ bool SR_pruneAnimation(SR_WireFileAttributes&) {
     return true;
 }
 
-/// Nobody needs actions without a channel.
+/// Nobody else needs actions without a channel.
 bool SR_prepareAnimation(SR_WireFileAttributes&) {
-    for (Aa_Action* action : allActions()) Aa_action_release(action);
+    const auto named = std::exchange(kept, {});
+    for (Aa_Action* action : allActions())
+        if (!named.contains(action)) Aa_action_release(action);
     return true;
 }
