@@ -16,6 +16,7 @@
 #include "nurbs/faces/faces.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/rings.h"
+#include "nurbs/surfaces/surface_forms.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "shapes/chains/pieces.h"
@@ -54,6 +55,14 @@ bool isShownOnBothSides(const MO_Curve_on_Surface& curve, double reach) {
 /// Edges of what is shown, which run along lines that a command has drawn.
 using DrawnEdges = std::set<const zq_tedge*>;
 
+/// Where a surface comes back to its start, what is shown goes on beyond its edge.
+bool isSeam(const zq_tedge& edge) {
+    const int side = zq_te_on_srf_e(&edge);
+    int forms[2] = {};
+    zq_q_srfp(edge.boundary->face->surface, ZQ_tol_knot, ZQ_tol_dist, &forms[0], &forms[1]);
+    return side >= 0 && forms[side % 2 == 0] != ZQ_FORM_OPEN;
+}
+
 /// What is left between the edge and a border that was there before has no width. Between two lines of the command that is as asked.
 bool leavesSliver(const zq_tedge& edge, const DrawnEdges& drawn, double width) {
     const ZqOwned<zq_spline> whole(MC_merge_to_single_bspline(zq_edge_of_te(&edge)));
@@ -67,7 +76,7 @@ bool leavesSliver(const zq_tedge& edge, const DrawnEdges& drawn, double width) {
         const zq_curve* const line = zq_edge_of_te(other);
         const bool goesOn = other == &edge || other == edge.next || other == edge.prev;
         if (isNear || goesOn || !own || !line || !zq_box_Xover(zq_box(own), zq_box(line), 3, width) ||
-            drawn.contains(other))
+            drawn.contains(other) || isSeam(*other))
             return;
         const auto nearest = nurbs::leastDistance(nurbs::Measured(own), nurbs::Measured(line));
         isNear = nearest && nearest->distance < width;
