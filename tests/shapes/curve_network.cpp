@@ -121,6 +121,36 @@ TEST(CurveNetworks, CloseBodiesWithThreeSidedFaces) {
           [](const Point& p) { return distance(p, Point()) - 100; });
 }
 
+/// Three wavy sides in space, whose corners tell nothing of what lies between them.
+TEST(CurveNetworks, FillWavyTriangles) {
+    for (int seed = 0; seed < 30; ++seed) {
+        SCOPED_TRACE(seed);
+        std::mt19937 random(seed);
+        std::uniform_real_distribution<double> any(-1, 1);
+        const Point corners[] = {
+            {0, 0, 0}, {10 + any(random), any(random), any(random)}, {5 + any(random), 9, any(random)}};
+        Curves curves;
+        for (int i = 0; i < 3; ++i) {
+            Spline side(zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, 2, 0, ZQ_FORM_OPEN, 1));
+            for (int k = 0; k <= 4; ++k)
+                for (int c = 0; c < 3; ++c)
+                    side->cv(k)[c] = std::lerp(corners[i][c], corners[(i + 1) % 3][c], k / 4.) +
+                                     (k % 4 ? 0.8 * any(random) : 0);
+            curves.add(std::move(side));
+        }
+        std::vector<NetworkEdge> edges;
+        int open = 0;
+        const std::vector<NetworkFace> faces = MS_curve_network(curves.all, {}, nullptr, &edges, &open);
+        EXPECT_EQ(faces.size(), 3u);
+        EXPECT_EQ(open, 0);
+        EXPECT_TRUE(std::ranges::none_of(faces, &NetworkFace::foldsBack));
+        for (const NetworkEdge& edge : edges) {
+            EXPECT_LE(edge.left.gap, kCloseJoint.gap);
+            EXPECT_LE(edge.left.angle, kCloseJoint.angle);
+        }
+    }
+}
+
 /// Without neighbours only its corners tell how a face bends. Between great circles it is a part of the ball.
 TEST(CurveNetworks, BendAsTheirCornersSuggest) {
     const auto onBall = [](const Point& p) { return distance(p, Point()) - 100; };

@@ -209,6 +209,61 @@ void divideFaces(Graph& graph) {
     }
 }
 
+struct Patches {
+    Graph graph;  ///< divided
+    std::vector<NetworkFace> faces;
+};
+Patches patchesOf(Graph graph, const std::vector<std::vector<int>>& loops, const NetworkOptions& options) {
+    divideFaces(graph);
+    std::vector<NetworkFace> faces(graph.faces.size());
+    qxUtil::parallelFor(faces.size(), 1, [&](size_t i) {
+        faces[i] = closed(graph, graph.faces[i], options);
+        faces[i].number = graph.faces[i].loop, faces[i].curves = loops[faces[i].number];
+        faces[i].foldsBack = faces[i].surface && foldsBack(*faces[i].surface);
+    });
+    return {std::move(graph), std::move(faces)};
+}
+
+/// How often a part is missing, folds back, or leaves its curves or the next part.
+std::ptrdiff_t faultsOf(const Patches& patches, const NetworkOptions& options, std::span<const int> numbers) {
+    const auto edges = measureEdges(patches.graph, patches.faces, numbers);
+    return patches.graph.facesLost +
+           std::ranges::count_if(patches.faces,
+                                 [](const NetworkFace& face) { return !face.surface || face.foldsBack; }) +
+           std::ranges::count_if(edges, [&](const NetworkEdge& edge) {
+               const bool isSmooth = edge.isJoint && !edge.isCrease;
+               return edge.left.gap > options.gap || (isSmooth && edge.left.angle > options.angle);
+           });
+}
+
+/// Which faces have such parts, or none at all. What lies on a sheet does already.
+std::set<int> poorFaces(const Patches& patches, const NetworkOptions& options, const Graph& before) {
+    std::set<int> poor, found;
+    for (size_t i = 0; i < patches.faces.size(); ++i) {
+        const NetworkFace& face = patches.faces[i];
+        found.insert(face.number);
+        if (!patches.graph.faces[i].sheet && (!face.surface || face.foldsBack ||
+                                              face.left.gap > options.gap || face.left.angle > options.angle))
+            poor.insert(face.number);
+    }
+    for (int i = 0; i < static_cast<int>(before.faces.size()); ++i)
+        if (before.faces[i].holeIn < 0 && !found.contains(i)) poor.insert(i);
+    return poor;
+}
+
+/// The corners of wavy curves tell little about the face between them: all of the curves do. Only where that makes it better.
+void layPoorFaces(Patches& patches, const Graph& before, const std::vector<std::vector<int>>& loops,
+                  const NetworkOptions& options, std::span<const int> numbers) {
+    const std::set<int> poor = poorFaces(patches, options, before);
+    const auto faults = poor.empty() ? 0 : faultsOf(patches, options, numbers);
+    if (faults == 0) return;
+    Graph graph = before;
+    laySheets(graph, options.gap, poor);
+    if (std::ranges::none_of(poor, [&](int face) { return graph.faces[face].sheet != nullptr; })) return;
+    Patches laid = patchesOf(std::move(graph), loops, options);
+    if (faultsOf(laid, options, numbers) < faults) patches = std::move(laid);
+}
+
 }  // namespace
 
 std::vector<NetworkFace> MS_curve_network(std::span<const NetworkCurve> curves, const NetworkOptions& options,
@@ -227,18 +282,15 @@ std::vector<NetworkFace> MS_curve_network(std::span<const NetworkCurve> curves, 
     joinSides(graph);
     const std::vector<std::vector<int>> loops = curvesRound(graph, numbers);
     graph.findShapes();
+    const Graph whole = graph;
     laySheets(graph, options.gap);
-    divideFaces(graph);
-    std::vector<NetworkFace> faces(graph.faces.size());
-    qxUtil::parallelFor(faces.size(), 1, [&](size_t i) {
-        faces[i] = closed(graph, graph.faces[i], options);
-        faces[i].number = graph.faces[i].loop, faces[i].curves = loops[faces[i].number];
-        faces[i].foldsBack = faces[i].surface && foldsBack(*faces[i].surface);
-    });
-    turnAlike(graph, faces);
-    if (options.sharesKnots) shareKnots(graph, faces);
-    if (edges) *edges = measureEdges(graph, faces, numbers);
+    Patches patches = patchesOf(std::move(graph), loops, options);
+    layPoorFaces(patches, whole, loops, options, numbers);
+    auto& [divided, faces] = patches;
+    turnAlike(divided, faces);
+    if (options.sharesKnots) shareKnots(divided, faces);
+    if (edges) *edges = measureEdges(divided, faces, numbers);
     const size_t without = std::erase_if(faces, [](const NetworkFace& face) { return !face.surface; });
-    if (open) *open = graph.facesLost + static_cast<int>(without);
-    return faces;
+    if (open) *open = divided.facesLost + static_cast<int>(without);
+    return std::move(faces);
 }

@@ -3,6 +3,7 @@
 #pragma once
 #include <array>
 #include <memory>
+#include <set>
 #include <utility>
 #include <vector>
 
@@ -159,8 +160,8 @@ void cutCreases(Graph& graph, double angle);
 void joinSides(Graph& graph);
 /// Whether no middle sees all of the face.
 bool needsCuts(const Graph& graph, const Face& face);
-/// Faces that have to be divided where nothing is drawn get sheets, and lie on these.
-void laySheets(Graph& graph, double gap);
+/// Faces that have to be divided where nothing is drawn get sheets, and lie on these. So do others whose numbers are asked for.
+void laySheets(Graph& graph, double gap, const std::set<int>& asked = {});
 /// Cuts faces with holes into some without. Each attempt takes other lines, the best ones first.
 void openHoles(Graph& graph, int attempt);
 /// Divides faces with two sides, those with holes, and those with corners that turn outwards.

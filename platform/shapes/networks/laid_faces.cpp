@@ -34,7 +34,8 @@ struct Region {
 
 class Laying {
  public:
-    Laying(Graph& graph, double gap) : m_graph(graph), m_gap(gap), m_holes(graph.faces.size()) {
+    Laying(Graph& graph, double gap, const std::set<int>& asked)
+        : m_graph(graph), m_gap(gap), m_asked(asked), m_holes(graph.faces.size()) {
         for (const Face& face : graph.faces)
             if (face.holeIn >= 0) m_holes[face.holeIn].push_back(&face);
     }
@@ -63,7 +64,8 @@ class Laying {
         return face >= 0 && m_graph.faces[face].holeIn >= 0 ? m_graph.faces[face].holeIn : face;
     }
     bool isAsked(size_t face) const {
-        return !m_holes[face].empty() || needsCuts(m_graph, m_graph.faces[face]);
+        return !m_holes[face].empty() || m_asked.contains(static_cast<int>(face)) ||
+               needsCuts(m_graph, m_graph.faces[face]);
     }
 
     /// Faces that meet where curves touch belong together: there crossings tell nothing.
@@ -200,13 +202,14 @@ class Laying {
 
     Graph& m_graph;
     const double m_gap;
+    const std::set<int>& m_asked;
     std::vector<std::vector<const Face*>> m_holes;
 };
 
 }  // namespace
 
-void laySheets(Graph& graph, double gap) {
-    Laying(graph, gap).run();
+void laySheets(Graph& graph, double gap, const std::set<int>& asked) {
+    Laying(graph, gap, asked).run();
 }
 
 }  // namespace curvenet
