@@ -12,6 +12,7 @@
 #include "commands/places_on.h"
 #include "commands/playback.h"
 #include "commands/recording.h"
+#include "commands/taking_back.h"
 #include "commands/trace.h"
 #include "commands/trim/trim_surface.h"
 #include "display/entities/displayables.h"
@@ -44,6 +45,10 @@ void eachCommand(const char* event, const void* thing, DependenceLink::Role role
         MO_cmd_trace(*command, event);
         react(*command);
     }
+}
+
+bool isOwnDoingOf(const MO_Command& command) {
+    return command.isActing() || MO_cmd_takes_back(command);
 }
 
 /// Tells those that depend on it to run again. Also those that wait for an undo: they may come back to another scene, and to
@@ -249,7 +254,7 @@ void onTrimmed(int, Dag_node* surface, int) {
         const bool ends =
             (command->row.traits & kEndsWhenResultIsTrimmed && !TrimReplay::isInstalling(surface)) ||
             hasLostPlace(*command, surface);
-        if (ends && !command->isFreed && !command->isActing()) MO_cmd_delete(command);
+        if (ends && !command->isFreed && !isOwnDoingOf(*command)) MO_cmd_delete(command);
     }
     eachCommand("Trim", surface, Reads, [=](MO_Command& command) {
         if (hasLostPlace(command, surface) && !command.isActing()) MO_cmd_delete(&command);
@@ -285,7 +290,7 @@ void onCurveChanging(int, MO_Curve_on_Surface* curve) {
 /// Whoever cuts a mesh keeps the one from before, without what others do to it.
 void onTrianglesReplaced(int, Dag_node* mesh) {
     for (MO_Command* command : MO_cmd_users(mesh, NodeUse::Made))
-        if (command->row.traits & kEndsWhenResultIsTrimmed && !command->isFreed && !command->isActing())
+        if (command->row.traits & kEndsWhenResultIsTrimmed && !command->isFreed && !isOwnDoingOf(*command))
             MO_cmd_delete(command);
 }
 
@@ -351,7 +356,7 @@ template <class Keeps>
 void endWithout(const char* event, const void* thing, Keeps keeps) {
     for (const DependenceLink::Role role : {Reads, Makes})
         eachCommand(event, thing, role, [&](MO_Command& command) {
-            if (command.isActing()) return;  // it sees to that itself when it has run
+            if (isOwnDoingOf(command)) return;  // it sees to that itself when it has run
             const auto end = [=, its = &command] {
                 if (!keeps(*its->object)) MO_cmd_delete(its);
             };

@@ -9,7 +9,9 @@
 #include "base/report.h"
 #include "commands/commands.h"
 #include "commands/recording.h"
+#include "commands/taking_back.h"
 #include "commands/trace.h"
+#include "commands/trim/trim_surface.h"
 #include "display/entities/shown.h"
 #include "events/events.h"
 #include "scene/flags.h"
@@ -129,15 +131,15 @@ void letGoOfDeleted(MO_Command& command) {
 constexpr int kGaveUp = -9;
 
 /// What a run throws, as for want of memory for the shape that it was told to make, is a failure of its own.
-int outcome(BaseCommand& object, int (BaseCommand::*call)()) try {
-    return (object.*call)();
+int outcome(BaseCommand& object, int (*call)(BaseCommand&)) try {
+    return call(object);
 } catch (const std::exception& problem) {
     rptError("A command has given up: %s\n", problem.what());
     return kGaveUp;
 }
 
 /// Calls the object as the command at work.
-void work(MO_Command& command, const char* event, int (BaseCommand::*call)()) {
+void work(MO_Command& command, const char* event, int (*call)(BaseCommand&)) {
     MO_cmd_trace(command, event);
     const qxHearthBase::RecordsStay stay;  // programs may delete what the run reads
     const CommandRecorder recorder(command);
@@ -189,7 +191,7 @@ void MO_Command::run() {
     MO_cmd_give_back(*this);
     if (const int problem = object->validate()) return MO_cmd_set_status(*this, problem);
     eachTargetGroup(*this, MO_symm_update_node);
-    work(*this, "Execute", &BaseCommand::run);
+    work(*this, "Execute", [](BaseCommand& its) { return its.run(); });
     hasTurnedInputs = false;
     if (isFreed) return;
     if (ranInUpdate) ranInUpdate->push_back(this);
@@ -224,11 +226,47 @@ int MO_cmd_execute(MO_Command* command, bool freeIfInvalid) {
     return statusOf(command);
 }
 
+namespace {
+
+struct TakingBack {
+    explicit TakingBack(const MO_Command& command) : its(command) {}
+    ~TakingBack() { innermost = m_outer; }
+    TakingBack(const TakingBack&) = delete;
+    TakingBack& operator=(const TakingBack&) = delete;
+
+    const MO_Command& its;
+    const int32_t handlers = nesting::programHandlers;
+    static inline const TakingBack* innermost = nullptr;
+
+ private:
+    const TakingBack* const m_outer = std::exchange(innermost, this);
+};
+
+/// Surfaces that end at its results are whole again, and these go.
+int takeBack(BaseCommand& object) {
+    const MO_Command& command = *object.command();
+    const TakingBack now(command);
+    std::vector<Output<MO_Curve_on_Surface*>> drawn;
+    if (command.row.traits & kDependsOnTrimStages)
+        for (const MO_CmdReference* target = command.targets; target; target = target->next)
+            if (target->curve) drawn.emplace_back(target->curve);
+    MO_leave_ends(drawn);
+    return object.undo();
+}
+
+}  // namespace
+
+bool MO_cmd_takes_back(const MO_Command& command) {
+    const TakingBack* const now = TakingBack::innermost;
+    return now && &now->its == &command && now->handlers == nesting::programHandlers;
+}
+
 int MO_cmd_undo(MO_Command* command, bool freeIfInvalid) {
     const CommandsInUse inUse;
     if (!isReady(command, freeIfInvalid)) return statusOf(command);
-    work(*command, "Undo", &BaseCommand::undo);
-    return command->status;  // some end with that
+    work(*command, "Undo", takeBack);
+    if (!command->isDeleted && !command->isFreed) command->settle();  // it has changed its inputs back itself
+    return command->status;                                           // some end with that
 }
 
 // ---- Stopping them

@@ -132,6 +132,15 @@ TEST_F(Blends, FilletsMayTakeWholeCurves) {
     made->first = on(line({0, 0, 0}, {10, 0, 0})), made->second = on(line({10, 0, 0}, {10, 10, 0}));
     made->radii = {10, 10};
     EXPECT_NEAR(zq_len_bs(DAG_get_zq_spline(install(std::move(made)).fillet), 1e-7), 5 * M_PI, 1e-4);
+
+    // The edge of a surface isn't cut either, whatever becomes of the other curve.
+    made = std::make_unique<CurveFillet>();
+    made->first = MoContact(DagNodeInstance(sheet({0, 0, 0}, {10, 0, 0}, {0, 10, 0})), MO_CmdContact::AtV, 0);
+    made->second = on(line({10, 0, 0}, {10, 20, 0}));
+    made->radii = {10, 10}, made->trim = CurveFillet::Trim::InPlace;
+    const Dag_node* const other = made->second->node();
+    install(std::move(made));
+    EXPECT_NEAR(zq_len_bs(DAG_get_zq_spline(other), 1e-7), 10, 1e-6);
 }
 
 TEST_F(Blends, CurvesRunOnIntoBothEnds) {

@@ -9,6 +9,7 @@
 #include "base/uuid.h"
 #include "bodies/subdiv.h"
 #include "clouds/clouds.h"
+#include "commands/construction/corner_blend.h"
 #include "commands/editors/align.h"
 #include "commands/editors/analyses.h"
 #include "files/native/entry.h"
@@ -500,6 +501,28 @@ TEST_P(EditedInputsOf, AreTheSameWhereTheWholeIsMoved) {
         testMovedWhole(GetParam(), seed);
         TearDown(), SetUp();
     }
+}
+
+/// Uncut, unhidden and as they lay. The next run has all of it again.
+TEST_P(EditedInputsOf, AreAsDrawnWhereResultsAreTakenAway) {
+    const EditedInputs& kind = GetParam();
+    std::vector<Dag_node*> drawn;
+    for (int i = 0; i < kind.count; ++i) drawn.push_back(kind.draw(i));
+    MO_Command* const command = MO_cmd_add(kind.number, kind.make(drawn));
+    MSG_send_update();
+    const std::string before = dumpScene();
+    ASSERT_TRUE(MO_cmd_install(command));
+    MO_cmd_execute(command);
+    const std::vector<Shape> made = shapesOfScene();
+    edit([&] { MO_cmd_undo(command); });
+    EXPECT_EQ(dumpScene(), before);
+    const int ending[] = {Align::kNumber, SurfaceAlign::kNumber, CornerBlend::kNumber};
+    const bool endsWithThat = std::ranges::find(ending, kind.number) != std::end(ending);
+    EXPECT_EQ(command->isDeleted, endsWithThat);
+    if (endsWithThat) return;
+    edit([&] { MO_cmd_execute(command); });
+    EXPECT_EQ(difference(shapesOfScene(), made), "");
+    CD_delete_all_clouds();
 }
 
 }  // namespace commands_test

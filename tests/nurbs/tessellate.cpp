@@ -10,6 +10,7 @@
 #include "nurbs/faces/face_edit.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/surfaces/surface_forms.h"
+#include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_measure.h"
 #include "nurbs/transform.h"
 
@@ -633,6 +634,29 @@ TEST(Tessellate, CreasesAreEdges) {
             EXPECT_NEAR(m.area, zq_mp_area_fac(face.get(), 1e-6), 0.1);
             EXPECT_LT(m.triangles, hole ? 60u : 5u);
         }
+}
+
+TEST(Tessellate, CreasesMayRunRoundABend) {
+    // A profile with corners, turned about the z axis, with a hole beside a corner.
+    const double profile[4][2] = {{5, 0}, {8, 0}, {8, 4}, {4, 7}}, from[] = {0, 0, 0}, axis[] = {0, 0, 1};
+    const ZqOwned<zq_spline> line(zq_bld_bs_kn(3, nullptr, nullptr, 1, 3, 3, 0, ZQ_FORM_OPEN, 1));
+    for (int i = 0; i < 4; ++i) zq_V_set3(profile[i][0], 0, profile[i][1], line->cv(i));
+    const Surface bowl(zq_srf_rev_seg_fit(line.get(), from, axis, 0, 2 * M_PI));
+    ASSERT_TRUE(bowl);
+    double d[4];
+    ASSERT_EQ(zq_domain(bowl.get(), d), 0);
+    const auto at = [&](double u, double v) {
+        return std::array{std::lerp(d[0], d[2], u), std::lerp(d[1], d[3], v)};
+    };
+    const Face face =
+        makeFace(bowl.get(), {makeLoop({at(0, 0), at(1, 0), at(1, 1), at(0, 1)}),
+                              makeLoop({at(0.45, 0.45), at(0.55, 0.45), at(0.55, 0.55), at(0.45, 0.55)})});
+    const double area = zq_mp_area_fac(face.get(), 1e-6);
+    for (const double chord : {0.1, 0.01, 0.001}) {
+        const Tessellation t = tessellate(face.get(), {.chord = chord});
+        ASSERT_TRUE(t.done());
+        EXPECT_NEAR(measure(t, face.get()).area, area, 0.3 * chord * area + 0.01);
+    }
 }
 
 TEST(Tessellate, BadInputEndsInAStatus) {

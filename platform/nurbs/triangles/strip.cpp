@@ -39,9 +39,11 @@ class Strip {
         bool isTooLong = false;
         bool folded = false;
     };
+    unsigned heldSides(const Triangle& triangle) const;
     Facet facetOf(const Triangle& triangle) const;
     void normalAt(const MeshVertex& vertex, const Triangulation::Point (&triangle)[3], double* normal) const;
-    int sideToHalve(const Facet& facet, unsigned fixedSides) const;
+    int sideToHalve(const Facet& facet, unsigned heldSides, unsigned creases) const;
+    bool leavesCrease(const MeshVertex& from, const MeshVertex& to) const;
     bool halve(const Triangle& triangle, const Facet& facet, int side);
     bool accepts(Triangulation::Point p, const MeshVertex& vertex, int a, int b, bool fixed,
                  double leastHeight) const;
@@ -174,8 +176,20 @@ void Strip::normalAt(const MeshVertex& vertex, const Triangulation::Point (&tria
     if (zq_V_unit(there, 3) == 0) zq_V_copy(there, normal, 3);
 }
 
+/// Sides that others share as they are. Creases inside stay lines of edges, but may run round a bend, and are halved for that.
+unsigned Strip::heldSides(const Triangle& triangle) const {
+    unsigned held = triangle.fixed;
+    for (int i = 0; i < 3; ++i) {
+        const bool isInside = triangle.inside && triangle.neighbour[i] >= 0 &&
+                              m_net.triangles()[triangle.neighbour[i]].inside;
+        if (isInside && !(triangle.border >> i & 1)) held &= ~(1u << i);
+    }
+    return held;
+}
+
 Strip::Facet Strip::facetOf(const Triangle& triangle) const {
     Facet f;
+    const unsigned held = heldSides(triangle);
     for (int i = 0; i < 3; ++i) {
         const auto place = [&](int k) { return m_net.points()[triangle.corner[(i + k) % 3]]; };
         f.corner[i] = &vertexOf(triangle.corner[i]);
@@ -185,7 +199,7 @@ Strip::Facet Strip::facetOf(const Triangle& triangle) const {
     for (int i = 0; i < 3; ++i) {
         zq_V_AmB(f.corner[(i + 2) % 3]->point, f.corner[(i + 1) % 3]->point, side[i], 3);
         const double here = zq_v_dot(side[i], side[i], 3);
-        if (!(triangle.fixed >> i & 1) && here > length2) length2 = here, f.longest = i;
+        if (!(held >> i & 1) && here > length2) length2 = here, f.longest = i;
     }
     f.isTooLong = length2 * m_bending.perLongest2 > 1;
     zq_V_AxB(side[0], side[1], f.normal);
@@ -195,11 +209,23 @@ Strip::Facet Strip::facetOf(const Triangle& triangle) const {
     return f;
 }
 
+/// Creases are seen as lines: the chord has to keep to them within the surface, too.
+bool Strip::leavesCrease(const MeshVertex& from, const MeshVertex& to) const {
+    double p[3], way[3], off[3], across[3];
+    if (!evaluate(m_mesh.view, 0.5 * (from.uv[0] + to.uv[0]), 0.5 * (from.uv[1] + to.uv[1]), 0, p)) return false;
+    zq_V_AmB(to.point, from.point, way, 3), zq_V_AmB(p, from.point, off, 3);
+    zq_V_AxB(way, off, across);
+    return zq_v_len(across, 3) > m_bending.chord * zq_v_len(way, 3);
+}
+
 /// The side to halve where the estimated error leaves a doubt and the surface itself confirms it; -1 when all is well or
 /// can't be helped. The larger the estimate, the more places are looked at, so that no wave hides between them.
-int Strip::sideToHalve(const Facet& f, unsigned fixedSides) const {
+int Strip::sideToHalve(const Facet& f, unsigned heldSides, unsigned creases) const {
     constexpr int kMostPlaces = 16;
     if (f.folded || f.isTooLong) return f.longest;
+    for (int side = 0; side < 3; ++side)
+        if (creases >> side & 1 && leavesCrease(*f.corner[(side + 1) % 3], *f.corner[(side + 2) % 3]))
+            return side;
     double normal[3];
     for (int c = 0; c < 3; ++c)
         normal[c] = f.surfaceNormal[0][c] + f.surfaceNormal[1][c] + f.surfaceNormal[2][c];
@@ -218,7 +244,7 @@ int Strip::sideToHalve(const Facet& f, unsigned fixedSides) const {
     for (int i = 0; i < 3; ++i) std::copy_n(f.corner[i]->uv, 2, corners[i]);
     const Bending::Errors error = m_bending.ofTriangle(corners);
     for (int side = 0; side < 3; ++side) {
-        if (error.atSide[side] <= 1 || fixedSides >> side & 1) continue;
+        if (error.atSide[side] <= 1 || heldSides >> side & 1) continue;
         const int places = std::clamp(static_cast<int>(std::sqrt(error.atSide[side])) | 1, 3, kMostPlaces);
         for (int i = 1; i <= places; ++i) {
             double share[3] = {};
@@ -263,12 +289,13 @@ bool Strip::halve(const Triangle& triangle, const Facet& facet, int side) {
     int back = 0;
     while (across.corner[back] == a || across.corner[back] == b) ++back;
     const int beyond = across.corner[back];  // the corners there run beyond, b, a
+    const unsigned held = heldSides(triangle), heldAcross = heldSides(across);
     // Nearer to a fixed edge than that one lies off its curve it would only make slivers, which are still better than a fold or a long edge.
     const double height = (facet.folded || facet.isTooLong ? 1e-3 : 0.5) * m_short;
-    if (!accepts(place, middle, apex, a, triangle.fixed >> to & 1, height) ||
-        !accepts(place, middle, b, apex, triangle.fixed >> from & 1, height) ||
-        !accepts(place, middle, a, beyond, across.fixed >> (back + 1) % 3 & 1, height) ||
-        !accepts(place, middle, beyond, b, across.fixed >> (back + 2) % 3 & 1, height))
+    if (!accepts(place, middle, apex, a, held >> to & 1, height) ||
+        !accepts(place, middle, b, apex, held >> from & 1, height) ||
+        !accepts(place, middle, a, beyond, heldAcross >> (back + 1) % 3 & 1, height) ||
+        !accepts(place, middle, beyond, b, heldAcross >> (back + 2) % 3 & 1, height))
         return false;
     if (m_net.add(place, a) < static_cast<int>(m_vertexOf.size())) return false;
     m_vertexOf.push_back(m_mesh.addVertex(middle));
@@ -285,9 +312,10 @@ void Strip::refine() {
     while (!open.empty() && m_net.points().size() < most) {
         const Triangle triangle = m_net.triangles()[open.back()];
         open.pop_back();
-        if (!triangle.inside || triangle.fixed == 7) continue;
+        const unsigned held = heldSides(triangle);
+        if (!triangle.inside || held == 7) continue;
         const Facet facet = facetOf(triangle);
-        const int side = sideToHalve(facet, triangle.fixed);
+        const int side = sideToHalve(facet, held, triangle.fixed & ~held);
         if (side < 0 || !halve(triangle, facet, side)) continue;
         m_net.takeChanged(changed);
         open.insert(open.end(), changed.begin(), changed.end());

@@ -69,3 +69,9 @@ int CornerBlend::run() {
     showEnds(baseCuts, std::move(baseEnds), baseTrim);
     return isSmooth ? 0 : NotSmooth;
 }
+
+int CornerBlend::undo() {
+    const int status = CommandOf::undo();
+    MO_cmd_delete(command());
+    return status;
+}

@@ -49,6 +49,8 @@ struct CornerBlend final : CommandOf<CornerBlend> {
         io("shortened", shortened);
     }
     int run() override;
+    /// Else it would shorten them again with the next change of another corner at their other ends.
+    int undo() override;
 
  private:
     bool shortens(size_t blend) const;

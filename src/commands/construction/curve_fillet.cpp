@@ -60,8 +60,9 @@ int CurveFillet::run() {
         rests.emplace_back(keepsStart[i] ? zq_bs_trim(all.start(), sides[i].t, &all)
                                          : zq_bs_trim(sides[i].t, all.end(), &all));
     }
-    // A fillet may need all of a curve, which can't be shortened then.
-    if (trim != Trim::None && (!rests[0] || !rests[1])) return NoFillet;
+    // A fillet may need all of a curve, which can't be shortened then. What lies on a surface never is.
+    for (const int i : {0, 1})
+        if (trim != Trim::None && inputs[i]->isFreeCurve() && !rests[i]) return NoFillet;
     if (!show(fillet, zq_copy(made.get()), "fillet")) return NoFillet;
     if (trim == Trim::Copies) {
         for (const int i : {0, 1}) its[i]->restore();

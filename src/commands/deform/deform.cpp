@@ -358,11 +358,14 @@ void Deform::showFormer(const CommandThing& input) {
 
 int Deform::undo() {
     restBodiesAgain();
+    if (takesPlaceOfTargets(rig))
+        for (const DeformTarget& target : targets) showAgain(target.node->node());
     return CommandOf::undo();
 }
 
 void Deform::onLeaving() {
-    if (takesPlaceOfTargets(rig)) setShown(false, true);
+    const bool hasResults = std::ranges::any_of(results(), [](Dag_node* result) { return result; });
+    if (takesPlaceOfTargets(rig) && hasResults) setShown(false, true);
 }
 
 void Deform::keepResults() {

@@ -223,6 +223,11 @@ int AlignPair::run() {
     return status;
 }
 
+int AlignPair::undo() {
+    appliedTangents = formerTangents, appliedBulges = formerBulges;
+    return CommandOf::undo();
+}
+
 int AlignPair::join() {
     findDirection();
     rebuildFirst();

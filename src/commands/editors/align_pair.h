@@ -86,6 +86,7 @@ struct AlignPair final : CommandOf<AlignPair> {
         io("tolerances", tolerances, Since(3));
     }
     int run() override;
+    int undo() override;
     /// Edges are read, and whole surfaces change: each run gives back what doesn't give way any more.
     bool hasFormer() const override { return false; }
     bool replace(const CommandThing& input, const CommandThing& replacement) override;
