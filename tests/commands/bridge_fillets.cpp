@@ -46,6 +46,21 @@ TEST_F(BridgeFillets, CutWallsThatAreWiderBelow) {
     for (Dag_node* node : walls) EXPECT_TRUE(isThere(node, -11) && !isThere(node, -9));
 }
 
+/// The parameters of one side leap, and no line on it follows them.
+TEST_F(BridgeFillets, TellWhenTheLinesOnTheirSidesTakeTooManySpans) {
+    zq_surface* const leaping = zq_bld_srf(3, 1, 1, 3, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN);
+    leaping->u.knots = {0, 0.3, 0.7, 1}, leaping->v.knots = {0, 1};
+    const double x[] = {0, 43, 43 + 1e-5, 100};
+    for (int i = 0; i < 4; ++i)
+        for (const int j : {0, 1}) leaping->cv(i, j)[0] = x[i], leaping->cv(i, j)[2] = 50 * j - 50;
+    Dag_node* const side = DAG_new_surface_node(leaping, "leaping");
+    DAG_insert_below(VO_getWorld(), side);
+    auto made = std::make_unique<BridgeFillet>();
+    made->first = {side}, made->second = {sheet({0, 20, -50}, {100, 20, -50}, {0, 20, 0})};
+    made->bridge = {sheet({0, 0, 0}, {100, 0, 0}, {0, 20, 0})}, made->trim = EndTrim::Surfaces;
+    EXPECT_TRUE(install(std::move(made), BridgeFillet::HasTooManySpans).fillet);
+}
+
 /// Its middle is where the wheel stands, on the other side of the lip.
 TEST_F(BridgeFillets, RunRoundAWheelArch) {
     const auto band = [](double r, double z, double otherR, double otherZ) {

@@ -277,6 +277,20 @@ TEST_F(Fillets, TrimTheirSides) {
 }
 
 /// A side that was moved, and put back by an undo, still ends at the fillet in the stored scene, and follows it there.
+/// Round the foot of a post that stands so near the border of a plate that nothing is left between both.
+TEST_F(Fillets, TellOfStripsWithoutWidth) {
+    const double low[] = {0, 0, -10}, high[] = {0, 0, 60};
+    for (const auto& [width, status] :
+         {std::pair{0., int(FilletSrf::IsNotTrimmed)}, {0.005, int(FilletSrf::IsNotTrimmed)}, {0.05, 0}}) {
+        Dag_node* const post = DAG_new_surface_node(zq_srf_cyl(low, high, 20), "post");
+        DAG_insert_below(VO_getWorld(), post);
+        auto made = std::make_unique<FilletSrf>();
+        made->first = {sheet({-50, -25 - width, 0}, {100, 0, 0}, {0, 75 + width, 0})}, made->second = {post};
+        made->settings.radius = 5, made->settings.trim = EndTrim::Surfaces;
+        EXPECT_EQ(install(std::move(made), status).surfaces.size(), 1u) << width;
+    }
+}
+
 TEST_F(Fillets, TrimSidesAfterAnUndoAndInStoredScenes) {
     Dag_node* const floor = sheet({-10, -10, 0}, {20, 0, 0}, {0, 20, 0});
     Dag_node* const upright = sheet({-10, 0, -8}, {20, 0, 0}, {0, 0, 16});

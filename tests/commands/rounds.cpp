@@ -511,6 +511,19 @@ TEST_F(Rounds, RunAllAroundABossAndFollowTheirRadius) {
     EXPECT_NEAR(volume(), wanted(3), 5);
 }
 
+/// Along a border that they reach nothing is left of the plate; just before it there would be a strip without width.
+TEST_F(Rounds, TellOfStripsWithoutWidth) {
+    const Outline foot = rectangle(0, 0, 40, 30, 0);
+    for (const auto& [width, status] :
+         {std::pair{0., 0}, {0.001, int(Round::IsNotTrimmed)}, {0.01, int(Round::IsNotTrimmed)}, {0.05, 0}}) {
+        faces.clear(), edges.clear();
+        face({rectangle(-50, -5 - width, 100, 70, 0), foot});
+        walls(foot, 30);
+        uprights(foot, 30, 3), rim(foot, 5);
+        run(status);
+    }
+}
+
 /// Upright edges alone, under a sloping roof: fillets end on it, and take its corners.
 TEST_F(Rounds, EndOnFacesThatTheyDontLeanOn) {
     const Outline foot = rectangle(0, 0, 100, 60, 0),

@@ -121,6 +121,20 @@ TEST_F(Stitches, BeginAndEndWithTheirRail) {
     }
 }
 
+/// Its parameters leap, and no line on it follows them.
+TEST_F(Stitches, TellWhenTheLinesOnTheirSidesTakeTooManySpans) {
+    zq_surface* const leaping = zq_bld_srf(3, 1, 1, 3, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN);
+    leaping->u.knots = {0, 0.3, 0.7, 1}, leaping->v.knots = {0, 1};
+    const double x[] = {0, 43, 43 + 1e-8, 100};
+    for (int i = 0; i < 4; ++i)
+        for (const int j : {0, 1}) leaping->cv(i, j)[0] = x[i], leaping->cv(i, j)[1] = 40 * j;
+    Dag_node* const side = DAG_new_surface_node(leaping, "leaping");
+    DAG_insert_below(VO_getWorld(), side);
+    auto made = between({side}, {plate(0, 100, 50, 90)}, on(line({{0, 45, -3}, {100, 45, -3}})));
+    made->setback = 5;
+    EXPECT_EQ(install(std::move(made), AutoStitch::HasTooManySpans).seams.size(), 2u);
+}
+
 TEST_F(Stitches, RunOnWhereTheRailIsAnEdge) {
     Dag_node *a = plate(0, 100, 0, 40), *b = plate(0, 100, 50, 90);
     const MoContact edge(DagNodeInstance(a), MO_CmdContact::AtV, DAG_get_zq_surface(a)->v.end());

@@ -49,6 +49,32 @@ TEST_F(Sets, KeepTheOrderOfTheirUniqueNames) {
     EXPECT_EQ(ST_createSet(nullptr)->name, "set");
 }
 
+/// Also from sets that don't hold it, and whatever they are called by now.
+TEST_F(Sets, LeadOnToTheNextThatHoldsAnItem) {
+    for (const char* name : {"d", "b", "a", "c"}) {
+        Set* const set = ST_findOrCreateSet(name, true);
+        if (set->name != "c") ST_addItem(set, ST_NODE, child, nullptr);
+        ST_addItem(set, ST_NODE, other, nullptr);
+    }
+    const auto walk = [&](const char* from, bool isBehind) {
+        std::string order;
+        for (const Set* set = ST_findSet(from);
+             (set = ST_nextSetContainingItem(set, isBehind, ST_NODE, child, nullptr));)
+            order += set->name;
+        return order;
+    };
+    EXPECT_EQ(walk("a", true), "bd");
+    EXPECT_EQ(walk("c", true), "d");
+    EXPECT_EQ(walk("c", false), "ba");
+    ST_renameSet(ST_findSet("b"), "z");
+    EXPECT_EQ(walk("a", true), "dz");
+    EXPECT_EQ(walk("z", false), "da");
+    ST_removeItem(ST_findSet("z"), ST_NODE, child, nullptr);
+    ST_deleteSet(ST_findSet("d"));
+    EXPECT_EQ(walk("a", true), "");
+    EXPECT_EQ(ST_setsWithNode(other).size(), 3u);
+}
+
 TEST_F(Sets, HoldEverythingOnce) {
     Set* set = ST_createSet(nullptr);
     struct {

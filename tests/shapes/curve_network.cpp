@@ -121,21 +121,31 @@ TEST(CurveNetworks, CloseBodiesWithThreeSidedFaces) {
           [](const Point& p) { return distance(p, Point()) - 100; });
 }
 
-/// Three wavy sides in space, whose corners tell nothing of what lies between them.
+/// Three wavy sides in space, whose corners tell little of what lies between them.
 TEST(CurveNetworks, FillWavyTriangles) {
-    for (int seed = 0; seed < 30; ++seed) {
+    struct Case {
+        unsigned seed;
+        int last;  ///< control point of each side
+        double sway;
+        double angle = kCloseJoint.angle;
+    };
+    // The corners of the first one seem to turn outwards. It has a surface, whose parts meet at a slight angle.
+    std::vector<Case> cases{{17, 6, 1, 0.005}};
+    for (unsigned seed = 0; seed < 30; ++seed) cases.push_back({seed, 4, 0.5});
+    for (const auto& [seed, last, sway, angle] : cases) {
         SCOPED_TRACE(seed);
         std::mt19937 random(seed);
         std::uniform_real_distribution<double> any(-1, 1);
-        const Point corners[] = {
-            {0, 0, 0}, {10 + any(random), any(random), any(random)}, {5 + any(random), 9, any(random)}};
+        const Point corners[] = {{0, 0, 0},
+                                 {10 + any(random), any(random), 2 * any(random)},
+                                 {5 + 2 * any(random), 9 + any(random), 2 * any(random)}};
         Curves curves;
         for (int i = 0; i < 3; ++i) {
-            Spline side(zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, 2, 0, ZQ_FORM_OPEN, 1));
-            for (int k = 0; k <= 4; ++k)
+            Spline side(zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, last - 2, 0, ZQ_FORM_OPEN, 1));
+            for (int k = 0; k <= last; ++k)
                 for (int c = 0; c < 3; ++c)
-                    side->cv(k)[c] = std::lerp(corners[i][c], corners[(i + 1) % 3][c], k / 4.) +
-                                     (k % 4 ? 0.8 * any(random) : 0);
+                    side->cv(k)[c] = std::lerp(corners[i][c], corners[(i + 1) % 3][c], double(k) / last) +
+                                     (k % last ? sway * any(random) : 0);
             curves.add(std::move(side));
         }
         std::vector<NetworkEdge> edges;
@@ -146,7 +156,7 @@ TEST(CurveNetworks, FillWavyTriangles) {
         EXPECT_TRUE(std::ranges::none_of(faces, &NetworkFace::foldsBack));
         for (const NetworkEdge& edge : edges) {
             EXPECT_LE(edge.left.gap, kCloseJoint.gap);
-            EXPECT_LE(edge.left.angle, kCloseJoint.angle);
+            EXPECT_LE(edge.left.angle, angle);
         }
     }
 }

@@ -130,7 +130,9 @@ TouchingFillet MS_bridge_fillet(const FaceSide& first, const FaceSide& second, c
     for (const int i : {0, 1}) {
         ContactWay way = MS_contact_way(task, path, i);
         way.tolerance = options.gap;
-        fillet.contacts[i] = MS_contact_lines(way).whole();
+        ContactLines lines = MS_contact_lines(way);
+        fillet.isRough |= lines.isRough;
+        fillet.contacts[i] = std::move(lines).whole();
         for (FaceLine& line : fillet.contacts[i]) {
             const auto there = contactAt((line.line->start() + line.line->end()) / 2);
             if (!there) continue;

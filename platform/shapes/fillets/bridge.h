@@ -21,6 +21,8 @@ struct TouchingFillet {
     ZqOwned<zq_spline> bridge;          ///< where it touches the third one
     double radii[2] = {};               ///< the smallest and the largest
     bool isClosed = false;
+    bool isRough =
+        false;  ///< a contact line takes too many spans: it is off by more than the gap, or missing
 };
 
 TouchingFillet MS_bridge_fillet(const FaceSide& first, const FaceSide& second, const FaceSide& bridge,

@@ -76,26 +76,44 @@ double turnInOwnPlane(const Graph& graph, Face& face) {
     return std::abs(sum);
 }
 
-/// The same from above, where the loop encloses the most: corners that stand across each other turn further than that.
-double turnFromAbove(const Graph& graph, const Face& face) {
+/// Where it encloses the most, seen from the side on which the loop goes round to the left.
+Vector aboveOf(const std::vector<Vector>& places) {
+    Vector up;
+    for (size_t i = 0; i < places.size(); ++i)
+        up += cross(places[i] - places[0], places[(i + 1) % places.size()] - places[0]);
+    up.normalize();
+    return up;
+}
+std::vector<Vector> placesRound(const Graph& graph, const Face& face) {
     constexpr int kSteps = 20;
     std::vector<Vector> places;
     for (const Side& side : face.sides)
         for (int step = 0; step < kSteps; ++step)
             places.push_back(derivativesAt(*graph.edges[side.parts[0].edge].curve,
                                            side.parts[0].parameterAt(double(step) / kSteps))[0]);
+    return places;
+}
+double turnFrom(const Vector& up, const Vector& in, const Vector& out) {
+    return std::atan2(dot(up, cross(in, out)), dot(in, out) - dot(up, in) * dot(up, out));
+}
+
+/// How far a loop turns from above: corners that stand across each other turn further than that.
+double turnFromAbove(const Graph& graph, const Face& face) {
+    const std::vector<Vector> places = placesRound(graph, face);
+    const Vector up = aboveOf(places);
     const size_t count = places.size();
-    Vector up;
-    for (size_t i = 0; i < count; ++i)
-        up += cross(places[i] - places[0], places[(i + 1) % count] - places[0]);
-    up.normalize();
     double turn = 0;
-    for (size_t i = 0; i < count; ++i) {
-        const Vector in = places[(i + 1) % count] - places[i],
-                     out = places[(i + 2) % count] - places[(i + 1) % count];
-        turn += std::atan2(dot(up, cross(in, out)), dot(in, out) - dot(up, in) * dot(up, out));
-    }
+    for (size_t i = 0; i < count; ++i)
+        turn += turnFrom(up, places[(i + 1) % count] - places[i],
+                         places[(i + 2) % count] - places[(i + 1) % count]);
     return std::abs(turn);
+}
+void turnCornersFromAbove(const Graph& graph, Face& face) {
+    const Vector up = aboveOf(placesRound(graph, face));
+    const size_t count = face.sides.size();
+    for (size_t i = 0; i < count; ++i)
+        face.turns[i] = turnFrom(up, wayAt(graph, face.sides[i].parts[0], true),
+                                 wayAt(graph, face.sides[(i + 1) % count].parts[0], false));
 }
 
 }  // namespace
@@ -130,7 +148,7 @@ void findFaces(Graph& graph) {
     constexpr double kCorner = 0.1;           // most rims have none, however round they are,
     constexpr double kWholeTurn = 1.9 * kPi;  // but what lies flat inside a ring is a face
     constexpr double kRoundTwice = 3 * kPi;
-    std::vector<Face> rims;
+    std::vector<Face> rims, lone;
     for (int first = 0; first < static_cast<int>(graph.edges.size()); ++first)
         for (const int begin : {0, 1})
             for (const int above : {0, 1}) {
@@ -176,7 +194,10 @@ void findFaces(Graph& graph) {
                     for (size_t i = 0; i < face.sides.size(); ++i)
                         turning += (isAbove[i] ? -1 : 1) * turningOf(graph, face.sides[i].parts[0]);
                     if (turning < -kWholeTurn) rims.push_back(face);
-                    if (turning < (isSmooth ? kWholeTurn : kPi / 2)) continue;
+                    if (turning < (isSmooth ? kWholeTurn : kPi / 2)) {
+                        if (isAlone) lone.push_back(std::move(face));
+                        continue;
+                    }
                     if (turning > kRoundTwice && (!isAlone || turnFromAbove(graph, face) > kRoundTwice)) {
                         // It runs across itself, where curves should have met.
                         graph.tangles.push_back(std::move(face));
@@ -187,6 +208,17 @@ void findFaces(Graph& graph) {
                     graph.edges[its.parts[0].edge].takeFace(static_cast<int>(graph.faces.size()));
                 graph.faces.push_back(std::move(face));
             }
+    // Corners of a wavy outline may lie in such planes that it seems to turn outwards from both sides.
+    for (Face& face : lone) {
+        const bool isTaken = std::ranges::any_of(
+            face.sides, [&](const Side& its) { return graph.edges[its.parts[0].edge].faces[0] >= 0; });
+        const double turn = turnFromAbove(graph, face);
+        if (isTaken || turn < kPi || turn > kRoundTwice) continue;
+        turnCornersFromAbove(graph, face);
+        for (const Side& its : face.sides)
+            graph.edges[its.parts[0].edge].takeFace(static_cast<int>(graph.faces.size()));
+        graph.faces.push_back(std::move(face));
+    }
     findHoles(graph, std::move(rims));
 }
 

@@ -114,7 +114,7 @@ Joint FacingFaces::joint() const {
     return joint;
 }
 
-std::vector<FaceLine> FacingFaces::lines(double tolerance) const {
+std::vector<FaceLine> FacingFaces::lines(double tolerance, bool& isRough) const {
     const auto placeAt = [&](double share) -> std::optional<FacePlace> {
         const auto place = at(share);
         if (!place) return std::nullopt;
@@ -127,9 +127,10 @@ std::vector<FaceLine> FacingFaces::lines(double tolerance) const {
     const double from = first && first->isHeld && !joints.empty() ? joints.front() : 0,
                  to = last && last->isHeld && !joints.empty() ? joints.back() : 1;
     if (!(from < to)) return {};
-    auto lines = MS_contact_lines(
-                     {placeAt, [&](int face) { return m_faces[face]->surface; }, from, to, tolerance, joints})
-                     .whole();
+    ContactLines found = MS_contact_lines(
+        {placeAt, [&](int face) { return m_faces[face]->surface; }, from, to, tolerance, joints});
+    isRough |= found.isRough;
+    std::vector<FaceLine> lines = std::move(found).whole();
     for (FaceLine& piece : lines) {
         const auto middle = at((piece.line->start() + piece.line->end()) / 2);
         const auto behind = nearest(middle->at - middle->towards * std::max(m_setback, 10 * tolerance));

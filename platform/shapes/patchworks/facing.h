@@ -18,8 +18,9 @@ class FacingFaces {
     double gap() const { return m_gap; }
     /// It has to be gone before this is.
     Joint joint() const;
-    /// Where strips take over, over the line's shares. Empty where that can't be told.
-    std::vector<FaceLine> lines(double tolerance) const;
+    /// Where strips take over, over the line's shares. Empty where that can't be told. `isRough` becomes true where
+    /// one takes too many spans: it is off by more than the tolerance, or there are none.
+    std::vector<FaceLine> lines(double tolerance, bool& isRough) const;
 
  private:
     struct Place {

@@ -289,7 +289,10 @@ LinesBeside MS_lines_beside(std::span<const zq_face* const> faces, std::span<con
     const ContactWay way{
         placeAt,        [&](int face) { return faces[face]->surface; }, *from, *to, kCalm * tolerance,
         beside.joints()};
-    for (FaceLine& piece : MS_contact_lines(way).whole()) {
+    ContactLines found = MS_contact_lines(way);
+    // Rough ones that are there lie well within the tolerance: they were to be calm.
+    made.hasTooManySpans = found.isRough && !found.isWhole;
+    for (FaceLine& piece : std::move(found).whole()) {
         const double middle = std::midpoint(piece.line->start(), piece.line->end());
         const auto there = beside.at(middle, 0, &passed);
         if (!there || !there->isInside || there->face != piece.face) return {};

@@ -21,6 +21,7 @@ struct BesideLine : FaceLine {
 struct LinesBeside {
     std::vector<BesideLine> lines;  ///< one for each face that it runs over
     std::vector<int> passed;        ///< faces that lie before it altogether
+    bool hasTooManySpans = false;   ///< why there are no lines
 };
 
 /// All places that are so far from the start lines, which follow each other smoothly. Where these end at a border the

@@ -61,6 +61,7 @@ int AutoStitch::run() {
     options.orders[0] = JointOrder(continuity);
     options.orders[1] = chain.anyFreeCurve() ? JointOrder::Position : options.orders[0];
     options.tolerances = {tolerances.gap, tolerances.angle, tolerances.curvature};
+    bool isRough = false;
     for (Side& side : sides) {
         if (side.faces.all().empty()) {
             if (&side == sides && !chain.anyFreeCurve()) continue;  // the rail's own surfaces
@@ -73,7 +74,7 @@ int AutoStitch::run() {
         if (setback == 0 || trim == EndTrim::None) continue;
         FilletEnds ends(tolerances);
         const double reach = 2 * (setback + side.facing->gap());  // where the side's own borders slant
-        for (FaceLine& line : side.facing->lines(tolerances.gap))
+        for (FaceLine& line : side.facing->lines(tolerances.gap, isRough))
             ends.add(side.faces.nodeOf(line.face), *side.faces.all()[line.face], std::move(line.line),
                      {line.behind[0], line.behind[1]}, reach);
         side.ends = ends.take();
@@ -105,5 +106,5 @@ int AutoStitch::run() {
     gather(group, results, "autostitch", 1);
     showEnds(onFirst, std::move(sides[0].ends), trim);
     showEnds(onLast, std::move(sides[1].ends), trim);
-    return 0;
+    return isRough ? HasTooManySpans : 0;
 }

@@ -8,7 +8,7 @@
 
 struct AutoStitch final : CommandOf<AutoStitch> {
     static constexpr int kNumber = 75;
-    enum Status : int { NoSide = 1, RailHasGaps = 2, NoSeam = 9, BadRail = 10 };
+    enum Status : int { NoSide = 1, RailHasGaps = 2, NoSeam = 9, BadRail = 10, HasTooManySpans = 11 };
 
     std::vector<Input<MoContact>> rail;         ///< in the gap, or along an edge of the first side
     std::vector<Input<Dag_node*>> first, last;  ///< the sides

@@ -52,7 +52,7 @@ void BridgeFillet::drawBridge(Bridge how) {
 
 int BridgeFillet::run() {
     const int status = build();
-    drawBridge(status == 0 || status == IsNotTrimmed ? shown : Bridge::Stays);
+    drawBridge(status == 0 || status == IsNotTrimmed || status == HasTooManySpans ? shown : Bridge::Stays);
     return status;
 }
 
@@ -94,6 +94,7 @@ int BridgeFillet::build() {
         showEnds(i ? onSecond : onFirst,
                  isCut ? endsOn(sides[i], made.contacts[i], width, tolerances, areCut) : SurfaceEnds(), trim);
     areCut &= !MO_leave_uncut(onFirst, tolerances) && !MO_leave_uncut(onSecond, tolerances);
+    if (isCut && made.isRough) return HasTooManySpans;
     return trim == EndTrim::Surfaces && !areCut ? IsNotTrimmed : 0;
 }
 

@@ -14,7 +14,8 @@ struct BridgeFillet final : CommandOf<BridgeFillet> {
         IsInPieces = 5,
 
         IsNotTrimmed = 11,
-        NoFillet = 12
+        NoFillet = 12,
+        HasTooManySpans = 13  ///< where it leaves a side, which ends only near it, or not at all
     };
 
     std::vector<Input<Dag_node*>> first, second, bridge;

@@ -125,7 +125,9 @@ Made leaveBefore(const std::vector<Edge>& edges, const PickedFaces& all,
         for (const Edge& edge : stretch)
             starts.push_back({grounds.faceBelow(all, edge), edge.line.get(), !edge.isLeft});
         LinesBeside lines = MS_lines_beside(grounds.faces, starts, setback, gap);
-        if (lines.lines.empty()) made.status = AcceleratedSurface::NoRoom;
+        if (lines.lines.empty())
+            made.status =
+                lines.hasTooManySpans ? AcceleratedSurface::HasTooManySpans : AcceleratedSurface::NoRoom;
         const auto nodeOf = [&](int face) { return all.nodeOf(grounds.numbers[face]); };
         for (BesideLine& line : lines.lines) {
             const zq_face& face = *grounds.faces[line.face];

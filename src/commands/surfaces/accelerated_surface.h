@@ -6,7 +6,7 @@
 
 struct AcceleratedSurface final : CommandOf<AcceleratedSurface> {
     static constexpr int kNumber = 93;
-    enum Status : int { NoCurves = 1, NoSurface = 2, NoRoom = 3 };
+    enum Status : int { NoCurves = 1, NoSurface = 2, NoRoom = 3, HasTooManySpans = 4 };
 
     std::vector<Input<MoContact>> contacts;  ///< on surfaces, in whatever order they were picked
     std::vector<Input<Dag_node*>> others;    ///< surfaces that theirs run on into: a setback may lead there

@@ -3,15 +3,23 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
+#include <set>
 
 #include "commands/command.h"
 #include "commands/tolerances.h"
 #include "geometry/on_surfaces/cos_shapes.h"
+#include "geometry/trims/trim_matching.h"
+#include "nurbs/boxes.h"
+#include "nurbs/curves/curves.h"
+#include "nurbs/distances/distances.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/faces.h"
+#include "nurbs/numbers/tolerances.h"
 #include "nurbs/rings.h"
+#include "nurbs/surfaces/surface_forms.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
+#include "shapes/chains/pieces.h"
 
 using qxLinear::Vector;
 
@@ -44,12 +52,55 @@ bool isShownOnBothSides(const MO_Curve_on_Surface& curve, double reach) {
            isShownAt(curve.surfaceNode, uv[0] - u, uv[1] - v);
 }
 
+/// Edges of what is shown, which run along lines that a command has drawn.
+using DrawnEdges = std::set<const zq_tedge*>;
+
+/// Where a surface comes back to its start, what is shown goes on beyond its edge.
+bool isSeam(const zq_tedge& edge) {
+    const int side = zq_te_on_srf_e(&edge);
+    int forms[2] = {};
+    zq_q_srfp(edge.boundary->face->surface, ZQ_tol_knot, ZQ_tol_dist, &forms[0], &forms[1]);
+    return side >= 0 && forms[side % 2 == 0] != ZQ_FORM_OPEN;
+}
+
+/// What is left between the edge and a border that was there before has no width. Between two lines of the command that is as asked.
+bool leavesSliver(const zq_tedge& edge, const DrawnEdges& drawn, double width) {
+    const ZqOwned<zq_spline> whole(MC_merge_to_single_bspline(zq_edge_of_te(&edge)));
+    if (!whole) return false;
+    constexpr double kEnd = 0.1;  // there, others of its own boundary may be as near as they like
+    const ZqOwned<zq_spline> inner(zq_bs_trim(std::lerp(whole->start(), whole->end(), kEnd),
+                                              std::lerp(whole->end(), whole->start(), kEnd), whole.get()));
+    bool isNear = false;
+    zq_for_face_edges(edge.boundary->face, [&](const zq_tedge* other) {
+        const zq_spline* const own = (other->boundary == edge.boundary ? inner : whole).get();
+        const zq_curve* const line = zq_edge_of_te(other);
+        const bool goesOn = other == &edge || other == edge.next || other == edge.prev;
+        if (isNear || goesOn || !own || !line || !zq_box_Xover(zq_box(own), zq_box(line), 3, width) ||
+            drawn.contains(other) || isSeam(*other))
+            return;
+        const auto nearest = nurbs::leastDistance(nurbs::Measured(own), nurbs::Measured(line));
+        isNear = nearest && nearest->distance < width;
+    });
+    return isNear;
+}
+
 }  // namespace
 
 bool MO_leave_uncut(const std::vector<Output<MO_Curve_on_Surface*>>& drawn, const Tolerances& tolerances) {
     const double reach = 2 * tolerances.together;
-    return std::ranges::any_of(drawn, [=](const MO_Curve_on_Surface* curve) {
-        return curve && !MO_cos_is_trim_boundary(curve) && DAG_get_zq_surface(curve->surfaceNode) &&
-               MO_cos_length(curve) > reach && isShownOnBothSides(*curve, reach);
-    });
+    DrawnEdges edges;
+    for (const MO_Curve_on_Surface* curve : drawn) {
+        if (!curve || !DAG_get_zq_surface(curve->surfaceNode) || !(MO_cos_length(curve) > reach)) continue;
+        if (!MO_cos_is_trim_boundary(curve)) {
+            if (isShownOnBothSides(*curve, reach)) return true;
+            continue;
+        }
+        zq_for_ring_edges(DAG_get_first_trim_region(curve->surfaceNode), [&](zq_tedge* edge) {
+            if (edge->pedge && zq_box_Xover(zq_box(curve->spline), zq_box(edge->pedge), 2, ZQ_tol_dist) &&
+                MO_uv_curve_match_trim_edge(curve->spline, edge))
+                edges.insert(edge);
+        });
+    }
+    return std::ranges::any_of(
+        edges, [&](const zq_tedge* edge) { return leavesSliver(*edge, edges, tolerances.together); });
 }

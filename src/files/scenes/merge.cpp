@@ -18,7 +18,7 @@
 #include "scene/layers/table.h"
 #include "scene/naming.h"
 #include "scene/node.h"
-#include "scene/sets/sets.h"
+#include "scene/sets/members.h"
 #include "scene/symmetry/symmetry_upkeep.h"
 #include "scene/viewing/cameras.h"
 #include "system/nesting.h"
@@ -91,8 +91,10 @@ void VO_mergeSets(VO_Merge& merge) {
     if (!merge.target.sets) merge.target.sets = std::make_shared<SetList>();
     auto& all = merge.target.sets->sets;
     for (std::unique_ptr<Set>& set : merge.source.sets->sets) {
-        if (set->name.empty()) set->name = "set";
-        enterName(set->name);
+        ST_renameWith(*set, [&] {
+            if (set->name.empty()) set->name = "set";
+            enterName(set->name);
+        });
         all.push_back(std::move(set));
     }
     merge.source.sets->sets.clear();

@@ -48,8 +48,21 @@ bool holdsSomethingBelow(const Set& set, Dag_node* top) {
 
 // Scenes may go after static objects: these two are never destroyed.
 
+/// The sets of a node lie in the order of their names: whoever stands at one finds the next at once.
+struct ByNodeAndName {
+    using is_transparent = void;
+    template <class A, class B>
+    bool operator()(const A& a, const B& b) const {
+        if (a.first != b.first) return std::less<const Dag_node*>()(a.first, b.first);
+        const Set *const first = a.second, *const second = b.second;
+        if (!first || !second) return !first && second;
+        const int order = first->name.compare(second->name);
+        return order != 0 ? order < 0 : std::less<const Set*>()(first, second);  // scenes share names
+    }
+};
+
 /// How many members of a set are the node, or belong to it.
-auto& membersByNode = *new std::map<std::pair<const Dag_node*, Set*>, int>;
+auto& membersByNode = *new std::map<std::pair<const Dag_node*, Set*>, int, ByNodeAndName>;
 
 /// The members that a thing is, which isn't a node itself: whoever hears of it doesn't always know whose it was.
 auto& partsByItem = *new std::unordered_multimap<const void*, std::pair<Set*, Dag_node*>>;
@@ -94,6 +107,14 @@ void ST_forgetMember(Set& set, const SetItem& member) {
     if (place != last) partsByItem.erase(place);
 }
 
+void ST_renameWith(Set& set, const std::function<void()>& rename) {
+    std::vector<decltype(membersByNode.extract(membersByNode.begin()))> places;
+    for (const SetItem& member : set.items)
+        if (auto place = membersByNode.extract({ST_nodeOf(member), &set})) places.push_back(std::move(place));
+    rename();
+    for (auto& place : places) membersByNode.insert(std::move(place));
+}
+
 void ST_notifyMemberDeleted(Set& set, const SetItem& member) {
     api_notify_set_member_deleted(&set, member.type, member.item, member.node);
 }
@@ -116,7 +137,7 @@ bool ST_itemInSet(const Set* set, int type, void* item, Dag_node* node) {
 
 namespace {
 
-/// Sets of the scene that hold the node or parts of it, in no order that means anything, until one answers true.
+/// Sets of the scene that hold the node or parts of it, in the order of their names, until one answers true.
 template <class Wanted>
 bool anySetWithNode(const Dag_node* node, Wanted wanted) {
     for (auto at = membersByNode.lower_bound({node, nullptr});
@@ -133,7 +154,6 @@ std::vector<Set*> ST_setsWithNode(const Dag_node* node) {
         if (ST_isSet(set)) sets.push_back(set);
         return false;
     });
-    std::ranges::sort(sets, {}, &Set::name);
     return sets;
 }
 
@@ -144,16 +164,18 @@ std::vector<Set*> ST_setsContainingItem(int type, void* item, Dag_node* node) {
 }
 Set* ST_nextSetContainingItem(const Set* from, bool isBehind, int type, void* item, Dag_node* node) {
     const SetItem member = keyOf(type, item, node);
-    const auto isOnTheWay = [&](const Set* set, const Set* to) {
-        return isBehind ? from->name < set->name && (!to || set->name < to->name)
-                        : set->name < from->name && (!to || to->name < set->name);
-    };
-    Set* next = nullptr;
-    anySetWithNode(ST_nodeOf(member), [&](Set* set) {
-        if (isOnTheWay(set, next) && set->items.contains(member) && ST_isSet(set)) next = set;
-        return false;
-    });
-    return next;
+    const std::pair here(static_cast<const Dag_node*>(ST_nodeOf(member)), from);
+    const auto isWanted = [&](const Set* set) { return set->items.contains(member) && ST_isSet(set); };
+    if (isBehind) {
+        for (auto at = membersByNode.upper_bound(here);
+             at != membersByNode.end() && at->first.first == here.first; ++at)
+            if (isWanted(at->first.second)) return at->first.second;
+        return nullptr;
+    }
+    for (auto at = membersByNode.lower_bound(here);
+         at != membersByNode.begin() && (--at)->first.first == here.first;)
+        if (isWanted(at->first.second)) return at->first.second;
+    return nullptr;
 }
 bool ST_itemInAnySet(int type, void* item, Dag_node* node) {
     const SetItem member = keyOf(type, item, node);

@@ -38,7 +38,7 @@ std::unique_ptr<Set> unlist(const Set* set) {
 
 /// The name is unique, so it finds one place.
 Set* putIn(std::unique_ptr<Set> set, const char* name) {
-    VO_makeUniqueShaderName(name, &set->name);
+    ST_renameWith(*set, [&] { VO_makeUniqueShaderName(name, &set->name); });
     return allSets().insert(placeOf(set->name), std::move(set))->get();
 }
 
