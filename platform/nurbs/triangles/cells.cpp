@@ -210,9 +210,16 @@ class Divider {
     /// Whether two triangles are enough for the cell. Otherwise tells which way to halve it.
     bool fits(Cell& cell, double du, double dv, Bending::Span iu, Bending::Span iv, bool& splitU) const {
         const double border = m_outline.sides().empty() ? 8 * m_chord : HUGE_VAL;
-        const bool lowOrHigh = cell.y0 == 0 || cell.y1 == m_out.v.size(),
-                   leftOrRight = cell.x0 == 0 || cell.x1 == m_out.u.size();
-        Verdict verdict{m_bending,     du, dv, lowOrHigh ? border : HUGE_VAL, leftOrRight ? border : HUGE_VAL,
+        // Beyond a crease cells may be much finer: their corners would fold a coarse one that bows there.
+        const auto mostBow = [&](const LatticeAxis& axis, int from, int to) {
+            if (axis.isOnCrease(from) || axis.isOnCrease(to)) return 8 * m_chord;
+            return from == 0 || to == axis.size() ? border : HUGE_VAL;
+        };
+        Verdict verdict{m_bending,
+                        du,
+                        dv,
+                        mostBow(m_out.v, cell.y0, cell.y1),
+                        mostBow(m_out.u, cell.x0, cell.x1),
                         0.01 * m_chord};
         bool good = true;
         for (int j = iv.from; j <= iv.to && good; ++j)

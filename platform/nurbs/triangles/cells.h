@@ -1,6 +1,7 @@
 // The inside of a face in rectangular cells, each as large as the surface's bending allows. Corners lie on a lattice of
 // whole numbers, so that neighbours of different size know each other's corners exactly.
 #pragma once
+#include <algorithm>
 #include <cstdint>
 #include <vector>
 
@@ -15,6 +16,9 @@ class LatticeAxis {
                 int halvings);
 
     int size() const { return m_start.back(); }
+    bool isOnCrease(int x) const {
+        return x > 0 && x < size() && std::ranges::binary_search(m_start, x);
+    }
     int first() const { return 1 << m_halvings; }  ///< the width of a first cell
     double at(int x) const {
         size_t s = 0;
