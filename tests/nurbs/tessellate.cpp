@@ -9,8 +9,8 @@
 #include "face_fixtures.h"
 #include "nurbs/faces/face_edit.h"
 #include "nurbs/numbers/vectors.h"
-#include "nurbs/surfaces/surface_forms.h"
 #include "nurbs/surfaces/primitives.h"
+#include "nurbs/surfaces/surface_forms.h"
 #include "nurbs/surfaces/surface_measure.h"
 #include "nurbs/transform.h"
 

@@ -215,12 +215,9 @@ class Divider {
             if (axis.isOnCrease(from) || axis.isOnCrease(to)) return 8 * m_chord;
             return from == 0 || to == axis.size() ? border : HUGE_VAL;
         };
-        Verdict verdict{m_bending,
-                        du,
-                        dv,
-                        mostBow(m_out.v, cell.y0, cell.y1),
-                        mostBow(m_out.u, cell.x0, cell.x1),
-                        0.01 * m_chord};
+        Verdict verdict{
+            m_bending,     du, dv, mostBow(m_out.v, cell.y0, cell.y1), mostBow(m_out.u, cell.x0, cell.x1),
+            0.01 * m_chord};
         bool good = true;
         for (int j = iv.from; j <= iv.to && good; ++j)
             for (int i = iu.from; i <= iu.to && good; ++i) good = verdict.accepts(m_bending.at(i, j));

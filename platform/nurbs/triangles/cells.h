@@ -16,9 +16,7 @@ class LatticeAxis {
                 int halvings);
 
     int size() const { return m_start.back(); }
-    bool isOnCrease(int x) const {
-        return x > 0 && x < size() && std::ranges::binary_search(m_start, x);
-    }
+    bool isOnCrease(int x) const { return x > 0 && x < size() && std::ranges::binary_search(m_start, x); }
     int first() const { return 1 << m_halvings; }  ///< the width of a first cell
     double at(int x) const {
         size_t s = 0;

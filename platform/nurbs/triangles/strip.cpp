@@ -176,7 +176,8 @@ void Strip::joinCreases() {
                 if ((c ? p.y : p.x) == crease.place) on.push_back({c ? p.x : p.y, i});
             }
             std::sort(on.begin(), on.end());
-            for (size_t i = 1; i < on.size(); ++i) joinAlongCrease(on[i - 1].second, on[i].second, kMostHalvings);
+            for (size_t i = 1; i < on.size(); ++i)
+                joinAlongCrease(on[i - 1].second, on[i].second, kMostHalvings);
         }
 }
 
@@ -200,8 +201,8 @@ void Strip::normalAt(const MeshVertex& vertex, const Triangulation::Point (&tria
 unsigned Strip::heldSides(const Triangle& triangle) const {
     unsigned held = triangle.fixed;
     for (int i = 0; i < 3; ++i) {
-        const bool isInside = triangle.inside && triangle.neighbour[i] >= 0 &&
-                              m_net.triangles()[triangle.neighbour[i]].inside;
+        const bool isInside =
+            triangle.inside && triangle.neighbour[i] >= 0 && m_net.triangles()[triangle.neighbour[i]].inside;
         if (isInside && !(triangle.border >> i & 1)) held &= ~(1u << i);
     }
     return held;
@@ -236,8 +237,8 @@ bool Strip::leavesCrease(const MeshVertex& from, const MeshVertex& to) const {
     const double length = zq_v_len(way, 3);
     for (const double share : {0.5, 0.25, 0.75}) {
         double p[3], off[3], across[3];
-        if (!evaluate(m_mesh.view, std::lerp(from.uv[0], to.uv[0], share), std::lerp(from.uv[1], to.uv[1], share), 0,
-                      p))
+        if (!evaluate(m_mesh.view, std::lerp(from.uv[0], to.uv[0], share),
+                      std::lerp(from.uv[1], to.uv[1], share), 0, p))
             continue;
         zq_V_AmB(p, from.point, off, 3);
         zq_V_AxB(way, off, across);

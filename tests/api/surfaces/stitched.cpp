@@ -208,8 +208,8 @@ TEST_F(Stitched, EdgesBelowTheToleranceLeaveNoGap) {
 
 /// A dish turned from a profile with corners, and holes in its wall: beside a corner, and touching one.
 TEST_F(Stitched, TurnedProfilesWithHolesAreTessellated) {
-    const double profile[][3] = {{5, 0, 0}, {6, 0, 0}, {8, 0, 0}, {6, 0, 3}}, foot[] = {0, 0, 0}, top[] = {0, 0, 1},
-                 along[] = {0, 1, 0};
+    const double profile[][3] = {{5, 0, 0}, {6, 0, 0}, {8, 0, 0}, {6, 0, 3}}, foot[] = {0, 0, 0},
+                 top[] = {0, 0, 1}, along[] = {0, 1, 0};
     const std::unique_ptr<VoCurve> outline(VoCurveExt::createPolyline(4, profile));
     for (const double radius : {0.5, 1.0}) {
         VoSurface dish;
