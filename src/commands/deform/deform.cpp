@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "application/change.h"
+#include "application/undo.h"
 #include "base/os/tasks.h"
 #include "base/rounding.h"
 #include "commands/commands.h"
@@ -288,12 +289,16 @@ void Deform::setShown(bool targets, bool both) {
 void Deform::showTargetsOrResults() {
     if (!takesPlaceOfTargets(rig)) return;
     const auto see = [](Dag_node* node, bool isSeen) {
-        if (node) isSeen ? DU_show_node(node) : DU_hide_node(node);
+        if (node && !DAG_is_deleted(node)) isSeen ? DU_show_node(node) : DU_hide_node(node);
     };
+    // Who hears of it may delete them, and so take targets out.
+    const qxHearthBase::RecordsStay stay;
+    std::vector<Dag_node*> drawn;
+    for (const DeformTarget& target : targets) drawn.push_back(target.node->node());
     for (Dag_node* result : results()) see(result, !showsTargets || showsBoth);
-    for (const DeformTarget& target : targets) {
-        see(target.node->node(), showsTargets || showsBoth);
-        DAG_set_templated(target.node->node(), showsBoth || !showsTargets);
+    for (Dag_node* target : drawn) {
+        see(target, showsTargets || showsBoth);
+        if (!DAG_is_deleted(target)) DAG_set_templated(target, showsBoth || !showsTargets);
     }
 }
 
