@@ -10,15 +10,21 @@ using namespace scene_test;
 
 namespace {
 
-class ImpactLinesOnCars : public WithCommands {};
+class ImpactLinesOnCars : public WithCommands {
+ protected:
+    /// A front that rises 60 from a height of 20, and a bonnet that is 200 long; both 150 wide.
+    static Dag_node* car() {
+        Dag_node* const front = line({{{0, -75, 20}}, {{0, -75, 80}}, {{200, -75, 80}}});
+        const double across[] = {0, 1, 0};
+        Dag_node* const body =
+            DAG_new_surface_node(zq_srf_extr_bs(DAG_get_zq_spline(front), across, 150, 0, 1), "body");
+        DAG_insert_below(VO_getWorld(), body);
+        return body;
+    }
+};
 
 TEST_F(ImpactLinesOnCars, LieWhereTheTapeEnds) {
-    // A front that rises 60 from a height of 20, and a bonnet that is 200 long; both 150 wide.
-    Dag_node* const front = line({{{0, -75, 20}}, {{0, -75, 80}}, {{200, -75, 80}}});
-    const double across[] = {0, 1, 0};
-    Dag_node* const body =
-        DAG_new_surface_node(zq_srf_extr_bs(DAG_get_zq_spline(front), across, 150, 0, 1), "body");
-    DAG_insert_below(VO_getWorld(), body);
+    Dag_node* const body = car();
     auto made = std::make_unique<ImpactLines>();
     made->nodes = {DagNodeInstance(body)};
     made->lengths = {100, 170};
@@ -45,11 +51,7 @@ TEST_F(ImpactLinesOnCars, LieWhereTheTapeEnds) {
 }
 
 TEST_F(ImpactLinesOnCars, SayWhatTheyAre) {
-    Dag_node* const front = line({{{0, -75, 20}}, {{0, -75, 80}}, {{200, -75, 80}}});
-    const double across[] = {0, 1, 0};
-    Dag_node* const body =
-        DAG_new_surface_node(zq_srf_extr_bs(DAG_get_zq_spline(front), across, 150, 0, 1), "body");
-    DAG_insert_below(VO_getWorld(), body);
+    Dag_node* const body = car();
     auto made = std::make_unique<ImpactLines>();
     made->nodes = {DagNodeInstance(body)};
     made->lengths = {100};
