@@ -63,12 +63,6 @@ void Deform::moveRest(const AffineMatrix& move) {
 }
 
 void Deform::onContentsMoved(const Dag_node* node, const AffineMatrix& move) {
-    // What was a mirror image by its place is one by its shape now: see `placementOn`.
-    const auto isGoal = [=](const auto& inputs) { return !inputs.empty() && inputs[0]->node() == node; };
-    if (move.det3x3() < 0 && (isGoal(axis) || isGoal(onto))) {
-        placement.across = -placement.across, placement.turn = -placement.turn;
-        for (DeformTurn& turn : twist) turn.angle = -turn.angle;
-    }
     for (DeformBody& body : bodies) {
         if (body.node.value != node) continue;
         for (std::vector<Point>* places : {&body.rest, &body.made})
