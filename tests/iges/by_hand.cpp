@@ -301,6 +301,87 @@ TEST_F(ByHand, BoundariesMayBeInDisorder) {
     EXPECT_NEAR(areaOfScene(), 4, 1e-4);
 }
 
+/// Outlines of a sheet whose parameters run from 0 to 1, and whose sides have a length of 4.
+TEST_F(ByHand, TrimsMayBeOffByAHair) {
+    const std::string part = "00010000", flat = "00010500";
+    const HandEntity sheet{
+        128,
+        "1,1,1,1,0,0,1,0,0,0.,0.,1.,1.,0.,0.,1.,1.,1.,1.,1.,1.,0.,0.,0.,4.,0.,0.,0.,4.,0.,4.,"
+        "4.,0.,0.,1.,0.,1.",
+        0,
+        0,
+        0,
+        part};
+    const struct {
+        const char* name;
+        std::vector<std::string> corners;  ///< where each side begins, and where it ends
+        double area;
+        int edges;
+    } cases[] = {
+        {"gap of rounding",
+         {"0.2,0.2,0.,0.8,0.2,0.", "0.8,0.2000005,0.,0.8,0.8,0.", "0.8,0.8,0.,0.2,0.2000003,0."},
+         2.88,
+         3},
+        {"beyond one side",
+         {"0.5,0.,0.,1.0009,0.,0.", "1.0009,0.,0.,1.0009,1.,0.", "1.0009,1.,0.,0.5,1.,0.",
+          "0.5,1.,0.,0.5,0.,0."},
+         8,
+         4},
+        {"beyond all sides",
+         {"-0.001,-0.001,0.,1.001,-0.001,0.", "1.001,-0.001,0.,1.001,1.001,0.",
+          "1.001,1.001,0.,-0.001,1.001,0.", "-0.001,1.001,0.,-0.001,-0.001,0."},
+         16,
+         4},
+        {"beyond with a corner alone",
+         {"1.0009,0.5,0.,0.5,1.,0.", "0.5,1.,0.,0.,0.5,0.", "0.,0.5,0.,1.0009,0.5,0."},
+         4.0036,
+         4},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        std::vector<HandEntity> all = {sheet};
+        std::string pieces = std::to_string(c.corners.size());
+        for (const std::string& side : c.corners) {
+            all.push_back({110, side, 0, 0, 0, flat});
+            pieces += fmt::format(",{}", 2 * all.size() - 1);
+        }
+        all.push_back({102, pieces, 0, 0, 0, flat});
+        all.push_back({142, fmt::format("0,1,{},0,1", 2 * all.size() - 1), 0, 0, 0, part});
+        all.push_back({144, fmt::format("1,1,0,{}", 2 * all.size() - 1)});
+        ASSERT_TRUE(read(all));
+        EXPECT_EQ(countNodes(), 1);
+        EXPECT_NEAR(areaOfScene(), c.area, 2e-5);
+        const zq_face* const face = DAG_get_first_trim_region(first());
+        ASSERT_NE(face, nullptr);
+        EXPECT_EQ(zq_ring_length(face->outer->first), c.edges);
+    }
+}
+
+/// Half of a cone: up to its tip, and down again on the other side. Its surface may run on through the tip.
+TEST_F(ByHand, TrimsMayPassTheTipOfACone) {
+    const std::string part = "00010000";
+    const struct {
+        const char *profile, *turn;
+    } surfaces[] = {{"2.,0.,0.,0.,0.,2.", "6.2831853071796"},
+                    {"0.,0.,2.,2.,0.,0.", "3.1415926535898"},
+                    {"2.,0.,0.,-2.,0.,4.", "3.1415926535898"}};
+    for (const auto& [profile, turn] : surfaces)
+        for (const char* const tip : {"0.,0.,2.", "0.0002,0.0001,1.9999"}) {
+            SCOPED_TRACE(fmt::format("{} by {} to {}", profile, turn, tip));
+            ASSERT_TRUE(read({{110, "0.,0.,0.,0.,0.,1.", 0, 0, 0, part},
+                              {110, profile, 0, 0, 0, part},
+                              {120, fmt::format("1,3,0.,{}", turn), 0, 0, 0, part},
+                              {110, fmt::format("{},2.,0.,0.", tip), 0, 0, 0, part},
+                              {100, "0.,0.,0.,2.,0.,-2.,0.", 0, 0, 0, part},
+                              {110, "-2.,0.,0.,0.,0.,2.", 0, 0, 0, part},
+                              {102, "3,7,9,11", 0, 0, 0, part},
+                              {142, "0,5,0,13,2", 0, 0, 0, part},
+                              {144, "5,1,0,15"}}));
+            EXPECT_EQ(countNodes(), 1);
+            EXPECT_NEAR(areaOfScene(), pi * 2 * std::sqrt(2), 1e-3);
+        }
+}
+
 /// Half its size above the surface: that isn't its boundary.
 TEST_F(ByHand, BoundariesElsewhereTrimNothing) {
     const std::string part = "00010000";

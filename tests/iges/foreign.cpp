@@ -19,14 +19,19 @@
 #include <BRepPrimAPI_MakeTorus.hxx>
 #include <GC_MakeArcOfCircle.hxx>
 #include <Geom_BezierCurve.hxx>
+#include <Geom_BezierSurface.hxx>
 #include <Geom_OffsetSurface.hxx>
 #include <IGESControl_Writer.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Edge.hxx>
 #include <gp_Elips.hxx>
 #include <numbers>
+#include <random>
+#include <set>
 
 #include "base/report.h"
+#include "files/iges/reading/file.h"
+#include "hand_file.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/faces.h"
 #include "round_trip.h"
@@ -149,6 +154,78 @@ TEST_F(Foreign, BodiesKeepTheirAreas) {
     }
     Interface_Static::SetIVal("write.surfacecurve.mode", 1);
     dt_options.retrieve.iges_retrieve_scale = 1;
+}
+
+/// Every curve in space leaves its place by up to `hair`, but for those that surfaces are made of.
+std::string withLooseTrims(const iges::File& file, double hair) {
+    std::set<iges::Ref> profiles;
+    for (const iges::Entity& entity : file.entities) {
+        if (const auto revolved = iges::File::as<iges::RevolvedSurface>(&entity))
+            profiles.insert({revolved->axis, revolved->profile});
+        if (const auto extruded = iges::File::as<iges::ExtrudedSurface>(&entity))
+            profiles.insert(extruded->profile);
+    }
+    std::mt19937 random(7);
+    std::uniform_real_distribution<double> off(-hair, hair);
+    std::vector<HandEntity> all;
+    for (const iges::Entity& entity : file.entities) {
+        std::vector<double> numbers = entity.values.numbers;
+        const bool isLoose = entity.use != iges::kInParameters && !profiles.contains(file.refOf(entity));
+        size_t from = numbers.size();
+        if (entity.type == iges::Line::kind.type) from = 0;
+        if (const auto spline = iges::File::as<iges::SplineCurve>(&entity))
+            from = static_cast<size_t>(spline->points.data() - entity.values.numbers.data());
+        const size_t count =
+            entity.type == iges::Line::kind.type ? 6 : 3 * static_cast<size_t>(numbers[0] + 1);
+        if (isLoose && from < numbers.size())
+            for (size_t i = from; i < from + count; ++i) numbers[i] += off(random);
+        numbers.resize(entity.values.count());
+        all.push_back({entity.type, fmt::format("{}", fmt::join(numbers, ",")), entity.form,
+                       iges::File::numberOf(entity.matrix), 0,
+                       fmt::format("00{:02}{:02}00", entity.subordinate, entity.use)});
+    }
+    return fileOf(all);
+}
+
+/// Some programs write them with few digits, and in space alone.
+TEST_F(Foreign, FacesKeepTheirAreasWhenTrimsAreLoose) {
+    IGESControl_Controller::Init();
+    Interface_Static::SetIVal("write.surfacecurve.mode", 0);
+    TColgp_Array2OfPnt poles(1, 4, 1, 4);
+    for (int i = 1; i <= 4; ++i)
+        for (int j = 1; j <= 4; ++j) poles(i, j) = gp_Pnt(4 * i, 4 * j, std::sin(2 * i + j));
+    const TopoDS_Shape sheet = BRepBuilderAPI_MakeFace(new Geom_BezierSurface(poles), 1e-6).Shape();
+    const gp_Ax2 through(gp_Pnt(10, 11, -20), gp_Dir(0, 0, 1)),
+        across(gp_Pnt(3, 6, 9), tilted.XDirection().Rotated(tilted.Axis(), 1));
+    const TopoDS_Shape drill = BRepPrimAPI_MakeCylinder(across, 1, 20).Shape();
+    const Body bodies[] = {
+        {"sheet", BRepAlgoAPI_Cut(sheet, BRepPrimAPI_MakeCylinder(through, 2, 40).Shape()).Shape()},
+        {"cone", BRepAlgoAPI_Cut(BRepPrimAPI_MakeCone(tilted, 5, 2, 12, 2).Shape(), drill).Shape()},
+        {"cylinder", BRepAlgoAPI_Cut(BRepPrimAPI_MakeCylinder(tilted, 5, 12, 2).Shape(), drill).Shape()},
+        {"pointed cone", BRepPrimAPI_MakeCone(tilted, 5, 0, 12, 3).Shape()},
+        {"sphere", BRepPrimAPI_MakeSphere(tilted, 5, -0.5, 0.9, 2).Shape()},
+        {"torus", BRepPrimAPI_MakeTorus(tilted, 10, 3, 2).Shape()},
+    };
+    for (const Body& body : bodies) {
+        IGESControl_Writer writer("MM", 0);
+        ASSERT_TRUE(writer.AddShape(body.shape));
+        writer.ComputeModel();
+        ASSERT_TRUE(writer.Write(path.c_str()));
+        iges::File file;
+        ASSERT_EQ(file.read(path), iges::File::Read);
+        GProp_GProps properties;
+        BRepGProp::SurfaceProperties(body.shape, properties, 1e-9);
+        for (const double hair : {3e-7, 1e-5, 1e-4, 1e-3}) {
+            SCOPED_TRACE(fmt::format("{}, off by {}", body.name, hair));
+            MO_delete_all();
+            writeByHand(path, withLooseTrims(file, hair));
+            const qx::ReportCapture told;
+            EXPECT_TRUE(igesImportMain(path, VO_getUniverse()));
+            EXPECT_EQ(told.text(), "");
+            EXPECT_NEAR(areaOfScene(), properties.Mass(), (3e-5 + hair) * properties.Mass());
+        }
+    }
+    Interface_Static::SetIVal("write.surfacecurve.mode", 1);
 }
 
 }  // namespace

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "base/join.h"
+#include "nurbs/boxes.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
@@ -32,24 +33,45 @@ zq_spline* MC_merge_to_single_bspline(const zq_curve* curve) {
     return whole;
 }
 
-zq_curve* DT_closeCurve(zq_spline* pieces) {
-    if (!pieces) return nullptr;
-    constexpr double kGap = 1e-6;
+namespace {
+
+/// False where the spline has no such end.
+bool moveEnd(zq_spline& spline, const double* to) {
+    if (!zq_q_bs_mek(&spline) && zq_bs_mek(&spline) != 0) return false;
+    double* const last = spline.cv(spline.cvCount() - 1);
+    const double weight = spline.weightOf(last);
+    for (int c = 0; c < spline.dim; ++c) last[c] = to[c] * weight;
+    zq_boxdel(&spline);
+    return true;
+}
+
+/// What rounding took apart is put together again: a line that short would be an edge that nobody can pick.
+bool joinPieces(zq_spline* pieces) {
+    constexpr double kRounding = 1e-6;
     zq_spline* piece = pieces;
     do {
-        zq_spline* next = piece->next;
-        double end[3], start[3];
-        if (zq_set_pt_soe_bs(piece, 1, end) != 0 || zq_set_pt_soe_bs(next, 0, start) != 0) return nullptr;
-        if (zq_v_dist(end, start, piece->dim) > kGap) {
+        zq_spline* const next = piece->next;
+        double end[5], start[5];
+        if (zq_set_pt_soe_bs(piece, 1, end) != 0 || zq_set_pt_soe_bs(next, 0, start) != 0) return false;
+        const double gap = zq_v_dist(end, start, piece->dim);
+        if (gap > kRounding) {
             zq_spline* bridge = zq_bs_line_2pt(end, start, piece->dim);
-            if (!bridge) return nullptr;
+            if (!bridge) return false;
             if (piece->rational) zq_bs_make_rat(bridge);
             bridge->prev = piece, bridge->next = next;
             piece->next = next->prev = bridge;
+        } else if (gap > 0 && !moveEnd(*piece, start)) {
+            return false;
         }
         piece = next;
     } while (piece != pieces);
+    return true;
+}
 
+}  // namespace
+
+zq_curve* DT_closeCurve(zq_spline* pieces) {
+    if (!pieces || !joinPieces(pieces)) return nullptr;
     if (pieces->next == pieces) zq_set_form_bs(pieces);  // a scene doesn't note which curves are closed
     zq_curve* curve = zq_crv_bs(pieces);
     if (!curve) return nullptr;

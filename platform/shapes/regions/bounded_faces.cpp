@@ -3,7 +3,9 @@
 #include <algorithm>
 
 #include "nurbs/boxes.h"
+#include "nurbs/build.h"
 #include "nurbs/curves/curves.h"
+#include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/faces/face_edit.h"
 #include "nurbs/faces/region.h"
@@ -12,7 +14,7 @@
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/surface_forms.h"
 #include "shapes/regions/face_split.h"
-#include "shapes/regions/uv_clip.h"
+#include "shapes/regions/onto_surface.h"
 #include "shapes/regions/uv_regions.h"
 
 // ---- Whether a face needs its boundary
@@ -139,18 +141,6 @@ void divideAtCorners(zq_face* face) {
     });
 }
 
-/// Across a seam they may run on.
-bool lieOnSurface(const std::vector<zq_curve*>& boundaries, const zq_surface* surface) {
-    const ZqOwned<zq_surface> closing(
-        zq_srf_copy(surface));  // the surface itself may not know yet where it closes
-    zq_set_formuv(closing.get());
-    return std::ranges::none_of(boundaries, [&](const zq_curve* boundary) {
-        return zq_find_in_ring(boundary->first, [&](const zq_spline* piece) {
-            return MO_uv_curve_place(piece, closing.get(), true) != UvPlace::Inside;
-        });
-    });
-}
-
 /// Holes that overlap become one.
 ZqOwnedFaces withoutOverlaps(ZqOwnedFaces face) {
     if (!doHolesOverlap(face.get())) return face;
@@ -163,7 +153,7 @@ ZqOwnedFaces withoutOverlaps(ZqOwnedFaces face) {
 }  // namespace
 
 zq_face* facesWithin(const zq_surface* surface, std::vector<zq_curve*>& boundaries, double tolerance) {
-    if (boundaries.empty() || !lieOnSurface(boundaries, surface)) return nullptr;
+    if (boundaries.empty() || !bringOntoSurface(boundaries, *surface)) return nullptr;
     ZqOwnedFaces faces(zq_face_crv_uv_arr_t(surface, static_cast<int>(boundaries.size()), boundaries.data(),
                                             tolerance, nullptr));
     if (!faces) return nullptr;

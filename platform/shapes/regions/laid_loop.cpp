@@ -62,7 +62,7 @@ class LoopLayer {
 
     /// Behind the one that was laid down last.
     Spline lay(const zq_spline& curve, int seam) {
-        std::optional<Uv> start = m_end;
+        std::optional<Uv> start = m_end ? std::optional(startBehind(curve)) : std::nullopt;
         if (const auto pole = startAtPole(curve)) start = pole;
         const double way = seam < 0 ? 0 : wayAlong(curve, 1 - seam);
         if (seam >= 0 && m_end) start = startOnSeam(*start, seam, way);
@@ -129,6 +129,18 @@ class LoopLayer {
 
     double wayAlong(const zq_spline& curve, int axis) const {
         return foot(curve, 0.9)[axis] > foot(curve, 0.1)[axis] ? 1 : -1;
+    }
+
+    /// Where the last curve ended, unless they lie too far apart for this one to begin there.
+    Uv startBehind(const zq_spline& curve) const {
+        constexpr double kSame = 0.1;  // of the tolerance, or the start would take it all
+        double start[5], end[3];
+        zq_set_pt_soe_bs(&curve, 0, start);
+        nurbs::evaluate(nurbs::SurfaceView(m_surface), (*m_end)[0], (*m_end)[1], 0, end);
+        if (std::hypot(start[0] - end[0], start[1] - end[1], start[2] - end[2]) <= kSame * m_tolerance)
+            return *m_end;
+        const Uv own = foot(curve, 0);
+        return {m_axes[0].near(own[0], (*m_end)[0]), m_axes[1].near(own[1], (*m_end)[1])};
     }
 
     /// All parameters are right at a pole: the one further on counts.
