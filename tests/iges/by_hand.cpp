@@ -572,6 +572,35 @@ TEST_F(ByHand, LevelsBecomeLayersOrSets) {
     EXPECT_EQ(ST_memberCount(ST_findSet("LEVEL7")), 2);
 }
 
+/// As they come out of other programs, and out of editors.
+TEST_F(ByHand, LinesMayBeCountedWrong) {
+    const std::string text = fileOf({{110, "0.,0.,0.,3.,4.,0."}, {106, "1,3,5.,0.,0.,3.,0.,3.,4.", 11}});
+    const auto lineOf = [&](char section, int number) {
+        return text.rfind('\n', text.find(fmt::format("{}{:>7}\n", section, number))) + 1;
+    };
+    const struct {
+        const char* name;
+        size_t at, count;
+        const char* instead;
+    } cases[] = {
+        {"parameter lines of an entity", lineOf('D', 2) + 24, 8, "       9"},
+        {"where they begin", lineOf('D', 3) + 8, 8, "       7"},
+        {"lines of the file", lineOf('T', 1) + 25, 7, "     90"},
+        {"long start", 0, 0, "Some words more "},
+        {"short start", 20, 30, ""},
+        {"long global line", lineOf('G', 1) + 2, 0, "       "},
+        {"short last global line", lineOf('G', 2) + 60, 5, ""},
+        {"parameter line", lineOf('P', 1) + 40, 9, ""},
+        {"number of a parameter line", lineOf('P', 2) + 73, 7, "      7"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        ASSERT_TRUE(read(std::string(text).replace(c.at, c.count, c.instead)));
+        ASSERT_EQ(countNodes(), 2);
+        EXPECT_NEAR(length(first()) + length(first()->next), 5 + 7, 1e-9);
+    }
+}
+
 // ---- Harm
 
 TEST_F(ByHand, WhatNamesItselfEnds) {

@@ -1,11 +1,14 @@
 #include "files/iges/reading/file.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <array>
 #include <atomic>
 #include <charconv>
 #include <fstream>
 #include <iterator>
+#include <map>
 #include <memory>
 #include <string_view>
 
@@ -32,9 +35,12 @@ std::optional<int> integerIn(std::string_view field) {
     return std::from_chars(field.data(), last, number).ptr == last ? std::optional(number) : std::nullopt;
 }
 
+std::string_view trimmedBehind(std::string_view text) {
+    return text.substr(0, text.find_last_not_of(' ') + 1);
+}
 std::string_view trimmed(std::string_view text) {
     const size_t from = text.find_first_not_of(' ');
-    return from == text.npos ? std::string_view() : text.substr(from, text.find_last_not_of(' ') + 1 - from);
+    return from == text.npos ? std::string_view() : trimmedBehind(text.substr(from));
 }
 
 /// Of a whole file. Its pieces are read side by side: large ones spend their time on fresh memory.
@@ -171,11 +177,8 @@ bool readGlobal(std::string text, Delimiters& delimiters, Header& header) {
 
 // ---- Entities
 
-struct Place {
-    size_t from = 0, count = 0;  ///< of the parameters, by their records
-};
-
-bool readEntry(std::string_view one, std::string_view two, Entity& entity, Place& place) {
+/// Where its parameters stand is said there, too, and left out here: some files have that wrong.
+bool readEntry(std::string_view one, std::string_view two, Entity& entity) {
     bool isGood = true;
     const auto field = [&](std::string_view line, size_t i) {
         const std::optional<int> number = integerIn(line.substr(kField * i, kField));
@@ -188,28 +191,45 @@ bool readEntry(std::string_view one, std::string_view two, Entity& entity, Place
         return number.value_or(0);
     };
     entity.type = field(one, 0);
-    const int from = field(one, 1);
     entity.level = field(one, 4);
     entity.matrix = File::refAt(field(one, 6));
     isGood = isGood && (entity.matrix != Ref::None || field(one, 6) == 0);
     entity.isBlank = status(0) == 1;
     entity.subordinate = status(1);
     entity.use = status(2);
-    const int count = field(two, 3);
     entity.form = field(two, 4);
     entity.label = trimmed(two.substr(7 * kField, kField));
     const int subscript = field(two, 8);
     if (!entity.label.empty() && subscript > 0) entity.label += std::to_string(subscript);
-    place = {static_cast<size_t>(std::max(from, 0)), static_cast<size_t>(std::max(count, 0))};
     return isGood;
 }
 
-bool readParameters(const Records& records, size_t from, size_t to, int number, Delimiters delimiters,
-                    Entity& entity) {
+/// The parameters of an entity, by their records.
+struct Place {
+    size_t from = 0, to = 0;
+};
+
+/// Each record names the entity that it belongs to.
+std::vector<Place> findParameters(const Records& records, size_t from, size_t to, size_t entities) {
+    std::vector<int> owners(to - from);
+    constexpr size_t kAtOnce = 10'000;
+    qxUtil::parallelFor((owners.size() + kAtOnce - 1) / kAtOnce, 1, [&](size_t piece) {
+        const size_t last = std::min((piece + 1) * kAtOnce, owners.size());
+        for (size_t i = piece * kAtOnce; i < last; ++i)
+            owners[i] = integerIn(records[from + i].substr(kParameters, kField)).value_or(0);
+    });
+    std::vector<Place> places(entities);
+    for (size_t i = 0, next = 0; i < owners.size(); i = next) {
+        while (next < owners.size() && owners[next] == owners[i]) ++next;
+        const auto owner = static_cast<size_t>(File::refAt(owners[i]));
+        if (owner < entities && places[owner].to == 0) places[owner] = {from + i, from + next};
+    }
+    return places;
+}
+
+bool readParameters(const Records& records, Place place, Delimiters delimiters, Entity& entity) {
     static thread_local std::string text;
-    for (size_t i = from; i < to; ++i)  // or all could claim the same ones
-        if (integerIn(records[i].substr(kParameters, kField)) != number) return false;
-    records.join(from, to, kParameters, text);
+    records.join(place.from, place.to, kParameters, text);
     // The type comes first once more.
     const size_t first = text.find_first_of(std::string{delimiters.value, delimiters.end});
     if (first == text.npos || integerIn(std::string_view(text).substr(0, first)) != entity.type) return false;
@@ -245,6 +265,52 @@ std::optional<std::string_view> withoutFreeLines(std::string_view text) {
     return text;
 }
 
+/// Lines that are too long or too short, or counted wrong, as records. Nothing where entities are missing.
+std::optional<std::string> asRecords(std::string_view text) {
+    std::string starts, globals, all, entities;  // a long global line runs on in the next one
+    entities.reserve(text.size() + text.size() / 8);
+    std::map<char, int> counts;
+    const auto add = [&](std::string& to, char section, std::string_view data) {
+        to += fmt::format("{:<72}{}{:>7}\n", data, section, ++counts[section]);
+    };
+    while (!text.empty()) {
+        const size_t end = std::min(text.find_first_of("\r\n"), text.size());
+        const std::string_view line = trimmedBehind(text.substr(0, end));
+        text.remove_prefix(std::min(end + 1, text.size()));
+        const size_t at = line.find_last_not_of("0123456789 ");
+        if (at == line.npos || at + 1 == line.size()) continue;
+        const char section = line[at];
+        std::string_view data = line.substr(0, at);
+        switch (section) {
+            case 'S':
+            case 'G':
+                (section == 'S' ? starts : globals) += fmt::format("{:<72}", data);
+                break;
+            case 'D':
+                if (data.size() > kData || integerIn(line.substr(at + 1)) != counts['D'] + 1) return {};
+                add(entities, section, data);
+                break;
+            case 'P': {
+                data = trimmedBehind(data);
+                const size_t owner = data.find_last_not_of("0123456789") + 1;
+                const std::string_view values = trimmedBehind(data.substr(0, owner));
+                if (values.size() > kParameters) return {};
+                add(entities, section, fmt::format("{:<64}{:>8}", values, data.substr(owner)));
+                break;
+            }
+            case 'T':
+                add(entities, section, data);
+                break;
+            default:
+                break;
+        }
+    }
+    for (const auto& [section, lines] : {std::pair('S', &starts), std::pair('G', &globals)})
+        for (size_t at = 0; at < lines->size(); at += kData)
+            add(all, section, std::string_view(*lines).substr(at, kData));
+    return all + entities;
+}
+
 bool hasRecords(std::string_view text) {
     const Records records(text.substr(0, 2 * (kRecord + 2)));
     return records.sectionOf(0) == 'S' || records.sectionOf(0) == 'G';
@@ -255,8 +321,17 @@ bool hasRecords(std::string_view text) {
 File::Status File::read(const std::string& path) {
     const Contents contents(path);
     if (!contents) return NotOpened;
-    const std::string_view text = contents.text();
+    Status status = readText(contents.text());
+    if (status != Read)
+        if (const auto records = asRecords(contents.text())) {
+            *this = {};
+            if (readText(*records) == Read) status = Read;
+        }
     header.fileName = path;
+    return status;
+}
+
+File::Status File::readText(std::string_view text) {
     header.units = unitsIn(10, {});
 
     std::string_view fixed = text;
@@ -286,24 +361,21 @@ File::Status File::read(const std::string& path) {
     if (last == Records::none) return BadDirectory;
 
     entities.resize((directory - global) / 2);
-    std::atomic<bool> isWhole = true, isSound = true;
+    const std::vector<Place> places = findParameters(records, directory, last, entities.size());
+    std::atomic<bool> isSound = true;
     qxUtil::parallelFor(entities.size(), 256, [&](size_t i) {
         Entity& entity = entities[i];
-        Place place;
-        if (!readEntry(records[global + 2 * i], records[global + 2 * i + 1], entity, place)) isSound = false;
-        if (entity.type == 0 || place.count == 0) return;
-        const size_t from = directory + place.from - 1;
-        if (place.from == 0 || place.count > last - directory || from > last - place.count) {
-            isWhole = false;
-            return;
-        }
-        entity.isReadable = readParameters(records, from, from + place.count, numberOf(static_cast<Ref>(i)),
-                                           delimiters, entity);
+        if (!readEntry(records[global + 2 * i], records[global + 2 * i + 1], entity)) isSound = false;
+        if (entity.type == 0 || places[i].to == 0) return;
+        entity.isReadable = readParameters(records, places[i], delimiters, entity);
     });
     if (!isSound) return BadDirectory;
-    if (!isWhole) return CutOff;
+    const bool hasEnd = records.sectionOf(last) == 'T';
+    for (size_t i = 0; i < entities.size() && !hasEnd; ++i)
+        if (entities[i].type != 0 && (places[i].to == 0 || (places[i].to == last && !entities[i].isReadable)))
+            return CutOff;
     countsAgree =
-        records.sectionOf(last) == 'T' &&
+        hasEnd &&
         (!hasHeader || agrees(records[last], {start, global - start, directory - global, last - directory}));
     return Read;
 }

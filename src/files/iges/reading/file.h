@@ -65,6 +65,9 @@ class File {
     std::optional<Shape> as(Ref ref) const {
         return as<Shape>(at(ref));
     }
+
+ private:
+    Status readText(std::string_view text);
 };
 
 }  // namespace iges
