@@ -43,11 +43,11 @@ constexpr NamedKind kStepOrCai[] = {{".stp", 710}, {".step", 710}, {".cai", 715}
 constexpr NamedKind kNxPart[] = {{".prt", 716}};
 constexpr NamedKind kDrawing[] = {{".dxf", kFileDxf, 5}};
 /// Where the content says nothing, or is too short to say anything.
-constexpr NamedKind kLikely[] = {{".obj", 400, 5},     {".mod", 402, 5},         {".edf", 403, 5},
-                                 {".kmx", 404, 5},     {".sat", 405, 5},         {".qrt", 405, 5},
-                                 {".sab", 405, 5},     {".qrb", 405, 5},         {".cgr", 728, 9},
-                                 {".catpart", 721, 9}, {".catproduct", 722, 11}, {".3dxml", 737, 8},
-                                 {".plz", kFilePlz, 5}};
+constexpr NamedKind kLikely[] = {{".obj", 400, 5},      {".mod", 402, 5},         {".edf", 403, 5},
+                                 {".kmx", 404, 5},      {".sat", 405, 5},         {".qrt", 405, 5},
+                                 {".sab", 405, 5},      {".qrb", 405, 5},         {".cgr", 728, 9},
+                                 {".catpart", 721, 9},  {".catproduct", 722, 11}, {".3dxml", 737, 8},
+                                 {".plz", kFilePlz, 5}, {".igs", kFileIges, 5},   {".iges", kFileIges, 6}};
 
 int32_t byName(std::string_view name, std::span<const NamedKind> kinds) {
     const std::string_view suffix = name.substr(std::min(name.rfind('.'), name.size()));

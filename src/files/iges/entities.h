@@ -282,6 +282,8 @@ struct TrimmedSurface {
     int hasOutline = 1;  ///< 0: the surface's own sides are it
     int holes = 0;
     Refs loops;  ///< the outline first, whether there is one or not
+    /// Some files announce one and name none.
+    bool namesOutline() const { return hasOutline != 0 && !loops.empty() && loops[0] != Ref::None; }
 };
 template <class Io>
 void parameters(Io& io, TrimmedSurface& e) {

@@ -67,12 +67,14 @@ zq_spline* splineOf(const PowerCurve& curve, bool isUniform, bool isSmooth) {
     if (curve.type < 1 || curve.pieces < 1) return nullptr;
     DT_PowerCurve powers;
     powers.degree = std::min(curve.type, 3);
-    powers.breaks.assign(curve.breaks.begin(), curve.breaks.end());
-    powers.coefficients.resize(3 * static_cast<size_t>(powers.degree + 1) * curve.pieces);
-    for (int piece = 0; piece < curve.pieces; ++piece)
+    const std::vector<int> pieces = takeBreaks(curve.breaks, powers.breaks);
+    if (pieces.empty()) return nullptr;
+    powers.coefficients.resize(3 * static_cast<size_t>(powers.degree + 1) * pieces.size());
+    for (int piece = 0; piece < powers.pieces(); ++piece)
         for (int k = 0; k <= powers.degree; ++k)
             for (int c = 0; c < 3; ++c)
-                powers.at(piece, k)[c] = curve.coefficients[12 * static_cast<size_t>(piece) + 4 * c + k];
+                powers.at(piece, k)[c] =
+                    curve.coefficients[12 * static_cast<size_t>(pieces[piece]) + 4 * c + k];
     if (isUniform) DT_uniformSegmentsToLocal(powers);
     return DT_powerToBsplineCurve(powers, isSmooth);
 }
@@ -112,6 +114,19 @@ bool takeKnots(Numbers from, std::vector<double>& knots) {
         if (i > 0 && std::abs(knots[i] - knots[i - 1]) < ZQ_tol_knot) knots[i] = knots[i - 1];
     }
     return std::ranges::is_sorted(knots);
+}
+
+std::vector<int> takeBreaks(Numbers from, std::vector<double>& breaks) {
+    constexpr double kRounding = 1e-4;
+    std::vector<int> pieces;
+    breaks.assign(1, from[0]);
+    for (size_t i = 1; i < from.size(); ++i) {
+        if (from[i] < from[i - 1] - kRounding) return {};
+        if (from[i] <= breaks.back() + ZQ_tol_knot) continue;
+        breaks.push_back(from[i]);
+        pieces.push_back(static_cast<int>(i) - 1);
+    }
+    return pieces;
 }
 
 Shapes::Shapes(const File& file, const Settings& settings)

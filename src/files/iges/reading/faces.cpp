@@ -52,7 +52,7 @@ struct Trims {
 constexpr int kSpacePreferred = 2;
 
 Trims trimsOf(const File& file, const TrimmedSurface& entity) {
-    Trims trims{.surface = entity.surface, .hasOutline = entity.hasOutline != 0};
+    Trims trims{.surface = entity.surface, .hasOutline = entity.namesOutline()};
     for (size_t i = trims.hasOutline ? 0 : 1; i < entity.loops.size(); ++i) {
         const auto curve = file.as<CurveOnSurface>(entity.loops[i]);
         if (!curve) {
@@ -210,16 +210,36 @@ class FaceMaker {
         return !m_trims.loops.empty() && m_trims.loops[0].prefersSpace;
     }
 
-    /// A plane has the size of its trims, whatever the file says of it.
+    /// What a bounded plane is without any trims.
+    Splines outlineOfPlane() const {
+        const Entity& entity = *m_shapes.file().at(m_trims.surface);
+        const auto place = m_shapes.placeOf(entity, m_shapes.scale());
+        Splines outline =
+            entity.form == 0 || !place ? Splines() : m_shapes.curve(File::as<Plane>(&entity)->boundary);
+        for (const Spline& curve : outline) zq_transform(curve.get(), place->rows);
+        return outline;
+    }
+
+    /// A plane has the size of its trims, whatever the file says of it. Only without an outline it counts what is shown.
     ReadFaces onPlane() {
+        if (!m_trims.hasOutline) {
+            Splines outline = outlineOfPlane();
+            if (outline.empty()) return laidOnto(m_shapes.surface(m_trims.surface));
+            m_inSpace.insert(m_inSpace.begin(), std::move(outline));
+            m_trims.hasOutline = true;
+        }
         std::vector<const zq_spline*> curves;
         for (const Splines& loop : m_inSpace)
             for (const Spline& curve : loop) curves.push_back(curve.get());
         if (ZqOwnedFaces faces = MO_new_planar_faces(curves)) return {.faces = std::move(faces)};
 
         // Curves that don't quite meet, or don't quite keep to the plane, are laid onto it.
+        return laidOnto(planeBelow(curves));
+    }
+
+    ReadFaces laidOnto(ZqOwned<zq_surface> plane) {
         std::vector<Curve> loops;
-        m_surface = planeBelow(curves);
+        m_surface = std::move(plane);
         if (m_surface && laySpace(loops))
             if (ZqOwnedFaces faces = within(std::move(loops)))
                 return {.faces = std::move(faces), .lostHoles = m_lostHoles};
@@ -430,7 +450,7 @@ class FaceMaker {
     }
 
     const Shapes& m_shapes;
-    const Trims m_trims;
+    Trims m_trims;
     std::vector<Splines> m_inSpace;  ///< of each loop; empty where there is none
     ZqOwned<zq_surface> m_surface;
     bool m_lostHoles = false;

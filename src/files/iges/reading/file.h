@@ -23,6 +23,12 @@ struct Entity {
 /// What entities are for.
 enum EntityUse { kGeometry = 0, kAnnotation = 1, kDefinition = 2, kInParameters = 5 };
 
+/// Whether its members know of it, or come in an order, makes no difference here.
+inline bool isGroup(const Entity& entity) {
+    return entity.type == Group::kind.type &&
+           (entity.form == 1 || entity.form == Group::kind.form || entity.form == 14 || entity.form == 15);
+}
+
 class File {
  public:
     enum Status {

@@ -224,6 +224,7 @@ Geometry makeGeometry(const Shapes& shapes, const Entity& entity, const NodeSett
         ReadFaces read = readFaces(shapes, entity);
         made.faces = std::move(read.faces);
         made.problem.reason = read.lostHoles ? Reason::HolesWithoutArea : read.reason;
+        if (read.reason == Reason::NoSurface) made.problem.other = trimmedSurfaceOf(entity);
     } else if (isBoundedPlane(entity)) {
         const auto plane = File::as<Plane>(&entity);
         made.curves.push_back(shapes.wholeCurve(plane->boundary));

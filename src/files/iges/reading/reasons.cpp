@@ -78,7 +78,8 @@ constexpr int kEven = 1;
 /// Those of one type have other parameters for each form.
 template <class Shape>
 bool isOfKind(const Entity& entity) {
-    constexpr bool isByForm = Shape::kind.type == Group::kind.type || Shape::kind.type == Levels::kind.type;
+    if constexpr (std::is_same_v<Shape, Group>) return isGroup(entity);
+    constexpr bool isByForm = Shape::kind.type == Family::kind.type || Shape::kind.type == Levels::kind.type;
     return entity.type == Shape::kind.type && (!isByForm || entity.form == Shape::kind.form);
 }
 /// Whatever the entity is, its parameters are there.
@@ -146,7 +147,7 @@ std::vector<Reference> referencesOf(const File& file, const Entity& entity) {
     if (const auto trimmed = File::as<TrimmedSurface>(&entity)) {
         add({trimmed->surface}, Reason::NoSurface);
         Refs loops = trimmed->loops;
-        if (!trimmed->hasOutline && !loops.empty()) loops.erase(loops.begin());
+        if (!trimmed->namesOutline() && !loops.empty()) loops.erase(loops.begin());
         if (trimmed->holes < 0) loops = {Ref::None};
         add(loops, Reason::NoBoundary);
     }

@@ -46,9 +46,10 @@ bool groupsAreSets(const Header& header) {
     return system.find("pro/engineer") != system.npos;
 }
 
+/// A file of scale 0.125 shows a model of an eighth of its size.
 double scaleOf(const Header& header) {
     const double centimetres = header.units.centimetres;
-    return header.scale * (centimetres > 0 ? centimetres * dt_options.retrieve.iges_retrieve_scale : 1);
+    return (centimetres > 0 ? centimetres * dt_options.retrieve.iges_retrieve_scale : 1) / header.scale;
 }
 
 Shapes::Settings shapeSettings(const Header& header) {
@@ -146,6 +147,10 @@ void tellOutcome(const File& file, const SceneReader& scene) {
     else
         api_error_printf(
             "IGES file retrieved: Refer to errlog file and/or IGES logfile for details of errors.");
+    if (scene.hasSolids())
+        api_error_printf(
+            "Solids and plane surfaces of type 190 aren't read: have the other program write trimmed "
+            "surfaces.");
 }
 
 }  // namespace

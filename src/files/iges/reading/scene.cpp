@@ -22,7 +22,7 @@ namespace iges {
 namespace {
 
 constexpr int kDeepest = 200;
-constexpr int kGroupOfAny = 402, kProperty = 406, kUnnamedGroup = 7, kOneParent = 9;
+constexpr int kGroupOfAny = 402, kProperty = 406;
 
 /// Entities that others use, and that never stand in a scene by themselves.
 bool isAuxiliary(const Entity& entity) {
@@ -32,8 +32,7 @@ bool isAuxiliary(const Entity& entity) {
 
 bool hasNodes(const Entity& entity) {
     constexpr int kTypes[] = {CompositeCurve::kind.type, SubfigureInstance::kind.type};
-    return isGeometry(entity) || std::ranges::count(kTypes, entity.type) ||
-           (entity.type == kGroupOfAny && entity.form == kUnnamedGroup);
+    return isGeometry(entity) || std::ranges::count(kTypes, entity.type) || isGroup(entity);
 }
 
 /// Why a type that is read isn't in this form.
@@ -47,7 +46,7 @@ Missing formProblem(const Entity& entity) {
         case Plane::kind.type:
             return isOneOf({-1, 0, 1});
         case kGroupOfAny:
-            return isOneOf({kUnnamedGroup, kOneParent});
+            return isGroup(entity) ? Missing::No : isOneOf({Family::kind.form});
         case kProperty:
             return isOneOf({Levels::kind.form, Name::kind.form, UserAttribute::kind.form});
         default:
@@ -80,6 +79,11 @@ void SceneReader::note(const Problem& problem) {
     m_report.skipEntity(entity.type, entity.form, Missing::SeeMessages);
 }
 
+void SceneReader::count(Item& item, Thing thing, int times) {
+    item.things[thing] += times;
+    m_report.count(thing, times);
+}
+
 // ---- Which entities there is to make
 
 void SceneReader::screen(const Entity& entity) {
@@ -93,6 +97,8 @@ void SceneReader::screen(const Entity& entity) {
                          entity.type == SubfigureDefinition::kind.type;
     const Missing missing = isKnown ? formProblem(entity) : Missing::NotSupported;
     if (missing != Missing::No) {
+        constexpr int kSolids[] = {186, 190, 514};
+        m_hasSolids |= std::ranges::count(kSolids, entity.type) > 0;
         m_hasUnsupported = true;
         m_report.skipEntity(entity.type, entity.form, missing);
         return;
@@ -110,7 +116,7 @@ Refs SceneReader::membersOf(const Entity& entity) const {
     if (const auto composite = File::as<CompositeCurve>(&entity)) return composite->pieces;
     if (const auto definition = File::as<SubfigureDefinition>(&entity)) return definition->members;
     if (const auto instance = File::as<SubfigureInstance>(&entity)) return {instance->definition};
-    if (entity.type != kGroupOfAny || entity.form != kUnnamedGroup) return {};
+    if (!isGroup(entity)) return {};
     Refs members;
     if (const auto group = File::as<Group>(&entity))
         for (const int number : group->members) members.push_back(File::refAt(number));
@@ -228,7 +234,7 @@ void SceneReader::makeFromGeometry(const Entity& entity, Item& item) {
     NewNodes made = makeNodes(m_shapes, entity, std::move(geometry), m_settings.nodes);
     item.nodes = std::move(made.all);
     if (shared && !item.nodes.empty()) *shared = item.nodes[0];
-    if (!entity.subordinate && !item.nodes.empty()) m_report.count(made.thing, int(item.nodes.size()));
+    if (!item.nodes.empty()) count(item, made.thing, static_cast<int>(item.nodes.size()));
 }
 
 void SceneReader::makePolygon(const Entity& entity, Item& item) {
@@ -236,7 +242,7 @@ void SceneReader::makePolygon(const Entity& entity, Item& item) {
     if (Dag_node* const node = makePolyset(m_shapes, {&entity}, name.c_str(), 0)) {
         showAsIn(entity, node);
         item.nodes = {node};
-        m_report.count(Thing::Polyset);
+        count(item, Thing::Polyset);
     }
 }
 
@@ -255,6 +261,7 @@ Dag_node* SceneReader::take(Ref ref, const Entity& owner, int depth) {
     make(ref, depth + 1);
     if (item.nodes.empty() || m_copies < 0) return nullptr;
     itemOf(own).weight += item.weight;
+    for (const auto& [thing, times] : item.things) itemOf(own).things[thing] += times;
     if (!item.isPlaced) {
         item.isPlaced = item.isLinked = true;
         return item.nodes[0];
@@ -263,6 +270,7 @@ Dag_node* SceneReader::take(Ref ref, const Entity& owner, int depth) {
     if (m_copies < 0) return nullptr;
     Dag_node* const copy = DAG_copy_node(item.nodes[0]);
     m_levels.placeLike(entityAt(ref), copy);
+    for (const auto& [thing, times] : item.things) m_report.count(thing, times);
     return copy;
 }
 
@@ -283,8 +291,7 @@ void SceneReader::makeComposite(const Entity& entity, Item& item, int depth) {
     Refs pieces = membersOf(entity);
     std::erase_if(pieces, [&](Ref ref) { return m_file.at(ref) && entityAt(ref).type == Point::kind.type; });
     const std::string name = entity.label.empty() ? "iges_comp" : entity.label;
-    if (newGroup(entity, name, pieces, item, depth) && !entity.subordinate)
-        m_report.count(Thing::CompositeCurve);
+    if (newGroup(entity, name, pieces, item, depth)) count(item, Thing::CompositeCurve);
 }
 
 std::string SceneReader::groupName(const Entity& entity, const Refs& properties) {
@@ -314,7 +321,7 @@ bool SceneReader::makeMesh(const Entity& entity, const Refs& members, const std:
         item.weight += static_cast<int64_t>(polygon->values.numbers.size());
     showAsIn(entity, node);
     item.nodes = {node};
-    m_report.count(Thing::Polyset);
+    count(item, Thing::Polyset);
     return true;
 }
 
@@ -325,8 +332,7 @@ void SceneReader::makeGroup(const Entity& entity, Item& item, int depth) {
     if (makeMesh(entity, members, name.empty() ? "iges_poly" : name, item)) return;
     if (m_settings.groupsAsSets) return makeSet(entity, name, depth);
     std::ranges::reverse(members);  // files begin with the last one, as at the top
-    if (newGroup(entity, name.empty() ? "iges_assoc" : name, members, item, depth) && !entity.subordinate)
-        m_report.count(Thing::Group);
+    if (newGroup(entity, name.empty() ? "iges_assoc" : name, members, item, depth)) count(item, Thing::Group);
 }
 
 void SceneReader::makeSet(const Entity& entity, const std::string& name, int depth) {
@@ -361,7 +367,8 @@ void SceneReader::makeDefinition(const Entity& entity, Item& item, int depth) {
         return isTooDeep || (found && isAuxiliary(*found));
     });
     std::ranges::reverse(members);
-    newGroup(entity, name.empty() ? "iges_sub_def" : name, members, item, depth);
+    if (newGroup(entity, name.empty() ? "iges_sub_def" : name, members, item, depth))
+        count(item, Thing::Group);
 }
 
 qxLinear::AffineMatrix SceneReader::matrixOf(const Entity& entity) {

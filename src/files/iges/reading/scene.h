@@ -30,6 +30,7 @@ class SceneReader {
     const std::vector<Problem>& problems() const { return m_problems; }
     bool hasUnsupported() const { return m_hasUnsupported; }
     bool hasNull() const { return m_hasNull; }
+    bool hasSolids() const { return m_hasSolids; }
 
  private:
     /// What becomes of an entity.
@@ -42,7 +43,8 @@ class SceneReader {
         bool isPlaced = false;  ///< its first node stands somewhere; others get copies
         bool isLinked = false;  ///< that place isn't the top level
         std::vector<Dag_node*> nodes;
-        int64_t weight = 0;  ///< what a copy costs
+        int64_t weight = 0;           ///< what a copy costs
+        std::map<Thing, int> things;  ///< what a copy holds
     };
     Item& itemOf(Ref ref) { return m_items[static_cast<size_t>(ref)]; }
     const Entity& entityAt(Ref ref) const { return *m_file.at(ref); }
@@ -78,6 +80,8 @@ class SceneReader {
     void placeAtTop();
 
     void note(const Problem& problem);
+    /// Made of an entity, for the report.
+    void count(Item& item, Thing thing, int times = 1);
 
     const Shapes& m_shapes;
     const File& m_file;
@@ -90,7 +94,7 @@ class SceneReader {
     /// Faces of one surface are one thing, when the file calls and places them the same way.
     std::map<std::tuple<Ref, std::string, int, Ref, bool>, Dag_node*> m_surfaces;
     int64_t m_copies;  ///< what they may still cost
-    bool m_hasUnsupported = false, m_hasNull = false;
+    bool m_hasUnsupported = false, m_hasNull = false, m_hasSolids = false;
 };
 
 }  // namespace iges

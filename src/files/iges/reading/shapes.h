@@ -73,6 +73,10 @@ class Shapes {
 /// A record's knots, out of those that files have. Those that differ by rounding alone are one. False where they fall back.
 bool takeKnots(Numbers from, std::vector<double>& knots);
 
+/// The breaks between pieces of powers, without those pieces that take up nothing: the others are told by their numbers. None for
+/// breaks that fall back by more than rounding.
+std::vector<int> takeBreaks(Numbers from, std::vector<double>& breaks);
+
 /// A plane's square as it is shown.
 ZqOwned<zq_surface> planeSurface(const double* coefficients, const double* place, double size);
 

@@ -80,28 +80,19 @@ Surface surfaceOf(const SplineSurface& s) {
     return surface;
 }
 
-/// Breaks may fall back by as much as rounding takes.
-bool takeBreaks(Numbers from, std::vector<double>& breaks) {
-    constexpr double kRounding = 1e-4;
-    breaks.assign(from.begin(), from.end());
-    for (size_t i = 1; i < breaks.size(); ++i) {
-        if (breaks[i] < breaks[i - 1] - kRounding) return false;
-        breaks[i] = std::max(breaks[i], breaks[i - 1]);
-    }
-    return true;
-}
-
 Surface surfaceOf(const PowerSurface& s, bool isUniform, bool isSmooth) {
     constexpr size_t kPatch = 48;
     DT_PowerSurface powers;
     powers.degreeU = powers.degreeV = 3;
-    if (s.countU < 1 || s.countV < 1 || !takeBreaks(s.breaksU, powers.breaksU) ||
-        !takeBreaks(s.breaksV, powers.breaksV))
-        return nullptr;
-    powers.coefficients.resize(kPatch * s.countU * s.countV);
-    for (int i = 0; i < s.countU; ++i)
-        for (int j = 0; j < s.countV; ++j) {
-            const double* const patch = &s.coefficients[kPatch * (size_t(s.countV + 1) * i + j)];
+    if (s.countU < 1 || s.countV < 1) return nullptr;
+    const std::vector<int> piecesU = takeBreaks(s.breaksU, powers.breaksU),
+                           piecesV = takeBreaks(s.breaksV, powers.breaksV);
+    if (piecesU.empty() || piecesV.empty()) return nullptr;
+    powers.coefficients.resize(kPatch * piecesU.size() * piecesV.size());
+    for (int i = 0; i < powers.piecesU(); ++i)
+        for (int j = 0; j < powers.piecesV(); ++j) {
+            const double* const patch =
+                &s.coefficients[kPatch * (static_cast<size_t>(s.countV + 1) * piecesU[i] + piecesV[j])];
             for (int l = 0; l < 4; ++l)
                 for (int k = 0; k < 4; ++k)
                     for (int c = 0; c < 3; ++c) powers.at(i, j, k, l)[c] = patch[16 * c + 4 * l + k];
