@@ -328,22 +328,30 @@ uint32_t faultsOf(const DISP_JointLimits& limits, double gap, double angle, doub
     return limits.faultsOf(gap, angle, angle > limits.angle ? -1 : curvature);
 }
 
-/// Marks the joint in the scene. One that the user has put there already tells the same from now on.
+void showIf(bool hasFault, VO_Displayable& mark) {
+    if (hasFault)
+        mark.flags &= ~DISP_INVISIBLE;
+    else
+        mark.flags |= DISP_INVISIBLE;
+}
+
+/// Marks the joint in the scene. A mark that is there already tells what is so now: it hides when the joint has been repaired, and
+/// comes back with the fault.
 void show(const MoContact& first, const MoContact& second, const MS_CheckSettings& settings,
-          const DISP_JointLimits& limits) {
+          const DISP_JointLimits& limits, bool makesNew) {
     if (DAG_is_deleted(first.node()) || DAG_is_deleted(second.node())) return;
     std::unique_ptr<DISP_ContinuityCheck> made;
     DISP_ContinuityCheck* check = DISP_find_continuity_check(first, second);
-    if (!check) made = DISP_create_continuity_check(first, second, settings), check = made.get();
+    if (!check && makesNew) made = DISP_create_continuity_check(first, second, settings), check = made.get();
     if (!check) return;
     check->settings = settings;
     check->limits = limits;
     check->evaluate();
-    if (check->faults() == 0) check->flags |= DISP_INVISIBLE;
+    showIf(check->faults() != 0, *check);
     if (made) leave(std::move(made));
 }
 
-void show(std::unique_ptr<DISP_CurveContinuity> check) {
+void show(std::unique_ptr<DISP_CurveContinuity> check, bool hasFault, bool makesNew) {
     const std::vector<MoContact>& contacts = check->contacts();
     if (DAG_is_deleted(contacts[0].node()) || DAG_is_deleted(contacts[1].node())) return;
     for (VO_Displayable* each : DISP_resting_on(contacts[0].node())) {
@@ -355,9 +363,9 @@ void show(std::unique_ptr<DISP_CurveContinuity> check) {
         };
         if (!lies(0) && !lies(1)) continue;
         known->limits = check->limits;
-        return;
+        return showIf(hasFault, *known);
     }
-    leave(std::move(check));
+    if (makesNew) leave(std::move(check));
 }
 
 }  // namespace
@@ -427,9 +435,8 @@ std::array<McheckColumn, 3> McheckJoints::discontinuities() const {
     });
     for (const Measured& each : measured) {
         const bool isFault = note(*each.joint, each.faults, each.places);
-        if (m_settings.keepsLocators && (isFault || !m_settings.errorsOnly) && each.contacts[0].isValid() &&
-            each.contacts[1].isValid())
-            show(each.contacts[0], each.contacts[1], settings, limits);
+        if (m_settings.keepsLocators && each.contacts[0].isValid() && each.contacts[1].isValid())
+            show(each.contacts[0], each.contacts[1], settings, limits, isFault || !m_settings.errorsOnly);
     }
 
     // Of curves only ends run on into each other: where they cross, nothing is meant to be smooth.
@@ -444,7 +451,7 @@ std::array<McheckColumn, 3> McheckJoints::discontinuities() const {
         if (found.gap < 0 || found.gap > limits.mostGap) continue;
         const uint32_t faults = faultsOf(limits, found.gap, found.angle, found.curvature);
         const bool isFault = note(joint, faults, {found.ends[0]});
-        if (m_settings.keepsLocators && isFault) show(std::move(check));
+        if (m_settings.keepsLocators) show(std::move(check), faults != 0, isFault);
     }
     return columns;
 }
