@@ -1,6 +1,8 @@
 // Files of scanned points, written byte by byte.
 #include "clouds/files/import.h"
 
+#include <fmt/format.h>
+
 #include <gmock/gmock.h>
 
 #include <bit>
@@ -127,6 +129,11 @@ TEST_F(CloudFiles, CanBeIges) {
         return other;
     };
     EXPECT_EQ(points(changed(",2,2HMM,", ",1,2HMM,")), points(file)) << "the name of the unit counts";
+    for (const char* count : {"1", "2", "9", "0"})
+        EXPECT_EQ(points(changed("106,2,3,", fmt::format("106,2,{},", count))), points(file))
+            << "they count wrong";
+    EXPECT_EQ(points(changed("5.,5.,5.;      ", "5.,5.,5.,1,1,0;")), points(file))
+        << "the list belongs to a group";
     const size_t directory = file.find("     106"), parameters = file.find("106,2,3");
     std::string loose = file;
     loose.erase(directory, parameters - directory);

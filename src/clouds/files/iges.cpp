@@ -23,10 +23,14 @@ class Lists {
         m_unit = named > 0 ? named : header.units.centimetres > 0 ? header.units.centimetres : 1;
         scan.kind = CD_Cloud::PointList;
     }
-    void add(const iges::CopiousData& list) {
-        for (size_t i = 0; list.tuple == 2 && i < static_cast<size_t>(std::max(list.count, 0)); ++i) {
+    void add(const iges::ParameterValues& values) {
+        constexpr int kInSpace = 2;
+        constexpr size_t kFirst = 2;  // behind how many numbers a point has, and how many points there are
+        if (values.count() < kFirst || values.numbers[0] != kInSpace) return;
+        const size_t count = countPoints(values, kFirst);
+        for (size_t i = 0; i < count; ++i) {
             if (m_count++ % m_step != 0) continue;
-            const auto at = [&](size_t k) { return float(m_unit * list.points[3 * i + k]); };
+            const auto at = [&](size_t k) { return float(m_unit * values.numbers[kFirst + 3 * i + k]); };
             scan.points.push_back({at(0), at(1), at(2)});
         }
     }
@@ -34,6 +38,17 @@ class Lists {
     Scan scan;
 
  private:
+    /// Some scanners count wrong. What is left behind the points can also be what the list belongs to.
+    static size_t countPoints(const iges::ParameterValues& values, size_t first) {
+        iges::CopiousData list;
+        iges::Refs groups, properties;
+        iges::ParameterReader reader(values);
+        parameters(reader, list);
+        if (reader.isGood()) reader.others(groups, properties);
+        const bool isRight = reader.isGood() && reader.isAtEnd() && list.count > 0;
+        return isRight ? static_cast<size_t>(list.count) : (values.count() - first) / 3;
+    }
+
     const size_t m_step;
     double m_unit;
     size_t m_count = 0;
@@ -54,10 +69,7 @@ void addLoose(const std::string& bytes, Lists& lists) {
         text += record;
         if (record.find(';') == record.npos) continue;
         iges::ParameterValues values;
-        iges::CopiousData list;
-        iges::ParameterReader reader(values);
-        if (iges::readValues(text, text.find(',') + 1, {}, values)) parameters(reader, list);
-        if (reader.isGood()) lists.add(list);
+        if (iges::readValues(text, text.find(',') + 1, {}, values)) lists.add(values);
         text.clear();
     }
 }
@@ -78,8 +90,8 @@ Scans readIges(const ScanFile& file) {
     Lists lists(content.header, file.step);
     if (!isWhole) addLoose(file.bytes, lists);
     for (const iges::Entity& entity : content.entities)
-        if (const auto list = isWhole ? iges::File::as<iges::CopiousData>(&entity) : std::nullopt)
-            lists.add(*list);
+        if (isWhole && entity.isReadable && entity.type == iges::CopiousData::kind.type)
+            lists.add(entity.values);
     if (lists.scan.points.empty()) return {};
     return {std::move(lists.scan)};
 }
