@@ -130,8 +130,10 @@ double DT_loopArea(const zq_curve* loop) {
 }
 
 bool DT_loopHasNoArea(const zq_curve* loop) {
-    constexpr double kNothing = 1e-6;
-    return std::abs(DT_loopArea(loop)) <= kNothing;
+    constexpr double kNothing = 1e-6;  // of its box: parameters can run over very little
+    const zq_mmbox* const box = loop ? zq_box(loop) : nullptr;
+    return !box || std::abs(DT_loopArea(loop)) <=
+                       kNothing * (box->max[0] - box->min[0]) * (box->max[1] - box->min[1]);
 }
 
 bool DT_boxCoversDomain(const zq_mmbox& box, const zq_surface& surface, double tolerance) {

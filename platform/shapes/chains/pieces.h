@@ -17,7 +17,7 @@ void DT_chainCurvePieces(zq_curve* curve, bool join, double tolerance);
 
 /// Above 0 for one that runs counter-clockwise. A line closes an open one.
 double DT_loopArea(const zq_curve* loop);
-/// Nothing that could be seen lies inside.
+/// It runs back on itself, however large it is.
 bool DT_loopHasNoArea(const zq_curve* loop);
 /// The box reaches every side of the surface's domain, or beyond one, by more than the tolerance.
 bool DT_boxCoversDomain(const zq_mmbox& box, const zq_surface& surface, double tolerance);

@@ -1,6 +1,7 @@
 // Faces become trimmed surfaces of the scene.
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <iterator>
 #include <optional>
 #include <span>
@@ -17,6 +18,7 @@
 #include "commands/history.h"
 #include "commands/trim/trim_surface.h"
 #include "events/events.h"
+#include "files/translation/dt_options.h"
 #include "geometry/trims/stages.h"
 #include "geometry/trims/trim_curves.h"
 #include "geometry/trims/trim_records.h"
@@ -40,6 +42,7 @@
 #include "vorel/VoSurfaceExt.h"
 #include "vorel/VoSurfaceNode.h"
 #include "vorel/VoTrimRegion.h"
+#include "vorel/VoUniverseExt.h"
 
 // ---- Whether a face needs its boundary
 
@@ -135,6 +138,16 @@ void showFailedTrim(const zq_surface* surface, const std::vector<zq_curve*>& cur
     }
 }
 
+/// Programs can ask afterwards whether there were any.
+void leaveOutEmptyHoles(std::vector<zq_curve*>& boundaries) {
+    DT_warningInfo = kNothingLeftOut;
+    const auto empty = std::ranges::stable_partition(boundaries, std::not_fn(DT_loopHasNoArea));
+    if (empty.empty() || empty.size() == boundaries.size()) return;
+    for (zq_curve*& hole : empty) zq_delete(&hole);
+    boundaries.erase(empty.begin(), empty.end());
+    DT_warningInfo = kEmptyHolesLeftOut;
+}
+
 VoStatusCode addFaces(Dag_node* node, zq_face* faces) {
     // An undo would take back what commands make of the trimmed surface, or of its trims, and leave the trim.
     if (!MO_cmd_users(node, NodeUse::Read).empty() || MO_trim_cmd_find(node))
@@ -213,6 +226,7 @@ VoStatusCode VoSurface::trim(int count, const int counts[], const VoCurveOnSurfa
         if (!closed) return zq_db_bs_loop(&chain), drop(), kFailure;
         boundaries.push_back(closed);
     }
+    leaveOutEmptyHoles(boundaries);
     constexpr double kTolerance = 0.001;
     zq_face* faces = facesWithin(surface, boundaries, kTolerance);
     if (!faces) return drop(), fail(47076);

@@ -131,14 +131,6 @@ Curve closed(Splines pieces) {
     return curve;
 }
 
-/// It runs back on itself. How large it is doesn't matter: parameters can run over very little.
-bool hasNoArea(const zq_curve& loop) {
-    constexpr double kNothing = 1e-6;
-    const zq_mmbox* const box = zq_box(&loop);
-    return !box || std::abs(DT_loopArea(&loop)) <=
-                       kNothing * (box->max[0] - box->min[0]) * (box->max[1] - box->min[1]);
-}
-
 using Place = std::array<double, 3>;
 
 Place endOf(const Spline& curve, int end) {
@@ -407,7 +399,7 @@ class FaceMaker {
     ZqOwnedFaces within(std::vector<Curve> loops) {
         const size_t outlines = m_trims.hasOutline ? 1 : 0;
         for (size_t i = loops.size(); i-- > outlines;)
-            if (loops.size() > outlines && hasNoArea(*loops[i])) {
+            if (loops.size() > outlines && DT_loopHasNoArea(loops[i].get())) {
                 loops.erase(loops.begin() + static_cast<ptrdiff_t>(i));
                 m_lostHoles = true;
             }

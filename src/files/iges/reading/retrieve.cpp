@@ -134,6 +134,10 @@ void tellProblems(const File& file, const SceneReader& scene, Report& report) {
 }
 
 void tellOutcome(const File& file, const SceneReader& scene) {
+    constexpr int kEmptyHoles = 7;
+    const bool lostHoles =
+        std::ranges::count(scene.problems(), Reason::HolesWithoutArea, &Problem::reason) > 0;
+    DT_warningInfo = lostHoles ? kEmptyHoles : 0;
     const bool hasErrors =
         !file.countsAgree || std::ranges::any_of(scene.problems(), [](const Problem& problem) {
             return !isRemark(problem.reason) && problem.reason != Reason::Annotation &&
