@@ -707,6 +707,9 @@ TEST_F(ByHand, DamagedFilesLeaveTheSceneAsItWas) {
     for (size_t size = 0; size + 81 < sound.size(); size += 37)
         EXPECT_FALSE(read(sound.substr(0, size))) << size;
     EXPECT_EQ(countNodes(), 0);
+    // A trimmed plane that can't be read itself.
+    read({{108, "a", 1}, {100, "0.,0.,0.,1.,0.,1.,0."}, {142, "0,1,0,3,2"}, {144, "1,0,1,0,5"}});
+    EXPECT_EQ(countNodes(), 1);
     // Counts beyond all that the file has.
     for (const char* counts : {"2000000000,1", "-5,3", "1000000,1000000"}) {
         read({{126, std::string(counts) + ",0,0,1,0,0.,0.,1.,1."}, {110, kUnitLine}});

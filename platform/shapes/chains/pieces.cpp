@@ -60,7 +60,7 @@ bool joinPieces(zq_spline* pieces) {
             if (piece->rational) zq_bs_make_rat(bridge);
             bridge->prev = piece, bridge->next = next;
             piece->next = next->prev = bridge;
-        } else if (gap > 0 && !moveEnd(*piece, start)) {
+        } else if (gap > ZQ_tol_dist && !moveEnd(*piece, start)) {
             return false;
         }
         piece = next;

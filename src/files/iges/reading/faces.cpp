@@ -205,9 +205,10 @@ class FaceMaker {
     /// What a bounded plane is without any trims.
     Splines outlineOfPlane() const {
         const Entity& entity = *m_shapes.file().at(m_trims.surface);
+        const auto plane = File::as<Plane>(&entity);
         const auto place = m_shapes.placeOf(entity, m_shapes.scale());
-        Splines outline =
-            entity.form == 0 || !place ? Splines() : m_shapes.curve(File::as<Plane>(&entity)->boundary);
+        if (!plane || entity.form == 0 || !place) return {};
+        Splines outline = m_shapes.curve(plane->boundary);
         for (const Spline& curve : outline) zq_transform(curve.get(), place->rows);
         return outline;
     }
