@@ -157,7 +157,7 @@ int FilletFlange::run() {
         made = MS_lead_flange(side.faces(), made->fillet, *stands, own, flangeLength, options);
         if (!made) return HasNoFlange;
     }
-    settings.clip(made->fillet);
+    settings.clip(made->fillet, &side.faces());
     if (made->flange) made->flange = settings.clipped(std::move(made->flange));
     bool isCut = true, areAsAsked = true;
     SurfaceEnds ends = MO_panel_ends(side, made->fillet, settings.tolerances, isCut);
@@ -331,5 +331,6 @@ int TubularOffset::run() {
              tubes.size() > 1 ? "Tube_piece" : "Tube_srf");
     gather(group, {tubes.begin(), tubes.end()}, "Tube");
     showEnds(onSurfaces, std::move(made.ends), trim);
+    if (trim == EndTrim::Surfaces && MO_leave_uncut(onSurfaces, tolerances)) return IsNotTrimmed;
     return made.areAsAsked ? 0 : HasTooManySpans;
 }
