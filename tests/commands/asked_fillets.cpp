@@ -92,14 +92,17 @@ TEST_F(AskedFillets, SymmetricOnesTrimBothSides) {
         }
 }
 
-/// Half of the line has no wall beside it.
+/// Half of the line has no wall beside it, or the wall is too low at its end.
 TEST_F(AskedFillets, SymmetricOnesTellWhatTheyMiss) {
-    Dag_node* const floor = sheet({0, 0, 0}, {200, 0, 0}, {0, 100, 0});
-    auto made = std::make_unique<SymmetricFillet>();
-    made->contacts = {MoContact(DagNodeInstance(floor), MO_CmdContact::AtV, 0.2)};
-    made->second = {sheet({0, 0, -30}, {0, 0, 80}, {100, 0, 0})}, made->settings.trim = EndTrim::Surfaces;
-    install(std::move(made), SymmetricFillet::HasNoRoom);
-    EXPECT_EQ(left(floor), 1);
+    for (const double length : {100., 200.}) {
+        Dag_node* const floor = sheet({0, 0, 0}, {200, 0, 0}, {0, 100, 0});
+        auto made = std::make_unique<SymmetricFillet>();
+        made->contacts = {MoContact(DagNodeInstance(floor), MO_CmdContact::AtV, 0.2)};
+        made->second = {sheet({0, 0, -30}, {0, 0, 52}, {length, 0, length < 200 ? 0. : -4.})};
+        made->settings.trim = EndTrim::Surfaces;
+        install(std::move(made), SymmetricFillet::HasNoRoom);
+        EXPECT_EQ(left(floor), 1);
+    }
 }
 
 TEST_F(AskedFillets, BlendsNeedAGap) {

@@ -104,9 +104,15 @@ class LedFillet {
         if (!ball || !before) return false;
         Vector ahead = ball->foot.at - before->foot.at;
         if (!ahead.normalize()) return false;
-        const auto by = ball->foot.along(kStep * ball->radius * ahead);
-        const double uv[] = {ball->place.uv[0] + by[0], ball->place.uv[1] + by[1]};
-        return m_second.beyond(ball->place.face, uv, ball->foot, ahead) > 0;
+        const Vector aside = cross(ball->foot.normal, ahead);
+        const auto isOff = [&](double further, double beside) {
+            const auto by = ball->foot.along(kStep * ball->radius * (further * ahead + beside * aside));
+            const double uv[] = {ball->place.uv[0] + by[0], ball->place.uv[1] + by[1]};
+            return m_second.beyond(ball->place.face, uv, ball->foot, ahead) > 1e-7;
+        };
+        // A border that runs along the way is the top of a wall that is too low.
+        constexpr double kSlant = 3;
+        return isOff(1, 0) && !isOff(-kSlant, 1) && !isOff(-kSlant, -1);
     }
 
     bool sectionAt(double share, Point* points) const {

@@ -188,7 +188,8 @@ class Beside {
             if (t < from || t > to) return false;
             const double next = t + step > to ? t - step : t + step;
             const auto a = at(t), b = at(next), start = startAt(t), ahead = startAt(next);
-            return a && b && start && ahead &&
+            // Over a gap between faces it may step back a little.
+            return a && b && start && ahead && a->face == b->face &&
                    dot(placeOf(*b) - placeOf(*a), placeOf(*ahead) - placeOf(*start)) < 0;
         });
     }
