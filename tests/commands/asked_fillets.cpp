@@ -290,6 +290,22 @@ TEST_F(AskedFillets, TubesTellWhatTheyDontCut) {
     }
 }
 
+TEST_F(AskedFillets, TubesTellWhenTheyAreHardlyRound) {
+    for (const auto& [spans, status] : {std::pair{3, int(TubularOffset::HasTooManySpans)}, {8, 0}}) {
+        auto made = std::make_unique<TubularOffset>();
+        made->edges = {
+            MoContact(DagNodeInstance(sheet({0, 0, 0}, {100, 0, 0}, {0, 40, 0})), MO_CmdContact::AtV, 0)};
+        made->radius.add(0, 5), made->spansRound = spans;
+        const zq_surface& tube = *DAG_get_zq_surface(install(std::move(made), status).tubes.at(0));
+        double most = 0;
+        for (int i = 0; i < 100; ++i) {
+            const auto place = at(tube, std::lerp(tube.u.start(), tube.u.end(), i / 100.), tube.v.start());
+            most = std::max(most, std::abs(std::hypot(place[1], place[2]) - 5));
+        }
+        EXPECT_EQ(most < 2e-2, status == 0) << most;
+    }
+}
+
 TEST_F(AskedFillets, BridgesStayHiddenBehindThem) {
     Dag_node *a = sheet({0, 0, -50}, {100, 0, 0}, {0, 0, 50}),
              *b = sheet({0, 20, -50}, {100, 0, 0}, {0, 0, 50}),

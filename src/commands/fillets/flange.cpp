@@ -289,10 +289,13 @@ bool TubularOffset::build(const std::vector<Input<MoContact>>& chain, Made& made
     met.insert(met.end(), others.begin(), others.end());
     // Tubes that only touch their panel end nothing.
     const bool ends = trim != EndTrim::None && std::abs(above) < 1;
+    const TubeSection section{degreeRound, spansRound, seam * kDegrees};
+    constexpr double kMost = 2;  // gaps
+    const auto widest = std::ranges::max_element(radius.samples, {}, &MO_ValueLaw::Sample::value);
+    made.areAsAsked &= section.deviation() * widest->value <= kMost * tolerances.gap;
     for (const ChainStretch& stretch : lines.betweenCorners(tolerances, control, {&radius})) {
-        ZqOwned<zq_surface> tube =
-            MS_offset_tube(stretch.line, stretch.part(radii), aside, isBelow ? -above : above,
-                           stretch.options, {degreeRound, spansRound, seam * kDegrees});
+        ZqOwned<zq_surface> tube = MS_offset_tube(stretch.line, stretch.part(radii), aside,
+                                                  isBelow ? -above : above, stretch.options, section);
         if (!tube) return false;
         std::vector<Meeting> meetings;
         std::vector<std::pair<double, double>> stays;
