@@ -138,31 +138,48 @@ TEST_F(AskedFillets, BallCornersCloseTrimmedFillets) {
                  *b = sheet({0, 0, 0}, {0, 0, 100}, {100, 0, 0});
         Dag_node* const walls[][2] = {{a, b}, {floor, a}, {b, floor}};
         std::vector<Dag_node*> fillets;
+        FilletSrf* upright = nullptr;
         for (int i = 0; i < 3; ++i) {
             auto made = std::make_unique<FilletSrf>();
             made->first = {walls[i][0]}, made->second = {walls[i][1]};
             made->settings.radius = i == 0 ? middle : 10, made->settings.trim = EndTrim::Surfaces;
-            fillets.push_back(install(std::move(made)).surfaces.at(0));
+            FilletSrf& fillet = install(std::move(made));
+            fillets.push_back(fillet.surfaces.at(0));
+            if (i == 0) upright = &fillet;
         }
         const auto shape = [&] { return DAG_get_zq_surface(fillets[2])->cvs; };
         const auto before = shape();
         auto made = std::make_unique<BallCorner>();
         made->first = fillets[1], made->middle = fillets[0], made->second = fillets[2], made->base = floor;
         BallCorner& corner = install(std::move(made));
-        const zq_surface& patch = *DAG_get_zq_surface(corner.corner);
-        for (int i = 0; i <= 20; ++i)
-            for (const auto& [u, v] : {std::pair{i / 20., 0.}, {i / 20., 1.}, {0., i / 20.}, {1., i / 20.}}) {
-                const auto place = at(patch, std::lerp(patch.u.start(), patch.u.end(), u),
-                                      std::lerp(patch.v.start(), patch.v.end(), v));
-                double gap = HUGE_VAL;
-                for (Dag_node* node : {fillets[0], fillets[1], fillets[2], floor}) {
-                    const zq_surface* surface = DAG_get_zq_surface(node);
-                    double uv[2];
-                    zq_cls_pt_srf(surface, place.data(), uv);
-                    gap = std::min(gap, zq_pt_to_srf_error(surface, place.data(), uv));
+        const auto expectClosed = [&] {
+            EXPECT_EQ(corner.command()->status, 0);
+            const zq_surface& patch = *DAG_get_zq_surface(corner.corner);
+            for (int i = 0; i <= 20; ++i)
+                for (const auto& [u, v] :
+                     {std::pair{i / 20., 0.}, {i / 20., 1.}, {0., i / 20.}, {1., i / 20.}}) {
+                    const auto place = at(patch, std::lerp(patch.u.start(), patch.u.end(), u),
+                                          std::lerp(patch.v.start(), patch.v.end(), v));
+                    double gap = HUGE_VAL;
+                    for (Dag_node* node : {fillets[0], fillets[1], fillets[2], floor}) {
+                        const zq_surface* surface = DAG_get_zq_surface(node);
+                        double uv[2];
+                        zq_cls_pt_srf(surface, place.data(), uv);
+                        gap = std::min(gap, zq_pt_to_srf_error(surface, place.data(), uv));
+                    }
+                    EXPECT_LT(gap, 5e-3);
                 }
-                EXPECT_LT(gap, 5e-3);
-            }
+        };
+        expectClosed();
+        const FilletSettings settings = upright->settings;
+        for (const double radius : {9., 16., middle}) {  // with it the others' walls end elsewhere
+            SCOPED_TRACE(radius);
+            FilletSettings other = settings;
+            other.radius = radius;
+            change(upright, &FilletSrf::settings, other);
+            MSG_send_update();
+            expectClosed();
+        }
         MO_cmd_undo(corner.command());
         EXPECT_EQ(shape(), before);
     }
