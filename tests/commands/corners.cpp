@@ -109,6 +109,21 @@ TEST_F(Corners, FollowTheirFilletsAndCutThem) {
     EXPECT_LT(start(fillets[1]->surfaces[0]), 10);
 }
 
+TEST_F(Corners, ShortenWhatTheyHaveTrimmed) {
+    CornerBlend& corner = close(CornerBlend::Trim::Surfaces, EndTrim::None);
+    for (const auto trim :
+         {CornerBlend::Trim::Shorten, CornerBlend::Trim::Surfaces, CornerBlend::Trim::Shorten}) {
+        change(&corner, &CornerBlend::trim, trim);
+        MSG_send_update();
+        EXPECT_EQ(corner.command()->status, 0);
+        for (FilletSrf* fillet : fillets) {
+            Dag_node* const blend = fillet->surfaces[0];
+            EXPECT_EQ(!DAG_get_first_trim_region(blend), trim == CornerBlend::Trim::Shorten);
+            EXPECT_GT(start(blend), 9.8);
+        }
+    }
+}
+
 TEST_F(Corners, LeaveWholeFilletsBehind) {
     CornerBlend& corner = close(CornerBlend::Trim::Surfaces, EndTrim::None);
     MSG_send_update();

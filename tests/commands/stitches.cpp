@@ -121,6 +121,24 @@ TEST_F(Stitches, BeginAndEndWithTheirRail) {
     }
 }
 
+/// Nothing of the sides stays over the groove, also where the rail is longer than they are, or lies straight below an edge.
+TEST_F(Stitches, CutTheirSidesFromEndToEnd) {
+    for (const double longer : {0., 5.})
+        for (const double y : {40., 40.5, 40.8}) {
+            SCOPED_TRACE(testing::Message() << longer << ' ' << y);
+            Dag_node *a = plate(0, 80, 0, 40), *b = plate(0, 80, 41, 81);
+            auto made = between({a}, {b}, on(line({{-longer, y, -2}, {80 + longer, y, -2}})));
+            made->setback = 2, made->continuity = 2;
+            EXPECT_EQ(install(std::move(made)).seams.size(), 2u);
+            for (int i = 0; i <= 80; ++i)
+                for (const double off : {0.1, 1., 1.9, 2.1}) {
+                    const double x = std::clamp<double>(i, 0.01, 79.99);
+                    EXPECT_EQ(isThere(a, x, 40 - off), off > 2) << x;
+                    EXPECT_EQ(isThere(b, x, 41 + off), off > 2) << x;
+                }
+        }
+}
+
 /// Its parameters leap, and no line on it follows them.
 TEST_F(Stitches, TellWhenTheLinesOnTheirSidesTakeTooManySpans) {
     zq_surface* const leaping = zq_bld_srf(3, 1, 1, 3, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN);

@@ -6,6 +6,7 @@
 #include "nurbs/build.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
+#include "nurbs/curves/curves.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
@@ -179,6 +180,13 @@ zq_spline* MO_fillet_crv_freeform(MO_FilletSide& a, MO_FilletSide& b, const Vect
 
 std::array<double, 2> MO_fillet_places(const zq_spline& a, const zq_spline& b,
                                        const std::array<double, 2>& radii) {
+    if (a.knots == b.knots && a.cvs == b.cvs) {  // an outline that was drawn as one: its ends meet
+        constexpr double kPart = 0.45;           // its middle is no corner
+        const double part = kPart * (a.end() - a.start());
+        const ZqOwned<zq_spline> first(zq_bs_trim(a.start(), a.start() + part, &a)),
+            last(zq_bs_trim(a.end() - part, a.end(), &a));
+        if (first && last) return MO_fillet_places(*first, *last, radii);
+    }
     const auto meeting = MO_intersect_curves_scaled(&a, &b, ZQ_tol_dist * 10);
     std::array<double, 2> t;
     if (!meeting.hits.empty()) {

@@ -372,6 +372,18 @@ std::optional<FilletedWall> MS_lead_flange(const FaceSide& panel, const SurfaceF
     return MS_fillet_wall(panel, *other, dot(normal, middle->centre - on) < 0, 0, lengths, its);
 }
 
+double TubeSection::deviation() const {
+    const ZqOwned<zq_spline> circle(MO_circle_bs(1, spans, 0, 2 * std::numbers::pi, degree));
+    double most = 0;
+    const int looks = 16 * spans;
+    for (int i = 0; circle && i < looks; ++i) {
+        double P[4] = {};
+        zq_eval_bs_0(std::lerp(circle->start(), circle->end(), double(i) / looks), circle.get(), P);
+        most = std::max(most, std::abs(std::hypot(P[0], P[1]) - 1));
+    }
+    return most;
+}
+
 ZqOwned<zq_surface> MS_offset_tube(const Joint& line, const FlangeLaw& radius, double aside, double above,
                                    const FlangeOptions& options, const TubeSection& section) {
     FramedLine way(line, options.side);

@@ -50,6 +50,9 @@ std::optional<FilletedWall> MS_lead_flange(const FaceSide& panel, const SurfaceF
 struct TubeSection {
     int degree = 5, spans = 8;
     double seam = 0;  ///< how far it is turned, in radians, from the line's upper outer side
+
+    /// How far it is off a circle of radius 1: few spans are only next to one.
+    double deviation() const;
 };
 /// Whole circles about a line that runs beside the given one: so many radii off the surface's edge, and above the surface.
 /// Null where the line bends more narrowly than the tube.

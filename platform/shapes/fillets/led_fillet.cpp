@@ -97,6 +97,24 @@ class LedFillet {
         return found;
     }
 
+    /// Beyond its end the ball would leave the second side. Else it has stopped for want of room.
+    bool endsWithSide(double share, double inwards) const {
+        constexpr double kBack = 1e-3, kStep = 1e-3;  // of the line; of the radius
+        const auto ball = ballAt(share), before = ballAt(share + kBack * inwards);
+        if (!ball || !before) return false;
+        Vector ahead = ball->foot.at - before->foot.at;
+        if (!ahead.normalize()) return false;
+        const Vector aside = cross(ball->foot.normal, ahead);
+        const auto isOff = [&](double further, double beside) {
+            const auto by = ball->foot.along(kStep * ball->radius * (further * ahead + beside * aside));
+            const double uv[] = {ball->place.uv[0] + by[0], ball->place.uv[1] + by[1]};
+            return m_second.beyond(ball->place.face, uv, ball->foot, ahead) > 1e-7;
+        };
+        // A border that runs along the way is the top of a wall that is too low.
+        constexpr double kSlant = 3;
+        return isOff(1, 0) && !isOff(-kSlant, 1) && !isOff(-kSlant, -1);
+    }
+
     bool sectionAt(double share, Point* points) const {
         const auto ball = ballAt(share);
         if (!ball) return false;
@@ -133,7 +151,8 @@ class LedFillet {
         SurfaceFillet fillet;
         SectionFit fit = MS_fit_fillet(sections, m_options, fillet.isRough);
         fillet.surface = std::move(fit.surface), fillet.deviation = fit.deviation;
-        fillet.isWhole = from == 0 && to == 1;
+        fillet.isWhole =
+            (from == 0 || endsWithSide(from, to - from)) && (to == 1 || endsWithSide(to, from - to));
         if (fillet.surface) fillet.contacts[1] = contacts(from, to, fillet.isRough);
         return fillet;
     }

@@ -375,6 +375,23 @@ double turnedAlong(const zq_surface& surface, const Joint& side, bool isSecond, 
 
 }  // namespace
 
+/// Between lines that follow each other in one straight line there is nothing to close.
+static bool hasWidth(const zq_surface& surface) {
+    constexpr int kPlaces = 9;
+    constexpr double kLeast = 1e-6;
+    for (int i = 0; i < kPlaces; ++i)
+        for (int k = 0; k < kPlaces; ++k) {
+            double P[4];
+            Vector across, along;
+            if (zq_eval2_1(std::lerp(surface.u.start(), surface.u.end(), (i + 0.5) / kPlaces),
+                           std::lerp(surface.v.start(), surface.v.end(), (k + 0.5) / kPlaces), &surface, P,
+                           across.data(), along.data()) == 0 &&
+                cross(across, along).length() > kLeast * across.length() * along.length())
+                return true;
+        }
+    return false;
+}
+
 SurfaceBlend MS_blend_joints(const Joint& first, const Joint& second, const BlendOptions& options,
                              std::span<const zq_spline* const> profiles, bool isClosed) {
     if (!first || !second) return {};
@@ -417,5 +434,6 @@ SurfaceBlend MS_blend_joints(const Joint& first, const Joint& second, const Blen
     }
     const bool isRough = !fit.surface && options.isShownRough;
     if (isRough) fit = fitOn(options.mostSpans);
+    if (fit.surface && !hasWidth(*fit.surface)) return {};
     return {std::move(fit.surface), fit.deviation, isRough};
 }

@@ -286,6 +286,45 @@ std::vector<FilletContact> MS_fillet_contacts(const ContactWay& way, bool& isRou
     return contacts;
 }
 
+void MS_lengthen_contacts(SurfaceFillet& fillet, int which, const FaceSide& side, const double (&before)[2],
+                          double gap) {
+    const zq_surface& s = *fillet.surface;
+    std::vector<FilletContact>& contacts = fillet.contacts[which];
+    if (contacts.empty()) return;
+    const auto placeAt = [&](double v) -> std::optional<FacePlace> {
+        Point rim;
+        zq_eval_srf_0(which ? s.u.end() : s.u.start(), v, &s, rim.data());
+        const auto place = side.nearest(rim, gap);
+        if (!place) return std::nullopt;
+        return FacePlace{place->face, {place->uv[0], place->uv[1]}};
+    };
+    constexpr int kLooks = 64, kHalvings = 40;
+    for (const bool atEnd : {false, true}) {
+        const double own = atEnd ? contacts.back().line->end() : contacts.front().line->start(),
+                     far = atEnd ? s.v.end() : s.v.start(), length = std::abs(far - before[atEnd]);
+        constexpr double kSame = 1e-6;
+        // One that ended before the fillet did so has a border there.
+        if (!(length > kSame * (s.v.end() - s.v.start())) || std::abs(own - before[atEnd]) > kSame * length)
+            continue;
+        double on = own, off = own;
+        for (int i = 1; i <= kLooks && on == off; ++i) {
+            off = std::lerp(own, far, double(i) / kLooks);
+            if (placeAt(off)) on = off;
+        }
+        for (int i = 0; i < kHalvings && on != off; ++i) {
+            const double middle = std::midpoint(on, off);
+            (placeAt(middle) ? on : off) = middle;
+        }
+        if (std::abs(on - own) < kSame * length) continue;
+        const ContactWay way{placeAt, [&](int face) { return side[face].surface; }, std::min(on, own),
+                             std::max(on, own), gap};
+        std::vector<FilletContact> more = MS_fillet_contacts(way, fillet.isRough);
+        std::erase_if(more, [](const FilletContact& contact) { return !contact.line; });
+        contacts.insert(atEnd ? contacts.end() : contacts.begin(), std::make_move_iterator(more.begin()),
+                        std::make_move_iterator(more.end()));
+    }
+}
+
 ZqOwned<zq_spline> MS_empty_section(int degree) {
     ZqOwned<zq_spline> section(zq_bld_bs(3, nullptr, nullptr, 0, degree, 1, 0, ZQ_FORM_OPEN));
     for (int i = 0; i < degree; ++i) section->knots[i] = 0, section->knots[degree + i] = 1;

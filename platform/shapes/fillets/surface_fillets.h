@@ -60,7 +60,8 @@ struct SurfaceFillet {
     std::vector<FilletContact> contacts[2];  ///< in the order of v
     /// Without lines: faces that it only touches in one point, as a dome does where its top was. Nothing is left of them inside it.
     std::vector<FilletContact> points[2];
-    double deviation = 0;  ///< from the exact sections, at most
+    double deviation = 0;                 ///< from the exact sections, at most
+    bool stopsEarly[2] = {false, false};  ///< somebody has cut it off there: its sides go on
     bool isClosed = false;
     bool isRing = false;   ///< it comes back to where it began, if perhaps with another radius
     bool isWhole = true;   ///< false where the radius fits in a part of the way alone
@@ -69,6 +70,11 @@ struct SurfaceFillet {
 /// One for each stretch where a ball of that size lies on both sides, along the product of their normals. None where none does.
 std::vector<SurfaceFillet> MS_fillet_sides(const FaceSide& first, const FaceSide& second,
                                            const FilletOptions& options);
+
+/// A fillet that was made longer than its sides: where one of them goes on below it, the contact line does so, too. `before`: the fillet's
+/// former ends.
+void MS_lengthen_contacts(SurfaceFillet& fillet, int which, const FaceSide& side, const double (&before)[2],
+                          double gap);
 
 /// A place of what stays of a face, a little way behind the line where a fillet leaves it on that side. `near`: a share of that way;
 /// `along`: of the line, where it begins.

@@ -33,16 +33,20 @@ std::optional<FacingFaces::Place> FacingFaces::nearest(const Point& point) const
     return best;
 }
 
-/// Straight across the line, as far as the faces go. Where they slant, the nearest place is further on, and they would begin later than the
-/// line does.
-std::optional<FacingFaces::Place> FacingFaces::across(const Point& there, double share) const {
-    auto place = nearest(there);
+Vector FacingFaces::wayAt(double share) const {
     constexpr double kStep = 1e-4;
     const auto before = m_line.at(std::max(share - kStep, 0.), JointOrder::Position),
                behind = m_line.at(std::min(share + kStep, 1.), JointOrder::Position);
-    if (!place || !before || !behind) return place;
+    if (!before || !behind) return {};
     Vector along = behind->place - before->place;
-    if (!along.normalize()) return place;
+    return along.normalize() ? along : Vector();
+}
+
+/// Straight across the line, as far as the faces go. Where they slant, the nearest place is further on, and they would begin later than the
+/// line does.
+std::optional<FacingFaces::Place> FacingFaces::across(const Point& there, const Vector& along) const {
+    auto place = nearest(there);
+    if (!place) return place;
     constexpr int kMost = 20;
     constexpr double kExact = 1e-9;
     double off = dot(along, place->at - there);
@@ -55,28 +59,44 @@ std::optional<FacingFaces::Place> FacingFaces::across(const Point& there, double
     return place;
 }
 
+Vector FacingFaces::outwards(const Place& place, const Point& there, const Vector& along) const {
+    const Vector normal = nurbs::normalAt(*m_faces[place.face]->surface, place.uv[0], place.uv[1]);
+    Vector way = cross(normal, along);
+    if (!way.normalize()) return {};
+    const Vector off = there - place.at;
+    constexpr double kBeside = 1e-3, kProbe = 0.05;  // of the distance
+    const double aside = dot(off, way);
+    if (std::abs(aside) > kBeside * off.length()) return aside > 0 ? way : -way;
+    // The line lies straight below the border: the face tells where it ends.
+    const double probe = kProbe * off.length();
+    for (const double sign : {1., -1.}) {
+        const Point beyond = place.at + way * (sign * probe);
+        const auto back = nearest(beyond);
+        if (back && distance(back->at, beyond) > probe / 2) return way * sign;
+    }
+    return {};
+}
+
 std::optional<FacingFaces::Place> FacingFaces::at(double share) const {
     const auto there = m_line.at(share, JointOrder::Position);
-    auto place = there ? across(there->place, share) : std::nullopt;
+    const Vector along = wayAt(share);
+    auto place = there ? across(there->place, along) : std::nullopt;
     if (!place) return std::nullopt;
-    for (const bool isBack : {false, true}) {
-        double P[3];
-        Vector normal;
-        if (zq_eval2_0normal(place->uv[0], place->uv[1], m_faces[place->face]->surface, P, normal.data()) !=
-            0)
-            return std::nullopt;
-        place->towards = there->place - place->at;
-        place->towards -= normal * dot(normal, place->towards);
-        if (!place->towards.normalize()) return std::nullopt;
-        if (isBack || m_setback == 0) break;
-        const Point wanted = place->at - place->towards * m_setback;
-        place = nearest(wanted);
-        if (!place) return std::nullopt;
-        constexpr double kNoShare = 1e-7;
-        const Vector up = nurbs::normalAt(*m_faces[place->face]->surface, place->uv[0], place->uv[1]);
-        place->isHeld = cross(up, wanted - place->at).length() > kNoShare * m_setback;
-    }
-    return place;
+    place->towards = outwards(*place, there->place, along);
+    if (!place->towards.normalize()) return std::nullopt;
+    if (m_setback == 0) return place;
+    constexpr double kStraight = 1e-6;  // of the distance
+    const bool isBeyond =
+        std::abs(dot(along, place->at - there->place)) > kStraight * distance(place->at, there->place);
+    const Vector towards = place->towards;
+    const Point wanted = place->at - towards * m_setback;
+    place = nearest(wanted);
+    if (!place) return std::nullopt;
+    constexpr double kNoShare = 1e-7;
+    const Vector up = nurbs::normalAt(*m_faces[place->face]->surface, place->uv[0], place->uv[1]);
+    place->isHeld = isBeyond || cross(up, wanted - place->at).length() > kNoShare * m_setback;
+    place->towards = towards - up * dot(up, towards);
+    return place->towards.normalize() ? place : std::nullopt;
 }
 
 std::vector<Crossing> FacingFaces::turns() const {

@@ -28,10 +28,16 @@ class FacingFaces {
         double uv[2] = {};
         qxLinear::Point at;
         qxLinear::Vector towards;  ///< the line, along the face
-        bool isHeld = false;       ///< by a border: there is less room than the setback
+        bool isHeld =
+            false;  ///< by a border: there is less room than the setback, or the line goes on beyond the faces
     };
     std::optional<Place> at(double share) const;
-    std::optional<Place> across(const qxLinear::Point& there, double share) const;
+    /// How the line runs there; 0 where that can't be told.
+    qxLinear::Vector wayAt(double share) const;
+    std::optional<Place> across(const qxLinear::Point& there, const qxLinear::Vector& along) const;
+    /// Off the face beside its border, and along it: straight across the line, however deep that lies below. 0 inside of a face.
+    qxLinear::Vector outwards(const Place& place, const qxLinear::Point& there,
+                              const qxLinear::Vector& along) const;
     std::optional<Place> nearest(const qxLinear::Point& point) const;
     /// Where borders begin or cease to hold them, the places turn off at an angle.
     std::vector<Crossing> turns() const;

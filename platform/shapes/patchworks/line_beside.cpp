@@ -169,13 +169,35 @@ class Beside {
         return from ? m_walk(*from, isBeyond, m_distance + further, crossed) : std::nullopt;
     }
 
+    /// Where what it starts from bends more narrowly than the distance, or there is less room than that, the line comes out on the other
+    /// side.
+    bool runsBack(double from, double to) const {
+        std::vector<double> places{from, to};
+        constexpr int kLooks = 4;  // in each span
+        for (size_t i = 0; i < m_starts.size(); ++i) {
+            const zq_spline& curve = *m_starts[i].uvCurve;
+            for (size_t k = 1; k < curve.knots.size(); ++k)
+                for (int look = 0; look < kLooks && curve.knots[k] > curve.knots[k - 1]; ++look)
+                    places.push_back(
+                        m_ends[i] +
+                        (std::lerp(curve.knots[k - 1], curve.knots[k], (look + 0.5) / kLooks) - curve.end()) *
+                            m_paces[i]);
+        }
+        const double step = 1e-4 * (to - from);
+        return std::ranges::any_of(places, [&](double t) {
+            if (t < from || t > to) return false;
+            const double next = t + step > to ? t - step : t + step;
+            const auto a = at(t), b = at(next), start = startAt(t), ahead = startAt(next);
+            // Over a gap between faces it may step back a little.
+            return a && b && start && ahead && a->face == b->face &&
+                   dot(placeOf(*b) - placeOf(*a), placeOf(*ahead) - placeOf(*start)) < 0;
+        });
+    }
+
     /// What it starts from comes back to where it began.
     bool isClosed() const {
         const auto start = startAt(0), end = startAt(length());
         if (!start || !end) return false;
-        const auto placeOf = [&](const Walker& walker) {
-            return nurbs::pointAt(*m_faces[walker.face]->surface, walker.uv[0], walker.uv[1]);
-        };
         return distance(placeOf(*start), placeOf(*end)) <= m_gap && dot(start->way, end->way) > kSmooth;
     }
     /// Where the line ends, next to an end of what it starts from.
@@ -208,6 +230,9 @@ class Beside {
     }
 
  private:
+    Point placeOf(const Walker& walker) const {
+        return nurbs::pointAt(*m_faces[walker.face]->surface, walker.uv[0], walker.uv[1]);
+    }
     size_t partAt(double t) const {
         return std::min<size_t>(std::ranges::upper_bound(m_ends, t) - m_ends.begin(), m_ends.size() - 1);
     }
@@ -277,7 +302,7 @@ LinesBeside MS_lines_beside(std::span<const zq_face* const> faces, std::span<con
     const bool isClosed = beside.isClosed();
     const auto from = isClosed ? 0 : beside.endOf(false),
                to = isClosed ? beside.length() : beside.endOf(true);
-    if (!from || !to || !(*from < *to)) return {};
+    if (!from || !to || !(*from < *to) || beside.runsBack(*from, *to)) return {};
     const auto placeAt = [&](double t) -> std::optional<FacePlace> {
         const auto walker = beside.at(t);
         if (!walker) return std::nullopt;

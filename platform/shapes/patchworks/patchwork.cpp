@@ -91,7 +91,7 @@ Patchwork MS_patchwork(std::span<const zq_face* const> faces, bool isFlipped, do
     std::unordered_map<const zq_surface*, int> lastOn;
     for (const zq_face* face : all) {
         const int i = numbers[face];
-        if (const auto [last, isFirst] = lastOn.try_emplace(face->surface, i); !isFirst) {
+        if (const auto [last, isFirst] = lastOn.try_emplace(faces[i]->surface, i); !isFirst) {
             neighbours[i].push_back({last->second, false}), neighbours[last->second].push_back({i, false});
             last->second = i;
         }

@@ -8,6 +8,7 @@
 #include "commands/registry.h"
 #include "commands/trim/idle_ends.h"
 #include "nurbs/evaluate/places.h"
+#include "scene/flags.h"
 #include "scene/look/display_modes.h"
 #include "shapes/fillets/bridge.h"
 
@@ -101,6 +102,10 @@ int BridgeFillet::build() {
 void BridgeFillet::forget(const void* record) {
     CommandOf::forget(record);
     std::erase_if(drawnSo, [=](const Dag_node* node) { return node == record; });
+}
+
+void BridgeFillet::onLeaving() {
+    if (!fillet || DAG_is_deleted(fillet)) drawBridge(Bridge::Stays);
 }
 
 int BridgeFillet::undo() {

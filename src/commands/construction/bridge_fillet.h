@@ -57,7 +57,8 @@ struct BridgeFillet final : CommandOf<BridgeFillet> {
     int run() override;
     int undo() override;
     void forget(const void* record) override;
-    void onLeaving() override { drawBridge(Bridge::Stays); }
+    /// The fillet stays in place of the third side.
+    void onLeaving() override;
 
  private:
     int build();

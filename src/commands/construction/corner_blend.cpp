@@ -5,6 +5,7 @@
 #include "commands/commands.h"
 #include "commands/plain_surfaces.h"
 #include "commands/registry.h"
+#include "commands/trim/trim_surface.h"
 #include "geometry/world_copies.h"
 #include "scene/shapes/surface_curves.h"
 #include "shapes/fillets/corner.h"
@@ -25,7 +26,7 @@ void endAt(SurfaceEnd& end, CornerCut cut) {
 bool CornerBlend::shortens(size_t blend) const {
     const Dag_node* const node = blends[blend]->node();
     const auto isIt = [=](const DagNodeInstance& other) { return other.node() == node; };
-    return trim == Trim::Shorten && !DAG_get_first_trim_region(node) &&
+    return trim == Trim::Shorten && !MO_faces_to_draw_with(node, cuts) &&
            std::ranges::count_if(blends, isIt) == 1;
 }
 
@@ -53,6 +54,13 @@ int CornerBlend::run() {
         corner.left.gap <= tolerances.gap && corner.left.angle <= tolerances.angle;
     show(patch, corner.surface.release(), "cornerblend");
 
+    // It may have trimmed them before it was to shorten them.
+    const auto isCut = [&](const auto& cut) {
+        for (size_t i = 0; i < blends.size(); ++i)
+            if (cut.value && cut->surfaceNode == blends[i]->node() && shortens(i)) return true;
+        return false;
+    };
+    if (std::ranges::any_of(cuts, isCut)) showEnds(cuts, {}, EndTrim::None);
     SurfaceEnds ends, baseEnds;
     for (size_t i = 0; i < corner.cuts.size(); ++i) {
         CornerCut& cut = corner.cuts[i];

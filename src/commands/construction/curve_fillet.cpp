@@ -55,6 +55,10 @@ int CurveFillet::run() {
     const bool keepsStart[] = {MO_fillet_keeps_start(sides[0], *made, false),
                                MO_fillet_keeps_start(sides[1], *made, true)};
     std::vector<Spline> rests;
+    const bool isOneCurve = its[0]->isSameAs(*its[1]),
+               isOnePart = isOneCurve && its[0]->leavesOnePart(sides[0].t, keepsStart[0], *its[1], sides[1].t,
+                                                               keepsStart[1]);
+    if (trim == Trim::InPlace && isOneCurve && !isOnePart) return NoFillet;
     for (const int i : {0, 1}) {
         const zq_spline& all = *curves[i];
         rests.emplace_back(keepsStart[i] ? zq_bs_trim(all.start(), sides[i].t, &all)
@@ -68,6 +72,14 @@ int CurveFillet::run() {
         for (const int i : {0, 1}) its[i]->restore();
         for (const int i : {1, 0})  // what lies on a surface is never cut
             if (!inputs[i]->isFreeCurve()) rests.erase(rests.begin() + i);
+        if (isOnePart) {
+            const zq_spline& other = *curves[1];
+            const bool isTurned = first->isReversed() != second->isReversed();
+            const double to = isTurned ? other.start() + other.end() - sides[1].t : sides[1].t;
+            rests.clear();
+            rests.emplace_back(
+                zq_bs_trim(std::min(sides[0].t, to), std::max(sides[0].t, to), curves[0].get()));
+        }
         if (!showAll(copies, std::move(rests), "trim_curve")) keepFirst(0, copies);
         return 0;
     }

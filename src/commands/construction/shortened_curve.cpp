@@ -82,7 +82,8 @@ void ShortenedCurve::turn(double& t, bool& keepsStart) const {
 /// With an end of its own in place of the one that was cut; the other one may be another command's.
 Spline ShortenedCurve::partOf(double t, bool keepsStart) const {
     const zq_spline &all = *m_whole, *now = curveOf(whose);
-    const bool isSameEnd = m_cut == (keepsStart ? 1 : -1);
+    // A first cut leaves what the same command has just cut off the other end.
+    const bool isSameEnd = m_cut == 0 || m_cut == (keepsStart ? 1 : -1);
     const double from = isSameEnd ? std::max(all.start(), now->start()) : all.start(),
                  to = isSameEnd ? std::min(all.end(), now->end()) : all.end();
     // Where two commands meet, as with two arcs that leave nothing between them, it is as short as can be.
@@ -98,6 +99,18 @@ bool ShortenedCurve::canShorten(double t, bool keepsStart) const {
     if (!m_whole || !whose.isFreeCurve()) return false;
     turn(t, keepsStart);
     return partOf(t, keepsStart) != nullptr;
+}
+
+bool ShortenedCurve::isSameAs(const ShortenedCurve& other) const {
+    return whose.isFreeCurve() && other.whose.isFreeCurve() && whose.node() == other.whose.node() &&
+           whose.contact().curveNumber == other.whose.contact().curveNumber;
+}
+
+bool ShortenedCurve::leavesOnePart(double t, bool keepsStart, const ShortenedCurve& other, double otherT,
+                                   bool otherKeepsStart) const {
+    if (!m_whole || !other.m_whole) return false;
+    turn(t, keepsStart), other.turn(otherT, otherKeepsStart);
+    return keepsStart != otherKeepsStart && (keepsStart ? otherT < t : t < otherT);
 }
 
 bool ShortenedCurve::shorten(double t, bool keepsStart) {

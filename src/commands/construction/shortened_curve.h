@@ -14,6 +14,11 @@ class ShortenedCurve {
     /// False, and no change, where nothing would be left.
     bool shorten(double t, bool keepsStart);
     bool canShorten(double t, bool keepsStart) const;
+    /// An outline drawn as one curve has both of its ends in one corner.
+    bool isSameAs(const ShortenedCurve& other) const;
+    /// Of that curve, once it is cut in both places. Else there are two parts left, or none.
+    bool leavesOnePart(double t, bool keepsStart, const ShortenedCurve& other, double otherT,
+                       bool otherKeepsStart) const;
     const zq_spline* whole() const { return m_whole.get(); }
     /// It gets the end back that was cut off.
     void restore();

@@ -10,6 +10,7 @@
 #include "nurbs/transform.h"
 #include "scene/places/instance.h"
 #include "scene/shapes/geometry.h"
+#include "shapes/offsets/calm_extension.h"
 
 using qxLinear::Point;
 
@@ -30,6 +31,14 @@ bool haveTheSameEdge(const zq_surface& a, const zq_surface& b, int edge) {
 
 }  // namespace
 
+void MO_lengthen_surface(zq_surface& surface, bool inV, double share) {
+    const zq_surface::Direction& along = inV ? surface.v : surface.u;
+    if (along.form != ZQ_FORM_OPEN) return;
+    const double from = along.start(), to = along.end(), more = share * (to - from);
+    MS_extend_calmly(surface, inV, false, from - more);
+    MS_extend_calmly(surface, inV, true, to + more);
+}
+
 void ShortenedSurface::takeOver() {
     const zq_surface* now = DAG_get_zq_surface(whose);
     if (!now || (m_whole && m_trimmed && haveTheSameEdge(*now, *m_trimmed, m_edge))) return;
@@ -45,10 +54,16 @@ ZqOwned<zq_surface> ShortenedSurface::inWorld(const DagNodeInstance& instance) c
     return whole;
 }
 
-bool ShortenedSurface::shorten(const CornerCut& cut, const JointDeviation& tolerances) {
+bool ShortenedSurface::shorten(const CornerCut& cut, const JointDeviation& tolerances, double growth) {
     if (!m_whole) return false;
     if (m_trimmed && m_line && MO_is_same_shape(*m_line, *cut.line)) return true;
-    ZqOwned<zq_surface> part = MS_shortened_to_corner(*m_whole, cut, tolerances);
+    const ZqOwned<zq_surface> whole(zq_copy(m_whole.get()));
+    const zq_surface::Direction& along = cut.runsInV ? whole->v : whole->u;
+    const double from = along.start(), to = along.end();
+    if (growth > 0)
+        MS_extend_calmly(*whole, cut.runsInV, cut.atEnd,
+                         cut.atEnd ? to + growth * (to - from) : from - growth * (to - from));
+    ZqOwned<zq_surface> part = MS_shortened_to_corner(*whole, cut, tolerances);
     if (!part) return false;
     m_trimmed = ZqOwned<zq_surface>(zq_copy(part.get())),
     m_line = ZqOwned<zq_spline>(zq_copy(cut.line.get()));

@@ -4,6 +4,9 @@
 #include "commands/command.h"
 #include "shapes/fillets/corner.h"
 
+/// It goes on beyond both of its ends by a share of its length.
+void MO_lengthen_surface(zq_surface& surface, bool inV, double share);
+
 class ShortenedSurface {
  public:
     Dag_node* whose = nullptr;
@@ -12,8 +15,8 @@ class ShortenedSurface {
     void takeOver();
     /// All of it, in one of its appearances.
     ZqOwned<zq_surface> inWorld(const DagNodeInstance& instance) const;
-    /// False, and no change, where nothing would be left.
-    bool shorten(const CornerCut& cut, const JointDeviation& tolerances);
+    /// False, and no change, where nothing would be left. One that ends before the cut grows up to there, by a share of its length at most.
+    bool shorten(const CornerCut& cut, const JointDeviation& tolerances, double growth = 0);
     /// It gets the end back that was cut off.
     void restore();
     bool isChanged() const { return static_cast<bool>(m_trimmed); }

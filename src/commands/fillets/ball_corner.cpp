@@ -7,6 +7,7 @@
 #include <optional>
 #include <vector>
 
+#include "commands/commands.h"
 #include "commands/construction/corner_blend.h"
 #include "commands/registry.h"
 #include "geometry/world_copies.h"
@@ -74,15 +75,49 @@ std::optional<std::array<double, 2>> placeUnder(const CornerCut& cut, const zq_s
     return place;
 }
 
+constexpr double kGrowth = 0.2;  // of its length: so far a fillet may end before the corner
+
+/// Fillets are longer than wide.
+bool runsInV(const zq_surface& blend) {
+    const auto at = [&](double u, double v) {
+        Point place;
+        zq_eval_srf_0(std::lerp(blend.u.start(), blend.u.end(), u),
+                      std::lerp(blend.v.start(), blend.v.end(), v), &blend, place.data());
+        return place;
+    };
+    return distance(at(0.5, 0), at(0.5, 1)) > distance(at(0, 0.5), at(1, 0.5));
+}
+
+/// Where it begins or ends there is nothing left of the blend.
+bool liesBeyond(const CornerCut& cut, const zq_surface& blend) {
+    const zq_surface::Direction& along = cut.runsInV ? blend.v : blend.u;
+    constexpr double kHair = 1e-6;
+    const double hair = kHair * (along.end() - along.start());
+    return std::ranges::any_of(cut.end.at,
+                               [&](double t) { return t < along.start() - hair || t > along.end() + hair; });
+}
+
 }  // namespace
 
 template class CommandOf<BallCorner>;
 
+int BallCorner::undo() {
+    bool hasGrown = false;
+    grown.eachChanged([&](const Dag_node*) { hasGrown = true; });
+    const int status = CommandOf::undo();
+    if (hasGrown) MO_cmd_delete(command());
+    return status;
+}
+
 int BallCorner::run() {
     Dag_node* const nodes[] = {first, middle, second, base};
     ZqOwned<zq_surface> shapes[4];
-    for (int i = 0; i < 4; ++i)
-        if (!(shapes[i] = MO_copy_world_surface(nodes[i]))) return HasNoCorner;
+    for (int i = 0; i < 4; ++i) {
+        if (i < 3) grown.of(nodes[i]).takeOver();
+        shapes[i] =
+            i < 3 ? grown.of(nodes[i]).inWorld(DagNodeInstance(nodes[i])) : MO_copy_world_surface(nodes[i]);
+        if (!shapes[i]) return HasNoCorner;
+    }
     const zq_surface* const blends[] = {shapes[0].get(), shapes[1].get(), shapes[2].get()};
     CornerOptions options;
     options.order = static_cast<JointOrder>(continuity);
@@ -90,6 +125,15 @@ int BallCorner::run() {
     options.mostSpans = mostSpans;
     options.tolerances = {tolerances.gap, tolerances.angle, tolerances.curvature};
     ClosedCorner closed = MS_close_corner(blends, shapes[3].get(), options);
+    std::array<bool, 4> grows{};
+    if (closed.fault == CornerFault::Apart) {
+        for (int i = 0; i < 3; ++i) MO_lengthen_surface(*shapes[i], runsInV(*shapes[i]), kGrowth);
+        closed = MS_close_corner(blends, shapes[3].get(), options);
+        for (int i = 0; i < 3 && closed.surface; ++i) {
+            const auto before = grown.of(nodes[i]).inWorld(DagNodeInstance(nodes[i]));
+            grows[i] = liesBeyond(closed.cuts[i], *before);
+        }
+    }
     if (!closed.surface) return closed.fault == CornerFault::NoPatch ? HasNoPatch : HasNoCorner;
     std::vector<std::pair<ZqOwned<zq_spline>, const char*>> drawn;
     if (keepsCurves) {
@@ -114,6 +158,8 @@ int BallCorner::run() {
     SurfaceEnds ends;
     std::vector<std::pair<Dag_node*, std::array<double, 2>>> gone;
     for (int i = 0; i < 4; ++i) {
+        if (grows[i] && grown.of(nodes[i]).shorten(closed.cuts[i], options.tolerances, kGrowth)) continue;
+        if (i < 3) grown.of(nodes[i]).restore();
         if (const auto place = placeUnder(closed.cuts[i], *shapes[i])) gone.emplace_back(nodes[i], *place);
         endAt(ends[nodes[i]], std::move(closed.cuts[i]));
     }

@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "commands/command.h"
+#include "commands/construction/shortened_surface.h"
 #include "commands/tolerances.h"
 #include "commands/trim/ends.h"
 
@@ -32,6 +33,8 @@ struct BallCorner final : CommandOf<BallCorner> {
     Output<Dag_node*> corner;
     std::vector<Output<MO_Curve_on_Surface*>> cuts;
     std::vector<Output<Dag_node*>> curves;  ///< its border in space
+    /// Fillets that end a little before the corner, where others have trimmed their walls, grow up to it.
+    Changed<ShortenedSurface> grown;
 
     template <class Io>
     void fields(Io& io) {
@@ -53,7 +56,10 @@ struct BallCorner final : CommandOf<BallCorner> {
         io("degreeU", degreeU, Range(0, 9), Since(2));
         io("degreeV", degreeV, Range(0, 9), Since(2));
         io("tolerances", tolerances, NotCopied, Since(3));
+        io("grown", grown, Since(4));
     }
     int run() override;
+    /// One that has changed fillets leaves, or it would do so again when they are edited.
+    int undo() override;
 };
 extern template class CommandOf<BallCorner>;

@@ -331,7 +331,7 @@ SurfaceEnds MO_panel_ends(const PickedSide& panel, const SurfaceFillet& fillet, 
     for (const FilletContact& contact : fillet.contacts[0]) {
         const int face = contact.face;
         FilletContact own{face, panel.faces()[face].surface, ZqOwned<zq_spline>(zq_copy(contact.line.get()))};
-        ends.add(panel.nodeOf(face), *panel.faces()[face].face, std::move(own), *fillet.surface, 0);
+        ends.add(panel.nodeOf(face), *panel.faces()[face].face, std::move(own), fillet, 0);
     }
     SurfaceEnds taken = ends.take();
     areCut &= ends.cutAll();

@@ -115,7 +115,7 @@ std::vector<BlendLead> ChainOnFaces::leads(double from, double to, bool atStart,
 }
 
 void ChainOnFaces::addEnds(FilletEnds& ends, const zq_surface& made, int side, double from, double to,
-                           EndTrim trim, double begins) const {
+                           EndTrim trim, std::array<bool, 2> stopsEarly, double begins) const {
     for (size_t i = 0; i < m_places.size(); ++i) {
         const Place& place = m_places[i];
         const bool isThere = m_chain[i].contact().type == MO_CmdContact::CurveOnSurface;
@@ -133,7 +133,8 @@ void ChainOnFaces::addEnds(FilletEnds& ends, const zq_surface& made, int side, d
             ZqOwned<zq_spline> part(zq_bs_trim(onLine(first), onLine(last), &line));
             if (!part) return;
             zq_bs_chv_ln(part.get(), onMade(first), onMade(last));
-            ends.add(m_chain[i].node(), *place.face, {0, place.face->surface, std::move(part)}, made, side);
+            ends.add(m_chain[i].node(), *place.face, {0, place.face->surface, std::move(part)}, made, side,
+                     {stopsEarly[0] && first == from, stopsEarly[1] && last == to});
         };
         const double first = std::max(place.from, from), last = std::min(place.to, to);
         const double cut = std::clamp(begins, first, std::max(first, last));

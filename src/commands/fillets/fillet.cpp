@@ -133,6 +133,9 @@ int Fillet::run() {
     if (distance(qxLinear::Point(box->min), qxLinear::Point(box->max)) < kNoLength) return HasNoFillet;
     const bool keepsStart[] = {MO_fillet_keeps_start(sides[0], *made, false),
                                MO_fillet_keeps_start(sides[1], *made, true)};
+    if (trims && its[0]->isSameAs(*its[1]) &&
+        !its[0]->leavesOnePart(sides[0].t, keepsStart[0], *its[1], sides[1].t, keepsStart[1]))
+        return HasNoFillet;
     if (trims)
         for (const int i : {0, 1})
             if (inputs[i]->isFreeCurve() && !its[i]->canShorten(sides[i].t, keepsStart[i]))

@@ -157,7 +157,7 @@ int FilletFlange::run() {
         made = MS_lead_flange(side.faces(), made->fillet, *stands, own, flangeLength, options);
         if (!made) return HasNoFlange;
     }
-    settings.clip(made->fillet);
+    settings.clip(made->fillet, &side.faces());
     if (made->flange) made->flange = settings.clipped(std::move(made->flange));
     bool isCut = true, areAsAsked = true;
     SurfaceEnds ends = MO_panel_ends(side, made->fillet, settings.tolerances, isCut);
@@ -289,10 +289,13 @@ bool TubularOffset::build(const std::vector<Input<MoContact>>& chain, Made& made
     met.insert(met.end(), others.begin(), others.end());
     // Tubes that only touch their panel end nothing.
     const bool ends = trim != EndTrim::None && std::abs(above) < 1;
+    const TubeSection section{degreeRound, spansRound, seam * kDegrees};
+    constexpr double kMost = 2;  // gaps
+    const auto widest = std::ranges::max_element(radius.samples, {}, &MO_ValueLaw::Sample::value);
+    made.areAsAsked &= section.deviation() * widest->value <= kMost * tolerances.gap;
     for (const ChainStretch& stretch : lines.betweenCorners(tolerances, control, {&radius})) {
-        ZqOwned<zq_surface> tube =
-            MS_offset_tube(stretch.line, stretch.part(radii), aside, isBelow ? -above : above,
-                           stretch.options, {degreeRound, spansRound, seam * kDegrees});
+        ZqOwned<zq_surface> tube = MS_offset_tube(stretch.line, stretch.part(radii), aside,
+                                                  isBelow ? -above : above, stretch.options, section);
         if (!tube) return false;
         std::vector<Meeting> meetings;
         std::vector<std::pair<double, double>> stays;
@@ -331,5 +334,6 @@ int TubularOffset::run() {
              tubes.size() > 1 ? "Tube_piece" : "Tube_srf");
     gather(group, {tubes.begin(), tubes.end()}, "Tube");
     showEnds(onSurfaces, std::move(made.ends), trim);
+    if (trim == EndTrim::Surfaces && MO_leave_uncut(onSurfaces, tolerances)) return IsNotTrimmed;
     return made.areAsAsked ? 0 : HasTooManySpans;
 }

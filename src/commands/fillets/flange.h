@@ -139,7 +139,11 @@ struct TubularOffset final : OnSeveralGrounds<CommandOf<TubularOffset>> {
     int degreeRound = 5, spansRound = 8;  ///< of its circles
     double seam = 0;                      ///< degrees by which they are turned
     Tolerances tolerances;
-    enum Status : int { HasNoTube = 1, HasTooManySpans = 8 };
+    enum Status : int {
+        HasNoTube = 1,
+        HasTooManySpans = 8,
+        IsNotTrimmed = 11  ///< a surface goes on beyond where the tube meets it
+    };
 
     template <class Io>
     void fields(Io& io) {

@@ -120,21 +120,45 @@ struct Edge {
     }
 };
 
-/// The wall up to a panel that lies higher than its line, and down below one that lies lower.
-ZqOwned<zq_surface> reaching(const zq_surface& wall, const FaceSide& panel) {
+/// How far down from a place the panel lies, or the plane in which it goes on. Nothing beside one that runs the same way.
+std::optional<double> depthOf(const FaceSide& panel, const Point& from, const Vector& down) {
+    constexpr int kSteps = 4;
+    constexpr double kLeast = 0.05;
+    double depth = 0;
+    for (int i = 0; i < kSteps; ++i) {
+        const Point at = from + down * depth;
+        const auto place = panel.nearest(at, HUGE_VAL);
+        Foot there;
+        if (!place || !panel.footAt(place->face, place->uv, there)) return std::nullopt;
+        const double slope = dot(down, there.normal);
+        if (std::abs(slope) < kLeast) return std::nullopt;
+        depth += dot(there.at - at, there.normal) / slope;
+    }
+    return depth;
+}
+
+/// The wall up to where a ball lies between it and a panel that is higher than its line, or rises across the gap, and down to where it lies
+/// below a lower one. `towards`: 1 where the panel is on the side of the wall's normals, else -1.
+ZqOwned<zq_surface> reaching(const zq_surface& wall, const FaceSide& panel, int towards, double gap,
+                             double radius) {
     double highest = 0, lowest = 0, length = HUGE_VAL;
     for (const double share : {0., 0.25, 0.5, 0.75, 1.}) {
         const double v = std::lerp(wall.v.start(), wall.v.end(), share);
         Point foot, end;
-        zq_eval_srf_0(wall.u.start(), v, &wall, foot.data()),
-            zq_eval_srf_0(wall.u.end(), v, &wall, end.data());
+        Vector normal;
+        if (zq_eval2_0normal(wall.u.start(), v, &wall, foot.data(), normal.data()) != 0) continue;
+        zq_eval_srf_0(wall.u.end(), v, &wall, end.data());
         Vector down = end - foot;
         length = std::min(length, down.length());
-        const auto place = panel.nearest(foot, HUGE_VAL);
-        Foot there;
-        if (!down.normalize() || !place || !panel.footAt(place->face, place->uv, there)) continue;
-        const double depth = dot(there.at - foot, down);
-        highest = std::max(highest, -depth), lowest = std::max(lowest, depth);
+        if (!down.normalize()) continue;
+        constexpr double kBall[] = {0, 1,
+                                    2.2};  // radii off the gap: before it, below its centre, and behind it
+        for (const double far : kBall) {
+            const double aside = far > 0 ? gap + far * radius : 0;
+            const auto depth = depthOf(panel, foot + normal * (towards * aside), down);
+            if (!depth) continue;
+            highest = std::max(highest, -*depth), lowest = std::max(lowest, *depth);
+        }
     }
     ZqOwned<zq_surface> longer(zq_copy(&wall));
     const double scale = (wall.u.end() - wall.u.start()) / length;
@@ -363,25 +387,30 @@ PanelGap::Plan PanelGap::planFor(const ChainLines& lines, const Joint& line, con
 /// On the other side of the wall.
 std::optional<FilletedWall> PanelGap::makeSecond(const Plan& plan) const {
     const zq_surface& stands = *m_first->wall;
-    const auto longer = plan.other ? reaching(stands, plan.other->faces()) : nullptr;
+    const FilletOptions fillets = secondFillets(plan);
+    double widest = 0;
+    for (int i = 0; i <= 8; ++i) widest = std::max(widest, plan.asked(i / 8.));
+    const auto longer = plan.other ? reaching(stands, plan.other->faces(), m_first->isBehind ? 1 : -1, widest,
+                                              std::max(fillets.radius, fillets.width))
+                                   : nullptr;
     const WallTask way = plan.taskOf(secondWay, picked);
     const Edge edge{plan.other ? plan.other->faces() : plan.first.faces(), longer ? *longer : stands,
                     !m_first->isBehind, MS_even_law(secondLength), hasSecondWay ? &way : nullptr};
-    return edge.turnDown(plan.partOfGap(isBalanced ? 0.5 : 1), secondFillets(plan));
+    return edge.turnDown(plan.partOfGap(isBalanced ? 0.5 : 1), fillets);
 }
 
 /// Each side has a part of its own.
-void PanelGap::clip(Made& made, const Joint& line) const {
+void PanelGap::clip(Made& made, const Plan& plan) const {
     FilletSettings others = settings;
     others.isClipped = settings.isClippedB;
     others.clipStart = settings.clipStartB, others.clipEnd = settings.clipEndB;
-    const auto clipOne = [&](const FilletSettings& along, FilletedWall& side) {
-        const FilletSettings its = runsAgainst(*side.fillet.surface, line) ? along.reversed() : along;
-        its.clip(side.fillet);
+    const auto clipOne = [&](const FilletSettings& along, FilletedWall& side, const PickedSide& panel) {
+        const FilletSettings its = runsAgainst(*side.fillet.surface, plan.line) ? along.reversed() : along;
+        its.clip(side.fillet, &panel.faces());
         if (side.flange) side.flange = its.clipped(std::move(side.flange));
     };
-    clipOne(settings, made.near);
-    if (made.far) clipOne(others, *made.far);
+    clipOne(settings, made.near, plan.first);
+    if (made.far) clipOne(others, *made.far, plan.other ? *plan.other : plan.first);
 }
 
 int PanelGap::run() {
@@ -416,7 +445,7 @@ int PanelGap::run() {
         checked = measured(*m_first->wall, *made.near.flange, *made.far->flange, plan.asked);
         if (makesCloseout) made.closeout = closeoutOf(*made.near.flange, *made.far->flange);
     }
-    clip(made, line);
+    clip(made, plan);
 
     bool areCut = true;
     SurfaceEnds firstEnds = MO_panel_ends(first, made.near.fillet, settings.tolerances, areCut), secondEnds;

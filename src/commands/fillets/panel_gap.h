@@ -121,7 +121,7 @@ struct PanelGap final : DirectedCommand<PanelGap> {
     int makeFirst(const Plan& plan);
     std::optional<FilletedWall> makeSecond(const Plan& plan) const;
     struct Made;
-    void clip(Made& made, const Joint& line) const;
+    void clip(Made& made, const Plan& plan) const;
     bool showSurfaces(Made made);
     bool showPart(Part& part, Output<Dag_node*>& output, ZqOwned<zq_surface> surface, const char* name);
     void showConstruction(const Plan& plan);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <numeric>
+#include <set>
 
 #include "commands/trim/absent.h"
 #include "commands/trim/trim_surface.h"
@@ -115,9 +116,17 @@ ZqOwned<zq_spline> lineOver(const zq_face& face) {
 
 }  // namespace
 
+void FilletEnds::add(Dag_node* surface, const zq_face& face, FilletContact contact,
+                     const SurfaceFillet& fillet, int side) {
+    const zq_surface::Direction& way = fillet.surface->v;
+    const std::array stopsEarly{fillet.stopsEarly[0] && contact.line->start() <= way.start(),
+                                fillet.stopsEarly[1] && contact.line->end() >= way.end()};
+    add(surface, face, std::move(contact), *fillet.surface, side, stopsEarly);
+}
+
 void FilletEnds::add(Dag_node* surface, const zq_face& face, FilletContact contact, const zq_surface& fillet,
-                     int side) {
-    Line line{surface, &face, nullptr, {}, {}, {}, {}, nullptr, nullptr};
+                     int side, std::array<bool, 2> stopsEarly) {
+    Line line{surface, &face, nullptr, stopsEarly, {}, {}, {}, {}, nullptr, nullptr};
     for (const int atEnd : {0, 1}) {
         double uv[3];
         const auto place = MS_behind_fillet(contact, fillet, side, 1, atEnd);
@@ -144,7 +153,7 @@ void FilletEnds::add(Dag_node* surface, const zq_face& face, FilletContact conta
 
 void FilletEnds::add(Dag_node* surface, const zq_face& face, ZqOwned<zq_spline> line,
                      const std::pair<double, double>& behind, double reach) {
-    Line end{surface, &face, std::move(line), {reach, reach}, {}, {}, {{0.5, behind}}, nullptr, nullptr};
+    Line end{surface, &face, std::move(line), {}, {reach, reach}, {}, {}, {{0.5, behind}}, nullptr, nullptr};
     for (const int atEnd : {0, 1}) {
         double uv[3], P[4] = {};
         zq_eval_bs_0(atEnd ? end.curve->end() : end.curve->start(), end.curve.get(), uv);
@@ -224,8 +233,9 @@ WayOut FilletEnds::wayFrom(const Line& line, bool atEnd) const {
     if (zq_eval_bs_1(atEnd ? line.curve->end() : line.curve->start(), line.curve.get(), uv, uv + 2) != 0)
         return {};
     const double out = atEnd ? 1 : -1;
-    WayOut straight =
-        wayOut(*line.face, uv, {out * uv[2], out * uv[3]}, line.widths[atEnd], m_tolerances.lines);
+    // What lies straight ahead of a fillet that was cut off stays.
+    const double reach = line.stopsEarly[atEnd] ? 2 * m_tolerances.lines : line.widths[atEnd];
+    WayOut straight = wayOut(*line.face, uv, {out * uv[2], out * uv[3]}, reach, m_tolerances.lines);
     if ((straight.isOut && !straight.line) || !line.under[atEnd]) return straight;
     constexpr double kToCorner =
         1.5;  // between the tangents of a fillet that turns by a little more than 90 degrees
@@ -234,6 +244,21 @@ WayOut FilletEnds::wayFrom(const Line& line, bool atEnd) const {
     constexpr double kNearer = 0.9;  // the fillet ends there, so what lies further on stays
     return straight.isOut && (!under.line || straight.length < kNearer * under.length) ? std::move(straight)
                                                                                        : std::move(under);
+}
+
+void FilletEnds::keepOthers() {
+    std::set<const zq_face*> known;
+    for (const auto& [face, lines] : m_onFace) known.insert(face);
+    for (const auto& [surface, face] : m_gone) known.insert(face);
+    const auto keep = [&](Dag_node* surface, const zq_face* touched) {
+        zq_for_ring(touched, [&](const zq_face* face) {
+            double u, v;
+            if (known.insert(face).second && zq_uv_f_act(face, &u, &v, 100 * ZQ_tol_knot2) == 1)
+                m_ends[surface].behind.emplace_back(u, v);
+        });
+    };
+    for (const Line& line : m_lines) keep(line.surface, line.face);
+    for (const auto& [surface, face] : m_gone) keep(surface, face);
 }
 
 SurfaceEnds FilletEnds::take(EndTrim trim) {
@@ -256,6 +281,7 @@ SurfaceEnds FilletEnds::take(EndTrim trim) {
     m_gone.erase(std::ranges::unique(m_gone).begin(), m_gone.end());
     if (trim == EndTrim::Surfaces)
         for (const auto& [surface, face] : m_gone) m_ends[surface].curves.push_back({lineOver(*face)});
+    keepOthers();
     for (Line& line : m_lines) {
         const CosInside taken =
             line.behind.empty() ? CosInside::Unknown : sideAwayFrom(*line.curve, line.behind[0].second);

@@ -69,7 +69,11 @@ class FilletEnds {
  public:
     explicit FilletEnds(const Tolerances& tolerances) : m_tolerances(tolerances) {}
 
+    /// `stopsEarly`: at the start or the end of the contact the fillet was cut off, and the face goes on beside it.
     void add(Dag_node* surface, const zq_face& face, FilletContact contact, const zq_surface& fillet,
+             int side, std::array<bool, 2> stopsEarly = {});
+    /// Where the fillet was cut off.
+    void add(Dag_node* surface, const zq_face& face, FilletContact contact, const SurfaceFillet& fillet,
              int side);
     /// Another line, which may stop so far before the face's border.
     void add(Dag_node* surface, const zq_face& face, ZqOwned<zq_spline> line,
@@ -86,6 +90,7 @@ class FilletEnds {
         Dag_node* surface;
         const zq_face* face;
         ZqOwned<zq_spline> curve;
+        std::array<bool, 2> stopsEarly;
         double widths[2];                               ///< of the fillet at both ends
         std::optional<std::array<double, 2>> under[2];  ///< the way to below the fillet there, in parameters
         qxLinear::Point ends[2];
@@ -96,6 +101,8 @@ class FilletEnds {
     };
     WayOut wayFrom(const Line& line, bool atEnd) const;
     void keep(Line line);
+    /// A surface's further faces stay as they are, as a door that is cut free in its panel.
+    void keepOthers();
     bool meetsAnother(size_t line, bool atEnd) const;
     /// Nothing where another fillet begins at that share of the line, or the face ends there.
     std::optional<std::pair<double, double>> placeBehind(const Line& line, double share,

@@ -100,10 +100,15 @@ ZqOwned<zq_surface> FilletSettings::clipped(ZqOwned<zq_surface> fillet) const {
     return from == 0 && to == 1 ? std::move(fillet) : MO_part_of_fillet(std::move(fillet), from, to);
 }
 
-void FilletSettings::clip(SurfaceFillet& fillet) const {
+void FilletSettings::clip(SurfaceFillet& fillet, const FaceSide* first, const FaceSide* second) const {
+    const double before[] = {fillet.surface->v.start(), fillet.surface->v.end()};
     fillet.surface = clipped(std::move(fillet.surface));
     const zq_surface::Direction& way = fillet.surface->v;
     for (auto& contacts : fillet.contacts) MS_keep_contacts(contacts, way.start(), way.end());
+    fillet.stopsEarly[0] = way.start() > before[0], fillet.stopsEarly[1] = way.end() < before[1];
+    const FaceSide* const sides[] = {first, second};
+    for (const int i : {0, 1})
+        if (sides[i]) MS_lengthen_contacts(fillet, i, *sides[i], before, 2 * tolerances.gap);
 }
 
 FilletSettings FilletSettings::reversed() const {

@@ -135,8 +135,8 @@ struct FilletSettings {
     bool form(ZqOwned<zq_surface>& fillet) const;
     /// As long as it was asked for. Clips count where it would end with its sides.
     ZqOwned<zq_surface> clipped(ZqOwned<zq_surface> fillet) const;
-    /// The same with its contacts: its sides end only beside what is left.
-    void clip(SurfaceFillet& fillet) const;
+    /// The same with its contacts: its sides end beside what there is then. Null sides end where they did.
+    void clip(SurfaceFillet& fillet, const FaceSide* first, const FaceSide* second = nullptr) const;
     /// For what runs against the line that shares count along.
     FilletSettings reversed() const;
     /// All in that form, in as many surfaces as were asked for.

@@ -113,7 +113,7 @@ int BlendOf<Kind>::build(const std::vector<const zq_spline*>& profiles) {
     FilletEnds ends[] = {FilletEnds(settings.tolerances), FilletEnds(settings.tolerances)};
     for (const int i : {0, 1})
         sides[i].addEnds(ends[i], *blend.surface, i, options.from[i], options.to[i], settings.trim,
-                         begins[i]);
+                         {options.from[i] > 0, options.to[i] < 1}, begins[i]);
     std::vector<ZqOwned<zq_surface>> made;
     made.push_back(std::move(blend.surface));
     FilletSettings::Finished done = settings.finished(std::move(made));

@@ -1,0 +1,337 @@
+// What fillets and their kin leave behind in shapes as people draw them: it is what was asked for, or the status says otherwise.
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <numbers>
+
+#include "application/change.h"
+#include "commands/construction/bridge_fillet.h"
+#include "commands/construction/curve_fillet.h"
+#include "commands/fillets/ball_corner.h"
+#include "commands/fillets/blend_surface.h"
+#include "commands/fillets/fillet.h"
+#include "commands/fillets/flange.h"
+#include "commands/fillets/panel_gap.h"
+#include "commands/fillets/surface_blend.h"
+#include "commands/fillets/surface_fillet.h"
+#include "commands/surfaces/accelerated_surface.h"
+#include "geometry/trims/stages.h"
+#include "nurbs/closest/closest.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/faces/faces.h"
+#include "nurbs/rings.h"
+#include "scene/look/display_modes.h"
+#include "scene/shapes/surface_curves.h"
+#include "with_commands.h"
+
+using namespace scene_test;
+
+namespace {
+
+class AskedFillets : public WithCommands {
+ protected:
+    static bool isThere(Dag_node* node, double u, double v) {
+        zq_face* const faces = DAG_get_first_trim_region(node);
+        return !faces || zq_find_in_ring(faces, [=](const zq_face* face) {
+            return ZQI_isParameterValueActive(face, u, v) == 1;
+        });
+    }
+    /// The share of a sheet that trims have left.
+    static double left(Dag_node* node) {
+        constexpr int kLooks = 50;
+        int count = 0;
+        for (int i = 0; i < kLooks; ++i)
+            for (int k = 0; k < kLooks; ++k) count += isThere(node, (i + 0.5) / kLooks, (k + 0.5) / kLooks);
+        return 1. * count / (kLooks * kLooks);
+    }
+    static MO_Curve_on_Surface* ring(Dag_node* panel, double size, double radius) {
+        const double centre[] = {0.5, 0.5, 0}, up[] = {0, 0, 1};
+        return DAG_create_curve_on_surface(panel, zq_bs_cir_CrN(centre, radius / size, up, 2));
+    }
+    template <class Kind>
+    static int run(std::unique_ptr<Kind> made, Kind*& kind) {
+        kind = made.get();
+        MO_Command* command = MO_cmd_add(Kind::kNumber, std::move(made));
+        EXPECT_TRUE(MO_cmd_install(command));
+        return MO_cmd_execute(command);
+    }
+};
+
+}  // namespace
+
+/// A door is a face of its own on its panel's surface.
+TEST_F(AskedFillets, LeanOnPanelsWithDoors) {
+    Dag_node* const panel = sheet({0, 0, 0}, {200, 0, 0}, {0, 200, 0});
+    ring(panel, 200, 40), ring(panel, 200, 37);
+    const std::pair strip(0.5 + 38.5 / 200, 0.5);
+    edit([&] { ASSERT_TRUE(mo_trim_node_with_picks(panel, TrimSide::Discard, {&strip, 1})); });
+    auto made = std::make_unique<FilletSrf>();
+    made->first = {panel}, made->second = {sheet({0, 0, -30}, {0, 0, 80}, {200, 0, 0})};
+    made->settings.trim = EndTrim::Surfaces;
+    EXPECT_EQ(install(std::move(made)).surfaces.size(), 1u);
+    EXPECT_TRUE(isThere(panel, 0.5, 0.5));
+    EXPECT_TRUE(isThere(panel, 0.1, 0.5));
+    EXPECT_FALSE(isThere(panel, 0.1, 0.04));
+}
+
+/// Walls that aren't parallel to the line, end where it does or go on beyond it.
+TEST_F(AskedFillets, SymmetricOnesTrimBothSides) {
+    for (const double beyond : {0., 20.})
+        for (const double off : {0., 0.01, 5., -5.}) {
+            SCOPED_TRACE(testing::Message() << beyond << ' ' << off);
+            Dag_node* const floor = sheet({0, 0, 0}, {200, 0, 0}, {0, 100, 0});
+            Dag_node* const wall = sheet({-beyond, 0, -30}, {0, 0, 80}, {200 + 2 * beyond, off, 0});
+            auto made = std::make_unique<SymmetricFillet>();
+            made->contacts = {MoContact(DagNodeInstance(floor), MO_CmdContact::AtV, 0.2)};
+            made->second = {wall}, made->settings.trim = EndTrim::Surfaces;
+            SymmetricFillet* fillet;
+            EXPECT_EQ(run(std::move(made), fillet), 0);
+            EXPECT_NEAR(left(floor), 0.8, 0.021);
+            const double mean = 20 - off / 2;
+            EXPECT_NEAR(left(wall), 1 - (30 + mean) / 80, 0.03);
+        }
+}
+
+/// Half of the line has no wall beside it, or the wall is too low at its end.
+TEST_F(AskedFillets, SymmetricOnesTellWhatTheyMiss) {
+    for (const double length : {100., 200.}) {
+        Dag_node* const floor = sheet({0, 0, 0}, {200, 0, 0}, {0, 100, 0});
+        auto made = std::make_unique<SymmetricFillet>();
+        made->contacts = {MoContact(DagNodeInstance(floor), MO_CmdContact::AtV, 0.2)};
+        made->second = {sheet({0, 0, -30}, {0, 0, 52}, {length, 0, length < 200 ? 0. : -4.})};
+        made->settings.trim = EndTrim::Surfaces;
+        install(std::move(made), SymmetricFillet::HasNoRoom);
+        EXPECT_EQ(left(floor), 1);
+    }
+}
+
+TEST_F(AskedFillets, BlendsNeedAGap) {
+    const auto edge = [](double x) {
+        return MoContact(DagNodeInstance(sheet({x, 0, 0}, {50, 0, 0}, {0, 60, 0})), MO_CmdContact::AtV, 0);
+    };
+    auto classic = std::make_unique<BlendSurface>();
+    classic->first = {edge(0)}, classic->second = {edge(80)};
+    install(std::move(classic), BlendSurface::HasNoBlend);
+    auto free = std::make_unique<FreeformBlend>();
+    free->first = {edge(0)}, free->second = {edge(80)};
+    install(std::move(free), FreeformBlend::HasNoSurface);
+}
+
+TEST_F(AskedFillets, RunOnAlongLongerWalls) {
+    Dag_node* const floor = sheet({0, 0, 0}, {200, 0, 0}, {0, 100, 0});
+    Dag_node* const wall = sheet({-20, 0, -30}, {0, 0, 80}, {240, 0, 0});
+    auto made = std::make_unique<FilletSrf>();
+    made->first = {floor}, made->second = {wall};
+    made->settings.trim = EndTrim::Surfaces, made->settings.startFlow = made->settings.endFlow = 0;
+    FilletSrf* fillet;
+    EXPECT_EQ(run(std::move(made), fillet), 0);
+    EXPECT_NEAR(left(floor), 0.9, 0.021);
+    EXPECT_NEAR(left(wall), 0.5, 0.021);
+}
+
+/// The walls are trimmed by the fillet between them first, and the others end there, before or behind the corner.
+TEST_F(AskedFillets, BallCornersCloseTrimmedFillets) {
+    for (const double middle : {4., 10., 14., 20.}) {
+        SCOPED_TRACE(middle);
+        Dag_node *floor = sheet({0, 0, 0}, {100, 0, 0}, {0, 100, 0}),
+                 *a = sheet({0, 0, 0}, {0, 100, 0}, {0, 0, 100}),
+                 *b = sheet({0, 0, 0}, {0, 0, 100}, {100, 0, 0});
+        Dag_node* const walls[][2] = {{a, b}, {floor, a}, {b, floor}};
+        std::vector<Dag_node*> fillets;
+        FilletSrf* upright = nullptr;
+        for (int i = 0; i < 3; ++i) {
+            auto made = std::make_unique<FilletSrf>();
+            made->first = {walls[i][0]}, made->second = {walls[i][1]};
+            made->settings.radius = i == 0 ? middle : 10, made->settings.trim = EndTrim::Surfaces;
+            FilletSrf& fillet = install(std::move(made));
+            fillets.push_back(fillet.surfaces.at(0));
+            if (i == 0) upright = &fillet;
+        }
+        const auto shape = [&] { return DAG_get_zq_surface(fillets[2])->cvs; };
+        const auto before = shape();
+        auto made = std::make_unique<BallCorner>();
+        made->first = fillets[1], made->middle = fillets[0], made->second = fillets[2], made->base = floor;
+        BallCorner& corner = install(std::move(made));
+        const auto expectClosed = [&] {
+            EXPECT_EQ(corner.command()->status, 0);
+            const zq_surface& patch = *DAG_get_zq_surface(corner.corner);
+            for (int i = 0; i <= 20; ++i)
+                for (const auto& [u, v] :
+                     {std::pair{i / 20., 0.}, {i / 20., 1.}, {0., i / 20.}, {1., i / 20.}}) {
+                    const auto place = at(patch, std::lerp(patch.u.start(), patch.u.end(), u),
+                                          std::lerp(patch.v.start(), patch.v.end(), v));
+                    double gap = HUGE_VAL;
+                    for (Dag_node* node : {fillets[0], fillets[1], fillets[2], floor}) {
+                        const zq_surface* surface = DAG_get_zq_surface(node);
+                        double uv[2];
+                        zq_cls_pt_srf(surface, place.data(), uv);
+                        gap = std::min(gap, zq_pt_to_srf_error(surface, place.data(), uv));
+                    }
+                    EXPECT_LT(gap, 5e-3);
+                }
+        };
+        expectClosed();
+        const FilletSettings settings = upright->settings;
+        for (const double radius : {9., 16., middle}) {  // with it the others' walls end elsewhere
+            SCOPED_TRACE(radius);
+            FilletSettings other = settings;
+            other.radius = radius;
+            change(upright, &FilletSrf::settings, other);
+            MSG_send_update();
+            expectClosed();
+        }
+        MO_cmd_undo(corner.command());
+        EXPECT_EQ(shape(), before);
+    }
+}
+
+/// The second panel rises away from the gap.
+TEST_F(AskedFillets, GapsPartPanelsAtAnyAngle) {
+    for (const double degrees : {-70., -45., -20., 0., 12., 20., 35., 50., 70.})
+        for (const auto& [width, radius] : {std::pair{4., 1.}, {4., 2.}, {3., 1.}}) {
+            SCOPED_TRACE(testing::Message() << degrees << ' ' << width << ' ' << radius);
+            const double angle = degrees * std::numbers::pi / 180;
+            Dag_node *const panel = sheet({0, 0, 0}, {100, 0, 0}, {0, 50, 0}), *const other = sheet(
+                                                                                   {0, 50, 0}, {100, 0, 0},
+                                                                                   {0, 50 * std::cos(angle),
+                                                                                    50 * std::sin(angle)});
+            auto made = std::make_unique<PanelGap>();
+            made->edges = {MoContact(DagNodeInstance(panel), MO_CmdContact::AtV, 1)};
+            made->second = {other};
+            made->settings.radius = made->secondRadius = radius, made->gap = width;
+            made->firstLength = made->secondLength = 8, made->checks = 10;
+            made->settings.trim = EndTrim::Surfaces;
+            PanelGap* gap;
+            EXPECT_EQ(run(std::move(made), gap), 0);
+            EXPECT_EQ(gap->checked.size(), 10u);
+            const auto edge = at(gap->secondFlange, 0.5, 0.5);
+            EXPECT_NEAR(edge[1], 50 + width, 0.01);
+        }
+}
+
+/// What lies beside a part goes on, and only what it covers ends.
+TEST_F(AskedFillets, PartsLeaveTheRestOfTheirPanel) {
+    const auto cutOff = [](FilletSettings& settings) {
+        settings.trim = EndTrim::Surfaces, settings.isClipped = true;
+        settings.clipStart = 0.25, settings.clipEnd = 0.75;
+    };
+    const auto expectPart = [](Dag_node* panel, double inside) {
+        EXPECT_FALSE(isThere(panel, 0.5, inside));
+        for (const double u : {0.02, 0.2, 0.8, 0.98}) EXPECT_TRUE(isThere(panel, u, inside)) << u;
+    };
+    Dag_node* const panel = sheet({0, 0, 0}, {100, 0, 0}, {0, 60, 0});
+    auto blend = std::make_unique<FreeformBlend>();
+    blend->first = {MoContact(DagNodeInstance(panel), MO_CmdContact::AtV, 0.5)};
+    blend->second = {
+        MoContact(DagNodeInstance(sheet({0, 100, 10}, {100, 0, 0}, {0, 50, 0})), MO_CmdContact::AtV, 0)};
+    cutOff(blend->settings);
+    install(std::move(blend));
+    expectPart(panel, 0.55);
+
+    Dag_node* const floor = sheet({0, 0, 0}, {100, 0, 0}, {0, 60, 0});
+    auto fillet = std::make_unique<FilletSrf>();
+    fillet->first = {floor}, fillet->second = {sheet({0, 0, 0}, {0, 0, 80}, {100, 0, 0})};
+    fillet->settings.radius = 30;  // wider than what is left beside it
+    cutOff(fillet->settings);
+    install(std::move(fillet));
+    expectPart(floor, 0.4);
+}
+
+/// Their first curve is their second one, too.
+TEST_F(AskedFillets, CutBothEndsOfAnOutline) {
+    const auto outline = [] {
+        return line({{-20, 0, 0}, {100, 0, 0}, {100, 100, 0}, {0, 100, 0}, {0, -20, 0}});
+    };
+    const auto expectCut = [](Dag_node* node, std::array<double, 2> from, std::array<double, 2> to) {
+        const zq_spline& s = *DAG_get_zq_spline(node);
+        double P[4], Q[4];
+        zq_eval_bs_0(s.start(), &s, P), zq_eval_bs_0(s.end(), &s, Q);
+        for (const int c : {0, 1}) {
+            EXPECT_NEAR(P[c], from[c], 1e-6);
+            EXPECT_NEAR(Q[c], to[c], 1e-6);
+        }
+    };
+    {
+        Dag_node* const node = outline();
+        auto made = std::make_unique<Fillet>();
+        made->first = made->second = on(node), made->radius = 10, made->trims = true;
+        Fillet& fillet = install(std::move(made));
+        expectCut(node, {10, 0}, {0, 10});
+        change(&fillet, &Fillet::radius, 15.);
+        MSG_send_update();
+        expectCut(node, {15, 0}, {0, 15});
+        change(&fillet, &Fillet::trims, false);
+        MSG_send_update();
+        expectCut(node, {-20, 0}, {0, -20});
+    }
+    Dag_node* const node = outline();
+    auto made = std::make_unique<CurveFillet>();
+    made->first = made->second = on(node), made->radii = {10, 10}, made->trim = CurveFillet::Trim::InPlace;
+    CurveFillet& fillet = install(std::move(made));
+    expectCut(node, {10, 0}, {0, 10});
+    change(&fillet, &CurveFillet::trim, CurveFillet::Trim::Copies);
+    MSG_send_update();
+    expectCut(node, {-20, 0}, {0, -20});
+    ASSERT_EQ(fillet.copies.size(), 1);
+    expectCut(fillet.copies[0], {10, 0}, {0, 10});
+    // A corner on its way would leave two parts of it.
+    change(&fillet, &CurveFillet::trim, CurveFillet::Trim::InPlace);
+    change(&fillet, &CurveFillet::places, {0.2, 0.3});
+    MSG_send_update();
+    EXPECT_EQ(fillet.command()->status, CurveFillet::NoFillet);
+}
+
+/// Of an opening that is smaller, nothing is left.
+TEST_F(AskedFillets, AcceleratedSurfacesNeedRoomForTheirSetback) {
+    for (const auto& [setback, status] :
+         {std::pair{2., 0}, {2.5, int(AcceleratedSurface::NoRoom)}, {6., int(AcceleratedSurface::NoRoom)}}) {
+        Dag_node* const panel = sheet({0, 0, 0}, {100, 0, 0}, {0, 100, 0});
+        auto made = std::make_unique<AcceleratedSurface>();
+        made->contacts.emplace_back(MoContact(DagNodeInstance(panel), ring(panel, 100, 2.39)));
+        made->isTurned = true, made->setback = setback, made->trim = EndTrim::Surfaces;
+        AcceleratedSurface* surface;
+        EXPECT_EQ(run(std::move(made), surface), status) << setback;
+    }
+}
+
+TEST_F(AskedFillets, TubesTellWhatTheyDontCut) {
+    for (const double width : {40., 100.}) {
+        Dag_node* const wall = sheet({0, 0, -50}, {100, 0, 0}, {0, 0, 100});
+        Dag_node* const shelf = sheet({50 - width / 2, 0, 0}, {width, 0, 0}, {0, 40, 0});
+        auto made = std::make_unique<TubularOffset>();
+        made->edges = {MoContact(DagNodeInstance(shelf), MO_CmdContact::AtV, 0)};
+        made->others = {wall}, made->radius.add(0, 5), made->trim = EndTrim::Surfaces;
+        TubularOffset* tube;
+        EXPECT_EQ(run(std::move(made), tube), width < 100 ? TubularOffset::IsNotTrimmed : 0);
+        EXPECT_EQ(isThere(wall, 0.5, 0.5), width < 100);
+    }
+}
+
+TEST_F(AskedFillets, TubesTellWhenTheyAreHardlyRound) {
+    for (const auto& [spans, status] : {std::pair{3, int(TubularOffset::HasTooManySpans)}, {8, 0}}) {
+        auto made = std::make_unique<TubularOffset>();
+        made->edges = {
+            MoContact(DagNodeInstance(sheet({0, 0, 0}, {100, 0, 0}, {0, 40, 0})), MO_CmdContact::AtV, 0)};
+        made->radius.add(0, 5), made->spansRound = spans;
+        const zq_surface& tube = *DAG_get_zq_surface(install(std::move(made), status).tubes.at(0));
+        double most = 0;
+        for (int i = 0; i < 100; ++i) {
+            const auto place = at(tube, std::lerp(tube.u.start(), tube.u.end(), i / 100.), tube.v.start());
+            most = std::max(most, std::abs(std::hypot(place[1], place[2]) - 5));
+        }
+        EXPECT_EQ(most < 2e-2, status == 0) << most;
+    }
+}
+
+TEST_F(AskedFillets, BridgesStayHiddenBehindThem) {
+    Dag_node *a = sheet({0, 0, -50}, {100, 0, 0}, {0, 0, 50}),
+             *b = sheet({0, 20, -50}, {100, 0, 0}, {0, 0, 50}),
+             *top = sheet({0, 0, 0}, {100, 0, 0}, {0, 20, 0});
+    auto made = std::make_unique<BridgeFillet>();
+    made->first = {a}, made->second = {b}, made->bridge = {top};
+    made->shown = BridgeFillet::Bridge::Hides;
+    BridgeFillet& fillet = install(std::move(made));
+    EXPECT_TRUE(DU_is_unselectable(top));
+    MO_cmd_delete(fillet.command());
+    EXPECT_TRUE(DU_is_unselectable(top));
+}
