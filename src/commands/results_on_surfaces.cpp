@@ -101,14 +101,16 @@ DrawnParts partsOn(const Dag_node* surface, const zq_face* faces, const UvCurves
     std::vector<size_t> inputs;
     for (size_t i = 0; i < curves.size(); ++i) {
         const auto& [spline, inside] = curves[i];
-        const ZqOwned<zq_curve> shown =
-            faces ? MO_clip_uv_curve_to_faces(spline.get(), faces)
-                  : MO_clip_uv_curve_to_domain(spline.get(), DAG_get_zq_surface(surface));
-        if (!shown) continue;
-        zq_for_ring(shown->first, [&, inside = inside](const zq_spline* part) {
+        const ZqOwned<zq_curve> whole = MO_uv_curve_over_seams(spline.get(), DAG_get_zq_surface(surface));
+        const auto add = [&, inside = inside](const zq_spline* part) {
             parts.curves.push_back(zq_copy(part));
             parts.insides.push_back(inside);
             if (ofInputs) inputs.push_back(ofInputs->inputs[i]);
+        };
+        zq_for_ring(whole ? whole->first : nullptr, [&](const zq_spline* part) {
+            if (!faces) return add(part);
+            const ZqOwned<zq_curve> shown = MO_clip_uv_curve_to_faces(part, faces);
+            zq_for_ring(shown ? shown->first : nullptr, add);
         });
     }
     if (ofInputs && parts.size() > 0) ofInputs->inputs = std::move(inputs);
