@@ -8,6 +8,7 @@
 #include "commands/trim/trim_patchwork.h"
 #include "edited_inputs.h"
 #include "files/native/entry.h"
+#include "files/native/interfaces.h"
 #include "geometry/trims/stages.h"
 #include "nurbs/surfaces/primitives.h"
 #include "patchwork_sheet.h"
@@ -139,7 +140,10 @@ class ReturningTrims : public PatchworkTrims {
                                                       "vorel-" + qxOS::Uuid::generate().asString() + ".wire");
         ASSERT_TRUE(hpf_store(path, false, false));
         VO_Universe* const next = VO_createUniverse_nostage();
-        ASSERT_TRUE(HPF_retrieve(path.c_str(), next));
+        hpf_retrieveOptions.unitsTolerances = false;  // other tests have their own
+        const bool isRead = HPF_retrieve(path.c_str(), next);
+        hpf_retrieveOptions = {};
+        ASSERT_TRUE(isRead);
         std::filesystem::remove(path);
         VO_setUniverse(read = next);
         MSG_send_update();
