@@ -185,6 +185,8 @@ void putIntoGroup(Dag_node* node, int number) {
     DAG_group_general(group, node, true, true);
 }
 
+}  // namespace
+
 Dag_node* findNamed(const std::string& name) {
     Dag_node* found = nullptr;
     const auto look = [&](Dag_node* node) {
@@ -194,6 +196,8 @@ Dag_node* findNamed(const std::string& name) {
     DAG_for_each_behind(VO_getWorld(), look);
     return found;
 }
+
+namespace {
 
 enum class Drawn { InWorld, InGroups };
 

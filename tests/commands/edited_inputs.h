@@ -122,4 +122,7 @@ inline Dag_node* sheetBelowWaves(int number) {
     return put(DAG_new_surface_node(sheet, "sheet"));
 }
 
+/// In whatever scene is the current one.
+Dag_node* findNamed(const std::string& name);
+
 }  // namespace commands_test

@@ -132,6 +132,21 @@ class PatchworkTrims : public WithCommands {
         MSG_send_dag_modified(node);
         MSG_send_update();
     }
+    /// u and v of about the nearest place on a surface: for picks.
+    static std::pair<double, double> nearestTo(const Dag_node* ground, const std::array<double, 3>& place) {
+        const zq_surface& s = *DAG_get_zq_surface(ground);
+        std::pair<double, double> nearest;
+        double least = HUGE_VAL;
+        for (double i = 0.513; i < 100; ++i)
+            for (double k = 0.487; k < 100; ++k) {
+                const double u = std::lerp(s.u.start(), s.u.end(), i / 100),
+                             v = std::lerp(s.v.start(), s.v.end(), k / 100);
+                const double off =
+                    distance(qxLinear::Point(at(s, u, v).data()), qxLinear::Point(place.data()));
+                if (off < least) least = off, nearest = {u, v};
+            }
+        return nearest;
+    }
     static double areaOf(const Dag_node* patch) {
         if (DAG_is_trimmed_away(patch)) return 0;
         const zq_face* faces = DAG_get_first_trim_region(patch);

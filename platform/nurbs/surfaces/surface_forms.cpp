@@ -35,11 +35,10 @@ bool repeats(const zq_surface& s, bool v, double knotTolerance, double distanceT
     return true;
 }
 
-/// Compares the points of both edges, span by span.
-bool edgesMeet(const zq_surface& s, bool v, double tolerance) {
+/// Compares the points of two parameter lines, span by span.
+bool linesMeet(const zq_surface& s, bool v, double a, double b, double tolerance) {
     const Direction& along = directionOf(s, !v);
     const SurfaceView view(s);
-    const double a = directionOf(s, v).start(), b = directionOf(s, v).end();
     for (int span = 0; span < along.spans; ++span) {
         const double from = along.knots[along.degree - 1 + span], to = along.knots[along.degree + span];
         for (int i = 0; i <= along.degree && from < to; ++i) {
@@ -51,6 +50,10 @@ bool edgesMeet(const zq_surface& s, bool v, double tolerance) {
         }
     }
     return true;
+}
+
+bool edgesMeet(const zq_surface& s, bool v, double tolerance) {
+    return linesMeet(s, v, directionOf(s, v).start(), directionOf(s, v).end(), tolerance);
 }
 
 int formOf(const zq_surface& s, bool v, double knotTolerance, double distanceTolerance) {
@@ -127,6 +130,21 @@ int zq_set_formuv(zq_surface* surface) {
         Direction& d = directionOf(*surface, v);
         if (d.form == ZQ_FORM_PERIODIC && repeats(*surface, v, kStillPeriodic, kStillPeriodic)) continue;
         d.form = static_cast<ZqForm>(formOf(*surface, v, ZQ_tol_knot, ZQ_tol_dist));
+    }
+    return 0;
+}
+
+int zq_set_closeduv(zq_surface* surface) {
+    if (!isMesh(surface)) return -1;
+    for (const bool v : {false, true}) {
+        Direction& d = directionOf(*surface, v);
+        if (d.form == ZQ_FORM_PERIODIC) continue;
+        d.form = ZQ_FORM_OPEN;  // closed ones are evaluated beyond their ends, too
+        const double start = d.start(), end = d.end();
+        const auto isAsWideAsALine = [&] {
+            return linesMeet(*surface, v, start, std::lerp(start, end, 0.37), ZQ_tol_dist);
+        };
+        if (edgesMeet(*surface, v, ZQ_tol_dist) && !isAsWideAsALine()) d.form = ZQ_FORM_CLOSED;
     }
     return 0;
 }

@@ -19,6 +19,8 @@ int zq_q_srf_mek_v(const zq_surface* surface);
 /// Find forms and poles out again. A periodic direction stays so while it repeats at all.
 int zq_set_formuv(zq_surface* surface);
 int zq_set_poleuv(zq_surface* surface);
+/// Finds out again which directions close. Periodic ones stay, and none becomes periodic: these count their control points in another way.
+int zq_set_closeduv(zq_surface* surface);
 int zq_q_srf_sing(const zq_surface* surface,
                   int edge);  ///< 1 when the edge is one point, within `ZQ_tol_dist`
 

@@ -28,4 +28,6 @@ UvPlace MO_uv_curve_place(const zq_spline* uvCurve, const zq_surface* surface, b
 
 ZqOwned<zq_curve> MO_clip_uv_curve_to_domain(const zq_spline* uvCurve, const zq_surface* surface,
                                              bool acrossSeams = false);
+/// What lies beyond the seam of a surface that closes comes at its other side.
+ZqOwned<zq_curve> MO_uv_curve_over_seams(const zq_spline* uvCurve, const zq_surface* surface);
 ZqOwned<zq_curve> MO_clip_uv_curve_to_faces(const zq_spline* uvCurve, const zq_face* faces);

@@ -42,7 +42,7 @@ ZqOwned<zq_surface> preparedCopy(const zq_surface& surface, const Options& optio
     ZqOwned<zq_surface> copy(zq_srf_copy(&surface));
     if (options.rebuild || options.parametricSplines)
         DT_rebuildSurface(copy.get(), DT_PLAIN_CUBIC, options.rebuildTolerance);
-    zq_set_formuv(copy.get());  // a scene doesn't note which surfaces are closed
+    zq_set_formuv(copy.get());  // also of what was rebuilt
     return copy;
 }
 

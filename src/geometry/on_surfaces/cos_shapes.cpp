@@ -98,7 +98,7 @@ ZqOwned<zq_spline> MO_cos_piece_3d_at_param(const MO_Curve_on_Surface* curve, do
                                             const Dag_path* path) {
     const zq_surface* own = surfaceOf(curve);
     if (!own) return nullptr;
-    const auto parts = MO_clip_uv_curve_to_domain(curve->spline, own);
+    const auto parts = MO_clip_uv_curve_to_domain(curve->spline, own, true);
     const auto part = MC_spline_at_param(parts.get(), t);
     if (!part) return nullptr;
     const auto inTheWorld = inWorld ? MO_copy_world_surface(curve->surfaceNode, path) : nullptr;

@@ -89,7 +89,7 @@ bool canLend(zq_spline* from, zq_spline* to) {
 
 bool canLend(zq_surface* from, zq_surface* to) {
     const auto alike = [](const zq_surface::Direction& a, const zq_surface::Direction& b) {
-        return a.form == b.form && a.pole == b.pole;
+        return (a.form == ZQ_FORM_PERIODIC) == (b.form == ZQ_FORM_PERIODIC) && a.pole == b.pole;
     };
     return GeometryChange::haveSameMake(from, to) && alike(from->u, to->u) && alike(from->v, to->v) &&
            from->rational == to->rational && !DAG_attributes_hanger(from) && !DAG_attributes_hanger(to);

@@ -1,5 +1,6 @@
 #include "scene/shapes/vertex_moves.h"
 
+#include <algorithm>
 #include <type_traits>
 #include <vector>
 
@@ -8,6 +9,7 @@
 #include "geometry/trims/trim_records.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/forms.h"
+#include "nurbs/surfaces/surface_forms.h"
 #include "scene/contents_swap.h"
 #include "scene/described/curve_attributes.h"
 #include "scene/item_kinds.h"
@@ -36,6 +38,19 @@ std::vector<void*> verticesAt(zq_surface& surface, const std::vector<int>& point
     return vertices;
 }
 
+/// A vertex of a side may close a surface, or open it.
+void noteForm(zq_spline&, const std::vector<int>&) {}
+void noteForm(zq_surface& surface, const std::vector<int>& points) {
+    const auto isAtEnd = [](const zq_surface::Direction& d, int i) {
+        return i < d.degree || i >= d.cvCount() - d.degree;
+    };
+    const int columns = surface.u.cvCount();
+    const auto isAtSide = [&](int point) {
+        return isAtEnd(surface.u, point % columns) || isAtEnd(surface.v, point / columns);
+    };
+    if (std::ranges::any_of(points, isAtSide)) zq_set_closeduv(&surface);
+}
+
 /// Keeps no more than the numbers that change: programs move large shapes vertex by vertex.
 class MoveCvCommand final : public ModelCommand<MoveCvCommand> {
  public:
@@ -61,6 +76,7 @@ class MoveCvCommand final : public ModelCommand<MoveCvCommand> {
     template <class Shape>
     void exchange(Shape& shape, int kind) {
         m_cvs.exchange(shape.cvs);
+        noteForm(shape, m_points);
         zq_boxdel(&shape);
         if constexpr (std::is_same_v<Shape, zq_surface>)
             MO_trim_record_reshape(m_record->trimInfo.get(), &shape);
@@ -82,6 +98,7 @@ void move(Spline_surface* ss, Shape& shape, std::vector<int> points, const doubl
             cvs.add(static_cast<size_t>(point) * shape.stride() + k, position[k]);
     if (ss->node) return void(qxHearthBase::runCommand<MoveCvCommand>(ss, std::move(points), std::move(cvs)));
     cvs.exchange(shape.cvs);
+    noteForm(shape, points);
     zq_boxdel(&shape);
 }
 

@@ -265,6 +265,108 @@ TEST_F(FollowedTrims, HolesMayCoverEachOtherForAWhile) {
     }
 }
 
+/// Most come near no other one, and are cut out alone.
+TEST_F(FollowedTrims, ManyHolesAreCutOneByOne) {
+    std::vector<std::array<double, 3>> holes;
+    std::vector<std::unique_ptr<Stamp>> stamps;
+    std::vector<double> areas{100};
+    std::mt19937 random(3);
+    const auto number = [&](double from, double to) {
+        return std::uniform_real_distribution<double>(from, to)(random);
+    };
+    while (holes.size() < 30) {
+        const std::array<double, 3> next{number(1, 9), number(1, 9), number(0.2, 0.8)};
+        const auto overlaps = [&](const auto& hole) {
+            return std::abs(hole[0] - next[0]) < (hole[2] + next[2]) / 2 && std::abs(hole[1] - next[1]) < 1;
+        };
+        const auto hidesMiddle = [&](const auto& hole) {
+            return std::abs(hole[0] - next[0]) < hole[2] / 2 && std::abs(hole[1] - next[1]) < 0.5;
+        };
+        // Of two that overlap, one piece is left. Three may leave more.
+        if (std::ranges::count_if(holes, overlaps) > 1 || std::ranges::any_of(holes, hidesMiddle)) continue;
+        holes.push_back(next);
+        stamps.push_back(std::make_unique<Stamp>(*sheet, next[0], next[1], next[2]));
+        ASSERT_EQ(trim(next[0], next[1]), kSuccess);
+        areas.push_back(areaBeside(holes));
+        ASSERT_NEAR(area(), areas.back(), 1e-3) << holes.size();
+    }
+    for (size_t i = 0; i < stamps.size(); i += 7) {
+        const std::array<double, 3> place = std::exchange(holes[i], {-5, -5, 0.1});
+        stamps[i]->place(-5, -5, 0.1);
+        stamps[i]->place(place[0], place[1], place[2]);
+        holes[i] = place;
+        EXPECT_NEAR(area(), areas.back(), 1e-3) << i;
+        VoUndo::undo(), VoUndo::undo();
+    }
+    for (size_t left = holes.size(); left-- > 0;) {
+        VoUndo::undo();  // the trim
+        EXPECT_NEAR(area(), areas[left], 1e-3) << left;
+        VoUndo::undo();  // where the stamp was put
+    }
+}
+
+/// A window is divided along a line, and then its surface gets other parameters: both pieces stay what they are.
+TEST_F(FollowedTrims, PiecesStayWhereTheirSourceGetsOtherParameters) {
+    using Change = VoStatusCode (*)(VoSurface*);
+    const std::pair<const char*, Change> changes[] = {
+        {"reversed in u", VoSurfaceExt::reverseDirectionU},
+        {"reversed in v", VoSurfaceExt::reverseDirectionV},
+        {"another range", [](VoSurface* its) { return VoSurfaceExt::reparameterizeUKnotVector(its, 0, 50); }},
+        {"normalized", VoSurfaceExt::normalizeParameters},
+        {"by lengths", [](VoSurface* its) { return VoSurfaceExt::reparameterizeArcLength(its, 1e-4); }},
+    };
+    const double from[] = {4, -1, 5}, to[] = {4, 11, 5}, down[] = {0, 0, -1};
+    for (const auto& [name, change] : changes) {
+        SCOPED_TRACE(name);
+        VoCurve line;
+        VoCurveNode cut;
+        ASSERT_EQ(line.createLine(from, to), kSuccess);
+        ASSERT_EQ(cut.create(&line), kSuccess);
+        ASSERT_EQ(sheet->project(&cut, down, true), kSuccess);
+        Stamp window(*sheet, 4.5, 5, 7);  // from 1 to 8
+        const std::unique_ptr<VoCurveOnSurface> first(sheet->firstCurveOnSurface()),
+            outline(first->nextCurveOnSurface());
+        const VoCurveOnSurface* its = outline.get();
+        ASSERT_EQ(sheet->trim(1, &its), kSuccess);
+        ASSERT_EQ(VoSurfaceExt::extractRegions(sheet.get()), kSuccess);
+        const auto areas = [&] {
+            std::vector<double> all;
+            for (std::unique_ptr<VoDagNode> each(VoUniverse::firstDagNode()); each;
+                 each.reset(each->nextNode()))
+                if (const VoSurfaceNode* surface = each->asSurfaceNodePtr()) {
+                    const std::unique_ptr<VoSurface> piece(surface->surface());
+                    EXPECT_EQ(piece->area(all.emplace_back(), false, 1e-6), kSuccess);
+                }
+            std::ranges::sort(all);
+            return all;
+        };
+        const auto expectPieces = [&] {
+            const std::vector<double> now = areas();
+            ASSERT_EQ(now.size(), 2u);
+            EXPECT_NEAR(now[0], 3, 1e-3);
+            EXPECT_NEAR(now[1], 4, 1e-3);
+        };
+        expectPieces();
+        EXPECT_EQ(change(sheet.get()), kSuccess);
+        expectPieces();
+        ASSERT_EQ(VoUniverse::deleteAll(), kSuccess);
+        const double normal[] = {0, 0, 1}, low[] = {0, 0, 0}, high[] = {10, 10, 0};
+        sheet.reset(VoSurfaceExt::createPlane(low, normal, low, high));
+        node.create(sheet.get());
+    }
+}
+
+TEST_F(FollowedTrims, StayWhereTheirSurfaceIsReplaced) {
+    const Stamp hole(*sheet, 2, 2);
+    ASSERT_EQ(trim(2, 2), kSuccess);
+    const double corners[][4] = {{0, 0, 0, 1}, {0, 10, 0, 1}, {10, 0, 0, 1}, {10, 10, 0, 1}};
+    for (const double end : {50., 1., 200.}) {
+        const double knots[] = {0, 0, end, end};
+        ASSERT_EQ(sheet->replace(1, 1, kOpen, kOpen, knots, knots, 2, 2, corners), kSuccess);
+        EXPECT_NEAR(area(), 99, 1e-3) << end;
+    }
+}
+
 /// Nor do uniform triangles follow an edge.
 TEST_F(FollowedTrims, EdgesHaveWeightsWhereUsersWantThem) {
     VoRenderInfo looks;
