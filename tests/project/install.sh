@@ -31,3 +31,28 @@ eval "'$compiler' -std=c++17 $flags program.cpp $(pkg-config --cflags --libs vor
 
 [ -s cmake.txt ] || { echo "The program printed nothing"; exit 1; }
 cmp cmake.txt pkg_config.txt
+
+# Programs may save their scene as they end: in the destructor of a global, and in a function that runs at the exit.
+cat > leaving.cpp <<'END'
+#include <cstdlib>
+
+#include "vorel/VoUniverse.h"
+
+struct Saver {
+    ~Saver() {
+        if (VoUniverse::store("destroyed.wire") != kSuccess || VoUniverse::retrieve("destroyed.wire") != kSuccess)
+            std::_Exit(1);
+    }
+} saver;
+
+int main() {
+    VoUniverse::initialize();
+    if (VoUniverse::store("before.wire") != kSuccess) return 1;
+    std::atexit([] {
+        if (VoUniverse::store("at_exit.wire") != kSuccess) std::_Exit(1);
+    });
+}
+END
+eval "'$compiler' -std=c++17 $flags leaving.cpp $(pkg-config --cflags --libs vorel) -o leaving"
+timeout 60 ./leaving
+[ -s destroyed.wire ] && [ -s at_exit.wire ]
