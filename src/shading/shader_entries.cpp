@@ -280,6 +280,12 @@ void Ir_drop_shader_entries(std::initializer_list<IR_RenderInfoType> kinds) {
         IR_ShaderEntry* each = std::exchange(entry, entry->next);
         if (std::ranges::find(kinds, each->kind) != kinds.end()) removeWithRecord(each);
     }
+    const IR_ShaderEntry* first = VO_getShaderList();
+    if (!first || first->kind == IR_RenderInfoType::Environment) return;
+    IR_ShaderEntry* environment =
+        newEntry(IR_RenderInfoType::Environment, new AR_EnvironmentInfo, nullptr, first->list);
+    link(environment, nullptr);  // what follows keeps its place
+    announceAdded(environment);
 }
 
 void Ir_activate_environment_entry(IR_ShaderEntry* entry) {

@@ -68,7 +68,7 @@ IR_ShaderEntry* Ir_append_shader_entry(Record* record);
 /// Puts an entry in the place of another one of its kind, which nobody wears: that one is deleted, and its name is free.
 void Ir_take_entry_place(IR_ShaderEntry* entry, IR_ShaderEntry* from);
 /// Takes all of these kinds out of the current universe's list and deletes them, even those that others expect there. Nobody
-/// may wear them.
+/// may wear them. What is left begins with an environment as before.
 void Ir_drop_shader_entries(std::initializer_list<IR_RenderInfoType> kinds);
 
 /// Takes the entry with its record out of another universe and files it in the current one, as if it were new.
@@ -82,7 +82,8 @@ bool Ir_delete_shader_entry(IR_ShaderEntry* entry);
 /// Brings it to the front. The one that was active stays in the list.
 void Ir_activate_environment_entry(IR_ShaderEntry* entry);
 
-/// Leaves the current universe the default shader and the environment that every new one has. For scenes that are cleared.
+/// Leaves the current universe the default shader and the environment that every new one has. For scenes that are cleared: a file
+/// brings no environment that nobody has changed, and would be shown in the one that was left.
 void Ir_delete_all_shaders();
 
 /// Made when there is none yet. Without a universe it is one that belongs to nobody.

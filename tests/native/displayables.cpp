@@ -102,6 +102,9 @@ TEST_F(StoredDisplayables, OfAPartOfTheSceneComeWithTheirLayers) {
     const int further = layer_table_create_layer(*scene->layers);
     distanceFrom(onLine(stored, 2), further);
     distanceFrom(onLine(other, 2), layer);
+    VO_Displayable* const away =
+        DISP_add_to_list(DISP_create_vector_from_direction(onLine(other, 1), {0, 0, 2}));
+    DISP_add_to_list(DISP_create_point_on_vector(away, 1));  // it could do without the vector
     PK_clear_picks();
     PK_pick_item(ITEM_NODE, stored, nullptr);
     VO_Universe* read = storePickedAndRead();

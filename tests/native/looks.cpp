@@ -2,6 +2,7 @@
 #include "looks.h"
 
 #include "animation/channels.h"
+#include "animation/expressions/expressions.h"
 #include "files/native/entry.h"
 #include "files/native/interfaces.h"
 #include "fixture.h"
@@ -38,6 +39,66 @@ TEST_F(Looks, KeepWhatWasTakenOutOfThem) {
     Ir_delete_shader_entry(cube.front.texture->entry);
     ASSERT_FALSE(cube.front.texture);
     expectSameAfterReading();
+}
+
+class FreshScene : public Looks {
+ protected:
+    /// What the scene's file, or that of its first node, brings into a new scene.
+    void carryOver(bool pickedOnly) {
+        hearthPacketFile out;
+        PK_pick_item(ITEM_NODE, scene->world->next, nullptr);
+        ASSERT_TRUE(pickedOnly ? out.storeActiveModel(path, true, false) : out.storeAllModel(path, true));
+        PK_clear_picks();
+        if (reopened) VO_freeUniverse(&reopened, false);
+        reopened = VO_createUniverse_nostage();
+        VO_setUniverse(reopened);
+        ASSERT_TRUE(HPF_retrieve(path.c_str(), reopened));
+    }
+    static AR_ShaderInfo* newShader(const char* name) {
+        Ir_get_default_shader();
+        auto* shader = new AR_ShaderInfo;
+        shader->name = name;
+        Ir_new_shader_entry(shader);
+        return shader;
+    }
+    static void showPlate(AR_ShaderInfo* worn) {
+        Ir_assign_shader_to_node(show(DAG_new_surface_node(newPlate())), worn);
+    }
+};
+
+TEST_F(FreshScene, KeepsItsDefaultShaderWhateverFilesBeginWith) {
+    AR_ShaderInfo* red = newShader("red");
+    red->density = 5;
+    newShader("unworn");
+    showPlate(red);
+    const hpfRetrieveOptions before = hpf_retrieveOptions;
+    for (const bool pickedOnly : {true, false})
+        for (const bool background : {true, false}) {
+            VO_setUniverse(scene);
+            hpf_retrieveOptions.background = background;
+            carryOver(pickedOnly);
+            std::string names;
+            for (TiteratorShaderList each(false); each.notAtEnd(); each.next())
+                names += std::string(Ir_get_entry_name(each.current())) + ' ';
+            EXPECT_EQ(names,
+                      pickedOnly ? "Environment DefaultShader red " : "Environment DefaultShader red unworn ")
+                << background;
+        }
+    hpf_retrieveOptions = before;
+}
+
+TEST_F(FreshScene, GetsWhatDrivesTheShadersOfAPart) {
+    show(DAG_new_node("wheel"));
+    AR_ShaderInfo* red = newShader("red");
+    showPlate(red);
+    ASSERT_EQ(AX_channel_set_expression_string(Aa_channel_create({ITEM_SHADER_ENTRY, red->entry}, 561),
+                                               "wheel:X_Translate * 3"),
+              0);
+    carryOver(true);
+    const AR_ShaderInfo* read = Ir_find_shader_by_name("red");
+    ASSERT_TRUE(read);
+    const Aa_Channel* channel = AI_find_channel_for_field({ITEM_SHADER_ENTRY, read->entry}, 561);
+    EXPECT_TRUE(channel && channel->expression);
 }
 
 /// One entry of the showcase by its name, in the current universe.

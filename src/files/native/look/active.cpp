@@ -4,6 +4,7 @@
 
 #include "files/native/interfaces.h"
 #include "files/native/model/active.h"
+#include "files/native/motion/active.h"
 #include "scene/leaf_nodes.h"
 #include "scene/look/render_info.h"
 #include "scene/walks/walkers.h"
@@ -22,7 +23,9 @@ class Looks {
         for (TiteratorShaderList each(entry->members, true); each.notAtEnd(); each.next()) {
             m_out.activeObjects.insert(each.current());
             addPlace(*each.texture());
+            addReadBy({ITEM_SHADER_ENTRY, each.current()});
         }
+        addReadBy({ITEM_SHADER_ENTRY, const_cast<IR_ShaderEntry*>(entry)});
         Ir_visit_record(entry, [this]<class Record>(const Record& record) {
             if constexpr (std::is_same_v<Record, AR_TextureInfo>) addPlace(record);
             if constexpr (std::is_same_v<Record, AR_LightLook>)
@@ -42,6 +45,20 @@ class Looks {
         for (const AR_LightLink& link : object.lights) takeBranchAlong(m_out, m_universe, link.light->node);
     }
 
+    /// Without them its expressions would be lost.
+    void addReadBy(const AI_Item& item) {
+        for (const AI_Item& each : hpfAnimationNeeds(item))
+            if (each.kind == ITEM_SHADER_ENTRY)
+                add(topOf(static_cast<const IR_ShaderEntry*>(each.record)));
+            else if (Dag_node* node = AI_node_of(each))
+                takeBranchAlong(m_out, m_universe, node);
+    }
+
+    static const IR_ShaderEntry* topOf(const IR_ShaderEntry* entry) {
+        while (entry && entry->parent) entry = entry->parent;
+        return entry;
+    }
+
  private:
     void addPlace(const AR_TextureInfo& texture) {
         if (texture.node) takeBranchAlong(m_out, m_universe, texture.node);
@@ -55,17 +72,17 @@ class Looks {
 void takeLooksAlong(const hpfWriteInterface& out, VO_Universe& universe, Looks& looks) {
     std::vector<const AR_ObjectInfo*> worn;
     std::vector<const IR_ShaderEntry*> placed;
+    std::vector<Dag_node*> stored;
     for (DagEachNodeOnceWalker walker(universe.world, true); walker.notAtEnd(); walker.nextSkipInstances()) {
         Dag_node* node = walker.current();
         if (!out.stores(node)) continue;
+        stored.push_back(node);
         if (const AR_ObjectInfo* object = DAG_get_render_info(node, false)) worn.push_back(object);
         if (const AR_TextureInfo* texture = DAG_get_texture(node)) placed.push_back(texture->entry);
     }
     for (const AR_ObjectInfo* object : worn) looks.add(*object);
-    for (const IR_ShaderEntry* entry : placed) {
-        while (entry && entry->parent) entry = entry->parent;
-        looks.add(entry);
-    }
+    for (const IR_ShaderEntry* entry : placed) looks.add(Looks::topOf(entry));
+    for (Dag_node* node : stored) looks.addReadBy({ITEM_NODE, node});
     for (TiteratorShaderList each(universe.shaders.get(), false); each.notAtEnd(); each.next())
         if (each.light() && out.stores(each.light()->node)) looks.add(each.current());
 }

@@ -74,6 +74,11 @@ template <class Record>
 constexpr bool isCombined =
     std::is_same_v<Record, AR_LayeredShaderInfo> || std::is_same_v<Record, AR_SwitchShaderInfo>;
 
+/// That place is the default shader's.
+bool isSecond(const IR_ShaderEntry& entry) {
+    return !entry.parent && entry.prev && !entry.prev->prev;
+}
+
 template <class Record>
 void writeTail(hpfWriteInterface& out, const IR_ShaderEntry& entry, Record& record) {
     if constexpr (isCombined<Record>) out.io(record.plugins);
@@ -87,6 +92,10 @@ void writeTail(hpfWriteInterface& out, const IR_ShaderEntry& entry, Record& reco
         writeEntry(out, *each.current());
     }
     out.io(false);
+    if constexpr (std::is_same_v<Record, AR_ShaderInfo>) {
+        out.io.chunk();
+        out.io(isSecond(entry));
+    }
 }
 
 /// Reads what stands behind the record, files the record with `file`, and completes the entries.
@@ -108,6 +117,11 @@ void readTail(hpfReadInterface& read, Record& record, File file) {
         }
         readPlace(read, *texture);
         entries.push_back(readEntry(read, texture));
+    }
+    if constexpr (std::is_same_v<Record, AR_ShaderInfo>) {
+        bool isDefault = record.name.starts_with("DefaultShader");  // older files don't tell
+        if (read.io.chunk()) read.io(isDefault);
+        if (!isDefault) Ir_get_default_shader();  // else this one would become it
     }
     IR_ShaderEntry* entry = file();
     for (EntryRead& each : entries) {

@@ -536,10 +536,16 @@ void hpfStoreDisplayables(hpfWriteInterface& out, VO_Universe& universe) {
         };
         if (canBeStored(*each) && std::ranges::all_of(each->supports, hasSupport)) whole.insert(each);
     }
-    // Of a part of a scene, what lies free in space comes along where it was picked, or something that comes needs it.
+    // Of a part of a scene, what rests on nodes comes along with all of these, whatever it could do without. The rest comes where
+    // it was picked, or something that comes needs it.
+    const auto comesAlong = [&](const VO_Displayable* each) {
+        const std::vector<Dag_node*> nodes = DISP_ground_nodes(each);
+        return !nodes.empty() &&
+               std::ranges::all_of(nodes, [&](const Dag_node* node) { return out.stores(node); });
+    };
     std::unordered_set<const VO_Displayable*> wanted;
     for (const VO_Displayable* each : all | std::views::reverse) {
-        const bool isWanted = !out.options.activeOnly || wanted.contains(each) || DISP_ground_node(each) ||
+        const bool isWanted = !out.options.activeOnly || wanted.contains(each) || comesAlong(each) ||
                               PK_is_picked(ITEM_DISPLAYABLE, each, nullptr);
         if (!isWanted || !whole.contains(each)) continue;
         wanted.insert(each);

@@ -59,21 +59,28 @@ class Needs {
     }
 
     void addAnimation(const AI_Item& item) {
-        const AI_AnimNode* animation = AI_anim_node(item);
-        if (!animation) return;
-        for (const auto& channel : animation->channels) {
-            for (Aa_Action* action : Aa_channel_actions(channel.get()))
-                if (const Aa_MotionPath* path = Aa_motion_path(action)) nodes.push_back(path->curve());
-            if (!channel->expression) continue;
-            AR_walk(*channel->expression, [this](const RR_ExpNode& part) {
-                if (const auto* field = dynamic_cast<const AX_FieldNode*>(&part))
-                    nodes.push_back(AI_node_of(field->param.item));
-            });
-        }
+        for (const AI_Item& each : hpfAnimationNeeds(item)) nodes.push_back(AI_node_of(each));
     }
 };
 
 }  // namespace
+
+std::vector<AI_Item> hpfAnimationNeeds(const AI_Item& item) {
+    const AI_AnimNode* animation = AI_anim_node(item);
+    if (!animation) return {};
+    std::vector<AI_Item> needs;
+    for (const auto& channel : animation->channels) {
+        for (Aa_Action* action : Aa_channel_actions(channel.get()))
+            if (const Aa_MotionPath* path = Aa_motion_path(action))
+                if (Dag_node* curve = path->curve()) needs.push_back({ITEM_NODE, curve});
+        if (!channel->expression) continue;
+        AR_walk(*channel->expression, [&](const RR_ExpNode& part) {
+            if (const auto* field = dynamic_cast<const AX_FieldNode*>(&part))
+                needs.push_back(field->param.item);
+        });
+    }
+    return needs;
+}
 
 hpfMotionNeeds::hpfMotionNeeds(hpfWriteInterface&) {
     if (!VO_getDeformAttachments()) return;

@@ -4,6 +4,8 @@
 #include <unordered_set>
 #include <vector>
 
+#include "animation/items.h"
+
 class hpfWriteInterface;
 struct Cl_Cluster;
 struct DF_Attachment;
@@ -23,6 +25,9 @@ class hpfMotionNeeds {
     std::unordered_multimap<const Cl_Cluster*, const DF_Attachment*> m_skins;
     std::unordered_set<const DF_Attachment*> m_taken;  ///< their clusters were named before
 };
+
+/// What the expressions of an item read, and the curves that it moves along.
+std::vector<AI_Item> hpfAnimationNeeds(const AI_Item& item);
 
 /// The nodes of the cameras that an animated window looks through. None for a window that isn't, and for null.
 std::vector<Dag_node*> hpfCamerasOverTime(VO_Window* window);
