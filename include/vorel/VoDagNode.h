@@ -91,7 +91,8 @@ class VOREL_API VoDagNode : public VoObject,
     // ---- The layer
 
     VoLayer* layer() const;
-    /// Takes along what lies below. kFailure when there is no such layer.
+    /// Takes along what lies below. kFailure when there is no such layer. Instances share their layer: all of them go there. For
+    /// several layers make a copy for each, and instances of that.
     VoStatusCode setLayer(int number);
     VoStatusCode setLayer(const VoLayer* layer);
 

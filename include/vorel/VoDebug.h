@@ -17,7 +17,8 @@ class VOREL_API VoDebug {
     ///     }
     using ErrorReportingFunction = void (*)(const char* format, ...);
 
-    /// Takes the place of the function set before. Null, as at the start, drops the messages.
+    /// Takes the place of the function set before. Null, as at the start, drops the messages, but for
+    /// what went wrong with files: that goes to the standard error stream.
     static VoStatusCode setErrorReportingFunction(ErrorReportingFunction function);
 
     // ---- The wrappers that the program holds: those of the current scene whose object is there, and all that are invalid. The

@@ -26,7 +26,8 @@ class VOREL_API VoPerspectiveCamera : public VoCamera,
     VoPerspectiveCamera();
     ~VoPerspectiveCamera() override;
 
-    /// Makes a camera, with a window that shows what it sees. kNotCreated without a scene.
+    /// Makes a camera, with a window that shows what it sees. kNotCreated without a scene. Both belong to the stage that supplies the
+    /// windows, and are stored with it. That is the first one until VoUniverse::setStageWindowSource names another.
     VoStatusCode create();
     VoObjectType type() const override;
     VoObject* copyWrapper() const override;

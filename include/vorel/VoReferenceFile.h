@@ -62,7 +62,8 @@ class VOREL_API VoReferenceFile : public VoObject {
     VoReferenceFile* firstChildReference() const;
     /// Moves the wrapper on. kFailure at the end, kInvalidArgument for what isn't shown by this file.
     VoStatusCode nextChildReferenceD(VoReferenceFile* child) const;
-    /// kInvalidArgument where a file would show itself, and in alternatives; kFailure for the file itself.
+    /// kInvalidArgument where a file would show itself, and in alternatives; kFailure for the file itself, and while this one
+    /// is in no set.
     VoStatusCode addChildReference(VoReferenceFile* child);
 
     // ---- What is in it. Groups are objects, too.

@@ -9,7 +9,7 @@ class VOREL_API VoReferenceFileSet : public VoObject {
  public:
     VoObjectType type() const override;
     VoObject* copyWrapper() const override;
-    /// With all its files.
+    /// With all its files. The scene's own set is emptied, and stays.
     VoStatusCode deleteObject() override;
 
     const char* name() const override;

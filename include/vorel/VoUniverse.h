@@ -199,8 +199,13 @@ class VOREL_API VoUniverse {
     // ---- Other scenes that this one shows
 
     /// A scene, an IGES file or the data file of one, with those that it shows in its turn. The data file of a scene is made beside it,
-    /// and used again while the scene doesn't change. An IGES file that has changed is read with the options of its first import. Null where that fails, and a message says why; and for one that is shown already. To have
-    /// it at several places, add it as often to a set from createReferenceAlternative, and move the instances.
+    /// and used again while the scene doesn't change. An IGES file that has changed is read with the options of its first import.
+    /// Null where that fails, and a message says why; and for one that is shown already. To have it at several places, add it as
+    /// often to a set from createReferenceAlternative, and move the instances. Where references wait for this file, because it was
+    /// missing, they have it from now on, and the first of them is answered.
+    ///
+    /// A part that changes while it is shown stays as it is, and VoReferenceFile::status tells. Retrieve the scene that shows it again,
+    /// when nobody else shows the part: it has the new one then, in its place.
     static VoReferenceFile* importReferenceFile(const char* fileName);
     /// Null before there is a set to be an alternative to.
     static VoReferenceFileSet* createReferenceAlternative(const char* name);
@@ -218,6 +223,9 @@ class VOREL_API VoUniverse {
     /// IGES files are read, too: curves, trimmed surfaces, points, groups, subfigures, names and levels, in the scene's units. What
     /// can't be had of them is told in a report beside the file, "a.iges2vorel" for "a.igs". VoRetrieveOptions sets their scale, and
     /// whether levels become layers, sets, both or neither (`iges_retrieve_mode` from 0 to 3).
+    ///
+    /// Other scenes that this one shows are there as they are now, also when they have changed since it was stored; one that is shown
+    /// already, in any stage, stays as it was.
     static VoStatusCode retrieve(const char* fileName);
     /// Calls the function with the percentage done.
     static VoStatusCode retrieve(const char* fileName, void (*progress)(int percent));

@@ -1,5 +1,6 @@
 // A modelling window: a view onto the scene, with a camera and a rectangle of pixels. This library has no screen, but programs
-// that have one show the windows of a scene, and files keep them.
+// that have one show the windows of a scene, and files keep them. New ones come to the stage that VoUniverse::setStageWindowSource
+// names, whichever is current.
 //
 // Operations answer kInvalidWrapper or null when the window is gone. Wrappers that they answer are new ones, for the caller to
 // delete. Nothing here can be undone but what happens to cameras.

@@ -162,12 +162,6 @@ bool ioBufferedStreamOutput::openSocket(qxTCP::Socket& socket) {
     return m_impl->open(std::move(stream));
 }
 
-bool ioBufferedStreamOutput::openStandardOutput() {
-    close();
-    auto stream = std::make_unique<qxOS::FileIOStream>(qxOS::File::standardOutput());
-    return m_impl->open(std::move(stream));
-}
-
 void ioBufferedStreamOutput::close() {
     if (!m_impl->sink) return;
     m_impl->leaveBlocks();

@@ -90,7 +90,6 @@ class ioBufferedStreamOutput {
     bool openFile(const std::string& path);
     bool openIOStream(qxOS::IOStream& stream);
     bool openSocket(qxTCP::Socket& socket);
-    bool openStandardOutput();
     /// Hands on everything. Only a good status afterwards means that all was written.
     void close();
 

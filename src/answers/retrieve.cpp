@@ -4,6 +4,7 @@
 bool SR_forgetUnitsRead(SR_WireFileAttributes& file);
 bool SR_forgetRenderOptionsRead(SR_WireFileAttributes& file);
 bool SR_forgetPlaybackRead(SR_WireFileAttributes& file);
+bool SR_forgetKeptActions(SR_WireFileAttributes& file);
 bool SR_pruneWindows(SR_WireFileAttributes& file);
 bool SR_pruneCameras(SR_WireFileAttributes& file);
 bool SR_pruneAnimation(SR_WireFileAttributes& file);
@@ -39,6 +40,7 @@ static constinit const hpfRetrieveRow rows[] = {
     {hpfRetrieveStep::Begin, SR_forgetUnitsRead},
     {hpfRetrieveStep::Begin, SR_forgetRenderOptionsRead},
     {hpfRetrieveStep::Begin, SR_forgetPlaybackRead},
+    {hpfRetrieveStep::Begin, SR_forgetKeptActions},
     {hpfRetrieveStep::PruneWindows, SR_pruneWindows},
     {hpfRetrieveStep::PruneCameras, SR_pruneCameras},
     {hpfRetrieveStep::PruneAnimation, SR_pruneAnimation},

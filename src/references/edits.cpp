@@ -372,15 +372,17 @@ RefFileset* REF_copy_alternative(const RefFileset& from) {
     return fileset;
 }
 
+void REF_empty_fileset(RefFileset& fileset) {
+    const RecordsStay stay;
+    while (fileset.last) REF_remove_file(*fileset.last);
+}
+
 void REF_remove_fileset(RefFileset& fileset) {
     const RecordsStay stay;
     const Leaving its(&fileset);
-    const auto empty = [&] {
-        while (fileset.last) REF_remove_file(*fileset.last);
-    };
-    empty();
+    REF_empty_fileset(fileset);
     if (fileset.isPlaced && its.isNews()) MSG_send_ref_fileset_removed(fileset);
-    empty();  // of what programs have put there in answer
+    REF_empty_fileset(fileset);  // of what programs have put there in answer
     if (fileset.isPlaced) runCommand<PlaceFilesetCommand>(&fileset);
 }
 

@@ -36,6 +36,8 @@ RefFileset* REF_new_alternative(const std::string& name);
 /// "Copy of Night", "Copy (2) of Night" ..., with instances of the same files. Null for the scene's own.
 RefFileset* REF_copy_alternative(const RefFileset& from);
 void REF_remove_fileset(RefFileset& fileset);
+/// Takes all files out. Users have the scene's own fileset emptied only: alternatives need one before them.
+void REF_empty_fileset(RefFileset& fileset);
 /// Those of alternatives are unique. An empty one changes nothing.
 void REF_set_name(RefFileset& fileset, const std::string& name);
 

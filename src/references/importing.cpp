@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <filesystem>
 #include <memory>
+#include <unordered_set>
 #include <utility>
 
 #include "base/os/files.h"
@@ -15,6 +16,7 @@
 #include "references/making.h"
 #include "references/stored.h"
 #include "shading/render_info.h"
+#include "universe/universe.h"
 
 namespace qxDMD {
 
@@ -162,6 +164,36 @@ std::shared_ptr<RefData> dataOfScene(const std::string& scene, int32_t& status) 
     return status == hpfGood ? RefData::open(path, &status) : nullptr;
 }
 
+bool isShownSomewhere(const RefData& data) {
+    for (const VO_Universe* each = VO_getFirstUniverse(); each; each = VO_getNextUniverse(each))
+        if (const RefUniverse* universe = RefUniverse::find(each))
+            if (const auto source = universe->knownSource(data.contents.uuid); source && source->data)
+                return true;
+    return false;
+}
+
+bool hasChanged(const RefContents& contents) {
+    qxOS::FileStatus scene;
+    return !qxOS::File(contents.source).query(scene) && scene.exists && !contents.isUpToDate(scene);
+}
+
+/// What a scene shows may have changed though the scene itself hasn't, all the way down.
+void renewBelow(const RefContents& top) {
+    std::vector<std::string> open;
+    std::unordered_set<std::string> seen = {top.source};
+    const auto addNested = [&](const RefContents& contents) {
+        for (const RefNested& each : contents.nested)
+            if (seen.insert(each.source).second) open.push_back(each.source);
+    };
+    addNested(top);
+    while (!open.empty()) {
+        const std::string scene = open.back();
+        open.pop_back();
+        REF_renew_data({scene});
+        if (const auto data = RefData::open(scene + ".wref")) addNested(data->contents);
+    }
+}
+
 /// Of the scene's own files. Null where none has that data file, or it isn't there.
 RefFile* fileWithPath(const RefUniverse& universe, const std::string& dataPath, bool hasData) {
     RefFile* file = universe.filesets.empty() ? nullptr : universe.filesets.front()->first;
@@ -199,6 +231,31 @@ void find(RefSource& source, std::shared_ptr<RefData> data) {
 
 }  // namespace
 
+std::vector<std::string> REF_changed_scenes(const VO_Universe& universe) {
+    std::unordered_set<std::string> changed;
+    const RefUniverse* shown = RefUniverse::find(&universe);
+    if (!shown) return {};
+    std::unordered_set<const RefSource*> seen;
+    for (const RefFileset* fileset : shown->filesets)
+        for (const RefFile* file = fileset->first; file; file = nextFile(file))
+            if (seen.insert(file->source.get()).second && file->contents() && hasChanged(*file->contents()))
+                changed.insert(file->contents()->source);
+    return {changed.begin(), changed.end()};
+}
+
+bool REF_renew_data(const std::vector<std::string>& scenes) {
+    bool isNew = false;
+    for (const std::string& scene : scenes) {
+        auto data = RefData::open(scene + ".wref");
+        if (!data || data->contents.source != scene || !hasChanged(data->contents) || isShownSomewhere(*data))
+            continue;
+        data = nullptr;
+        int32_t status = hpfGood;
+        isNew |= dataOfScene(scene, status) != nullptr;
+    }
+    return isNew;
+}
+
 RefFile* REF_import(const std::string& name, int32_t* status) {
     std::error_code failed;
     const std::string path = std::filesystem::absolute(name, failed).lexically_normal().string();
@@ -213,12 +270,18 @@ RefFile* REF_import(const std::string& name, int32_t* status) {
             data = dataOfScene(path, outcome);
     }
     if (status) *status = outcome;
-    if (!data || !universe || universe->findFile(data->contents.uuid)) return nullptr;
-    if (const RefFile* waiting = fileWithPath(*universe, data->path, false)) {
+    if (!data || !universe) return nullptr;
+    if (RefFile* waiting = universe->findFile(data->contents.uuid)) {
+        if (waiting->contents()) return nullptr;
+        REF_source_of(std::move(data));  // they are back as they were
+        return waiting;
+    }
+    if (RefFile* waiting = fileWithPath(*universe, data->path, false)) {
         find(*waiting->source, std::move(data));
-        return nullptr;
+        return waiting;
     }
 
+    renewBelow(data->contents);
     auto file = std::make_unique<RefFile>(REF_source_of(std::move(data)));
     if (!REF_add_nested(*file)) {
         if (status) *status = hpfNoRoom;

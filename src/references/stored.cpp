@@ -67,10 +67,25 @@ RefStored REF_collect(const RefUniverse& universe) {
 
 namespace {
 
+/// The first fileset is the scene's own, whatever older files say of it. What they have in further ones of its own belongs there, too.
+void gatherOwnFiles(RefStored& stored) {
+    std::vector<RefStoredFileset> filesets;
+    std::vector<int32_t> places;
+    for (RefStoredFileset& each : stored.filesets) {
+        const bool isOwn = filesets.empty() || !each.isAlternative;
+        places.push_back(isOwn ? 0 : static_cast<int32_t>(filesets.size()));
+        if (isOwn && !filesets.empty()) continue;
+        each.isAlternative = !isOwn;
+        filesets.push_back(std::move(each));
+    }
+    for (RefStoredFile& file : stored.files)
+        if (file.fileset >= 0 && static_cast<size_t>(file.fileset) < places.size())
+            file.fileset = places[static_cast<size_t>(file.fileset)];
+    stored.filesets = std::move(filesets);
+}
+
 /// Places that exist, before those that refer to them: what comes out of a file may be anything.
 bool isSound(const RefStored& stored) {
-    for (size_t i = 0; i < stored.filesets.size(); ++i)
-        if (stored.filesets[i].isAlternative != (i > 0)) return false;
     const auto isIn = [](int32_t place, size_t size) {
         return place >= 0 && static_cast<size_t>(place) < size;
     };
@@ -312,6 +327,7 @@ void REF_renumber_bookmarks() {
 }
 
 void REF_bring_back(RefStored& stored, const std::string& folder) {
+    gatherOwnFiles(stored);
     if (isSound(stored))
         Return(stored, folder).run();
     else

@@ -16,6 +16,10 @@ void api_set_message_function(api_MessageFunction function) {
     messageFunction = function;
 }
 
+bool api_has_listener() {
+    return messageFunction != nullptr;
+}
+
 #define FORWARD                  \
     va_list arguments;           \
     va_start(arguments, format); \

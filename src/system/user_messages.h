@@ -10,6 +10,8 @@
 [[gnu::format(printf, 2, 3)]] void api_typed_printf(int kind, const char* format, ...);
 /// A text that is ready, percent signs included.
 void api_message_puts(const char* text);
+/// Whether anybody hears them. What users must know goes to the log otherwise (base/report.h).
+bool api_has_listener();
 
 /// Gets the format as it stands, and behind it the address of the list (a va_list*) of what belongs into it.
 using api_MessageFunction = void (*)(const char* format, ...);

@@ -6,7 +6,6 @@
 #include "application/redraw.h"
 #include "application/undo.h"
 #include "base/os/files.h"
-#include "base/report.h"
 #include "base/signals.h"
 #include "events/events.h"
 #include "files/native/messages.h"
@@ -252,7 +251,6 @@ bool VO_StageAPI_delete(const char* name) {
 
 bool VO_StageAPI_deleteAll() {
     if (!VO_getUniverse()) return false;
-    rptUser("Deleting...");
     const qxHearthBase::RecordsStay stay;
     std::vector<VO_Universe*> all;  // not the fresh one, nor what programs make in answer
     for (const VO_Stage* stage = stages.top; stage; stage = stage->next()) all.push_back(stage->universe());

@@ -264,6 +264,21 @@ TEST_F(Constraints, HoldNodesToPlacesOnShapes) {
     expectOnCurve(uv[0]);
 }
 
+TEST_F(Constraints, HoldNodesToPlacesOnSurfaces) {
+    Dag_node* sheet = DAG_new_surface_node(scene_test::newSurface(2), "sheet");
+    DAG_insert_below(group, sheet);
+    zq_surface* surface = DAG_get_zq_surface(sheet);
+    double d[4];  // u and v where they begin, then where they end
+    ASSERT_EQ(zq_domain(surface, d), 0);
+    MO_constraint_s* held = CN_make_constraint(CN_Kind::Point, b, sheet, 2);
+    const double uv[2] = {0.7 * d[0] + 0.3 * d[2], 0.6 * d[1] + 0.4 * d[3]};
+    change(held, &MO_constraint_s::uv, uv);
+    MSG_send_update();
+    Point place;
+    ASSERT_EQ(zq_eval_srf_0(uv[0], uv[1], surface, place.data()), 0);
+    expectNear(Vector(at(b)), Vector(place * MO_global_affine(sheet, true)));
+}
+
 TEST_F(Constraints, OfJointsBelongToTheirHandles) {
     std::vector<Dag_node*> joints;
     for (const char* name : {"hip", "knee", "ankle", "toe"}) {

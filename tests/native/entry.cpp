@@ -88,13 +88,20 @@ TEST_F(Entry, WhatCantBeReadChangesNothingAndIsTold) {
         EXPECT_FALSE(readSceneFileDriver(file));
         EXPECT_NE(heard.find(why), std::string::npos) << file;
     }
+    heard.clear();
+    postStoreRetrieveMessage(SR_REFERENCE_MISSING, SR_WARNING, "wheel.wref");
+    const std::string before = report.text();
+    reportStoreRetrieveMessages(SR_WARNING);
+    EXPECT_NE(heard.find("wheel.wref"), std::string::npos);
+    EXPECT_EQ(report.text(), before) << "whoever listens is told alone";
     api_set_message_function(nullptr);
     EXPECT_FALSE(HPF_retrieve("/no/such/file.wire", universe));
     EXPECT_FALSE(storeSceneDriver("/no/such/folder/file.wire", StoreScope::All, false));
     EXPECT_NE(report.text().find("FILE NOT STORED."), std::string::npos);
     EXPECT_FALSE(storeSceneDriver(path.c_str(), StoreScope::Active, false));
     CD_set_picked(*CD_new_cloud(), true);
-    EXPECT_TRUE(storeSceneDriver(path.c_str(), StoreScope::Active, false)) << "clouds aren't in the pick list";
+    EXPECT_TRUE(storeSceneDriver(path.c_str(), StoreScope::Active, false))
+        << "clouds aren't in the pick list";
 }
 
 TEST(Messages, AreReportedOnceNewestFirst) {

@@ -211,8 +211,10 @@ TEST_F(StoredReferences, FindDataThatAreImportedAgain) {
     reopen();
     EXPECT_FALSE(car->contents());
     int32_t status = -1;
-    EXPECT_FALSE(REF_import(
-        makeData("a.wref", {}, nullptr, named({"glass", "paint"}, {"wheel", "door", "wheel"})), &status));
+    EXPECT_EQ(
+        REF_import(makeData("a.wref", {}, nullptr, named({"glass", "paint"}, {"wheel", "door", "wheel"})),
+                   &status),
+        car);
     EXPECT_EQ(status, hpfGood);
     ASSERT_TRUE(car->contents());
     EXPECT_FALSE(car->next);
@@ -263,18 +265,70 @@ TEST_F(StoredReferences, FollowWhatTheirScenesShowNow) {
     EXPECT_FALSE(car->firstChild->firstChild);
 }
 
+TEST_F(StoredReferences, ShowAChangedSceneAsItIsNow) {
+    const auto storeWheel = [&](const std::vector<const char*>& names) {
+        VO_Universe* other = VO_createUniverse_nostage();
+        VO_setUniverse(other);
+        for (const char* name : names) show(DAG_new_spline_node(newOutline(1, 2), name));
+        hearthPacketFile out;
+        EXPECT_TRUE(out.storeAllModel(folder + "/wheel.wire", true));
+        VO_setUniverse(scene);
+        VO_freeUniverse(&other, false);
+    };
+    storeWheel({"tyre"});
+    car = REF_import(folder + "/wheel.wire");
+    ASSERT_TRUE(car);
+    change(car, &RefPlacement::transform, {{.translation = {7, 0, 0}}});
+    store();
+    storeWheel({"tyre", "rim"});
+    reopen();
+    ASSERT_TRUE(car && car->contents());
+    EXPECT_EQ(car->contents()->numObjects(), 2);
+    EXPECT_EQ(car->status(), RefStatus::UpToDate);
+    EXPECT_EQ(car->transform.translation[0], 7);
+
+    // What was moved away and comes back unchanged is taken up.
+    store();
+    std::filesystem::rename(folder + "/wheel.wire.wref", folder + "/away");
+    reopen();
+    ASSERT_FALSE(car->contents());
+    std::filesystem::rename(folder + "/away", folder + "/wheel.wire.wref");
+    EXPECT_EQ(REF_import(folder + "/wheel.wire"), car);
+    EXPECT_TRUE(car->contents());
+}
+
+/// As scenes were stored whose own fileset had been deleted, or came back beside another one.
+TEST_F(StoredReferences, ComeBackWhateverFilesetsAreTheScenesOwn) {
+    showCar();
+    const RefStored whole = REF_collect(*RefUniverse::current());
+    void (*const changes[])(RefStored&) = {
+        [](RefStored&) {},
+        [](RefStored& s) { s.filesets[0].isAlternative = true; },
+        [](RefStored& s) {
+            s.filesets.insert(s.filesets.begin(), s.filesets[0]);
+            for (RefStoredFile& file : s.files) ++file.fileset;
+        },
+    };
+    std::string expected;
+    for (const auto& change : changes) {
+        VO_Universe* other = VO_createUniverse_nostage();
+        RefStored stored = whole;
+        change(stored);
+        REF_bring_back(stored, "");
+        if (expected.empty()) expected = describe(other);
+        EXPECT_TRUE(describe(other) == expected) << "number " << &change - changes;
+        VO_freeUniverse(&other, false);
+        VO_setUniverse(scene);
+    }
+}
+
 TEST_F(StoredReferences, DamagedRecordsBringNothing) {
     showCar();
     const RefStored whole = REF_collect(*RefUniverse::current());
     void (*const spoils[])(RefStored&) = {
-        [](RefStored& s) { s.filesets[0].isAlternative = true; },
-        [](RefStored& s) { s.filesets[1].isAlternative = false; },
-        [](RefStored& s) { s.files[0].source = 99; },
-        [](RefStored& s) { s.files[0].fileset = -1; },
-        [](RefStored& s) { s.files[0].parent = 0; },
-        [](RefStored& s) { s.files[1].parent = 2; },
-        [](RefStored& s) { s.files[1].fileset = 1; },
-        [](RefStored& s) { s.files[1].original = 0; },
+        [](RefStored& s) { s.files[0].source = 99; },      [](RefStored& s) { s.files[0].fileset = -1; },
+        [](RefStored& s) { s.files[0].parent = 0; },       [](RefStored& s) { s.files[1].parent = 2; },
+        [](RefStored& s) { s.files[1].fileset = 1; },      [](RefStored& s) { s.files[1].original = 0; },
         [](RefStored& s) { s.files.back().original = 3; },
     };
     for (const auto& spoil : spoils) {

@@ -58,7 +58,6 @@ class File {
     ~File() { close(); }
 
     static File standardInput() { return File("<stdin>", 0); }
-    static File standardOutput() { return File("<stdout>", 1); }
 
     qxUtil::Error open(Mode mode);
     /// Some systems tell only now that earlier writes found no room.

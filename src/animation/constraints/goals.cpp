@@ -30,8 +30,8 @@ std::optional<AffineMatrix> frameOn(const Dag_node* shape, const MO_constraint_s
         const double t = std::clamp(u, curve->start(), curve->end());
         if (MC_eval_frame(t, curve, place.data(), x.data(), y.data(), z.data()) != 0) return std::nullopt;
     } else if (const zq_surface* surface = DAG_get_zq_surface(shape); surface && constraint.parameters == 2) {
-        if (zq_domain(surface, domain) != 0 ||
-            zq_eval_srf_1_n(std::clamp(u, domain[0], domain[1]), std::clamp(v, domain[2], domain[3]), surface,
+        if (zq_domain(surface, domain) != 0 ||  // both beginnings, then both ends
+            zq_eval_srf_1_n(std::clamp(u, domain[0], domain[2]), std::clamp(v, domain[1], domain[3]), surface,
                             place.data(), x.data(), y.data(), z.data()) != 0)
             return std::nullopt;
     } else {

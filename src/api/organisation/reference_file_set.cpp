@@ -30,7 +30,8 @@ VoObject* VoReferenceFileSet::copyWrapper() const {
 }
 VoStatusCode VoReferenceFileSet::deleteObject() {
     if (!isValid()) return kInvalidWrapper;
-    qxDMD::REF_remove_fileset(*of(this));
+    RefFileset& set = *of(this);
+    set.isAlternative ? qxDMD::REF_remove_fileset(set) : qxDMD::REF_empty_fileset(set);
     return kSuccess;
 }
 

@@ -248,8 +248,10 @@ VoStatusCode VoClusterable::addToCluster(VoCluster* wrapper, double percent) {
     const Item item(this);
     if (!item.record) return kFailure;
     if (!std::isfinite(percent)) return kInvalidArgument;
-    if (!CL_add_item_to_cluster(cluster, item.kind, item.record, percent))
+    if (CL_find_member(cluster, item.kind, CL_canonical_item(item.kind, item.record)))
         CL_set_item_percent(cluster, item.kind, item.record, percent);
+    else
+        CL_add_item_to_cluster(cluster, item.kind, item.record, percent);
     performUpdate();
     return kSuccess;
 }

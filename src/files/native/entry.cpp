@@ -1,5 +1,6 @@
 #include "files/native/entry.h"
 
+#include <algorithm>
 #include <atomic>
 #include <cstring>
 #include <filesystem>
@@ -7,15 +8,19 @@
 #include "base/os/files.h"
 #include "base/report.h"
 #include "base/text.h"
+#include "display/views/camera_list.h"
 #include "files/kinds.h"
 #include "files/native/packet_file.h"
 #include "files/native/parts.h"
 #include "files/native/retrieve.h"
 #include "files/scenes/retrieve.h"
 #include "files/translation/dt_options.h"
+#include "scene/flags.h"
 #include "scene/symmetry/symmetry.h"
+#include "scene/viewing/cameras.h"
 #include "shading/shader_entries.h"
 #include "system/user_messages.h"
+#include "universe/stages.h"
 #include "universe/universe.h"
 
 namespace {
@@ -113,6 +118,7 @@ std::string whyUnread(const std::string& path, int32_t status) {
     return reason(status, true);
 }
 std::string whyUnstored(const std::string& path, int32_t status) {
+    if (path.empty()) return "It has no name.\n";
     const std::filesystem::path folder = std::filesystem::path(path).parent_path();
     std::error_code error;
     if (status == hpfNotOpened && !folder.empty() && !std::filesystem::exists(folder, error))
@@ -120,12 +126,10 @@ std::string whyUnstored(const std::string& path, int32_t status) {
     return reason(status, false);
 }
 
-/// The user, and the log.
 template <class... Texts>
 void tell(const char* format, Texts... texts) {
     const std::string text = qxString::CString::format(format, texts...);
-    api_message_puts(text.c_str());
-    qxUtilPrint("%s", text.c_str());
+    api_has_listener() ? api_message_puts(text.c_str()) : qxUtilPrint("%s", text.c_str());
 }
 
 std::string shortenFileName(const std::string& name) {
@@ -193,6 +197,20 @@ class WithoutReflections {
     const DAG_LiftedLeaves m_laid = DAG_lay_resting_reflections();
 };
 
+/// Another stage may supply the windows: cameras that were made meanwhile are there.
+void tellWhereCamerasAre() {
+    const VO_Universe* const windows = VO_getWindowUniverse();
+    if (!windows || windows == VO_getUniverse() || !windows->cameras) return;
+    const bool hasCameras = std::ranges::any_of(windows->cameras->byNumber(), [](const auto& each) {
+        return each.second->eyeNode && !DAG_is_deleted(each.second->eyeNode);
+    });
+    if (const VO_Stage* stage = VO_Stage::windowStage(); stage && hasCameras)
+        tell(
+            "The cameras are in stage \"%s\", which supplies the windows.\nThey aren't stored with this "
+            "one.\n",
+            stage->name().c_str());
+}
+
 constexpr const char* kSocketName = "TCP Stream";
 
 }  // namespace
@@ -233,7 +251,9 @@ bool hpf_store(const std::string& fileName, bool activeOnly, bool noBake) {
         const WithoutReflections withoutReflections;
         activeOnly ? file.storeActiveModel(fileName, true, noBake) : file.storeAllModel(fileName, true);
     }
-    return reportWrite(file, fileName, false);
+    if (!reportWrite(file, fileName, false)) return false;
+    if (!activeOnly) tellWhereCamerasAre();
+    return true;
 }
 
 bool hpf_storeSocket(qxTCP::Socket* socket, bool activeOnly, int embeddingMode) {

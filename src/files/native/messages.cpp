@@ -7,6 +7,7 @@
 
 #include "base/report.h"
 #include "scene/node.h"
+#include "system/user_messages.h"
 
 namespace {
 
@@ -147,7 +148,9 @@ void reportStoreRetrieveMessages(int mask) {
         const bool isSkipped = std::find(skipped.begin(), skipped.end(), message.code) != skipped.end();
         if (!(message.messageClass & mask) || row == std::end(kTexts) || isSkipped) continue;
         const std::string text = filled(row->text, message);
-        if (!row->confirmed)
+        if (api_has_listener())
+            api_message_puts((text + '\n' + message.details).c_str());
+        else if (!row->confirmed)
             rptError("%s\n%s", text.c_str(), message.details.c_str());
         else if (rptConfirm(message.text.empty() ? kOk : kOkAndSkipOthers, kOk, text.c_str()) == kSkipOthers)
             skipped.push_back(message.code);

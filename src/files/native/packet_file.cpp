@@ -14,8 +14,8 @@
 #include "files/native/interfaces.h"
 #include "files/native/order.h"
 #include "files/native/registry.h"
-#include "files/native/scene_file.h"
 #include "files/native/safe_save.h"
+#include "files/native/scene_file.h"
 #include "files/native/usage.h"
 #include "packets/registry.h"
 #include "packets/streams.h"
@@ -130,16 +130,8 @@ bool hearthPacketFile::storeSceneFile(VO_Universe* universe, const std::string& 
         timing.step("write hearth packets");
         return m_status;
     };
-    if (fileName.empty()) {
-        ioBufferedStreamOutput stream;
-        stream.openStandardOutput();
-        write(stream);
-        stream.close();
-        if (isOk() && !stream.isGood()) m_status = hpfNotOpened;
-    } else {
-        const bool verify = checksum && !qxOS::GetEnv("VOREL_IO_WRITE_NO_CHECKS");
-        m_status = saveSafely(fileName, verify, write);
-    }
+    const bool verify = checksum && !qxOS::GetEnv("VOREL_IO_WRITE_NO_CHECKS");
+    m_status = saveSafely(fileName, verify, write);
     timing.step("finished writing");
     VorelTrace(1, "finished file write: %s", fileName.c_str());
     return isOk();

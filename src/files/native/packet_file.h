@@ -56,7 +56,7 @@ class hearthPacketFile {
     /// `mark` hears how many bytes have passed since it was last called, `drain` is called behind every packet.
     void setProgress(std::function<void(int)> mark, std::function<void()> drain);
 
-    // Writing. An empty file name is standard output. With `checksum` every later change of the packets is noticed, and
+    // Writing. With `checksum` every later change of the packets is noticed, and
     // the file is read back once. The file that was there stays as it is unless everything went well.
 
     /// The current universe.

@@ -7,6 +7,7 @@
 #include "files/native/interfaces.h"
 #include "files/native/messages.h"
 #include "files/native/packet_file.h"
+#include "references/importing.h"
 #include "system/locations.h"
 #include "system/nesting.h"
 #include "universe/universe.h"
@@ -107,10 +108,22 @@ void mergeRetrievedUniverse(hearthPacketFile& packetFile, SR_WireFileAttributes&
     MSG_send_universe_deleted(read);  // its record stays until the messages are out
 }
 
-/// All steps, around whatever reads the scene.
+/// Scenes that this one shows may have changed since: it has to be read again then, with what they are now. That can't be done
+/// while it is being read.
+bool renewWhatItShows(VO_Universe*& read) {
+    const std::vector<std::string> changed = qxDMD::REF_changed_scenes(*read);
+    if (changed.empty()) return false;
+    const qxHearthBase::Unrecorded unrecorded;
+    const nesting::Silence silence;
+    VO_freeUniverse(&read, false);  // it holds their data
+    qxDMD::REF_renew_data(changed);
+    return true;
+}
+
+/// All steps, around whatever reads the scene. A stream can be read once only.
 template <class Read>
 void retrieve(hearthPacketFile& packetFile, VO_Universe* target, const std::string& name, bool keepShading,
-              Read read) {
+              bool isStream, Read read) {
     if (!target) return packetFile.setStatus(hpfNoUniverse);
     const hpfRetrieveOptions options = hpf_retrieveOptions;
     SR_WireFileAttributes file{packetFile.header, options, nullptr, target};
@@ -118,6 +131,10 @@ void retrieve(hearthPacketFile& packetFile, VO_Universe* target, const std::stri
         const nesting::Postponed messages;  // programs may delete at once what came, or the whole stage
         run(hpfRetrieveStep::Begin, file);
         file.read = read();
+        if (file.read && !isStream && renewWhatItShows(file.read)) {
+            run(hpfRetrieveStep::Begin, file);
+            file.read = read();
+        }
         if (file.read) mergeRetrievedUniverse(packetFile, file);
         run(hpfRetrieveStep::End, file);
         reportStoreRetrieveMessages(file.succeeded ? SR_NOTE | SR_WARNING : SR_ERROR);
@@ -157,11 +174,11 @@ SR_OwnScene::~SR_OwnScene() {
 }
 
 void retrieveAndMerge(hearthPacketFile& file, const char* fileName, VO_Universe* target, bool keepShading) {
-    retrieve(file, target, fileName ? fileBaseName(fileName) : "stdin", keepShading,
+    retrieve(file, target, fileName ? fileBaseName(fileName) : "stdin", keepShading, !fileName,
              [&] { return file.readSceneStream(fileName); });
 }
 
 void retrieveSocketAndMerge(hearthPacketFile& file, qxTCP::Socket& socket, VO_Universe* target,
                             bool keepShading) {
-    retrieve(file, target, "TCP Stream", keepShading, [&] { return file.readSocketStream(socket); });
+    retrieve(file, target, "TCP Stream", keepShading, true, [&] { return file.readSocketStream(socket); });
 }

@@ -322,6 +322,21 @@ TEST_F(ProgramClusters, MoveNoPaths) {
     EXPECT_EQ(VoMotionAction().create(node.get()), kSuccess);
 }
 
+/// A cluster can't be moved by what it moves.
+TEST_F(ProgramClusters, KeepTheirMembersAsTheyAreWhenTheyRefuseAnother) {
+    VoCluster a, b;
+    ASSERT_EQ(a.create(), kSuccess);
+    ASSERT_EQ(b.create(), kSuccess);
+    const std::unique_ptr<VoClusterNode> nodeA(a.clusterNode()), nodeB(b.clusterNode());
+    ASSERT_EQ(vertices[0]->addToCluster(&a, 0.25), kSuccess);
+    ASSERT_EQ(nodeA->addToCluster(&b, 1), kSuccess);
+    ASSERT_EQ(nodeA->setTranslation(8, 0, 0), kSuccess);
+    EXPECT_NEAR(x(*vertices[0]), 2, 1e-12);
+    nodeB->addToCluster(&a, 1);
+    EXPECT_FALSE(nodeB->isClusterMember(&a));
+    EXPECT_NEAR(x(*vertices[0]), 2, 1e-12);
+}
+
 TEST_F(ProgramClusters, AreWalkedAndRestricted) {
     VoCluster a, b, own;
     for (VoCluster* cluster : {&a, &b, &own}) ASSERT_EQ(cluster->create(), kSuccess);

@@ -99,6 +99,30 @@ TEST_F(LayerExtension, WritesAFileForEachLayer) {
     EXPECT_STREQ(name, "");
 }
 
+/// An instance is a group that shares what lies in another one.
+TEST_F(LayerExtension, WritesInstancesWhereverTheyAre) {
+    std::filesystem::create_directory(m_folder);
+    const Group wheel = make("wheel"), axle = make("axle");
+    VoLayer rubber, metal;
+    rubber.create("rubber");
+    metal.create("metal");
+    const Node tyre = newLine("tyre", wheel.get(), rubber), rim = newLine("rim", wheel.get(), metal);
+    VoDagNode::VoCopyOptions shared;
+    shared.setInstanceCopy(true);
+    const Node second(wheel->copyObject(&shared));
+    ASSERT_EQ(axle->addChildNode(second.get()), kSuccess);
+    const Node third(axle->copyObject(&shared));
+
+    char** messages = nullptr;
+    int count = 0;
+    const VoLayer* layers[] = {&rubber};
+    ASSERT_EQ(VoLayerExt::exportByLayer(m_folder.c_str(), "car", 0, layers, 1, messages, count, true),
+              kSuccess);
+    VoUniverse::deleteAll();
+    ASSERT_EQ(VoUniverse::retrieve((m_folder + "/car_rubber.wire").c_str()), kSuccess);
+    EXPECT_EQ(scene(), "axle(wheel(tyre) wheel#2(tyre)) axle#2(wheel(tyre) wheel#2(tyre))");
+}
+
 TEST_F(LayerExtension, MakesReflectionsObjects) {
     VoLayer mirrored, other;
     mirrored.create("mirrored");

@@ -34,6 +34,21 @@ class Closure {
         }
     }
 
+    /// The groups in which a node is shown, without what else lies there.
+    void addPlacesOf(const Dag_node* node) {
+        std::vector<Dag_node*> open = {node->parent};
+        std::unordered_set<const Dag_node*> seen;
+        while (!open.empty()) {
+            Dag_node* const group = open.back();
+            open.pop_back();
+            if (!group || !seen.insert(group).second) continue;
+            add(group);
+            open.push_back(group->parent);
+            for (Dag_node* each = DAG_get_first_instance(group); each; each = each->nextInstance)
+                open.push_back(each);
+        }
+    }
+
     void addLayer(int number) {
         const MO_Layer* layer = m_layers ? layer_table_find(*m_layers, number) : nullptr;
         while (layer && m_stored.insert(layer).second) layer = layer->parent;
@@ -124,7 +139,11 @@ void takeBranchAlong(hpfWriteInterface& out, const VO_Universe& universe, Dag_no
 void hpfStoreActiveObjects(hpfWriteInterface& out, VO_Universe& universe) {
     out.activeObjects.insert(universe.world);
     if (out.options.entry || out.options.looksOnly) return;
-    for (Dag_node* node : PK_active_nodes()) takeBranchAlong(out, universe, node);
+    for (Dag_node* node : PK_active_nodes()) {
+        Closure closure(out, universe.layers.get());
+        closure.addPlacesOf(node);
+        closure.addBranch(node);
+    }
     // Users who have picked nothing store what the current window shows over time.
     if (!PK_active_list())
         for (Dag_node* node : hpfCamerasOverTime(getVorelCurrentWindow()))

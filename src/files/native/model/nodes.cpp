@@ -210,7 +210,7 @@ void readNode(hpfReadInterface& read) {
         *sceneAsks.orientationIn(info) = true;
 
     if (!read.options.layers) node->layer = 0;
-    node->displayFlags &= ~(kDisplayOfSession | 0x800);  // the latter was the layer's
+    node->displayFlags &= ~kDisplayOfSession;
     node->state &= ~(kStateOfSession | kStateConstraintTarget);
     if (qxOS::Uuid(uuid).valid()) node->uuid = qxOS::Uuid(uuid);
     MO_update_node_float_matrices(node);

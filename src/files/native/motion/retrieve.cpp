@@ -26,6 +26,12 @@ void SR_keep_action(const Aa_Action* action) {
     if (action) kept.insert(action);
 }
 
+/// Those of a file that was refused don't count for the next one.
+bool SR_forgetKeptActions(SR_WireFileAttributes&) {
+    kept.clear();
+    return true;
+}
+
 /// Expressions stay that tie one thing to another, whatever the frame.
 bool SR_pruneAnimation(SR_WireFileAttributes&) {
     std::vector<Aa_Channel*> moving;
