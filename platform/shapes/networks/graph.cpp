@@ -251,9 +251,6 @@ double Graph::middleOf(const Side& side) const {
 
 // ---- Planes
 
-namespace {
-
-/// Leaves the part of a normal that the curve lets it have, from place to place.
 Vector carried(const zq_spline& curve, Vector normal, bool backwards) {
     constexpr int kSteps = 40;
     for (int k = 0; k <= kSteps; ++k) {
@@ -263,6 +260,13 @@ Vector carried(const zq_spline& curve, Vector normal, bool backwards) {
     }
     return normal;
 }
+
+Vector Graph::wayFrom(const std::pair<int, bool>& end) const {
+    const Vector way = unit(derivativesAt(*edges[end.first].curve, end.second)[1]);
+    return end.second ? -way : way;
+}
+
+namespace {
 
 /// Across the ring that a crossing lies on, if nothing else meets it.
 Vector acrossRing(const Graph& graph, const Vertex& vertex) {
@@ -287,12 +291,6 @@ Vector acrossRing(const Graph& graph, const Vertex& vertex) {
     return {};
 }
 
-/// How an edge leaves its crossing.
-Vector wayFrom(const Graph& graph, const std::pair<int, bool>& end) {
-    const Vector way = unit(derivativesAt(*graph.edges[end.first].curve, end.second)[1]);
-    return end.second ? -way : way;
-}
-
 /// Across the plane in which the edges of a crossing bend.
 Vector acrossEdges(const Graph& graph, const Vertex& vertex) {
     constexpr int kSteps = 20;
@@ -315,7 +313,7 @@ struct Beside {
     Vector left, right;
 };
 Beside planesBeside(const Graph& graph, const Vertex& vertex, const std::pair<int, bool>& end) {
-    const auto leaving = [&](const std::pair<int, bool>& its) { return wayFrom(graph, its); };
+    const auto leaving = [&](const std::pair<int, bool>& its) { return graph.wayFrom(its); };
     const auto angleOf = [&](const Vector& way) {
         const Flat flat = vertex.flat(way);
         return std::atan2(flat[1], flat[0]);
@@ -371,12 +369,11 @@ void Graph::findPlanesNextDoor() {
     for (size_t v = 0; v < vertices.size(); ++v) {
         Vertex& vertex = vertices[v];
         if (vertex.isFixed || vertex.ends.empty()) continue;
-        const Vector first = wayFrom(*this, vertex.ends[0]), last = wayFrom(*this, vertex.ends.back());
+        const Vector first = wayFrom(vertex.ends[0]), last = wayFrom(vertex.ends.back());
         constexpr double kTouch = 0.02, kKink = 0.5;
         const double most = vertex.ends.size() == 2 ? kKink : kTouch;
-        if (std::ranges::any_of(vertex.ends, [&](const auto& end) {
-                return cross(first, wayFrom(*this, end)).length() > most;
-            }))
+        if (std::ranges::any_of(vertex.ends,
+                                [&](const auto& end) { return cross(first, wayFrom(end)).length() > most; }))
             continue;
         ways[v] = dot(first, last) < 0 ? unit(first - last) : first;
         if (const Vector area = vertex.around ? vertex.around->normal : acrossRing(*this, vertex);
@@ -404,8 +401,7 @@ void Graph::findPlanesNextDoor() {
             Vertex& vertex = vertices[v];
             const Vector across = normal - dot(ways[v], normal) * ways[v];
             if (across.length() > 0) setPlane(vertex, unit(across), ways[v]);
-            vertex.misfit =
-                std::asin(std::min(1., std::abs(dot(vertex.normal, wayFrom(*this, vertex.ends[0])))));
+            vertex.misfit = std::asin(std::min(1., std::abs(dot(vertex.normal, wayFrom(vertex.ends[0])))));
             isOpen[v] = false;
         }
         std::erase_if(open, [&](int v) { return !isOpen[v]; });
@@ -424,7 +420,7 @@ void Graph::findPlanes() {
             edge.length += derivativesAt(*edge.curve, (k + 0.5) / kParts)[1].length() / kParts;
         if (edge.neighbour && edge.feet.empty()) edge.findFeet();
     }
-    const auto leaving = [&](const std::pair<int, bool>& end) { return wayFrom(*this, end); };
+    const auto leaving = [&](const std::pair<int, bool>& end) { return wayFrom(end); };
     for (Vertex& vertex : vertices) {
         if (vertex.isFixed || vertex.ends.empty()) continue;
         Eigen::Matrix3d spread = Eigen::Matrix3d::Zero();
@@ -446,6 +442,8 @@ void Graph::findPlanes() {
             const Vector up = unit(sum);
             setPlane(vertex, up, up.orthogonalVector());
             vertex.isFolded = true;
+            if (const auto view = clearerView(*this, vertex))
+                setPlane(vertex, *view, view->orthogonalVector());
         }
     }
     findPlanesNextDoor();

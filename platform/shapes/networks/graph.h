@@ -3,6 +3,7 @@
 #pragma once
 #include <array>
 #include <memory>
+#include <optional>
 #include <set>
 #include <utility>
 #include <vector>
@@ -135,10 +136,17 @@ struct Graph {
     JointGround groundAt(const Side& side, double share, JointOrder order) const;
     /// Where it is cut in two: at a break near its middle, or a span would be too short to bend.
     double middleOf(const Side& side) const;
+    /// How an edge leaves its crossing.
+    qxLinear::Vector wayFrom(const std::pair<int, bool>& end) const;
 
  private:
     void findPlanesNextDoor();
 };
+
+/// Leaves the part of a normal that the curve lets it have, from place to place.
+qxLinear::Vector carried(const zq_spline& curve, qxLinear::Vector normal, bool backwards);
+/// From where the edges of a fold's corner are seen in the order of more faces. Nothing where its normal does as well.
+std::optional<qxLinear::Vector> clearerView(const Graph& graph, const Vertex& vertex);
 
 /// What curves are cut into where they cross. Ends that only go on into each other are no crossing.
 struct Source {

@@ -72,7 +72,7 @@ std::shared_ptr<const Sheet> Sheet::through(std::span<const Point> places, const
     constexpr double kTooFar = 0.01, kTooSteep = 0.25;
     double off = HUGE_VAL;
     for (int cells = kFewCells; cells <= kManyCells && off > tolerance; cells *= 2)
-        off = sheet->fit(places, cells);
+        off = sheet->fit(places, cells, tolerance);
     if (!(off < kTooFar * sheet->m_size)) return nullptr;
     const bool isSteep = std::ranges::any_of(places, [&](const Point& place) {
         double uv[2];
@@ -90,7 +90,7 @@ void Sheet::parametersAt(const Point& place, double* uv) const {
 }
 
 /// By least squares, with the least third derivatives: quadratic surfaces come out as they are. Answers how far it is off.
-double Sheet::fit(std::span<const Point> places, int cells) {
+double Sheet::fit(std::span<const Point> places, int cells, double tolerance) {
     m_cell = std::max(m_width, m_height) / cells;
     const int spans[] = {static_cast<int>(std::ceil(m_width / m_cell - 1e-9)),
                          static_cast<int>(std::ceil(m_height / m_cell - 1e-9))};
@@ -121,15 +121,16 @@ double Sheet::fit(std::span<const Point> places, int cells) {
     Sparse at(static_cast<Eigen::Index>(places.size()), count);
     at.setFromTriplets(rows.begin(), rows.end());
 
-    constexpr double kCalm = 1e-11,
-                     kFlat = 1e-14;  // the latter where places tell too little, as those of a circle
+    constexpr double kCalm = 1e-11, kLeast = 1e-14, kOff = 30;
+    // Places of a circle tell too little: a dome over it would cost nothing, and even follow what its curves are off by.
+    const double off = kOff * tolerance / m_size, flat = std::max(kLeast, off * off);
     const double cell = m_cell / m_size;
     Sparse equations = Sparse(at.transpose() * at) / static_cast<double>(places.size());
     for (const int order : {2, 3})
         for (int k = 0; k <= order; ++k) {
             const Sparse bends = differences(countU, countV, order - k, k);
             const double times = k % order ? order : 1,
-                         weight = order == 2 ? kFlat / (cell * cell) : kCalm / std::pow(cell, 4);
+                         weight = order == 2 ? flat / (cell * cell) : kCalm / std::pow(cell, 4);
             equations += times * weight * Sparse(bends.transpose() * bends);
         }
     const Eigen::VectorXd found = Eigen::SimplicialLDLT<Sparse>(equations).solve(

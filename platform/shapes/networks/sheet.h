@@ -26,7 +26,7 @@ class Sheet {
     void parametersAt(const qxLinear::Point& place, double* uv) const;
     bool lay(std::span<qxLinear::Point> points) const;
     ZqOwned<zq_surface> nearlyLaid(const zq_surface& surface) const;
-    double fit(std::span<const qxLinear::Point> places, int cells);
+    double fit(std::span<const qxLinear::Point> places, int cells, double tolerance);
 
     qxLinear::Point m_origin;
     qxLinear::Vector m_x, m_y, m_up;

@@ -1,0 +1,117 @@
+// Corners of folds have no plane in which their edges lie. Seen from the wrong side, edges of different faces change places.
+#include <algorithm>
+#include <cmath>
+#include <map>
+#include <numbers>
+
+#include "shapes/networks/graph.h"
+
+using qxLinear::Vector;
+
+namespace curvenet {
+namespace {
+
+using End = std::pair<int, bool>;  ///< an edge, and whether it ends there
+
+/// Leaves one edge on its left, and always turns left as far as the plane of the face allows. True where that comes back along the other.
+bool enclosesFace(const Graph& graph, const End& first, const End& last) {
+    constexpr double kInLine = 0.1, kSamePlane = 0.8;
+    constexpr int kMostSides = 100;
+    Vector normal = cross(graph.wayFrom(first), graph.wayFrom(last));
+    if (normal.length() < kInLine) return false;
+    normal.normalize();
+    const Vector corner = normal;
+    End leaving = first;
+    for (int side = 0; side < kMostSides; ++side) {
+        const End arriving{leaving.first, !leaving.second};
+        const Edge& edge = graph.edges[leaving.first];
+        normal = carried(*edge.curve, normal, leaving.second);
+        if (arriving == last) return dot(normal, corner) > kSamePlane;
+        const Vector in = -graph.wayFrom(arriving);
+        double most = -HUGE_VAL;
+        Vector plane;
+        for (const End& end : graph.vertices[edge.vertices[arriving.second]].ends) {
+            if (end == arriving) continue;
+            const Vector out = graph.wayFrom(end);
+            Vector across = cross(in, out);
+            const double turn = std::atan2(dot(normal, across), dot(in, out));
+            const bool isStraight = !(across.length() > kInLine);
+            if (!isStraight) across.normalize();
+            const double agreement = dot(across, normal);
+            if (turn <= most || (!isStraight && std::abs(agreement) < kSamePlane)) continue;
+            most = turn, leaving = end, plane = isStraight ? normal : agreement < 0 ? -across : across;
+        }
+        if (most == -HUGE_VAL || leaving == first) return false;
+        normal = plane;
+    }
+    return false;
+}
+
+/// Evenly over a half of the ball: from the other half everything is seen in the mirror.
+std::vector<Vector> directions() {
+    constexpr int kCount = 200;
+    std::vector<Vector> all;
+    for (int i = 0; i < kCount; ++i) {
+        const double z = (i + 0.5) / kCount, r = std::sqrt(1 - z * z),
+                     angle = i * std::numbers::phi * 2 * std::numbers::pi;
+        all.emplace_back(r * std::cos(angle), r * std::sin(angle), z);
+    }
+    return all;
+}
+
+/// Edges in the order in which they are seen, counterclockwise.
+std::vector<int> seenFrom(const std::vector<Vector>& ways, const Vector& up) {
+    const Vector x = up.orthogonalVector(), y = cross(up, x);
+    std::vector<std::pair<double, int>> round;
+    for (int i = 0; i < static_cast<int>(ways.size()); ++i)
+        round.emplace_back(std::atan2(dot(ways[i], y), dot(ways[i], x)), i);
+    std::ranges::sort(round);
+    std::vector<int> order;
+    for (const auto& [angle, i] : round) order.push_back(i);
+    return order;
+}
+
+}  // namespace
+
+std::optional<Vector> clearerView(const Graph& graph, const Vertex& vertex) {
+    const int count = static_cast<int>(vertex.ends.size());
+    constexpr int kAnyOrder = 4;  // three edges have but one
+    if (count < kAnyOrder) return std::nullopt;
+    std::vector<Vector> ways;
+    for (const End& end : vertex.ends) ways.push_back(graph.wayFrom(end));
+    std::map<std::pair<int, int>, bool> known;
+    const auto isFace = [&](int i, int k) {
+        const auto [a, b] = std::minmax(i, k);
+        const auto [found, isNew] = known.insert({{a, b}, false});
+        if (isNew) found->second = enclosesFace(graph, vertex.ends[a], vertex.ends[b]);
+        return found->second;
+    };
+    /// How many faces there are, and how far the view is from seeing one of them from the side.
+    struct View {
+        int faces;
+        double least;
+        auto operator<=>(const View&) const = default;
+    };
+    const auto viewFrom = [&](const Vector& up) {
+        View view{0, 1};
+        const std::vector<int> order = seenFrom(ways, up);
+        for (int k = 0; k < count; ++k) {
+            const int i = order[k], next = order[(k + 1) % count];
+            if (!isFace(i, next)) continue;
+            Vector normal = cross(ways[i], ways[next]);
+            normal.normalize();
+            ++view.faces, view.least = std::min(view.least, dot(normal, up));
+        }
+        return view;
+    };
+    View most = viewFrom(vertex.normal);
+    if (most.faces == count) return std::nullopt;
+    const int before = most.faces;
+    Vector best;
+    static const std::vector<Vector> all = directions();
+    for (const Vector& up : all)
+        if (const View view = viewFrom(up); view > most) most = view, best = up;
+    return most.faces > before ? std::optional(best) : std::nullopt;
+}
+
+}  // namespace curvenet
