@@ -99,7 +99,7 @@ TEST_F(DrawnSurfaces, CapsComeBackWithWhatWasBuiltOnThem) {
     made->path = on(line({{{0, 0, 0}}, {{0, 0, 20}}}));
     made->caps = 2;
     Extrude& extrude = install(std::move(made));
-    Dag_node* const cap = extrude.backCap;
+    Dag_node *const cap = extrude.backCap, *const plain = extrude.frontCap;
     auto thrown = std::make_unique<Project>();
     thrown->curves = {on(line({{{2, 2, 30}}, {{8, 8, 30}}}))};
     thrown->surface = cap;
@@ -113,13 +113,15 @@ TEST_F(DrawnSurfaces, CapsComeBackWithWhatWasBuiltOnThem) {
     bend(3);
     ASSERT_EQ(extrude.backCap.value, cap);
     EXPECT_TRUE(MO_is_absent(cap));
-    EXPECT_FALSE(extrude.frontCap) << "nobody needs it";
+    EXPECT_EQ(extrude.frontCap.value, plain) << "it may have a name, or a place in a group";
+    EXPECT_TRUE(MO_is_absent(plain));
     bend(0);
     ASSERT_EQ(extrude.backCap.value, cap);
     EXPECT_FALSE(MO_is_absent(cap));
     EXPECT_NEAR(faceArea(cap), 100, 1e-6);
     EXPECT_EQ(mark.command()->status, 0);
-    EXPECT_TRUE(extrude.frontCap);
+    EXPECT_EQ(extrude.frontCap.value, plain);
+    EXPECT_FALSE(MO_is_absent(plain));
 }
 
 /// Two squares joined by a neck, narrower than the offset: what is left are two rings.

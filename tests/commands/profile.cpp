@@ -2,13 +2,16 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
 #include <cmath>
+#include <functional>
 
 #include "application/change.h"
 #include "commands/surfaces/skin.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 #include "with_commands.h"
 
 using namespace scene_test;
@@ -166,6 +169,87 @@ TEST_F(ProfileCommand, LimitsCutOffWhatLiesBeforeThem) {
         EXPECT_NEAR(at(profile.surfaces[0], 1, v)[0], 40, 1e-9);
         EXPECT_NEAR(at(profile.surfaces[0], 1, v)[1], 16, 1e-9);
     }
+}
+
+/// Limits are places on the whole rail, whatever else the profiles are told: the surface is a part of the one without limits.
+TEST_F(ProfileCommand, LimitsTakeAPartOfTheWholeSurface) {
+    const double centre[] = {0, 0, 0}, up[] = {0, 0, 1}, start[] = {100, 0, 0};
+    const auto arc = [&](double degrees) {
+        return add(zq_bs_carc_ang(centre, up, 100, start, 0, degrees * M_PI / 180));
+    };
+    const auto upright = [](double x, double y, double height) {
+        return on(line({{{x, y, 0}}, {{x, y, height}}}));
+    };
+    struct Case {
+        const char* what;
+        std::function<void(Profile&)> draw;
+    };
+    const Case cases[] = {
+        {"profiles at both ends of an arc",
+         [&](Profile& its) {
+             its.rail = {on(arc(90))}, its.profiles = {upright(100, 0, 10), upright(0, 100, 30)};
+         }},
+        {"profiles against the rail",
+         [&](Profile& its) {
+             its.rail = {on(arc(90))}, its.profiles = {upright(0, 100, 30), upright(100, 0, 10)};
+         }},
+        {"stations",
+         [&](Profile& its) {
+             its.rail = {on(arc(90))}, its.profiles = {upright(100, 0, 10)};
+             its.stations = {{.at = 0}, {.at = 0.4, .width = 3}, {.at = 1, .width = 2}};
+         }},
+        {"ring", [&](Profile& its) { its.rail = {on(arc(360))}, its.profiles = {upright(100, 0, 10)}; }},
+        {"ring with profiles that begin inside of the limits",
+         [&](Profile& its) {
+             its.rail = {on(arc(360))};
+             its.profiles = {upright(0, 100, 10), upright(-100, 0, 20), upright(0, -100, 10)};
+         }},
+        {"two rails", [&](Profile& its) {
+             its.mode = ProfileMode::TwoRails;
+             its.rail = {on(line({{{0, 0, 0}}, {{100, 0, 0}}}))};
+             its.second = {on(line({{{0, 30, 0}}, {{100, 30, 10}}}))};
+             its.profiles = {on(line({{{0, 0, 0}}, {{0, 30, 0}}})),
+                             on(line({{{100, 0, 0}}, {{100, 30, 10}}}))};
+         }}};
+    for (const auto& [what, draw] : cases) {
+        auto none = std::make_unique<Profile>();
+        draw(*none);
+        none->isLimited = true, none->limits = {0.3, 0.3};
+        EXPECT_TRUE(install(std::move(none), Profile::NotMade).surfaces.empty()) << what;
+    }
+    for (const auto& [what, draw] : cases)
+        for (const auto& limits : {std::array{0.25, 0.75}, {0., 0.5}, {0.1, 0.3}}) {
+            SCOPED_TRACE(std::string(what) + " from " + std::to_string(limits[0]));
+            auto whole = std::make_unique<Profile>(), part = std::make_unique<Profile>();
+            draw(*whole), draw(*part);
+            part->isLimited = true, part->limits = limits;
+            const Profile &all = install(std::move(whole)), &its = install(std::move(part));
+            ASSERT_EQ(its.surfaces.size(), 1U);
+            ASSERT_EQ(all.surfaces.size(), 1U);
+            const zq_surface &made = *DAG_get_zq_surface(its.surfaces[0]),
+                             &on = *DAG_get_zq_surface(all.surfaces[0]);
+            const nurbs::SurfaceSearch search(&on);
+            double off = 0;
+            for (int i = 0; i <= 20; ++i)
+                for (const double v : {0., 0.5, 1.}) {
+                    nurbs::SurfacePoint nearest;
+                    ASSERT_TRUE(search.closest(
+                        at(made, std::lerp(made.u.start(), made.u.end(), i / 20.), v).data(), nearest));
+                    off = std::max(off, nearest.distance);
+                }
+            EXPECT_LT(off, 1e-6);
+            const zq_spline& rail = *its.rail[0]->xyzCurve(true);
+            const auto onRail = [&](double share) {
+                return nurbs::pointAt(rail, std::lerp(rail.start(), rail.end(), share));
+            };
+            const qxLinear::Point ends[] = {qxLinear::Point(at(made, made.u.start(), 0).data()),
+                                            qxLinear::Point(at(made, made.u.end(), 0).data())},
+                                  middle(at(made, (made.u.start() + made.u.end()) / 2, 0).data());
+            const bool isTurned = distance(ends[0], onRail(limits[0])) > 1e-6;
+            EXPECT_LT(distance(ends[isTurned], onRail(limits[0])), 1e-6);
+            EXPECT_LT(distance(ends[!isTurned], onRail(limits[1])), 1e-6);
+            EXPECT_LT(distance(middle, onRail((limits[0] + limits[1]) / 2)), 5);
+        }
 }
 
 }  // namespace

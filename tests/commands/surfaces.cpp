@@ -808,7 +808,8 @@ TEST_F(SurfaceCommands, WhereTheNearestPlaceLeapsAProjectionIsInTwoParts) {
     for (const auto& curve : project.results) EXPECT_NEAR(MO_cos_length(curve), 1, 0.01);
 }
 
-TEST_F(SurfaceCommands, ExtrusionsAboutAPivotStartThereInGroupsToo) {
+/// Only the shape of their path counts, wherever it is drawn.
+TEST_F(SurfaceCommands, ExtrusionsAboutAPivotStandOnTheirCurveInGroupsToo) {
     Dag_node* const ring = circle(1, 0);
     Dag_node* const group = make("group");
     DAG_prune_node(ring);
@@ -818,10 +819,28 @@ TEST_F(SurfaceCommands, ExtrusionsAboutAPivotStartThereInGroupsToo) {
     DAG_transform_set(group, aside);
     auto made = std::make_unique<Extrude>();
     made->shape = on(ring);
-    made->path = on(line({{{3, 3, 0}}, {{3, 3, 8}}}));
-    made->form = ExtrudeForm::TubeAbout;
-    const auto place = at(install(std::move(made)).surface, 0, 0);
-    EXPECT_NEAR(std::hypot(place[0] - 3, place[1] - 3), 1, 1e-9);
+    made->path = on(line({{{3, 3, 5}}, {{3, 3, 13}}}));
+    made->form = ExtrudeForm::TubeAbout, made->caps = 2;
+    const Extrude& tube = install(std::move(made));
+    for (const double v : {0., 1.}) {
+        const auto place = at(tube.surface, 0.3, v);
+        EXPECT_NEAR(std::hypot(place[0], place[1] - 10), 1, 1e-9);
+        EXPECT_NEAR(place[2], 8 * v, 1e-9);
+    }
+    EXPECT_NEAR(at(tube.frontCap, 0.5, 0.5)[2], 0, 1e-9);
+    EXPECT_NEAR(at(tube.backCap, 0.5, 0.5)[2], 8, 1e-9);
+}
+
+/// One that can't be extruded, as it runs along the path, doesn't take the others with it.
+TEST_F(SurfaceCommands, CurvesThatCanBeExtrudedAre) {
+    Dag_node* const lines = line({{{0, 0, 0}}, {{5, 0, 0}}});
+    const double ends[][3] = {{0, 2, 0}, {0, 2, 5}, {0, 4, 0}, {5, 4, 0}};
+    for (const int i : {0, 2}) ASSERT_TRUE(DAG_add_zq_spline(lines, zq_bs_line_2pt(ends[i], ends[i + 1])));
+    auto made = std::make_unique<Extrude>();
+    made->shape = on(lines), made->path = on(line({{{0, 0, 0}}, {{0, 0, 10}}}));
+    made->takesAllCurves = true;
+    const Extrude& extrude = install(std::move(made), Extrude::SomeNotMade);
+    EXPECT_EQ(extrude.otherSurfaces.size(), 1U);
 }
 
 }  // namespace

@@ -11,8 +11,10 @@
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/forms.h"
+#include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
+#include "nurbs/fitting/function_fit.h"
 #include "nurbs/surfaces/surface_measure.h"
 #include "shapes/chains/turned_alike.h"
 #include "shapes/curves/seams.h"
@@ -149,6 +151,36 @@ TEST(SkinnedDrawings, MayBeginAtAnyCornerOrBetween) {
         if (area == 0) area = zq_area_srf(made.get(), 1e-4);
         EXPECT_NEAR(zq_area_srf(made.get(), 1e-4), area, 1e-3) << start;
     }
+}
+
+/// Where smooth rings begin, nobody sees it in the surface.
+TEST(SkinnedDrawings, AreSmoothWhereTheirRingsBegin) {
+    const auto oval = [](double width, double depth, double z) {
+        nurbs::FittedFunction f;
+        f.periodic = true;
+        f.value = [=](double t, double* out) {
+            const Point at(width * std::cos(2 * kPi * t), depth * std::sin(2 * kPi * t), z);
+            return std::copy_n(at.data(), 3, out), true;
+        };
+        return nurbs::asSpline(std::move(*nurbs::fitFunction(f, 1e-5)), true);
+    };
+    for (const double width : {10., 12., 15.})
+        for (const bool isPeriodic : {false, true}) {
+            const Spline owned[] = {Spline(ringFrom({0, 0, 0}, {10, 0, 0})), Spline(oval(width, 8, 10)),
+                                    Spline(ringFrom({0, 0, 20}, {10, 0, 20}))};
+            if (!isPeriodic) zq_bs_mek(owned[1].get(), 0);
+            const zq_spline* const rings[] = {owned[0].get(), owned[1].get(), owned[2].get()};
+            const ZqOwned<zq_surface> skin = MO_skin_surface(rings, {});
+            ASSERT_TRUE(skin);
+            for (int i = 0; i <= 20; ++i) {
+                const double v = std::lerp(skin->v.start(), skin->v.end(), i / 20.);
+                double place[2][4], normal[2][4];
+                zq_eval2_0normal(skin->u.start(), v, skin.get(), place[0], normal[0]);
+                zq_eval2_0normal(skin->u.end(), v, skin.get(), place[1], normal[1]);
+                EXPECT_LT(distance(Point(place[0]), Point(place[1])), 1e-6);
+                EXPECT_LT(cross(Vector(normal[0]), Vector(normal[1])).length(), 1e-3) << width << " " << v;
+            }
+        }
 }
 
 TEST(SkinnedDrawings, HaveTheirAreasAndEdgesAndPassTheirSections) {

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
 #include <cmath>
 #include <functional>
 #include <numbers>
@@ -14,6 +15,7 @@
 #include "nurbs/evaluate/places.h"
 #include "nurbs/fitting/function_fit.h"
 #include "nurbs/surfaces/primitives.h"
+#include "nurbs/surfaces/surface_forms.h"
 #include "nurbs/transform.h"
 #include "shapes/chains/turned_alike.h"
 #include "shapes/curves/samples.h"
@@ -774,22 +776,25 @@ TEST(Sweep, EdgesTakeTheirDirectionFromTheCurvesAtTheirEnds) {
     const Spline profiles[] = {curve([](double t) { return Point(0, 10 * t, 20 * t * (1 - t)); }),
                                curve([](double t) { return Point(50, 10 * t, -20 * t * (1 - t)); })};
     const Spline rails[] = {line({0, 0, 0}, {50, 0, 0}), line({0, 10, 0}, {50, 10, 0})};
-    Swept made = MO_sweep(
-        {.profiles = {{profiles[0].get()}, {profiles[1].get()}}, .rails = {rails[0].get(), rails[1].get()}},
-        {.mode = SweepMode::Lengths});
-    ASSERT_TRUE(made.surface);
-    zq_surface& s = *made.surface;
-    for (int i = 1; i + 1 < s.u.cvCount(); ++i) s.cv(i, 1)[2] += 3;  // it was bent there
-    ASSERT_TRUE(MO_take_facing_rows(s, {.rows = {0, 0, 1, 0}}));
-    double before = HUGE_VAL;
-    for (const double u : {0., 0.25, 0.5, 0.75, 1.}) {
-        double P[4], alongU[4], alongV[4];
-        zq_eval2_1(u, 0, &s, P, alongU, alongV);
-        const double slope = alongV[2] / alongV[1];
-        EXPECT_LT(slope, before);
-        before = slope;
-        if (std::abs(u - 0.5) != 0.25) {
-            EXPECT_NEAR(slope, 2 - 4 * u, 1e-3);
+    for (const bool hasWeights : {false, true}) {  // all 1, as in a scene
+        Swept made = MO_sweep({.profiles = {{profiles[0].get()}, {profiles[1].get()}},
+                               .rails = {rails[0].get(), rails[1].get()}},
+                              {.mode = SweepMode::Lengths});
+        ASSERT_TRUE(made.surface);
+        zq_surface& s = *made.surface;
+        if (hasWeights) zq_srf_to_rat(&s);
+        for (int i = 1; i + 1 < s.u.cvCount(); ++i) s.cv(i, 1)[2] += 3;  // it was bent there
+        ASSERT_TRUE(MO_take_facing_rows(s, {.rows = {0, 0, 1, 0}}));
+        double before = HUGE_VAL;
+        for (const double u : {0., 0.25, 0.5, 0.75, 1.}) {
+            double P[4], alongU[4], alongV[4];
+            zq_eval2_1(u, 0, &s, P, alongU, alongV);
+            const double slope = alongV[2] / alongV[1];
+            EXPECT_LT(slope, before);
+            before = slope;
+            if (std::abs(u - 0.5) != 0.25) {
+                EXPECT_NEAR(slope, 2 - 4 * u, 1e-3);
+            }
         }
     }
 }
@@ -841,4 +846,145 @@ TEST(Sweep, ALoneProfileStartsWithBothRailsHoweverTheseLeaveIt) {
         {.profiles = {{between.get()}}, .rails = {quintic.get(), cubic.get()}, .tolerance = 0.01}, {});
     ASSERT_TRUE(followed.surface);
     EXPECT_LT(farFrom(*cubic, *followed.surface), 0.011);
+}
+
+/// The profile keeps its size, wherever on the rail it stands; from there the surface runs to a point, or nearly.
+TEST(Sweep, SizesCountFromTheProfile) {
+    const Spline rail = line({0, 0, 0}, {100, 0, 0});
+    for (const double place : {0., 0.3, 0.5, 0.6, 1.})
+        for (const double scale : {0., 0.001, 0.5, 2.}) {
+            const Spline profile = line({100 * place, 0, 0}, {100 * place, 0, 10});
+            const Swept made =
+                MO_sweep({.profiles = {{profile.get()}}, .rails = {rail.get()}}, {.scale = scale});
+            ASSERT_TRUE(made.surface) << place << " " << scale;
+            const double near = place > 0.5 ? 1 : 0, far = 1 - near;
+            const double own = std::lerp(1, scale, std::abs(place - near));
+            EXPECT_NEAR(at(*made.surface, far, 1).z(), 10 * scale / own, 1e-9) << place << " " << scale;
+            EXPECT_NEAR(at(*made.surface, near, 1).z(), 10 / own, 1e-9) << place << " " << scale;
+            EXPECT_LT(farFrom(*profile, *made.surface), 1e-6);
+        }
+}
+
+/// Turned about the first rail, a profile of its own size reaches the second one everywhere.
+TEST(Sweep, WhatKeepsItsSizeReachesBothRails) {
+    const Spline first = line({0, 0, 0}, {100, 0, 0}),
+                 profile = curve([](double t) { return Point(0, 45 * t, 30 * t * (2. / 3 - t)); });
+    const Spline seconds[] = {line({0, 30, 0}, {100, 30, 20}), line({0, 30, 0}, {100, 30, 0}),
+                              line({0, 30, 0}, {100, 20, -15}), arc({0, 30, 0}, {50, 33, 12}, {100, 30, 0})};
+    for (const Spline& second : seconds)
+        for (const SweepFit fit : {SweepFit::Turned, SweepFit::TurnedAndCut})
+            for (const SweepMode mode : {SweepMode::Lengths, SweepMode::Direction}) {
+                const Swept made =
+                    MO_sweep({.profiles = {{profile.get()}}, .rails = {first.get(), second.get()}},
+                             {.mode = mode, .fit = fit, .direction = {0, 0, 1}});
+                ASSERT_TRUE(made.surface);
+                for (const Spline* rail : {&first, &second})
+                    EXPECT_LT(farFrom(**rail, *made.surface), 3e-3)
+                        << &second - seconds << " " << int(fit) << " " << int(mode);
+            }
+}
+
+/// Also where a lone one stands at the end of one rail only, and whatever leads it.
+TEST(Sweep, ProfilesLieInTheSurfaceWhereverTheyMeetTheirRails) {
+    const Spline first = line({0, 0, 0}, {100, 0, 0}), second = line({0, 30, 0}, {100, 30, 0}),
+                 profile = curve([](double t) { return Point(30 * t, 30 * t, 10 * t * (1 - t)); });
+    for (int mode = 1; mode <= 7; ++mode) {
+        if (mode == 3 || mode == 4) continue;
+        const Swept made = MO_sweep({.profiles = {{profile.get()}}, .rails = {first.get(), second.get()}},
+                                    {.mode = SweepMode(mode)});
+        ASSERT_TRUE(made.surface) << mode;
+        EXPECT_LT(farFrom(*profile, *made.surface), 2e-3) << mode;
+    }
+}
+
+TEST(Sweep, ExplicitRailsHaveKnotsWhereProfilesStand) {
+    for (const bool hasTwoRails : {false, true})
+        for (const std::vector<double>& places :
+             {std::vector{0., 25., 50., 75., 100.}, std::vector{0., 10., 35., 50., 90., 100.},
+              std::vector{0., 10., 100.}})
+            for (const int spans : {1, 5, 9}) {
+                std::vector<Spline> arcs;
+                SweepCurves curves;
+                for (const double x : places) {
+                    const double height = arcs.size() % 2 ? 15 : 3;
+                    arcs.push_back(
+                        curve([=](double t) { return Point(x, 40 * t, 4 * height * t * (1 - t)); }));
+                    curves.profiles.push_back({arcs.back().get()});
+                }
+                const Spline rails[] = {line({0, 0, 0}, {100, 0, 0}), line({0, 40, 0}, {100, 40, 0})};
+                for (int i = 0; i <= hasTwoRails; ++i) curves.rails.push_back(rails[i].get());
+                const Swept made =
+                    MO_sweep(curves, {.mode = hasTwoRails ? SweepMode::Lengths : SweepMode::Rail,
+                                      .isExplicit = true,
+                                      .railSpans = spans,
+                                      .profileSpans = 8});
+                ASSERT_TRUE(made.surface);
+                EXPECT_EQ(made.surface->u.spans, std::max<int>(spans, places.size() - 1));
+                for (const Spline& its : arcs)
+                    EXPECT_LT(farFrom(*its, *made.surface), 0.01) << places.size() << " " << spans;
+            }
+}
+
+TEST(Sweep, TwoProfilesCountAlikeInTheirMiddle) {
+    const Spline rail = line({0, 0, 0}, {100, 0, 0});
+    const double places[][2] = {{0, 100}, {0, 60}, {30, 100}, {20, 70}};
+    for (const auto& [from, to] : places)
+        for (const double middle : {0.3, 0.5, 0.7}) {
+            const Spline low = line({from, 0, 0}, {from, 0, 10}), high = line({to, 0, 0}, {to, 0, 20});
+            const Swept made = MO_sweep({.profiles = {{low.get()}, {high.get()}}, .rails = {rail.get()}},
+                                        {.middle = middle});
+            ASSERT_TRUE(made.surface);
+            EXPECT_NEAR(at(*made.surface, std::lerp(from, to, middle) / 100, 1).z(), 15, 2e-3)
+                << from << " " << to << " " << middle;
+        }
+}
+
+/// The first profile closes the surface when it is picked again as the last one.
+TEST(Sweep, RingsOfProfilesCloseOnAnyClosedRail) {
+    const double up[] = {0, 0, 1};
+    const Spline round = curve(
+                     [](double t) {
+                         return Point(50 * std::cos(2 * kPi * t), 50 * std::sin(2 * kPi * t), 0);
+                     },
+                     true),
+                 circle(zq_bs_cir_CrN(Point().data(), 50, up));
+    for (const Spline* rail : {&round, &circle}) {
+        std::vector<Spline> lines;
+        SweepCurves curves{.rails = {rail->get()}};
+        for (int i = 0; i < 4; ++i) {
+            const double x = 50 * std::cos(kPi / 2 * i), y = 50 * std::sin(kPi / 2 * i);
+            lines.push_back(line({x, y, 0}, {x, y, 10. + 5 * (i % 2)}));
+            curves.profiles.push_back({lines.back().get()});
+        }
+        curves.profiles.push_back(curves.profiles[0]);
+        const Swept made = MO_sweep(curves, {});
+        ASSERT_TRUE(made.surface) << made.message.number;
+        for (const Spline& its : lines) EXPECT_LT(farFrom(*its, *made.surface), 2e-3);
+        EXPECT_LT(distance(at(*made.surface, 0, 1), at(*made.surface, 1, 1)), 1e-6);
+    }
+}
+
+/// Control points that lie on each other: the rail stands still there, but leaves in a direction.
+TEST(Sweep, RailsMayStandStillWhereAProfileStands) {
+    const Spline profile = line({0, 0, 0}, {0, 30, 0});
+    for (const std::array<bool, 2> standsStill : {std::array{true, false}, {false, true}, {true, true}})
+        for (const bool isRebuilt : {false, true}) {
+            std::vector<Spline> rails;
+            for (const int i : {0, 1}) {
+                Spline& rail =
+                    rails.emplace_back(zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, 1, 0, ZQ_FORM_OPEN, 1));
+                const double points[][3] = {{0, 30. * i, 0},
+                                            {standsStill[i] ? 0. : 30., 30. * i, 0},
+                                            {60, 30. * i, 10},
+                                            {100, 30. * i, 0}};
+                for (int k = 0; k < 4; ++k) std::copy_n(points[k], 3, rail->cv(k));
+            }
+            const Swept made = MO_sweep({.profiles = {{profile.get()}},
+                                         .rails = {rails[0].get(), rails[1].get()},
+                                         .rebuildsRail = {isRebuilt, isRebuilt}},
+                                        {.mode = SweepMode::Lengths});
+            ASSERT_TRUE(made.surface) << made.message.number;
+            for (const Spline& rail : rails) EXPECT_LT(farFrom(*rail, *made.surface), 5e-3);
+            EXPECT_LT(farFrom(*profile, *made.surface), 5e-3);
+        }
 }

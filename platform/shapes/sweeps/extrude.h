@@ -5,7 +5,7 @@
 
 enum class ExtrudeForm : int32_t {
     Tube = 1,       ///< turns with the path, and is widened where that has a corner
-    TubeAbout = 2,  ///< the same, as if the path began in a point of the curve's own
+    TubeAbout = 2,  ///< the same, but the path is moved to begin in the curve's pivot
     Flat = 3,       ///< stays parallel to itself
 };
 
@@ -15,8 +15,7 @@ struct Extruded {
     bool folds = false;           ///< it reaches further than the path bends, or has room between corners
 };
 
-/// The path's start lies in `centre` of the curve; it is where the path begins, but for `TubeAbout`. Tubes stay within the
-/// tolerance; others are exact. Nothing where the curve or the path is a mere point,
-/// or where the curve would only be moved along itself.
+/// `centre` of the curve is led along the path. Tubes stay within the tolerance; others are exact. Nothing where the curve or the path is
+/// a mere point, or where the curve would only be moved along itself.
 Extruded MO_extrude_surface(const zq_spline& profile, const zq_spline& path, ExtrudeForm form,
                             const qxLinear::Point& centre, double tolerance);

@@ -5,12 +5,14 @@
 #include "base/linear/points.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/forms.h"
+#include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "shapes/joints/boolean_sum.h"
 #include "shapes/joints/hermite_surfaces.h"
 #include "shapes/sweeps/profile_weights.h"
+#include "shapes/weights.h"
 
 using qxLinear::Point, qxLinear::Vector;
 
@@ -39,7 +41,9 @@ void leaveLike(const zq_spline& other, zq_spline& curve, bool atEnd, int count) 
 }  // namespace
 
 bool MO_take_facing_rows(zq_surface& surface, const FacingRows& how) {
-    if (!nurbs::isSound(&surface) || surface.rational || surface.dim != 3) return false;
+    if (!nurbs::isSound(&surface) || surface.dim != 3) return false;
+    // Weights that are all 1 come with every curve of a scene.
+    if (surface.rational && MS_query_rational(&surface, ZQ_tol_knot)) return false;
     const ZqOwned<zq_surface> made(zq_srf_copy(&surface));
     // Along u from one end to the other, and the same along v.
     for (const bool fromRails : {false, true}) {

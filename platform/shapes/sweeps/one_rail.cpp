@@ -6,6 +6,7 @@
 #include "base/linear/matrix.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/curves.h"
+#include "nurbs/curves/knots.h"
 #include "nurbs/curves/queries.h"
 #include "nurbs/numbers/basis.h"
 #include "nurbs/numbers/tolerances.h"
@@ -13,6 +14,7 @@
 #include "shapes/chains/turned_alike.h"
 #include "shapes/curves/nearest_pair.h"
 #include "shapes/curves/rail_ways.h"
+#include "shapes/same.h"
 #include "shapes/sweeps/profile_target.h"
 #include "shapes/sweeps/profile_weights.h"
 #include "shapes/sweeps/rail_corners.h"
@@ -148,8 +150,7 @@ class RailSections {
         const bool isAlone = m_seen.points.size() == 1;
         m_twist = isAlone ? qxLinear::toRadians(options.twist) : 0;
         // The size changes towards the end that is farther from the profile.
-        if (isAlone && options.scale > 0) m_endSize = m_shares[0] > 0.5 ? 1 / options.scale : options.scale;
-        if (isAlone && options.scale == 0) m_endSize = 0;
+        if (isAlone) m_sizes[m_shares[0] > 0.5 ? 0 : 1] = options.scale;
     }
 
     SectionFrame frameAt(double t) const {
@@ -160,7 +161,7 @@ class RailSections {
     /// In that frame.
     std::vector<Vector> pointsAt(double t) const {
         const double share = m_ways.shareAt(t), angle = m_twist * (share - m_shares[0]);
-        const double size = sizeAt(share) / std::max(sizeAt(m_shares[0]), 1e-9);
+        const double size = sizeAt(share) / sizeAt(m_shares[0]);
         const double cosine = std::cos(angle) * size, sine = std::sin(angle) * size;
         std::vector<Vector> points(m_seen.points[0].size());
         for (const auto& [k, part] : partsAt(t))
@@ -185,7 +186,7 @@ class RailSections {
             if (weights[k] != 0) parts.push_back({k, weights[k]});
         return parts;
     }
-    double sizeAt(double share) const { return 1 + (m_endSize - 1) * share; }
+    double sizeAt(double share) const { return std::lerp(m_sizes[0], m_sizes[1], share); }
     std::vector<double> shares() const {
         std::vector<double> shares;
         for (const double place : m_seen.places) shares.push_back(m_ways.shareAt(place));
@@ -204,7 +205,7 @@ class RailSections {
     const SeenProfiles m_seen;
     const std::vector<double> m_shares;
     const ProfileWeights m_weights;
-    double m_twist = 0, m_endSize = 1;
+    double m_twist = 0, m_sizes[2] = {1, 1};  ///< at both ends of the rail; the profile's own is at least 1/2
 };
 
 /// The same profile in other sizes, measured from its start to its end.
@@ -257,6 +258,13 @@ class AlongOne final : SweepSteps {
                 reach = std::max(reach, distance(point, contacts.back()));
         }
         if (places.size() > 1) beginAt(rail, places);
+        if (places.size() > 1 && rail.form == ZQ_FORM_PERIODIC && isEnd(places.back())) {
+            // Picked again to close the surface, the first profile does so once.
+            if (MO_is_same_line(*profiles.front(), *profiles.back()))
+                profiles.pop_back(), places.pop_back(), contacts.pop_back();
+            else
+                zq_bs_mek(&rail, 0);
+        }
         orient(rail, places);
         if (!ascends(places)) refuse(OutOfOrder);
         const RailCorners corners(rail, framesOf(rail, m_curves, m_options, places[0]), places, reach);

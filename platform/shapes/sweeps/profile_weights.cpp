@@ -59,9 +59,11 @@ ProfileWeights::ProfileWeights(std::vector<double> places, const ProfileReach& r
         join(0, count - 1, 0, 1 % count, step(count - 1), step(0));
         join(count - 1, count - 2, count - 1, 0, step(count - 2), step(count - 1));
     } else {
-        end(0, 1, std::min(2, count - 1), step(0), count > 2 ? step(1) : 1, m_reach.goesBefore);
+        // Two count alike in the middle only if both ends are of a kind.
+        const bool isEven = count == 2 && (m_reach.goesBefore || m_reach.goesBehind);
+        end(0, 1, std::min(2, count - 1), step(0), count > 2 ? step(1) : 1, m_reach.goesBefore || isEven);
         end(count - 1, count - 2, std::max(count - 3, 0), step(count - 2), count > 2 ? step(count - 3) : 1,
-            m_reach.goesBehind);
+            m_reach.goesBehind || isEven);
     }
     left.makeCompressed();
     const Eigen::MatrixXd bends = Eigen::SparseLU<Eigen::SparseMatrix<double>>(left).solve(right);

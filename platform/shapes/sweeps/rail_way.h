@@ -3,7 +3,11 @@
 #include <vector>
 
 #include "base/linear/points.h"
-#include "nurbs/fwd.h"
+#include "nurbs/evaluate/evaluate.h"
+
+/// Of length 1, behind a place or before it. Where the curve stands still, as its first control points lie in one place, the way is the one
+/// on which it leaves.
+qxLinear::Vector MC_way_beside(const zq_spline& curve, double t, nurbs::Side side);
 
 /// At a corner that is halfway between its two sides, and it gets there little by little: sections would leap where one rail has a corner
 /// and the other one none.
@@ -21,8 +25,6 @@ class RailWay {
         double from, to;
         qxLinear::Vector atStart, atEnd;
     };
-    qxLinear::Vector sideAt(double t, int side) const;
-
     const zq_spline* m_rail;
     std::vector<Stretch> m_stretches;  ///< none without corners
 };

@@ -14,6 +14,8 @@
 #include "nurbs/fitting/function_fit.h"
 #include "nurbs/numbers/basis.h"
 #include "nurbs/numbers/normal_equations.h"
+#include "nurbs/numbers/tolerances.h"
+#include "nurbs/numbers/vectors.h"
 #include "nurbs/surfaces/surface_forms.h"
 
 using qxLinear::Point, qxLinear::Vector;
@@ -346,9 +348,17 @@ bool foldsAlong(const zq_surface& surface, int across) {
         zq_eval2_1(u, v, &surface, point, alongU, alongV.data());
         return alongV;
     };
+    const auto isWide = [&](double v) {
+        double ends[2][4];
+        zq_eval_srf_0(surface.u.start(), v, &surface, ends[0]);
+        zq_eval_srf_0(surface.u.end(), v, &surface, ends[1]);
+        return !zq_q_dist(ends[0], ends[1], ZQ_tol_dist, 3);
+    };
+    // Folds begin in the corners, and may end there. Where both sides leave one point, they do so to all sides.
     const int steps = kInSpan * surface.v.spans;
-    for (int j = 0; j < steps; ++j) {
-        const double v = std::lerp(surface.v.start(), surface.v.end(), (j + 0.5) / steps);
+    const int first = isWide(surface.v.start()) ? -1 : 0, last = isWide(surface.v.end()) ? steps : steps - 1;
+    for (int j = first; j <= last; ++j) {
+        const double v = std::lerp(surface.v.start(), surface.v.end(), std::clamp((j + 0.5) / steps, 0., 1.));
         qxLinear::Vector before = wayAt(surface.u.start(), v);
         for (int i = 1; i <= across; ++i) {
             const qxLinear::Vector way =

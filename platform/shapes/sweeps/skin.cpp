@@ -8,9 +8,11 @@
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/curves/queries.h"
+#include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/fitting/skin.h"
 #include "nurbs/numbers/tolerances.h"
+#include "nurbs/numbers/vectors.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "shapes/curves/segments.h"
 #include "shapes/offsets/offset_surface.h"
@@ -69,16 +71,43 @@ Sections compatible(Sections copies) {
     return copies;
 }
 
+constexpr double kSeen = 1e-3;  // radians
+
+/// Whether the second way goes on as the first one does.
+bool goesOn(const double* in, const double* out) {
+    qxLinear::Vector a(in), b(out);
+    return !a.normalize() || !b.normalize() || (dot(a, b) > 0 && cross(a, b).length() < kSeen);
+}
+bool isSmoothRing(const zq_spline& section) {
+    double ends[2][4], ways[2][4];
+    zq_eval1_0tk(section.end(), &section, -1, ends[0], ways[0]);
+    zq_eval1_0tk(section.start(), &section, 1, ends[1], ways[1]);
+    return zq_q_dist(ends[0], ends[1], ZQ_tol_dist, 3) && goesOn(ways[0], ways[1]);
+}
+/// Where rings begin, a surface has no knot that would tell of a crease.
+bool isCreasedAtSeam(const zq_surface& surface) {
+    constexpr int kInSpan = 4;
+    const int looks = kInSpan * surface.v.spans;
+    for (int i = 0; i <= looks; ++i) {
+        const double v = std::lerp(surface.v.start(), surface.v.end(), double(i) / looks);
+        double place[4], ways[2][4], across[4];
+        zq_eval2_1(surface.u.end(), v, &surface, place, ways[0], across);
+        zq_eval2_1(surface.u.start(), v, &surface, place, ways[1], across);
+        if (!goesOn(ways[0], ways[1])) return true;
+    }
+    return false;
+}
+
 /// Arcs of different angles are smooth where their pieces meet, each by its own weights. Between them a surface wouldn't be. Empty where
 /// that is no trouble.
 Sections smoothedLike(const zq_surface& surface, std::span<const zq_spline* const> sections) {
-    constexpr double kSeen = 1e-3;  // radians
     const auto isSmooth = [](const zq_spline* section) {
-        return section->form <= ZQ_FORM_OPEN && nurbs::kinks(section, std::cos(kSeen)).empty();
+        return nurbs::kinks(section, std::cos(kSeen)).empty();
     };
-    if (!surface.rational || MS_creases(surface, false, kSeen).empty() ||
-        !std::ranges::all_of(sections, isSmooth))
-        return {};
+    if (!surface.rational || !std::ranges::all_of(sections, isSmooth)) return {};
+    const bool areRings =
+        std::ranges::all_of(sections, [](const zq_spline* section) { return isSmoothRing(*section); });
+    if (MS_creases(surface, false, kSeen).empty() && !(areRings && isCreasedAtSeam(surface))) return {};
     constexpr double kShare = 0.1;
     return MC_on_common_knots(sections, {.degree = 5, .tolerance = kShare * get_crv_fit_tolerance()}).curves;
 }

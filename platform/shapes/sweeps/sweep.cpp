@@ -11,7 +11,9 @@
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surface_measure.h"
+#include "shapes/curves/nearest_pair.h"
 #include "shapes/curves/picked_places.h"
+#include "shapes/curves/rail_ways.h"
 #include "shapes/curves/seams.h"
 #include "shapes/curves/segments.h"
 #include "shapes/offsets/offset_surface.h"
@@ -82,6 +84,19 @@ void SweepSteps::check() const {
         refuse(ViewAlongRail);
 }
 
+/// Where several profiles stand inside of a rail: without a knot there the surface would leave them.
+std::vector<double> SweepSteps::sharesOfProfiles(const zq_spline& rail) const {
+    std::vector<double> shares;
+    if (m_curves.profiles.size() < 2) return shares;
+    const RailWays ways(rail);
+    for (const SweepCurves::Profile& profile : m_curves.profiles) {
+        const double way = ways.wayTo(MC_nearest_pair(*profile.curve, rail).t2);
+        if (std::min(way, ways.length() - way) > m_curves.reach) shares.push_back(way / ways.length());
+    }
+    std::ranges::sort(shares);
+    return shares;
+}
+
 Curve SweepSteps::rail(size_t number) const {
     const zq_spline& given = *m_curves.rails[number];
     Curve rail(MC_without_rests(given));
@@ -92,9 +107,12 @@ Curve SweepSteps::rail(size_t number) const {
         refuse(number ? SecondHasCorner : RailHasCorner);
     if (m_options.isExplicit) {
         const zq_spline* const one[] = {&given};
-        CurvesOnKnots made = MC_on_common_knots(one, {.degree = std::clamp(m_options.railDegree, 1, 9),
-                                                      .tolerance = m_curves.tolerance,
-                                                      .spans = std::max(m_options.railSpans, 1)});
+        const int profiles = static_cast<int>(m_curves.profiles.size());
+        CurvesOnKnots made =
+            MC_on_common_knots(one, {.degree = std::clamp(m_options.railDegree, 1, 9),
+                                     .tolerance = m_curves.tolerance,
+                                     .spans = std::max({m_options.railSpans, profiles - 1, 1}),
+                                     .at = sharesOfProfiles(given)});
         if (made.curves.empty()) refuse(RailNotRebuilt);
         rail = std::move(made.curves[0]);
     } else if (m_curves.rebuildsRail[number]) {
@@ -198,7 +216,8 @@ int SweepSteps::thin(zq_spline& curve) const {
     const int status = AM_rebuild_curve(&curve, how);
     if (status != REBUILD_NEEDS_SPANS) return status;
     // What can't do with its own spans stays as it is, unless something else speaks against that.
-    constexpr int kHasToChange = CURVE_HAS_WEIGHTS | CURVE_HAS_MULTIPLE_KNOTS | CURVE_HAS_CORNERS;
+    constexpr int kHasToChange =
+        CURVE_HAS_WEIGHTS | CURVE_HAS_MULTIPLE_KNOTS | CURVE_HAS_CORNERS | CURVE_STANDS_STILL;
     how.mostSpans = m_options.maxSpans;
     return MC_curve_quality_flags(&curve) & kHasToChange ? AM_rebuild_curve(&curve, how) : REBUILT;
 }
@@ -251,6 +270,7 @@ void SweepSteps::fit(const zq_spline& profile, const Section& section, const zq_
     if (fitted.deviation > m_curves.tolerance) warn(SpansRanOut);
     if (foldsAlong(*fitted.surface)) warn(MayFold);
     m_made.surface = std::move(fitted.surface), m_made.deviation = fitted.deviation;
+    m_made.way.reset(zq_bs_copy(&rail)), zq_bs_chv_ln01(m_made.way.get());
 }
 
 void SweepSteps::finish() {
@@ -273,7 +293,7 @@ Swept MO_sweep(const SweepCurves& curves, const SweepOptions& options) {
         return curves.rails.size() == 2 ? sweeping::alongTwoRails(curves, options)
                                         : sweeping::alongOneRail(curves, options);
     } catch (const sweeping::Refusal& refusal) {
-        return {{}, 0, refusal.message};
+        return {{}, {}, 0, refusal.message};
     }
 }
 

@@ -103,6 +103,8 @@ struct SweepCurves {
 struct Swept {
     /// u along the first rail from the first profile to the last, v from that rail to the second, both from 0 to 1.
     ZqOwned<zq_surface> surface;
+    /// The first rail as the surface has it, from 0 to 1: turned round and begun elsewhere as its profiles ask.
+    ZqOwned<zq_spline> way;
     double deviation = 0;
     ConstructionMessage message;  ///< also a warning beside a surface
 };

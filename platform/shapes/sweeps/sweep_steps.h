@@ -10,6 +10,7 @@
 #include "nurbs/curves/forms.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
+#include "shapes/sweeps/rail_way.h"
 #include "shapes/sweeps/sweep.h"
 
 namespace sweeping {
@@ -61,11 +62,7 @@ using Curve = ZqOwned<zq_spline>;
 
 /// Of length 1; at the end, as it arrives there.
 inline Vector directionAt(const zq_spline& spline, double t) {
-    double point[5], way[5];
-    zq_eval1_0tk(t, &spline, t >= spline.end() ? -1 : 1, point, way);
-    Vector along(way);
-    along.normalize();
-    return along;
+    return MC_way_beside(spline, t, t >= spline.end() ? nurbs::Side::Left : nurbs::Side::Right);
 }
 inline std::vector<Point> controlPoints(const zq_spline& spline) {
     std::vector<Point> points;
@@ -140,6 +137,7 @@ class SweepSteps {
     /// Tells where no section can stand across the spine.
     void checkSpine();
     int mostSpans(const zq_spline& rail);
+    std::vector<double> sharesOfProfiles(const zq_spline& rail) const;
     /// Makes it anew with as few spans as it takes. Answers an AM_RebuildStatus.
     int thin(zq_spline& curve) const;
     /// As it will be used, from 0 to 1.

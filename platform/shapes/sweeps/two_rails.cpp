@@ -79,7 +79,7 @@ class AlongTwo final : SweepSteps {
             chooseArc(k, places[k]);
             if (!isAlone) cutRail(*m_rails[k], places[k]);
         }
-        if (isAlone && (m_options.mode == SweepMode::Parameters || m_options.mode == SweepMode::Lengths))
+        if (isAlone && m_options.mode != SweepMode::Direction && m_options.mode != SweepMode::Spine)
             endTogether(places);
         const double onProfile[2] = {ends[0].onProfile, ends[1].onProfile};
         if (isAlone && !isCut) return turnAlong(*profiles[0], onProfile, {places[0][0], places[1][0]});
@@ -357,7 +357,8 @@ class AlongTwo final : SweepSteps {
             Vector x = to - at;
             if (!(x.length() > ZQ_tol_dist)) refuse(RailsTouch);
             x.normalize();
-            Vector z = m_options.direction;
+            // Upright to a direction, its plane holds that and x. What isn't at right angles there would get other lengths.
+            Vector z = m_options.direction - x * dot(m_options.direction, x);
             if (m_options.mode != SweepMode::Direction) {
                 Vector lead = way.at(t);
                 if (m_options.mode == SweepMode::Spine) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
 #include "commands/registry.h"
 #include "construction/vector_placement.h"
@@ -9,12 +10,13 @@
 #include "geometry/world_copies.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/forms.h"
+#include "nurbs/curves/queries.h"
 #include "nurbs/evaluate/places.h"
+#include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "nurbs/transform.h"
 #include "shapes/curves/nearest_pair.h"
 #include "shapes/curves/segments.h"
-#include "shapes/joints/edge_parts.h"
 #include "shapes/surfaces.h"
 #include "system/user_messages.h"
 
@@ -30,6 +32,57 @@ ZqOwned<zq_spline> partOf(const std::vector<Input<MoContact>>& contacts, bool is
     return ZqOwned<zq_spline>(MC_bs_segment(MC_param_at_share(*curve, std::clamp(limits[0], 0., 1.)),
                                             MC_param_at_share(*curve, std::clamp(limits[1], 0., 1.)),
                                             curve.get()));
+}
+
+/// Between which shares of its u a surface lies within the limits on a rail that it runs along. Where a ring begins between them, the second
+/// one is the smaller.
+std::array<double, 2> limitsAlong(const zq_spline& way, const std::vector<Input<MoContact>>& rail,
+                                  const std::array<double, 2>& limits) {
+    const ZqOwned<zq_spline> drawn = partOf(rail, false, {});
+    if (!drawn || limits == std::array{0., 1.}) return {0, 1};
+    const auto at = [&](double share) {
+        const double t = MC_param_at_share(*drawn, std::clamp(share, 0., 1.));
+        double found = way.start();
+        zq_cls_pt_bs(&way, nurbs::pointAt(*drawn, t).data(), &found);
+        return (found - way.start()) / (way.end() - way.start());
+    };
+    const double start = at(limits[0]), end = at(limits[1]);
+    if (zq_q_bs_clsd(&way) != 1) return {std::min(start, end), std::max(start, end)};
+    // A ring may have been turned round, and begin elsewhere. What lies between the limits tells which way is meant.
+    const auto ahead = [](double from, double to) { return to - from - std::floor(to - from); };
+    constexpr double kSeam = 1e-9;
+    const double inside = at(std::midpoint(limits[0], limits[1]));
+    double first = start, length = ahead(start, inside) + ahead(inside, end);
+    if (length > 1) first = end, length = 2 - length;
+    if (first > 1 - kSeam) first = 0;
+    return {first, first + length > 1 + kSeam ? first + length - 1 : std::min(first + length, 1.)};
+}
+
+/// The part of a surface between two shares of u, from 0 to 1. Null where there is none.
+ZqOwned<zq_surface> partAlong(ZqOwned<zq_surface> surface, const std::array<double, 2>& shares) {
+    constexpr double kNothing = 1e-9;
+    if (shares == std::array{0., 1.}) return surface;
+    if (std::abs(shares[1] - shares[0]) < kNothing) return nullptr;
+    zq_srf_mek(surface.get(), 0, -2);
+    const auto part = [&](double from, double to) {
+        ZqOwned<zq_surface> cut(zq_srf_copy(surface.get()));
+        const double start = cut->u.start(), length = cut->u.end() - start;
+        const bool isPart = to - from > kNothing &&
+                            nurbs::partIn(*cut, false, start + from * length, start + to * length) == 0;
+        return isPart ? std::move(cut) : nullptr;
+    };
+    ZqOwned<zq_surface> made;
+    if (shares[0] < shares[1]) {
+        made = part(shares[0], shares[1]);
+    } else {
+        made = part(shares[0], 1);
+        ZqOwned<zq_surface> behind = part(0, shares[1]);
+        if (!made) made = std::move(behind);
+        if (zq_surface* next = behind.release(); next && zq_srf_mrg_u(made.get(), &next) != 0)
+            zq_delete(&next), made.reset();
+    }
+    if (made) zq_srf_chv_lnu(made.get(), 0, 1);
+    return made;
 }
 
 std::vector<ZqOwned<zq_surface>> inWorld(const std::vector<Input<DagNodeInstance>>& nodes) {
@@ -117,15 +170,21 @@ void Profile::showConstruction(const zq_surface& made) {
 }
 
 int Profile::run() {
-    ZqOwned<zq_spline> along = partOf(rail, isLimited, limits);
+    ZqOwned<zq_spline> along = partOf(rail, false, {});
     if (!along) return NotMade;
-    // They stand where the whole rail starts, also when only a part of it is swept.
-    const ZqOwned<zq_spline> whole = partOf(rail, false, {});
-    const std::vector<ZqOwned<zq_spline>> drawn = drawnProfiles(whole ? *whole : *along);
+    const std::vector<ZqOwned<zq_spline>> drawn = drawnProfiles(*along);
     std::array<double, 2> share = {0, 1};
-    if (isLimited && drawn.size() == 1 && stations.empty() && mode != ProfileMode::TwoRails)
+    // What several profiles, or stations, make of a place depends on the whole rail.
+    const bool needsPart = drawn.size() == 1 && stations.empty() && mode != ProfileMode::TwoRails &&
+                           zq_q_bs_clsd(along.get()) != 1;
+    const bool isCutLater = isLimited && !needsPart;
+    if (isLimited && needsPart) {
+        along = partOf(rail, true, limits);
+        if (!along) return NotMade;
         along = railTo(*drawn[0], std::move(along), share);
-    const ZqOwned<zq_spline> other = second.empty() ? nullptr : partOf(second, isLimited, secondLimits);
+    }
+    const bool isOtherCut = isLimited && mode != ProfileMode::TwoRails;
+    const ZqOwned<zq_spline> other = second.empty() ? nullptr : partOf(second, isOtherCut, secondLimits);
     const std::vector<ZqOwned<zq_surface>> below = inWorld(ground), aims = inWorld(targets);
 
     SweepCurves sweep{.target = target(), .stations = stations, .tolerance = tolerances.gap};
@@ -150,11 +209,16 @@ int Profile::run() {
     Swept made = MO_sweep(sweep, options());
     message = static_cast<int32_t>(made.message.number);
     if (message) api_prompt_printf("%s", MO_construction_text(made.message.number));
-    if (made.surface && share != std::array{0., 1.}) {
-        made.surface.reset(
-            MS_trim_to_edge_range(made.surface.get(), {.constantV = true}, share[0], share[1]));
-        zq_srf_chv_lnu(made.surface.get(), 0, 1);
+    if (made.surface && isCutLater) share = limitsAlong(*made.way, rail, limits);
+    if (made.surface && isCutLater && mode == ProfileMode::TwoRails && secondLimits != std::array{0., 1.}) {
+        // It ends where the first of both parts does.
+        const ZqOwned<zq_spline> edge(zq_bs_srf_v(made.surface->v.end(), made.surface.get()));
+        const std::array<double, 2> beside = limitsAlong(*edge, second, secondLimits);
+        if (share[0] > share[1] || beside[0] > beside[1]) return NotMade;
+        share = {std::max(share[0], beside[0]), std::min(share[1], beside[1])};
+        if (share[0] >= share[1]) return NotMade;
     }
+    if (made.surface) made.surface = partAlong(std::move(made.surface), share);
     if (!made.surface) return NotMade;
     deviation = made.deviation;
 

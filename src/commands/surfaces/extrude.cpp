@@ -16,6 +16,7 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/faces/faces.h"
+#include "nurbs/transform.h"
 #include "scene/edits.h"
 #include "scene/node.h"
 #include "scene/places/world_matrices.h"
@@ -71,38 +72,43 @@ ZqOwned<zq_spline> Extrude::way(const zq_spline& profile) {
     return way;
 }
 
-void Extrude::showCap(Output<Dag_node*>& cap, const zq_spline* outline, const qxLinear::AffineMatrix& place,
-                      const char* name) {
+void Extrude::showCap(Output<Dag_node*>& cap, bool isAsked, const zq_spline* outline,
+                      const qxLinear::AffineMatrix& place, const char* name) {
     ZqOwned<zq_spline> moved(outline ? zq_bs_copy(outline) : nullptr);
     if (moved) MO_transform_zq_spline(place, moved.get());
     ZqOwnedFaces faces = moved ? MO_new_planar_faces({moved.get()}, tolerances.apart) : nullptr;
-    if (!faces && cap && !MO_cmd_users(cap, NodeUse::Read).empty()) return MO_set_absent(cap, true);
+    if (!faces && cap && (isAsked || !MO_cmd_users(cap, NodeUse::Read).empty()))
+        return MO_set_absent(cap, true);
     if (faces && cap) MO_set_absent(cap, false);
     if (!faces || !show(cap, std::move(faces), name))
         command_fields::remove(std::exchange(cap.value, nullptr));
 }
 
-bool Extrude::build() {
+int Extrude::build() {
     std::vector<MoContact> drawn;
     const std::vector<const zq_spline*> curves = profiles(drawn);
     const ZqOwned<zq_spline> along = curves.empty() ? nullptr : way(*curves[0]);
-    if (!along) return false;
+    if (!along) return NotMade;
 
     double begin[4];
     zq_eval1_0(along->start(), along.get(), begin);
-    const qxLinear::Point start(begin);
-    const bool isAboutPivot = form == ExtrudeForm::TubeAbout && shape->node();
-    const qxLinear::Point centre =
-        isAboutPivot ? MO_get_path_rotate_pivot(shape->node(), shape->instance().path()) : start;
+    qxLinear::Point start(begin);
+    if (form == ExtrudeForm::TubeAbout && shape->node()) {
+        const qxLinear::Point pivot = MO_get_path_rotate_pivot(shape->node(), shape->instance().path());
+        zq_tr_bs_trn(along.get(), (pivot - start).data());
+        start = pivot;
+    }
     std::vector<ZqOwned<zq_surface>> made;
     qxLinear::AffineMatrix end;
     bool folds = false;
     for (const zq_spline* curve : curves) {
-        Extruded extruded = MO_extrude_surface(*curve, *along, form, centre, tolerance);
-        if (!extruded.surface) return false;
+        Extruded extruded = MO_extrude_surface(*curve, *along, form, start, tolerance);
+        if (!extruded.surface) continue;
         if (made.empty()) end = extruded.end;
         made.push_back(std::move(extruded.surface)), folds |= extruded.folds;
     }
+    if (made.empty()) return NotMade;
+    const bool isWhole = made.size() == curves.size();
     constexpr uint32_t kMayFold = 202;
     if (folds) api_prompt_printf("%s", MO_construction_text(kMayFold));
     double normal[3];
@@ -118,25 +124,26 @@ bool Extrude::build() {
     if (caps > 0 && !takesAllCurves && !isFlatAndClosed)
         api_prompt_printf("No caps created for non-planar or open extruded curves.");
     const bool canHaveCaps = !takesAllCurves && isFlatAndClosed && !comesBack(*along, tolerance);
-    qxLinear::AffineMatrix toStart;
-    toStart.translate(start - centre);
-    showCap(frontCap, canHaveCaps && caps >= 1 ? &outline : nullptr, toStart, "front_cap");
-    showCap(backCap, canHaveCaps && caps == 2 ? &outline : nullptr, end, "back_cap");
+    const zq_spline* const capped = canHaveCaps ? &outline : nullptr;
+    const bool isAsked[] = {!takesAllCurves && caps >= 1, !takesAllCurves && caps == 2};
+    showCap(frontCap, isAsked[0], isAsked[0] ? capped : nullptr, {}, "front_cap");
+    showCap(backCap, isAsked[1], isAsked[1] ? capped : nullptr, end, "back_cap");
 
     std::vector<Dag_node*> all = {surface, frontCap, backCap};
     all.insert(all.end(), otherSurfaces.begin(), otherSurfaces.end());
     std::erase(all, nullptr);
     gather(group, all, "extrude");
-    return true;
+    return isWhole ? 0 : SomeNotMade;
 }
 
 int Extrude::run() {
-    if (build()) return 0;
+    const int status = build();
+    if (status == 0) return 0;
     const auto nameOf = [](const MoContact& contact) { return contact.node() ? contact.node()->name : ""; };
     const std::string of = nameOf(shape), along = nameOf(path);
     if (of.empty() || along.empty())
         api_prompt_printf("Extrude failed.");
     else
         api_prompt_printf("Extrude failed on %s with path %s.", of.c_str(), along.c_str());
-    return 1;
+    return status;
 }

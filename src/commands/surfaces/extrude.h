@@ -8,6 +8,8 @@
 
 struct Extrude final : CommandOf<Extrude> {
     static constexpr int kNumber = 11;
+    /// Of all curves, those that can be extruded are there even so.
+    enum Status : int { NotMade = 1, SomeNotMade = 2 };
 
     Input<MoContact> shape;
     Input<MoContact> path;
@@ -46,11 +48,11 @@ struct Extrude final : CommandOf<Extrude> {
     int run() override;
 
  private:
-    bool build();
+    int build();
     std::vector<const zq_spline*> profiles(std::vector<MoContact>& drawn) const;
     ZqOwned<zq_spline> way(const zq_spline& profile);
-    /// Without an outline it goes. One that others go on from waits until it is back.
-    void showCap(Output<Dag_node*>& cap, const zq_spline* outline, const qxLinear::AffineMatrix& place,
-                 const char* name);
+    /// Without an outline it goes. One that is asked for, or that others go on from, waits until it is back.
+    void showCap(Output<Dag_node*>& cap, bool isAsked, const zq_spline* outline,
+                 const qxLinear::AffineMatrix& place, const char* name);
 };
 extern template class CommandOf<Extrude>;
