@@ -5,6 +5,7 @@
 #include <array>
 
 #include "animation/clusters/clusters.h"
+#include "animation/clusters/rest_shape.h"
 #include "animation/item_life.h"
 #include "animation/skeletons/solving.h"
 #include "api/core/records/deleted_records.h"
@@ -77,6 +78,7 @@ constinit const SceneAsks sceneAsks = {
 
     .membersOfCluster = CL_members_of_node,
     .followersOf = IK_followers_of,
+    .geometryChanges = CL_note_rest_shape,
 
     .isHiddenByCategories = [](int layer) { return !MO_layer_visible_by_categories(layer); },
     .displayablesOn = DISP_kinds_on_layer,

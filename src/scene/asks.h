@@ -78,6 +78,9 @@ struct SceneAsks {
     /// or its IK handle name.
     Question<std::vector<Dag_node*>(const Dag_node* node)> followersOf;
 
+    /// What the node shows is about to be edited. Clusters that displace it have to know what it was.
+    Question<void(const Dag_node* node)> geometryChanges;
+
     // Layers
     /// Every category that holds the layer is switched off.
     Question<bool(int layer)> isHiddenByCategories;

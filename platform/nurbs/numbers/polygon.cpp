@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
 #include "nurbs/numbers/basis.h"
 
@@ -218,6 +219,28 @@ Polygon timesLinear(const Polygon& p, double atStart, double atEnd) {
 
 Polygon raised(const Polygon& p) {
     return timesLinear(p, 1, 1);
+}
+
+Polygon onKnots(const Polygon& polygon, int degree, const std::vector<double>& knots) {
+    Polygon p = polygon;
+    if (p.degree < degree) clampStart(p), clampEnd(p);
+    while (p.degree < degree) p = raised(p);
+    Polygon result{degree, static_cast<int>(knots.size()) - 2 * degree + 1, p.size, knots, {}};
+    result.cvs.resize(static_cast<size_t>(result.cvCount()) * p.size);
+    for (int i = 0; i < result.cvCount(); ++i) {
+        // Each span that the point reaches gives the same, but for empty ones. The middle ones are surest.
+        const int middle = std::clamp(i - degree / 2, 0, result.spans - 1);
+        const auto isFull = [&](int span) {
+            return span >= std::max(0, i - degree) && span <= std::min(i, result.spans - 1) &&
+                   knots[degree - 1 + span] < knots[degree + span];
+        };
+        int span = middle;
+        for (int away = 0; away <= degree && !isFull(span); ++away)
+            span = isFull(middle - away) ? middle - away : middle + away;
+        const double inside = std::midpoint(knots[degree - 1 + span], knots[degree + span]);
+        blossom(p, findSpan(p.knots.data(), degree, p.spans, inside), &knots[i], result.cv(i));
+    }
+    return result;
 }
 
 void extendEnd(Polygon& p, double t) {

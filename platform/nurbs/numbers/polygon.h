@@ -45,6 +45,10 @@ bool cutDown(Polygon& polygon, bool periodic, double from, double to, double tol
 /// Appends a clamped polygon of this degree to a clamped one: its knots follow on, its first point gives way.
 void append(Polygon& polygon, const Polygon& added);
 
+/// The same shape on other knots, of its degree or a higher one. They may reach over less or more of it: its ends run on. Where the
+/// knots can't hold it, as when one is missing, the answer is another shape.
+Polygon onKnots(const Polygon& polygon, int degree, const std::vector<double>& knots);
+
 /// One degree more; continuity stays as it was. Both ends have to be clamped.
 Polygon raised(const Polygon& polygon);
 /// The same times a factor that runs evenly from one value at the start to another at the end.

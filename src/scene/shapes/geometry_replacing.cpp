@@ -145,6 +145,8 @@ Dag_node* DAG_replace_zq_surface(Dag_node* node, zq_surface* surface, const char
 
 bool DAG_edit_zq_surface(Spline_surface* ss, nurbs::SurfaceReport vertices,
                          const std::function<bool(zq_surface&)>& edit) {
+    const bool keeps = vertices.u == Vertices::Keep && vertices.v == Vertices::Keep;
+    if (ss && ss->node && !keeps) sceneAsks.geometryChanges(ss->node);
     zq_surface* surface = DAG_ss_get_zq_surface(ss);
     zq_surface* changed = zq_copy(surface);
     if (!changed || !edit(*changed)) return zq_delete(&changed), false;
@@ -157,7 +159,6 @@ bool DAG_edit_zq_surface(Spline_surface* ss, nurbs::SurfaceReport vertices,
         change.announce();
         return true;
     }
-    const bool keeps = vertices.u == Vertices::Keep && vertices.v == Vertices::Keep;
     if (keeps && canLend(changed, surface))
         runCommand<ReplaceGeometryCommand>(ss, changed, true);
     else

@@ -9,6 +9,7 @@
 #include "events/events.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/knots.h"
+#include "scene/asks.h"
 #include "scene/contents_swap.h"
 #include "scene/described/curve_attributes.h"
 #include "scene/described/described_curves.h"
@@ -195,6 +196,7 @@ bool DAG_edit_zq_spline(Spline_surface* ss, nurbs::CurveReport vertices,
     OtherAttributes attributes(description);
     zq_spline* spline = DAG_ss_get_zq_spline(ss);
     if (!spline) return false;
+    if (ss->node) sceneAsks.geometryChanges(ss->node);
     SplineState state(*spline);
     const double from = spline->start(), to = spline->end();
     const auto before = spline->cvs;
