@@ -264,6 +264,60 @@ TEST_F(Blends, FollowEachOtherInOrder) {
     expectTogether("released");
 }
 
+/// Its direction needn't be the curve's: one of degree 1 has none to give.
+TEST_F(Blends, KeepDirectionsThatTheyDontTake) {
+    MO_Blend_Curve* curve = nullptr;
+    step([&] {
+        curve = MO_blend_curve_create();
+        change(curve, &MO_Blend_Curve::degree, 1);
+        for (const double i : {0., 1., 2.}) {
+            Pt* const point = MO_blend_curve_append(curve, {5 * i, 0, 0});
+            MO_blend_point_set_kind(point, Pt::InDirection);
+            MO_blend_point_set_tangent(point, {1, 0, i});
+        }
+    });
+    const auto expectAlong = [&](const qxLinear::Vector& first) {
+        for (const auto& point : curve->points) {
+            const qxLinear::Normal wanted(first + qxLinear::Vector(0, 0, double(point->number)));
+            const qxLinear::Vector now = *MO_blend_point_tangent(point.get());
+            EXPECT_LT((now - qxLinear::Vector(wanted)).length(), 1e-9) << point->number;
+        }
+    };
+    expectAlong({1, 0, 0});
+    step([&] { move(curve->node, 0, 0, 5); });
+    expectAlong({1, 0, 0});
+    step([&] { move(curve->node, 0, 0, 5, 90); });
+    expectAlong({0, 1, 0});
+    undo();
+    expectAlong({1, 0, 0});
+}
+
+/// Whoever stood on the stretch that goes with its point comes to the end that is left.
+TEST_F(Blends, KeepYoungerOnesWhenTheyLoseAnEnd) {
+    for (const bool last : {false, true}) {
+        MO_Blend_Curve *ground = nullptr, *younger = nullptr;
+        step([&] {
+            ground = MO_blend_curve_create();
+            for (const Point& place :
+                 {Point(0, 0, 0), {500, 300, 0}, {600, 0, 0}, {700, 200, 50}, {800, 0, 0}})
+                MO_blend_curve_append(ground, place);
+        });
+        step([&] {
+            younger = MO_blend_curve_create();
+            const zq_spline& curve = *DAG_get_zq_spline(ground->node);
+            const double t = std::lerp(curve.start(), curve.end(), last ? 0.95 : 0.05);
+            MO_blend_point_attach(MO_blend_curve_append(younger, {0, 0, 0}),
+                                  new qxDMD::DagCurvePoint(DagNodeInstance(ground->node), t));
+            MO_blend_curve_append(younger, {0, 0, 900});
+        });
+        for (int i = 0; i < 2; ++i) {
+            step([&] { MO_blend_point_delete(ground->points[last ? ground->points.size() - 1 : 0].get()); });
+            const Point end = ground->points[last ? ground->points.size() - 1 : 0]->place->position();
+            EXPECT_LT(distance(younger->points[0]->place->position(), end), 1e-6) << last << i;
+        }
+    }
+}
+
 TEST_F(Blends, MoveAsTheirNodeDoes) {
     Dag_node* const hills = newHills();
     MO_Blend_Curve* curve = nullptr;

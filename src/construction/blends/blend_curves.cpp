@@ -219,7 +219,7 @@ bool MO_blend_curve_install(MO_Blend_Curve* curve) {
     }
     numberPoints(*curve, 0);
     curve->nodeChanged();
-    for (const PointReference& point : curve->points) point->noteInNode();
+    for (const PointReference& point : curve->points) point->noteInNode(), point->noteWayInNode();
     if (curve->plane) curve->linkPlane();
     qxHearthBase::runCommand<PresenceCommand>(curve, true);
     return true;

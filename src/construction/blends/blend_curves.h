@@ -61,12 +61,14 @@ struct MO_Blend_Curve_Pt : qx::ReferenceCount {
     qxLinear::Point onCurve;
     qxLinear::Point
         inNode;  ///< a free one's position in the coordinates of the curve's node, with which it moves
+    qxLinear::Vector wayInNode;  ///< the same of a direction in the world
 
     bool isListed = false;  ///< it is one of the curve's
     size_t number = 0;      ///< which one, from 0
     /// Tells the curve what it lies on.
     void declare();
     void noteInNode();
+    void noteWayInNode();
     /// Goes to the end that it keeps to.
     void followEnd();
 
@@ -138,7 +140,11 @@ void fields(Io& io, MO_Blend_Curve_Pt& point) {
     constexpr Announce<MO_Blend_Curve_Pt> kQuietly(announceNothing);
     io("curve", point.curve, ByHand);
     io("place", point.place, ByHand);
-    io("kind", point.kind, Range(MO_Blend_Curve_Pt::Through, MO_Blend_Curve_Pt::Near));
+    constexpr Announce<MO_Blend_Curve_Pt> kWithWay([](MO_Blend_Curve_Pt* its) {
+        its->noteWayInNode();
+        announceChange(its);
+    });
+    io("kind", point.kind, Range(MO_Blend_Curve_Pt::Through, MO_Blend_Curve_Pt::Near), kWithWay);
     io("continuity", point.continuity, Range(0, 3));
     io("isRay", point.isRay);
     io("followsParameters", point.followsParameters);
@@ -146,10 +152,11 @@ void fields(Io& io, MO_Blend_Curve_Pt& point) {
     io("keepsToEnd", point.keepsToEnd);
     io("derivatives", point.derivatives);
     io("weight", point.weight, AtLeast(0));
-    io("frame", point.frame);
+    io("frame", point.frame, kWithWay);
     io("parameter", point.parameter, kQuietly);
     io("onCurve", point.onCurve, kQuietly);
     io("inNode", point.inNode, kQuietly, NotStored);
+    io("wayInNode", point.wayInNode, kQuietly, NotStored);
     io("isListed", point.isListed, ByHand);
     io("number", point.number, ByHand);
     io("links", point.links, ByHand);

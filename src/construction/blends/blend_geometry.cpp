@@ -205,8 +205,9 @@ Riders::Riders(const MO_Blend_Curve& curve) {
             const auto next = std::upper_bound(m_points.begin() + 1, m_points.end() - 1, base->parameter(),
                                                [](double t, const Pt* p) { return t < p->parameter; });
             const double from = (*(next - 1))->parameter, to = (*next)->parameter;
-            m_riders.push_back({base, static_cast<size_t>(next - 1 - m_points.begin()),
-                                (base->parameter() - from) / (to - from)});
+            // Of a stretch that goes with its point, it comes to the end that is left.
+            const double share = std::clamp((base->parameter() - from) / (to - from), 0., 1.);
+            m_riders.push_back({base, static_cast<size_t>(next - 1 - m_points.begin()), share});
         }
     }
 }
@@ -276,7 +277,7 @@ void MO_Blend_Curve::run() {
         if (MO_cplane_is_active())
             for (const Pivot pivot : {Pivot::Rotate, Pivot::Scale})
                 pivot_set_position(made, pivot, Point());  // in the plane
-        for (const auto& point : std::vector(points)) point->noteInNode();
+        for (const auto& point : std::vector(points)) point->noteInNode(), point->noteWayInNode();
     }
     riders.follow();
 }
