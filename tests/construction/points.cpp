@@ -217,6 +217,22 @@ TEST_F(Points, RestOnWhatIsLeft) {
     EXPECT_EQ(point->position(), qxLinear::Point(7, 8, 9));
 }
 
+/// As when it is deleted, but a program has it still, and may put it back.
+TEST_F(Points, StayOnTheSurfaceThatTheirCurveLeaves) {
+    const Ground ground;
+    const Held point = onCurve(ground, 0.5);
+    const qxLinear::Point place = point->position();
+    MO_cos_take(ground.across);
+    MSG_send_cos_modified(ground.across);
+    EXPECT_TRUE(pointAs<SurfacePoint>(point->base()));
+    EXPECT_LT(distance(point->position(), place), 1e-6);
+    move(ground.surface, 3);
+    EXPECT_LT(distance(point->position(), place + qxLinear::Vector(0, 0, 3)), 1e-6);
+    ASSERT_TRUE(DAG_add_curve_on_surface(ground.surface, ground.across));
+    MSG_send_cos_modified(ground.across);
+    EXPECT_TRUE(pointAs<CurveOnSurfacePoint>(point->base()));
+}
+
 /// Whichever of their stand-ins hears of the surface first.
 TEST_F(Points, AreToldOnceThatCurveAndSurfaceAreBack) {
     const Ground ground;

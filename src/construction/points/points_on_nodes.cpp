@@ -89,6 +89,11 @@ struct GroundEvents {
         turned(ground, true);
         forEach(ground, [=](GroundedPoint& point) { point.groundFreed(ground); });
     }
+    /// Or it was taken off its surface, or put onto one.
+    static void curveChanged(int, MO_Curve_on_Surface* curve) {
+        turned(curve, !curve->surfaceNode);
+        changed(curve);
+    }
     static void passed(int, Dag_node* from, Dag_node* to) {
         forEach(from, [=](GroundedPoint& point) { point.groundPassed(from, to); });
     }
@@ -107,7 +112,7 @@ void MO_points_listen() {
     MSG_connect_cos_deleted(GroundEvents::left);
     MSG_connect_cos_undeleted(GroundEvents::returned);
     MSG_connect_cos_destroyed(GroundEvents::freed);
-    MSG_connect_cos_modified([](int, MO_Curve_on_Surface* curve) { GroundEvents::changed(curve); });
+    MSG_connect_cos_modified(GroundEvents::curveChanged);
 }
 
 namespace qxDMD {
@@ -153,6 +158,7 @@ void GroundedPoint::shareGround(const GroundedPoint& other) {
 
 /// Whether that turns the point itself.
 bool GroundedPoint::groundTurned(const void* record, bool isAway) {
+    if (record == m_curve && !isAway && m_curve->surfaceNode != m_instance.node()) return false;
     const bool wasThere = isThere();
     for (Ground& ground : m_grounds)
         if (ground.record == record) ground.isAway = isAway;

@@ -133,11 +133,27 @@ TEST_F(CurvePoints, OnSurfacesGoAndComeWithTheirCurve) {
     EXPECT_TRUE(VoFriend::areEqual(holder.get(), &curve));
 
     VO_Displayable* record = VO_getDisplayableList()->all.back().get();
+    // It goes with its curve, also to another surface.
+    VoSurface other;
+    VoSurfaceNode shown;
+    ASSERT_EQ(other.createCylinder(bottom, top, 3), kSuccess);
+    shown.create(&other);
+    for (VoSurface* next : {&other, &cylinder}) {
+        VoSurface* const now = next == &other ? &cylinder : &other;
+        ASSERT_EQ(now->removeCurveOnSurface(&curve), kSuccess);
+        EXPECT_TRUE(DISP_is_hidden(record));
+        ASSERT_EQ(next->addCurveOnSurface(&curve), kSuccess);
+        EXPECT_FALSE(DISP_is_hidden(record));
+        const std::unique_ptr<P> there(VoFriend::constructCurveOnSurfacePoint(record));
+        const Triple place = ask(*there, &P::worldPosition);
+        EXPECT_NEAR(std::hypot(place[0], place[1]), next == &other ? 3 : 2, 1e-9);
+    }
+    const std::unique_ptr<P> returned(VoFriend::constructCurveOnSurfacePoint(record));
     {
         Step step;
         surface.deleteObject();
     }
-    EXPECT_FALSE(VoIsValid(&point));
+    EXPECT_FALSE(VoIsValid(returned.get()));
     EXPECT_TRUE(DISP_is_hidden(record));
     manager()->undo();
     EXPECT_FALSE(DISP_is_hidden(record));
