@@ -467,11 +467,13 @@ void MO_face_own_surface(zq_face* face) {
     zq_set_formuv(face->surface);
 }
 
-void MO_face_split_single_boundaries(zq_face* face) {
-    if (!face) return;
+bool MO_face_split_single_boundaries(zq_face* face) {
+    bool isSplit = false;
+    if (!face) return false;
     for (const Edges& loop : loopsOf(face)) {
         double range[2];
         if (loop.size() == 1 && zq_domain(loop[0]->pedge, range) == 0)
-            zq_te_divide(loop[0], (range[0] + range[1]) / 2);
+            isSplit |= zq_te_divide(loop[0], (range[0] + range[1]) / 2) != nullptr;
     }
+    return isSplit;
 }

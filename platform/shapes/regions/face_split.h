@@ -14,5 +14,5 @@ int MO_face_detach_periodic(zq_face* face);
 /// The face leaves the surface that it shares with others for one of its own, which is no larger than it needs.
 void MO_face_own_surface(zq_face* face);
 
-/// Boundaries of one edge, which begins where it ends, get a second one.
-void MO_face_split_single_boundaries(zq_face* face);
+/// Boundaries of one edge, which begins where it ends, get a second one. Answers whether there were any.
+bool MO_face_split_single_boundaries(zq_face* face);

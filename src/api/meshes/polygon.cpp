@@ -108,7 +108,7 @@ VoStatusCode VoPolygon::append(int count, const int* vertices, int lostNode, VoS
     if (!std::ranges::all_of(added, [&](int vertex) { return polyset.getVertexPtr(vertex); }))
         return missing();
     for (const int vertex : added) polyset.appendVertex(polygon->index, vertex);
-    performUnrecordedUpdate(m_parent, m_immediate, m_pending);
+    performLastingUpdate(m_parent, m_immediate, m_pending);
     return kSuccess;
 }
 VoStatusCode VoPolygon::addVertex(int vertex) {
@@ -131,7 +131,7 @@ VoStatusCode VoPolygon::removeVertices(int count, const int* corners) {
     std::ranges::sort(removed, std::greater());  // so that the places of the others stay good
     removed.erase(std::ranges::unique(removed).begin(), removed.end());
     for (const int corner : removed) polygon->polyset->removeCorner(polygon->index, corner);
-    performUnrecordedUpdate(m_parent, m_immediate, m_pending);
+    performLastingUpdate(m_parent, m_immediate, m_pending);
     return kSuccess;
 }
 

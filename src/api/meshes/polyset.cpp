@@ -139,12 +139,12 @@ VoStatusCode VoPolyset::applyIteratorToPolygons(VoIterator* iterator, int& resul
 // ---- Changes
 
 VoStatusCode VoPolyset::changed() {
-    performUnrecordedUpdate(m_parent, m_immediate, m_pending);
+    performLastingUpdate(m_parent, m_immediate, m_pending);
     return kSuccess;
 }
 VoStatusCode VoPolyset::doUpdates(bool on) {
     if (!isValid()) return kInvalidWrapper;
-    if (on && m_pending && m_parent) performUnrecordedUpdate(m_parent, true, m_pending);
+    if (on && m_pending && m_parent) performLastingUpdate(m_parent, true, m_pending);
     setGeometryDoUpdates(m_immediate, m_pending, on);
     return kSuccess;
 }

@@ -80,7 +80,7 @@ VoStatusCode VoPolysetVertex::setUnaffectedPosition(double x, double y, double z
     if (!m_parent) return kFailure;
     const double position[] = {x, y, z};
     if (!qx::copyFinite(position, 3, vertex->position)) return kInvalidArgument;
-    performUnrecordedUpdate(m_parent, m_immediate, m_pending);
+    performLastingUpdate(m_parent, m_immediate, m_pending);
     return kSuccess;
 }
 VoStatusCode VoPolysetVertex::setWorldPosition(double x, double y, double z, bool includeWorld) {

@@ -10,6 +10,7 @@
 #include "api/scene/graph.h"
 #include "application/application.h"
 #include "application/undo.h"
+#include "commands/history.h"
 #include "display/views/drawable.h"
 #include "picking/pick_lists.h"
 #include "scene/edits.h"
@@ -206,7 +207,8 @@ VoStatusCode VoDagNode::doUpdates(bool on) {
 VoStatusCode VoDagNode::sendGeometryModifiedMessage() {
     Dag_node* node = dagNode();
     if (!node) return kInvalidWrapper;
-    performUnrecordedUpdate(node, m_immediate, m_pending);
+    MO_cmd_changes_for_good(node);  // nobody knows what has changed, and whether that is recorded
+    performGeometryUpdate(node, m_immediate, m_pending);
     return kSuccess;
 }
 

@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "application/undo.h"
 #include "commands/history.h"
 #include "events/events.h"
 #include "vorel/VoUniverse.h"
@@ -45,9 +46,14 @@ void performGeometryUpdate(Dag_node* node, bool immediate, bool& pending) {
     performUpdate(immediate, pending);
 }
 
-void performUnrecordedUpdate(Dag_node* node, bool immediate, bool& pending) {
+void performLastingUpdate(Dag_node* node, bool immediate, bool& pending) {
+    if (!node) return;
     MO_cmd_changes_for_good(node);
-    performGeometryUpdate(node, immediate, pending);
+    {
+        const qxHearthBase::Unrecorded lasting;  // as what others answer at once
+        MSG_send_dag_modified_geometry(node);
+    }
+    performUpdate(immediate, pending);
 }
 
 void performNodeUpdate(Dag_node* node, bool immediate, bool& pending) {

@@ -32,7 +32,7 @@ void performUpdate(bool immediate, bool& pending);
 /// After a change of the node's geometry. Null is ignored, as below.
 void performGeometryUpdate(Dag_node* node, bool immediate, bool& pending);
 /// After one that no undo takes back.
-void performUnrecordedUpdate(Dag_node* node, bool immediate, bool& pending);
+void performLastingUpdate(Dag_node* node, bool immediate, bool& pending);
 /// After a change of its transform.
 void performNodeUpdate(Dag_node* node, bool immediate, bool& pending);
 

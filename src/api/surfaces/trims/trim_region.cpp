@@ -217,10 +217,13 @@ VoStatusCode VoTrimRegionExt::cleanup(const VoTrimRegion* region) {
 VoStatusCode VoTrimRegionExt::shrink(const VoTrimRegion* region, bool refit) {
     auto* face = recordOf<zq_face>(region);
     if (!face) return kInvalidWrapper;
-    api::forgetFormerShape(region);
     if (!face->outer) return kFailure;
+    const auto uKnots = face->surface->u.knots, vKnots = face->surface->v.knots;
     const auto cut = [&] { return zq_face_sub_trim(face) >= 0; };
-    if (!nurbs::editVertices(*face->surface, {Vertices::Follow, Vertices::Follow}, cut)) return kFailure;
+    const bool isCut = nurbs::editVertices(*face->surface, {Vertices::Follow, Vertices::Follow}, cut);
+    if (refit || uKnots != face->surface->u.knots || vKnots != face->surface->v.knots)
+        api::forgetFormerShape(region);
+    if (!isCut) return kFailure;
     return !refit || ZQI_update3dBoundaries(face) == 0 ? kSuccess : kFailure;
 }
 

@@ -153,8 +153,8 @@ VoStatusCode Ext::divideSingleBoundaries(const VoTrimRegion* region) {
     auto* face = recordOf<zq_face>(region);
     if (!face) return kInvalidWrapper;
     if (!face->outer) return kFailure;
+    if (!MO_face_split_single_boundaries(face)) return kSuccess;
     api::forgetFormerShape(region);
     api::forgetEdgeSplines(face);
-    MO_face_split_single_boundaries(face);
     return kSuccess;
 }
