@@ -228,6 +228,28 @@ TEST_F(Flanges, TubesKeepOneSideOfTheirEdge) {
     EXPECT_FALSE(DAG_get_first_trim_region(tube.tubes[0]));
 }
 
+/// What they drew on it went with it.
+TEST_F(Flanges, TubesGoOnWithoutAPanelThatWasDeleted) {
+    Dag_node *const lid = sheet({0, 0, 0}, {100, 0, 0}, {0, 60, 0}), *const side =
+                                                                         sheet({0, 60, -50}, {0, 0, 50},
+                                                                               {100, 0, 0});
+    auto made = std::make_unique<TubularOffset>();
+    made->edges = {MoContact(DagNodeInstance(lid), MO_CmdContact::AtV, 1)}, made->others = {side};
+    made->radius.add(0, 5), made->trim = EndTrim::Curves;
+    const TubularOffset& tube = install(std::move(made));
+    ASSERT_TRUE(DAG_get_curves_on_surface(side));
+    edit([&] {
+        DAG_delete_node(side);
+        MSG_send_update();
+    });
+    lift(lid, 3);
+    EXPECT_EQ(tube.command()->status, 0);
+    lift(lid, 0);
+    undo();
+    MSG_send_update();
+    EXPECT_TRUE(DAG_get_curves_on_surface(side));
+}
+
 /// Along a line in the middle of a panel users say on which side of it that stays.
 TEST_F(Flanges, LeaveLinesToTheAskedSide) {
     Dag_node* const panel = sheet({0, 0, 0}, {100, 0, 0}, {0, 60, 0});

@@ -10,10 +10,13 @@
 #include "events/events.h"
 #include "geometry/edits/parameter_edits.h"
 #include "kinds.h"
+#include "nurbs/faces/face_edit.h"
 #include "scene/copies/instances.h"
 #include "scene/edits.h"
 #include "scene/node.h"
 #include "scene/places/transform.h"
+#include "scene/shapes/geometry.h"
+#include "scene/shapes/spline_edits.h"
 #include "scene/shapes/surface_curves.h"
 #include "universe/universe.h"
 
@@ -45,9 +48,12 @@ struct Reactions : Scene {
     static Dag_node* add(Dag_node* node) { return DAG_insert_below(VO_getWorld(), node), node; }
     static Dag_node* curve(double height = 0) { return add(DAG_new_spline_node(newSpline(3, 2, height))); }
     static Trace& trace(Dag_node* surface, double u) {
+        return trace(MoContact(DagNodeInstance(surface), MO_CmdContact::AtU, u));
+    }
+    static Trace& trace(const MoContact& contact) {
         MO_Command* command = MO_cmd_allocate(Trace::kNumber);
         auto& trace = static_cast<Trace&>(*command->object);
-        trace.contact = MoContact(DagNodeInstance(surface), MO_CmdContact::AtU, u);
+        trace.contact = contact;
         EXPECT_TRUE(MO_cmd_install(command));
         EXPECT_EQ(MO_cmd_execute(command), 0);
         return trace;
@@ -107,6 +113,44 @@ TEST_F(Reactions, ContactsKeepTheirShareOfTheParameters) {
     EXPECT_EQ(half.contact->contact().value, 2);
     redo();
     EXPECT_EQ(half.contact->contact().value, 1);
+}
+
+TEST_F(Reactions, LinesStayWhereTheyAreWhenSurfacesAreCutDown) {
+    using enum MO_CmdContact::Type;
+    struct Place {
+        double value, min, max;
+    };
+    const struct {
+        const char* name;
+        MO_CmdContact::Type type;
+        Place before;
+        std::array<double, 4> part;
+        Place after;
+    } cases[] = {{"whole", AtU, {1, 0, 1}, {0, 0, 3, 1}, {1, 0, 1}},
+                 {"piece", AtV, {0.5, 1, 2.5}, {0.5, 0, 3, 1}, {0.5, 1, 2.5}},
+                 {"cut piece", AtV, {0.5, 1, 3.5}, {0, 0, 3, 1}, {0.5, 1, 3}},
+                 {"side", AtV, {1, 0, 4}, {0, 0, 3, 0.5}, {0.5, 0, 3}}};
+    for (const auto& [name, type, before, part, after] : cases) {
+        SCOPED_TRACE(name);
+        Dag_node* surface = add(DAG_new_surface_node(newSurface(4)));
+        const Trace& line =
+            trace(MoContact(DagNodeInstance(surface), type, before.value, {before.min, before.max}));
+        const auto expect = [&](const Place& place) {
+            MSG_send_update();
+            const MO_CmdContact now = line.contact->contact();
+            EXPECT_NEAR(now.value, place.value, 1e-9);
+            EXPECT_NEAR(now.min, place.min, 1e-9);
+            EXPECT_NEAR(now.max, place.max, 1e-9);
+        };
+        edit([&] {
+            DAG_edit_zq_surface(
+                DAG_get_spline_surface(surface), {Vertices::Follow, Vertices::Follow},
+                [&](zq_surface& s) { return zq_srf_sub_trim(&s, part[0], part[1], part[2], part[3]) == 0; });
+            expect(after);
+        });
+        undo();
+        expect(before);
+    }
 }
 
 TEST_F(Reactions, ContactsFollowParametersThatAreTurnedRound) {

@@ -10,6 +10,7 @@
 #include "commands/surfaces/extrude.h"
 #include "commands/surfaces/intersect.h"
 #include "commands/surfaces/project.h"
+#include "commands/surfaces/tube_surface.h"
 #include "commands/trim/divided_piece.h"
 #include "commands/trim/trim_surface.h"
 #include "events/events.h"
@@ -17,6 +18,7 @@
 #include "geometry/edits/parameter_edits.h"
 #include "geometry/trims/replay.h"
 #include "geometry/trims/stages.h"
+#include "geometry/trims/trim_matching.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
@@ -149,6 +151,29 @@ class Holes : public FollowedTrims {
         return sum;
     }
 };
+
+/// Each trim makes the surface's edges anew: who reads one goes on with that which runs there now.
+TEST_F(Holes, LeaveOtherEdgesToThoseWhoReadThem) {
+    cut(0, 0, 1);
+    auto made = std::make_unique<TubeSurface>();
+    made->rail.emplace_back(
+        MoContact(DagNodeInstance(sheet), DAG_get_first_trim_region(sheet)->outer->next->first));
+    made->radius.add(0, 0.1);
+    const TubeSurface& tube = install(std::move(made));
+    const auto area = [&] { return zq_area_srf(DAG_get_zq_surface(tube.surface), 1e-6); };
+    const double before = area();
+    for (const double x : {-3., 3.}) {
+        cut(x, 0, 0.5);
+        qxUndo::getInstalledManager()->clear();  // the former edges are freed
+        lift(sheet, x);
+        EXPECT_EQ(tube.command()->status, 0);
+        EXPECT_NEAR(area(), before, 1e-3 * before);
+        EXPECT_NEAR(at(tube.surface, 0, 0)[2], x, 0.11);
+    }
+    const MoContact& edge = tube.rail.front().value;
+    EXPECT_EQ(edge.contact().type, MO_CmdContact::TrimEdge);
+    EXPECT_TRUE(MO_is_edge_of(sheet, edge.contact().edge));
+}
 
 TEST_F(Holes, FollowTheirCurvesAgainAfterAnUndo) {
     const Hole hole = cut(0, 0, 1);

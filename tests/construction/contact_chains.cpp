@@ -187,6 +187,26 @@ TEST_F(ContactChains, RingsBeginWithWhatClosesThem) {
     }
 }
 
+/// Wherever the gap is, and whichever side comes first.
+TEST_F(ContactChains, RingsCloseOverSmallGaps) {
+    const Point corners[] = {{0, 0, 0}, {10, 0, 0}, {10, 6, 0}, {0, 6, 0}};
+    const double limit = get_max_continuity_gap();
+    for (const double gap : {0., 1e-6, 5e-5, limit / 2, 2 * limit})
+        for (int first = 0; first < 4; ++first) {
+            std::vector<MoContact> sides;
+            for (int i = first; i < first + 4; ++i)
+                sides.push_back(
+                    line(corners[i % 4] + Vector(0, 0, i % 4 == 0 ? gap : 0), corners[(i + 1) % 4]));
+            const MoMultiContact ring(sides);
+            EXPECT_EQ(ring.isContinuous() && ring.isClosed(), gap <= limit) << gap << ' ' << first;
+            const auto curve = gap <= limit ? ring.spaceCurve() : nullptr;
+            if (!curve) continue;
+            const int last = curve->cvCount() - 1;
+            EXPECT_TRUE(std::equal(curve->cv(0), curve->cv(0) + 3, curve->cv(last))) << gap << ' ' << first;
+        }
+    EXPECT_FALSE(MoMultiContact(std::vector{line({0, 0, 0}, {limit / 2, 0, 0})}).isClosed());
+}
+
 TEST_F(ContactChains, SmallGapsAreClosed) {
     const double gap = get_max_continuity_gap() / 2;
     const MoMultiContact chain(std::vector{line({0, 0, 0}, {1, 0, 0}), line({1, gap, 0}, {2, 0, 0})});

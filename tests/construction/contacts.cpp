@@ -210,6 +210,29 @@ TEST_F(Contacts, OnCurvesEndWhereTheirSurfaceDoes) {
     expectBetween(1, 3);
 }
 
+/// One that is as old as the curve goes on as before the trim; a new one has what the curve bounds.
+TEST_F(Contacts, OnCurvesEndWhereTheseCeaseToBound) {
+    const double from[] = {-2, 0.5, 0}, to[] = {6, 0.5, 0};
+    MO_Curve_on_Surface* curve = DAG_create_curve_on_surface(node, zq_bs_line_2pt(from, to));
+    MoContact before(surface, curve);
+    zq_curve* corners = makeLoop({{1, 0}, {3, 0}, {3, 0.5}, {1, 0.5}});
+    zq_face* face = makeFace(DAG_get_zq_surface(node), {corners}).release();
+    zq_tedge* side = face->outer->first;
+    for (const double corner : {1, 2, 3}) ASSERT_TRUE(side = zq_te_divide(side, corner));
+    ASSERT_TRUE(DAG_add_zq_face(node, face));
+    curve->flags |= COS_TRIM_CURVE;
+    before.clearCurves();
+    const struct {
+        MoContact contact;
+        double low, high;
+    } cases[] = {{before, 0, 4}, {MoContact(surface, curve), 1, 3}};
+    for (const auto& [contact, low, high] : cases) {
+        ASSERT_TRUE(contact.xyzCurve(false));
+        EXPECT_LT(distance(end(contact.xyzCurve(false), false), onSurface(low, 0.5)), 1e-6) << low;
+        EXPECT_LT(distance(end(contact.xyzCurve(false), true), onSurface(high, 0.5)), 1e-6) << high;
+    }
+}
+
 TEST_F(Contacts, OutliveTheTrimEdgeTheyWereTakenFrom) {
     zq_face* face =
         makeFace(DAG_get_zq_surface(node), {makeLoop({{0, 0}, {2, 0}, {2, 1}, {0, 1}})}).release();
