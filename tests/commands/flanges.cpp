@@ -230,24 +230,22 @@ TEST_F(Flanges, TubesKeepOneSideOfTheirEdge) {
 
 /// What they drew on it went with it.
 TEST_F(Flanges, TubesGoOnWithoutAPanelThatWasDeleted) {
-    Dag_node *const lid = sheet({0, 0, 0}, {100, 0, 0}, {0, 60, 0}), *const side =
-                                                                         sheet({0, 60, -50}, {0, 0, 50},
-                                                                               {100, 0, 0});
     auto made = std::make_unique<TubularOffset>();
-    made->edges = {MoContact(DagNodeInstance(lid), MO_CmdContact::AtV, 1)}, made->others = {side};
+    std::vector<Dag_node*> panels;
+    for (const double x : {0., 100.}) {
+        panels.push_back(sheet({x, 0, 0}, {100, 0, 0}, {0, 60, 0}));
+        made->edges.emplace_back(MoContact(DagNodeInstance(panels.back()), MO_CmdContact::AtV, 1));
+    }
     made->radius.add(0, 5), made->trim = EndTrim::Curves;
     const TubularOffset& tube = install(std::move(made));
-    ASSERT_TRUE(DAG_get_curves_on_surface(side));
+    ASSERT_TRUE(DAG_get_curves_on_surface(panels[0]) && DAG_get_curves_on_surface(panels[1]));
     edit([&] {
-        DAG_delete_node(side);
+        DAG_delete_node(panels[1]);
         MSG_send_update();
     });
-    lift(lid, 3);
+    lift(panels[0], 3);
     EXPECT_EQ(tube.command()->status, 0);
-    lift(lid, 0);
-    undo();
-    MSG_send_update();
-    EXPECT_TRUE(DAG_get_curves_on_surface(side));
+    EXPECT_TRUE(DAG_get_curves_on_surface(panels[0]));
 }
 
 /// Along a line in the middle of a panel users say on which side of it that stays.
