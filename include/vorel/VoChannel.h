@@ -33,7 +33,7 @@ class VOREL_API VoChannel : public VoObject {
     /// vertex and 21 a field that there isn't, 23 another name that means nothing, 24 a circle, 25 that it reads its own field, 27 what
     /// can't be read.
     /// Constraints, IK handles and history follow behind expressions. One that reads a node and what follows that node is
-    /// evaluated too early, and stays a change behind, until VoPerformance::setEvaluationsPerUpdate(2).
+    /// evaluated too early, and a change behind until the next undo or redo, unless VoPerformance::setEvaluationsPerUpdate(2).
     VoStatusCode create(VoAnimatable* object, int field, const char* expression);
     /// A channel like this one on another field. Null when there is one already.
     VoChannel* copy(VoAnimatable* object, int field);

@@ -63,7 +63,7 @@ class VOREL_API VoPerformance {
     /// How often an expression may be evaluated in one update. It needs a second time when constraints, handles or history
     /// change what it reads after the first. In circles, each time goes once round.
     static int evaluationsPerUpdate();
-    /// From 1 to 10: other counts become the nearest of these.
+    /// From 1 to 10: other counts become the nearest of these. VoUniverse::deleteAll goes back to 1.
     static void setEvaluationsPerUpdate(int count);
 
     // These have no effect, and answer kPrecisionNone.

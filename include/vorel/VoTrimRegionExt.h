@@ -2,7 +2,7 @@
 //
 // Statuses: kInvalidWrapper for a region that is gone, kInvalidArgument for arguments that make no sense, kFailure where the
 // kernel can't do it. Directions are 1 for u, 2 for v and, where several are taken, 3 for both. Edits change the surface in
-// place and can't be undone; the region's boundaries stay where they are.
+// place for good: steps that know its former shape leave the history. The region's boundaries stay where they are.
 #pragma once
 #include "vorel/VoCurveFormType.h"
 #include "vorel/VoObject.h"
