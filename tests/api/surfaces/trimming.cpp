@@ -117,7 +117,8 @@ TEST_F(Trimming, RegionEditsThatChangeNothingKeepTheHistory) {
         {"divide", [](Region r) { return Ext::divide(r, 1, 1e6); }},
         {"shrink", [](Region r) { return Ext::shrink(r, false); }},
     };
-    ASSERT_EQ(surface->addCurveOnSurface(rectangle(0.25, 0.25, 0.75, 0.75).get()), kSuccess);
+    const auto hole = rectangle(0.25, 0.25, 0.75, 0.75);
+    ASSERT_EQ(surface->addCurveOnSurface(hole.get()), kSuccess);
     double domain[4];
     zq_domain(VoFriend::getSurfacePtr(surface.get()), domain);
     for (const auto& [name, change] : edits) {
