@@ -85,7 +85,7 @@ Ranges rest(bool increasing, Ranges others) {
 
 trim_selector::Edge& edgeAlong(trim_selector& selector, MO_Curve_on_Surface* curve) {
     const auto its = std::ranges::find(selector.edges, curve, &trim_selector::Edge::curve);
-    return its != selector.edges.end() ? *its : selector.edges.emplace_back(curve);
+    return its != selector.edges.end() ? *its : selector.edges.emplace_back(KnownCurve(curve));
 }
 
 double common(const TrimEdgeRange& a, const TrimEdgeRange& b) {
@@ -146,7 +146,7 @@ std::optional<bool> MO_trim_lies_inside(const trim_selector::Edge& edge) {
 
 trim_selector::Edge MO_trim_edge_beside(MO_Curve_on_Surface* curve, bool isInside) {
     const bool isLeft = isInside == (MO_cos_inside(curve) == CosInside::Left);
-    return {curve, {{0, 1, isLeft}}, MO_trim_course(*curve)};
+    return {KnownCurve(curve), {{0, 1, isLeft}}, MO_trim_course(*curve)};
 }
 
 void MO_trim_follow_drawers(trim_selector& selector, const std::vector<MO_Curve_on_Surface*>& curves) {
@@ -339,7 +339,7 @@ void TrimCut::remember(trim_selector& selector, const std::vector<size_t>& numbe
         // It lies on that side also of what is covered by now.
         if (isNew) edge.ranges = rest(ranges[0].increasing, others(i));
         if (areOnOneSide(ranges, edge.ranges)) ranges = joined(std::move(ranges), edge.ranges);
-        edge = {curves[i], std::move(ranges), MO_trim_course(*curves[i])};
+        edge = {KnownCurve(curves[i]), std::move(ranges), MO_trim_course(*curves[i])};
     }
     if (!isNew) return;
     const size_t count = selector.edges.size();
