@@ -108,10 +108,11 @@ zq_mmbox boxOf(const UvRegion& region) {
     return box;
 }
 
-/// So wide, for the length of its boundaries, that it has an inside for sure.
-bool isWide(const UvRegion& region) {
+struct Extent {
+    double area = 0, length = 0;  ///< of its boundaries
+};
+Extent extentOf(const UvRegion& region) {
     constexpr int kSteps = 4;  // in a span
-    constexpr double kWide = 1e-3;
     double area = 0, length = 0;
     zq_for_ring_edges(region.get(), [&](const zq_tedge* edge) {
         zq_for_ring(edge->pedge ? edge->pedge->first : nullptr, [&](const zq_spline* piece) {
@@ -124,13 +125,18 @@ bool isWide(const UvRegion& region) {
             }
         });
     });
-    return area > kWide * length * length;
+    return {area, length};
 }
 
 /// Where a curve runs back over itself there may be slivers, which nobody means. What has many holes is none.
 bool isSliver(const UvRegion& region) {
     constexpr int kFewBoundaries = 8;
-    return boundariesOf(region) < kFewBoundaries && !isWide(region) &&
+    if (boundariesOf(region) >= kFewBoundaries) return false;
+    // For the length of its boundaries it may be so wide, or so narrow, that nobody has to look for an inside.
+    constexpr double kWide = 1e-3, kNarrow = 1e-5;
+    const auto [area, length] = extentOf(region);
+    if (area > kWide * length * length) return false;
+    return std::abs(area) < kNarrow * length * length ||
            !zq_find_in_ring(region.get(), [](const zq_face* face) {
                double u, v;
                return findAnyInside(face, u, v);
