@@ -238,6 +238,7 @@ template <class Shape>
 void OtherNodes<Shape>::exchange(Shape& shape, Shape& former) {
     shape.nodes = std::move(former.nodes);
     exchange(shape);
+    currentNodes(shape);  // also where both states have the same ones, they are the shape's now
 }
 
 template <class Shape>

@@ -322,9 +322,21 @@ void patchChanged(int, Dag_node* node) {
     whole->setTopology(std::move(topology));
 }
 
+/// What it holds goes on in another node: a group of instances shares it, or has ended.
+void patchPassed(int, Dag_node* from, Dag_node* to) {
+    MultiSurface* whole = keeperOf(from);
+    if (!whole) return;
+    MsfNodeMap heirs;
+    for (Dag_node* patch : whole->getPatchNodes()) heirs[patch] = patch == from ? to : patch;
+    whole->setTopology(*MSF_remap_topology(whole->getTopology(), heirs));
+    if (const auto trims = MSF_remap_trim_info(whole->getTrimInfo(), heirs)) whole->setTrimInfo(*trims);
+}
+
 }  // namespace
 
 void MultiSurface::listen() {
+    MSG_connect_dag_instanced(patchPassed);
+    MSG_connect_dag_uninstanced(patchPassed);
     MSG_connect_dag_deleted(patchDeleted);
     MSG_connect_dag_modified_geometry(patchChanged);
     MSG_connect_dag_replace_geometry(patchChanged);

@@ -141,7 +141,7 @@ int outcome(BaseCommand& object, int (*call)(BaseCommand&)) try {
 /// Calls the object as the command at work.
 void work(MO_Command& command, const char* event, int (*call)(BaseCommand&)) {
     MO_cmd_trace(command, event);
-    const qxHearthBase::RecordsStay stay;  // programs may delete what the run reads
+    const nesting::Postponed messages;  // programs may delete what the run reads
     const CommandRecorder recorder(command);
     const PastCommandRun pastRun(command);
     Work its(command);

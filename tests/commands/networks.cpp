@@ -338,6 +338,25 @@ TEST_F(Networks, CurvesFollowTheOneThatIsDragged) {
     EXPECT_NEAR(highest(net), 0, 1e-6);
 }
 
+/// Two of them end as one, and a third runs beside that all the way.
+TEST_F(Networks, CurvesMayLieOnEachOther) {
+    const auto bent = [](Dag_node* node) {
+        ZqOwned<zq_spline> curve(zq_copy(DAG_get_zq_spline(node)));
+        while (curve->degree < 4) curve.reset(zq_bs_deg_up(curve.get()));
+        curve->cv(1)[1] = 19.3424, curve->cv(1)[2] = -0.5848;
+        DAG_replace_zq_spline(node, curve.release());
+        return on(node);
+    };
+    auto made = std::make_unique<CurveNet>();
+    made->curves = {
+        line({0, 0, 0}, {0, 80, 0}),   on(WithCommands::line({{0, 0, 0}, {80, 0, 0}, {80, 80, 0}})),
+        line({40, 0, 0}, {40, 80, 0}), line({0, 40, 0}, {80, 40, 0}),
+        line({0, 80, 0}, {80, 80, 0}), bent(line({80, 0, 0}, {80, 80, 0}).node())};
+    CurveNet& net = install(std::move(made));
+    EXPECT_GE(net.surfaces.size(), 3u);  // the fourth is anybody's guess
+    EXPECT_LT(highest(net), 1);
+}
+
 /// A window in a plate is moved, turned round, over the border, out, replaced, taken out and put back. Each time all is filled, once.
 TEST_F(Networks, PatchworksFollowWhatLiesInThem) {
     auto made = std::make_unique<CurveNet>();

@@ -25,6 +25,7 @@
 #include "nurbs/surfaces/surfaces.h"
 #include "patchwork_sheet.h"
 #include "scene/copies/copies.h"
+#include "scene/copies/instances.h"
 #include "scene/flags.h"
 #include "scene/look/display_modes.h"
 #include "with_commands.h"
@@ -303,6 +304,30 @@ TEST_F(PatchworkTrims, APieceStaysInItsOwnRing) {
         EXPECT_NEAR(areaOf(MultiSurface::find(piece)->getPatchNodes()), kDisc, 1e-4) << x;
         EXPECT_NEAR(area(), 2 - kDisc, 1e-4) << x;
     }
+}
+
+TEST_F(PatchworkTrims, GoOnWithPatchesThatAreInstanced) {
+    makeSheet(2, 1);
+    Dag_node* course = nullptr;
+    MO_Command* command = nullptr;
+    edit([&] {
+        course = drawFollowing(0, 0.5, 2, 0.5);
+        command = MO_msf_trim_command_create(whole, TrimSide::Divided, {{0.5, 0.2, 0.}});
+    });
+    ASSERT_TRUE(command);
+    const Dag_node* piece = static_cast<const TrimPatchwork&>(*command->object).pieces[0];
+    const auto expectCutAt = [&](double y) {
+        EXPECT_NEAR(areaOf(MultiSurface::find(whole)->getPatchNodes()), 2 * (1 - y), 1e-9);
+        EXPECT_NEAR(areaOf(MultiSurface::find(piece)->getPatchNodes()), 2 * y, 1e-9);
+    };
+    edit([&] { EXPECT_TRUE(DAG_instance_node(squares[1], true)), MSG_send_update(); });
+    EXPECT_EQ(MultiSurface::find(whole)->getPatchNodes()[1], DAG_get_first_child(squares[1]));
+    edit([&] { moveTo(course, 0, 0.25); });
+    expectCutAt(0.75);
+    undo(), undo();
+    EXPECT_EQ(MultiSurface::find(whole)->getPatchNodes(), squares);
+    edit([&] { moveTo(course, 0, -0.25); });
+    expectCutAt(0.25);
 }
 
 TEST_F(PatchworkTrims, CopiesFollowEarlierStagesAndOtherPatches) {

@@ -814,6 +814,11 @@ TEST_F(CageCommands, WithoutReferencesBodiesAreTheirOwn) {
     editCage(others[0], [](auto& cage) { cage.editVertex(cage.corners(cage.faceEnd() - 1)[0])[0] += 0.125; });
     const auto& cage = others[0]->getControlCage();
     EXPECT_EQ(cage.vertex(cage.corners(cage.faceEnd() - 1)[0])[2], 5);
+
+    DAG_delete_node(others[0]->dagNode());  // for good
+    ASSERT_EQ(command.bodies.size(), 1);
+    editCage(body, [](auto& its) { its.editVertex(6)[0] = 1.5; });
+    expectNear(at(6), {1.5, 1.5, 5.});
 }
 
 TEST_F(CageCommands, ReformKeepsWhatItWasGiven) {

@@ -796,6 +796,15 @@ TEST_F(DividedSheet, TakesItsPieceAlong) {
     EXPECT_EQ(DAG_transform_get(piece), DAG_transform_get(sheet));
 }
 
+TEST_F(DividedSheet, LeavesAPieceAloneThatAnUndoTookAway) {
+    undo();
+    DAG_delete_curves_on_surface(sheet);
+    MSG_send_update();
+    expectShown(sheet, -5, 5);
+    qxUndo::getInstalledManager()->clear();
+    EXPECT_EQ(DAG_get_curves_on_surface(sheet), nullptr);
+}
+
 TEST_F(DividedSheet, LeavesItsPieceWholeWhenItIsCutForGood) {
     const zq_surface& plane = *DAG_get_zq_surface(sheet);
     const double middle = std::lerp(plane.u.start(), plane.u.end(), 0.7);

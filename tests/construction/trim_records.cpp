@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "nurbs/build.h"
+#include "nurbs/curves/conics.h"
 #include "nurbs/rings.h"
 #include "shapes/faces.h"
 
@@ -60,13 +61,28 @@ TEST_F(TrimRecords, PickedPointsFollowTheParameters) {
 
 TEST_F(TrimRecords, CurvesAreForgottenOrExchanged) {
     MO_Curve_on_Surface gone, kept, counterpart;
-    MO_trim_record_set_stage(&trims, 1, {TrimSide::Keep, {{0, 0, {{&gone, {}}, {&kept, {{0, 1, true}}}}}}});
+    MO_trim_record_set_stage(
+        &trims, 1,
+        {TrimSide::Keep, {{0, 0, {{KnownCurve(&gone), {}}, {KnownCurve(&kept), {{0, 1, true}}}}}}});
     const auto copy = MO_trim_record_copy(&trims, {{&kept, &counterpart}});
     ASSERT_EQ(copy->stages[0]->picks[0].edges.size(), 1U);
     EXPECT_EQ(copy->stages[0]->picks[0].edges[0].curve, &counterpart);
     MO_trim_record_forget_cos(&trims, &gone);
     ASSERT_EQ(trims.stages[0]->picks[0].edges.size(), 1U);
     EXPECT_EQ(trims.stages[0]->picks[0].edges[0].curve, &kept);
+}
+
+/// Trims that wait in the history may come back after a curve has gone for good.
+TEST_F(TrimRecords, TellHowCurvesRanThatAreFreed) {
+    const double start[] = {0, 0, 0}, end[] = {1, 2, 0};
+    MO_Curve_on_Surface* curve = MO_cos_alloc(nullptr);
+    curve->spline = zq_bs_line_2pt(start, end);
+    trim_selector pick{0, 0, {{KnownCurve(curve), {{0, 0.5, true}}, MO_trim_course(*curve)}}};
+    pick.asPicked = std::make_shared<const trim_selector>(pick);
+    MO_cos_free(&curve);
+    MO_trim_follow(pick);
+    EXPECT_THAT(pick.edges[0].course.end, ElementsAre(1, 2));
+    EXPECT_EQ(pick.edges[0].curve->surfaceNode, nullptr);
 }
 
 TEST_F(TrimRecords, FacesAreKeptForEachStage) {

@@ -121,7 +121,7 @@ TEST_F(OwnedCurves, PickedPointsCountWhileTheyLieOnTheSurface) {
     auto* internal = draw(&m_command, {1})[0];
     internal->flags |= COS_INTERNAL;
     MO_trim_record_edit_stages(trims, [&](TrimStage& stage) {
-        if (!stage.picks.empty()) stage.picks[2].edges.push_back({internal, {}});
+        if (!stage.picks.empty()) stage.picks[2].edges.push_back({KnownCurve(internal), {}});
     });
     EXPECT_EQ(MO_trim_stage_pick_points(surface, trims, 2, false).points.size(), 2u);
     EXPECT_EQ(MO_trim_stage_pick_points(surface, trims, 2, true).points.size(), 1u);

@@ -177,7 +177,7 @@ TEST(ProjectNormal, EndsAtCentresPolesAndSeams) {
         return Point() + axis * along + x * aside + y * behind;
     };
     const double origin[] = {0, 0, 0};
-    const ZqOwned<zq_surface> large(zq_srf_sph(origin, 5000));
+    const ZqOwned<zq_surface> large(zq_srf_sph(origin, 5000)), huge(zq_srf_sph(origin, 5e6));
     const Drawn cases[] = {
         {"a line across a tube's axis", through({{-1, 0, 0}, {1, 0, 0}}, 1), *tube, 0, 0},
         {"a line that leans on it", through({{-1, 0.3, 0}, {1, -0.3, 1}}, 1), *tube, 2, 1},
@@ -188,6 +188,7 @@ TEST(ProjectNormal, EndsAtCentresPolesAndSeams) {
         {"the ball's own", circle({0, 0, 0}, 3, y), *ball, -1, 6 * pi},
         {"a ring through the centre, from pole to pole", circle({0, 3000, 0}, 3000, {1, 0, 0}), *large, 2,
          5000 * pi},
+        {"a line beside the centre of a huge ball", through({{-1, 3, 9}, {11, 3, 9}}, 1), *huge, 0, 0},
     };
     for (const Drawn& each : cases) expectDrawn(each, MO_project_normal(*each.curve, each.surface, 0.001));
 }

@@ -78,7 +78,7 @@ inline Dag_node* showTrimmedPlate() {
     MO_trim_region_set_pid(MO_trim_record_stage_faces(trims, 2), 3);
     MO_trim_record_add_pick(trims, 2, 0.1, 0.9, TrimSide::Discard);
     TrimStage second = *trims->stages[1];
-    second.picks[0].edges.push_back({drawn, {{0.25, 0.75, false}}});
+    second.picks[0].edges.push_back({KnownCurve(drawn), {{0.25, 0.75, false}}});
     second.owner = 7;
     MO_trim_record_set_stage(trims, 2, std::move(second));
     return node;

@@ -62,7 +62,7 @@ TEST_F(WholeScene, TrimsAndCurvesOnSurface) {
     MO_trim_region_set_pid(face, 2);
     MO_trim_record_add_pick(DAG_get_trim_face(node), 2, 0.1, 0.9, TrimSide::Discard);
     MO_trim_record_edit_stages(DAG_get_trim_face(node), [&](TrimStage& stage) {
-        for (trim_selector& pick : stage.picks) pick.edges.push_back({drawn, {{0.25, 0.75, false}}});
+        for (trim_selector& pick : stage.picks) pick.edges.push_back({KnownCurve(drawn), {{0.25, 0.75, false}}});
     });
 
     VO_Universe* read = storeAndRead();

@@ -270,4 +270,36 @@ TEST_P(RandomSteps, MayHaveChangesForGoodBetweenThem) {
     });
 }
 
+/// Scenes that the tests of all rooms keep: full of commands that follow each other, which no random program would come upon.
+class StoredScenes : public Random {
+ protected:
+    static std::vector<std::string> all() {
+        std::vector<std::string> paths;
+        for (const auto& file : std::filesystem::recursive_directory_iterator(VOREL_TESTS))
+            if (file.path().extension() == ".wire") paths.push_back(file.path());
+        std::ranges::sort(paths);
+        return paths;
+    }
+};
+
+TEST_F(StoredScenes, StandWhateverIsDoneToThem) {
+    const std::vector<std::string> scenes = all();
+    ASSERT_FALSE(scenes.empty());
+    repeat([&](Program& program) {
+        const std::string& scene = scenes[currentSeed % scenes.size()];
+        SCOPED_TRACE(scene);
+        ASSERT_EQ(VoUniverse::retrieve(scene.c_str()), kSuccess);
+        if (program.below(4) == 0) editor = &program;
+        for (currentStep = 0; currentStep < 20 && !HasFailure(); ++currentStep) {
+            SCOPED_TRACE("step " + std::to_string(currentStep));
+            program.check();  // it goes on with what it finds
+            {
+                const auto group = program.below(4) ? std::make_unique<VoUndoStep>("random") : nullptr;
+                for (size_t i = program.below(4); i; --i) program.below(2) ? program.cut() : program.edit();
+            }
+            for (size_t i = program.below(4); i; --i) program.travel();
+        }
+    });
+}
+
 }  // namespace

@@ -12,6 +12,7 @@
 #include "api/core/friend.h"
 #include "base/os/files.h"
 #include "base/uuid.h"
+#include "display/views/drawable.h"
 #include "geometry/meshes/shown.h"
 #include "scene/flags.h"
 #include "scene/node.h"
@@ -198,6 +199,8 @@ void Program::check() {
     collect(VO_getWorld(), there);
     for (const Dag_node* node : there) EXPECT_EQ(MO_symm_check_node(node), 0) << "half a reflection";
     there.erase(VO_getWorld());
+    std::erase_if(
+        there, [](const Dag_node* node) { return !DI_is_node_drawable(node); });  // stored scenes have some
     for (const Dag_node* node : there) expectLinesOfNow(node);
     std::vector<std::unique_ptr<VoDagNode>> found;
     walk(std::unique_ptr<VoDagNode>(VoUniverse::firstDagNode()), found);
@@ -266,10 +269,14 @@ void Program::travel() {
 void Program::act(const std::vector<Action>& actions) {
     const size_t number = below(actions.size());
     if (traces) {
-        const std::pair<const std::vector<Action>*, const char*> names[] = {
-            {&edits, "edit"},         {&lookEdits, "look edit"},   {&builtEdits, "built edit"},
-            {&finalActions, "final"}, {&finalLooks, "look final"}, {&walks, "walk"},
-            {&besides, "beside"}};
+        const std::pair<const std::vector<Action>*, const char*> names[] = {{&edits, "edit"},
+                                                                            {&lookEdits, "look edit"},
+                                                                            {&builtEdits, "built edit"},
+                                                                            {&finalActions, "final"},
+                                                                            {&finalLooks, "look final"},
+                                                                            {&walks, "walk"},
+                                                                            {&besides, "beside"},
+                                                                            {&cuts, "cut"}};
         for (const auto& [list, name] : names)
             if (list == &actions) std::fprintf(stderr, "%s %zu\n", name, number);
     }

@@ -31,6 +31,8 @@ class Program {
     }
 
     void lookForGood() { act(finalLooks); }
+    /// Draws on surfaces, trims them and takes them apart: what scenes with a history stand on.
+    void cut() { act(cuts); }
     /// Undoes or redoes a step.
     void travel();
 
@@ -83,7 +85,8 @@ class Program {
     std::unique_ptr<VoSurface> anySurface();
 
  private:
-    static const std::vector<Action> edits, lookEdits, builtEdits, finalActions, finalLooks, walks, besides;
+    static const std::vector<Action> edits, lookEdits, builtEdits, finalActions, finalLooks, walks, besides,
+        cuts;
 
     void act(const std::vector<Action>& actions);
     void checkNodes();

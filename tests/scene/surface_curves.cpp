@@ -8,6 +8,7 @@
 #include "scene.h"
 #include "scene/asks.h"
 #include "scene/contents.h"
+#include "scene/contents_swap.h"
 #include "scene/edits.h"
 #include "scene/shapes/geometry.h"
 #include "shapes.h"
@@ -251,6 +252,24 @@ TEST_F(SurfaceCurves, AreAnnouncedWhereTheyLie) {
     redo();  // comes back, and isn't created again
     MSG_disconnect_cos_created(+listen);
     EXPECT_EQ(seen, std::vector<const Dag_node*>{m_node});
+}
+
+/// Whoever drew a curve may let it go while its node shows another surface.
+TEST_F(SurfaceCurves, ComeAndGoWithTheirSurface) {
+    MO_Curve_on_Surface* first = draw(1);
+    draw(2);
+    edit([&] { DAG_swap_contents(m_node, DAG_SURFACE, DAG_new_record(m_node, newSurface())); });
+    EXPECT_EQ(first->surfaceNode, nullptr);
+    edit([&] {
+        draw(3);
+        DAG_delete_curve_on_surface(first);
+    });
+    EXPECT_EQ(curves(m_node), Heights({3}));
+    undo(), undo();
+    EXPECT_EQ(curves(m_node), Heights({1, 2}));
+    EXPECT_EQ(first->surfaceNode, m_node);
+    redo();
+    EXPECT_EQ(curves(m_node), Heights());
 }
 
 void freeAgain(int, MO_Curve_on_Surface* cos) {

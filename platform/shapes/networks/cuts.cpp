@@ -154,7 +154,9 @@ std::optional<Cut> cutAt(const Graph& graph, const Face& face) {
     return best;
 }
 
-void divide(Graph& graph, const Face& face, const Cut& cut, std::vector<Face>& faces) {
+void divide(Graph& graph, const Face& face, Cut cut, std::vector<Face>& faces) {
+    // Where one ends in a corner, no side goes on beyond it.
+    for (Place* place : {&cut.from, &cut.to}) place->share = face.sides[place->side].settled(place->share);
     const Vertex ends[] = {vertexOn(graph, face.sides[cut.from.side], cut.from.share),
                            vertexOn(graph, face.sides[cut.to.side], cut.to.share)};
     const int across = addStraight(graph, ends, cut.way, faces.size(), faces.size() + 1, face.sheet);

@@ -97,6 +97,8 @@ class Normals {
     /// rounding alone chooses one. Beside a pole that starts sooner: no step in u leads from one to a better one there.
     bool isCentre(const Foot& foot, double height) const {
         constexpr double kRounding = 1e-6, kBesidePole = 2e-4;  // as they make feet move
+        // On a huge shape the last digits alone move them by more than the tolerance.
+        constexpr double kDigits = 1e-14, kMost = 1e-4;
         double P[3], u[3], v[3], bends[2];
         zq_eval2_1(foot.uv[0], foot.uv[1], &m_surface, P, u, v);
         const double lengths[] = {Vector(u).length() * (m_surface.u.end() - m_surface.u.start()),
@@ -108,7 +110,8 @@ class Normals {
             bends[1] = beside.values[static_cast<int>(CurvatureKind::Most)];
         }
         return std::ranges::any_of(bends, [&](double bend) {
-            return std::abs(1 - height * bend) < (isBesidePole ? kBesidePole : kRounding);
+            const double huge = std::min(kMost, kDigits / (std::abs(bend) * m_tolerance));
+            return std::abs(1 - height * bend) < std::max(isBesidePole ? kBesidePole : kRounding, huge);
         });
     }
 

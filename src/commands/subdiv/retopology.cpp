@@ -142,6 +142,7 @@ bool Retopology::drop(const Dag_node* node) {
     const auto lost = std::erase_if(references, [=](const auto& each) { return each.value == node; });
     if (lost > 0) m_ground = nullptr, target = Target::Open;
     const auto gone = std::erase_if(bodies, [=](const auto& body) { return body->body == node; });
+    std::erase_if(m_seen, [=](const auto& seen) { return seen.first == node; });
     return lost + gone > 0 && !bodies.empty() && !(lost > 0 && references.empty());
 }
 
@@ -153,6 +154,7 @@ bool Retopology::onDagDeleted(Dag_node* node) {
 
 void Retopology::forget(const void* record) {
     CommandOf::forget(record);
+    std::erase_if(m_seen, [=](const auto& seen) { return seen.first == record; });
     const RetopologyMesh before = mesh;
     before.eachFace([&](int32_t f) {
         if (before.face(f).body == record) mesh.editFace(f).body = nullptr;

@@ -170,7 +170,7 @@ namespace {
 bool areAlike(const TrimStage& a, const TrimStage& b, const CurvePairs& curves) {
     return a.side == b.side && std::ranges::equal(a.picks, b.picks, [&](const auto& p, const auto& q) {
                return std::ranges::equal(p.edges, q.edges, [&](const auto& e, const auto& f) {
-                   return std::ranges::find(curves, std::pair(e.curve, f.curve)) != curves.end();
+                   return std::ranges::find(curves, CurvePairs::value_type(e.curve, f.curve)) != curves.end();
                });
            });
 }

@@ -85,7 +85,7 @@ Ranges rest(bool increasing, Ranges others) {
 
 trim_selector::Edge& edgeAlong(trim_selector& selector, MO_Curve_on_Surface* curve) {
     const auto its = std::ranges::find(selector.edges, curve, &trim_selector::Edge::curve);
-    return its != selector.edges.end() ? *its : selector.edges.emplace_back(curve);
+    return its != selector.edges.end() ? *its : selector.edges.emplace_back(KnownCurve(curve));
 }
 
 double common(const TrimEdgeRange& a, const TrimEdgeRange& b) {
@@ -108,10 +108,11 @@ zq_mmbox boxOf(const UvRegion& region) {
     return box;
 }
 
-/// So wide, for the length of its boundaries, that it has an inside for sure.
-bool isWide(const UvRegion& region) {
+struct Extent {
+    double area = 0, length = 0;  ///< of its boundaries
+};
+Extent extentOf(const UvRegion& region) {
     constexpr int kSteps = 4;  // in a span
-    constexpr double kWide = 1e-3;
     double area = 0, length = 0;
     zq_for_ring_edges(region.get(), [&](const zq_tedge* edge) {
         zq_for_ring(edge->pedge ? edge->pedge->first : nullptr, [&](const zq_spline* piece) {
@@ -124,13 +125,18 @@ bool isWide(const UvRegion& region) {
             }
         });
     });
-    return area > kWide * length * length;
+    return {area, length};
 }
 
 /// Where a curve runs back over itself there may be slivers, which nobody means. What has many holes is none.
 bool isSliver(const UvRegion& region) {
     constexpr int kFewBoundaries = 8;
-    return boundariesOf(region) < kFewBoundaries && !isWide(region) &&
+    if (boundariesOf(region) >= kFewBoundaries) return false;
+    // For the length of its boundaries it may be so wide, or so narrow, that nobody has to look for an inside.
+    constexpr double kWide = 1e-3, kNarrow = 1e-5;
+    const auto [area, length] = extentOf(region);
+    if (area > kWide * length * length) return false;
+    return std::abs(area) < kNarrow * length * length ||
            !zq_find_in_ring(region.get(), [](const zq_face* face) {
                double u, v;
                return findAnyInside(face, u, v);
@@ -146,7 +152,7 @@ std::optional<bool> MO_trim_lies_inside(const trim_selector::Edge& edge) {
 
 trim_selector::Edge MO_trim_edge_beside(MO_Curve_on_Surface* curve, bool isInside) {
     const bool isLeft = isInside == (MO_cos_inside(curve) == CosInside::Left);
-    return {curve, {{0, 1, isLeft}}, MO_trim_course(*curve)};
+    return {KnownCurve(curve), {{0, 1, isLeft}}, MO_trim_course(*curve)};
 }
 
 void MO_trim_follow_drawers(trim_selector& selector, const std::vector<MO_Curve_on_Surface*>& curves) {
@@ -339,7 +345,7 @@ void TrimCut::remember(trim_selector& selector, const std::vector<size_t>& numbe
         // It lies on that side also of what is covered by now.
         if (isNew) edge.ranges = rest(ranges[0].increasing, others(i));
         if (areOnOneSide(ranges, edge.ranges)) ranges = joined(std::move(ranges), edge.ranges);
-        edge = {curves[i], std::move(ranges), MO_trim_course(*curves[i])};
+        edge = {KnownCurve(curves[i]), std::move(ranges), MO_trim_course(*curves[i])};
     }
     if (!isNew) return;
     const size_t count = selector.edges.size();

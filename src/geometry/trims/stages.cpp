@@ -321,7 +321,7 @@ bool mo_extract_regions(Dag_node* surface, UvPoints points, std::vector<Dag_node
             std::erase_if(those.all, [&](const auto& pick) { return pick.second != staying[0]; });
         for (auto& [pick, region] : those.all) {
             for (trim_selector::Edge& edge : pick.edges)
-                edge.curve = cut.curves[std::ranges::find(curves, edge.curve) - curves.begin()];
+                edge.curve = KnownCurve(cut.curves[std::ranges::find(curves, edge.curve) - curves.begin()]);
             Picks::keep(pick);
         }
         CutStage made = leave(cut, staying, side, those, stage);

@@ -2,9 +2,13 @@
 
 #include <algorithm>
 #include <cmath>
+#include <mutex>
 #include <random>
+#include <unordered_map>
 
+#include "base/os/memory.h"
 #include "geometry/edits/uv_remap.h"
+#include "nurbs/build.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/rings.h"
@@ -57,6 +61,56 @@ void MO_trim_record_reshape(Trim_info* trims, zq_surface* surface) {
         if (stage->faces) TR_forget_space_curves(stage->faces->ring.get());
 }
 
+// ---- Curves that trims know
+
+namespace {
+
+struct Known {
+    size_t count = 0;
+    bool isFreed = false;
+};
+/// Few curves bound trims, so the others carry no count. Trims are cut on all cores.
+std::mutex knownCurvesLock;
+std::unordered_map<const MO_Curve_on_Surface*, Known> knownCurves;
+
+void freeForGood(MO_Curve_on_Surface* curve) {
+    zq_delete(&curve->spline);
+    qx::freeRecord(curve);
+}
+
+}  // namespace
+
+KnownCurve::KnownCurve(MO_Curve_on_Surface* curve) : m_curve(curve) {
+    if (!curve) return;
+    const std::scoped_lock lock(knownCurvesLock);
+    ++knownCurves[curve].count;
+}
+KnownCurve::~KnownCurve() {
+    if (!m_curve) return;
+    {
+        const std::scoped_lock lock(knownCurvesLock);
+        const auto known = knownCurves.find(m_curve);
+        if (--known->second.count > 0) return;
+        const bool isFreed = known->second.isFreed;
+        knownCurves.erase(known);
+        if (!isFreed) return;
+    }
+    freeForGood(m_curve);
+}
+void KnownCurve::free(MO_Curve_on_Surface* curve) {
+    {
+        const std::scoped_lock lock(knownCurvesLock);
+        if (const auto known = knownCurves.find(curve); known != knownCurves.end()) {
+            known->second.isFreed = true;
+            ZqOwned<zq_spline> whole(
+                std::exchange(curve->spline, nullptr));  // its vertices go, which others know
+            curve->spline = whole ? zq_copy(whole.get()) : nullptr;
+            return;
+        }
+    }
+    freeForGood(curve);
+}
+
 // ---- Records
 
 std::unique_ptr<Trim_info> MO_trim_record_clone_header(const Trim_info* trims) {
@@ -80,7 +134,7 @@ std::unique_ptr<Trim_info> MO_trim_record_copy(
             std::erase_if(pick.edges, [&](trim_selector::Edge& edge) {
                 const auto its = std::ranges::find(
                     counterparts, edge.curve, &std::pair<MO_Curve_on_Surface*, MO_Curve_on_Surface*>::first);
-                if (its != counterparts.end()) edge.curve = its->second;
+                if (its != counterparts.end()) edge.curve = KnownCurve(its->second);
                 return its == counterparts.end();
             });
         }

@@ -30,13 +30,36 @@ struct TrimCourse {
 };
 TrimCourse MO_trim_course(const MO_Curve_on_Surface& curve);
 
+/// A curve that a trim was cut along. When it is freed, what is left of its record lies on no surface, and still tells how it ran: trims
+/// that wait in the history, and those of other surfaces, may come upon it.
+class KnownCurve {
+ public:
+    KnownCurve() = default;
+    explicit KnownCurve(MO_Curve_on_Surface* curve);
+    KnownCurve(const KnownCurve& other) : KnownCurve(other.m_curve) {}
+    KnownCurve(KnownCurve&& other) noexcept : m_curve(std::exchange(other.m_curve, nullptr)) {}
+    KnownCurve& operator=(KnownCurve other) noexcept {
+        std::swap(m_curve, other.m_curve);
+        return *this;
+    }
+    ~KnownCurve();
+    operator MO_Curve_on_Surface*() const { return m_curve; }
+    MO_Curve_on_Surface* operator->() const { return m_curve; }
+
+    /// In place of `qx::freeRecord`, for one that has left the scene.
+    static void free(MO_Curve_on_Surface* curve);
+
+ private:
+    MO_Curve_on_Surface* m_curve = nullptr;
+};
+
 /// A point that was picked to say which region a trim is about.
 struct trim_selector {
     double u = 0;
     double v = 0;
 
     struct Edge {
-        MO_Curve_on_Surface* curve;
+        KnownCurve curve;
         std::vector<TrimEdgeRange> ranges;
         TrimCourse course{};  ///< the curve's by then: it may have been turned round since
     };

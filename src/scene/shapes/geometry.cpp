@@ -180,8 +180,8 @@ void DAG_free_spline_surface(Dag_node* node, Spline_surface* ss, bool deleteGeom
     MSG_send_spline_surface_destroyed(node, ss);
 
     MO_cos_list_set_surface_node(ss->curvesOnSurface, nullptr);  // the node may show other geometry by now
-    MO_cos_free_list(&ss->curvesOnSurface);
     ss->trimInfo.reset();
+    MO_cos_free_list(&ss->curvesOnSurface);
     if (deleteGeometry) {
         DAG_release_cvs(node, ss->geometry);
         zq_delete(&ss->geometry);

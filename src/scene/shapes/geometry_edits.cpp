@@ -67,6 +67,7 @@ void unlinkRecord(Dag_node* node, Spline_surface* ss, uint32_t type) {
     if (ss == latelyLast) latelyLast = ss->prev;
     VO_ll_remove(list, ss);
     putChangedList(node, list ? type : uint32_t(DAG_GROUP_EMPTY), list);
+    MO_cos_list_set_surface_node(ss->curvesOnSurface, nullptr);
 }
 
 }  // namespace
@@ -148,8 +149,11 @@ class SwapContentsCommand final : public ModelCommand<SwapContentsCommand> {
         const auto weigh = DAG_contents(DAG_get_type(m_node)).bytes;
         m_bytes = hadContents && weigh ? weigh(m_node) : 0;
 
+        Spline_surface* const former = DAG_get_spline_surface(m_node);
         const uint32_t type = std::exchange(m_type, DAG_get_type(m_node));
         DAG_put_contents(m_node, type, std::exchange(m_contents, {this, m_node->down}));
+        for (Spline_surface* ss = former; ss; ss = ss->next)
+            MO_cos_list_set_surface_node(ss->curvesOnSurface, nullptr);
         for (Spline_surface* ss = DAG_get_spline_surface(m_node); ss; ss = ss->next)
             DAG_return_cvs(ss->geometry);
 
@@ -226,7 +230,6 @@ class AddRecordCommand final : public ModelCommand<AddRecordCommand> {
     }
     void leaveAlone() {
         exchangeRenderInfo();
-        MO_cos_list_set_surface_node(m_record->curvesOnSurface, nullptr);
         m_record->node = nullptr;
         alone.insert(m_record);
     }

@@ -4,9 +4,10 @@
 #include <numbers>
 
 #include "../../nurbs/face_fixtures.h"
+#include "../nodes.h"
+#include "../surfaces.h"
 #include "api/surfaces/extension.h"
 #include "geometry/world_copies.h"
-#include "../nodes.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/region.h"
@@ -19,7 +20,6 @@
 #include "scene/shapes/surface_curves.h"
 #include "scene/walks/walkers.h"
 #include "shapes/joints/boundary_rows.h"
-#include "../surfaces.h"
 #include "vorel/VoCurve.h"
 #include "vorel/VoCurveNode.h"
 #include "vorel/VoCurveOnSurface.h"
@@ -371,6 +371,40 @@ TEST_F(CleanUp, EndsTheHistory) {
         EXPECT_GT(clean({}), 0);
     }
     EXPECT_FALSE(VoUndo::canUndo());
+}
+
+/// What the undone step still holds lay on a surface that is gone.
+TEST_F(CleanUp, MayFollowAnUndoneStep) {
+    const double knots[] = {0, 2}, points[][4] = {{0, 0, 0, 1}, {0, 10, 0, 1}, {10, 0, 0, 1}, {10, 10, 0, 1}};
+    auto made = std::make_unique<VoSurface>();
+    ASSERT_EQ(made->create(1, 1, kOpen, kOpen, 2, 2, knots, knots, 2, 2, points), kSuccess);
+    const auto sheet = show(made.release());
+    const std::unique_ptr<VoSurface> surface(sheet->surface());
+    ASSERT_EQ(surface->insert(1, VoSurface::kU), kSuccess);
+    const double start[] = {3, -1, 9}, end[] = {3, 11, 9}, down[] = {0, 0, -1};
+    VoCurve line;
+    VoCurveNode drawn;
+    ASSERT_EQ(line.createLine(start, end), kSuccess);
+    ASSERT_EQ(drawn.create(&line), kSuccess);
+    {
+        const VoUndoStep step("draw");
+        ASSERT_EQ(surface->project(&drawn, down, false), kSuccess);
+    }
+    ASSERT_TRUE(VoUndo::undo());
+    {
+        const VoUndoStep step("clean up");
+        EXPECT_GT(clean({.faces = false,
+                         .breaks = false,
+                         .closed = false,
+                         .shellPoles = false,
+                         .poles = false,
+                         .parameters = false,
+                         .multipleKnots = true,
+                         .empty = false,
+                         .degenerate = false}),
+                  0);
+    }
+    EXPECT_EQ(faces().size(), 2u);
 }
 
 TEST_F(CleanUp, FreesTheSceneOfTransforms) {

@@ -52,6 +52,24 @@ TEST_F(SurfaceCVs, MoveAndComeBack) {
     EXPECT_EQ(cv->uIndex(), -1);
 }
 
+/// Where a surface has all it was asked for, another one with the same vertices takes its place, and goes again.
+TEST_F(SurfaceCVs, OutliveAnUndoneEditThatChangedNothing) {
+    const double knots[] = {0, 1}, points[][4] = {{0, 0, 0, 1}, {0, 9, 0, 1}, {9, 0, 0, 1}, {9, 9, 0, 1}};
+    VoSurface surface;
+    ASSERT_EQ(surface.create(1, 1, kOpen, kOpen, 2, 2, knots, knots, 2, 2, points), kSuccess);
+    VoSurfaceNode node;
+    node.create(&surface);
+    const CV cv(surface.getCV(1, 0));
+    edit([&] { surface.insert(1, VoSurface::kU); });
+    undo();
+    qxUndo::getInstalledManager()->clear();
+    EXPECT_EQ(cv->uIndex(), 1);
+    double x, y, z, w;
+    EXPECT_EQ(cv->worldPosition(x, y, z, w), kSuccess);
+    EXPECT_EQ(x, 9);
+    node.deleteObject();
+}
+
 TEST_F(SurfaceCVs, RememberWhereTheyWereBeforeClusters) {
     VoSurface surface;
     const double centre[] = {0, 0, 0};

@@ -63,7 +63,7 @@ void fields(Io& io, TrimEdgeRange& range) {
 template <class Io>
 void fields(Io& io, trim_selector::Edge& edge) {
     if constexpr (Io::isReading)
-        edge.curve = io.template lookAtReference<MO_Curve_on_Surface>();
+        edge.curve = KnownCurve(io.template lookAtReference<MO_Curve_on_Surface>());
     else
         io.writeReference(edge.curve);
     io("ranges", edge.ranges);
