@@ -63,7 +63,7 @@ class VOREL_API VoDagNodeExt {
     static VoStatusCode setLocalRotatePivotOut(VoDagNode* node, double x, double y, double z);
     static VoStatusCode setLocalScalePivotIn(VoDagNode* node, double x, double y, double z);
     static VoStatusCode setLocalScalePivotOut(VoDagNode* node, double x, double y, double z);
-    /// The rotation is in degrees about x, y and z. The pivots stay.
+    /// The rotation is in degrees about x, y and z. The pivots stay. What a command has made stays there, and its history ends.
     static VoStatusCode setTransformation(VoDagNode* node, const double translation[3],
                                           const double rotation[3], const double scale[3]);
     /// Takes the matrix the other way round than VoTM: points are columns, and the translation is the last column.
@@ -72,7 +72,7 @@ class VOREL_API VoDagNodeExt {
 
     /// Frees whole branches of transforms: the outermost groups around the nodes, and all below them, get the identity, and
     /// their geometry moves instead, so that nothing stands elsewhere. kFailure when a branch had to stay as it was, for it
-    /// holds instances or reflections: the user is told. kInvalidWrapper without nodes.
+    /// holds instances, reflections, or animated or constrained nodes: the user is told. kInvalidWrapper without nodes.
     static VoStatusCode zeroTransformDagNode(int count, VoDagNode** nodes);
 
     /// A node that stands for a construction plane, at the top level, for the caller to delete the wrapper. Null when the

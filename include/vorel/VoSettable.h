@@ -12,9 +12,9 @@ class VOREL_API VoSettable {
  public:
     virtual ~VoSettable();
 
-    /// kInSet when it is there already, kGroupInSet or kPartInSet when something around or below it is. An exclusive set takes
-    /// nothing that is in any set (kInSet), others nothing that is in an exclusive one (kInExclusiveSet). kInvalidArgument for
-    /// vertices of what a command makes: they are others each time.
+    /// A node comes and goes with all its instances. kInSet, kGroupInSet or kPartInSet when it, something around or below it is there. An
+    /// exclusive set takes nothing that is in any set (kInSet), others nothing that is in an exclusive one (kInExclusiveSet).
+    /// kInvalidArgument for vertices of what a command makes: they are others each time.
     VoStatusCode addToSet(VoSet* set);
     /// kNotInSet when it isn't there.
     VoStatusCode removeFromSet(VoSet* set);

@@ -180,7 +180,8 @@ const EditedInputs kKinds[] = {
                      [](CloudCurve& made, auto nodes) {
                          made.cloud = cloudOf(271, [](float x, float) { return 0.02F * x * x - 4; });
                          made.curve = on(nodes[0]);
-                     }),
+                     })
+        .notMirrored(),  // nor do clouds lie in groups
     kind<CloudSurface>(
         "CloudSurface", square, 4, 4,
         [](CloudSurface& made, auto nodes) {
@@ -191,7 +192,8 @@ const EditedInputs kKinds[] = {
             for (Dag_node* node : nodes) made.sides.emplace_back(on(node));
         },
         true, 4)
-        .unmoved(),
+        .unmoved()
+        .notMirrored(),
 
     kind<AlignCageToCurve>(
         "AlignCageToCurve", cageBesideWaves, 2, 2,

@@ -269,6 +269,13 @@ const EditedInputs kKinds[] = {
                       for (Dag_node* node : nodes) made.profiles.emplace_back(on(node));
                       made.point[0] = 30, made.direction[1] = 1, made.direction[2] = 0, made.to = 2;
                   }),
+    kind<Revolve>("Revolve about an axis of its curve", wave, 1, 1,
+                  [](Revolve& made, auto nodes) {
+                      made.profiles = {ProfileToTurn(on(nodes[0]))}, made.axisNode.emplace(nodes[0]);
+                      made.point[0] = 30, made.direction[1] = 1, made.direction[2] = 0;
+                      made.to = 2, made.pitch = 0.5;
+                  },
+                  true, 1),
     kind<CurveBlend>(
         "CurveBlend", wave, 2, 2,
         [](CurveBlend& made, auto nodes) { made.first = on(nodes[0]), made.second = on(nodes[1]); }),

@@ -305,6 +305,52 @@ const EditedInputs kKinds[] = {
                  [](Offset& made, auto nodes) {
                      for (Dag_node* node : nodes) made.curves.emplace_back(on(node));
                  }),
+    // On either side there is room for them: they keep to their own.
+    kind<TubeFlange>("TubeFlange of lines inside", plates, 1, 1,
+                     [](TubeFlange& made, auto nodes) {
+                         made.edges = {inMiddleOf(nodes[0])};
+                         made.radius.add(0, 2), made.angle.add(0, 90), made.length.add(0, 5);
+                     }, true, 1).onTheSameSide(),
+    kind<FilletFlange>("FilletFlange of lines inside", plates, 1, 1,
+                       [](FilletFlange& made, auto nodes) {
+                           made.edges = {inMiddleOf(nodes[0])}, made.standsOnSurface = true;
+                           made.settings.radius = 2, made.length.add(0, 6), made.settings.clipStart = 0.3;
+                       }, true, 1).onTheSameSide(),
+    kind<TubularOffset>("TubularOffset of lines inside", plates, 1, 1,
+                        [](TubularOffset& made, auto nodes) {
+                            made.edges = {inMiddleOf(nodes[0])};
+                            made.radius.add(0, 2), made.above = 0.5, made.aside = 0.3;
+                        }, true, 1).onTheSameSide(),
+    kind<Draft>("Draft of lines inside", plates, 1, 1,
+                [](Draft& made, auto nodes) {
+                    made.curves = {inMiddleOf(nodes[0])}, made.standsOnSurface = true;
+                    made.angle.add(0, 10), made.height.add(0, 5);
+                }, true, 1).onTheSameSide(),
+    kind<AcceleratedSurface>("AcceleratedSurface of lines inside", plates, 1, 1,
+                             [](AcceleratedSurface& made, auto nodes) {
+                                 made.contacts = {inMiddleOf(nodes[0])}, made.length = 5;
+                             }, true, 1).onTheSameSide(),
+    kind<CurveBlend>(
+        "CurveBlend over lines inside", plates, 2, 2,
+        [](CurveBlend& made, auto nodes) {
+            made.first = inMiddleOf(nodes[0]), made.second = inMiddleOf(nodes[1]);
+            for (BlendEndSettings& end : made.ends) end.way = BlendEndSettings::Way::AtAngle, end.place = 0.4;
+        },
+        false, 2),
+    kind<FilletSrf>(
+        "FilletSrf in part", floorAndWalls, 2, 2,
+        [](FilletSrf& made, auto nodes) {
+            made.first = {nodes[0]}, made.second = {nodes[1]};
+            made.isVariable = true, made.law.add(0, 5), made.law.add(1, 9);
+            made.settings.clipStart = 0.1, made.settings.clipEnd = 0.4;
+        },
+        false, 2),
+    kind<PanelGap>(
+        "PanelGap on one panel", plates, 1, 1,
+        [](PanelGap& made, auto nodes) {
+            made.edges = {inMiddleOf(nodes[0])}, made.gap = 2, made.secondRadius = 0.5;
+        },
+        false, 1),
     // On either side there is room for them.
     kind<Offset>(
         "Offset of lines inside", plates, 2, 2,
@@ -374,12 +420,14 @@ const EditedInputs kKinds[] = {
         true, 1),
     kind<SymmetricAlign>("SymmetricAlign", waveAcrossPlane, 1, 1,
                          [](SymmetricAlign& made, auto nodes) { made.node = DagNodeInstance(nodes[0]); })
-        .onTheSameSide(),
+        .onTheSameSide()
+        .notMirrored(),
     kind<SymmetricAlign>("SymmetricAlign of sheets", sheetAcrossPlane, 1, 1,
                          [](SymmetricAlign& made, auto nodes) {
                              made.node = DagNodeInstance(nodes[0]), made.boundary = 3;
                          })
-        .onTheSameSide(),
+        .onTheSameSide()
+        .notMirrored(),
     kind<FeatureModifier>(
         "FeatureModifier", waveByWave, 4, 3,
         [](FeatureModifier& made, auto nodes) {
@@ -414,7 +462,8 @@ const EditedInputs kKinds[] = {
             made.surface = nodes[0], made.curves = {on(nodes[1]), on(nodes[2])};
             made.minU = -1, made.maxU = 11, made.minV = -5, made.maxV = 130;
         },
-        true, 1),
+        true, 1)
+        .notMirrored(),
     kind<CurveTrim>(
         "CurveTrim", floorAndWalls, 2, 2,
         [](CurveTrim& made, auto nodes) {
@@ -438,7 +487,7 @@ const EditedInputs kKinds[] = {
                       [](ImpactLines& made, auto nodes) {
  made.label = "head";
                           made.nodes = {DagNodeInstance(nodes[0])}, made.lengths = {60, 90}, made.spacing = 10;
-                      }).inWorld(),
+                      }).inWorld().notMirrored(),
     kind<ProjectOnMesh>(
         "ProjectOnMesh", meshBelowWaves, 3, 2,
         [](ProjectOnMesh& made, auto nodes) {

@@ -13,9 +13,11 @@
 #include "commands/editors/align.h"
 #include "commands/editors/analyses.h"
 #include "files/native/entry.h"
+#include "geometry/edits/node_transforms.h"
 #include "geometry/edits/parameter_edits.h"
 #include "geometry/meshes/meshes.h"
 #include "geometry/meshes/shown.h"
+#include "geometry/transforms.h"
 #include "geometry/world_copies.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/places.h"
@@ -57,6 +59,24 @@ struct Shape {
         return std::lerp(range.start(), range.end(), double(i) / kSteps);
     }
     static constexpr int kSteps = 8;
+    bool isPlace = true;  ///< else numbers
+
+    void mirrorInX() {
+        if (!isPlace) return;
+        qxLinear::AffineMatrix mirror;
+        mirror.scale(-1, 1, 1);
+        for (Point& place : places) place = place * mirror;
+        if (curve) {
+            ZqOwned<zq_spline> its(zq_copy(curve.get()));
+            MO_transform_zq_spline(qxLinear::ProjMatrix(mirror).array(), its.get());
+            curve = {its.release(), ZqDelete()};
+        }
+        if (surface) {
+            ZqOwned<zq_surface> its(zq_srf_copy(surface.get()));
+            MO_transform_zq_surface(mirror, its.get());
+            surface = {its.release(), ZqDelete()};
+        }
+    }
 };
 
 Shape shapeOf(Dag_node* node) {
@@ -114,6 +134,7 @@ void addNumbers(const Dag_node* node, std::vector<Shape>& all) {
     const auto numbers = MO_mesh_values(node);
     if (numbers.empty()) return;
     Shape& shape = all.emplace_back();
+    shape.isPlace = false;
     for (const float number : numbers) shape.places.emplace_back(number, double(shape.places.size()), 0.);
 }
 
@@ -503,6 +524,71 @@ static void testMovedWhole(const EditedInputs& kind, unsigned seed) {
 TEST_P(EditedInputsOf, AreTheSameWhereTheWholeIsMoved) {
     for (unsigned seed = 0; seed < 30 && !HasFailure(); ++seed) {
         testMovedWhole(GetParam(), seed);
+        TearDown(), SetUp();
+    }
+}
+
+namespace {
+
+/// What a command reads lies in one group. What it makes lies beside that.
+struct InOneGroup {
+    explicit InOneGroup(const EditedInputs& kind) {
+        std::vector<Dag_node*> drawn;
+        for (int i = 0; i < kind.count; ++i) drawn.push_back(kind.draw(i));
+        std::unique_ptr<BaseCommand> made = kind.make(drawn);
+        group = wholeScene(1);
+        command = MO_cmd_add(kind.number, std::move(made));
+        EXPECT_TRUE(MO_cmd_install(command));
+        MO_cmd_execute(command);
+        MSG_send_update();
+    }
+    void place(const DagTransform& at) const {
+        DAG_transform_set(group, at);
+        MSG_send_dag_modified(group);
+        MSG_send_update();
+    }
+    void writeIntoGeometry() const {
+        MO_zero_node_transforms(group);
+        MSG_send_dag_modified(group);
+        MSG_send_update();
+    }
+
+    Dag_node* group;
+    MO_Command* command;
+};
+
+DagTransform mirrorInX() {
+    DagTransform mirror;
+    mirror.scale[0] = -1;
+    return mirror;
+}
+
+}  // namespace
+
+TEST_P(EditedInputsOf, AreMirroredWithTheirGroup) {
+    if (!GetParam().isMirrored) return;
+    const InOneGroup its(GetParam());
+    std::vector<Shape> wanted = shapesOfScene();
+    for (Shape& shape : wanted) shape.mirrorInX();
+    its.place(mirrorInX());
+    EXPECT_EQ(difference(shapesOfScene(), wanted), "");
+}
+
+/// Also with the next run.
+TEST_P(EditedInputsOf, StayWhereTransformsAreWrittenIntoGeometry) {
+    DagTransform moved;
+    for (const int i : {0, 1, 2}) {
+        if (GetParam().areInGroups) moved.rotation[i] = 50 * (i + 1);
+        moved.translation[i] = 20;
+    }
+    for (const DagTransform& place : {moved, mirrorInX()}) {
+        const InOneGroup its(GetParam());
+        its.place(place);
+        const std::vector<Shape> before = shapesOfScene();
+        its.writeIntoGeometry();
+        EXPECT_EQ(difference(shapesOfScene(), before), "") << place.scale[0];
+        MO_cmd_execute(its.command);
+        EXPECT_EQ(difference(shapesOfScene(), before), "") << place.scale[0] << ", and run again";
         TearDown(), SetUp();
     }
 }

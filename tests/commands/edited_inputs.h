@@ -35,12 +35,16 @@ struct EditedInputs {
     bool keepsSide = false;
     int firstMoved = 0;       ///< those from here on are moved as well
     bool areInGroups = true;  ///< for some seeds, each in its own
+    bool isMirrored = true;   ///< with the group of its inputs
 
     /// For kinds that can do nothing with inputs that don't meet, or keep something of how they lay at first.
     EditedInputs unmoved() && { return std::move(*this).movedFrom(kDrawn); }
     EditedInputs movedFrom(int first) && { return firstMoved = first, std::move(*this); }
     /// For kinds that work in the space of their inputs: another one has slightly other results.
     EditedInputs inWorld() && { return areInGroups = false, std::move(*this); }
+    /// For kinds that go by something in the world, as a layer's plane or the side that one looks from, and for those whose fit ends elsewhere when
+    /// it starts from another place.
+    EditedInputs notMirrored() && { return isMirrored = false, std::move(*this); }
     EditedInputs onTheSameSide() && { return keepsSide = true, std::move(*this); }
 };
 

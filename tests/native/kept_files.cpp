@@ -3,11 +3,13 @@
 #include <iomanip>
 #include <iostream>
 #include <map>
+#include <numeric>
 #include <set>
 #include <sstream>
 #include <string>
 #include <vector>
 
+#include "base/linear.h"
 #include "bridge/graph_command.h"
 #include "commands/commands.h"
 #include "commands/construction/corner_blend.h"
@@ -27,8 +29,10 @@
 #include "fixture.h"
 #include "geometry/meshes/meshes.h"
 #include "geometry/trims/trim_records.h"
+#include "geometry/world_copies.h"
 #include "looks.h"
 #include "meshes/polyset.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/records.h"
 #include "scene/hanging/hangers.h"
 #include "scene/hanging/metadata.h"
@@ -327,6 +331,45 @@ TEST_F(KeptFiles, HaveRevolvedProfilesThatKeepTheirSurfaces) {
                 EXPECT_EQ(DAG_get_parent(surface), profile.group ? profile.group.value : revolve.group.value);
         }
     }
+}
+
+/// Places all over the surfaces that commands have made, in the world.
+std::vector<qxLinear::Point> placesOfResults() {
+    std::vector<qxLinear::Point> places;
+    for (const MO_Command* command : MO_commands())
+        for (const MO_CmdReference* made = command->targets; made; made = made->next) {
+            const auto shape = made->curve ? nullptr : MO_copy_world_surface(made->node);
+            for (const double u : {0.1, 0.5, 1.})
+                for (const double v : {0.1, 0.5, 1.})
+                    if (shape)
+                        places.push_back(nurbs::pointAt(*shape,
+                                                        std::lerp(shape->u.start(), shape->u.end(), u),
+                                                        std::lerp(shape->v.start(), shape->v.end(), v)));
+            if (const auto curve = made->curve ? nullptr : MO_copy_world_spline(made->node))
+                places.push_back(nurbs::pointAt(*curve, std::midpoint(curve->start(), curve->end())));
+        }
+    return places;
+}
+
+/// Walls, flanges, tubes and fillets along lines inside mirrored panels, and in part: from before sides were mirrored with the panel.
+TEST_F(KeptFiles, HaveResultsOnTheirSidesOfMirroredPanels) {
+    hearthPacketFile in;
+    retrieveAndMerge(in, VOREL_TEST_DATA "/mirrored.wire", scene, false);
+    ASSERT_TRUE(in.isOk());
+    const std::vector<qxLinear::Point> before = placesOfResults();
+    EXPECT_GT(before.size(), 90U);
+    const auto expectAt = [&](const qxLinear::AffineMatrix& move) {
+        for (MO_Command* command : MO_commands()) {
+            if (move == qxLinear::AffineMatrix()) MO_cmd_execute(command);
+            EXPECT_EQ(command->status, 0) << command->row.name;
+        }
+        const std::vector<qxLinear::Point> now = placesOfResults();
+        ASSERT_EQ(now.size(), before.size());
+        for (size_t i = 0; i < now.size(); ++i) EXPECT_LT(distance(before[i] * move, now[i]), 1e-3) << i;
+    };
+    expectAt({});
+    reopen();
+    expectAt({});
 }
 
 /// Scans, features, a corner and an end on the symmetry plane, from before inputs had results of their own, and were known by their places.

@@ -5,6 +5,7 @@
 #include "construction/blends/blend_curves.h"
 #include "geometry/control_vertices.h"
 #include "scene/asks.h"
+#include "scene/node.h"
 #include "scene/sets/sets.h"
 #include "vorel/VoSet.h"
 #include "vorel/VoSetMember.h"
@@ -32,10 +33,42 @@ struct Member {
         return sceneAsks.hasHistory(node) || MO_blend_curve_of_node(node);
     }
 
+    /// A node belongs to a set with all its instances.
+    std::vector<SetItem> all() const {
+        std::vector<SetItem> items;
+        if (type != ST_NODE) return {{node, item, type}};
+        for (Dag_node* each = DAG_get_first_instance(static_cast<Dag_node*>(item)); each;
+             each = each->nextInstance)
+            items.push_back({node, each, type});
+        return items;
+    }
+    void leave(Set* set) const {
+        for (const SetItem& each : all()) ST_removeItemUndoable(set, each.type, each.item, each.node);
+    }
+
     int type = 0;
     void* item = nullptr;
     Dag_node* node = nullptr;
 };
+
+/// Why it can't come into the set; kSuccess where it can.
+VoStatusCode refusal(const Set* set, const SetItem& item) {
+    switch (ST_canHold(set, item.type, item.item, item.node)) {
+        case ST_ADDED:
+            break;
+        case ST_PRESENT:
+            return kInSet;
+        case ST_ANCESTOR_IS_MEMBER:
+            return kGroupInSet;
+        case ST_DESCENDANT_IS_MEMBER:
+            return kPartInSet;
+        default:
+            return kNotCreated;
+    }
+    if (set->exclusive && ST_itemInAnySet(item.type, item.item, item.node)) return kInSet;
+    const bool isTaken = !set->exclusive && ST_itemInExclusiveSet(item.type, item.item, item.node);
+    return isTaken ? kInExclusiveSet : kSuccess;
+}
 
 std::vector<Set*> setsOf(const Member& member) {
     return member.item ? ST_setsContainingItem(member.type, member.item, member.node) : std::vector<Set*>();
@@ -54,22 +87,14 @@ VoStatusCode VoSettable::addToSet(VoSet* wrapper) {
     const Member member(this);
     if (!member.item) return kFailure;
     if (member.isMadeAnew()) return kInvalidArgument;
-    switch (ST_canHold(set, member.type, member.item, member.node)) {
-        case ST_ADDED:
-            break;
-        case ST_PRESENT:
-            return kInSet;
-        case ST_ANCESTOR_IS_MEMBER:
-            return kGroupInSet;
-        case ST_DESCENDANT_IS_MEMBER:
-            return kPartInSet;
-        default:
-            return kNotCreated;
-    }
-    if (set->exclusive && ST_itemInAnySet(member.type, member.item, member.node)) return kInSet;
-    if (!set->exclusive && ST_itemInExclusiveSet(member.type, member.item, member.node))
-        return kInExclusiveSet;
-    ST_addMembersUndoable(set, {{member.node, member.item, member.type}});
+    // Of older scenes, some instances may be there already.
+    if (member.isIn(set)) return kInSet;
+    std::vector<SetItem> coming = member.all();
+    std::erase_if(coming,
+                  [=](const SetItem& item) { return ST_itemInSet(set, item.type, item.item, item.node); });
+    for (const SetItem& item : coming)
+        if (const VoStatusCode why = refusal(set, item); why != kSuccess) return why;
+    ST_addMembersUndoable(set, std::move(coming));
     return member.isIn(set) ? kSuccess : kNotCreated;
 }
 
@@ -79,14 +104,14 @@ VoStatusCode VoSettable::removeFromSet(VoSet* wrapper) {
     const Member member(this);
     if (!member.item) return kFailure;
     if (!member.isIn(set)) return kNotInSet;
-    ST_removeItemUndoable(set, member.type, member.item, member.node);
+    member.leave(set);
     return kSuccess;
 }
 
 VoStatusCode VoSettable::removeFromAllSets() {
     const Member member(this);
     for (Set* set : setsOf(member))
-        if (ST_isSet(set)) ST_removeItemUndoable(set, member.type, member.item, member.node);
+        if (ST_isSet(set)) member.leave(set);
     return kSuccess;
 }
 

@@ -9,9 +9,11 @@
 #include <vector>
 
 #include "animation/clusters/clusters.h"
+#include "animation/constraints/constraints.h"
 #include "api/core/guards.h"
 #include "api/core/messages/updates.h"
 #include "api/core/records/blind_data.h"
+#include "api/scene/placed_results.h"
 #include "application/undo.h"
 #include "base/finite.h"
 #include "base/linear/matrix.h"
@@ -34,6 +36,7 @@
 #include "scene/walks/walkers.h"
 #include "system/nesting.h"
 #include "system/user_messages.h"
+#include "universe/asks.h"
 #include "universe/universe.h"
 #include "vorel/VoDagNodeExt.h"
 #include "vorel/VoShader.h"
@@ -124,6 +127,7 @@ VoStatusCode VoDagNodeExt::setTransformation(VoDagNode* wrapper, const double tr
         std::copy_n(translation, 3, transform.translation);
         std::copy_n(rotation, 3, transform.rotation);
         std::copy_n(scale, 3, transform.scale);
+        api::letStay(node);
         place(node, transform);
         return kSuccess;
     });
@@ -152,12 +156,15 @@ Dag_node* topOf(Dag_node* node) {
 
 /// Why a branch can't do without transforms; null when it can.
 const char* needOfTransforms(Dag_node* top) {
-    bool hasReflections = false, hasInstances = false;
+    bool hasReflections = false, hasInstances = false, isLed = false;
     DAG_for_each_below(top, [&](const Dag_node* each) {
         hasReflections |= DAG_get_symmetric(each);
         hasInstances |= DAG_is_instanced(each);
+        isLed |= universeAsks.isAnimated(ITEM_NODE, each) || !CN_node_constraints(each).empty();
     });
     if (hasReflections) return "Can't zero transforms for a branch with symmetric nodes";
+    // What leads them would go on from where their geometry already is.
+    if (isLed) return "Can't zero transforms for a branch with animated or constrained nodes";
     if (DAG_is_instanced(top)) return "Can't zero transforms for an instanced branch";
     return hasInstances ? "Can't zero transforms for a branch with instances." : nullptr;
 }

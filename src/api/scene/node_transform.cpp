@@ -6,6 +6,7 @@
 #include "animation/skeletons/poses.h"
 #include "api/core/guards.h"
 #include "api/core/messages/updates.h"
+#include "api/scene/placed_results.h"
 #include "base/finite.h"
 #include "commands/history.h"
 #include "scene/leaf_nodes.h"
@@ -93,12 +94,16 @@ VoStatusCode VoDagNode::scalePivotOut(double& x, double& y, double& z) const {
     return read(dagNode(), &DagTransform::scalePivotPlusTranslation, x, y, z);
 }
 
+/// A command may do as it likes with its own, and what it has only changed stays where it is put.
+void api::letStay(const Dag_node* node) {
+    if (MO_cmd_current()) return;
+    MO_cmd_delete_users(node, NodeUse::Made,
+                        [](const MO_Command& maker) { return !MO_cmd_modifies_in_place(&maker); });
+}
+
 VoStatusCode VoDagNode::moved(VoStatusCode status) {
     if (status != kSuccess) return status;
-    // The next run would put a result back. A command may do as it likes with its own, and what it has only changed stays where it is put.
-    if (!MO_cmd_current())
-        MO_cmd_delete_users(dagNode(), NodeUse::Made,
-                            [](const MO_Command& maker) { return !MO_cmd_modifies_in_place(&maker); });
+    api::letStay(dagNode());
     updatePerform();
     return status;
 }

@@ -41,10 +41,6 @@ const CommandRow grid(GridArray::kNumber, kArray, makeCommand<GridArray>);
 const CommandRow alongPath(PathArray::kNumber, kArray, makeCommand<PathArray>);
 const CommandRow onSurface(SurfaceArray::kNumber, kArray, makeCommand<SurfaceArray>);
 
-AffineMatrix toWorld(const Dag_node* node) {
-    return DagNodeInstance(const_cast<Dag_node*>(node)).worldMatrix();
-}
-
 /// Most copies stay where they are when their original's shape changes.
 void moveTo(Dag_node* node, const AffineMatrix& place) {
     if (equivalent(MO_local_affine(node), place, qx::kNoise)) return;
@@ -165,12 +161,12 @@ int ArrayOf<Kind>::put(const std::vector<AffineMatrix>& places, From from, const
             its->second = {node, DagNodeInstance(node).inverseWorldMatrix()};
         }
     std::vector<AffineMatrix> originals, pivots;
-    for (const Dag_node* source : sources) {
+    for (Dag_node* source : sources) {
         const Vector pivot(MO_get_world_rotate_pivot(source));
         AffineMatrix toPivot, fromPivot;
         toPivot.translate(-pivot);
         if (from == From::Source) fromPivot.translate(pivot);
-        originals.push_back(toWorld(source) * toPivot);
+        originals.push_back(DagNodeInstance(source).worldMatrix() * toPivot);
         pivots.push_back(fromPivot);
     }
     for (size_t i = 0; i < copies.size(); ++i) {
@@ -283,6 +279,8 @@ void PathArray::putEntities(const std::vector<AffineMatrix>& places) {
 int PathArray::run() {
     space.follow(MO_places_read(*this));
     const AffineMatrix back = *space.space.inverse();
+    // The normal of a mirror image isn't the mirror image of the normal.
+    const bool isMirrored = (back.det3x3() < 0) != areSidesAsSeen();
     std::vector<AffineMatrix> places;
     std::vector<Dag_node*> paths;
     for (const MoMultiContact& chain : MO_contact_chains(path)) {
@@ -295,7 +293,8 @@ int PathArray::run() {
             const auto frame = chain.evaluateFrame(t);
             const auto place = chain.placeAt(t);
             if (!frame || !place) return Vector();
-            return frame->normal * back * (turnedGrounds.has(chain[place->index].node()) ? -1 : 1);
+            const bool isTurned = turnedGrounds.has(chain[place->index].node());
+            return frame->normal * back * (isTurned != isMirrored ? -1 : 1);
         };
         for (const AffineMatrix& place : MS_path_places(*curve, stations, *this, normalAt))
             places.push_back(place), paths.push_back(chain[0].node());

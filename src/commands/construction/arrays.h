@@ -5,6 +5,7 @@
 #include "commands/command.h"
 #include "commands/common_move.h"
 #include "commands/group_moves.h"
+#include "commands/hand.h"
 #include "commands/tolerances.h"
 #include "commands/turned_grounds.h"
 #include "shapes/arrays/grid_places.h"
@@ -94,7 +95,7 @@ struct GridArray final : LedByGroups<ArrayOf<GridArray>>, GridPlaces {
 extern template class CommandOf<GridArray>;
 
 /// Curves that join are one path.
-struct PathArray final : ArrayOf<PathArray>, PathStretch, PathPlaces {
+struct PathArray final : WithHand<ArrayOf<PathArray>>, PathStretch, PathPlaces {
     static constexpr int kNumber = 69;
 
     std::vector<Input<MoContact>> path;
@@ -115,9 +116,13 @@ struct PathArray final : ArrayOf<PathArray>, PathStretch, PathPlaces {
         io("firstPath", firstPath, NotCopied, Since(4));
         io("otherGroups", otherGroups, Since(4));
         io("turnedGrounds", turnedGrounds, NotCopied, Since(5));
+        io("hand", hand, Range(Hand::Unknown, Hand::AsSeen), NotCopied, Since(6));
     }
     int validate() const override;
     int run() override;
+
+ protected:
+    bool wouldChangeSides() const override { return space.space.det3x3() < 0; }
 
  private:
     void sortEntityCopies(size_t count);

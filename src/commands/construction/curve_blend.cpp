@@ -14,7 +14,7 @@ namespace {
 const CommandRow row(CurveBlend::kNumber, kPlainCommand, makeCommand<CurveBlend>);
 
 /// Null where the contact has no such place, or no surface for the way.
-std::optional<MO_Blend_Geom_Point> pointOf(const MoContact& contact, const BlendEndSettings& end,
+std::optional<MO_Blend_Geom_Point> pointOf(const MoContact& contact, const BlendEndSettings& end, Hand hand,
                                            bool isLast) {
     const zq_spline* along = contact.xyzCurve(true);
     if (!along || (end.needsSurface() && !contact.isOnSurface())) return std::nullopt;
@@ -42,7 +42,7 @@ std::optional<MO_Blend_Geom_Point> pointOf(const MoContact& contact, const Blend
         return std::nullopt;
     point.surface = contact.surface(true), point.u = uv[0], point.v = uv[1];
     if (end.way == BlendEndSettings::Way::Free) return point;
-    const ChainLines lines({contact});
+    const ChainLines lines({contact}, {}, {.isAsSeen = hand == Hand::AsSeen});
     const auto ground = lines.part(0).at(end.place, JointOrder::Tangent);
     if (!ground) return std::nullopt;
     const int side = lines.side();  // on which the surface ends there
@@ -63,12 +63,22 @@ template class CommandOf<CurveBlend>;
 
 int CurveBlend::run() {
     ends.resize(2);  // damaged files may have others
-    const auto start = pointOf(*first, ends[0], false), end = pointOf(*second, ends[1], true);
+    hands.resize(2, Hand::AsDrawn);
+    const auto start = pointOf(*first, ends[0], hands[0], false),
+               end = pointOf(*second, ends[1], hands[1], true);
     if (!start || !end) return 1;
     MO_Blend_Geom_Curve blend;
     blend.degree = degree;
     blend.points = {*start, *end};
     return show(curve, MO_blend_crv_geom_calculate(blend).release(), "curve_blend") ? 0 : 1;
+}
+
+void CurveBlend::read(ioReadContext& io) {
+    hands.clear();
+    CommandOf::read(io);
+    if (hands.empty())
+        for (const MoContact& contact : {*first, *second})
+            hands.push_back(contact.instance().isMirrored() ? Hand::AsSeen : Hand::AsDrawn);
 }
 
 bool CurveBlend::copySettings(const BaseCommand& from) {

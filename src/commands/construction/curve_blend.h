@@ -3,7 +3,7 @@
 #include <array>
 #include <vector>
 
-#include "commands/command.h"
+#include "commands/hand.h"
 
 /// How the blend leaves one of its ends.
 struct BlendEndSettings {
@@ -41,6 +41,7 @@ struct CurveBlend final : CommandOf<CurveBlend> {
     std::vector<BlendEndSettings> ends = std::vector<BlendEndSettings>(2);
     int32_t degree = 7;  ///< 7 has room for all orders at both ends
     Output<Dag_node*> curve;
+    std::vector<Hand> hands = {Hand::AsDrawn, Hand::AsDrawn};  ///< at each end
 
     template <class Io>
     void fields(Io& io) {
@@ -49,8 +50,10 @@ struct CurveBlend final : CommandOf<CurveBlend> {
         io("ends", ends);
         io("degree", degree, Range(3, 7));
         io("curve", curve);
+        io("hands", hands, Since(2));
     }
     int run() override;
+    void read(ioReadContext& io) override;
     /// An end on a curve in space can't leave over a surface.
     bool copySettings(const BaseCommand& from) override;
 };

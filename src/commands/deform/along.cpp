@@ -69,20 +69,3 @@ void Deform::onContentsMoved(const Dag_node* node, const AffineMatrix& move) {
             for (Point& vertex : *places) vertex = vertex * move;
     }
 }
-
-void MO_rigs_follow_bodies();  // bodies.cpp
-
-void MO_rigs_listen() {
-    MO_rigs_follow_bodies();
-    MSG_connect_dag_apply_transform([](int, Dag_node* node, const double matrix[4][4]) {
-        if (VO_undo_is_active()) return;
-        const CommandsInUse inUse;
-        for (const NodeUse use : {NodeUse::Read, NodeUse::Made})
-            for (MO_Command* command : MO_cmd_users(node, use))
-                if (command->row.number == Deform::kNumber)
-                    MO_cmd_edit(command, [&](BaseCommand& object) {
-                        static_cast<Deform&>(object).onContentsMoved(node, AffineMatrix(matrix));
-                        return true;
-                    });
-    });
-}

@@ -179,7 +179,7 @@ void Deform::follow(const qxDMD::SubdivRemapping& remapping) {
     bodies = std::move(all);
 }
 
-void MO_rigs_follow_bodies() {
+void MO_rigs_listen() {
     MSG_connect_subdiv_remapping([](qxDMD::SubdivRemapping* remapping) {
         const Dependence* graph = VO_getDependence();
         if (!graph || remapping->vertices.empty()) return;

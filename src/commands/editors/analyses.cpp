@@ -28,6 +28,12 @@ qxLinear::Vector middleOf(const DagNodeInstance& node) {
     return qxLinear::Vector(node.worldMatrix().translation());
 }
 
+/// By its user, not by a mirror. Meshes keep their outer side where a mirror is written into them, surfaces follow their parameters.
+bool isTurnedRound(const DagNodeInstance& node) {
+    if (node.hasMesh()) return DAG_get_surface_orientation(node.node());
+    return node.isFlipped() != node.isMirrored();
+}
+
 /// As it stands in the world, but for the way to the middle; its outer side is the one that users see there.
 std::optional<CompactMesh> meshAround(const DagNodeInstance& node, const qxLinear::Vector& middle) {
     const auto own = MO_mesh_to_analyse(node.node());
@@ -100,7 +106,7 @@ int DeviationMap::run() {
         if (!add(*object)) return 1;
     std::vector<float> values = meshDeviation(*mesh, others, progress);
     if (values.empty()) return 1;
-    if (tested->isFlipped())
+    if (isTurnedRound(tested))
         for (float& value : values) value = -value;
     return MO_set_mesh_values(tested->node(), std::move(values)) ? 0 : 1;
 }

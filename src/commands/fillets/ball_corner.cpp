@@ -143,7 +143,8 @@ int BallCorner::run() {
             drawn.emplace_back(edgeAt(*closed.surface, *shapes[i], closed.cuts[i]), kNames[i]);
     }
     if (pushesCentre && push != 0) {
-        auto way = pushCentre(*closed.surface, push, continuity);
+        const bool isMirrored = DagNodeInstance(first).isMirrored() != areSidesAsSeen();
+        auto way = pushCentre(*closed.surface, isMirrored ? -push : push, continuity);
         if (!way) return HasNoPatch;
         if (keepsCurves) drawn.emplace_back(std::move(way), "BallCornerCenterAdjust");
     }

@@ -2,12 +2,12 @@
 #pragma once
 #include <vector>
 
-#include "commands/command.h"
 #include "commands/construction/shortened_surface.h"
+#include "commands/hand.h"
 #include "commands/tolerances.h"
 #include "commands/trim/ends.h"
 
-struct BallCorner final : CommandOf<BallCorner> {
+struct BallCorner final : WithHand<CommandOf<BallCorner>> {
     static constexpr int kNumber = 55;
     enum Status : int {
         HasNoCorner = 1,
@@ -25,7 +25,7 @@ struct BallCorner final : CommandOf<BallCorner> {
     EndTrim trim = EndTrim::Curves;
     int32_t mostSpans = 16;
     bool pushesCentre = false;
-    double push = 0;  ///< along its normal
+    double push = 0;  ///< along its normal, as that was before the panels were mirrored
     bool keepsCurves = false;
     int32_t degreeU = 0, degreeV = 0;  ///< of its surface; 0 as the joints take it
     Tolerances tolerances;
@@ -57,6 +57,7 @@ struct BallCorner final : CommandOf<BallCorner> {
         io("degreeV", degreeV, Range(0, 9), Since(2));
         io("tolerances", tolerances, NotCopied, Since(3));
         io("grown", grown, Since(4));
+        io("hand", hand, Range(Hand::Unknown, Hand::AsSeen), Since(5));
     }
     int run() override;
     /// One that has changed fillets leaves, or it would do so again when they are edited.

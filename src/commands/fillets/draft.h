@@ -4,10 +4,11 @@
 
 #include "commands/fillets/flange_direction.h"
 #include "commands/fillets/settings.h"
+#include "commands/hand.h"
 #include "commands/turned_grounds.h"
 #include "shapes/curves/value_law.h"
 
-struct Draft final : OnSeveralGrounds<DirectedCommand<Draft>> {
+struct Draft final : WithHand<OnSeveralGrounds<DirectedCommand<Draft>>> {
     static constexpr int kNumber = 46;
     enum Status : int { IsIncomplete = 1, HasTooManySpans = 8, HasNoWall = 24 };
 
@@ -67,6 +68,7 @@ struct Draft final : OnSeveralGrounds<DirectedCommand<Draft>> {
         io("meetsInCorners", meetsInCorners, Since(2));
         io("turnedGrounds", turnedGrounds, NotCopied, Since(3));
         io("tolerances", tolerances, NotCopied, Since(3));
+        io("hand", hand, Range(Hand::Unknown, Hand::AsSeen), Since(4));
     }
     int validate() const override;
     int run() override;

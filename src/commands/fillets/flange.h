@@ -4,11 +4,12 @@
 
 #include "commands/fillets/flange_direction.h"
 #include "commands/fillets/settings.h"
+#include "commands/hand.h"
 #include "commands/turned_grounds.h"
 #include "shapes/curves/value_law.h"
 
 /// An edge that rolls over with a radius, and a sheet that goes on from there.
-struct TubeFlange final : DirectedCommand<TubeFlange> {
+struct TubeFlange final : WithHand<DirectedCommand<TubeFlange>> {
     static constexpr int kNumber = 43;
 
     std::vector<Input<MoContact>> edges;
@@ -50,6 +51,7 @@ struct TubeFlange final : DirectedCommand<TubeFlange> {
         io("isFlipped", isFlipped, SideOf(edges), Since(2));
         io("pieces", pieces, Since(3));
         io("tolerances", tolerances, NotCopied, Since(4));
+        io("hand", hand, Range(Hand::Unknown, Hand::AsSeen), Since(5));
     }
     int validate() const override;
     bool isSameAnywhere() const override { return !goesByDirection; }
@@ -58,7 +60,7 @@ struct TubeFlange final : DirectedCommand<TubeFlange> {
 extern template class CommandOf<TubeFlange>;
 
 /// A wall along the edge with a fillet at its foot.
-struct FilletFlange final : DirectedCommand<FilletFlange> {
+struct FilletFlange final : WithHand<DirectedCommand<FilletFlange>> {
     static constexpr int kNumber = 44;
     enum Status : int {
         IsIncomplete = 1,
@@ -110,6 +112,7 @@ struct FilletFlange final : DirectedCommand<FilletFlange> {
         io("wayAngle", wayAngle, Since(2));
         io("isFlipped", isFlipped, SideOf(edges), Since(2));
         io("pieces", pieces, Since(3));
+        io("hand", hand, Range(Hand::Unknown, Hand::AsSeen), Since(4));
     }
     int validate() const override;
     int run() override;
@@ -117,7 +120,7 @@ struct FilletFlange final : DirectedCommand<FilletFlange> {
 extern template class CommandOf<FilletFlange>;
 
 /// Tubes beside an edge, as for seals and beading. Surfaces can end where they meet them.
-struct TubularOffset final : OnSeveralGrounds<CommandOf<TubularOffset>> {
+struct TubularOffset final : WithHand<OnSeveralGrounds<CommandOf<TubularOffset>>> {
     static constexpr int kNumber = 30;
     enum class Shown : int32_t {
         None = 0,  ///< surfaces end there, and that is all
@@ -164,6 +167,7 @@ struct TubularOffset final : OnSeveralGrounds<CommandOf<TubularOffset>> {
         io("seam", seam, Range(-180., 180.), Since(2), NotCopied);
         io("turnedGrounds", turnedGrounds, NotCopied, Since(3));
         io("tolerances", tolerances, NotCopied, Since(3));
+        io("hand", hand, Range(Hand::Unknown, Hand::AsSeen), Since(4));
     }
     int validate() const override;
     bool isSameAnywhere() const override { return true; }

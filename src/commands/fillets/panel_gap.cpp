@@ -417,7 +417,7 @@ int PanelGap::run() {
     leaveTrimEdges();
     std::vector<Output<MO_Curve_on_Surface*>> drawn = onFirst;
     drawn.insert(drawn.end(), onSecond.begin(), onSecond.end());
-    const ChainLines lines(edges, drawn);
+    const ChainLines lines(edges, drawn, {.isAsSeen = areSidesAsSeen()});
     if (!lines.areOneOnSurfaces()) return ChainParts;
     const Joint line = lines.whole();
     const auto ground = line ? line.at(0.5, JointOrder::Tangent) : std::nullopt;

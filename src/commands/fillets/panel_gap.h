@@ -5,13 +5,14 @@
 
 #include "commands/fillets/flange_direction.h"
 #include "commands/fillets/settings.h"
+#include "commands/hand.h"
 #include "shapes/curves/value_law.h"
 
 class ChainLines;
 class PickedSide;
 struct FilletedWall;
 
-struct PanelGap final : DirectedCommand<PanelGap> {
+struct PanelGap final : WithHand<DirectedCommand<PanelGap>> {
     static constexpr int kNumber = 64;
     PanelGap() { settings.radius = 1; }
 
@@ -85,6 +86,7 @@ struct PanelGap final : DirectedCommand<PanelGap> {
         io("showsConstruction", showsConstruction, Since(3));
         io("constructionSurfaces", constructionSurfaces, Since(3));
         io("constructionCurves", constructionCurves, Since(3));
+        io("hand", hand, Range(Hand::Unknown, Hand::AsSeen), Since(4));
     }
     struct GapCheck {
         qxLinear::Point at;  ///< on the first panel's flange

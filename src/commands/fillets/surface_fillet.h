@@ -5,9 +5,10 @@
 #include "commands/command.h"
 #include "commands/fillets/picked_side.h"
 #include "commands/fillets/settings.h"
+#include "commands/hand.h"
 #include "shapes/curves/value_law.h"
 
-struct FilletSrf final : CommandOf<FilletSrf> {
+struct FilletSrf final : WithHand<CommandOf<FilletSrf>> {
     static constexpr int kNumber = 40;
 
     std::vector<Input<Dag_node*>> first, second;
@@ -36,6 +37,7 @@ struct FilletSrf final : CommandOf<FilletSrf> {
         io("law", law);
         io("meetsChangeOfCurvature", meetsChangeOfCurvature);
         io("together", together, NotCopied, Since(2));
+        io("hand", hand, Range(Hand::Unknown, Hand::AsSeen), Since(3));
     }
 
     /// What a run answers, beside 0.
@@ -55,6 +57,8 @@ struct FilletSrf final : CommandOf<FilletSrf> {
     int run() override;
 
  private:
+    /// Fillets run along the product of both sides' normals: on mirrored ones against the way that the settings count along.
+    bool runsBack(const PickedSide& a) const { return a.isMirrored() != areSidesAsSeen(); }
     std::vector<SurfaceFillet> build(const PickedSide& a, const PickedSide& b, bool isClosed);
 };
 extern template class CommandOf<FilletSrf>;
@@ -64,7 +68,7 @@ void MO_share_fillet_settings(const FilletSrf& from);
 void MO_flip_fillets(const FilletSrf& with, bool first, bool second);
 
 /// A fillet that leaves the first side along picked curves, whatever radius that takes.
-struct SymmetricFillet final : CommandOf<SymmetricFillet> {
+struct SymmetricFillet final : WithHand<CommandOf<SymmetricFillet>> {
     static constexpr int kNumber = 66;
 
     SymmetricFillet() {
@@ -91,6 +95,7 @@ struct SymmetricFillet final : CommandOf<SymmetricFillet> {
         io("onSecond", onSecond);
         io("settings", settings);
         io("onFirst", onFirst, Since(2));
+        io("hand", hand, Range(Hand::Unknown, Hand::AsSeen), Since(3));
     }
 
     enum Status : int {

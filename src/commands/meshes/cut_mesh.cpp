@@ -184,6 +184,22 @@ bool CutMesh::onDagDeleted(Dag_node* node) {
     });
 }
 
+bool CutMesh::onNewParameters(Dag_node* node, const NewParameters& parameters) {
+    if (node != mesh.value || parameters.step == AffineMatrix()) return false;
+    auto moved = std::make_unique<CompactMesh>(*uncut);
+    meshTransform(*moved, qxLinear::AffineMatrixFlt(parameters.step));
+    uncut = std::move(moved);
+    left.clear();
+    for (MeshCutStep& step : steps)
+        for (MeshPiece& piece : step.pieces) {
+            const auto box =
+                qxLinear::Range3d(Point(piece.min.data()), Point(piece.max.data())) * parameters.step;
+            for (const int k : {0, 1, 2})
+                piece.min[k] = float(box.min()[k]), piece.max[k] = float(box.max()[k]);
+        }
+    return true;
+}
+
 int CutMesh::undo() {
     if (mesh && uncut) qxDMA::replaceTriangles(mesh, *uncut);
     return 0;

@@ -69,6 +69,8 @@ struct CutMesh final : CommandOf<CutMesh> {
     int run() override;
     /// The mesh isn't its own: it is whole again.
     int undo() override;
+    /// A transform that is written into the mesh goes into all that is known of it.
+    bool onNewParameters(Dag_node* node, const NewParameters& parameters) override;
     /// Cuts along a curve that is gone stay as they are, and those before them. The later ones go on.
     bool onDagDeleted(Dag_node* node) override;
 

@@ -159,7 +159,7 @@ int AcceleratedSurface::run() {
     };
     if (hasTrimmed && trim == EndTrim::Surfaces && !isTrimmed()) trim = EndTrim::Curves;
 
-    const ChainLines lines(contacts, starts);
+    const ChainLines lines(contacts, starts, {.isAsSeen = areSidesAsSeen()});
     if (!lines.chain().isComplete()) return NoCurves;
     const std::vector<Edge> edges = edgesOf(lines, leavesRight, isTurned);
     if (edges.empty()) return NoCurves;

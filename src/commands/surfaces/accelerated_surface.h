@@ -1,10 +1,10 @@
 // Surfaces that leave others along a chain of curves on them, and bend away more and more. The others can end there.
 #pragma once
-#include "commands/command.h"
+#include "commands/hand.h"
 #include "commands/tolerances.h"
 #include "commands/trim/ends.h"
 
-struct AcceleratedSurface final : CommandOf<AcceleratedSurface> {
+struct AcceleratedSurface final : WithHand<CommandOf<AcceleratedSurface>> {
     static constexpr int kNumber = 93;
     enum Status : int { NoCurves = 1, NoSurface = 2, NoRoom = 3, HasTooManySpans = 4 };
 
@@ -41,6 +41,7 @@ struct AcceleratedSurface final : CommandOf<AcceleratedSurface> {
         io("hasTrimmed", hasTrimmed, NotCopied, Since(2));
         io("tolerances", tolerances, Since(3));
         io("leavesRight", leavesRight, SideOf(contacts), NotCopied, Since(4));
+        io("hand", hand, Range(Hand::Unknown, Hand::AsSeen), Since(5));
     }
     int validate() const override { return contacts.empty() ? -1 : CommandOf::validate(); }
     int run() override;

@@ -45,8 +45,11 @@ struct Revolve final : LedByGroups<CommandOf<Revolve>>, RevolveSweep {
     double direction[3] = {0, 0, 1};
     /// A construction vector that leads the axis in their place: in its direction, through its line next to the first profile's middle.
     std::optional<Input<VO_Displayable*>> vector;
-    std::optional<Input<Dag_node*>> axisNode;  ///< point and direction move with it
-    int32_t pieces = 1;                        ///< for each profile
+    /// Point and direction move with it: they are meant in the space that it was drawn in.
+    std::optional<Input<Dag_node*>> axisNode;
+    /// That space was a mirror image of the world in the last run: 1 for no, -1 for yes, 0 for not known.
+    int32_t axisSense = 0;
+    int32_t pieces = 1;  ///< for each profile
     /// Of each but the last, which takes the rest; so there may be fewer. 0: equal ones
     double pieceAngle = 0;
     double tolerance = 0.001;
@@ -73,6 +76,7 @@ struct Revolve final : LedByGroups<CommandOf<Revolve>>, RevolveSweep {
         io("group", group);
         io("groupMoves", groupMoves, NotCopied);
         io("vector", vector, NotCopied);
+        io("axisSense", axisSense, NotCopied, Range(-1, 1), Since(2));
     }
     /// The pieces of the first profile, then those of the next.
     std::vector<Dag_node*> surfaces() const;
@@ -80,12 +84,15 @@ struct Revolve final : LedByGroups<CommandOf<Revolve>>, RevolveSweep {
     int validate() const override;
     bool isSameAnywhere() const override { return true; }
     bool goAlong(const qxLinear::AffineMatrix&) override { return followGroups(); }
+    void read(ioReadContext& io) override;
     int run() override;
     /// An axis that moves with a node there moves with the profiles here, and is as far from their pivot.
     bool copySettings(const BaseCommand& from) override;
 
  private:
     bool followGroups();
+    void followAxisNode();
+    void turnBack();
     void followVector();
     bool isArc() const { return profiles.empty() && points.size() == 5; }
     RevolveAxis axis() const;

@@ -179,8 +179,8 @@ bool DISP_surface_point_radii(const VO_Displayable* displayable, DISP_SurfaceRad
                                     besidePoles(surface->v, point.place().v()), placed, &a, &b);
     zq_delete(&placed);
     if (status != 0) return false;
-    // In a mirrored place the copy's normal is on the other side.
-    if (point.instance().isMirrored()) a = -a, b = -b;
+    // They are measured from the side that users see. In a mirrored place the copy's normal is on the other one.
+    if (point.instance().isFlipped()) a = -a, b = -b;
     if (std::abs(a) > std::abs(b)) std::swap(a, b);
     radii = {radiusOf((a + b) / 2, 1), radiusOf(a * b, 2), radiusOf(a, 1), radiusOf(b, 1)};
     return true;

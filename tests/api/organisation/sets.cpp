@@ -55,8 +55,23 @@ TEST_F(Sets, HoldThingsOnce) {
     const std::unique_ptr<VoDagNode> instance(car->copyObject(&shared));
     EXPECT_EQ(instance->asGroupNodePtr()->addToSet(parts.get()), kSuccess);
     EXPECT_EQ(car->removeFromSet(parts.get()), kSuccess);
-    EXPECT_EQ(wheel->addToSet(parts.get()), kGroupInSet) << "the instance has the wheel, too";
-    EXPECT_EQ(instance->asGroupNodePtr()->removeFromSet(parts.get()), kSuccess);
+    EXPECT_EQ(wheel->addToSet(parts.get()), kSuccess) << "the instance has left with it";
+}
+
+TEST_F(Sets, HoldAllInstancesOfANode) {
+    const Group car = make("car");
+    VoDagNode::VoCopyOptions shared;
+    shared.setInstanceCopy(true);
+    const std::unique_ptr<VoDagNode> copies[] = {std::unique_ptr<VoDagNode>(car->copyObject(&shared)),
+                                                 std::unique_ptr<VoDagNode>(car->copyObject(&shared))};
+    VoGroupNode* const second = copies[1]->asGroupNodePtr();
+    const auto own = newSet("own", true), others = newSet("others");
+    EXPECT_EQ(car->addToSet(own.get()), kSuccess);
+    EXPECT_EQ(own->numberOfMembers(), 3);
+    EXPECT_TRUE(Member(second->isSetMember(own.get())));
+    EXPECT_EQ(second->addToSet(others.get()), kInExclusiveSet);
+    EXPECT_EQ(second->removeFromSet(own.get()), kSuccess);
+    EXPECT_TRUE(own->isEmpty());
 }
 
 TEST_F(Sets, TakeMembersInAndLetThemGoUndoably) {

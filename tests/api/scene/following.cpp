@@ -110,6 +110,54 @@ TEST_F(Following, SharedShapesKeepTheirClusters) {
     EXPECT_NEAR(height(), 10, 1e-9);
 }
 
+/// As a group that is zeroed, what it holds stands where it stood.
+TEST_F(Following, ClustersStayWhereTheyAreWhenTheirGroupIsZeroed) {
+    VoCluster cluster;
+    cluster.create();
+    ASSERT_EQ(node.addToCluster(&cluster, 1), kSuccess);
+    const std::unique_ptr<VoClusterNode> handle(cluster.clusterNode());
+    VoGroupNode group;
+    group.create();
+    ASSERT_EQ(group.addChildNode(handle.get()), kSuccess);
+    handle->setTranslation(0, 0, 3);
+    group.setTranslation(0, 0, 7);
+    ASSERT_NEAR(height(), 10, 1e-9);
+    VoDagNode* nodes[] = {&group};
+    ASSERT_EQ(VoDagNodeExt::zeroTransformDagNode(1, nodes), kSuccess);
+    EXPECT_NEAR(height(), 10, 1e-9);
+    double x, y, z;
+    group.translation(x, y, z);
+    EXPECT_EQ(z, 0);
+}
+
+TEST_F(Following, AnimatedNodesKeepTheirTransforms) {
+    ASSERT_EQ(VoChannel().create(&node, 2, "frame / 10"), kSuccess);
+    VoViewFrame::viewFrame(50.0);
+    ASSERT_NEAR(height(), 5, 1e-9);
+    VoDagNode* nodes[] = {&node};
+    EXPECT_EQ(VoDagNodeExt::zeroTransformDagNode(1, nodes), kFailure);
+    VoViewFrame::viewFrame(60.0);
+    EXPECT_NEAR(height(), 6, 1e-9) << "twice as much, had its line taken the height over";
+}
+
+TEST_F(Following, ResultsStayWhereAProgramPlacesThem) {
+    auto made = std::make_unique<Offset>();
+    made->curves = {MoContact(DagNodeInstance(VoFriend::getDagNode(&node)))};
+    MO_Command* const command = MO_cmd_add(Offset::kNumber, std::move(made));
+    ASSERT_TRUE(MO_cmd_install(command));
+    ASSERT_EQ(MO_cmd_execute(command), 0);
+    Dag_node* const result = static_cast<Offset&>(*command->object).results().at(0);
+    const std::unique_ptr<VoDagNode> placed(VoFriend::constructDagNode(result));
+    const double up[] = {0, 0, 50}, none[] = {0, 0, 0}, one[] = {1, 1, 1};
+    ASSERT_EQ(VoDagNodeExt::setTransformation(placed.get(), up, none, one), kSuccess);
+    node.setTranslation(0, 1, 0);
+    const auto start = [&] {
+        const zq_spline& its = *DAG_get_zq_spline(result);
+        return nurbs::pointAt(its, its.start()) * DagNodeInstance(result).worldMatrix();
+    };
+    EXPECT_NEAR(start().z(), 50, 1e-9);
+}
+
 TEST_F(Following, OuterClustersActByTheirShare) {
     VoCluster inner, outer, alone;
     inner.create(), outer.create(), alone.create();
