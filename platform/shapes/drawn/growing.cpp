@@ -14,7 +14,9 @@
 #include "nurbs/fitting/fit.h"
 #include "nurbs/numbers/basis.h"
 #include "nurbs/numbers/normal_equations.h"
+#include "nurbs/numbers/polygon.h"
 #include "nurbs/numbers/vectors.h"
+#include "shapes/curves/seams.h"
 #include "shapes/knots/spline_knots.h"
 #include "shapes/weights.h"
 
@@ -156,28 +158,65 @@ bool passCalmly(zq_spline& spline, const zq_cpl& points) {
     return true;
 }
 
-/// Through all edit points and the new one. A cubic leaves as it does now.
-bool interpolateOn(zq_spline* spline, const double* point, double step) {
-    if (spline->degree == 1 || MC_is_rational(spline, ZQ_tol_mach)) return false;
-    zq_cpl points = editPoints(*spline);
+/// The last knot inside that is there more than once.
+double lastBreak(const zq_spline& spline) {
+    for (int i = spline.degree + spline.spans - 2; i > spline.degree; --i)
+        if (spline.knots[i] - spline.knots[i - 1] <= ZQ_tol_knot) return spline.knots[i];
+    return spline.start();
+}
+
+/// What an edit point changes: all behind the last break, without the copies of knots that mean nothing to its shape.
+ZqOwned<zq_spline> partThatGrows(const zq_spline& spline) {
+    ZqOwned<zq_spline> part(zq_copy(&spline));
+    MC_remove_redundant_knots(part.get(), 1e-3 * ZQ_tol_dist);
+    if (const double from = lastBreak(*part); from > part->start())
+        nurbs::setPolygon(*part, nurbs::part(nurbs::polygonOf(*part), from, part->end()));
+    return part;
+}
+
+/// So long is the last span of a part that grows, as the others are for the ways between their ends.
+double nextStep(const zq_spline& part, double chord) {
+    if (isEven(&part)) return lastSpan(part);
+    const double from = part.knots[part.degree + part.spans - 2];
+    double P[3], Q[3];
+    zq_eval_bs_0(from, &part, P), zq_eval_bs_0(part.end(), &part, Q);
+    const double way = zq_v_dist(P, Q, 3);
+    return way > ZQ_tol_dist ? chord * (part.end() - from) / way : chord;
+}
+
+/// Through all edit points behind the last break, and the new one. A cubic leaves as it does now.
+bool interpolateOn(zq_spline* spline, const double* point, double chord) {
+    if (spline->degree == 1) return false;
+    const ZqOwned<zq_spline> grown = partThatGrows(*spline);
+    if (MC_is_rational(grown.get(), ZQ_tol_mach)) return false;
+    zq_cpl points = editPoints(*grown);
     if (points.values.empty()) return false;
     points.values.insert(points.values.end(), point, point + 3);
     double P[3], direction[3];
-    zq_eval_bs_1(spline->start(), spline, P, direction);
+    zq_eval_bs_1(grown->start(), grown.get(), P, direction);
     // A curve that has been a line until now has no direction of its own yet.
-    const bool held = spline->spans > 1;
+    const double from = grown->start();
+    const bool held = grown->spans > 1 || from > spline->start();
 
-    const double end = spline->end() + step;
+    const double before = grown->end(), end = before + nextStep(*grown, chord);
     const auto addSpan = [&](zq_spline* s) {
-        return zq_bs_xtd_right(s, end) == 0 && zq_bs_add_kn(end - step, 1, s) == 0;
+        return zq_bs_xtd_right(s, end) == 0 && zq_bs_add_kn(before, 1, s) == 0;
     };
-    const ZqOwned<zq_spline> grown(zq_copy(spline));
     if (!addSpan(grown.get())) return false;
-    const bool passes = spline->degree == 3
+    const bool passes = grown->degree == 3
                             ? zq_bs_cub_intp_kn(&points, grown.get(), held ? direction : nullptr) == 0
                             : passCalmly(*grown, points);
     if (!passes || !addSpan(spline)) return false;
-    spline->cvs = grown->cvs;
+    // The user's knots stay, and a break has room for the corner that it may be.
+    if (from > spline->start()) zq_bs_add_kn(from, spline->degree, spline);
+    std::vector<double> copies = MC_added_knots(*spline, *grown);
+    std::erase_if(copies, [&](double t) { return t <= from; });
+    MC_add_knots(grown.get(), copies);
+    // Both sides share the point of the break, whose weight is that of what lies before it.
+    const double weight = spline->weight(spline->cvCount() - grown->cvCount()) / grown->weight(0);
+    if (from > spline->start())
+        for (double& c : grown->cvs) c *= weight;
+    std::ranges::copy(grown->cvs, spline->cvs.end() - std::ssize(grown->cvs));
     zq_boxdel(spline);
     return true;
 }
@@ -214,8 +253,8 @@ bool MC_append_edit_point(zq_spline* spline, const double* weighted) {
         return true;
     }
 
+    if (interpolateOn(spline, point, chord)) return true;
     const double step = isEven(spline) ? lastSpan(*spline) : chord;
-    if (interpolateOn(spline, point, step)) return true;
     zq_spline* piece = nextPiece(*spline, point, step);
     const bool done = zq_bs_merge(spline, &piece) == 0;
     zq_delete(&piece);

@@ -7,7 +7,7 @@
 bool MC_append_cv(zq_spline* spline, const double* point);
 
 /// Lets the curve run on through a point, as smoothly as its degree has it; the change of its other spans fades quickly towards
-/// the start. Curves with weights or breaks stay as they are and go on in their direction.
+/// the start, and ends at the last break. A part with weights behind that stays as it is, and goes on in its direction.
 bool MC_append_edit_point(zq_spline* spline, const double* point);
 
 /// Puts an edit point at t, in the same shape: a simple knot, or a break where a knot lies already.

@@ -6,6 +6,8 @@
 #include "base/os/files.h"
 #include "curve_measures.h"
 #include "events/events.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/records.h"
 #include "vorel/VoCurveCV.h"
 #include "vorel/VoCurveExt.h"
 #include "vorel/VoDagNodeExt.h"
@@ -238,6 +240,60 @@ TEST_F(Curves, OfAnyDegreeGrowSmoothly) {
             expectNear(at(curve, i), {3 * std::cos(0.3 * i), 3 * std::sin(0.3 * i), 0}, 1e-8);
         for (double t = 3; t < 18; t += 0.17)
             EXPECT_NEAR(std::hypot(at(curve, t)[0], at(curve, t)[1]), 3, degree == 2 ? 0.02 : 2e-3) << t;
+    }
+}
+
+/// Knots that were put in without a change of shape, and weights, are no reason for a leap of the curvature.
+TEST_F(Curves, GrowSmoothlyWhateverTheyAreMadeOf) {
+    struct Case {
+        const char* name;
+        std::vector<double> inserted;
+        bool isArc;
+    };
+    for (const Case& each : {Case{"plain", {}, false},
+                             {"knot", {2}, false},
+                             {"knots", {1, 3, 3}, false},
+                             {"last", {5}, false},
+                             {"arc", {}, true}}) {
+        SCOPED_TRACE(each.name);
+        const double from[] = {3, 0, 0}, to[] = {3 * std::cos(0.3), 3 * std::sin(0.3), 0};
+        VoCurve curve;
+        VoCurveNode node;
+        const auto append = [&](int i) {
+            const double point[] = {3 * std::cos(0.3 * i), 3 * std::sin(0.3 * i), 0, 1};
+            ASSERT_EQ(curve.append(point, kEditPoint), kSuccess);
+        };
+        if (each.isArc) {
+            const double centre[] = {0, 0, 0}, up[] = {0, 0, 1}, x[] = {1, 0, 0};
+            ASSERT_EQ(curve.createArc(centre, up, x, 3, 0, 1.8, 3, true), kSuccess);
+            show(curve, node);
+        } else {
+            ASSERT_EQ(curve.createLine(from, to), kSuccess);
+            show(curve, node);
+            for (int i = 2; i <= 6; ++i) append(i);
+        }
+        for (const double t : each.inserted) ASSERT_EQ(curve.insert(t), kSuccess);
+        const int spans = curve.numberOfSpans();
+        const double arcEnd = each.isArc ? endOf(curve) : 0;  // up to there it stays one
+        for (int i = 7; i <= 10; ++i) append(i);
+        EXPECT_EQ(curve.numberOfSpans(), spans + (each.isArc ? 6 : 4));
+
+        const zq_spline& now = *VoCurveExt::getSplinePtr(&curve);
+        const auto bend = [&](double t) {
+            double P[4], d[4], e[4];
+            zq_eval_bs_2(t, &now, P, d, e);
+            return (d[0] * e[1] - d[1] * e[0]) / std::pow(std::hypot(d[0], d[1]), 3);
+        };
+        for (int i = now.degree; i < now.degree + now.spans - 1; ++i)
+            EXPECT_NEAR(bend(now.knots[i] - 1e-6), bend(now.knots[i] + 1e-6),
+                        now.knots[i] == arcEnd ? 0.1 : 1e-3)
+                << now.knots[i];
+        for (int i = 0; i <= 100; ++i) {
+            double P[4];
+            const double t = std::lerp(now.start(), now.end(), i / 100.);
+            zq_eval_bs_0(t, &now, P);
+            EXPECT_NEAR(std::hypot(P[0], P[1]), 3, t < arcEnd ? 1e-9 : 0.02) << t;
+        }
     }
 }
 
