@@ -351,7 +351,9 @@ ZqOwned<zq_spline> withoutWeights(const zq_spline& spline, double tolerance, int
             if (zq_eval_bs_0(places[i], &spline, points[i].data()) != 0) return nullptr;
             wanted.push_back(points[i].data());
         }
-        const ZqHeldEnds ends{.startPoint = wanted.front(), .endPoint = wanted.back()};
+        const bool hasEnds = spline.form != ZQ_FORM_PERIODIC;
+        const ZqHeldEnds ends{.startPoint = hasEnds ? wanted.front() : nullptr,
+                              .endPoint = hasEnds ? wanted.back() : nullptr};
         if (zq_bs_lsq_fit_1(made.get(), int(places.size()), wanted.data(), places.data(), ends) != 0)
             return nullptr;
 
@@ -374,16 +376,14 @@ ZqOwned<zq_spline> withoutWeights(const zq_spline& spline, double tolerance, int
 VoCurve* VoCurveExt::rationalToNonRational(const VoCurve* curve, double tolerance, int count, int* result) {
     const zq_spline* spline = splineOf(curve);
     if (!spline || std::isnan(tolerance)) return nullptr;
-    if (spline->form != ZQ_FORM_PERIODIC && MC_is_rational(spline, ZQ_tol_dist)) {
-        bool isNear = false;
-        ZqOwned<zq_spline> made = withoutWeights(*spline, tolerance, count, isNear);
-        if (result) *result = !made ? 2 : !isNear;
-        return made ? newCurve(made.release()) : nullptr;
+    if (!MC_is_rational(spline, ZQ_tol_dist)) {
+        if (result) *result = 0;
+        return newCurve(zq_bs_copy(spline));
     }
-    ZqOwned<zq_spline> plain(zq_bs_copy(spline));
-    const bool done = !MC_is_rational(spline, ZQ_tol_dist) || MO_make_curve_cubic(plain.get(), tolerance);
-    if (result) *result = done ? 0 : 2;
-    return done ? newCurve(plain.release()) : nullptr;
+    bool isNear = false;
+    ZqOwned<zq_spline> made = withoutWeights(*spline, tolerance, count, isNear);
+    if (result) *result = !made ? 2 : !isNear;
+    return made ? newCurve(made.release()) : nullptr;
 }
 
 // ---- The spline behind a curve
