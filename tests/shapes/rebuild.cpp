@@ -97,6 +97,32 @@ TEST(Rebuild, ArcsStayArcsWhenTheyAreMatched) {
     }
 }
 
+/// Weights stay where they serve: even spans hold an arc of one piece exactly.
+TEST(Rebuild, ArcsStayArcsOnEvenSpans) {
+    const double centre[] = {0, 0, 0}, up[] = {0, 0, 1}, x[] = {1, 0, 0};
+    struct Case {
+        double degrees;
+        int degree, spans;
+        double most;
+    };
+    for (const Case& each : {Case{90, 3, 1, 1e-9}, Case{90, 2, 1, 1e-9}, Case{-30, 5, 4, 1e-9},
+                             Case{60, 3, 7, 1e-9}, Case{180, 3, 8, 0.1}, Case{360, 3, 12, 0.3}}) {
+        const Spline arc(zq_bs_carc_ang(centre, up, 100, x, 0, each.degrees * M_PI / 180)),
+            even(MC_rebuild_curve_uniform(arc.get(), each.spans, each.degree, true));
+        ASSERT_TRUE(even);
+        EXPECT_EQ(even->degree, each.degree);
+        EXPECT_EQ(even->spans, each.spans);
+        double off = 0;
+        for (int i = 0; i <= 200; ++i) {
+            double P[4];
+            zq_eval_bs_0(std::lerp(even->start(), even->end(), i / 200.), even.get(), P);
+            off = std::max(off, std::abs(std::hypot(P[0], P[1]) - 100));
+        }
+        EXPECT_LT(off, each.most) << each.degrees;
+        EXPECT_LT(endsApart(*arc, *even), 1e-9);
+    }
+}
+
 TEST(Rebuild, MultipleKnotsBecomeSingle) {
     const Spline curve = makeSpline({3, 3, false, Clamped}), once(MC_remove_multiknots(curve.get(), true));
     EXPECT_EQ(once->spans, curve->spans - 1);

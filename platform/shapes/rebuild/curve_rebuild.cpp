@@ -104,6 +104,37 @@ ZqOwned<zq_spline> weightsOf(const zq_spline& curve) {
     return areAlike ? nullptr : std::move(weights);
 }
 
+/// On the knots of another one, with weights of its own: an arc of one piece stays one. Null for curves without weights, and where it would
+/// need some that are 0 or less.
+ZqOwned<zq_spline> fittedWithWeights(const zq_spline* like, const zq_spline& curve, bool keepEnds) {
+    const ZqOwned<zq_spline> its = like && curve.rational && curve.dim == 3 ? weightsOf(curve) : nullptr;
+    if (!its) return nullptr;
+    const ZqOwned<zq_spline> weights(fitted(zq_bs_copy(like), *its, true));
+    constexpr double kLeast = 1e-3;
+    for (int i = 0; weights && i < weights->cvCount(); ++i)
+        if (!(weights->cv(i)[0] > kLeast)) return nullptr;
+    ZqOwned<zq_spline> made(weights ? fitted(zq_bs_copy(like), curve, keepEnds, weights.get()) : nullptr);
+    if (!made) return nullptr;
+    zq_bs_make_rat(made.get());
+    for (int i = 0; i < made->cvCount(); ++i) made->cv(i)[3] = weights->cv(i)[0];
+    MC_smooth_seam(*made, curve);
+    zq_set_form_bs(made.get());
+    return made;
+}
+
+/// How far a curve is off at most, from end to end of both.
+double farthestApart(const zq_spline& made, const zq_spline& curve) {
+    const int places = 4 * (made.degree * made.spans + curve.degree * curve.spans);
+    double most = 0, P[4], Q[4];
+    for (int i = 0; i <= places; ++i) {
+        const double share = double(i) / places;
+        zq_eval_bs_0(std::lerp(made.start(), made.end(), share), &made, P);
+        zq_eval_bs_0(std::lerp(curve.start(), curve.end(), share), &curve, Q);
+        most = std::max(most, zq_v_dist(P, Q, curve.dim));
+    }
+    return most;
+}
+
 zq_spline* polyline(const zq_spline& curve, int spans) {
     zq_spline* line = zq_bld_bs_kn(curve.dim, nullptr, nullptr, 0, 1, spans, 0, ZQ_FORM_OPEN, 1);
     if (!line) return nullptr;
@@ -150,7 +181,11 @@ zq_spline* MC_rebuild_curve_uniform(const zq_spline* curve, int spans, int degre
                                      periodic ? ZQ_FORM_PERIODIC : ZQ_FORM_OPEN, 1);
     zq_set_bs_unif_kn(0, spans, target);
     const ZqOwned<zq_spline> moving = withoutWaits(*curve);
-    return fitted(target, moving ? *moving : *curve, keepEnds);
+    ZqOwned<zq_spline> weighted = periodic ? nullptr : fittedWithWeights(target, *curve, keepEnds);
+    ZqOwned<zq_spline> plain(fitted(target, moving ? *moving : *curve, keepEnds));
+    if (!weighted || !plain) return plain.release();
+    return farthestApart(*weighted, *curve) < farthestApart(*plain, *curve) ? weighted.release()
+                                                                             : plain.release();
 }
 
 zq_spline* MC_rebuild_curve_match(const zq_spline* curve, const zq_spline* reference, bool keepEnds) {

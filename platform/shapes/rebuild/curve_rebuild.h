@@ -1,4 +1,4 @@
-// Curves rebuilt on other knots: the nearest splines by least squares, without weights. The new ones belong to the caller, the
+// Curves rebuilt on other knots: the nearest splines by least squares. The new ones belong to the caller, the
 // given ones stay as they are. Null for what can't be rebuilt.
 //
 // `keepEnds` makes the result start and end exactly where the curve does. Periodic curves have no ends.
@@ -6,6 +6,7 @@
 #include "nurbs/fwd.h"
 
 /// Even spans with the knots 0, 1, 2 ... A polyline's corners lie on the curve, at equal lengths from each other.
+/// Weights are kept where they come nearer: an arc stays one. All others have none.
 zq_spline* MC_rebuild_curve_uniform(const zq_spline* curve, int spans, int degree, bool keepEnds);
 /// Degree, knots and domain of another one.
 zq_spline* MC_rebuild_curve_match(const zq_spline* curve, const zq_spline* reference, bool keepEnds);
