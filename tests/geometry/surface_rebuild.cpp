@@ -139,6 +139,26 @@ TEST(PlainCubic, KeepsShapesWithinTheTolerances) {
     EXPECT_FALSE(MS_shell_rebuild_nonrat_cubic(nullptr, PlainCubic::Fit, task));
 }
 
+/// A knot more where it is needed, and no more than that.
+TEST(PlainCubic, TakesFewPatches) {
+    for (const auto& [degree, spans, most] : {std::tuple{5, 10, 45}, {7, 24, 125}}) {
+        const Surface s(zq_bld_srf(3, degree, degree, spans, spans, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN));
+        zq_set_srf_sim_knu(s.get()), zq_set_srf_sim_knv(s.get());
+        const int last = s->u.cvCount() - 1;
+        for (int j = 0; j <= last; ++j)
+            for (int i = 0; i <= last; ++i) {
+                double* cv = s->cv(i, j);
+                cv[0] = 100. * i / last, cv[1] = 100. * j / last;
+                cv[2] = 5 * std::sin(0.1 * cv[0]) * std::cos(0.08 * cv[1]);
+            }
+        const Surface plain(zq_srf_copy(s.get()));
+        EXPECT_TRUE(MS_rebuild_nonrat_cubic(plain.get(), PlainCubic::Hermite, {1e-3, 4}));
+        EXPECT_LT(deviation(*s, *plain), 1.1e-3);
+        EXPECT_LE(zq_n_spu_in_srf(plain.get()), most);
+        EXPECT_LE(zq_n_spv_in_srf(plain.get()), most);
+    }
+}
+
 TEST(PlainCubic, FilletsKeepTheirRails) {
     // A quarter of a tube: u runs along it, v across.
     const double start[] = {1, 0, 0};

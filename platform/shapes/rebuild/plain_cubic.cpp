@@ -41,7 +41,7 @@ struct Spans {
         for (size_t i = 0; i < count(); ++i) {
             if (errors[i] <= 1) continue;
             const double parts = (added[i] + 1) * std::min(kMostAtOnce, std::pow(errors[i], 0.25));
-            added[i] = std::min(kMost, static_cast<int>(std::ceil(parts)));
+            added[i] = std::min(kMost, std::max(added[i] + 1, static_cast<int>(parts) - 1));
         }
         std::ranges::fill(errors, 0);
     }
@@ -88,13 +88,14 @@ class HermiteRebuild {
         const auto note = [&](double error, double& span) {
             span = std::max(span, error), worst = std::max(worst, error);
         };
-        if (!m_isFillet)
-            for (size_t i = 0; i < m_u.count(); ++i)
-                for (size_t j = 0; j < m_v.count(); ++j)
-                    for (const auto& [u, v] : places(m_u.added[i], m_v.added[j])) {
-                        const double error = errorAt(rebuilt, m_u.at(i, u), m_v.at(j, v), false);
-                        note(error, m_u.errors[i]), note(error, m_v.errors[j]);
-                    }
+        for (size_t i = 0; !m_isFillet && i < m_u.count(); ++i)
+            for (size_t j = 0; j < m_v.count(); ++j) {
+                const Cell cell = checkCell(rebuilt, i, j);
+                // What is off for one direction's sake isn't mended by the other one.
+                constexpr double kHardly = 0.25;
+                if (cell.u >= kHardly * cell.v) note(cell.both, m_u.errors[i]);
+                if (cell.v >= kHardly * cell.u) note(cell.both, m_v.errors[j]);
+            }
         // Neighbours meet the surface at its edges: there its normals count as well.
         for (const bool v : {false, true}) {
             if (v && m_isFillet) break;
@@ -111,13 +112,26 @@ class HermiteRebuild {
         return worst <= 1;
     }
 
-    /// Shares of a span: between two knots that were added it is off most in the middle, or where it leaves the middle to both sides.
-    static std::vector<std::pair<double, double>> places(int addedU, int addedV) {
-        const int countU = 4 * (addedU + 1), countV = 4 * (addedV + 1);
-        std::vector<std::pair<double, double>> all;
-        for (int i = 1; i < countU; ++i)
-            for (int j = 1; j < countV; ++j) all.emplace_back(1. * i / countU, 1. * j / countV);
-        return all;
+    /// How far a patch of the original is off at most, and how far on the lines of the other direction's knots, where each is alone.
+    struct Cell {
+        double both = 0, u = 0, v = 0;
+    };
+    Cell checkCell(const zq_surface& rebuilt, size_t i, size_t j) const {
+        // Between two knots it is off most in the middle, or where it leaves the middle to both sides.
+        constexpr int kInSpan = 4;
+        const int countU = kInSpan * (m_u.added[i] + 1), countV = kInSpan * (m_v.added[j] + 1);
+        Cell cell;
+        for (int a = 0; a < countU; ++a)
+            for (int b = 0; b < countV; ++b) {
+                const bool onU = a % kInSpan == 0, onV = b % kInSpan == 0;
+                if (onU && onV) continue;  // it meets the surface there
+                const double error =
+                    errorAt(rebuilt, m_u.at(i, double(a) / countU), m_v.at(j, double(b) / countV), false);
+                cell.both = std::max(cell.both, error);
+                if (onV) cell.u = std::max(cell.u, error);
+                if (onU) cell.v = std::max(cell.v, error);
+            }
+        return cell;
     }
 
     const zq_surface& m_surface;
