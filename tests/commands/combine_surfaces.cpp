@@ -48,6 +48,46 @@ TEST_F(CombinedSurfaces, AreOneAndFollow) {
     EXPECT_NEAR(along[1], 2, 1e-3);
 }
 
+/// Folded at any angle, with corners given or not, and with the degrees and spans that were asked for
+TEST_F(CombinedSurfaces, KeepTheirEdgesAndGetTheirStructure) {
+    for (const double degrees : {0., 25., 30., 45., 90., 120.})
+        for (const int parts : {1, 2})  // that lie beside the first sheet
+            for (const bool hasCorners : {false, true})
+                for (const bool isTurned : {false, true}) {
+                    SCOPED_TRACE(testing::Message() << degrees << " " << parts << hasCorners << isTurned);
+                    const double c = std::cos(degrees * M_PI / 180), s = std::sin(degrees * M_PI / 180);
+                    auto made = std::make_unique<CombineSurfaces>();
+                    made->surfaces.emplace_back(sheet({0, 0, 0}, {1, 0, 0}, {0, 2, 0}));
+                    for (int i = 0; i < parts; ++i) {
+                        const double from = 2. * i / parts;
+                        made->surfaces.emplace_back(
+                            isTurned ? sheet({1 + c, from, s}, {0, 2. / parts, 0}, {-c, 0, -s})
+                                     : sheet({1, from, 0}, {c, 0, s}, {0, 2. / parts, 0}));
+                    }
+                    if (hasCorners) made->corners = {{1 + c, 0, s}, {1 + c, 2, s}, {0, 2, 0}, {0, 0, 0}};
+                    made->degreeU = 5, made->degreeV = 4, made->spansU = 3, made->spansV = 2;
+                    CombineSurfaces& combine = install(std::move(made));
+                    ASSERT_TRUE(combine.result.value);
+                    const ZqOwned<zq_surface> kept(zq_srf_copy(DAG_get_zq_surface(combine.result)));
+                    const zq_surface& whole = *kept;
+                    EXPECT_NEAR(zq_area_srf(&whole, 1e-6), 4, 1e-3);
+                    EXPECT_EQ(whole.u.degree, 5);
+                    EXPECT_EQ(whole.v.degree, 4);
+                    EXPECT_GE(whole.u.spans, 3);
+                    EXPECT_GE(whole.v.spans, 2);
+                    if (degrees == 0) {
+                        EXPECT_EQ(whole.u.spans, 3);
+                        change(&combine, &CombineSurfaces::spansV, 6);
+                        MSG_send_update();
+                        EXPECT_EQ(DAG_get_zq_surface(combine.result)->v.spans, 6);
+                    }
+                    if (!hasCorners) continue;
+                    const auto along = at(whole, whole.u.end(), whole.v.start());
+                    EXPECT_NEAR(along[0], 1 + c, 1e-3);
+                    EXPECT_NEAR(along[1], 2, 1e-3);
+                }
+}
+
 TEST_F(CombinedSurfaces, MayLeaveTheUsersGapBetweenThem) {
     auto made = std::make_unique<CombineSurfaces>();
     auto raised = std::make_unique<VariableSurfaceOffset>();

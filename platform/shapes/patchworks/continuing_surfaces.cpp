@@ -45,17 +45,12 @@ class Joiner {
     }
 
     std::vector<Surface> run() {
-        findSides();
-        turnAlike();
-        for (const bool inV : {false, true}) {
+        // A row may have become as long as the piece beside it, which has other ways.
+        for (bool hasJoined = true; hasJoined;) {
             findSides();
-            // Each joins one at a time: long rows would be copied for each of their parts else.
-            std::vector<bool> isLonger;
-            do {
-                isLonger.assign(m_pieces.size(), false);
-                for (size_t i = 0; i < m_pieces.size(); ++i)
-                    if (m_pieces[i] && !isLonger[i]) joinNext(i, inV, isLonger);
-            } while (std::ranges::find(isLonger, true) != isLonger.end());
+            turnAlike();
+            hasJoined = joinAll(false);
+            hasJoined |= joinAll(true);
         }
         std::erase(m_pieces, nullptr);
         return std::move(m_pieces);
@@ -116,7 +111,7 @@ class Joiner {
         std::vector<bool> isDone(m_pieces.size(), false);
         for (size_t first = 0; first < m_pieces.size(); ++first) {
             std::vector<size_t> next = {first};
-            if (isDone[first]) continue;
+            if (isDone[first] || !m_pieces[first]) continue;
             isDone[first] = true;
             while (!next.empty()) {
                 const size_t i = next.back();
@@ -146,6 +141,18 @@ class Joiner {
 
     // ---- Joining
 
+    /// In one direction. False where there was nothing to join.
+    bool joinAll(bool inV) {
+        findSides();
+        // Each joins one at a time: long rows would be copied for each of their parts else.
+        std::vector<bool> isLonger;
+        for (bool hasJoined = false;; hasJoined = true) {
+            isLonger.assign(m_pieces.size(), false);
+            for (size_t i = 0; i < m_pieces.size(); ++i)
+                if (m_pieces[i] && !isLonger[i]) joinNext(i, inV, isLonger);
+            if (std::ranges::find(isLonger, true) == isLonger.end()) return hasJoined;
+        }
+    }
     void joinNext(size_t i, bool inV, std::vector<bool>& isLonger) {
         const int end = inV ? 3 : 1;
         const auto next = beside(i, end);

@@ -1,13 +1,18 @@
 #include "commands/surfaces/combine_surfaces.h"
 
 #include <algorithm>
+#include <array>
+#include <numeric>
 #include <utility>
 
 #include "commands/registry.h"
 #include "geometry/world_copies.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/faces/stitch.h"
+#include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "shapes/patchworks/continuing_surfaces.h"
+#include "shapes/rebuild/surface_rebuild.h"
 
 namespace {
 
@@ -29,6 +34,71 @@ int statusOf(WholeStatus status) {
     return CombineSurfaces::DontMeet;
 }
 
+/// Turns a surface until its corners are the wanted ones, in their order. Null where they lie elsewhere.
+ZqOwned<zq_surface> withCorners(const zq_surface& surface, std::span<const qxLinear::Point> wanted) {
+    constexpr double kNear = 0.05;  // of the way round, as for any outline
+    for (int ways = 0; ways < 8; ++ways) {
+        ZqOwned<zq_surface> turned(zq_srf_copy(&surface));
+        if (ways & 1) zq_srf_rev_dir_u(turned.get());
+        if (ways & 2) zq_srf_rev_dir_v(turned.get());
+        if (ways & 4) zq_srf_trns(turned.get());
+        const double u[] = {turned->u.start(), turned->u.end()}, v[] = {turned->v.start(), turned->v.end()};
+        const std::array corners{nurbs::pointAt(*turned, u[0], v[0]), nurbs::pointAt(*turned, u[1], v[0]),
+                                 nurbs::pointAt(*turned, u[1], v[1]), nurbs::pointAt(*turned, u[0], v[1])};
+        double round = 0;
+        for (int i = 0; i < 4; ++i) round += distance(corners[i], corners[(i + 1) % 4]);
+        if (std::ranges::equal(corners, wanted, [&](const auto& own, const auto& asked) {
+                return distance(own, asked) <= kNear * round;
+            })) {
+            zq_srf_chv_lnu(turned.get(), 0, 1), zq_srf_chv_lnv(turned.get(), 0, 1);
+            return turned;
+        }
+    }
+    return nullptr;
+}
+
+/// The degrees and spans that were asked for, where the shape allows them. Else it gets at least as many.
+void takeStructure(WholeSurface& whole, const WholeTask& task) {
+    double off = 0;
+    if (auto even = MS_rebuild_srf_uniform(whole.surface.get(), {task.degreeU, task.spansU},
+                                           {task.degreeV, task.spansV}, task.tolerance, &off);
+        even && whole.deviation + off <= task.tolerance) {
+        whole.surface = std::move(even), whole.deviation += off;
+        return;
+    }
+    zq_surface& surface = *whole.surface;
+    zq_srf_up_mu_mv(&surface, std::max(surface.u.degree, task.degreeU),
+                    std::max(surface.v.degree, task.degreeV));
+    for (const bool v : {false, true}) {
+        const zq_surface::Direction& along = nurbs::directionOf(surface, v);
+        while (along.spans < (v ? task.spansV : task.spansU)) {  // in the middle of the longest one
+            size_t longest = 0;
+            for (size_t i = 0; i + 1 < along.knots.size(); ++i)
+                if (along.knots[i + 1] - along.knots[i] > along.knots[longest + 1] - along.knots[longest])
+                    longest = i;
+            const double middle = std::midpoint(along.knots[longest], along.knots[longest + 1]);
+            if (zq_srf_add_kn(middle, 1, v, &surface, 0) <= 0) break;
+        }
+    }
+}
+
+/// What was one surface before it was cut up comes back as it was, and sides that meet at an angle keep their edge. No surface where the
+/// parts don't lie side by side, or have other corners than those that are asked for.
+WholeSurface joinedAsTheyAre(const std::vector<zq_face*>& faces, const WholeTask& task) {
+    WholeSurface whole;
+    std::vector<ZqOwned<zq_surface>> parts;
+    for (const zq_face* face : faces) parts.emplace_back(zq_srf_copy(face->surface));
+    parts = MS_join_continuing(std::move(parts), task.tolerance, JoinedEdges::AreKept, &whole.deviation);
+    if (parts.size() != 1) return whole;
+    if (!task.corners.empty())
+        parts[0] = withCorners(*parts[0], task.corners);
+    else if (faces[0]->flipNormal)
+        zq_srf_rev_dir_v(parts[0].get());
+    whole.surface = std::move(parts[0]);
+    if (whole.surface) takeStructure(whole, task);
+    return whole;
+}
+
 }  // namespace
 
 template class CommandOf<CombineSurfaces>;
@@ -45,19 +115,10 @@ WholeSurface MO_combine_surfaces(const std::vector<DagNodeInstance>& surfaces, c
         for (zq_face*& face : faces) zq_delete(&face);
         return none;
     }
-    // What was one surface before it was cut up comes back as it was, and sides that meet at an angle keep their edge.
-    if (task.corners.empty() &&
-        std::ranges::all_of(faces, [](const zq_face* face) { return !face->outer; })) {
-        std::vector<ZqOwned<zq_surface>> parts;
-        for (const zq_face* face : faces) parts.emplace_back(zq_srf_copy(face->surface));
-        double deviation = 0;
-        parts = MS_join_continuing(std::move(parts), task.tolerance, JoinedEdges::AreKept, &deviation);
-        if (parts.size() == 1) {
-            if (faces[0]->flipNormal) zq_srf_rev_dir_v(parts[0].get());
+    if (std::ranges::all_of(faces, [](const zq_face* face) { return !face->outer; })) {
+        WholeSurface whole = joinedAsTheyAre(faces, task);
+        if (whole.surface) {
             for (zq_face*& face : faces) zq_delete(&face);
-            WholeSurface whole;
-            whole.surface = std::move(parts[0]);
-            whole.deviation = deviation;
             return whole;
         }
     }
