@@ -2,6 +2,7 @@
 #include "commands/editors/align.h"
 
 #include <cmath>
+#include <optional>
 
 #include "../scene/scene.h"
 #include "animation/clusters/clusters.h"
@@ -790,4 +791,134 @@ TEST_F(Alignments, PairsOfCurvesMeetHalfWay) {
     zq_eval_bs_0(1, DAG_get_zq_spline(a), P);
     zq_eval_bs_0(0, DAG_get_zq_spline(b), Q);
     EXPECT_NEAR(P[0], Q[0] + 3, 1e-9);
+}
+
+/// The part that is aligned comes to lie there, however the sheets were drawn, and the rest of them doesn't swing.
+TEST_F(Alignments, PairsMeetAlongPartsOfTheirEdges) {
+    struct Case {
+        int degree;
+        double wave, from, to;
+        std::optional<UvChange> turned = {};
+    };
+    for (const Case& each : {Case{3, 0, 0.3, 0.7}, Case{5, 0, 0.3, 0.7, UvChange::Swap},
+                             Case{5, 0.6, 0.3, 0.7}, Case{5, 0.6, 0.3, 0.7, UvChange::ReverseU},
+                             Case{3, 0.6, 0.5, 1}, Case{7, 0.6, 0, 0.5, UvChange::ReverseBoth}}) {
+        SCOPED_TRACE(testing::Message() << each.degree << " " << each.wave << " " << each.from);
+        Dag_node *slave = sheet(0, 8, 0, each.degree), *master = sheet(-8, 0, each.wave);
+        lift(master, 0.1);
+        const auto part = [&](Dag_node* node, bool atEnd) {
+            const auto& v = DAG_get_zq_surface(node)->v;
+            return MoContact(DagNodeInstance(node), MO_CmdContact::AtV, atEnd ? v.end() : v.start(),
+                             {each.from, each.to});
+        };
+        AlignPair& pair = pairOf(part(slave, false), part(master, true));
+        pair.tangent = pair.curvature = ALIGN_NONE;
+        if (each.turned) edit([&] { ASSERT_TRUE(mo_srf_node_reverse_dir(slave, *each.turned)); });
+        EXPECT_EQ(MO_cmd_execute(pair.command()), 0);
+
+        ZqOwned<zq_surface> now(zq_srf_copy(DAG_get_zq_surface(slave)));
+        if (each.turned) MO_turn_surface(now.get(), *each.turned);
+        const auto theirs = MO_copy_world_surface(master);
+        for (int i = 0; i <= 50; ++i) {
+            const double t = std::lerp(each.from, each.to, i / 50.);
+            double P[3], Q[3], uv[2];
+            zq_eval2_0(std::lerp(now->u.start(), now->u.end(), t), now->v.start(), now.get(), P);
+            ASSERT_TRUE(zq_cls_pt_srf(theirs.get(), P, uv));
+            zq_eval2_0(uv[0], uv[1], theirs.get(), Q);
+            EXPECT_LT(std::hypot(P[0] - Q[0], P[1] - Q[1], P[2] - Q[2]), 1e-3) << t;
+        }
+        for (int i = 0; i < now->u.cvCount() * now->v.cvCount(); ++i)
+            EXPECT_LT(std::abs(now->cvs[i * now->stride() + 2]), 0.2 + 3 * each.wave);
+        for (const double knot : now->u.knots)
+            EXPECT_TRUE(knot == now->u.start() || knot == now->u.end() ||
+                        std::ranges::count(now->u.knots, knot) == 1);
+    }
+}
+
+/// Curvature is asked for all the same.
+TEST_F(Alignments, PairsKeepTheirCurvatureWithOtherTangents) {
+    double leg = 0;
+    for (const std::array<double, 2>& tangents : {std::array{1., 1.}, {0.5, 0.5}, {2., 1.}, {1., 3.}}) {
+        Dag_node *slave = sheet(0.5, 8, 0), *master = sheet(-8, 0, 0.6);
+        AlignPair& pair = pairOf(edge(slave, false), edge(master, true));
+        pair.partners[0].tangents = tangents, pair.tolerances.curvature = 0.01;
+        EXPECT_EQ(MO_cmd_execute(pair.command()), 0);
+
+        expectJoined(slave, master, JointOrder::Curvature);
+        const double now = legLength(*DAG_get_zq_surface(slave), {true, false}, 1, false);
+        if (leg == 0) leg = now;
+        EXPECT_NEAR(now, tangents[0] * leg, 0.1 * leg);
+    }
+}
+
+/// Those that a former run has put there go again, also where nothing gives way.
+TEST_F(Alignments, PairsPutTheKnotsInThatWereAskedFor) {
+    const auto line = [](std::array<double, 3> from, std::array<double, 3> to) {
+        zq_spline* spline = zq_bs_line_t2pt(0, 1, from.data(), to.data());
+        zq_set_deg_bs(spline, 3);
+        Dag_node* node = DAG_new_spline_node(spline, "curve");
+        DAG_insert_below(VO_getWorld(), node);
+        return node;
+    };
+    Dag_node *a = line({0, 0, 0}, {10, 0, 0}), *b = line({5, 2, 0}, {5, 8, 0});
+    AlignPair& pair = pairOf(MoContact(DagNodeInstance(b)), MoContact(DagNodeInstance(a)));
+    pair.tangent = pair.curvature = ALIGN_NONE;
+    pair.partners[1].at = AlignPartner::At::Inside, pair.partners[1].knots = 1;
+    for (const double share : {0.5, 0.3, 0.6, 0.8}) {
+        std::vector<AlignPartner> partners = pair.partners;
+        partners[1].share = share;
+        change(&pair, &AlignPair::partners, partners);
+        EXPECT_EQ(MO_cmd_execute(pair.command()), 0);
+        EXPECT_EQ(DAG_get_zq_spline(a)->cvCount(), 5);
+        EXPECT_NEAR(DAG_get_zq_spline(a)->knots[3], share, 1e-9);
+        EXPECT_NEAR(DAG_get_zq_spline(b)->cv(0)[0], 10 * share, 1e-9);
+    }
+    MO_cmd_undo(pair.command());
+    EXPECT_EQ(DAG_get_zq_spline(a)->cvCount(), 4);
+
+    Dag_node *slave = sheet(0.5, 8, 0), *master = sheet(-8, 4, 0);
+    AlignPair& inside =
+        pairOf(edge(slave, false), MoContact(DagNodeInstance(master), MO_CmdContact::AtV, 0.25));
+    inside.tangent = inside.curvature = ALIGN_NONE, inside.partners[1].knots = 2;
+    EXPECT_EQ(MO_cmd_execute(inside.command()), 0);
+    EXPECT_EQ(std::ranges::count(DAG_get_zq_surface(master)->v.knots, 0.25), 2);
+    EXPECT_NEAR(DAG_get_zq_surface(slave)->cv(2, 0)[1], -5, 1e-3);
+}
+
+/// Lines that meet the edge aslant lead off it as well.
+TEST_F(Alignments, CurvesGoOnBeyondEdgesThatWereDrawnAslant) {
+    for (const double slant : {-2., -1., 0., 1.}) {
+        zq_surface* s = zq_bld_srf_Bez(3, 1, 1, 0);
+        for (const int i : {0, 1})
+            for (const int j : {0, 1})
+                s->cv(i, j)[0] = 10 * i + 8 * slant * (j - 1), s->cv(i, j)[1] = 8 * (j - 1);
+        Dag_node* const plate = add(s);
+        for (const double degrees : {0., 30., 120., 135., 150., 180., -90.})
+            for (const JointOrder order : {JointOrder::Tangent, JointOrder::Curvature}) {
+                const double from[] = {5, 0, 0}, way = degrees * M_PI / 180,
+                             to[] = {5 + 3 * std::cos(way), 3 * std::sin(way), 0};
+                zq_spline* spline = zq_bs_line_t2pt(0, 1, from, to);
+                zq_set_deg_bs(spline, 3);
+                Dag_node* const curve = DAG_new_spline_node(spline, "curve");
+                DAG_insert_below(VO_getWorld(), curve);
+                auto made = std::make_unique<Align>();
+                made->setSlave(DagNodeInstance(curve), 0);
+                ASSERT_TRUE(made->setMasters(0, {edge(plate, true)}));
+                made->sides[0].order = order;
+                EXPECT_EQ(MO_cmd_execute(install(std::move(made)).command()), 0);
+                const double* const beside = DAG_get_zq_spline(curve)->cv(1);
+                EXPECT_GT(beside[1], 0.4) << slant << " " << degrees;
+                EXPECT_NEAR(beside[0] - 5, slant * beside[1], 1e-6) << slant << " " << degrees;
+                EXPECT_NEAR(std::hypot(beside[0] - 5, beside[1]), 1, 1e-6);
+            }
+    }
+}
+
+TEST_F(Alignments, LegsKeepTheirLengthInCopiedSettings) {
+    Dag_node* const master = sheet(-8, 0, 0);
+    const Align &from = joined(sheet(0.5, 8, 0), master, JointOrder::Curvature),
+                &to = joined(sheet(0.5, 20, 0, 3), master, JointOrder::Curvature);
+    edit([&] { EXPECT_TRUE(MO_cmd_copy_settings(from.command(), to.command())); });
+    MSG_send_update();
+    for (const int row : {1, 2}) EXPECT_NEAR(to.leg(0, row, false), from.leg(0, row, false), 0.02) << row;
 }

@@ -94,13 +94,29 @@ TEST(SurfaceRebuild, MultipleKnotsGo) {
     EXPECT_EQ(multipleKnots(inU->v), 1);
     EXPECT_LT(deviation(*simple, *inU), 1e-9);
 
-    // One by one, where a surface was cut and joined again
-    const auto smooth = MS_smooth_multiple_knot(s.get(), 2, false, &off);
-    ASSERT_TRUE(smooth);
-    EXPECT_LT(off, 1e-9);
-    EXPECT_EQ(multipleKnots(smooth->u), 0);
-    EXPECT_FALSE(MS_smooth_multiple_knot(s.get(), 1, false));
-    EXPECT_FALSE(MS_smooth_multiple_knot(s.get(), s->u.end(), false));
+    // One by one: where a surface was cut and joined again, and where only one side has moved since, which stays as it is
+    const Surface moved(zq_srf_copy(s.get()));
+    zq_srf_add_kn(2, 3, 0, moved.get(), 1e-9);
+    for (int j = 0; j < moved->v.cvCount(); ++j)
+        for (int i = 0; moved->u.knots[i] < 2; ++i) moved->cv(i, j)[2] += 0.1 * i;
+    for (const bool keepsBehind : {false, true}) {
+        const auto smooth = MS_smooth_multiple_knot(s.get(), 2, false, keepsBehind, 1e-9);
+        ASSERT_TRUE(smooth);
+        EXPECT_LT(deviation(*simple, *smooth), 1e-9);
+        EXPECT_EQ(multipleKnots(smooth->u), 0);
+
+        const auto beside = MS_smooth_multiple_knot(moved.get(), 2, false, keepsBehind, 0.5);
+        ASSERT_TRUE(beside);
+        EXPECT_EQ(multipleKnots(beside->u), 0);
+        const Surface kept(zq_srf_copy(beside.get())), was(zq_srf_copy(moved.get()));
+        for (const Surface* each : {&kept, &was})
+            nurbs::partIn(**each, false, keepsBehind ? 2 : moved->u.start(),
+                          keepsBehind ? moved->u.end() : 2);
+        EXPECT_LT(deviation(*was, *kept), 1e-9);
+        EXPECT_LT(deviation(*moved, *beside), 0.5);
+    }
+    EXPECT_FALSE(MS_smooth_multiple_knot(s.get(), 1, false, false, 1));
+    EXPECT_FALSE(MS_smooth_multiple_knot(s.get(), s->u.end(), false, false, 1));
     for (const bool inV : {false, true}) {
         const Surface a(zq_srf_copy(simple.get())), b(zq_srf_copy(simple.get()));
         nurbs::partIn(*a, inV, 0, 2.5), nurbs::partIn(*b, inV, 2.5, nurbs::directionOf(*simple, inV).end());

@@ -266,6 +266,7 @@ bool AlignOf<Kind>::setLeg(int side, int row, bool atEnd, double length) {
     if (side < 0 || side >= std::ssize(sides) || !sides[side].isComplete() || !(length > 0)) return false;
     if (row < 1 || row > static_cast<int>(orders()[side])) return false;
     AlignShapes& shapes = takeOver();
+    rebuild(shapes);  // legs are those of the rows that it is to have
     const SurfaceEdge edge = edgeOf(sides[side]);
     const double now = legLength(*shapes.free, edge, row, atEnd);
     if (!(now > 0)) return false;

@@ -102,18 +102,37 @@ void takeLegsAlong(MoContact& contact, const zq_surface& before, int rows) {
     contact.clearCurves();
 }
 
-/// Where only a part of an edge has moved, the surface needn't be creased at its ends, unless it was.
+/// How far a surface has gone at most.
+double movedSince(const zq_surface& before, const zq_surface& after) {
+    const ZqOwned<zq_surface> a = copyOf(&before), b = copyOf(&after);
+    for (const bool v : {false, true}) nurbs::makeCompatible(*a, *b, v);
+    if (a->u.cvCount() != b->u.cvCount() || a->v.cvCount() != b->v.cvCount()) return HUGE_VAL;
+    double most = 0;
+    for (int j = 0; j < a->v.cvCount(); ++j)
+        for (int i = 0; i < a->u.cvCount(); ++i)
+            most = std::max(most, (qxLinear::Vector(a->cv(i, j)) / a->weight(i, j) -
+                                   qxLinear::Vector(b->cv(i, j)) / b->weight(i, j))
+                                      .length());
+    return most;
+}
+
+/// Where only a part of an edge has moved, the surface needn't be creased at its ends, unless it was. The rest of it gives way.
 void settleKnots(const MoContact& contact, const zq_surface& before, const AlignPartner& partner) {
     const MO_CmdContact& line = contact.contact();
     ZqOwned<zq_surface> shape = copyOf(DAG_get_zq_surface(contact.node()));
     const bool atV = line.type == MO_CmdContact::AtV;
     bool hasChanged = false;
-    const auto wasCreased = [&](double t) {
-        return std::ranges::count((atV ? before.u : before.v).knots, t) > 1;
+    const auto isCreased = [&](const zq_surface& surface, double t) {
+        return std::ranges::count_if((atV ? surface.u : surface.v).knots,
+                                     [=](double knot) { return std::abs(knot - t) <= ZQ_tol_knot; }) > 1;
     };
-    for (const double end : {line.min, line.max})
-        if (auto smooth = wasCreased(end) ? nullptr : MS_smooth_multiple_knot(shape.get(), end, !atV))
+    const auto [from, to] = std::minmax({line.min, line.max});
+    for (const double end : {from, to}) {
+        if (isCreased(before, end) || !isCreased(*shape, end)) continue;
+        const double moved = movedSince(before, *shape) * (1 + 1e-9) + ZQ_tol_dist;
+        if (auto smooth = MS_smooth_multiple_knot(shape.get(), end, !atV, end == from, moved))
             shape = std::move(smooth), hasChanged = true;
+    }
     const auto& across = atV ? shape->v : shape->u;
     if (partner.knots > 0 && line.value > across.start() && line.value < across.end())
         hasChanged |= zq_srf_add_kn(line.value, partner.knots, atV, shape.get(), ZQ_tol_knot) > 0;
@@ -135,18 +154,23 @@ bool AlignPair::moves(int partner) const {
            how.tangents != std::array{1., 1.} || how.bulges != std::array{0., 0.};
 }
 
+/// It may also get knots alone.
+bool AlignPair::changes(int partner) const {
+    return moves(partner) || partners[partner].knots > 0;
+}
+
 bool AlignPair::areOnOneSurface() const {
     const MO_CmdContact &a = first->contact(), &b = second->contact();
     return a.curve && b.curve && a.type == MO_CmdContact::CurveOnSurface && position != ALIGN_NONE &&
            first->node() == second->node();
 }
 
-/// Calls it with what gives way, and the number of the partner.
+/// Calls it with what gives way or gets knots, and the number of the partner.
 template <class Visit>
 void AlignPair::eachMoving(Visit visit) {
     for (const int i : {0, 1}) {
         const MoContact& contact = i ? *second : *first;
-        if (!moves(i) || !contact.isValid()) continue;
+        if (!changes(i) || !contact.isValid()) continue;
         if (areOnOneSurface())
             visit(onSurfaces.of(contact.contact().curve), i);
         else if (contact.isOnSurface())
@@ -185,16 +209,17 @@ void AlignPair::rebuildFirst() {
 
 int AlignPair::run() {
     if (tangent == ALIGN_BOTH) tangent = ALIGN_NEIGHBOURS;  // what that means to tangents
-    const auto gaveWay = [&](const CommandThing& thing) {
+    const auto hasChanged = [&](const CommandThing& thing) {
         for (const int i : {0, 1}) {
             const MoContact& contact = i ? *second : *first;
-            if (moves(i) &&
+            if (changes(i) &&
                 (thing.curve ? thing.curve == contact.contact().curve : thing.node == contact.node()))
                 return true;
         }
         return false;
     };
-    curves.giveBackUnless(gaveWay), surfaces.giveBackUnless(gaveWay), onSurfaces.giveBackUnless(gaveWay);
+    curves.giveBackUnless(hasChanged), surfaces.giveBackUnless(hasChanged),
+        onSurfaces.giveBackUnless(hasChanged);
 
     std::vector<std::function<void(bool)>> endings;
     eachMoving([&](auto& its, int partner) {
@@ -248,7 +273,8 @@ int AlignPair::bringTogether(zq_spline& a, zq_spline& b) {
     for (const int i : {0, 1}) {
         if (tangent != ALIGN_NONE) appliedTangents[2 * i] = partners[i].tangents[0];
         if (curvature != ALIGN_NONE) appliedBulges[2 * i] = partners[i].bulges[0];
-        if (partners[i].knots > 0) zq_bs_add_kn(i ? tb : ta, partners[i].knots, i ? &b : &a);
+        const bool isOwnCurve = areOnOneSurface() || (i ? *second : *first).isFreeCurve();
+        if (partners[i].knots > 0 && isOwnCurve) zq_bs_add_kn(i ? tb : ta, partners[i].knots, i ? &b : &a);
     }
     return ALIGN_DONE;
 }
@@ -286,6 +312,23 @@ int AlignPair::joinOnSurface() {
     return ALIGN_DONE;
 }
 
+/// Makes tangents as long, or bulges as large, as is asked.
+void AlignPair::stretch(MoContact (&contacts)[2], JointOrder order) {
+    for (const int i : {0, 1}) {
+        if (!contacts[i].isOnSurface() || MS_contact_edge_end(contacts[i]) < 0) continue;
+        const bool isTangent = order == JointOrder::Tangent;
+        double* const applied = &(isTangent ? appliedTangents : appliedBulges)[2 * i];
+        const auto& asked = isTangent ? partners[i].tangents : partners[i].bulges;
+        const auto change = [&](int end) {
+            return isTangent ? asked[end] / applied[end] : asked[end] - applied[end];
+        };
+        const double none = isTangent ? 1 : 0;
+        if (change(0) != none || change(1) != none)
+            MS_align_boundary_weighted(contacts[i], order, change(0), change(1));
+        std::ranges::copy(asked, applied);
+    }
+}
+
 int AlignPair::joinBoundaries() {
     MoContact contacts[] = {*first, *second};
     const ZqOwned<zq_surface> before[] = {
@@ -311,24 +354,17 @@ int AlignPair::joinBoundaries() {
             if (moves(i)) takeLegsAlong(contacts[i], *before[i], curvature != ALIGN_NONE ? 2 : 1);
     if (result.status == ALIGN_DONE && areSurfaces && tangent != ALIGN_NONE)
         result = MS_align_boundary_G1(contacts[0], contacts[1], tangent, manner, limits);
+    // The curvature is that of the tangents as they shall be.
+    if (result.status == ALIGN_DONE && tangent != ALIGN_NONE) stretch(contacts, JointOrder::Tangent);
     if (result.status == ALIGN_DONE && areSurfaces && curvature != ALIGN_NONE)
         result = MS_align_boundary_G2(contacts[0], contacts[1], curvature, manner, limits);
     if (result.status != ALIGN_DONE) return result.status;
+    if (curvature != ALIGN_NONE) stretch(contacts, JointOrder::Curvature);
 
     for (const int i : {0, 1}) {
         if (!before[i] || MS_contact_edge_end(contacts[i]) < 0) continue;
         const AlignPartner& partner = partners[i];
-        const auto ratio = [&](int end) { return partner.tangents[end] / appliedTangents[2 * i + end]; };
-        const auto more = [&](int end) { return partner.bulges[end] - appliedBulges[2 * i + end]; };
-        if (tangent != ALIGN_NONE && (ratio(0) != 1 || ratio(1) != 1))
-            MS_align_boundary_weighted(contacts[i], JointOrder::Tangent, ratio(0), ratio(1));
-        if (curvature != ALIGN_NONE && (more(0) != 0 || more(1) != 0))
-            MS_align_boundary_weighted(contacts[i], JointOrder::Curvature, more(0), more(1));
-        for (const int end : {0, 1}) {
-            if (tangent != ALIGN_NONE) appliedTangents[2 * i + end] = partner.tangents[end];
-            if (curvature != ALIGN_NONE) appliedBulges[2 * i + end] = partner.bulges[end];
-        }
-        if (moves(i)) settleKnots(contacts[i], *before[i], partner);
+        if (changes(i)) settleKnots(contacts[i], *before[i], partner);
         if (partner.reach == 0) continue;
 
         // The change of the edge fades out over the rows behind it.

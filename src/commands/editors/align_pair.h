@@ -96,6 +96,7 @@ struct AlignPair final : CommandOf<AlignPair> {
 
  private:
     bool moves(int partner) const;
+    bool changes(int partner) const;
     bool areOnOneSurface() const;
     template <class Visit>
     void eachMoving(Visit visit);
@@ -103,6 +104,7 @@ struct AlignPair final : CommandOf<AlignPair> {
     int joinCurves();
     int joinOnSurface();
     int joinBoundaries();
+    void stretch(MoContact (&contacts)[2], JointOrder order);
     int bringTogether(zq_spline& a, zq_spline& b);
     void findDirection();
     void rebuildFirst();

@@ -245,13 +245,6 @@ Vector wayAlong(const zq_spline& master, const Point& place, bool isAtEnd, const
     const bool isNearStart = t - master.start() < master.end() - t;
     return (isAtEnd ? isNearStart : dot(way, leg) < 0) ? -way : way;
 }
-/// Off a surface's edge, and not back over it.
-Vector wayOff(const Vector& beyond, const Vector& leg) {
-    constexpr double kAcross = 1e-3;  // from here on it tells the way
-    const double off = dot(leg, beyond);
-    if (std::abs(off) <= kAcross * leg.length()) return beyond;
-    return off < 0 ? leg - beyond * (2 * off) : leg;
-}
 
 }  // namespace
 
@@ -300,7 +293,8 @@ int AlignOf<Kind>::joinEnd(zq_spline& curve, const Goal& goal) const {
     MO_SurfaceContact contact{master->surface(true), master->uvCurve()};
     if (master->contact().isLine()) contact.leave = MO_SurfaceContact::ACROSS_IN_PARAMETERS;
     if (goal.side->way == AlignSide::Way::Plain) {
-        if (ground->beyond.length2() > 0) turn(wayOff(ground->beyond, leg));
+        // Which of the two ways across it takes: off an edge, and not back over the surface
+        if (ground->beyond.length2() > 0) turn(ground->beyond);
         // It turns first, and keeps its length.
         if (MO_align_crv_to_contact(&curve, end, contact, 1) == ALIGN_DONE) turn(legOf(curve, end));
     } else {
