@@ -185,7 +185,7 @@ zq_spline* MC_rebuild_curve_uniform(const zq_spline* curve, int spans, int degre
     ZqOwned<zq_spline> plain(fitted(target, moving ? *moving : *curve, keepEnds));
     if (!weighted || !plain) return plain.release();
     return farthestApart(*weighted, *curve) < farthestApart(*plain, *curve) ? weighted.release()
-                                                                             : plain.release();
+                                                                            : plain.release();
 }
 
 zq_spline* MC_rebuild_curve_match(const zq_spline* curve, const zq_spline* reference, bool keepEnds) {
