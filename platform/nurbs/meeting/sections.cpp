@@ -175,8 +175,9 @@ class Sections {
         });
     }
 
-    zq_xseg::Point betweenEnds(const zq_xseg& s) const {
-        const PairPlace a = placeOf(s.points.front()), b = placeOf(s.points.back());
+    /// On a branch, in the middle between two neighbouring points.
+    zq_xseg::Point between(const zq_xseg& s, const zq_xseg::Point& from, const zq_xseg::Point& to) const {
+        const PairPlace a = placeOf(from), b = placeOf(to);
         PairPlace x;
         for (int i = 0; i < 4; ++i) x[i] = std::midpoint(a[i], b[i]);
         locusOf(s).join(x, m_pair.from(), m_pair.to());
@@ -198,9 +199,16 @@ class Sections {
             // A short one between two seams has no other points than its ends, and its neighbours have these, too.
             const auto isTwin = [&](const zq_xseg& other) {
                 return covers(other, points.front()) && covers(other, points.back()) &&
-                       covers(other, betweenEnds(all[i]));
+                       covers(other, between(all[i], points.front(), points.back()));
             };
-            if (points.size() > 2 ? std::ranges::all_of(points, isCovered) : std::ranges::any_of(all, isTwin))
+            // All points of a short one may lie next to its ends, where its neighbours begin.
+            const auto isCoveredBetween = [&] {
+                for (size_t k = 1; k < points.size(); ++k)
+                    if (!isCovered(between(all[i], points[k - 1], points[k]))) return false;
+                return true;
+            };
+            if (points.size() > 2 ? std::ranges::all_of(points, isCovered) && isCoveredBetween()
+                                  : std::ranges::any_of(all, isTwin))
                 all.erase(all.begin() + static_cast<std::ptrdiff_t>(i));
         }
     }
