@@ -13,6 +13,7 @@
 #include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/surfaces/primitives.h"
+#include "nurbs/surfaces/surfaces.h"
 #include "shapes/chains/pieces.h"
 #include "shapes/sweeps/revolve.h"
 #include "shapes/sweeps/skin.h"
@@ -191,6 +192,23 @@ TEST(ProjectNormal, EndsAtCentresPolesAndSeams) {
         {"a line beside the centre of a huge ball", through({{-1, 3, 9}, {11, 3, 9}}, 1), *huge, 0, 0},
     };
     for (const Drawn& each : cases) expectDrawn(each, MO_project_normal(*each.curve, each.surface, 0.001));
+}
+
+/// On the axis of a hill its sides are as near, and feet fell to one after the other on the way to its top. That took seconds, and left
+/// pieces.
+TEST(ProjectNormal, ClimbsAHillOnOneSide) {
+    for (const auto& [degree, height, half, length] :
+         {std::tuple(3, 10., 30., 11.823), {5, 13., 30., 16.194}, {5, 20., 20., 21.441}}) {
+        const ZqOwned<zq_surface> hill(zq_bld_srf_Bez(3, degree, degree, 0));
+        for (int i = 0; i <= degree; ++i)
+            for (int j = 0; j <= degree; ++j) {
+                const bool isInside = i % degree && j % degree;
+                const double place[] = {20. / degree * i - 10, 20. / degree * j - 10, isInside ? height : 0};
+                std::copy_n(place, 3, hill->cv(i, j));
+            }
+        const Spline axis = through({{0, 0, -half}, {0, 0, half}}, 1);
+        expectDrawn({"a hill", nullptr, *hill, 1, length}, MO_project_normal(*axis, *hill, 0.01));
+    }
 }
 
 /// Lines and arcs as one curve at a height of 9.
