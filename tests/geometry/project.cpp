@@ -11,6 +11,7 @@
 #include "nurbs/closest/unrolled.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
+#include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surfaces.h"
@@ -192,6 +193,23 @@ TEST(ProjectNormal, EndsAtCentresPolesAndSeams) {
         {"a line beside the centre of a huge ball", through({{-1, 3, 9}, {11, 3, 9}}, 1), *huge, 0, 0},
     };
     for (const Drawn& each : cases) expectDrawn(each, MO_project_normal(*each.curve, each.surface, 0.001));
+}
+
+/// A neighbour's border is only fitted to this one, and weaves over it by a little.
+TEST(ProjectNormal, BordersOfNeighboursComeWhole) {
+    const ZqOwned<zq_surface> panel(zq_bld_srf_Bez(3, 3, 3, 0));
+    const auto place = [](double i, double y) {
+        const double x = 100. / 3 * i;
+        return Point(x, y, 0.004 * x * (100 - x) + 0.003 * y * (60 - y));
+    };
+    for (int i = 0; i < 4; ++i)
+        for (int j = 0; j < 4; ++j) std::copy_n(place(i, 20 * j).data(), 3, panel->cv(i, j));
+    for (const double off : {2e-4, 9e-4, 3e-3}) {
+        const Spline border = through({place(0, 0), place(1, 0), place(2, 0), place(3, 0)}, 3);
+        for (int i = 1; i < 20; ++i) zq_bs_add_kn(i / 20., 1, border.get());
+        for (int i = 0; i < border->cvCount(); ++i) border->cv(i)[1] = off * std::sin(0.9 * i);
+        expectDrawn({"a border", nullptr, *panel, 1, 101.173}, MO_project_normal(*border, *panel, 0.001));
+    }
 }
 
 /// On the axis of a hill its sides are as near, and feet fell to one after the other on the way to its top. That took seconds, and left

@@ -30,6 +30,7 @@ namespace {
 struct Foot {
     double t;
     bool hits;
+    bool isInside;  ///< it hits, and not only as it is so near
     Point from, place;
     double uv[2];
 };
@@ -56,6 +57,7 @@ class Normals {
           m_unrolled(surface),
           m_search(&surface),
           m_tolerance(tolerance),
+          m_near(std::min(10 * tolerance, kNear)),
           m_range(curve.end() - curve.start()) {}
 
     /// Leaps that are no longer than a few steps from sample to sample may stay unseen.
@@ -66,6 +68,7 @@ class Normals {
         for (int i = 1; i <= samples; ++i)
             last = follow(last, at(std::lerp(part.from, part.to, static_cast<double>(i) / samples), last.uv));
         end(last);
+        for (Stretch& found : m_found) leaveWaits(found);
         return m_found;
     }
 
@@ -74,7 +77,7 @@ class Normals {
     Foot at(double t, const double* start) const {
         double point[4], place[4], normal[4];
         zq_eval1_0(t, &m_curve, point);
-        Foot foot{t, false, Point(point), {}, {}};
+        Foot foot{t, false, false, Point(point), {}, {}};
         nurbs::SurfacePoint nearest;
         if (!m_search.closest(point, nearest, HUGE_VAL, start)) return foot;
         foot.uv[0] = nearest.u, foot.uv[1] = nearest.v;
@@ -84,9 +87,10 @@ class Normals {
         const double length = way.length();
         // Beyond an edge the nearest place stays there, and the way to it leans more and more.
         constexpr double kRounding = 1e-8;
-        const double near = 0.1 * m_tolerance, height = dot(way, Vector(normal)),
+        const double inside = 0.1 * m_tolerance, height = dot(way, Vector(normal)),
                      aside = cross(way, Vector(normal)).length();
-        foot.hits = length <= near || (aside <= near + kRounding * length && !isCentre(foot, height));
+        foot.isInside = length <= inside || (aside <= inside + kRounding * length && !isCentre(foot, height));
+        foot.hits = foot.isInside || length <= m_near;
         return foot;
     }
 
@@ -160,11 +164,38 @@ class Normals {
         if (foot.hits) m_found.back().to = foot.t;
     }
 
+    /// A curve that leaves over an edge is near for a little longer, while its foot waits there. What runs along the edge goes on.
+    void leaveWaits(Stretch& found) const {
+        const Foot first = withoutWait(at(found.from, found.uv), found.to),
+                   last = withoutWait(at(found.to, nullptr), found.from);
+        if (!(first.t < last.t)) return;
+        found.from = first.t, found.to = last.t;
+        std::copy_n(first.uv, 2, found.uv);
+    }
+    Foot withoutWait(const Foot& end, double other) const {
+        if (end.isInside) return end;
+        const double shortest = kLeap * m_range, side = other > end.t ? 1 : -1;
+        Foot inside = end, outside = end;
+        for (double step = shortest; !inside.isInside; step *= 2) {
+            if (step > std::abs(other - end.t) || distance(inside.from, end.from) > 4 * m_near) return end;
+            inside = at(end.t + side * step, end.uv);
+        }
+        while (std::abs(inside.t - outside.t) > shortest) {
+            const Foot middle = at(std::midpoint(inside.t, outside.t), inside.uv);
+            (middle.isInside ? inside : outside) = middle;
+        }
+        constexpr double kWaits = 0.5;
+        return distance(inside.place, end.place) < kWaits * distance(inside.from, end.from) ? inside : end;
+    }
+
+    /// What lies so near the surface lies on it, also beside an edge that was fitted to another one.
+    static constexpr double kNear = 0.01;
+
     const zq_spline& m_curve;
     const zq_surface& m_surface;
     const nurbs::Unrolled m_unrolled;
     const nurbs::SurfaceSearch m_search;
-    const double m_tolerance, m_range;
+    const double m_tolerance, m_near, m_range;
     std::vector<Stretch> m_found;
 };
 
