@@ -163,6 +163,18 @@ TEST(ProjectAlong, CurvesMayRunAlongTheDirection) {
     EXPECT_EQ(MO_project_along(*resting, *ball, {0, 0, -1}, 0.001).size(), 4u) << "on both sides of a stop";
 }
 
+/// A profile thrown onto what was turned from it touches that all along. Where it comes to the edge, a bit of the edge does so, too, and took
+/// its place.
+TEST(ProjectAlong, ProfilesLieOnWhatWasTurnedFromThem) {
+    const double origin[] = {0, 0, 0}, up[] = {0, 0, 1}, aside[] = {0, 1, 0}, right[] = {1, 0, 0};
+    const Spline profile(zq_bs_carc_ang(origin, aside, 5, right, 0, -M_PI / 2)),
+        whole(zq_bs_carc_ang(origin, aside, 5, right, 0, -M_PI));
+    const ZqOwned<zq_surface> dome(zq_srf_rev_seg_fit(profile.get(), origin, up, 0, 2 * M_PI));
+    for (const double tolerance : {0.01, 1e-3, 1e-4})
+        expectDrawn({"a half ring", nullptr, *dome, 2, 5 * M_PI},
+                    MO_project_along(*whole, *dome, {0, 1, 0}, tolerance));
+}
+
 /// At a centre of curvature all directions are as near, at a pole all parameters are the same place, and at a seam two are.
 TEST(ProjectNormal, EndsAtCentresPolesAndSeams) {
     const double pi = M_PI, over = 6 * std::atan(0.5);

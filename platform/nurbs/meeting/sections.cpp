@@ -62,7 +62,10 @@ class Sections {
                 const Frame there = m_pair.frameAt(placeOf(p));
                 return there.sine <= steepest(there.x);
             });
-            if (!isKnown(frame)) m_header.segments.push_back(std::move(edge));
+            if (edge.tangent && isWidthOfTouch(edge))
+                seeds.places.push_back(frame.x);
+            else if (!isKnown(frame))
+                m_header.segments.push_back(std::move(edge));
         }
         std::vector<Frame> crossings, nearly, tips;
         for (const PairPlace& x : seeds.places) {
@@ -134,6 +137,19 @@ class Sections {
         if (ridge.sine > steepest(top) || !m_pair.keepsTogether(frame, ridge)) return false;
         frame = ridge;
         return true;
+    }
+
+    /// Where a touching line comes to an edge, that keeps to the other surface for a little on both sides of it.
+    bool isWidthOfTouch(const zq_xseg& edge) const {
+        const zq_xseg::Point& middle = edge.points[edge.points.size() / 2];
+        const SurfacePair::Parting parting = m_pair.partingAt(placeOf(middle));
+        const double width = zq_v_dist(edge.points.front().place, edge.points.back().place, 3);
+        const double parted = std::abs(parting.rates[0]) * width * width / 8 / m_pair.tolerance();
+        constexpr double kAcross = 0.5, kLeast = 0.01,
+                         kMost = 2;  // surfaces that go on as each other don't part
+        return std::abs(parting.rates[1]) <= kHardly * std::abs(parting.rates[0]) &&
+               std::abs(dot(vectorOf(middle.direction), parting.directions[1])) <= kAcross &&
+               parted >= kLeast && parted <= kMost;
     }
 
     bool partsAllAround(const PairPlace& x) const {
