@@ -8,6 +8,7 @@
 #include <unordered_set>
 
 #include "commands/fillets/parted_edges.h"
+#include "commands/history.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/surface_forms.h"
@@ -403,4 +404,11 @@ void MO_follow_inputs(const zq_surface& surface, const std::vector<zq_spline*>& 
     }
     ordered.insert(ordered.end(), left.begin(), left.end());
     outputs = std::move(ordered);
+}
+
+bool MO_are_built_on(const CurveOutputs& outputs) {
+    return std::ranges::any_of(outputs, [](const auto& output) {
+        return output.value &&
+               (MO_cos_is_trim_boundary(output) || !MO_cmd_users(output.value, NodeUse::Read).empty());
+    });
 }

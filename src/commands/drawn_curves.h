@@ -16,6 +16,9 @@ bool MO_are_where_they_stood(const zq_surface& surface, const std::vector<zq_spl
 void MO_follow_drawn(const zq_surface& surface, const std::vector<zq_spline*>& curves,
                      const std::vector<CosInside>& insides, CurveOutputs& outputs);
 
+/// Somebody has trimmed along one of them, or has gone on from it.
+bool MO_are_built_on(const CurveOutputs& outputs);
+
 /// For kinds that draw what several inputs make.
 struct DrawnOfInputs {
     std::vector<size_t> inputs;  ///< of each curve that is to be drawn, its input's number: these never fall

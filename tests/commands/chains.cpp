@@ -215,6 +215,18 @@ TEST_F(ChainCommands, CurvesInSpaceFollowThoseOnSurfaces) {
     zq_eval_bs_0(curve->start(), curve, point);
     EXPECT_NEAR(point[2], 3, 1e-9);
 
+    // What two spans can't follow comes as near as they do.
+    const double centre[] = {0, 0, 0};
+    Dag_node* const ball = DAG_new_surface_node(zq_srf_sph(centre, 10));
+    DAG_insert_below(VO_getWorld(), ball);
+    auto few = std::make_unique<CurveOnSurfaceApprox>();
+    few->chain = {MoContact(DagNodeInstance(ball), MO_CmdContact::AtV, 0)};
+    few->maxSpans = 2;
+    const CurveOnSurfaceApprox& nearest = install(std::move(few), CurveOnSurfaceApprox::StaysOff);
+    ASSERT_EQ(nearest.curves.size(), 1U);
+    EXPECT_LE(DAG_get_zq_spline(nearest.curves[0])->spans, 2);
+    EXPECT_GT(nearest.deviation, nearest.tolerance);
+
     auto nowhere = std::make_unique<CurveOnSurfaceApprox>();
     nowhere->chain = {on(edge)};
     MO_Command* command = MO_cmd_add(CurveOnSurfaceApprox::kNumber, std::move(nowhere));

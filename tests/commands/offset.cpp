@@ -311,6 +311,35 @@ TEST_F(Offsets, CurvesOnSurfacesHaveTheirsThere) {
     EXPECT_NEAR(place(), 1, 1e-6);
 }
 
+TEST_F(Offsets, BeyondTheEdgesThereAreNone) {
+    Dag_node* const plate = sheet({0, 0, 0}, {20, 0, 0}, {0, 20, 0});
+    const auto curvesOn = [=] {
+        int count = 0;
+        for (auto* its = DAG_get_curves_on_surface(plate); its; its = its->next) ++count;
+        return count;
+    };
+    const MoContact middle(DagNodeInstance(plate), MO_CmdContact::AtV, 0.5),
+        edge(DagNodeInstance(plate), MO_CmdContact::AtV, 0);
+    auto chain = std::make_unique<CurveOffsetTool>();
+    chain->chains.emplace_back(middle);
+    auto single = std::make_unique<Offset>();
+    single->curves.emplace_back(middle);
+    CurveOffsetTool& tool = install(std::move(chain));
+    Offset& offset = install(std::move(single));
+    for (const double distance : {15., 1., 15.}) {
+        change(&tool, &CurveOffsetTool::distance, distance), change(&offset, &Offset::distance, distance);
+        MSG_send_update();
+        EXPECT_EQ(curvesOn(), distance < 10 ? 2 : 0);
+        EXPECT_EQ(tool.command()->status, distance < 10 ? 0 : CurveOffsetTool::NotAllMade);
+        EXPECT_EQ(offset.command()->status, distance < 10 ? 0 : 1);
+    }
+    auto both = std::make_unique<CurveOffsetTool>();
+    both->chains.emplace_back(edge);
+    both->bothSides = true;
+    install(std::move(both));  // expects a status of 0
+    EXPECT_EQ(curvesOn(), 1);
+}
+
 /// A window in a pipe, drawn in two parts because the surface has its seam there.
 TEST_F(Offsets, ChainsRunOnOverTheSeam) {
     const double from[] = {0, 0, 0}, to[] = {0, 0, 20};
@@ -469,6 +498,20 @@ TEST_F(OffsetShells, HaveTwoSidesAndWalls) {
     MSG_send_update();
     EXPECT_EQ(tool->resultsOn(0), first);
     EXPECT_FALSE(tool->secondSide || tool->wallGroup);
+
+    set(&SurfaceOffsetTool::makesWalls, true);
+    set(&SurfaceOffsetTool::distance, 0.);
+    EXPECT_TRUE(tool->walls.empty()) << "without any height";
+}
+
+TEST_F(OffsetShells, NameTheirSidesWhereNamesAreTaken) {
+    auto made = std::make_unique<SurfaceOffsetTool>();
+    made->surfaces.push_back(DagNodeInstance(floor));
+    tool = &install(std::move(made));
+    set(&SurfaceOffsetTool::bothSides, true);
+    EXPECT_TRUE(tool->firstSide->name.starts_with("Offset_Side1"));
+    set(&SurfaceOffsetTool::bothSides, false);
+    EXPECT_TRUE(tool->firstSide->name.starts_with("Offset#")) << tool->firstSide->name;
 }
 
 TEST_F(OffsetShells, AreWholeAgainWithTheirSurface) {

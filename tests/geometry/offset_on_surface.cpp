@@ -23,6 +23,11 @@ namespace {
 
 const double O[] = {0, 0, 0};
 
+/// A share of a surface's parameters.
+struct Uv {
+    double u, v;
+};
+
 ZqOwned<zq_spline> line(double u0, double v0, double u1, double v1, int degree = 3) {
     const double from[] = {u0, v0}, to[] = {u1, v1};
     ZqOwned<zq_spline> made(zq_bs_line_2pt(from, to, 2));
@@ -139,16 +144,57 @@ TEST(OffsetOnSurface, PolylinesKeepTheirCorners) {
     EXPECT_NEAR(at[1], 0.25, 1e-9);
 }
 
-TEST(OffsetOnSurface, PolylinesTellHowFarTheirSidesAreOff) {
-    // Beside a long side on a sphere its offset is no straight line in the parameters. A corner comes twice.
-    const Surface sphere(zq_srf_sph(O, 3));
-    ZqOwned<zq_spline> side(zq_bld_bs_kn(2, nullptr, nullptr, 0, 1, 2, 0, ZQ_FORM_OPEN, 1));
-    const double points[] = {1, 0.1, 1, 0.1, 2.5, 0.9};
-    std::copy_n(points, 6, side->cvs.begin());
-    double off = 0;
-    ASSERT_TRUE(MO_cos_offset_spline(side.get(), *sphere, {.distance = 0.5}, &off));
-    EXPECT_GT(off, 1e-3);
-    EXPECT_LT(off, 0.3);
+/// Beside a straight line in the parameters its offset is a curve there, wherever the surface isn't even.
+TEST(OffsetOnSurface, PolylinesKeepTheirDistanceOnPanels) {
+    // 100 by 60, narrower at one end, and bent both ways
+    const Surface panel(zq_bld_srf_Bez(3, 3, 3, 0));
+    for (int i = 0; i < 4; ++i)
+        for (int j = 0; j < 4; ++j) {
+            const double x = 100. / 3 * i, y = (j - 1.5) * (20 - 3. * i);
+            const double place[] = {x, y, 4e-3 * x * (100 - x) - 5e-3 * y * y};
+            std::copy_n(place, 3, panel->cv(i, j));
+        }
+    const Surface ball(zq_srf_sph(O, 30));
+    const struct {
+        const char* name;
+        const zq_surface& surface;
+        std::vector<Uv> corners;
+        double distance;
+    } cases[] = {
+        {"along u", *panel, {{0, 0.4}, {1, 0.4}}, 5},
+        {"along v", *panel, {{0.6, 0}, {0.6, 1}}, 5},
+        {"along v, to the other side", *panel, {{0.6, 0}, {0.6, 1}}, -5},
+        {"aslant", *panel, {{0.2, 0.1}, {0.8, 0.7}}, 5},
+        {"round a corner", *panel, {{0.2, 0.2}, {0.8, 0.2}, {0.8, 0.8}}, 5},
+        {"with a corner that comes twice", *panel, {{0.2, 0.2}, {0.2, 0.2}, {0.8, 0.3}}, 5},
+        {"on a ball", *ball, {{0.3, 0.4}, {0.6, 0.6}}, 5},
+    };
+    for (const auto& [name, surface, corners, distance] : cases) {
+        const ZqOwned<zq_spline> line(
+            zq_bld_bs_kn(2, nullptr, nullptr, 0, 1, int(corners.size()) - 1, 0, ZQ_FORM_OPEN, 1));
+        for (size_t i = 0; i < corners.size(); ++i) {
+            line->cv(int(i))[0] = std::lerp(surface.u.start(), surface.u.end(), corners[i].u);
+            line->cv(int(i))[1] = std::lerp(surface.v.start(), surface.v.end(), corners[i].v);
+        }
+        double off = 1;
+        const auto made = MO_cos_offset_spline(
+            line.get(), surface, {.distance = distance, .tolerance = 1e-3, .spanFactor = 100}, &off);
+        ASSERT_TRUE(made && made->pieces == 1) << name;
+        EXPECT_LE(off, 1e-3) << name;
+        zq_spline* drawn = nullptr;
+        ASSERT_EQ(rma_pushforward(&surface, line.get(), 1e-5, &drawn), 0);
+        const ZqOwned<zq_spline> owned(drawn);
+        const nurbs::CurveSearch search(drawn);
+        for (int i = 0; i <= 100; ++i) {
+            double uv[2], P[3];
+            nurbs::CurvePoint nearest;
+            zq_eval_bs_0(std::lerp(made->first->start(), made->first->end(), i / 100.), made->first, uv);
+            zq_eval_srf_0(uv[0], uv[1], &surface, P);
+            ASSERT_TRUE(search.closest(P, nearest));
+            // The chord is a little shorter than the way on the surface.
+            EXPECT_NEAR(nearest.distance, 5, 0.015) << name << " at " << i;
+        }
+    }
 }
 
 TEST(OffsetOnSurface, TellsHowNearItComesWhereItIsCut) {

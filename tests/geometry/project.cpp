@@ -11,8 +11,10 @@
 #include "nurbs/closest/unrolled.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
+#include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/surfaces/primitives.h"
+#include "nurbs/surfaces/surfaces.h"
 #include "shapes/chains/pieces.h"
 #include "shapes/sweeps/revolve.h"
 #include "shapes/sweeps/skin.h"
@@ -161,6 +163,18 @@ TEST(ProjectAlong, CurvesMayRunAlongTheDirection) {
     EXPECT_EQ(MO_project_along(*resting, *ball, {0, 0, -1}, 0.001).size(), 4u) << "on both sides of a stop";
 }
 
+/// A profile thrown onto what was turned from it touches that all along. Where it comes to the edge, a bit of the edge does so, too, and took
+/// its place.
+TEST(ProjectAlong, ProfilesLieOnWhatWasTurnedFromThem) {
+    const double origin[] = {0, 0, 0}, up[] = {0, 0, 1}, aside[] = {0, 1, 0}, right[] = {1, 0, 0};
+    const Spline profile(zq_bs_carc_ang(origin, aside, 5, right, 0, -M_PI / 2)),
+        whole(zq_bs_carc_ang(origin, aside, 5, right, 0, -M_PI));
+    const ZqOwned<zq_surface> dome(zq_srf_rev_seg_fit(profile.get(), origin, up, 0, 2 * M_PI));
+    for (const double tolerance : {0.01, 1e-3, 1e-4})
+        expectDrawn({"a half ring", nullptr, *dome, 2, 5 * M_PI},
+                    MO_project_along(*whole, *dome, {0, 1, 0}, tolerance));
+}
+
 /// At a centre of curvature all directions are as near, at a pole all parameters are the same place, and at a seam two are.
 TEST(ProjectNormal, EndsAtCentresPolesAndSeams) {
     const double pi = M_PI, over = 6 * std::atan(0.5);
@@ -191,6 +205,40 @@ TEST(ProjectNormal, EndsAtCentresPolesAndSeams) {
         {"a line beside the centre of a huge ball", through({{-1, 3, 9}, {11, 3, 9}}, 1), *huge, 0, 0},
     };
     for (const Drawn& each : cases) expectDrawn(each, MO_project_normal(*each.curve, each.surface, 0.001));
+}
+
+/// A neighbour's border is only fitted to this one, and weaves over it by a little.
+TEST(ProjectNormal, BordersOfNeighboursComeWhole) {
+    const ZqOwned<zq_surface> panel(zq_bld_srf_Bez(3, 3, 3, 0));
+    const auto place = [](double i, double y) {
+        const double x = 100. / 3 * i;
+        return Point(x, y, 0.004 * x * (100 - x) + 0.003 * y * (60 - y));
+    };
+    for (int i = 0; i < 4; ++i)
+        for (int j = 0; j < 4; ++j) std::copy_n(place(i, 20 * j).data(), 3, panel->cv(i, j));
+    for (const double off : {2e-4, 9e-4, 3e-3}) {
+        const Spline border = through({place(0, 0), place(1, 0), place(2, 0), place(3, 0)}, 3);
+        for (int i = 1; i < 20; ++i) zq_bs_add_kn(i / 20., 1, border.get());
+        for (int i = 0; i < border->cvCount(); ++i) border->cv(i)[1] = off * std::sin(0.9 * i);
+        expectDrawn({"a border", nullptr, *panel, 1, 101.173}, MO_project_normal(*border, *panel, 0.001));
+    }
+}
+
+/// On the axis of a hill its sides are as near, and feet fell to one after the other on the way to its top. That took seconds, and left
+/// pieces.
+TEST(ProjectNormal, ClimbsAHillOnOneSide) {
+    for (const auto& [degree, height, half, length] :
+         {std::tuple(3, 10., 30., 11.823), {5, 13., 30., 16.194}, {5, 20., 20., 21.441}}) {
+        const ZqOwned<zq_surface> hill(zq_bld_srf_Bez(3, degree, degree, 0));
+        for (int i = 0; i <= degree; ++i)
+            for (int j = 0; j <= degree; ++j) {
+                const bool isInside = i % degree && j % degree;
+                const double place[] = {20. / degree * i - 10, 20. / degree * j - 10, isInside ? height : 0};
+                std::copy_n(place, 3, hill->cv(i, j));
+            }
+        const Spline axis = through({{0, 0, -half}, {0, 0, half}}, 1);
+        expectDrawn({"a hill", nullptr, *hill, 1, length}, MO_project_normal(*axis, *hill, 0.01));
+    }
 }
 
 /// Lines and arcs as one curve at a height of 9.

@@ -188,6 +188,43 @@ TEST(SurfacePairs, PlanesCutBallsAndRingsOnce) {
     }
 }
 
+/// Where a curve only just reaches a seam or a pole, or comes over it by less than the tolerance, it went on without the piece there.
+TEST(SurfacePairs, RingsCloseBesideSeamsAndPoles) {
+    const auto gapOf = [](const zq_Hsegs& found) {
+        std::vector<const double*> ends;
+        for (const zq_xseg& s : found.segments)
+            ends.push_back(s.points.front().place), ends.push_back(s.points.back().place);
+        double most = ends.empty() ? HUGE_VAL : 0;
+        for (size_t i = 0; i < ends.size(); ++i) {
+            double next = HUGE_VAL;
+            for (size_t k = 0; k < ends.size(); ++k)
+                if (k != i) next = std::min(next, zq_v_dist(ends[i], ends[k], 3));
+            most = std::max(most, next);
+        }
+        return most;
+    };
+    for (const double tolerance : {0.01, 1e-3, 1e-4})
+        for (const double over : {0., 0.3, -0.3})
+            for (const double turn : {0., M_PI}) {
+                const double by = over * tolerance;
+                const auto pipe = [&](double r) {
+                    return tube(r, 20).turn({0, 1, 0}, M_PI / 2).move(0, r + by, 0).turn({0, 0, 1}, turn);
+                };
+                const std::pair<Shape, Shape> pairs[] = {
+                    {tube(2, 10), pipe(3)},
+                    {tube(2, 10), pipe(2)},
+                    {tube(2, 10), sphere(2).move(0, 2 + by, -1).turn({0, 0, 1}, turn)},
+                    {sphere(3), sphere(2).move(0, -2 + by, -3).turn({0, 0, 1}, turn)}};
+                for (const auto& [a, b] : pairs)
+                    for (const bool isSwapped : {false, true}) {
+                        const auto found = zq_bld_ssxh((isSwapped ? b : a).surface.get(),
+                                                       (isSwapped ? a : b).surface.get(), tolerance);
+                        EXPECT_EQ(zq_x_srf_srf_eps(found.get()), ZQ_SECTION_DONE);
+                        EXPECT_LE(gapOf(*found), 4 * tolerance) << "over by " << by << " of " << tolerance;
+                    }
+            }
+}
+
 /// A corner that only just reaches another surface gave nothing, or a branch of no length.
 TEST(SurfacePairs, CornersTouchInPoints) {
     for (const double height : {0.0, 0.5 * kTolerance, -0.5 * kTolerance}) {

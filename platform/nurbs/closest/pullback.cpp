@@ -6,6 +6,7 @@
 
 #include "nurbs/build.h"
 #include "nurbs/closest/closest.h"
+#include "nurbs/closest/surface_walk.h"
 #include "nurbs/closest/unrolled.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
@@ -41,7 +42,11 @@ std::vector<double> distinctKnots(const zq_spline& s, double from, double to) {
 class Feet {
  public:
     Feet(const zq_surface& surface, const zq_spline& spline)
-        : m_surface(surface), m_search(&surface), m_spline(spline) {}
+        : m_view(surface),
+          m_sizes{surface.u.end() - surface.u.start(), surface.v.end() - surface.v.start()},
+          m_surface(surface),
+          m_search(&surface),
+          m_spline(spline) {}
 
     /// Walks along once, so that every later question knows which turn of the surface it is on.
     bool follow(const std::vector<double>& breaks, const double* uv0, const double* uv1) {
@@ -57,39 +62,37 @@ class Feet {
                 m_steps.push_back(step);
             }
         if (uv1) std::copy_n(uv1, 2, m_steps.back().uv);
+        m_isEndGiven = uv1 != nullptr;
         if (uv0) std::copy_n(uv0, 2, m_steps.front().uv);
         return true;
     }
 
     /// Whether the feet leap somewhere: where the curve is equally far from two places of the surface, no curve on it is
-    /// the nearest one all along.
-    bool leap(double tolerance) const {
+    /// the nearest one all along. Tells up to where it is.
+    bool leap(double tolerance, double& reached) {
+        constexpr int kMostFalls = 100;
+        int falls = 0;
         for (size_t i = 1; i < m_steps.size(); ++i) {
             Step a = m_steps[i - 1], b = m_steps[i];
-            const auto isFast = [&] {
-                double p[3], q[3];
-                zq_eval_bs_0(a.t, &m_spline, p), zq_eval_bs_0(b.t, &m_spline, q);
-                return m_surface.wayBetween(a.uv, b.uv) > zq_v_dist(p, q, 3) + tolerance;
-            };
-            // Feet that run faster than the curve still come together between steps that are short enough.
-            int halvings = 0;
-            for (; halvings < 40 && isFast(); ++halvings) {
-                Step middle{0.5 * (a.t + b.t), {}};
-                if (!footAt(middle.t, a.uv, middle.uv)) return true;
-                const bool isBefore =
-                    m_surface.wayBetween(a.uv, middle.uv) > m_surface.wayBetween(middle.uv, b.uv);
-                (isBefore ? b : a) = middle;
-            }
-            if (halvings == 40) return true;
+            if (comeTogether(a, b, tolerance)) continue;
+            reached = a.t;
+            // On a hill's axis a step may have fallen to another side than those before it, which is as near.
+            const bool isKnown = b.t == m_steps[i].t, isGiven = i + 1 == m_steps.size() && m_isEndGiven;
+            if ((isKnown && isGiven) || ++falls > kMostFalls || !footAt(b.t, a.uv, b.uv)) return true;
+            if (Step same = b; !comeTogether(a, same, tolerance)) return true;
+            if (isKnown)
+                m_steps[i] = b;
+            else
+                m_steps.insert(m_steps.begin() + static_cast<std::ptrdiff_t>(i), b);
         }
         return false;
     }
 
-    bool at(double t, HermiteNode& node) const {
-        double near[2], p[6], s[18];
-        turnAt(t, near);
+    bool at(double t, HermiteNode& node) {
+        double p[6], s[18];
         node.t = t;
-        if (!footAt(t, near, node.place)) return false;
+        if (!footBetween(t, node.place)) return false;
+        note(t, node.place);
         for (const bool behind : {false, true}) {
             if (!evaluate(SplineView(m_spline), t, 1, p, behind ? Side::Right : Side::Left)) return false;
             if (!m_surface.at(node.place, 2, s)) return false;
@@ -101,9 +104,8 @@ class Feet {
 
     /// How far the surface's point at uv lies from the foot at t.
     double off(double t, const double* uv) const {
-        double near[2], foot[2], p[3], q[3];
-        turnAt(t, near);
-        if (!footAt(t, near, foot) || !m_surface.at(foot, 0, p) || !m_surface.at(uv, 0, q)) return HUGE_VAL;
+        double foot[2], p[3], q[3];
+        if (!footBetween(t, foot) || !m_surface.at(foot, 0, p) || !m_surface.at(uv, 0, q)) return HUGE_VAL;
         return zq_v_dist(p, q, 3);
     }
 
@@ -112,12 +114,62 @@ class Feet {
         double t, uv[2];
     };
 
-    void turnAt(double t, double* uv) const {
+    /// Between two sides of a hill a search may fall to either. The nearer to what is known it begins, the surer it stays on one.
+    void note(double t, const double* uv) {
+        const auto next = std::ranges::lower_bound(m_steps, t, {}, &Step::t);
+        if (next != m_steps.begin() && next != m_steps.end() && next->t > t)
+            m_steps.insert(next, {t, {uv[0], uv[1]}});
+    }
+
+    /// Feet that run faster than the curve still come together between steps that are short enough. Where they don't, a and b end
+    /// before and behind the leap.
+    bool comeTogether(Step& a, Step& b, double tolerance) const {
+        constexpr int kHalvings = 40;
+        for (int i = 0; i < kHalvings; ++i) {
+            double p[3], q[3];
+            zq_eval_bs_0(a.t, &m_spline, p), zq_eval_bs_0(b.t, &m_spline, q);
+            if (m_surface.wayBetween(a.uv, b.uv) <= zq_v_dist(p, q, 3) + tolerance) return true;
+            Step middle{0.5 * (a.t + b.t), {}};
+            if (!footAt(middle.t, a.uv, middle.uv)) return false;
+            const bool isBefore =
+                m_surface.wayBetween(a.uv, middle.uv) > m_surface.wayBetween(middle.uv, b.uv);
+            (isBefore ? b : a) = middle;
+        }
+        return false;
+    }
+
+    /// The foot between two that are known. Of places that are as near, as on all sides of a hill, it is the one next to them.
+    bool footBetween(double t, double* uv) const {
         const auto next = std::upper_bound(m_steps.begin() + 1, m_steps.end() - 1, t,
                                            [](double value, const Step& step) { return value < step.t; });
         const Step &a = *(next - 1), &b = *next;
         const double share = (t - a.t) / (b.t - a.t);
-        for (int i = 0; i < 2; ++i) uv[i] = a.uv[i] + share * (b.uv[i] - a.uv[i]);
+        double near[2];
+        for (int i = 0; i < 2; ++i) near[i] = std::lerp(a.uv[i], b.uv[i], share);
+        if (!footAt(t, near, uv)) return false;
+
+        constexpr double kRoom = 0.25;
+        const double apart =
+            std::max(std::abs(b.uv[0] - a.uv[0]) / m_sizes[0], std::abs(b.uv[1] - a.uv[1]) / m_sizes[1]);
+        Window around;
+        bool isAside = false;
+        for (int i = 0; i < 2; ++i) {
+            const auto [low, high] = std::minmax(a.uv[i], b.uv[i]);
+            const double room = kRoom * apart * m_sizes[i];
+            around.from[i] = m_surface.intoDomain(low - room, i);
+            around.to[i] = m_surface.intoDomain(high + room, i);
+            isAside = isAside || uv[i] < low - room || uv[i] > high + room;
+            if (near[i] < around.from[i] || near[i] > around.to[i]) return true;  // over a seam
+        }
+        if (!isAside) return true;
+        double point[3], place[3];
+        if (zq_eval_bs_0(t, &m_spline, point) != 0 || !m_surface.at(uv, 0, place)) return false;
+        const double distance = zq_v_dist(point, place, 3), same = kSame * (distance + zq_v_len(point, 3));
+        const SurfacePoint beside = walkDown(m_view, point, around, near[0], near[1], 0.01 * same);
+        if (beside.distance > distance + same) return true;
+        uv[0] = beside.u, uv[1] = beside.v;
+        polish(point, uv);
+        return true;
     }
 
     bool footAt(double t, const double* near, double* uv) const {
@@ -207,10 +259,16 @@ class Feet {
         }
     }
 
+    /// Of distances: where several feet become one, they hardly differ long before.
+    static constexpr double kSame = 1e-10;
+
+    const SurfaceView m_view;
+    const double m_sizes[2];  ///< of the domain
     const Unrolled m_surface;
     const SurfaceSearch m_search;
     const zq_spline& m_spline;
     std::vector<Step> m_steps;
+    bool m_isEndGiven = false;
 };
 
 /// Turns a derivative into a given direction; its length stays.
@@ -227,7 +285,8 @@ bool areNumbers(const double* uv) {
 
 int rma_pullback(const zq_surface* surface, const zq_spline* spline, double t0, const double* uv0,
                  const double* direction0, double t1, const double* uv1, const double* direction1,
-                 double tolerance, int spans, zq_spline** result) {
+                 double tolerance, int spans, zq_spline** result, double* reached) {
+    if (reached) *reached = t0;
     if (!result || !isSound(surface) || surface->dim != 3 || !isSound(spline) || spline->dim != 3) return -1;
     if (surface->rational < 0 || spline->rational < 0 || !(tolerance > 0)) return -1;
     if (!(t0 >= spline->start() && t0 < t1 && t1 <= spline->end())) return -1;
@@ -240,7 +299,12 @@ int rma_pullback(const zq_surface* surface, const zq_spline* spline, double t0, 
     task.breaks = distinctKnots(*spline, t0, t1);
     task.tolerance = tolerance;
     task.spans = spans;
-    if (!feet.follow(task.breaks, uv0, uv1) || feet.leap(tolerance)) return -1;
+    if (!feet.follow(task.breaks, uv0, uv1)) return -1;
+    double last = t0;
+    if (feet.leap(tolerance, last)) {
+        if (reached) *reached = last;
+        return -1;
+    }
     task.off = [&](double t, const double* uv) { return feet.off(t, uv); };
     task.at = [&](double t, const double*, HermiteNode& node) {
         if (!feet.at(t, node)) return false;
@@ -253,7 +317,7 @@ int rma_pullback(const zq_surface* surface, const zq_spline* spline, double t0, 
         }
         return true;
     };
-    zq_spline* made = hermiteFit(task);
+    zq_spline* made = hermiteFit(task, reached);
     if (made) *result = made;
     return made ? 0 : -1;
 }

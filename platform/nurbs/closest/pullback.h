@@ -9,9 +9,10 @@
 /// The ends at t0 and t1 can be told: their (u, v), which also says from which side a seam or a pole is met, and the
 /// direction there. Null leaves them to be found. At most `spans` spans are made, 0 for no limit.
 /// 0 and a new spline of dimension 2, or -1 and nothing: null or damaged input, or too few spans.
+/// `reached` then tells up to where there is one, nearly.
 int rma_pullback(const zq_surface* surface, const zq_spline* spline, double t0, const double* uv0,
                  const double* direction0, double t1, const double* uv1, const double* direction1,
-                 double tolerance, int spans, zq_spline** result);
+                 double tolerance, int spans, zq_spline** result, double* reached = nullptr);
 
 /// The curve in space that a parameter-plane curve stands for, within the tolerance at each parameter. 0, or -1 and
 /// nothing.

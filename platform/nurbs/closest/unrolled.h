@@ -18,6 +18,9 @@ class Unrolled {
     double insideDomain(double from, double step, int direction) const {
         return std::clamp(step, m_start[direction] - from, m_end[direction] - from);
     }
+    double intoDomain(double t, int direction) const {
+        return std::clamp(t, m_start[direction], m_end[direction]);
+    }
     /// Whether u (0) or v (1) can't go on there.
     bool isOnBorder(const double* uv, int direction) const {
         return m_period[direction] == 0 &&

@@ -54,7 +54,7 @@ zq_spline* hermiteSpline(const std::vector<HermiteNode>& nodes, int dim) {
     return spline;
 }
 
-zq_spline* hermiteFit(const HermiteTask& task) {
+zq_spline* hermiteFit(const HermiteTask& task, double* reached) {
     constexpr size_t kMostNodes = 20000;
     if (task.breaks.size() < 2) return nullptr;
     const size_t most = task.spans > 0 ? std::min<size_t>(task.spans + 1, kMostNodes) : kMostNodes;
@@ -72,19 +72,24 @@ zq_spline* hermiteFit(const HermiteTask& task) {
     };
 
     std::vector<HermiteNode> nodes(1), waiting;
-    if (!task.at(task.breaks[0], nullptr, nodes[0])) return nullptr;
+    const auto giveUp = [&] {
+        if (reached) *reached = nodes.back().t;
+        return nullptr;
+    };
+    nodes[0].t = task.breaks[0];
+    if (!task.at(task.breaks[0], nullptr, nodes[0])) return giveUp();
     for (size_t next = 1; next < task.breaks.size() || !waiting.empty();) {
         if (waiting.empty()) {
             waiting.emplace_back();
-            if (!task.at(task.breaks[next++], nodes.back().place, waiting.back())) return nullptr;
+            if (!task.at(task.breaks[next++], nodes.back().place, waiting.back())) return giveUp();
         }
         HermiteNode &a = nodes.back(), &b = waiting.back();
         if (b.t - a.t < shortest && !isClose(a, b)) {
             straighten(a, b, task.dim);
-            if (!isClose(a, b)) return nullptr;
+            if (!isClose(a, b)) return giveUp();
         }
         if (isClose(a, b)) {
-            if (nodes.size() >= most) return nullptr;
+            if (nodes.size() >= most) return giveUp();
             nodes.push_back(b);
             waiting.pop_back();
             continue;
@@ -93,7 +98,7 @@ zq_spline* hermiteFit(const HermiteTask& task) {
         double place[3];
         const double t = 0.5 * (a.t + b.t);
         cubicAt(a, b, t, task.dim, place);
-        if (nodes.size() + waiting.size() >= most || !task.at(t, place, middle)) return nullptr;
+        if (nodes.size() + waiting.size() >= most || !task.at(t, place, middle)) return giveUp();
         waiting.push_back(middle);
     }
     return hermiteSpline(nodes, task.dim);

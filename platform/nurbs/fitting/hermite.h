@@ -26,7 +26,7 @@ struct HermiteTask {
     double tolerance = 0;
     int spans = 0;  ///< the most there may be; 0 for no limit
 };
-/// Null where a place can't be had, or the spans don't suffice.
-zq_spline* hermiteFit(const HermiteTask& task);
+/// Null where a place can't be had, or the spans don't suffice; `reached` then tells up to where they did.
+zq_spline* hermiteFit(const HermiteTask& task, double* reached = nullptr);
 
 }  // namespace nurbs

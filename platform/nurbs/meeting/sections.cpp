@@ -62,7 +62,10 @@ class Sections {
                 const Frame there = m_pair.frameAt(placeOf(p));
                 return there.sine <= steepest(there.x);
             });
-            if (!isKnown(frame)) m_header.segments.push_back(std::move(edge));
+            if (edge.tangent && isWidthOfTouch(edge))
+                seeds.places.push_back(frame.x);
+            else if (!isKnown(frame))
+                m_header.segments.push_back(std::move(edge));
         }
         std::vector<Frame> crossings, nearly, tips;
         for (const PairPlace& x : seeds.places) {
@@ -136,6 +139,19 @@ class Sections {
         return true;
     }
 
+    /// Where a touching line comes to an edge, that keeps to the other surface for a little on both sides of it.
+    bool isWidthOfTouch(const zq_xseg& edge) const {
+        const zq_xseg::Point& middle = edge.points[edge.points.size() / 2];
+        const SurfacePair::Parting parting = m_pair.partingAt(placeOf(middle));
+        const double width = zq_v_dist(edge.points.front().place, edge.points.back().place, 3);
+        const double parted = std::abs(parting.rates[0]) * width * width / 8 / m_pair.tolerance();
+        constexpr double kAcross = 0.5, kLeast = 0.01,
+                         kMost = 2;  // surfaces that go on as each other don't part
+        return std::abs(parting.rates[1]) <= kHardly * std::abs(parting.rates[0]) &&
+               std::abs(dot(vectorOf(middle.direction), parting.directions[1])) <= kAcross &&
+               parted >= kLeast && parted <= kMost;
+    }
+
     bool partsAllAround(const PairPlace& x) const {
         const SurfacePair::Parting parting = m_pair.partingAt(x);
         return parting.rates[1] / parting.rates[0] > kHardly;
@@ -175,8 +191,9 @@ class Sections {
         });
     }
 
-    zq_xseg::Point betweenEnds(const zq_xseg& s) const {
-        const PairPlace a = placeOf(s.points.front()), b = placeOf(s.points.back());
+    /// On a branch, in the middle between two neighbouring points.
+    zq_xseg::Point between(const zq_xseg& s, const zq_xseg::Point& from, const zq_xseg::Point& to) const {
+        const PairPlace a = placeOf(from), b = placeOf(to);
         PairPlace x;
         for (int i = 0; i < 4; ++i) x[i] = std::midpoint(a[i], b[i]);
         locusOf(s).join(x, m_pair.from(), m_pair.to());
@@ -198,9 +215,16 @@ class Sections {
             // A short one between two seams has no other points than its ends, and its neighbours have these, too.
             const auto isTwin = [&](const zq_xseg& other) {
                 return covers(other, points.front()) && covers(other, points.back()) &&
-                       covers(other, betweenEnds(all[i]));
+                       covers(other, between(all[i], points.front(), points.back()));
             };
-            if (points.size() > 2 ? std::ranges::all_of(points, isCovered) : std::ranges::any_of(all, isTwin))
+            // All points of a short one may lie next to its ends, where its neighbours begin.
+            const auto isCoveredBetween = [&] {
+                for (size_t k = 1; k < points.size(); ++k)
+                    if (!isCovered(between(all[i], points[k - 1], points[k]))) return false;
+                return true;
+            };
+            if (points.size() > 2 ? std::ranges::all_of(points, isCovered) && isCoveredBetween()
+                                  : std::ranges::any_of(all, isTwin))
                 all.erase(all.begin() + static_cast<std::ptrdiff_t>(i));
         }
     }

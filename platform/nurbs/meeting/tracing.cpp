@@ -31,7 +31,7 @@ class Tracer {
         Locus::Frame here = from;
         double step = kFirst * m_longest;
         points.push_back(m_locus.pointAt(here, direction));
-        Known known{here, direction, 1};
+        Known known{here, direction, points.size()};
         while (++m_steps < kMostSteps) {
             Locus::Frame next;
             const int edge = advance(here, direction, step, next);
@@ -298,28 +298,46 @@ struct Chase {
     BranchEnd end;
 };
 
+/// What has only run along a seam until it leaves over it lies on the other side as well, and the way goes on there as one part. Where a curve
+/// touches a seam, either side may have been the first one.
+bool changeSides(const Locus& locus, int seam, const PairPlace& beyond, Points& points) {
+    const double side = placeOf(points.back())[seam];
+    if (!locus.isSeam(seam) ||
+        !std::ranges::all_of(points, [=](const auto& p) { return placeOf(p)[seam] == side; }))
+        return false;
+    points.pop_back();
+    for (zq_xseg::Point& p : points) {
+        PairPlace x = placeOf(p);
+        x[seam] = beyond[seam];
+        p = locus.pointAt(locus.frameAt(x), vectorOf(p.direction));
+    }
+    return true;
+}
+
 Chase chase(const Locus& locus, const Locus::Frame& start, Vector3 direction) {
     constexpr int kMostParts = 64;
     Tracer tracer(locus);
     Chase chase;
     Locus::Frame from = start;
     from.x = locus.entered(start.x, direction);
-    while (chase.parts.size() < kMostParts) {
-        Points& points = chase.parts.emplace_back();
+    chase.parts.emplace_back();
+    for (int part = 0; part < kMostParts; ++part) {
+        Points& points = chase.parts.back();
         chase.end = tracer.run(from, direction, start, points);
         if (chase.end != BranchEnd::Edge) return chase;
-        const zq_xseg::Point& last = points.back();
-        PairPlace x = {last.uv1[0], last.uv1[1], last.uv2[0], last.uv2[1]};
-        direction = {last.direction[0], last.direction[1], last.direction[2]};
+        direction = vectorOf(points.back().direction);
+        PairPlace x = placeOf(points.back());
         if (tracer.edge() < 0 || !locus.passBorder(tracer.edge(), x, direction)) return chase;
         from = locus.frameAt(x);
         // Between two seams the last part can be as short as the tolerance.
         const Vector3 left = start.place - from.place;
         const bool isHere =
             length(left) <= 2 * locus.tolerance() && dot(left, direction) <= 1e-3 * locus.tolerance();
-        if (!tracer.hasLeft() || !isHere) continue;
-        chase.end = BranchEnd::Closed;
-        return chase;
+        if (tracer.hasLeft() && isHere) {
+            chase.end = BranchEnd::Closed;
+            return chase;
+        }
+        if (!changeSides(locus, tracer.edge(), x, points)) chase.parts.emplace_back();
     }
     chase.end = BranchEnd::Lost;
     return chase;

@@ -30,6 +30,7 @@ namespace {
 struct Foot {
     double t;
     bool hits;
+    bool isInside;  ///< it hits, and not only as it is so near
     Point from, place;
     double uv[2];
 };
@@ -56,6 +57,7 @@ class Normals {
           m_unrolled(surface),
           m_search(&surface),
           m_tolerance(tolerance),
+          m_near(std::min(10 * tolerance, kNear)),
           m_range(curve.end() - curve.start()) {}
 
     /// Leaps that are no longer than a few steps from sample to sample may stay unseen.
@@ -63,12 +65,10 @@ class Normals {
         m_found.clear();
         Foot last = at(part.from, part.uv);
         begin(last);
-        for (int i = 1; i <= samples; ++i) {
-            const Foot next = at(std::lerp(part.from, part.to, static_cast<double>(i) / samples), last.uv);
-            follow(last, next);
-            last = next;
-        }
+        for (int i = 1; i <= samples; ++i)
+            last = follow(last, at(std::lerp(part.from, part.to, static_cast<double>(i) / samples), last.uv));
         end(last);
+        for (Stretch& found : m_found) leaveWaits(found);
         return m_found;
     }
 
@@ -77,7 +77,7 @@ class Normals {
     Foot at(double t, const double* start) const {
         double point[4], place[4], normal[4];
         zq_eval1_0(t, &m_curve, point);
-        Foot foot{t, false, Point(point), {}, {}};
+        Foot foot{t, false, false, Point(point), {}, {}};
         nurbs::SurfacePoint nearest;
         if (!m_search.closest(point, nearest, HUGE_VAL, start)) return foot;
         foot.uv[0] = nearest.u, foot.uv[1] = nearest.v;
@@ -87,9 +87,10 @@ class Normals {
         const double length = way.length();
         // Beyond an edge the nearest place stays there, and the way to it leans more and more.
         constexpr double kRounding = 1e-8;
-        const double near = 0.1 * m_tolerance, height = dot(way, Vector(normal)),
+        const double inside = 0.1 * m_tolerance, height = dot(way, Vector(normal)),
                      aside = cross(way, Vector(normal)).length();
-        foot.hits = length <= near || (aside <= near + kRounding * length && !isCentre(foot, height));
+        foot.isInside = length <= inside || (aside <= inside + kRounding * length && !isCentre(foot, height));
+        foot.hits = foot.isInside || length <= m_near;
         return foot;
     }
 
@@ -137,22 +138,24 @@ class Normals {
         return most <= kMost * all;
     }
 
-    /// Notes what happens between two places.
-    void follow(const Foot& from, const Foot& to) {
+    /// Notes what happens between two places, and answers the foot at the second one.
+    Foot follow(const Foot& from, const Foot& to) {
         if (areTogether(from, to)) return goOn(to);
         if (to.t - from.t > kLeap * m_range) {
             const Foot middle = at(std::midpoint(from.t, to.t), from.uv);
             if (isSteady(from, middle, to)) return goOn(middle), goOn(to);
-            follow(from, middle);
-            follow(middle, to);
-        } else {
-            end(from);
-            begin(to);
+            return follow(follow(from, middle), to);
         }
+        // On a hill's axis its sides are as near, and the search may have fallen to another one.
+        if (const Foot same = at(to.t, from.uv); areTogether(from, same)) return goOn(same);
+        end(from);
+        begin(to);
+        return to;
     }
-    void goOn(const Foot& to) {
+    const Foot& goOn(const Foot& to) {
         if (to.hits)
             m_found.back().reach = std::max(m_found.back().reach, distance(m_found.back().first, to.place));
+        return to;
     }
     void begin(const Foot& foot) {
         if (foot.hits) m_found.push_back({foot.t, foot.t, {foot.uv[0], foot.uv[1]}, foot.place, 0});
@@ -161,11 +164,38 @@ class Normals {
         if (foot.hits) m_found.back().to = foot.t;
     }
 
+    /// A curve that leaves over an edge is near for a little longer, while its foot waits there. What runs along the edge goes on.
+    void leaveWaits(Stretch& found) const {
+        const Foot first = withoutWait(at(found.from, found.uv), found.to),
+                   last = withoutWait(at(found.to, nullptr), found.from);
+        if (!(first.t < last.t)) return;
+        found.from = first.t, found.to = last.t;
+        std::copy_n(first.uv, 2, found.uv);
+    }
+    Foot withoutWait(const Foot& end, double other) const {
+        if (end.isInside) return end;
+        const double shortest = kLeap * m_range, side = other > end.t ? 1 : -1;
+        Foot inside = end, outside = end;
+        for (double step = shortest; !inside.isInside; step *= 2) {
+            if (step > std::abs(other - end.t) || distance(inside.from, end.from) > 4 * m_near) return end;
+            inside = at(end.t + side * step, end.uv);
+        }
+        while (std::abs(inside.t - outside.t) > shortest) {
+            const Foot middle = at(std::midpoint(inside.t, outside.t), inside.uv);
+            (middle.isInside ? inside : outside) = middle;
+        }
+        constexpr double kWaits = 0.5;
+        return distance(inside.place, end.place) < kWaits * distance(inside.from, end.from) ? inside : end;
+    }
+
+    /// What lies so near the surface lies on it, also beside an edge that was fitted to another one.
+    static constexpr double kNear = 0.01;
+
     const zq_spline& m_curve;
     const zq_surface& m_surface;
     const nurbs::Unrolled m_unrolled;
     const nurbs::SurfaceSearch m_search;
-    const double m_tolerance, m_range;
+    const double m_tolerance, m_near, m_range;
     std::vector<Stretch> m_found;
 };
 
@@ -275,9 +305,10 @@ UvCurves projectNormal(const zq_spline& curve, const zq_surface& surface, double
     const int spans = curve.spans + surface.u.spans + surface.v.spans;
     // Far more than a way needs on which feet are sure
     const int mostSpans = 1000 + 8 * spans;
-    const auto thrown = [&](double from, const double* uv, double to) {
+    const auto thrown = [&](double from, const double* uv, double to, double* reached = nullptr) {
         zq_spline* part = nullptr;
-        rma_pullback(&surface, &curve, from, uv, nullptr, to, nullptr, nullptr, tolerance, mostSpans, &part);
+        rma_pullback(&surface, &curve, from, uv, nullptr, to, nullptr, nullptr, tolerance, mostSpans, &part,
+                     reached);
         return ZqOwned<zq_spline>(part);
     };
     // Up to where the foot leaps unseen, or where many places are as near, and on from there
@@ -286,37 +317,42 @@ UvCurves projectNormal(const zq_spline& curve, const zq_surface& surface, double
         // Where nothing can be thrown, as beside a centre, twice as much is left out each time.
         double gap = shortest;
         for (const double* uv = part.uv; part.to - part.from > shortest; uv = nullptr) {
-            ZqOwned<zq_spline> longest = thrown(part.from, uv, part.to);
-            double end = longest ? part.to : part.from, beyond = part.to;
-            while (beyond - end > (longest ? shortest : gap)) {
-                const double middle = std::midpoint(end, beyond);
-                if (ZqOwned<zq_spline> longer = thrown(part.from, uv, middle))
-                    longest = std::move(longer), end = middle;
-                else
-                    beyond = middle;
+            ZqOwned<zq_spline> longest;
+            double end = part.to, reached = end;
+            for (double back = shortest; !longest && end - part.from > gap; back *= 2) {
+                longest = thrown(part.from, uv, end, &reached);
+                if (!longest) end = std::min(reached, end - back);
             }
-            if (longest) found.push_back({std::move(longest)});
-            gap = end - part.from > gap ? shortest : 2 * gap;
-            part.from = beyond;
+            if (longest) {
+                found.push_back({std::move(longest)});
+                part.from = end + shortest, gap = shortest;
+            } else {
+                part.from += gap, gap *= 2;
+            }
         }
     };
     constexpr int kMostSamples = 4096;
-    const auto throwPart = [&](const auto& again, const Normals::Stretch& part, int samples) -> void {
+    // `isTried` as a whole, in vain
+    const auto throwPart = [&](const auto& again, const Normals::Stretch& part, int samples,
+                               bool isTried) -> void {
         for (const Normals::Stretch& stretch : normals.stretches(part, samples)) {
             if (!(stretch.to > stretch.from && stretch.reach > tolerance)) continue;
-            ZqOwned<zq_spline> whole = thrown(stretch.from, stretch.uv, stretch.to);
-            // Beside a centre the first foot is no better known than this, and another one may lead on.
-            if (!whole) whole = thrown(stretch.from, nullptr, stretch.to);
+            ZqOwned<zq_spline> whole;
+            if (!isTried || stretch.from != part.from || stretch.to != part.to) {
+                whole = thrown(stretch.from, stretch.uv, stretch.to);
+                // Beside a centre the first foot is no better known than this, and another one may lead on.
+                if (!whole) whole = thrown(stretch.from, nullptr, stretch.to);
+            }
             if (whole)
                 found.push_back({std::move(whole)});
             else if (samples < kMostSamples)
-                again(again, stretch, 4 * samples);  // there is a leap that wasn't seen
+                again(again, stretch, 4 * samples, true);  // there is a leap that wasn't seen
             else
                 throwInParts(stretch);
         }
     };
     throwPart(throwPart, {curve.start(), curve.end(), {surface.u.start(), surface.v.start()}, {}, 0},
-              std::clamp(16 * spans, 256, kMostSamples));
+              std::clamp(16 * spans, 256, kMostSamples), false);
     // Where the way was found, it can be led by the curve
     for (UvCurve& way : found)
         if (auto led = MO_led_by_curve(*way.spline, nullptr, curve, surface, nullptr, tolerance))

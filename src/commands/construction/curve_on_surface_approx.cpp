@@ -10,6 +10,16 @@ namespace {
 
 const CommandRow row(CurveOnSurfaceApprox::kNumber, kPlainCommand, makeCommand<CurveOnSurfaceApprox>);
 
+/// As near as it comes with so many spans. Null without a length.
+zq_spline* rebuiltNearest(const zq_spline* piece, AM_Rebuild how, double* off) {
+    constexpr int kAttempts = 40;
+    zq_spline* rebuilt = nullptr;
+    for (int i = 0; i < kAttempts && AM_curvature_rebuild(piece, &rebuilt, how, off) == REBUILD_NEEDS_SPANS;
+         ++i)
+        how.tolerance *= 1.5;
+    return rebuilt;
+}
+
 }  // namespace
 
 template class CommandOf<CurveOnSurfaceApprox>;
@@ -39,14 +49,14 @@ int CurveOnSurfaceApprox::run() {
     double most = 0;
     bool areAllMade = true;
     zq_for_ring(whole->first, [&](const zq_spline* piece) {
-        zq_spline* rebuilt = nullptr;
         double off = 0;
-        areAllMade &= AM_curvature_rebuild(piece, &rebuilt,
-                                           {.degree = degree, .mostSpans = maxSpans, .tolerance = half},
-                                           &off) == REBUILT;
+        zq_spline* const rebuilt =
+            rebuiltNearest(piece, {.degree = degree, .mostSpans = maxSpans, .tolerance = half}, &off);
+        areAllMade &= rebuilt != nullptr;
         made.emplace_back(rebuilt), most = std::max(most, off);
     });
     if (!areAllMade) return NoCurve;
     deviation = half + most;
-    return showAll(curves, std::move(made), "cos_approx") ? 0 : NoCurve;
+    if (!showAll(curves, std::move(made), "cos_approx")) return NoCurve;
+    return deviation > tolerance * 1.01 ? StaysOff : 0;
 }

@@ -4,7 +4,11 @@
 
 struct CurveOnSurfaceApprox final : CommandOf<CurveOnSurfaceApprox> {
     static constexpr int kNumber = 85;
-    enum Status : int { NoChain = 1, NoCurve = 2 };
+    enum Status : int {
+        NoChain = 1,
+        NoCurve = 2,
+        StaysOff = 3,  ///< by more than the tolerance, as the spans don't suffice; it is as near as it comes
+    };
 
     std::vector<Input<MoContact>> chain;
     std::vector<Output<Dag_node*>> curves;  ///< one from corner to corner

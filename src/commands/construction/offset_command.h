@@ -16,7 +16,8 @@ struct OffsetCommand : CommandOf<Kind> {
         const char *const alone = "Offset", *const first = "Offset_Side1";
         const std::vector<Dag_node*> sides[] = {this->self().resultsOn(0), this->self().resultsOn(1)};
         this->gather(firstSide, sides[0], areBoth ? first : alone, 1);
-        if (firstSide && firstSide->name == (areBoth ? alone : first))
+        // Where the name is taken, a number follows it. What users have named keeps its own.
+        if (firstSide && firstSide->name.substr(0, firstSide->name.find('#')) == (areBoth ? alone : first))
             DAG_set_name(firstSide, areBoth ? first : alone);
         this->gather(secondSide, sides[1], "Offset_Side2", 1);
         std::vector<Dag_node*> all;

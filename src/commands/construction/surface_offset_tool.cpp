@@ -108,7 +108,7 @@ int SurfaceOffsetTool::run() {
     how.distance = distance;
     how.tolerance = tolerance, how.spanFactor = spanFactor;
     how.gap = std::max(tolerance, tolerances.apart);
-    how.isTwoSided = bothSides, how.hasWalls = makesWalls;
+    how.isTwoSided = bothSides, how.hasWalls = makesWalls && distance != 0;  // else they had no height
     const uint64_t settings =
         Fingerprint::of(distance, tolerance, spanFactor, how.gap, bothSides, makesWalls, command()->surfaces);
 
@@ -142,7 +142,7 @@ int SurfaceOffsetTool::run() {
         deviation = std::max(deviation, its.first.deviation);
         if (bothSides) deviation = std::max(deviation, its.second.deviation);
     }
-    if (!makesWalls || (made.empty() && areAllMade))
+    if (!how.hasWalls || (made.empty() && areAllMade))
         keepFirst(0, walls);
     else if (areAllMade)
         showAll(walls, std::move(made), "wall");

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "commands/commands.h"
+#include "commands/drawn_curves.h"
 #include "geometry/edits/offset_nodes.h"
 #include "geometry/line_arc_offset.h"
 #include "geometry/transforms.h"
@@ -192,7 +193,11 @@ bool Offset::offsetOnSurface(CurveToOffset& its) {
     for (ZqOwned<zq_spline>& piece : piecesOf(MO_cos_offset_spline(uvCurve, *surface, how).get()))
         made.push_back({std::move(piece)});
     if (made.empty()) api_error_printf("CoS offset failed");
-    return showOn(curve.node(), its.onSurface, std::move(made));
+    const bool isMade = !made.empty();
+    if (showOn(curve.node(), its.onSurface, std::move(made))) return true;
+    // It lies beyond the edges now.
+    if (isMade && !MO_are_built_on(its.onSurface)) keepFirst(0, its.onSurface);
+    return false;
 }
 
 bool Offset::offsetSurface(SurfaceToOffset& its) {

@@ -357,6 +357,39 @@ ZqOwned<zq_spline> stretched(const zq_spline& uvCurve, const Uv& by) {
     return copy;
 }
 
+/// A polyline's sides, but for those without a length: along them there is no way to offset to.
+ZqOwned<zq_spline> asCubics(const zq_spline& polyline) {
+    const int stride = polyline.stride(), first = polyline.degree - 1;
+    std::vector<double> knots{polyline.knots[first]}, cvs(polyline.cv(0), polyline.cv(0) + stride);
+    for (int i = 1; i < polyline.cvCount(); ++i) {
+        if (std::equal(polyline.cv(i), polyline.cv(i) + stride, cvs.end() - stride)) continue;
+        knots.push_back(polyline.knots[first + i]);
+        cvs.insert(cvs.end(), polyline.cv(i), polyline.cv(i) + stride);
+    }
+    ZqOwned<zq_spline> sides(zq_bs_data(polyline.dim, 1, static_cast<int>(knots.size()) - 1,
+                                        polyline.rational, knots.data(), cvs.data()));
+    constexpr int kDegree = 3;
+    if (!sides || zq_set_deg_bs(sides.get(), kDegree) != 0) return nullptr;
+    zq_set_form_bs(sides.get());
+    return sides;
+}
+
+/// Beside a straight side in the parameters lies a curve, unless the surface is even there. Only that can follow it.
+ZqOwned<zq_curve> offsetPolyline(const zq_spline& uvCurve, const zq_surface& surface,
+                                 const MO_CosOffset& offset, double* deviation) {
+    double off = 0, bentOff = 0;
+    ZqOwned<zq_spline> corners = OffsetOnSurface(uvCurve, surface, offset).corners(off);
+    if (deviation) *deviation = off;
+    const bool isNear = corners && off <= offset.tolerance;
+    ZqOwned<zq_curve> straight(corners ? zq_crv_bs(corners.release()) : nullptr);
+    if (isNear) return straight;
+    const ZqOwned<zq_spline> cubics = asCubics(uvCurve);
+    ZqOwned<zq_curve> bent = MO_cos_offset_spline(cubics.get(), surface, offset, &bentOff);
+    if (!bent || (straight && bentOff >= off)) return straight;
+    if (deviation) *deviation = bentOff;
+    return bent;
+}
+
 }  // namespace
 
 ZqOwned<zq_curve> MO_cos_offset_spline(const zq_spline* uvCurve, const zq_surface& surface,
@@ -371,13 +404,8 @@ ZqOwned<zq_curve> MO_cos_offset_spline(const zq_spline* uvCurve, const zq_surfac
                       .cutLoops = offset.cutLoops};
     if (offset.way == MO_CosOffset::InParameters) return MC_offset_bs(uvCurve, inPlane, deviation);
 
+    if (uvCurve->degree == 1) return offsetPolyline(*uvCurve, surface, offset, deviation);
     OffsetOnSurface whole(*uvCurve, surface, offset);
-    if (uvCurve->degree == 1) {
-        double off = 0;
-        ZqOwned<zq_spline> corners = whole.corners(off);
-        if (deviation) *deviation = off;
-        return corners ? ZqOwned<zq_curve>(zq_crv_bs(corners.release())) : nullptr;
-    }
     if (!whole.prepare()) return nullptr;
     // Pieces meet, cross and are joined on the scale of space.
     const Uv toSpace = whole.reach(), toUv{1 / toSpace[0], 1 / toSpace[1]};

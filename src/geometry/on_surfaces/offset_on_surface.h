@@ -22,7 +22,7 @@ struct MO_CosOffset {
 };
 
 /// `deviation` (may be null) tells how far the curve is off at most in space, corners aside. Null where the way leads over a pole,
-/// or the curve stands still. Polylines stay polylines: their corners are offset.
+/// or the curve stands still. Polylines stay polylines where that is near enough: their corners are offset.
 ZqOwned<zq_curve> MO_cos_offset_spline(const zq_spline* uvCurve, const zq_surface& surface,
                                        const MO_CosOffset& offset, double* deviation = nullptr);
 
