@@ -1,12 +1,12 @@
 // Wrappers of picked items. An item is told by a number: for what hangs on a node it is the node's type.
 #include "api/core/classes.h"
 #include "api/core/friend.h"
-#include "events/asks.h"
 #include "nurbs/records.h"
 #include "scene/edits.h"
 #include "scene/item_kinds.h"
 #include "scene/node.h"
 #include "scene/reference_kinds.h"
+#include "shading/shader_entries.h"
 #include "vorel/VoObject.h"
 
 namespace {
@@ -16,6 +16,23 @@ enum PickedKind { kPickedShaderEntry = 29, kPickedCurvePoint = 63 };
 template <class Record>
 Record* as(void* item) {
     return static_cast<Record*>(item);
+}
+
+/// Layered shaders and switches have no class of their own.
+VoObject* constructEntry(IR_ShaderEntry* entry) {
+    if (!entry) return nullptr;
+    switch (entry->kind) {
+        case IR_RenderInfoType::Shader:
+            return seen(VoFriend::constructShader(entry));
+        case IR_RenderInfoType::Texture:
+            return seen(VoFriend::constructTexture(entry));
+        case IR_RenderInfoType::Environment:
+            return seen(VoFriend::constructEnvironment(entry));
+        case IR_RenderInfoType::Light:
+            return seen(VoFriend::constructLight(static_cast<AR_LightInfo*>(entry->record)));
+        default:
+            return nullptr;
+    }
 }
 
 }  // namespace
@@ -45,13 +62,8 @@ VoObject* VoFriend::constructVorelObject(int kind, void* item, void* parent) {
             return seen(constructCluster(as<Cl_Cluster>(item)));
         case DAG_TEXTURE:
             return seen(constructTexture(as<IR_ShaderEntry>(item)));
-        case kPickedShaderEntry: {
-            constexpr int kEnvironmentEntry = 3;
-            auto* entry = as<IR_ShaderEntry>(item);
-            if (entry && eventAsks.shaderEntryKind(entry) == kEnvironmentEntry)
-                return seen(constructEnvironment(entry));
-            return seen(constructShader(entry));
-        }
+        case kPickedShaderEntry:
+            return constructEntry(as<IR_ShaderEntry>(item));
         case DAG_POLYSET:
             return seen(constructPolyset(as<PS_Polyset>(item), as<Dag_node>(parent)));
         case ITEM_CURVE_CV:

@@ -12,6 +12,7 @@
 #include "shading/render_info.h"
 #include "vorel/VoIterator.h"
 #include "vorel/VoLight.h"
+#include "vorel/VoMesh.h"
 #include "vorel/VoPolyset.h"
 
 namespace {
@@ -25,6 +26,8 @@ Dag_node* nodeShowing(VoObject* object) {
             return DAG_ss_get_dag_node(recordOf<Spline_surface>(object));
         case kPolysetType:
             return VoFriend::parentOf(object->asPolysetPtr());
+        case kMeshType:
+            return VoFriend::parentOf(object->asMeshPtr());
         default:
             return nullptr;
     }
@@ -35,7 +38,9 @@ const AR_LightLink* linkBetween(Dag_node* node, const AR_LightInfo* light) {
     return IR_find_light_link(DAG_get_render_info(node, false), light);
 }
 
+/// Polysets become meshes on their nodes, when a scene is read at the latest.
 VoObject* objectOn(Dag_node* node) {
+    if (MO_Mesh* mesh = DAG_get_mesh(node)) return VoFriend::constructMesh(mesh, node);
     if (PS_Polyset* polyset = DAG_get_polyset(node)) return VoFriend::constructPolyset(polyset, node);
     return VoFriend::constructVorelObjectParentDagNode(static_cast<int>(DAG_get_type(node)), node->down,
                                                        node);

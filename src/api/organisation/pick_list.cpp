@@ -46,7 +46,9 @@ class Place {
     bool isPlaced() const { return m_cursor.isPlaced() || shader(); }
 
     VoObject* object() const {
-        if (const IR_ShaderEntry* entry = shader()) return wrap(*entry);
+        constexpr int kShaderItem = 29;
+        if (IR_ShaderEntry* entry = shader())
+            return VoFriend::constructVorelObject(kShaderItem, entry, nullptr);
         const Pick_item* item = m_cursor.item();
         return item ? VoFriend::constructVorelObjectParentDagNode(item->kind(), item->object(), item->owner())
                     : nullptr;
@@ -59,22 +61,6 @@ class Place {
 
  private:
     IR_ShaderEntry* shader() const { return m_isOnShader ? Ir_get_picked_shader() : nullptr; }
-
-    static VoObject* wrap(const IR_ShaderEntry& entry) {
-        constexpr int kShaderItem = 29;
-        auto* record = const_cast<IR_ShaderEntry*>(&entry);
-        switch (entry.kind) {
-            case IR_RenderInfoType::Shader:
-            case IR_RenderInfoType::Environment:
-                return VoFriend::constructVorelObject(kShaderItem, record, nullptr);
-            case IR_RenderInfoType::Texture:
-                return VoFriend::constructVorelObject(DAG_TEXTURE, record, nullptr);
-            case IR_RenderInfoType::Light:
-                return VoFriend::constructVorelObject(DAG_LIGHT, entry.record, nullptr);
-            default:
-                return nullptr;
-        }
-    }
 
     PickCursor m_cursor;
     bool m_isOnShader = false;

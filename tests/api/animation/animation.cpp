@@ -8,6 +8,7 @@
 #include "vorel/VoCurveCV.h"
 #include "vorel/VoCurveNode.h"
 #include "vorel/VoCurveOnSurface.h"
+#include "vorel/VoEnvironment.h"
 #include "vorel/VoIterator.h"
 #include "vorel/VoKeyframe.h"
 #include "vorel/VoList.h"
@@ -18,10 +19,12 @@
 #include "vorel/VoPerformance.h"
 #include "vorel/VoPlayFrame.h"
 #include "vorel/VoPointConstraint.h"
+#include "vorel/VoShader.h"
 #include "vorel/VoStatusHandler.h"
 #include "vorel/VoSurface.h"
 #include "vorel/VoSurfaceExt.h"
 #include "vorel/VoSurfaceNode.h"
+#include "vorel/VoTexture.h"
 #include "vorel/VoUndo.h"
 #include "vorel/VoViewFrame.h"
 
@@ -111,6 +114,29 @@ TEST_F(Animation, ChannelsOfDeletedThingsAreNotMet) {
     EXPECT_EQ(rests.animatedItem(), nullptr);
     ASSERT_TRUE(VoUndo::undo());
     EXPECT_TRUE(VoAreEqual(std::unique_ptr<VoChannel>(VoUniverse::firstChannel()).get(), &rests));
+}
+
+TEST_F(Animation, ChannelsAnswerWhatTheyDrive) {
+    VoShader shader;
+    VoEnvironment environment;
+    ASSERT_EQ(shader.create(), kSuccess);
+    ASSERT_EQ(environment.create(), kSuccess);
+    VoTexture* made = nullptr;
+    ASSERT_EQ(shader.addTexture("color", "Checker", &made), kSuccess);
+    const std::unique_ptr<VoTexture> texture(made);
+    VoParamAction action;
+    action.addKeyframe(0, 0.5);
+    const auto expectDriven = [&](auto& object, int field) {
+        VoChannel channel;
+        ASSERT_EQ(channel.create(&object, field, &action), kSuccess);
+        const std::unique_ptr<VoObject> driven(channel.animatedItem());
+        ASSERT_TRUE(driven);
+        EXPECT_EQ(driven->type(), object.type());
+        EXPECT_TRUE(VoAreEqual(driven.get(), &object));
+    };
+    expectDriven(shader, kShaderColorRed);
+    expectDriven(*texture, kTextureColorGainRed);
+    expectDriven(environment, kEnvironmentBackgroundColorRed);
 }
 
 TEST_F(Animation, KeysGoWithTheirAction) {
