@@ -149,4 +149,83 @@ TEST_F(BranchPolygons, FacesAreFilledOnTheSideOfTheirNormal) {
     }
 }
 
+/// A closed polygon in space.
+zq_spline* outline(const std::vector<qxLinear::Point>& corners) {
+    const int count = int(corners.size());
+    zq_spline* made = zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, count, 0, ZQ_FORM_CLOSED, 1);
+    for (int i = 0; i <= count; ++i) std::copy_n(corners[i % count].data(), 3, made->cv(i));
+    return made;
+}
+
+TEST_F(BranchPolygons, WhatFailsIsLeftOut) {
+    Dag_node* group = make("group");
+    Dag_node* bad = DAG_new_face_node(outline({{0, 0, 0}, {9, 0, 0}, {9, 9, 0}, {0, 9, 0}}), "bad");
+    DAG_insert_below(group, bad);
+    DAG_show_record(bad, DAG_new_free_record(outline({{2, 2, 0}, {4, 2, 0}, {4, 2, 2}})), DAG_FACE);
+    DAG_insert_instance(bad, DAG_copy_empty_node(bad, nullptr));
+    for (const By by : {By::Steps, By::Flatness, By::Count, By::Renderer}) {
+        const PolygonTask task{.by = by, .alongU = 4, .alongV = 4, .leastSteps = 4, .count = 500};
+        EXPECT_FALSE(MO_make_polygons(group, task)) << int(by);
+        Dag_node* ball = add(face_tests::makeSphere(5), group);
+        const int alone = count(MO_make_polygons(ball, task));
+        EXPECT_GT(alone, 0);
+        EXPECT_EQ(count(MO_make_polygons(group, task)), alone) << int(by);
+        DAG_delete_node(ball);
+    }
+}
+
+TEST_F(BranchPolygons, FacesHaveTheirPicturesUpright) {
+    using Points = std::vector<qxLinear::Point>;
+    const struct {
+        const char* name;
+        Points corners;  ///< from where the picture begins: along it, and up
+        bool isLeaning = false;
+    } cases[] = {
+        {"xy", {{0, 0, 0}, {10, 0, 0}, {10, 5, 0}, {0, 5, 0}}},
+        {"xz", {{0, 0, 0}, {10, 0, 0}, {10, 0, 5}, {0, 0, 5}}},
+        {"yz", {{0, 0, 0}, {0, 10, 0}, {0, 10, 5}, {0, 0, 5}}},
+        {"xy, a long side lifted", {{0, 0, 0}, {10, 0, 0}, {10, 5, 0.1}, {0, 5, 0.1}}},
+        {"xy, a short side lifted", {{0, 0, 0}, {10, 0, 0.1}, {10, 5, 0.1}, {0, 5, 0}}},
+        {"xz, a side pulled", {{0, 0, 0}, {10, 0.1, 0}, {10, 0.1, 5}, {0, 0, 5}}},
+        {"a corner lifted", {{0, 0, 0}, {1000, 0, 0}, {1000, 500, 0.05}, {0, 500, 0}}},
+        {"a roof", {{0, 0, 0}, {10, 0, 0}, {10, 3, 4}, {0, 3, 4}}, true},
+        {"a roof's other side", {{0, 0, 0}, {-10, 0, 0}, {-10, -3, 4}, {0, -3, 4}}, true},
+    };
+    for (const auto& c : cases)
+        for (const bool isClockwise : {false, true}) {
+            if (c.isLeaning && isClockwise) continue;  // pictures are for the side that it shows
+            Points corners = c.corners;
+            if (isClockwise) std::reverse(corners.begin() + 1, corners.end());
+            Dag_node* node = DAG_new_face_node(outline(corners), "face");
+            DAG_insert_below(VO_getWorld(), node);
+            const Dag_node* made = MO_make_polygons(node, {.by = By::Steps, .alongU = 1, .alongV = 1});
+            ASSERT_TRUE(made) << c.name;
+            const PS_Polyset& polyset = *DAG_get_polyset(made);
+            const qxLinear::Vector along = c.corners[1] - c.corners[0], up = c.corners[3] - c.corners[0];
+            for (int i = 0; i < polyset.numVertices(); ++i) {
+                const PS_Polyset::Vertex& vertex = *polyset.getVertexPtr(i);
+                const qxLinear::Vector from = qxLinear::Point(vertex.position) - c.corners[0];
+                EXPECT_NEAR(vertex.st[0], dot(from, along) / along.length2(), 1e-3) << c.name << isClockwise;
+                EXPECT_NEAR(vertex.st[1], dot(from, up) / up.length2(), 1e-3) << c.name << isClockwise;
+            }
+        }
+}
+
+/// An L of three quarters of a plane of 8 by 8 steps.
+TEST_F(BranchPolygons, TrimmedSurfacesHaveTheirStepsToo) {
+    const Surface plane = face_tests::makePlane();
+    const double side = plane->u.end(), half = side / 2;
+    for (const By by : {By::Steps, By::Flatness}) {
+        auto face = face_tests::makeFace(
+            plane.get(),
+            {face_tests::makeLoop({{0, 0}, {side, 0}, {side, half}, {half, half}, {half, side}, {0, side}})});
+        Dag_node* node = DAG_new_shell_node(zq_sh_face(face.release()), "L");
+        DAG_insert_below(VO_getWorld(), node);
+        EXPECT_EQ(count(MO_make_polygons(
+                      node, {.by = by, .alongU = 4, .alongV = 4, .leastSteps = 4, .mostSteps = 4})),
+                  2 * 48)
+            << int(by);
+    }
+}
+
 }  // namespace

@@ -70,6 +70,11 @@ int firstCells(const std::vector<float>& wanted, const std::vector<float>& weigh
     return best;
 }
 
+/// A section's share of the cells that all of it has at least.
+int cellsOfSection(int least, double share) {
+    return std::max(1, int(std::ceil(least * share - 1e-9)));
+}
+
 /// First cells of every section between creases.
 std::vector<int> sectionsOf(const Bending& b, bool alongU, double from, double to,
                             const std::vector<double>& creases, int least, bool isExact) {
@@ -79,7 +84,7 @@ std::vector<int> sectionsOf(const Bending& b, bool alongU, double from, double t
     for (size_t section = 0; section <= creases.size(); ++section) {
         const double start = section ? creases[section - 1] : from;
         const double end = section < creases.size() ? creases[section] : to;
-        const int own = std::max(1, int(std::ceil(least * (end - start) / length - 1e-9)));
+        const int own = cellsOfSection(least, (end - start) / length);
         if (isExact) {
             counts.push_back(own);
             continue;
@@ -110,8 +115,12 @@ std::vector<int> sectionsOf(const Bending& b, bool alongU, double from, double t
 
 class Divider {
  public:
-    Divider(const Bending& bending, const Outline& outline, double chord, Cells& out)
-        : m_bending(bending), m_outline(outline), m_chord(chord), m_out(out) {}
+    Divider(const Bending& bending, const Outline& outline, double chord, bool keepsCrossings, Cells& out)
+        : m_bending(bending),
+          m_outline(outline),
+          m_chord(chord),
+          m_keepsCrossings(keepsCrossings),
+          m_out(out) {}
 
     void run() {
         const int columns = m_out.u.size() / m_out.u.first(), rows = m_out.v.size() / m_out.v.first();
@@ -141,7 +150,10 @@ class Divider {
         iv = Bending::narrow(m_bending.v, iv, v0, v1);
         bool splitU;
         if (fits(cell, u1 - u0, v1 - v0, iu, iv, splitU)) {
-            if (m_near.size() == kept) m_out.cells.push_back(cell);
+            if (m_near.size() == kept)
+                m_out.cells.push_back(cell);
+            else if (m_keepsCrossings)
+                keepCrossings(cell, kept);
             m_out.areTooMany = m_out.cells.size() > m_most;
         } else {
             Cell one = cell, two = cell;
@@ -169,6 +181,29 @@ class Divider {
             if (std::abs(mu * ev - mv * eu) > hu * std::abs(ev) + hv * std::abs(eu)) continue;
             m_near.push_back(m_near[i]);
         }
+    }
+
+    /// The cell's corners on the first lattice, but for those so near the outline that triangles between them would be slivers.
+    void keepCrossings(const Cell& cell, size_t near) {
+        constexpr double kApart = 0.1;  // of the cell
+        const double width = m_out.u.at(cell.x1) - m_out.u.at(cell.x0),
+                     height = m_out.v.at(cell.y1) - m_out.v.at(cell.y0);
+        const auto isApart = [&](double u, double v, const Outline::Side& side) {
+            const double x = (side.from[0] - u) / width, y = (side.from[1] - v) / height;
+            const double dx = (side.to[0] - side.from[0]) / width, dy = (side.to[1] - side.from[1]) / height;
+            const double length2 = dx * dx + dy * dy;
+            const double f = length2 > 0 ? std::clamp(-(x * dx + y * dy) / length2, 0.0, 1.0) : 0;
+            return std::hypot(x + f * dx, y + f * dy) > kApart;
+        };
+        for (const int x : {cell.x0, cell.x1})
+            for (const int y : {cell.y0, cell.y1}) {
+                if (x % m_out.u.first() || y % m_out.v.first()) continue;
+                const double u = m_out.u.at(x), v = m_out.v.at(y);
+                const bool isClear = std::all_of(m_near.begin() + near, m_near.end(), [&](int side) {
+                    return isApart(u, v, m_outline.sides()[side]);
+                });
+                if (isClear && m_outline.contains(u, v)) m_out.crossings.push_back({u, v});
+            }
     }
 
     /// What a cell may still be made of. `splitU` tells which way to halve it when that is nothing.
@@ -233,21 +268,60 @@ class Divider {
     const Bending& m_bending;
     const Outline& m_outline;
     const double m_chord;
+    const bool m_keepsCrossings;
     Cells& m_out;
     size_t m_most = 0;
     std::vector<int> m_near;
 };
 
+LatticeAxis axisOf(const Bending& b, bool alongU, double from, double to, const MeshLimits& limits,
+                   const std::vector<double>& steps) {
+    std::vector<double> within;
+    for (const double line : steps)
+        if (line > from && line < to) within.push_back(line);
+    if (!steps.empty()) return {from, to, within, std::vector<int>(within.size() + 1, 1), limits.maxHalvings};
+    const std::vector<double>& creases = alongU ? b.creases.u : b.creases.v;
+    const int least = alongU ? limits.minCellsU : limits.minCellsV;
+    const bool isExact = (alongU ? limits.stepsU : limits.stepsV) > 0;
+    return {from, to, creases, sectionsOf(b, alongU, from, to, creases, least, isExact), limits.maxHalvings};
+}
+
+/// Between the ends of the surface, and as far beyond as trims may run where it closes.
+std::vector<double> linesAlong(double from, double to, const std::vector<double>& creases, int count,
+                               bool isPeriodic) {
+    std::vector<double> lines;
+    for (size_t section = 0; section <= creases.size(); ++section) {
+        const double start = section ? creases[section - 1] : from;
+        const double end = section < creases.size() ? creases[section] : to;
+        const int own = cellsOfSection(count, (end - start) / (to - from));
+        for (int i = 0; i < own; ++i)
+            if (section || i || isPeriodic) lines.push_back(start + (end - start) * i / own);
+    }
+    if (!isPeriodic) return lines;
+    const std::vector<double> once = lines;
+    lines.clear();
+    for (const int turn : {-1, 0, 1})
+        for (const double line : once) lines.push_back(line + turn * (to - from));
+    return lines;
+}
+
 }  // namespace
 
-Cells::Cells(const Bending& b, const Rectangle& r, const Outline& outline, const MeshLimits& limits)
-    : u(r.u0, r.u1, b.creases.u,
-        sectionsOf(b, true, r.u0, r.u1, b.creases.u, limits.minCellsU, limits.stepsU > 0),
-        limits.maxHalvings),
-      v(r.v0, r.v1, b.creases.v,
-        sectionsOf(b, false, r.v0, r.v1, b.creases.v, limits.minCellsV, limits.stepsV > 0),
-        limits.maxHalvings) {
-    Divider(b, outline, limits.chord, *this).run();
+StepLines::StepLines(const SurfaceView& s, const MeshLimits& limits) {
+    constexpr double kMost = 4096;
+    const double countU = double(limits.stepsU) * s.spansU, countV = double(limits.stepsV) * s.spansV;
+    if (!(countU > 0) || !(countV > 0) || countU > kMost || countV > kMost) return;
+    const double *fromU = s.knotsU + s.degreeU - 1, *fromV = s.knotsV + s.degreeV - 1;
+    const Rectangle all{fromU[0], fromV[0], fromU[s.spansU], fromV[s.spansV]};
+    const Creases creases(s, all);
+    u = linesAlong(all.u0, all.u1, creases.u, int(countU), s.periodicU);
+    v = linesAlong(all.v0, all.v1, creases.v, int(countV), s.periodicV);
+}
+
+Cells::Cells(const Bending& b, const Rectangle& r, const Outline& outline, const MeshLimits& limits,
+             const StepLines& steps)
+    : u(axisOf(b, true, r.u0, r.u1, limits, steps.u)), v(axisOf(b, false, r.v0, r.v1, limits, steps.v)) {
+    Divider(b, outline, limits.chord, !steps.empty(), *this).run();
 }
 
 }  // namespace nurbs

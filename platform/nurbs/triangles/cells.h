@@ -2,6 +2,7 @@
 // whole numbers, so that neighbours of different size know each other's corners exactly.
 #pragma once
 #include <algorithm>
+#include <array>
 #include <cstdint>
 #include <vector>
 
@@ -31,6 +32,16 @@ class LatticeAxis {
     int m_halvings;
 };
 
+/// Where a whole surface has its first cells side by side, when their number is given. Parts of it keep to the same lines, so that a
+/// trim doesn't change what lies inside it. None where steps aren't given, or are too many to follow along edges.
+struct StepLines {
+    StepLines() = default;
+    StepLines(const SurfaceView& surface, const MeshLimits& limits);
+    bool empty() const { return u.empty() && v.empty(); }
+
+    std::vector<double> u, v;
+};
+
 struct Cell {
     int x0, y0, x1, y1;
     bool rising;  ///< the better diagonal goes from the lowest to the highest corner
@@ -58,10 +69,12 @@ class Outline {
 
 struct Cells {
     Cells(const Bending& bending, const Rectangle& rectangle, const Outline& outline,
-          const MeshLimits& limits);
+          const MeshLimits& limits, const StepLines& steps);
 
     LatticeAxis u, v;
     std::vector<Cell> cells;  ///< those inside that keep clear of the outline
+    /// Where lines of the steps meet inside the outline, beside cells that it cuts.
+    std::vector<std::array<double, 2>> crossings;
     /// No memory may hold all of them, and some are missing: the surface bends more in places than its samples tell on the whole.
     bool areTooMany = false;
 };

@@ -45,7 +45,7 @@ const zq_tedge* EdgeLine::leader(const zq_tedge* edge) {
     return std::less<>()(edge, twin) ? edge : twin;
 }
 
-EdgeLine::EdgeLine(const zq_tedge* edge, const Creases& creases, const Creases& twinCreases,
+EdgeLine::EdgeLine(const zq_tedge* edge, const Across& across, const Across& acrossTwin,
                    const MeshLimits& given, int leastPieces)
     : m_edge(edge), m_curve(edge) {
     if (!m_curve) return;
@@ -58,7 +58,8 @@ EdgeLine::EdgeLine(const zq_tedge* edge, const Creases& creases, const Creases& 
         m_twin = edge->twin;
         m_against = m_curve.runsAgainst(m_other);
     }
-    const std::vector<double> hard = hardPoints(creases, twinCreases);
+    std::vector<double> hard = hardPoints(across.creases, acrossTwin.creases);
+    addSteps(across.steps, acrossTwin.steps, hard);
     const int least =
         std::max(1, (leastPieces + static_cast<int>(hard.size()) - 2) / (static_cast<int>(hard.size()) - 1));
     for (size_t i = 1; i < hard.size(); ++i)
@@ -69,8 +70,11 @@ EdgeLine::EdgeLine(const zq_tedge* edge, const Creases& creases, const Creases& 
 
     for (Point& p : m_points) {
         const double tiny = kSameParameter * (1 + std::abs(p.uv[0]) + std::abs(p.uv[1]));
-        snapTo(creases.u, tiny, p.uv[0]), snapTo(creases.v, tiny, p.uv[1]);
-        snapTo(twinCreases.u, tiny, p.twinUV[0]), snapTo(twinCreases.v, tiny, p.twinUV[1]);
+        const auto snap = [&](const auto& lines, double* uv) {
+            snapTo(lines.u, tiny, uv[0]), snapTo(lines.v, tiny, uv[1]);
+        };
+        snap(across.steps, p.uv), snap(acrossTwin.steps, p.twinUV);
+        snap(across.creases, p.uv), snap(acrossTwin.creases, p.twinUV);
     }
 }
 
@@ -105,6 +109,18 @@ bool EdgeLine::pointAt(double t, Point& out) const {
     return m_other.at(out.twinT, out.twinUV, nullptr);
 }
 
+template <class Lines>
+void EdgeLine::addCrossings(const Lines& own, const Lines& ofTwin, std::vector<double>& out) const {
+    m_curve.addCrossings(own.u, 0, out), m_curve.addCrossings(own.v, 1, out);
+    if (!m_other) return;
+    std::vector<double> theirs;
+    m_other.addCrossings(ofTwin.u, 0, theirs), m_other.addCrossings(ofTwin.v, 1, theirs);
+    for (const double s : theirs) {
+        double uv[2], p[3];
+        if (m_other.at(s, uv, p)) out.push_back(m_curve.nearest(p, m_curve.start(), m_curve.end()));
+    }
+}
+
 /// Ends, corners of the curve, places on creases, and where it reaches or leaves a pole.
 std::vector<double> EdgeLine::hardPoints(const Creases& creases, const Creases& twinCreases) const {
     const std::vector<double> breaks = m_curve.breaks();
@@ -120,21 +136,31 @@ std::vector<double> EdgeLine::hardPoints(const Creases& creases, const Creases& 
         const double slow = kStill * std::max(zq_v_len(d0, 3), zq_v_len(d1, 3));
         if (turns(d0, d1, 3) || zq_v_len(d0, 3) <= slow || zq_v_len(d1, 3) <= slow) hard.push_back(breaks[i]);
     }
-    m_curve.addCrossings(creases.u, 0, hard), m_curve.addCrossings(creases.v, 1, hard);
-    if (m_other) {
-        std::vector<double> theirs;
-        m_other.addCrossings(twinCreases.u, 0, theirs), m_other.addCrossings(twinCreases.v, 1, theirs);
-        for (const double s : theirs) {
-            double uv[2], p[3];
-            if (m_other.at(s, uv, p)) hard.push_back(m_curve.nearest(p, m_curve.start(), m_curve.end()));
-        }
-    }
+    addCrossings(creases, twinCreases, hard);
     std::sort(hard.begin(), hard.end());
     const auto same = [&](double a, double b) { return b - a <= kSameParameter * length; };
     hard.erase(std::unique(hard.begin(), hard.end(), same), hard.end());
     hard.back() = breaks.back();
     if (hard.size() < 2) hard.insert(hard.begin(), breaks.front());
     return hard;
+}
+
+/// Lines of both faces that meet the edge side by side share a point: two would leave slivers.
+void EdgeLine::addSteps(const StepLines& own, const StepLines& ofTwin, std::vector<double>& hard) const {
+    if (own.empty() && ofTwin.empty()) return;
+    std::vector<double> steps;
+    addCrossings(own, ofTwin, steps);
+    std::ranges::sort(steps);
+    constexpr double kApart = 0.1;  // of what they are apart on average
+    const double apart = kApart * (m_curve.end() - m_curve.start()) / double(steps.size() + 1);
+    std::vector<double> all{hard.front()};
+    auto step = steps.begin();
+    for (size_t i = 1; i < hard.size(); ++i) {
+        for (; step != steps.end() && *step < hard[i]; ++step)
+            if (*step - all.back() > apart && hard[i] - *step > apart) all.push_back(*step);
+        all.push_back(hard[i]);
+    }
+    hard = std::move(all);
 }
 
 /// How far the curve and both surfaces lie off a chord, at a few places along it.

@@ -3,7 +3,7 @@
 #include <vector>
 
 #include "nurbs/faces/trim_curve.h"
-#include "nurbs/triangles/bending.h"
+#include "nurbs/triangles/cells.h"
 
 namespace nurbs {
 
@@ -17,9 +17,13 @@ class EdgeLine {
         bool still = false;  ///< the piece that starts here is one point in space: it runs along a pole
     };
 
-    /// Creases are those of the faces' surfaces: the line has a point on each.
-    EdgeLine(const zq_tedge* edge, const Creases& creases, const Creases& twinCreases,
-             const MeshLimits& limits, int leastPieces);
+    /// What a face's surface has across the line.
+    struct Across {
+        Creases creases;  ///< the line has a point on each
+        StepLines steps;  ///< likewise, unless another one lies close by
+    };
+    EdgeLine(const zq_tedge* edge, const Across& across, const Across& acrossTwin, const MeshLimits& limits,
+             int leastPieces);
 
     const zq_tedge* edge() const { return m_edge; }
     const zq_tedge* twin() const { return m_twin; }
@@ -36,7 +40,10 @@ class EdgeLine {
  private:
     double roughLength() const;
     bool pointAt(double t, Point& out) const;
+    template <class Lines>
+    void addCrossings(const Lines& own, const Lines& ofTwin, std::vector<double>& out) const;
     std::vector<double> hardPoints(const Creases& creases, const Creases& twinCreases) const;
+    void addSteps(const StepLines& own, const StepLines& ofTwin, std::vector<double>& hard) const;
     void samplePart(double from, double to, int least, const MeshLimits& limits);
     std::vector<double> piecesUpTo(double from, double to, const MeshLimits& limits) const;
     void follow(const std::vector<double>& places, const MeshLimits& limits);

@@ -19,7 +19,9 @@ class FaceMesher {
  public:
     FaceMesher(const zq_surface& surface, const Rectangle& r, const std::vector<BoundaryLoop>& loops,
                const MeshLimits& limits, FaceMesh& mesh)
-        : m_loops(loops), m_limits(limits), m_mesh(surface, r, mesh) {}
+        : m_loops(loops), m_limits(limits), m_mesh(surface, r, mesh) {
+        if (!loops.empty()) m_steps = StepLines(m_mesh.view, limits);
+    }
 
     MeshStatus run(bool evenly, std::vector<std::pair<int, int>>* finer);
 
@@ -36,6 +38,7 @@ class FaceMesher {
     const std::vector<BoundaryLoop>& m_loops;
     const MeshLimits m_limits;
     GrowingMesh m_mesh;
+    StepLines m_steps;  ///< of parts alone: the whole rectangle has nothing else
     bool m_seamU = false, m_seamV = false;
     bool m_pole[4] = {};  ///< lowest v, highest u, highest v, lowest u
     std::vector<int> m_polygon;
@@ -217,19 +220,20 @@ MeshStatus FaceMesher::run(bool evenly, std::vector<std::pair<int, int>>* finer)
         limits.minCellsU = std::max(limits.minCellsU, least(m_seamU, m_pole[1] && m_pole[3]));
         limits.minCellsV = std::max(limits.minCellsV, least(m_seamV, m_pole[0] && m_pole[2]));
     }
-    Cells cells(bending, m_mesh.rectangle, outline, limits);
+    Cells cells(bending, m_mesh.rectangle, outline, limits, m_steps);
     for (int round = 0; cells.areTooMany; ++round) {
         constexpr int kMostRounds = 10;
         if (m_limits.isStrict || round == kMostRounds) return MeshStatus::TooFine;
         bending.bendLess(0.25);
         limits.chord = bending.chord;
-        cells = Cells(bending, m_mesh.rectangle, outline, limits);
+        cells = Cells(bending, m_mesh.rectangle, outline, limits, m_steps);
     }
     const Corners corners(cells.cells, cells, m_seamU, m_seamV);
     addCorners(corners, cells);
     triangulateCells(corners, cells, bending);
     if (m_loops.empty()) return MeshStatus::Done;
-    return fillStrip(m_mesh, m_loops, outermostEdges(corners), bending, evenly, finer);
+    return fillStrip(m_mesh, m_loops, {outermostEdges(corners), m_steps, cells.crossings}, bending, evenly,
+                     finer);
 }
 
 }  // namespace

@@ -23,6 +23,8 @@ class Strip {
     bool addCellEdges(const std::vector<std::pair<int, int>>& cellEdges);
     /// Creases run on between the points that lie on them.
     void joinCreases();
+    /// So do lines of steps: what they cut off is a cell's part, as fine as a whole one.
+    void joinSteps(const Lattice& lattice);
     void joinAlongCrease(int from, int to, int halvings);
     /// Halves edges that lie too far from the surface until none is left that can be helped.
     void refine();
@@ -179,6 +181,33 @@ void Strip::joinCreases() {
             for (size_t i = 1; i < on.size(); ++i)
                 joinAlongCrease(on[i - 1].second, on[i].second, kMostHalvings);
         }
+}
+
+void Strip::joinSteps(const Lattice& lattice) {
+    if (lattice.steps.empty()) return;
+    int last = 0;
+    for (const auto& uv : lattice.crossings) {
+        last = m_net.add(snap(uv.data()), last);
+        if (!hasVertex(last)) setVertex(last, m_mesh.addVertex(uv[0], uv[1]));
+    }
+    for (int c = 0; c < 2; ++c) {
+        std::vector<int32_t> places;
+        const Rectangle& r = m_mesh.rectangle;
+        for (const double line : c ? lattice.steps.v : lattice.steps.u) {
+            const double uv[2] = {c ? r.u0 : line, c ? line : r.v0};
+            const bool isInside = c ? line >= r.v0 && line <= r.v1 : line >= r.u0 && line <= r.u1;
+            if (isInside) places.push_back(c ? snap(uv).y : snap(uv).x);
+        }
+        std::vector<std::array<int32_t, 3>> on;  // line, place along it, point
+        for (int i = Triangulation::kFirst; i < static_cast<int>(m_net.points().size()); ++i) {
+            const Triangulation::Point p = m_net.points()[i];
+            const int32_t place = c ? p.y : p.x;
+            if (std::ranges::binary_search(places, place)) on.push_back({place, c ? p.x : p.y, i});
+        }
+        std::ranges::sort(on);
+        for (size_t i = 1; i < on.size(); ++i)
+            if (on[i][0] == on[i - 1][0]) m_net.fix(on[i - 1][2], on[i][2], false);
+    }
 }
 
 /// The surface's normal at a triangle's first corner. On an edge of the surface it has two: that of the triangle's side counts.
@@ -366,14 +395,15 @@ void Strip::addTriangles(std::vector<std::pair<int, int>>* finer) {
 
 }  // namespace
 
-MeshStatus fillStrip(GrowingMesh& mesh, const std::vector<BoundaryLoop>& loops,
-                     const std::vector<std::pair<int, int>>& cellEdges, const Bending& bending, bool evenly,
-                     std::vector<std::pair<int, int>>* finer) {
+MeshStatus fillStrip(GrowingMesh& mesh, const std::vector<BoundaryLoop>& loops, const Lattice& lattice,
+                     const Bending& bending, bool evenly, std::vector<std::pair<int, int>>* finer) {
     size_t count = mesh.vertices.size() / 4;
     for (const BoundaryLoop& loop : loops) count += loop.size();
     Strip strip(mesh, bending, evenly, count);
-    if (!strip.addBoundary(loops, finer) || !strip.addCellEdges(cellEdges)) return MeshStatus::Crossing;
+    if (!strip.addBoundary(loops, finer) || !strip.addCellEdges(lattice.cellEdges))
+        return MeshStatus::Crossing;
     strip.joinCreases();
+    strip.joinSteps(lattice);
     strip.refine();
     strip.addTriangles(finer);
     return MeshStatus::Done;

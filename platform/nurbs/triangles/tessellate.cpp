@@ -120,6 +120,7 @@ class ShellMesher {
     };
 
     static bool isWhole(const zq_face* face);
+    EdgeLine::Across acrossOf(const zq_face* face) const;
     void drawLines();
     void numberPoints();
     bool liesOn(const zq_surface& surface, const BoundaryLoop& loop) const;
@@ -152,16 +153,21 @@ bool ShellMesher::isWhole(const zq_face* face) {
     return alone;
 }
 
+EdgeLine::Across ShellMesher::acrossOf(const zq_face* face) const {
+    double d[4];
+    if (!face || zq_domain(face->surface, d) != 0) return {};
+    const SurfaceView surface(*face->surface);
+    return {Creases(surface, {d[0], d[1], d[2], d[3]}), StepLines(surface, m_limits)};
+}
+
 void ShellMesher::drawLines() {
     std::vector<const zq_tedge*> leaders;
-    std::vector<Creases> creases(m_faces.size());
+    std::vector<EdgeLine::Across> across(m_faces.size());
     std::unordered_map<const zq_face*, int> numbers;
     for (size_t i = 0; i < m_faces.size(); ++i) {
         const zq_face* face = m_faces[i];
         numbers[face] = static_cast<int>(i);
-        double d[4];
-        if (zq_domain(face->surface, d) == 0)
-            creases[i] = Creases(SurfaceView(*face->surface), {d[0], d[1], d[2], d[3]});
+        if (!m_edges[i].all().empty()) across[i] = acrossOf(face);
         for (const auto& loop : m_edges[i].all())
             for (const zq_tedge* edge : loop) {
                 if (m_uses.count(edge)) continue;
@@ -172,14 +178,10 @@ void ShellMesher::drawLines() {
                 if (edge->twin) m_uses[leader == edge ? edge->twin : edge] = {line, true};
             }
     }
-    const auto creasesOf = [&](const zq_tedge* edge) {
+    const auto acrossEdge = [&](const zq_tedge* edge) {
         const zq_face* face = edge && edge->boundary ? edge->boundary->face : nullptr;
         const auto found = numbers.find(face);
-        if (found != numbers.end()) return creases[found->second];
-        double d[4];
-        return face && zq_domain(face->surface, d) == 0
-                   ? Creases(SurfaceView(*face->surface), {d[0], d[1], d[2], d[3]})
-                   : Creases();
+        return found != numbers.end() ? across[found->second] : acrossOf(face);
     };
     std::vector<std::unique_ptr<EdgeLine>> lines(leaders.size());
     qxUtil::parallelFor(lines.size(), 1, [&](size_t i) {
@@ -189,7 +191,7 @@ void ShellMesher::drawLines() {
             return edges < 3 ? (edges == 1 ? 4 : 2) : 1;
         };
         const zq_tedge *leader = leaders[i], *twin = leader->twin;
-        lines[i] = std::make_unique<EdgeLine>(leader, creasesOf(leader), creasesOf(twin), m_limits,
+        lines[i] = std::make_unique<EdgeLine>(leader, acrossEdge(leader), acrossEdge(twin), m_limits,
                                               std::max(least(leader), least(twin)));
     });
     for (auto& line : lines) m_lines.push_back(std::move(*line));

@@ -64,20 +64,15 @@ std::vector<Spline> joinLoops(const std::vector<const zq_spline*>& curves, doubl
     return loops;
 }
 
-/// Turns the loops so that their plane is the one of x and y, and answers the way back.
-bool layDown(const std::vector<Spline>& loops, double gap, qxLinear::AffineMatrix& back) {
-    double direction[3];
-    if (loops.empty() || MO_bs_plane_normal(loops[0].get(), direction, gap) != 1) return false;
-    const qxLinear::Normal normal(direction);
-    const qxLinear::Vector x = normal.orthogonalVector();
-    back.setFrame(endOf(*loops[0], 0), x, cross(normal, x), normal);
+/// Turns the loops so that their plane is the one of x and y. False where one lies further off.
+bool layDown(const std::vector<Spline>& loops, const qxLinear::AffineMatrix& back, double farthest) {
     double matrix[4][4];
     back.inverse()->get(matrix);
     for (const Spline& loop : loops) {
         zq_transform(loop.get(), matrix);
         for (int i = 0; i < loop->cvCount(); ++i) {
             double& height = loop->cv(i)[2];
-            if (std::abs(height) > 2 * gap) return false;  // the plane passes the first point, not the middle
+            if (std::abs(height) > farthest) return false;
             height = 0;
         }
         zq_boxdel(loop.get());
@@ -162,12 +157,8 @@ void divideAtCorners(zq_face* faces) {
             zq_te_divide(edge, t);
 }
 
-}  // namespace
-
-ZqOwnedFaces MO_new_planar_faces(const std::vector<const zq_spline*>& curves, double gap) {
-    std::vector<Spline> splines = joinLoops(curves, gap);
-    qxLinear::AffineMatrix back;
-    if (!layDown(splines, gap, back)) return nullptr;
+/// Of loops that were laid down.
+ZqOwnedFaces facesBetween(std::vector<Spline>& splines, const qxLinear::AffineMatrix& back) {
     zq_surface* plane = newPlane(splines);
     std::vector<ZqOwned<zq_curve>> owned;
     std::vector<const zq_curve*> loops;
@@ -179,6 +170,65 @@ ZqOwnedFaces MO_new_planar_faces(const std::vector<const zq_spline*>& curves, do
     back.get(matrix);
     zq_transform(plane, matrix);
     zq_db_srf(&plane);  // the faces have shares of their own
+    return faces;
+}
+
+/// Where pictures on the plane have their x and y. Nearly level and upright planes have those of the exact ones, or a picture would turn
+/// over when a corner is lifted.
+std::pair<qxLinear::Vector, qxLinear::Vector> pictureAxes(const qxLinear::Vector& normal) {
+    constexpr double kStraight = 0.05, kLevel = 0.65;
+    static const qxLinear::Vector kX(1, 0, 0), kY(0, 1, 0), kZ(0, 0, 1);
+    const auto alongPlane = [&](const qxLinear::Vector& way) {
+        qxLinear::Vector along = way - normal * dot(way, normal);
+        along.normalize();
+        return along;
+    };
+    const auto isAlong = [&](const qxLinear::Vector& axis) {
+        return cross(normal, axis).length() < kStraight;
+    };
+    const bool isLevel = std::abs(normal[2]) > kLevel;
+    const qxLinear::Vector up = alongPlane(isLevel ? kY : kZ);
+    const qxLinear::Vector right = cross(up, normal);
+    const bool isExact = isAlong(kX) || isAlong(kY) || isAlong(kZ);
+    const bool isTurned = isExact && dot(right, isAlong(kX) ? kY : kX) < 0;
+    return {isTurned ? -right : right, up};
+}
+
+bool areParallel(const std::vector<Spline>& loops, const qxLinear::Vector& normal) {
+    constexpr double kParallel = 0.02;  // the sine of the angle between them
+    return std::ranges::all_of(loops, [&](const Spline& loop) {
+        double own[3];
+        return MO_outline_normal(*loop, own) && cross(normal, qxLinear::Vector(own)).length() < kParallel;
+    });
+}
+
+}  // namespace
+
+ZqOwnedFaces MO_new_planar_faces(const std::vector<const zq_spline*>& curves, double gap) {
+    std::vector<Spline> loops = joinLoops(curves, gap);
+    double direction[3];
+    if (loops.empty() || MO_bs_plane_normal(loops[0].get(), direction, gap) != 1) return nullptr;
+    const qxLinear::Normal normal(direction);
+    const qxLinear::Vector x = normal.orthogonalVector();
+    qxLinear::AffineMatrix back;
+    back.setFrame(endOf(*loops[0], 0), x, cross(normal, x), normal);
+    // The plane passes the first point, not the middle.
+    return layDown(loops, back, 2 * gap) ? facesBetween(loops, back) : nullptr;
+}
+
+ZqOwnedFaces MO_new_shown_faces(const std::vector<const zq_spline*>& curves, double gap) {
+    std::vector<Spline> loops = joinLoops(curves, gap);
+    double direction[3];
+    if (loops.empty() || !MO_outline_normal(*loops[0], direction)) return nullptr;
+    const qxLinear::Vector normal(direction);
+    if (!areParallel(loops, normal)) return nullptr;
+    const auto [x, y] = pictureAxes(normal);
+    const qxLinear::Vector up = cross(x, y);
+    qxLinear::AffineMatrix back;
+    back.setFrame(endOf(*loops[0], 0), x, y, qxLinear::Normal(up.data()));
+    if (!layDown(loops, back, HUGE_VAL)) return nullptr;
+    ZqOwnedFaces faces = facesBetween(loops, back);
+    zq_for_ring(faces.get(), [&](zq_face* face) { face->flipNormal = dot(up, normal) < 0; });
     return faces;
 }
 

@@ -10,5 +10,10 @@
 /// plane, or a loop open, by more than the gap.
 ZqOwnedFaces MO_new_planar_faces(const std::vector<const zq_spline*>& curves, double gap = ZQ_tol_dist);
 
+/// For pictures of faces, also of those that aren't quite flat: the plane runs through the first point, square to the first
+/// outline's normal, and what leaves it is laid onto it. Holes have to be parallel to it. The surface runs along x and y, x and z or y and
+/// z where the plane does, a steep one's v upwards, and the faces' normals point where the outline's does.
+ZqOwnedFaces MO_new_shown_faces(const std::vector<const zq_spline*>& curves, double gap);
+
 /// Of length 1, on the side from which a closed outline runs round counter-clockwise. False for one that encloses nothing.
 bool MO_outline_normal(const zq_spline& outline, double* normal);

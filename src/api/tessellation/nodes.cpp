@@ -4,6 +4,7 @@
 #include "api/core/guards.h"
 #include "api/scene/graph.h"
 #include "base/linear/matrix.h"
+#include "base/report.h"
 #include "geometry/meshes/branch_polygons.h"
 #include "geometry/meshes/mesh_nodes.h"
 #include "geometry/meshes/meshes.h"
@@ -163,6 +164,10 @@ void VoTesselateExt::setVODTessParamsDefaultTessFailOnAny(bool on) {
 
 namespace {
 
+void reportFailure(const Dag_node* node) {
+    rptError("Tessellation failed for object: %s\n", node->name.c_str());
+}
+
 /// One mesh in the world. Answers how many appearances gave nothing.
 int joinInWorld(std::span<const DagNodeInstance> instances, double tolerance, qxGeom::CompactMesh& all) {
     std::vector<Dag_node*> nodes;
@@ -175,6 +180,7 @@ int joinInWorld(std::span<const DagNodeInstance> instances, double tolerance, qx
     int failed = 0;
     for (size_t i = 0; i < nodes.size(); ++i) {
         if (!meshes[i]) {
+            reportFailure(nodes[i]);
             ++failed;
             continue;
         }
@@ -227,7 +233,10 @@ void VoMeshExt::createMeshFromNurbs(std::list<VoDagNode*>& nodes, int type, doub
     std::vector<MeshOwner> meshes =
         MO_tessellate_nodes(sources, paramsFor(tolerance == 0 ? usualTolerance() : tolerance, type));
     for (size_t i = 0; i < sources.size(); ++i) {
-        if (!meshes[i]) continue;
+        if (!meshes[i]) {
+            reportFailure(sources[i]);
+            continue;
+        }
         Dag_node* node = DAG_new_mesh(MO_meshCreate(std::move(*meshes[i])), "fromNurbs");
         placeLike(sources[i], node);
         qxDMA::wearLooksOf(sources[i], node);

@@ -4,6 +4,7 @@
 #include <bit>
 #include <cfloat>
 #include <cmath>
+#include <functional>
 #include <memory>
 #include <unordered_map>
 #include <utility>
@@ -52,14 +53,7 @@ class RenderedShape {
         std::vector<const zq_spline*> outlines;
         for (const Spline_surface* face = DAG_get_spline_surface(node); face; face = face->next)
             if (const zq_spline* outline = DAG_ss_get_zq_spline(face)) outlines.push_back(outline);
-        m_plane = MO_new_planar_faces(outlines, get_max_continuity_gap());
-        double normal[3], point[3], alongU[3], alongV[3], up[3];
-        if (!m_plane || !MO_outline_normal(*outlines[0], normal)) return;
-        const zq_surface* plane = m_plane->surface;
-        if (zq_eval2_1normal(plane->u.start(), plane->v.start(), plane, ZQ_AFTER, point, alongU, alongV, up))
-            return;
-        const bool isBehind = zq_v_dot(normal, up, 3) < 0;
-        zq_for_ring(m_plane.get(), [&](zq_face* face) { face->flipNormal = isBehind; });
+        m_plane = MO_new_shown_faces(outlines, get_max_continuity_gap());
         m_shown = m_plane.get();
     }
     /// Null where the curves bound no plane.
@@ -103,7 +97,7 @@ class Leaves {
         prepare();
     }
 
-    /// False where one fails, or there is none.
+    /// False where all of them fail, or there is none, and after a stop by the user.
     bool tessellate() {
         if (m_nodes.empty()) return false;
         switch (m_task.by) {
@@ -123,11 +117,12 @@ class Leaves {
         return false;
     }
 
-    /// The first that there are no triangles of, unless the user stopped it.
-    const Dag_node* failed() const {
+    /// Those that there are no triangles of, unless the user stopped it.
+    std::vector<const Dag_node*> failed() const {
+        std::vector<const Dag_node*> failed;
         for (size_t i = 0; i < m_meshes.size() && !m_progress.cancelled(); ++i)
-            if (!m_meshes[i]) return m_nodes[i];
-        return nullptr;
+            if (!m_meshes[i]) failed.push_back(m_nodes[i]);
+        return failed;
     }
     /// Null for those that failed.
     std::vector<std::unique_ptr<CompactMesh>> takeAll() { return std::move(m_meshes); }
@@ -255,20 +250,20 @@ class Leaves {
             if (DAG_get_surface_orientation(m_nodes[i])) meshReverse(made.mesh);
             m_meshes[i] = std::make_unique<CompactMesh>(std::move(made.mesh));
         });
-        return areAllThere();
+        return isAnyThere();
     }
-    bool areAllThere() const {
-        return std::ranges::all_of(m_meshes, [](const auto& mesh) { return mesh != nullptr; });
-    }
+    size_t countMissing() const { return size_t(std::ranges::count_if(m_meshes, std::logical_not<>())); }
+    bool isAnyThere() const { return !m_progress.cancelled() && countMissing() < m_meshes.size(); }
 
     bool tessellateWithin() {
         m_meshes = MO_tessellate_nodes(m_nodes, m_widest, m_task.params, &m_progress);
-        return areAllThere();
+        return isAnyThere();
     }
 
     int countPolygons() const {
         std::vector<size_t> counts(m_meshes.size());
         qxUtil::parallelFor(counts.size(), 1, [&](size_t i) {
+            if (!m_meshes[i]) return;
             counts[i] = m_task.quads ? meshQuads(*m_meshes[i]).size() : m_meshes[i]->triangles.size();
         });
         size_t sum = 0;
@@ -289,17 +284,21 @@ class Leaves {
                 MO_tess_params_in(m_widest[i], VODTessParams()).tolerance / VODTessParams().tolerance;
             tolerance = std::max(tolerance, kFirst * sizeOf(i) / scale);
         }
+        size_t missing = m_nodes.size();  // where there are fewest
         double enough = 0, tooFine = 0, before = 0, countBefore = 0, slope = 1;
         for (int tries = 0; tries < kMostTries && tolerance > 0; ++tries) {
             VODTessParams params;
             params.tolerance = tolerance;
-            const bool isDone = tessellate([&](size_t i) {
+            tessellate([&](size_t i) {
                 nurbs::MeshLimits limits;
                 limits.turn = HUGE_VAL;
                 limits.chord = MO_tess_params_in(m_widest[i], params).tolerance;
                 return limits;
             });
             if (m_progress.cancelled()) return false;
+            const size_t missingNow = countMissing();
+            if (missingNow < missing) missing = missingNow, best.clear(), bestCount = 0;
+            const bool isDone = missingNow == missing && missing < m_nodes.size();
             const double count = isDone ? countPolygons() : HUGE_VAL;
             if (count <= wanted || count - wanted <= m_task.countTolerance) {
                 enough = tolerance;
@@ -350,17 +349,19 @@ class Branch {
  public:
     Branch(const Leaves& leaves, const PolygonTask& task) : m_leaves(leaves), m_task(task) {}
 
-    /// Null for a part without surfaces at it and below.
+    /// Null for a part without triangles at it and below.
     Dag_node* copyOf(const Part& part) const {
         if (const CompactMesh* mesh = m_leaves.meshOf(part)) return showMesh(part.node, *mesh);
         Dag_node *group = nullptr, *last = nullptr;
         for (const Part& each : part.parts) {
             if (each.isShared) {
+                if (!last) continue;
                 Dag_node* const further = DAG_copy_empty_node(each.node, nullptr);
                 DAG_insert_instance(last, further);
                 continue;
             }
             last = copyOf(each);
+            if (!last) continue;
             if (!group) group = Dag_copy_node_only(part.node);
             DAG_insert_below(group, last);
         }
@@ -399,11 +400,10 @@ Dag_node* MO_make_polygons(Dag_node* node, const PolygonTask& task, qxUtil::Prog
     qxUtil::Progress unseen;
     if (!node || !VO_getWorld()) return nullptr;
     Leaves leaves(node, task, progress ? *progress : unseen);
-    if (!leaves.tessellate()) {
-        if (const Dag_node* failed = leaves.failed())
-            api_error_printf("object %s failed to tessellate.", failed->name.c_str());
-        return nullptr;
-    }
+    const bool isAnyThere = leaves.tessellate();
+    for (const Dag_node* failed : leaves.failed())
+        api_error_printf("object %s failed to tessellate.", failed->name.c_str());
+    if (!isAnyThere) return nullptr;
     Dag_node* made = Branch(leaves, task).copyOf(leaves.top());
     if (!made) return nullptr;
     DAG_insert_beside(VO_getWorld(), made);

@@ -37,8 +37,8 @@ struct PolygonTask {
 
 /// A surface or shell, or something with one below it. Face nodes count, but not where a tolerance decides.
 bool MO_has_surfaces(const Dag_node* node, PolygonTask::By by);
-/// At the top level, where the node stands in the world; it looks like that. Null, and nothing is made, where there is nothing to make
-/// polygons of, where that fails for a surface, and after a stop by the user.
+/// At the top level, where the node stands in the world; it looks like that. What fails is
+/// told by its name and left out. Null, and nothing is made, where nothing is left, and after a stop by the user.
 Dag_node* MO_make_polygons(Dag_node* node, const PolygonTask& task, qxUtil::Progress* progress = nullptr);
 
 /// A mesh for each surface, shell or face as the renderer shows it there, in the node's own space, its outer side where the node's normals
