@@ -147,7 +147,7 @@ enum VoShadingFields : int {
 
     // Projection textures
     kProjectionXAmplitude = 301, kProjectionYAmplitude, kProjectionRatio, kProjectionLevelMin, kProjectionLevelMax,
-    kProjectionXRipples = 306, kProjectionYRipples, kProjectionZRipples, kProjectionType = 463,
+    kProjectionXRipples = 306, kProjectionYRipples, kProjectionZRipples, kProjectionType = 463, kProjectionStagger,
 
     // Marble textures
     kMarbleFillerColorRed = 310, kMarbleFillerColorGreen, kMarbleFillerColorBlue, kMarbleVeinColorRed,

@@ -50,9 +50,9 @@ TEST(Expressions, FunctionsHaveTheirValuesAndTexts) {
         {"fmod ( -1, 3 )", call(524, -1, 3), -2},
         {"fmod ( 7, -3 )", call(524, 7, -3), 2},
         {"fmod ( 7, 0 )", call(524, 7, 0), 7},
-        {"constrain ( 0, 7.5, 2, 10 )", call(AR_CONSTRAIN, 0, 7.5, 2, 10), 6},
-        {"constrain ( 0, 12, 2, 10 )", call(AR_CONSTRAIN, 0, 12, 2, 10), 10},
-        {"constrain ( 5, 1, 0, 9 )", call(AR_CONSTRAIN, 5, 1, 0, 9), 5},
+        {"constrain( 0, 7.5, 2, 10 )", call(AR_CONSTRAIN, 0, 7.5, 2, 10), 6},
+        {"constrain( 0, 12, 2, 10 )", call(AR_CONSTRAIN, 0, 12, 2, 10), 10},
+        {"constrain( 5, 1, 0, 9 )", call(AR_CONSTRAIN, 5, 1, 0, 9), 5},
         {"sind ( 30 )", call(532, 30), 0.5F},
         {"gamma ( 5 )", call(529, 5), 24},
         {"sqrt ( -1 )", call(508, -1), NAN},
@@ -95,6 +95,11 @@ TEST(Expressions, FailuresAreToldOrKept) {
     EXPECT_EQ(AR_scalar_error_code(), AR_ExpError::Domain);
     EXPECT_EQ(reports.text(), "Cannot evaluate SCALAR on line 0\n");
     EXPECT_EQ(value, 7);
+    EXPECT_FALSE(AR_evaluate(call(523, 1, -1).get(), value));
+    EXPECT_THAT(reports.text(), testing::EndsWith("yn function called with invalid argument\n"
+                                                  "Cannot evaluate SCALAR on line 0\n"));
+    EXPECT_EQ(textOf(*call(AR_SRAND, 3)) + textOf(*call(AR_RAND)) + textOf(*call(AR_GAUSS)),
+              "srand( 3 )rand()gauss()");
     EXPECT_EQ(AR_scalar_build_function(509, {}), nullptr);
 }
 

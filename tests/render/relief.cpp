@@ -258,8 +258,26 @@ TEST_F(Reliefs, OfLightsGoByThePlaceAlone) {
     float lowest = 0;
     for (const auto& v : mesh->vertices) lowest = std::min(lowest, v[2]);
     EXPECT_LT(lowest, -2.02F) << "pushed away";
+    const double pushed = volumeOf(*mesh);
     look.isOn = false;
+    EXPECT_NEAR(volumeOf(*render(body)), pushed, 1e-9) << "in the dark, too";
+    IR_unlink_object_light(DAG_get_render_info(body, false), light);
     EXPECT_NEAR(volumeOf(*render(body)), before, 1e-9);
+}
+
+/// Each is 2 long and lies along x, from (3, 3, 4) on.
+TEST_F(Reliefs, OfLongLightsPushAwayFromTheirNearestPlace) {
+    for (const AR_LightType type : {AR_LightType::Linear, AR_LightType::Area}) {
+        AR_LightInfo* light = make_light(type, 3, 3, 4);
+        light->look->decay = 0;
+        const auto lamp = AR_prepare_force(*light, nullptr);
+        for (const double x : {3.2, 4.0, 4.9}) {
+            const AR_Shine near = lamp->shine({.point = {x, 3, 2}}),
+                           far = lamp->shine({.point = {x, 3, -20}});
+            EXPECT_LT(distance(Point(near.way[0], near.way[1], near.way[2]), Point(0, 0, 1)), 1e-6) << x;
+            EXPECT_NEAR(near.color[0], far.color[0], 1e-2) << "nothing decays";
+        }
+    }
 }
 
 TEST_F(Reliefs, GrowAlongTheSurfaceIfTheirMapsDo) {

@@ -14,6 +14,8 @@ AR_ExpError lastError = AR_ExpError::None;
 
 bool fail(const RR_ExpNode& node, AR_ExpError error) {
     if (lastError == AR_ExpError::None) lastError = error;
+    const char* function = error == AR_ExpError::Domain ? node.functionName() : nullptr;
+    if (!quiet && function) rptError("%s function called with invalid argument\n", function);
     if (!quiet) rptError("Cannot evaluate %s on line %d\n", AR_data_type_name(node.type), node.line);
     return false;
 }

@@ -40,6 +40,8 @@ struct RR_ExpNode {
 
     /// The value, from those of the arguments. False where it has none; `result` doesn't count then.
     virtual bool compute(std::span<const RR_ExpValue> arguments, RR_ExpValue& result) const = 0;
+    /// Who has none for some arguments, as reports call it; null for others.
+    virtual const char* functionName() const { return nullptr; }
     /// The first argument has decided the value: the others aren't evaluated and count as 0.
     virtual bool isSettledBy(const RR_ExpValue& first) const { return false; }
     virtual AR_ExpType argumentType(size_t place) const { return AR_EXP_TYPE_SCALAR; }

@@ -172,13 +172,13 @@ constexpr AR_FunctionRow kFunctions[] = {
     FUNCTION2(538, "atan2d", Settled::Never, std::atan2(a, b) / kRadians),
     FUNCTION1(539, "sign", (a > 0) - (a < 0)),
 
-    {AR_RAND, "rand", "rand( ", "", 0, Settled::Never,
+    {AR_RAND, "rand", "rand(", "", 0, Settled::Never,
      [](Arguments) { return std::uniform_real_distribution<double>()(generator()); }},
-    {AR_SRAND, "srand", "srand ( ", "", 1, Settled::Never, [](Arguments v) { return seed(v[0][0]); }},
-    {AR_GAUSS, "gauss", "gauss( ", "", 0, Settled::Never,
+    {AR_SRAND, "srand", "srand( ", "", 1, Settled::Never, [](Arguments v) { return seed(v[0][0]); }},
+    {AR_GAUSS, "gauss", "gauss(", "", 0, Settled::Never,
      [](Arguments) { return std::normal_distribution<double>()(generator()); }},
     {AR_EASE, nullptr, "ease ( ", ", ", 5, Settled::Never, ease},
-    {AR_CONSTRAIN, "constrain", "constrain ( ", ", ", 4, Settled::Never,
+    {AR_CONSTRAIN, "constrain", "constrain( ", ", ", 4, Settled::Never,
      [](Arguments v) { return constrain(v[0][0], v[1][0], v[2][0], v[3][0]); }},
     {AR_EXTRACT, nullptr, "extract ( ", ", ", 2, Settled::Never,
      [](Arguments v) -> double {
@@ -252,6 +252,12 @@ bool AR_FunctionNode::isSettledBy(const RR_ExpValue& first) const {
             break;
     }
     return false;
+}
+
+const char* AR_FunctionNode::functionName() const {
+    constexpr std::string_view kBessel = "bessel";
+    const bool isBessel = row.name && std::string_view(row.name).starts_with(kBessel);
+    return isBessel ? row.name + kBessel.size() : row.name;
 }
 
 AR_ExpType AR_FunctionNode::argumentType(size_t place) const {

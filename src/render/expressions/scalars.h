@@ -57,6 +57,7 @@ struct AR_FunctionNode final : RR_ExpNode {
     AR_FunctionNode(const AR_FunctionRow& row, int32_t line);
     bool compute(std::span<const RR_ExpValue> arguments, RR_ExpValue& result) const override;
     bool isSettledBy(const RR_ExpValue& first) const override;
+    const char* functionName() const override;
     AR_ExpType argumentType(size_t place) const override;
     bool write(IR_SdlWriter& out, size_t place) const override;
     RR_ExpPtr copyAlone() const override { return std::make_unique<AR_FunctionNode>(row, line); }

@@ -57,6 +57,9 @@ class AR_Lamp {
 
 /// Null for a light that is switched off or hidden.
 std::unique_ptr<const AR_Lamp> AR_prepare(const AR_LightInfo& light, const AR_EnvironmentInfo* environment);
+/// For lights that push what they reach, also when they are switched off. Null for hidden ones.
+std::unique_ptr<const AR_Lamp> AR_prepare_force(const AR_LightInfo& light,
+                                                const AR_EnvironmentInfo* environment);
 
 /// What lights give off, by the maps of their emission: how much, how fast, and how long hair is.
 class AR_Emitter {

@@ -59,11 +59,16 @@ Vector mirrored(const AR_LitPlace& place) {
     return 2 * dot(place.normal, place.eye) * place.normal - place.eye;
 }
 
-/// What has no normal is turned towards the light's middle.
-Vector normalTowards(const Vector& middle, const AR_LitPlace& place) {
-    if (place.normal != Vector()) return place.normal;
-    Vector way = middle;
-    return way.normalize() ? way : Vector();
+/// What arrives where nothing is turned away from the light: it comes from the light's nearest place, and is strongest straight before it.
+AR_Shine shineFrom(const Vector& nearest, double straightness, const std::array<float, 3>& color, int decay) {
+    Vector way = nearest;
+    way.normalize();
+    return {.kind = AR_Shine::Kind::Direct,
+            .hasHighlight = true,
+            .color = AR_scaled(color, straightness * AR_decayed(decay, nearest.length())),
+            .diffuse = 1,
+            .cosine = 1,
+            .way = way};
 }
 
 class LinearLamp final : public AR_Lamp {
@@ -75,8 +80,8 @@ class LinearLamp final : public AR_Lamp {
           m_decay(with.look.decay) {}
 
     AR_Shine shine(const AR_LitPlace& place) const override {
-        const Vector start = m_place - place.point;
-        const Vector normal = normalTowards(start + m_along * 0.5, place);
+        const Vector start = m_place - place.point, normal = place.normal;
+        if (normal == Vector()) return shineAround(start, place);
         const double light = AR_light_of_line(normal, start, m_along, m_decay);
         double first = 0, last = 1;
         if (!(light > 0) || !keepAbove(dot(normal, start), dot(normal, start + m_along), first, last))
@@ -103,6 +108,15 @@ class LinearLamp final : public AR_Lamp {
     }
 
  private:
+    AR_Shine shineAround(const Vector& start, const AR_LitPlace& place) const {
+        const double length = m_along.length();
+        const double at = length > 0 ? std::clamp(-dot(start, m_along) / (length * length), 0.0, 1.0) : 0;
+        const Vector nearest = start + m_along * at;
+        const double reach = nearest.length() * length;
+        const double alongLine = reach > 0 ? std::abs(dot(nearest, m_along)) / reach : 0;
+        return shineFrom(nearest, 1 - alongLine, m_color.around(place, 0), m_decay);
+    }
+
     AR_LampColor m_color;
     Point m_place;
     Vector m_along;
@@ -125,10 +139,10 @@ class AreaLamp final : public AR_Lamp {
     }
 
     AR_Shine shine(const AR_LitPlace& place) const override {
-        const Vector corner = m_place - place.point;
+        const Vector corner = m_place - place.point, normal = place.normal;
+        if (normal == Vector()) return shineAround(corner, place);
         const std::array<Vector, 4> corners{corner, corner + m_long, corner + m_long + m_short,
                                             corner + m_short};
-        const Vector normal = normalTowards((corners[0] + corners[2]) / 2, place);
         const double light = AR_light_of_area(normal, corners);
         if (!(light > 0)) return {};
         Vector way = reflectedPlace(corner, mirrored(place));
@@ -152,6 +166,14 @@ class AreaLamp final : public AR_Lamp {
     }
 
  private:
+    AR_Shine shineAround(const Vector& corner, const AR_LitPlace& place) const {
+        Vector across = dot(m_normal, corner) < 0 ? -m_normal : m_normal;
+        if (!across.normalize()) return {};
+        const Vector nearest = reflectedPlace(corner, across);
+        const double distance = nearest.length();
+        const double straightness = distance > 0 ? std::abs(dot(across, nearest)) / distance : 0;
+        return shineFrom(nearest, straightness, m_color.around(place, 0), m_decay);
+    }
     /// One factor for the whole light, by how far its sides are away.
     double decayed(const std::array<Vector, 4>& corners) const {
         if (m_decay == 0) return 1;

@@ -54,7 +54,12 @@ bool isHidden(const Dag_node* node) {
 }  // namespace
 
 std::unique_ptr<const AR_Lamp> AR_prepare(const AR_LightInfo& light, const AR_EnvironmentInfo* environment) {
-    if (!light.look || !light.look->isOn || isHidden(light.node)) return nullptr;
+    return light.look && light.look->isOn ? AR_prepare_force(light, environment) : nullptr;
+}
+
+std::unique_ptr<const AR_Lamp> AR_prepare_force(const AR_LightInfo& light,
+                                                const AR_EnvironmentInfo* environment) {
+    if (!light.look || isHidden(light.node)) return nullptr;
     const AR_LightLook& look = *light.look;
     const AffineMatrix toWorld = MO_true_global_affine(light.node, true);
     const DAG_LightNodes nodes = DAG_get_light_handles(light.node);

@@ -97,7 +97,7 @@ AR_Relief::AR_Relief(Dag_node* node, const AffineMatrix& toWorld, AR_SharedMaps&
     for (const AR_LightLink& link : object->lights) {
         if (!warps(link)) continue;
         const AR_LightLook& look = *link.light->look;
-        if (auto lamp = AR_prepare(*link.light, VO_getEnvironment()))
+        if (auto lamp = AR_prepare_force(*link.light, VO_getEnvironment()))
             m_warps.push_back({std::move(lamp), look.warpIntensity, look.warpSteps});
     }
 }

@@ -74,6 +74,7 @@ void fields(Io& io, AR_TextureInfo& t) {
     const AR_TextureForm form = t.kind().form;
     const OnlyIf onSurface(form == AR_TextureForm::Surface);
     const OnlyIf inSpace(t.isInSpace());
+    const bool isProjection = t.data.as<AR_ProjectionTexture>() != nullptr;
     const OnlyIf placed(form != AR_TextureForm::Shape);
 
     io("name", t.name, NotCopied);
@@ -100,7 +101,8 @@ void fields(Io& io, AR_TextureInfo& t) {
     io("uoffset", t.uOffset, Code(67), Label("U Offset"), onSurface, Slider(0, 1));
     io("voffset", t.vOffset, Code(68), Label("V Offset"), onSurface, Slider(0, 1));
     io("mirror", t.mirror, Code(69), Label("Mirror"), onSurface);
-    io("stagger", t.stagger, Code(452), Label("Stagger"), onSurface);
+    io("stagger", t.stagger, Code(isProjection ? 464 : 452), Label("Stagger"),
+       OnlyIf(isProjection || form == AR_TextureForm::Surface));
     io("chord_length", t.chordLength, Code(455), Label("Chord Length"), onSurface);
 
     io("ucoverage", t.uCoverage, Code(71), Label("U Coverage"), Section("Label Mapping"), onSurface,
