@@ -7,14 +7,17 @@
 #include <cstdio>
 #include <cstdlib>
 
-/// What the library last had to say to its user. Files, above all, tell there why they can't be read or written.
+/// What the library last had to say to its user. Files, above all, tell there why they can't be read or written, or what of them is
+/// missing: it stays after a success, too.
 inline char lastMessage[1000];
+inline bool isMessageNew = false;  ///< it came since the last success
 
 inline void keepMessage(const char* format, ...) {
     va_list own;
     va_start(own, format);
     std::vsnprintf(lastMessage, sizeof lastMessage, format, *va_arg(own, va_list*));
     va_end(own);
+    isMessageNew = true;
 }
 inline const VoStatusCode hearsMessages = VoDebug::setErrorReportingFunction(keepMessage);
 
@@ -25,9 +28,9 @@ inline void check(VoStatusCode status, const char* what) {
         std::fprintf(stderr, "%s: status %d", what, status);
         if (const int error = VoStatusHandler::statusErrorNumber())
             std::fprintf(stderr, ", error %d: %s", error, VoStatusHandler::statusErrorString());
-        std::fprintf(stderr, "\n%s\n", lastMessage);
+        std::fprintf(stderr, "\n%s\n", isMessageNew ? lastMessage : "");
         std::exit(1);
     }
     VoStatusHandler::clear();
-    lastMessage[0] = 0;
+    isMessageNew = false;
 }

@@ -5,6 +5,9 @@
 //     check.wantG1Check(true, 0.5);
 //     if (check.runEvaluation() == 0 && check.examineResults() == 1) check.writeResultsToFile("faults.txt");
 //
+// The user's options add the checks that have no function here, when they are set before a want function: "mcheck_iIdentical" at 1 finds
+// copies (VoSetInteger), "mcheck_iSelfIntersection" surfaces that cut themselves, "mcheck_iShortEdge" short edges.
+//
 // The results are those of the last run, whichever object started it. They stay while the model changes.
 #pragma once
 #include <memory>
@@ -31,7 +34,7 @@ class VOREL_API VoEvaluate : public VoObject {
     int wantG0Check(bool on, double gap);
     int wantG1Check(bool on, double degrees);
     /// How much curvatures may differ, as VoContinuity_G2DeviationSetMethod says: at first over the mean of both, so that 0.1 is a tenth,
-    /// and a flat sheet beside a bent one is always 2 apart.
+    /// and a flat sheet beside a bent one is always 2 apart. Joints with a kink are faults here unless the G1 check tells them.
     int wantG2Check(bool on, double curvature);
     int wantSurfaces(bool on);
     int wantCurves(bool on);

@@ -378,7 +378,8 @@ std::array<McheckColumn, 3> McheckJoints::discontinuities() const {
     std::array<McheckColumn, 3> columns;
     columns.fill(McheckColumn(m_shapes.size()));
     const auto note = [&](const Joint& joint, uint32_t faults, const std::vector<Point>& places) {
-        const int level = faults & DISP_GAP ? 0 : faults & DISP_KINK ? 1 : 2;
+        // Where there is a kink, nobody can call the curvature one: who asks for that alone hears of it there.
+        const int level = faults & DISP_GAP ? 0 : faults & DISP_KINK && wanted[1] ? 1 : 2;
         if (faults == 0 || !wanted[level]) return false;
         for (const size_t shape : joint.shapes) {
             McheckAnswer& answer = columns[level][shape];

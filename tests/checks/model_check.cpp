@@ -535,6 +535,17 @@ TEST_F(ModelCheck, TakesSharpEdgesAndCornersForWhatTheyAre) {
     EXPECT_THAT(faults(), IsEmpty());
 }
 
+TEST_F(ModelCheck, CountsAKinkAsALeapOfCurvatureUnlessAnotherCheckTellsIt) {
+    sheet("a", 0, 0, flat);
+    sheet("b", 5, 0, [](double x, double) { return (x - 5) * 0.02; });
+    McheckSettings settings = everything();
+    settings.kinds.reset();
+    settings.want(McheckKind::G2, true);
+    EXPECT_THAT(faults(settings), ElementsAre(Pair("G2", "a b")));
+    settings.want(McheckKind::G1, true);
+    EXPECT_THAT(faults(settings), ElementsAre(Pair("G1", "a b")));
+}
+
 TEST_F(ModelCheck, FindsWhereAPlaneRunsOnIntoACurve) {
     plate("plane", {-5, 0, 0}, 5);
     dish("round", 5, 1);
