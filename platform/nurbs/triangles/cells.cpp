@@ -127,12 +127,20 @@ class Divider {
         m_most = std::max<size_t>(4'000'000, 2 * size_t(columns) * rows);
         const auto& sides = m_outline.sides();
         for (size_t i = 0; i < sides.size(); ++i) m_near.push_back(static_cast<int>(i));
-        for (int i = 0; i < columns; ++i)
-            for (int j = 0; j < rows; ++j) {
-                const int a = m_out.u.first(), b = m_out.v.first();
+        const int a = m_out.u.first(), b = m_out.v.first();
+        const size_t all = m_near.size();
+        const double v0 = m_out.v.at(0), v1 = m_out.v.at(m_out.v.size());
+        for (int i = 0; i < columns; ++i) {
+            // Looking at every side for every cell would take longer than all else.
+            const double u0 = m_out.u.at(i * a), u1 = m_out.u.at((i + 1) * a);
+            m_near.resize(all);
+            keepNear({u0, v0, u1, v1}, 0, all);
+            const size_t end = m_near.size();
+            if (all > 0 && end == all && !m_outline.contains(0.5 * (u0 + u1), 0.5 * (v0 + v1))) continue;
+            for (int j = 0; j < rows; ++j)
                 divide({i * a, j * b, (i + 1) * a, (j + 1) * b, false}, m_bending.wholeU(),
-                       m_bending.wholeV(), 0, m_near.size());
-            }
+                       m_bending.wholeV(), all, end);
+        }
     }
 
  private:

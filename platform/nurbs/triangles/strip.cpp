@@ -190,23 +190,28 @@ void Strip::joinSteps(const Lattice& lattice) {
         last = m_net.add(snap(uv.data()), last);
         if (!hasVertex(last)) setVertex(last, m_mesh.addVertex(uv[0], uv[1]));
     }
+    std::vector<int32_t> places[2];
+    const Rectangle& r = m_mesh.rectangle;
+    for (const double u : lattice.steps.u)
+        if (u >= r.u0 && u <= r.u1) places[0].push_back(snap(std::array{u, r.v0}.data()).x);
+    for (const double v : lattice.steps.v)
+        if (v >= r.v0 && v <= r.v1) places[1].push_back(snap(std::array{r.u0, v}.data()).y);
     for (int c = 0; c < 2; ++c) {
-        std::vector<int32_t> places;
-        const Rectangle& r = m_mesh.rectangle;
-        for (const double line : c ? lattice.steps.v : lattice.steps.u) {
-            const double uv[2] = {c ? r.u0 : line, c ? line : r.v0};
-            const bool isInside = c ? line >= r.v0 && line <= r.v1 : line >= r.u0 && line <= r.u1;
-            if (isInside) places.push_back(c ? snap(uv).y : snap(uv).x);
-        }
         std::vector<std::array<int32_t, 3>> on;  // line, place along it, point
         for (int i = Triangulation::kFirst; i < static_cast<int>(m_net.points().size()); ++i) {
             const Triangulation::Point p = m_net.points()[i];
             const int32_t place = c ? p.y : p.x;
-            if (std::ranges::binary_search(places, place)) on.push_back({place, c ? p.x : p.y, i});
+            if (std::ranges::binary_search(places[c], place)) on.push_back({place, c ? p.x : p.y, i});
         }
         std::ranges::sort(on);
+        // Where several lines are crossed without a point lie whole cells, or nothing.
+        const auto linesBetween = [&](int32_t from, int32_t to) {
+            return std::ranges::lower_bound(places[1 - c], to) -
+                   std::ranges::upper_bound(places[1 - c], from);
+        };
         for (size_t i = 1; i < on.size(); ++i)
-            if (on[i][0] == on[i - 1][0]) m_net.fix(on[i - 1][2], on[i][2], false);
+            if (on[i][0] == on[i - 1][0] && linesBetween(on[i - 1][1], on[i][1]) <= 1)
+                m_net.fix(on[i - 1][2], on[i][2], false);
     }
 }
 
