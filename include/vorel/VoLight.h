@@ -49,6 +49,7 @@ class VOREL_API VoLight : public VoObject, public VoAnimatable {
     /// kNotFound for one that isn't linked.
     VoStatusCode unlinkObjectFromLight(VoObject* object);
     bool hasLinkedObjects() const;
+    /// A polyset whose node has become one of a mesh, as in every scene that is read, is answered as a VoMesh.
     VoObject* firstLinkedObject() const;
     VoObject* nextLinkedObject(VoObject* last) const;
     /// `result` is the iterator's last answer. It may unlink what it gets.

@@ -3,7 +3,7 @@
 // there is none.
 //
 // All answer kInvalidArgument for an invalid wrapper, for arguments out of range and for nodes without a surface, and
-// kFailure when nothing could be made.
+// kFailure when nothing could be made. What fails in a group is left out, and the user told its name.
 #pragma once
 #include "vorel/VoObject.h"
 
@@ -19,7 +19,7 @@ class VOREL_API VoTesselate {
     // The first four show what a renderer would: while VoRender has textures on, maps of heights and lights that warp move the points.
     // kFailure where these have no end.
 
-    /// So many steps for each span, along u and v.
+    /// So many steps for each span, along u and v. Trimmed surfaces keep to the lines of the whole ones.
     static VoStatusCode uniform(VoDagNode*& outdag, const VoDagNode* dagNode, VoTesselateTypes type,
                                 int alongU, int alongV);
     /// Between `min` and `max` steps for each span, both rounded up to powers of two. The threshold, from 0 to 1, is the cosine of how
