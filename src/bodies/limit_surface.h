@@ -38,6 +38,14 @@ class SubdivLimitSurface final : public Dependent {
     /// The same where nobody knows which faces there are.
     void startAfresh();
 
+    /// That the surfaces run on into, in the body's space.
+    struct Mirror {
+        qxLinear::Plane plane;
+        double tolerance;
+        bool isNear(const Mirror& other) const;
+    };
+    std::optional<Mirror> findMirror() const;
+
     /// Whether a patch isn't what the cage made it.
     bool isPatchModified(const Dag_node* patch) const;
     bool hasFailed() const { return m_hasFailed; }
@@ -71,13 +79,6 @@ class SubdivLimitSurface final : public Dependent {
     friend class ShownCommand;
     using Surfaces = std::vector<qxZQ::zqCompactSurface>;
     void run() override;
-    /// In the body's space.
-    struct Mirror {
-        qxLinear::Plane plane;
-        double tolerance;
-        bool isNear(const Mirror& other) const;
-    };
-    std::optional<Mirror> findMirror() const;
     Surfaces surfacesOf(const Subdiv::Cage& cage, const std::vector<int32_t>& faces) const;
     void reshape(const std::vector<int32_t>& faces, const Surfaces& surfaces);
     void replaceRecorded(const std::vector<int32_t>& faces, const Surfaces& surfaces, bool all);
