@@ -25,7 +25,11 @@ struct CageEdge {
     CreaseShape shape = {};
 
     operator float() const { return sharpness; }
-    CageEdge& operator=(float s) { return sharpness = s, *this; }
+    /// Another crease than before has no shape yet.
+    CageEdge& operator=(float s) {
+        if (s != sharpness) shape = {};
+        return sharpness = s, *this;
+    }
     bool operator==(const CageEdge&) const = default;
 };
 constexpr float kSharp = 10;

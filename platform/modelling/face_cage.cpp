@@ -28,10 +28,30 @@ struct Grid {
     int rows, columns;
     std::array<FlatPoint, 4> corners;  ///< (0, 0), (rows, 0), (rows, columns), (0, columns)
     std::vector<int32_t> vertices;
+    /// Where the lines between the squares lie, as shares of the whole.
+    std::vector<double> rowLines = evenLines(rows, {}), columnLines = evenLines(columns, {});
 
     int32_t& vertex(int i, int j) { return vertices[size_t(i) * (columns + 1) + j]; }
-    FlatPoint at(double i, double j) const {
-        return mix(mix(corners[0], corners[1], i / rows), mix(corners[3], corners[2], i / rows), j / columns);
+    FlatPoint at(int i, int j, double u, double v) const {
+        const double x = std::lerp(rowLines[i], rowLines[i + 1], u),
+                     y = std::lerp(columnLines[j], columnLines[j + 1], v);
+        return mix(mix(corners[0], corners[1], x), mix(corners[3], corners[2], x), y);
+    }
+
+    static constexpr int kBetweenFolds = 2;  ///< squares at least, or one fold would bend the other
+    /// Some of them on folds, the others evenly between those.
+    static std::vector<double> evenLines(int count, const std::vector<double>& folds) {
+        std::vector<double> lines{0};
+        for (size_t i = 0; i <= folds.size(); ++i) {
+            const double from = lines.back(), to = i < folds.size() ? folds[i] : 1;
+            const int done = int(lines.size()) - 1, left = int(folds.size() - i);
+            const int until = left ? std::clamp(int(std::lround(to * count)), done + kBetweenFolds,
+                                                count - kBetweenFolds * left)
+                                   : count;
+            for (int k = done + 1; k <= until; ++k)
+                lines.push_back(std::lerp(from, to, double(k - done) / (until - done)));
+        }
+        return lines;
     }
 };
 
@@ -46,13 +66,22 @@ class Squares {
         };
         const int count = polygon.count();
         if (count == 4) {
-            counts = {inOf((polygon.length(0) + polygon.length(2)) / 2),
-                      inOf((polygon.length(1) + polygon.length(3)) / 2)};
-            m_grids.push_back({counts[0], counts[1], {}, {}});
+            for (const int k : {0, 1})
+                counts.push_back(std::max(inOf((polygon.length(k) + polygon.length(k + 2)) / 2),
+                                          leastCount(polygon.folds(k).size())));
+            m_grids.push_back({counts[0],
+                               counts[1],
+                               {},
+                               {},
+                               Grid::evenLines(counts[0], polygon.folds(0)),
+                               Grid::evenLines(counts[1], polygon.folds(1))});
             for (int k = 0; k < count; ++k) m_grids[0].corners[k] = polygon.flatCorner(k);
         } else {
             for (int k = 0; k < count; ++k)
-                counts.push_back(inOf((polygon.length(k - 1) + polygon.length(k + 1)) / 4));
+                counts.push_back(std::max(inOf((polygon.length(k - 1) - polygon.lengthTo(k - 1, 0.5) +
+                                                polygon.lengthTo(k + 1, 0.5)) /
+                                               2),
+                                          polygon.foldEnds().empty() ? 1 : Grid::kBetweenFolds));
             for (int k = 0; k < count; ++k)
                 m_grids.push_back(
                     {counts[k],
@@ -78,7 +107,7 @@ class Squares {
 
     FlatPoint flatAt(const LimitPlace& place) const {
         const Square& square = m_squares[place.face];
-        return m_grids[square.grid].at(square.i + place.u, square.j + place.v);
+        return m_grids[square.grid].at(square.i, square.j, place.u, place.v);
     }
     /// In the order of the polygon's.
     std::vector<int32_t> corners() {
@@ -94,6 +123,7 @@ class Squares {
     }
 
  private:
+    static int leastCount(size_t folds) { return folds ? Grid::kBetweenFolds * (int(folds) + 1) : 1; }
     void fill(Grid& grid) {
         for (int i = 0; i <= grid.rows; ++i)
             for (int j = 0; j <= grid.columns; ++j)
@@ -419,6 +449,21 @@ FaceCage cageWithCorners(const zq_face* faces, const FaceOutline& outline, const
     return result;
 }
 
+/// With a corner wherever the outline turns, or the four where it turns most.
+FaceCage cageBetweenTurns(const zq_face* faces, const FaceOutline& outline, const FaceGround& ground,
+                          std::vector<double> corners, const FaceCageTask& task) {
+    constexpr size_t kPlain = 4;
+    if (corners.size() <= kPlain) return cageWithCorners(faces, outline, ground, std::move(corners), task);
+    // Where a line crosses the faces along which they are bent, their outline turns as well, and four corners are meant.
+    constexpr int kSoonClear = 2;
+    FaceCage result = cageWithCorners(faces, outline, ground, corners, task, kSoonClear);
+    if (result.status != FaceCageStatus::Folds) return result;
+    FaceCage plain = cageWithCorners(faces, outline, ground, cageCorners(outline, {}, kPlain), task);
+    if (plain.status == FaceCageStatus::Done) return plain;
+    result = cageWithCorners(faces, outline, ground, std::move(corners), task);
+    return result.status == FaceCageStatus::Folds ? plain : result;
+}
+
 }  // namespace
 
 FaceCage cageOnFaces(const zq_face* faces, const FaceCageTask& task) {
@@ -430,17 +475,15 @@ FaceCage cageOnFaces(const zq_face* faces, const FaceCageTask& task) {
     result.status = FaceCageStatus::NoCorners;
     if (corners.empty()) return result;
     const FaceGround ground(faces);
-    constexpr size_t kPlain = 4;
-    const bool mayBePlain = task.corners.empty() && corners.size() > kPlain;
-    if (!mayBePlain) return cageWithCorners(faces, outline, ground, std::move(corners), task);
-    // Where a line crosses the faces along which they are bent, their outline turns as well, and four corners are meant.
-    constexpr int kSoonClear = 2;
-    result = cageWithCorners(faces, outline, ground, corners, task, kSoonClear);
-    if (result.status != FaceCageStatus::Folds) return result;
-    FaceCage plain = cageWithCorners(faces, outline, ground, cageCorners(outline, {}, kPlain), task);
-    if (plain.status == FaceCageStatus::Done) return plain;
-    result = cageWithCorners(faces, outline, ground, std::move(corners), task);
-    return result.status == FaceCageStatus::Folds ? plain : result;
+    if (!task.corners.empty()) return cageWithCorners(faces, outline, ground, std::move(corners), task);
+    const std::vector<double> besideFolds = cageCornersBesideFolds(outline);
+    if (besideFolds.empty()) return cageBetweenTurns(faces, outline, ground, std::move(corners), task);
+    result = cageWithCorners(faces, outline, ground, besideFolds, task);
+    if (result.status == FaceCageStatus::Done) return result;
+    FaceCage other = cageBetweenTurns(faces, outline, ground, std::move(corners), task);
+    const bool isBetter =
+        !other.cells.empty() && (result.cells.empty() || other.deviation < result.deviation);
+    return isBetter ? other : result;
 }
 
 }  // namespace qxDGA

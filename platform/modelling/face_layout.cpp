@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <functional>
+#include <map>
 #include <numbers>
 
 #include "meshes/closest.h"
@@ -11,9 +12,28 @@ using namespace qxDGA;
 using qxGeom::FlatPoint;
 using qxLinear::Point;
 
+namespace {
+
+constexpr double kLeast = 15 * std::numbers::pi / 180;  // that an outline turns by
+constexpr double kFolded = 3 * std::numbers::pi / 180;  // more than joints that are meant to be smooth
+
+}  // namespace
+
+std::vector<double> qxDGA::cageCornersBesideFolds(const FaceOutline& outline) {
+    std::vector<double> corners;
+    bool isAnyFolded = false;
+    for (const FaceOutline::Corner& corner : outline.corners()) {
+        if (corner.turn < kLeast) continue;
+        isAnyFolded |= corner.fold >= kFolded;
+        if (corner.fold < kFolded) corners.push_back(corner.at);
+    }
+    constexpr size_t kFewest = 3;
+    if (!isAnyFolded || corners.size() < kFewest || corners.size() > kMostCageCorners) return {};
+    return corners;
+}
+
 std::vector<double> qxDGA::cageCorners(const FaceOutline& outline, std::span<const Point> wanted,
                                        size_t most) {
-    constexpr double kLeast = 15 * std::numbers::pi / 180;
     constexpr double kNear = 0.01;  // of the outline: so far from a corner may the point be that means it
     constexpr size_t kFewest = 3, kWithout = 4;
     std::vector<FaceOutline::Corner> turns = outline.corners();
@@ -58,6 +78,77 @@ OutlinePolygon::OutlinePolygon(const FaceOutline& outline, std::vector<double> c
         const double angle = 2 * std::numbers::pi * k / count();
         m_flat.push_back(count() == 4 ? kSquare[k] : FlatPoint{std::cos(angle), std::sin(angle)});
     }
+    findFolds();
+}
+
+void OutlinePolygon::findFolds() {
+    constexpr double kEnd = 1e-3;  // of a side
+    m_folds.assign(size_t(count()), {{0, 0}});
+    for (const FaceOutline::Corner& corner : m_outline.corners()) {
+        if (corner.fold < kFolded) continue;
+        const int side = sideAt(corner.at);
+        const double share = shareAt(side, corner.at);
+        if (share > kEnd && share < 1 - kEnd) m_folds[side].push_back({share, share});
+    }
+    for (std::vector<Fold>& folds : m_folds) {
+        folds.push_back({1, 1});
+        std::ranges::sort(folds, {}, &Fold::at);
+    }
+    constexpr size_t kOne = 3;
+    for (std::vector<Fold>& folds : m_folds)
+        if (count() != 4 && folds.size() == kOne) folds[1].flat = 0.5;
+    for (const int k : {0, 1}) {
+        if (count() != 4 || m_folds[k].size() != m_folds[k + 2].size()) continue;
+        for (size_t i = 0, last = m_folds[k].size() - 1; i <= last; ++i) {
+            Fold &fold = m_folds[k][i], &opposite = m_folds[k + 2][last - i];
+            fold.flat = (fold.at + 1 - opposite.at) / 2, opposite.flat = 1 - fold.flat;
+        }
+    }
+}
+
+std::vector<double> OutlinePolygon::folds(int side) const {
+    std::vector<double> flat;
+    for (const Fold& fold : std::span(m_folds[side]).subspan(1, m_folds[side].size() - 2))
+        flat.push_back(fold.flat);
+    return flat;
+}
+
+std::vector<double> OutlinePolygon::foldEnds() const {
+    std::vector<double> ends;
+    for (int k = 0; k < count(); ++k)
+        for (const double flat : folds(k))
+            ends.push_back(std::fmod(m_corners[k] + lengthTo(k, flat), m_outline.length()));
+    return ends;
+}
+
+FlatPoint OutlinePolygon::middle() const {
+    return count() == 4 ? FlatPoint{folds(0)[0], folds(1)[0]} : FlatPoint{};
+}
+
+int OutlinePolygon::sideAt(double onOutline) const {
+    int side = count() - 1;
+    for (int k = 0; k < count(); ++k)
+        if (m_corners[k] <= onOutline) side = k;
+    return side;
+}
+double OutlinePolygon::shareAt(int side, double onOutline) const {
+    if (onOutline < m_corners[0]) onOutline += m_outline.length();
+    return std::min((onOutline - m_corners[side]) / length(side), 1.0);
+}
+
+/// From one of its values to the other.
+double OutlinePolygon::across(int side, double share, double Fold::*from, double Fold::*to) const {
+    const std::vector<Fold>& folds = m_folds[side];
+    size_t i = 1;
+    while (i + 1 < folds.size() && folds[i].*from < share) ++i;
+    const double size = folds[i].*from - folds[i - 1].*from;
+    if (!(size > 0)) return folds[i].*to;
+    return std::lerp(folds[i - 1].*to, folds[i].*to, (share - folds[i - 1].*from) / size);
+}
+
+double OutlinePolygon::lengthTo(int side, double share) const {
+    side = wrapped(side);
+    return length(side) * across(side, share, &Fold::flat, &Fold::at);
 }
 
 double OutlinePolygon::length(int side) const {
@@ -72,11 +163,8 @@ double OutlinePolygon::longest() const {
 }
 
 FlatPoint OutlinePolygon::flatAt(double onOutline) const {
-    int side = count() - 1;
-    for (int k = 0; k < count(); ++k)
-        if (m_corners[k] <= onOutline) side = k;
-    if (onOutline < m_corners[0]) onOutline += m_outline.length();
-    return at(side, std::min((onOutline - m_corners[side]) / length(side), 1.0));
+    const int side = sideAt(onOutline);
+    return at(side, across(side, shareAt(side, onOutline), &Fold::at, &Fold::flat));
 }
 
 OutlinePolygon::OnSide OutlinePolygon::onSide(const FlatPoint& flat) const {
@@ -89,7 +177,7 @@ OutlinePolygon::OnSide OutlinePolygon::onSide(const FlatPoint& flat) const {
         const double away = std::hypot(p - share * x, q - share * y);
         if (!(away < least)) continue;
         least = away;
-        best = {m_corners[k] + share * length(k), m_corners[k], m_corners[k] + length(k)};
+        best = {m_corners[k] + lengthTo(k, share), m_corners[k], m_corners[k] + length(k)};
     }
     return best;
 }
@@ -107,6 +195,72 @@ nurbs::MeshLimits limitsFor(const OutlinePolygon& polygon) {
     return limits;
 }
 
+/// Lines between faces, from point to point of a net.
+class FaceLines {
+ public:
+    explicit FaceLines(const FaceNet& net) {
+        std::map<std::pair<int32_t, int32_t>, int> faces;
+        for (size_t t = 0; t < net.triangles.size(); ++t)
+            for (int k = 0; k < 3; ++k) {
+                const int32_t a = net.triangles[t][k], b = net.triangles[t][(k + 1) % 3];
+                const int face = net.corners[t][0].face;
+                const auto [known, isNew] = faces.try_emplace(std::minmax(a, b), face);
+                if (!isNew && known->second != face) m_beside[a].push_back(b), m_beside[b].push_back(a);
+            }
+    }
+    /// From its end on the outline to the other one, or to where it meets others. Empty where none ends there.
+    std::vector<int32_t> from(int32_t end) const {
+        std::vector<int32_t> line{end};
+        const auto beside = [&] {
+            const auto found = m_beside.find(line.back());
+            return found == m_beside.end() ? std::vector<int32_t>() : found->second;
+        };
+        if (beside().size() != 1) return {};
+        line.push_back(beside()[0]);
+        for (auto next = beside(); next.size() == 2; next = beside())
+            line.push_back(next[0] == line[line.size() - 2] ? next[1] : next[0]);
+        return line;
+    }
+
+ private:
+    std::map<int32_t, std::vector<int32_t>> m_beside;
+};
+
+/// Folds become straight lines, so that edges of the cage can run along them. `held`: the outline.
+void holdFolds(const FaceNet& net, const FaceOutline& outline, const OutlinePolygon& polygon,
+               std::vector<std::pair<int, FlatPoint>>& held) {
+    const std::vector<double> ends = polygon.foldEnds();
+    if (ends.empty() || held.empty()) return;
+    const FaceLines all(net);
+    const std::vector<std::pair<int, FlatPoint>> border = held;
+    std::vector<std::vector<int32_t>> lines;
+    for (const double end : ends) {
+        const Point at = outline.pointAt(end);
+        const auto nearest = std::ranges::min_element(
+            border, {}, [&](const auto& each) { return distance2(net.points[each.first], at); });
+        lines.push_back(all.from(nearest->first));
+        if (lines.back().empty()) return;
+    }
+    const int32_t hub = lines[0].back();
+    bool meet = std::ranges::all_of(lines, [=](const auto& line) { return line.back() == hub; });
+    for (int k = 0; k < polygon.count(); ++k) meet = meet && polygon.folds(k).size() == 1;
+    const auto placeOf = [&](int32_t point) -> const FlatPoint* {
+        const auto found = std::ranges::find(border, point, &std::pair<int, FlatPoint>::first);
+        return found == border.end() ? nullptr : &found->second;
+    };
+    const FlatPoint middle = meet ? polygon.middle() : FlatPoint{};
+    for (const std::vector<int32_t>& line : lines) {
+        const FlatPoint *from = placeOf(line.front()), *to = meet ? &middle : placeOf(line.back());
+        if (!from || !to) continue;
+        std::vector<double> lengths{0};
+        for (size_t i = 1; i < line.size(); ++i)
+            lengths.push_back(lengths.back() + distance(net.points[line[i - 1]], net.points[line[i]]));
+        for (size_t i = 1; i + 1 < line.size(); ++i)
+            held.emplace_back(line[i], mix(*from, *to, lengths[i] / lengths.back()));
+    }
+    if (meet) held.emplace_back(hub, middle);
+}
+
 }  // namespace
 
 FlatFaces::FlatFaces(const zq_face* faces, const FaceOutline& outline, const OutlinePolygon& polygon)
@@ -120,6 +274,7 @@ FlatFaces::FlatFaces(const zq_face* faces, const FaceOutline& outline, const Out
             return distance2(m_net.points[each.first], corner);
         })->second = polygon.flatCorner(k);
     }
+    holdFolds(m_net, outline, polygon, held);
     m_flat = qxGeom::meshSpread({m_net.points, m_net.triangles}, held);
     if (m_flat.empty()) return;
     m_tree = qx::BoxTree(m_net.triangles.size(), [&](int32_t t) {

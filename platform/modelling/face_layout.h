@@ -19,8 +19,12 @@ constexpr size_t kMostCageCorners = 8;
 /// Places on the outline: near these, or the few where it turns most. Empty where they make no sense.
 std::vector<double> cageCorners(const FaceOutline& outline, std::span<const qxLinear::Point> wanted,
                                 size_t most = kMostCageCorners);
+/// Where it turns and no line ends along which the faces are folded: at a corner, a cage has no edge that could run on there. Empty where
+/// too few are left, and where no such line ends in a corner.
+std::vector<double> cageCornersBesideFolds(const FaceOutline& outline);
 
-/// A square for four corners, else a regular polygon about the origin. Side k starts at corner k.
+/// A square for four corners, else a regular polygon about the origin. Side k starts at corner k. Lines along which the faces are folded end
+/// where edges of the cage can run: opposite each other on a square, else in the middle of sides.
 class OutlinePolygon {
  public:
     /// The outline has to live as long.
@@ -29,6 +33,14 @@ class OutlinePolygon {
     int count() const { return int(m_corners.size()); }
     double length(int side) const;
     double longest() const;
+    /// Of a side from its start to this share of the flat one.
+    double lengthTo(int side, double share) const;
+    /// Where folds end on a side: shares of the flat one.
+    std::vector<double> folds(int side) const;
+    /// The same for all sides, as places on the outline.
+    std::vector<double> foldEnds() const;
+    /// Where folds that come from every side meet.
+    qxGeom::FlatPoint middle() const;
     qxLinear::Point corner(int k) const { return m_outline.pointAt(m_corners[k]); }
     qxGeom::FlatPoint at(int side, double share) const {
         return mix(m_flat[wrapped(side)], m_flat[next(side)], share);
@@ -45,10 +57,20 @@ class OutlinePolygon {
  private:
     int wrapped(int k) const { return (k + count()) % count(); }
     int next(int k) const { return wrapped(k + 1); }
+    void findFolds();
+
+    /// A place on a side, as a share of its length and of the flat one.
+    struct Fold {
+        double at, flat;
+    };
+    int sideAt(double onOutline) const;
+    double shareAt(int side, double onOutline) const;
+    double across(int side, double share, double Fold::*from, double Fold::*to) const;
 
     const FaceOutline& m_outline;
     const std::vector<double> m_corners;
     std::vector<qxGeom::FlatPoint> m_flat;
+    std::vector<std::vector<Fold>> m_folds;  ///< of each side, between its start and its end
 };
 
 /// The faces, spread over the polygon.

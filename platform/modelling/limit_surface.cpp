@@ -7,6 +7,7 @@
 #include <memory>
 #include <mutex>
 
+#include "base/linear/matrix.h"
 #include "base/linear/shapes.h"
 #include "base/os/tasks.h"
 #include "modelling/cage_part.h"
@@ -457,7 +458,8 @@ std::vector<zqCompactSurface> limitSurfaces(const SubdivControlCage& cage, std::
     return surfaces;
 }
 
-std::vector<Point> limitPoints(const SubdivControlCage& cage, std::span<const int32_t> vertices) {
+std::vector<Point> limitPoints(const SubdivControlCage& cage, std::span<const int32_t> vertices,
+                               const CageMirror* mirror) {
     std::vector<int32_t> faces;
     for (const int32_t v : vertices) {
         int32_t lowest = kNone;
@@ -472,7 +474,7 @@ std::vector<Point> limitPoints(const SubdivControlCage& cage, std::span<const in
     std::erase(asked, kNone);
     std::vector<size_t> first(1, 0);
     for (const int32_t f : asked) first.push_back(first.back() + limitSurfaceCount(cage, f));
-    const std::vector<zqCompactSurface> surfaces = limitSurfaces(cage, asked);
+    const std::vector<zqCompactSurface> surfaces = limitSurfaces(cage, asked, mirror);
 
     std::vector<Point> points;
     for (size_t i = 0; i < vertices.size(); ++i) {
@@ -491,24 +493,39 @@ std::vector<Point> limitPoints(const SubdivControlCage& cage, std::span<const in
     return points;
 }
 
-bool moveLimitPoints(SubdivControlCage& cage, std::span<const int32_t> vertices,
-                     std::span<const Point> places) {
+namespace {
+
+/// With x across the mirror.
+qxLinear::AffineMatrix frameOf(const CageMirror* mirror) {
+    qxLinear::AffineMatrix frame;
+    if (!mirror) return frame;
+    const qxLinear::Normal x = mirror->plane.normal();
+    const qxLinear::Vector other = qxLinear::Vector::axis(std::abs(x[0]) < 0.9 ? 0 : 1);
+    const qxLinear::Normal y(cross(x, other));
+    frame.setFrame({}, x, y, cross(x, y));
+    return frame;
+}
+
+bool reachPlaces(SubdivControlCage& cage, std::span<const int32_t> vertices, std::span<const Point> places,
+                 const CageMirror* mirror) {
     // Limit points are linear in the vertices, so their steps follow from a system whose products the surfaces themselves tell. Each
-    // coordinate is one by itself. Stabilised bi-conjugate gradients: the system is small in condition, but not symmetric.
+    // coordinate is one by itself, along a mirror and across it. Stabilised bi-conjugate gradients: the system is small in condition, but
+    // not symmetric.
+    const qxLinear::AffineMatrix fromFrame = frameOf(mirror), toFrame = *fromFrame.inverse();
     using Steps = std::vector<qxLinear::Vector>;
     const size_t count = vertices.size();
     const SubdivControlCage start = cage;
     const auto reached = [&](const Steps& steps) {
         SubdivControlCage moved = start;
         for (size_t i = 0; i < count; ++i)
-            moved.editVertex(vertices[i]) = start.vertex(vertices[i]) + steps[i];
-        return limitPoints(moved, vertices);
+            moved.editVertex(vertices[i]) = start.vertex(vertices[i]) + steps[i] * fromFrame;
+        return limitPoints(moved, vertices, mirror);
     };
-    const std::vector<Point> before = limitPoints(start, vertices);
+    const std::vector<Point> before = limitPoints(start, vertices, mirror);
     const auto response = [&](const Steps& steps) {
         const std::vector<Point> after = reached(steps);
         Steps change(count);
-        for (size_t i = 0; i < count; ++i) change[i] = after[i] - before[i];
+        for (size_t i = 0; i < count; ++i) change[i] = (after[i] - before[i]) * toFrame;
         return change;
     };
     const auto dots = [&](const Steps& a, const Steps& b) {
@@ -520,7 +537,7 @@ bool moveLimitPoints(SubdivControlCage& cage, std::span<const int32_t> vertices,
     Steps steps(count), rest(count);
     double size = 0, rounding = 0;
     for (size_t i = 0; i < count; ++i) {
-        rest[i] = places[i] - before[i];
+        rest[i] = (places[i] - before[i]) * toFrame;
         size = std::max(size, rest[i].length());
         for (int c = 0; c < 3; ++c)
             rounding = std::max({rounding, 1e-14 * std::abs(places[i][c]), 1e-14 * std::abs(before[i][c])});
@@ -562,14 +579,30 @@ bool moveLimitPoints(SubdivControlCage& cage, std::span<const int32_t> vertices,
         }
         // What is left in truth; another round begins there.
         const std::vector<Point> now = reached(steps);
-        for (size_t i = 0; i < count; ++i) rest[i] = places[i] - now[i];
+        for (size_t i = 0; i < count; ++i) rest[i] = (places[i] - now[i]) * toFrame;
         const double tolerance = 1e-9 * size + 10 * rounding;
         if (!isReached(0, tolerance) || !isReached(1, tolerance) || !isReached(2, tolerance)) continue;
         for (size_t i = 0; i < count; ++i)
-            cage.editVertex(vertices[i]) = start.vertex(vertices[i]) + steps[i];
+            cage.editVertex(vertices[i]) = start.vertex(vertices[i]) + steps[i] * fromFrame;
         return true;
     }
     return false;
+}
+
+}  // namespace
+
+bool moveLimitPoints(SubdivControlCage& cage, std::span<const int32_t> vertices,
+                     std::span<const Point> places, const CageMirror* mirror) {
+    if (reachPlaces(cage, vertices, places, mirror)) return true;
+    if (!mirror) return false;
+    // What leaves the mirror ends there.
+    SubdivControlCage alone = cage;
+    if (!reachPlaces(alone, vertices, places, nullptr)) return false;
+    const std::vector<Point> reached = limitPoints(alone, vertices, mirror);
+    for (size_t i = 0; i < reached.size(); ++i)
+        if (distance(reached[i], places[i]) > mirror->tolerance) return false;
+    cage = std::move(alone);
+    return true;
 }
 
 std::vector<int32_t> facesThatFollow(const SubdivControlCage& cage, std::span<const int32_t> changed) {

@@ -33,10 +33,11 @@ std::vector<qxZQ::zqCompactSurface> limitSurfaces(const qxDGD::SubdivControlCage
 
 /// Where vertices lie on the limit surface.
 std::vector<qxLinear::Point> limitPoints(const qxDGD::SubdivControlCage& cage,
-                                         std::span<const int32_t> vertices);
+                                         std::span<const int32_t> vertices,
+                                         const CageMirror* mirror = nullptr);
 /// Moves them so that their limit points reach the places. False, with nothing changed, where that can't be.
 bool moveLimitPoints(qxDGD::SubdivControlCage& cage, std::span<const int32_t> vertices,
-                     std::span<const qxLinear::Point> places);
+                     std::span<const qxLinear::Point> places, const CageMirror* mirror = nullptr);
 
 /// The faces whose surfaces may change with those whose corners or neighbours have changed, in ascending order.
 std::vector<int32_t> facesThatFollow(const qxDGD::SubdivControlCage& cage, std::span<const int32_t> changed);

@@ -3,7 +3,6 @@
 #include <vector>
 
 #include "base/finite.h"
-#include "modelling/limit_surface.h"
 
 using qxDGD::SubdivControlCage, qxLinear::Point;
 
@@ -11,10 +10,10 @@ namespace qxWarp {
 namespace {
 
 /// Where the surface has its vertices; those without faces lie where they are. Empty without a surface.
-std::vector<Point> limitPlaces(const SubdivControlCage& cage) {
+std::vector<Point> limitPlaces(const SubdivControlCage& cage, const qxDGA::CageMirror* mirror) {
     std::vector<int32_t> faces;
     cage.eachFace([&](int32_t face) { faces.push_back(face); });
-    const std::vector<qxZQ::zqCompactSurface> surfaces = qxDGA::limitSurfaces(cage, faces);
+    const std::vector<qxZQ::zqCompactSurface> surfaces = qxDGA::limitSurfaces(cage, faces, mirror);
     if (surfaces.empty()) return {};
     std::vector<Point> places(cage.vertexEnd());
     cage.eachVertex([&](int32_t vertex) { places[vertex] = cage.vertex(vertex); });
@@ -38,8 +37,8 @@ std::vector<Point> limitPlaces(const SubdivControlCage& cage) {
 }  // namespace
 
 std::optional<SubdivControlCage> warpedCage(const SubdivControlCage& rest, std::span<const int32_t> vertices,
-                                            const nurbs::Warp& warp) {
-    const std::vector<Point> before = limitPlaces(rest);
+                                            const nurbs::Warp& warp, const qxDGA::CageMirror* mirror) {
+    const std::vector<Point> before = limitPlaces(rest, mirror);
     if (before.empty()) return std::nullopt;
     std::vector<Point> goals, moved;
     for (const int32_t vertex : vertices) {
@@ -55,7 +54,7 @@ std::optional<SubdivControlCage> warpedCage(const SubdivControlCage& rest, std::
     // What a place lacks is added to its vertex, which counts for less than half of it: the rest comes with the next rounds.
     constexpr int kRounds = 4;
     for (int round = 0; round < kRounds; ++round) {
-        const std::vector<Point> now = limitPlaces(cage);
+        const std::vector<Point> now = limitPlaces(cage, mirror);
         if (now.empty()) return std::nullopt;
         for (size_t i = 0; i < goals.size(); ++i) cage.editVertex(vertices[i]) += goals[i] - now[vertices[i]];
     }

@@ -342,6 +342,30 @@ std::array<double, 2> FlatShape::placeOf(const Point& point) const {
     return at(place[0], place[1]) ? place : net.flat[nearest];
 }
 
+namespace {
+
+/// By what share lengths that lie down around a place change, at most; without end where there is no place. The sheet may
+/// be off where the net isn't.
+double strainAround(const FlatShape& shape, const std::array<double, 2>& place, double reach) {
+    constexpr int kEachWay = 2;
+    const double step = 1e-3 * reach;
+    double most = 0;
+    for (int i = -kEachWay; i <= kEachWay; ++i)
+        for (int j = -kEachWay; j <= kEachWay; ++j) {
+            const double x = place[0] + M_SQRT1_2 * reach * i / kEachWay,
+                         y = place[1] + M_SQRT1_2 * reach * j / kEachWay;
+            const auto here = shape.at(x, y), right = shape.at(x + step, y), above = shape.at(x, y + step);
+            if (!here || !right || !above) return HUGE_VAL;
+            const Vector along = (right->place - here->place) / step,
+                         across = (above->place - here->place) / step;
+            most = std::max({most, std::abs(along.length() - 1), std::abs(across.length() - 1),
+                             std::abs(dot(along, across))});
+        }
+    return most;
+}
+
+}  // namespace
+
 FlatShape::Spot FlatShape::spotFor(std::optional<Point> from, double along, double across,
                                    double reach) const {
     const FlatNet& net = m_data->net;
@@ -352,7 +376,9 @@ FlatShape::Spot FlatShape::spotFor(std::optional<Point> from, double along, doub
     const std::array<double, 2> start = from ? placeOf(*from) : std::array<double, 2>{0, 0};
     const std::array<double, 2> place = {start[0] + along, start[1] + across};
     constexpr double kTrue = 2e-3;
-    if (net.strainNear(place, reach) <= kTrue) return {*this, place[0], place[1]};
+    const bool isNetTrue = net.strainNear(place, reach) <= kTrue;
+    const double strain = isNetTrue ? strainAround(*this, place, reach) : HUGE_VAL;
+    if (strain <= kTrue) return {*this, place[0], place[1]};
 
     // Something like a ball may have been laid over itself, and then has no middle there.
     const auto origin = std::ranges::min_element(
@@ -375,6 +401,7 @@ FlatShape::Spot FlatShape::spotFor(std::optional<Point> from, double along, doub
     const FlatShape shape(laidFlat(std::move(data), &stand.ahead));
     if (!shape.isValid()) return {*this, place[0], place[1]};
     const auto [x, y] = shape.placeOf(goal);  // the sheet may be a little off
+    if (isNetTrue && strainAround(shape, {x, y}, reach) >= strain) return {*this, place[0], place[1]};
     return {shape, x, y};
 }
 

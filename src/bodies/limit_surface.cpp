@@ -62,11 +62,6 @@ CageChanges changesBetween(const Subdiv::Cage& before, const Subdiv::Cage& after
 
 namespace {
 
-bool isBelow(const Dag_node* node, const Dag_node* group) {
-    while (node && node != group) node = DAG_get_parent(node);
-    return node;
-}
-
 /// From a patch to its body. Users may have moved it, or its group, or taken it out.
 AffineMatrix placeInBody(const Dag_node* patch, const Dag_node* body) {
     AffineMatrix place;
@@ -76,6 +71,11 @@ AffineMatrix placeInBody(const Dag_node* patch, const Dag_node* body) {
             place = place * MO_local_affine(node);
     }
     return place;
+}
+bool isInPlace(const Dag_node* patch, const Dag_node* body) {
+    for (const Dag_node* node = patch; node != body; node = DAG_get_parent(node))
+        if (!node) return false;
+    return placeInBody(patch, body) == AffineMatrix();
 }
 
 /// As the patch has to hold it, so that it lies on the limit surface. Nodes hold rational surfaces.
@@ -227,13 +227,14 @@ uint64_t SubdivLimitSurface::nextNumber() {
     return ++last;
 }
 
-void SubdivLimitSurface::begin(bool believe) {
-    if (believe) m_shown = m_body.getControlCage();
+void SubdivLimitSurface::begin(const Subdiv::Cage& shown) {
+    m_shown = shown;
     m_number = nextNumber();
     m_links.push_back(
         std::make_unique<DependenceLink>(*this, DependenceLink::Reads, static_cast<const void*>(&m_body)));
     m_links.push_back(std::make_unique<DependenceLink>(*this, DependenceLink::Makes, m_body.dagNode()));
     settle();
+    if (m_mustRenew || !(m_shown == m_body.getControlCage())) touch();
 }
 
 bool SubdivLimitSurface::isThere() const {
@@ -313,7 +314,8 @@ bool SubdivLimitSurface::isPatchModified(const Dag_node* patch) const {
            !isNearly(*surfaceFor(patch, m_body.dagNode(), surfaces[place]), *current);
 }
 
-/// Surfaces of the same make lend their numbers to those that are there.
+/// Surfaces of the same make lend their numbers to those that are there. What users have moved may stand elsewhere at another time, and is
+/// recorded.
 void SubdivLimitSurface::reshape(const std::vector<int32_t>& faces, const Surfaces& surfaces) {
     const bool wasAtWork = std::exchange(m_isAtWork, true);
     auto surface = surfaces.begin();
@@ -323,7 +325,7 @@ void SubdivLimitSurface::reshape(const std::vector<int32_t>& faces, const Surfac
             if (surface == surfaces.end()) break;
             const zqCompactSurface& limit = *surface++;
             const zq_surface* current = DAG_get_zq_surface(patch);
-            if (!current || !isInScene(patch)) continue;
+            if (!current || !isInScene(patch) || !isInPlace(patch, m_body.dagNode())) continue;
             ZqOwned<zq_surface> wanted = surfaceFor(patch, m_body.dagNode(), limit);
             if (haveSameMake(*wanted, *current) && !isSame(*wanted, *current))
                 DAG_replace_zq_surface(patch, wanted.release());
@@ -347,8 +349,7 @@ void SubdivLimitSurface::keepEdited(const std::vector<Dag_node*>& patches) {
     }
 }
 
-/// Surfaces that ShownCommand can't make anew are recorded one by one: others have changed them, they get another make, or they have left
-/// the body's group.
+/// Surfaces that ShownCommand can't make anew are recorded one by one: others have changed or moved them, or they get another make.
 void SubdivLimitSurface::replaceRecorded(const std::vector<int32_t>& faces, const Surfaces& surfaces,
                                          bool all) {
     struct Replacement {
@@ -367,7 +368,7 @@ void SubdivLimitSurface::replaceRecorded(const std::vector<int32_t>& faces, cons
                 std::exchange(SubdivPatch::get(patch)->mayBeEdited, false) && isPatchModified(patch);
             const bool isOfSameMake = int(current->u.knots.size()) == limit.getNumUKnots() &&
                                       int(current->v.knots.size()) == limit.getNumVKnots();
-            if (!isEdited && !all && isOfSameMake && isBelow(patch, m_body.dagNode())) continue;
+            if (!isEdited && !all && isOfSameMake && isInPlace(patch, m_body.dagNode())) continue;
             ZqOwned<zq_surface> wanted = surfaceFor(patch, m_body.dagNode(), limit);
             if (isSame(*wanted, *current)) continue;
             if (isEdited && graph().linkedWith(patch, DependenceLink::Makes).empty()) edited.push_back(patch);
@@ -447,6 +448,22 @@ void SubdivLimitSurface::run() {
     if (!isInScene(m_body.dagNode())) return;
     for (const int32_t f : faces)
         if (const SubdivFace* face = m_body.getFace(f); face && !isWhole(*face)) dropFace(f);
+}
+
+std::vector<qxLinear::Point> SubdivLimitSurface::limitPoints(const Subdiv::Cage& cage,
+                                                             std::span<const int32_t> vertices) const {
+    const auto its = findMirror();
+    if (!its) return qxDGA::limitPoints(cage, vertices);
+    const qxDGA::CageMirror mirror{its->plane, its->tolerance};
+    return qxDGA::limitPoints(cage, vertices, &mirror);
+}
+
+bool SubdivLimitSurface::moveLimitPoints(Subdiv::Cage& cage, std::span<const int32_t> vertices,
+                                         std::span<const qxLinear::Point> places) const {
+    const auto its = findMirror();
+    if (!its) return qxDGA::moveLimitPoints(cage, vertices, places);
+    const qxDGA::CageMirror mirror{its->plane, its->tolerance};
+    return qxDGA::moveLimitPoints(cage, vertices, places, &mirror);
 }
 
 std::optional<SubdivLimitSurface::Place> SubdivLimitSurface::limitPlace(int32_t vertex) const {

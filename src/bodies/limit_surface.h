@@ -24,17 +24,27 @@ class SubdivLimitSurface final : public Dependent {
  public:
     explicit SubdivLimitSurface(Subdiv& body) : m_body(body) {}
 
-    /// From now on it follows the body's cage. `believe`: the surfaces are there already, and as they should be.
-    void begin(bool believe);
+    /// From now on it follows the body's cage. The surfaces that are there show this state of it.
+    void begin(const Subdiv::Cage& shown);
     bool isThere() const override;
     /// All surfaces are made anew in the next cycle.
     void renew();
     /// Where the plane of symmetry lies elsewhere by now.
     void renewIfMirrorMoved();
     /// For a copy, whose surfaces are copies.
-    void takeMirrorOf(const SubdivLimitSurface& original) { m_mirror = original.m_mirror; }
+    void takeMirrorOf(const SubdivLimitSurface& original) {
+        m_mirror = original.m_mirror, m_mustRenew = original.m_mustRenew;
+    }
     /// The same where nobody knows which faces there are.
     void startAfresh();
+
+    /// That the surfaces run on into, in the body's space.
+    struct Mirror {
+        qxLinear::Plane plane;
+        double tolerance;
+        bool isNear(const Mirror& other) const;
+    };
+    std::optional<Mirror> findMirror() const;
 
     /// Whether a patch isn't what the cage made it.
     bool isPatchModified(const Dag_node* patch) const;
@@ -45,6 +55,11 @@ class SubdivLimitSurface final : public Dependent {
         qxLinear::Normal normal;
     };
     std::optional<Place> limitPlace(int32_t vertex) const;
+    /// The same for states of the cage, in its own space: see `qxDGA::limitPoints`.
+    std::vector<qxLinear::Point> limitPoints(const Subdiv::Cage& cage,
+                                             std::span<const int32_t> vertices) const;
+    bool moveLimitPoints(Subdiv::Cage& cage, std::span<const int32_t> vertices,
+                         std::span<const qxLinear::Point> places) const;
     /// The state of the cage that the surfaces show, and a number that changes with it, and with others' edits of them.
     const Subdiv::Cage& shown() const { return m_shown; }
     uint64_t shownNumber() const { return m_number; }
@@ -64,13 +79,6 @@ class SubdivLimitSurface final : public Dependent {
     friend class ShownCommand;
     using Surfaces = std::vector<qxZQ::zqCompactSurface>;
     void run() override;
-    /// In the body's space.
-    struct Mirror {
-        qxLinear::Plane plane;
-        double tolerance;
-        bool isNear(const Mirror& other) const;
-    };
-    std::optional<Mirror> findMirror() const;
     Surfaces surfacesOf(const Subdiv::Cage& cage, const std::vector<int32_t>& faces) const;
     void reshape(const std::vector<int32_t>& faces, const Surfaces& surfaces);
     void replaceRecorded(const std::vector<int32_t>& faces, const Surfaces& surfaces, bool all);

@@ -183,7 +183,7 @@ Subdiv* Subdiv::restore(Dag_node* node, Cage cage, const SubdivSymmetry& symmetr
     }
     body->m_cage = std::move(cage);
     body->m_symmetry = symmetry;
-    body->m_limit->begin(true);
+    body->m_limit->begin(body->m_cage);
     return body;
 }
 
@@ -205,7 +205,7 @@ Subdiv* createSubdiv(const Subdiv::Cage& cage, const SubdivSymmetry& symmetry) {
         const nesting::Silence silence;
         Dag_node* node = DAG_new_node("Subdiv");
         body = Subdiv::putOn(node);
-        body->getLimitSurface().begin(false);
+        body->getLimitSurface().begin({});
         pk_reset_display_toggles(node);
         body->setSymmetry(symmetry);
         body->setControlCage(cage);
@@ -227,7 +227,7 @@ Subdiv* Subdiv::clone(DagNode& to) const {
     copy->m_symmetry = m_symmetry;
     copy->m_limit->takeMirrorOf(*m_limit);
     // Its faces are copied behind it. Those that the original lacks the copy lacks as well.
-    copies->defer([copies, copy, faces = m_faces] {
+    copies->defer([copies, copy, faces = m_faces, shown = m_limit->shown()] {
         copy->m_faces.resize(faces.size());
         for (size_t i = 0; i < faces.size(); ++i) {
             Dag_node* node = faces[i] ? copies->find(faces[i]->node) : nullptr;
@@ -243,7 +243,7 @@ Subdiv* Subdiv::clone(DagNode& to) const {
                     SubdivPatch::get(face->patches[k])->mayBeEdited = patch->mayBeEdited;
             copy->m_faces[i] = std::move(face);
         }
-        copy->m_limit->begin(true);
+        copy->m_limit->begin(shown);
     });
     return copy;
 }

@@ -12,6 +12,7 @@
 #include "base/linear/matrix.h"
 #include "bodies/cage_parts.h"
 #include "bodies/limit_surface.h"
+#include "bodies/patchworks.h"
 #include "events/events.h"
 #include "modelling/cage_shapes.h"
 #include "scene/copies/copies.h"
@@ -290,7 +291,7 @@ Subdiv* newBodyLike(const Subdiv& other) {
         const nesting::Silence silence;
         copy = DAG_new_node("Subdiv");
         body = Subdiv::putOn(copy);
-        body->getLimitSurface().begin(true);
+        body->getLimitSurface().begin({});
         body->setSymmetry(other.symmetry());
         DAG_copy_transform(node, copy);
         DAG_set_layer_id(copy, DAG_get_layer_id(node));
@@ -311,6 +312,20 @@ static void putOnLayerOfFaces(Subdiv& body) {
     if (layers.empty()) return;
     const int layer = layers.size() == 1 ? *layers.begin() : 0;
     if (DAG_get_layer_id(body.dagNode()) != layer) DAG_set_layer_id(body.dagNode(), layer);
+}
+
+/// Trims go with their patches. Where none has been trimmed there is nothing to take back.
+static void divideTrims(const MsfTrimInfo& trims, const Subdiv& body) {
+    MsfTrimInfo its = trims;
+    bool hasAny = false;
+    for (MsfTrimStage& stage : its.stages) {
+        std::erase_if(stage.stageMap, [&](const auto& patch) {
+            const SubdivFace* face = SubdivFace::get(patch.first);
+            return !face || face->body != &body;
+        });
+        hasAny |= !stage.stageMap.empty();
+    }
+    MultiSurface::find(body.dagNode())->setTrimInfo(hasAny ? std::move(its) : MsfTrimInfo());
 }
 
 std::vector<Subdiv*> splitSubdiv(Subdiv& body, int32_t keepsFace) {
@@ -354,6 +369,10 @@ std::vector<Subdiv*> splitSubdiv(Subdiv& body, int32_t keepsFace) {
         if (i > 0) pairs.lift(contents.node);
     }
     qxHearthBase::runCommand<ContentsCommand>(std::move(all), std::move(remapping));
+    if (const MsfTrimInfo trims = MultiSurface::find(node)->getTrimInfo(); !trims.stages.empty()) {
+        divideTrims(trims, body);
+        for (const Subdiv* each : made) divideTrims(trims, *each);
+    }
     putOnLayerOfFaces(body);
     for (Subdiv* each : made) putOnLayerOfFaces(*each);
     return made;

@@ -141,6 +141,15 @@ TEST_F(Bodies, CopiesAreBodiesOfTheirOwn) {
     check(copy);
     check(body);
     EXPECT_NE(copy->getControlCage().vertex(7), body->getControlCage().vertex(7));
+    // Also of one whose surfaces haven't followed yet.
+    edit([&] {
+        Subdiv::Cage cage = body->getControlCage();
+        cage.editVertex(3)[2] += 2;
+        body->setControlCage(cage);
+        DAG_insert_beside(body->dagNode(), node = DAG_copy_node(body->dagNode()));
+        MSG_send_update();
+    });
+    check(Subdiv::get(node));
     // A patch alone is a surface like others.
     Dag_node* alone = nullptr;
     edit([&] { DAG_insert_beside(node, alone = DAG_copy_node(body->getFace(0)->patches[0])); });
@@ -215,6 +224,41 @@ TEST_F(Bodies, AMovedPatchIsPutBackInPlace) {
     edit([&] { DAG_group_node_beside(body->dagNode(), patch, false); });
     editCage(body, [](auto& cage) { cage.editVertex(5)[2] += 1; });
     EXPECT_NEAR(DAG_get_zq_surface(patch)->cvs[0], 101 - 7, 1e-12);
+}
+
+TEST_F(Bodies, UndoLeavesPatchesWhereUsersMovedThem) {
+    const auto raise = [](Dag_node* node) {
+        edit([&] {
+            DagTransform transform;
+            transform.translation[2] = 3;
+            DAG_transform_set(node, transform);
+        });
+    };
+    // One surface, a group of six, one of those, and one that was taken out.
+    for (const int which : {0, 1, 2, 3}) {
+        SCOPED_TRACE(which);
+        Subdiv::Cage cage = cages::sheet(3, 3, [](int x, int y) { return 0.1 * x * y; });
+        int32_t id = 4;
+        if (which == 1 || which == 2) {
+            cage.removeFace(4), cage.removeFace(5);
+            id = cage.addFace(std::array{5, 6, 7, 11, 10, 9});
+        }
+        Subdiv* body = make(cage);
+        const SubdivFace* face = body->getFace(id);
+        Dag_node* const moved = which == 2 ? face->patches[1] : face->node;
+        if (which == 3) edit([&] { DAG_group_node_beside(body->dagNode(), moved, false); });
+        const std::string before = dumpScene();
+        raise(moved);
+        const std::string raised = dumpScene();
+        editCage(body, [](auto& c) { c.editVertex(5)[2] += 1; });
+        const std::string edited = dumpScene();
+        undo();
+        EXPECT_EQ(dumpScene(), raised);
+        undo();
+        EXPECT_EQ(dumpScene(), before);
+        redo(), redo();
+        EXPECT_EQ(dumpScene(), edited);
+    }
 }
 
 TEST_F(Bodies, HalvesRunOnIntoTheirReflection) {

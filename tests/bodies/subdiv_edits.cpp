@@ -2,6 +2,7 @@
 
 #include "bodies.h"
 #include "bodies/cage_parts.h"
+#include "bodies/patchworks.h"
 #include "geometry/edits/node_transforms.h"
 #include "scene/layers/assignment.h"
 #include "scene/layers/layers.h"
@@ -94,6 +95,30 @@ TEST_F(BodyEdits, APartThatComesOffIsABodyOfItsOwn) {
     redo();
     check(body);
     check(made[0]);
+}
+
+TEST_F(BodyEdits, TrimsGoWithTheirPatches) {
+    Subdiv* body = make(cages::sheet(5, 1, flat));
+    const auto patch = [&](int32_t face) { return body->getFace(face)->node; };
+    Dag_node *const first = patch(0), *const last = patch(4);
+    const auto trimsOf = [](const Subdiv* of) { return MultiSurface::find(of->dagNode())->getTrimInfo(); };
+    for (const bool isOnBoth : {false, true}) {
+        SCOPED_TRACE(isOnBoth);
+        MsfTrimInfo trims{{{0, {}, {{last, 0}}}}, 1};
+        if (isOnBoth) trims.stages[0].stageMap[first] = 0;
+        edit([&] { MultiSurface::find(body->dagNode())->setTrimInfo(trims); });
+        edit([&] {
+            const SubdivParts parts[] = {{body->dagNode(), {}, {}, {2}}};
+            Subdiv* const other = deleteSubdivParts(parts).newBodies.at(0);
+            const bool hasMoved = SubdivFace::get(last)->body == other;
+            const MsfTrimInfo left = trimsOf(hasMoved ? body : other), its = trimsOf(hasMoved ? other : body);
+            ASSERT_EQ(its.stages.size(), 1U);
+            EXPECT_EQ(its.stages[0].stageMap, (std::unordered_map<Dag_node*, int32_t>{{last, 0}}));
+            EXPECT_EQ(left.stages.size(), isOnBoth);
+        });
+        undo();
+        EXPECT_EQ(trimsOf(body).stages.at(0).stageMap, trims.stages[0].stageMap);
+    }
 }
 
 TEST_F(BodyEdits, PartsLieOnTheLayerOfTheirFaces) {

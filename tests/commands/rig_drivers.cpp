@@ -184,6 +184,32 @@ TEST_F(RigDrivers, TargetsLieDownAtACurve) {
     EXPECT_NEAR(at(rig.results()[0], 0.5, 0.5)[0], 100, 0.05);
 }
 
+TEST_F(RigDrivers, AnyNumberOfSurfacesLeads) {
+    for (const int count : {4, 5, 12, 60}) {
+        SCOPED_TRACE(count);
+        auto made = rigFor(plate());
+        const double width = 100. / count;
+        for (int i = 0; i < count; ++i)
+            ASSERT_TRUE(
+                made->addDriver(DagNodeInstance(sheet({i * width, -20, 0}, {width, 0, 0}, {0, 20, 0})),
+                                {.role = Role::Held}));
+        Dag_node* const lead = line({{0, 100, 0}, {100, 100, 0}});
+        ASSERT_TRUE(made->addDriver(on(lead), {}));
+        Deform& rig = install(std::move(made));
+        edit([&] { lift(lead, 10), MSG_send_update(); });
+        EXPECT_EQ(rig.command()->status, 0);
+        for (const double u : {0., 0.13, 0.5, 0.77, 1.}) {
+            EXPECT_NEAR(heightAt(rig, u, 0), 0, 0.01) << u;
+            EXPECT_NEAR(heightAt(rig, u, 1), 10, 0.01) << u;
+        }
+        for (const double density : {0.05, 2.}) {
+            edit([&] { change(&rig, &Deform::density, density), MSG_send_update(); });
+            EXPECT_EQ(rig.command()->status, 0) << density;
+            EXPECT_NEAR(heightAt(rig, 0.5, 1), 10, 0.05) << density;
+        }
+    }
+}
+
 TEST_F(RigDrivers, TooManyAreRefusedAtOnce) {
     auto made = rigFor(plate());
     for (int i = 0; i < 1000; ++i)

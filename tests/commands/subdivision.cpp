@@ -16,6 +16,7 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/surfaces/surfaces.h"
+#include "scene/copies/copies.h"
 #include "scene/places/transform.h"
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/polysets.h"
@@ -24,7 +25,7 @@
 
 namespace {
 
-using qxLinear::Point;
+using qxLinear::AffineMatrix, qxLinear::Point;
 
 class CageCommands : public Bodies {
  protected:
@@ -173,6 +174,33 @@ TEST_F(CageCommands, TheLimitSurfaceReachesTheCurve) {
     check(body);
 }
 
+TEST_F(CageCommands, TheLimitOfHalvesReachesTheCurve) {
+    // In the plane of symmetry, and off it. The body stands turned to that.
+    for (const double degrees : {0., 30.})
+        for (const double away : {0., 0.5}) {
+            SCOPED_TRACE(testing::Message() << degrees << ' ' << away);
+            AffineMatrix place;
+            place.rotateZ(degrees * M_PI / 180);
+            Subdiv::Cage half = cages::sheet(4, 4, [](int, int y) { return 0.3 * y; });
+            half.eachVertex([&](int32_t v) { half.editVertex(v) = half.vertex(v) * *place.inverse(); });
+            body = make(half);
+            edit([&] {
+                MO_set_transform_from_affine(place, body->dagNode());
+                body->setSymmetry({.isOn = true, .distance = 1e-6});
+                MSG_send_dag_modified(body->dagNode());
+                MSG_send_update();
+            });
+            const auto& made = alignTo(line({-5., away, 1.}, {10., away, 1.}), {1, 2, 3},
+                                       [](AlignCageToCurve& a) { a.movesLimit = true; });
+            EXPECT_EQ(made.command()->status, 0);
+            for (const int32_t v : {1, 2, 3}) {
+                const Point shown = Point(DAG_get_zq_surface(body->getFace(v)->node)->cvs.data()) * place;
+                EXPECT_NEAR(shown[1], away, 1e-8) << v;
+                EXPECT_NEAR(shown[2], 1, 1e-8) << v;
+            }
+        }
+}
+
 TEST_F(CageCommands, VerticesFollowASurface) {
     Dag_node* ground = slope();
     auto align = std::make_unique<AlignCageToSurface>();
@@ -318,21 +346,89 @@ TEST_F(Creases, GetSofterWhileTheCageStays) {
     EXPECT_NEAR(half, (sharp + smooth) / 2, 1e-7);
     EXPECT_EQ(body->getControlCage().vertex(40)[2], 0);
     EXPECT_EQ(body->getControlCage().edge(body->getControlCage().find(40, 41)), qxDGD::kSharp);
-    // The crease goes on as its vertices do, and without the command it is what the cage says.
+    // The crease goes on as its vertices do.
     editCage(body, [](auto& cage) { cage.editVertex(41)[2] += 0.5; });
     check(body);
     EXPECT_LT(gap(), 1e-14);
     undo();
-    edit([&] {
-        MO_cmd_delete(command.command());
-        MSG_send_update();
-    });
+    // What was made stays without its command, unless that takes it back.
+    edit([&] { MO_cmd_delete(command.command()), MSG_send_update(); });
+    EXPECT_EQ(height(40), smooth);
+    undo();
+    edit([&] { MO_cmd_undo(command.command()), MSG_send_update(); });
     EXPECT_EQ(height(40), sharp);
     check(body);
     undo();
     EXPECT_EQ(height(40), smooth);
     undo();
     EXPECT_EQ(height(40), half);
+    check(body);
+}
+
+TEST_F(Creases, GoOnWithoutTheEdgeThatWasPicked) {
+    const auto remove = [&](std::vector<int32_t> edges, std::vector<int32_t> faces) {
+        edit([&] {
+            const SubdivParts parts[] = {{body->dagNode(), {}, std::move(edges), std::move(faces)}};
+            EXPECT_EQ(deleteSubdivParts(parts).message, "");
+            MSG_send_update();
+        });
+    };
+    const auto rowThrough = [&](int32_t x) {
+        std::vector<int32_t> edges;
+        for (int32_t y = 0; y < 8; ++y)
+            edges.push_back(body->getControlCage().find(9 * y + x, 9 * y + x + 9));
+        return edges;
+    };
+    const struct {
+        const char* name;
+        std::function<void()> change;
+    } cases[] = {
+        {"smoothed", [&] { editCage(body, [](auto& cage) { cages::crease(cage, 40, 41, 0); }); }},
+        {"row at its start", [&] { remove(rowThrough(4), {}); }},
+        {"row at its end", [&] { remove(rowThrough(5), {}); }},
+        {"faces beside it",
+         [&] {
+             remove({}, {28, 36});
+         }},
+    };
+    for (const auto& [name, change] : cases) {
+        SCOPED_TRACE(name);
+        body = make(ridge(0, 8));
+        const double sharp = height(37);
+        ModifyCrease& command = modify(40, 0.5);
+        const double soft = height(37);
+        EXPECT_LT(soft, sharp - 0.05);
+        change();
+        EXPECT_EQ(command.command()->status, 0);
+        EXPECT_NEAR(height(37), soft, 1e-9);
+        EXPECT_LT(gap(), 1e-5);
+        check(body);
+        undo();
+        EXPECT_EQ(height(37), soft);
+    }
+}
+
+TEST_F(Creases, OfCopiesCanChangeAgain) {
+    body = make(ridge(0, 8));
+    const double sharp = height(40);
+    modify(40, 0.5);
+    const double soft = height(40);
+    edit([&] {
+        Dag_node* copy = DAG_copy_node(body->dagNode());
+        DAG_insert_beside(body->dagNode(), copy);
+        body = Subdiv::get(copy);
+        MSG_send_update();
+    });
+    EXPECT_EQ(height(40), soft);
+    modify(40, 0);
+    EXPECT_NEAR(height(40), 2 * soft - sharp, 1e-7);
+    undo();
+    EXPECT_EQ(height(40), soft);
+    for (const float sharpness : {0.F, qxDGD::kSharp})
+        editCage(body, [=](auto& cage) {
+            for (int32_t v = 36; v < 44; ++v) cages::crease(cage, v, v + 1, sharpness);
+        });
+    EXPECT_EQ(height(40), sharp);
     check(body);
 }
 

@@ -44,7 +44,7 @@ Surface hill() {
 }
 
 /// The true distance, both ways, and that the body shows the same side.
-void expectOn(const zq_face* faces, const FaceCage& made, double tolerance) {
+void expectOn(const zq_face* faces, const FaceCage& made, double tolerance, double apart = 0.5) {
     const auto all = cages::allFaces(made.cage);
     std::vector<zq_face*> patches;
     std::vector<ZqOwned<zq_surface>> surfaces;
@@ -58,7 +58,7 @@ void expectOn(const zq_face* faces, const FaceCage& made, double tolerance) {
     double there = 0, back = 0, normals = 1;
     const auto measure = [&](const zq_face* from, const zq_shell* to, double& most) {
         nurbs::MeshLimits limits;
-        limits.maxEdge = 0.5;
+        limits.maxEdge = apart;
         const nurbs::Tessellation mesh = nurbs::tessellate(from, limits);
         for (size_t f = 0; f < mesh.faces.size(); ++f)
             for (const nurbs::MeshVertex& vertex : mesh.faces[f].vertices) {
@@ -124,6 +124,81 @@ TEST(FaceCages, LieOnJoinedFacesAndCloseTheirHoles) {
     EXPECT_EQ(closed.status, FaceCageStatus::Done) << closed.deviation;
     const Face whole = makeRegion(sheet.get(), {{1, 1}, {8, 1}, {8, 8}, {1, 8}});
     expectOn(whole.get(), closed, 0.003);
+}
+
+/// Flat panels between four corners each.
+struct Panels {
+    std::vector<std::array<Point, 4>> corners;
+
+    Shell shell() const {
+        std::vector<zq_face*> faces;
+        for (const auto& [a, b, c, d] : corners) {
+            zq_surface* s = zq_bld_srf(3, 1, 1, 1, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN);
+            s->u.knots = {0, 1}, s->v.knots = {0, 1};
+            for (int k = 0; k < 3; ++k)
+                s->cv(0, 0)[k] = a[k], s->cv(1, 0)[k] = b[k], s->cv(1, 1)[k] = c[k], s->cv(0, 1)[k] = d[k];
+            faces.push_back(zq_face_srf(s));
+        }
+        auto shells = nurbs::stitched(faces, 1e-4);
+        EXPECT_EQ(shells.size(), 1U);
+        return Shell(shells.at(0).release());
+    }
+    /// Folded by an angle; the second one that long.
+    static Panels folded(double degrees, double length, double width = 10) {
+        const double angle = degrees * std::numbers::pi / 180, x = -length * std::cos(angle),
+                     z = length * std::sin(angle);
+        return {{{{{-10, 0, 0}, {0, 0, 0}, {0, width, 0}, {-10, width, 0}}},
+                 {{{0, 0, 0}, {x, 0, z}, {x, width, z}, {0, width, 0}}}}};
+    }
+    static Panels box(double x, double y, double z) {
+        return {{{{{0, 0, 0}, {x, 0, 0}, {x, y, 0}, {0, y, 0}}},
+                 {{{0, 0, 0}, {0, y, 0}, {0, y, z}, {0, 0, z}}},
+                 {{{0, 0, 0}, {0, 0, z}, {x, 0, z}, {x, 0, 0}}}}};
+    }
+    /// Round a point so high over the corners of a polygon.
+    static Panels tent(int count, double height) {
+        Panels made;
+        const auto at = [=](int i) {
+            const double angle = std::numbers::pi * i / count;
+            return Point(10 * std::cos(angle), 10 * std::sin(angle), 0.);
+        };
+        for (int i = 0; i < count; ++i)
+            made.corners.push_back({Point(0, 0, height), at(2 * i), at(2 * i + 1), at(2 * i + 2)});
+        return made;
+    }
+};
+
+/// Nobody says where the corners are.
+TEST(FaceCages, LieOnFoldedPanels) {
+    const Point o(0, 0, 3), a(10, 0, 0), b(0, 5, 0), c(-6, 0, 0), d(0, -20, 0);
+    std::vector<std::pair<std::string, Panels>> cases{
+        {"cube", Panels::box(10, 10, 10)},
+        {"box", Panels::box(20, 10, 8)},
+        {"flat box", Panels::box(15, 20, 1)},
+        {"four round a point",
+         {{{o, a, {10, 5, -3}, b},
+           {o, b, {-6, 5, -3}, c},
+           {o, c, {-6, -20, -3}, d},
+           {o, d, {10, -20, -3}, a}}}},
+        {"trapezoids",
+         {{{{{0, 0, 0}, {10, 0, 0}, {12, 8, 0}, {0, 15, 0}}},
+           {{{10, 0, 0}, {14, 2, 6}, {13, 5, 6}, {12, 8, 0}}}}}},
+        {"step",
+         {{{{{0, 0, 0}, {10, 0, 0}, {10, 8, 0}, {0, 8, 0}}},
+           {{{10, 0, 0}, {10, 0, 6}, {10, 8, 6}, {10, 8, 0}}},
+           {{{10, 0, 6}, {30, 0, 6}, {30, 8, 6}, {10, 8, 6}}}}}},
+    };
+    for (int degrees = 20; degrees <= 160; degrees += 70)
+        for (const double length : {10., 4.})
+            cases.emplace_back("folded by " + std::to_string(degrees), Panels::folded(degrees, length));
+    for (const int count : {3, 4, 5}) cases.emplace_back("tent", Panels::tent(count, 3));
+    for (const auto& [name, panels] : cases) {
+        SCOPED_TRACE(name);
+        const Shell shell = panels.shell();
+        const FaceCage made = cageOnFaces(shell->first, {});
+        EXPECT_EQ(made.status, FaceCageStatus::Done) << made.deviation;
+        expectOn(shell->first, made, 0.01, 1.3);
+    }
 }
 
 TEST(FaceCages, TakeCornersAndAStarThatAreGiven) {

@@ -214,6 +214,55 @@ TEST(Scans, SurfacesFindTheirOwnInABody) {
                         0, 0.02);
 }
 
+/// Bent sheet metal with both of its skins: the surface goes to the one that it lies before.
+TEST(Scans, SurfacesKeepToTheirSkin) {
+    const struct {
+        double size, apart, thickness, start, noise;
+    } cases[] = {
+        {200, 1, 1, 0.2, 0}, {200, 1, 1, 5, 0.02},  {200, 2, 5, 5, 0},     {200, 2, 10, 5, 0},
+        {40, 0.5, 1, 1, 0},  {40, 0.3, 1, 1, 0.05}, {40, 0.5, 1, -1.8, 0}, {40, 0.5, 1, -0.2, 0},
+    };
+    for (const auto& [size, apart, thickness, start, noise] : cases) {
+        SCOPED_TRACE(testing::Message() << size << ' ' << apart << ' ' << thickness << ' ' << start);
+        const double bend = size / 20;
+        const auto height = [=](double x, double y) {
+            return bend * std::sin(2 * x / size) * std::cos(3 * y / size);
+        };
+        std::mt19937 random(2);
+        std::normal_distribution<double> off(0, noise);
+        std::uniform_real_distribution<double> place(-0.5, 0.5);
+        std::vector<Point> points;
+        for (double x = 0; x <= size; x += apart)
+            for (double y = 0; y <= size; y += apart)
+                for (const double below : {0., thickness}) {
+                    const double atX = x + apart * place(random), atY = y + apart * place(random);
+                    points.emplace_back(atX, atY, height(atX, atY) - below + (noise > 0 ? off(random) : 0));
+                }
+        // It begins as a panel does that is nearly right.
+        ZqOwned<zq_surface> surface(zq_bld_srf(3, 3, 3, 3, 3, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN));
+        for (zq_surface::Direction* d : {&surface->u, &surface->v})
+            for (int i = 0; i < d->knotCount(); ++i) d->knots[i] = std::clamp(i - 2, 0, 3) / 3.;
+        for (int j = 0; j < 6; ++j)
+            for (int i = 0; i < 6; ++i) {
+                const auto share = [](int k) {
+                    return std::array{0., 1 / 9., 1 / 3., 2 / 3., 8 / 9., 1.}[k];
+                };
+                const double x = size * (0.1 + 0.8 * share(i)), y = size * (0.1 + 0.8 * share(j));
+                const Point at(x, y, height(x, y) + start);
+                std::copy_n(at.data(), 3, surface->cv(i, j));
+            }
+        ASSERT_TRUE(MS_fit_all_to_scan(std::array{surface.get()}, points, {.tolerance = 0.01})[0]);
+        const double skin = start < -thickness / 2 ? thickness : 0;
+        double most = 0;
+        for (int i = 0; i <= 20; ++i)
+            for (int j = 0; j <= 20; ++j) {
+                const Point p = nurbs::pointAt(*surface, i / 20., j / 20.);
+                most = std::max(most, std::abs(p[2] - height(p[0], p[1]) + skin));
+            }
+        EXPECT_LT(most, 0.03 + 2 * noise);
+    }
+}
+
 TEST(Scans, SurfacesGoToTheirsAndStayTogether) {
     const Shape& ball = kShapes[0];
     const Scan scan(ball, 250, 0.01);

@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "../modelling/cages.h"
+#include "base/linear/shapes.h"
 #include "modelling/limit_surface.h"
 
 using qxLinear::Point, qxLinear::Vector, qxWarp::warpedCage;
@@ -39,6 +40,19 @@ TEST(WarpedCage, TheSurfaceFollowsAndNotTheCageAlone) {
     auto naive = sheet;
     for (const int32_t vertex : vertices) bulge({&naive.editVertex(vertex), 1});
     EXPECT_LT(off(*warped), 0.1 * off(naive));
+    // Half of it, which runs on into its reflection.
+    const auto half = cages::sheet(20, 10, [](int, int) { return 0.0; });
+    std::vector<int32_t> its;
+    half.eachVertex([&](int32_t vertex) { its.push_back(vertex); });
+    const nurbs::Warp slope = [](std::span<Point> points) {
+        for (Point& p : points) p[2] += 0.3 * p[1];
+        return true;
+    };
+    const qxLinear::Plane plane(Point(0, 0, 0), qxLinear::Normal(0, 1, 0));
+    const qxDGA::CageMirror mirror{plane, 1e-6};
+    const auto sloping = warpedCage(half, its, slope, &mirror);
+    ASSERT_TRUE(sloping);
+    for (const Point& p : qxDGA::limitPoints(*sloping, its, &mirror)) EXPECT_NEAR(p.z(), 0.3 * p.y(), 0.02);
     // Only what was asked for moves.
     const std::vector<int32_t> one = {vertices[7]};
     const auto lifted = warpedCage(sheet, one, [](std::span<Point> points) {

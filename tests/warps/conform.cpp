@@ -165,6 +165,34 @@ TEST(Conform, BadgesKeepTheirSizeOnRoundGround) {
         }
 }
 
+TEST(Conform, BadgesKeepTheirSizeOnCones) {
+    const struct {
+        double low, high, height, half;
+    } cases[] = {
+        {200, 50, 300, 5}, {200, 50, 300, 20}, {200, 50, 300, 60}, {100, 90, 300, 10}, {100, 5, 40, 5}};
+    for (const auto& [low, high, height, half] : cases) {
+        SCOPED_TRACE(testing::Message() << low << ' ' << high << ' ' << half);
+        const double from[] = {0, 0, 0}, to[] = {0, 0, height};
+        const FlatShape whole(*ZqOwned<zq_surface>(zq_srf_cne(from, to, low, high)));
+        ASSERT_TRUE(whole.isValid());
+        const Point spot(-(low + high) / 2, 0, height / 2);
+        const auto [shape, along, across] = whole.spotFor(spot, 0, 0, half * M_SQRT2);
+        const nurbs::Warp warp = conformWarp({}, shape, {.along = along, .across = across});
+        // Along its sides, and through its middle.
+        for (const double side : {-half, 0., half})
+            for (const bool isAcross : {false, true}) {
+                constexpr int kSteps = 40;
+                double length = 0;
+                for (int i = 0; i < kSteps; ++i) {
+                    const double a = half * (2. * i / kSteps - 1), b = half * (2. * (i + 1) / kSteps - 1);
+                    length += isAcross ? distance(moved(warp, {side, a, 0}), moved(warp, {side, b, 0}))
+                                       : distance(moved(warp, {a, side, 0}), moved(warp, {b, side, 0}));
+                }
+                EXPECT_NEAR(length / (2 * half), 1, 3e-3) << side << ' ' << isAcross;
+            }
+    }
+}
+
 TEST(Conform, ABadgeWrapsAKnob) {
     // It is as wide as the knob itself, and can't keep all lengths. None is far off.
     const double centre[] = {1, 2, 3};

@@ -149,15 +149,18 @@ void FaceOutline::follow(std::vector<Part> parts) {
         return;
     }
     for (const Joint& joint : joints) {
-        double uv[2], next[2], normal[3];
-        const Part& part = m_parts[joint.before];
+        double uv[2], next[2], normal[3], other[3];
+        const Part &part = m_parts[joint.before], &behind = m_parts[joint.behind];
         const Vector in = directionAt(part, joint.tBefore, true, uv),
-                     out = directionAt(m_parts[joint.behind], joint.tBehind, false, next);
-        double turn = angle(in, out);
-        if (zq_eval2_normal(uv[0], uv[1], part.face, ZQ_AFTER, normal) == 0 &&
-            dot(cross(in, out), Vector(normal)) < 0)
-            turn = -turn;
-        if (std::abs(turn) > 1e-6) m_corners.push_back({joint.at, turn});
+                     out = directionAt(behind, joint.tBehind, false, next);
+        double turn = angle(in, out), fold = 0;
+        if (zq_eval2_normal(uv[0], uv[1], part.face, ZQ_AFTER, normal) == 0) {
+            if (dot(cross(in, out), Vector(normal)) < 0) turn = -turn;
+            if (part.face != behind.face &&
+                zq_eval2_normal(next[0], next[1], behind.face, ZQ_AFTER, other) == 0)
+                fold = angle(Vector(normal), Vector(other));
+        }
+        if (std::abs(turn) > 1e-6) m_corners.push_back({joint.at, turn, fold});
     }
 }
 

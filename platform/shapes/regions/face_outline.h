@@ -26,6 +26,7 @@ class FaceOutline {
     struct Corner {
         double at;
         double turn;  ///< in radians; negative where the faces fill more than half of the surroundings
+        double fold;  ///< between the faces that meet there, which a line ends at then
     };
     const std::vector<Corner>& corners() const { return m_corners; }
 

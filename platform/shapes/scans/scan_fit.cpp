@@ -12,6 +12,7 @@
 #include "nurbs/rings.h"
 #include "shapes/patchworks/edges_that_met.h"
 #include "shapes/scans/scan_pull.h"
+#include "shapes/scans/scan_skins.h"
 #include "shapes/surfaces.h"
 
 using qxLinear::Point;
@@ -143,6 +144,7 @@ std::optional<ScanFit> fitToScan(zq_surface& surface, std::span<const Point> poi
     std::vector<ScanPoint> measured = pointsOver(surface, search, points, isTrimmed);
     if (measured.empty()) return {};
     keepNearestLayer(surface, task.tolerance, measured);
+    keepNearestSkin(surface, measured);
     double farthest = 0;
     for (const ScanPoint& point : measured) farthest = std::max(farthest, std::abs(point.height));
     const ZqOwned<zq_surface> fitted(zq_srf_copy(&surface));

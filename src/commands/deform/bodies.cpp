@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "bodies/limit_surface.h"
 #include "commands/commands.h"
 #include "commands/deform/deform.h"
 #include "events/events.h"
@@ -121,7 +122,11 @@ bool Deform::moveBodies(const DeformMove& move, const DeformRigidMoves& groups) 
             for (Point& point : points) point = point * fromWorld;
             return true;
         };
-        const auto moved = qxWarp::warpedCage(*cageAtRest(body), body.vertices, warp);
+        const auto plane = subdiv->getLimitSurface().findMirror();
+        std::optional<qxDGA::CageMirror> mirror;
+        if (plane) mirror.emplace(plane->plane, plane->tolerance);
+        const auto moved =
+            qxWarp::warpedCage(*cageAtRest(body), body.vertices, warp, mirror ? &*mirror : nullptr);
         if (!moved) return false;
         std::vector<Point>& its = goals.emplace_back();
         for (const int32_t vertex : body.vertices) its.push_back(moved->vertex(vertex));

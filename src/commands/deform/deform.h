@@ -168,6 +168,8 @@ struct Deform final : CommandOf<Deform>,
     void moveRest(const qxLinear::AffineMatrix& move);
     void settleDrivers();
     void spreadDrivers(const CommandThing& along);
+    size_t sampleStep() const;
+    std::vector<DeformDriver> thinnedSurfaces() const;
 
     // Nothing where the rig has no warp; the text says why.
     std::vector<DeformMove> moves(std::string& problem);

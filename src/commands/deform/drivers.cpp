@@ -124,6 +124,25 @@ std::vector<T> everyNth(const std::vector<T>& all, size_t step) {
     return result;
 }
 
+/// Each `step`-th line of the grid on a surface, and as many of the places along its trims.
+DeformDriver everyNthLine(const DeformDriver& driver, int step) {
+    DeformDriver thinned = driver;
+    thinned.shares.clear(), thinned.rest.clear();
+    int besideGrid = 0;
+    for (size_t i = 0; i < driver.rest.size() && 2 * i + 1 < driver.shares.size(); ++i) {
+        bool isOnGrid = true, isOnLine = true;
+        for (const size_t d : {0, 1}) {
+            const double line = driver.shares[2 * i + d] * (kOnSurface - 1);
+            isOnGrid &= line == std::round(line);
+            isOnLine &= std::fmod(line, step) == 0;
+        }
+        if (!(isOnGrid ? isOnLine : besideGrid++ % step == 0)) continue;
+        thinned.rest.push_back(driver.rest[i]);
+        thinned.shares.insert(thinned.shares.end(), {driver.shares[2 * i], driver.shares[2 * i + 1]});
+    }
+    return thinned;
+}
+
 }  // namespace
 
 bool Deform::addDriver(const MoContact& given, DeformDriver driver) {
@@ -358,6 +377,29 @@ bool lead(Cache& cache, const qxWarp::DrivenPlaces& places, std::string& problem
 
 }  // namespace
 
+/// As dense as users want them, and no more than may be in all.
+std::vector<DeformDriver> Deform::thinnedSurfaces() const {
+    constexpr int kWidest = (kOnSurface - 1) / 2;
+    const size_t others = curves.size() * (kOnCurve / sampleStep() + 1) + points.size() + entities.size();
+    int step = 1;
+    while (step < kWidest && 2 * step * density <= 1) step *= 2;
+    while (true) {
+        std::vector<DeformDriver> thinned;
+        size_t samples = others;
+        for (const auto& [surface, how] : surfaces) {
+            thinned.push_back(step > 1 ? everyNthLine(how, step) : how);
+            if (how.role != Role::Goal) samples += thinned.back().rest.size();
+        }
+        if (samples <= size_t(mostSamples) || step == kWidest) return thinned;
+        step *= 2;
+    }
+}
+
+/// Of those on curves, so many are one.
+size_t Deform::sampleStep() const {
+    return static_cast<size_t>(std::max(1.0, std::round(2 / density)));
+}
+
 std::vector<DeformMove> Deform::driven(std::string& problem) {
     const nurbs::Warp inLattices = latticesWarp();
     std::vector<nurbs::WarpFocus> foci = qxWarp::fociOf(lattices);
@@ -367,7 +409,7 @@ std::vector<DeformMove> Deform::driven(std::string& problem) {
     const std::optional<AffineMatrix> toRest = driverSpace.inverse();
     if (!toRest) return {};
 
-    const auto step = static_cast<size_t>(std::max(1.0, std::round(2 / density)));
+    const size_t step = sampleStep();
     qxLinear::Range3d restBox;
     eachDriver([&](const DeformDriver& driver) {
         for (const Point& place : driver.rest) restBox.include(place);
@@ -413,7 +455,9 @@ std::vector<DeformMove> Deform::driven(std::string& problem) {
         take(how, {place}, nullptr, how.isStiff);
     }
     // A surface says itself how space beside it turns.
-    for (const auto& [surface, how] : surfaces) take(how, placesOn(surface, how.shares), nullptr, false);
+    const std::vector<DeformDriver> thinned = thinnedSurfaces();
+    for (size_t i = 0; i < thinned.size(); ++i)
+        take(thinned[i], placesOn(surfaces[i].shape, thinned[i].shares), nullptr, false);
 
     sayPairs(pairs, step, *toRest, led, said);
     for (const qxWarp::Lattice& lattice : lattices) keepLattice(lattice, *toRest, led, said);

@@ -4,12 +4,12 @@
 
 #include "application/undo.h"
 #include "base/rounding.h"
+#include "bodies/limit_surface.h"
 #include "bodies/subdiv_edits.h"
 #include "commands/command.h"
 #include "commands/commands.h"
 #include "events/events.h"
 #include "modelling/cage_shapes.h"
-#include "modelling/limit_surface.h"
 #include "universe/universe.h"
 
 using qxDMD::CageParts;
@@ -66,7 +66,7 @@ void CageMoves::move(const CageParts& parts, const qxLinear::AffineMatrix& matri
 
 std::vector<qxLinear::Point> CageMoves::limitStarts(const CageParts& parts, Subdiv::Cage cage) const {
     for (size_t i = 0; i < starts.size(); ++i) cage.editVertex(parts.vertices[i]) = starts[i];
-    return qxDGA::limitPoints(cage, parts.vertices);
+    return Subdiv::get(parts.body)->getLimitSurface().limitPoints(cage, parts.vertices);
 }
 
 bool CageMoves::finish(const CageParts& parts, std::span<const qxLinear::Point> targets, bool moveLimit) {
@@ -74,7 +74,7 @@ bool CageMoves::finish(const CageParts& parts, std::span<const qxLinear::Point> 
     Subdiv::Cage cage = body->getControlCage();
     for (size_t i = 0; i < starts.size(); ++i)
         cage.editVertex(parts.vertices[i]) = moveLimit ? starts[i] : targets[i];
-    if (moveLimit && !qxDGA::moveLimitPoints(cage, parts.vertices, targets)) return false;
+    if (moveLimit && !body->getLimitSurface().moveLimitPoints(cage, parts.vertices, targets)) return false;
     bool hasMoved = false;
     for (size_t i = 0; i < places.size(); ++i) {
         const qxLinear::Point& place = cage.vertex(parts.vertices[i]);

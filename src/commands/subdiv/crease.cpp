@@ -2,12 +2,15 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <map>
 #include <numbers>
 #include <optional>
+#include <unordered_set>
 
 #include "application/undo.h"
 #include "bodies/subdiv_edits.h"
+#include "commands/commands.h"
 #include "commands/registry.h"
 
 using qxDMD::Subdiv;
@@ -97,6 +100,19 @@ void clearShapes(Subdiv* body, const std::vector<int32_t>& shaped) {
     body->setControlCage(std::move(cage));
 }
 
+/// What copies have brought along and deleted commands have left is anybody's.
+void clearLeft(Cage& cage, const CreaseLine& line, const std::function<bool(int32_t)>& isTaken) {
+    const auto clear = [&](int32_t e) {
+        if (e == kNone || cage.twin(e) == kNone) return false;
+        const bool isLeft = cage.edge(e).shape.isGiven && !isTaken(e);
+        if (isLeft) clearShapes(cage, {e, cage.twin(e)});
+        return isLeft;
+    };
+    for (const int32_t e : line.edges) clear(e);
+    for (int32_t e = straightOn(cage, line.edges.back()); clear(e);) e = straightOn(cage, e);
+    for (int32_t e = straightOn(cage, cage.twin(line.edges.front())); clear(e);) e = straightOn(cage, e);
+}
+
 }  // namespace
 
 template class CommandOf<ModifyCrease>;
@@ -130,7 +146,9 @@ CreaseLine creaseThrough(const Cage& cage, int32_t edge) {
 /// Shapes that come to lie in another body are nobody's there.
 bool ModifyCrease::follow(const qxDMD::SubdivRemapping& remapping) {
     const Dag_node* const before = parts->body;
+    const bool areKnown = knownBy == parts->edges;
     const bool goesOn = CagePartsUser::follow(remapping);
+    if (areKnown) knownBy = parts->edges;
     const bool hasMoved = parts->body != before;
     // Where it lies now, unless that is the same body.
     using Target = qxDMD::SubdivRemapping::Target;
@@ -147,6 +165,7 @@ bool ModifyCrease::follow(const qxDMD::SubdivRemapping& remapping) {
     std::map<Dag_node*, std::vector<int32_t>> lost;
     for (int32_t& e : shaped)
         if (const auto now = renumber(e)) lost[now->body].push_back(now->number);
+    for (int32_t& e : known) renumber(e);
     for (CreaseEnd& end : ends) renumber(end.edge);
     if (!VO_undo_is_active())
         for (const auto& [node, edges] : lost) clearShapes(Subdiv::get(node), edges);
@@ -172,6 +191,27 @@ std::array<int32_t, 2> ModifyCrease::tapersOf(const Cage& cage, const CreaseLine
     return tapers;
 }
 
+/// An edge of each line that it may have.
+std::vector<int32_t> ModifyCrease::picks() {
+    if (knownBy != parts->edges) known.clear(), knownBy = parts->edges;
+    std::vector<int32_t> all = parts->edges;
+    all.insert(all.end(), known.begin(), known.end());
+    for (const CreaseEnd& end : ends)
+        if (end.taper > 0) all.push_back(end.edge);
+    return all;
+}
+
+std::vector<int32_t> ModifyCrease::shapedByOthers() const {
+    std::vector<int32_t> all;
+    for (const MO_Command* each : MO_commands()) {
+        if (each->row.number != kNumber || each->isDeleted || each->object.get() == this) continue;
+        const auto& other = static_cast<const ModifyCrease&>(*each->object);
+        if (other.parts->body == parts->body) all.insert(all.end(), other.shaped.begin(), other.shaped.end());
+    }
+    std::ranges::sort(all);
+    return all;
+}
+
 int ModifyCrease::run() {
     Subdiv* body = Subdiv::get(parts->body);
     if (!body) return 1;
@@ -179,15 +219,18 @@ int ModifyCrease::run() {
     Cage cage = before;
     clearShapes(cage, std::exchange(shaped, {}));
     int status = 1;
-    std::vector<int32_t> picks = parts->edges;
-    for (const CreaseEnd& end : ends)
-        if (end.taper > 0) picks.push_back(end.edge);
-    for (const int32_t picked : picks) {
-        if (std::ranges::count(shaped, picked)) continue;
+    const std::vector<int32_t> others = shapedByOthers();
+    std::unordered_set<int32_t> done;
+    for (const int32_t picked : picks()) {
+        if (done.contains(picked)) continue;
         CreaseLine line = creaseThrough(cage, picked);
-        if (line.edges.empty()) continue;
-        const auto isTaken = [&](int32_t e) { return cage.edge(e).shape.isGiven; };
-        if (std::ranges::any_of(line.edges, isTaken)) continue;  // another command's
+        const auto isTaken = [&](int32_t e) {
+            return done.contains(e) || std::ranges::binary_search(others, e);
+        };
+        if (line.edges.empty() || std::ranges::any_of(line.edges, isTaken)) continue;
+        clearLeft(cage, line, isTaken);
+        for (const int32_t e : line.edges) done.insert({e, cage.twin(e)});
+        const std::vector<int32_t> whole = line.edges;
         auto [atStart, atEnd] = tapersOf(cage, line);
         double ownSecond = second, ownFirst = first;
         const bool isPlain =
@@ -203,6 +246,7 @@ int ModifyCrease::run() {
             ownSecond = 1, ownFirst = 0;
         }
         status = 0;
+        known.insert(known.end(), whole.begin(), whole.end());
         const size_t count = line.edges.size();
         // How much of its shape the line has where its i-th edge starts.
         const auto share = [&](size_t i) {
@@ -215,18 +259,20 @@ int ModifyCrease::run() {
             const int32_t twin = cage.twin(e);
             cage.editEdge(e).shape = {true, float(from * ownSecond), float(from * ownFirst)};
             cage.editEdge(twin).shape = {true, float(to * ownSecond), float(-to * ownFirst)};
-            shaped.insert(shaped.end(), {e, twin});
+            shaped.insert(shaped.end(), {e, twin}), done.insert({e, twin});
         };
         // Beyond an end that lies inside, the line goes on for one edge, without any crease.
         if (line.endsInside) shapeEdge(straightOn(cage, line.edges.back()), 0, 0);
         if (line.startsInside) shapeEdge(straightOn(cage, cage.twin(line.edges.front())), 0, 0);
         for (size_t i = 0; i < count; ++i) shapeEdge(line.edges[i], share(i), share(i + 1));
     }
+    std::ranges::sort(known);
+    known.erase(std::ranges::unique(known).begin(), known.end());
     if (!(cage == before)) body->setControlCage(std::move(cage));
     return status;
 }
 
-/// Without its command the crease is what the cage says.
-void ModifyCrease::onLeaving() {
-    clearShapes(Subdiv::get(parts->body), shaped);
+int ModifyCrease::undo() {
+    clearShapes(Subdiv::get(parts->body), std::exchange(shaped, {}));
+    return CommandOf::undo();
 }

@@ -21,7 +21,7 @@ void fields(Io& io, CreaseEnd& end) {
 struct ModifyCrease final : CommandOf<ModifyCrease>, CagePartsUser {
     static constexpr int kNumber = 94;
 
-    /// One edge of the crease, or more. What belongs to it is found anew in each run.
+    /// One edge of the crease, or more.
     Input<qxDMD::CageParts> parts;
     double second = 1, first = 0;  ///< see qxDGD::CreaseShape. 1 and 0 leave the crease as it is
     /// So many edges lie between the smooth surface beyond an end inside the body and the whole crease: one that isn't creased, those over
@@ -31,6 +31,8 @@ struct ModifyCrease final : CommandOf<ModifyCrease>, CagePartsUser {
     std::vector<CreaseEnd> ends;  ///< those with another taper, also where the crease has branched
     std::vector<int32_t>
         shaped;  ///< the half-edges that the last run gave a shape; ~n: left behind in another body
+    /// All that the crease has had, numbered alike: it goes on when those are gone that were picked. Found by other picks, they count no more.
+    std::vector<int32_t> known, knownBy;
 
     template <class Io>
     void fields(Io& io) {
@@ -40,14 +42,18 @@ struct ModifyCrease final : CommandOf<ModifyCrease>, CagePartsUser {
         io("taper", taper, Range(0, 1000));
         io("shaped", shaped, NotCopied);
         io("ends", ends, NotCopied, Since(2));
+        io("known", known, NotCopied, Since(3));
+        io("knownBy", knownBy, NotCopied, Since(3));
     }
     int run() override;
-    void onLeaving() override;
+    int undo() override;
     qxDMD::CageParts& cageParts() override { return parts.value; }
     bool follow(const qxDMD::SubdivRemapping& remapping) override;
 
  private:
     std::array<int32_t, 2> tapersOf(const qxDMD::Subdiv::Cage& cage, const struct CreaseLine& line);
+    std::vector<int32_t> picks();
+    std::vector<int32_t> shapedByOthers() const;
 };
 extern template class CommandOf<ModifyCrease>;
 

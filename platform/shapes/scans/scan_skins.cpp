@@ -1,0 +1,180 @@
+// In a small cell both skins are nearly flat, and tilted alike against the surface: without the slope that they share, their heights fall
+// into two groups. So it doesn't matter that points next to each other may lie farther apart than the metal is thick.
+#include "shapes/scans/scan_skins.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <numeric>
+#include <span>
+
+#include "base/os/tasks.h"
+#include "nurbs/evaluate/places.h"
+
+using qxLinear::Point;
+using qxLinear::Vector;
+
+namespace {
+
+enum class Skin : char { None, Upper, Lower };
+
+/// Seen from above the surface.
+struct FlatPoint {
+    double x, y, height;
+    size_t number;
+    Skin skin = Skin::None;
+    int64_t cell = 0;
+};
+using Cell = std::span<FlatPoint>;
+
+struct Group {
+    double count = 0, x = 0, y = 0, height = 0;  ///< means
+};
+
+Group meansOf(Cell cell, Skin skin) {
+    Group group;
+    for (const FlatPoint& p : cell)
+        if (p.skin == skin) ++group.count, group.x += p.x, group.y += p.y, group.height += p.height;
+    if (group.count > 0) group.x /= group.count, group.y /= group.count, group.height /= group.count;
+    return group;
+}
+
+/// Two planes with one slope.
+struct Planes {
+    std::array<Group, 2> groups;
+    double slopeX = 0, slopeY = 0;
+
+    explicit Planes(Cell cell) : groups{meansOf(cell, Skin::Upper), meansOf(cell, Skin::Lower)} {
+        double xx = 0, xy = 0, yy = 0, xh = 0, yh = 0;
+        for (const FlatPoint& p : cell) {
+            if (p.skin == Skin::None) continue;
+            const Group& its = groups[p.skin == Skin::Lower];
+            const double x = p.x - its.x, y = p.y - its.y, height = p.height - its.height;
+            xx += x * x, xy += x * y, yy += y * y, xh += x * height, yh += y * height;
+        }
+        const double area = xx * yy - xy * xy;
+        constexpr double kLine = 1e-6;
+        if (!(area > kLine * xx * yy)) return;
+        slopeX = (yy * xh - xy * yh) / area, slopeY = (xx * yh - xy * xh) / area;
+    }
+    double level(const FlatPoint& p) const { return p.height - slopeX * p.x - slopeY * p.y; }
+    double levelOf(int group) const {
+        return groups[group].height - slopeX * groups[group].x - slopeY * groups[group].y;
+    }
+};
+
+/// Whether points of both lie between each other. On either side of a step they don't.
+bool areMixed(Cell cell) {
+    constexpr size_t kAsked = 64;
+    constexpr double kLeast = 0.25;
+    const size_t step = cell.size() / kAsked + 1;
+    int asked = 0, mixed = 0;
+    for (size_t i = 0; i < cell.size(); i += step) {
+        if (cell[i].skin == Skin::None) continue;
+        double least2 = HUGE_VAL;
+        Skin nearest = Skin::None;
+        for (size_t j = 0; j < cell.size(); ++j) {
+            if (i == j || cell[j].skin == Skin::None) continue;
+            const double away2 = std::pow(cell[i].x - cell[j].x, 2) + std::pow(cell[i].y - cell[j].y, 2);
+            if (away2 < least2) least2 = away2, nearest = cell[j].skin;
+        }
+        ++asked, mixed += nearest != cell[i].skin;
+    }
+    return mixed >= kLeast * asked;
+}
+
+/// Marks both skins. False where there is one, with whatever noise.
+bool findSkins(Cell cell) {
+    constexpr size_t kFewest = 12;
+    constexpr int kRounds = 8;
+    constexpr double kFewPoints = 0.15;  // of all: strays
+    constexpr double kApart = 5;         // deviations: halves of one that has noise are less than 4 apart
+    if (cell.size() < kFewest) return false;
+    for (FlatPoint& p : cell) p.skin = Skin::Upper;
+    double middle = 0;
+    for (int round = 0; round < kRounds; ++round) {
+        const Planes planes(cell);
+        middle = planes.groups[1].count > 0 ? (planes.levelOf(0) + planes.levelOf(1)) / 2 : planes.levelOf(0);
+        bool hasChanged = false;
+        for (FlatPoint& p : cell) {
+            const Skin now = planes.level(p) >= middle ? Skin::Upper : Skin::Lower;
+            hasChanged |= std::exchange(p.skin, now) != now;
+        }
+        if (!hasChanged) break;
+    }
+    const Planes planes(cell);
+    const double count = double(cell.size());
+    if (std::min(planes.groups[0].count, planes.groups[1].count) < kFewPoints * count) return false;
+    double squares = 0;
+    for (const FlatPoint& p : cell)
+        squares += std::pow(planes.level(p) - planes.levelOf(p.skin == Skin::Lower), 2);
+    return planes.levelOf(0) - planes.levelOf(1) > kApart * std::sqrt(squares / count) && areMixed(cell);
+}
+
+/// Those over the surface itself. What lies beside it has no height.
+std::vector<FlatPoint> flattened(const zq_surface& surface, const std::vector<ScanPoint>& points) {
+    const auto at = [&](double u, double v) {
+        return nurbs::pointAt(surface, std::lerp(surface.u.start(), surface.u.end(), u),
+                              std::lerp(surface.v.start(), surface.v.end(), v));
+    };
+    constexpr int kSteps = 8;
+    double lengths[2] = {0, 0};
+    for (int i = 0; i < kSteps; ++i) {
+        const double from = double(i) / kSteps, to = double(i + 1) / kSteps;
+        lengths[0] += distance(at(from, 0.5), at(to, 0.5)),
+            lengths[1] += distance(at(0.5, from), at(0.5, to));
+    }
+    std::vector<FlatPoint> flat(points.size());
+    qxUtil::parallelFor(points.size(), 1000, [&](size_t i) {
+        const ScanPoint& p = points[i];
+        const Vector away = p.at - nurbs::pointAt(surface, p.u, p.v);
+        const double height = dot(away, nurbs::normalAt(surface, p.u, p.v));
+        constexpr double kUpright = 0.99;
+        const bool isOver = std::abs(height) >= kUpright * away.length();
+        flat[i] = {lengths[0] * (p.u - surface.u.start()) / (surface.u.end() - surface.u.start()),
+                   lengths[1] * (p.v - surface.v.start()) / (surface.v.end() - surface.v.start()),
+                   isOver ? height : NAN, i};
+    });
+    std::erase_if(flat, [](const FlatPoint& p) { return !std::isfinite(p.height + p.x + p.y); });
+    return flat;
+}
+
+/// So many in each that two skins show.
+std::vector<Cell> cellsOf(std::vector<FlatPoint>& points) {
+    constexpr double kInCell = 32;
+    double width = 0, height = 0;
+    for (const FlatPoint& p : points) width = std::max(width, p.x), height = std::max(height, p.y);
+    const double side = std::sqrt(kInCell * width * height / double(points.size()));
+    if (!(side > 0)) return {};
+    const auto columns = int64_t(width / side) + 1;
+    for (FlatPoint& p : points) p.cell = int64_t(p.y / side) * columns + int64_t(p.x / side);
+    std::ranges::sort(points, {}, &FlatPoint::cell);
+    std::vector<Cell> cells;
+    for (size_t first = 0, last = 0; first < points.size(); first = last) {
+        while (last < points.size() && points[last].cell == points[first].cell) ++last;
+        cells.emplace_back(&points[first], last - first);
+    }
+    return cells;
+}
+
+}  // namespace
+
+void keepNearestSkin(const zq_surface& surface, std::vector<ScanPoint>& points) {
+    std::vector<FlatPoint> flat = flattened(surface, points);
+    const std::vector<Cell> cells = cellsOf(flat);
+    // Where the surface lies between both, or crosses them, each cell for itself might choose another one.
+    std::vector<std::array<double, 2>> heights(cells.size());
+    qxUtil::parallelFor(cells.size(), 50, [&](size_t i) {
+        if (findSkins(cells[i]))
+            heights[i] = {std::abs(meansOf(cells[i], Skin::Upper).height),
+                          std::abs(meansOf(cells[i], Skin::Lower).height)};
+        else
+            for (FlatPoint& p : cells[i]) p.skin = Skin::None;
+    });
+    double upper = 0, lower = 0;
+    for (const auto& [above, below] : heights) upper += above, lower += below;
+    const Skin farther = upper <= lower ? Skin::Lower : Skin::Upper;
+    std::vector<char> isFarther(points.size());
+    for (const FlatPoint& p : flat) isFarther[p.number] = p.skin == farther;
+    std::erase_if(points, [&](const ScanPoint& p) { return isFarther[&p - points.data()] != 0; });
+}
