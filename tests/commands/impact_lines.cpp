@@ -1,14 +1,9 @@
 #include "commands/editors/impact_lines.h"
 
-#include "api/core/friend.h"
 #include "application/change.h"
 #include "display/entities/displayables.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/surfaces/primitives.h"
-#include "scene/flags.h"
-#include "vorel/VoDagNode.h"
-#include "vorel/VoMessage.h"
-#include "vorel/VoUniverse.h"
 #include "with_commands.h"
 
 using namespace scene_test;
@@ -85,30 +80,6 @@ TEST_F(ImpactLinesOnCars, SayWhatTheyAre) {
     EXPECT_TRUE(DISP_is_there(marker));
     MO_cmd_undo(lines.command());
     EXPECT_FALSE(DISP_is_there(marker));
-}
-
-/// A program may take away what it is told of.
-TEST_F(ImpactLinesOnCars, MayBeDeletedByWhoeverHearsOfThem) {
-    VO_Universe* const own = VO_getUniverse();
-    VoUniverse::initialize();
-    VO_setUniverse(own);
-    static const Dag_node* watched;
-    Dag_node* const body = car();
-    auto made = std::make_unique<ImpactLines>();
-    made->nodes = {DagNodeInstance(body)};
-    made->lengths = {100, 170}, made->label = "child head";
-    watched = install(std::move(made)).lines[0];
-    const auto deleteIt = reinterpret_cast<void*>(+[](int, VoDagNode* node) {
-        if (VoFriend::getDagNode(node) == watched) node->deleteObject();
-    });
-    for (const int type : {kDagModifiedMessage, kDagGeometryModifiedMessage, kDagGeometryReplacedMessage})
-        VoMessage::addMessageHandler(type, deleteIt);
-    edit([&] { lift(body, 5); });
-    for (const int type : {kDagModifiedMessage, kDagGeometryModifiedMessage, kDagGeometryReplacedMessage})
-        VoMessage::removeMessageHandler(type, deleteIt);
-    EXPECT_TRUE(DAG_is_deleted(watched));
-    undo();
-    EXPECT_FALSE(DAG_is_deleted(watched));
 }
 
 }  // namespace

@@ -30,6 +30,7 @@
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surface_measure.h"
 #include "nurbs/transform.h"
+#include "options/global.h"
 #include "scene/edits.h"
 #include "scene/places/transform.h"
 #include "scene/shapes/geometry.h"
@@ -57,9 +58,10 @@ class FollowedTrims : public WithCommands {
         MSG_send_dag_modified(ring);
         MSG_send_update();
     }
+    void expectWallToFollow();
 };
 
-TEST_F(FollowedTrims, WallsRoundAHoleGoWithIt) {
+void FollowedTrims::expectWallToFollow() {
     const double corners[][3] = {{-5, -5, 0}, {5, -5, 0}, {-5, 5, 0}};
     Dag_node* sheet = show(DAG_new_surface_node(zq_srf_pln(corners[0], corners[1], corners[2]), "sheet"));
     const double centre[3] = {0, 0, 3}, normal[3] = {0, 0, 1}, x[3] = {1, 0, 3}, top[3] = {0, 0, 9};
@@ -96,6 +98,17 @@ TEST_F(FollowedTrims, WallsRoundAHoleGoWithIt) {
     EXPECT_NEAR(area(), 2 * before, 1e-2);
     redo();
     EXPECT_NEAR(area(), 3 * before, 1e-2);
+}
+
+/// Without weights the edge is only near the curve that it was cut along.
+TEST_F(FollowedTrims, WallsRoundAHoleGoWithIt) {
+    constexpr const char* kWeights = "mo_allow_rat_curves_surfaces";
+    const int before = tuiIntegerOption(kWeights);
+    for (const int allowed : {1, 0}) {
+        tuiSetIntegerOption(kWeights, allowed);
+        expectWallToFollow();
+    }
+    tuiSetIntegerOption(kWeights, before);
 }
 
 /// A sheet of 10 x 10 at z = 0, with holes below rings.

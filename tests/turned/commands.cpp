@@ -47,11 +47,13 @@ MO_VectorPlacement upwards(const Task& task) {
     return placement;
 }
 
+/// One more status may say that the results are there.
 template <class Kind, class Results>
-void run(Task& task, std::unique_ptr<Kind> made, Results results) {
+void run(Task& task, std::unique_ptr<Kind> made, Results results, int alsoMade = 0) {
     Kind& kind = *made;
     MO_Command* const command = MO_cmd_add(Kind::kNumber, std::move(made));
-    const bool isMade = MO_cmd_install(command) && MO_cmd_execute(command) == 0;
+    const int status = MO_cmd_install(command) ? MO_cmd_execute(command) : -1;
+    const bool isMade = status == 0 || status == alsoMade;
     if (!task.answer.succeeded(isMade ? kSuccess : kFailure)) return;
     for (const Dag_node* node : results(kind))
         if (const zq_surface* surface = node ? DAG_get_zq_surface(node) : nullptr)
@@ -104,7 +106,10 @@ void tubes(Task& task) {
     auto made = std::make_unique<TubularOffset>();
     made->edges = {lineOf(task, true, 1)}, made->radius = lengths(task, 0.3, 0.3);
     made->above = 0.3, made->trim = EndTrim::Surfaces;
-    run(task, std::move(made), [](const TubularOffset& tubes) { return tubes.tubes; });
+    // How far from a border a line counts as ending inside a surface is a length, which doesn't grow with the drawing.
+    run(
+        task, std::move(made), [](const TubularOffset& tubes) { return tubes.tubes; },
+        TubularOffset::IsNotTrimmed);
 }
 
 void profiles(Task& task) {

@@ -27,12 +27,17 @@ double inParameters(double distance, const zq_surface* surface) {
 void MO_make_edges_nonrational(zq_face* faces, const Dag_node* node) {
     bool hadWeights = false;
     const double inSpace = MO_trim_crv_fit_tolerance(node);
-    zq_for_ring(faces, [&](const zq_face* face) {
+    zq_for_ring(faces, [&](zq_face* face) {
         const double tolerance = inParameters(inSpace, face->surface);
-        zq_for_face_edges(face, [&](const zq_tedge* edge) {
+        zq_for_face_edges(face, [&](zq_tedge* edge) {
+            bool hadIts = false;
             zq_for_ring(edge->pedge ? edge->pedge->first : nullptr, [&](zq_spline* piece) {
-                if (MC_is_rational(piece, 0)) hadWeights |= MO_make_curve_nonrational(piece, tolerance);
+                if (MC_is_rational(piece, 0)) hadIts |= MO_make_curve_nonrational(piece, tolerance);
             });
+            if (hadIts)
+                edge->tol2d =
+                    std::max(edge->tol2d, tolerance);  // so near it still is to the curve it was cut along
+            hadWeights |= hadIts;
         });
     });
     if (hadWeights) ZQI_update3dBoundaries(faces);
