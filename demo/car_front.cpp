@@ -1,5 +1,5 @@
-// The front half of a car: some fifty curves, and everything else follows them. Programs can't make these commands through the
-// interface yet, so this one works inside the house. Their shape stands in car_shape.h.
+// A small coupé, seen from its front: some ninety curves, and everything else follows them. Programs can't make these commands
+// through the interface yet, so this one works inside the house. Their shape stands in car_shape.h.
 //
 //     car_front [folder]    (where the files go; otherwise the current folder)
 #include <vorel/VoGroupNode.h>
@@ -131,139 +131,199 @@ MoContact circle(const char* name, const Point& middle, const Vector& axis, cons
         name)));
 }
 
-constexpr double kGap = 0.5;  ///< between wing and door
+constexpr double kGap = 0.5;  ///< between the door and its neighbours
+
+/// Through sections that lie across the car.
+Dag_node* across(const char* name, const std::vector<double>& places, double width,
+                 Point (*at)(double x, double y)) {
+    std::vector<MoContact> sections;
+    for (const double x : places)
+        sections.push_back(curve("across", [=](double t) { return at(x, width * t); }));
+    return skin(name, sections);
+}
+/// Rounds off where both meet, and they end there.
+Dag_node* roundOff(const char* name, const std::vector<Dag_node*>& upper, Dag_node* side, double radius) {
+    auto made = std::make_unique<FilletSrf>();
+    made->first.assign(upper.begin(), upper.end()), made->second = {side};
+    made->settings.radius = radius, made->settings.trim = EndTrim::Surfaces;
+    made->isSecondFlipped = true;  // it lies inside
+    const FilletSrf& round = run(std::move(made));
+    for (Dag_node* face : round.surfaces) DAG_set_name(face, name);
+    return round.surfaces[0];
+}
 
 struct Panels {
-    Dag_node *wing, *door, *shoulder;  ///< which rounds off where wing and bonnet meet
-    Dag_node* widest;                  ///< section of the wing
+    Dag_node *wing, *door, *quarter;
+    Dag_node* shoulder;  ///< which rounds off where wing and bonnet meet
+    Dag_node* widest;    ///< section of the wing
 };
 
-/// Wing and door: upright sections of one flank, with a gap between them. The bonnet lies on top.
+/// Upright sections of one flank, with gaps at the door. The bonnet and what continues it lie on top.
 Panels makePanels() {
     Panels car;
-    std::vector<MoContact> wing, door;
+    const double ahead = kDoor[0] - kGap, behind = kDoor[1] + kGap;
+    std::vector<MoContact> wing, door, quarter;
     // The second section lies beside the first: so the nose crosses the middle square to it, and both halves are smooth.
     for (const double share : {0., 0.002, 0.1, 0.25, 0.4, 0.6, 0.8, 1.})
-        wing.push_back(curve("wing", [=](double h) { return flank(share * whereOnFlank(kDoor, h), h); }));
-    for (const double x : {kDoor + kGap, 170., 205., kRear})
-        door.push_back(curve("door", [=](double h) { return flank(whereOnFlank(x, kBelt * h), kBelt * h); }));
-    car.wing = skin("Wing", wing), car.door = skin("Door", door);
+        wing.push_back(curve("wing", [=](double h) { return flank(share * whereOnFlank(ahead, h), h); }));
+    for (const double x : {kDoor[0], 170., 200., 230., kDoor[1]})
+        door.push_back(curve("door", [=](double h) { return flank(whereOnFlank(x, h), h); }));
+    for (const double share : {1., 0.8, 0.6, 0.4, 0.25, 0.1, 0.002, 0.})
+        quarter.push_back(
+            curve("quarter", [=](double h) { return flank(2 - share * (2 - whereOnFlank(behind, h)), h); }));
+    car.wing = skin("Wing", wing), car.door = skin("Door", door), car.quarter = skin("Quarter", quarter);
     car.widest = wing[5].node();
 
     // The bonnet: curves that cross.
     auto net = std::make_unique<CurveNet>();
-    for (const double x : {-12., 40., 90., 139.})
-        net->curves.push_back(curve("across", [=](double t) { return bonnet(x, 95 * t); }));
-    for (const double y : {0., 30., 62., 95.})
-        net->curves.push_back(curve("along", [=](double t) { return bonnet(-12 + 151 * t, y); }));
-    const CurveNet& top = run(std::move(net));
-    for (Dag_node* face : top.surfaces) DAG_set_name(face, "Bonnet");
+    for (const double x : {-14., 60., ahead})
+        net->curves.push_back(curve("across", [=](double t) { return top(x, 98 * t); }));
+    for (const double y : {0., 98.})
+        net->curves.push_back(curve("along", [=](double t) { return top(std::lerp(-14, ahead, t), y); }));
+    const CurveNet& bonnet = run(std::move(net));
+    for (Dag_node* face : bonnet.surfaces) DAG_set_name(face, "Bonnet");
 
-    // Round where both meet, and they end there.
-    auto shoulder = std::make_unique<FilletSrf>();
-    for (Dag_node* face : top.surfaces) shoulder->first.push_back(face);
-    shoulder->second = {car.wing};
-    shoulder->settings.radius = 5, shoulder->settings.trim = EndTrim::Surfaces;
-    shoulder->isSecondFlipped = true;  // it lies inside
-    const FilletSrf& round = run(std::move(shoulder));
-    for (Dag_node* face : round.surfaces) DAG_set_name(face, "Shoulder");
-    car.shoulder = round.surfaces[0];
+    car.shoulder = roundOff("Shoulder", {bonnet.surfaces.begin(), bonnet.surfaces.end()}, car.wing, 5);
+    roundOff("Belt", {across("Ledge", {kDoor[0], 180, 220, kDoor[1]}, 98, top)}, car.door, 5);
+    roundOff("Hip", {across("Deck", {behind, 290, 324, 370, 420}, 98, top)}, car.quarter, 5);
     return car;
 }
 
+/// Windows and pillars stand on the body, and reach down into it.
 void makeCabin() {
-    std::vector<MoContact> hoops;
-    for (const double p : {0., 0.2, 0.45, 0.7, 1.})
-        hoops.push_back(curve("hoop", [=](double t) { return cabin(p, t); }));
-    Dag_node* const cabinSurface = skin("Cabin", hoops);
-    open(cabinSurface, outline({{180, 100, 94}, {230, 100, 95}, {230, 100, 127}, {203, 100, 126}}, 5), -kOut,
-         Inside::Pane, {215, 75, 115});
-    open(cabinSurface, outline({{145, -60, 200}, {145, 60, 200}, {193, 50, 200}, {193, -50, 200}}, 8), kDown,
-         Inside::Pane, {170, 20, 125});
+    std::vector<MoContact> upright;
+    for (const double t : {0., 0.002, 0.12, 0.25, 0.45, 0.7, 1., 1.35, 1.65, 1.85, 1.998, 2.})
+        upright.push_back(curve("upright", [=](double h) { return cabin(t, h); }));
+    Dag_node* const sides = skin("Cabin", upright);
+    roundOff("Cant", {across("Roof", {150, 190, 230, 330}, 75, roof)}, sides, 9);
+
+    for (const bool isRear : {false, true}) {
+        std::vector<Point> corners;
+        for (const auto& [t, h] : {std::pair(0.3, 0.05), {0.29, 0.7}, {0.14, 0.72}})
+            corners.push_back(cabin(isRear ? 2 - t : t, h));
+        for (const int i : {2, 1, 0}) corners.push_back({corners[i][0], -corners[i][1], corners[i][2]});
+        corners.push_back(cabin(isRear ? 2 : 0, 0.01));
+        open(sides, outline(corners, 5), kDown, Inside::Pane, cabin(isRear ? 1.9 : 0.1, 0.4));
+    }
+    std::vector<Point> corners;
+    for (const auto& [t, h] : {std::pair(0.41, 0.05),
+                               {0.47, 0.62},
+                               {0.7, 0.67},
+                               {0.95, 0.68},
+                               {1.2, 0.6},
+                               {1.58, 0.2},
+                               {1.5, 0.05}})
+        corners.push_back(cabin(t, h) + kOut * 40);
+    open(sides, outline(corners, 5), -kOut, Inside::Pane, cabin(0.9, 0.4));
+}
+
+/// Turns the edge of an opening in.
+void turnIn(Dag_node* panel, const Project& opening, double radius, double length) {
+    auto lip = std::make_unique<TubeFlange>();
+    for (const auto& edge : opening.results) lip->edges.push_back(MoContact(DagNodeInstance(panel), edge));
+    lip->radius.add(0, radius), lip->angle.add(0, 90), lip->length.add(0, length);
+    run(std::move(lip));
+}
+
+/// A tube along the edge of an opening.
+void frame(Dag_node* panel, const Project& opening, double radius) {
+    auto tube = std::make_unique<TubularOffset>();
+    for (const auto& edge : opening.results) tube->edges.push_back(MoContact(DagNodeInstance(panel), edge));
+    tube->radius.add(0, radius);
+    run(std::move(tube));
 }
 
 /// Lamps in rings, and air for the engine, which comes through slats.
 void openFront(Dag_node* wing) {
+    const Point lampAt{8, 61, 49.5};
     const Project& lamp =
-        open(wing, circle("lamp", {-30, 62, 56}, kBack, kOut, 8), kBack, Inside::Pane, {8, 62, 56});
-    auto ring = std::make_unique<TubularOffset>();
-    for (const auto& edge : lamp.results) ring->edges.push_back(MoContact(DagNodeInstance(wing), edge));
-    ring->radius.add(0, 0.6);
-    run(std::move(ring));
-    open(wing, outline({{-30, -45, 33}, {-30, 45, 33}, {-30, 50, 47}, {-30, -50, 47}}, 4), kBack,
-         Inside::Hole, {0, 20, 40});
+        open(wing, circle("lamp", lampAt - kBack * 40, kBack, kOut, 8), kBack, Inside::Pane, lampAt);
+    open(dark.back(), circle("lens", lampAt - kBack * 40, kBack, kOut, 4), kBack, Inside::Pane, lampAt);
+    dark.pop_back();  // it shines
+    frame(wing, lamp, 0.7);
+
+    // The mouth: a dark frame, and within it a hole.
+    const auto mouth = [](double by) {
+        return outline({{-30, -40 - by, 28 - by},
+                        {-30, 40 + by, 28 - by},
+                        {-30, 44 + by, 41 + by},
+                        {-30, -44 - by, 41 + by}},
+                       5);
+    };
+    open(wing, mouth(1.5), kBack, Inside::Pane, {0, 20, 35});
+    open(dark.back(), mouth(0), kBack, Inside::Hole, {0, 20, 35});
     const auto behindNose = [&](const char* name, double h, double by) {
-        return curve(name, [&](double t) {
-            const Point nose = flank((by > 2 ? 0.32 : 0.22) * t, h);
-            return Point(nose[0] + by, 0.97 * nose[1], nose[2]);
+        return curve(name, [=](double t) {
+            const Point nose = flank(0.4 * t, h);
+            return Point(nose[0] + by, 0.95 * nose[1], nose[2]);
         });
     };
-    for (const double h : {0.26, 0.32, 0.38, 0.44, 0.5})
-        skin("Slat", {behindNose("slat", h, 0.7), behindNose("slat", h + 0.01, 2)});
-    dark.push_back(skin("Radiator", {behindNose("radiator", 0.1, 3), behindNose("radiator", 0.6, 3)}));
+    for (const double h : {0.24, 0.34, 0.44})
+        skin("Slat", {behindNose("slat", h, 1.5), behindNose("slat", h + 0.025, 2.5)});
+    dark.push_back(skin("Radiator", {behindNose("radiator", 0.05, 3), behindNose("radiator", 0.7, 3)}));
 }
 
-/// For the wheel, with a flange that turns in.
-void openArch(Dag_node* wing) {
-    const Project& arch = open(wing, circle("arch", Point(kHub) + kOut * 120, kOut, kBack, 36), -kOut,
-                               Inside::Hole, {78, 85, 40});
-    auto lip = std::make_unique<TubeFlange>();
-    for (const auto& edge : arch.results) lip->edges.push_back(MoContact(DagNodeInstance(wing), edge));
-    lip->radius.add(0, 1), lip->angle.add(0, 90), lip->length.add(0, 12);
-    run(std::move(lip));
+/// For a wheel.
+void openArch(Dag_node* panel, double axle) {
+    const Point hub{axle, 0, kHubHeight};
+    turnIn(
+        panel,
+        open(panel, circle("arch", hub + kOut * 120, kOut, kBack, 36), -kOut, Inside::Hole, {axle, 85, 40}),
+        1, 12);
 }
 
-/// Wing and door, where they face each other.
-void turnInAtDoor(const Panels& car) {
+/// The door and its neighbour, where they face each other.
+void turnInAtDoor(Dag_node* neighbour, double edge, Dag_node* door) {
     auto gap = std::make_unique<PanelGap>();
-    gap->edges = {
-        MoContact(DagNodeInstance(car.wing), MO_CmdContact::AtV, DAG_get_zq_surface(car.wing)->v.end())};
-    gap->second = {car.door};
+    gap->edges = {MoContact(DagNodeInstance(neighbour), MO_CmdContact::AtV, edge)};
+    gap->second = {door};
     gap->settings.radius = gap->secondRadius = 0.4, gap->gap = kGap, gap->firstLength = gap->secondLength = 3;
-    run(std::move(gap));
+    dark.push_back(run(std::move(gap)).group);
 }
 
 /// A turned tyre, rim and cap in their housing, and spokes that follow one profile.
-void makeWheel() {
+void makeWheel(double axle) {
+    const Point hub{axle, 0, kHubHeight};
     constexpr double kRound = 2 * std::numbers::pi;
     const auto turned = [&](const char* name, double from, double to,
                             const std::function<Point(double)>& radiusAndPlace) {
         auto made = std::make_unique<Revolve>();
         made->profiles = {curve(name, [&](double t) {
             const Point at = radiusAndPlace(t);
-            return Point(kHub) + kBack * at[0] + kOut * at[1];
+            return hub + kBack * at[0] + kOut * at[1];
         })};
-        std::copy_n(kHub, 3, made->point), std::copy_n(kOut.data(), 3, made->direction);
+        std::copy_n(hub.data(), 3, made->point), std::copy_n(kOut.data(), 3, made->direction);
         made->from = from, made->to = to;
         Dag_node* const surface = run(std::move(made)).surfaces()[0];
         DAG_set_name(surface, name);
         return surface;
     };
-    constexpr double kTyre = 65;  ///< where its middle runs
+    constexpr double kTyre = 73;  ///< where its middle runs
     dark.push_back(turned("tyre", 0, kRound, [](double t) {
         const double a = (t - 0.5) * 1.56 * std::numbers::pi;
-        return Point(26 + 6.5 * std::cos(a), kTyre - 9.5 * std::sin(a) * (1 - 0.1 * std::cos(a)), 0);
+        return Point(28 + 5 * std::cos(a), kTyre - 9.5 * std::sin(a) * (1 - 0.1 * std::cos(a)), 0);
     }));
     turned("rim", 0, kRound,
-           [](double t) { return Point(19.3 + 2.4 * std::pow(1 - t, 6), kTyre + 7.2 - 15 * t, 0); });
+           [](double t) { return Point(22.6 + 1.8 * std::pow(1 - t, 6), kTyre + 7.2 - 15 * t, 0); });
     turned("cap", 0, kRound, [](double t) {
         return Point(0.1 + 3.9 * std::sin(t * 1.5), kTyre + 6.5 - 2.5 * (1 - std::cos(t * 1.5)), 0);
     });
-    dark.push_back(turned("brake", 0, kRound, [](double t) { return Point(0.1 + 19.2 * t, kTyre, 0); }));
+    dark.push_back(turned("brake", 0, kRound, [](double t) { return Point(0.1 + 22.5 * t, kTyre, 0); }));
     constexpr double kToSill = 0.1;
     dark.push_back(turned("housing", kToSill, -kRound / 2 - kToSill, [](double t) {
         const double a = std::min(1., 2 * t), b = std::max(0., 2 * t - 1);
         return Point(36.4 - 33 * b, std::lerp(75., 45., a), 0);
     }));
     std::vector<MoContact> profile;
-    for (const double r : {3., 10., 19.9})
+    for (const double r : {3., 12., 23.3})
         profile.push_back(curve("spoke", [=](double t) {
             const double a = (t - 0.5) * 2;
-            return Point(78 + r, kTyre + 5.5 - 2.5 * std::pow(1 - r / 19.9, 2) - 3 * (1 - std::cos(a)),
-                         (2.6 + 0.08 * r) * std::sin(a) + 29);
+            return Point(axle + r, kTyre + 5.5 - 2.5 * std::pow(1 - r / 23.3, 2) - 2.5 * (1 - std::cos(a)),
+                         (2.4 + 0.008 * r * r) * std::sin(a) + kHubHeight);
         }));
     Dag_node* const spoke = skin("Spoke", profile);
-    for (const Pivot pivot : {Pivot::Rotate, Pivot::Scale}) pivot_set_position(spoke, pivot, {66, 0, 29});
+    for (const Pivot pivot : {Pivot::Rotate, Pivot::Scale})
+        pivot_set_position(spoke, pivot, {axle - 12, 0, kHubHeight});
     auto ring = std::make_unique<GridArray>();
     ring->sources = {spoke};
     ring->type = GridPlaces::Polar, ring->axes = GridPlaces::XZ, ring->isAtCentre = false,
@@ -316,9 +376,11 @@ int main(int argc, char** argv) {
     const Panels panels = makePanels();
     makeCabin();
     openFront(panels.wing);
-    openArch(panels.wing);
-    turnInAtDoor(panels);
-    makeWheel();
+    turnInAtDoor(panels.wing, DAG_get_zq_surface(panels.wing)->v.end(), panels.door);
+    turnInAtDoor(panels.quarter, 0, panels.door);
+    openArch(panels.wing, kAxles[0]);
+    openArch(panels.quarter, kAxles[1]);
+    for (const double axle : kAxles) makeWheel(axle);
 
     // The other half is a reflection, as long as the layers say so.
     VoLayer painted, unpainted;
@@ -327,12 +389,14 @@ int main(int argc, char** argv) {
         check(layer->setSymmetric(true), "symmetry");
         check(layer->setSymmetricNormal(0, 1, 0), "symmetry");
     }
+    VoUniverse::doUpdates(false);  // once for all, below
     for (std::unique_ptr<VoDagNode> node(VoUniverse::firstDagNode()); node; node.reset(node->nextNode()))
         check(node->setLayer(&painted), "layer");
-    for (Dag_node* node : dark) DAG_set_layer_id(node, unpainted.number());
+    for (Dag_node* node : dark) layer_assign_node(node, unpainted.number());
+    VoUniverse::doUpdates(true);
 
     const auto draw = [&](const char* name, bool reflects) {
-        const View view{-0.65, 0.25, reflects};
+        const View view{-0.75, 0.2, reflects};
         Picture picture{kFiner * 1600, kFiner * 900, view};
         std::optional<Frame> frame;
         drawWithout(unpainted, 1, frame, picture);

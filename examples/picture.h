@@ -197,7 +197,9 @@ inline void drawTriangle(const Corner& a, const Corner& b, const Corner& c, doub
             const size_t pixel = 1ull * y * picture.width + x;
             if (depth <= picture.nearest[pixel]) continue;
             picture.nearest[pixel] = depth;
-            constexpr double kLight[] = {0.3, 0.6, 0.74};
+            // A lamp above the viewer's left shoulder.
+            const double turn = picture.view.turn - 0.35;
+            const double kLight[] = {0.66 * std::sin(turn), 0.66 * std::cos(turn), 0.75};
             double light = 0, point[3], normal[3];
             for (int k = 0; k < 3; ++k) {
                 point[k] = u * a.point[k] + v * b.point[k] + w * c.point[k];

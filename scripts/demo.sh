@@ -1,5 +1,5 @@
 #!/usr/bin/env bash
-# Builds the library on a fresh machine, and the front of a car with it.
+# Builds the library on a fresh machine, and a small coupé with it.
 set -euo pipefail
 cd "$(dirname "$0")/.."
 
