@@ -70,6 +70,8 @@ function(add_vorel_library)
   set(exports ${CMAKE_CURRENT_SOURCE_DIR}/cmake/exports.map)
   target_link_options(vorel_api PRIVATE -Wl,--version-script=${exports})
   set_target_properties(vorel_api PROPERTIES LINK_DEPENDS ${exports})
+  # It stays when a program closes it: threads may still run in it, or have something of it to destroy at their end.
+  target_link_options(vorel_api PRIVATE -Wl,-z,nodelete)
   target_include_directories(vorel_api INTERFACE $<BUILD_INTERFACE:${CMAKE_CURRENT_SOURCE_DIR}/include>
                                                  $<INSTALL_INTERFACE:${CMAKE_INSTALL_INCLUDEDIR}>)
   target_compile_features(vorel_api INTERFACE cxx_std_17)

@@ -908,6 +908,16 @@ TEST_F(Holes, TakeReadyMadeFacesAtAnyStage) {
     EXPECT_FALSE(MO_set_trim_faces(sheet, 4, withHoles({{0, 2}})));
 }
 
+/// A command that trims behind the program looks for a place among the stages.
+TEST_F(Holes, GoBehindFacesThatAProgramAddsToAWholeSheet) {
+    const zq_surface* const plane = DAG_get_zq_surface(sheet);
+    const double u = plane->u.end(), v = plane->v.end(), knots[] = {0, 1, 2, 3};
+    const double corners[] = {0, 0, u, 0, 0, v, 0, 0};
+    zq_curve* outline = zq_crv_bs(zq_bs_data(2, 1, 3, 0, knots, corners));
+    ASSERT_TRUE(DAG_add_zq_face(sheet, zq_face_crv_uv_arr_t(plane, 1, &outline, 1e-6, nullptr)));
+    EXPECT_EQ(vacantTrimStage(sheet), 2);
+}
+
 /// Whatever is drawn, and however small the parameters are: a clean cut, or the trim as it was.
 TEST_F(FollowedTrims, StandAwkwardCurves) {
     using Points = std::vector<std::array<double, 2>>;

@@ -1,5 +1,7 @@
 #include "shapes/regions/curves_on_surface.h"
 
+#include <ctime>
+
 #include "../nurbs/face_fixtures.h"
 #include "../scene/scene.h"
 #include "base/linear/points.h"
@@ -190,6 +192,24 @@ TEST_F(CurvesOnSurface, LinesOfConstantParametersAreAsFineAsTheSurface) {
     double value;
     EXPECT_TRUE(MC_query_iso_v(made[0]->spline, 1e-12, &value, nullptr, nullptr));
     EXPECT_EQ(value, 3);
+}
+
+/// Its speeds are mostly rounding: no span gets nearer to the truth by being halved.
+TEST(CurveLengths, AreSoonKnownOnASmallSurfaceFarOff) {
+    static constexpr int kSpans = 100;
+    const auto lengthAt = [](double x) {
+        const double from[] = {x, 0, 0}, to[] = {x, 0, 1};
+        const ZqOwned<zq_surface> tube(zq_srf_cyl(from, to, 1));
+        const Spline winding = line(tube->u.start(), tube->v.start(), tube->u.end(), tube->v.end());
+        const double start = winding->start(), end = winding->end();
+        for (int i = 1; i < kSpans; ++i)
+            zq_bs_add_kn(std::lerp(start, end, double(i) / kSpans), 1, winding.get());
+        EXPECT_EQ(winding->spans, kSpans);
+        return MO_uv_curve_length(winding.get(), tube.get(), start, end);
+    };
+    const std::clock_t before = std::clock();
+    EXPECT_NEAR(lengthAt(1e8), lengthAt(0), 1e-6);
+    EXPECT_LT(std::clock() - before, CLOCKS_PER_SEC);
 }
 
 TEST(Periods, AreAddedUntilAValueIsNearest) {

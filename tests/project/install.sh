@@ -56,3 +56,37 @@ END
 eval "'$compiler' -std=c++17 $flags leaving.cpp $(pkg-config --cflags --libs vorel) -o leaving"
 timeout 60 ./leaving
 [ -s destroyed.wire ] && [ -s at_exit.wire ]
+
+# Others load it for a while. A thread that has used it may end later.
+cat > loading.cpp <<'END'
+#include <dlfcn.h>
+
+#include <future>
+#include <thread>
+
+int main(int, char** arguments) {
+    for (int i = 0; i < 2; ++i) {
+        void* library = dlopen(arguments[1], RTLD_NOW | RTLD_LOCAL);
+        if (!library) return 1;
+        const auto function = [&](const char* name) { return dlsym(library, name); };
+        const auto initialize = reinterpret_cast<int (*)(int, bool)>(function("_ZN10VoUniverse10initializeEib"));
+        const auto store = reinterpret_cast<int (*)(const char*, void*)>(function("_ZN10VoUniverse5storeEPKcP9VoDagNode"));
+        if (!initialize || !store) return 2;
+        initialize(0, false);  // the second time it is still there, as it was
+        std::promise<int> stored;
+        std::promise<void> closed;
+        std::thread user([&] {
+            stored.set_value(store("loaded.wire", nullptr));
+            closed.get_future().wait();
+        });
+        const int status = stored.get_future().get();
+        dlclose(library);
+        closed.set_value();
+        user.join();
+        if (status != 0) return 3;
+    }
+}
+END
+eval "'$compiler' -std=c++17 $flags loading.cpp -ldl -pthread -o loading"
+timeout 60 ./loading "$(find "$outside/installed" -name libvorel_api.so)"
+[ -s loaded.wire ]

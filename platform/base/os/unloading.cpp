@@ -1,6 +1,6 @@
-// Globals live until the library is unloaded: a program may save its scene in the destructor of a global of its own, or in an
-// `atexit` function. The runtime would free what the library made in the meantime before that, latest first. So this takes the place
-// of the runtime's two functions by which compiled code asks for the destruction of its globals.
+// Globals live until the process ends, also when the library is closed before: a program may save its scene in the destructor of
+// a global of its own, or in an `atexit` function. The runtime would free what the library made in the meantime before that, latest
+// first. So this takes the place of the runtime's two functions by which compiled code asks for the destruction of its globals.
 #include <unistd.h>
 
 #include <atomic>

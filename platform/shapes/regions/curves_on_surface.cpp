@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <vector>
 
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/forms.h"
@@ -20,13 +21,26 @@ double MO_uv_curve_length(const zq_spline* uvCurve, const zq_surface* surface, d
         return qxZQ::evaluate(uvCurve, t, surface, P, P1) ? zq_v_len(P1, 3) : 0;
     };
     const double* knots = uvCurve->knots.data() + uvCurve->degree - 1;
-    double length = 0;
+    struct Stretch {
+        double start, end, estimate;
+    };
+    std::vector<Stretch> stretches;
+    double whole = 0;
     for (int span = 0; span < uvCurve->spans; ++span) {
         const double start = std::max(from, knots[span]), end = std::min(to, knots[span + 1]);
-        constexpr double kShare = 1e-10;  // of the length
-        if (start < end)
-            length += nurbs::integrate(speed, start, end, kShare * nurbs::gauss16(speed, start, end));
+        if (start >= end) continue;
+        stretches.push_back({start, end, nurbs::gauss16(speed, start, end)});
+        whole += stretches.back().estimate;
     }
+    // Spans without length, and surfaces that are small for their place, leave little but noise to measure: so what may be
+    // off, and the effort, are those of the whole curve.
+    constexpr double kShare = 1e-10;
+    const int count = static_cast<int>(stretches.size());
+    int halvings = 4000 + 64 * count;
+    double length = 0;
+    for (const Stretch& s : stretches)
+        length +=
+            nurbs::integrate(speed, s.start, s.end, s.estimate, kShare * whole / count, 1e-15, 40, halvings);
     return length;
 }
 

@@ -221,7 +221,8 @@ TrimStatus replaceTrimStages(Dag_node* surface, int first, int count, std::span<
     return isWhole ? TrimStatus::Done : TrimStatus::PartlyDone;
 }
 
-int vacantTrimStage(const Dag_node* surface) {
+int vacantTrimStage(Dag_node* surface) {
+    MO_record_trim_selectors_from_faces(surface);
     const Trim_info* trims = DAG_get_trim_face(surface);
     const int last = DAG_get_trim_face_list(surface);
     const auto isGone = [=](const trim_selector::Edge& edge) {

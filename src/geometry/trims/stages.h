@@ -55,7 +55,7 @@ std::shared_ptr<const TrimFaces> trimFacesAt(const Dag_node* surface, int stage)
 /// is done.
 TrimStatus replaceTrimStages(Dag_node* surface, int first, int count, std::span<const TrimWish> by);
 /// The last one that has lost all its curves: whoever would add one can have its place. Else the number of the next one.
-int vacantTrimStage(const Dag_node* surface);
+int vacantTrimStage(Dag_node* surface);
 /// Takes it back or goes on, without losing a stage. False when there is none of that number.
 bool showTrimStage(Dag_node* surface, int stage);
 
