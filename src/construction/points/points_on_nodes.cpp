@@ -10,6 +10,7 @@
 #include "events/events.h"
 #include "events/followers.h"
 #include "events/node_changes.h"
+#include "geometry/edits/node_transforms.h"
 #include "geometry/world_copies.h"
 #include "nurbs/build.h"
 #include "nurbs/closest/closest.h"
@@ -194,7 +195,10 @@ void GroundedPoint::placeChanged() {
 
 void ShapePoint::follow() {
     ShapePlace now = place();
-    now.follow(shape(), false, under());
+    if (MO_takes_over_transforms())
+        now = ShapePlace(shape(), now.u(), now.v(), under());
+    else
+        now.follow(shape(), false, under());
     followTo(now);
     placeChanged();
 }

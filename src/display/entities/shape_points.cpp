@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "application/undo.h"
+#include "geometry/edits/node_transforms.h"
 #include "nurbs/build.h"
 
 bool DISP_HeldPlace::follow(const zq_ob* shape, const zq_surface* under, bool staysOn) {
@@ -18,8 +19,11 @@ bool DISP_HeldPlace::follow(const zq_ob* shape, const zq_surface* under, bool st
         }
     }
     const ShapePlace before = m_place;
-    const bool isTheSame = m_place.follow(shape, replaced.value_or(false), under);
-    if (!isTheSame) {
+    // The whole shape has moved. It may lie where it lay before, as symmetric ones do, and the place elsewhere on it.
+    const bool isMoved = MO_takes_over_transforms();
+    if (isMoved) m_place = ShapePlace(shape, before.u(), before.v(), under);
+    const bool isTheSame = isMoved || m_place.follow(shape, replaced.value_or(false), under);
+    if (isMoved || !isTheSame) {
         constexpr size_t kMost = 100;
         if (m_left.size() == kMost) m_left.erase(m_left.begin());
         m_left.push_back(before);
