@@ -146,8 +146,6 @@ void MO_take_over_place(const Dag_node* original, Dag_node* copy) {
 }
 
 void MO_follow_source(Dag_node* source, Dag_node* piece) {
-    // Whoever hears of the cut may have taken one of them away.
-    if (!DAG_get_zq_surface(source) || !DAG_get_zq_surface(piece)) return;
     auto made = std::make_unique<DividedPiece>();
     made->source = source;
     made->piece = piece;
