@@ -81,7 +81,7 @@ int main(int argc, char** argv) {
     const double before = areaOfScene();
     double worst = 0;
     std::chrono::duration<double, std::milli> took{};
-    constexpr int kSteps = 12;
+    constexpr int kSteps = 24;
     for (int i = 1; i <= kSteps; ++i) {
         const auto start = std::chrono::steady_clock::now();
         check(table.setRotation(0, 0, 360. * i / kSteps), "turn");
@@ -89,8 +89,8 @@ int main(int argc, char** argv) {
         VoUniverse::doUpdates(true);
         took += std::chrono::steady_clock::now() - start;
         worst = std::max(worst, std::abs(areaOfScene() / before - 1));
-        if (i % 3 != 0) continue;
-        const std::string picture = "turntable_" + std::to_string(i / 3) + ".bmp";
+        if (i % 6 != 0) continue;
+        const std::string picture = "turntable_" + std::to_string(i / 6) + ".bmp";
         const std::unique_ptr<VoMesh> mesh = meshOfScene();
         if (!writePicture(*mesh, picture.c_str(), 800, 500)) return 1;
         check(mesh->deleteObject(), "delete the mesh");

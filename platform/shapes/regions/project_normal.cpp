@@ -90,7 +90,7 @@ class Normals {
         const double inside = 0.1 * m_tolerance, height = dot(way, Vector(normal)),
                      aside = cross(way, Vector(normal)).length();
         foot.isInside = length <= inside || (aside <= inside + kRounding * length && !isCentre(foot, height));
-        foot.hits = foot.isInside || (length <= m_near && !isCentre(foot, height));
+        foot.hits = foot.isInside || length <= m_near;
         return foot;
     }
 
