@@ -68,15 +68,10 @@ void announceChange(BaseCommand* object) {
 }
 
 /// It names them no more before that is announced: its results stay in the scene.
-bool BaseCommand::goOnWithout(const std::function<bool(BaseCommand&)>& letGo) {
+bool BaseCommand::goOnWithout(const LetGo& letGo) {
     if (VO_undo_is_active()) return true;            // what it has lost comes and goes with the step
     if (MO_cmd_current() == command()) return true;  // it is at work with it, and asked again afterwards
-    const bool hasLetGo = MO_cmd_let_go(command(), [&](BaseCommand& object) {
-        if (!letGo(object)) return false;
-        object.declare();
-        return true;
-    });
-    return hasLetGo && command()->constructors && validate() == 0;
+    return MO_cmd_let_go(command(), letGo) && command()->constructors && validate() == 0;
 }
 
 void command_fields::addParts(const MO_Command& command, Things& things) {

@@ -65,6 +65,9 @@ struct DrawnOfInputs;
 
 class BaseCommand {
  public:
+    /// Takes things out that it can do without, and notes them. False when there are none.
+    using LetGo = std::function<bool(BaseCommand&, command_fields::TakenOut&)>;
+
     virtual ~BaseCommand();
 
     /// The record that carries it, null while it stands alone.
@@ -107,6 +110,8 @@ class BaseCommand {
 
     /// Another thing takes the place of an input, wherever that is one. False when there is no such input, or it can't be that.
     virtual bool replace(const CommandThing& input, const CommandThing& replacement) { return false; }
+    /// What it has let go of is there again.
+    virtual void putBack(const command_fields::TakenOut& taken) {}
     /// An input goes with its record, where the list of fields says that it may. False when there is no such input.
     virtual bool takeOut(const CommandThing& input) { return false; }
     /// Results that an edit has taken out with their inputs are deleted.
@@ -145,6 +150,9 @@ class BaseCommand {
 
     virtual std::unique_ptr<BaseCommand> clone() const { return nullptr; }
     virtual void exchange(BaseCommand& clone) {}
+    /// Its fields are those of the clone, but for what it keeps by hand.
+    virtual bool isLike(const BaseCommand& clone) const { return false; }
+    virtual bool keepsByHand() const { return true; }
 
  protected:
     BaseCommand() = default;
@@ -190,7 +198,7 @@ class BaseCommand {
     void showNew(Output<Dag_node*>& output, Dag_node* node, Dag_node* below = nullptr);
 
     /// For who hears that a thing is being deleted. False where that has ended the command.
-    bool goOnWithout(const std::function<bool(BaseCommand&)>& letGo);
+    bool goOnWithout(const LetGo& letGo);
 
  private:
     friend struct MO_Command;
@@ -248,6 +256,10 @@ class CommandOf : public BaseCommand {
             return false;
         });
     }
+    void putBack(const command_fields::TakenOut& taken) override {
+        command_fields::PuttingBack all(taken);
+        qx::walkFields(all, self());
+    }
     bool hasResultsOfInputs() const override { return command_fields::haveResults(self()); }
     bool onDagDeleted(Dag_node* node) override { return goOnWithout(node); }
     bool onCosDeleted(MO_Curve_on_Surface* curve) override { return goOnWithout(curve); }
@@ -300,6 +312,14 @@ class CommandOf : public BaseCommand {
 
     std::unique_ptr<BaseCommand> clone() const override { return std::make_unique<Kind>(self()); }
     void exchange(BaseCommand& clone) override { std::swap(self(), static_cast<Kind&>(clone)); }
+    bool isLike(const BaseCommand& clone) const override {
+        return command_fields::isAlike(self(), static_cast<const Kind&>(clone));
+    }
+    bool keepsByHand() const override {
+        command_fields::KeepingByHand all;
+        qx::walkFields(all, self());
+        return all.isAny;
+    }
     /// Deletes them, and gives back what it has changed.
     int undo() override {
         eachChanged([](auto& changed) { changed.giveBackUnless([](const CommandThing&) { return false; }); });
@@ -315,6 +335,9 @@ class CommandOf : public BaseCommand {
 
     command_fields::Things things() const {
         command_fields::Things things;
+        size_t count = 0;  // there may be thousands
+        eachThing([&](auto&) { ++count; });
+        things.constructors.reserve(count), things.targets.reserve(count);
         eachThing([&](auto& thing) { things(thing); });
         eachChanged([&](const auto& changed) {
             changed.eachChanged([&](const auto& whose) { things.changes(whose); });
@@ -361,10 +384,9 @@ class CommandOf : public BaseCommand {
     template <class Record>
     bool goOnWithout(const Record* gone) {
         if (!command_fields::mayLetGo(self())) return false;
-        return BaseCommand::goOnWithout([=](BaseCommand& object) {
-            return command_fields::letGo(static_cast<Kind&>(object), [=](const auto& thing) {
-                return command_fields::names(thing.value, gone);
-            });
+        return BaseCommand::goOnWithout([=](BaseCommand& object, command_fields::TakenOut& taken) {
+            const auto isGone = [=](const auto& thing) { return command_fields::names(thing.value, gone); };
+            return command_fields::letGo(static_cast<Kind&>(object), isGone, &taken);
         });
     }
 };

@@ -1,5 +1,7 @@
 // How what stands in inputs.h is found in lists of fields: at the top, in records, and in lists of records.
 #pragma once
+#include <algorithm>
+#include <any>
 #include <concepts>
 #include <string>
 #include <utility>
@@ -65,6 +67,26 @@ void eachThingOf(Record& record, Visit visit) {
     qx::eachField(record, [&](auto& field, const qx::Field&) { eachThing(field, visit); });
 }
 
+/// Also in what settings are compared without.
+template <class T>
+bool isAlike(const T& a, const T& b) {
+    if constexpr (std::is_array_v<T> || (requires {
+                      typename T::value_type;
+                      a.begin();
+                  })) {
+        return std::equal(std::begin(a), std::end(a), std::begin(b), std::end(b),
+                          [](const auto& one, const auto& other) { return isAlike(one, other); });
+    } else if constexpr (qx::Described<T>) {
+        bool isSame = true;
+        qx::eachField(const_cast<T&>(a), [&](const auto& field, const qx::Field&) {
+            isSame = isSame && isAlike(field, qx::field_detail::twin(field, a, b));
+        });
+        return isSame;
+    } else {
+        return a == b;
+    }
+}
+
 /// Behind a list or an optional input whose things may go: the others stay, and the command with them. What belongs to a thing that has gone
 /// goes as well; its results become nobody's.
 struct MayGoType {
@@ -97,76 +119,6 @@ struct Naming {
     }
 };
 
-/// Goes through the fields with things that may go, in the record and in those that it has.
-template <class IsGone>
-class LettingGo {
- public:
-    explicit LettingGo(IsGone isGone) : m_isGone(isGone) {}
-    bool hasLetGo = false, mayLetGo = false;
-
-    template <class T, class... Abouts>
-    void operator()(qx::FieldName, T& field, const Abouts&... abouts) {
-        if constexpr ((std::same_as<Abouts, MayGoType> || ...)) {
-            mayLetGo = true;
-            if constexpr (requires { field.begin(); })
-                hasLetGo |= std::erase_if(field, [&](auto& each) { return goes(each); }) > 0;
-            else if (field && goes(*field))
-                field.reset(), hasLetGo = true;
-        }
-        if constexpr (!qx::isByHand<Abouts...>) inside(field);
-    }
-
- private:
-    template <class T>
-    bool goes(T& field) {
-        Naming<IsGone> naming{m_isGone};
-        naming.look(field);
-        return naming.isAny;
-    }
-    template <class T>
-    void inside(T& field) {
-        if constexpr (!isThing<T> && mayHoldThings<T>()) {
-            if (!holdsThings<T>()) return;
-            if constexpr (requires { field.begin(); })
-                for (auto& each : field) inside(each);
-            else if constexpr (requires { typename T::value_type; })
-                field ? inside(*field) : void();
-            else
-                qx::walkFields(*this, field);
-        }
-    }
-    IsGone m_isGone;
-};
-
-/// Behind a field that says something of the input in its record alone: with another one it is as in a new record.
-struct OfThisOneType {
-    constexpr void addTo(qx::Field&) const {}
-};
-
-/// Takes out what `isGone(thing)`, with all that belongs to it. False where there is nothing that may go.
-template <class Record, class IsGone>
-bool letGo(Record& record, IsGone isGone) {
-    LettingGo<IsGone> all(isGone);
-    qx::walkFields(all, record);
-    return all.hasLetGo;
-}
-template <class Record>
-bool mayLetGo(Record& record) {
-    LettingGo all([](const auto&) { return false; });
-    qx::walkFields(all, record);
-    return all.mayLetGo;
-}
-
-/// Some inputs have results in their records.
-template <class Record>
-bool haveResults(Record& record) {
-    bool isAny = false;
-    qx::eachField(record, [&]<class T>(T&, const qx::Field&) {
-        isAny |= holdsThings<T, Holds::Inputs>() && holdsThings<T, Holds::Results>();
-    });
-    return isAny;
-}
-
 /// What a command reads and makes.
 struct Things {
     std::vector<CommandThing> constructors, targets;
@@ -192,6 +144,139 @@ struct Things {
             targets.push_back(nodeOf(whose));
     }
 };
+
+/// What has left a command's lists, with the places where it stood.
+struct TakenOut {
+    struct Part {
+        size_t list, place;  ///< which of the lists that the record still has, counted as they are walked
+        std::any value;
+    };
+    std::vector<Part> parts;
+    Things things;  ///< that these name
+};
+
+/// Takes a walk to the lists of records within a field.
+template <class Walk, class T>
+void walkInside(Walk& walk, T& field) {
+    if constexpr (!isThing<T> && mayHoldThings<T>()) {
+        if (!holdsThings<T>()) return;
+        if constexpr (requires { field.begin(); })
+            for (auto& each : field) walkInside(walk, each);
+        else if constexpr (requires { typename T::value_type; })
+            field ? walkInside(walk, *field) : void();
+        else
+            qx::walkFields(walk, field);
+    }
+}
+
+/// Finds out whether a record, or one that it has, keeps anything by hand.
+struct KeepingByHand {
+    bool isAny = false;
+
+    template <class T, class... Abouts>
+    void operator()(qx::FieldName, T& field, const Abouts&...) {
+        if constexpr (qx::isByHand<Abouts...>)
+            isAny = true;
+        else if (!isAny)
+            walkInside(*this, field);
+    }
+};
+
+/// Goes through the fields with things that may go, in the record and in those that it has.
+template <class IsGone>
+class LettingGo {
+ public:
+    explicit LettingGo(IsGone isGone, TakenOut* taken = nullptr) : m_isGone(isGone), m_taken(taken) {}
+    bool hasLetGo = false, mayLetGo = false;
+
+    template <class T, class... Abouts>
+    void operator()(qx::FieldName, T& field, const Abouts&... abouts) {
+        if constexpr ((std::same_as<Abouts, MayGoType> || ...)) {
+            mayLetGo = true;
+            size_t place = 0;
+            if constexpr (requires { field.begin(); })
+                hasLetGo |= std::erase_if(field, [&](auto& each) { return goes(each, place++); }) > 0;
+            else if (field && goes(*field, place))
+                field.reset(), hasLetGo = true;
+            ++m_list;
+        }
+        if constexpr (!qx::isByHand<Abouts...>) walkInside(*this, field);
+    }
+
+ private:
+    template <class T>
+    bool goes(T& field, size_t place) {
+        Naming<IsGone> naming{m_isGone};
+        naming.look(field);
+        if (naming.isAny && m_taken) {
+            m_taken->parts.push_back({m_list, place, field});
+            eachThing(field, m_taken->things);
+        }
+        return naming.isAny;
+    }
+    IsGone m_isGone;
+    TakenOut* m_taken;
+    size_t m_list = 0;
+};
+
+/// The way back.
+class PuttingBack {
+ public:
+    explicit PuttingBack(const TakenOut& taken) : m_taken(taken) {}
+
+    template <class T, class... Abouts>
+    void operator()(qx::FieldName, T& field, const Abouts&... abouts) {
+        constexpr bool mayGo = (std::same_as<Abouts, MayGoType> || ...);
+        const size_t list = m_list;
+        if constexpr (mayGo) ++m_list;
+        if constexpr (!qx::isByHand<Abouts...>) walkInside(*this, field);
+        if constexpr (mayGo)
+            for (const TakenOut::Part& part : m_taken.parts)
+                if (part.list == list) put(field, part);
+    }
+
+ private:
+    template <class T>
+    static void put(T& field, const TakenOut::Part& part) {
+        const auto* value = std::any_cast<typename T::value_type>(&part.value);
+        if (!value) return;
+        if constexpr (requires { field.begin(); })
+            field.insert(field.begin() + std::min(part.place, field.size()), *value);
+        else
+            field = *value;
+    }
+    const TakenOut& m_taken;
+    size_t m_list = 0;
+};
+
+/// Behind a field that says something of the input in its record alone: with another one it is as in a new record.
+struct OfThisOneType {
+    constexpr void addTo(qx::Field&) const {}
+};
+
+/// Takes out what `isGone(thing)`, with all that belongs to it. False where there is nothing that may go.
+template <class Record, class IsGone>
+bool letGo(Record& record, IsGone isGone, TakenOut* taken = nullptr) {
+    LettingGo<IsGone> all(isGone, taken);
+    qx::walkFields(all, record);
+    return all.hasLetGo;
+}
+template <class Record>
+bool mayLetGo(Record& record) {
+    LettingGo all([](const auto&) { return false; });
+    qx::walkFields(all, record);
+    return all.mayLetGo;
+}
+
+/// Some inputs have results in their records.
+template <class Record>
+bool haveResults(Record& record) {
+    bool isAny = false;
+    qx::eachField(record, [&]<class T>(T&, const qx::Field&) {
+        isAny |= holdsThings<T, Holds::Inputs>() && holdsThings<T, Holds::Results>();
+    });
+    return isAny;
+}
 
 /// For kinds that read branches: what lies below their nodes, but for what they make.
 void addParts(const MO_Command& command, Things& things);

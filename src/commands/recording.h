@@ -8,8 +8,8 @@
 #include <unordered_set>
 
 #include "application/undo.h"
+#include "commands/command.h"
 
-class BaseCommand;
 struct CommandKnowledge;
 struct CommandThing;
 struct Dag_node;
@@ -18,6 +18,8 @@ struct MO_Command;
 /// Beside the traits of registry.h: all that such a command knows follows from the scene, and it looks there again after each undo. It may
 /// have thousands of inputs, and the history keeps none of them.
 inline constexpr uint32_t kKnowsFromScene = 0x40000;
+/// What it keeps by hand (`ByHand`) only spares it work, as MadeOf does. It stays as it is when a run that has changed nothing is undone.
+inline constexpr uint32_t kKeepsOnlyMemories = 0x200000;
 /// While it succeeds as a whole, it marks by itself which of its results are those of an earlier run.
 inline constexpr uint32_t kMarksFailedItself = 0x80000;
 
@@ -60,8 +62,8 @@ class PastCommandRun {
     static inline PastCommandRun* s_innermost = nullptr;
 };
 
-/// As MO_cmd_edit, for an edit that only takes out things that the command has named.
-bool MO_cmd_let_go(MO_Command* command, const std::function<bool(BaseCommand&)>& letGo);
+/// As MO_cmd_edit. The history keeps what goes, and nothing else that the command knows: it may have thousands of inputs.
+bool MO_cmd_let_go(MO_Command* command, const BaseCommand::LetGo& letGo);
 
 /// What it has changed in place and reads no more gets its shape back: before the next run, whether that can run or not, and before
 /// another input comes.

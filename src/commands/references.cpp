@@ -1,6 +1,7 @@
 #include "commands/references.h"
 
 #include <algorithm>
+#include <span>
 
 #include "application/application.h"
 #include "bodies/cage_parts.h"
@@ -144,12 +145,13 @@ bool isOnSurface(const CommandThing& thing) {
     return thing.contact && !thing.contact->isFreeCurve();
 }
 
-MO_CmdReference* add(MO_Command& command, Role role, CommandThing thing) {
-    MO_CmdReference*& list = listOf(command, role);
-    MO_CmdReference* entry = VO_ll_insert(list, new MO_CmdReference(command, role, std::move(thing)));
+/// The list runs from the newest to the oldest, and the entry comes before this one.
+MO_CmdReference* add(MO_Command& command, Role role, CommandThing thing, MO_CmdReference* older) {
+    MO_CmdReference* entry =
+        VO_ll_insert(listOf(command, role), new MO_CmdReference(command, role, std::move(thing)), older);
     if (isOnSurface(*entry)) ++command.contactCount;
     MO_note_place(*entry);
-    MSG_send_cmd_dag_ref_created(&command, &list, entry);
+    MSG_send_cmd_dag_ref_created(&command, &listOf(command, role), entry);
     return entry;
 }
 
@@ -190,26 +192,37 @@ bool isSameEntry(const CommandThing& a, const CommandThing& b) {
            (a.contact && b.contact ? *a.contact == *b.contact : a.contact == b.contact);
 }
 
+/// Mostly few have come or gone, and the others needn't be linked anew.
 void set(MO_Command& command, Role role, const std::vector<CommandThing>& things) {
-    // Mostly some have gone at most, and the others needn't be linked anew.
-    MO_CmdReference* entry = VO_ll_last(listOf(command, role));
-    std::vector<MO_CmdReference*> gone;
-    bool areThere = true;
-    for (const CommandThing& thing : things) {
-        if (!thing) continue;
-        for (; entry && !isSameEntry(*entry, thing); entry = entry->prev) gone.push_back(entry);
-        areThere = entry;
-        if (!areThere) break;
-        entry = entry->prev;
-    }
-    if (areThere) {
-        for (; entry; entry = entry->prev) gone.push_back(entry);
-        for (MO_CmdReference* each : gone) remove(each);
-        return;
-    }
-    clear(command, role);
+    std::vector<MO_CmdReference*> entries;
+    for (auto* entry = VO_ll_last(listOf(command, role)); entry; entry = entry->prev)
+        entries.push_back(entry);
+    std::vector<const CommandThing*> wanted;
     for (const CommandThing& thing : things)
-        if (thing) add(command, role, thing);
+        if (thing) wanted.push_back(&thing);
+
+    const auto isSame = [](const MO_CmdReference* entry, const CommandThing* thing) {
+        return isSameEntry(*entry, *thing);
+    };
+    const auto [entry, thing] = std::ranges::mismatch(entries, wanted, isSame);
+    MO_CmdReference* const older = entry == entries.begin() ? nullptr : entry[-1];
+    std::span<MO_CmdReference*> present(entry, entries.end());
+    std::span<const CommandThing*> next(thing, wanted.end());
+    while (!present.empty() && !next.empty() && isSame(present.back(), next.back()))
+        present = present.first(present.size() - 1), next = next.first(next.size() - 1);
+
+    std::vector<MO_CmdReference*> gone;
+    std::span<const CommandThing*> missing = next;
+    for (MO_CmdReference* each : present)
+        if (!missing.empty() && isSame(each, missing.front()))
+            missing = missing.subspan(1);
+        else
+            gone.push_back(each);
+    if (!missing.empty()) gone.assign(present.begin(), present.end());
+    for (MO_CmdReference* each : gone) remove(each);
+    if (missing.empty()) return;
+    MO_CmdReference* last = older;
+    for (const CommandThing* each : next) last = add(command, role, *each, last);
 }
 
 }  // namespace
@@ -224,12 +237,12 @@ MO_CmdReference* MO_cmd_add_constructor(MO_Command* command, CommandThing thing,
             return nullptr;
         }
     }
-    return add(*command, Reads, std::move(thing));
+    return add(*command, Reads, std::move(thing), command->constructors);
 }
 
 MO_CmdReference* MO_cmd_add_target(MO_Command* command, CommandThing thing) {
     if (!command || !thing || (!thing.contact && find(*command, Makes, thing))) return nullptr;
-    return add(*command, Makes, std::move(thing));
+    return add(*command, Makes, std::move(thing), command->targets);
 }
 
 void MO_cmd_remove_constructor(MO_Command* command, const CommandThing& thing) {

@@ -168,6 +168,8 @@ struct Dependence : std::enable_shared_from_this<Dependence> {
     enum Which { There, WithAbsent };
     std::vector<Dependent*> linkedWith(const void* thing, DependenceLink::Role role,
                                        Which which = There) const;
+    /// The only one of them. Null where there are several.
+    Dependent* onlyLinkedWith(const void* thing, DependenceLink::Role role) const;
     /// Tells all that read the thing, the absent ones included, and touches them.
     void inputChanged(const void* thing) const;
     /// Whether it names the thing itself.

@@ -1,6 +1,7 @@
 // What one more step costs where there are many things already. Times tell little on a busy machine: what steps record is counted.
 #include "base/undo.h"
 #include "commands/surfaces/project.h"
+#include "commands/trim/trim_surface.h"
 #include "geometry/trims/stages.h"
 #include "patchwork_sheet.h"
 
@@ -24,12 +25,90 @@ TEST_F(PatchworkTrims, AHoleMoreConcernsNoOther) {
             install(std::move(made));
             const std::pair pick(x / kSide, y / kSide);
             ASSERT_TRUE(mo_trim_node_with_picks(panel, TrimSide::Discard, {&pick, 1}));
+            ASSERT_FALSE(
+                MO_trim_cmd_find(panel)->isStale());  // else all that follows would be looked through
             MSG_send_update();
         });
         bytes.push_back(qxUndo::getInstalledManager()->bytesUsed() - before);
     }
     EXPECT_NEAR(areaOf(panel), kSide * kSide * (1 - 0.09 * M_PI), 1e-2);
     EXPECT_LT(bytes.back(), 2 * bytes[kSide]);
+}
+
+/// Counts itself.
+struct Copied {
+    Copied() { ++alive; }
+    Copied(const Copied&) { ++alive; }
+    Copied& operator=(const Copied&) = default;
+    ~Copied() { --alive; }
+    bool operator==(const Copied&) const { return true; }
+    template <class Io>
+    void fields(Io&) {}
+    static inline int alive = 0;
+};
+struct Listed {
+    Input<Dag_node*> curve;
+    Copied copied;
+    template <class Io>
+    void fields(Io& io) {
+        io("curve", curve);
+        io("copied", copied);
+    }
+    bool operator==(const Listed&) const = default;
+};
+/// A copy of the last curve.
+struct LastOfCurves final : CommandOf<LastOfCurves> {
+    static constexpr int kNumber = 127;
+    std::vector<Listed> curves;
+    Output<Dag_node*> line;
+    template <class Io>
+    void fields(Io& io) {
+        io("curves", curves, MayGo);
+        io("line", line);
+    }
+    int run() override { return show(line, zq_bs_copy(DAG_get_zq_spline(curves.back().curve))) ? 0 : 1; }
+};
+const CommandRow lastRow(LastOfCurves::kNumber, "LastOfCurves", kPlainCommand, makeCommand<LastOfCurves>);
+
+/// The history keeps those that go, and not all others each time.
+TEST_F(PatchworkTrims, InputsThatGoOneByOneTakeNoOthersAlong) {
+    constexpr int kCount = 64;
+    std::vector<Dag_node*> nodes;
+    LastOfCurves* command = nullptr;
+    edit([&] {
+        auto made = std::make_unique<LastOfCurves>();
+        for (int i = 0; i < kCount; ++i) {
+            nodes.push_back(line({{i + 0., i * i + 0., 0}, {0, 0, 1}}));
+            made->curves.push_back({nodes.back(), {}});
+        }
+        command = &install(std::move(made));
+    });
+    const auto inputs = [&] {
+        std::vector<Dag_node*> all;
+        for (const Listed& its : command->curves) all.push_back(its.curve);
+        return all;
+    };
+    const std::vector<Dag_node*> all = inputs();
+    const std::vector<double> course = DAG_get_zq_spline(command->line)->cvs;
+    const int before = Copied::alive;
+    std::vector<Dag_node*> left = all;
+    for (int i = 0; i < kCount; i += 2) {
+        edit([&] {
+            DAG_delete_node(nodes[i]);
+            MSG_send_update();
+        });
+        std::erase(left, nodes[i]);
+    }
+    EXPECT_EQ(inputs(), left);
+    EXPECT_LT(Copied::alive, 2 * before);
+    for (int i = 0; i < kCount; i += 2) undo();
+    EXPECT_EQ(inputs(), all);
+    for (int i = 0; i < kCount; i += 2) redo();
+    EXPECT_EQ(inputs(), left);
+    for (int i = 0; i < kCount; i += 2) undo();
+    MSG_send_update();
+    EXPECT_EQ(inputs(), all);
+    EXPECT_EQ(DAG_get_zq_spline(command->line)->cvs, course);
 }
 
 }  // namespace

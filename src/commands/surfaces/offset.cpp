@@ -5,6 +5,7 @@
 
 #include "commands/commands.h"
 #include "commands/drawn_curves.h"
+#include "commands/recording.h"
 #include "geometry/edits/offset_nodes.h"
 #include "geometry/line_arc_offset.h"
 #include "geometry/transforms.h"
@@ -27,7 +28,8 @@
 
 namespace {
 
-const CommandRow row(Offset::kNumber, kMakesSurfaces | kDrawsOnSurfaces, makeCommand<Offset>);
+const CommandRow row(Offset::kNumber, kMakesSurfaces | kDrawsOnSurfaces | kKeepsOnlyMemories,
+                     makeCommand<Offset>);
 
 std::vector<ZqOwned<zq_spline>> piecesOf(const zq_curve* curve) {
     std::vector<ZqOwned<zq_spline>> pieces;

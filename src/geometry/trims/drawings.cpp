@@ -5,6 +5,8 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "commands/commands.h"
+#include "commands/references.h"
 #include "commands/trim/drawers.h"
 #include "geometry/trims/replay.h"
 #include "nurbs/build.h"
@@ -39,7 +41,10 @@ std::vector<DrawnFor> MO_drawn_for_trims(const Dag_node* surface, size_t stages,
                        stage = role != changed.end() ? role->second->trimStage : curve->trimStage;
         const bool bounds = flags & (COS_TRIM_EDGE | COS_TRIM_CURVE);
         all.push_back({curve, bounds ? std::min<size_t>(stage, stages) + 1 : stages + 1});
-        drawers.push_back(MO_cos_drawer(curve));
+        const MO_Command* const drawer = MO_cos_drawer(curve);
+        const MO_CmdReference* const drawn = drawer ? drawer->targets : nullptr;
+        const bool isAlone = drawn && drawn->curve == curve && !drawn->next;  // as thousands of holes are
+        drawers.push_back(isAlone ? nullptr : drawer);
         if (!drawers.back()) continue;
         const auto [known, isNew] = first.try_emplace(drawers.back(), all.back().stage);
         if (!isNew) known->second = std::min(known->second, all.back().stage);
