@@ -14,6 +14,7 @@ void VO_mergeClusters(VO_Merge& merge);
 void VO_mergeAttachments(VO_Merge& merge);
 void VO_mergeSets(VO_Merge& merge);
 void VO_mergeAnimation(VO_Merge& merge);
+void VO_mergeGraphs(VO_Merge& merge);
 void VO_mergeCommands(VO_Merge& merge);
 void VO_mergeConstraints(VO_Merge& merge);
 void VO_mergeHandles(VO_Merge& merge);
@@ -45,6 +46,7 @@ static constinit const Question<void(VO_Merge&)> steps[] = {
     VO_mergeSets,
     VO_mergeAnimation,
     MO_mergeFillets,  // while it can be told whose they are
+    VO_mergeGraphs,  // while all that they name has the identifiers of then
     VO_mergeCommands,
     VO_mergeConstraints,
     VO_mergeHandles,

@@ -7,6 +7,7 @@
 #include "base/linear/matrix.h"
 #include "bridge/body_cage.h"
 #include "bridge/decode_matrix.h"
+#include "bridge/knots.h"
 #include "meshes/compact_mesh.h"
 #include "modelling/cage_files.h"
 #include "modelling/cage_shapes.h"
@@ -29,24 +30,6 @@ qxLinear::AffineMatrix affineOf(const std::array<Point4, 4>& m) {
 template <class Object>
 std::shared_ptr<Object> shared(Object* object) {
     return std::shared_ptr<Object>(object, ZqDelete());
-}
-
-/// The inner ones of a full knot vector go into the record, which keeps no others.
-bool setKnots(std::vector<double>& knots, int degree, const std::vector<double>& full) {
-    if (full.size() != knots.size() + 2 || !qx::areFinite(full)) return false;
-    constexpr double kSame = 1e-10;
-    std::vector<double> inner(full.begin() + 1, full.end() - 1);
-    int run = 1;
-    for (size_t i = 1; i < inner.size(); ++i) {
-        const double step = inner[i] - inner[i - 1];
-        if (step <= -kSame) return false;
-        run = step < kSame ? run + 1 : 1;
-        if (run > degree) return false;
-        inner[i] = std::max(inner[i], inner[i - 1]);
-    }
-    if (!(inner[degree - 1] < inner[inner.size() - degree])) return false;
-    knots = std::move(inner);
-    return true;
 }
 
 template <class Record>
@@ -193,7 +176,7 @@ bool CurveContainer::setCVs(const std::vector<Point4>& points) {
 }
 
 bool CurveContainer::setKnotVector(std::vector<double> knots) {
-    if (!m_spline || !setKnots(m_spline->knots, m_spline->degree, knots)) return false;
+    if (!m_spline || !takeKnots(m_spline->knots, m_spline->degree, knots)) return false;
     zq_boxdel(m_spline.get());
     return true;
 }
@@ -331,11 +314,11 @@ bool SurfaceContainer::setKnotVector(ParameterSpecifier direction, std::vector<d
     if (!m_surface) return false;
     zq_surface::Direction &u = m_surface->u, &v = m_surface->v;
     if (direction == ParameterSpecifier::Both) {
-        if (u.degree != v.degree || u.spans != v.spans || !setKnots(u.knots, u.degree, knots)) return false;
+        if (u.degree != v.degree || u.spans != v.spans || !takeKnots(u.knots, u.degree, knots)) return false;
         v.knots = u.knots;
     } else {
         zq_surface::Direction& d = *directionOf(m_surface, direction);
-        if (!setKnots(d.knots, d.degree, knots)) return false;
+        if (!takeKnots(d.knots, d.degree, knots)) return false;
     }
     zq_boxdel(m_surface.get());
     return true;

@@ -3,11 +3,14 @@
 
 #include "base/finite.h"
 #include "bridge/decode_matrix.h"
+#include "bridge/knots.h"
 #include "bridge/wire.h"
 #include "meshes/compact_mesh.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/curves/queries.h"
+#include "nurbs/numbers/polygon.h"
 #include "nurbs/records.h"
+#include "nurbs/surfaces/surface_knots.h"
 #include "shapes/surfaces.h"
 
 namespace qxVantor {
@@ -250,6 +253,15 @@ int readDegree(ReadSerializer& reader) {
     return static_cast<int8_t>(reader.readU8());
 }
 
+/// False for a shape that comes apart.
+template <class Record, class... Direction>
+bool withoutExcess(Record& record, Direction... v) {
+    nurbs::Polygon polygon = nurbs::polygonOf(record, v...);
+    const bool isOne = dropExcess(polygon);
+    nurbs::setPolygon(record, v..., std::move(polygon));
+    return isOne;
+}
+
 /// Those on a surface have two coordinates, which are its parameters: no matrix moves them.
 std::shared_ptr<CurveContainer> readCurve(ReadSerializer& reader, bool isOnSurface = false) {
     const int degree = readDegree(reader);
@@ -268,8 +280,9 @@ std::shared_ptr<CurveContainer> readCurve(ReadSerializer& reader, bool isOnSurfa
     const std::vector<double> places = readNumbers(reader, dim * count);
     for (size_t i = 0; i < count; ++i)
         std::copy_n(places.data() + dim * i, dim, spline->cv(static_cast<int>(i)));
-    require(curve->setKnotVector(readNumbers(reader, count + degree + 1)));
+    require(takeKnots(spline->knots, degree, readNumbers(reader, count + degree + 1), true));
     if (isRational) require(curve->setWeights(readNumbers(reader, count)));
+    if (!withoutExcess(*spline)) return std::make_shared<CurveContainer>(L"The curve comes apart");
     require(zq_check(spline.get()) == 0);
     zq_bs_mek(spline.get());
     zq_set_flags_bs(spline.get());
@@ -309,19 +322,21 @@ std::shared_ptr<SurfaceContainer> readSurface(ReadSerializer& reader) {
             for (int j = 0; j < record.v.cvCount(); ++j) take(record.cv(i, j));
     };
     eachPoint([&](double* cv) { reader.readF64Array(cv, 3); });
-    require(surface->setKnotVector(ParameterSpecifier::U, readNumbers(reader, countU + degreeU + 1)));
-    require(surface->setKnotVector(ParameterSpecifier::V, readNumbers(reader, countV + degreeV + 1)));
+    require(takeKnots(record.u.knots, degreeU, readNumbers(reader, countU + degreeU + 1), true));
+    require(takeKnots(record.v.knots, degreeV, readNumbers(reader, countV + degreeV + 1), true));
     if (isRational) {
         const std::vector<double> weights = readNumbers(reader, countU * countV);
         require(areWeights(weights));
         eachPoint([&, weight = weights.begin()](double* cv) mutable { cv[3] = *weight++; });
     }
-    require(zq_check(&record) == 0);
+    const bool isOne = withoutExcess(record, false) && withoutExcess(record, true);
+    require(!isOne || zq_check(&record) == 0);
     zq_srf_mek(&record, 0, 0);
     MS_set_formuv(&record, kTolerance);
     SurfaceContainer::Faces faces;
     for (size_t left = reader.readCount(sizeof(uint32_t)); left > 0; --left)
         faces.push_back(readFace(reader));
+    if (!isOne) return std::make_shared<SurfaceContainer>(L"The surface comes apart");
     surface->setFaces(std::move(faces));
     return surface;
 }

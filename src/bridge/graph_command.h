@@ -62,6 +62,8 @@ struct GraphShape {
 
 /// What is known of an object's shape, to show another one in its place. Members of a group are one shape when they are of one kind.
 GraphShape graphShape(const GraphObject& object);
+/// What is shown of it. Shapes that are one are known by their group.
+GraphObject graphObject(const GraphShape& shape);
 
 /// An object whose place a result takes, by its identifier: the command neither reads nor makes it.
 struct HiddenObject {
@@ -146,6 +148,8 @@ struct GraphCommand final : CommandOf<GraphCommand> {
 
     /// With its shapes; what it has hidden is seen again.
     void removeResult(const Uuid& id);
+    /// All that results take the place of.
+    std::vector<HiddenObject> hidden() const;
 
     /// Answers where a script lies now.
     using Locator = std::function<bool(const std::wstring& path, bool& flag, std::wstring& newPath)>;

@@ -341,6 +341,8 @@ std::shared_ptr<GeometryContainer> nodeShape(Dag_node* node, const GraphObject& 
         case Kind::NurbsCV:
             return vertexOf(node, object.numbers);
         case Kind::Group:
+        case Kind::CurveGroup:
+        case Kind::SurfaceGroup:
             return groupOf(node);
         default:
             return nullptr;

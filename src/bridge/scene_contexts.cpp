@@ -50,6 +50,11 @@ GeometryType kindOf(GeometryContextType context) {
     }
 }
 
+bool isGroup(GeometryContextType kind) {
+    return kind == GeometryContextType::Group || kind == GeometryContextType::CurveGroup ||
+           kind == GeometryContextType::SurfaceGroup;
+}
+
 /// A node, and not a vertex of it.
 bool isWhole(const GraphObject& object) {
     return object.node && object.kind != GeometryContextType::NurbsCV &&
@@ -83,7 +88,7 @@ GraphShape graphShape(const GraphObject& object) {
     if (!object.isThere()) return shape;
     shape.kind = kindOf(object.kind);
     if (object.entity) shape.entity = object.entity->value;
-    if (object.kind != GeometryContextType::Group) {
+    if (!isGroup(object.kind)) {
         if (isWhole(object)) shape.nodes.emplace_back(object.node->value);
         return shape;
     }
@@ -100,13 +105,23 @@ GraphShape graphShape(const GraphObject& object) {
     return shape;
 }
 
+GraphObject graphObject(const GraphShape& shape) {
+    if (shape.entity) return graphObject(qxDMD::PickItem(shape.entity.value));
+    Dag_node* const node = shape.group           ? shape.group.value
+                           : shape.nodes.empty() ? nullptr
+                                                 : shape.nodes[0].value;
+    GraphObject object = node ? graphObject(qxDMD::PickItem(DagNodeInstance(node))) : GraphObject();
+    if (object && shape.group)
+        object.kind = shape.kind == GeometryType::CurveGroup     ? GeometryContextType::CurveGroup
+                      : shape.kind == GeometryType::SurfaceGroup ? GeometryContextType::SurfaceGroup
+                                                                 : GeometryContextType::Group;
+    return object;
+}
+
 std::shared_ptr<EntityContext> EntityContext::create(std::shared_ptr<GeometryContainer> shape) {
     GraphShape shown;
     if (!shape || !GraphCommand::showAlone(shown, *shape)) return nullptr;
-    GraphObject object = graphObject(
-        shown.entity
-            ? qxDMD::PickItem(shown.entity.value)
-            : qxDMD::PickItem(DagNodeInstance(shown.group ? shown.group.value : shown.nodes[0].value)));
+    GraphObject object = graphObject(shown);
     return object ? std::make_shared<SceneContext>(std::move(object)) : nullptr;
 }
 

@@ -10,8 +10,11 @@
 #include "nurbs/faces/face_edit.h"
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/surface_measure.h"
+#include "shapes/chains/curve_ends.h"
+#include "shapes/chains/pieces.h"
 #include "shapes/faces.h"
 #include "shapes/offsets/offset_pieces.h"
+#include "shapes/regions/bounded_faces.h"
 #include "shapes/surfaces.h"
 
 namespace qxVantor {
@@ -28,6 +31,11 @@ double diagonal(const zq_ob* object) {
     double size = 0;
     for (int i = 0; box && i < 3; ++i) size = std::hypot(size, box->max[i] - box->min[i]);
     return size;
+}
+
+/// Of the curves that bound its faces; so near their pieces have to meet.
+double trimTolerance(const zq_surface& surface) {
+    return std::min(diagonal(&surface) / 100, MO_trim_crv_fit_tolerance());
 }
 
 /// Where the surface has an edge, and in the middle of a closed one whose faces go all the way round and have holes: nobody can tell
@@ -64,7 +72,7 @@ std::shared_ptr<SurfaceContainer> containerOf(SurfacePiece piece, const double m
     const std::shared_ptr<zq_surface> surface(piece.surface.release(), ZqDelete());
     if (zq_check(surface.get()) != 0) return std::make_shared<SurfaceContainer>(L"Can't extract surface.");
     if (!piece.faces || !piece.faces->outer) return std::make_shared<SurfaceContainer>(surface, matrix);
-    const double tolerance = std::min(diagonal(surface.get()) / 100, MO_trim_crv_fit_tolerance());
+    const double tolerance = trimTolerance(*surface);
     double domain[4];
     zq_domain(surface.get(), domain);
     const double ratio =
@@ -116,18 +124,20 @@ std::vector<std::shared_ptr<SurfaceContainer>> smoothSurfaces(const Dag_node* no
 
 namespace {
 
-/// The loop's curves in a row, which meet.
-ZqOwned<zq_curve> joinedLoop(const CurveGroupContainer& loop) {
-    ZqOwned<zq_curve> joined;
-    for (const auto& curve : loop.getCurves()) {
-        zq_spline* copy = zq_bs_copy(curve->getSpline().get());
-        if (!copy) continue;
-        if (!joined)
-            joined.reset(zq_crv_bs(copy));
-        else
-            zq_crv_app_bs(joined.get(), copy);
+/// Closed; each piece may run either way. Null where they don't meet.
+ZqOwned<zq_curve> closedLoop(const CurveGroupContainer& loop, const zq_surface& surface) {
+    DT_Pieces pieces;
+    for (const auto& curve : loop.getCurves())
+        if (zq_spline* copy = zq_bs_copy(curve->getSpline().get())) pieces.emplace_back(copy);
+    if (pieces.empty()) return nullptr;
+    DT_putInOrder(pieces);
+    MC_CurveEnds before = MC_ends_of(pieces.back().get(), &surface);
+    for (const auto& piece : pieces) {
+        const MC_CurveEnds ends = MC_ends_of(piece.get(), &surface);
+        if (distance(before[1], ends[0]) > trimTolerance(surface)) return nullptr;
+        before = ends;
     }
-    return joined;
+    return DT_closeLoop(std::move(pieces));
 }
 
 }  // namespace
@@ -136,16 +146,17 @@ std::optional<ZqOwnedFaces> buildFaces(const SurfaceContainer& container, const 
     zq_face* ring = nullptr;
     ZqOwnedFaces owner;
     for (const auto& face : container.getFaces()) {
-        std::vector<ZqOwned<zq_curve>> curves;
-        for (const auto& loop : face->getLoops())
-            if (auto curve = joinedLoop(*loop)) curves.push_back(std::move(curve));
+        std::vector<zq_curve*> curves;
+        bool areClosed = true;
+        for (const auto& loop : face->getLoops()) {
+            if (loop->getCurves().empty()) continue;
+            curves.push_back(closedLoop(*loop, surface).release());
+            areClosed &= curves.back() != nullptr;
+        }
         if (curves.empty()) continue;
-        std::vector<zq_curve*> plain;
-        for (const auto& curve : curves) plain.push_back(curve.get());
-        zq_face* built = zq_face_crv_uv_arr_t(&surface, static_cast<int>(plain.size()), plain.data(),
-                                              container.getFitTolerance(), nullptr);
+        zq_face* built = areClosed ? facesWithin(&surface, curves, trimTolerance(surface)) : nullptr;
+        for (zq_curve*& left : curves) zq_delete(&left);
         if (!built) return std::nullopt;
-        for (auto& curve : curves) (void)curve.release();
         (void)owner.release();
         zq_join_ring(ring, built);
         owner.reset(ring);

@@ -112,17 +112,16 @@ MoVantorCmd::Contexts MoVantorCmd::getResults() const {
     Contexts contexts;
     for (const qxVantor::GraphResult& result : m_object->results)
         for (const qxVantor::GraphShape& shape : result.shapes) {
-            const auto add = [&](const qxDMD::PickItem& item) {
-                if (qxVantor::GraphObject object = qxVantor::graphObject(item); object.isThere())
+            const auto add = [&](qxVantor::GraphObject object) {
+                if (object.isThere())
                     contexts[result.id].push_back(
                         std::make_shared<qxVantor::SceneContext>(std::move(object)));
             };
-            if (shape.group) {
-                add(qxDMD::PickItem(DagNodeInstance(shape.group.value)));
-                continue;
-            }
-            for (const auto& node : shape.nodes) add(qxDMD::PickItem(DagNodeInstance(node.value)));
-            if (shape.entity) add(qxDMD::PickItem(shape.entity.value));
+            if (shape.group || shape.nodes.size() < 2)
+                add(graphObject(shape));
+            else  // older files have no group for them
+                for (const auto& node : shape.nodes)
+                    add(qxVantor::graphObject(qxDMD::PickItem(DagNodeInstance(node.value))));
         }
     return contexts;
 }

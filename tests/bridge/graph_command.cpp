@@ -9,9 +9,11 @@
 #include "bodies/subdiv.h"
 #include "construction/contacts/pick_item.h"
 #include "display/entities/planes.h"
+#include "display/entities/shown.h"
 #include "display/entities/space_points.h"
 #include "display/entities/vectors.h"
 #include "files/native/packet_file.h"
+#include "files/scenes/merge.h"
 #include "geometry/edits/parameter_edits.h"
 #include "geometry/meshes/meshes.h"
 #include "geometry/world_copies.h"
@@ -248,6 +250,67 @@ TEST_F(Graphs, HideWhatTheyTakeThePlaceOf) {
     EXPECT_THAT(dumpScene(), testing::Not(testing::HasSubstr("copy")));
 }
 
+/// Each of several may go.
+TEST_F(Graphs, HideWhatOthersTakeThePlaceOfAsWell) {
+    Dag_node* curve = line({{0, 0, 0}, {1, 0, 0}});
+    GraphCommand& graph = make({objectOf(curve)}, "hide");
+    graph.inputs.push_back({NodeType::Select, kOther, {}, {}, {}, {objectOf(curve)}});
+    EXPECT_EQ(MO_cmd_execute(graph.command()), 0);
+    EXPECT_EQ(graph.results.size(), 2u);
+    graph.inputs.pop_back();
+    EXPECT_EQ(MO_cmd_execute(graph.command()), 0);
+    EXPECT_TRUE(DU_is_hidden(curve)) << "the other result is still there";
+
+    GraphCommand& second = make({objectOf(curve)}, "hide");
+    EXPECT_TRUE(DU_is_hidden(curve));
+    MO_cmd_delete(second.command());
+    EXPECT_TRUE(DU_is_hidden(curve)) << "the other graph is still there";
+    graph.removeResult(kInput);
+    EXPECT_FALSE(DU_is_hidden(curve));
+}
+
+TEST_F(Graphs, KeepApartWhatTheirScriptsDont) {
+    Dag_node* curve = line({{0, 0, 0}, {1, 0, 0}});
+    GraphCommand& graph = make({objectOf(curve)}, "same");
+    graph.inputs.push_back({NodeType::Select, kOther, {}, {}, {}, {objectOf(curve)}});
+    EXPECT_EQ(MO_cmd_execute(graph.command()), 0);
+    const std::string after = dumpScene();
+    EXPECT_EQ(MO_cmd_execute(graph.command()), 0);
+    EXPECT_EQ(dumpScene(), after) << "no more groups with each run";
+}
+
+/// A scene that is read in beside itself has the same identifiers.
+TEST_F(Graphs, HideTheirOwnInTwinScenes) {
+    Dag_node* curve = line({{0, 0, 0}, {1, 0, 0}});
+    Dag_node* group = DAG_new_node("group");
+    DAG_insert_beside(VO_getWorld(), group);
+    DAG_group_general(group, curve, false, true);
+    VO_Displayable* point = DISP_add_to_list(DISP_create_point({1, 2, 3}));
+    make({objectOf(curve), graphObject(qxDMD::PickItem(point))}, "hide");
+    const std::string path = m_folder.write("scene.wire", "");
+    hearthPacketFile out, in;
+    ASSERT_TRUE(out.storeAllModel(path, true));
+    VO_Universe* twin = in.readSceneStream(path.c_str());
+    ASSERT_TRUE(mergeUniverseInto(twin, m_universe));
+    VO_freeUniverse(&twin, false);
+    std::vector<GraphCommand*> graphs;
+    for (MO_Command* command : MO_commands())
+        graphs.push_back(static_cast<GraphCommand*>(command->object.get()));
+    ASSERT_EQ(graphs.size(), 2u);
+    const auto shown = [&] {
+        std::vector<bool> shown;
+        for (const GraphCommand* graph : graphs) {
+            const auto& objects = graph->inputs[0].objects;
+            shown.push_back(!DU_is_hidden(objects[0].node->value));
+            shown.push_back(!DISP_is_hidden(objects[1].entity->value));
+        }
+        return shown;
+    };
+    EXPECT_THAT(shown(), testing::ElementsAre(false, false, false, false));
+    graphs[1]->removeResult(kInput);
+    EXPECT_THAT(shown(), testing::ElementsAre(false, false, true, true));
+}
+
 TEST_F(Graphs, LeaveTheSceneAloneWhenTheyFail) {
     Dag_node* curve = line({{0, 0, 0}, {1, 0, 0}});
     Dag_node* other = line({{0, 0, 0}, {0, 1, 0}});
@@ -420,6 +483,33 @@ TEST_F(Graphs, ProgramsShowShapesThemselves) {
     EXPECT_FALSE(EntityContext::create(surface));
     EXPECT_EQ(dumpScene(), before) << "nothing is left of what can't be shown";
     checkScene();
+}
+
+/// Loops of a surface from 0 to 1, as runners draw them.
+TEST_F(Graphs, ShowLoopsThatMeetNearly) {
+    const auto piece = [](std::array<double, 2> from, std::array<double, 2> to) {
+        const auto curve = CurveContainer::create(1, 2, false);
+        curve->setCVs({{from[0], from[1], 0, 1}, {to[0], to[1], 0, 1}});
+        curve->getSpline()->dim = 2;
+        curve->getSpline()->cvs = {from[0], from[1], to[0], to[1]};
+        return curve;
+    };
+    const auto areaWithin = [&](const std::vector<std::shared_ptr<CurveContainer>>& curves) {
+        const auto surface = SurfaceContainer::create(1, 1, 2, 2, false);
+        surface->setCVs(0, {{0, 0, 0, 1}, {0, 10, 0, 1}});
+        surface->setCVs(1, {{10, 0, 0, 1}, {10, 10, 0, 1}});
+        const auto loop = std::make_shared<CurveGroupContainer>(curves, JoinType{}, kIdentity, 1e-6);
+        surface->setFaces({std::make_shared<FaceContainer>(std::vector{loop}, FaceContainer::Received)});
+        const auto shown = std::dynamic_pointer_cast<SceneContext>(EntityContext::create(surface));
+        return shown ? areaOf(shown->object.node->value) : 0;
+    };
+    const auto bottom = piece({0.2, 0.2}, {0.6, 0.2}), back = piece({0.6, 0.2}, {0.2, 0.6}),
+               left = piece({0.2, 0.6}, {0.2, 0.2});
+    EXPECT_NEAR(areaWithin({bottom, back, left}), 8, 1e-6);
+    EXPECT_NEAR(areaWithin({bottom, piece({0.2, 0.6}, {0.6, 0.2}), left}), 8, 1e-6)
+        << "one runs the other way";
+    EXPECT_NEAR(areaWithin({bottom, back, piece({0.2, 0.6 + 5e-6}, {0.2, 0.2})}), 8, 1e-3);
+    EXPECT_EQ(areaWithin({bottom, back, piece({0.2, 0.61}, {0.2, 0.2})}), 0) << "that is open";
 }
 
 TEST_F(Graphs, AreMadeByPrograms) {

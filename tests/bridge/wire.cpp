@@ -186,6 +186,41 @@ std::vector<char> receivable(GeometryType kind) {
     return writer.buffer();
 }
 
+/// Of degree 1, with the knots in the middle once more than records can have them.
+TEST(GraphShapes, KnotsInExcessGoWithTheirPoints) {
+    const auto read = [](GeometryType kind, std::vector<double> along, std::vector<double> knots) {
+        WriteSerializer writer;
+        const bool isCurve = kind == GeometryType::Curve;
+        writer.writeU16(static_cast<uint16_t>(kind));
+        writer.writeU8(1);
+        if (!isCurve) writer.writeU8(1);
+        writer.writeBool(false), writer.writeU16(0);
+        if (!isCurve) writer.writeU16(0);
+        writer.writeU32(along.size());
+        if (!isCurve) writer.writeU32(2);
+        for (const double x : along)
+            for (const double y : {0., 1.})
+                if (!isCurve || y == 0) writer.writeF64(x), writer.writeF64(y), writer.writeF64(0);
+        writer.writeF64Array(knots.data(), knots.size());
+        if (!isCurve) {
+            for (const double knot : {0, 0, 1, 1}) writer.writeF64(knot);
+            writer.writeU32(0);
+        }
+        ReadSerializer reader(writer.buffer());
+        const auto geometry = readGeometry(reader);
+        EXPECT_EQ(reader.remaining(), 0u);
+        if (geometry->isNull()) return std::vector<double>();
+        return isCurve ? std::static_pointer_cast<CurveContainer>(geometry)->getSpline()->knots
+                       : std::static_pointer_cast<SurfaceContainer>(geometry)->getSurface()->u.knots;
+    };
+    for (const GeometryType kind : {GeometryType::Curve, GeometryType::Surface}) {
+        EXPECT_THAT(read(kind, {0, 1, 1, 3}, {0, 0, 1, 1, 2, 2}), ElementsAre(0, 1, 2));
+        EXPECT_THAT(read(kind, {9, 0, 1, 3}, {0, 0, 0, 1, 2, 2}), ElementsAre(0, 1, 2))
+            << "the first says nothing";
+        EXPECT_THAT(read(kind, {0, 1, 2, 3}, {0, 0, 1, 1, 2, 2}), ElementsAre()) << "that is two";
+    }
+}
+
 TEST(GraphShapes, WhatRunnersSayIsNotBelieved) {
     std::mt19937 random(1);
     for (const GeometryType kind :

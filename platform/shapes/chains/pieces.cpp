@@ -117,6 +117,41 @@ void DT_chainCurvePieces(zq_curve* curve, bool join, double tolerance) {
 
 // ---- Loops
 
+namespace {
+
+double widestGap(const DT_Pieces& loop) {
+    double widest = 0;
+    for (size_t i = 0; i < loop.size(); ++i)
+        widest = std::max(
+            widest, distance(MC_ends_of(loop[i].get())[1], MC_ends_of(loop[(i + 1) % loop.size()].get())[0]));
+    return widest;
+}
+
+}  // namespace
+
+void DT_putInOrder(DT_Pieces& loop) {
+    constexpr double kMeets = 1e-3;  // of the loop's size
+    if (loop.size() < 2) return;
+    double size = 0;
+    for (const auto& piece : loop)
+        size = std::max(size, distance(MC_ends_of(piece.get())[0], MC_ends_of(loop[0].get())[0]));
+    if (widestGap(loop) <= kMeets * size) return;
+    const ZqOwned<zq_curve> chain(zq_bld_crv(loop[0]->dim));
+    for (const auto& piece : loop) zq_crv_app_bs(chain.get(), zq_bs_copy(piece.get()));
+    DT_chainCurvePieces(chain.get(), false, 0);
+    DT_Pieces ordered;
+    zq_for_ring(chain->first, [&](const zq_spline* piece) { ordered.emplace_back(zq_bs_copy(piece)); });
+    if (widestGap(ordered) <= kMeets * size) loop = std::move(ordered);
+}
+
+ZqOwned<zq_curve> DT_closeLoop(DT_Pieces loop) {
+    zq_spline* chain = nullptr;
+    for (auto& piece : loop) chain = zq_bs_app_bsl(chain, piece.release());
+    ZqOwned<zq_curve> curve(chain ? DT_closeCurve(chain) : nullptr);
+    if (!curve) zq_db_bs_loop(&chain);
+    return curve;
+}
+
 double DT_loopArea(const zq_curve* loop) {
     constexpr int kCorners = 50;
     double domain[2], area = 0, before[5], point[5];

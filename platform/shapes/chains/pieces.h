@@ -1,6 +1,8 @@
 // Curves of several pieces as splines.
 #pragma once
-#include "nurbs/fwd.h"
+#include <vector>
+
+#include "nurbs/build.h"
 
 /// The whole curve as one new spline over the same parameters. Null without pieces.
 zq_spline* MC_merge_to_single_bspline(const zq_curve* curve);
@@ -12,6 +14,14 @@ zq_curve* DT_closeCurve(zq_spline* pieces);
 /// Orders the pieces so that each begins as near as possible to where the one before ends, turned round where its end is
 /// nearer. The first one stays. With `join`, pieces that meet within the tolerance become one.
 void DT_chainCurvePieces(zq_curve* curve, bool join, double tolerance);
+
+// ---- Loops of other programs
+
+using DT_Pieces = std::vector<ZqOwned<zq_spline>>;
+/// Some list the pieces of a boundary in any order, and each in its own direction. Left alone unless another order closes it.
+void DT_putInOrder(DT_Pieces& loop);
+/// Closed, as far as lines can do that. Null where they can't.
+ZqOwned<zq_curve> DT_closeLoop(DT_Pieces loop);
 
 // ---- Loops in the parameters of a surface
 

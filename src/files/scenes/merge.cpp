@@ -58,6 +58,7 @@ bool mergeUniverseInto(VO_Universe* source, VO_Universe* target, bool joinsStage
         if (layers) layers->run();
         VO_Merge merge{*source, *target, joinsStages, layers ? &*layers : nullptr};
         for (const auto& step : VO_mergeSteps) step(merge);
+        for (const auto& last : merge.afterwards) last();
         VO_setUniverse(current);
     }
     MSG_send_universe_merged(source, target);

@@ -7,6 +7,7 @@
 #include <span>
 #include <string>
 #include <unordered_map>
+#include <vector>
 
 #include "base/question.h"
 
@@ -20,6 +21,8 @@ struct VO_Merge {
     const LayerMerge* layers;  ///< null: the source has no layers, and the numbers are the target's
     /// Who names nodes of the source, by those names. They are told when the nodes get others.
     std::unordered_multimap<std::string, std::function<void(const std::string&)>> nodeNames = {};
+    /// What has to wait until all have arrived, with the identifiers that they keep.
+    std::vector<std::function<void()>> afterwards = {};
 
     /// Where something from this layer of the source goes.
     int layerOf(int number) const;

@@ -5,6 +5,7 @@
 //     drop       there are no results
 //     name=TEXT  of all results
 //     first=N    only so many shapes of each
+//     same       all results have one identifier
 //     refuse     the script can't be loaded
 //     stray      answers to nobody come before each answer
 //     lie        the results hold nonsense
@@ -273,7 +274,7 @@ struct Script {
         put<uint32_t>(out, says("drop") ? 0 : inputs.size());
         for (const Input& input : inputs) {
             if (says("drop")) break;
-            put(out, input.id);
+            put(out, says("same") ? inputs[0].id : input.id);
             const std::string name = says("name") ? words.at("name") : "copy";
             put<uint32_t>(out, name.size());
             for (const char letter : name) put<uint16_t>(out, static_cast<unsigned char>(letter));
