@@ -102,7 +102,7 @@ Header makeHeader(const std::string& fileName, const Options& options, double ex
     header.lineWidth = lineWidth(options, header.units);
     header.resolution = get_crv_fit_tolerance() * options.factor;
     header.extent = extent;
-    header.time = timeText(options.version == kVersion53);
+    header.time = header.timeOfChange = timeText(options.version == kVersion53);
     header.author = orElse(settings.author, userName());
     header.organisation = orElse(settings.organisation, "Unknown");
     return header;

@@ -25,9 +25,12 @@ struct Header {
     std::string target;  ///< the preset in use
     Units units;
     std::string unitsName;  ///< as a file that was read has it, whatever its number says
-    double scale = 1;  ///< that everything is multiplied by
+    double scale = 1;       ///< that everything is multiplied by
+    int lineWeights = 1;    ///< so many there are
     double lineWidth = 0, resolution = 1e-6, extent = 0;
     std::string time, author, organisation;
+    int draftingStandard = 0;
+    std::string timeOfChange;
 };
 Header makeHeader(const std::string& fileName, const Options& options, double extent);
 

@@ -37,7 +37,7 @@ void addProduct(Page& page, const Header& header, const Options* options) {
     page.field("Product ID for Receiver:", header.receiver);
     page.field("Model Space Scale:", fmt::format("{:f}", header.scale));
     page.field("Units:", header.units.name);
-    page.field("Number of Line Thickness Gradations:", "1");
+    page.field("Number of Line Thickness Gradations:", std::to_string(header.lineWeights));
     page.field("Width of Thickest Line:", fmt::format("{:f} {}", header.lineWidth, header.units.name));
     page.field("Time File Generated:", header.time);
     page.field("Model Space Tolerance:", header.resolution > 1e-6
@@ -46,12 +46,12 @@ void addProduct(Page& page, const Header& header, const Options* options) {
     char extent[kLongestNumber];
     page.field("Approximate Maximum Coordinate Value:",
                {extent, DT_formatNumber(extent, header.extent, options ? options->precision : 12)});
-    page.field("Drafting Standard Code:", "0");
+    page.field("Drafting Standard Code:", std::to_string(header.draftingStandard));
     page.field("Author:", header.author);
     page.field("Author's Organization:", header.organisation);
     constexpr int kFirstWithTimeOfChange = 7;
     if (!options || options->version >= kFirstWithTimeOfChange)
-        page.field("Time Created or Last Modified:", header.time);
+        page.field("Time Created or Last Modified:", header.timeOfChange);
 }
 
 void addOptions(Page& page, const Options& options) {

@@ -19,6 +19,7 @@
 #include "scene/naming.h"
 #include "scene/node.h"
 #include "scene/sets/members.h"
+#include "scene/sets/sets.h"
 #include "scene/symmetry/symmetry_upkeep.h"
 #include "scene/viewing/cameras.h"
 #include "system/nesting.h"
@@ -92,6 +93,14 @@ void VO_mergeSets(VO_Merge& merge) {
     if (!merge.target.sets) merge.target.sets = std::make_shared<SetList>();
     auto& all = merge.target.sets->sets;
     for (std::unique_ptr<Set>& set : merge.source.sets->sets) {
+        Set* const namesake = set->joinsNamesake ? ST_findSet(set->name.c_str()) : nullptr;
+        if (namesake) {
+            for (const SetItem& member : set->items) ST_insertMember(*namesake, member);
+            namesake->exclusive = namesake->exclusive && set->exclusive;
+            merge.afterwards.push_back([=] { MSG_send_sel_set_modified_content(namesake); });
+            continue;
+        }
+        set->joinsNamesake = false;
         ST_renameWith(*set, [&] {
             if (set->name.empty()) set->name = "set";
             enterName(set->name);

@@ -60,6 +60,8 @@ struct Set {
     /// Members keep their address while they are in the set. Written by ST_insertMember and the operations below.
     std::set<SetItem> items;
     bool exclusive = false;  ///< its members belong to no other set
+    /// Where its scene joins another one, its members join the set that has its name there.
+    bool joinsNamesake = false;
     qxLinear::AffineMatrix pivot;
 
  private:

@@ -139,7 +139,7 @@ class FaceMaker {
     ReadFaces make() {
         const Entity* const entity = m_shapes.file().at(m_trims.surface);
         if (!entity) return {.reason = Reason::NoSurface};
-        if (entity->type == Plane::kind.type) return onPlane();
+        if (isPlane(m_shapes.file(), m_trims.surface)) return onPlane();
         const zq_spline* const first =
             m_inSpace.empty() || m_inSpace[0].empty() ? nullptr : m_inSpace[0][0].get();
         m_surface = m_shapes.surface(m_trims.surface, first);
@@ -427,6 +427,17 @@ Ref trimmedSurfaceOf(const Entity& entity) {
     if (const auto trimmed = File::as<TrimmedSurface>(&entity)) return trimmed->surface;
     const auto bounded = File::as<BoundedSurface>(&entity);
     return bounded ? bounded->surface : Ref::None;
+}
+
+bool isPlane(const File& file, Ref surface) {
+    constexpr int kDeepest = 16;
+    for (int depth = 0; depth < kDeepest; ++depth) {
+        const auto offset = file.as<OffsetSurfaceOf>(surface);
+        if (!offset) break;
+        surface = offset->surface;
+    }
+    const Entity* const entity = file.at(surface);
+    return entity && entity->type == Plane::kind.type;
 }
 
 Refs spaceCurvesOf(const File& file, const Entity& entity) {

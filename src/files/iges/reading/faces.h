@@ -16,6 +16,8 @@ ReadFaces readFaces(const Shapes& shapes, const Entity& entity);
 
 /// The surface that an entity trims.
 Ref trimmedSurfaceOf(const Entity& entity);
+/// Offsets of planes are some, too. A plane is as large as its trims, and each has its own.
+bool isPlane(const File& file, Ref surface);
 /// The curves in space that bound it, in the order of the file.
 Refs spaceCurvesOf(const File& file, const Entity& entity);
 

@@ -146,6 +146,8 @@ struct GlobalValues {
     std::string time;
     double resolution = 0, extent = 0;
     std::string author, organisation;
+    int version = 0, draftingStandard = 0;
+    std::string timeOfChange;
 };
 
 bool readGlobal(std::string text, Delimiters& delimiters, Header& header) {
@@ -157,7 +159,7 @@ bool readGlobal(std::string text, Delimiters& delimiters, Header& header) {
     io(g.sender, g.fileName, g.system, g.preprocessor);
     io(g.bits, g.shortMagnitude, g.shortDigits, g.longMagnitude, g.longDigits, g.receiver);
     io(g.scale, g.units, g.unitsName, g.gradations, g.lineWidth, g.time, g.resolution, g.extent);
-    io(g.author, g.organisation);
+    io(g.author, g.organisation, g.version, g.draftingStandard, g.timeOfChange);
     if (!io.isGood()) return false;
     header.sender = g.sender;
     header.system = g.system;
@@ -166,12 +168,15 @@ bool readGlobal(std::string text, Delimiters& delimiters, Header& header) {
     if (g.scale > 0) header.scale = g.scale;
     header.units = unitsIn(g.units, g.unitsName);
     header.unitsName = g.unitsName;
+    header.lineWeights = g.gradations;
     header.lineWidth = g.lineWidth;
     header.time = g.time;
     if (g.resolution > 0) header.resolution = g.resolution;
     header.extent = g.extent;
     header.author = g.author;
     header.organisation = g.organisation;
+    header.draftingStandard = g.draftingStandard;
+    header.timeOfChange = g.timeOfChange;
     return true;
 }
 

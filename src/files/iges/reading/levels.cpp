@@ -25,6 +25,7 @@ int LevelPlacer::layerOf(int level) {
 
 void LevelPlacer::addToSet(int level, Dag_node* node, bool isOnlyLevel) {
     Set* const set = ST_findOrCreateSet(nameOfLevel(level).c_str(), false);
+    set->joinsNamesake = true;
     ST_addItem(set, ST_NODE, node, nullptr);
     const auto [place, isNew] = m_sets.emplace(level, isOnlyLevel);
     place->second = place->second && isOnlyLevel;

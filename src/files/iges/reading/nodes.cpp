@@ -134,7 +134,12 @@ void describe(const Shapes& shapes, const Entity& entity, Dag_node* node) {
 void cutToRectangle(Dag_node* node) {
     constexpr double kTolerance = 1e-5;
     const zq_face* const face = DAG_get_first_trim_region(node);
-    if (!face || face->next != face || !face->outer || face->outer->next != face->outer) return;
+    if (!face || face->next != face) return;
+    if (!face->outer) {
+        DAG_delete_trim_info(node);
+        return DAG_update_trim_info(node);
+    }
+    if (face->outer->next != face->outer) return;
     const ZqOwned<zq_curve> boundary(zq_crv_bnd_uv(face->outer));
     const std::optional<UvRectangle> sides = rectangleOf(boundary.get(), kTolerance);
     if (!sides) return;
@@ -192,8 +197,9 @@ bool isGeometry(const Entity& entity) {
     return kindOf(entity) != nullptr;
 }
 
-bool isPolygon(const Entity& entity) {
-    if (entity.type != CopiousData::kind.type || entity.form != kClosedArea || entity.use == kInParameters)
+bool isPolygon(const Entity& entity, const NodeSettings& settings) {
+    if (entity.type != CopiousData::kind.type || entity.form != kClosedArea || entity.use == kInParameters ||
+        settings.asScans)
         return false;
     const auto data = File::as<CopiousData>(&entity);
     if (!data || data->tuple != 1 || data->count < 4) return false;
@@ -204,6 +210,12 @@ bool isPolygon(const Entity& entity) {
 
 namespace {
 
+bool isPoint(const Spline& curve) {
+    const zq_mmbox* const box = zq_box(curve.get());
+    return box && std::hypot(box->max[0] - box->min[0], box->max[1] - box->min[1],
+                             box->max[2] - box->min[2]) < ZQ_tol_dist;
+}
+
 /// Surfaces and curves by themselves are in place already: trims and bounded planes have matrices on top of theirs.
 void moveWhole(const Matrix& place, Geometry& geometry) {
     for (const Spline& curve : geometry.curves) zq_transform(curve.get(), place.rows);
@@ -212,6 +224,21 @@ void moveWhole(const Matrix& place, Geometry& geometry) {
     all.first = geometry.faces.get();
     zq_transform(&all, place.rows);
     all.first = nullptr;
+}
+
+/// Also of one that is trimmed, or comes apart at its creases.
+std::vector<SurfacePiece> offsetOf(const Shapes& shapes, const Entity& entity) {
+    const Ref ref = File::as<OffsetSurfaceOf>(&entity)->surface;
+    const Entity& base = *shapes.file().at(ref);
+    if (trimmedSurfaceOf(base) == Ref::None) {
+        const auto surface = shapes.surface(ref);
+        return surface ? shapes.offsetPieces(entity, *surface, nullptr) : std::vector<SurfacePiece>();
+    }
+    Geometry trimmed;
+    trimmed.faces = readFaces(shapes, base).faces;
+    if (!trimmed.faces) return {};
+    if (const auto place = shapes.placeOf(base, shapes.scale())) moveWhole(*place, trimmed);
+    return shapes.offsetPieces(entity, *trimmed.faces->surface, trimmed.faces.get());
 }
 
 }  // namespace
@@ -235,11 +262,15 @@ Geometry makeGeometry(const Shapes& shapes, const Entity& entity, const NodeSett
         made.curves = pointsOf(shapes, entity);
     } else if (isCurve(entity)) {
         made.curves = shapes.curve(own);
+        if (!made.curves.empty() && std::ranges::all_of(made.curves, isPoint)) {
+            made.curves.clear();
+            made.problem.reason = Reason::NoLength;
+        }
     } else {
         if (auto surface = shapes.surface(own))
-            made.surfaces.push_back(std::move(surface));
+            made.surfaces.push_back({std::move(surface), nullptr});
         else if (entity.type == OffsetSurfaceOf::kind.type)
-            made.surfaces = shapes.offsetPieces(entity);
+            made.surfaces = offsetOf(shapes, entity);
     }
     if (made.isEmpty() && made.problem.reason == Reason::None) made.problem.reason = Reason::NotMade;
     const auto place = shapes.placeOf(entity, shapes.scale());
@@ -249,8 +280,9 @@ Geometry makeGeometry(const Shapes& shapes, const Entity& entity, const NodeSett
     return made;
 }
 
-std::string nameFor(const Entity& entity) {
+std::string nameFor(const Entity& entity, const NodeSettings& settings) {
     if (!entity.label.empty()) return entity.label;
+    if (settings.asScans && entity.type == CopiousData::kind.type) return "sectiondata";
     const auto* const kind = kindOf(entity);
     return kind ? kind->name : "node";
 }
@@ -266,7 +298,7 @@ void addFaces(Dag_node* surface, ZqOwnedFaces faces) {
 
 NewNodes makeNodes(const Shapes& shapes, const Entity& entity, Geometry geometry,
                    const NodeSettings& settings) {
-    const std::string name = nameFor(entity);
+    const std::string name = nameFor(entity, settings);
     const bool arePoints = settings.pointsApart && hasPointsAlone(entity);
     NewNodes made;
     made.thing = kindOf(entity)->thing;
@@ -277,8 +309,10 @@ NewNodes makeNodes(const Shapes& shapes, const Entity& entity, Geometry geometry
         made.all = {faceNode(std::move(geometry.curves), name)};
         made.thing = Thing::Face;
     } else if (!geometry.surfaces.empty()) {
-        for (auto& surface : geometry.surfaces)
-            made.all.push_back(DAG_new_surface_node(surface.release(), name.c_str()));
+        for (SurfacePiece& piece : geometry.surfaces) {
+            made.all.push_back(DAG_new_surface_node(piece.surface.release(), name.c_str()));
+            addFaces(made.all.back(), std::move(piece.faces));
+        }
         if (made.all.size() == 1) describe(shapes, entity, made.all[0]);
     } else {
         for (Spline& curve : geometry.curves)

@@ -9,7 +9,7 @@ namespace iges {
 
 struct Geometry {
     Splines curves;
-    std::vector<ZqOwned<zq_surface>> surfaces;
+    std::vector<SurfacePiece> surfaces;
     ZqOwnedFaces faces;  ///< on a surface of their own
     Problem problem{Reason::None, Ref::None};
     bool isEmpty() const { return curves.empty() && surfaces.empty() && !faces; }
@@ -36,12 +36,12 @@ NewNodes makeNodes(const Shapes& shapes, const Entity& entity, Geometry geometry
 void addFaces(Dag_node* surface, ZqOwnedFaces faces);
 
 /// The name that the file gives it, or one for its type. Also hides what the file hides.
-std::string nameFor(const Entity& entity);
+std::string nameFor(const Entity& entity, const NodeSettings& settings);
 void showAsIn(const Entity& entity, Dag_node* node);
 
 // ---- Flat polygons, which end where they begin
 
-bool isPolygon(const Entity& entity);
+bool isPolygon(const Entity& entity, const NodeSettings& settings);
 /// Those of them all, with common corners where they meet within the tolerance. Null without any.
 Dag_node* makePolyset(const Shapes& shapes, const std::vector<const Entity*>& polygons, const char* name,
                       double tolerance);

@@ -6,12 +6,14 @@
 #include <iterator>
 
 #include "files/iges/names.h"
+#include "nurbs/numbers/tolerances.h"
 
 namespace iges {
 
 namespace {
 
 /// {0} is the entity's type and {1} its number in the file, {2} the number of the one that it names, and {3} what the type is called.
+/// Of ranges, {4} and {5} are what the file says, and {6} and {7} what the knots have.
 constexpr struct {
     Reason reason;
     const char* text;
@@ -71,9 +73,31 @@ constexpr struct {
     {Reason::HolesWithoutArea,
      "Warning: Surface at DE {1} has zero area degenerate trim holes.\nThese have been removed from the "
      "trim."},
+    {Reason::NoLength, "Warning: Skipped the {3} type {0} at DE {1}, which has no length."},
+    {Reason::RangeBeyondU,
+     "Warning: Surface at DE {1} has U parameter values [{4:f}, {5:f}] that are not within the knot sequence "
+     "[{6:f}, {7:f}].\nIgnoring parameter values and using full knot sequence to define surface."},
+    {Reason::RangeBeyondV,
+     "Warning: Surface at DE {1} has V parameter values [{4:f}, {5:f}] that are not within the knot sequence "
+     "[{6:f}, {7:f}].\nIgnoring parameter values and using full knot sequence to define surface."},
 };
 
 constexpr int kEven = 1;
+
+/// Of a surface's parameters: what the file shows of them, and what there is.
+struct Range {
+    double from = 0, to = 0, start = 0, end = 0;
+    bool isBeyond() const {
+        return to - from >= ZQ_tol_knot && (from < start - ZQ_tol_knot || to > end + ZQ_tol_knot);
+    }
+};
+Range rangeOf(const SplineSurface& surface, bool v) {
+    const Numbers knots = v ? surface.knotsV : surface.knotsU;
+    const size_t degree = static_cast<size_t>(v ? surface.degreeV : surface.degreeU);
+    if (knots.size() <= 2 * degree || surface.range.size() < 4) return {};
+    return {surface.range[v ? 2 : 0], surface.range[v ? 3 : 1], knots[degree],
+            knots[knots.size() - 1 - degree]};
+}
 
 /// Those of one type have other parameters for each form.
 template <class Shape>
@@ -102,12 +126,18 @@ std::string textOf(const File& file, const Problem& problem) {
     const int type = entity ? entity->type : 0;
     const auto row = std::ranges::find(kTexts, problem.reason, [](const auto& each) { return each.reason; });
     if (row == std::end(kTexts)) return {};
+    Range range;
+    if (const auto surface = File::as<SplineSurface>(entity))
+        range = rangeOf(*surface, problem.reason == Reason::RangeBeyondV);
     return fmt::format(fmt::runtime(row->text), type, File::numberOf(problem.entity),
-                       File::numberOf(problem.other), nameOf(type, entity ? entity->form : 0));
+                       File::numberOf(problem.other), nameOf(type, entity ? entity->form : 0), range.from,
+                       range.to, range.start, range.end);
 }
 
 bool isRemark(Reason reason) {
-    return reason == Reason::None || reason == Reason::UnusedDefinition || reason == Reason::HolesWithoutArea;
+    constexpr Reason kRemarks[] = {Reason::None,     Reason::UnusedDefinition, Reason::HolesWithoutArea,
+                                   Reason::NoLength, Reason::RangeBeyondU,     Reason::RangeBeyondV};
+    return std::ranges::count(kRemarks, reason) > 0;
 }
 
 std::vector<PlaneHole> holesOf(const File& file, const Plane& plane) {
@@ -183,6 +213,14 @@ Problem checkEntity(const File& file, const Entity& entity) {
         return {Reason::AxisNotStraight, own, revolved->axis};
     if (const auto offset = File::as<OffsetCurve>(&entity); offset && offset->distanceKind != kEven)
         return {Reason::UnevenOffset, own};
+    return {Reason::None, own};
+}
+
+Problem remarkOn(const File& file, const Entity& entity) {
+    const Ref own = file.refOf(entity);
+    const auto surface = File::as<SplineSurface>(&entity);
+    if (surface && rangeOf(*surface, false).isBeyond()) return {Reason::RangeBeyondU, own};
+    if (surface && rangeOf(*surface, true).isBeyond()) return {Reason::RangeBeyondV, own};
     return {Reason::None, own};
 }
 

@@ -41,6 +41,9 @@ enum class Reason {
     NotMade,
     NotTrimmed,
     HolesWithoutArea,
+    NoLength,
+    RangeBeyondU,
+    RangeBeyondV,
 };
 
 struct Problem {
@@ -68,5 +71,7 @@ std::vector<PlaneHole> holesOf(const File& file, const Plane& plane);
 
 /// What forbids that the entity is made. None for those that can be tried.
 Problem checkEntity(const File& file, const Entity& entity);
+/// What there is to say of one that can.
+Problem remarkOn(const File& file, const Entity& entity);
 
 }  // namespace iges

@@ -140,8 +140,7 @@ void tellOutcome(const File& file, const SceneReader& scene) {
     DT_warningInfo = lostHoles ? kEmptyHoles : 0;
     const bool hasErrors =
         !file.countsAgree || std::ranges::any_of(scene.problems(), [](const Problem& problem) {
-            return !isRemark(problem.reason) && problem.reason != Reason::Annotation &&
-                   problem.reason != Reason::Definition;
+            return !isRemark(problem.reason);
         });
     if (scene.hasNull()) api_error_printf("Null Entities detected and ignored.");
     if (hasErrors) api_message_puts("Errors detected during translation.");
@@ -174,6 +173,7 @@ bool igesImportMain(const std::string& path, VO_Universe* target, bool isCopy) {
         if (remark.find_first_not_of(' ') != remark.npos) api_prompt_printf("%s", remark.c_str());
 
     const VoRetrieveOptions& options = dt_options.retrieve;
+    DT_trimCurvePreference = options.iges_shared_setting > 1 ? options.iges_shared_setting : 0;
     const Shapes shapes(file, shapeSettings(file.header));
     Report report(Report::Retrieve);
     SceneReader scene(shapes, sceneSettings(file.header, *target), report);

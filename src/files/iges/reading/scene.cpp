@@ -107,6 +107,7 @@ void SceneReader::screen(const Entity& entity) {
         return note({Reason::Annotation, m_file.refOf(entity)});
     const Problem problem = checkEntity(m_file, entity);
     if (problem.reason != Reason::None) return note(problem);
+    note(remarkOn(m_file, entity));
     item.isSound = true;
     m_report.countEntity(entity.type, entity.form);
 }
@@ -204,7 +205,9 @@ void SceneReader::makeAllGeometry() {
         std::vector<size_t> jobs;
         for (size_t i = 0; i < m_items.size(); ++i) {
             const Entity& entity = m_file.entities[i];
-            if (isMade[i] || !m_items[i].isWanted || !isGeometry(entity) || isPolygon(entity)) continue;
+            if (isMade[i] || !m_items[i].isWanted || !isGeometry(entity) ||
+                isPolygon(entity, m_settings.nodes))
+                continue;
             isMade[i] = true;
             jobs.push_back(i);
         }
@@ -227,7 +230,7 @@ void SceneReader::makeFromGeometry(const Entity& entity, Item& item) {
     if (geometry.isEmpty()) return;
     const Ref surface = trimmedSurfaceOf(entity);
     Dag_node** shared = nullptr;
-    if (surface != Ref::None && entityAt(surface).type != Plane::kind.type) {
+    if (surface != Ref::None && !isPlane(m_file, surface)) {
         shared = &m_surfaces[{surface, entity.label, entity.level, entity.matrix, entity.isBlank}];
         if (*shared) return addFaces(*shared, std::move(geometry.faces));
     }
@@ -309,7 +312,7 @@ bool SceneReader::makeMesh(const Entity& entity, const Refs& members, const std:
     std::vector<const Entity*> polygons;
     for (const Ref member : members) {
         if (!m_file.at(member) || !itemOf(member).isSound || itemOf(member).state != Item::Waiting ||
-            !isPolygon(entityAt(member)))
+            !isPolygon(entityAt(member), m_settings.nodes))
             return false;
         polygons.push_back(&entityAt(member));
     }
@@ -404,7 +407,7 @@ void SceneReader::make(Ref ref, int depth) {
     item.state = Item::InWork;
     constexpr int64_t kNode = 100;
     item.weight = kNode + static_cast<int64_t>(entity.values.numbers.size());
-    if (isPolygon(entity))
+    if (isPolygon(entity, m_settings.nodes))
         makePolygon(entity, item);
     else if (isGeometry(entity))
         makeFromGeometry(entity, item);

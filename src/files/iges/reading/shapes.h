@@ -5,6 +5,7 @@
 
 #include "files/iges/reading/file.h"
 #include "nurbs/build.h"
+#include "shapes/offsets/offset_pieces.h"
 
 namespace iges {
 
@@ -40,8 +41,9 @@ class Shapes {
         return surfaceAt(ref, trim, 0);
     }
 
-    /// Of a surface that comes apart at its creases.
-    std::vector<ZqOwned<zq_surface>> offsetPieces(const Entity& entity) const;
+    /// Of a surface that comes apart at its creases, or is trimmed by `faces` (may be null). None where a part can't be made.
+    std::vector<SurfacePiece> offsetPieces(const Entity& entity, const zq_surface& base,
+                                           zq_face* faces) const;
 
     /// Where an entity's own matrices put it. Nothing where one of them is missing, or they name each other in a circle.
     std::optional<Matrix> placeOf(const Entity& entity, double scale) const;

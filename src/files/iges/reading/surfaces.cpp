@@ -22,7 +22,6 @@
 #include "nurbs/transform.h"
 #include "shapes/curves/even_speed.h"
 #include "shapes/curves/segments.h"
-#include "shapes/offsets/offset_pieces.h"
 
 namespace iges {
 
@@ -237,19 +236,19 @@ Surface Shapes::offset(const Entity& entity, const zq_spline* trim, int depth) c
     return gapTo(other.get()) < gap ? std::move(other) : std::move(made);
 }
 
-std::vector<Surface> Shapes::offsetPieces(const Entity& entity) const {
+std::vector<SurfacePiece> Shapes::offsetPieces(const Entity& entity, const zq_surface& base,
+                                               zq_face* faces) const {
     const auto offset = File::as<OffsetSurfaceOf>(&entity);
-    const Surface base = offset ? surface(offset->surface) : nullptr;
-    std::vector<Surface> pieces;
-    if (!base) return pieces;
+    std::vector<SurfacePiece> pieces;
+    if (!offset) return pieces;
     PiecewiseOffset how;
-    how.distance = distanceOf(*offset, *base, scale());
+    how.distance = distanceOf(*offset, base, scale());
     how.tolerance = kOffsetWithin;
     const auto place = placeOf(entity, scale());
-    for (OffsetPiece& piece : MS_offset_pieces(*base, nullptr, how)) {
+    for (OffsetPiece& piece : MS_offset_pieces(base, faces, how)) {
         if (!piece.made.surface) return {};  // with a part missing it would be something else
         if (place) zq_transform(piece.made.surface.get(), place->rows);
-        pieces.push_back(std::move(piece.made.surface));
+        pieces.push_back({std::move(piece.made.surface), std::move(piece.faces)});
     }
     return pieces;
 }
