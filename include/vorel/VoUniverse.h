@@ -220,9 +220,9 @@ class VOREL_API VoUniverse {
     /// Reads a scene file into the current scene; null reads standard input. kNotRetrieved when the file can't be read:
     /// the scene is then as it was, and a message says why. Faces of a VoFaceNode come as trimmed surfaces, and polysets as meshes.
     ///
-    /// IGES files are read, too: curves, trimmed surfaces, points, groups, subfigures, names and levels, in the scene's units. What
-    /// can't be had of them is told in a report beside the file, "a.iges2vorel" for "a.igs". VoRetrieveOptions sets their scale, and
-    /// whether levels become layers, sets, both or neither (`iges_retrieve_mode` from 0 to 3).
+    /// IGES files are read, too: curves, trimmed surfaces, points, groups, subfigures, arrays, names and levels, in the scene's
+    /// units. What can't be had of them is told in a report beside the file, "a.iges2vorel" for "a.igs". VoRetrieveOptions sets
+    /// their scale, and whether levels become layers, sets, both or neither (`iges_retrieve_mode` from 0 to 3).
     ///
     /// Other scenes that this one shows are there as they are now, also when they have changed since it was stored; one that is shown
     /// already, in any stage, stays as it was.

@@ -100,10 +100,12 @@ TEST_F(Scans, OfABoxKeepItsSidesAndRoundItsEdges) {
 TEST_F(Scans, OfAThinWallHaveTwoSides) {
     for (int i = 0; i < 80'000; ++i) points.push_back({any(-20, 20), any(-20, 20), i % 2 ? 0.5F : -0.5F});
     const CompactMesh made = qxGeom::meshOfScan(ScanTree(points), {.cell = 0.45});
-    EXPECT_LT(largestMiss(made, [](const Float3& p) {
-        const bool isAtRim = std::max(std::abs(p[0]), std::abs(p[1])) > 19;
-        return isAtRim ? 0 : std::abs(p[2]) - 0.5;
-    }), 0.05);
+    EXPECT_LT(largestMiss(made,
+                          [](const Float3& p) {
+                              const bool isAtRim = std::max(std::abs(p[0]), std::abs(p[1])) > 19;
+                              return isAtRim ? 0 : std::abs(p[2]) - 0.5;
+                          }),
+              0.05);
     double area[2] = {};
     for (const auto& [i, j, k] : made.triangles) {
         const qxLinear::Vector a(made.vertices[i].data()), b(made.vertices[j].data()),

@@ -2,8 +2,11 @@
 #include "clouds/clouds.h"
 
 #include "../native/fixture.h"
+#include "clouds/meshes.h"
 #include "display/views/print_previews.h"
 #include "files/scenes/merge.h"
+#include "meshes/polyset.h"
+#include "scene/shapes/polysets.h"
 
 namespace {
 
@@ -40,6 +43,22 @@ TEST_F(CloudsInFiles, ComeBackAsTheyWere) {
     EXPECT_TRUE(same->has(CD_Cloud::Visible) && !same->has(CD_Cloud::Picked));
     EXPECT_FALSE(CD_next_cloud(same)->has(CD_Cloud::Visible));
     EXPECT_EQ(CD_points(*CD_next_cloud(CD_next_cloud(same))), points);
+}
+
+/// What is left when nearly all has been cut off.
+TEST_F(CloudsInFiles, GridsMayHaveFewPoints) {
+    CD_Cloud& cloud = *CD_new_cloud();
+    cloud.kind = CD_Cloud::Grid;
+    cloud.columns = 40'000, cloud.rows = 30'000;
+    CD_set_points(cloud, {{0, 0, 0}, {1, 0, 0}, {1, 1, 0}});
+    cloud.numbers = {7, 8, 40'008};
+    VO_Universe* read = storeAndRead();
+    ASSERT_TRUE(read);
+    ASSERT_TRUE(mergeUniverseInto(read, scene));
+    VO_freeUniverse(&read, false);
+    const Dag_node* const node = CD_grid_node(*CD_next_cloud(&cloud), 1, 1);
+    ASSERT_TRUE(node);
+    EXPECT_EQ(DAG_get_polyset(node)->numPolygons(), 1);
 }
 
 TEST_F(CloudsInFiles, PagesForPrintingToo) {

@@ -248,6 +248,46 @@ TEST_F(ByHand, SubfiguresStandWhereverAnInstanceSays) {
     EXPECT_NEAR(reach, 11 + 23, 1e-9);
 }
 
+/// Rows of a line from the origin to (1, 0, 0).
+TEST_F(ByHand, ArraysHaveTheirCopies) {
+    const std::string part = "00010000";
+    const HandEntity line{110, kUnitLine, 0, 0, 0, part};
+    using Places = std::vector<std::pair<double, double>>;
+    const struct {
+        const char* name;
+        std::vector<HandEntity> entities;
+        Places starts;
+        double length = 1;
+    } cases[] = {
+        {"rows", {line, {412, "1,2.,5.,0.,0.,2,2,10.,3.,0.,0,0"}}, {{5, 0}, {5, 3}, {15, 0}, {15, 3}}, 2},
+        {"a turned row", {line, {412, "1,,5.,0.,0.,2,1,10.,3.,1.5707963267949,0,0"}}, {{5, 0}, {5, 10}}},
+        {"some", {line, {412, "1,,0.,0.,0.,3,1,10.,3.,0.,2,0,1,3"}}, {{0, 0}, {20, 0}}},
+        {"others", {line, {412, "1,,0.,0.,0.,3,1,10.,3.,0.,2,1,1,3"}}, {{10, 0}}},
+        {"on a circle", {line, {414, "1,2,1.,0.,0.,4.,0.,3.1415926535898,0,0"}}, {{5, 0}, {-3, 0}}},
+        {"subfigures",
+         {line, {308, "0,1Ha,1,1", 0, 0, 0, "00000200"}, {412, "3,,0.,0.,0.,2,1,10.,3.,0.,0,0"}},
+         {{0, 0}, {10, 0}}},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        ASSERT_TRUE(read(c.entities));
+        Places starts;
+        DAG_for_each_behind(VO_getWorld(), [&](const Dag_node* node) {
+            const zq_spline* const spline = DAG_get_zq_spline(node);
+            if (!spline) return;
+            const qxLinear::AffineMatrix place = MO_global_affine(node, true);
+            const qxLinear::Point from = qxLinear::Point(spline->cv(0)) * place;
+            EXPECT_NEAR(distance(from, qxLinear::Point(spline->cv(1)) * place), c.length, 1e-9);
+            starts.emplace_back(std::round(from[0] * 1e6) / 1e6, std::round(from[1] * 1e6) / 1e6);
+        });
+        std::ranges::sort(starts);
+        Places wanted = c.starts;
+        std::ranges::sort(wanted);
+        EXPECT_EQ(starts, wanted);
+    }
+    EXPECT_FALSE(read({line, {412, "1,,0.,0.,0.,99999,99999,10.,3.,0.,0,0"}})) << "no sound file has as many";
+}
+
 TEST_F(ByHand, MatricesFollowEachOtherAndMovePointsToo) {
     // A quarter turn about z, then 5 along x.
     ASSERT_TRUE(read({{124, "0.,-1.,0.,0.,1.,0.,0.,0.,0.,0.,1.,0.", 0, 3},

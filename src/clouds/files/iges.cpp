@@ -1,10 +1,12 @@
 // Points in IGES files: all lists of three numbers each, one after the other.
 #include <algorithm>
+#include <cmath>
 
 #include "clouds/files/readers.h"
 #include "files/iges/entities.h"
 #include "files/iges/reading/file.h"
 #include "files/iges/reading/values.h"
+#include "system/user_messages.h"
 
 namespace scans {
 
@@ -28,10 +30,19 @@ class Lists {
         constexpr size_t kFirst = 2;  // behind how many numbers a point has, and how many points there are
         if (values.count() < kFirst || values.numbers[0] != kInSpace) return;
         const size_t count = countPoints(values, kFirst);
+        ++m_lists;
+        if (double(count) != values.numbers[1])
+            api_prompt_printf("Invalid Number of Points on PolyLine: %d. There are %d",
+                              int(values.numbers[1]), int(count));
         for (size_t i = 0; i < count; ++i) {
             if (m_count++ % m_step != 0) continue;
             const auto at = [&](size_t k) { return float(m_unit * values.numbers[kFirst + 3 * i + k]); };
             scan.points.push_back({at(0), at(1), at(2)});
+            const qxGeom::Float3& point = scan.points.back();
+            constexpr float kFarthest = 1e9F;
+            if (std::ranges::any_of(point, [](float x) { return std::abs(x) > kFarthest; }))
+                api_prompt_printf("Bad Point %d of Scan %d: XYZ = %g %g %g", int(i + 1), m_lists, point[0],
+                                  point[1], point[2]);
         }
     }
 
@@ -52,6 +63,7 @@ class Lists {
     const size_t m_step;
     double m_unit;
     size_t m_count = 0;
+    int m_lists = 0;
 };
 
 /// Of files whose other sections are wrong, as scanners write them: from where a list begins up to its end.

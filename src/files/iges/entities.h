@@ -411,4 +411,51 @@ void parameters(Io& io, SubfigureInstance& e) {
     io(e.scale);
 }
 
+/// Which places of an array have a copy.
+struct ArrayPart {
+    int isLeftOut = 0;  ///< 0: those that are listed have one, and all where none is; 1: the others
+    std::vector<int> places;
+};
+template <class Io>
+void parameters(Io& io, ArrayPart& e) {
+    int count = 0;
+    io(count, e.isLeftOut);
+    io.many(e.places, static_cast<size_t>(count));
+}
+
+/// Copies of an entity in rows and columns.
+struct RectangularArray {
+    static constexpr Kind kind{412, 0, "ARRAY"};
+    Ref base = Ref::None;
+    double scale = 0;  ///< 0 for 1
+    Numbers corner;
+    int columns = 0, rows = 0;
+    double columnStep = 0, rowStep = 0, angle = 0;
+    ArrayPart part;
+};
+template <class Io>
+void parameters(Io& io, RectangularArray& e) {
+    io(e.base, e.scale);
+    io.many(e.corner, 3);
+    io(e.columns, e.rows, e.columnStep, e.rowStep, e.angle);
+    parameters(io, e.part);
+}
+
+/// Copies of an entity on a circle.
+struct CircularArray {
+    static constexpr Kind kind{414, 0, "ARRAY"};
+    Ref base = Ref::None;
+    int count = 0;
+    Numbers centre;
+    double radius = 0, start = 0, step = 0;
+    ArrayPart part;
+};
+template <class Io>
+void parameters(Io& io, CircularArray& e) {
+    io(e.base, e.count);
+    io.many(e.centre, 3);
+    io(e.radius, e.start, e.step);
+    parameters(io, e.part);
+}
+
 }  // namespace iges

@@ -26,7 +26,10 @@ class ParameterReader {
         (get(fields), ...);
     }
     void many(Numbers& field, size_t count) { field = take(count); }
-    void many(Refs& field, size_t count) { fill(field, count); }
+    template <class Value>
+    void many(std::vector<Value>& field, size_t count) {
+        fill(field, count);
+    }
     template <class Value>
     void counted(std::vector<Value>& field) {
         fill(field, takeCount());

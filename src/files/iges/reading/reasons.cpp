@@ -116,7 +116,8 @@ bool hasItsParameters(const Entity& entity) {
                            SplineCurve, PowerCurve, OffsetCurve, SplineSurface, PowerSurface, Plane,
                            RuledSurface, RevolvedSurface, ExtrudedSurface, OffsetSurfaceOf, CurveOnSurface,
                            TrimmedSurface, Boundary, BoundedSurface, Group, Family, Levels, Name,
-                           UserAttribute, SubfigureDefinition, SubfigureInstance>(entity);
+                           UserAttribute, SubfigureDefinition, SubfigureInstance, RectangularArray,
+                           CircularArray>(entity);
 }
 
 }  // namespace

@@ -9,6 +9,7 @@
 #include "base/os/tasks.h"
 #include "display/entities/shown.h"
 #include "display/entities/space_points.h"
+#include "files/iges/reading/arrays.h"
 #include "scene/copies/copies.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
@@ -31,7 +32,8 @@ bool isAuxiliary(const Entity& entity) {
 }
 
 bool hasNodes(const Entity& entity) {
-    constexpr int kTypes[] = {CompositeCurve::kind.type, SubfigureInstance::kind.type};
+    constexpr int kTypes[] = {CompositeCurve::kind.type, SubfigureInstance::kind.type,
+                              RectangularArray::kind.type, CircularArray::kind.type};
     return isGeometry(entity) || std::ranges::count(kTypes, entity.type) || isGroup(entity);
 }
 
@@ -117,6 +119,7 @@ Refs SceneReader::membersOf(const Entity& entity) const {
     if (const auto composite = File::as<CompositeCurve>(&entity)) return composite->pieces;
     if (const auto definition = File::as<SubfigureDefinition>(&entity)) return definition->members;
     if (const auto instance = File::as<SubfigureInstance>(&entity)) return {instance->definition};
+    if (const auto copies = copiesIn(entity)) return {copies->base};
     if (!isGroup(entity)) return {};
     Refs members;
     if (const auto group = File::as<Group>(&entity))
@@ -277,24 +280,29 @@ Dag_node* SceneReader::take(Ref ref, const Entity& owner, int depth) {
     return copy;
 }
 
-Dag_node* SceneReader::newGroup(const Entity& entity, const std::string& name, const Refs& members,
-                                Item& item, int depth) {
-    std::vector<Dag_node*> nodes;
-    for (const Ref member : members)
-        if (Dag_node* const node = take(member, entity, depth)) nodes.push_back(node);
-    if (nodes.empty()) return nullptr;
+bool SceneReader::gather(const Entity& entity, const std::string& name, const std::vector<Dag_node*>& nodes,
+                         Item& item) {
+    if (nodes.empty()) return false;
     Dag_node* const group = DAG_new_node(name.c_str());
     for (Dag_node* node : nodes) DAG_insert_below(group, node);
     showAsIn(entity, group);
     item.nodes = {group};
-    return group;
+    return true;
+}
+
+bool SceneReader::gatherMembers(const Entity& entity, const std::string& name, const Refs& members,
+                                Item& item, int depth) {
+    std::vector<Dag_node*> nodes;
+    for (const Ref member : members)
+        if (Dag_node* const node = take(member, entity, depth)) nodes.push_back(node);
+    return gather(entity, name, nodes, item);
 }
 
 void SceneReader::makeComposite(const Entity& entity, Item& item, int depth) {
     Refs pieces = membersOf(entity);
     std::erase_if(pieces, [&](Ref ref) { return m_file.at(ref) && entityAt(ref).type == Point::kind.type; });
     const std::string name = entity.label.empty() ? "iges_comp" : entity.label;
-    if (newGroup(entity, name, pieces, item, depth)) count(item, Thing::CompositeCurve);
+    if (gatherMembers(entity, name, pieces, item, depth)) count(item, Thing::CompositeCurve);
 }
 
 std::string SceneReader::groupName(const Entity& entity, const Refs& properties) {
@@ -335,7 +343,8 @@ void SceneReader::makeGroup(const Entity& entity, Item& item, int depth) {
     if (makeMesh(entity, members, name.empty() ? "iges_poly" : name, item)) return;
     if (m_settings.groupsAsSets) return makeSet(entity, name, depth);
     std::ranges::reverse(members);  // files begin with the last one, as at the top
-    if (newGroup(entity, name.empty() ? "iges_assoc" : name, members, item, depth)) count(item, Thing::Group);
+    if (gatherMembers(entity, name.empty() ? "iges_assoc" : name, members, item, depth))
+        count(item, Thing::Group);
 }
 
 void SceneReader::makeSet(const Entity& entity, const std::string& name, int depth) {
@@ -370,7 +379,7 @@ void SceneReader::makeDefinition(const Entity& entity, Item& item, int depth) {
         return isTooDeep || (found && isAuxiliary(*found));
     });
     std::ranges::reverse(members);
-    if (newGroup(entity, name.empty() ? "iges_sub_def" : name, members, item, depth))
+    if (gatherMembers(entity, name.empty() ? "iges_sub_def" : name, members, item, depth))
         count(item, Thing::Group);
 }
 
@@ -400,6 +409,29 @@ void SceneReader::makeInstance(const Entity& entity, Item& item, int depth) {
     item.nodes = {node};
 }
 
+void SceneReader::makeArray(const Entity& entity, Item& item, int depth) {
+    const CopiesOf copies = *copiesIn(entity);
+    const Entity* const base = m_file.at(copies.base);
+    std::vector<Dag_node*> nodes;
+    std::optional<qxLinear::AffineMatrix> own;
+    eachCopyIn(entity, [&](const qxLinear::Vector& place) {
+        Dag_node* const node = take(copies.base, entity, depth);
+        if (!node) return false;
+        if (!own) {
+            if (copies.count > m_copies / itemOf(copies.base).weight) m_copies = -1;
+            own = MO_local_affine(node) * qxLinear::AffineMatrix(copies.scale);
+            if (base->type == SubfigureDefinition::kind.type) own = matrixOf(*base) * *own;
+        }
+        qxLinear::AffineMatrix further;
+        further.translate(place * m_shapes.scale());
+        MO_set_transform_from_affine(*own * further, node);
+        nodes.push_back(node);
+        return true;
+    });
+    if (gather(entity, entity.label.empty() ? "iges_array" : entity.label, nodes, item))
+        count(item, Thing::Group);
+}
+
 void SceneReader::make(Ref ref, int depth) {
     Item& item = itemOf(ref);
     const Entity& entity = entityAt(ref);
@@ -419,7 +451,10 @@ void SceneReader::make(Ref ref, int depth) {
         makeInstance(entity, item, depth);
     else if (entity.type == kGroupOfAny)
         makeGroup(entity, item, depth);
-    const bool holdsOthers = entity.type == CompositeCurve::kind.type || entity.type == kGroupOfAny;
+    else if (copiesIn(entity))
+        makeArray(entity, item, depth);
+    const bool holdsOthers =
+        entity.type == CompositeCurve::kind.type || entity.type == kGroupOfAny || copiesIn(entity);
     if (holdsOthers && entity.matrix != Ref::None)
         for (Dag_node* node : item.nodes) MO_set_transform_from_affine(matrixOf(entity), node);
     for (Dag_node* node : item.nodes)

@@ -68,12 +68,16 @@ class SceneReader {
     void makeSet(const Entity& entity, const std::string& name, int depth);
     void makeDefinition(const Entity& entity, Item& item, int depth);
     void makeInstance(const Entity& entity, Item& item, int depth);
+    void makeArray(const Entity& entity, Item& item, int depth);
     /// Where it puts what it holds.
     qxLinear::AffineMatrix matrixOf(const Entity& entity);
     void makePoint(const Entity& entity);
     void makeAttribute(const Entity& entity);
     bool makeMesh(const Entity& entity, const Refs& members, const std::string& name, Item& item);
-    Dag_node* newGroup(const Entity& entity, const std::string& name, const Refs& members, Item& item,
+    /// False without any.
+    bool gather(const Entity& entity, const std::string& name, const std::vector<Dag_node*>& nodes,
+                Item& item);
+    bool gatherMembers(const Entity& entity, const std::string& name, const Refs& members, Item& item,
                        int depth);
     Dag_node* take(Ref ref, const Entity& owner, int depth);
     std::string groupName(const Entity& entity, const Refs& properties);

@@ -46,10 +46,7 @@ struct StoredCloud {
 void repair(CD_Cloud& cloud) {
     cloud.flags &= kStoredFlags;
     if (!cloud.numbers.empty() && cloud.numbers.size() != cloud.points.size()) cloud.numbers.clear();
-    // Nearly all of a grid may be missing, but not so much that it has no place in memory.
-    const int64_t most = 1'000'000 + 256 * int64_t(cloud.points.size());
-    const bool isGrid = cloud.columns > 0 && cloud.rows > 0 && int64_t{cloud.columns} * cloud.rows <= most;
-    if (cloud.kind == CD_Cloud::Grid && !isGrid) cloud.kind = CD_Cloud::Plain;
+    if (cloud.kind == CD_Cloud::Grid && (cloud.columns <= 0 || cloud.rows <= 0)) cloud.kind = CD_Cloud::Plain;
     if (!qx::areFinite(cloud.basis.data(), 12)) cloud.basis = {};
     if (cloud.box &&
         !(qx::areFinite(cloud.box->min().data(), 3) && qx::areFinite(cloud.box->max().data(), 3)))
