@@ -222,7 +222,8 @@ class VOREL_API VoUniverse {
     ///
     /// IGES files are read, too: curves, trimmed surfaces, points, groups, subfigures, arrays, names and levels, in the scene's
     /// units. What can't be had of them is told in a report beside the file, "a.iges2vorel" for "a.igs". VoRetrieveOptions sets
-    /// their scale, and whether levels become layers, sets, both or neither (`iges_retrieve_mode` from 0 to 3).
+    /// their scale, whether levels become layers, sets, both or neither (`iges_retrieve_mode` from 0 to 3), and whether trims go by
+    /// the curves that the file prefers (`iges_shared_setting` at 2).
     ///
     /// Other scenes that this one shows are there as they are now, also when they have changed since it was stored; one that is shown
     /// already, in any stage, stays as it was.

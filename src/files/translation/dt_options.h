@@ -37,8 +37,6 @@ bool DT_getImportFlag();
 /// DT_CHECK_ORIENTATION=1 they always do, with DT_NOT_CHECK_ORIENTATION=1 never.
 void DT_setCheckOrientation(bool on);
 bool DT_getCheckOrientation();
-/// Which curves of trims readers go by: 0 those in the parameters, 1 those in space, others leave it to the file.
-inline constinit int DT_trimCurvePreference = 0;
 /// What the last reader had to leave out: 7 for holes without an area, 0 for nothing.
 inline constinit int DT_warningInfo = 0;
 

@@ -163,9 +163,11 @@ class FaceMaker {
     }
 
  private:
+    /// Curves in parameters lie on the surface already. Users may ask for those that the file prefers.
     bool prefersSpace() const {
-        if (DT_trimCurvePreference == 0 || DT_trimCurvePreference == 1) return DT_trimCurvePreference == 1;
-        return !m_trims.loops.empty() && m_trims.loops[0].prefersSpace;
+        constexpr int kAsInFile = 2;
+        return dt_options.retrieve.iges_shared_setting >= kAsInFile && !m_trims.loops.empty() &&
+               m_trims.loops[0].prefersSpace;
     }
 
     /// What a bounded plane is without any trims.

@@ -173,7 +173,6 @@ bool igesImportMain(const std::string& path, VO_Universe* target, bool isCopy) {
         if (remark.find_first_not_of(' ') != remark.npos) api_prompt_printf("%s", remark.c_str());
 
     const VoRetrieveOptions& options = dt_options.retrieve;
-    DT_trimCurvePreference = options.iges_shared_setting > 1 ? options.iges_shared_setting : 0;
     const Shapes shapes(file, shapeSettings(file.header));
     Report report(Report::Retrieve);
     SceneReader scene(shapes, sceneSettings(file.header, *target), report);
