@@ -4,6 +4,7 @@
 #include <cmath>
 #include <utility>
 
+#include "base/linear/matrix.h"
 #include "nurbs/build.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/evaluate.h"
@@ -35,6 +36,11 @@ ShapePlace::ShapePlace(const zq_ob* shape, double u, double v, const zq_surface*
     const int status = isSurface(shape) ? zq_eval2_0(u, v, shape, m_point) : zq_eval1_0(u, shape, m_point);
     m_isKnown = status == 0;
     m_isOnSurface = under && m_isKnown && zq_eval2_0(m_point[0], m_point[1], under, m_onSurface) == 0;
+}
+
+void ShapePlace::move(const qxLinear::AffineMatrix& by, bool isOnSurface) {
+    double* const point = isOnSurface ? m_onSurface : m_point;
+    std::copy_n((qxLinear::Point(point) * by).data(), 3, point);
 }
 
 bool ShapePlace::isInDomain() const {
@@ -72,7 +78,7 @@ bool ShapePlace::follow(const zq_ob* shape, bool corresponds, const zq_surface* 
     const ShapePlace before = *this;
     const bool isSameRange = std::ranges::equal(domain, before.m_domain);
     *this = !before.m_isKnown || isSameRange ? ShapePlace(shape, u(), v(), under)
-                                                : before.along(shape, domain, 0, under);
+                                             : before.along(shape, domain, 0, under);
     if (!before.m_isKnown || isNear(before)) return true;
 
     const int ways = isSurface(shape) ? 8 : 2;

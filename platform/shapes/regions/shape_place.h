@@ -1,5 +1,6 @@
 // A place on a curve or surface that keeps to it while the shape changes.
 #pragma once
+#include "base/linear/fwd.h"
 #include "nurbs/fwd.h"
 
 /// It goes by parameters, of which a curve has only the first, and remembers where it was in space. A value: it knows no shape
@@ -22,6 +23,9 @@ class ShapePlace {
     /// are in their range, if it is the same one or `corresponds` to it; else the nearest place is taken. False in that last
     /// case, and without a shape, which changes nothing.
     bool follow(const zq_ob* shape, bool corresponds = false, const zq_surface* under = nullptr);
+
+    /// The whole shape has moved; of a curve on a surface, the surface has.
+    void move(const qxLinear::AffineMatrix& by, bool isOnSurface = false);
 
     /// The same place on the same stretch of space.
     bool operator==(const ShapePlace&) const = default;

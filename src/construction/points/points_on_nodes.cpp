@@ -10,7 +10,6 @@
 #include "events/events.h"
 #include "events/followers.h"
 #include "events/node_changes.h"
-#include "geometry/edits/node_transforms.h"
 #include "geometry/world_copies.h"
 #include "nurbs/build.h"
 #include "nurbs/closest/closest.h"
@@ -194,11 +193,8 @@ void GroundedPoint::placeChanged() {
 }
 
 void ShapePoint::follow() {
-    ShapePlace now = place();
-    if (MO_takes_over_transforms())
-        now = ShapePlace(shape(), now.u(), now.v(), under());
-    else
-        now.follow(shape(), false, under());
+    PlaceOnNode now = place();
+    now.follow(instance().node(), shape(), false, under());
     followTo(now);
     placeChanged();
 }
@@ -250,7 +246,7 @@ void SurfacePoint::standAt(const qxLinear::Point& point) {
     double uv[2] = {0, 0};
     const auto inWorld = MO_copy_world_surface(instance().node(), instance().path());
     zq_cls_pt_srf(inWorld.get(), point.data(), uv);
-    startAt({surface(), uv[0], uv[1]});
+    startAt(placeAt(uv[0], uv[1]));
     startIn(evaluate().value_or(Spot{point, {}}));
 }
 

@@ -6,7 +6,7 @@
 #include "construction/dependence.h"
 #include "construction/points/points.h"
 #include "scene/places/instance.h"
-#include "shapes/regions/shape_place.h"
+#include "scene/places/place_on_node.h"
 
 struct MO_Curve_on_Surface;
 
@@ -68,12 +68,17 @@ class GroundedPoint : public PointBase {
 };
 
 /// Goes by the parameters of a curve or surface.
-class ShapePoint : public PlacedPoint<ShapePlace, GroundedPoint> {
+class ShapePoint : public PlacedPoint<PlaceOnNode, GroundedPoint> {
  public:
     bool isValid() const override { return shape() != nullptr; }
 
  protected:
-    using PlacedPoint::PlacedPoint;
+    ShapePoint(const ShapePlace& place, const DagNodeInstance& instance, bool undoable,
+               MO_Curve_on_Surface* curve = nullptr)
+        : PlacedPoint(PlaceOnNode(instance.node(), place), instance, undoable, curve) {}
+    PlaceOnNode placeAt(double u, double v = 0) const {
+        return {instance().node(), ShapePlace(shape(), u, v, under())};
+    }
     virtual const zq_ob* shape() const = 0;
     /// Of a curve on surface: the surface.
     virtual const zq_surface* under() const { return nullptr; }
@@ -88,7 +93,7 @@ class DagCurvePoint final : public ShapePoint {
     std::optional<qxLinear::Vector> tangent() const override { return spot().direction; }
     End endType() const override;
     double parameter() const { return place().u(); }
-    void setParameter(double t) { moveTo({shape(), t}); }
+    void setParameter(double t) { moveTo(placeAt(t)); }
 
  private:
     const zq_ob* shape() const override;
@@ -101,7 +106,7 @@ class SurfacePoint final : public ShapePoint {
 
     End endType() const override { return AtStart; }
     qxLinear::Point2 uv() const { return {place().u(), place().v()}; }
-    void setUV(double u, double v) { moveTo({shape(), u, v}); }
+    void setUV(double u, double v) { moveTo(placeAt(u, v)); }
     qxLinear::Normal normal() const { return qxLinear::Normal(spot().direction); }
     const zq_surface* surface() const;
 
@@ -121,7 +126,7 @@ class CurveOnSurfacePoint final : public ShapePoint {
     std::optional<qxLinear::Vector> tangent() const override { return spot().direction; }
     End endType() const override;
     double parameter() const { return place().u(); }
-    void setParameter(double t) { moveTo({shape(), t, 0, under()}); }
+    void setParameter(double t) { moveTo(placeAt(t)); }
     MO_Curve_on_Surface* curveOnSurface() const { return curve(); }
 
  private:

@@ -5,24 +5,24 @@
 
 #include "display/entities/displayables.h"
 #include "scene/places/instance.h"
-#include "shapes/regions/shape_place.h"
+#include "scene/places/place_on_node.h"
 
 /// A place that keeps to its shape, and comes back with an undo.
 class DISP_HeldPlace {
  public:
-    const ShapePlace& place() const { return m_place; }
-    void moveTo(const ShapePlace& place) {
-        m_place = place;
+    const PlaceOnNode& place() const { return m_place; }
+    void moveTo(const Dag_node* node, const ShapePlace& place) {
+        m_place = {node, place};
         m_left.clear();
     }
     /// The shape is about to be replaced, by one whose parameters correspond or not.
     void prepareReplacement(bool sameRange) { m_correspondsToNext = sameRange; }
     /// The shape has changed. False when it has no such place any more; one that `staysOn` goes to its end then.
-    bool follow(const zq_ob* shape, const zq_surface* under, bool staysOn);
+    bool follow(const Dag_node* node, const zq_ob* shape, const zq_surface* under, bool staysOn);
 
  private:
-    ShapePlace m_place;
-    std::vector<ShapePlace> m_left;  ///< places that edits took away, the last one at the end: for an undo
+    PlaceOnNode m_place;
+    std::vector<PlaceOnNode> m_left;  ///< places that edits took away, the last one at the end: for an undo
     std::optional<bool> m_correspondsToNext;  ///< while the shape is being replaced
 };
 
@@ -33,12 +33,14 @@ class DISP_ShapePoint : public VO_Displayable {
     void standAt(const Dag_path* path) { m_path = MO_dag_path_copy(path); }
     void followTo(const Dag_node* from, Dag_node* to) override;
 
-    const ShapePlace& place() const { return m_held.place(); }
+    const PlaceOnNode& place() const { return m_held.place(); }
     /// The parameters may be any. Whoever calls it tells of the change.
-    void moveTo(double u, double v = 0) { m_held.moveTo(ShapePlace(shape(), u, v, under())); }
+    void moveTo(double u, double v = 0) { m_held.moveTo(node, ShapePlace(shape(), u, v, under())); }
 
     void prepareReplacement(bool sameRange) override { m_held.prepareReplacement(sameRange); }
-    bool followGeometry() override { return m_held.follow(shape(), under(), kind() == DISP_CURVE_POINT); }
+    bool followGeometry() override {
+        return m_held.follow(node, shape(), under(), kind() == DISP_CURVE_POINT);
+    }
 
  protected:
     virtual const zq_ob* shape() const = 0;

@@ -69,10 +69,10 @@ class SurfacePoint final : public DISP_ShapePoint {
  private:
     /// A shell that changes may number its faces anew.
     void findFace() {
-        if (DAG_get_type(node) != DAG_SHELL || place().isOn(shape())) return;
+        if (DAG_get_type(node) != DAG_SHELL || place().isOn(node, shape())) return;
         int number = 1;
         while (const zq_surface* face = surfaceOf(node, number)) {
-            if (place().isOn(face)) {
+            if (place().isOn(node, face)) {
                 m_faceNumber = number;
                 return;
             }

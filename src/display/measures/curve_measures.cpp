@@ -47,7 +47,8 @@ double DISP_CurveMeasure::inDomain(double t) const {
 void DISP_CurveMeasure::holdAt(double t) {
     m_at = t;
     m_domain = contacts()[0].domain().value_or(MoContact::Range{});
-    if (const auto [own, under] = ownCurveOf(contacts()[0]); own) m_held.moveTo(ShapePlace(own, t, 0, under));
+    if (const auto [own, under] = ownCurveOf(contacts()[0]); own)
+        m_held.moveTo(contacts()[0].node(), ShapePlace(own, t, 0, under));
 }
 
 double DISP_CurveMeasure::parameter() const {
@@ -63,7 +64,8 @@ bool DISP_CurveMeasure::setParameter(double t) {
 bool DISP_CurveMeasure::followGeometry() {
     if (!DISP_ContactMeasure::followGeometry()) return false;
     clearCurves();
-    if (const auto [own, under] = ownCurveOf(contacts()[0]); own) return m_held.follow(own, under, true);
+    if (const auto [own, under] = ownCurveOf(contacts()[0]); own)
+        return m_held.follow(contacts()[0].node(), own, under, true);
     const auto range = contacts()[0].domain();
     if (range && m_domain.to > m_domain.from) {
         m_at = std::lerp(range->from, range->to, (m_at - m_domain.from) / (m_domain.to - m_domain.from));
