@@ -18,15 +18,31 @@
 
 using qxLinear::AffineMatrix, qxLinear::Point, qxLinear::Vector;
 
+namespace {
+
+/// The corners of a tube, and the ends and the middle of a ring, lie on one line, and stay where they are in a turn about that. These are the
+/// last marks; older files have none there.
+constexpr double kAside[] = {1 / 3., 2 / 3.};
+
+void markAlong(const zq_spline& curve, std::vector<Point>& marks) {
+    for (const double share : {0., 0.5, 1., kAside[0], kAside[1]})
+        marks.push_back(nurbs::pointAt(curve, std::lerp(curve.start(), curve.end(), share)));
+}
+
+}  // namespace
+
 ThingPlace MO_place_of(const DagNodeInstance& node) {
     ThingPlace place{node.worldMatrix()};
     if (const zq_surface* surface = node.isSurface() ? DAG_get_zq_surface(node.node()) : nullptr) {
         for (const double u : {surface->u.start(), surface->u.end()})
             for (const double v : {surface->v.start(), surface->v.end()})
                 place.marks.push_back(nurbs::pointAt(*surface, u, v));
+        const double v = std::midpoint(surface->v.start(), surface->v.end());
+        for (const double share : kAside)
+            place.marks.push_back(
+                nurbs::pointAt(*surface, std::lerp(surface->u.start(), surface->u.end(), share), v));
     } else if (const zq_spline* curve = DAG_get_zq_spline(node.node())) {
-        for (const double t : {curve->start(), std::midpoint(curve->start(), curve->end()), curve->end()})
-            place.marks.push_back(nurbs::pointAt(*curve, t));
+        markAlong(*curve, place.marks);
     } else if (node.hasMesh()) {
         const auto& vertices = DAG_get_mesh(node.node())->mesh.vertices;
         constexpr size_t kParts = 3;
@@ -45,9 +61,7 @@ ThingPlace MO_place_of(Dag_node* node) {
 ThingPlace MO_place_of(const MoContact& contact) {
     ThingPlace place;
     if (contact.node()) place.matrix = contact.instance().worldMatrix();
-    if (const zq_spline* curve = contact.xyzCurve(true))
-        for (const double t : {curve->start(), std::midpoint(curve->start(), curve->end()), curve->end()})
-            place.marks.push_back(nurbs::pointAt(*curve, t));
+    if (const zq_spline* curve = contact.xyzCurve(true)) markAlong(*curve, place.marks);
     return place;
 }
 ThingPlace MO_place_of(const qx::Reference<qxDMD::Point>& point) {
@@ -67,10 +81,11 @@ AffineMatrix moveBetween(const std::vector<ThingPlace>& before, const std::vecto
     for (size_t i = 0; i < before.size(); ++i) {
         if (const auto back = before[i].matrix.inverse(); back && !(before[i].matrix == now[i].matrix))
             return *back * now[i].matrix;
-        from.insert(from.end(), before[i].marks.begin(), before[i].marks.end());
-        to.insert(to.end(), now[i].marks.begin(), now[i].marks.end());
+        const size_t count = std::min(before[i].marks.size(), now[i].marks.size());
+        from.insert(from.end(), before[i].marks.begin(), before[i].marks.begin() + count);
+        to.insert(to.end(), now[i].marks.begin(), now[i].marks.begin() + count);
     }
-    return from == to || from.size() != to.size() ? AffineMatrix() : qxWarp::nearestRigid(from, to);
+    return from == to ? AffineMatrix() : qxWarp::nearestRigid(from, to);
 }
 
 /// All marks have gone along, but for how closely commands work, which is nothing beside the move.
@@ -79,8 +94,9 @@ bool hasMovedAll(const AffineMatrix& move, const std::vector<ThingPlace>& before
     constexpr double kBesideMove = 1e-4;
     double way = 0, off = 0;
     for (size_t i = 0; i < before.size(); ++i) {
-        if (before[i].marks.size() != now[i].marks.size()) return false;
-        for (size_t k = 0; k < before[i].marks.size(); ++k) {
+        const size_t known = before[i].marks.size(), count = now[i].marks.size();
+        if (known != count && known + std::size(kAside) != count) return false;
+        for (size_t k = 0; k < known; ++k) {
             way = std::max(way, distance(before[i].marks[k], now[i].marks[k]));
             off = std::max(off, distance(before[i].marks[k] * move, now[i].marks[k]));
         }

@@ -470,6 +470,15 @@ TEST_F(Arrays, RunRoundPipesAndAlongBorders) {
     }
 }
 
+static std::vector<Point> endsOf(const PathArray& array) {
+    std::vector<Point> ends;
+    for (Dag_node* copy : array.copies) {
+        const auto spline = MO_copy_world_spline(copy);
+        ends.emplace_back(spline->cv(0)), ends.emplace_back(spline->cv(spline->cvCount() - 1));
+    }
+    return ends;
+}
+
 TEST_F(Arrays, TurnAsAWhole) {
     const double from[] = {0, 0, 0}, to[] = {30, 0, 0}, centre[] = {0, 0, 0}, normal[] = {0, 0, 1};
     for (const bool isRound : {false, true}) {
@@ -483,14 +492,7 @@ TEST_F(Arrays, TurnAsAWhole) {
         made->sources = {source}, made->path = {MoContact(DagNodeInstance(line))};
         made->isByCount = true, made->PathStretch::count = 4;
         const PathArray& array = install(std::move(made));
-        const auto ends = [&] {
-            std::vector<Point> ends;
-            for (Dag_node* copy : array.copies) {
-                const auto spline = MO_copy_world_spline(copy);
-                ends.emplace_back(spline->cv(0)), ends.emplace_back(spline->cv(spline->cvCount() - 1));
-            }
-            return ends;
-        };
+        const auto ends = [&] { return endsOf(array); };
         const std::vector<Point> before = ends();
         AffineMatrix turn;
         turn.translate(5, 6, 7), turn.rotate(qxLinear::Normal(1, 2, 3), 2), turn.scale(1, -1, 1);
@@ -502,6 +504,31 @@ TEST_F(Arrays, TurnAsAWhole) {
         // The path alone: copies turn along it, and stay what they are.
         place(line, {0, 0, 3});
         EXPECT_LT(distance(ends()[0], after[0]), 3.01);
+    }
+}
+
+/// Its start, middle and end stay where they are in a turn about the line that these lie on.
+TEST_F(Arrays, KnowARingFromALine) {
+    const double centre[] = {0, 0, 0}, normal[] = {0, 0, 1};
+    std::vector<Point> wanted;
+    for (const bool isTurnedLater : {false, true}) {
+        Dag_node* const source = show(DAG_new_spline_node(newSpline(3, 2, 4), "bracket"));
+        Dag_node* const ring = show(DAG_new_spline_node(zq_bs_cir_CrN(centre, 9, normal), "ring"));
+        const auto turn = [&] {
+            AffineMatrix about;
+            about.rotateX(0.4);
+            MO_set_transform_from_affine(about, source);
+            MSG_send_dag_modified(source);
+        };
+        if (!isTurnedLater) turn();
+        auto made = std::make_unique<PathArray>();
+        made->sources = {source}, made->path = {MoContact(DagNodeInstance(ring))};
+        made->isByCount = true, made->PathStretch::count = 4;
+        const PathArray& array = install(std::move(made));
+        if (isTurnedLater) turn(), MSG_send_update();
+        const std::vector<Point> ends = endsOf(array);
+        if (!isTurnedLater) wanted = ends;
+        for (size_t i = 0; i < ends.size(); ++i) EXPECT_LT(distance(ends[i], wanted[i]), 1e-9) << i;
     }
 }
 

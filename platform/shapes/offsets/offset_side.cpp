@@ -35,12 +35,13 @@ void OffsetSide::choose(const zq_spline& curve, const qxLinear::AffineMatrix& pl
     Vector own;
     const int isFlat = MO_bs_plane_normal(&curve, own.data(), 2 * how.tolerance);
     how.planar = isFlat != 0 || !findsPlane;
-    if (!isFlat || !findsPlane) return;
+    if (!findsPlane) return;
     // What lies to the left of a curve lies to the right in a mirror.
     const double hand = place.det3x3() < 0 ? -1 : 1;
     Vector before = last * place * hand;
     const bool hasFaced = before.normalize();
-    if (isFlat < 0) own = planeOfLine(curve, hasFaced ? before : wanted);
+    const Vector facing = hasFaced ? before : wanted;
+    if (isFlat <= 0) own = isFlat ? planeOfLine(curve, facing) : facing;
     for (const Vector& to : {before, wanted, kViews[0], kViews[1]}) {
         const double same = dot(own, to);
         if (std::abs(same) <= kUpright * to.length()) continue;

@@ -6,6 +6,10 @@ struct OffsetSide {
     qxLinear::Vector towards;  ///< where it was to face
     qxLinear::Vector last;     ///< where it does, in the curve's own space
 
+    /// What all normals were told by has turned with the groups of the curves: nobody wants another side.
+    void follow(const qxLinear::Vector& before, const qxLinear::Vector& now) {
+        if (towards == before) towards = now;
+    }
     /// Tells whether the curve is flat, and turns the normal to that of its plane. A plane that stands upright to the wanted one
     /// was drawn in another view, and faces its user: from the front, or else from the right.
     /// The side goes along with where the curve is placed, and that of a mirror image is mirrored.

@@ -43,10 +43,12 @@ std::vector<Dag_node*> CurveOffsetTool::resultsOn(int side) const {
 int CurveOffsetTool::run() {
     std::vector<Input<MoContact>> inputs;
     for (const ChainToOffset& its : chains) inputs.insert(inputs.end(), its.curves.begin(), its.curves.end());
+    const qxLinear::Vector told = normal;
     groupMoves.lead(normal, inputs);
     bool areAllMade = true;
     deviation = 0;
     for (ChainToOffset& its : chains) {
+        its.side.follow(told, normal);
         const MoMultiContact chain(std::vector<MoContact>(its.curves.begin(), its.curves.end()));
         areAllMade &= offset(its, chain, false);
         if (bothSides)

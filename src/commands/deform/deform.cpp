@@ -335,7 +335,7 @@ bool Deform::onDagDeleted(Dag_node* node) {
 
 bool Deform::replace(const CommandThing& input, const CommandThing& replacement) {
     if (!CommandOf::replace(input, replacement)) return false;
-    formerWays.forget(input.node), formerWays.forget(replacement.node);
+    if (input.node != replacement.node) formerWays.forget(input.node), formerWays.forget(replacement.node);
     spreadDrivers(replacement);
     showFormer(input);
     return true;

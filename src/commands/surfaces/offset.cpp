@@ -237,9 +237,11 @@ bool Offset::offsetSurface(SurfaceToOffset& its) {
 int Offset::run() {
     std::vector<Input<MoContact>> inputs;
     for (const CurveToOffset& its : curves) inputs.push_back(its.curve);
+    const qxLinear::Vector told = normal;
     groupMoves.lead(normal, inputs);
     bool areAllMade = true, isAnyPicked = false;
     for (CurveToOffset& its : curves) {
+        its.side.follow(told, normal);
         const bool isNew = its.results.empty() && its.onSurface.empty();
         areAllMade &= its.curve->isOnSurface() ? offsetOnSurface(its) : offsetInSpace(its);
         if (isNew) isAnyPicked |= pickNew(its) | pickNew(static_cast<const OffsetOf&>(its));
