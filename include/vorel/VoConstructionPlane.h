@@ -18,7 +18,7 @@ class VOREL_API VoConstructionPlane : public VoConstructionEntity {
     /// The x axis leads from the first point to the second, and the third lies on the side of y.
     VoStatusCode create(const VoPoint* a, const VoPoint* b, const VoPoint* c);
     /// The x axis leads from one point to the other. The normal is as near to the direction as it can be; kInvalidArgument for a
-    /// direction along the x axis.
+    /// direction along the x axis. The direction turns with the node that the first point lies on.
     VoStatusCode create(const VoPoint* a, const VoPoint* b, const double* direction);
     /// The same at two places, with points that nobody sees.
     VoStatusCode create(const double* a, const double* b, const double* direction);

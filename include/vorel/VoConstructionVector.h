@@ -16,7 +16,7 @@ class VOREL_API VoConstructionVector : public VoConstructionEntity {
     // kAlreadyCreated for a wrapper that stands for a vector, kInvalidArgument where it would have no length.
 
     VoStatusCode create(const VoPoint* origin, const VoPoint* end);
-    /// As long as the direction.
+    /// As long as the direction, which turns with the node that the origin lies on.
     VoStatusCode create(const VoPoint* origin, double x, double y, double z);
 
     VoPoint* origin() const;
@@ -25,7 +25,7 @@ class VOREL_API VoConstructionVector : public VoConstructionEntity {
 
     // kFailure for a vector that has an end.
 
-    /// 1 long.
+    /// 1 long, as it leads now.
     VoStatusCode vector(double& x, double& y, double& z) const;
     /// It keeps its length.
     VoStatusCode setVector(double x, double y, double z);

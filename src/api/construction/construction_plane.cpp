@@ -51,6 +51,7 @@ std::unique_ptr<VO_Displayable> newPlane(VO_Displayable* a, VO_Displayable* b, c
         !b->position(to.data()) || !leadAside(to - from, Vector(direction)))
         return nullptr;
     std::unique_ptr<VO_Displayable> made = DISP_plane_create_two_points_normal(a, b, Vector(direction));
+    static_cast<DISP_Plane&>(*made).toldWhere.note(a);
     DISP_plane_set_size(made.get(), kSize, kSize);
     return made;
 }

@@ -27,6 +27,7 @@ VoStatusCode VoConstructionVector::create(const VoPoint* origin, double x, doubl
     std::unique_ptr<VO_Displayable> made =
         DISP_create_vector_from_direction(recordOf<VO_Displayable>(origin), {x, y, z});
     if (!made) return kInvalidArgument;
+    static_cast<DISP_Vector&>(*made).toldWhere.note(made->support(0));
     VO_Displayable* vector = DISP_add_to_list(std::move(made));
     return vector && setData(vector) ? kSuccess : kFailure;
 }
@@ -52,7 +53,9 @@ VoStatusCode VoConstructionVector::vector(double& x, double& y, double& z) const
     const DISP_Vector* vector = vectorOf(this);
     if (!vector) return kInvalidWrapper;
     if (vector->end()) return kFailure;
-    x = vector->told[0], y = vector->told[1], z = vector->told[2];
+    qxLinear::Vector way = vector->told;
+    vector->direction(way);
+    x = way[0], y = way[1], z = way[2];
     return kSuccess;
 }
 VoStatusCode VoConstructionVector::setVector(double x, double y, double z) {

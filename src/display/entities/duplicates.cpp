@@ -183,6 +183,10 @@ VO_Displayable* copyOn(std::unique_ptr<VO_Displayable> point, const VO_Displayab
         DISP_plane_set_size(copy.get(), plane.size[0], plane.size[1]);
     }
     if (!copy) return DISP_free(&start), nullptr;
+    if (const auto* vector = dynamic_cast<const DISP_Vector*>(&original); vector && vector->toldWhere.turns)
+        static_cast<DISP_Vector&>(*copy).toldWhere.note(start);
+    if (const auto* plane = dynamic_cast<const DISP_Plane*>(&original); plane && plane->toldWhere.turns)
+        static_cast<DISP_Plane&>(*copy).toldWhere.note(start);
     copy->supports[0].isOwn = true;
     return DISP_add_to_list(std::move(copy));
 }

@@ -112,8 +112,10 @@ void DISP_Plane::follow() {
     const bool isStartThere = DISP_is_there(support(0));
     const bool isTurned = turnsWithStart && isStartThere && support(0)->frame(ground);
     const auto told = [&](int axis) {
-        if (turnsWithStart && !isStartThere) return m_plane.axis(axis);  // as it was turned last
-        return isTurned ? MO_frame_to_world(ground, axes.axis(axis)) : axes.axis(axis);
+        if ((turnsWithStart || toldWhere.turns) && !isStartThere)
+            return m_plane.axis(axis);  // as it was turned last
+        return isTurned ? MO_frame_to_world(ground, axes.axis(axis))
+                        : toldWhere.now(axes.axis(axis), support(0));
     };
     Vector along;
     switch (by) {
@@ -156,7 +158,8 @@ void DISP_Plane::doWithout(VO_Displayable& support) {
     std::vector<DISP_Support> others = supports;
     for (DISP_Support& each : others)
         if (each.on == &support) each = {helper, true};
-    if (std::exchange(turnsWithStart, false)) axes = m_plane;
+    if (turnsWithStart || toldWhere.turns) axes = m_plane;
+    turnsWithStart = toldWhere.turns = false;
     DISP_put_on(this, std::move(others));
 }
 

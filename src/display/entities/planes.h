@@ -3,6 +3,7 @@
 #include <memory>
 
 #include "display/entities/displayables.h"
+#include "display/entities/told_directions.h"
 
 /// What gives a plane its directions. Its origin is the first support's place.
 enum class DISP_PlaneBy : int32_t {
@@ -42,6 +43,7 @@ class DISP_Plane final : public VO_Displayable {
         io("axes", axes);
         io("size", size, AtLeast(0));
         io("turnsWithStart", turnsWithStart);
+        io("toldWhere", toldWhere, ByHand);
     }
 
     // Whoever sets them tells of the change.
@@ -49,6 +51,7 @@ class DISP_Plane final : public VO_Displayable {
     qxLinear::AffineMatrix axes;  ///< as they were told; without a place
     double size[2] = {1, 1};      ///< half of what is drawn of it, along x and y
     bool turnsWithStart = false;
+    DISP_ToldWhere toldWhere;
 
     std::unique_ptr<qxSid::Canvas> canvas;  ///< a painting on it
 

@@ -61,7 +61,7 @@ void DISP_Vector::follow() {
     }
     MO_Frame frame;
     const bool isTurned = turnsWithStart && start() && start()->frame(frame);
-    m_way = size * (isTurned ? MO_frame_to_world(frame, told) : told);
+    m_way = size * (isTurned ? MO_frame_to_world(frame, told) : toldWhere.now(told, start()));
 }
 
 std::unique_ptr<VO_Displayable> DISP_create_vector(VO_Displayable* start, VO_Displayable* end) {
@@ -109,6 +109,7 @@ bool DISP_vector_set_direction(VO_Displayable* displayable, const Vector& direct
         direction * ((line.vector().length() > qx::kNothing ? line.vector().length() : 1) / size);
     if (!vector->end()) {
         vector->told = direction / size;
+        if (vector->toldWhere.turns) vector->toldWhere.note(vector->start());
         DISP_changed(vector);
         return true;
     }

@@ -4,6 +4,7 @@
 
 #include "base/linear/shapes.h"
 #include "display/entities/displayables.h"
+#include "display/entities/told_directions.h"
 
 class DISP_Vector final : public VO_Displayable {
  public:
@@ -30,6 +31,7 @@ class DISP_Vector final : public VO_Displayable {
         io("length", length, AtLeast(0));
         io("turnsWithStart", turnsWithStart);
         io("keepsLength", keepsLength);
+        io("toldWhere", toldWhere, ByHand);
     }
 
     // Whoever sets them tells of the change.
@@ -37,6 +39,7 @@ class DISP_Vector final : public VO_Displayable {
     double length = 1;               ///< 0 is 1
     bool turnsWithStart = false;     ///< the direction is meant in the frame of what the start rests on
     bool keepsLength = false;        ///< also where its end is moved
+    DISP_ToldWhere toldWhere;
 
  private:
     qxLinear::Vector m_way{0, 0, 1};

@@ -13,9 +13,11 @@
 #include "vorel/VoCurveOnSurface.h"
 #include "vorel/VoCurveOnSurfacePoint.h"
 #include "vorel/VoCurvePoint.h"
+#include "vorel/VoDagNodeExt.h"
 #include "vorel/VoSpacePoint.h"
 #include "vorel/VoSurface.h"
 #include "vorel/VoSurfaceNode.h"
+#include "vorel/VoSurfacePoint.h"
 #include "vorel/VoUndo.h"
 
 namespace {
@@ -82,6 +84,52 @@ TEST_F(ConstructionEntities, StayWhereTheyAreWhenTheirSurfaceIsTurnedRound) {
     EXPECT_NEAR(x(), 0.25, 1e-9);
     EXPECT_EQ(middle.reverse(), kSuccess);
     EXPECT_NEAR(x(), 0.25, 1e-9);
+}
+
+/// Their direction was told in the world. Later it turns with the sheet below, however the parameters of that run.
+TEST_F(ConstructionEntities, TurnWithWhatTheyStartOn) {
+    const double knots[] = {0, 1}, up[] = {0, 0, 1};
+    const double corners[][4] = {{0, 0, 0, 1}, {0, 9, 0, 1}, {9, 0, 0, 1}, {9, 9, 0, 1}};
+    VoSurface shape;
+    VoSurfaceNode sheet;
+    ASSERT_EQ(shape.create(1, 1, kOpen, kOpen, 2, 2, knots, knots, 2, 2, corners), kSuccess);
+    ASSERT_EQ(sheet.create(&shape), kSuccess);
+    VoSurfacePoint a, b;
+    ASSERT_EQ(a.create(&shape, 0, 0), kSuccess);
+    ASSERT_EQ(b.create(&shape, 1, 0.3), kSuccess);
+    VoConstructionVector arrow;
+    VoConstructionPlane plane;
+    ASSERT_EQ(arrow.create(&a, 0, 0, 3), kSuccess);
+    ASSERT_EQ(plane.create(&a, &b, up), kSuccess);
+    const auto expectUp = [&](double y, double z, const char* when) {
+        double v[3], n[3];
+        EXPECT_EQ(arrow.vector(v[0], v[1], v[2]), kSuccess);
+        EXPECT_EQ(plane.normal(n[0], n[1], n[2]), kSuccess);
+        for (const double* way : {v, n}) {
+            EXPECT_NEAR(way[1], y, 1e-9) << when;
+            EXPECT_NEAR(way[2], z, 1e-9) << when;
+        }
+    };
+    expectUp(0, 1, "made");
+    EXPECT_EQ(shape.reverseDirection(true, false), kSuccess);
+    expectUp(0, 1, "turned round");
+    {
+        const VoUndoStep step("turn");
+        ASSERT_EQ(sheet.setRotation(60, 0, 0), kSuccess);
+    }
+    const double sine = std::sqrt(0.75);
+    expectUp(-sine, 0.5, "turned");
+    EXPECT_TRUE(VoUndo::undo());
+    expectUp(0, 1, "undone");
+    EXPECT_TRUE(VoUndo::redo());
+    VoDagNode* nodes[] = {&sheet};
+    ASSERT_EQ(VoDagNodeExt::zeroTransformDagNode(1, nodes), kSuccess);
+    expectUp(-sine, 0.5, "zeroed");
+    EXPECT_EQ(arrow.setVector(0, 0, 1), kSuccess);
+    ASSERT_EQ(sheet.setRotation(0, 0, 90), kSuccess);
+    double x, y, z;
+    EXPECT_EQ(arrow.vector(x, y, z), kSuccess);
+    EXPECT_NEAR(z, 1, 1e-9);
 }
 
 TEST_F(ConstructionEntities, AreBackWhereTheyWereWhenAnEditIsUndone) {

@@ -371,6 +371,20 @@ void readLabel(hpfReadInterface& read, VO_Displayable& displayable) {
         read.io(static_cast<DISP_ContinuityCheck&>(displayable).limits);
 }
 
+/// Of vectors and planes.
+void writeToldWhere(hpfWriteInterface& out, const VO_Displayable& displayable) {
+    const auto* vector = dynamic_cast<const DISP_Vector*>(&displayable);
+    const auto* plane = dynamic_cast<const DISP_Plane*>(&displayable);
+    if (!vector && !plane) return;
+    out.io.chunk();
+    out.io(vector ? vector->toldWhere : plane->toldWhere);
+}
+void readToldWhere(hpfReadInterface& read, VO_Displayable& displayable) {
+    auto* vector = dynamic_cast<DISP_Vector*>(&displayable);
+    auto* plane = dynamic_cast<DISP_Plane*>(&displayable);
+    if ((vector || plane) && read.io.chunk()) read.io(vector ? vector->toldWhere : plane->toldWhere);
+}
+
 void readDisplayable(hpfReadInterface& read) {
     int32_t kind = 0;
     read.io(kind);
@@ -390,6 +404,7 @@ void readDisplayable(hpfReadInterface& read) {
             .restOn(read.io.chunk() ? qxDMD::REF_read_link(read.io) : nullptr);
     if (auto* point = dynamic_cast<DISP_ShapePoint*>(displayable.get()); point && read.io.chunk())
         if (const auto path = readPath(read.io)) point->standAt(&*path);
+    readToldWhere(read, *displayable);
     displayable->flags &= kStoredFlags;
     displayable->uuid = qxOS::Uuid(uuid);
     VO_Displayable* added = displayable.get();
@@ -493,6 +508,7 @@ void write(hpfWriteInterface& out, const VO_Displayable& displayable) {
         out.io.chunk();
         writePath(out.io, ground.path());
     }
+    writeToldWhere(out, displayable);
     out.io.endPacket();
 }
 
