@@ -187,6 +187,14 @@ VoStatusCode VoBlendPoint::attachConstraint(VoCurve* curve, double t) {
     return isOn ? updated() : fail(5034);
 }
 
+/// A curve may leave an edge, but over a seam the surface goes on.
+static bool reaches(const zq_surface& surface, const double uv[2]) {
+    const auto isIn = [](const zq_surface::Direction& along, double t) {
+        return along.form != ZQ_FORM_OPEN || (t >= along.start() && t <= along.end());
+    };
+    return isIn(surface.u, uv[0]) && isIn(surface.v, uv[1]);
+}
+
 VoStatusCode VoBlendPoint::attachConstraint(VoCurveOnSurface* curve, double t) {
     Record* point = of(this);
     if (!point) return fail(5037, kInvalidWrapper);
@@ -196,9 +204,10 @@ VoStatusCode VoBlendPoint::attachConstraint(VoCurveOnSurface* curve, double t) {
     double uv[3] = {};
     if (!(t >= record->spline->start() && t <= record->spline->end())) return kInvalidArgument;
     Dag_node* node = record->surfaceNode;
-    if (!DAG_get_zq_surface(node)) return fail(5042);
+    const zq_surface* surface = DAG_get_zq_surface(node);
+    if (!surface) return fail(5042);
     if (zq_eval_bs_0(t, record->spline, uv) != 0) return fail(5044);
-    if (!ShapePlace(DAG_get_zq_surface(node), uv[0], uv[1]).isInDomain()) return fail(5045);
+    if (!reaches(*surface, uv)) return fail(5045);
     const bool isOn =
         MO_blend_point_attach(point, new qxDMD::CurveOnSurfacePoint(DagNodeInstance(node), record, t));
     return isOn ? updated() : fail(5041);

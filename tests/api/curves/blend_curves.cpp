@@ -10,6 +10,7 @@
 #include "vorel/VoCurvePoint.h"
 #include "vorel/VoStatusHandler.h"
 #include "vorel/VoSurface.h"
+#include "vorel/VoSurfaceExt.h"
 #include "vorel/VoSurfaceNode.h"
 #include "vorel/VoUndo.h"
 
@@ -174,6 +175,36 @@ TEST_F(BlendCurves, FollowACurveOnSurfaceAtOnce) {
     start->point(now[0], now[1], now[2]);
     EXPECT_GT(std::hypot(now[0] - before[0], now[1] - before[1]), 0.1);
     expectNear(at(blend, 0).position, now);
+}
+
+/// The seam of a surface is a place like any other.
+TEST_F(BlendCurves, StartOnWhatHasRunOverASeam) {
+    const double bottom[] = {0, 0, 0}, top[] = {0, 0, 6}, knots[] = {0, 1};
+    VoSurface cylinder;
+    VoSurfaceNode surface;
+    ASSERT_EQ(cylinder.createCylinder(bottom, top, 3), kSuccess);
+    ASSERT_EQ(surface.create(&cylinder), kSuccess);
+    double d[4];
+    VoSurfaceExt::domain(&cylinder, d);
+    const double round = d[2] - d[0],
+                 line[][4] = {{d[2] - 0.1 * round, d[1], 0, 1}, {d[2] + 0.1 * round, d[1], 0, 1}};
+    VoCurveOnSurface drawn;
+    ASSERT_EQ(drawn.create(1, kOpen, 2, knots, 2, line), kSuccess);
+    ASSERT_EQ(cylinder.addCurveOnSurface(&drawn), kSuccess);
+
+    const double places[][3] = {{9, 0, 0}, {9, 9, 3}};
+    VoBlendCurve blend;
+    ASSERT_EQ(blend.create(3, VoBlendCurve::kByDistance, 2, places), kSuccess);
+    const BlendPoint start(blend.getPoint(0));
+    ASSERT_EQ(start->attachConstraint(&drawn, 0.8), kSuccess);
+    ASSERT_EQ(start->setConstraintContinuityType(VoBlendPoint::kTangent), kSuccess);
+    Triple there{}, along{}, aside{};
+    ASSERT_EQ(
+        cylinder.eval(d[0] + 0.06 * round, d[1], true, there.data(), along.data(), aside.data(), nullptr),
+        kSuccess);
+    const Place found = at(blend, 0);
+    expectNear(found.position, there);
+    EXPECT_NEAR(std::abs(found.tangent[0] * along[1] - found.tangent[1] * along[0]), 0, 1e-6);
 }
 
 TEST_F(BlendCurves, RefuseWhatMakesNoSense) {
