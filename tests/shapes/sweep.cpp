@@ -259,6 +259,16 @@ TEST(Sweep, BadInputIsToldApart) {
     const Swept folded = MO_sweep({.profiles = {{wide.get()}}, .rails = {bent.get()}}, {});
     ASSERT_TRUE(folded.surface);
     EXPECT_EQ(folded.message.number, 202U);
+    // Narrower sections beside a beak would cross it in the last corner, where their middles all go on.
+    const Spline first = line({0, 0, 0}, {100, 0, 0}),
+                 second = curve([](double t) { return Point(100 * t, 40 - 30 * std::pow(t, 6), 0); }),
+                 beaked = curve([](double t) {
+                     return Point(50 + 30 * std::exp(-std::pow((t - 0.1) / 0.05, 2)), 39.53125 * t, 0);
+                 });
+    const Swept crossed = MO_sweep({.profiles = {{beaked.get()}}, .rails = {first.get(), second.get()}},
+                                   {.mode = SweepMode::Direction, .direction = {0, 0, 1}});
+    ASSERT_TRUE(crossed.surface);
+    EXPECT_EQ(crossed.message.number, 202U);
 }
 
 TEST(Sweep, AllEdgesMeetTheirNeighbours) {

@@ -310,6 +310,43 @@ class EdgeRows {
     double m_times[2] = {1, 1};
 };
 
+/// A place of a section, how its neighbours lie to it, and which side of the surface is up there.
+struct Side {
+    double u;
+    Vector along, way, normal;
+
+    Side(const zq_surface& surface, double at, double v) : u(at) {
+        double point[4];
+        zq_eval2_1(u, v, &surface, point, along.data(), way.data());
+        normal = cross(along, way);
+        constexpr double kNone = 1e-9;
+        if (!(normal.length() > kNone * along.length() * way.length())) normal = {};
+    }
+    bool faces(const Side& other) const { return dot(normal, other.normal) >= 0; }
+};
+
+/// Where the side changes though the section goes on, its neighbours cross it. What only bends shows that from nearer by.
+bool turnsOver(const zq_surface& surface, double v, double from, double to, int steps) {
+    constexpr double kInside = 1e-6;  // profiles may have corners at their knots
+    constexpr int kNearer = 2;
+    const auto sideAt = [&](int i) {
+        return Side(surface, std::lerp(from, to, std::clamp(double(i) / steps, kInside, 1 - kInside)), v);
+    };
+    Side before = sideAt(0);
+    for (int i = 1; i <= steps; ++i) {
+        const Side next = sideAt(i);
+        if (dot(before.way, next.way) < 0) return true;
+        Side low = before, high = next;
+        for (int k = 0; k < kNearer && !low.faces(high); ++k) {
+            const Side middle(surface, std::midpoint(low.u, high.u), v);
+            (low.faces(middle) ? low : high) = middle;
+        }
+        if (!low.faces(high) && dot(low.along, high.along) > 0) return true;
+        before = next;
+    }
+    return false;
+}
+
 SectionFit fitFreely(const Sections& sections, const JointDeviation& tolerances, int mostSpans) {
     const EdgeRows edges(sections, tolerances);
     nurbs::FittedFunction function;
@@ -342,12 +379,6 @@ SectionFit fitSections(const Sections& sections, const JointDeviation& tolerance
 
 bool foldsAlong(const zq_surface& surface, int across) {
     constexpr int kInSpan = 2;
-    const auto wayAt = [&](double u, double v) {
-        double point[4], alongU[4];
-        qxLinear::Vector alongV;
-        zq_eval2_1(u, v, &surface, point, alongU, alongV.data());
-        return alongV;
-    };
     const auto isWide = [&](double v) {
         double ends[2][4];
         zq_eval_srf_0(surface.u.start(), v, &surface, ends[0]);
@@ -357,15 +388,12 @@ bool foldsAlong(const zq_surface& surface, int across) {
     // Folds begin in the corners, and may end there. Where both sides leave one point, they do so to all sides.
     const int steps = kInSpan * surface.v.spans;
     const int first = isWide(surface.v.start()) ? -1 : 0, last = isWide(surface.v.end()) ? steps : steps - 1;
+    const double* const knot = surface.u.knots.data() + surface.u.degree - 1;
+    const int inSpan = std::max(kInSpan, (across + surface.u.spans - 1) / surface.u.spans);
     for (int j = first; j <= last; ++j) {
         const double v = std::lerp(surface.v.start(), surface.v.end(), std::clamp((j + 0.5) / steps, 0., 1.));
-        qxLinear::Vector before = wayAt(surface.u.start(), v);
-        for (int i = 1; i <= across; ++i) {
-            const qxLinear::Vector way =
-                wayAt(std::lerp(surface.u.start(), surface.u.end(), double(i) / across), v);
-            if (dot(before, way) < 0) return true;
-            before = way;
-        }
+        for (int i = 0; i < surface.u.spans; ++i)
+            if (knot[i + 1] > knot[i] && turnsOver(surface, v, knot[i], knot[i + 1], inSpan)) return true;
     }
     return false;
 }
