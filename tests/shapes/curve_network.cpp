@@ -1013,4 +1013,28 @@ TEST(CurveNetworks, StaySmoothBesideNeighboursWhenPulled) {
     EXPECT_LT(joints.curvature, 0.01);
 }
 
+/// Flat neighbours that lean apart: nothing is smooth beside all of them, but the opening is closed.
+TEST(CurveNetworks, StayOnCornersBetweenNeighboursThatLeanApart) {
+    for (const auto& [count, degrees] : {std::pair(3, 17.), {5, 45.}, {6, 45.}, {6, -45.}}) {
+        SCOPED_TRACE(testing::Message() << count << " at " << degrees);
+        Curves sides;
+        std::vector<ZqOwned<zq_surface>> beside;
+        const auto corner = [&, count = count, degrees = degrees](int k, double radius) {
+            const double angle = 2 * pi * k / count;
+            return Point(radius * std::cos(angle), radius * std::sin(angle),
+                         (radius - 20) * std::tan(degrees * pi / 180));
+        };
+        for (int k = 0; k < count; ++k) {
+            const Point ends[] = {corner(k, 20), corner(k + 1, 20), corner(k, 40), corner(k + 1, 40)};
+            beside.emplace_back(zq_srf_bilin(ends[0].data(), ends[1].data(), ends[2].data(), ends[3].data()));
+            sides.add(Spline(zq_bs_line_2pt(ends[0].data(), ends[1].data())));
+            sides.all.back().neighbour = beside.back().get();
+        }
+        double off = 0;
+        for (const NetworkFace& face : MS_curve_network(sides.all, {.gap = 0.01, .angle = 1.7e-3}))
+            off = std::max(off, face.left.gap);
+        EXPECT_LT(off, 1e-3);
+    }
+}
+
 }  // namespace

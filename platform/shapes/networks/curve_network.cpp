@@ -170,9 +170,14 @@ NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& o
     const bool isUsable = !isFolded && !isAstray(*made.surface, *plain);
     if (isUsable && !(face.sheet && leaves(*made.surface, *face.sheet))) return made;
     ZqOwned<zq_surface> calm = surfaceBetween(exact, face, options);
-    const JointDeviation left = largest(*calm, tasks);
+    JointDeviation left = largest(*calm, tasks);
     // A sheet goes smoothly through curves that have corners there. Better one that leaves it than a slit.
     if (isUsable && left.gap > tolerances.gap && made.left.gap <= tolerances.gap) return made;
+    if (face.sheet && left.gap > tolerances.gap) {
+        ZqOwned<zq_surface> free(zq_srf_4bs(exact[0].get(), exact[1].get(), exact[2].get(), exact[3].get()));
+        const JointDeviation its = largest(*free, tasks);
+        if (its.gap <= tolerances.gap && !foldsBack(*free)) calm = std::move(free), left = its;
+    }
     made.surface = std::move(calm), made.left = left;
     return made;
 }
