@@ -15,9 +15,11 @@
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_knots.h"
+#include "nurbs/surfaces/surface_measure.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "shapes/faces.h"
 #include "shapes/offsets/calm_extension.h"
+#include "shapes/offsets/offset_pieces.h"
 #include "shapes/regions/uv_regions.h"
 
 namespace {
@@ -304,5 +306,27 @@ TEST(OffsetShell, SurfacesGoOnCalmly) {
         zq_eval2_2(from + (atEnd ? 1e-9 : -1e-9), 0.5, calm.get(), is, is + 3, is + 6, is + 9, is + 12,
                    is + 15);
         for (int k = 0; k < 18; ++k) EXPECT_NEAR(was[k], is[k], 1e-7);
+    }
+}
+
+/// A tube has no piece that ends where it only closes.
+TEST(OffsetShell, PeriodicSurfacesComeApartAtTheirCreasesAlone) {
+    Surface tube(zq_bld_srf(3, 3, 1, 6, 1, 0, ZQ_FORM_PERIODIC, ZQ_FORM_OPEN));
+    zq_set_srf_sim_knu(tube.get()), zq_set_srf_sim_knv(tube.get());
+    for (int j = 0; j < 2; ++j)
+        for (int i = 0; i < 9; ++i) {
+            const double angle = i * M_PI / 3, place[] = {10 * std::cos(angle), 10 * std::sin(angle), 5. * j};
+            std::copy_n(place, 3, tube->cv(i, j));
+        }
+    const std::vector<double> creases[][2] = {{{2}, {}}, {{1, 4}, {}}};
+    for (const auto& cuts : creases) {
+        const std::vector<SurfacePiece> pieces = MS_cut_along_lines(*tube, nullptr, cuts);
+        ASSERT_EQ(pieces.size(), cuts[0].size());
+        double area = 0;
+        for (const SurfacePiece& piece : pieces) area += zq_area_srf(piece.surface.get(), 1e-6);
+        EXPECT_NEAR(area, zq_area_srf(tube.get(), 1e-6), 1e-4);
+        EXPECT_LT(distance(nurbs::pointAt(*pieces[0].surface, pieces[0].surface->u.start(), 0),
+                           nurbs::pointAt(*tube, cuts[0][0], 0)),
+                  1e-9);
     }
 }

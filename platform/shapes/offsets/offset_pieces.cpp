@@ -53,6 +53,11 @@ std::vector<SurfacePiece> MS_cut_along_lines(const zq_surface& surface, zq_face*
     for (const int v : {0, 1}) {
         const zq_surface::Direction& d = nurbs::directionOf(surface, v);
         bounds[v] = cuts[v];
+        // Nothing has to part at a smooth seam. Trims know where that is, though.
+        if (!faces && !cuts[v].empty() && d.form == ZQ_FORM_PERIODIC) {
+            bounds[v].push_back(cuts[v][0] + d.end() - d.start());
+            continue;
+        }
         bounds[v].insert(bounds[v].begin(), d.start());
         bounds[v].push_back(d.end());
     }
