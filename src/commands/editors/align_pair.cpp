@@ -243,8 +243,9 @@ int AlignPair::run() {
                lastBulges = std::exchange(appliedBulges, formerBulges);
     first.value.clearCurves(), second.value.clearCurves();
     const int status = join();
-    if (status != ALIGN_DONE) appliedTangents = lastTangents, appliedBulges = lastBulges;
-    for (const auto& end : endings) end(status == ALIGN_DONE);
+    const bool isDone = status == ALIGN_DONE || status == NotSmooth;
+    if (!isDone) appliedTangents = lastTangents, appliedBulges = lastBulges;
+    for (const auto& end : endings) end(isDone);
     return status;
 }
 
@@ -360,6 +361,8 @@ int AlignPair::joinBoundaries() {
         result = MS_align_boundary_G2(contacts[0], contacts[1], curvature, manner, limits);
     if (result.status != ALIGN_DONE) return result.status;
     if (curvature != ALIGN_NONE) stretch(contacts, JointOrder::Curvature);
+    const bool isPositionAlone = !areSurfaces || (tangent == ALIGN_NONE && curvature == ALIGN_NONE);
+    const bool isSmooth = isPositionAlone || result.joint.reached;
 
     for (const int i : {0, 1}) {
         if (!before[i] || MS_contact_edge_end(contacts[i]) < 0) continue;
@@ -378,7 +381,7 @@ int AlignPair::joinBoundaries() {
         if (MS_blend_boundary_displacement(*now, *unchanged, reach))
             MO_reshape_surface(contacts[i].node(), *now);
     }
-    return ALIGN_DONE;
+    return isSmooth ? int(ALIGN_DONE) : NotSmooth;
 }
 
 bool AlignPair::copySettings(const BaseCommand& from) {
