@@ -10,6 +10,7 @@
 #include "commands/surfaces/rail.h"
 #include "commands/surfaces/revolve.h"
 #include "commands/surfaces/skin.h"
+#include "commands/trim/absent.h"
 #include "construction/points/points_in_space.h"
 #include "construction/points/points_on_nodes.h"
 #include "display/entities/space_points.h"
@@ -840,7 +841,29 @@ TEST_F(SurfaceCommands, CurvesThatCanBeExtrudedAre) {
     made->shape = on(lines), made->path = on(line({{{0, 0, 0}}, {{0, 0, 10}}}));
     made->takesAllCurves = true;
     const Extrude& extrude = install(std::move(made), Extrude::SomeNotMade);
-    EXPECT_EQ(extrude.otherSurfaces.size(), 1U);
+    const auto others = [&] {
+        return std::vector<Dag_node*>(extrude.otherSurfaces.begin(), extrude.otherSurfaces.end());
+    };
+    ASSERT_EQ(others().size(), 2U);
+    EXPECT_FALSE(others()[0]);
+    ASSERT_TRUE(others()[1]);
+
+    // Those of the others stay with their curves while the first one can't be made, and afterwards.
+    const std::vector<Dag_node*> before = others();
+    Dag_node* const first = extrude.surface;
+    const double upright[][3] = {{0, 0, 0}, {0, 0, 5}, {5, 0, 0}};
+    for (const int to : {1, 2}) {
+        edit([&] {
+            DAG_replace_zq_spline(lines, zq_bs_line_2pt(upright[0], upright[to]));
+            MSG_send_dag_modified(lines);
+            MSG_send_update();
+        });
+        EXPECT_EQ(extrude.command()->status, Extrude::SomeNotMade);
+        EXPECT_EQ(extrude.surface.value, first);
+        EXPECT_EQ(MO_is_absent(first), to == 1);
+        EXPECT_EQ(others(), before);
+        EXPECT_NEAR(at(before[1], 0.5, 0.5)[1], 4, 1e-9);
+    }
 }
 
 }  // namespace

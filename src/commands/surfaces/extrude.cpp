@@ -1,5 +1,6 @@
 #include "commands/surfaces/extrude.h"
 
+#include <algorithm>
 #include <cmath>
 #include <utility>
 
@@ -103,12 +104,11 @@ int Extrude::build() {
     bool folds = false;
     for (const zq_spline* curve : curves) {
         Extruded extruded = MO_extrude_surface(*curve, *along, form, start, tolerance);
-        if (!extruded.surface) continue;
         if (made.empty()) end = extruded.end;
         made.push_back(std::move(extruded.surface)), folds |= extruded.folds;
     }
-    if (made.empty()) return NotMade;
-    const bool isWhole = made.size() == curves.size();
+    const bool isWhole = std::ranges::all_of(made, [](const auto& its) { return its != nullptr; });
+    if (std::ranges::none_of(made, [](const auto& its) { return its != nullptr; })) return NotMade;
     constexpr uint32_t kMayFold = 202;
     if (folds) api_prompt_printf("%s", MO_construction_text(kMayFold));
     double normal[3];
@@ -117,9 +117,14 @@ int Extrude::build() {
     const bool isFlatAndClosed = comesBack(outline, gap) && MO_bs_plane_normal(&outline, normal, gap) == 1;
     const bool isOneOfSeveral = takesAllCurves || (caps > 0 && isFlatAndClosed);
     const char* const name = isOneOfSeveral ? "ext_side" : "extrude";
-    show(surface, made[0].release(), name);
-    made.erase(made.begin());
-    if (!showAll(otherSurfaces, std::move(made), name)) keepFirst(0, otherSurfaces);
+    keepFirst(made.size() - 1, otherSurfaces);
+    otherSurfaces.resize(made.size() - 1);
+    // What can't be made waits: others keep their curves.
+    for (size_t i = 0; i < made.size(); ++i) {
+        Output<Dag_node*>& its = i == 0 ? surface : otherSurfaces[i - 1];
+        if (its) MO_set_absent(its, !made[i]);
+        show(its, made[i].release(), name);
+    }
 
     if (caps > 0 && !takesAllCurves && !isFlatAndClosed)
         api_prompt_printf("No caps created for non-planar or open extruded curves.");
