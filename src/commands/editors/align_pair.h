@@ -35,8 +35,7 @@ void fields(Io& io, AlignPartner& partner) {
 struct AlignPair final : CommandOf<AlignPair> {
     static constexpr int kNumber = 6;
     enum Status : int {
-        NotSmooth =
-            1,  ///< they meet as nearly as they can, but not in the tangents or the curvature that were asked for
+        NotSmooth = 1,               ///< they meet, but tangents or curvature only as nearly as can be
         FirstCannotMove = 0x100000,  ///< it would have to, and is no curve of its own
         SecondCannotMove = 0x200000,
         CurvesApart = 0x20000  ///< two curves on surfaces have to lie on one
