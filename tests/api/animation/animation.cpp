@@ -1,5 +1,10 @@
 // Animation as programs use it: keys, what actions make of them, and the fields that follow.
+#include <filesystem>
+#include <functional>
+
 #include "../nodes.h"
+#include "../own_stage.h"
+#include "base/os/files.h"
 #include "vorel/VoAnimatableExt.h"
 #include "vorel/VoBlendCurve.h"
 #include "vorel/VoBlendPoint.h"
@@ -568,6 +573,53 @@ TEST_F(Animation, KeyframesOfATransformComeTogether) {
         EXPECT_EQ(frame.scale[1], 1);
     }
     EXPECT_EQ(x(*node), before) << "the node stays where it is";
+}
+
+/// The wheel goes with its keys, what reads it with the wheel, and a field that the user has set since stays where no time has gone by.
+using MotionOfStages = OwnStage;
+
+TEST_F(MotionOfStages, WhatJoinsASceneGoesOnAtItsFrame) {
+    const std::string path = qxOS::CreateTemporaryFileName();
+    const std::string scene = VoUniverse::currentStage();
+    const auto makeWheel = [] {
+        VoGroupNode wheel;
+        wheel.create();
+        wheel.setName("wheel");
+        VoParamAction action;
+        action.addKeyframe(0, 0, true, kTangentLinear, kTangentLinear);
+        action.addKeyframe(10, 10, true, kTangentLinear, kTangentLinear);
+        ASSERT_EQ(VoChannel().create(&wheel, 0, &action), kSuccess);
+        ASSERT_EQ(VoChannel().create(&wheel, 1, "frame"), kSuccess);
+        ASSERT_EQ(VoChannel().create(&wheel, 2, "wheel:X_Translate * 2"), kSuccess);
+        VoPlayFrame().viewFrame(4, true);
+    };
+    const char* other = nullptr;
+    VoUniverse::createNewStage("other", other);
+    makeWheel();
+    ASSERT_EQ(VoUniverse::store(path.c_str()), kSuccess);
+    const struct {
+        const char* name;
+        double frame;
+        std::function<VoStatusCode()> join;
+    } rows[] = {{"file, same frame", 4, [&] { return VoUniverse::retrieve(path.c_str()); }},
+                {"file", 9, [&] { return VoUniverse::retrieve(path.c_str()); }},
+                {"stage", 7, [&] { return VoUniverse::mergeStage("other"); }}};
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.name);
+        VoUniverse::setCurrentStage(scene.c_str());
+        VoGroupNode().create();
+        VoPlayFrame().viewFrame(row.frame, true);
+        ASSERT_EQ(row.join(), kSuccess);
+        const std::unique_ptr<VoDagNode> wheel(VoUniverse::firstDagNode());
+        ASSERT_TRUE(wheel);
+        double place[3];
+        wheel->translation(place[0], place[1], place[2]);
+        EXPECT_NEAR(place[0], row.frame, 1e-5);
+        EXPECT_NEAR(place[1], row.frame, 1e-5);
+        EXPECT_NEAR(place[2], 2 * row.frame, 1e-5);
+        wheel->deleteObject();
+    }
+    std::filesystem::remove(path);
 }
 
 }  // namespace
