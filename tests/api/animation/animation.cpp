@@ -516,9 +516,11 @@ TEST_F(Animation, ParametersAreSharedUntilAnObjectHasItsOwn) {
     const std::unique_ptr<VoList> list(a->localParamList());
     ASSERT_TRUE(list);
     const auto* item = static_cast<const VoParamItem*>(list->first());
-    while (item && std::string(item->name()) != "X Scale") item = item->nextItem();
+    while (item && std::string(item->name()) != "Scale XYZ") item = item->nextItem();
     ASSERT_TRUE(item);
     EXPECT_NE(item->value(), shared);
+    EXPECT_EQ(a->localParam("Scale XYZ", now), kSuccess) << "as the list names it";
+    EXPECT_NE(now, shared);
 }
 
 TEST_F(Animation, WalksStopWhereTheProgramSays) {
