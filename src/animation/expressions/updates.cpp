@@ -159,12 +159,12 @@ AA_Status AX_register(Aa_Channel* channel) {
         readsItself =
             readsItself || (read.field == channel->field->id && AN_param_resolve(read) == channel->item);
     });
-    if (!readsItself && AX_find_place(channel)) {
+    const AA_Status status = readsItself ? AA_Status::ReadsItself : AX_find_place(channel);
+    if (status == AA_Status::Ok)
         mark(*channel->scene, channel);
-        return AA_Status::Ok;
-    }
-    AX_unregister(channel);
-    return readsItself ? AA_Status::ReadsItself : AA_Status::Cycle;
+    else
+        AX_unregister(channel);
+    return status;
 }
 
 void AX_unregister(Aa_Channel* channel) {

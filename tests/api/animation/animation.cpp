@@ -213,6 +213,18 @@ TEST_F(Animation, FieldsFollowActionsAndEachOther) {
     EXPECT_TRUE(status >= 18 && status <= 27) << status;
     EXPECT_FALSE(std::unique_ptr<VoChannel>(car->findChannel(1)));
 
+    const struct {
+        int field;
+        const char* text;
+        int status;
+    } circles[] = {{1, "car:Y_Translate", 25},
+                   {2, "car:Y_Scale", 0},
+                   {7, "car:Z_Translate", 26},
+                   {8, "car:Z_Translate", 0},
+                   {7, "car:Z_Scale", 24}};
+    for (const auto& row : circles)
+        EXPECT_EQ(wrong.create(car.get(), row.field, row.text), row.status) << row.text;
+
     const std::unique_ptr<VoChannel> copy(turning.copy(car.get(), 3));
     ASSERT_TRUE(copy);
     EXPECT_FALSE(turning.copy(car.get(), 3)) << "it has one already";
