@@ -36,8 +36,8 @@ class DISP_MinMax final : public DISP_ContactMeasure {
         nurbs::Comb comb;
     };
     const Found& found() const;
-    double combThreshold()
-        const;  ///< the largest deviation when it was first measured, until somebody sets another one
+    /// The largest deviation as it was first measured, until somebody sets another one.
+    double combThreshold() const;
 
     /// How far apart the comb's teeth are, from 1e-5 to 10000. Where that leaves fewer than five, they are a quarter of the length apart.
     void setCombDensity(double density);
