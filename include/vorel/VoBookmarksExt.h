@@ -27,7 +27,7 @@ class VOREL_API VoBookmarksExt {
     static VoBookmarkGroupPtr* firstBookmarkGroup();
     static VoBookmarkGroupPtr* nextBookMarkGroup(const VoBookmarkGroupPtr* group);
 
-    /// False when the scene has no such bookmark, or no group of exactly that name.
+    /// The bookmark may be in any stage. False when that has no group of exactly that name, and for what is no bookmark.
     static bool assignBookmarkToGroupByName(void* bookmark, const char* group);
     /// Always false: no group is the active one.
     static bool getActiveGroupId(VoBookmarkGroupPtr::Id& id);

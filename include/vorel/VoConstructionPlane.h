@@ -2,6 +2,7 @@
 #pragma once
 #include "vorel/VoConstructionEntity.h"
 
+class VoCanvas;
 class VoPoint;
 
 class VOREL_API VoConstructionPlane : public VoConstructionEntity {
@@ -27,6 +28,8 @@ class VOREL_API VoConstructionPlane : public VoConstructionEntity {
     VoPoint* first() const;
     VoPoint* second() const;
     VoPoint* third() const;
+    /// The picture that lies on it. Null where there is none.
+    VoCanvas* canvas() const;
 
     // All of it is in the world.
 

@@ -97,7 +97,8 @@ class VOREL_API VoDagNodeExt {
     // ---- Comparison
 
     /// Writes how two scenes differ, a line for each difference, into a file: the nodes, each with its later siblings and all that
-    /// lies in them. Nodes are the same by their names. kFailure when the file can't be written.
+    /// lies in them. Nodes are the same by their names, and may be in two stages, whichever is the current one. kFailure when the
+    /// file can't be written.
     static VoStatusCode compareDagNodes(const VoDagNode* a, const VoDagNode* b, const char* nameOfA,
                                         const char* nameOfB, const char* reportFile);
 

@@ -11,7 +11,8 @@ class VOREL_API VoLayerExt {
     VoLayerExt() = delete;
 
     /// How a car's other half becomes real: reflections on the picked symmetric layers, groups too, become objects of their own, and
-    /// the layers aren't symmetric any more. Answers how many there are. For one shape: VoDagNode::createSymmetricGeometry.
+    /// the layers aren't symmetric any more. Instances have theirs as they were shown; the user hears where that isn't opposite to them.
+    /// Answers how many there are. For one shape: VoDagNode::createSymmetricGeometry.
     static int createLayerSymmetryGeometry();
 
     // ---- Files

@@ -24,7 +24,7 @@ class VOREL_API VoMinmaxLocator : public VoLocator {
     VoStatusCode minimumDistance(double& distance) const;
     VoStatusCode maximumDistance(double& distance) const;
 
-    /// From which on teeth are marked: the largest deviation, until somebody sets it.
+    /// From which on teeth are marked: the largest deviation as it was first measured, until somebody sets another one.
     VoStatusCode combThreshold(double& threshold) const;
     VoStatusCode setCombThreshold(double threshold);
     VoStatusCode combScale(double& scale) const;

@@ -31,6 +31,9 @@ class VOREL_API VoSidCanvasExt {
                                           const char* file);
     static bool create(const char* name, const double origin[3], const double scale[2], const double xAxis[3],
                        const double yAxis[3], const double zAxis[3], const char* file);
+
+    /// What createSidCanvas has made, as an object of the model. Null for null, and when the current stage hasn't got it.
+    static VoCanvas* canvas(const qxSid::Canvas* made);
 };
 
 /// Goes over the canvases of the scene:

@@ -480,6 +480,7 @@ void VO_mergeAnimation(VO_Merge& merge) {
     const std::shared_ptr<AnimationData> source = std::exchange(merge.source.animation, nullptr);
     if (!source) return;
     AnimationData& target = *AN_data();
+    const bool isLate = source->frame != AN_get_current_frame();
     std::vector<Aa_Action*> actions;
     for (Aa_Action* action = source->firstAction; action; action = action->next) actions.push_back(action);
     source->firstAction = nullptr;
@@ -491,7 +492,7 @@ void VO_mergeAnimation(VO_Merge& merge) {
     for (const auto& [serial, channel] : source->unattached) channels.push_back(channel.get());
     std::vector<Aa_Channel*> settled;
     for (Aa_Channel* channel : channels) {
-        if (!AX_is_due(channel)) settled.push_back(channel);
+        if (!AX_is_due(channel) && !(isLate && channel->dependsOnTime)) settled.push_back(channel);
         AX_unregister(channel);
     }
     for (Aa_Channel* channel : channels) {
@@ -512,4 +513,13 @@ void VO_mergeAnimation(VO_Merge& merge) {
     for (Aa_Channel* channel : channels) AX_register(channel);
     for (Aa_Channel* channel : settled) AX_settle(channel);
     target.controls.merge(source->controls);
+    if (!isLate) return;
+    merge.lateItems.push_back({ITEM_UNIVERSE, &merge.target});
+    for (const Aa_Channel* channel : channels)
+        if (channel->home && channel->item.kind != ITEM_UNIVERSE) merge.lateItems.push_back(channel->item);
+}
+
+/// When all has its place.
+void VO_bringAnimationToFrame(VO_Merge& merge) {
+    AN_catch_up(merge.lateItems);
 }

@@ -86,6 +86,7 @@ enum class AA_Status : uint32_t {
     WrongData = 7,
     Cycle = 8,
     ReadsItself = 9,
+    ReadEachOther = 10,  ///< the shortest of cycles
     CannotBeAnimated = 12,
     Taken = 25,  ///< another channel drives the field
 };

@@ -41,6 +41,7 @@ struct AnimationData {
     AnimationData();
     ~AnimationData();
 
+    float frame;  ///< that the scene was last shown at: the session may have gone on with another one
     Aa_Action* firstAction = nullptr;
     std::unordered_map<std::string, Aa_Action*> actionsByName;
     std::unordered_map<const Dag_node*, AI_Paths> paths;  ///< by the curves that they follow

@@ -104,6 +104,10 @@ AN_Player::AN_Player(const AN_Selection& selection) : m_client(std::make_unique<
     for (const Whole& whole : m_still) write(whole);
 }
 
+AN_Player::AN_Player(const AnimationData& data, const AN_Selection& selection) {
+    collect(data, selection);
+}
+
 size_t AN_Player::collect(const AnimationData& data, const AN_Selection& selection) {
     constexpr size_t kNone = SIZE_MAX;
     const MO_OwnersStay owners;
@@ -137,6 +141,7 @@ size_t AN_Player::collect(const AnimationData& data, const AN_Selection& selecti
 }
 
 AN_Player::~AN_Player() {
+    if (!m_client) return;
     if (--playerCount == 0) MSG_send_anim_playback(0);
     MSG_send_update();
 }
@@ -179,6 +184,7 @@ void AN_Player::write(const Whole& whole) {
 void AN_Player::viewFrame(float frame, bool update) {
     const qxHearthBase::RecordsStay stay;
     AN_set_current_frame(frame);
+    if (AnimationData* data = VO_getAnimationData()) data->frame = frame;
     write(m_scene);
     for (const Whole& whole : m_moving) write(whole);
     if (update) MSG_send_update();
@@ -189,4 +195,16 @@ void AN_view_frame(float frame) {
     AN_Selection everything;
     everything.skipConstant = false;
     AN_Player(everything).viewFrame(frame);
+}
+
+void AN_catch_up(const std::vector<AI_Item>& items) {
+    const AnimationData* data = VO_getAnimationData();
+    if (!data || items.empty()) return;
+    const float frame = AN_get_current_frame();
+    AN_Player player(
+        *data,
+        {.which = AN_Selection::Listed, .reach = AN_Selection::Alone, .list = items, .skipConstant = false});
+    player.write(player.m_scene);
+    for (const AN_Player::Whole& whole : player.m_moving) player.write(whole);
+    if (!player.m_scene.channels.empty()) AR_update_symbol("frame", AR_EXP_TYPE_SCALAR, {&frame, 1});
 }

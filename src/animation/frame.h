@@ -50,6 +50,9 @@ class AN_Player {
     void viewFrame(float frame, bool update = true);
 
  private:
+    friend void AN_catch_up(const std::vector<AI_Item>& items);
+    AN_Player(const AnimationData& data, const AN_Selection& selection);
+
     /// What is written in one go.
     struct Whole {
         std::vector<Aa_Channel*> channels;  ///< null for those that went meanwhile
@@ -65,8 +68,10 @@ class AN_Player {
     std::unordered_map<const Aa_Channel*, Aa_Channel**> m_places;  ///< made when the first channel goes
     std::vector<AI_Value> m_values;  ///< being written, and where their channels stand
     std::vector<size_t> m_written;
-    std::unique_ptr<qxRTB::SignalClient> m_client;
+    std::unique_ptr<qxRTB::SignalClient> m_client;  ///< null when nobody is told of a playback
 };
 
 /// Animates the whole scene at a frame.
 void AN_view_frame(float frame);
+/// Brings items that come from another frame to the current one. What follows from that waits for the next update.
+void AN_catch_up(const std::vector<AI_Item>& items);

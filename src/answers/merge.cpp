@@ -30,6 +30,7 @@ void VO_mergeBookmarks(VO_Merge& merge);
 void VO_mergeManagers(VO_Merge& merge);
 void VO_mergeSceneGraph(VO_Merge& merge);
 void VO_settleClusters(VO_Merge& merge);
+void VO_bringAnimationToFrame(VO_Merge& merge);
 void VO_mergeSubdivs(VO_Merge& merge);
 void VO_mergeAuthor(VO_Merge& merge);
 
@@ -64,6 +65,7 @@ static constinit const Question<void(VO_Merge&)> steps[] = {
     VO_mergeSubdivs,  // bodies look for their planes as they arrive
     VO_mergeSceneGraph,
     VO_settleClusters,
+    VO_bringAnimationToFrame,
     VO_mergeAuthor,
 };
 constinit const std::span<const Question<void(VO_Merge&)>> VO_mergeSteps = steps;

@@ -2,6 +2,7 @@
 
 #include <memory>
 #include <set>
+#include <tuple>
 #include <unordered_set>
 #include <utility>
 
@@ -18,27 +19,36 @@
 #include "scene/flags.h"
 #include "scene/item_kinds.h"
 #include "scene/reference_kinds.h"
+#include "scene/shapes/surface_curves.h"
 #include "scene/viewing/cameras.h"
 
 namespace {
 
-/// The items by what they name, each key with all of its items: selections can hold many thousands.
+/// The items by what they name, each key with all of its items, those of one kind together: selections can hold many thousands.
 class PickIndex {
  public:
-    void add(const void* key, Pick_item* item) { m_entries.emplace(key, item); }
-    void remove(const void* key, Pick_item* item) { m_entries.erase({key, item}); }
+    void add(const void* key, Pick_item* item) { m_entries.emplace(key, item->kind(), item); }
+    void remove(const void* key, Pick_item* item) { m_entries.erase({key, item->kind(), item}); }
 
     /// The items of the key that pass the test.
     template <class Test>
     std::vector<Pick_item*> find(const void* key, Test test) const {
         std::vector<Pick_item*> found;
-        for (auto at = m_entries.lower_bound({key, nullptr}); at != m_entries.end() && at->first == key; ++at)
-            if (test(at->second)) found.push_back(at->second);
+        for (auto at = m_entries.lower_bound({key, INT32_MIN, nullptr});
+             at != m_entries.end() && std::get<0>(*at) == key; ++at)
+            if (test(std::get<2>(*at))) found.push_back(std::get<2>(*at));
+        return found;
+    }
+    std::vector<Pick_item*> ofKind(const void* key, int32_t kind) const {
+        std::vector<Pick_item*> found;
+        for (auto at = m_entries.lower_bound({key, kind, nullptr});
+             at != m_entries.end() && std::get<0>(*at) == key && std::get<1>(*at) == kind; ++at)
+            found.push_back(std::get<2>(*at));
         return found;
     }
 
  private:
-    std::set<std::pair<const void*, Pick_item*>> m_entries;
+    std::set<std::tuple<const void*, int32_t, Pick_item*>> m_entries;
 };
 
 constinit PickChanges unmarked;
@@ -251,14 +261,55 @@ bool unpickAround(PickList& list, Dag_node* node) {
 }
 
 void unpickWithin(PickList& list, Dag_node* top) {
-    DAG_for_each_below(top, [&](const Dag_node* node) { unpick(list, list.byNode.find(node, isAnything)); });
+    DAG_for_each_below(top, [&](const Dag_node* node) {
+        unpick(list, list.byNode.find(node, isAnything));
+        if (const AR_camera_info* camera = DAG_get_camera(node))
+            unpick(list, list.byObject.ofKind(camera, ITEM_CAMERA));
+    });
+}
+
+/// A camera is in the scene three times.
+void unpickAroundCamera(PickList& list, const AR_camera_info& camera) {
+    for (Dag_node* node : {camera.eyeNode, camera.viewNode, camera.upNode}) unpickAround(list, node);
+}
+
+/// Other parts of the node that are the same thing, or move it.
+void unpickRivals(PickList& list, const Pick_item& item) {
+    static constexpr std::pair<int32_t, int32_t> rivals[] = {
+        {ITEM_CURVE_EDIT_POINT, ITEM_CURVE_CV},
+        {ITEM_CURVE_CV, ITEM_CURVE_EDIT_POINT},
+        {ITEM_SURFACE_EDIT_POINT, ITEM_SURFACE_CV},
+        {ITEM_SURFACE_CV, ITEM_SURFACE_EDIT_POINT},
+        {ITEM_DISPLAYABLE, ITEM_CURVE_CV},
+        {ITEM_DISPLAYABLE, ITEM_CURVE_EDIT_POINT},
+        {ITEM_DISPLAYABLE, ITEM_SURFACE_CV},
+        {ITEM_DISPLAYABLE, ITEM_SURFACE_EDIT_POINT},
+        {ITEM_CURVE_ON_SURFACE, ITEM_CURVE_ON_SURFACE_CV},
+        {ITEM_CURVE_ON_SURFACE_CV, ITEM_CURVE_ON_SURFACE},
+    };
+    const Dag_node* const node = item.dagNode();
+    const auto curveOf = [node](const Pick_item& each) -> const void* {
+        if (each.kind() != ITEM_CURVE_ON_SURFACE_CV) return each.object();
+        return DAG_find_curve_on_surface(node, static_cast<const zq_cnode*>(each.object()));
+    };
+    for (const auto& [kind, rival] : rivals) {
+        if (kind != item.kind()) continue;
+        std::vector<Pick_item*> found = list.byNode.ofKind(node, rival);
+        if (rival == ITEM_CURVE_ON_SURFACE || rival == ITEM_CURVE_ON_SURFACE_CV)
+            std::erase_if(found, [&](const Pick_item* each) { return curveOf(*each) != curveOf(item); });
+        unpick(list, found);
+    }
 }
 
 /// Nothing is picked twice, as itself and as a part of something: who works on all that is picked would meet it twice.
 void makeRoomFor(PickList& list, const Pick_item& item) {
+    if (!list.first) return;
+    if (item.kind() == ITEM_CAMERA)
+        return unpickAroundCamera(list, *static_cast<const AR_camera_info*>(item.object()));
     Dag_node* node = item.dagNode();
     const bool isNode = item.kind() == ITEM_NODE;
-    if (list.first && !unpickAround(list, isNode ? node->parent : node) && isNode) unpickWithin(list, node);
+    if (unpickAround(list, isNode ? node->parent : node)) return;
+    isNode ? unpickWithin(list, node) : unpickRivals(list, item);
 }
 
 /// False when nothing was picked.

@@ -96,7 +96,8 @@ class Nesting {
             auto* const child = new RefFile(source);
             show(*child, nested, file.source->uuid);
             REF_link_file(std::unique_ptr<RefFile>(child), parent->fileset, parent);
-            if (showsItself(*child)) continue;
+            child->closesCircle = showsItself(*child);
+            if (child->closesCircle) continue;
             if (source->uuid == nested.uuid)
                 made[i] = child;
             else

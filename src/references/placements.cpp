@@ -150,7 +150,9 @@ bool RefObject::removeMark(const void* key) {
 // ---- Files
 
 RefFile::RefFile(std::shared_ptr<RefSource> shown, RefFile* of) : source(std::move(shown)), original(of) {
-    if (original) RefUniverse::current()->instances.add(original, this);
+    if (!original) return;
+    closesCircle = original->closesCircle;
+    RefUniverse::current()->instances.add(original, this);
 }
 
 RefFile::~RefFile() {
@@ -171,11 +173,12 @@ RefFile::~RefFile() {
 }
 
 const RefContents* RefFile::contents() const {
-    return source->data ? &source->data->contents : nullptr;
+    return source->data && !closesCircle ? &source->data->contents : nullptr;
 }
 
 RefStatus RefFile::status() {
     const auto find = [&] {
+        if (closesCircle) return RefStatus::Unknown;
         qxOS::FileStatus data, scene;
         if (qxOS::File(source->dataPath).query(data)) return RefStatus::Unknown;
         if (!data.exists) return RefStatus::DataMissing;

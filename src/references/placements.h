@@ -212,6 +212,8 @@ class RefFile : public RefPlacement {
 
     std::shared_ptr<RefSource> source;  ///< another one only when scenes become one
     RefFile* const original;            ///< in alternatives, the file that this one stands for
+    /// One above it shows the same scene, which would go on without end: this one shows nothing.
+    bool closesCircle = false;
 
     RefFileset* fileset = nullptr;  ///< null while it is in no place
     RefFile* parent = nullptr;
@@ -224,7 +226,7 @@ class RefFile : public RefPlacement {
     /// Objects with shaders of this scene, by their places; see looks.h.
     std::map<uint32_t, std::unique_ptr<AR_ObjectInfo>> worn;
 
-    /// Null while its data isn't there.
+    /// Null while its data isn't there, and where it closes a circle.
     const RefContents* contents() const;
     /// Looks at its files. Who listens hears of a change since it was last asked.
     RefStatus status();

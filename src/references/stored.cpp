@@ -50,6 +50,7 @@ RefStored REF_collect(const RefUniverse& universe) {
                 .isShownByScene = file->shownAs != nullptr,
                 .shownAs = file->shownAs ? *file->shownAs : RefShownAs(),
                 .worn = REF_describe_worn(*file),
+                .closesCircle = file->closesCircle,
             });
         }
     }
@@ -220,6 +221,7 @@ class Return {
             auto file =
                 std::make_unique<RefFile>(original.file ? original.file->source : source, original.file);
             place.file = file.get();
+            if (!original.file) file->closesCircle = stored.closesCircle;
             REF_link_file(std::move(file), m_universe.filesets[static_cast<size_t>(stored.fileset)],
                           parent.file);
             place.isAnew = !original.file && renumbering(stored.source, *source);

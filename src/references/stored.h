@@ -27,6 +27,7 @@ struct RefStoredFile {
     bool isShownByScene = false;
     RefShownAs shownAs;  ///< by that scene
     std::vector<RefWorn> worn;
+    bool closesCircle = false;
 };
 struct RefStored {
     bool isVisible = true;
@@ -66,6 +67,7 @@ void fields(Io& io, RefStoredFile& f) {
     io("isShownByScene", f.isShownByScene);
     io("shownAs", f.shownAs);
     io("worn", f.worn, Since(2));
+    io("closesCircle", f.closesCircle, Since(3));
 }
 template <class Io>
 void fields(Io& io, RefStored& s) {

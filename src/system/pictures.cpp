@@ -16,6 +16,11 @@ bool writeFile(const std::string& path, const std::string& bytes) {
 
 }  // namespace
 
+std::string localPath(const std::string& address) {
+    const qxOS::URL url(address);
+    return url.isLocalFile() ? url.getPath() : address;
+}
+
 int writeImageFile(const std::string& path, int width, int height, const unsigned char* pixels, bool exact) {
     const ImageFormat format = exact ? ImageFormat::Png : ImageFormat::Jpeg;
     return saveWhole(path, encodeImage(format, pixels, width, height, 3));
@@ -25,9 +30,7 @@ bool saveWhole(const std::string& path, const std::string& bytes) {
     const std::string temporary = bytes.empty() ? "" : qxOS::CreateTemporaryFileName();
     if (temporary.empty()) return false;
 
-    const qxOS::URL address(path);
-    const std::string target = address.isLocalFile() ? address.getPath() : path;
-    const bool done = writeFile(temporary, bytes) && !qxOS::CopyFileTo(temporary, target);
+    const bool done = writeFile(temporary, bytes) && !qxOS::CopyFileTo(temporary, localPath(path));
     std::remove(temporary.c_str());
     if (!done) rptError("couldn't open image %s for writing <%s>\n", path.c_str(), "");
     return done;

@@ -276,6 +276,7 @@ bool VO_StageAPI_merge(const char* name) {
     VO_deleteUniverse(&merged);
     if (hadWindows) VO_Stage::setWindowStage(stages.active);
     if (hadBackground) VO_Stage::setBackgroundStage(stages.active);
+    MSG_send_update();
     return true;
 }
 

@@ -36,6 +36,7 @@
 #include "scene/places/transform.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
+#include "system/user_messages.h"
 #include "universe/universe.h"
 
 using namespace scene_test;
@@ -125,6 +126,11 @@ TEST_F(Measures, LabelsStandSoManyPixelsAway) {
     EXPECT_DOUBLE_EQ(WIN_pixel_size(nullptr, {}), 1);
 }
 
+int prompts = 0;
+void countPrompt(const char*, ...) {
+    ++prompts;
+}
+
 TEST_F(Measures, RadiiAreThoseOfTheCurveAsItIs) {
     Dag_node* const ring = circle({1, 2, 0}, 10);
     DISP_Radius* const diameter = add(DISP_create_radius(on(ring), 0.3, true));
@@ -137,16 +143,47 @@ TEST_F(Measures, RadiiAreThoseOfTheCurveAsItIs) {
     EXPECT_FALSE(DISP_create_radius(on(line({0, 0, 0}, {1, 0, 0})), 0.5));
     EXPECT_FALSE(DISP_create_radius(on(ring), NAN));
 
+    prompts = 0;
+    api_set_message_function(countPrompt);
     DagTransform transform = DAG_transform_get(ring);
     transform.scale[0] = 2;
     DAG_transform_set(ring, transform);
     MSG_send_dag_modified(ring);
+    EXPECT_EQ(prompts, 1) << "it is no circle any longer";
     EXPECT_FALSE(diameter->showsDiameter());
     transform.scale[1] = 2;
     DAG_transform_set(ring, transform);
     MSG_send_dag_modified(ring);
     EXPECT_NEAR(diameter->radius(), 20, 1e-9);
     EXPECT_TRUE(diameter->showsDiameter()) << "it is a circle again";
+    const double from[] = {0, 0, 0}, to[] = {10, 10, 0};
+    DAG_replace_zq_spline(ring, zq_bs_line_t2pt(0, 1, from, to));
+    EXPECT_EQ(prompts, 2);
+    EXPECT_FALSE(diameter->showsDiameter());
+    EXPECT_EQ(prompts, 2) << "once for each time";
+    api_set_message_function(nullptr);
+}
+
+TEST_F(Measures, DirectionsAtAPoleAreThoseBesideIt) {
+    Dag_node* const globe = ball({0, 0, 0}, 2);
+    const zq_surface& surface = *DAG_get_zq_surface(globe);
+    VO_Displayable* const point = add(DISP_create_surface_point(globe, 0, 0));
+    const auto frameAt = [&](double u, double v) {
+        DISP_surface_point_set_uv(point, std::lerp(surface.u.start(), surface.u.end(), u),
+                                  std::lerp(surface.v.start(), surface.v.end(), v));
+        DISP_SurfaceFrame frame;
+        EXPECT_TRUE(DISP_surface_point_frame(point, frame));
+        return frame;
+    };
+    for (const double along : {0.0, 0.1, 0.6})
+        for (const double end : {0.0, 1.0})
+            for (const bool isU : {false, true}) {
+                const double beside = std::abs(end - 1e-6);
+                const DISP_SurfaceFrame at = isU ? frameAt(along, end) : frameAt(end, along),
+                                        inside = isU ? frameAt(along, beside) : frameAt(beside, along);
+                EXPECT_LT(distance(Point(at.uTangent), Point(inside.uTangent)), 1e-4) << along << ' ' << end;
+                EXPECT_LT(distance(Point(at.vTangent), Point(inside.vTangent)), 1e-4) << along << ' ' << end;
+            }
 }
 
 TEST_F(Measures, DeviationsKeepTheirPlaceOnTheCurve) {
@@ -197,6 +234,7 @@ TEST_F(Measures, OfWholeShapesTellWhatANewOneWould) {
             EXPECT_LE(measures[i]->found().least.distance, measures[i]->found().most.distance + 1e-6);
         }
     }
+    EXPECT_NEAR(measures[0]->combThreshold(), 2, 1e-6) << "it tells how the deviation has changed since";
     EXPECT_EQ(DISP_find_minmax(pairs[1].second, pairs[1].first), measures[1]);
     EXPECT_EQ(DISP_find_minmax({on(ring)}, {{}, large}), nullptr);
 

@@ -18,6 +18,7 @@
 #include "scene/item_kinds.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
+#include "scene/viewing/cameras.h"
 #include "universe/universe.h"
 
 using namespace scene_test;
@@ -117,6 +118,50 @@ TEST_F(Picks, HoldNothingTwice) {
     pick(curve);
     EXPECT_EQ(PK_active_list()->kind(), ITEM_NODE);
     EXPECT_EQ(VO_ll_length(PK_active_list()), 1);
+}
+
+/// Each makes way for the other, whichever was picked first.
+TEST_F(Picks, HoldNothingInTwoForms) {
+    AR_camera_info* camera = DAG_new_camera_record();
+    Dag_node* const group = make("group");
+    DAG_insert_below(group, DAG_new_camera_eye(camera, "eye"));
+    show(DAG_new_camera_view(camera, "view"));
+    DAG_insert_below(make("above"), DAG_new_camera_up(camera, "up"));
+    Dag_node* const curve = show(DAG_new_spline_node(newSpline(), "curve"));
+    Dag_node* const surface = show(DAG_new_surface_node(newSurface(2), "surface"));
+    MO_Curve_on_Surface* const drawn = DAG_create_curve_on_surface(surface, newSpline());
+    struct Thing {
+        int32_t kind;
+        void* object;
+        Dag_node* owner;
+    };
+    const auto node = [](Dag_node* each) { return Thing{ITEM_NODE, each, DAG_get_parent(each)}; };
+    const Thing whole = {ITEM_CAMERA, camera, camera->eyeNode};
+    const struct {
+        const char* name;
+        Thing a, b;
+    } rows[] = {
+        {"camera and eye", whole, node(camera->eyeNode)},
+        {"camera and view", whole, node(camera->viewNode)},
+        {"camera and a group with its eye", whole, node(group)},
+        {"camera and a group with its up", whole, node(DAG_get_parent(camera->upNode))},
+        {"edit point and vertex",
+         {ITEM_CURVE_EDIT_POINT, zq_cv_node(DAG_get_zq_spline(curve), 0), curve},
+         {ITEM_CURVE_CV, zq_cv_node(DAG_get_zq_spline(curve), 1), curve}},
+        {"curve on a surface and its vertex",
+         {ITEM_CURVE_ON_SURFACE, drawn, surface},
+         {ITEM_CURVE_ON_SURFACE_CV, zq_cv_node(drawn->spline, 1), surface}},
+    };
+    for (const auto& row : rows)
+        for (const auto& [first, second] : {std::pair(row.a, row.b), std::pair(row.b, row.a)}) {
+            SCOPED_TRACE(row.name);
+            PK_clear_picks();
+            EXPECT_TRUE(PK_pick_item(first.kind, first.object, first.owner));
+            EXPECT_TRUE(PK_pick_item(second.kind, second.object, second.owner));
+            ASSERT_TRUE(PK_active_list());
+            EXPECT_EQ(PK_active_list()->object(), second.object);
+            EXPECT_FALSE(PK_active_list()->next);
+        }
 }
 
 TEST_F(Picks, TellInstancesApart) {

@@ -265,6 +265,27 @@ TEST_F(StoredReferences, FollowWhatTheirScenesShowNow) {
     EXPECT_FALSE(car->firstChild->firstChild);
 }
 
+/// The lorry shows its trailer, and that the lorry: the circle ends there, and would be seen twice if that one showed anything.
+TEST_F(StoredReferences, EndACircleWithNothing) {
+    makeData("trailer.wref", {nested("lorry", {1})});
+    car = REF_import(makeData("lorry.wref", {nested("trailer", {1})}));
+    REF_put_instance(*car, *REF_new_alternative("Night"));
+    const auto expectOneOfEach = [&](const char* when) {
+        SCOPED_TRACE(when);
+        for (const RefFileset* fileset : RefUniverse::current()->filesets) {
+            EXPECT_EQ(countObjects(*fileset->first), 2);
+            RefFile* const last = fileset->first->firstChild->firstChild;
+            ASSERT_TRUE(last);
+            EXPECT_FALSE(last->firstChild);
+            EXPECT_EQ(last->status(), RefStatus::Unknown);
+        }
+    };
+    expectOneOfEach("imported");
+    store();
+    reopen();
+    expectOneOfEach("read");
+}
+
 TEST_F(StoredReferences, ShowAChangedSceneAsItIsNow) {
     const auto storeWheel = [&](const std::vector<const char*>& names) {
         VO_Universe* other = VO_createUniverse_nostage();

@@ -63,7 +63,8 @@ TEST_F(Baking, ImagesShowWhatTheSolidTextureDid) {
     Dag_node* node = inScene(DAG_new_surface_node(sphere));
     map("color", "sMarble");
     const auto solid = AR_prepare(*shader->color.texture.get());
-    ASSERT_TRUE(bake(node));
+    // Programs may give an address, and the image is found.
+    ASSERT_TRUE(AR_bake_solid_textures(shader, node, kPixels, false, ("file://" + base).c_str()));
     ASSERT_TRUE(shader->color.texture->data.as<AR_FileTexture>());
     const auto image = AR_prepare(*shader->color.texture.get());
 

@@ -9,6 +9,7 @@
 #include "nurbs/curves/knots.h"
 #include "nurbs/curves/measure.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "options/global.h"
 #include "scene.h"
 #include "scene/described/attribute_edits.h"
 #include "scene/described/curve_pieces.h"
@@ -18,6 +19,8 @@
 #include "scene/places/pivots.h"
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/geometry.h"
+#include "shapes/rebuild/unweighted.h"
+#include "shapes/weights.h"
 #include "universe/universe.h"
 
 using namespace scene_test;
@@ -471,6 +474,24 @@ TEST_F(Ellipses, AreReshapedByTheirAxes) {
     EXPECT_FALSE(MO_ellipse_set_axis_length(curve, ellipse, 0, true));
     EXPECT_FALSE(MO_ellipse_move_axis_point(curve, ellipse, (Point(0, 0, 0) + 0.5 * a).data(), MO_MAJOR_END));
     EXPECT_EQ(stateOf(node), last);
+}
+
+/// What is exact stays so. A curve without weights gets none where the user wants none.
+TEST_F(Ellipses, GetWeightsOnlyWhereTheUserAllowsThem) {
+    constexpr const char* kOption = "mo_allow_rat_curves_surfaces";
+    const int before = tuiIntegerOption(kOption);
+    const auto hasWeightsAfterEdit = [&](double length) {
+        EXPECT_TRUE(MO_ellipse_set_axis_length(curve, ellipse, length, true));
+        EXPECT_NEAR(DAG_get_zq_spline(node)->end(), kTo, 1e-9);
+        return MC_is_rational(DAG_get_zq_spline(node), 0);
+    };
+    tuiSetIntegerOption(kOption, 0);
+    EXPECT_TRUE(hasWeightsAfterEdit(20));
+    MO_make_curve_nonrational(DAG_get_zq_spline(node), 1e-3);
+    EXPECT_FALSE(hasWeightsAfterEdit(10));
+    tuiSetIntegerOption(kOption, 1);
+    EXPECT_TRUE(hasWeightsAfterEdit(20));
+    tuiSetIntegerOption(kOption, before);
 }
 
 TEST_F(Ellipses, AreCutInQuarters) {

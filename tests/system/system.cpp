@@ -279,6 +279,13 @@ TEST(Pictures, AreWrittenWholeOrNotAtAll) {
     for (int y = 0; y < 2; ++y)
         for (int x = 0; x < 3; ++x) EXPECT_TRUE(std::equal(rgb[y][x], rgb[y][x] + 3, pixels[y][x]));
 
+    // Through a link, it is the file behind it that changes.
+    fs::create_symlink("small", folder / "link");
+    const auto sizeOfSmall = fs::file_size(small);
+    ASSERT_EQ(writeImageFile(folder / "link", 3, 2, pixels[0][0], true), 1);
+    EXPECT_TRUE(fs::is_symlink(folder / "link"));
+    EXPECT_NE(fs::file_size(small), sizeOfSmall);
+
     qx::ReportCapture report;
     const auto sizeBefore = fs::file_size(small);
     EXPECT_EQ(writeImageFile(small, 3, 2, nullptr, true), 0);

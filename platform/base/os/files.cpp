@@ -170,7 +170,15 @@ bool doesFileExist(const Filename& name) {
     return fs::exists(name.path(), ignored);
 }
 
-Error CopyFileTo(const std::string& source, const std::string& target) {
+std::string behindLinks(const std::string& path) {
+    std::error_code failed;
+    if (!fs::is_symlink(path, failed)) return path;
+    const fs::path file = fs::weakly_canonical(path, failed);
+    return failed ? path : file.string();
+}
+
+Error CopyFileTo(const std::string& source, const std::string& path) {
+    const std::string target = behindLinks(path);
     // Written beside the target first: a full disk must not cost the file that was there.
     const std::string copy = target + "." + Uuid::generate().asString() + ".tmp";
     std::error_code failed;

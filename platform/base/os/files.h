@@ -98,6 +98,8 @@ class File {
 
 bool doesFileExist(const Filename& name);
 
+/// Who writes through a link means the file that it leads to. Other paths as they are.
+std::string behindLinks(const std::string& path);
 /// Replaces the target as a whole or leaves it as it was.
 qxUtil::Error CopyFileTo(const std::string& source, const std::string& target);
 

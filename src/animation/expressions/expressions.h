@@ -46,8 +46,6 @@ void AX_item_changed(const void* item);
 bool AX_is_due(const Aa_Channel* channel);
 /// It isn't due: for those that come with their fields, from a file or another scene.
 void AX_settle(Aa_Channel* channel);
-/// Those of one scene that depend on the frame are due.
-void AX_mark_time_dependent(AnimationData& data);
 /// Expressions that depend on the frame are evaluated in the next update.
 void AX_mark_frame_changed();
 /// The item is gone for good: so are the expressions that read it.

@@ -86,7 +86,7 @@ std::vector<Aa_Channel*> sourcesOf(const Aa_Channel& channel) {
 
 }  // namespace
 
-bool AX_find_place(Aa_Channel* channel) {
+AA_Status AX_find_place(Aa_Channel* channel) {
     const std::vector<Aa_Channel*> sources = sourcesOf(*channel);
     const Aa_Channel* last = nullptr;  // of the sources
     for (const Aa_Channel* source : sources)
@@ -107,8 +107,15 @@ bool AX_find_place(Aa_Channel* channel) {
             }
         });
     }
-    for (const Aa_Channel* source : sources)
-        if (early.contains(source->order)) return false;
+    AA_Status status = AA_Status::Ok;
+    for (const Aa_Channel* source : sources) {
+        if (!early.contains(source->order)) continue;
+        if (status == AA_Status::Ok) status = AA_Status::Cycle;
+        forEachReader(*channel, [&](const Aa_Channel* reader) {
+            if (reader == source) status = AA_Status::ReadEachOther;
+        });
+    }
+    if (status != AA_Status::Ok) return status;
 
     leave(channel);
     enterBefore(channel, next);
@@ -117,7 +124,7 @@ bool AX_find_place(Aa_Channel* channel) {
         enterBefore(reader, next);
         if (isWaiting) channel->scene->waiting.emplace(reader->order, reader);
     }
-    return true;
+    return status;
 }
 
 void AX_leave_place(Aa_Channel* channel) {

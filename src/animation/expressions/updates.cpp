@@ -94,7 +94,9 @@ void onPrepass(int, int update) {
     const bool isSomethingBack = std::exchange(hasSomethingReturned, false);
     AnimationData* data = VO_getAnimationData();
     if (!data || data->expressions.empty()) return;
-    if (isFrameNew) AX_mark_time_dependent(*data);
+    if (isFrameNew)
+        for (const auto& [order, channel] : data->expressions)
+            if (channel->dependsOnTime) mark(*data, channel);
     if (isSomethingBack)
         for (const auto& [order, channel] : data->expressions)
             if (channel->hasMissed) mark(*data, channel);
@@ -157,12 +159,12 @@ AA_Status AX_register(Aa_Channel* channel) {
         readsItself =
             readsItself || (read.field == channel->field->id && AN_param_resolve(read) == channel->item);
     });
-    if (!readsItself && AX_find_place(channel)) {
+    const AA_Status status = readsItself ? AA_Status::ReadsItself : AX_find_place(channel);
+    if (status == AA_Status::Ok)
         mark(*channel->scene, channel);
-        return AA_Status::Ok;
-    }
-    AX_unregister(channel);
-    return readsItself ? AA_Status::ReadsItself : AA_Status::Cycle;
+    else
+        AX_unregister(channel);
+    return status;
 }
 
 void AX_unregister(Aa_Channel* channel) {
@@ -189,11 +191,6 @@ void AX_settle(Aa_Channel* channel) {
 
 void AX_item_changed(const void* item) {
     markReaders(item);
-}
-
-void AX_mark_time_dependent(AnimationData& data) {
-    for (const auto& [order, channel] : data.expressions)
-        if (channel->dependsOnTime) mark(data, channel);
 }
 
 void AX_mark_frame_changed() {

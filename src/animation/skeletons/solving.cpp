@@ -102,6 +102,7 @@ TikHandle wishOf(const IK_handle& handle) {
 /// How the chain can bend, found out on a copy.
 bool findReach(IK_handle& handle) {
     if (!handle.root || !handle.end_effector) return false;
+    if (AN_joint_chain(handle.root, handle.end_effector).empty()) return false;  // as `leads`
     TikHandle wish;
     wish.root = handle.root;
     wish.end = handle.end_effector;

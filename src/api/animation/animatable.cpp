@@ -91,9 +91,15 @@ using api::itemOf;
 
 namespace {
 
-const AI_Field* fieldOf(int32_t kind, const char* name) {
+/// The first field of a group has the group's name among the switches.
+const char* switchName(const AI_Field& field) {
+    return *field.label ? field.label : field.name;
+}
+
+const AI_Field* fieldOf(int32_t kind, std::string_view name) {
     const std::span fields = AI_kind(kind) ? AI_kind(kind)->fields : std::span<const AI_Field>();
-    const auto found = std::ranges::find(fields, std::string_view(name), &AI_Field::name);
+    const auto found = std::ranges::find_if(
+        fields, [=](const AI_Field& field) { return name == switchName(field) || name == field.name; });
     return found == fields.end() ? nullptr : &*found;
 }
 
@@ -127,7 +133,7 @@ VoList* VoAnimatable::paramList(bool isLocal) const {
     if (!item || !AI_parm_ctrl_global(item.kind)) return nullptr;
     auto* list = new VoList;
     for (const AI_Field& field : AI_kind(item.kind)->fields)
-        list->append(new VoParamItem(field.name, (isLocal ? isOnForOne : isOnForAll)(item, field.id)));
+        list->append(new VoParamItem(switchName(field), (isLocal ? isOnForOne : isOnForAll)(item, field.id)));
     return list;
 }
 

@@ -5,8 +5,10 @@
 #include "api/core/guards.h"
 #include "base/finite.h"
 #include "base/rounding.h"
+#include "display/canvases/canvas.h"
 #include "display/entities/planes.h"
 #include "display/entities/space_points.h"
+#include "vorel/VoCanvas.h"
 #include "vorel/VoPoint.h"
 
 using qxLinear::AffineMatrix;
@@ -21,6 +23,10 @@ VoObjectType VoConstructionPlane::type() const {
 }
 VoObject* VoConstructionPlane::copyWrapper() const {
     return VoFriend::constructConstructionPlane(recordOf<VO_Displayable>(this));
+}
+
+VoCanvas* VoConstructionPlane::canvas() const {
+    return VoFriend::constructCanvas(SID_canvas_of(recordOf<VO_Displayable>(this)));
 }
 
 // ---- Making one

@@ -77,6 +77,12 @@ bool VoSidCanvasExt::create(const char* name, const double origin[3], const doub
     return createSidCanvas(name, origin, scale, xAxis, yAxis, zAxis, file);
 }
 
+VoCanvas* VoSidCanvasExt::canvas(const qxSid::Canvas* made) {
+    qxSid::Canvas* each = made ? SID_first() : nullptr;
+    while (each && each != made) each = SID_next(each);
+    return VoFriend::constructCanvas(each);
+}
+
 // ---- The walk
 
 namespace {

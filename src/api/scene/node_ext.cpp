@@ -478,7 +478,11 @@ VoStatusCode VoDagNodeExt::copyObjectCleanup() {
 VoStatusCode VoDagNodeExt::compareDagNodes(const VoDagNode* a, const VoDagNode* b, const char* nameOfA,
                                            const char* nameOfB, const char* reportFile) {
     if (!a || !b || !nameOfA || !nameOfB || !reportFile) return kInvalidArgument;
-    const Dag_node *first = VoFriend::getDagNode(a), *second = VoFriend::getDagNode(b);
+    // At most one of two stages is the current one. Wrappers of what is gone have no key, whichever stage it was in.
+    const auto nodeOf = [](const VoDagNode* wrapper) {
+        return static_cast<const Dag_node*>(VoFriend::getHashKey(wrapper).getPtr1());
+    };
+    const Dag_node *first = nodeOf(a), *second = nodeOf(b);
     std::ofstream report;
     if (first && second) report.open(reportFile);
     if (!report.is_open()) return kFailure;

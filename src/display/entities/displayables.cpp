@@ -236,6 +236,7 @@ void groundPassed(int, Dag_node* from, Dag_node* to) {
 /// Or its trims have changed: places on it stay.
 void nodeMoved(int, Dag_node* node, bool) {
     std::vector<VO_Displayable*> moved = onGround(node);
+    for (VO_Displayable* each : moved) each->groundMoved();
     if (!moved.empty()) changed(std::move(moved));
 }
 void geometryChanged(int, const void* ground) {

@@ -121,6 +121,8 @@ struct VO_Displayable {
     // no place for this one any more.
     virtual void prepareReplacement(bool sameRange) {}
     virtual bool followGeometry() { return true; }
+    /// Its node has moved. Where that brings it, `follow` finds out; this is for what users have to hear at once.
+    virtual void groundMoved() {}
 
     /// Works out where it is, from supports that have done so.
     virtual void follow() {}

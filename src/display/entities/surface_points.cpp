@@ -120,18 +120,31 @@ void DISP_surface_point_move_to_face(VO_Displayable* point, int faceNumber, doub
     DISP_changed(point);
 }
 
+namespace {
+
+/// Where a side is a single point, a derivative along it is nothing but rounding: then the direction is that which it has just inside,
+/// as the normal's is.
+Vector tangent(const double* along, const double* change, const zq_surface::Direction& across, double at) {
+    constexpr double kRounding = 1e-9;
+    const double range = across.end() - across.start();
+    if (Vector(along).length() > kRounding * range * Vector(change).length()) return Vector(along);
+    return Vector(change) * (at < across.start() + range / 2 ? 1 : -1);
+}
+
+}  // namespace
+
 bool DISP_surface_point_frame(const VO_Displayable* displayable, DISP_SurfaceFrame& frame) {
     const SurfacePoint& point = asPoint(displayable);
     const zq_surface* surface = point.shape();
-    double P[3], Pu[3], Pv[3], N[3];
-    if (!surface ||
-        zq_eval2_1normal(point.place().u(), point.place().v(), surface, ZQ_AFTER, P, Pu, Pv, N) != 0)
+    const double u = point.place().u(), v = point.place().v();
+    double P[3], Pu[3], Pv[3], Puu[3], Puv[3], Pvv[3], N[3];
+    if (!surface || zq_eval2_2(u, v, surface, P, Pu, Pv, Puu, Puv, Pvv) != 0 ||
+        zq_eval2_1normal(u, v, surface, ZQ_AFTER, P, Pu, Pv, N) != 0)
         return false;
     const qxLinear::AffineMatrix toWorld = point.instance().worldMatrix();
-    const auto turned = [&](const double* direction) { return Vector(direction) * toWorld; };
     std::copy_n((qxLinear::Point(P) * toWorld).data(), 3, frame.position);
-    setUnit(turned(Pu), frame.uTangent);
-    setUnit(turned(Pv), frame.vTangent);
+    setUnit(tangent(Pu, Puv, surface->v, v) * toWorld, frame.uTangent);
+    setUnit(tangent(Pv, Puv, surface->u, u) * toWorld, frame.vTangent);
     std::copy_n((qxLinear::Normal(N) * toWorld.normalMatrix()).data(), 3, frame.normal);
     return true;
 }

@@ -116,7 +116,7 @@ void DISP_Radius::measure() {
     const auto at = contact.evaluateDerivatives(parameter());
     if (!at) return;
     m_centre = m_place = at->point;
-    m_isCircle = m_isDiameter && isCircle(contact);
+    findForm();
     const double speed2 = at->first.length2();
     const Vector bend = cross(cross(at->first, at->second), at->first) / (speed2 * speed2);
     const double curvature = bend.length();
@@ -126,11 +126,20 @@ void DISP_Radius::measure() {
 }
 
 bool DISP_Radius::followGeometry() {
-    const bool didShow = showsDiameter();
     if (!DISP_CurveMeasure::followGeometry()) return false;
-    if (didShow && !isCircle(contacts()[0]))
-        api_prompt_printf("Curve is not a circle any longer. Cannot display diameter. Defaulting to Radius.");
+    findForm();
     return true;
+}
+
+void DISP_Radius::groundMoved() {
+    clearCurves();
+    findForm();
+}
+
+void DISP_Radius::findForm() {
+    const bool isStill = m_isDiameter && isCircle(contacts()[0]);
+    if (std::exchange(m_isCircle, isStill) && !isStill)
+        api_prompt_printf("Curve is not a circle any longer. Cannot display diameter. Defaulting to Radius.");
 }
 
 double DISP_Radius::radius() const {

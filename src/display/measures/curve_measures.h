@@ -36,6 +36,7 @@ class DISP_Radius final : public DISP_CurveMeasure {
     const char* kindName() const override { return "Radial Measure"; }
     bool position(double point[3]) const override;  ///< the centre, where that is asked for
     bool followGeometry() override;
+    void groundMoved() override;
     void addTo(qxLinear::Range3d& box) const override;
 
     static constexpr double kStraight = 999999999;
@@ -60,6 +61,8 @@ class DISP_Radius final : public DISP_CurveMeasure {
     friend std::unique_ptr<DISP_Radius> DISP_create_radius(const MoContact& contact, double t,
                                                            bool isDiameter);
     void measure() override;
+    /// Users hear when it is a circle no more.
+    void findForm();
 
     bool m_isDiameter;
     bool m_isCircle = false;

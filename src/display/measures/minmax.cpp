@@ -116,10 +116,16 @@ const DISP_MinMax::Found& DISP_MinMax::found() const {
     return m_found;
 }
 double DISP_MinMax::combThreshold() const {
-    return m_settings.combThreshold < 0 ? found().most.distance : m_settings.combThreshold;
+    DISP_settle(this);
+    return std::max(m_settings.combThreshold, 0.0);
 }
 
 void DISP_MinMax::follow() {
+    measure();
+    if (m_found.isKnown && m_settings.combThreshold < 0) m_settings.combThreshold = m_found.most.distance;
+}
+
+void DISP_MinMax::measure() {
     m_found = {};
     clearCurves();
     if (!areThere()) return;
@@ -179,7 +185,7 @@ std::unique_ptr<DISP_MinMax> DISP_create_minmax(const DISP_MinMaxSide& first, co
     if (isPlane(first)) return nullptr;  // it has no end of its own
     if (isPlane(second) && second.plane->kind() != DISP_PLANE) return nullptr;
     auto measure = std::make_unique<DISP_MinMax>(first, second);
-    return Shapes(*measure).pair() == Pair::None ? nullptr : std::move(measure);
+    return measure->pair() == Pair::None ? nullptr : std::move(measure);
 }
 
 DISP_MinMax* DISP_find_minmax(const DISP_MinMaxSide& first, const DISP_MinMaxSide& second) {

@@ -36,7 +36,8 @@ class DISP_MinMax final : public DISP_ContactMeasure {
         nurbs::Comb comb;
     };
     const Found& found() const;
-    double combThreshold() const;  ///< the largest deviation, until somebody sets another one
+    /// The largest deviation as it was first measured, until somebody sets another one.
+    double combThreshold() const;
 
     /// How far apart the comb's teeth are, from 1e-5 to 10000. Where that leaves fewer than five, they are a quarter of the length apart.
     void setCombDensity(double density);
@@ -54,7 +55,7 @@ class DISP_MinMax final : public DISP_ContactMeasure {
         std::array<Label, 2> labels;  ///< of the least and the largest one
         bool showsComb = true;
         double combScale = 1;
-        double combThreshold = -1;  ///< negative: nobody has set one
+        double combThreshold = -1;  ///< negative: the next measurement tells it
         double combDensity = 0;
         double from = -DBL_MAX, to = DBL_MAX;  ///< the part of the first curve that is measured
         double least = 0, most = 1e15;         ///< of meshes: other deviations don't count
@@ -72,6 +73,7 @@ class DISP_MinMax final : public DISP_ContactMeasure {
     }
 
  private:
+    void measure();
     void measureMesh(const DISP_WorldShape& mesh, const DISP_WorldShape& surface);
 
     Settings m_settings;

@@ -44,15 +44,18 @@ void VB_set_mask(ViewBookMarkGroup& group, ViewBookMarkGroup::Aspect aspect, boo
 }
 
 bool VB_assign_group_by_name(const ViewBookMark* bookmark, const char* group) {
-    const auto* const bookmarks = VO_getBookmarks();
-    if (!bookmarks || !group) return false;
-    const size_t place = VB_place(*bookmarks, bookmark);
-    const auto& groups = *VO_getBookmarkGroups();
-    const auto found = std::ranges::find_if(groups, [=](const auto& each) { return each->name == group; });
-    if (place == bookmarks->size() || found == groups.end()) return false;
-    (*bookmarks)[place]->group = *found;
-    (*bookmarks)[place]->tabName = (*found)->name;
-    return true;
+    for (VO_Universe* scene = group ? VO_getFirstUniverse() : nullptr; scene;
+         scene = VO_getNextUniverse(scene)) {
+        const size_t place = VB_place(scene->bookmarks, bookmark);
+        if (place == scene->bookmarks.size()) continue;
+        const auto found = std::ranges::find_if(scene->bookmarkGroups,
+                                                [=](const auto& each) { return each->name == group; });
+        if (found == scene->bookmarkGroups.end()) return false;
+        scene->bookmarks[place]->group = *found;
+        scene->bookmarks[place]->tabName = (*found)->name;
+        return true;
+    }
+    return false;
 }
 
 void VB_settle_groups(VO_Universe& universe) {

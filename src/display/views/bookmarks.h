@@ -150,7 +150,7 @@ size_t VB_place(const std::vector<std::shared_ptr<Record>>& all, const Record* r
     return all.size();
 }
 
-/// Of the first group with that very name. False when there is none, or no such bookmark in the scene.
+/// Of the first group with that very name in the bookmark's scene. False when there is none, or no such bookmark in any.
 bool VB_assign_group_by_name(const ViewBookMark* bookmark, const char* group);
 /// Gives each bookmark without a group the one that its tab is named after, made where it is missing. Those without a tab share one
 /// when the scene had no groups, and get one each otherwise.

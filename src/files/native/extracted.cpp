@@ -31,9 +31,11 @@ class Extracted {
         if (m_owner != getpid()) return;  // a forked child: its parent still uses them
         std::error_code ignored;
         for (const std::string& folder : folders) std::filesystem::remove_all(folder, ignored);
+        if (!home.empty()) std::filesystem::remove(home, ignored);  // unless somebody has put more there
     }
     std::set<std::string> paths;
     std::set<std::string> folders;
+    std::string home;                                ///< that they lie in
     std::multimap<std::string, std::string> byName;  ///< without their folders
 
  private:
@@ -55,6 +57,7 @@ void VO_mergeEmbeddedFiles(VO_Merge& merge) {
 std::string makeExtractionFolder() {
     std::string name = processTempFolder();
     if (name.empty()) return {};
+    Extracted::all().home = name;
     name += "/pix.XXXXXX";
     if (!mkdtemp(name.data())) return {};
     Extracted::all().folders.insert(name);

@@ -27,14 +27,6 @@ namespace {
 constexpr size_t kLongestPath = 260;
 constexpr size_t kLongestName = 255;
 
-/// The file that a link leads to is the one that is replaced.
-std::string behindLinks(const std::string& path) {
-    std::error_code failed;
-    if (!fs::is_symlink(path, failed)) return path;
-    const fs::path file = fs::weakly_canonical(path, failed);
-    return failed ? path : file.string();
-}
-
 bool verifyFile(const std::string& path) {
     ioBufferedStreamInput stream;
     return stream.openFile(path) && verifyStreamChecksum(stream);
@@ -61,7 +53,7 @@ int32_t writeAside(const std::string& path, bool verify,
 }  // namespace
 
 std::string findSaveTarget(const std::string& path) {
-    const std::string target = behindLinks(path);
+    const std::string target = qxOS::behindLinks(path);
     // A device or a pipe would be gone, for all programs, with a file in its place.
     std::error_code failed;
     const fs::file_status type = fs::status(target, failed);

@@ -9,6 +9,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "animation/items.h"
 #include "base/question.h"
 
 class LayerMerge;
@@ -23,6 +24,8 @@ struct VO_Merge {
     std::unordered_multimap<std::string, std::function<void(const std::string&)>> nodeNames = {};
     /// What has to wait until all have arrived, with the identifiers that they keep.
     std::vector<std::function<void()>> afterwards = {};
+
+    std::vector<AI_Item> lateItems = {};  ///< animated, and shown at another frame until now
 
     /// Where something from this layer of the source goes.
     int layerOf(int number) const;

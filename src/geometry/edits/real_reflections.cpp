@@ -1,5 +1,6 @@
 #include "geometry/edits/real_reflections.h"
 
+#include <algorithm>
 #include <unordered_map>
 #include <vector>
 
@@ -15,6 +16,7 @@
 #include "scene/symmetry/symmetry_view.h"
 #include "scene/walks/walkers.h"
 #include "system/nesting.h"
+#include "system/user_messages.h"
 #include "universe/universe.h"
 
 using qxLinear::AffineMatrix;
@@ -64,6 +66,22 @@ AffineMatrix reflectionOf(const Dag_node* leaf) {
     return MO_true_inverse_global_affine(left, true) * MO_true_global_affine(left->nextInstance, true);
 }
 
+/// Instances show a reflection as the first of them has it. Where one was moved across the plane, that isn't opposite to it.
+bool isElsewhereInInstances(const Dag_node* leaf) {
+    constexpr double kSamePlace = 1e-6;
+    const AffineMatrix reflection = reflectionOf(leaf);
+    for (Dag_node* group = MO_symm_parent(leaf); group; group = DAG_get_parent(group)) {
+        if (!DAG_is_instanced(group)) continue;
+        Dag_node* const first = DAG_get_first_instance(group);
+        const AffineMatrix fromFirst = MO_true_inverse_global_affine(first, true);
+        for (const Dag_node* each = DAG_get_next_instance(first); each; each = DAG_get_next_instance(each)) {
+            const AffineMatrix move = fromFirst * MO_true_global_affine(each, true);
+            if (!equivalent(move * reflection, reflection * move, kSamePlace)) return true;
+        }
+    }
+    return false;
+}
+
 /// A subdivision body is reflected as a whole, with its cage.
 Dag_node* reflectedBody(Dag_node* body, const AffineMatrix& reflection) {
     const AffineMatrix above = MO_true_global_affine(body, false);
@@ -86,7 +104,12 @@ int MO_symm_make_real_all() {
     };
     std::vector<Copy> copies;
     std::vector<std::pair<Dag_node*, AffineMatrix>> bodies;
-    for (Dag_node* leaf : reflectedLeaves()) {
+    const std::vector<Dag_node*> leaves = reflectedLeaves();
+    if (std::ranges::any_of(leaves, isElsewhereInInstances))
+        api_prompt_printf(
+            "Some instances were moved across the symmetry plane. Their other halves stay where they were "
+            "shown, which isn't opposite to them.");
+    for (Dag_node* leaf : leaves) {
         if (const qxDMD::Subdiv* body = qxDMD::Subdiv::findOwner(leaf)) {
             if (bodies.empty() || bodies.back().first != body->dagNode())
                 bodies.emplace_back(body->dagNode(), reflectionOf(leaf));

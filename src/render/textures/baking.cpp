@@ -133,7 +133,7 @@ bool AR_bake_solid_textures(AR_ShaderInfo* shader, Dag_node* node, int resolutio
         const AR_PreparedMap map(*parameter.map());
         const std::vector<uint32_t> pixels =
             Painting(map, parameter.type->numbers == 1, *ground, resolution, smooth).paint();
-        images.push_back({parameter.about.name, std::string(fileName) + '_' + parameter.about.name});
+        images.push_back({parameter.about.name, localPath(fileName) + '_' + parameter.about.name});
         if (!writeImageFile(images.back().path, resolution, resolution,
                             reinterpret_cast<const unsigned char*>(pixels.data()), true))
             return false;

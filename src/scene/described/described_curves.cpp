@@ -8,6 +8,7 @@
 
 #include "base/linear.h"
 #include "base/rounding.h"
+#include "geometry/tolerance_record.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
@@ -455,11 +456,12 @@ CurveAttributes* MO_attribute_to_curve_attribute(const Attributes* record) {
     return curve;
 }
 
-zq_spline* MO_spline_from_attributes(const Attributes* list, int degree) {
+zq_spline* MO_spline_from_attributes(const Attributes* list, int degree, bool hasWeights) {
     std::vector<zq_spline*> pieces;
     for (const Attributes* record = list; record; record = record->next) {
         if (!MO_attribute_is_valid(record)) continue;
         zq_spline* piece = pieceOf(record);
+        if (piece && !hasWeights && record->kind != ATTRIBUTE_CURVE) MO_apply_rational_curve_option(piece);
         if (piece) zq_bs_make_rat(piece);
         if (piece && piece->degree < degree) zq_set_deg_bs(piece, degree);
         pieces.push_back(piece);

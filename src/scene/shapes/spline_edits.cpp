@@ -17,6 +17,7 @@
 #include "scene/shapes/few_numbers.h"
 #include "scene/shapes/geometry.h"
 #include "scene/undo.h"
+#include "shapes/weights.h"
 
 using qxHearthBase::ModelCommand;
 using qxHearthBase::Touched;
@@ -261,9 +262,10 @@ bool DAG_edit_attributes(Spline_surface* ss, const std::function<bool(Attributes
     values.exchange(list);
     SplineState state(*spline);
     OtherNodes others;
+    const bool hasWeights = MC_is_rational(spline, 0);  // what is exact stays so
     const bool done = [&] {
         nurbs::VertexEdit nodes(*spline);
-        zq_spline* built = edit(list) ? MO_spline_from_attributes(list, spline->degree) : nullptr;
+        zq_spline* built = edit(list) ? MO_spline_from_attributes(list, spline->degree, hasWeights) : nullptr;
         if (!built || zq_bs_transfer(&built, spline) != 0) return zq_delete(&built), false;
         others = nodes.report(*spline, Vertices::Keep, ss->node && qxHearthBase::undoGetGroup());
         return true;

@@ -67,7 +67,10 @@ std::string findOnPath(const std::string& workEnvironment, std::string path, con
     for (path += ';'; !path.empty(); path.erase(0, path.find(';') + 1)) {
         std::string folder = path.substr(0, path.find(';'));
         if (folder.empty()) continue;
-        if (!isAbsolutePath(folder.c_str())) folder = qxOS::Filename::join(workEnvironment, folder);
+        if (!isAbsolutePath(folder.c_str())) {
+            if (workEnvironment.empty()) continue;  // users without a home folder have none
+            folder = qxOS::Filename::join(workEnvironment, folder);
+        }
         for (const std::string& wanted : {name, base})
             if (std::string found = findVariant(folder, wanted); !found.empty()) return found;
     }
@@ -80,8 +83,8 @@ std::string AR_expand_image_name(const std::string& name) {
     if (name.empty()) return {};
     if (std::string found = findVariant({}, name); !found.empty()) return found;
     const std::string workEnvironment = workEnvLocation(), relative = relativeForm(name);
-    if (workEnvironment.empty() || relative.empty() || relative.back() == '/') return {};
-    std::string found = findInTails(workEnvironment, relative);
+    if (relative.empty() || relative.back() == '/') return {};
+    std::string found = workEnvironment.empty() ? std::string() : findInTails(workEnvironment, relative);
     std::string path;
     qxOS::GetEnv("VOREL_PIX_SEARCHPATH", path);
     if (found.empty()) found = findOnPath(workEnvironment, path, relative);

@@ -1,5 +1,10 @@
 // Animation as programs use it: keys, what actions make of them, and the fields that follow.
+#include <filesystem>
+#include <functional>
+
 #include "../nodes.h"
+#include "../own_stage.h"
+#include "base/os/files.h"
 #include "vorel/VoAnimatableExt.h"
 #include "vorel/VoBlendCurve.h"
 #include "vorel/VoBlendPoint.h"
@@ -207,6 +212,18 @@ TEST_F(Animation, FieldsFollowActionsAndEachOther) {
     const VoStatusCode status = wrong.create(car.get(), 1, "wheel:X_Rotate + )");
     EXPECT_TRUE(status >= 18 && status <= 27) << status;
     EXPECT_FALSE(std::unique_ptr<VoChannel>(car->findChannel(1)));
+
+    const struct {
+        int field;
+        const char* text;
+        int status;
+    } circles[] = {{1, "car:Y_Translate", 25},
+                   {2, "car:Y_Scale", 0},
+                   {7, "car:Z_Translate", 26},
+                   {8, "car:Z_Translate", 0},
+                   {7, "car:Z_Scale", 24}};
+    for (const auto& row : circles)
+        EXPECT_EQ(wrong.create(car.get(), row.field, row.text), row.status) << row.text;
 
     const std::unique_ptr<VoChannel> copy(turning.copy(car.get(), 3));
     ASSERT_TRUE(copy);
@@ -511,9 +528,11 @@ TEST_F(Animation, ParametersAreSharedUntilAnObjectHasItsOwn) {
     const std::unique_ptr<VoList> list(a->localParamList());
     ASSERT_TRUE(list);
     const auto* item = static_cast<const VoParamItem*>(list->first());
-    while (item && std::string(item->name()) != "X Scale") item = item->nextItem();
+    while (item && std::string(item->name()) != "Scale XYZ") item = item->nextItem();
     ASSERT_TRUE(item);
     EXPECT_NE(item->value(), shared);
+    EXPECT_EQ(a->localParam("Scale XYZ", now), kSuccess) << "as the list names it";
+    EXPECT_NE(now, shared);
 }
 
 TEST_F(Animation, WalksStopWhereTheProgramSays) {
@@ -568,6 +587,53 @@ TEST_F(Animation, KeyframesOfATransformComeTogether) {
         EXPECT_EQ(frame.scale[1], 1);
     }
     EXPECT_EQ(x(*node), before) << "the node stays where it is";
+}
+
+/// The wheel goes with its keys, what reads it with the wheel, and a field that the user has set since stays where no time has gone by.
+using MotionOfStages = OwnStage;
+
+TEST_F(MotionOfStages, WhatJoinsASceneGoesOnAtItsFrame) {
+    const std::string path = qxOS::CreateTemporaryFileName();
+    const std::string scene = VoUniverse::currentStage();
+    const auto makeWheel = [] {
+        VoGroupNode wheel;
+        wheel.create();
+        wheel.setName("wheel");
+        VoParamAction action;
+        action.addKeyframe(0, 0, true, kTangentLinear, kTangentLinear);
+        action.addKeyframe(10, 10, true, kTangentLinear, kTangentLinear);
+        ASSERT_EQ(VoChannel().create(&wheel, 0, &action), kSuccess);
+        ASSERT_EQ(VoChannel().create(&wheel, 1, "frame"), kSuccess);
+        ASSERT_EQ(VoChannel().create(&wheel, 2, "wheel:X_Translate * 2"), kSuccess);
+        VoPlayFrame().viewFrame(4, true);
+    };
+    const char* other = nullptr;
+    VoUniverse::createNewStage("other", other);
+    makeWheel();
+    ASSERT_EQ(VoUniverse::store(path.c_str()), kSuccess);
+    const struct {
+        const char* name;
+        double frame;
+        std::function<VoStatusCode()> join;
+    } rows[] = {{"file, same frame", 4, [&] { return VoUniverse::retrieve(path.c_str()); }},
+                {"file", 9, [&] { return VoUniverse::retrieve(path.c_str()); }},
+                {"stage", 7, [&] { return VoUniverse::mergeStage("other"); }}};
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.name);
+        VoUniverse::setCurrentStage(scene.c_str());
+        VoGroupNode().create();
+        VoPlayFrame().viewFrame(row.frame, true);
+        ASSERT_EQ(row.join(), kSuccess);
+        const std::unique_ptr<VoDagNode> wheel(VoUniverse::firstDagNode());
+        ASSERT_TRUE(wheel);
+        double place[3];
+        wheel->translation(place[0], place[1], place[2]);
+        EXPECT_NEAR(place[0], row.frame, 1e-5);
+        EXPECT_NEAR(place[1], row.frame, 1e-5);
+        EXPECT_NEAR(place[2], 2 * row.frame, 1e-5);
+        wheel->deleteObject();
+    }
+    std::filesystem::remove(path);
 }
 
 }  // namespace

@@ -83,6 +83,22 @@ TEST_F(SkeletonsOfPrograms, ALeafThatUndoTakesAwayTakesItsConstraintsAlong) {
     bones.front()->setTranslation(5, 0, 0);
 }
 
+/// What is no chain any more lies in no plane, and a file couldn't tell in which one it lay.
+TEST_F(SkeletonsOfPrograms, AHandThatWasTakenOffMovesItsNodeButTurnsItNoMore) {
+    VoIKHandle arm;
+    ASSERT_EQ(arm.createSingle(joints.front().get(), joints.back().get()), kSuccess);
+    bones.front()->setRotation(70, 10, 70);
+    const std::unique_ptr<VoIKHandleNode> grip(arm.handleNode());
+    const Group shelf = make("shelf");
+    ASSERT_EQ(shelf->addChildNode(&hand()), kSuccess);
+    Place before, after;
+    grip->rotation(before[0], before[1], before[2]);
+    shelf->setTranslation(3, 4, 5);
+    EXPECT_LT(distance(at(*grip), at(hand())), 1e-9);
+    grip->rotation(after[0], after[1], after[2]);
+    EXPECT_LT(distance(before, after), 1e-9);
+}
+
 TEST_F(SkeletonsOfPrograms, AHandIsMovedByKeysWithWhatItHolds) {
     VoIKHandle arm;
     ASSERT_EQ(arm.createSingle(joints.front().get(), joints.back().get()), kSuccess);

@@ -623,7 +623,7 @@ TEST_F(Wrappers, OfConstructionEntitiesAnswerWhateverIsCalled) {
           of<const VoPoint*, const VoPoint*, const VoPoint*>(&Plane::create),
           of<const VoPoint*, const VoPoint*, const double*>(&Plane::create),
           of<const double*, const double*, const double*>(&Plane::create), &Plane::first, &Plane::second,
-          &Plane::third, &Plane::axes, &Plane::origin, &Plane::normal, &Plane::equation,
+          &Plane::third, &Plane::canvas, &Plane::axes, &Plane::origin, &Plane::normal, &Plane::equation,
           &Plane::transformationMatrix, &Plane::translate, &Plane::rotate, &Plane::setOrigin, &Plane::scale,
           &Plane::setScale, &Plane::deleteObject);
 }

@@ -84,6 +84,7 @@ TEST_F(Bookmarks, BelongToGroups) {
 
     // Another scene takes them over under names of its own, but for a view that it has
     VO_Universe* other = VO_createUniverse_nostage();
+    EXPECT_TRUE(VoBookmarksExt::assignBookmarkToGroupByName(made, "Front")) << "in its own scene";
     VoBookmarksExt::create("view", 0, 0, 0, 4, 5, 6, 7, 8, 9);
     EXPECT_FALSE(VoBookmarksExt::create("nowhere", NAN, 0, 0, 4, 5, 6, 7, 8, 9));
     EXPECT_TRUE(VoBookmarkGroupPtr::createGroup("Front", true, true, true, true, true, true));

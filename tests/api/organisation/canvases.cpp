@@ -54,6 +54,18 @@ TEST_F(SketchCanvases, AreReadBack) {
     EXPECT_FALSE(at.valid());
 }
 
+TEST_F(SketchCanvases, AreFoundFromWhatMadeThemAndFromTheirPlane) {
+    qxSid::Canvas* const made =
+        VoSidCanvasExt::createSidCanvas("sketch", kOrigin, kScale, kX, kY, kZ, kSize, pixels.data());
+    const std::unique_ptr<VoCanvas> canvas(VoSidCanvasExt::canvas(made));
+    ASSERT_TRUE(canvas);
+    EXPECT_STREQ(canvas->name(), "sketch");
+    const std::unique_ptr<VoConstructionPlane> plane(canvas->plane());
+    EXPECT_TRUE(VoAreEqual(std::unique_ptr<VoCanvas>(plane->canvas()).get(), canvas.get()));
+    canvas->deleteObject();
+    EXPECT_EQ(VoSidCanvasExt::canvas(made), nullptr);
+}
+
 TEST_F(SketchCanvases, ShowImageFilesUpright) {
     pixels[0] = 7;  // of the file's upper left corner
     const std::string file = testing::TempDir() + "vorel_canvas.png";

@@ -6,6 +6,7 @@
 #include "../nodes.h"
 #include "picking/pick_lists.h"
 #include "scene/layers/layers.h"
+#include "system/user_messages.h"
 #include "vorel/VoLayer.h"
 #include "vorel/VoUndo.h"
 
@@ -155,6 +156,34 @@ TEST_F(LayerExtension, MakesReflectionsObjects) {
     const double* first = DAG_get_zq_spline(record)->cv(0);
     EXPECT_NEAR(first[1] * matrix[1][1] + matrix[3][1], -3, 1e-9);
     EXPECT_NEAR(first[2] * matrix[2][2] + matrix[3][2], 4, 1e-9);
+}
+
+int prompts = 0;
+void countPrompt(const char*, ...) {
+    ++prompts;
+}
+
+TEST_F(LayerExtension, TellsOfInstancesThatAreReflectedElsewhere) {
+    for (const int axis : {0, 1}) {
+        VoLayer layer;
+        layer.create("mirrored");
+        layer.setSymmetric(true);
+        layer.setSymmetricNormal(0, 1, 0);
+        const Group wheel = make(axis ? "left" : "front");
+        const Node tyre = newLine("tyre", wheel.get(), layer, 3);
+        VoDagNode::VoCopyOptions options;
+        options.setInstanceCopy(true);
+        options.setTranslation(axis == 0 ? 5 : 0, axis == 1 ? 5 : 0, 0);
+        ASSERT_TRUE(Node(wheel->copyObject(&options)));
+        layer.setSymmetric(true);
+        layer.pick();
+        prompts = 0;
+        api_set_message_function(countPrompt);
+        EXPECT_EQ(VoLayerExt::createLayerSymmetryGeometry(), 1);
+        api_set_message_function(nullptr);
+        EXPECT_EQ(prompts, axis) << "along the plane, all is as it should be";
+        layer.unpick();
+    }
 }
 
 TEST_F(LayerExtension, KnowsLayersByNumberAndName) {

@@ -1,14 +1,20 @@
 // The scene as a whole: its layers, its own data, and stages.
 #include "vorel/VoUniverse.h"
 
+#include <filesystem>
+#include <fstream>
 #include <functional>
+#include <iterator>
 
 #include "../../scene/shapes.h"
+#include "../wrappers.h"
 #include "api/core/classes.h"
+#include "base/os/files.h"
 #include "scene/edits.h"
 #include "scene/sets/sets.h"
 #include "scene/shapes/geometry.h"
 #include "scene/symmetry/symmetry_upkeep.h"
+#include "vorel/VoDagNodeExt.h"
 #include "vorel/VoGroupNode.h"
 #include "vorel/VoIterator.h"
 #include "vorel/VoLayer.h"
@@ -16,7 +22,6 @@
 #include "vorel/VoNameItem.h"
 #include "vorel/VoObjectTable.h"
 #include "vorel/VoStatusHandler.h"
-#include "../wrappers.h"
 
 namespace {
 
@@ -217,6 +222,31 @@ TEST_F(Stages, AreMergedWithTheirWrappers) {
     EXPECT_TRUE(VoIsValid(&car));
     EXPECT_EQ(names().size(), 1U);
     EXPECT_EQ(VoUniverse::mergeAllStages(), kFailure);
+}
+
+TEST_F(Stages, AreComparedWhicheverIsCurrent) {
+    const std::string report = qxOS::CreateTemporaryFileName();
+    const auto difference = [&](const VoDagNode& a, const VoDagNode& b) {
+        EXPECT_EQ(VoDagNodeExt::compareDagNodes(&a, &b, "A", "B", report.c_str()), kSuccess);
+        std::ifstream file(report);
+        return std::string(std::istreambuf_iterator(file), {});
+    };
+    VoGroupNode car, other;
+    car.create();
+    car.setName("car");
+    const char* second = nullptr;
+    VoUniverse::createNewStage("second", second);
+    other.create();
+    other.setName("car");
+    EXPECT_EQ(difference(car, other), "");
+    other.setTranslation(1, 0, 0);
+    for (const char* current : {"first", "second"}) {
+        VoUniverse::setCurrentStage(current);
+        EXPECT_EQ(difference(car, other), "[DAG]: Node 'car' differs in transformation.\n") << current;
+    }
+    other.deleteObject();
+    EXPECT_EQ(VoDagNodeExt::compareDagNodes(&car, &other, "A", "B", report.c_str()), kFailure);
+    std::filesystem::remove(report);
 }
 
 // The layers meet by their names, and those of the current stage stay as they are.

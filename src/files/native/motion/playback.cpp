@@ -9,7 +9,6 @@
 
 #include "animation/actions.h"
 #include "animation/data.h"
-#include "animation/expressions/expressions.h"
 #include "animation/frame.h"
 #include "commands/playback.h"
 #include "files/native/order.h"
@@ -64,10 +63,10 @@ bool SR_forgetPlaybackRead(SR_WireFileAttributes& file) {
     return true;
 }
 
-/// Expressions come up to date with the session, which stays at its own frame.
+/// The session stays at its own frame, and what was read will be brought there.
 bool SR_fitFrameRead(SR_WireFileAttributes&) {
-    if (!wasEmpty && playbackRead && playbackRead->frame != AN_get_current_frame())
-        AX_mark_time_dependent(*AN_data());
+    AnimationData* const data = VO_getAnimationData();
+    if (data && !wasEmpty && playbackRead) data->frame = playbackRead->frame;
     return true;
 }
 
@@ -80,5 +79,6 @@ bool SR_applyPlaybackRead(SR_WireFileAttributes& file) {
     AN_get_anim_ui_data() = settings;
     MO_performance.evaluationsPerUpdate = std::clamp(stored->evaluationsPerUpdate, 1, 10);
     AR_update_symbol("frame", AR_EXP_TYPE_SCALAR, {&stored->frame, 1});  // the scene stands there already
+    if (file.target->animation) file.target->animation->frame = stored->frame;
     return true;
 }
