@@ -15,6 +15,11 @@ template <class Number>
 bool areFinite(const Number* numbers, size_t count) {
     return numbers && std::all_of(numbers, numbers + count, [](Number each) { return std::isfinite(each); });
 }
+/// A number of parts or a place in a row, without what follows the point. What int can't hold is the last, and no number the first.
+inline int wholeWithin(double number, int first, int last) {
+    if (!(number > first)) return first;
+    return number < last ? static_cast<int>(number) : last;
+}
 /// Also where they have fewer digits. False, and no change, unless all are numbers there, too.
 template <class Number>
 bool copyFinite(const double* numbers, size_t count, Number* to) {

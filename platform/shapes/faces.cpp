@@ -20,6 +20,16 @@ void TR_setFaceSurface(zq_face* ring, zq_surface* surface) {
     });
 }
 
+zq_surface* TR_own_surface(zq_face* ring) {
+    if (!ring || !ring->surface) return nullptr;
+    int own = 0;
+    zq_for_ring(ring, [&](const zq_face* face) { own += face->surface == ring->surface; });
+    if (ring->surface->shares <= own) return zq_srf_share(ring->surface);
+    zq_surface* const copy = zq_srf_copy(ring->surface);
+    TR_setFaceSurface(ring, copy);
+    return copy;
+}
+
 void TR_forget_space_curves(const zq_face* ring) {
     zq_for_ring_edges(ring, [](zq_tedge* edge) {
         if (edge->pedge) zq_delete(&edge->edge);

@@ -5,6 +5,9 @@
 /// Lays every face of the ring on the surface; null takes them off the one they lie on.
 void TR_setFaceSurface(zq_face* ring, zq_surface* surface);
 
+/// The surface that the ring lies on, for a node. Nodes change theirs in place, so where others have a share of it the ring gets a copy.
+zq_surface* TR_own_surface(zq_face* ring);
+
 /// The surface has got another shape: what the edges drew in space doesn't lie on it any more and goes. It is drawn again where
 /// somebody needs it.
 void TR_forget_space_curves(const zq_face* ring);

@@ -7,6 +7,7 @@
 #include <cmath>
 #include <numeric>
 
+#include "base/finite.h"
 #include "base/os/tasks.h"
 #include "meshes/compact_mesh.h"
 #include "meshes/flat.h"
@@ -149,8 +150,7 @@ struct FlatShape::Data {
     }
     const std::vector<size_t>& nearPlaces(double x, double y) const {
         const auto cell = [](const zq_surface::Direction& d, double t) {
-            return std::clamp(static_cast<int>((t - d.start()) / (d.end() - d.start()) * kCells), 0,
-                              kCells - 1);
+            return qx::wholeWithin((t - d.start()) / (d.end() - d.start()) * kCells, 0, kCells - 1);
         };
         return near[cell(sheet->v, y) * kCells + cell(sheet->u, x)];
     }

@@ -155,7 +155,7 @@ bool BaseCommand::show(Output<Dag_node*>& output, zq_spline* curve, const char* 
 }
 
 bool BaseCommand::show(Output<Dag_node*>& output, ZqOwnedFaces faces, const char* name) {
-    if (!faces || !show(output, zq_srf_share(faces->surface), name)) return false;
+    if (!faces || !show(output, TR_own_surface(faces.get()), name)) return false;
     if (!isThere(output)) return true;  // whoever heard of it has deleted it
     if (!faces->outer) {
         if (DAG_get_first_trim_region(output) && !MO_trim_cmd_find(output))
@@ -178,6 +178,7 @@ bool BaseCommand::show(Output<Dag_node*>& output, ZqOwned<zq_surface> surface, Z
     if (!surface) return false;
     if (faces) {
         TR_setFaceSurface(faces.get(), surface.get());
+        surface.reset();
         return show(output, std::move(faces), name);
     }
     const Trim_info* trims = isThere(output) ? DAG_get_trim_face(output) : nullptr;

@@ -27,6 +27,7 @@
 #include "scene/shapes/polysets.h"
 #include "scene/shapes/surface_curves.h"
 #include "shading/render_info.h"
+#include "shapes/faces.h"
 #include "system/nesting.h"
 #include "universe/universe.h"
 
@@ -84,7 +85,7 @@ Dag_node* newCurveNode(const zq_curve& curve, bool isFace, const std::string& na
 }
 
 Dag_node* newSurfaceNode(ZqOwnedFaces faces, const std::string& name) {
-    Dag_node* const node = DAG_new_surface_node(zq_srf_share(faces->surface), name.c_str());
+    Dag_node* const node = DAG_new_surface_node(TR_own_surface(faces.get()), name.c_str());
     zq_face* ring = faces.release();
     zq_empty_ring(ring, [&](zq_face* face) { DAG_add_zq_face(node, face); });
     return node;

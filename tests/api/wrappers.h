@@ -6,6 +6,7 @@
 
 #include "api/core/friend.h"
 #include "api/core/records/dictionary.h"
+#include "universe/stages.h"
 #include "universe/universe.h"
 
 class Thing : public VoObject {
@@ -31,7 +32,7 @@ class Wrappers : public testing::Test {
     ~Wrappers() override {
         VoFriend::finiMessages();
         VO_freeUniverse(&universe, true);
-        VO_setUniverse(m_before);
+        VO_setUniverse(VO_isListed(m_before) ? m_before : VO_getFirstUniverse());  // tests delete stages
     }
 
  private:

@@ -7,6 +7,7 @@
 #include <cmath>
 #include <functional>
 #include <numbers>
+#include <set>
 
 #include "geometry/trims/stages.h"
 #include "geometry/world_copies.h"
@@ -442,6 +443,10 @@ TEST_F(Rounds, GoRoundAWindowInABentPanel) {
                 area * (2 * bend * width - opens * width / 2) + 16 * S * S * (1 - pi / 4) - along(length, r),
                 5);
     EXPECT_EQ(round->fillets.size(), 6u);
+    // Two patches may lie on the same panel. Who edits one means that one.
+    std::set<const zq_surface*> grounds;
+    for (const auto& corner : round->corners)
+        EXPECT_TRUE(grounds.insert(DAG_get_zq_surface(corner.value)).second) << corner->name;
 }
 /// The foot of a rib with sharp edges: fillets go on beyond its narrow ends, and meet there.
 TEST_F(Rounds, MeetBeyondNarrowWalls) {

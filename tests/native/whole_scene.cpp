@@ -62,7 +62,8 @@ TEST_F(WholeScene, TrimsAndCurvesOnSurface) {
     MO_trim_region_set_pid(face, 2);
     MO_trim_record_add_pick(DAG_get_trim_face(node), 2, 0.1, 0.9, TrimSide::Discard);
     MO_trim_record_edit_stages(DAG_get_trim_face(node), [&](TrimStage& stage) {
-        for (trim_selector& pick : stage.picks) pick.edges.push_back({KnownCurve(drawn), {{0.25, 0.75, false}}});
+        for (trim_selector& pick : stage.picks)
+            pick.edges.push_back({KnownCurve(drawn), {{0.25, 0.75, false}}});
     });
 
     VO_Universe* read = storeAndRead();
@@ -91,6 +92,20 @@ TEST_F(WholeScene, TrimsAndCurvesOnSurface) {
     EXPECT_EQ(pick.edges[0].curve, curve);
     EXPECT_EQ(pick.edges[0].ranges[0].high, 0.75);
     VO_freeUniverse(&read, false);
+}
+
+/// As corners of rounded edges once had it: an edit of one changed the other, and left its trims behind.
+TEST_F(WholeScene, NodesStoredWithOneSurfaceGetTheirOwn) {
+    Dag_node* const first = showTrimmedPlate();
+    Dag_node* const second =
+        show(DAG_new_surface_node(zq_srf_share(DAG_get_zq_surface(first)), "on the same"));
+    DAG_add_zq_face(second, zq_face_srf(DAG_get_zq_surface(first)));
+
+    reopen();
+    const Dag_node *one = VO_getWorld()->next, *other = one->next;
+    EXPECT_NE(DAG_get_zq_surface(one), DAG_get_zq_surface(other));
+    for (const Dag_node* node : {one, other})
+        EXPECT_EQ(DAG_get_trim_face(node)->face->surface, DAG_get_zq_surface(node));
 }
 
 TEST_F(WholeScene, CurvesOnSurfaceAreRationalHoweverTheyWereStored) {

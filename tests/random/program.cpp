@@ -145,6 +145,10 @@ void Program::checkNodes() {
             const auto [at, isNew] = holders.emplace(node->down, node);
             ASSERT_TRUE(isNew) << at->second->name << " and " << node->name << " hold the same";
             ASSERT_EQ(DAG_get_spline_surface(node)->node, node);
+            if (const zq_surface* surface = DAG_get_zq_surface(node)) {
+                const auto [other, isOwn] = holders.emplace(surface, node);
+                ASSERT_TRUE(isOwn) << other->second->name << " and " << node->name << " change together";
+            }
         }
     for (const auto& node : m_nodes) {
         const bool isThere = there.contains(VoFriend::getDagNode(node.get()));

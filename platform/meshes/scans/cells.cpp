@@ -3,6 +3,8 @@
 #include <cmath>
 #include <limits>
 
+#include "base/finite.h"
+
 namespace qxGeom::scans {
 
 namespace {
@@ -83,7 +85,7 @@ void Cells::addUp(std::span<const Float3> points) {
             int cell = 0;
             for (int k = 0; k < 3; ++k) {
                 place[k] = (points[entries[i].point][k] - m_origin[k]) / m_size - kSide * block.at[k];
-                cell = cell * kSide + std::clamp(int(place[k]), 0, kSide - 1);
+                cell = cell * kSide + qx::wholeWithin(place[k], 0, kSide - 1);
             }
             sums[cell] += place;
             ++counts[cell];

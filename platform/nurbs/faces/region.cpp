@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "base/finite.h"
 #include "nurbs/boxes.h"
 #include "nurbs/build.h"
 #include "nurbs/evaluate/evaluate.h"
@@ -282,8 +283,8 @@ void Region::index() {
     std::vector<std::vector<int>> lists(rows);
     const double scale = rows / height;
     for (size_t i = 0; i < m_spans.size(); ++i) {
-        const int first = std::clamp(static_cast<int>((m_spans[i].min[1] - m_min[1]) * scale), 0, rows - 1);
-        const int last = std::clamp(static_cast<int>((m_spans[i].max[1] - m_min[1]) * scale), 0, rows - 1);
+        const int first = qx::wholeWithin((m_spans[i].min[1] - m_min[1]) * scale, 0, rows - 1);
+        const int last = qx::wholeWithin((m_spans[i].max[1] - m_min[1]) * scale, 0, rows - 1);
         for (int row = first; row <= last; ++row) lists[row].push_back(static_cast<int>(i));
     }
     m_rowStart.push_back(0);
@@ -318,9 +319,7 @@ Crossings Region::atExactly(double u, double v, double tolerance) const {
         return {};
     const int rows = static_cast<int>(m_rowStart.size()) - 1;
     const double scale = rows / std::max(m_max[1] - m_min[1], 1e-300);
-    const auto rowOf = [&](double y) {
-        return std::clamp(static_cast<int>((y - m_min[1]) * scale), 0, rows - 1);
-    };
+    const auto rowOf = [&](double y) { return qx::wholeWithin((y - m_min[1]) * scale, 0, rows - 1); };
     // A point near the edge of its strip may touch a curve of the next one.
     const int own = rowOf(v), low = rowOf(v - tolerance), high = rowOf(v + tolerance);
     Crossings found;

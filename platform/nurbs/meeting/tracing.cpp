@@ -360,8 +360,9 @@ bool goesOn(const Locus& locus, const zq_xseg::Point& a, const zq_xseg::Point& b
     return true;
 }
 
+/// A part that ended where it began has no points.
 bool join(const Locus& locus, Points& first, const Points& second) {
-    if (!goesOn(locus, first.back(), second.front())) return false;
+    if (first.empty() || second.empty() || !goesOn(locus, first.back(), second.front())) return false;
     first.insert(first.end(), second.begin() + 1, second.end());
     return true;
 }

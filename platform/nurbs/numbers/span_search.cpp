@@ -4,6 +4,7 @@
 #include <cmath>
 #include <numbers>
 
+#include "base/finite.h"
 #include "nurbs/numbers/quick_basis.h"
 #include "nurbs/numbers/rounding.h"
 #include "nurbs/numbers/span_needs.h"
@@ -76,8 +77,7 @@ bool SpanSearch::divideFailing(const Polygon& spline, std::vector<double>& knots
             int parts = failsBeside(i, -1, ifLongerThan) || failsBeside(i, 1, ifLongerThan) ? 2 : 1;
             // The error of a cubic falls with the fourth power of the length.
             if (m_errors[i] > 1)
-                parts = std::clamp(static_cast<int>(std::ceil(std::pow(m_errors[i], 1.0 / (m_degree + 1)))),
-                                   2, 6);
+                parts = qx::wholeWithin(std::ceil(std::pow(m_errors[i], 1.0 / (m_degree + 1))), 2, 6);
             if (parts > 1)
                 for (const double t : cuts(knots[i], knots[i + 1], parts)) finer.push_back(t);
             finer.push_back(knots[i + 1]);

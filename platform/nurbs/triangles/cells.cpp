@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "base/finite.h"
+
 namespace nurbs {
 
 LatticeAxis::LatticeAxis(double from, double to, const std::vector<double>& creases,
@@ -18,9 +20,7 @@ void Outline::index(const Rectangle& r) {
     if (m_sides.empty()) return;
     const int rows = static_cast<int>(std::min<size_t>(m_sides.size(), 2048));
     m_low = r.v0, m_scale = rows / (r.v1 - r.v0);
-    const auto rowOf = [&](double y) {
-        return std::clamp(static_cast<int>((y - m_low) * m_scale), 0, rows - 1);
-    };
+    const auto rowOf = [&](double y) { return qx::wholeWithin((y - m_low) * m_scale, 0, rows - 1); };
     m_rowStart.assign(rows + 1, 0);
     const auto forRows = [&](auto visit) {
         for (size_t i = 0; i < m_sides.size(); ++i) {

@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 
+#include "base/finite.h"
 #include "nurbs/numbers/triangulation.h"
 #include "nurbs/numbers/vectors.h"
 
@@ -310,7 +311,8 @@ int Strip::sideToHalve(const Facet& f, unsigned heldSides, unsigned creases) con
     const Bending::Errors error = m_bending.ofTriangle(corners);
     for (int side = 0; side < 3; ++side) {
         if (error.atSide[side] <= 1 || heldSides >> side & 1) continue;
-        const int places = std::clamp(static_cast<int>(std::sqrt(error.atSide[side])) | 1, 3, kMostPlaces);
+        const int places =
+            std::min(qx::wholeWithin(std::sqrt(error.atSide[side]), 3, kMostPlaces) | 1, kMostPlaces);
         for (int i = 1; i <= places; ++i) {
             double share[3] = {};
             share[(side + 1) % 3] = double(i) / (places + 1);

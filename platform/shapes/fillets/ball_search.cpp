@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "base/finite.h"
 #include "nurbs/meeting/sign_net.h"
 
 using qxLinear::Point;
@@ -116,7 +117,7 @@ class ContactSearch {
             if (!m_task.first.footAt(face, line[k].data(), a) ||
                 !m_task.first.footAt(face, line[k + 1].data(), b))
                 continue;
-            const int parts = std::clamp(int(distance(a.at, b.at) / (0.5 * m_radius)) + 1, 1, 1000);
+            const int parts = qx::wholeWithin(distance(a.at, b.at) / (0.5 * m_radius) + 1, 1, 1000);
             const bool isLast = k + 2 == line.size();
             for (int i = 0; i < parts + isLast; ++i) {
                 const double share = double(i) / parts;

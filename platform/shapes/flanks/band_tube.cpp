@@ -4,6 +4,7 @@
 #include <cmath>
 #include <numbers>
 
+#include "base/finite.h"
 #include "nurbs/records.h"
 #include "shapes/curves/rail_frames.h"
 
@@ -13,7 +14,7 @@ qxGeom::CompactMesh MS_band_tube(const zq_spline& guide, const std::function<dou
     const double start = guide.start(), length = guide.end() - start, radius = radiusAt(start + length / 2);
     qxGeom::CompactMesh tube;
     if (!(radius > 0)) return tube;
-    const int circles = std::clamp(int(4 * frames.length() / radius), 48, 2000);
+    const int circles = qx::wholeWithin(4 * frames.length() / radius, 48, 2000);
     for (int i = 0; i <= circles; ++i) {
         const double t = start + length * i / circles, its = radiusAt(t);
         const RailFrame frame = frames.at(t);

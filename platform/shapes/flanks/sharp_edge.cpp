@@ -6,6 +6,7 @@
 #include <cmath>
 #include <ranges>
 
+#include "base/finite.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
@@ -58,7 +59,7 @@ std::vector<Station> stationsAlong(const zq_spline& guide, const std::function<d
     const RailFrames frames(guide);
     const double start = guide.start(), length = guide.end() - start;
     const double radius = radiusAt(start + length / 2);
-    const int steps = std::clamp(int(2 * frames.length() / radius), kFewest, kMost);
+    const int steps = qx::wholeWithin(2 * frames.length() / radius, kFewest, kMost);
     std::vector<Station> stations;
     for (int i = 0; i <= steps; ++i) {
         const double t = start + length * i / steps;

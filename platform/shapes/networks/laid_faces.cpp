@@ -3,6 +3,7 @@
 #include <cmath>
 #include <map>
 
+#include "base/finite.h"
 #include "base/groups.h"
 #include "base/os/tasks.h"
 #include "shapes/networks/graph.h"
@@ -162,7 +163,7 @@ class Laying {
         std::vector<Point> places;
         forEdges(region, [&](int number, bool isFree) {
             const Edge& edge = m_graph.edges[number];
-            const int steps = std::clamp(static_cast<int>(edge.length / (kNear * size)), 6, 100);
+            const int steps = qx::wholeWithin(edge.length / (kNear * size), 6, 100);
             for (int k = 0; k < steps; ++k) {
                 const double t = (k + 0.5) / steps;
                 const auto d = derivativesAt(*edge.curve, t);

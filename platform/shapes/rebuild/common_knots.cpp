@@ -5,6 +5,7 @@
 #include <cmath>
 #include <numeric>
 
+#include "base/finite.h"
 #include "base/os/tasks.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/curves/measure.h"
@@ -139,10 +140,9 @@ std::optional<nurbs::Polygon> fromKnots(const nurbs::FittedFunction& f, std::vec
         if (deviation <= how.tolerance || how.spans > 0) return made;
         for (size_t i = 0; i + 1 < knots.size(); ++i) {
             const double share = errors[i] / (0.5 * how.tolerance);
-            const int parts =
-                errors[i] > how.tolerance
-                    ? std::clamp(static_cast<int>(std::ceil(std::pow(share, 1.0 / (f.degree + 1)))), 2, 6)
-                    : 1;
+            const int parts = errors[i] > how.tolerance
+                                  ? qx::wholeWithin(std::ceil(std::pow(share, 1.0 / (f.degree + 1))), 2, 6)
+                                  : 1;
             for (int k = 1; k <= parts; ++k)
                 finer.push_back(std::lerp(knots[i], knots[i + 1], static_cast<double>(k) / parts));
         }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "base/finite.h"
 #include "shapes/rebuild/face_net.h"
 
 using qxGeom::FlatPoint;
@@ -82,8 +83,8 @@ SquareLayout::SquareLayout(const zq_face* faces, const SquareSides& sides) {
         const auto range = [&](int k) {
             constexpr double kOn = 1e-6;
             const auto [low, high] = std::minmax({a[k], b[k], c[k]});
-            return std::pair(std::max(int(std::ceil(low * kSide - kOn)), 0),
-                             std::min(int(std::floor(high * kSide + kOn)), kSide));
+            return std::pair(qx::wholeWithin(std::ceil(low * kSide - kOn), 0, kSide + 1),
+                             qx::wholeWithin(std::floor(high * kSide + kOn), -1, kSide));
         };
         const auto [fromU, toU] = range(0);
         const auto [fromV, toV] = range(1);
@@ -147,7 +148,7 @@ bool SquareLayout::hasHoles() const {
 }
 
 GroundPlace SquareLayout::at(double u, double v) const {
-    const int i = std::clamp(int(u * kSide), 0, kSide - 1), j = std::clamp(int(v * kSide), 0, kSide - 1);
+    const int i = qx::wholeWithin(u * kSide, 0, kSide - 1), j = qx::wholeWithin(v * kSide, 0, kSide - 1);
     const double s = u * kSide - i, t = v * kSide - j;
     GroundPlace result = place(i + (s > 0.5), j + (t > 0.5));
     const Point from = result.point;

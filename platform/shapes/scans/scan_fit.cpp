@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 
+#include "base/finite.h"
 #include "base/os/tasks.h"
 #include "nurbs/boxes.h"
 #include "nurbs/closest/closest.h"
@@ -66,7 +67,7 @@ class Cells {
 
  private:
     static int cellOf(const zq_surface::Direction& d, double t) {
-        return std::clamp(int((t - d.start()) / (d.end() - d.start()) * kSide), 0, kSide - 1);
+        return qx::wholeWithin((t - d.start()) / (d.end() - d.start()) * kSide, 0, kSide - 1);
     }
     const zq_surface& m_surface;
     std::array<std::vector<double>, kSide * kSide> m_heights;

@@ -5,6 +5,7 @@
 #include <map>
 #include <tuple>
 
+#include "base/finite.h"
 #include "base/linear/shapes.h"
 #include "base/os/tasks.h"
 #include "nurbs/closest/surface_walk.h"
@@ -360,7 +361,7 @@ double ScanPull::misfitOfSides(double tolerance, std::vector<char> (&isCut)[2]) 
                     const int span = spanOf(along, point->*on);
                     const double from = along.knots[along.degree - 1 + span],
                                  to = along.knots[along.degree + span];
-                    const int part = std::clamp(int((point->*on - from) / (to - from) * parts), 0, parts - 1);
+                    const int part = qx::wholeWithin((point->*on - from) / (to - from) * parts, 0, parts - 1);
                     Sum& sum = sums[size_t(span) * parts + part];
                     ++sum.count, sum.sum += point->*value;
                 }
@@ -390,7 +391,7 @@ double ScanPull::misfit(double tolerance, std::vector<double> (&knots)[2]) const
         const double from = d.knots[d.degree - 1 + span], to = d.knots[d.degree + span];
         return (t - from) / (to - from) * parts;
     };
-    const auto partAt = [=](double place) { return std::clamp(int(place), 0, parts - 1); };
+    const auto partAt = [=](double place) { return qx::wholeWithin(place, 0, parts - 1); };
     for (const ScanPoint& point : m_points) {
         if (!(point.weight > 0) || point.rim != ScanRim::Inside) continue;
         const double x = placeIn(m_surface.u, point.u), y = placeIn(m_surface.v, point.v);

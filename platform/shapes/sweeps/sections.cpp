@@ -74,7 +74,8 @@ class FitOnRail {
         int copies;  ///< of the knot that it starts at
         double parts = 1;
 
-        int count() const { return static_cast<int>(std::ceil(parts - 1e-9)); }
+        /// Whole, but int may not hold it before `divide` has found that there are too many.
+        double count() const { return std::ceil(parts - 1e-9); }
         double partLength() const { return (to - from) / count(); }
     };
     /// On the section, with the share that each control point has there.
@@ -139,7 +140,7 @@ class FitOnRail {
         m_owners.clear();
         for (size_t i = 0; i < m_spans.size(); ++i) {
             const Span& span = m_spans[i];
-            const int parts = span.count();
+            const int parts = static_cast<int>(span.count());
             knots.insert(knots.end(), span.copies, span.from);
             m_owners.insert(m_owners.end(), span.copies - 1, -1);
             for (int k = 1; k < parts; ++k)

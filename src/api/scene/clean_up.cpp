@@ -3,6 +3,7 @@
 #include <array>
 #include <cmath>
 #include <memory>
+#include <unordered_set>
 #include <vector>
 
 #include "api/core/guards.h"
@@ -82,19 +83,23 @@ class CleanUp {
  public:
     explicit CleanUp(const Wanted& wanted) : m_wanted(wanted) {}
 
-    /// A node with all that lies below it and behind it. Answers how many had to change.
+    /// A node with all that lies below it and behind it. Answers how many had to change. Programs hear of geometry before it is
+    /// replaced, and may delete any node then.
     int cleanFrom(Dag_node* first) {
         std::vector<Dag_node*> nodes;
+        std::unordered_set<const Dag_node*> known;
         if (m_wanted.pickedOnly) dag_send_pick_flags_modified();
         const auto add = [&](Dag_node* node) {
+            known.insert(node);
             if (!m_wanted.pickedOnly || isInPickedBranch(node)) nodes.push_back(node);
         };
         DAG_for_each_below(first, add);
         DAG_for_each_behind(first, add);
         int count = 0;
-        for (Dag_node* node : nodes) {
-            const Dag_node* end = node->next;  // what is cut off comes in between
-            for (Dag_node* piece = node; piece != end; piece = piece->next) {
+        for (Dag_node* const node : nodes) {
+            // What is cut off comes behind it.
+            for (Dag_node* piece = node; piece && !DAG_is_deleted(piece); piece = piece->next) {
+                if (piece != node && known.contains(piece)) break;
                 if (!clean(piece)) continue;
                 ++count;
                 MSG_send_dag_modified_geometry(piece);
@@ -149,6 +154,7 @@ class CleanUp {
         if (!isConverted) return false;
         const VoSurfaceNode& surfaces = *node->asSurfaceNodePtr();
         const std::unique_ptr<VoSurface> surface(surfaces.surface());
+        if (!surface) return true;
         for (std::unique_ptr<VoTrimRegion> region(surface->firstTrimRegion()); region;
              region.reset(region->nextRegion()))
             VoTrimRegionExt::divideSingleBoundaries(region.get());
@@ -162,12 +168,14 @@ class CleanUp {
         bool isChanged = m_wanted.multipleKnots ? MO_detach_at_multi_knots(node, ZQ_tol_knot)
                                                 : m_wanted.breaks && cutAtBreaks(wrapper);
         const std::unique_ptr<VoSurface> surface(wrapper.surface());
+        if (!surface) return isChanged;
         if (m_wanted.degenerate) isChanged |= deletePoints(node);
         // What goes round several times still closes after a cut.
         while (m_wanted.closed && VoSurfaceExt::splitClosedBasis(surface.get(), m_fit) == kSuccess)
             isChanged = true;
         if (m_wanted.doublePoles) isChanged |= VoSurfaceExt::splitDoublePoles(surface.get()) == kSuccess;
-        if (m_wanted.parameters && !isNormal(*DAG_get_zq_surface(node)))
+        const zq_surface* const now = DAG_get_zq_surface(node);
+        if (m_wanted.parameters && now && !isNormal(*now))
             isChanged |= VoSurfaceExt::normalizeParameters(surface.get()) == kSuccess;
         return isChanged;
     }

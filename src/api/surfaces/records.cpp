@@ -12,6 +12,7 @@
 #include "nurbs/surfaces/primitives.h"
 #include "scene/contents_swap.h"
 #include "scene/shapes/geometry.h"
+#include "shapes/faces.h"
 #include "vorel/VoSurface.h"
 
 namespace api {
@@ -32,7 +33,7 @@ VoSurface* newSurface(zq_surface* surface) {
 }
 
 VoSurface* newTrimmedSurface(zq_face* faces) {
-    VoSurface* made = faces && faces->surface ? newSurface(zq_srf_share(faces->surface)) : nullptr;
+    VoSurface* made = faces && faces->surface ? newSurface(TR_own_surface(faces)) : nullptr;
     if (!made) return nullptr;
     Spline_surface* record = VoFriend::getSplineSurfacePtr(made);
     record->trimInfo = std::make_unique<Trim_info>();

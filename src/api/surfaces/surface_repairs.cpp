@@ -28,6 +28,7 @@
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/spline_edits.h"
 #include "scene/shapes/surface_curves.h"
+#include "shapes/faces.h"
 #include "shapes/rebuild/unweighted.h"
 #include "universe/universe.h"
 #include "vorel/VoSurface.h"
@@ -66,7 +67,7 @@ VoSurfaceNode* Ext::createSurfaceNode(zq_surface* surface, const char* name) {
 VoSurfaceNode* Ext::createSurfaceNode(zq_face* face, const char* name, bool) {
     if (!face || !face->surface || !VO_getWorld()) return nullptr;
     const char* const usual = face->outer ? "face" : nullptr;
-    Dag_node* const node = DAG_new_surface_node(zq_srf_share(face->surface), name ? name : usual);
+    Dag_node* const node = DAG_new_surface_node(TR_own_surface(face), name ? name : usual);
     const bool isTrimmed = face->outer;
     zq_empty_ring(face, [&](zq_face* each) {
         if (!isTrimmed || !DAG_add_zq_face(node, each)) zq_delete(&each);

@@ -109,6 +109,7 @@ int Intersect::run() {
     const auto addPart = [=](const CurveStretch& part, const zq_spline& curve, Ground& ground,
                              const zq_surface& other, bool isTurned) {
         ZqOwned<zq_spline> its(zq_bs_trim(part.from, part.to, &curve));
+        if (!its) return;  // no more than a point of it lies within the face
         if (runsBack) zq_bs_dir_rev(its.get());
         const CosInside inside = MO_side_behind(other, isTurned, *ground.its.surface, *its);
         ground.drawn.push_back({std::move(its), inside});

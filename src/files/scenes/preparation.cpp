@@ -2,12 +2,14 @@
 // that nobody else has to ask.
 #include <algorithm>
 #include <cmath>
+#include <unordered_set>
 #include <vector>
 
 #include "application/redraw.h"
 #include "application/tolerances.h"
 #include "files/native/retrieve.h"
 #include "files/translation/dt_options.h"
+#include "geometry/trims/trim_records.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/faces/faces.h"
@@ -151,6 +153,18 @@ bool isHalfOfPair(const Dag_node* node) {
     return DAG_get_symmetric(node) && !isLeft && !isRight;
 }
 
+/// Some scenes were stored with nodes that had one surface between them, and changed with each other.
+void takeOwnSurface(Dag_node* node, std::unordered_set<const zq_surface*>& taken) {
+    zq_surface* const surface = DAG_get_zq_surface(node);
+    if (!surface || taken.insert(surface).second) return;
+    Spline_surface* const ss = DAG_get_spline_surface(node);
+    zq_surface* const own = zq_srf_copy(surface);
+    MO_trim_record_set_surface(ss->trimInfo.get(), own);
+    ss->geometry = own;
+    zq_ob* shared = surface;
+    zq_delete(&shared);
+}
+
 /// The reader's mark, taken off without a word: nobody looks at the node yet.
 constexpr uint32_t kFreshlyRead = 0x200000;
 
@@ -169,8 +183,10 @@ void prepareNode(Dag_node* node) {
 bool SR_prepareNodes(SR_WireFileAttributes& file) {
     if (!file.read->world) return false;
     std::vector<Dag_node*> halves;
+    std::unordered_set<const zq_surface*> taken;
     DAG_for_each_behind(file.read->world, [&](Dag_node* node) {
         if (node->displayFlags & kFreshlyRead) prepareNode(node);
+        if (!node->prevInstance) takeOwnSurface(node, taken);
         if (isHalfOfPair(node)) halves.push_back(node);
     });
     for (Dag_node* half : halves) DAG_set_symmetric(half, false);

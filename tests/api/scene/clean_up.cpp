@@ -349,6 +349,20 @@ TEST_F(CleanUp, OutlivesHandlersThatDelete) {
     EXPECT_EQ(scene(), "");
 }
 
+/// The node itself, or all that there is. What is still to come in the list is gone then, and what is at work has no geometry.
+TEST_F(CleanUp, OutlivesHandlersThatDeleteWhatIsAboutToChange) {
+    const auto deleteAll = [](int, VoDagNode*) { VoUniverse::deleteAll(); };
+    for (void* function : {reinterpret_cast<void*>(deleteNode), reinterpret_cast<void*>(+deleteAll)})
+        for (const Wanted& wanted : {Wanted{}, Wanted{.breaks = false, .closed = false, .poles = false}}) {
+            const auto tube = show(periodicTube(3, 6)), ball = show(VoSurfaceExt::createSphere(kOrigin, 1));
+            ASSERT_EQ(VoMessage::addMessageHandler(kDagBeforeGeometryReplacedMessage, function), kSuccess);
+            clean(wanted);
+            VoMessage::removeMessageHandler(kDagBeforeGeometryReplacedMessage, function);
+            EXPECT_FALSE(VoIsValid(tube.get()));
+            VoUniverse::deleteAll();
+        }
+}
+
 TEST_F(CleanUp, EndsTheHistory) {
     const auto tube = show(VoSurfaceExt::createCylinder(kOrigin, kTop, 1));
     {

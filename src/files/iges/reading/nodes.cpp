@@ -20,6 +20,7 @@
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/polysets.h"
 #include "scene/shapes/surface_curves.h"
+#include "shapes/faces.h"
 #include "shapes/regions/bounded_faces.h"
 
 namespace iges {
@@ -152,7 +153,7 @@ void cutToRectangle(Dag_node* node) {
 }
 
 Dag_node* surfaceWithFaces(ZqOwnedFaces faces, const std::string& name) {
-    Dag_node* const node = DAG_new_surface_node(zq_srf_share(faces->surface), name.c_str());
+    Dag_node* const node = DAG_new_surface_node(TR_own_surface(faces.get()), name.c_str());
     if (node) addFaces(node, std::move(faces));
     return node;
 }
