@@ -278,6 +278,19 @@ bool mo_trim_node_with_picks(Dag_node* surface, TrimSide side, UvPoints points) 
     return status == TrimStatus::Done || status == TrimStatus::PartlyDone || reportNoRegions();
 }
 
+/// The stage before the last one goes, and that takes its place.
+static void takeBackBeforeLast(Dag_node* surface) {
+    TrimReplay replay(surface);
+    const int stage = static_cast<int>(replay.record->stages.size()) - 1;
+    for (MO_Curve_on_Surface* curve : MO_trim_boundaries(surface, stage))
+        replay.roles.push_back({curve, curve->flags & ~(COS_TRIM_EDGE | COS_TRIM_CURVE), curve->trimStage});
+    replay.replace(stage, *replay.record->stages.back());
+    replay.endWith(stage);
+    replay.cutTo(stage);
+    replay.install();
+    MO_trim_cmd_ensure(surface);
+}
+
 bool mo_untrim_node(Dag_node* surface, bool all) {
     const int last = DAG_get_trim_face_list(surface);
     if (last == 0) {
@@ -294,7 +307,10 @@ bool mo_untrim_node(Dag_node* surface, bool all) {
         MSG_send_dag_untrim_surface(surface, last);
         if (DAG_is_deleted(surface)) return true;  // a listener deleted it
     }
-    replaceTrimStages(surface, first, last - first + 1, {});
+    if (!all && last > 1 && MO_trim_record_stage(DAG_get_trim_face(surface), last)->owner == kTrimMadeSo)
+        takeBackBeforeLast(surface);
+    else
+        replaceTrimStages(surface, first, last - first + 1, {});
     return true;
 }
 
