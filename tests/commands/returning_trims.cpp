@@ -4,6 +4,7 @@
 #include "base/os/files.h"
 #include "base/undo.h"
 #include "base/uuid.h"
+#include "commands/fillets/surface_fillet.h"
 #include "commands/surfaces/offset.h"
 #include "commands/surfaces/project.h"
 #include "commands/trim/trim_patchwork.h"
@@ -300,6 +301,28 @@ TEST_F(ReturningTrims, OfResultsAreTheirUsers) {
     undo();
     edit([&] { mo_untrim_node(sheet), MSG_send_update(); });
     EXPECT_NEAR(holes(), 1, 0.01);
+}
+
+/// A strip is missing from the sheet, and a round runs along the part in front of it.
+TEST_F(ReturningTrims, OfCommandsSpareWhatLiesApart) {
+    const double foot[][3] = {{0, 0, 0}, {0, 10, 0}, {0, 0, 10}};
+    Dag_node *const sheet = showAs("sheet", DAG_new_surface_node(panel(), "sheet")),
+                    *const wall =
+                        showAs("wall", DAG_new_surface_node(zq_srf_pln(foot[0], foot[1], foot[2]), "wall"));
+    for (const double x : {5., 7.}) {
+        const double from[] = {x, -1, 20}, to[] = {x, 11, 20};
+        project(sheet, showAs("side", DAG_new_spline_node(zq_bs_line_2pt(from, to), "side")), kDown);
+    }
+    const auto pick = nearestTo(sheet, {6, 5, 0});
+    ASSERT_TRUE(mo_trim_node_with_picks(sheet, TrimSide::Discard, {&pick, 1}));
+    auto made = std::make_unique<FilletSrf>();
+    made->first = {sheet}, made->second = {wall};
+    made->settings.radius = 2;
+    made->settings.trim = EndTrim::Surfaces;
+    install(std::move(made));
+    EXPECT_NEAR(areaOf(sheet), 100 - 20 - 20, kNear);
+    edit([&] { moveTo(wall, {1, 0, 0}); });
+    EXPECT_NEAR(areaOf(sheet), 100 - 30 - 20, kNear);
 }
 
 }  // namespace
