@@ -152,6 +152,7 @@ class BaseCommand {
     virtual void exchange(BaseCommand& clone) {}
     /// Its fields are those of the clone, but for what it keeps by hand.
     virtual bool isLike(const BaseCommand& clone) const { return false; }
+    /// More than what spares it work.
     virtual bool keepsByHand() const { return true; }
 
  protected:

@@ -39,6 +39,7 @@ class GroupMoves {
     static std::optional<Place> placeOf(const DagNodeInstance& node);
     std::optional<qxLinear::AffineMatrix> moveTo(std::vector<Place> now);
 
+    /// One for inputs that lie alike, in a row: most do, and it is as it was when some of them have gone.
     std::vector<Place> m_places;
 };
 

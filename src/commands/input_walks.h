@@ -169,14 +169,15 @@ void walkInside(Walk& walk, T& field) {
     }
 }
 
-/// Finds out whether a record, or one that it has, keeps anything by hand.
+/// Finds out whether a record, or one that it has, keeps anything by hand that does more than to spare it work.
 struct KeepingByHand {
     bool isAny = false;
 
     template <class T, class... Abouts>
     void operator()(qx::FieldName, T& field, const Abouts&...) {
-        if constexpr (qx::isByHand<Abouts...>)
-            isAny = true;
+        if constexpr (qx::isByHand<Abouts...>) isAny = isAny || !requires {
+                typename T::OnlySparesWork;
+            };
         else if (!isAny)
             walkInside(*this, field);
     }

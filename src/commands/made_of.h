@@ -14,6 +14,7 @@
 
 class MadeOf {
  public:
+    using OnlySparesWork = void;  ///< undo needn't bring it back
     template <class Record>
     bool isStill(uint64_t now, const std::vector<Output<Record*>>& results) const {
         return m_of == now && m_results == stateOf(results);

@@ -344,8 +344,7 @@ CommandRecorder::~CommandRecorder() {
     if (!m_before || m_command.isFreed) return;
     // What it keeps by hand isn't compared, and what has changed in the scene looks for the state that belongs to it.
     const bool isAllCompared =
-        !m_before->object || (m_group->count() == m_place && (m_command.row.traits & kKeepsOnlyMemories ||
-                                                              !m_command.object->keepsByHand()));
+        !m_before->object || (m_group->count() == m_place && !m_command.object->keepsByHand());
     const bool isSame = isAllCompared && m_before->isStillTrueOf(m_command);
     if (isSame && !m_before->object) return;
     std::unique_ptr<qxUndo::Command> change;

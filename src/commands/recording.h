@@ -18,8 +18,6 @@ struct MO_Command;
 /// Beside the traits of registry.h: all that such a command knows follows from the scene, and it looks there again after each undo. It may
 /// have thousands of inputs, and the history keeps none of them.
 inline constexpr uint32_t kKnowsFromScene = 0x40000;
-/// What it keeps by hand (`ByHand`) only spares it work, as MadeOf does. It stays as it is when a run that has changed nothing is undone.
-inline constexpr uint32_t kKeepsOnlyMemories = 0x200000;
 /// While it succeeds as a whole, it marks by itself which of its results are those of an earlier run.
 inline constexpr uint32_t kMarksFailedItself = 0x80000;
 

@@ -15,6 +15,7 @@
 template <class Made>
 class Remembered {
  public:
+    using OnlySparesWork = void;  ///< undo needn't bring it back
     using Kept = std::shared_ptr<const Made>;
 
     template <class Make>

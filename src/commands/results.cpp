@@ -157,14 +157,16 @@ bool BaseCommand::show(Output<Dag_node*>& output, zq_spline* curve, const char* 
 bool BaseCommand::show(Output<Dag_node*>& output, ZqOwnedFaces faces, const char* name) {
     if (!faces || !show(output, TR_own_surface(faces.get()), name)) return false;
     if (!isThere(output)) return true;  // whoever heard of it has deleted it
-    if (!faces->outer) {
-        if (DAG_get_first_trim_region(output) && !MO_trim_cmd_find(output))
-            DAG_replace_trims(output, nullptr);
-        return true;
-    }
-    MO_cmd_restore_direction(output, faces.get());
+    if (!faces->outer)
+        faces = nullptr;
+    else
+        MO_cmd_restore_direction(output, faces.get());
     if (MO_trim_cmd_find(output)) {
         MO_trim_again(output, std::move(faces));
+        return true;
+    }
+    if (!faces) {
+        if (DAG_get_first_trim_region(output)) DAG_replace_trims(output, nullptr);
         return true;
     }
     auto trims = std::make_unique<Trim_info>();
@@ -181,18 +183,11 @@ bool BaseCommand::show(Output<Dag_node*>& output, ZqOwned<zq_surface> surface, Z
         surface.reset();
         return show(output, std::move(faces), name);
     }
-    const Trim_info* trims = isThere(output) ? DAG_get_trim_face(output) : nullptr;
-    const TrimStage* first = MO_trim_record_stage(trims, 1);
-    const bool isUsers = MO_trim_cmd_find(output),
-               wasGiven = trims && (!isUsers || (first && first->isForGood && !first->isStencil));
-    if (wasGiven && isUsers) {
-        faces.reset(zq_face_srf(surface.get()));
-        if (!faces->outer && (faces->outer = zq_bld_srf_bnd(surface.get(), 1)))
-            faces->outer->face = faces.get();
-        return show(output, std::move(faces), name);
-    }
-    if (wasGiven) DAG_replace_trims(output, nullptr);
-    return show(output, surface.release(), name);
+    const bool isUsers = isThere(output) && MO_trim_cmd_find(output);
+    if (!isUsers && isThere(output) && DAG_get_trim_face(output)) DAG_replace_trims(output, nullptr);
+    const bool isShown = show(output, surface.release(), name);
+    if (isUsers && isShown && isThere(output)) MO_trim_again(output, nullptr);
+    return isShown;
 }
 
 template <class Record>

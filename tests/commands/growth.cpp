@@ -1,5 +1,6 @@
 // What one more step costs where there are many things already. Times tell little on a busy machine: what steps record is counted.
 #include "base/undo.h"
+#include "commands/group_moves.h"
 #include "commands/surfaces/project.h"
 #include "commands/trim/trim_surface.h"
 #include "geometry/trims/stages.h"
@@ -109,6 +110,25 @@ TEST_F(PatchworkTrims, InputsThatGoOneByOneTakeNoOthersAlong) {
     MSG_send_update();
     EXPECT_EQ(inputs(), all);
     EXPECT_EQ(DAG_get_zq_spline(command->line)->cvs, course);
+}
+
+/// The history would keep the whole command each time.
+TEST_F(PatchworkTrims, GroupsAreWhereTheyWereWhenAnInputGoes) {
+    std::vector<DagNodeInstance> inputs;
+    Dag_node* const group = DAG_new_node("group");
+    DAG_insert_below(VO_getWorld(), group);
+    for (int i = 0; i < 3; ++i) {
+        inputs.emplace_back(DAG_new_node("input"));
+        DAG_insert_below(group, inputs.back().node());
+    }
+    GroupMoves moves;
+    moves.follow(inputs);
+    const GroupMoves before = moves;
+    inputs.pop_back();
+    EXPECT_FALSE(moves.follow(inputs));
+    EXPECT_EQ(moves, before);
+    moveTo(group, 1, 0);
+    EXPECT_TRUE(moves.follow(inputs));
 }
 
 }  // namespace

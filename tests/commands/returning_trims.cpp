@@ -4,11 +4,14 @@
 #include "base/os/files.h"
 #include "base/undo.h"
 #include "base/uuid.h"
+#include "commands/fillets/surface_fillet.h"
+#include "commands/surfaces/offset.h"
 #include "commands/surfaces/project.h"
 #include "commands/trim/trim_patchwork.h"
 #include "edited_inputs.h"
 #include "files/native/entry.h"
 #include "files/native/interfaces.h"
+#include "geometry/edits/parameter_edits.h"
 #include "geometry/trims/stages.h"
 #include "nurbs/surfaces/primitives.h"
 #include "patchwork_sheet.h"
@@ -55,6 +58,18 @@ template <int X, int Y, int Radius>  // in thousandths
 zq_spline* ring() {
     const double centre[] = {X / 1e3, Y / 1e3, 20}, up[] = {0, 0, 1};
     return zq_bs_cir_CrN(centre, Radius / 1e3, up);
+}
+zq_surface* shiftedTube() {
+    const double foot[] = {5, 0, 0}, top[] = {25, 0, 0};
+    return zq_srf_cyl(foot, top, 5);
+}
+zq_surface* torus() {
+    const double centre[] = {10, 0, 0}, up[] = {0, 0, 1};
+    return zq_srf_tor(centre, up, 8, 3);
+}
+zq_spline* lineAcrossTorus() {
+    const double from[] = {5.5, -40, 15}, to[] = {5.5, 40, 15};
+    return zq_bs_line_2pt(from, to);
 }
 zq_spline* ringBesideBall() {
     const double centre[] = {0, -20, 0}, way[] = {0, 1, 0};
@@ -109,6 +124,22 @@ const Case cases[] = {
      TrimSide::Keep,
      8.61,
      {{{-0.078, -0.287, 0}, kSomeArea}, {{0, 0, 0}, 8.61}}},
+    {"a disc at the silhouette and the end of a tube",
+     shiftedTube,
+     ring<7500, -2500, 3000>,
+     kDown,
+     {21.84, -2.45, -4.36},
+     TrimSide::Discard,
+     79.24,
+     {{{0, 10, 0}, kSomeArea}, {{0, 0, 0}, 79.24}}},
+    {"a line that comes to cross the hole of a torus, and then meets its edge alone",
+     torus,
+     lineAcrossTorus,
+     kDown,
+     {21, 0, 0},
+     TrimSide::Keep,
+     659.23,
+     {{{4.5, 0, 0}, kSomeArea}, {{-2.75, 0, 0}, kSomeArea}, {{0, 0, 0}, 659.23}}},
 };
 
 class ReturningTrims : public PatchworkTrims {
@@ -160,29 +191,35 @@ class ReturningTrims : public PatchworkTrims {
 
 TEST_F(ReturningTrims, KnowWhatWasPicked) {
     for (const bool isStored : {false, true})
-        for (const Case& its : cases) {
-            SCOPED_TRACE(testing::Message() << its.name << (isStored ? ", read from a file" : ""));
-            Dag_node* ground = showAs("ground", DAG_new_surface_node(its.ground(), "ground"));
-            Dag_node* cutter = showAs("cutter", DAG_new_spline_node(its.cutter(), "cutter"));
-            project(ground, cutter, its.way);
-            const auto pick = nearestTo(ground, its.pick);
-            ASSERT_TRUE(mo_trim_node_with_picks(ground, its.side, {&pick, 1}));
-            if (isStored) {
-                storeAndRead();
-                ground = findNamed("ground"), cutter = findNamed("cutter");
-                ASSERT_TRUE(ground && cutter);
+        for (const bool isTurned : {false, true})
+            for (const Case& its : cases) {
+                SCOPED_TRACE(testing::Message() << its.name << (isTurned ? ", turned round" : "")
+                                                << (isStored ? ", read from a file" : ""));
+                Dag_node* ground = showAs("ground", DAG_new_surface_node(its.ground(), "ground"));
+                Dag_node* cutter = showAs("cutter", DAG_new_spline_node(its.cutter(), "cutter"));
+                project(ground, cutter, its.way);
+                const auto pick = nearestTo(ground, its.pick);
+                ASSERT_TRUE(mo_trim_node_with_picks(ground, its.side, {&pick, 1}));
+                if (isTurned) {
+                    ASSERT_TRUE(mo_srf_node_reverse_dir(ground, UvChange::ReverseV));
+                    MSG_send_update();
+                }
+                if (isStored) {
+                    storeAndRead();
+                    ground = findNamed("ground"), cutter = findNamed("cutter");
+                    ASSERT_TRUE(ground && cutter);
+                }
+                EXPECT_NEAR(areaOf(ground), its.area, kNear);
+                for (const Case::Move& move : its.moves) {
+                    edit([&] { moveTo(cutter, move.by); });
+                    const double now = areaOf(ground);
+                    EXPECT_NEAR(now, move.area == kSomeArea ? now : move.area, kNear) << move.by[0];
+                }
+                for (size_t i = 0; i < its.moves.size(); ++i) undo();
+                EXPECT_NEAR(areaOf(ground), its.area, kNear);
+                TearDown();
+                SetUp();
             }
-            EXPECT_NEAR(areaOf(ground), its.area, kNear);
-            for (const Case::Move& move : its.moves) {
-                edit([&] { moveTo(cutter, move.by); });
-                const double now = areaOf(ground);
-                EXPECT_NEAR(now, move.area == kSomeArea ? now : move.area, kNear) << move.by[0];
-            }
-            for (size_t i = 0; i < its.moves.size(); ++i) undo();
-            EXPECT_NEAR(areaOf(ground), its.area, kNear);
-            TearDown();
-            SetUp();
-        }
 }
 
 /// Two squares of 1, and a ring that goes over to the other one.
@@ -234,6 +271,58 @@ TEST_F(ReturningTrims, HaveTheSameRegions) {
     ASSERT_TRUE(ground);
     edit([&] { moveTo(ground, {0, 1, 0}); });
     expectSame("moved after reading");
+}
+
+/// The holes of what it was made from come and go.
+TEST_F(ReturningTrims, OfResultsAreTheirUsers) {
+    Dag_node* const sheet = showAs("sheet", DAG_new_surface_node(panel(), "sheet"));
+    auto made = std::make_unique<Offset>();
+    made->surfaces = {sheet};
+    made->distance = 0.5;
+    Dag_node* const offset = install(std::move(made)).results()[0];
+    const auto cut = [&](Dag_node* surface, zq_spline* ring, const std::array<double, 3>& at) {
+        project(surface, showAs("ring", DAG_new_spline_node(ring, "ring")), kDown);
+        const auto pick = nearestTo(surface, at);
+        edit([&] {
+            ASSERT_TRUE(mo_trim_node_with_picks(surface, TrimSide::Discard, {&pick, 1}));
+            MSG_send_update();
+        });
+    };
+    const auto holes = [&] { return (100 - areaOf(offset)) / M_PI; };
+    cut(offset, ring<2000, 5000, 1000>(), {2, 5, 0.5});
+    cut(sheet, ring<8000, 5000, 1000>(), {8, 5, 0});
+    EXPECT_NEAR(holes(), 2, 0.01);
+    cut(sheet, ring<5000, 5000, 1000>(), {5, 5, 0});
+    EXPECT_NEAR(holes(), 3, 0.01);
+    undo();
+    EXPECT_NEAR(holes(), 2, 0.01);
+    edit([&] { mo_untrim_node(offset), MSG_send_update(); });
+    EXPECT_NEAR(holes(), 1, 0.01) << "users take back what they have cut";
+    undo();
+    edit([&] { mo_untrim_node(sheet), MSG_send_update(); });
+    EXPECT_NEAR(holes(), 1, 0.01);
+}
+
+/// A strip is missing from the sheet, and a round runs along the part in front of it.
+TEST_F(ReturningTrims, OfCommandsSpareWhatLiesApart) {
+    const double foot[][3] = {{0, 0, 0}, {0, 10, 0}, {0, 0, 10}};
+    Dag_node *const sheet = showAs("sheet", DAG_new_surface_node(panel(), "sheet")),
+                    *const wall =
+                        showAs("wall", DAG_new_surface_node(zq_srf_pln(foot[0], foot[1], foot[2]), "wall"));
+    for (const double x : {5., 7.}) {
+        const double from[] = {x, -1, 20}, to[] = {x, 11, 20};
+        project(sheet, showAs("side", DAG_new_spline_node(zq_bs_line_2pt(from, to), "side")), kDown);
+    }
+    const auto pick = nearestTo(sheet, {6, 5, 0});
+    ASSERT_TRUE(mo_trim_node_with_picks(sheet, TrimSide::Discard, {&pick, 1}));
+    auto made = std::make_unique<FilletSrf>();
+    made->first = {sheet}, made->second = {wall};
+    made->settings.radius = 2;
+    made->settings.trim = EndTrim::Surfaces;
+    install(std::move(made));
+    EXPECT_NEAR(areaOf(sheet), 100 - 20 - 20, kNear);
+    edit([&] { moveTo(wall, {1, 0, 0}); });
+    EXPECT_NEAR(areaOf(sheet), 100 - 30 - 20, kNear);
 }
 
 }  // namespace

@@ -28,8 +28,7 @@
 
 namespace {
 
-const CommandRow row(Offset::kNumber, kMakesSurfaces | kDrawsOnSurfaces | kKeepsOnlyMemories,
-                     makeCommand<Offset>);
+const CommandRow row(Offset::kNumber, kMakesSurfaces | kDrawsOnSurfaces, makeCommand<Offset>);
 
 std::vector<ZqOwned<zq_spline>> piecesOf(const zq_curve* curve) {
     std::vector<ZqOwned<zq_spline>> pieces;

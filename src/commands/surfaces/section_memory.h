@@ -19,6 +19,7 @@ struct CutCurve {
 
 class SectionMemory {
  public:
+    using OnlySparesWork = void;
     using Sections = Remembered<std::vector<NodeSection>>::Kept;
     struct Cut {
         Sections sections;

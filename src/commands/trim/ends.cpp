@@ -25,6 +25,7 @@ void MO_trim_ends(const SurfaceEnds& ends, std::span<const Output<MO_Curve_on_Su
     for (const auto& [surface, end] : ends) {
         TrimWish wish{TrimSide::Keep, end.behind};
         wish.curves = curves[surface];
+        wish.meansIslands = true;
         if (wish.curves.empty()) continue;
         if (wish.points.empty()) wish.mayTakeAll = true, wish.owner = MO_new_trim_owner();
         const auto own = std::ranges::find_if(wish.curves, [&, surface = surface](const auto* curve) {

@@ -65,17 +65,36 @@ int TrimSurface::run() {
     return isWhole ? 0 : 1;
 }
 
-void MO_trim_again(Dag_node* surface, ZqOwnedFaces first) {
+namespace {
+
+std::optional<int> stageMadeSo(const Trim_info* trims) {
+    if (const auto own = MO_trim_record_find_owner(trims, kTrimMadeSo)) return own;
+    const TrimStage* const first = MO_trim_record_stage(trims, 1);
+    return first && first->isForGood && !first->isStencil ? std::optional(1) : std::nullopt;
+}
+
+}  // namespace
+
+void MO_trim_again(Dag_node* surface, ZqOwnedFaces made) {
     TrimReplay replay(surface);
-    const TrimStage* before = MO_trim_record_stage(replay.record.get(), 1);
-    TrimStage given = before ? *before : TrimStage();
-    given.faces = std::make_shared<const TrimFaces>(std::move(first));
-    given.isForGood = true;
-    given.isStencil = false;
-    replay.replace(1, std::move(given));
-    replay.cutTo(DAG_get_trim_face_count(surface));
+    const int last = static_cast<int>(replay.record->stages.size());
+    const int shown = DAG_get_trim_face_count(surface);
+    const std::optional<int> own = stageMadeSo(replay.record.get());
+    const int stage = own.value_or(last + 1);  // the numbers of others stay
+    TrimStage its = own ? *replay.record->stages[stage - 1] : TrimStage{.owner = kTrimMadeSo};
+    if (!made && !its.isForGood) return;
+    const bool isFirst = its.owner != kTrimMadeSo;
+    if (isFirst && !made) {
+        made.reset(zq_face_srf(DAG_get_zq_surface(surface)));
+        if (!made->outer && (made->outer = zq_bld_srf_bnd(made->surface, 1))) made->outer->face = made.get();
+    }
+    its.isForGood = made != nullptr;
+    its.isStencil = made && !isFirst;
+    its.faces = made ? std::make_shared<const TrimFaces>(std::move(made)) : nullptr;
+    replay.replace(stage, std::move(its));
+    replay.cutTo(shown == last ? std::max(last, stage) : shown);
     replay.install();
-    MO_trim_cmd_ensure(surface);
+    MO_trim_cmd_ensure(surface, !own);
 }
 
 void TrimSurface::findCurves() {

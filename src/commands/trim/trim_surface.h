@@ -44,8 +44,8 @@ void MO_trim_cmd_ensure(Dag_node* surface, bool hasFurtherStage = false);
 /// The surface has got its trims in one go, for good, from curves that lie on it. From now on it follows them, unless cutting it along
 /// them leaves something else, as where a line has closed one.
 void MO_trim_cmd_follow(Dag_node* surface);
-/// Its first stage has left these faces now, and the later ones cut them.
-void MO_trim_again(Dag_node* surface, ZqOwnedFaces first);
+/// The command that makes the surface leaves these faces of it now; null is all. What others have cut off, before or since, stays away.
+void MO_trim_again(Dag_node* surface, ZqOwnedFaces made);
 /// Ready-made faces, in the surface's parameters, are what a stage has left from now on, and the later ones cut them. Curves lie along
 /// their edges, which the stage follows; where the faces are made like those before, these are the same curves. False, with nothing
 /// changed, for other nodes and stages.

@@ -159,7 +159,21 @@ const Dag_node* TrimReplay::s_installing = nullptr;
 TrimReplay::TrimReplay(Dag_node* surface)
     : record(MO_trims_to_go_on_with(surface)),
       m_surface(surface),
-      m_courses(coursesBy(surface, record->stages.size())) {}
+      m_courses(coursesBy(surface, record->stages.size())) {
+    for (std::shared_ptr<const TrimStage>& stage : record->stages) {  // that may have got new parameters
+        const auto isThere = [=](const trim_selector::Edge& edge) {
+            return MO_is_still_there(surface, edge);
+        };
+        const auto areThere = [&](const trim_selector& pick) {
+            return std::ranges::all_of(pick.edges, isThere);
+        };
+        if (!stage->asPicked || stage->asPicked->among != 0 || std::ranges::all_of(stage->picks, areThere))
+            continue;
+        TrimStage its = *stage;
+        its.asPicked = nullptr;
+        stage = std::make_shared<const TrimStage>(std::move(its));
+    }
+}
 TrimReplay::~TrimReplay() = default;
 
 // ---- From where

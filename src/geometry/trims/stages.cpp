@@ -14,6 +14,8 @@
 #include "geometry/trims/trim_curves.h"
 #include "geometry/trims/trim_stages.h"
 #include "nurbs/boxes.h"
+#include "nurbs/faces/faces.h"
+#include "nurbs/numbers/tolerances.h"
 #include "scene/copies/copies.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
@@ -73,6 +75,25 @@ CutStage leave(TrimCut& cut, const std::vector<size_t>& staying, TrimSide side, 
     return made;
 }
 
+/// Points in regions that no curve bounds, and that lie behind them like those that hold the points already.
+void addIslands(const Dag_node* surface, const TrimCut& cut, std::vector<std::pair<double, double>>& points) {
+    std::vector<size_t> apart = cut.regionsApart();
+    const auto isPicked = [&](size_t i) {
+        return std::ranges::any_of(points,
+                                   [&](const auto& at) { return cut.holds(i, at.first, at.second, 0); });
+    };
+    std::erase_if(apart, isPicked);
+    if (apart.empty()) return;
+    const TrimCut whole(surface, nullptr, cut.curves, cut.gap);
+    std::vector<size_t> meant;
+    for (const auto& [u, v] : points)
+        if (const auto region = whole.regionAt(u, v)) meant.push_back(*region);
+    for (const size_t i : apart)
+        if (double u, v;
+            cut.liesIn(i, whole, meant) && zq_uv_f_act(cut.regions[i].get(), &u, &v, 100 * ZQ_tol_knot))
+            points.emplace_back(u, v);
+}
+
 }  // namespace
 
 CutStage cutStage(const Dag_node* surface, const TrimFaces* before, const TrimWish& wish, int number) {
@@ -93,7 +114,9 @@ CutStage cutStage(const Dag_node* surface, const TrimFaces* before, const TrimWi
     }
 
     TrimCut cut(surface, before ? before->ring.get() : nullptr, wish.curves);
-    Picks picks(cut, wish.points);
+    std::vector<std::pair<double, double>> points = wish.points;
+    if (wish.meansIslands) addIslands(surface, cut, points);
+    Picks picks(cut, points);
     if (wish.side == TrimSide::AllClosed) picks.isPicked = cut.closedRegions();
     const bool picksStay = wish.side != TrimSide::Discard;
     const std::vector<size_t> staying = picks.regions(picksStay);
@@ -278,6 +301,19 @@ bool mo_trim_node_with_picks(Dag_node* surface, TrimSide side, UvPoints points) 
     return status == TrimStatus::Done || status == TrimStatus::PartlyDone || reportNoRegions();
 }
 
+/// The stage before the last one goes, and that takes its place.
+static void takeBackBeforeLast(Dag_node* surface) {
+    TrimReplay replay(surface);
+    const int stage = static_cast<int>(replay.record->stages.size()) - 1;
+    for (MO_Curve_on_Surface* curve : MO_trim_boundaries(surface, stage))
+        replay.roles.push_back({curve, curve->flags & ~(COS_TRIM_EDGE | COS_TRIM_CURVE), curve->trimStage});
+    replay.replace(stage, *replay.record->stages.back());
+    replay.endWith(stage);
+    replay.cutTo(stage);
+    replay.install();
+    MO_trim_cmd_ensure(surface);
+}
+
 bool mo_untrim_node(Dag_node* surface, bool all) {
     const int last = DAG_get_trim_face_list(surface);
     if (last == 0) {
@@ -294,7 +330,10 @@ bool mo_untrim_node(Dag_node* surface, bool all) {
         MSG_send_dag_untrim_surface(surface, last);
         if (DAG_is_deleted(surface)) return true;  // a listener deleted it
     }
-    replaceTrimStages(surface, first, last - first + 1, {});
+    if (!all && last > 1 && MO_trim_record_stage(DAG_get_trim_face(surface), last)->owner == kTrimMadeSo)
+        takeBackBeforeLast(surface);
+    else
+        replaceTrimStages(surface, first, last - first + 1, {});
     return true;
 }
 

@@ -27,6 +27,8 @@ struct TrimWish {
     /// It may go altogether, or stay whole, as a patch among others. Without points, Keep and Discard mean that. What an owner takes
     /// along curves is there again when these have gone.
     bool mayTakeAll = false;
+    /// What lies on the same sides of the curves as the picked regions, but apart from them, is meant as well.
+    bool meansIslands = false;
 };
 
 enum class TrimStatus : uint8_t {

@@ -202,7 +202,7 @@ std::optional<int> MO_trim_record_find_owner(const Trim_info* trims, uint64_t ow
 
 uint64_t MO_new_trim_owner() {
     static std::mt19937_64 random{std::random_device()()};
-    return random() | 1;
+    return random() | 2;  // neither 0 nor `kTrimMadeSo`
 }
 
 void MO_trim_record_set_stage_faces(Trim_info* trims, int stage) {
@@ -277,20 +277,26 @@ void MO_trim_record_transform_uv(Trim_info* trims, const double matrix[4][4]) {
         v = before * matrix[0][1] + v * matrix[1][1] + matrix[3][1];
     };
     const bool isMirrored = matrix[0][0] * matrix[1][1] < matrix[0][1] * matrix[1][0];
+    const auto movePick = [&](trim_selector& pick) {
+        move(pick.u, pick.v);
+        for (trim_selector::Edge& edge : pick.edges) {
+            for (auto* end : {&edge.course.start, &edge.course.end}) move((*end)[0], (*end)[1]);
+            if (!isMirrored) continue;
+            edge.course.bulge *= -1;  // what lay to the left of the curve lies to its right
+            edge.course.inside = MO_other_side(edge.course.inside);
+            for (TrimEdgeRange& range : edge.ranges) range.increasing = !range.increasing;
+        }
+    };
     MO_trim_record_edit_stages(trims, [&](TrimStage& stage) {
-        stage.asPicked = nullptr;
         if (stage.faces) MO_trim_faces_remap_uv(stage.faces->ring.get(), qxLinear::AffineMatrix(matrix));
         for (trim_selector& pick : stage.picks) {
+            movePick(pick);
             pick.asPicked = nullptr;
-            move(pick.u, pick.v);
-            for (trim_selector::Edge& edge : pick.edges) {
-                for (auto* end : {&edge.course.start, &edge.course.end}) move((*end)[0], (*end)[1]);
-                if (!isMirrored) continue;
-                edge.course.bulge *= -1;  // what lay to the left of the curve lies to its right
-                edge.course.inside = MO_other_side(edge.course.inside);
-                for (TrimEdgeRange& range : edge.ranges) range.increasing = !range.increasing;
-            }
         }
+        if (!stage.asPicked) return;
+        TrimAsPicked moved = *stage.asPicked;
+        for (auto& [u, v] : moved.points) move(u, v);
+        stage.asPicked = moved.among == 0 ? std::make_shared<const TrimAsPicked>(std::move(moved)) : nullptr;
     });
 }
 
@@ -352,6 +358,20 @@ static bool runsAsBefore(const trim_selector::Edge& edge) {
     const double near = 1e-6 * (std::abs(before.bulge) + distance(before.start, before.end));
     return distance(before.start, now.start) <= near && distance(before.end, now.end) <= near &&
            std::abs(before.bulge - now.bulge) <= near;
+}
+
+bool MO_is_still_there(const Dag_node* surface, const trim_selector::Edge& edge) {
+    constexpr double kNear = 1e-3;  // of what it measures: whoever draws it fits it anew
+    if (edge.curve->surfaceNode != surface) return false;
+    const TrimCourse &before = edge.course, now = MO_trim_course(*edge.curve);
+    const auto distance = [](const std::array<double, 2>& a, const std::array<double, 2>& b) {
+        return std::hypot(a[0] - b[0], a[1] - b[1]);
+    };
+    const double near = kNear * (std::abs(before.bulge) + distance(before.start, before.end));
+    const double straight = std::max(distance(before.start, now.start), distance(before.end, now.end)),
+                 turned = std::max(distance(before.start, now.end), distance(before.end, now.start));
+    return std::min(straight, turned) <= near &&
+           std::abs(std::abs(before.bulge) - std::abs(now.bulge)) <= near;
 }
 
 void MO_trim_follow(trim_selector& pick) {
