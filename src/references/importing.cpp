@@ -194,14 +194,14 @@ std::vector<std::string> scenesShownBy(const RefData& data) {
     return scenes;
 }
 
-/// False where the data are as the scene, or have to stay as they are.
-bool renew(const std::string& scene) {
+/// Unless the data are as the scene, or somebody shows them.
+void renew(const std::string& scene) {
     auto data = RefData::open(REF_data_path(scene));
     if (data && (!areOf(*data, scene) || !hasChanged(data->contents, scene) || isShownSomewhere(*data)))
-        return false;
+        return;
     data = nullptr;
     int32_t status = hpfGood;
-    return dataOfScene(scene, status) != nullptr;
+    dataOfScene(scene, status);
 }
 
 /// Of the scene's own files. Null where none has that data file, or it isn't there.
