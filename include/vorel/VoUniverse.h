@@ -200,9 +200,9 @@ class VOREL_API VoUniverse {
 
     /// A scene, an IGES file or the data file of one, with those that it shows in its turn. The data file of a scene is made beside it,
     /// and used again while the scene doesn't change. An IGES file that has changed is read with the options of its first import.
-    /// Null where that fails, and a message says why; and for one that is shown already. To have it at several places, add it as
+    /// Null where that fails, and for one that is shown already; a message says why. To have it at several places, add it as
     /// often to a set from createReferenceAlternative, and move the instances. Where references wait for this file, because it was
-    /// missing, they have it from now on, and the first of them is answered.
+    /// missing, they have it from now on, and the first of them is answered: also when it lies elsewhere now and has kept its name.
     ///
     /// A part that changes while it is shown stays as it is, and VoReferenceFile::status tells. Retrieve the scene that shows it again,
     /// when nobody else shows the part: it has the new one then, in its place.
@@ -225,8 +225,11 @@ class VOREL_API VoUniverse {
     /// their scale, whether levels become layers, sets, both or neither (`iges_retrieve_mode` from 0 to 3), and whether trims go by
     /// the curves that the file prefers (`iges_shared_setting` at 2).
     ///
+    /// kNotRetrieved for one that nothing can be had of. kSuccess means that something came, not that all did.
+    ///
     /// Other scenes that this one shows are there as they are now, also when they have changed since it was stored; one that is shown
-    /// already, in any stage, stays as it was.
+    /// already, in any stage, stays as it was. Data files that are missing or damaged are made anew from their scenes. Scenes that have
+    /// gone from their place are looked for in the folder of this one and below it, so that a whole folder can be moved.
     static VoStatusCode retrieve(const char* fileName);
     /// Calls the function with the percentage done.
     static VoStatusCode retrieve(const char* fileName, void (*progress)(int percent));
@@ -235,7 +238,8 @@ class VOREL_API VoUniverse {
     /// 2 metres, 3 kilometres, 4 inches, 5 feet.
     static VoStatusCode importSubdiv(const char* fileName);
     /// Adds clouds of scanned points: range images, IGES files, files of scanners, or texts with three numbers to a line. Of each `step`
-    /// points, 1 to 100, the first is read: 1 keeps all. kFailure for a file without points.
+    /// points, 1 to 100, the first is read: 1 keeps all. kFailure for a file without points. Texts are in centimetres; "1,5 2,5 3,5"
+    /// is a point with decimal commas, and a message tells of lines that are no points.
     static VoStatusCode importCloudFile(const char* fileName, int step);
     /// Writes the scene, or one node with what lies below it, to a native file. The file that was there stays unless the
     /// new one is complete.
@@ -245,7 +249,8 @@ class VOREL_API VoUniverse {
     /// kIgesFile writes curves, surfaces, shells, points and groups for other programs. The name gets the extension ".igs"
     /// unless it has one of such files. VoStoreOptions tells how, and so does a preset: a file in the folder IGES.config,
     /// or the one that IGES_VENDOR_DIR names, which the option "mo_iges_vendor_default" chooses. kFailure when the file
-    /// can't be written; a message says why. Meshes and referenced scenes are left out, which a message tells, too.
+    /// can't be written, and when the scene has nothing that such files can hold; a message says why. Meshes, point clouds and
+    /// referenced scenes are left out, which a message tells, too.
     ///
     /// Other kinds have no writer here. VoStlExt writes triangles.
     static VoStatusCode store(const char* fileName, VoDagNode* node, bool bake, bool bakeInstalled,

@@ -112,8 +112,9 @@ bool importObjAsSubdiv(const std::string& path, double scale, std::string& messa
 bool importSubdivText(std::string_view text) {
     std::vector<Subdiv::Cage> cages;
     if (!qxDGD::readCages(text, cages)) return false;
-    for (Subdiv::Cage& cage : cages) showBody(std::move(cage));
-    return true;
+    size_t shown = 0;
+    for (Subdiv::Cage& cage : cages) shown += showBody(std::move(cage));
+    return shown > 0;
 }
 
 bool exportSubdivs(const std::string& path, std::span<Dag_node* const> nodes) {

@@ -1,12 +1,17 @@
 #include "references/data.h"
 
+#include <tuple>
 #include <utility>
 
 #include "base/cache.h"
+#include "base/os/files.h"
 #include "base/os/streams.h"
 #include "files/native/packet_file.h"
 #include "files/native/retrieve.h"
 #include "packets/streams.h"
+#include "references/making.h"
+#include "references/whereabouts.h"
+#include "system/user_messages.h"
 #include "universe/universe.h"
 
 namespace qxDMD {
@@ -48,7 +53,11 @@ class RefData::Parts : public qxUtil::CacheGroup<CachedPart<Thing>> {
         if (auto* known = static_cast<Part*>(qxUtil::getGlobalCache().find(Part(*this, part))))
             return known->things;
         auto things = std::make_shared<std::vector<Thing>>();
-        if (readPart(m_data.path, m_data.contents, part, *things) != hpfGood) return nullptr;
+        const auto read = [&] {
+            things->clear();
+            return readPart(m_data.path, m_data.contents, part, *things);
+        };
+        if (!m_data.readOrMend(read)) return nullptr;
         auto item = std::make_unique<Part>(*this, part);
         for (const Thing& thing : *things) item->bytes += thing.sizeInBytes();
         m_bytes += item->bytes;
@@ -65,7 +74,8 @@ class RefData::Parts : public qxUtil::CacheGroup<CachedPart<Thing>> {
 
 RefData::RefData(std::string file, RefContents read)
     : path(std::move(file)),
-      contents(std::move(read)),
+      contents(m_contents),
+      m_contents(std::move(read)),
       m_pictures(std::make_unique<Parts<RefPicture>>(*this)),
       m_shapes(std::make_unique<Parts<RefShape>>(*this)) {}
 RefData::~RefData() = default;
@@ -76,6 +86,34 @@ std::shared_ptr<RefData> RefData::open(const std::string& path, int32_t* status)
     if (status) *status = outcome;
     if (outcome != hpfGood) return nullptr;
     return std::shared_ptr<RefData>(new RefData(path, std::move(contents)));
+}
+
+template <class Read>
+bool RefData::readOrMend(Read read) const {
+    return read() == hpfGood || (mend() && read() == hpfGood);
+}
+
+bool RefData::mend() const {
+    if (SR_isReading()) return false;
+    const auto placesOf = [](auto& c) { return std::tie(c.picturesAt, c.geometryAt, c.shadersAt); };
+    RefContents now;
+    const bool isSound = readContents(path, now) == hpfGood;
+    if (isSound && now.uuid != contents.uuid) return false;
+    const bool wasMendedByOthers = isSound && placesOf(now) != placesOf(contents);
+    if (!wasMendedByOthers) {
+        if (std::exchange(m_wasMended, true)) return false;
+        const std::string scene = REF_scene_of(path, contents.source);
+        qxOS::FileStatus file;
+        const bool isUnchanged = !qxOS::File(scene).query(file) && file.exists && contents.isUpToDate(file);
+        now = {};
+        if (!isUnchanged || makeDataFileAgain(scene, path, contents) != hpfGood ||
+            readContents(path, now) != hpfGood || now.uuid != contents.uuid) {
+            api_warning_printf("Parts of \"%s\" can't be read, and can't be made anew.", path.c_str());
+            return false;
+        }
+    }
+    placesOf(m_contents) = placesOf(now);
+    return true;
 }
 
 std::shared_ptr<const RefPicture> RefData::picture(size_t object) const {
@@ -97,7 +135,11 @@ std::string RefData::cage(size_t group) const {
 
 std::unique_ptr<SR_OwnScene> RefData::copyShaders() const {
     std::vector<uint8_t> bytes;
-    if (!contents.shadersAt || readLooks(path, contents, bytes) != hpfGood) return nullptr;
+    const auto read = [&] {
+        bytes.clear();
+        return readLooks(path, contents, bytes);
+    };
+    if (!contents.shadersAt || !readOrMend(read)) return nullptr;
     qxOS::MemoryIOStream memory(bytes.size() + 1);
     size_t done = 0;
     memory.write(bytes.data(), bytes.size(), done);

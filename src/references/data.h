@@ -23,9 +23,10 @@ class RefData {
 
     /// Where the file lies now. It has to be the same one.
     std::string path;
-    const RefContents contents;
+    const RefContents& contents;
 
-    // What the caller holds stays, whatever becomes of the file. Null where it is gone or was made anew.
+    // What the caller holds stays, whatever becomes of the file. A file that is damaged or gone is made anew by the first one who
+    // asks for what it has lost, from its scene. Null where that has changed or gone, too, and where others have made the file anew.
     std::shared_ptr<const RefPicture> picture(size_t object) const;
     std::shared_ptr<const RefShape> shape(size_t object) const;  ///< also null for meshes and groups
     /// Of a subdivision body, where it lies. Its group has it; empty for all else.
@@ -49,7 +50,13 @@ class RefData {
     class Parts;
 
     RefData(std::string file, RefContents read);
+    /// Reads something. Where that fails, and the file can be mended, once more.
+    template <class Read>
+    bool readOrMend(Read read) const;
+    bool mend() const;
 
+    mutable RefContents m_contents;
+    mutable bool m_wasMended = false;
     std::unique_ptr<Parts<RefPicture>> m_pictures;
     std::unique_ptr<Parts<RefShape>> m_shapes;
     mutable std::unique_ptr<SR_OwnScene> m_looks;

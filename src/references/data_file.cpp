@@ -178,9 +178,13 @@ int32_t readLooks(const std::string& path, const RefContents& contents, std::vec
 
 RefDataWriter::RefDataWriter(ioBufferedStreamOutput& stream, RefContents& contents)
     : m_stream(stream), m_contents(contents) {
-    contents.uuid = qxOS::Uuid::generate().get();
-    const Head head{.uuid = contents.uuid};
+    setIdentifier(qxOS::Uuid::generate().get());
+    const Head head{.uuid = m_uuid};
     m_stream.writeData(&head, sizeof head);
+}
+
+void RefDataWriter::setIdentifier(const std::array<uint32_t, 4>& uuid) {
+    m_uuid = m_contents.uuid = uuid;
 }
 
 template <class Write>
@@ -248,7 +252,8 @@ void RefDataWriter::finish() {
         out.io(m_contents);
         out.io.endPacket();
     });
-    if (m_stream.seek(offsetof(Head, contentsAt))) m_stream.writeData(&at, sizeof at);
+    const Head head{.contentsAt = at, .uuid = m_uuid};
+    if (m_stream.seek(0)) m_stream.writeData(&head, sizeof head);
     if (m_status == hpfGood && !m_stream.isGood()) m_status = hpfNotOpened;
 }
 

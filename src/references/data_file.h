@@ -79,6 +79,8 @@ class RefDataWriter {
     /// Of the objects from the first one on that no part has yet.
     void writePart(std::span<const RefPicture> pictures, std::span<const RefShape> shapes);
     void writeLooks(const std::vector<uint8_t>& looks);
+    /// In place of a new one.
+    void setIdentifier(const std::array<uint32_t, 4>& uuid);
     /// The contents, when all else is there.
     void finish();
     /// An `hpfStatus`.
@@ -90,6 +92,7 @@ class RefDataWriter {
 
     ioBufferedStreamOutput& m_stream;
     RefContents& m_contents;
+    std::array<uint32_t, 4> m_uuid{};
     uint32_t m_written = 0;
     int32_t m_status = 0;
 };

@@ -8,14 +8,15 @@
 
 #include "base/os/files.h"
 #include "files/native/packet_file.h"
-#include "files/translation/dt_options.h"
 #include "references/data.h"
 #include "references/edits.h"
 #include "references/landmarks.h"
 #include "references/looks.h"
 #include "references/making.h"
 #include "references/stored.h"
+#include "references/whereabouts.h"
 #include "shading/render_info.h"
+#include "system/locations.h"
 #include "universe/universe.h"
 
 namespace qxDMD {
@@ -27,12 +28,24 @@ std::shared_ptr<RefSource> REF_source_of(std::shared_ptr<RefData> data) {
     const bool wasMissing = source != nullptr;
     if (!source) source = std::make_shared<RefSource>();
     source->dataPath = data->path;
-    source->scene = data->contents.source;
+    source->scene = REF_scene_of(data->path, data->contents.source);
     source->uuid = data->contents.uuid;
     source->data = std::move(data);
     universe.remember(source);
     if (wasMissing) REF_announce_return(*source);
     return source;
+}
+
+std::shared_ptr<RefSource> REF_missing_source(const std::string& dataPath, const std::string& scene,
+                                              const std::array<uint32_t, 4>& uuid,
+                                              const RefLandmarks& landmarks) {
+    auto missing = std::make_shared<RefSource>();
+    missing->dataPath = dataPath;
+    missing->scene = REF_scene_of(dataPath, scene);
+    missing->uuid = uuid;
+    missing->landmarks = landmarks;
+    RefUniverse::current()->remember(missing);
+    return missing;
 }
 
 namespace {
@@ -49,6 +62,13 @@ void addObjects(RefLandmarks& to, const RefLandmarks& from) {
     }
 }
 
+std::string folderOf(const std::string& file) {
+    return std::filesystem::path(file).parent_path();
+}
+std::string pathOf(const RefNested& nested, const std::string& from) {
+    return (std::filesystem::path(folderOf(from)) / nested.dataPath).lexically_normal();
+}
+
 /// What a data file names: there or not, and read once however often it is named.
 std::shared_ptr<RefSource> sourceOf(const RefNested& nested, const std::string& from) {
     RefUniverse& universe = *RefUniverse::current();
@@ -56,16 +76,9 @@ std::shared_ptr<RefSource> sourceOf(const RefNested& nested, const std::string& 
         if (!known->data) addObjects(known->landmarks, nested.landmarks);
         return known;
     }
-    const std::filesystem::path folder = std::filesystem::path(from).parent_path();
-    const std::string path = (folder / nested.dataPath).lexically_normal().string();
-    if (auto data = RefData::open(path)) return REF_source_of(std::move(data));
-    auto missing = std::make_shared<RefSource>();
-    missing->dataPath = path;
-    missing->scene = nested.source;
-    missing->uuid = nested.uuid;
-    missing->landmarks = nested.landmarks;
-    universe.remember(missing);
-    return missing;
+    RefFound found = REF_find_data(pathOf(nested, from), nested.source, folderOf(from));
+    if (found.data) return REF_source_of(std::move(found.data));
+    return REF_missing_source(found.path, nested.source, nested.uuid, nested.landmarks);
 }
 
 /// Brings along what a file shows.
@@ -140,28 +153,24 @@ bool REF_add_nested(RefFile& file) {
 
 namespace {
 
+bool areOf(const RefData& data, const std::string& scene) {
+    return REF_scene_of(data.path, data.contents.source) == scene;
+}
+
 /// The data of a scene that is as it was when they were made; else they are made anew.
 std::shared_ptr<RefData> dataOfScene(const std::string& scene, int32_t& status) {
-    const std::string path = scene + ".wref";
+    const std::string path = REF_data_path(scene);
     qxOS::FileStatus file;
     if (qxOS::File(scene).query(file) || !file.exists) {
         status = hpfNotOpened;
         return nullptr;
     }
     auto data = RefData::open(path);
-    if (data && data->contents.source == scene && data->contents.isUpToDate(file)) {
+    if (data && areOf(*data, scene) && data->contents.isUpToDate(file)) {
         status = hpfGood;
         return data;
     }
-    if (data && !data->contents.conversion.format.empty()) {
-        // As the file was read before, whatever the user has chosen for others since.
-        const VoRetrieveOptions users = dt_options.retrieve;
-        REF_apply_conversion(data->contents.conversion);
-        status = makeDataFile(scene, path);
-        setRetrieveSettings(users);
-    } else {
-        status = makeDataFile(scene, path);
-    }
+    status = data ? makeDataFileAgain(scene, path, data->contents) : makeDataFile(scene, path);
     return status == hpfGood ? RefData::open(path, &status) : nullptr;
 }
 
@@ -173,26 +182,26 @@ bool isShownSomewhere(const RefData& data) {
     return false;
 }
 
-bool hasChanged(const RefContents& contents) {
+bool hasChanged(const RefContents& contents, const std::string& sceneNow) {
     qxOS::FileStatus scene;
-    return !qxOS::File(contents.source).query(scene) && scene.exists && !contents.isUpToDate(scene);
+    return !qxOS::File(sceneNow).query(scene) && scene.exists && !contents.isUpToDate(scene);
 }
 
-/// What a scene shows may have changed though the scene itself hasn't, all the way down.
-void renewBelow(const RefContents& top) {
-    std::vector<std::string> open;
-    std::unordered_set<std::string> seen = {top.source};
-    const auto addNested = [&](const RefContents& contents) {
-        for (const RefNested& each : contents.nested)
-            if (seen.insert(each.source).second) open.push_back(each.source);
-    };
-    addNested(top);
-    while (!open.empty()) {
-        const std::string scene = open.back();
-        open.pop_back();
-        REF_renew_data({scene});
-        if (const auto data = RefData::open(scene + ".wref")) addNested(data->contents);
-    }
+std::vector<std::string> scenesShownBy(const RefData& data) {
+    std::vector<std::string> scenes;
+    for (const RefNested& each : data.contents.nested)
+        scenes.push_back(REF_scene_of(pathOf(each, data.path), each.source));
+    return scenes;
+}
+
+/// Unless the data are as the scene, or somebody shows them.
+void renew(const std::string& scene) {
+    auto data = RefData::open(REF_data_path(scene));
+    if (data && (!areOf(*data, scene) || !hasChanged(data->contents, scene) || isShownSomewhere(*data)))
+        return;
+    data = nullptr;
+    int32_t status = hpfGood;
+    dataOfScene(scene, status);
 }
 
 /// Of the scene's own files. Null where none has that data file, or it isn't there.
@@ -203,13 +212,27 @@ RefFile* fileWithPath(const RefUniverse& universe, const std::string& dataPath, 
     return file;
 }
 
+/// One that misses these data; or else one whose own have gone with their scene, and were called the same.
+RefFile* fileWaitingFor(const RefUniverse& universe, const std::string& dataPath) {
+    if (RefFile* file = fileWithPath(universe, dataPath, false)) return file;
+    const auto nameOf = [](const std::string& path) { return std::filesystem::path(path).filename(); };
+    const auto isMoved = [&](const RefSource& source) {
+        return !source.data && !source.scene.empty() && !isPlainFilePath(source.scene) &&
+               nameOf(source.dataPath) == nameOf(dataPath);
+    };
+    RefFile* file = universe.filesets.empty() ? nullptr : universe.filesets.front()->first;
+    while (file && !isMoved(*file->source)) file = nextFile(file);
+    return file;
+}
+
 /// Data that were missing have been made anew: whoever waits for them has them, with all that was set.
 void find(RefSource& source, std::shared_ptr<RefData> data) {
     RefUniverse& universe = *RefUniverse::current();
     const auto shared = universe.knownSource(source.uuid);
     const auto numbers = std::make_shared<const RefRenumbering>(source.landmarks, data->contents);
     universe.renewed.push_back({source.uuid, shared, numbers});
-    source.scene = data->contents.source;
+    source.dataPath = data->path;
+    source.scene = REF_scene_of(data->path, data->contents.source);
     source.uuid = data->contents.uuid;
     source.data = std::move(data);
     universe.remember(shared);
@@ -239,22 +262,23 @@ std::vector<std::string> REF_changed_scenes(const VO_Universe& universe) {
     std::unordered_set<const RefSource*> seen;
     for (const RefFileset* fileset : shown->filesets)
         for (const RefFile* file = fileset->first; file; file = nextFile(file))
-            if (seen.insert(file->source.get()).second && file->contents() && hasChanged(*file->contents()))
-                changed.insert(file->contents()->source);
+            if (const RefSource& source = *file->source; seen.insert(&source).second)
+                if (source.data ? hasChanged(source.data->contents, source.scene)
+                                : isPlainFilePath(source.scene))
+                    changed.insert(source.scene);
     return {changed.begin(), changed.end()};
 }
 
-bool REF_renew_data(const std::vector<std::string>& scenes) {
-    bool isNew = false;
-    for (const std::string& scene : scenes) {
-        auto data = RefData::open(scene + ".wref");
-        if (!data || data->contents.source != scene || !hasChanged(data->contents) || isShownSomewhere(*data))
-            continue;
-        data = nullptr;
-        int32_t status = hpfGood;
-        isNew |= dataOfScene(scene, status) != nullptr;
+void REF_renew_data(std::vector<std::string> scenes) {
+    std::unordered_set<std::string> seen;
+    while (!scenes.empty()) {
+        const std::string scene = std::move(scenes.back());
+        scenes.pop_back();
+        if (!seen.insert(scene).second) continue;
+        renew(scene);
+        if (const auto data = RefData::open(REF_data_path(scene)))
+            std::ranges::move(scenesShownBy(*data), std::back_inserter(scenes));
     }
-    return isNew;
 }
 
 RefFile* REF_import(const std::string& name, int32_t* status) {
@@ -265,7 +289,7 @@ RefFile* REF_import(const std::string& name, int32_t* status) {
     RefUniverse* const universe = RefUniverse::current();
     if (outcome == hpfBadHeader) {
         // Other data in that place would be the end of those that are shown.
-        if (universe && fileWithPath(*universe, path + ".wref", true))
+        if (universe && fileWithPath(*universe, REF_data_path(path), true))
             outcome = hpfGood;
         else
             data = dataOfScene(path, outcome);
@@ -273,16 +297,17 @@ RefFile* REF_import(const std::string& name, int32_t* status) {
     if (status) *status = outcome;
     if (!data || !universe) return nullptr;
     if (RefFile* waiting = universe->findFile(data->contents.uuid)) {
-        if (waiting->contents()) return nullptr;
+        if (waiting->contents() && isPlainFilePath(waiting->source->dataPath)) return nullptr;
+        waiting->source->data = nullptr;
         REF_source_of(std::move(data));  // they are back as they were
         return waiting;
     }
-    if (RefFile* waiting = fileWithPath(*universe, data->path, false)) {
+    if (RefFile* waiting = fileWaitingFor(*universe, data->path)) {
         find(*waiting->source, std::move(data));
         return waiting;
     }
 
-    renewBelow(data->contents);
+    REF_renew_data(scenesShownBy(*data));
     auto file = std::make_unique<RefFile>(REF_source_of(std::move(data)));
     if (!REF_add_nested(*file)) {
         if (status) *status = hpfNoRoom;

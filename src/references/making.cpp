@@ -5,6 +5,7 @@
 #include <limits>
 #include <map>
 #include <memory>
+#include <tuple>
 #include <unordered_map>
 #include <utility>
 #include <vector>
@@ -19,6 +20,7 @@
 #include "files/native/packet_file.h"
 #include "files/native/retrieve.h"
 #include "files/native/safe_save.h"
+#include "files/translation/dt_options.h"
 #include "geometry/meshes/meshes.h"
 #include "geometry/meshes/shown.h"
 #include "geometry/world_copies.h"
@@ -29,6 +31,7 @@
 #include "references/edits.h"
 #include "references/landmarks.h"
 #include "references/looks.h"
+#include "references/whereabouts.h"
 #include "scene/flags.h"
 #include "scene/look/colour.h"
 #include "scene/look/render_info.h"
@@ -355,9 +358,19 @@ class AtWork {
     const nesting::Silence m_silence;
 };
 
-}  // namespace
+/// Of one scene that hasn't changed. Shapes may be cut into other parts by another version of the library.
+bool areSame(const RefContents& a, const RefContents& b) {
+    const auto source = [](const RefContents& c) {
+        return std::tie(c.sourceTime, c.sourceNanoseconds, c.sourceSize);
+    };
+    const auto objects = [](const RefContents& c) {
+        return std::tie(c.kinds, c.layerOf, c.groupOf, c.lookOf, c.nameEnds, c.names, c.firstOf);
+    };
+    return source(a) == source(b) && objects(a) == objects(b) && a.layers.size() == b.layers.size() &&
+           a.looks == b.looks;
+}
 
-int32_t makeDataFile(const std::string& scene, const std::string& target) {
+int32_t makeFile(const std::string& scene, const std::string& target, const RefContents* before) {
     RefContents contents;
     contents.source = scene;
     qxOS::FileStatus source;  // of before it is read: what changes meanwhile counts as newer
@@ -387,12 +400,31 @@ int32_t makeDataFile(const std::string& scene, const std::string& target) {
         RefDataWriter out(stream, contents);
         withoutMesh = writeObjects(out, contents, objects);
         if (const int32_t status = writeShaders(out, *read.universe); status != hpfGood) return status;
+        if (before && REF_scene_of(target, before->source) == scene && areSame(*before, contents)) {
+            out.setIdentifier(before->uuid);
+            contents.nested = before->nested;
+        }
         out.finish();
         return out.status();
     });
     if (status == hpfGood && withoutMesh > 0)
         api_warning_printf("%d surfaces of \"%s\" couldn't be meshed: only their lines can be shown.",
                            withoutMesh, scene.c_str());
+    return status;
+}
+
+}  // namespace
+
+int32_t makeDataFile(const std::string& scene, const std::string& target) {
+    return makeFile(scene, target, nullptr);
+}
+
+int32_t makeDataFileAgain(const std::string& scene, const std::string& target, const RefContents& before) {
+    if (before.conversion.format.empty()) return makeFile(scene, target, &before);
+    const VoRetrieveOptions users = dt_options.retrieve;
+    REF_apply_conversion(before.conversion);
+    const int32_t status = makeFile(scene, target, &before);
+    setRetrieveSettings(users);
     return status;
 }
 

@@ -15,6 +15,7 @@
 #include "references/importing.h"
 #include "references/landmarks.h"
 #include "references/looks.h"
+#include "references/whereabouts.h"
 #include "universe/universe.h"
 
 namespace qxDMD {
@@ -173,23 +174,16 @@ class Return {
 
     std::shared_ptr<RefSource> open(const RefStoredSource& stored) {
         std::filesystem::path path = stored.dataPath;
-        int32_t status = hpfNotOpened;
-        std::shared_ptr<RefData> data;
         if (path.is_relative() && !m_folder.empty()) path = (m_folder / path).lexically_normal();
-        if (path.is_absolute()) data = RefData::open(path, &status);
-        if (data && data->contents.uuid != stored.uuid)
-            m_universe.problems.emplace_back(SR_REFERENCE_CHANGED, path);
-        if (data) return REF_source_of(std::move(data));
+        RefFound found{path, nullptr, hpfNotOpened};
+        if (path.is_absolute()) found = REF_find_data(path, stored.scene, m_folder);
+        if (found.data && found.data->contents.uuid != stored.uuid)
+            m_universe.problems.emplace_back(SR_REFERENCE_CHANGED, found.path);
+        if (found.data) return REF_source_of(std::move(found.data));
         m_universe.problems.emplace_back(
-            status == hpfNotOpened ? SR_REFERENCE_MISSING : SR_REFERENCE_UNREADABLE, path);
+            found.status == hpfNotOpened ? SR_REFERENCE_MISSING : SR_REFERENCE_UNREADABLE, found.path);
         if (auto known = m_universe.knownSource(stored.uuid)) return known;
-        auto missing = std::make_shared<RefSource>();
-        missing->dataPath = path;
-        missing->scene = stored.scene;
-        missing->uuid = stored.uuid;
-        missing->landmarks = stored.landmarks;
-        m_universe.remember(missing);
-        return missing;
+        return REF_missing_source(found.path, stored.scene, stored.uuid, stored.landmarks);
     }
 
     /// Null while the numbers are those that were stored.
@@ -214,8 +208,7 @@ class Return {
 
         Place& place = m_places[index];
         if (parent.isAnew && stored.isShownByScene) {
-            place = {takeNew(*parent.file, sceneOf(m_stored.sources[static_cast<size_t>(stored.source)])),
-                     true};
+            place = {takeNew(*parent.file, sceneOf(*source)), true};
             if (!place.file) return;
         } else {
             auto file =
@@ -247,7 +240,7 @@ class Return {
         static_cast<RefPlacement&>(file) = std::move(settings);
     }
 
-    static const std::string& sceneOf(const auto& source) {
+    static const std::string& sceneOf(const RefSource& source) {
         return source.scene.empty() ? source.dataPath : source.scene;
     }
 

@@ -91,6 +91,8 @@ TEST_F(CloudFiles, CanBeTexts) {
                   {"1.5D2 +1 -.5e1 # 1\n# 4 5 6\n", {{150, 1, -5}}},
                   {"1 2 3\n-2e9 -2e9 -2e9\n4 5 6", {{1, 2, 3}}},
                   {"MM\n1 2 3", {{1, 2, 3}}},
+                  {"1,5 2,5 3,5\n-1,5;2;+3,5e1;9", {{1.5, 2.5, 3.5}, {-1.5, 2, 35}}},
+                  {"1,2,3\n1, 2, 3\n1,2 3,4\n1.5,2 3,4", {{1, 2, 3}, {1, 2, 3}, {1, 2, 3}, {1.5, 2, 3}}},
                   {"nan 1 2\n1e99 1 2\n1 2 3", {{1, 2, 3}}},
                   {"1 2 3\r4 5 6\r", {{1, 2, 3}, {4, 5, 6}}},
                   {"\xEF\xBB\xBF"
@@ -161,6 +163,9 @@ TEST_F(CloudFiles, TellOfWrongLists) {
     EXPECT_EQ(points(record("") + record("106,2,5,1.,2.,3.,4.,5.,6.;")).size(), 2u);
     EXPECT_NE(told.find("Invalid Number of Points on PolyLine: 5. There are 2"), told.npos) << told;
     points(record("") + record("106,2,2,1.,2.,3.,4.,5.D9,6.;"));
+    points("x y z\n1 2 3\n\n# 1\n4 5");
+    EXPECT_NE(told.find("2 lines"), told.npos) << told;
+    EXPECT_NE(told.find("is line 1."), told.npos) << told;
     api_set_message_function(nullptr);
     EXPECT_NE(told.find("Bad Point 2 of Scan 1: XYZ = 4 5e+09 6"), told.npos) << told;
 }

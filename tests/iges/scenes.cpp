@@ -216,7 +216,7 @@ TEST_F(Scenes, MeshesAreWrittenOnRequest) {
     mesh.vertices = {{0, 0, 0}, {3, 0, 0}, {0, 4, 0}, {0, 0, 5}};
     mesh.triangles = {{0, 1, 2}, {1, 2, 3}};
     add(DAG_new_mesh(MO_meshCreate(mesh), "mesh"));
-    EXPECT_TRUE(stored().entities(106).empty());
+    EXPECT_FALSE(igesExportMain(path, StoreScope::All)) << "nothing else is there";
     const Variables meshes(Values{{"VOREL_IGES_EXPORT_MESH", ""}});
     const ReadFile file = stored();
     EXPECT_EQ(file.entities(106).size(), 2);

@@ -127,6 +127,7 @@ TEST_F(References, DamagedFilesAreRefused) {
     ASSERT_TRUE(storeAndOpen());
     const std::string whole = load(dataPath);
     ASSERT_TRUE(readsWhole(dataPath));
+    std::filesystem::remove(path);  // or they would be mended
     const std::string other = folder + "/other.wref";
     for (size_t at = 0; at < whole.size(); at += 1 + whole.size() / 150) {
         save(other, whole.substr(0, at));
@@ -136,6 +137,26 @@ TEST_F(References, DamagedFilesAreRefused) {
         save(other, changed);
         EXPECT_FALSE(readsWhole(other)) << "changed at " << at;
     }
+}
+
+TEST_F(References, DamagedFilesAreMendedWhereTheirSceneIsAsItWas) {
+    showShapes();
+    const auto before = storeAndOpen();
+    ASSERT_TRUE(before);
+    const std::string whole = load(dataPath);
+    size_t mended = 0, plate = 0;
+    while (before->contents.kind(plate) != RefKind::Surface) ++plate;
+    for (size_t at = 32; at < whole.size(); at += whole.size() / 9) {
+        std::string changed = whole;
+        changed[at] = static_cast<char>(changed[at] ^ 0x11);
+        save(dataPath, changed);
+        if (!RefData::open(dataPath)) continue;  // whoever shows it has it made anew
+        ++mended;
+        EXPECT_TRUE(readsWhole(dataPath)) << "changed at " << at;
+        before->release(true, true, true);
+        EXPECT_TRUE(before->picture(plate)) << "who had it open reads on";
+    }
+    EXPECT_GT(mended, 3);
 }
 
 TEST_F(References, WrongNumbersBehindRightChecksumsAreRefused) {

@@ -310,12 +310,91 @@ TEST_F(StoredReferences, ShowAChangedSceneAsItIsNow) {
 
     // What was moved away and comes back unchanged is taken up.
     store();
-    std::filesystem::rename(folder + "/wheel.wire.wref", folder + "/away");
+    const auto move = [&](const std::string& from, const std::string& to) {
+        for (const char* suffix : {"", ".wref"})
+            std::filesystem::rename(folder + from + suffix, folder + to + suffix);
+    };
+    move("/wheel.wire", "/away");
     reopen();
     ASSERT_FALSE(car->contents());
-    std::filesystem::rename(folder + "/away", folder + "/wheel.wire.wref");
+    move("/away", "/wheel.wire");
     EXPECT_EQ(REF_import(folder + "/wheel.wire"), car);
     EXPECT_TRUE(car->contents());
+}
+
+/// Files that have gone or moved since a scene was stored that shows a car, which has a wheel.
+TEST_F(StoredReferences, FindTheirDataWhereverTheirScenesAre) {
+    namespace fs = std::filesystem;
+    const std::string old = folder + "/old", now = folder + "/now";
+    const struct {
+        const char* what;
+        std::function<void()> change;
+        std::string in;        ///< where it is found
+        const char* imported;  ///< by hand, before that
+    } kCases[] = {
+        {"data gone", [&] { fs::remove(old + "/car.wire.wref"); }, old, nullptr},
+        {"data of the wheel gone", [&] { fs::remove(old + "/wheel.wire.wref"); }, old, nullptr},
+        {"data cut off", [&] { fs::resize_file(old + "/car.wire.wref", 500); }, old, nullptr},
+        {"all moved", [&] { fs::rename(old, now); }, now, nullptr},
+        {"all moved, without data",
+         [&] {
+             fs::rename(old, now);
+             for (const char* name : {"/car.wire.wref", "/wheel.wire.wref"}) fs::remove(now + name);
+         },
+         now, nullptr},
+        {"the car moved",
+         [&] {
+             fs::create_directory(now);
+             for (const char* name : {"/car.wire", "/car.wire.wref"}) fs::rename(old + name, now + name);
+         },
+         now, "/car.wire"},
+        {"the car moved, without data",
+         [&] {
+             fs::create_directory(now);
+             fs::rename(old + "/car.wire", now + "/car.wire");
+             fs::remove(old + "/car.wire.wref");
+         },
+         now, "/car.wire"},
+    };
+    const auto start = [&] {
+        const nesting::Silence silence;
+        VO_freeUniverse(&scene, false);
+        VO_createUniverse_nostage();
+        scene = VO_getUniverse();
+    };
+    for (const auto& each : kCases) {
+        SCOPED_TRACE(each.what);
+        for (const std::string& gone : {old, now}) fs::remove_all(gone);
+        fs::create_directory(old);
+        for (const char* name : {"/wheel.wire", "/car.wire", "/own.wire"}) {
+            start();
+            show(DAG_new_spline_node(newOutline(1, 2), "line"));
+            if (name == std::string("/car.wire")) {
+                ASSERT_TRUE(REF_import(old + "/wheel.wire"));
+            }
+            if (name == std::string("/own.wire")) {
+                car = REF_import(old + "/car.wire");
+                ASSERT_TRUE(car && car->firstChild);
+                change(car, &RefPlacement::transform, {{.translation = {7, 0, 0}}});
+            }
+            path = old + name;
+            store();
+        }
+        each.change();
+        path = (fs::exists(old + "/own.wire") ? old : now) + "/own.wire";
+        reopen();
+        if (each.imported) {
+            EXPECT_FALSE(car->contents());
+            EXPECT_EQ(REF_import(now + each.imported), car);
+        }
+        ASSERT_TRUE(car);
+        EXPECT_FALSE(car->next);
+        EXPECT_EQ(car->status(), RefStatus::UpToDate);
+        EXPECT_EQ(car->source->dataPath, each.in + "/car.wire.wref");
+        EXPECT_EQ(car->transform.translation[0], 7);
+        EXPECT_EQ(countObjects(*car), 2);
+        EXPECT_TRUE(car->picture(0));
+    }
 }
 
 /// As scenes were stored whose own fileset had been deleted, or came back beside another one.

@@ -2,6 +2,7 @@
 #include "files/native/entry.h"
 #include "files/native/packet_file.h"
 #include "references/packing.h"
+#include "system/user_messages.h"
 #include "universe/universe.h"
 #include "vorel/VoReferenceFile.h"
 #include "vorel/VoReferenceFileSet.h"
@@ -15,6 +16,7 @@ VoReferenceFile* VoUniverse::importReferenceFile(const char* fileName) {
     int32_t status = hpfGood;
     qxDMD::RefFile* const file = qxDMD::REF_import(fileName, &status);
     if (!file && status != hpfGood) hpf_reportUnread(fileName, status);
+    if (!file && status == hpfGood) api_prompt_printf("\"%s\" is shown already.", fileName);
     return api::wrapped<VoFriend::constructReferenceFile>(file);
 }
 

@@ -106,6 +106,17 @@ bool igesExportMain(const std::string& fileName, StoreScope scope) {
         return false;
     }
     scene.placeEntities();
+    if (scope == StoreScope::All) tellWhatIsLeftOut();
+    const auto isMeshLeftOut = [](const NodeJob& job) {
+        return job.thing == Thing::Polyset && job.missing == Missing::NotProcessed;
+    };
+    if (std::ranges::any_of(jobs, isMeshLeftOut))
+        api_warning_printf("IGES files have no meshes: these aren't written.");
+    // Other programs, and this one, take a file without entities for a broken one.
+    if (std::ranges::all_of(scene.lists(), [](const auto& list) { return list->main().empty(); })) {
+        api_error_printf("There is nothing that IGES files can hold. Nothing saved.");
+        return false;
+    }
 
     const std::string path = withExtension(fileName, options.extension);
     const Header header = makeHeader(path, options, scene.extent());
@@ -120,12 +131,6 @@ bool igesExportMain(const std::string& fileName, StoreScope scope) {
 
     const Report report = reportOn(scene, options);
     for (const std::string& message : report.messages) api_message_puts(message.c_str());
-    if (scope == StoreScope::All) tellOfReferencesLeftOut();
-    const auto isMeshLeftOut = [](const NodeJob& job) {
-        return job.thing == Thing::Polyset && job.missing == Missing::NotProcessed;
-    };
-    if (std::ranges::any_of(jobs, isMeshLeftOut))
-        api_warning_printf("IGES files have no meshes: these aren't written.");
     if (dt_options.store.iges_store_want_log)
         report.write(header, remarks, &options, static_cast<int>(watch.check()));
     return true;

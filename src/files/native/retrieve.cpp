@@ -120,6 +120,15 @@ bool renewWhatItShows(VO_Universe*& read) {
     return true;
 }
 
+int scenesComing = 0;
+
+struct Coming {
+    Coming() { ++scenesComing; }
+    ~Coming() { --scenesComing; }
+    Coming(const Coming&) = delete;
+    Coming& operator=(const Coming&) = delete;
+};
+
 /// All steps, around whatever reads the scene. A stream can be read once only.
 template <class Read>
 void retrieve(hearthPacketFile& packetFile, VO_Universe* target, const std::string& name, bool keepShading,
@@ -129,6 +138,7 @@ void retrieve(hearthPacketFile& packetFile, VO_Universe* target, const std::stri
     SR_WireFileAttributes file{packetFile.header, options, nullptr, target};
     {
         const nesting::Postponed messages;  // programs may delete at once what came, or the whole stage
+        const Coming coming;
         run(hpfRetrieveStep::Begin, file);
         file.read = read();
         if (file.read && !isStream && renewWhatItShows(file.read)) {
@@ -150,7 +160,12 @@ void retrieve(hearthPacketFile& packetFile, VO_Universe* target, const std::stri
 
 }  // namespace
 
+bool SR_isReading() {
+    return scenesComing > 0;
+}
+
 SR_OwnScene::SR_OwnScene(hearthPacketFile& packetFile, const std::function<VO_Universe*()>& read) {
+    const Coming coming;
     // All of it, whatever the user leaves out of retrieves.
     const hpfRetrieveOptions own, users = std::exchange(hpf_retrieveOptions, own);
     SR_WireFileAttributes file{packetFile.header, own, nullptr, VO_getUniverse()};

@@ -80,6 +80,9 @@ struct SR_TolerancesRead {
 };
 SR_TolerancesRead SR_tolerancesRead();
 
+/// Whether a scene is on its way in: no other one can be read meanwhile.
+bool SR_isReading();
+
 /// A scene for the library's own use, whole and ready to be worked with. It stands in no list, and nobody hears of it.
 class SR_OwnScene {
  public:

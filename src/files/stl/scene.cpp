@@ -94,7 +94,7 @@ std::vector<Piece> piecesOf(const std::vector<DagNodeInstance>& shown, double to
 
 StlOutcome writeStlScene(Dag_node* top, const std::string& path, const StlSceneOptions& options) {
     if (!VO_getWorld()) return StlOutcome::Nothing;
-    if (!top) tellOfReferencesLeftOut();
+    if (!top) tellWhatIsLeftOut();
     const std::vector<DagNodeInstance> shown = MO_shown_appearances(top, hasTriangles);
     if (shown.empty()) {
         api_error_printf("Nothing with triangles can be seen. Nothing saved.");

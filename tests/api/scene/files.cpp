@@ -190,6 +190,13 @@ TEST_F(Files, IgesFilesAreForOtherPrograms) {
     const std::string name = path + ".igs";
     VoGroupNode group;
     group.create();
+    EXPECT_EQ(VoUniverse::store(name.c_str(), nullptr, false, false, kIgesFile), kFailure)
+        << "nothing is there";
+    const double from[] = {0, 0, 0}, to[] = {1, 0, 0};
+    VoCurve line;
+    line.createLine(from, to);
+    VoCurveNode node;
+    ASSERT_EQ(node.create(&line), kSuccess);
     ASSERT_EQ(VoUniverse::store(name.c_str(), nullptr, false, false, kIgesFile), kSuccess);
     EXPECT_EQ(VoUniverse::fileType(name.c_str()), kIgesFile);
     EXPECT_EQ(VoUniverse::storeActive(name.c_str(), kIgesFile), kFailure) << "nothing is picked";

@@ -6,6 +6,7 @@
 #include "application/undo.h"
 #include "base/os/system.h"
 #include "base/report.h"
+#include "display/entities/displayables.h"
 #include "events/events.h"
 #include "files/iges/reading/scene.h"
 #include "files/scenes/merge.h"
@@ -108,6 +109,11 @@ class OwnScene {
     VO_Universe* scene;
 };
 
+bool isEmpty(const VO_Universe& scene) {
+    const bool hasPoints = scene.displayables && !scene.displayables->all.empty();
+    return !scene.world->next && !hasPoints && !scene.hangers;
+}
+
 struct Progress {
     static constexpr int kSteps = 3;  ///< the file, the scene, and both scenes as one
     Progress() { setRetrieveProgressTotal(kSteps); }
@@ -176,6 +182,7 @@ bool igesImportMain(const std::string& path, VO_Universe* target, bool isCopy) {
     const Shapes shapes(file, shapeSettings(file.header));
     Report report(Report::Retrieve);
     SceneReader scene(shapes, sceneSettings(file.header, *target), report);
+    bool hasModel = false;
     {
         const nesting::Postponed messages;  // programs may delete at once what came, or the whole stage
         OwnScene own;
@@ -190,17 +197,21 @@ bool igesImportMain(const std::string& path, VO_Universe* target, bool isCopy) {
             return false;
         }
         advanceRetrieveProgress(1);
-        if (!mergeUniverseInto(own.scene, target)) return false;
+        hasModel = !isEmpty(*own.scene);
+        if (hasModel && !mergeUniverseInto(own.scene, target)) return false;
     }
-    MSG_send_update();
+    if (hasModel) MSG_send_update();
     advanceRetrieveProgress(1);
 
     if (!file.countsAgree) report.messages.push_back("Read error detected in terminate section.\n");
     tellProblems(file, scene, report);
     if (!isCopy && !report.write(file.header, file.remarks, nullptr, static_cast<int>(watch.check())))
         api_prompt_printf("Can't open IGES logfile.");
-    tellOutcome(file, scene);
-    return true;
+    if (hasModel)
+        tellOutcome(file, scene);
+    else
+        api_error_printf("Nothing in file %s can be read. Nothing retrieved.", path.c_str());
+    return hasModel;
 }
 
 VO_Universe* igesReadScene(const std::string& path) {
@@ -213,5 +224,5 @@ VO_Universe* igesReadScene(const std::string& path) {
     SceneReader scene(shapes, sceneSettings(file.header, *own.scene), report);
     if (!own.during([&] { return scene.read(); })) return nullptr;
     tellProblems(file, scene, report);
-    return std::exchange(own.scene, nullptr);
+    return isEmpty(*own.scene) ? nullptr : std::exchange(own.scene, nullptr);
 }
