@@ -141,6 +141,13 @@ class BaseCommand {
 
     virtual void write(ioWriteContext& io) const {}
     virtual void read(ioReadContext& io) {}
+    /// The nodes that it reads in another appearance than the first one. `input`: among all inputs that are nodes, in the order of the list.
+    struct PickedPlace {
+        int32_t input;
+        DagNodeInstance place;
+    };
+    virtual std::vector<PickedPlace> pickedPlaces() const { return {}; }
+    virtual void pickAgain(const std::vector<PickedPlace>& places) {}
     /// So many other lists of fields it has had: see former.cpp.
     virtual int formerLists() const { return 0; }
     virtual void readFormer(ioReadContext& io, int list) {}
@@ -241,19 +248,20 @@ class CommandOf : public BaseCommand {
         return all.isDone;
     }
     void onInstanced(Dag_node* node, Dag_node* instance) override {
-        eachThing([&](auto& thing) { command_fields::putNode(thing.value, node, instance); });
+        eachThing([&](auto& thing) { command_fields::putNodeInto(thing, node, instance); });
         eachChanged([&](auto& changed) { changed.putNode(node, instance); });
     }
     void forget(const void* record) override {
         eachThing([&](auto& thing) {
-            if (command_fields::names(thing.value, record)) thing.value = {};
+            if (command_fields::names(command_fields::namedBy(thing), record)) thing = {};
         });
         eachChanged([&](auto& changed) { changed.forget(record); });
     }
 
     bool takeOut(const CommandThing& input) override {
         return command_fields::letGo(self(), [&]<class T>(const T& thing) {
-            if constexpr (command_fields::isInput<T>) return CommandThing(thing.value) == input;
+            if constexpr (command_fields::isInput<T>)
+                return CommandThing(command_fields::namedBy(thing)) == input;
             return false;
         });
     }
@@ -300,6 +308,28 @@ class CommandOf : public BaseCommand {
         MO_cmd_print_settings(text, prefix);
     }
 
+    std::vector<PickedPlace> pickedPlaces() const override {
+        std::vector<PickedPlace> places;
+        int32_t number = 0;
+        eachInput([&]<class T>(const Input<T>& input) {
+            if constexpr (std::same_as<T, Dag_node*>) {
+                if (input.path()) places.push_back({number, input.place()});
+                ++number;
+            }
+        });
+        return places;
+    }
+    void pickAgain(const std::vector<PickedPlace>& places) override {
+        int32_t number = 0;
+        auto next = places.begin();
+        eachInput([&]<class T>(Input<T>& input) {
+            if constexpr (std::same_as<T, Dag_node*>) {
+                if (next == places.end() || next->input != number++) return;
+                if (next->place.node() == input.value) input = Input<T>(next->place);
+                ++next;
+            }
+        });
+    }
     void write(ioWriteContext& io) const override { io.walkRecord(io, self()); }
     void read(ioReadContext& io) override { io.walkRecord(io, self()); }
     int formerLists() const override { return FormerList<Kind> + SecondList<Kind>; }
@@ -379,14 +409,18 @@ class CommandOf : public BaseCommand {
     }
     bool reads(const CommandThing& thing) const {
         bool isRead = false;
-        eachInput([&](const auto& input) { isRead = isRead || CommandThing(input.value) == thing; });
+        eachInput([&](const auto& input) {
+            isRead = isRead || CommandThing(command_fields::namedBy(input)) == thing;
+        });
         return isRead;
     }
     template <class Record>
     bool goOnWithout(const Record* gone) {
         if (!command_fields::mayLetGo(self())) return false;
         return BaseCommand::goOnWithout([=](BaseCommand& object, command_fields::TakenOut& taken) {
-            const auto isGone = [=](const auto& thing) { return command_fields::names(thing.value, gone); };
+            const auto isGone = [=](const auto& thing) {
+                return command_fields::names(command_fields::namedBy(thing), gone);
+            };
             return command_fields::letGo(static_cast<Kind&>(object), isGone, &taken);
         });
     }

@@ -31,7 +31,8 @@ template <class Kind>
 std::vector<ThingPlace> MO_places_read(Kind& command) {
     std::vector<ThingPlace> places;
     command_fields::eachThingOf(command, [&]<class T>(const T& thing) {
-        if constexpr (command_fields::isInput<T>) places.push_back(MO_place_of(thing.value));
+        if constexpr (command_fields::isInput<T>)
+            places.push_back(MO_place_of(command_fields::namedBy(thing)));
     });
     return places;
 }

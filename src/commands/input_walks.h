@@ -124,7 +124,7 @@ struct Things {
     std::vector<CommandThing> constructors, targets;
     template <class T>
     void operator()(const Input<T>& input) {
-        constructors.push_back(input.value);
+        constructors.push_back(namedBy(input));
     }
     template <class T>
     void operator()(const Output<T>& output) {

@@ -12,6 +12,7 @@
 // All that belongs to an input stands in its record, and goes with it.
 #pragma once
 #include <concepts>
+#include <memory>
 #include <optional>
 #include <string>
 #include <type_traits>
@@ -21,6 +22,7 @@
 #include "base/fields.h"
 #include "bodies/cage_parts.h"
 #include "commands/references.h"
+#include "geometry/world_copies.h"
 #include "packets/packets.h"
 
 // In files, a contact is written as the place that it is, not as what was drawn of it. See files/native/history/contacts.cpp.
@@ -78,6 +80,47 @@ void fields(Io& io, std::optional<T>& input) {
     if (!isGiven) return input.reset();
     if (!input) input.emplace();
     io(*input);
+}
+
+/// A node, and which of its appearances was picked where it lies below instanced groups. Who asks for the node alone takes the input for a
+/// pointer to it; who asks where it stands gets the picked place, as from the functions below. Files have the way there beside the list of
+/// fields: see files/native/history/commands.cpp.
+template <>
+struct Input<Dag_node*> {
+    Dag_node* value = nullptr;
+
+    Input() = default;
+    Input(Dag_node* node) : value(node) {}
+    explicit Input(const DagNodeInstance& picked) : value(picked.node()) {
+        if (!MO_dag_path_is_empty(picked.path())) m_path = MO_dag_path_copy(picked.path());
+    }
+    template <class Io>
+    requires std::derived_from<Io, ioContext>
+    void fields(Io& io) { command_fields::pass(io, value); }
+
+    /// Null for the first appearance.
+    const Dag_path* path() const { return m_path.get(); }
+    DagNodeInstance place() const { return DagNodeInstance(value, path()); }
+    operator DagNodeInstance() const { return place(); }
+    operator Dag_node* const&() const { return value; }
+    Dag_node* const& operator*() const { return value; }
+    Dag_node* operator->() const { return value; }
+    bool operator==(const Input& other) const {
+        return value == other.value && MO_dag_path_equal(path(), other.path());
+    }
+
+ private:
+    std::shared_ptr<const Dag_path> m_path;  ///< never changed, only replaced
+};
+
+inline ZqOwned<zq_spline> MO_copy_world_spline(const Input<Dag_node*>& node) {
+    return MO_copy_world_spline(node.value, node.path());
+}
+inline ZqOwned<zq_surface> MO_copy_world_surface(const Input<Dag_node*>& node) {
+    return MO_copy_world_surface(node.value, node.path());
+}
+inline ZqOwnedFaces MO_copy_world_node_geometry(const Input<Dag_node*>& node, bool withSurface = true) {
+    return MO_copy_world_node_geometry(node.value, withSurface, true, node.path());
 }
 
 /// A record that the command has made. Null until then.
@@ -205,6 +248,35 @@ inline bool take(CD_Cloud*& place, const CommandThing& thing) {
 }
 inline bool take(qx::Reference<qxDMD::Point>& place, const CommandThing& thing) {
     return thing.point && (place = thing.point, true);
+}
+
+// ---- What an input or a result names
+
+/// All of it: for a node also which of its appearances.
+template <template <class> class Thing, class T>
+const T& namedBy(const Thing<T>& thing) {
+    return thing.value;
+}
+inline DagNodeInstance namedBy(const Input<Dag_node*>& input) {
+    return input.place();
+}
+template <class Thing>
+void putNodeInto(Thing& thing, const Dag_node* node, Dag_node* replacement) {
+    putNode(thing.value, node, replacement);
+}
+inline void putNodeInto(Input<Dag_node*>& input, const Dag_node* node, Dag_node* replacement) {
+    DagNodeInstance place = input.place();
+    place.replaceNode(node, replacement);
+    input = Input<Dag_node*>(place);
+}
+template <class T>
+bool takeInto(Input<T>& input, const CommandThing& thing) {
+    return take(input.value, thing);
+}
+inline bool takeInto(Input<Dag_node*>& input, const CommandThing& thing) {
+    if (!thing.node) return false;
+    input = Input<Dag_node*>(DagNodeInstance(thing.node, thing.path()));
+    return true;
 }
 
 }  // namespace command_fields

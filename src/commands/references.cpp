@@ -66,7 +66,7 @@ CommandThing::CommandThing(const qxDMD::PickItem& item) {
     else if (VO_Displayable* shown = item.asKind72())
         *this = shown;
     else
-        *this = item.dagNode();
+        *this = item.instance();
 }
 
 bool CommandThing::operator==(const CommandThing& other) const {

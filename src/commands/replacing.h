@@ -12,9 +12,6 @@ namespace command_fields {
 /// Both lie on surfaces, whose normals point to different sides there.
 bool showOtherSides(const MoContact& a, const MoContact& b);
 bool showOtherSides(const DagNodeInstance& a, const DagNodeInstance& b);
-inline bool showOtherSides(Dag_node* a, Dag_node* b) {
-    return showOtherSides(DagNodeInstance(a), DagNodeInstance(b));
-}
 template <class Thing>
 bool showOtherSides(const Thing&, const Thing&) {
     return false;
@@ -67,13 +64,13 @@ class Replacing {
     void each(T& field) {
         if constexpr (isInput<T>) {
             const bool isFirst = !std::exchange(m_first.isPast, true);
-            if (!(CommandThing(field.value) == m_input)) return;
+            if (!(CommandThing(namedBy(field)) == m_input)) return;
             const T former = field;
-            if (!take(field.value, m_replacement)) return;
+            if (!takeInto(field, m_replacement)) return;
             isDone = true;
             if (m_replacement.isSameInput) return;
             m_isHere = true;
-            if (isFirst) m_first.isTurned = showOtherSides(former.value, field.value);
+            if (isFirst) m_first.isTurned = showOtherSides(namedBy(former), namedBy(field));
         } else if constexpr (!isThing<T> && mayHoldThings<T>()) {
             if (!holdsThings<T>()) return;
             if constexpr (requires { field.begin(); })

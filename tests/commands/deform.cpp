@@ -25,6 +25,7 @@
 #include "scene/edits.h"
 #include "scene/flags.h"
 #include "scene/layers/layers.h"
+#include "scene/look/render_info.h"
 #include "scene/places/transform.h"
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/geometry.h"
@@ -406,6 +407,36 @@ TEST_F(DeformRigs, SnappedTargetsStandAsUsersSay) {
     };
     EXPECT_NEAR(heightAt(0.5).length(), 10, 1e-2);
     EXPECT_LT((heightAt(0.1) - heightAt(0.9)).length(), 1e-2);
+}
+
+TEST_F(DeformRigs, SnappedTargetsShowTheSideThatUsersSaw) {
+    const std::vector<Dag_node*> panel = patches();
+    Dag_node* const target = patches()[0];
+    DagTransform place{};
+    place.translation[2] = 10;
+    DAG_transform_set(target, place);
+    const auto seen = [&](Dag_node* node) {
+        return Vector(normalAt(node, 0.5, 0.5)) * (DAG_get_surface_orientation(node) ? -1 : 1);
+    };
+    for (const bool isTurned : {false, true}) {
+        DAG_set_surface_orientation(panel[1], isTurned);
+        auto made = std::make_unique<Deform>();
+        made->rig = DeformRig::Snap, made->snapFrom = DagNodeInstance(panel[0]);
+        made->onto = {DagNodeInstance(panel[1])};
+        const Deform& snap = install(std::move(made), {target});
+        const auto isAsBefore = [&] {
+            const bool isAbove = dot(seen(target), seen(panel[0])) > 0;
+            return (dot(seen(snap.results()[0]), seen(panel[1])) > 0) == isAbove;
+        };
+        EXPECT_TRUE(isAsBefore()) << isTurned;
+        edit([&] {
+            DAG_show_other_side(panel[1]);
+            MO_cmd_execute(snap.command());
+        });
+        EXPECT_TRUE(isAsBefore()) << isTurned << ", turned over and run again";
+        undo();
+        EXPECT_TRUE(isAsBefore()) << isTurned << ", undone";
+    }
 }
 
 TEST_F(DeformRigs, SpacedCopiesFillTheirCurve) {

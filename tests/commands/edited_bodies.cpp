@@ -144,7 +144,8 @@ const EditedInputs kKinds[] = {
                       made.mesh = putMesh(mesh), made.uncut = std::make_unique<qxGeom::CompactMesh>(mesh);
                       made.curves.assign(nodes.begin(), nodes.end());
                       made.steps = {{2, false, {{{3, -5, 0}, {7, 0, 0}, true}, {{3, 0, 0}, {7, 125, 0}}}}};
-                  }),
+                  })
+        .notOnInstances(),
     kind<FindSharpEdge>(
         "FindSharpEdge", guidesAlongEdge, 2, 2,
         [](FindSharpEdge& made, auto nodes) {
@@ -181,6 +182,7 @@ const EditedInputs kKinds[] = {
                          made.cloud = cloudOf(271, [](float x, float) { return 0.02F * x * x - 4; });
                          made.curve = on(nodes[0]);
                      })
+        .notOnInstances()
         .notMirrored(),  // nor do clouds lie in groups
     kind<CloudSurface>(
         "CloudSurface", square, 4, 4,
@@ -192,6 +194,7 @@ const EditedInputs kKinds[] = {
             for (Dag_node* node : nodes) made.sides.emplace_back(on(node));
         },
         true, 4)
+        .notOnInstances()
         .unmoved()
         .notMirrored(),
 
@@ -201,7 +204,8 @@ const EditedInputs kKinds[] = {
             made.parts = qxDMD::CageParts{nodes[0], {72, 73, 74, 76, 77}, {}, {}},
             made.curve = {on(nodes[1])};
         },
-        true, 1),
+        true, 1)
+        .notOnInstances(),
     kind<AlignCageToCurve>(
         "AlignCageToCurve evenly", cageBesideWaves, 2, 2,
         [](AlignCageToCurve& made, auto nodes) {
@@ -209,20 +213,23 @@ const EditedInputs kKinds[] = {
             made.curve = {on(nodes[1])};
             made.mode = AlignCageToCurve::Mode::Spread, made.from = 0.2, made.movesLimit = true;
         },
-        true, 1),
+        true, 1)
+        .notOnInstances(),
     kind<AlignCageToSurface>(
         "AlignCageToSurface", cageAmongSheets, 2, 2,
         [](AlignCageToSurface& made, auto nodes) {
             made.parts = qxDMD::CageParts{nodes[0], {0, 5, 30, 44}, {}, {}};
             made.surface = DagNodeInstance(nodes[1]);
         },
-        true, 1),
+        true, 1)
+        .notOnInstances(),
     kind<MirrorCage>(
         "MirrorCage", cageBesideWaves, 1, 1,
         [](MirrorCage& made, auto nodes) {
             made.parts = qxDMD::CageParts{nodes[0], {}, {}, {}}, made.layers = {{{4, 0, 0}, {1, 0, 0}, 0}};
         },
         true, 1)
+        .notOnInstances()
         .inWorld(),
     kind<TurnCage>(
         "TurnCage", roundCage, 1, 1,
@@ -230,6 +237,7 @@ const EditedInputs kKinds[] = {
             made.parts = qxDMD::CageParts{nodes[0], {}, {}, {}}, made.layers = {{{3, 3, 0}, {0, 0, 1}, 4}};
         },
         true, 1)
+        .notOnInstances()
         .inWorld(),
     kind<ModifyCrease>(
         "ModifyCrease", creasedCage, 1, 1,
@@ -237,7 +245,8 @@ const EditedInputs kKinds[] = {
             const auto& its = qxDMD::Subdiv::get(nodes[0])->getControlCage();
             made.parts = qxDMD::CageParts{nodes[0], {}, {its.find(38, 39)}, {}}, made.second = 0.5;
         },
-        true, 1),
+        true, 1)
+        .notOnInstances(),
 
     rig("Deform along an axis", DeformRig::Bend, targetAmongWaves, 2, alongAxis).movedFrom(1),
     rig("Deform about an axis", DeformRig::Twist, targetAmongAxes, 2, alongAxis),

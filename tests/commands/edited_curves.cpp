@@ -299,7 +299,7 @@ const EditedInputs kKinds[] = {
         [](Align& made, auto nodes) {
             made.setSlave(DagNodeInstance(nodes[0]), 0), made.setMasters(0, {on(nodes[1])});
         },
-        true, 1),
+        true, 1).notOnInstances(),
     kind<AlignPair>(
         "AlignPair", wave, 2, 2,
         [](AlignPair& made, auto nodes) {
@@ -308,7 +308,7 @@ const EditedInputs kKinds[] = {
         },
         false),  // it is about ends, which don't change places with the input
     kind<ObjectSymmetric>("ObjectSymmetric", waveAcrossPlane, 1, 1,
-                          [](ObjectSymmetric& made, auto nodes) { made.setNode(DagNodeInstance(nodes[0])); })
+                          [](ObjectSymmetric& made, auto nodes) { made.setNode(DagNodeInstance(nodes[0])); }).notOnInstances()
         .unmoved(),
     kind<FitCurves>("FitCurves", wave, 1, 1,
                     [](FitCurves& made, auto nodes) { made.reference = on(nodes[0]), made.split(0.4); }),
@@ -319,7 +319,7 @@ const EditedInputs kKinds[] = {
             const zq_surface& s = *DAG_get_zq_surface(nodes[0]);
             made.uv = {(s.u.start() + s.u.end()) / 2, (s.v.start() + s.v.end()) / 2}, made.t = 1.5;
         },
-        true, 1),
+        true, 1).notOnInstances(),
     kind<Profile>(
         "Profile", crossing, 2, 2,
         [](Profile& made, auto nodes) { made.profiles = {on(nodes[0])}, made.rail = {on(nodes[1])}; }),

@@ -417,7 +417,7 @@ const EditedInputs kKinds[] = {
         [](SurfaceAlign& made, auto nodes) {
             made.setSlave(DagNodeInstance(nodes[0]), 0), made.setMasters(0, {on(nodes[1])});
         },
-        true, 1),
+        true, 1).notOnInstances(),
     kind<SymmetricAlign>("SymmetricAlign", waveAcrossPlane, 1, 1,
                          [](SymmetricAlign& made, auto nodes) { made.node = DagNodeInstance(nodes[0]); })
         .onTheSameSide()
@@ -462,7 +462,7 @@ const EditedInputs kKinds[] = {
             made.surface = nodes[0], made.curves = {on(nodes[1]), on(nodes[2])};
             made.minU = -1, made.maxU = 11, made.minV = -5, made.maxV = 130;
         },
-        true, 1)
+        true, 1).notOnInstances()
         .notMirrored(),
     kind<CurveTrim>(
         "CurveTrim", floorAndWalls, 2, 2,

@@ -36,6 +36,7 @@ struct EditedInputs {
     int firstMoved = 0;       ///< those from here on are moved as well
     bool areInGroups = true;  ///< for some seeds, each in its own
     bool isMirrored = true;   ///< with the group of its inputs
+    bool isOnInstances = true;
 
     /// For kinds that can do nothing with inputs that don't meet, or keep something of how they lay at first.
     EditedInputs unmoved() && { return std::move(*this).movedFrom(kDrawn); }
@@ -45,6 +46,9 @@ struct EditedInputs {
     /// For kinds that go by something in the world, as a layer's plane or the side that one looks from, and for those whose fit ends elsewhere when
     /// it starts from another place.
     EditedInputs notMirrored() && { return isMirrored = false, std::move(*this); }
+    /// For kinds that have worked something out from their inputs before these are told to lie elsewhere, and for those that change cages and
+    /// meshes, which don't tell one appearance from another.
+    EditedInputs notOnInstances() && { return isOnInstances = false, std::move(*this); }
     EditedInputs onTheSameSide() && { return keepsSide = true, std::move(*this); }
 };
 

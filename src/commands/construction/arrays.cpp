@@ -161,12 +161,12 @@ int ArrayOf<Kind>::put(const std::vector<AffineMatrix>& places, From from, const
             its->second = {node, DagNodeInstance(node).inverseWorldMatrix()};
         }
     std::vector<AffineMatrix> originals, pivots;
-    for (Dag_node* source : sources) {
-        const Vector pivot(MO_get_world_rotate_pivot(source));
+    for (const Input<Dag_node*>& source : sources) {
+        const Vector pivot(MO_get_path_rotate_pivot(source, source.path()));
         AffineMatrix toPivot, fromPivot;
         toPivot.translate(-pivot);
         if (from == From::Source) fromPivot.translate(pivot);
-        originals.push_back(DagNodeInstance(source).worldMatrix() * toPivot);
+        originals.push_back(source.place().worldMatrix() * toPivot);
         pivots.push_back(fromPivot);
     }
     for (size_t i = 0; i < copies.size(); ++i) {
@@ -227,7 +227,7 @@ static void transform(Shape* shape, const AffineMatrix& matrix) {
 /// sources lie in.
 int GridArray::run() {
     std::vector<DagNodeInstance> nodes;
-    for (Dag_node* source : sources) nodes.emplace_back(source);
+    for (const Input<Dag_node*>& source : sources) nodes.push_back(source.place());
     if (const auto move = groupMoves.follow(nodes))
         rowsNow = rowsNow * *move, rowsNow.setTranslation({0, 0, 0});
     std::vector<AffineMatrix> places = MS_grid_places(*this);

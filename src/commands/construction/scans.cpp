@@ -165,7 +165,7 @@ int RefitSurfaces::run() {
             isInPlace ? changed.of(surface).takeOver() : DAG_get_zq_surface(surface);
         if (!own) return 1;
         all.push_back(shapes.emplace_back(zq_srf_copy(own)).get());
-        DagNodeInstance(surface).worldMatrixArray(matrix);
+        surface.place().worldMatrixArray(matrix);
         zq_transform(all.back(), matrix);
         faces.push_back(trims.emplace_back(MO_copy_world_node_geometry(surface, false)).get());
     }
@@ -182,7 +182,7 @@ int RefitSurfaces::run() {
             behindCopies.push_back(its.surface);
             continue;
         }
-        DagNodeInstance(its.surface).inverseWorldMatrixArray(matrix);
+        its.surface.place().inverseWorldMatrixArray(matrix);
         zq_transform(shapes[i].get(), matrix);
         changed.of(its.surface).put(std::move(shapes[i]));
         leaving.push_back(std::exchange(its.copy, {}));

@@ -14,7 +14,7 @@ namespace {
 
 /// By its cage at rest: where its node stands doesn't tell, once the cage has taken that over.
 ThingPlace placeOf(const DeformBody& body) {
-    ThingPlace place{DagNodeInstance(body.node).worldMatrix()};
+    ThingPlace place{body.node.place().worldMatrix()};
     constexpr size_t kParts = 3;
     for (size_t i = 0; i <= kParts && !body.rest.empty(); ++i)
         place.marks.push_back(body.rest[(body.rest.size() - 1) * i / kParts] * place.matrix);

@@ -68,7 +68,7 @@ bool Deform::addBody(Dag_node* node, std::vector<int32_t> vertices) {
 std::vector<Point> Deform::cornersOfBodies() const {
     std::vector<Point> corners;
     for (const DeformBody& body : bodies) {
-        const AffineMatrix toWorld = DagNodeInstance(body.node).worldMatrix();
+        const AffineMatrix toWorld = body.node.place().worldMatrix();
         for (const qxZQ::zqCompactSurface& surface : surfacesOf(body))
             for (size_t i = 0; i + 2 < surface.cvs.size(); i += static_cast<size_t>(surface.dimh()))
                 corners.push_back(Point(&surface.cvs[i]) * toWorld);
@@ -79,7 +79,7 @@ std::vector<Point> Deform::cornersOfBodies() const {
 std::vector<Point> Deform::placesOfBodies() const {
     std::vector<Point> places;
     for (const DeformBody& body : bodies) {
-        const AffineMatrix toWorld = DagNodeInstance(body.node).worldMatrix();
+        const AffineMatrix toWorld = body.node.place().worldMatrix();
         for (const qxZQ::zqCompactSurface& surface : surfacesOf(body)) {
             const DeformShape shape{ZqOwned<zq_surface>(surface.toZQ()), nullptr, nullptr};
             for (const Point& place : shape.places()) places.push_back(place * toWorld);
@@ -92,7 +92,7 @@ DeformPlaces Deform::placesOfRigidBodies() const {
     DeformPlaces places;
     for (const DeformBody& body : bodies) {
         if (body.rigidGroup == 0) continue;
-        const AffineMatrix toWorld = DagNodeInstance(body.node).worldMatrix();
+        const AffineMatrix toWorld = body.node.place().worldMatrix();
         for (const Point& vertex : body.rest) places[body.rigidGroup].push_back(vertex * toWorld);
     }
     return places;
@@ -106,7 +106,7 @@ bool Deform::moveBodies(const DeformMove& move, const DeformRigidMoves& groups) 
         for (size_t i = body.vertices.size(); i-- > 0;)
             if (!subdiv->getControlCage().hasVertex(body.vertices[i])) forgetVertex(body, i);
 
-        const DagNodeInstance node(body.node);
+        const DagNodeInstance node = body.node;
         const AffineMatrix toWorld = node.worldMatrix(), fromWorld = node.inverseWorldMatrix();
         const auto group = groups.find(body.rigidGroup);
         const bool isWarped = move.warp && group == groups.end();
@@ -138,7 +138,7 @@ bool Deform::moveBodies(const DeformMove& move, const DeformRigidMoves& groups) 
         DeformBody& body = bodies[k];
         Subdiv* const subdiv = Subdiv::get(body.node);
         Subdiv::Cage cage = subdiv->getControlCage();
-        const double scale = std::cbrt(std::abs(DagNodeInstance(body.node).worldMatrix().det3x3()));
+        const double scale = std::cbrt(std::abs(body.node.place().worldMatrix().det3x3()));
         const bool isFirst = body.made.size() != goals[k].size();
         if (isFirst) body.made = goals[k];
         bool hasChanged = false;

@@ -156,7 +156,7 @@ std::optional<qxWarp::RestBox> Deform::restBox() const {
         return qxWarp::restBox(corners, drawn, drawn.axis(0),
                                drawn.axis(2) + (drawn.axis(1) + drawn.axis(0) / 2) * 1e-3);
     };
-    if (all.empty()) return asDrawn(DagNodeInstance(bodies[0].node).worldMatrix());
+    if (all.empty()) return asDrawn(bodies[0].node.place().worldMatrix());
     const DagNodeInstance& first = targets[0].node;
     if (first.hasMesh()) return asDrawn(first.worldMatrix());
     const auto [along, aside] = deformShapeOf(first, false).ways();
@@ -262,13 +262,15 @@ int Deform::run() {
     double off = 0;
     for (size_t i = 0; i < targets.size(); ++i) {
         keepFirst(all.size(), targets[i].results);
-        targets[i].results.resize(all.size());
+        targets[i].results.resize(all.size()), targets[i].areOver.resize(all.size());
     }
     for (size_t k = 0; k < made.size(); ++k) {
         DeformTarget& target = targets[k % targets.size()];
         const size_t place = k / targets.size();
         off = std::max(off, made[k].off);
+        Dag_node* const before = target.results[place];
         if (!showResult(target.results[place], target.node, std::move(made[k]), all[place])) return 1;
+        showSide(target, place, target.results[place].value != before, all[place].turnsOver);
     }
     if (!takesPlaceOfTargets(rig)) gatherResults();
     showTargetsOrResults();

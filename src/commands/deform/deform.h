@@ -27,6 +27,9 @@ struct DeformTarget {
     Input<DagNodeInstance> node;
     int32_t rigidGroup = 0;  ///< those of one number, not 0, move as one piece; bodies with them
     std::vector<Output<Dag_node*>> results;  ///< one for each place that it goes to
+    /// For each result: it was turned over, and shows its other side. Older files don't tell, and show what their users saw.
+    enum class Over : int32_t { Unknown, No, Yes };
+    std::vector<Over> areOver = {};
 
     DeformTarget() = default;
     DeformTarget(DagNodeInstance shape) : node(std::move(shape)) {}
@@ -37,6 +40,7 @@ struct DeformTarget {
         io("node", node);
         io("rigidGroup", rigidGroup);
         io("results", results);
+        io("areOver", areOver, Since(2));
     }
 };
 
@@ -77,6 +81,7 @@ struct DeformMove {
     nurbs::Warp warp;
     std::optional<qxLinear::AffineMatrix> rigid = {};  ///< in place of the warp
     std::vector<nurbs::WarpFocus> foci = {};           ///< where it may do what large targets would miss
+    bool turnsOver = false;                            ///< what was above comes to lie below
 };
 
 // By the numbers of rigid groups
@@ -202,6 +207,7 @@ struct Deform final : CommandOf<Deform>,
                     DeformRigidMoves& groups) const;
     std::vector<DeformShape> moved(const std::vector<DeformShape>& shapes, const DeformMove& move,
                                    const DeformRigidMoves& groups) const;
+    void showSide(DeformTarget& target, size_t place, bool isNew, bool isOver);
     bool showResult(Output<Dag_node*>& result, const DagNodeInstance& target, DeformShape shape,
                     const DeformMove& move);
     std::vector<Dag_node*> groupsOfTargets() const;

@@ -68,7 +68,7 @@ bool Deform::findRestPlane() {
     const std::optional<qxWarp::RestBox> box = restBox();
     if (!box) return false;
     const Vector drawnUp =
-        (targets.empty() ? DagNodeInstance(bodies[0].node) : targets[0].node.value).worldMatrix().axis(2);
+        (targets.empty() ? bodies[0].node.place() : targets[0].node.value).worldMatrix().axis(2);
     restPlane = rig == DeformRig::Place ? standing(*box, drawnUp) : box->frame;
     const bool isBentAbout = rig == DeformRig::Bend && !followsSurfaces;  // with its middle on the axis
     if (!isBentAbout) {
@@ -133,7 +133,8 @@ std::vector<DeformMove> Deform::snapped(std::string&) {
         const std::shared_ptr<const zq_surface> to = surfaceOf(goal);
         // Heights count on the sides that users see.
         qxWarp::Placement there = placement;
-        if (goal.isFlipped() != (*snapFrom)->isFlipped()) there.scaleUp = -there.scaleUp;
+        const bool turnsOver = goal.isFlipped() != (*snapFrom)->isFlipped();
+        if (turnsOver) there.scaleUp = -there.scaleUp;
         if (goal.isFlipped()) there.up = -there.up;
         Vector parallel(0, 0, 1);
         if (influence > 0) {
@@ -146,7 +147,8 @@ std::vector<DeformMove> Deform::snapped(std::string&) {
                 return {};
             parallel = high - low;
         }
-        moves.push_back({snapWarp(from, to, there, direction, influence, parallel)});
+        moves.push_back(
+            {.warp = snapWarp(from, to, there, direction, influence, parallel), .turnsOver = turnsOver});
     }
     return moves;
 }

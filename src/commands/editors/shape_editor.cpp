@@ -99,7 +99,7 @@ void ShapeEditor::followGuides() {
         }
         return;
     }
-    const qxLinear::AffineMatrix toShape = DagNodeInstance(*node).inverseWorldMatrix();
+    const qxLinear::AffineMatrix toShape = node->place().inverseWorldMatrix();
     for (EditPoint& point : points) {
         Point place;
         if (point.positionGuide && (*point.positionGuide)->position(place.data()))

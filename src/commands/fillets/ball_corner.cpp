@@ -110,12 +110,11 @@ int BallCorner::undo() {
 }
 
 int BallCorner::run() {
-    Dag_node* const nodes[] = {first, middle, second, base};
+    const Input<Dag_node*> nodes[] = {first, middle, second, base};
     ZqOwned<zq_surface> shapes[4];
     for (int i = 0; i < 4; ++i) {
         if (i < 3) grown.of(nodes[i]).takeOver();
-        shapes[i] =
-            i < 3 ? grown.of(nodes[i]).inWorld(DagNodeInstance(nodes[i])) : MO_copy_world_surface(nodes[i]);
+        shapes[i] = i < 3 ? grown.of(nodes[i]).inWorld(nodes[i].place()) : MO_copy_world_surface(nodes[i]);
         if (!shapes[i]) return HasNoCorner;
     }
     const zq_surface* const blends[] = {shapes[0].get(), shapes[1].get(), shapes[2].get()};
@@ -130,7 +129,7 @@ int BallCorner::run() {
         for (int i = 0; i < 3; ++i) MO_lengthen_surface(*shapes[i], runsInV(*shapes[i]), kGrowth);
         closed = MS_close_corner(blends, shapes[3].get(), options);
         for (int i = 0; i < 3 && closed.surface; ++i) {
-            const auto before = grown.of(nodes[i]).inWorld(DagNodeInstance(nodes[i]));
+            const auto before = grown.of(nodes[i]).inWorld(nodes[i].place());
             grows[i] = liesBeyond(closed.cuts[i], *before);
         }
     }
@@ -143,7 +142,7 @@ int BallCorner::run() {
             drawn.emplace_back(edgeAt(*closed.surface, *shapes[i], closed.cuts[i]), kNames[i]);
     }
     if (pushesCentre && push != 0) {
-        const bool isMirrored = DagNodeInstance(first).isMirrored() != areSidesAsSeen();
+        const bool isMirrored = first.place().isMirrored() != areSidesAsSeen();
         auto way = pushCentre(*closed.surface, isMirrored ? -push : push, continuity);
         if (!way) return HasNoPatch;
         if (keepsCurves) drawn.emplace_back(std::move(way), "BallCornerCenterAdjust");

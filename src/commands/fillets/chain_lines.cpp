@@ -321,8 +321,8 @@ std::vector<Input<Dag_node*>> MO_surfaces_below(const std::vector<Input<MoContac
     std::vector<Input<Dag_node*>> surfaces;
     for (const MoContact& contact : contacts)
         if (contact.isOnSurface() &&
-            std::ranges::find(surfaces, Input<Dag_node*>(contact.node())) == surfaces.end())
-            surfaces.emplace_back(contact.node());
+            std::ranges::find(surfaces, contact.node(), &Input<Dag_node*>::value) == surfaces.end())
+            surfaces.emplace_back(contact.instance());
     return surfaces;
 }
 

@@ -423,7 +423,7 @@ int PanelGap::run() {
     const auto ground = line ? line.at(0.5, JointOrder::Tangent) : std::nullopt;
     if (!ground) return ChainParts;
     const PickedSide first(MO_surfaces_below(edges), second.empty() ? drawn : onFirst, isTurned,
-                           settings.tolerances, edges);
+                           settings.tolerances);
     if (!first.isUsable()) return PanelParts;
     std::optional<PickedSide> other;
     if (!second.empty()) {

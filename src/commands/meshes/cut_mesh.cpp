@@ -6,13 +6,13 @@
 #include "application/undo.h"
 #include "commands/commands.h"
 #include "commands/history.h"
+#include "commands/surfaces/shapes_below.h"
 #include "geometry/meshes/mesh_nodes.h"
 #include "geometry/meshes/meshes.h"
 #include "geometry/world_copies.h"
 #include "meshes/lines.h"
 #include "meshes/mesh_cache.h"
 #include "scene/places/world_matrices.h"
-#include "scene/walks/walkers.h"
 #include "shapes/drawn/polylines.h"
 
 using qxGeom::CompactMesh;
@@ -38,11 +38,9 @@ struct Cutting {
     template <class Nodes>
     Curves curvesOf(const Nodes& nodes) const {
         Curves curves;
-        for (Dag_node* node : nodes)
-            for (DagWalker walk(node); walk.notAtEnd(); walk.next()) {
-                const ZqOwned<zq_spline> curve = MO_copy_world_spline(walk.current());
-                const ZqOwned<zq_spline> polyline(curve ? MC_polyline_within(curve.get(), lineTolerance / 4)
-                                                        : nullptr);
+        for (const auto& node : nodes)
+            for (const ZqOwned<zq_spline>& curve : MO_curves_below(Input<Dag_node*>(node))) {
+                const ZqOwned<zq_spline> polyline(MC_polyline_within(curve.get(), lineTolerance / 4));
                 if (!polyline) continue;
                 std::vector<Point>& points = curves.emplace_back();
                 for (int i = 0; i <= polyline->spans; ++i) points.push_back(Point(polyline->cv(i)) * toMesh);

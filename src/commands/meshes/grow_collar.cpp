@@ -4,12 +4,12 @@
 
 #include "commands/meshes/mesh_input.h"
 #include "commands/registry.h"
+#include "commands/surfaces/shapes_below.h"
 #include "construction/points/points.h"
 #include "geometry/transforms.h"
 #include "geometry/world_copies.h"
 #include "meshes/mesh_cache.h"
 #include "scene/places/world_matrices.h"
-#include "scene/walks/walkers.h"
 
 using qxLinear::Point;
 
@@ -30,11 +30,10 @@ std::vector<Line> bordersOf(const ReadMesh& input) {
     return borders;
 }
 
-std::vector<Line> curvesBelow(const ReadMesh& input, Dag_node* node, double tolerance) {
+std::vector<Line> curvesBelow(const ReadMesh& input, const DagNodeInstance& node, double tolerance) {
     std::vector<Line> curves;
-    for (DagWalker walk(node); walk.notAtEnd(); walk.next())
-        if (const ZqOwned<zq_spline> curve = MO_copy_world_spline(walk.current()))
-            curves.push_back(input.pointsOf(*curve, tolerance));
+    for (const ZqOwned<zq_spline>& curve : MO_curves_below(node))
+        curves.push_back(input.pointsOf(*curve, tolerance));
     return curves;
 }
 

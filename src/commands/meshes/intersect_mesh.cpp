@@ -74,7 +74,8 @@ int IntersectMeshSurface::run() {
     const ZqOwned<zq_surface> inWorld = MO_copy_world_surface(surface);
     if (!input || !inWorld) return 1;
     if (!stage && !group) stage = DAG_get_trim_face_count(surface);
-    const ZqOwnedFaces trimmed = MO_copy_world_face_list(const_cast<zq_face*>(facesToMeet().get()), surface);
+    const ZqOwnedFaces trimmed =
+        MO_copy_world_face_list(const_cast<zq_face*>(facesToMeet().get()), surface, true, surface.path());
     const zq_ob& shape = trimmed ? static_cast<const zq_ob&>(*trimmed) : *inWorld;
     const double tolerance = tolerances.gap;
     std::vector<ZqOwned<zq_spline>> curves;

@@ -24,12 +24,12 @@ ReadMesh MeshInput::read() {
         MO_mesh_before_cuts(node, count);
         cuts = count;
     }
-    return ReadMesh(node, *cuts);
+    return ReadMesh(node.place(), *cuts);
 }
 
-ReadMesh::ReadMesh(const Dag_node* node, int32_t cuts)
-    : m_mesh(MO_mesh_before_cuts(node, cuts)),
-      m_toWorld(MO_true_global_affine(node, true)),
+ReadMesh::ReadMesh(const DagNodeInstance& node, int32_t cuts)
+    : m_mesh(MO_mesh_before_cuts(node.node(), cuts)),
+      m_toWorld(node.worldMatrix()),
       m_toMesh(m_toWorld.inverse()) {
     if (m_mesh) m_tree = qxGeom::MeshCache::instance().getOctree(*m_mesh);
 }

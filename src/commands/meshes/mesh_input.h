@@ -33,7 +33,7 @@ struct MeshInput {
 class ReadMesh {
  public:
     /// A node's, after its first cuts.
-    ReadMesh(const Dag_node* node, int32_t cuts);
+    ReadMesh(const DagNodeInstance& node, int32_t cuts);
     /// A mesh that no node has.
     ReadMesh(std::shared_ptr<const qxGeom::CompactMesh> mesh, const qxLinear::AffineMatrix& toWorld);
 

@@ -118,7 +118,7 @@ Made leaveBefore(const std::vector<Edge>& edges, const PickedFaces& all,
         Grounds grounds;
         for (int i = 0; i < static_cast<int>(all.all().size()); ++i)
             if (std::ranges::find(stretch, all.nodeOf(i), &Edge::node) != stretch.end() ||
-                std::ranges::find(others, Input(all.nodeOf(i))) != others.end())
+                std::ranges::find(others, all.nodeOf(i), &Input<Dag_node*>::value) != others.end())
                 grounds.faces.push_back(all.all()[i]), grounds.numbers.push_back(i);
 
         std::vector<StartLine> starts;
@@ -169,8 +169,9 @@ int AcceleratedSurface::run() {
 
     std::vector<Input<Dag_node*>> grounds = MO_surfaces_below(contacts);
     for (const Input<Dag_node*>& other : others)
-        if (std::ranges::find(grounds, other) == grounds.end()) grounds.push_back(other);
-    const PickedFaces faces(grounds, starts, contacts);
+        if (std::ranges::find(grounds, other.value, &Input<Dag_node*>::value) == grounds.end())
+            grounds.push_back(other);
+    const PickedFaces faces(grounds, starts);
     Made made = setback == 0 ? leaveAt(edges, options, tolerances)
                              : leaveBefore(edges, faces, others, setback, options, tolerances);
     if (made.status != 0) return made.status;

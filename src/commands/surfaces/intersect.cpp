@@ -96,10 +96,10 @@ bool Intersect::replace(const CommandThing& input, const CommandThing& replaceme
 
 /// Where the other surface isn't, there is no curve.
 int Intersect::run() {
-    const std::vector<SurfaceInWorld> targets = MO_surfaces_below(target, onTarget);
+    const std::vector<SurfaceInWorld> targets = MO_surfaces_below(target.place(), onTarget);
     std::vector<SurfaceInWorld> cutters;
     if (!plane)
-        cutters = MO_surfaces_below(first, onFirst);
+        cutters = MO_surfaces_below(first.place(), onFirst);
     else if (auto sheet = sheetOf(***plane, targets))
         cutters.push_back({nullptr, std::move(sheet)});
 

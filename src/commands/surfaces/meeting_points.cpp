@@ -14,10 +14,10 @@ namespace {
 
 const CommandRow row(MeetingPoints::kNumber, kPlainCommand, makeCommand<MeetingPoints>);
 
-ZqOwned<zq_spline> inWorld(const Dag_node* node, const zq_spline* own) {
+ZqOwned<zq_spline> inWorld(const DagNodeInstance& node, const zq_spline* own) {
     ZqOwned<zq_spline> curve(own ? zq_bs_copy(own) : nullptr);
     double toWorld[4][4];
-    MO_get_true_global_matrix(node, toWorld, true);
+    node.worldMatrixArray(toWorld);
     if (curve) MO_transform_zq_spline(toWorld, curve.get());
     return curve;
 }
@@ -53,8 +53,8 @@ void AddedKnots::follow(const NewParameters& now) {
 }
 
 int MeetingPoints::run() {
-    Dag_node* const others = other ? other->value : curve.value;
-    const bool isSelf = others == curve.value, changesOther = onBoth && !isSelf && DAG_get_zq_spline(others);
+    const Input<Dag_node*>& others = other ? *other : curve;
+    const bool isSelf = others == curve, changesOther = onBoth && !isSelf && DAG_get_zq_spline(others);
     AddedKnots &its = added.of(curve), &theirs = added.of(others);
     if (!isSelf && !changesOther) theirs.restore();
 

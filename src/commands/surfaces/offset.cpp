@@ -203,13 +203,13 @@ bool Offset::offsetOnSurface(CurveToOffset& its) {
 
 bool Offset::offsetSurface(SurfaceToOffset& its) {
     Dag_node* const node = its.surface;
-    const ZqOwned<zq_surface> surface = MO_copy_world_surface(node);
+    const ZqOwned<zq_surface> surface = MO_copy_world_surface(its.surface);
     if (!surface) return false;
     const ZqOwnedFaces faces = MO_copy_world_node_geometry(node, false);
     PiecewiseOffset how;
     how.distance = distanceOf(its), how.tolerance = tolerance, how.spanFactor = spanFactor;
     // The offset of a mirror image is the offset's mirror image, though normals point to the other side there.
-    if (DagNodeInstance(node).isMirrored() != its.isTurned) how.distance = -how.distance;
+    if (its.surface.place().isMirrored() != its.isTurned) how.distance = -how.distance;
     how.cutCreases = cutCreases, how.cutFacets = cutFacets;
     const uint64_t now = Fingerprint::of(surface.get(), faces.get(), how.distance, tolerance, spanFactor,
                                          cutCreases, cutFacets, command()->surfaces);

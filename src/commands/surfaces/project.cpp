@@ -34,12 +34,12 @@ int ProjectionOf<Kind>::run() {
         if (const zq_spline* spline = curves[i]->xyzCurve(true)) splines.emplace_back(i, spline);
     std::vector<ZqOwned<zq_spline>> inGroups;
     for (size_t i = 0; i < groups.size(); ++i)
-        for (auto& spline : MO_curves_below(groups[i])) {
+        for (auto& spline : MO_curves_below(groups[i].place())) {
             splines.emplace_back(curves.size() + i, spline.get());
             inGroups.push_back(std::move(spline));
         }
 
-    const std::vector<SurfaceInWorld> grounds = MO_surfaces_below(surface, results);
+    const std::vector<SurfaceInWorld> grounds = MO_surfaces_below(surface.place(), results);
     CurvesByNode onSurfaces;
     DrawnOfInputs ofInputs{{}, partCounts, curves.size() + groups.size()};
     std::vector<ZqOwned<zq_spline>> inSpace;
@@ -90,9 +90,9 @@ int Project::validate() const {
 }
 /// False where not all was moved as one.
 bool Project::followMoves() {
-    std::vector<DagNodeInstance> all{DagNodeInstance(surface)};
+    std::vector<DagNodeInstance> all{surface.place()};
     for (const Input<MoContact>& curve : curves) all.push_back(curve->instance());
-    for (Dag_node* group : groups) all.emplace_back(group);
+    for (const Input<Dag_node*>& group : groups) all.push_back(group.place());
     const auto move = groupMoves.followAll(all);
     if (!move || vector) return false;
     const qxLinear::Vector before(direction);

@@ -22,21 +22,21 @@ const CommandRow row(Revolve::kNumber, kMakesSurfaces, makeCommand<Revolve>);
 /// Without construction points, in the world.
 RevolveAxis ownAxis(const Revolve& revolve) {
     const qxLinear::AffineMatrix toWorld =
-        revolve.axisNode ? MO_drawn_to_world(DagNodeInstance(*revolve.axisNode)) : qxLinear::AffineMatrix();
+        revolve.axisNode ? MO_drawn_to_world(revolve.axisNode->place()) : qxLinear::AffineMatrix();
     return {qxLinear::Point(revolve.point) * toWorld, qxLinear::Vector(revolve.direction) * toWorld};
 }
 
 /// What moves all profiles. Null where nothing does.
-Dag_node* holderOf(const Revolve& revolve) {
+DagNodeInstance holderOf(const Revolve& revolve) {
     if (revolve.axisNode) return *revolve.axisNode;
-    if (revolve.profiles.empty()) return nullptr;
+    if (revolve.profiles.empty()) return {};
     Dag_node* const first = revolve.profiles[0].curve->node();
-    if (revolve.profiles.size() == 1) return first;
+    if (revolve.profiles.size() == 1) return revolve.profiles[0].curve->instance();
     Dag_node* const group = MO_symm_parent(first);
     const auto isIn = [=](const ProfileToTurn& profile) {
         return MO_symm_parent(profile.curve->node()) == group;
     };
-    return std::ranges::all_of(revolve.profiles, isIn) ? group : nullptr;
+    return std::ranges::all_of(revolve.profiles, isIn) ? DagNodeInstance(group) : DagNodeInstance();
 }
 
 }  // namespace
@@ -107,7 +107,7 @@ void Revolve::turnBack() {
 /// The node takes point and direction along by itself, but not the sense of the turn.
 void Revolve::followAxisNode() {
     if (!axisNode) return void(axisSense = 0);
-    const int32_t now = DagNodeInstance(*axisNode).isMirrored() ? -1 : 1;
+    const int32_t now = axisNode->place().isMirrored() ? -1 : 1;
     if (axisSense == -now) turnBack();
     axisSense = now;
 }
@@ -204,14 +204,17 @@ int Revolve::run() {
 bool Revolve::copySettings(const BaseCommand& from) {
     const auto& source = static_cast<const Revolve&>(from);
     RevolveAxis taken = ownAxis(source);
-    Dag_node* const node = source.axisNode ? holderOf(*this) : nullptr;
-    if (source.axisNode && !node && !profiles.empty()) return false;
+    const DagNodeInstance node = source.axisNode ? holderOf(*this) : DagNodeInstance();
+    if (source.axisNode && !node.isValid() && !profiles.empty()) return false;
     CommandOf::copySettings(from);
     axisNode.reset(), vector.reset(), axisSense = 0;
-    if (node) {
+    if (node.isValid()) {
         axisNode.emplace(node);
-        taken.point += MO_get_world_rotate_pivot(node) - MO_get_world_rotate_pivot(*source.axisNode);
-        if (const auto toNode = MO_drawn_to_world(DagNodeInstance(node)).inverse())
+        const auto pivotOf = [](const DagNodeInstance& its) {
+            return MO_get_path_rotate_pivot(its.node(), its.path());
+        };
+        taken.point += pivotOf(node) - pivotOf(*source.axisNode);
+        if (const auto toNode = MO_drawn_to_world(node).inverse())
             taken = {taken.point * *toNode, taken.direction * *toNode};
     }
     std::copy_n(taken.point.data(), 3, point);

@@ -15,8 +15,17 @@
 #include "scene/shapes/waiting_curves.h"
 #include "scene/walks/walkers.h"
 
-std::vector<SurfaceInWorld> MO_surfaces_below(Dag_node* whole,
+/// Where a walk that has begun at the whole has met it.
+static Dag_path pathOf(const DagNodeInstance& whole, const DagWalker& walk) {
+    Dag_path path = whole.path() ? *whole.path() : Dag_path();
+    if (const DagNodeInstance below = walk.currentInstance(); below.path())
+        path.nodes.insert(path.nodes.end(), below.path()->nodes.begin(), below.path()->nodes.end());
+    return path;
+}
+
+std::vector<SurfaceInWorld> MO_surfaces_below(const DagNodeInstance& picked,
                                               const std::vector<Output<MO_Curve_on_Surface*>>& drawn) {
+    Dag_node* const whole = picked.node();
     const bool mayComeBack = std::ranges::any_of(
         drawn, [](const auto& curve) { return curve.value && MO_cos_is_trim_boundary(curve); });
     std::vector<SurfaceInWorld> found;
@@ -29,21 +38,24 @@ std::vector<SurfaceInWorld> MO_surfaces_below(Dag_node* whole,
         if (auto surface = MO_copy_world_surface(node, path)) found.push_back({node, std::move(surface)});
     };
     if (DAG_get_zq_surface(whole)) {
-        add(whole, nullptr);
+        add(whole, picked.path());
         return found;
     }
-    for (DagWalker below(whole); below.notAtEnd(); below.next())
-        add(below.current(), below.currentInstance().path());
-    qxDMD::MultiSurface::forEachPatchNode(whole, [&](Dag_node* patch) { add(patch, nullptr); });
+    for (DagWalker below(whole); below.notAtEnd(); below.next()) {
+        const Dag_path path = pathOf(picked, below);
+        add(below.current(), &path);
+    }
+    qxDMD::MultiSurface::forEachPatchNode(whole, [&](Dag_node* patch) { add(patch, picked.path()); });
     return found;
 }
 
-std::vector<ZqOwned<zq_spline>> MO_curves_below(Dag_node* whole) {
+std::vector<ZqOwned<zq_spline>> MO_curves_below(const DagNodeInstance& whole) {
     std::vector<ZqOwned<zq_spline>> found;
-    for (DagWalker below(whole); below.notAtEnd(); below.next())
-        if (DAG_get_zq_spline(below.current()))
-            if (auto curve = MO_copy_world_spline(below.current(), below.currentInstance().path()))
-                found.push_back(std::move(curve));
+    for (DagWalker below(whole.node()); below.notAtEnd(); below.next()) {
+        if (!DAG_get_zq_spline(below.current())) continue;
+        const Dag_path path = pathOf(whole, below);
+        if (auto curve = MO_copy_world_spline(below.current(), &path)) found.push_back(std::move(curve));
+    }
     return found;
 }
 

@@ -6,6 +6,7 @@
 #include "commands/trim/ends.h"
 #include "nurbs/build.h"
 
+class DagNodeInstance;
 struct Dag_node;
 struct MO_Curve_on_Surface;
 template <class T>
@@ -17,11 +18,11 @@ struct SurfaceInWorld {
 };
 /// Each surface once, where the walk meets it first. One below it that trims have left nothing of counts only while something of it may
 /// come back: they were made along these curves.
-std::vector<SurfaceInWorld> MO_surfaces_below(Dag_node* whole,
+std::vector<SurfaceInWorld> MO_surfaces_below(const DagNodeInstance& whole,
                                               const std::vector<Output<MO_Curve_on_Surface*>>& drawn);
 
 /// Each curve in every place where it appears.
-std::vector<ZqOwned<zq_spline>> MO_curves_below(Dag_node* whole);
+std::vector<ZqOwned<zq_spline>> MO_curves_below(const DagNodeInstance& whole);
 
 /// How a command shows curves on one surface, and keeps the first of some: `showOn` and `keepFirst` of BaseCommand.
 struct DrawingOfCommand {

@@ -109,7 +109,7 @@ int SurfaceLines::run() {
     for (SurfaceWithLines& its : surfaces) {
         const ZqOwned<zq_surface> surface = MO_copy_world_surface(its.surface);
         if (!surface) continue;
-        const bool isFlipped = DagNodeInstance(its.surface).isFlipped();
+        const bool isFlipped = its.surface.place().isFlipped();
         const auto found = foundBefore.get(Fingerprint::of(lines, surface.get(), isFlipped),
                                            [&] { return linesOn(*surface, isFlipped); });
         UvCurves drawn;

@@ -29,11 +29,14 @@ struct CurveTrim::Cutters {
     std::vector<int32_t> numbers;
     std::vector<const Dag_node*> nodes;  ///< null for planes
 
-    void addNode(int32_t number, const Dag_node* node) {
+    void addNode(int32_t number, const DagNodeInstance& picked) {
+        const Dag_node* const node = picked.node();
         CurveCutter cutter;
-        cutter.curve = curves.emplace_back(MO_copy_world_spline(node)).get();
-        cutter.surface = surfaces.emplace_back(MO_copy_world_surface(node)).get();
-        if (cutter.surface) cutter.faces = faces.emplace_back(MO_copy_world_node_geometry(node)).get();
+        cutter.curve = curves.emplace_back(MO_copy_world_spline(node, picked.path())).get();
+        cutter.surface = surfaces.emplace_back(MO_copy_world_surface(node, picked.path())).get();
+        if (cutter.surface)
+            cutter.faces =
+                faces.emplace_back(MO_copy_world_node_geometry(node, true, true, picked.path())).get();
         all.push_back(cutter), numbers.push_back(number), nodes.push_back(node);
     }
     void addPlane(int32_t number, const VO_Displayable& displayable) {
@@ -146,10 +149,10 @@ void CurveTrim::show(Trimmed& its, std::vector<Cut> cuts) {
 int CurveTrim::run() {
     numberCutters();
     Cutters all;
-    for (const auto& cutter : cutters) all.addNode(cutter.number, cutter.thing);
+    for (const auto& cutter : cutters) all.addNode(cutter.number, cutter.thing.place());
     for (const auto& cutter : planes) all.addPlane(cutter.number, **cutter.thing);
     if (curvesCutEachOther)
-        for (const Trimmed& its : curves) all.addNode(its.number, its.curve);
+        for (const Trimmed& its : curves) all.addNode(its.number, its.curve.place());
     if (vector) (*vector)->direction(direction);
 
     std::vector<std::vector<Cut>> cuts;

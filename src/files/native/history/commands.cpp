@@ -51,6 +51,8 @@ constexpr int32_t kList = 1 << 16;
 constexpr int32_t kWithPlainGap = 1 << 30;
 /// Added to it where inputs have been turned round since the last run.
 constexpr int32_t kWithTurnedInputs = 1 << 29;
+/// Added to it where nodes are read in another appearance than their first one.
+constexpr int32_t kWithPlaces = 1 << 28;
 
 bool makesPlainSurfaces(const MO_Command& command) {
     return command.surfaces == CommandSurfaces::CubicFit ||
@@ -62,7 +64,8 @@ void readCommand(hpfReadInterface& read) {
     int32_t kind = 0;
     read.io(kind);
     const auto takeOff = [&](int32_t mark) { return kind >= mark && (kind -= mark, true); };
-    const bool hasPlainGap = takeOff(kWithPlainGap), hasTurnedInputs = takeOff(kWithTurnedInputs);
+    const bool hasPlainGap = takeOff(kWithPlainGap), hasTurnedInputs = takeOff(kWithTurnedInputs),
+               hasPlaces = takeOff(kWithPlaces);
     MO_Command* command = MO_cmd_allocate(kind % kList);
     const int list = kind / kList;
     if (!command) return read.io.invalidPacket();
@@ -71,6 +74,11 @@ void readCommand(hpfReadInterface& read) {
         read.io(gap);
         if (std::isfinite(gap) && gap > 0) command->plainGap = std::max(gap, FitTolerance.least);
     }
+    std::vector<BaseCommand::PickedPlace> places;
+    for (size_t count = hasPlaces ? read.io.getCount() : 0; count > 0; --count) {
+        auto& [input, place] = places.emplace_back();
+        read.io(input, place);
+    }
     if (list > command->object->formerLists()) return MO_cmd_free(&command), read.io.invalidPacket();
     bool isStale = false;
     read.io(isStale);
@@ -78,6 +86,7 @@ void readCommand(hpfReadInterface& read) {
         command->object->readFormer(read.io, list);
     else
         command->object->read(read.io);
+    command->object->pickAgain(places);
     command->isUnchecked = read.file.header.getKind() == kPresetFile;
     if (!MO_cmd_install(command)) return MO_cmd_free(&command);
     command->hasTurnedInputs = hasTurnedInputs;
@@ -96,10 +105,16 @@ void hpfStoreCommands(hpfWriteInterface& out, VO_Universe& universe) {
         if (!isStored(out, *command)) continue;
         out.io.startPacket(commands.name, command);
         const bool hasPlainGap = makesPlainSurfaces(*command);
+        const std::vector<BaseCommand::PickedPlace> places = command->object->pickedPlaces();
         out.io(command->row.number + kList * command->object->formerLists() +
-               (hasPlainGap ? kWithPlainGap : 0) + (command->hasTurnedInputs ? kWithTurnedInputs : 0));
+               (hasPlainGap ? kWithPlainGap : 0) + (command->hasTurnedInputs ? kWithTurnedInputs : 0) +
+               (places.empty() ? 0 : kWithPlaces));
         settings(out.io, *command);
         if (hasPlainGap) out.io(command->plainGap);
+        if (!places.empty()) {
+            out.io(static_cast<uint64_t>(places.size()));
+            for (const auto& [input, place] : places) out.io(input, place);
+        }
         out.io(command->isStale());
         command->object->write(out.io);
         out.io.endPacket();
