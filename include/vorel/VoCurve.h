@@ -133,7 +133,8 @@ class VOREL_API VoCurve : public VoObject {
     VoStatusCode setCVsUnaffectedPositionInclMultiples(const double CVs[][4]);
 
     // ---- Points and measures, in the node's own space or in that of the world. Tolerances have to be above 0. VoCurveExt::domain
-    // tells the range of the parameter.
+    // tells the range of the parameter. Below instances the world's is the place of the first one: see
+    // VoDagNode::affectedTransformationMatrix for the others.
 
     /// The point at a parameter, and the first derivative. Either may be null.
     VoStatusCode eval(double t, bool worldSpace, double P[3], double dP[3]) const;

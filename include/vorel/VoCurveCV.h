@@ -4,6 +4,8 @@
 // or -1 when the vertex is gone, and kFailure (null, -1) where they need a node and the curve has none. Changes can be
 // undone.
 #pragma once
+#include <type_traits>
+
 #include "vorel/VoAnimatable.h"
 #include "vorel/VoClusterable.h"
 #include "vorel/VoObject.h"
@@ -56,6 +58,9 @@ class VOREL_API VoCurveCV : public VoObject,
     VoStatusCode setUnaffectedPosition(double x, double y, double z, double w);
     /// A point of the world, or of the node's own space without `includeWorld`.
     VoStatusCode setWorldPosition(double x, double y, double z, bool includeWorld);
+    /// Weights go before `includeWorld`, never in its place.
+    template <class Number, std::enable_if_t<std::is_floating_point_v<Number>, int> = 0>
+    VoStatusCode setWorldPosition(double x, double y, double z, Number includeWorld) = delete;
     VoStatusCode setWorldPosition(double x, double y, double z, double w, bool includeWorld);
     /// A point of the space that the matrix leads to from the node's own. kFailure for a matrix without an inverse.
     VoStatusCode setWorldPosition(double x, double y, double z, const VoTM& tm);

@@ -128,6 +128,9 @@ class VOREL_API VoDagNode : public VoObject,
     VoStatusCode setWorldTranslation(double x, double y, double z);
 
     // Matrices as in VoTM: from the node's own space to that of its group, and to the world. kInvalidArgument for null.
+    //
+    // A node below instances is one node, however a program came to it: what it and its shapes answer of the world is so at the first of
+    // the instances. affectedTransformationMatrix leads to the others.
     VoStatusCode localTransformationMatrix(double matrix[4][4]) const;
     VoStatusCode localTransformationMatrix(VoTM& matrix) const;
     VoStatusCode globalTransformationMatrix(double matrix[4][4]) const;

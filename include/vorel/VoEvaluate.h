@@ -8,6 +8,9 @@
 // The user's options add the checks that have no function here, when they are set before a want function: "mcheck_iIdentical" at 1 finds
 // copies (VoSetInteger), "mcheck_iSelfIntersection" surfaces that cut themselves, "mcheck_iShortEdge" short edges.
 //
+// Of instances the first alone is looked at, so that faults between others and their neighbours aren't found. With wantActiveGeomOnly,
+// each instance that is picked is. VoDagNodeExt::expandInstances makes all of them shapes of their own.
+//
 // The results are those of the last run, whichever object started it. They stay while the model changes.
 #pragma once
 #include <memory>
@@ -32,6 +35,8 @@ class VOREL_API VoEvaluate : public VoObject {
 
     /// In millimetres. Edges that lie further apart than the user's topological tolerance, 0.2 mm at first, are borders of their own.
     int wantG0Check(bool on, double gap);
+    /// Kinks of more than 30 degrees count as edges that are meant, and pass. The option "mcheck_fTopCG1Tol" sets another limit, in
+    /// degrees, when it is set before.
     int wantG1Check(bool on, double degrees);
     /// How much curvatures may differ, as VoContinuity_G2DeviationSetMethod says: at first over the mean of both, so that 0.1 is a tenth,
     /// and a flat sheet beside a bent one is always 2 apart. Joints with a kink are faults here unless the G1 check tells them.

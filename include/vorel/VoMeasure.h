@@ -2,7 +2,7 @@
 //
 // All answer the least distance, or -1, with nothing written, for objects that are gone. Any output may be null: parameters of the shapes,
 // and points in the world. Where shapes are equally near in many places, one of them is told. All places of a shape are looked at,
-// whatever numbers of samples are given. Trims don't count.
+// whatever numbers of samples are given. Trims don't count. What lies below instances is measured at the first of them.
 #pragma once
 #include "vorel/VoObject.h"
 

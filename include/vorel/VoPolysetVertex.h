@@ -3,6 +3,8 @@
 // Operations answer kInvalidWrapper, null or -1 when the vertex is gone. Changes can't be undone.
 // VoPolyset::deleteVertex deletes one; deleteObject only lets go of it.
 #pragma once
+#include <type_traits>
+
 #include "vorel/VoAnimatable.h"
 #include "vorel/VoClusterable.h"
 #include "vorel/VoObject.h"
@@ -41,6 +43,9 @@ class VOREL_API VoPolysetVertex : public VoObject,
     VoStatusCode setUnaffectedPosition(double x, double y, double z);
     /// A point of the world, or of the node's own space without `includeWorld`.
     VoStatusCode setWorldPosition(double x, double y, double z, bool includeWorld);
+    /// Polysets have no weights.
+    template <class Number, std::enable_if_t<std::is_floating_point_v<Number>, int> = 0>
+    VoStatusCode setWorldPosition(double x, double y, double z, Number includeWorld) = delete;
     /// A point of the space that the matrix leads to from the node's own. kFailure for a matrix without an inverse.
     VoStatusCode setWorldPosition(double x, double y, double z, const VoTM& tm);
 

@@ -127,7 +127,8 @@ class VOREL_API VoSurface : public VoObject {
     VoStatusCode CVsUnaffectedPositionInclMultiples(double CVs[][4]) const;
 
     // ---- Points and measures, in the node's own space or in that of the world. VoSurfaceExt::domain tells the ranges of u and v,
-    // VoMeasure::minDist the parameters of the place nearest to a point of the world.
+    // VoMeasure::minDist the parameters of the place nearest to a point of the world. Below instances the world's is the place of the
+    // first one: see VoDagNode::affectedTransformationMatrix for the others.
 
     /// The point, the derivatives and the unit normal. Each may be null. Where the surface has an edge, the side flags ask
     /// for what lies before the parameter. kFailure where the surface has no normal and one is asked for.

@@ -221,7 +221,8 @@ class VOREL_API VoUniverse {
     /// the scene is then as it was, and a message says why. Faces of a VoFaceNode come as trimmed surfaces, and polysets as meshes.
     ///
     /// IGES files are read, too: curves, trimmed surfaces, points, groups, subfigures, arrays, names and levels, in the scene's
-    /// units. What can't be had of them is told in a report beside the file, "a.iges2vorel" for "a.igs". VoRetrieveOptions sets
+    /// units. kSuccess means that the file was read, not that all of it came: what can't be had of it is told in a report beside the
+    /// file, "a.iges2vorel" for "a.igs". VoRetrieveOptions sets
     /// their scale, whether levels become layers, sets, both or neither (`iges_retrieve_mode` from 0 to 3), and whether trims go by
     /// the curves that the file prefers (`iges_shared_setting` at 2).
     ///
@@ -242,7 +243,7 @@ class VOREL_API VoUniverse {
     /// is a point with decimal commas, and a message tells of lines that are no points.
     static VoStatusCode importCloudFile(const char* fileName, int step);
     /// Writes the scene, or one node with what lies below it, to a native file. The file that was there stays unless the
-    /// new one is complete.
+    /// new one is complete. An instance comes without the others; a node below instances comes with all of these.
     static VoStatusCode store(const char* fileName, VoDagNode* node = nullptr);
     /// With `bake`, texture images travel in the file; with `bakeInstalled`, those that come with the product too.
     ///

@@ -14,7 +14,6 @@
 #include "nurbs/surfaces/surface_forms.h"
 #include "picking/pick_lists.h"
 #include "scene/look/display_modes.h"
-#include "scene/places/instance.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/walks/walkers.h"
@@ -52,13 +51,10 @@ class Collection {
  public:
     explicit Collection(const McheckSettings& settings) : m_settings(settings) {}
 
+    /// Of instances below the top the first one alone: they hold the same.
     void addAll(Dag_node* top, bool withSiblings) {
-        DagWalker walk;
-        for (walk.startAndSkip(top, withSiblings); walk.notAtEnd();) {
-            add(walk.current());
-            walk.next();
-            walk.skipNonFirstInstances();
-        }
+        for (DagWalker walk(top, withSiblings); walk.notAtEnd(); walk.next(), walk.skipNonFirstInstances())
+            add(walk.currentInstance());
     }
 
     std::vector<McheckShape> take() {
@@ -86,25 +82,25 @@ class Collection {
     }
 
  private:
-    void add(Dag_node* node) {
+    void add(const DagNodeInstance& instance) {
+        Dag_node* const node = instance.node();
         if (m_settings.scope == McheckSettings::Scope::Visible && !DU_is_selectable(node)) return;
         const uint32_t type = DAG_get_type(node);
         if (type == DAG_CURVE && m_settings.curves) {
-            McheckShape& shape = start(node, DAG_CURVE);
-            shape.spline = MO_copy_world_spline(node);
+            McheckShape& shape = start(instance, DAG_CURVE);
+            shape.spline = MO_copy_world_spline(node, instance.path());
             const zq_spline* spline = shape.spline.get();
             keepIf(spline && zq_check(spline) == 0 && qx::areFinite(spline->cvs));
         }
         const bool isSurface =
             type == DAG_SURFACE || type == DAG_SURFACE_WITH_CURVES || type == DAG_SURFACE_TRIMMED;
         if (!isSurface || !m_settings.surfaces || DAG_is_trimmed_away(node)) return;
-        const DagNodeInstance instance(node);
         std::vector<zq_face*> faces;
         MO_copy_world_faces(instance, faces);
         std::vector<ZqOwnedFaces> owned(faces.begin(), faces.end());
         const bool isTrimmed = DAG_get_first_trim_region(node) != nullptr;
         for (size_t i = 0; i < owned.size(); ++i) {
-            McheckShape& shape = start(node, isTrimmed ? DAG_SURFACE_TRIMMED : DAG_SURFACE);
+            McheckShape& shape = start(instance, isTrimmed ? DAG_SURFACE_TRIMMED : DAG_SURFACE);
             shape.region = static_cast<int>(i);
             shape.face = std::move(owned[i]);
             shape.isFlipped = shape.face->flipNormal != 0;
@@ -114,12 +110,12 @@ class Collection {
         }
     }
 
-    McheckShape& start(Dag_node* node, int type) {
+    McheckShape& start(const DagNodeInstance& instance, int type) {
         McheckShape& shape = m_shapes.emplace_back();
-        shape.node = node;
+        shape.at = instance;
         shape.type = type;
-        shape.name = DAG_get_name(node) ? DAG_get_name(node) : "";
-        if (DagNodeInstance(node).symmetrySide() == 2) shape.name += "[Symmetric]";
+        shape.name = instance.node()->name;
+        if (instance.symmetrySide() == 2) shape.name += "[Symmetric]";
         return shape;
     }
     void keepIf(bool isSound) {

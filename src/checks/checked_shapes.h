@@ -7,8 +7,7 @@
 #include "checks/settings.h"
 #include "nurbs/build.h"
 #include "nurbs/faces/faces.h"
-
-struct Dag_node;
+#include "scene/places/instance.h"
 
 /// A trim edge in space, from corner to corner.
 struct McheckEdge {
@@ -20,8 +19,8 @@ struct McheckEdge {
 
 /// A curve, a surface, or one region of a trimmed one.
 struct McheckShape {
-    Dag_node* node = nullptr;  ///< while the check runs
-    int type = 0;              ///< DAG_CURVE, DAG_SURFACE or DAG_SURFACE_TRIMMED
+    DagNodeInstance at;  ///< the node, and where it was looked at; while the check runs
+    int type = 0;        ///< DAG_CURVE, DAG_SURFACE or DAG_SURFACE_TRIMMED
     int region = 0;
     std::string name;  ///< the node's
     int topology = -1;

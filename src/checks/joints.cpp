@@ -8,6 +8,7 @@
 #include "base/box_tree.h"
 #include "base/groups.h"
 #include "base/os/tasks.h"
+#include "display/entities/shape_points.h"
 #include "display/entities/shown.h"
 #include "display/entities/surface_points.h"
 #include "display/measures/curve_continuity.h"
@@ -252,10 +253,10 @@ void leave(std::unique_ptr<VO_Displayable> made) {
 }  // namespace
 
 /// From a run before.
-static bool hasPointAt(const Dag_node* node, double u, double v) {
-    return std::ranges::any_of(DISP_resting_on(node), [&](const VO_Displayable* each) {
+static bool hasPointAt(const DagNodeInstance& at, double u, double v) {
+    return std::ranges::any_of(DISP_resting_on(at.node()), [&](const VO_Displayable* each) {
         double its[2] = {};
-        if (each->kind() != DISP_SURFACE_POINT) return false;
+        if (each->kind() != DISP_SURFACE_POINT || !(DISP_ground_instance(each) == at)) return false;
         DISP_surface_point_uv(each, &its[0], &its[1]);
         return its[0] == u && its[1] == v;
     });
@@ -274,8 +275,8 @@ McheckColumn McheckJoints::turned(bool asSeen) const {
         if (zq_uv_f_act(shape.face.get(), &u, &v, 0) == 0) continue;
         zq_eval_srf_0(u, v, &shape.surface(), place);
         finding.places.emplace_back(place);
-        if (m_settings.keepsLocators && !DAG_is_deleted(shape.node) && !hasPointAt(shape.node, u, v))
-            leave(DISP_create_surface_point(shape.node, u, v));
+        if (m_settings.keepsLocators && !DAG_is_deleted(shape.at.node()) && !hasPointAt(shape.at, u, v))
+            leave(DISP_create_surface_point(shape.at.node(), u, v, 1, shape.at.path()));
     }
     return column;
 }
@@ -295,7 +296,7 @@ namespace {
 
 /// The edge of a face as its node has it.
 MoContact contactOn(const McheckShape& shape, const McheckEdge& edge) {
-    const DagNodeInstance node(shape.node);
+    const DagNodeInstance& node = shape.at;
     if (!shape.isTrimmed()) {
         const zq_surface& surface = shape.surface();
         switch (zq_te_on_srf_e(edge.edge)) {
@@ -312,7 +313,7 @@ MoContact contactOn(const McheckShape& shape, const McheckEdge& edge) {
         }
     }
     // The copy has its edges in the same order.
-    zq_face* face = DAG_get_first_trim_region(shape.node);
+    zq_face* face = DAG_get_first_trim_region(node.node());
     for (int i = 0; face && i < shape.region; ++i) face = face->next;
     if (!face) return {};
     zq_tedge* own = nullptr;
@@ -443,8 +444,8 @@ std::array<McheckColumn, 3> McheckJoints::discontinuities() const {
     // Of curves only ends run on into each other: where they cross, nothing is meant to be smooth.
     for (const Joint& joint : m_joints) {
         if (!m_shapes[joint.shapes[0]].isCurve()) continue;
-        const MoContact contacts[2] = {MoContact(DagNodeInstance(m_shapes[joint.shapes[0]].node)),
-                                       MoContact(DagNodeInstance(m_shapes[joint.shapes[1]].node))};
+        const MoContact contacts[2] = {MoContact(m_shapes[joint.shapes[0]].at),
+                                       MoContact(m_shapes[joint.shapes[1]].at)};
         auto check = DISP_create_curve_continuity(contacts[0], contacts[1]);
         if (!check) continue;
         check->limits = limits;

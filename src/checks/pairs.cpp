@@ -31,7 +31,7 @@ double mark(const McheckShape& shape) {
 }
 
 bool isSame(const McheckShape& a, const McheckShape& b) {
-    if (a.type != b.type || a.node == b.node) return false;
+    if (a.type != b.type || a.at == b.at) return false;
     if (a.isCurve()) return zq_compare(a.spline.get(), b.spline.get()) == 0;
     return a.isTrimmed() ? zq_compare(a.face.get(), b.face.get()) == 0
                          : zq_compare(&a.surface(), &b.surface()) == 0;
@@ -39,7 +39,7 @@ bool isSame(const McheckShape& a, const McheckShape& b) {
 
 /// The smaller, the more there is to lose with the shape.
 auto rank(const McheckShape& shape) {
-    const Dag_node* node = shape.node;
+    const Dag_node* node = shape.at.node();
     const Ar_SplitName name = Ar_Split_Name(shape.name);
     const bool isRead = MO_cmd_user_below(node, NodeUse::Read) || MO_blend_node_has_history(node);
     const bool isMade = MO_cmd_node_has_history(node) || MO_blend_curve_of_node(node);
@@ -151,8 +151,7 @@ class Overlaps {
 
  private:
     bool mayLieIn(size_t a, size_t b) const {
-        if (m_shapes[a].node == m_shapes[b].node || m_shapes[a].isCurve() != m_shapes[b].isCurve())
-            return false;
+        if (m_shapes[a].at == m_shapes[b].at || m_shapes[a].isCurve() != m_shapes[b].isCurve()) return false;
         return !m_places[a].empty() && std::ranges::all_of(m_places[a], [&](const Point& place) {
             return distance2(m_boxes[b], place) <= m_tolerance * m_tolerance;
         });

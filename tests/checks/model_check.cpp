@@ -18,7 +18,9 @@
 #include "nurbs/faces/faces.h"
 #include "nurbs/surfaces/primitives.h"
 #include "options/global.h"
+#include "picking/pick_lists.h"
 #include "scene/edits.h"
+#include "scene/item_kinds.h"
 #include "scene/look/render_info.h"
 #include "scene/places/transform.h"
 #include "scene/shapes/geometry.h"
@@ -391,6 +393,39 @@ TEST_F(ModelCheck, MarksEachFaultOnce) {
         EXPECT_THAT(kinds, ElementsAre(Pair("Curve Continuity", 1), Pair("SrfPoint", 1)));
         EXPECT_EQ(DISP_picked().size(), 2u) << "users find what was left";
     }
+}
+
+/// Those that aren't the first only where they are picked, and there they are looked at where they stand.
+TEST_F(ModelCheck, LooksAtPickedInstances) {
+    Dag_node* const first = make("first");
+    m_group = first;
+    sheet("a", 0, 0, flat);
+    m_group = nullptr;
+    Dag_node* const second = DAG_new_node("second");
+    DAG_insert_instance(first, second);
+    Dag_node* const beside = sheet("b", 5, 20, [](double, double) { return 0.05; });
+    DagTransform transform = DAG_transform_get(second);
+    transform.translation[1] = 20;
+    DAG_transform_set(second, transform);
+    McheckSettings settings = everything();
+    settings.kinds.reset(), settings.want(McheckKind::G0, true);
+    EXPECT_THAT(faults(settings), IsEmpty());
+    settings.scope = McheckSettings::Scope::Active;
+    for (Dag_node* const picked : {first, second}) {
+        for (Dag_node* node : {picked, beside}) PK_pick_item(ITEM_NODE, node, node->parent);
+        if (picked == first)
+            EXPECT_THAT(faults(settings), IsEmpty());
+        else
+            EXPECT_THAT(faults(settings), ElementsAre(Pair("G0", "a b")));
+        PK_clear_picks();
+    }
+    // Both at once, in one place: the same shape twice.
+    transform.translation[1] = 0;
+    DAG_transform_set(second, transform);
+    settings.kinds.reset(), settings.want(McheckKind::Copies, true);
+    for (Dag_node* node : {first, second}) PK_pick_item(ITEM_NODE, node, node->parent);
+    EXPECT_THAT(faults(settings), ElementsAre(Pair("Copies", "a")));
+    PK_clear_picks();
 }
 
 TEST_F(ModelCheck, LooksAtEachRegion) {

@@ -32,7 +32,10 @@
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_measure.h"
 #include "nurbs/surfaces/surfaces.h"
+#include "picking/pick_lists.h"
+#include "scene/copies/instances.h"
 #include "scene/described/attribute_edits.h"
+#include "scene/item_kinds.h"
 #include "scene/places/transform.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/polysets.h"
@@ -95,6 +98,26 @@ TEST_F(StoredHistory, SurfacesStillFollowTheirCurves) {
     lift(find("high"), 2);
     EXPECT_NEAR(topOf(find("skin")), 7, 1e-9);
     for (MO_Command* command : MO_commands()) EXPECT_EQ(static_cast<Skin&>(*command->object).subdivisions, 3);
+}
+
+/// Without the instance that a command reads, its result would go to another one.
+TEST_F(StoredHistory, ComesAlongWithTheInstanceThatItReads) {
+    newSkin();
+    Dag_node* const first = find("low");
+    Dag_node* const second = DAG_instance_node(first, false);
+    ASSERT_TRUE(second);
+    for (Dag_node* const instance : {second, first}) {
+        for (Dag_node* node : {instance, find("high"), find("skin")}) PK_pick_item(ITEM_NODE, node, nullptr);
+        hearthPacketFile out, in;
+        ASSERT_TRUE(out.storeActiveModel(path, true, false));
+        PK_clear_picks();
+        VO_Universe* other = VO_createUniverse_nostage();
+        retrieveAndMerge(in, path.c_str(), other, false);
+        EXPECT_TRUE(find("skin"));
+        EXPECT_EQ(count(), instance == first ? 1U : 0U);
+        VO_freeUniverse(&other, false);
+        VO_setUniverse(scene);
+    }
 }
 
 TEST_F(StoredHistory, PlainSurfacesKeepTheToleranceOfTheirDay) {

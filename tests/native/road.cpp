@@ -8,6 +8,7 @@
 #include "files/native/retrieve.h"
 #include "fixture.h"
 #include "nurbs/build.h"
+#include "scene/item_kinds.h"
 #include "scene/shapes/geometry.h"
 
 namespace {
@@ -40,6 +41,32 @@ TEST_F(Road, GroupsAndInstances) {
     ASSERT_TRUE(read);
     EXPECT_EQ(shapeOf(read->world), shape);
     VO_freeUniverse(&read, false);
+}
+
+/// What is picked comes, wherever it stands among its instances.
+TEST_F(Road, SomeOfTheInstances) {
+    std::vector<Dag_node*> wheels = {DAG_new_node("a"), DAG_new_node("b"), DAG_new_node("c"),
+                                     DAG_new_node("d")};
+    Dag_node *const rim = DAG_new_node("rim"), *const bolt = DAG_new_node("bolt");
+    DAG_insert_beside(VO_getWorld(), wheels[0]);
+    DAG_insert_below(wheels[0], rim);
+    DAG_insert_below(rim, bolt);
+    DAG_insert_beside(rim, DAG_new_node("tyre"));
+    for (int i = 1; i < 4; ++i) DAG_insert_instance(wheels[i - 1], wheels[i]);
+    const std::string whole = "(rim(bolt) tyre)";
+    const std::pair<std::vector<Dag_node*>, std::string> rows[] = {
+        {{wheels[0]}, "a" + whole},
+        {{wheels[3]}, "d" + whole},
+        {{wheels[3], wheels[1]}, "b" + whole + " =d"},
+        {{bolt}, "a(rim(bolt)) =b =c =d"},
+    };
+    for (const auto& [picked, shape] : rows) {
+        for (Dag_node* node : picked) PK_pick_item(ITEM_NODE, node, node->parent);
+        VO_Universe* read = storePickedAndRead();
+        ASSERT_TRUE(read);
+        EXPECT_EQ(shapeOf(read->world->next), shape);
+        VO_freeUniverse(&read, false);
+    }
 }
 
 TEST_F(Road, GeometryComesBackToTheLastBit) {

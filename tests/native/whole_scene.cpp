@@ -357,7 +357,7 @@ TEST_F(WholeScene, TheActiveObjectsTakeAlongWhatTheyNeed) {
     const int folder = layer_table_create_folder(table), layer = layer_table_create_layer(table);
     const int unused = layer_table_create_layer(table);
     layer_table_move_under(table, layer_table_find(table, folder), layer_table_find(table, layer));
-    first->layer = layer;
+    first->layer = instance->layer = layer;
     layer_table_set_creation_layer(table, unused);
 
     PK_pick_item(ITEM_NODE, instance, group);
@@ -367,11 +367,9 @@ TEST_F(WholeScene, TheActiveObjectsTakeAlongWhatTheyNeed) {
     EXPECT_EQ(back->name, "group");
     EXPECT_EQ(back->next, nullptr);
     back = DAG_get_first_child(back);
-    EXPECT_EQ(back->name, "first");
+    EXPECT_EQ(back->name, "instance");
     EXPECT_EQ(DAG_get_first_child(back)->name, "content");
-    ASSERT_NE(back->nextInstance, nullptr);
-    EXPECT_EQ(back->nextInstance->name, "instance");
-    EXPECT_EQ(back->next->next, nullptr) << "the other one stays behind";
+    EXPECT_EQ(back->next, nullptr) << "the others stay behind";
     ASSERT_NE(layer_table_find(*read->layers, layer), nullptr);
     EXPECT_EQ(layer_table_find(*read->layers, layer)->parent, layer_table_find(*read->layers, folder));
     EXPECT_EQ(layer_table_find(*read->layers, unused), nullptr);

@@ -45,6 +45,21 @@
 
 namespace {
 
+/// Picks the overload with these arguments, templates among them or not.
+template <class Class, class... Args>
+using Edit = VoStatusCode (Class::*)(Args...);
+
+template <class Vertex, class Last>
+concept TakesLast = requires(Vertex& vertex, Last last) {
+    vertex.setWorldPosition(1, 2, 3, last);
+};
+template <class Vertex>
+constexpr bool kTellsWeightsFromSwitches =
+    TakesLast<Vertex, bool>&& TakesLast<Vertex, int>&& TakesLast<Vertex, VoTM> &&
+    !TakesLast<Vertex, double> && !TakesLast<Vertex, float>;
+static_assert(kTellsWeightsFromSwitches<VoCurveCV> && kTellsWeightsFromSwitches<VoSurfaceCV> &&
+              kTellsWeightsFromSwitches<VoPolysetVertex>);
+
 Dag_node* newNode() {
     Dag_node* node = DAG_new_node("node");
     DAG_insert_beside(VO_getWorld(), node);
@@ -436,10 +451,10 @@ TEST_F(Wrappers, OfCurvesAnswerWhateverIsCalled) {
     check("VoCurveCV", VoFriend::allocate<V>(record), ACurve().curve.firstCV(), &V::copyWrapper, &V::curve,
           &V::index, &V::next, &V::prev, &V::nextD, &V::prevD, &V::multiplicity, &V::setMultiplicity,
           &V::worldPosition, &V::affectedPosition, &V::unaffectedPosition, &V::setUnaffectedPosition,
-          of<double, double, double, bool>(&V::setWorldPosition),
-          of<double, double, double, double, bool>(&V::setWorldPosition),
-          of<double, double, double, const VoTM&>(&V::setWorldPosition),
-          of<double, double, double, double, const VoTM&>(&V::setWorldPosition), &V::blindData,
+          Edit<V, double, double, double, bool>(&V::setWorldPosition),
+          Edit<V, double, double, double, double, bool>(&V::setWorldPosition),
+          Edit<V, double, double, double, const VoTM&>(&V::setWorldPosition),
+          Edit<V, double, double, double, double, const VoTM&>(&V::setWorldPosition), &V::blindData,
           &V::setBlindData, &V::removeBlindData, &V::doUpdates);
 
     using Ext = VoCurveNodeExt;
@@ -863,8 +878,8 @@ TEST_F(Wrappers, OfPolygonsAnswerWhateverIsCalled) {
     using V = VoPolysetVertex;
     check("VoPolysetVertex", new V, polyset->vertex(0), &V::copyWrapper, &V::polyset, &V::index,
           &V::worldPosition, &V::affectedPosition, &V::unaffectedPosition, &V::setUnaffectedPosition,
-          of<double, double, double, bool>(&V::setWorldPosition),
-          of<double, double, double, const VoTM&>(&V::setWorldPosition), &V::normal, &V::setNormal,
+          Edit<V, double, double, double, bool>(&V::setWorldPosition),
+          Edit<V, double, double, double, const VoTM&>(&V::setWorldPosition), &V::normal, &V::setNormal,
           &V::freezeNormalFlag, &V::setFreezeNormalFlag, &V::st, &V::setSt, &V::color, &V::setColor,
           &V::unsetColor, &V::blindData, &V::setBlindData, &V::removeBlindData, &V::doUpdates);
     check("VoPolysetNode", new VoPolysetNode, std::unique_ptr<VoPolyset>(newPolyset())->polysetNode(),
@@ -884,8 +899,8 @@ TEST_F(Wrappers, OfSurfaceVerticesAnswerWhateverIsCalled) {
           &V::prevInV, &V::nextInUD, &V::nextInVD, &V::prevInUD, &V::prevInVD, &V::applyIteratorToCVsInU,
           &V::applyIteratorToCVsInV, &V::multiplicityInU, &V::multiplicityInV, &V::setMultiplicity,
           &V::worldPosition, &V::affectedPosition, &V::unaffectedPosition, &V::setUnaffectedPosition,
-          of<double, double, double, bool>(&V::setWorldPosition),
-          of<double, double, double, const VoTM&>(&V::setWorldPosition), &V::blindData, &V::setBlindData,
+          Edit<V, double, double, double, bool>(&V::setWorldPosition),
+          Edit<V, double, double, double, const VoTM&>(&V::setWorldPosition), &V::blindData, &V::setBlindData,
           &V::removeBlindData, &V::doUpdates);
 }
 

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 #include <vector>
 
 #include "display/entities/displayables.h"
@@ -14,8 +15,18 @@
 
 namespace {
 
-/// Of a part of a scene, what a command reads and makes has to be there whole. Results of others are plain geometry then.
+/// The outermost group around a node whose first instance isn't stored: in the file, the node stands where another one does.
+const Dag_node* movedGroup(const hpfWriteInterface& out, const Dag_node* node) {
+    const Dag_node* moved = nullptr;
+    for (const Dag_node* group = node->parent; group; group = group->parent)
+        if (!out.stores(group)) moved = group;
+    return moved;
+}
+
+/// Of a part of a scene, what a command reads and makes has to be there whole, and stand as it did. Results of others are plain
+/// geometry then.
 bool isStored(const hpfWriteInterface& out, const MO_Command& command) {
+    std::optional<const Dag_node*> moved;
     for (const MO_CmdReference* list : {command.constructors, command.targets})
         for (const MO_CmdReference* entry = list; entry; entry = entry->next) {
             if (entry->point) continue;  // it is stored with the command
@@ -35,6 +46,9 @@ bool isStored(const hpfWriteInterface& out, const MO_Command& command) {
             }
             const Dag_node* node = entry->curve ? entry->curve->surfaceNode : entry->node;
             if (!node || !out.stores(node) || !out.io.isReferenceDefined(node)) return false;
+            const Dag_node* its = movedGroup(out, node);
+            if (moved.value_or(its) != its) return false;
+            moved = its;
         }
     return true;
 }

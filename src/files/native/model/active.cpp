@@ -30,7 +30,7 @@ class Closure {
             if (&open == &m_fresh)
                 addNeedsOf(next);
             else if (m_wholes.insert(next).second)
-                DAG_for_each_below(next, [this](Dag_node* node) { addWithGroups(node); });
+                addWhole(next);
         }
     }
 
@@ -67,13 +67,21 @@ class Closure {
     }
 
  private:
-    /// An instance shows what its first one holds, so that one comes along, with its branch.
+    void addWhole(Dag_node* top) {
+        addWithGroups(top);
+        DAG_for_each_below(top, [this](Dag_node* node) { add(node); });
+    }
+    /// With the groups around it, in one place at least. A leaf that shares what the instances before it hold brings these: the file
+    /// has that with the first. Groups do without them.
     void addWithGroups(Dag_node* node) {
-        for (; node && add(node); node = node->parent)
-            if (node->prevInstance) {
-                for (Dag_node* each = node->prevInstance; each; each = each->prevInstance) add(each);
-                m_tops.push_back(DAG_get_first_instance(node));
-            }
+        if (!DAG_is_group_type(node))
+            for (Dag_node* each = node->prevInstance; each; each = each->prevInstance) add(each);
+        while (node && add(node)) node = placeOf(node);
+    }
+    Dag_node* placeOf(const Dag_node* node) const {
+        for (Dag_node* each = node->parent; each; each = each->nextInstance)
+            if (m_stored.contains(each)) return each;
+        return node->parent;
     }
 
     /// False when the node is there already.

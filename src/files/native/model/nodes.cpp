@@ -91,6 +91,13 @@ void readShape(hpfReadInterface& read) {
 }
 const hpfPacketKind shape("qx.ht.dagnodeTopology", readShape);
 
+/// The instance before it in the file, if any: the first one there brings what they share.
+const Dag_node* storedBefore(const hpfWriteInterface& out, const Dag_node* node) {
+    const Dag_node* each = node->prevInstance;
+    while (each && !out.stores(each)) each = each->prevInstance;
+    return each;
+}
+
 void writeShape(hpfWriteInterface& out, Dag_node* first) {
     std::vector<const Dag_node*> lastAtDepth;
     int entries = 0;
@@ -111,16 +118,16 @@ void writeShape(hpfWriteInterface& out, Dag_node* first) {
         }
         const bool goesDown = lastAtDepth.size() <= depth;
         const Dag_node* related = lastAtDepth.empty() ? nullptr : lastAtDepth[goesDown ? depth - 1 : depth];
-        const bool isInstance = related && node->prevInstance == related;
+        const Dag_node* sharer = storedBefore(out, node);
         writeEntry(out,
-                   !related     ? Link::First
-                   : goesDown   ? Link::Below
-                   : isInstance ? Link::Instance
-                                : Link::Beside,
+                   !related            ? Link::First
+                   : goesDown          ? Link::Below
+                   : related == sharer ? Link::Instance
+                                       : Link::Beside,
                    node, related);
         lastAtDepth.resize(depth);
         lastAtDepth.push_back(node);
-        if (node->prevInstance) walker.prune();  // it shares what the first instance has brought
+        if (sharer) walker.prune();
     }
     if (entries) endPacket();
 }
@@ -225,7 +232,7 @@ void hpfStoreSceneGraph(hpfWriteInterface& out, VO_Universe& universe) {
     for (DagWalker walker(universe.world, true); walker.notAtEnd(); walker.next()) {
         Dag_node* node = walker.current();
         if (out.stores(node)) writeNode(out, node);
-        if (!out.stores(node) || node->prevInstance) walker.prune();
+        if (!out.stores(node) || storedBefore(out, node)) walker.prune();
     }
 }
 
