@@ -77,13 +77,47 @@ Vector FacingFaces::outwards(const Place& place, const Point& there, const Vecto
     return {};
 }
 
+std::optional<FacingFaces::Place> FacingFaces::borderBeside(const Place& place, const Point& there,
+                                                            const Vector& along) const {
+    constexpr int kSteps = 4, kMost = 3 * kSteps, kHalvings = 40;  // to three times the distance
+    constexpr double kNoShare = 1e-7;
+    const double step = distance(place.at, there) / kSteps;
+    std::optional<Place> best;
+    for (const double sign : {1., -1.}) {
+        Place last = place;
+        const auto beyond = [&](double way, Place& next) {
+            const Vector normal = nurbs::normalAt(*m_faces[last.face]->surface, last.uv[0], last.uv[1]);
+            Vector aside = sign * cross(normal, along);
+            if (!aside.normalize()) return true;
+            const Point wanted = last.at + way * aside;
+            const auto found = nearest(wanted);
+            if (!found) return true;
+            next = *found, next.towards = aside;
+            const Vector up = nurbs::normalAt(*m_faces[next.face]->surface, next.uv[0], next.uv[1]);
+            return cross(up, wanted - next.at).length() > kNoShare * step;
+        };
+        Place next;
+        int i = 0;
+        for (; i < kMost && !beyond(step, next); ++i) last = next;
+        if (i == kMost) continue;
+        double low = 0, high = step;
+        for (int k = 0; k < kHalvings; ++k) (beyond((low + high) / 2, next) ? high : low) = (low + high) / 2;
+        beyond(low, next);
+        if (!best || distance(next.at, there) < distance(best->at, there)) best = next;
+    }
+    return best;
+}
+
 std::optional<FacingFaces::Place> FacingFaces::at(double share) const {
     const auto there = m_line.at(share, JointOrder::Position);
     const Vector along = wayAt(share);
     auto place = there ? across(there->place, along) : std::nullopt;
     if (!place) return std::nullopt;
     place->towards = outwards(*place, there->place, along);
-    if (!place->towards.normalize()) return std::nullopt;
+    if (!place->towards.normalize()) {
+        place = borderBeside(*place, there->place, along);
+        if (!place || !place->towards.normalize()) return std::nullopt;
+    }
     if (m_setback == 0) return place;
     constexpr double kStraight = 1e-6;  // of the distance
     const bool isBeyond =

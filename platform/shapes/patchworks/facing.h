@@ -38,6 +38,9 @@ class FacingFaces {
     /// Off the face beside its border, and along it: straight across the line, however deep that lies below. 0 inside of a face.
     qxLinear::Vector outwards(const Place& place, const qxLinear::Point& there,
                               const qxLinear::Vector& along) const;
+    /// The line runs over the face: strips leave that from its border nevertheless, where one is about as near.
+    std::optional<Place> borderBeside(const Place& place, const qxLinear::Point& there,
+                                      const qxLinear::Vector& along) const;
     std::optional<Place> nearest(const qxLinear::Point& point) const;
     /// Where borders begin or cease to hold them, the places turn off at an angle.
     std::vector<Crossing> turns() const;
