@@ -198,6 +198,22 @@ TEST_F(Stitches, StayInTheirGap) {
         }
 }
 
+/// The rail slants, and goes on beyond the corner of a side that is less deep there than the setback.
+TEST_F(Stitches, FollowBordersThatHoldThem) {
+    for (const double deep : {3., 7.})
+        for (const double longer : {0., 5.}) {
+            SCOPED_TRACE(testing::Message() << deep << ' ' << longer);
+            const double P[] = {0, 0, 0}, Q[] = {0, 40, 0}, R[] = {100, 40 - deep, 0}, S[] = {100, 40, 0};
+            Dag_node* a = DAG_new_surface_node(zq_srf_bilin(P, Q, R, S), "side");
+            DAG_insert_below(VO_getWorld(), a);
+            auto made =
+                between({a}, {plate(0, 100, 50, 90)}, on(line({{-longer, 43, -3}, {100 + longer, 47, -3}})));
+            made->setback = 8;
+            EXPECT_EQ(install(std::move(made)).seams.size(), 2u);
+            for (const double x : {1., 50., 80., 99.}) EXPECT_FALSE(isThere(a, x, 39.9)) << x;
+        }
+}
+
 /// Where a panel leans towards the rail, what is nearest to that lies inside of it.
 TEST_F(Stitches, BeginAtTheEdgesOfPanelsThatLean) {
     for (const double lean : {60., 100.}) {

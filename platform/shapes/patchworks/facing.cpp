@@ -53,8 +53,10 @@ std::optional<FacingFaces::Place> FacingFaces::across(const Point& there, const 
     for (int i = 0; i < kMost && std::abs(off) > kExact * distance(place->at, there); ++i) {
         const auto next = nearest(place->at - along * off);
         const double left = next ? dot(along, next->at - there) : HUGE_VAL;
-        if (!(std::abs(left) < 0.9 * std::abs(off))) break;
+        if (!(std::abs(left) < std::abs(off))) break;
+        const bool isLast = std::abs(left) > 0.9 * std::abs(off);  // in a corner of the faces
         place = next, off = left;
+        if (isLast) break;
     }
     return place;
 }
@@ -128,28 +130,38 @@ std::optional<FacingFaces::Place> FacingFaces::at(double share) const {
     if (!place) return std::nullopt;
     constexpr double kNoShare = 1e-7;
     const Vector up = nurbs::normalAt(*m_faces[place->face]->surface, place->uv[0], place->uv[1]);
-    place->isHeld = isBeyond || cross(up, wanted - place->at).length() > kNoShare * m_setback;
+    if (isBeyond)
+        place->hold = Hold::End;
+    else if (cross(up, wanted - place->at).length() > kNoShare * m_setback)
+        place->hold = Hold::Room;
     place->towards = towards - up * dot(up, towards);
     return place->towards.normalize() ? place : std::nullopt;
 }
 
+FacingFaces::Hold FacingFaces::holdAt(double share) const {
+    const auto place = at(share);
+    return place ? place->hold : Hold::None;
+}
+
 std::vector<Crossing> FacingFaces::turns() const {
-    constexpr int kLooks = 64, kHalvings = 40;
-    const auto isHeld = [&](double share) {
-        const auto place = at(share);
-        return place && place->isHeld;
-    };
+    constexpr int kLooks = 64, kHalvings = 40, kMostBetween = 2;
+    if (m_setback == 0) return {};
     std::vector<Crossing> turns;
-    bool before = m_setback > 0 && isHeld(0);
-    for (int i = 1; i <= kLooks && m_setback > 0; ++i) {
-        double low = (i - 1.) / kLooks, high = double(i) / kLooks;
-        if (isHeld(high) == before) continue;
-        for (int k = 0; k < kHalvings; ++k) {
-            const double middle = (low + high) / 2;
-            (isHeld(middle) == before ? low : high) = middle;
+    Hold before = holdAt(0);
+    for (int i = 1; i <= kLooks; ++i) {
+        const double next = double(i) / kLooks;
+        const Hold behind = holdAt(next);
+        double from = (i - 1.) / kLooks;
+        for (int found = 0; found < kMostBetween && behind != before; ++found) {
+            double low = from, high = next;
+            for (int k = 0; k < kHalvings; ++k) {
+                const double middle = (low + high) / 2;
+                (holdAt(middle) == before ? low : high) = middle;
+            }
+            turns.push_back({high, 0});
+            before = holdAt(high), from = high;
         }
-        turns.push_back({high, 0});
-        before = !before;
+        before = behind;
     }
     return turns;
 }
@@ -177,9 +189,11 @@ std::vector<FaceLine> FacingFaces::lines(double tolerance, bool& isRough) const 
     std::vector<double> joints;
     for (const Crossing& turn : turns()) joints.push_back(turn.share);
     // Nothing is cut along a border.
-    const auto first = at(0), last = at(1);
-    const double from = first && first->isHeld && !joints.empty() ? joints.front() : 0,
-                 to = last && last->isHeld && !joints.empty() ? joints.back() : 1;
+    double from = 0, to = 1;
+    for (size_t i = 0; i < joints.size() && holdAt((from + joints[i]) / 2) != Hold::None; ++i)
+        from = joints[i];
+    for (size_t i = joints.size(); i > 0 && holdAt((joints[i - 1] + to) / 2) != Hold::None; --i)
+        to = joints[i - 1];
     if (!(from < to)) return {};
     ContactLines found = MS_contact_lines(
         {placeAt, [&](int face) { return m_faces[face]->surface; }, from, to, tolerance, joints});
