@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <functional>
 #include <utility>
 
 #include "base/os/tasks.h"
@@ -59,8 +60,6 @@ class Squares {
  public:
     Squares(const OutlinePolygon& polygon, const FlatPoint& star, int cells) {
         const double edge = polygon.longest() / cells;
-        // On a grid many lengths lie half-way between two counts, and no rounding may decide.
-        constexpr double kHalfWay = 1e-6;
         const auto inOf = [=](double length) {
             return std::max(1, int(std::lround(length / edge + kHalfWay)));
         };
@@ -100,29 +99,69 @@ class Squares {
             }
         }
         for (Grid& grid : m_grids) fill(grid);
+        if (count == 4) {
+            Grid& grid = m_grids[0];
+            corners = {{grid.vertex(0, 0), 0},
+                       {grid.vertex(grid.rows, 0), 1},
+                       {grid.vertex(grid.rows, grid.columns), 2},
+                       {grid.vertex(0, grid.columns), 3}};
+        } else {
+            for (int k = 0; k < count; ++k)
+                corners.emplace_back(m_grids[k].vertex(m_grids[k].rows, m_grids[k].columns), (k + 1) % count);
+        }
+    }
+    /// A grid on each panel.
+    Squares(const PanelLayout& layout, const std::vector<FlatPoint>& nodes, int cells) {
+        const double edge = std::ranges::max(layout.lines, {}, &PanelLayout::Line::length).length / cells;
+        std::vector<double> lengths(layout.groups, 0);
+        for (const PanelLayout::Line& line : layout.lines)
+            lengths[line.group] = std::max(lengths[line.group], line.length);
+        for (const double length : lengths)
+            counts.push_back(std::max(Grid::kBetweenFolds, int(std::lround(length / edge + kHalfWay))));
+        std::vector<int32_t> atNodes;
+        for (size_t i = 0; i < nodes.size(); ++i) atNodes.push_back(cage.addVertex());
+        std::vector<std::vector<int32_t>> onLines;
+        for (const PanelLayout::Line& line : layout.lines) {
+            onLines.push_back({atNodes[line.nodes[0]]});
+            for (int i = 1; i < counts[line.group]; ++i) onLines.back().push_back(cage.addVertex());
+            onLines.back().push_back(atNodes[line.nodes[1]]);
+        }
+        for (const PanelLayout::Panel& panel : layout.panels) {
+            Grid grid{counts[layout.lines[panel.lines[0]].group],
+                      counts[layout.lines[panel.lines[1]].group],
+                      {},
+                      {}};
+            grid.vertices.assign(size_t(grid.rows + 1) * (grid.columns + 1), -1);
+            for (int k = 0; k < 4; ++k) {
+                grid.corners[k] = nodes[panel.nodes[k]];
+                std::vector<int32_t> side = onLines[panel.lines[k]];
+                if (side[0] != atNodes[panel.nodes[k]]) std::ranges::reverse(side);
+                const int last = int(side.size()) - 1;
+                for (int i = 0; i <= last; ++i)
+                    (k == 0   ? grid.vertex(i, 0)
+                     : k == 1 ? grid.vertex(grid.rows, i)
+                     : k == 2 ? grid.vertex(last - i, grid.columns)
+                              : grid.vertex(0, last - i)) = side[i];
+            }
+            m_grids.push_back(std::move(grid));
+        }
+        for (Grid& grid : m_grids) fill(grid);
+        for (int k = 0; k < int(layout.corners.size()); ++k)
+            if (layout.panelsAt[k] == 1) corners.emplace_back(atNodes[k], k);
     }
 
     SubdivControlCage cage;
     std::vector<int32_t> counts;
+    std::vector<std::pair<int32_t, int>> corners;  ///< vertices of one square, with the polygon's corners
 
     FlatPoint flatAt(const LimitPlace& place) const {
         const Square& square = m_squares[place.face];
         return m_grids[square.grid].at(square.i, square.j, place.u, place.v);
     }
-    /// In the order of the polygon's.
-    std::vector<int32_t> corners() {
-        if (m_grids.size() > 1) {
-            std::vector<int32_t> all;
-            for (Grid& grid : m_grids) all.push_back(grid.vertex(grid.rows, grid.columns));
-            std::ranges::rotate(all, all.end() - 1);
-            return all;
-        }
-        Grid& grid = m_grids[0];
-        return {grid.vertex(0, 0), grid.vertex(grid.rows, 0), grid.vertex(grid.rows, grid.columns),
-                grid.vertex(0, grid.columns)};
-    }
 
  private:
+    /// On a grid many lengths lie half-way between two counts, and no rounding may decide.
+    static constexpr double kHalfWay = 1e-6;
     static int leastCount(size_t folds) { return folds ? Grid::kBetweenFolds * (int(folds) + 1) : 1; }
     void fill(Grid& grid) {
         for (int i = 0; i <= grid.rows; ++i)
@@ -187,8 +226,7 @@ class Fit {
                 entries.emplace_back(int(i), each.vertex, each.weight);
         m_weights.resize(Eigen::Index(weights.size()), cage.vertexCount());
         m_weights.setFromTriplets(entries.begin(), entries.end());
-        const std::vector<int32_t> corners = m_squares.corners();
-        for (int k = 0; k < polygon.count(); ++k) m_held.emplace_back(corners[k], polygon.corner(k));
+        for (const auto& [v, k] : m_squares.corners) m_held.emplace_back(v, polygon.corner(k));
         findCalm();
         m_isReady = true;
     }
@@ -414,25 +452,19 @@ class Fit {
     bool m_isReady = false;
 };
 
-FaceCage cageWithCorners(const zq_face* faces, const FaceOutline& outline, const FaceGround& ground,
-                         std::vector<double> corners, const FaceCageTask& task, int mostFolds = 100) {
+/// Finer and finer, until it is near enough or that doesn't help.
+FaceCage fitted(const FaceOutline& outline, const FaceGround& ground, const OutlinePolygon& polygon,
+                const FlatFaces& flat, const FaceCageTask& task, int mostFolds,
+                const std::function<Squares(int cells)>& squaresWith) {
     FaceCage result;
     const auto failed = [&](FaceCageStatus status) { return result.status = status, std::move(result); };
-    const OutlinePolygon polygon(outline, std::move(corners));
-    const FlatFaces flat(faces, outline, polygon);
     if (!flat) return failed(FaceCageStatus::NoOutline);
     for (int k = 0; k < polygon.count(); ++k) result.corners.push_back(polygon.corner(k));
-    FlatPoint star{};
-    if (task.star) star = flat.nearest(*task.star);
-    constexpr double kMostAside = 0.7;  // of the way to a corner
-    if (const double aside = std::hypot(star[0], star[1]); aside > kMostAside)
-        star = {star[0] * kMostAside / aside, star[1] * kMostAside / aside};
-
     double before = HUGE_VAL, beforeThat = HUGE_VAL;  // how far off it was
     int folded = 0;
     for (const int cells : {4, 6, 8, 12, 16, 24, 32, 48, 64}) {
         if (cells > std::max(task.mostCells, 4) || (folded == mostFolds && result.cells.empty())) break;
-        Fit fit(ground, outline, polygon, flat, Squares(polygon, star, cells));
+        Fit fit(ground, outline, polygon, flat, squaresWith(cells));
         if (!fit.run(task.tolerance)) return failed(FaceCageStatus::NoOutline);
         if (fit.folds) {
             ++folded;
@@ -445,8 +477,45 @@ FaceCage cageWithCorners(const zq_face* faces, const FaceOutline& outline, const
     }
     if (result.cells.empty()) return failed(FaceCageStatus::Folds);
     if (result.deviation > task.tolerance) result.status = FaceCageStatus::TooFar;
-    if (polygon.count() != 4) result.star = limitPoints(result.cage, std::array<int32_t, 1>{0})[0];
     return result;
+}
+
+constexpr int kAnyFolds = 100;
+
+FaceCage cageWithCorners(const zq_face* faces, const FaceOutline& outline, const FaceGround& ground,
+                         std::vector<double> corners, const FaceCageTask& task, int mostFolds = kAnyFolds) {
+    const OutlinePolygon polygon(outline, std::move(corners));
+    const FlatFaces flat(faces, outline, polygon);
+    FlatPoint star{};
+    if (task.star && flat) star = flat.nearest(*task.star);
+    constexpr double kMostAside = 0.7;  // of the way to a corner
+    if (const double aside = std::hypot(star[0], star[1]); aside > kMostAside)
+        star = {star[0] * kMostAside / aside, star[1] * kMostAside / aside};
+    FaceCage result = fitted(outline, ground, polygon, flat, task, mostFolds,
+                             [&](int cells) { return Squares(polygon, star, cells); });
+    if (polygon.count() != 4 && !result.cells.empty())
+        result.star = limitPoints(result.cage, std::array<int32_t, 1>{0})[0];
+    return result;
+}
+
+/// Panels with four sides each are squares of the cage already, wherever they meet.
+FaceCage cageOnPanels(const zq_face* faces, const FaceOutline& outline, const FaceGround& ground,
+                      const FaceCageTask& task) {
+    constexpr int kAlongOutline = 80;
+    nurbs::MeshLimits limits;
+    limits.maxEdge = outline.length() / kAlongOutline;
+    limits.chord = limits.maxEdge / 4, limits.turn = 0.3;
+    FaceNet net(faces, limits);
+    const PanelLayout layout(net, outline);
+    FaceCage result;
+    result.status = FaceCageStatus::Folds;
+    if (!layout) return result;
+    const OutlinePolygon polygon(outline, layout.corners);
+    const FlatFaces flat(std::move(net), outline, polygon, layout);
+    const std::vector<FlatPoint> nodes = layout.spread(polygon);
+    constexpr int kSoonClear = 3;
+    return fitted(outline, ground, polygon, flat, task, kSoonClear,
+                  [&](int cells) { return Squares(layout, nodes, cells); });
 }
 
 /// With a corner wherever the outline turns, or the four where it turns most.
@@ -476,14 +545,18 @@ FaceCage cageOnFaces(const zq_face* faces, const FaceCageTask& task) {
     if (corners.empty()) return result;
     const FaceGround ground(faces);
     if (!task.corners.empty()) return cageWithCorners(faces, outline, ground, std::move(corners), task);
+    const auto takeBetter = [&](FaceCage other) {
+        const bool isFirst = result.cells.empty() && result.status == FaceCageStatus::NoCorners;
+        if (isFirst || (!other.cells.empty() && (result.cells.empty() || other.deviation < result.deviation)))
+            result = std::move(other);
+        return result.status == FaceCageStatus::Done;
+    };
     const std::vector<double> besideFolds = cageCornersBesideFolds(outline);
-    if (besideFolds.empty()) return cageBetweenTurns(faces, outline, ground, std::move(corners), task);
-    result = cageWithCorners(faces, outline, ground, besideFolds, task);
-    if (result.status == FaceCageStatus::Done) return result;
-    FaceCage other = cageBetweenTurns(faces, outline, ground, std::move(corners), task);
-    const bool isBetter =
-        !other.cells.empty() && (result.cells.empty() || other.deviation < result.deviation);
-    return isBetter ? other : result;
+    if (!besideFolds.empty() && takeBetter(cageWithCorners(faces, outline, ground, besideFolds, task)))
+        return result;
+    if (!takeBetter(cageBetweenTurns(faces, outline, ground, std::move(corners), task)))
+        takeBetter(cageOnPanels(faces, outline, ground, task));
+    return result;
 }
 
 }  // namespace qxDGA

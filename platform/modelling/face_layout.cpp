@@ -263,18 +263,49 @@ void holdFolds(const FaceNet& net, const FaceOutline& outline, const OutlinePoly
 
 }  // namespace
 
-FlatFaces::FlatFaces(const zq_face* faces, const FaceOutline& outline, const OutlinePolygon& polygon)
-    : m_net(faces, limitsFor(polygon)) {
-    std::vector<std::pair<int, FlatPoint>> held;
-    for (const int32_t i : m_net.border())
-        held.emplace_back(i, polygon.flatAt(outline.nearest(m_net.points[i])));
+using Held = std::vector<std::pair<int, FlatPoint>>;
+
+static Held heldOutline(const FaceNet& net, const FaceOutline& outline, const OutlinePolygon& polygon) {
+    Held held;
+    for (const int32_t i : net.border()) held.emplace_back(i, polygon.flatAt(outline.nearest(net.points[i])));
     for (int k = 0; k < polygon.count() && !held.empty(); ++k) {
         const Point corner = polygon.corner(k);
         std::ranges::min_element(held, {}, [&](const auto& each) {
-            return distance2(m_net.points[each.first], corner);
+            return distance2(net.points[each.first], corner);
         })->second = polygon.flatCorner(k);
     }
+    return held;
+}
+
+FlatFaces::FlatFaces(const zq_face* faces, const FaceOutline& outline, const OutlinePolygon& polygon)
+    : m_net(faces, limitsFor(polygon)) {
+    Held held = heldOutline(m_net, outline, polygon);
     holdFolds(m_net, outline, polygon, held);
+    spread(held);
+}
+
+FlatFaces::FlatFaces(FaceNet net, const FaceOutline& outline, const OutlinePolygon& polygon,
+                     const PanelLayout& layout)
+    : m_net(std::move(net)) {
+    Held held = heldOutline(m_net, outline, polygon);
+    const std::vector<FlatPoint> nodes = layout.spread(polygon);
+    for (size_t i = layout.corners.size(); i < nodes.size(); ++i)
+        held.emplace_back(layout.nodes[i], nodes[i]);
+    std::vector<char> isHeld(m_net.points.size(), 0);
+    for (const auto& [point, flat] : held) isHeld[point] = 1;
+    for (const PanelLayout::Line& line : layout.lines) {
+        double way = 0;
+        for (size_t i = 1; i + 1 < line.points.size(); ++i) {
+            way += distance(m_net.points[line.points[i - 1]], m_net.points[line.points[i]]);
+            if (!isHeld[line.points[i]])
+                held.emplace_back(line.points[i],
+                                  mix(nodes[line.nodes[0]], nodes[line.nodes[1]], way / line.length));
+        }
+    }
+    spread(held);
+}
+
+void FlatFaces::spread(const Held& held) {
     m_flat = qxGeom::meshSpread({m_net.points, m_net.triangles}, held);
     if (m_flat.empty()) return;
     m_tree = qx::BoxTree(m_net.triangles.size(), [&](int32_t t) {

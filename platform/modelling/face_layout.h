@@ -6,6 +6,7 @@
 
 #include "base/box_tree.h"
 #include "meshes/flat.h"
+#include "modelling/panel_layout.h"
 #include "shapes/rebuild/face_net.h"
 #include "shapes/regions/face_outline.h"
 
@@ -77,6 +78,9 @@ class OutlinePolygon {
 class FlatFaces {
  public:
     FlatFaces(const zq_face* faces, const FaceOutline& outline, const OutlinePolygon& polygon);
+    /// Each panel between its nodes, with straight sides.
+    FlatFaces(FaceNet net, const FaceOutline& outline, const OutlinePolygon& polygon,
+              const PanelLayout& layout);
     explicit operator bool() const { return !m_flat.empty(); }
 
     /// In a hole between several faces there is none.
@@ -84,6 +88,8 @@ class FlatFaces {
     qxGeom::FlatPoint nearest(const qxLinear::Point& point) const;
 
  private:
+    void spread(const std::vector<std::pair<int, qxGeom::FlatPoint>>& held);
+
     FaceNet m_net;
     std::vector<qxGeom::FlatPoint> m_flat;
     qx::BoxTree m_tree;

@@ -127,6 +127,24 @@ TEST_F(SurfacesToSubdiv, PanelsMayMeetAlongALine) {
     }
 }
 
+TEST_F(SurfacesToSubdiv, SizeDoesntMatter) {
+    for (const double size : {0.5, 2., 20.}) {
+        std::vector<Input<DagNodeInstance>> panels;
+        const Point starts[] = {{0, 0, 0}, {size, 0, 0}, {size, 0, size / 2}},
+                    ends[] = {{size, 0, 0}, {size, 0, size / 2}, {2 * size, 0, size / 2}};
+        for (int i = 0; i < 3; ++i) {
+            const double across[] = {starts[i][0], size, starts[i][2]};
+            Dag_node* node =
+                DAG_new_surface_node(zq_srf_pln(starts[i].data(), ends[i].data(), across), "panel");
+            DAG_insert_beside(VO_getWorld(), node);
+            panels.emplace_back(DagNodeInstance(node));
+        }
+        const SurfaceToSubdiv& command = install(panels);
+        EXPECT_TRUE(command.body) << size;
+        EXPECT_LT(command.deviation, command.tolerance) << size;
+    }
+}
+
 TEST_F(SurfacesToSubdiv, OnlyWhatHangsTogetherIsOne) {
     Dag_node *const first = sheet(0), *const second = sheet(4), *const far = sheet(20);
     const SurfaceToSubdiv& joined = install({DagNodeInstance(first), DagNodeInstance(second)});

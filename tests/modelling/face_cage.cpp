@@ -155,6 +155,15 @@ struct Panels {
                  {{{0, 0, 0}, {0, y, 0}, {0, y, z}, {0, 0, z}}},
                  {{{0, 0, 0}, {0, 0, z}, {x, 0, z}, {x, 0, 0}}}}};
     }
+    /// A box without its lid. Without its last wall it is a channel that is closed at one end.
+    static Panels tray(double x, double y, double z, int walls = 4) {
+        Panels made{{{{{0, 0, 0}, {x, 0, 0}, {x, y, 0}, {0, y, 0}}}}};
+        const Point rim[] = {{0, 0, 0}, {x, 0, 0}, {x, y, 0}, {0, y, 0}, {0, 0, 0}};
+        const qxLinear::Vector up(0, 0, z);
+        for (int k = 0; k < walls; ++k)
+            made.corners.push_back({rim[k], rim[k + 1], rim[k + 1] + up, rim[k] + up});
+        return made;
+    }
     /// Round a point so high over the corners of a polygon.
     static Panels tent(int count, double height) {
         Panels made;
@@ -175,6 +184,10 @@ TEST(FaceCages, LieOnFoldedPanels) {
         {"cube", Panels::box(10, 10, 10)},
         {"box", Panels::box(20, 10, 8)},
         {"flat box", Panels::box(15, 20, 1)},
+        {"tray", Panels::tray(10, 10, 10)},
+        {"flat tray", Panels::tray(30, 12, 4)},
+        {"channel, closed at one end", Panels::tray(10, 10, 10, 3)},
+        {"flat channel", Panels::tray(10, 20, 5, 3)},
         {"four round a point",
          {{{o, a, {10, 5, -3}, b},
            {o, b, {-6, 5, -3}, c},

@@ -1,11 +1,14 @@
 #include "nurbs/faces/stitch.h"
 
 #include <algorithm>
+#include <map>
 #include <unordered_map>
 
+#include "base/linear/points.h"
 #include "nurbs/faces/edges_together.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/rings.h"
+#include "nurbs/triangles/tessellate.h"
 
 using namespace nurbs;
 
@@ -44,7 +47,34 @@ Neighbours neighboursAmong(const std::vector<zq_face*>& faces, const std::vector
     return neighbours;
 }
 
+/// The area by half of the way round. 0 where that can't be told.
+double widthOf(const zq_face* face, double chord) {
+    const Tessellation made = tessellateFace(face, {.chord = chord});
+    if (!made.done() || made.faces.empty()) return 0;
+    const FaceMesh& mesh = made.faces[0];
+    const auto point = [&](int corner) { return qxLinear::Point(mesh.vertices[corner].point); };
+    double area = 0, round = 0;
+    std::map<std::pair<int, int>, int> uses;
+    for (const std::array<int, 3>& t : mesh.triangles) {
+        area += cross(point(t[1]) - point(t[0]), point(t[2]) - point(t[0])).length() / 2;
+        for (int k = 0; k < 3; ++k) ++uses[std::minmax({t[k], t[(k + 1) % 3]})];
+    }
+    for (const auto& [edge, count] : uses)
+        if (count == 1) round += distance(point(edge.first), point(edge.second));
+    return round > 0 ? 2 * area / round : 0;
+}
+
 }  // namespace
+
+double nurbs::reachAmong(const std::vector<zq_face*>& faces, double most) {
+    constexpr double kOfWidth = 0.25, kWide = 0.01;
+    double reach = most;
+    for (const zq_face* face : faces) {
+        const double width = widthOf(face, most);
+        if (width > 0) reach = std::min(reach, kOfWidth * width);
+    }
+    return std::max(reach, kWide * most);
+}
 
 std::vector<ZqOwned<zq_shell>> nurbs::stitched(const std::vector<zq_face*>& faces, double tolerance) {
     for (zq_face* face : faces) {

@@ -10,6 +10,9 @@ namespace nurbs {
 /// shell all normals lie on the side of its first face's; shells and their faces stand in the order of the list.
 std::vector<ZqOwned<zq_shell>> stitched(const std::vector<zq_face*>& faces, double tolerance);
 
+/// So far apart may edges be that users take for joined: `most`, and less where a face is so narrow that its own sides would meet.
+double reachAmong(const std::vector<zq_face*>& faces, double most);
+
 /// Edges that never leave the place where they start and have no neighbour, between two that have one, go: those meet there.
 void closeTinyEdges(zq_face* face, double tolerance);
 

@@ -116,6 +116,12 @@ bool MS_crowned_section(const Point& from, const Point& to, const Vector& up, co
 
 namespace {
 
+/// Little by little, so that sections change smoothly where they come near the limit.
+double within(double length, double most) {
+    constexpr double kSharp = 8;
+    return length / std::pow(1 + std::pow(length / most, kSharp), 1 / kSharp);
+}
+
 /// Its derivatives at the ends have these lengths, times the shapes. `own`: the lowest degree that it can have.
 void setBlend(const SectionEnd (&ends)[2], const SectionOrder (&orders)[2], const double (&shapes)[2],
               double length, int own, Point* points) {
@@ -125,7 +131,7 @@ void setBlend(const SectionEnd (&ends)[2], const SectionOrder (&orders)[2], cons
         if (order == 0)
             from[0] = ends[i].at;
         else
-            setEnd(ends[i], own, order, shapes[i] * length, 0, from, 1);
+            setEnd(ends[i], own, order, within(shapes[i] * length, ends[i].reach * own / order), 0, from, 1);
         for (int k = 0; k <= order; ++k) points[i ? own - k : k] = from[k];
     }
 }

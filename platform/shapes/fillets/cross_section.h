@@ -1,5 +1,7 @@
 // Cross-sections of fillets, blends and their kin: single Bezier curves that leave two sides as they run on there.
 #pragma once
+#include <cmath>
+
 #include "base/linear/points.h"
 
 enum class SectionOrder : int {
@@ -18,6 +20,8 @@ struct SectionEnd {
     qxLinear::Vector into;        ///< where the section leads, in the tangent plane, of length 1
     qxLinear::Vector normal;      ///< of the surface, on the section's side
     double bend = 0, change = 0;  ///< of the surface along `into`; not needed for tangents alone
+    double reach =
+        HUGE_VAL;  ///< no further does `MS_blend_section` run along `into`, before it goes over to the other end
 };
 
 /// The control points, one more than the degree. All of these answer false where no such section can be had.

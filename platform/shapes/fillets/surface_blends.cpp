@@ -62,6 +62,10 @@ class BlendRows {
             }
             ends[i].bend = dot(grounds[i]->height.second(ends[i].into), ends[i].into);
             ends[i].change = dot(grounds[i]->height.third(ends[i].into), ends[i].into);
+            if (!m_options.staysBetween) continue;
+            constexpr double kLeast = 0.03;  // of the way: right below it there would be no room to turn
+            const Vector way = ends[1 - i].at - ends[i].at;
+            ends[i].reach = std::max(std::abs(dot(way, ends[i].into)), kLeast * way.length());
         }
         return MS_blend_section(ends, {order(0), order(1)}, {m_options.shapes[0], m_options.shapes[1]},
                                 m_options.form, m_degree, points);

@@ -20,7 +20,9 @@ struct BlendOptions {
     double form = 0;            ///< above 0: the radius in the middle, by a round section's
     SectionCrown crown;         ///< of sections without tangents
     double from[2] = {0, 0}, to[2] = {1, 1};  ///< which part of each line
-    bool leavesStraight = false;      ///< sides that end there go on as they are, wherever the other one lies
+    bool leavesStraight = false;  ///< sides that end there go on as they are, wherever the other one lies
+    bool staysBetween =
+        false;  ///< where one side lies deep below the other, sections don't run past it first
     std::vector<BlendLead> leads[2];  ///< between them, sections turn over little by little
     JointDeviation tolerances = kCloseJoint;
     int mostSpans = 400;

@@ -53,8 +53,10 @@ std::optional<FacingFaces::Place> FacingFaces::across(const Point& there, const 
     for (int i = 0; i < kMost && std::abs(off) > kExact * distance(place->at, there); ++i) {
         const auto next = nearest(place->at - along * off);
         const double left = next ? dot(along, next->at - there) : HUGE_VAL;
-        if (!(std::abs(left) < 0.9 * std::abs(off))) break;
+        if (!(std::abs(left) < std::abs(off))) break;
+        const bool isLast = std::abs(left) > 0.9 * std::abs(off);  // in a corner of the faces
         place = next, off = left;
+        if (isLast) break;
     }
     return place;
 }
@@ -77,13 +79,47 @@ Vector FacingFaces::outwards(const Place& place, const Point& there, const Vecto
     return {};
 }
 
+std::optional<FacingFaces::Place> FacingFaces::borderBeside(const Place& place, const Point& there,
+                                                            const Vector& along) const {
+    constexpr int kSteps = 4, kMost = 3 * kSteps, kHalvings = 40;  // to three times the distance
+    constexpr double kNoShare = 1e-7;
+    const double step = distance(place.at, there) / kSteps;
+    std::optional<Place> best;
+    for (const double sign : {1., -1.}) {
+        Place last = place;
+        const auto beyond = [&](double way, Place& next) {
+            const Vector normal = nurbs::normalAt(*m_faces[last.face]->surface, last.uv[0], last.uv[1]);
+            Vector aside = sign * cross(normal, along);
+            if (!aside.normalize()) return true;
+            const Point wanted = last.at + way * aside;
+            const auto found = nearest(wanted);
+            if (!found) return true;
+            next = *found, next.towards = aside;
+            const Vector up = nurbs::normalAt(*m_faces[next.face]->surface, next.uv[0], next.uv[1]);
+            return cross(up, wanted - next.at).length() > kNoShare * step;
+        };
+        Place next;
+        int i = 0;
+        for (; i < kMost && !beyond(step, next); ++i) last = next;
+        if (i == kMost) continue;
+        double low = 0, high = step;
+        for (int k = 0; k < kHalvings; ++k) (beyond((low + high) / 2, next) ? high : low) = (low + high) / 2;
+        beyond(low, next);
+        if (!best || distance(next.at, there) < distance(best->at, there)) best = next;
+    }
+    return best;
+}
+
 std::optional<FacingFaces::Place> FacingFaces::at(double share) const {
     const auto there = m_line.at(share, JointOrder::Position);
     const Vector along = wayAt(share);
     auto place = there ? across(there->place, along) : std::nullopt;
     if (!place) return std::nullopt;
     place->towards = outwards(*place, there->place, along);
-    if (!place->towards.normalize()) return std::nullopt;
+    if (!place->towards.normalize()) {
+        place = borderBeside(*place, there->place, along);
+        if (!place || !place->towards.normalize()) return std::nullopt;
+    }
     if (m_setback == 0) return place;
     constexpr double kStraight = 1e-6;  // of the distance
     const bool isBeyond =
@@ -94,28 +130,38 @@ std::optional<FacingFaces::Place> FacingFaces::at(double share) const {
     if (!place) return std::nullopt;
     constexpr double kNoShare = 1e-7;
     const Vector up = nurbs::normalAt(*m_faces[place->face]->surface, place->uv[0], place->uv[1]);
-    place->isHeld = isBeyond || cross(up, wanted - place->at).length() > kNoShare * m_setback;
+    if (isBeyond)
+        place->hold = Hold::End;
+    else if (cross(up, wanted - place->at).length() > kNoShare * m_setback)
+        place->hold = Hold::Room;
     place->towards = towards - up * dot(up, towards);
     return place->towards.normalize() ? place : std::nullopt;
 }
 
+FacingFaces::Hold FacingFaces::holdAt(double share) const {
+    const auto place = at(share);
+    return place ? place->hold : Hold::None;
+}
+
 std::vector<Crossing> FacingFaces::turns() const {
-    constexpr int kLooks = 64, kHalvings = 40;
-    const auto isHeld = [&](double share) {
-        const auto place = at(share);
-        return place && place->isHeld;
-    };
+    constexpr int kLooks = 64, kHalvings = 40, kMostBetween = 2;
+    if (m_setback == 0) return {};
     std::vector<Crossing> turns;
-    bool before = m_setback > 0 && isHeld(0);
-    for (int i = 1; i <= kLooks && m_setback > 0; ++i) {
-        double low = (i - 1.) / kLooks, high = double(i) / kLooks;
-        if (isHeld(high) == before) continue;
-        for (int k = 0; k < kHalvings; ++k) {
-            const double middle = (low + high) / 2;
-            (isHeld(middle) == before ? low : high) = middle;
+    Hold before = holdAt(0);
+    for (int i = 1; i <= kLooks; ++i) {
+        const double next = double(i) / kLooks;
+        const Hold behind = holdAt(next);
+        double from = (i - 1.) / kLooks;
+        for (int found = 0; found < kMostBetween && behind != before; ++found) {
+            double low = from, high = next;
+            for (int k = 0; k < kHalvings; ++k) {
+                const double middle = (low + high) / 2;
+                (holdAt(middle) == before ? low : high) = middle;
+            }
+            turns.push_back({high, 0});
+            before = holdAt(high), from = high;
         }
-        turns.push_back({high, 0});
-        before = !before;
+        before = behind;
     }
     return turns;
 }
@@ -143,9 +189,11 @@ std::vector<FaceLine> FacingFaces::lines(double tolerance, bool& isRough) const 
     std::vector<double> joints;
     for (const Crossing& turn : turns()) joints.push_back(turn.share);
     // Nothing is cut along a border.
-    const auto first = at(0), last = at(1);
-    const double from = first && first->isHeld && !joints.empty() ? joints.front() : 0,
-                 to = last && last->isHeld && !joints.empty() ? joints.back() : 1;
+    double from = 0, to = 1;
+    for (size_t i = 0; i < joints.size() && holdAt((from + joints[i]) / 2) != Hold::None; ++i)
+        from = joints[i];
+    for (size_t i = joints.size(); i > 0 && holdAt((joints[i - 1] + to) / 2) != Hold::None; --i)
+        to = joints[i - 1];
     if (!(from < to)) return {};
     ContactLines found = MS_contact_lines(
         {placeAt, [&](int face) { return m_faces[face]->surface; }, from, to, tolerance, joints});

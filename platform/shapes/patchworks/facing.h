@@ -23,13 +23,14 @@ class FacingFaces {
     std::vector<FaceLine> lines(double tolerance, bool& isRough) const;
 
  private:
+    /// Why a place lies on a border: there is less room than the setback, or the line goes on beyond the faces.
+    enum class Hold { None, Room, End };
     struct Place {
         int face = -1;
         double uv[2] = {};
         qxLinear::Point at;
         qxLinear::Vector towards;  ///< the line, along the face
-        bool isHeld =
-            false;  ///< by a border: there is less room than the setback, or the line goes on beyond the faces
+        Hold hold = Hold::None;
     };
     std::optional<Place> at(double share) const;
     /// How the line runs there; 0 where that can't be told.
@@ -38,8 +39,12 @@ class FacingFaces {
     /// Off the face beside its border, and along it: straight across the line, however deep that lies below. 0 inside of a face.
     qxLinear::Vector outwards(const Place& place, const qxLinear::Point& there,
                               const qxLinear::Vector& along) const;
+    /// The line runs over the face: strips leave that from its border nevertheless, where one is about as near.
+    std::optional<Place> borderBeside(const Place& place, const qxLinear::Point& there,
+                                      const qxLinear::Vector& along) const;
     std::optional<Place> nearest(const qxLinear::Point& point) const;
-    /// Where borders begin or cease to hold them, the places turn off at an angle.
+    Hold holdAt(double share) const;
+    /// Where borders begin or cease to hold them, or others do, the places turn off at an angle.
     std::vector<Crossing> turns() const;
 
     const std::span<const zq_face* const> m_faces;

@@ -27,9 +27,12 @@ ZqOwned<zq_surface> stitchAt(const zq_surface& seam, bool atEnd, const Point& mi
     ZqOwned<zq_spline> mouth(zq_copy(end.get()));
     const int last = end->cvCount() - 1;
     const Point side(end->cv(0));
+    const qxLinear::Vector across = middle - side;
     double deep = 0;
     for (int i = 0; i <= last; ++i) {
-        const Point place = side + (middle - side) * (double(i) / last);
+        // Right above the seam: lines between them that slant might cross.
+        const double share = dot(Point(end->cv(i)) - side, across) / across.length2();
+        const Point place = side + across * (std::isfinite(share) ? std::clamp(share, 0., 1.) : 0);
         deep = std::max(deep, distance(place, Point(end->cv(i))));
         std::copy_n(place.data(), 3, mouth->cv(i));
     }
@@ -60,6 +63,7 @@ int AutoStitch::run() {
     BlendOptions options;
     options.orders[0] = JointOrder(continuity);
     options.orders[1] = chain.anyFreeCurve() ? JointOrder::Position : options.orders[0];
+    options.staysBetween = staysInGap;
     options.tolerances = {tolerances.gap, tolerances.angle, tolerances.curvature};
     bool isRough = false;
     for (Side& side : sides) {

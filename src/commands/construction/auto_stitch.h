@@ -18,6 +18,8 @@ struct AutoStitch final : CommandOf<AutoStitch> {
                                       true};  ///< of the groove, where the rail starts and where it ends
     EndTrim trim = EndTrim::Surfaces;         ///< of the sides, where they end before their edges
     Tolerances tolerances;
+    bool staysInGap =
+        true;  ///< seams don't run through each other on their way to a deep rail; those of older files do
 
     std::vector<Output<Dag_node*>> seams;     ///< none for a side that reaches the rail
     std::vector<Output<Dag_node*>> stitches;  ///< the faces at the ends
@@ -40,6 +42,11 @@ struct AutoStitch final : CommandOf<AutoStitch> {
         io("onFirst", onFirst);
         io("onLast", onLast);
         io("tolerances", tolerances, Since(2));
+        io("staysInGap", staysInGap, Since(3));
+    }
+    void read(ioReadContext& io) override { staysInGap = false, CommandOf::read(io); }
+    void readFormer(ioReadContext& io, int list) override {
+        staysInGap = false, CommandOf::readFormer(io, list);
     }
     int validate() const override { return rail.empty() || last.empty() ? -1 : CommandOf::validate(); }
     int run() override;

@@ -37,7 +37,7 @@ qxWarp::FlatShape flatShapeOf(const std::vector<Input<DagNodeInstance>>& shapes,
     for (const DagNodeInstance& shape : shapes) MO_copy_world_faces(shape, faces);
     for (zq_face* face : faces) face->flipNormal = face->flipNormal != isFlipped;
     constexpr double kWide = 100;  // what users take for joined
-    const auto shells = nurbs::stitched(faces, kWide * gap);
+    const auto shells = nurbs::stitched(faces, nurbs::reachAmong(faces, kWide * gap));
     return shells.size() == 1 ? qxWarp::FlatShape(*shells[0]->first) : qxWarp::FlatShape();
 }
 

@@ -69,7 +69,7 @@ int SurfaceToSubdiv::run() {
     });
     for (const DagNodeInstance& surface : surfaces) addFaces(surface, stageOf(surface.node()), faces);
     constexpr double kWide = 100;  // what users take for joined
-    const auto shells = nurbs::stitched(faces, kWide * tolerances.apart);
+    const auto shells = nurbs::stitched(faces, nurbs::reachAmong(faces, kWide * tolerances.apart));
     if (shells.size() != 1) return kApart;
 
     std::vector<qxLinear::Point> places;

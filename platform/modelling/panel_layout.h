@@ -1,0 +1,50 @@
+// Faces that have four sides each, between the places where they meet, are the cage's faces in the rough: of a box without its lid, say.
+#pragma once
+#include <array>
+#include <vector>
+
+#include "meshes/flat.h"
+#include "shapes/rebuild/face_net.h"
+#include "shapes/regions/face_outline.h"
+
+namespace qxDGA {
+
+class OutlinePolygon;
+
+class PanelLayout {
+ public:
+    /// Reads the net, which has to stay as it is.
+    PanelLayout(const FaceNet& net, const FaceOutline& outline);
+    /// False where a face has other than four sides, where there are holes, or where less than two panels meet.
+    explicit operator bool() const { return !panels.empty(); }
+
+    /// The same on both of its panels. Opposite lines of a panel have the same group, so that squares can run through.
+    struct Line {
+        std::array<int, 2> nodes;
+        std::vector<int32_t> points;  ///< of the net, from the first node to the other one
+        double length;
+        int group;
+    };
+    struct Panel {
+        std::array<int, 4> nodes,
+            lines;  ///< line k starts or ends at node k, and does the other at the next one
+    };
+    std::vector<Panel> panels;
+    std::vector<Line> lines;
+    std::vector<int32_t> nodes;   ///< points of the net: those on the outline come first, in its order
+    std::vector<double> corners;  ///< where these are on it
+    std::vector<int> panelsAt;    ///< how many meet there
+    int groups = 0;
+
+    /// Each node inside amid its neighbours, so that no panel folds.
+    std::vector<qxGeom::FlatPoint> spread(const OutlinePolygon& polygon) const;
+
+ private:
+    using Loop = std::vector<int32_t>;
+    bool findLoops(const FaceNet& net, std::vector<Loop>& loops) const;
+    void findNodes(const FaceNet& net, const FaceOutline& outline, const std::vector<Loop>& loops);
+    bool findPanel(const FaceNet& net, const Loop& loop);
+    void findGroups();
+};
+
+}  // namespace qxDGA
