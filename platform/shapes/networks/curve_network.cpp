@@ -234,7 +234,7 @@ void divideFaces(Graph& graph) {
         addMiddles(its);
         std::vector<char> folds(its.faces.size());
         qxUtil::parallelFor(folds.size(), 1, [&](size_t i) { folds[i] = wouldFold(its, its.faces[i]); });
-        const auto faults = its.facesLost + std::ranges::count(folds, true);
+        const auto faults = std::ssize(its.partsLost) + std::ranges::count(folds, true);
         if (fewest < 0 || faults < fewest) fewest = faults, graph = std::move(its);
     }
 }
@@ -242,6 +242,7 @@ void divideFaces(Graph& graph) {
 struct Patches {
     Graph graph;  ///< divided
     std::vector<NetworkFace> faces;
+    std::set<int> curvesRoundLost;  ///< round parts that have no surface
 };
 Patches patchesOf(Graph graph, const std::vector<std::vector<int>>& loops, const NetworkOptions& options) {
     divideFaces(graph);
@@ -251,13 +252,15 @@ Patches patchesOf(Graph graph, const std::vector<std::vector<int>>& loops, const
         faces[i].number = graph.faces[i].loop, faces[i].curves = loops[faces[i].number];
         faces[i].foldsBack = faces[i].surface && foldsBack(*faces[i].surface);
     });
-    return {std::move(graph), std::move(faces)};
+    std::set<int> round;
+    for (const int lost : graph.partsLost) round.insert(loops[lost].begin(), loops[lost].end());
+    return {std::move(graph), std::move(faces), std::move(round)};
 }
 
 /// How often a part is missing, folds back, or leaves its curves or the next part.
 std::ptrdiff_t faultsOf(const Patches& patches, const NetworkOptions& options, std::span<const int> numbers) {
     const auto edges = measureEdges(patches.graph, patches.faces, numbers);
-    return patches.graph.facesLost +
+    return std::ssize(patches.graph.partsLost) +
            std::ranges::count_if(patches.faces,
                                  [](const NetworkFace& face) { return !face.surface || face.foldsBack; }) +
            std::ranges::count_if(edges, [&](const NetworkEdge& edge) {
@@ -325,23 +328,28 @@ Patches patchesBetween(const std::vector<Source>& sources, const NetworkOptions&
     return patches;
 }
 
+bool isClosed(const NetworkFace& face, double gap) {
+    return face.surface && face.left.gap <= gap;
+}
 /// How many parts leave a hole.
 std::ptrdiff_t holesIn(const Patches& patches, double gap) {
-    return patches.graph.facesLost + std::ranges::count_if(patches.faces, [&](const NetworkFace& face) {
-               return !face.surface || face.left.gap > gap;
-           });
+    return std::ssize(patches.graph.partsLost) +
+           std::ranges::count_if(patches.faces, [&](const NetworkFace& its) { return !isClosed(its, gap); });
 }
 
 /// Some neighbours can't be gone on from, as at the end of a tube, which stands upright all round. Then the faces only end there, and tell
 /// at which angle.
 void closeAnyway(Patches& patches, std::vector<Source> sources, const NetworkOptions& options,
                  std::span<const int> numbers) {
-    const auto holes = holesIn(patches, options.gap);
-    if (holes == 0 || std::ranges::none_of(sources, &Source::neighbour)) return;
-    std::vector<const zq_surface*> neighbours;
-    for (Source& its : sources) neighbours.push_back(std::exchange(its.neighbour, nullptr));
+    std::set<int> round = patches.curvesRoundLost;
+    for (const NetworkFace& face : patches.faces)
+        if (!isClosed(face, options.gap)) round.insert(face.curves.begin(), face.curves.end());
+    std::vector<const zq_surface*> neighbours(sources.size());
+    for (size_t i = 0; i < sources.size(); ++i)
+        if (round.contains(numbers[i])) neighbours[i] = std::exchange(sources[i].neighbour, nullptr);
+    if (std::ranges::none_of(neighbours, [](const zq_surface* its) { return its != nullptr; })) return;
     Patches plain = patchesBetween(sources, options, numbers, nullptr, nullptr);
-    if (plain.faces.empty() || holesIn(plain, options.gap) >= holes) return;
+    if (plain.faces.empty() || holesIn(plain, options.gap) >= holesIn(patches, options.gap)) return;
     patches = std::move(plain);
     for (Edge& edge : patches.graph.edges) {
         if (edge.source < 0 || !neighbours[edge.source]) continue;
@@ -352,7 +360,9 @@ void closeAnyway(Patches& patches, std::vector<Source> sources, const NetworkOpt
     double angle = 0;
     for (const NetworkEdge& edge : measureEdges(patches.graph, patches.faces, numbers))
         if (edge.isJoint && !edge.isCrease) angle = std::max(angle, edge.left.angle);
-    for (NetworkFace& face : patches.faces) face.left.angle = std::max(face.left.angle, angle);
+    for (NetworkFace& face : patches.faces)
+        if (std::ranges::any_of(face.curves, [&](int curve) { return round.contains(curve); }))
+            face.left.angle = std::max(face.left.angle, angle);
 }
 
 }  // namespace
@@ -369,11 +379,12 @@ std::vector<NetworkFace> MS_curve_network(std::span<const NetworkCurve> curves, 
         }
     Patches patches = patchesBetween(sources, options, numbers, missed, openEnds);
     closeAnyway(patches, sources, options, numbers);
-    auto& [divided, faces] = patches;
+    Graph& divided = patches.graph;
+    std::vector<NetworkFace>& faces = patches.faces;
     turnAlike(divided, faces);
     if (options.sharesKnots) shareKnots(divided, faces);
     if (edges) *edges = measureEdges(divided, faces, numbers);
     const size_t without = std::erase_if(faces, [](const NetworkFace& face) { return !face.surface; });
-    if (open) *open = divided.facesLost + static_cast<int>(without);
+    if (open) *open = static_cast<int>(divided.partsLost.size()) + static_cast<int>(without);
     return std::move(faces);
 }

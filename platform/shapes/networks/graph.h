@@ -127,9 +127,9 @@ struct Graph {
     std::vector<Vertex> vertices;
     std::vector<Edge> edges;
     std::vector<Face> faces;
-    int facesLost = 0;          ///< parts of faces for which there was no surface
-    std::vector<Face> rims;     ///< loops that are no faces, as the surface ends there
-    std::vector<Face> tangles;  ///< loops that would be faces if their curves didn't miss each other
+    std::vector<int> partsLost;  ///< for which there was no surface: of each, the number of its face
+    std::vector<Face> leftOpen;  ///< loops that are no faces, as the surface ends there
+    std::vector<Face> tangles;   ///< loops that would be faces if their curves didn't miss each other
 
     /// Planes of the crossings, and how normals are carried along edges.
     void findPlanes();

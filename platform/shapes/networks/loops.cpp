@@ -202,7 +202,7 @@ void findFaces(Graph& graph) {
                     std::ranges::any_of(face.sides, [&](const Side& its) { return startOf(its).isFolded; });
                 if (isFolded) {
                     if (isSmooth || turnInOwnPlane(graph, face) < kPi) {
-                        graph.rims.push_back(std::move(face));
+                        graph.leftOpen.push_back(std::move(face));
                         continue;
                     }
                 } else {
@@ -211,7 +211,7 @@ void findFaces(Graph& graph) {
                         turning += (isAbove[i] ? -1 : 1) * turningOf(graph, face.sides[i].parts[0]);
                     if (turning < -kWholeTurn) rims.push_back(face);
                     if (turning < (isSmooth ? kWholeTurn : kPi / 2)) {
-                        (isAlone ? lone : graph.rims).push_back(std::move(face));
+                        (isAlone ? lone : graph.leftOpen).push_back(std::move(face));
                         continue;
                     }
                     if (turning > kRoundTwice && (!isAlone || turnFromAbove(graph, face) > kRoundTwice)) {
@@ -253,7 +253,7 @@ int countOpenEnds(const Graph& graph) {
             });
         });
     };
-    return static_cast<int>(std::ranges::count_if(graph.rims, isEnd));
+    return static_cast<int>(std::ranges::count_if(graph.leftOpen, isEnd));
 }
 
 namespace {
