@@ -285,6 +285,24 @@ TEST_F(Networks, FacesKeepTheirSurfaces) {
     }
 }
 
+/// A frame that rises gently is made of flat faces. One of an older scene goes on as its users saw it: smooth, as far as lines allow it.
+TEST_F(Networks, FoldAsTheyWereFirstMade) {
+    auto made = std::make_unique<CurveNet>();
+    const double x[] = {-1, 1, 1, -1}, y[] = {-1, -1, 1, 1};
+    for (int i = 0; i < 4; ++i) {
+        const int k = (i + 1) % 4;
+        made->curves.emplace_back(line({20 * x[i], 10 * y[i], 0}, {20 * x[k], 10 * y[k], 0}));
+        made->curves.emplace_back(line({16 * x[i], 6 * y[i], 1}, {16 * x[k], 6 * y[k], 1}));
+        made->curves.emplace_back(line({20 * x[i], 10 * y[i], 0}, {16 * x[i], 6 * y[i], 1}));
+    }
+    CurveNet& net = install(std::move(made));
+    EXPECT_EQ(net.command()->status, 0);
+    EXPECT_TRUE(net.foldsAlongLines);
+    net.foldsAlongLines = false;  // as it is read from a file without that field
+    EXPECT_EQ(net.run(), CurveNet::IsNotSmooth);
+    EXPECT_FALSE(net.foldsAlongLines);
+}
+
 /// A patchwork between the edge of a plate and free curves. Along a crease it may leave the plate at an angle.
 TEST_F(Networks, EdgesTellWhatTheyHaveReached) {
     const double a[] = {0, -50, 0}, b[] = {80, -50, 0}, c[] = {0, 0, 0};

@@ -1037,4 +1037,97 @@ TEST(CurveNetworks, StayOnCornersBetweenNeighboursThatLeanApart) {
     }
 }
 
+/// Curves are only as exact as the gap. That mustn't show as an angle, however small the shape is.
+TEST(CurveNetworks, AreAsSmoothWhenTheyAreSmall) {
+    const NetworkOptions options{.gap = 1e-3, .angle = 1.7e-3};
+    const auto worst = [&](const Curves& curves) {
+        std::vector<NetworkEdge> edges;
+        EXPECT_FALSE(MS_curve_network(curves.all, options, nullptr, &edges).empty());
+        double angle = 0;
+        for (const NetworkEdge& edge : edges) angle = std::max(angle, edge.left.angle);
+        return angle;
+    };
+    for (const double size : {0.1, 1., 10.}) {
+        SCOPED_TRACE(size);
+        Curves tube;
+        for (const double height : {0., size})
+            for (const double from : {0., pi})
+                tube.add([=](double t) {
+                    return Point(size * std::cos(from + pi * t), size * std::sin(from + pi * t), height);
+                });
+        for (const double x : {-size, size}) tube.add([=](double t) { return Point(x, 0, size * t); });
+        EXPECT_LT(worst(tube), options.angle);
+
+        // A round hole in a bent panel, whose edge was projected there within the gap.
+        const ZqOwned<zq_surface> panel(zq_bld_srf_Bez(3, 2, 2, 0));
+        for (int i = 0; i <= 2; ++i)
+            for (int j = 0; j <= 2; ++j) {
+                const double at[] = {5 * size * (i - 1), 5 * size * (j - 1), i == 1 ? 2.4 * size : 0};
+                std::copy_n(at, 3, panel->cv(i, j));
+            }
+        Curves hole;
+        hole.add([=](double t) {
+            const double x = size * std::cos(2 * pi * t), y = size * std::sin(2 * pi * t);
+            return Point(
+                x, y, 1.2 * size * (1 - x * x / (25 * size * size)) + options.gap / 3 * std::sin(6 * pi * t));
+        });
+        hole.all[0].neighbour = panel.get();
+        EXPECT_LT(worst(hole), options.angle);
+    }
+}
+
+/// A tube's end stands upright all round: no surface over its plane runs on from there. It is closed all the same, and tells the angle.
+TEST(CurveNetworks, CloseEndsOfTubes) {
+    const double centre[] = {0, 0, 0}, up[] = {0, 0, 1}, x[] = {5, 0, 0}, down[] = {0, 0, -1};
+    Curves end;
+    end.add(Spline(zq_bs_carc_ang(centre, up, 5, x, 0, 2 * pi)));
+    const ZqOwned<zq_surface> tube(zq_srf_extr_bs(end.all[0].curve, down, 20, 0, 1));
+    end.all[0].neighbour = tube.get();
+    double area = 0;
+    for (const NetworkFace& face : MS_curve_network(end.all)) {
+        area += zq_area_srf(face.surface.get(), 1e-4);
+        EXPECT_GT(face.left.angle, 1.5);
+    }
+    EXPECT_NEAR(area, 25 * pi, 0.01);
+}
+
+/// Whether a flat end is a face depends on how the rest leaves it. Users are told of those that aren't.
+TEST(CurveNetworks, TellOfEndsThatStayOpen) {
+    struct Case {
+        const char* what;
+        double top, height;  ///< of a square of 20, to another one or a ring
+        bool isRound;
+        size_t faces;
+        int openEnds;
+    };
+    for (const auto& [what, top, height, isRound, count, open] :
+         {Case{"flat frame", 6, 0, false, 5, 0}, Case{"gentle frame", 6, 1, false, 5, 1},
+          Case{"block", 10, 10, false, 6, 0}, Case{"gentle collar", 3, 1, true, 5, 1},
+          Case{"collar", 6, 4, true, 4, 2}, Case{"steep collar", 6, 8, true, 5, 1}}) {
+        SCOPED_TRACE(what);
+        Curves curves;
+        const auto corner = [](double size, double z, int i) {
+            const double x[] = {-size, size, size, -size}, y[] = {-size, -size, size, size};
+            return Point(x[i % 4], y[i % 4], z);
+        };
+        const auto line = [&](const Point& a, const Point& b) {
+            curves.add(Spline(zq_bs_line_2pt(a.data(), b.data())));
+        };
+        for (int i = 0; i < 4; ++i) {
+            line(corner(10, 0, i), corner(10, 0, i + 1));
+            if (!isRound) line(corner(top, height, i), corner(top, height, i + 1));
+            line(corner(10, 0, i), corner(isRound ? top * std::sqrt(0.5) : top, height, i));
+        }
+        const double centre[] = {0, 0, height}, up[] = {0, 0, 1}, x[] = {top, 0, height};
+        if (isRound) curves.add(Spline(zq_bs_carc_ang(centre, up, top, x, 0, 2 * pi)));
+        int openEnds = 0;
+        std::set<int> faces;
+        for (const NetworkFace& face :
+             MS_curve_network(curves.all, {.angle = 1.7e-3}, nullptr, nullptr, nullptr, &openEnds))
+            faces.insert(face.number);
+        EXPECT_EQ(faces.size(), count);
+        EXPECT_EQ(openEnds, open);
+    }
+}
+
 }  // namespace

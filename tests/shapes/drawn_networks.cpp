@@ -230,6 +230,7 @@ TEST(DrawnNetworks, FollowRimsWallsAndFloors) {
          4,
          {{0, 0, 5}, {30, 30, 5}, {40, 40, 0}, {20, 20, 0}, {16, 16, -10}}},
         {"two steps down", 4, {{60, 60, 0}, {40, 40, 0}, {36, 36, -10}, {20, 20, -10}, {18, 18, -20}}},
+        {"hat that hardly rises", 4, {{100, 160, 0}, {20, 80, 10}}},
         {"three-cornered tray", 3, {{40, 40, 0}, {20, 20, 0}, {16, 16, -10}}},
         {"six-cornered tray", 6, {{40, 40, 0}, {20, 20, 0}, {16, 16, -10}}}};
     for (const double opening : {12., 20., 32.})

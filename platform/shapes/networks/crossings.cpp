@@ -4,11 +4,13 @@
 #include <cmath>
 #include <functional>
 #include <numeric>
+#include <optional>
 #include <queue>
 #include <unordered_map>
 
 #include "base/box_tree.h"
 #include "base/os/tasks.h"
+#include "nurbs/closest/closest.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
@@ -45,9 +47,28 @@ bool runsOnAtItsEnd(const zq_spline& curve, double tolerance) {
             dot(Vector(start), Vector(end)) > kCosine * Vector(start).length() * Vector(end).length());
 }
 
+/// Curves on surfaces may be off by the gap. Small faces between them would leave their neighbours at an angle: there they get closer.
+class OnNeighbour {
+ public:
+    OnNeighbour(const Source& source, double gap) : m_neighbour(source.neighbour), m_gap(gap) {
+        if (source.neighbour && exactGap(gap, *source.curve) < gap) m_search.emplace(source.neighbour);
+    }
+    bool operator()(double* place) const {
+        nurbs::SurfacePoint nearest;
+        if (m_search && m_search->closest(place, nearest) && nearest.distance <= m_gap)
+            zq_eval_srf_0(nearest.u, nearest.v, m_neighbour, place);
+        return true;
+    }
+
+ private:
+    const zq_surface* m_neighbour;
+    std::optional<nurbs::SurfaceSearch> m_search;
+    double m_gap;
+};
+
 /// Third derivatives leap at a cubic's knots, and the fields with them. Fields are calmest at an even speed. But round a wing's nose a
 /// curve has to be slow: then it takes far more spans, and goes as it was drawn. A circle's speed leaps where its arcs meet.
-Spline asQuintic(const zq_spline& curve, double tolerance) {
+Spline asQuintic(const zq_spline& curve, double tolerance, const OnNeighbour& settle) {
     constexpr double kEven = 1e-6;  // what is left of its waves would take knots to follow
     const EvenSpeed speed(curve, kEven);
     if (!(speed.length() > 0)) return Spline(zq_bs_copy(&curve));
@@ -57,14 +78,15 @@ Spline asQuintic(const zq_spline& curve, double tolerance) {
     for (const double way : speed.joints()) function.joints.push_back(way / speed.length());
     constexpr int kMostSpans = 400, kFarMore = 2, kFew = 8;
     function.value = [&](double share, double* out) {
-        return zq_eval_bs_0(speed.parameterAt(share * speed.length()), &curve, out) == 0;
+        return zq_eval_bs_0(speed.parameterAt(share * speed.length()), &curve, out) == 0 && settle(out);
     };
     auto quintic = nurbs::fitFunction(function, tolerance, kMostSpans);
     if (curve.rational <= 0 && (!quintic || quintic->spans > kFew)) {
         function.joints.clear();
         for (const Crossing& its : breaksOf(curve)) function.joints.push_back(its.share);
         function.value = [&](double share, double* out) {
-            return zq_eval_bs_0(std::lerp(curve.start(), curve.end(), share), &curve, out) == 0;
+            return zq_eval_bs_0(std::lerp(curve.start(), curve.end(), share), &curve, out) == 0 &&
+                   settle(out);
         };
         auto drawn = nurbs::fitFunction(function, tolerance, kMostSpans);
         if (drawn && (!quintic || kFarMore * drawn->spans <= quintic->spans)) quintic = std::move(drawn);
@@ -484,11 +506,14 @@ std::vector<std::vector<Break>> breaksOf(const std::vector<Spline>& curves, Grap
 
 Graph graphOf(const std::vector<Source>& whole, double gap) {
     Graph graph;
-    const double fine = gap / 10;
     const SmoothSources smooth(whole);
     const std::vector<Source>& sources = smooth.sources;
+    std::vector<double> fine;
+    for (const Source& its : sources) fine.push_back(exactGap(gap, *its.curve) / 10);
     std::vector<Spline> curves(sources.size());
-    qxUtil::parallelFor(sources.size(), 1, [&](size_t i) { curves[i] = asQuintic(*sources[i].curve, fine); });
+    qxUtil::parallelFor(sources.size(), 1, [&](size_t i) {
+        curves[i] = asQuintic(*sources[i].curve, fine[i], OnNeighbour(sources[i], gap));
+    });
     std::vector<std::vector<Break>> breaks = breaksOf(curves, graph, gap);
 
     std::vector<bool> isOnSurface(graph.vertices.size());  // or the patchwork would leave that there
@@ -500,7 +525,7 @@ Graph graphOf(const std::vector<Source>& whole, double gap) {
 
     std::vector<std::vector<Edge>> pieces(curves.size());
     qxUtil::parallelFor(curves.size(), 1,
-                        [&](size_t i) { pieces[i] = cutCurve(curves[i], breaks[i], graph, fine); });
+                        [&](size_t i) { pieces[i] = cutCurve(curves[i], breaks[i], graph, fine[i]); });
     std::vector<std::vector<int>> at(graph.vertices.size());
     for (size_t i = 0; i < curves.size(); ++i)
         for (Edge& edge : pieces[i]) {
@@ -517,7 +542,7 @@ Graph graphOf(const std::vector<Source>& whole, double gap) {
             graph.edges.push_back(std::move(edge));
         }
     dropLooseEnds(graph);
-    dissolve(graph, fine);
+    dissolve(graph, fine.empty() ? gap : std::ranges::min(fine));
     return graph;
 }
 

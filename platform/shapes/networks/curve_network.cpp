@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <set>
+#include <utility>
 
 #include "base/os/tasks.h"
 #include "nurbs/curves/knots.h"
@@ -19,6 +20,7 @@
 
 using namespace curvenet;
 using qxLinear::Point;
+using qxLinear::Vector;
 
 namespace {
 
@@ -61,7 +63,9 @@ ZqOwned<zq_surface> surfaceBetween(const ZqOwned<zq_spline> (&sides)[4], const F
                                    const NetworkOptions& options) {
     ZqOwned<zq_surface> plain(zq_srf_4bs(sides[0].get(), sides[1].get(), sides[2].get(), sides[3].get()));
     if (!plain || !face.sheet) return plain;
-    ZqOwned<zq_surface> laid = face.sheet->laidOn(*plain, options.gap / 10, options.mostSpans);
+    constexpr int kSheetSpans = 24;  // more of them only follow a sheet that swings, as over a fold
+    ZqOwned<zq_surface> laid = face.sheet->laidOn(*plain, exactGap(options.gap, *plain) / 10,
+                                                  std::min(options.mostSpans, kSheetSpans));
     return laid ? std::move(laid) : std::move(plain);
 }
 
@@ -84,6 +88,21 @@ void closeFiner(const zq_surface& plain, std::span<const JointTask> tasks, const
     const JointDeviation left = closeJoints(*finer, tasks, tolerances, most).left;
     if (left.gap <= tolerances.gap && left.angle < made.left.angle / 2 && !foldsBack(*finer))
         made.surface = std::move(finer), made.left = left;
+}
+
+/// By how much no face can run on into what lies beside this side: at its ends the next sides leave the tangent planes there.
+double leastAngle(const Graph& graph, const Face& face, size_t side) {
+    const size_t count = face.sides.size();
+    const Side &its = face.sides[side], &before = face.sides[(side + count - 1) % count],
+               &after = face.sides[(side + 1) % count];
+    const auto apart = [&](double share, const Side& next, double nextShare) {
+        const Part& part = next.partAt(nextShare);
+        Vector way = derivativesAt(*graph.edges[part.edge].curve, part.parameterAt(nextShare))[1];
+        way.normalize();
+        const Vector normal = graph.groundAt(its, share, JointOrder::Tangent).normal;
+        return std::asin(std::min(1., std::abs(dot(normal, way))));
+    };
+    return std::max(apart(0, before, 1), apart(1, after, 0));
 }
 
 JointDeviation largest(const zq_surface& face, std::span<const JointTask> tasks) {
@@ -111,7 +130,8 @@ NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& o
         exact[i].reset(zq_bs_copy(curves[i].get()));
         breaks[i] = breaksOf(*curves[i]);
         joinShortSpans(*curves[i]);
-        if (face.sheet) zq_bs_rem_kn_red(curves[i].get(), options.gap / 2);  // joints add what they need
+        if (face.sheet)  // joints add what they need
+            zq_bs_rem_kn_red(curves[i].get(), exactGap(options.gap, *curves[i]) / 2);
     }
     made.surface = surfaceBetween(curves, face, options);
     if (!made.surface) return made;
@@ -162,7 +182,12 @@ NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& o
         }
     }
     made.left = closeJoints(*made.surface, tasks, tolerances, options.mostSpans).left;
-    if (made.left.angle > tolerances.angle) closeFiner(*plain, tasks, tolerances, options.mostSpans, made);
+    double least = 0;
+    for (size_t i = 0; i < 4; ++i)
+        if (tasks[i].order > JointOrder::Position) least = std::max(least, leastAngle(graph, face, i));
+    // What has to stay at a corner is no reason to try for long.
+    if (made.left.angle > tolerances.angle && least < made.left.angle / 2)
+        closeFiner(*plain, tasks, tolerances, options.mostSpans, made);
     constexpr double kAtSides = 1e-4;
     // Between sides that touch, the slightest unevenness of theirs tells the corner where to go.
     const bool isFolded = (foldsBack(*made.surface) && !foldsBack(*plain)) ||
@@ -209,7 +234,7 @@ void divideFaces(Graph& graph) {
         addMiddles(its);
         std::vector<char> folds(its.faces.size());
         qxUtil::parallelFor(folds.size(), 1, [&](size_t i) { folds[i] = wouldFold(its, its.faces[i]); });
-        const auto faults = its.facesLost + std::ranges::count(folds, true);
+        const auto faults = std::ssize(its.partsLost) + std::ranges::count(folds, true);
         if (fewest < 0 || faults < fewest) fewest = faults, graph = std::move(its);
     }
 }
@@ -217,6 +242,7 @@ void divideFaces(Graph& graph) {
 struct Patches {
     Graph graph;  ///< divided
     std::vector<NetworkFace> faces;
+    std::set<int> curvesRoundLost;  ///< round parts that have no surface
 };
 Patches patchesOf(Graph graph, const std::vector<std::vector<int>>& loops, const NetworkOptions& options) {
     divideFaces(graph);
@@ -226,13 +252,15 @@ Patches patchesOf(Graph graph, const std::vector<std::vector<int>>& loops, const
         faces[i].number = graph.faces[i].loop, faces[i].curves = loops[faces[i].number];
         faces[i].foldsBack = faces[i].surface && foldsBack(*faces[i].surface);
     });
-    return {std::move(graph), std::move(faces)};
+    std::set<int> round;
+    for (const int lost : graph.partsLost) round.insert(loops[lost].begin(), loops[lost].end());
+    return {std::move(graph), std::move(faces), std::move(round)};
 }
 
 /// How often a part is missing, folds back, or leaves its curves or the next part.
 std::ptrdiff_t faultsOf(const Patches& patches, const NetworkOptions& options, std::span<const int> numbers) {
     const auto edges = measureEdges(patches.graph, patches.faces, numbers);
-    return patches.graph.facesLost +
+    return std::ssize(patches.graph.partsLost) +
            std::ranges::count_if(patches.faces,
                                  [](const NetworkFace& face) { return !face.surface || face.foldsBack; }) +
            std::ranges::count_if(edges, [&](const NetworkEdge& edge) {
@@ -241,14 +269,26 @@ std::ptrdiff_t faultsOf(const Patches& patches, const NetworkOptions& options, s
            });
 }
 
+/// Whether no face at all would be smooth beside any of its sides, as between flat neighbours that lean apart.
+bool hasNoSmoothSide(const Graph& graph, const Face& face, double angle) {
+    for (size_t i = 0; i < face.sides.size(); ++i) {
+        const bool isHeld = std::ranges::all_of(
+            face.sides[i].parts, [&](const Part& part) { return graph.edges[part.edge].neighbour; });
+        if (!isHeld || leastAngle(graph, face, i) <= angle) return false;
+    }
+    return true;
+}
+
 /// Which faces have such parts, or none at all. What lies on a sheet does already.
 std::set<int> poorFaces(const Patches& patches, const NetworkOptions& options, const Graph& before) {
     std::set<int> poor, found;
     for (size_t i = 0; i < patches.faces.size(); ++i) {
         const NetworkFace& face = patches.faces[i];
         found.insert(face.number);
-        if (!patches.graph.faces[i].sheet && (!face.surface || face.foldsBack ||
-                                              face.left.gap > options.gap || face.left.angle > options.angle))
+        if (patches.graph.faces[i].sheet) continue;
+        const bool isWrong = !face.surface || face.foldsBack || face.left.gap > options.gap;
+        if (isWrong || (face.left.angle > options.angle &&
+                        !hasNoSmoothSide(before, before.faces[face.number], options.angle)))
             poor.insert(face.number);
     }
     for (int i = 0; i < static_cast<int>(before.faces.size()); ++i)
@@ -269,21 +309,15 @@ void layPoorFaces(Patches& patches, const Graph& before, const std::vector<std::
     if (faultsOf(laid, options, numbers) < faults) patches = std::move(laid);
 }
 
-}  // namespace
-
-std::vector<NetworkFace> MS_curve_network(std::span<const NetworkCurve> curves, const NetworkOptions& options,
-                                          double* missed, std::vector<NetworkEdge>* edges, int* open) {
-    std::vector<Source> sources;
-    std::vector<int> numbers;  // of the curves that can be used
-    for (const NetworkCurve& curve : curves)
-        if (nurbs::isSound(curve.curve) && curve.curve->dim == 3) {
-            sources.push_back({curve.curve, curve.neighbour, curve.isCrease, curve.isTangent});
-            numbers.push_back(static_cast<int>(&curve - curves.data()));
-        }
+Patches patchesBetween(const std::vector<Source>& sources, const NetworkOptions& options,
+                       std::span<const int> numbers, double* missed, int* openEnds) {
     Graph graph = graphOf(sources, options.gap);
     findFaces(graph);
     if (missed) *missed = largestMiss(sources, graph, options.gap);
-    cutCreases(graph, options.creaseAngle);
+    if (openEnds) *openEnds = countOpenEnds(graph);
+    constexpr double kLeastFold = 1e-3;  // less may come from crossings that aren't quite exact
+    cutCreases(graph, options.creaseAngle,
+               options.foldsAlongLines ? std::max(options.angle, kLeastFold) : options.creaseAngle);
     joinSides(graph);
     const std::vector<std::vector<int>> loops = curvesRound(graph, numbers);
     graph.findShapes();
@@ -291,11 +325,66 @@ std::vector<NetworkFace> MS_curve_network(std::span<const NetworkCurve> curves, 
     laySheets(graph, options.gap);
     Patches patches = patchesOf(std::move(graph), loops, options);
     layPoorFaces(patches, whole, loops, options, numbers);
-    auto& [divided, faces] = patches;
+    return patches;
+}
+
+bool isClosed(const NetworkFace& face, double gap) {
+    return face.surface && face.left.gap <= gap;
+}
+/// How many parts leave a hole.
+std::ptrdiff_t holesIn(const Patches& patches, double gap) {
+    return std::ssize(patches.graph.partsLost) +
+           std::ranges::count_if(patches.faces, [&](const NetworkFace& its) { return !isClosed(its, gap); });
+}
+
+/// Some neighbours can't be gone on from, as at the end of a tube, which stands upright all round. Then the faces only end there, and tell
+/// at which angle.
+void closeAnyway(Patches& patches, std::vector<Source> sources, const NetworkOptions& options,
+                 std::span<const int> numbers) {
+    std::set<int> round = patches.curvesRoundLost;
+    for (const NetworkFace& face : patches.faces)
+        if (!isClosed(face, options.gap)) round.insert(face.curves.begin(), face.curves.end());
+    std::vector<const zq_surface*> neighbours(sources.size());
+    for (size_t i = 0; i < sources.size(); ++i)
+        if (round.contains(numbers[i])) neighbours[i] = std::exchange(sources[i].neighbour, nullptr);
+    if (std::ranges::none_of(neighbours, [](const zq_surface* its) { return its != nullptr; })) return;
+    Patches plain = patchesBetween(sources, options, numbers, nullptr, nullptr);
+    if (plain.faces.empty() || holesIn(plain, options.gap) >= holesIn(patches, options.gap)) return;
+    patches = std::move(plain);
+    for (Edge& edge : patches.graph.edges) {
+        if (edge.source < 0 || !neighbours[edge.source]) continue;
+        edge.neighbour = neighbours[edge.source];
+        edge.sheet = nullptr;
+        edge.findFeet(), edge.findTilts(patches.graph.vertices);
+    }
+    double angle = 0;
+    for (const NetworkEdge& edge : measureEdges(patches.graph, patches.faces, numbers))
+        if (edge.isJoint && !edge.isCrease) angle = std::max(angle, edge.left.angle);
+    for (NetworkFace& face : patches.faces)
+        if (std::ranges::any_of(face.curves, [&](int curve) { return round.contains(curve); }))
+            face.left.angle = std::max(face.left.angle, angle);
+}
+
+}  // namespace
+
+std::vector<NetworkFace> MS_curve_network(std::span<const NetworkCurve> curves, const NetworkOptions& options,
+                                          double* missed, std::vector<NetworkEdge>* edges, int* open,
+                                          int* openEnds) {
+    std::vector<Source> sources;
+    std::vector<int> numbers;  // of the curves that can be used
+    for (const NetworkCurve& curve : curves)
+        if (nurbs::isSound(curve.curve) && curve.curve->dim == 3) {
+            sources.push_back({curve.curve, curve.neighbour, curve.isCrease, curve.isTangent});
+            numbers.push_back(static_cast<int>(&curve - curves.data()));
+        }
+    Patches patches = patchesBetween(sources, options, numbers, missed, openEnds);
+    closeAnyway(patches, sources, options, numbers);
+    Graph& divided = patches.graph;
+    std::vector<NetworkFace>& faces = patches.faces;
     turnAlike(divided, faces);
     if (options.sharesKnots) shareKnots(divided, faces);
     if (edges) *edges = measureEdges(divided, faces, numbers);
     const size_t without = std::erase_if(faces, [](const NetworkFace& face) { return !face.surface; });
-    if (open) *open = divided.facesLost + static_cast<int>(without);
+    if (open) *open = static_cast<int>(divided.partsLost.size()) + static_cast<int>(without);
     return std::move(faces);
 }

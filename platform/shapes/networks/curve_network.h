@@ -17,9 +17,10 @@ struct NetworkOptions {
     double gap = kCloseJoint.gap;  ///< so near curves cross
     double angle = kCloseJoint.angle;
     double curvature = kCloseJoint.curvature;
-    double creaseAngle = 0.35;  ///< faces that meet at a larger one fold there
-    int mostSpans = 8;          ///< of a face, in either direction
-    bool sharesKnots = false;   ///< faces side by side have the same knots along each other
+    double creaseAngle = 0.35;    ///< faces that meet at a larger one fold there
+    bool foldsAlongLines = true;  ///< also at smaller angles, where straight lines leave no smooth way
+    int mostSpans = 8;            ///< of a face, in either direction
+    bool sharesKnots = false;     ///< faces side by side have the same knots along each other
 };
 
 struct NetworkFace {
@@ -43,7 +44,9 @@ struct NetworkEdge {
 
 /// Faces come in the order in which their first curves do, and all show the same side. Where curves miss each other there is none;
 /// `missed` tells by how much, and is 0 where all meet. `edges` come in the order of the curves. `open`: how many parts of faces have no
-/// surface, as the curves leave no room for one.
+/// surface, as the curves leave no room for one. `openEnds`: how many flat outlines the rest leaves at such an angle that they are no
+/// faces, as the ends of a tube.
 std::vector<NetworkFace> MS_curve_network(std::span<const NetworkCurve> curves,
                                           const NetworkOptions& options = {}, double* missed = nullptr,
-                                          std::vector<NetworkEdge>* edges = nullptr, int* open = nullptr);
+                                          std::vector<NetworkEdge>* edges = nullptr, int* open = nullptr,
+                                          int* openEnds = nullptr);

@@ -10,6 +10,7 @@
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/numbers/vectors.h"
 #include "shapes/curves/segments.h"
 
 using qxLinear::Point;
@@ -21,6 +22,15 @@ std::array<Vector, 4> derivativesAt(const zq_spline& curve, double t, nurbs::Sid
     double out[12] = {};
     nurbs::evaluate(nurbs::SplineView(curve), t, 3, out, t >= curve.end() ? nurbs::Side::Left : side);
     return {Vector(out), Vector(out + 3), Vector(out + 6), Vector(out + 9)};
+}
+
+double exactGap(double gap, double size) {
+    constexpr double kShare = 5e-5;
+    return std::min(gap, kShare * size);
+}
+double exactGap(double gap, const zq_ob& shape) {
+    zq_mmbox box;
+    return zq_box_get(&shape, &box) == 0 ? exactGap(gap, zq_v_dist(box.min, box.max, 3)) : gap;
 }
 
 std::vector<Crossing> breaksOf(const zq_spline& curve) {

@@ -25,6 +25,10 @@ std::array<qxLinear::Vector, 4> derivativesAt(const zq_spline& curve, double t,
 /// Where lines go on into arcs, or curves meet at a slight angle.
 std::vector<Crossing> breaksOf(const zq_spline& curve);
 
+/// How exact a shape has to be: on a small one the same gap costs a larger angle.
+double exactGap(double gap, double size);
+double exactGap(double gap, const zq_ob& shape);
+
 /// How a surface lies and bends somewhere, on axes of the world.
 struct WorldBend {
     qxLinear::Vector normal, x, y;
@@ -123,8 +127,9 @@ struct Graph {
     std::vector<Vertex> vertices;
     std::vector<Edge> edges;
     std::vector<Face> faces;
-    int facesLost = 0;          ///< parts of faces for which there was no surface
-    std::vector<Face> tangles;  ///< loops that would be faces if their curves didn't miss each other
+    std::vector<int> partsLost;  ///< for which there was no surface: of each, the number of its face
+    std::vector<Face> leftOpen;  ///< loops that are no faces, as the surface ends there
+    std::vector<Face> tangles;   ///< loops that would be faces if their curves didn't miss each other
 
     /// Planes of the crossings, and how normals are carried along edges.
     void findPlanes();
@@ -157,13 +162,16 @@ struct Source {
 Graph graphOf(const std::vector<Source>& curves, double gap);
 /// Finds the loops that are faces. Rims aren't.
 void findFaces(Graph& graph);
+/// Rims that might have been faces: flat ones round which the surface leaves their plane everywhere.
+int countOpenEnds(const Graph& graph);
 /// Of outlines that no face lies beyond, takes those that lie inside a face as holes in it.
 void findHoles(Graph& graph, std::vector<Face> rims);
 /// How far curves miss each other at most where they seem to be meant to meet. 0 where none do.
 double largestMiss(const std::vector<Source>& curves, const Graph& graph, double gap);
 /// Cuts it open along creases: where they are asked for, and where corners on both sides of an edge lie in planes that differ by more
-/// than the angle. Each sheet between them is smooth by itself.
-void cutCreases(Graph& graph, double angle);
+/// than the angle. Straight lines and flat outlines leave no room to turn: between these the second angle counts. Each sheet between
+/// creases is smooth by itself.
+void cutCreases(Graph& graph, double angle, double stiffAngle);
 /// Sides that run straight through a corner of a face are one. For faces that know how their corners turn, which they forget then.
 void joinSides(Graph& graph);
 /// Whether no middle sees all of the face.

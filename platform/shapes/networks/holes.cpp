@@ -372,7 +372,7 @@ void openHoles(Graph& graph, int attempt) {
         int sides = static_cast<int>(face.sides.size());
         for (const Face* hole : holes[f]) sides += static_cast<int>(hole->sides.size());
         std::vector<Face> parts = OpenFace(graph, face, holes[f]).cut(graph, attempt);
-        graph.facesLost += parts.empty();
+        if (parts.empty()) graph.partsLost.push_back(face.loop);
         for (Face& part : parts) {
             part.sidesBefore = std::max(sides, kSeveral), part.loop = face.loop, part.sheet = face.sheet;
             faces.push_back(std::move(part));

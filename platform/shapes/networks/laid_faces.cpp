@@ -177,7 +177,7 @@ class Laying {
                                      s * s / 2 * dot(ground.height.second(aside), aside) * ground.normal);
             }
         });
-        return Sheet::through(places, up, m_gap / 100);
+        return Sheet::through(places, up, exactGap(m_gap, size) / 100);
     }
 
     void lay(const Region& region) {

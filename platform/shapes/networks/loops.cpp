@@ -93,6 +93,19 @@ std::vector<Vector> placesRound(const Graph& graph, const Face& face) {
                                            side.parts[0].parameterAt(double(step) / kSteps))[0]);
     return places;
 }
+/// Of the plane in which an outline lies; 0 where it lies in none.
+Vector planeOf(const Graph& graph, const Face& face) {
+    constexpr double kNothing = 1e-4;
+    const std::vector<Vector> places = placesRound(graph, face);
+    const Vector up = aboveOf(places);
+    double size = 0, off = 0;
+    for (const Vector& place : places) {
+        size = std::max(size, (place - places[0]).length());
+        off = std::max(off, std::abs(dot(up, place - places[0])));
+    }
+    return off <= kNothing * size ? up : Vector();
+}
+
 double turnFrom(const Vector& up, const Vector& in, const Vector& out) {
     return std::atan2(dot(up, cross(in, out)), dot(in, out) - dot(up, in) * dot(up, out));
 }
@@ -188,14 +201,17 @@ void findFaces(Graph& graph) {
                 const bool isFolded =
                     std::ranges::any_of(face.sides, [&](const Side& its) { return startOf(its).isFolded; });
                 if (isFolded) {
-                    if (isSmooth || turnInOwnPlane(graph, face) < kPi) continue;
+                    if (isSmooth || turnInOwnPlane(graph, face) < kPi) {
+                        graph.leftOpen.push_back(std::move(face));
+                        continue;
+                    }
                 } else {
                     double turning = inwards;
                     for (size_t i = 0; i < face.sides.size(); ++i)
                         turning += (isAbove[i] ? -1 : 1) * turningOf(graph, face.sides[i].parts[0]);
                     if (turning < -kWholeTurn) rims.push_back(face);
                     if (turning < (isSmooth ? kWholeTurn : kPi / 2)) {
-                        if (isAlone) lone.push_back(std::move(face));
+                        (isAlone ? lone : graph.leftOpen).push_back(std::move(face));
                         continue;
                     }
                     if (turning > kRoundTwice && (!isAlone || turnFromAbove(graph, face) > kRoundTwice)) {
@@ -222,7 +238,46 @@ void findFaces(Graph& graph) {
     findHoles(graph, std::move(rims));
 }
 
-void cutCreases(Graph& graph, double angle) {
+int countOpenEnds(const Graph& graph) {
+    constexpr double kOff = 0.01;
+    const auto isEnd = [&](const Face& rim) {
+        const Vector up = planeOf(graph, rim);
+        if (!(up.length() > 0)) return false;
+        const std::vector<Vector> places = placesRound(graph, rim);
+        return std::ranges::all_of(rim.sides, [&](const Side& side) {
+            const Edge& edge = graph.edges[side.parts[0].edge];
+            if (edge.faces[0] < 0 || !edge.isRim()) return false;
+            const std::vector<Vector> beside = placesRound(graph, graph.faces[edge.faces[0]]);
+            return std::ranges::any_of(beside, [&](const Vector& place) {
+                return std::abs(dot(up, place - places[0])) > kOff * edge.length;
+            });
+        });
+    };
+    return static_cast<int>(std::ranges::count_if(graph.leftOpen, isEnd));
+}
+
+namespace {
+
+/// How a face leaves an edge at a corner of it.
+struct CornerPlane {
+    Vector normal;
+    bool isStiff;  ///< a straight line leads there, or the whole outline lies in it: it has no room to turn
+};
+
+bool isStraight(const zq_spline& curve) {
+    constexpr int kSteps = 8;
+    constexpr double kNothing = 1e-3;
+    const Vector chord = derivativesAt(curve, 1)[0] - derivativesAt(curve, 0)[0];
+    for (int k = 0; k <= kSteps; ++k) {
+        const Vector way = derivativesAt(curve, double(k) / kSteps)[1];
+        if (!(cross(chord, way).length() <= kNothing * chord.length() * way.length())) return false;
+    }
+    return true;
+}
+
+}  // namespace
+
+void cutCreases(Graph& graph, double angle, double stiffAngle) {
     // Corners that hang together over edges that are no creases share a crossing afterwards.
     std::vector<int> first{0};
     for (const Face& face : graph.faces) first.push_back(first.back() + static_cast<int>(face.sides.size()));
@@ -231,7 +286,10 @@ void cutCreases(Graph& graph, double angle) {
         int face, side;
     };
     std::vector<std::vector<Use>> uses(graph.edges.size());
-    std::vector<Vector> normals(first.back());
+    std::vector<Vector> normals(first.back()), planes;
+    std::vector<char> isLine;
+    for (const Face& face : graph.faces) planes.push_back(planeOf(graph, face));
+    for (const Edge& edge : graph.edges) isLine.push_back(isStraight(*edge.curve));
     for (int f = 0; f < static_cast<int>(graph.faces.size()); ++f) {
         const std::vector<Side>& sides = graph.faces[f].sides;
         for (size_t i = 0; i < sides.size(); ++i) {
@@ -246,6 +304,19 @@ void cutCreases(Graph& graph, double angle) {
         const bool isLast = sides[use.side].parts[0].isReversed != edgeEnd;
         return first[use.face] + (isLast ? use.side : (use.side + count - 1) % count);
     };
+    constexpr double kNoPlane = 0.1;  // both sides run on into each other there
+    const auto planeAt = [&](const Use& use, bool edgeEnd) -> CornerPlane {
+        const std::vector<Side>& sides = graph.faces[use.face].sides;
+        const size_t count = sides.size();
+        const bool isLast = sides[use.side].parts[0].isReversed != edgeEnd;
+        const Vector &own = normals[cornerAt(use, edgeEnd)], &whole = planes[use.face];
+        if (own.length() <= kNoPlane) return {whole, whole.length() > 0};
+        return {own, isLine[sides[(use.side + (isLast ? 1 : count - 1)) % count].parts[0].edge] != 0};
+    };
+    const auto areApart = [](const Vector& a, const Vector& b, double least) {
+        return a.length() > kNoPlane && b.length() > kNoPlane &&
+               cross(a, b).length() > std::sin(least) * a.length() * b.length();
+    };
     std::vector<bool> isCrease(graph.edges.size());
     bool isAny = false;
     for (size_t e = 0; e < uses.size(); ++e) {
@@ -254,10 +325,9 @@ void cutCreases(Graph& graph, double angle) {
         isCrease[e] = isAsked;
         for (const bool end : {false, true}) {
             const int one = cornerAt(uses[e][0], end), other = cornerAt(uses[e][1], end);
-            const Vector &a = normals[one], &b = normals[other];
-            constexpr double kNoPlane = 0.1;  // both sides run on into each other there
-            if (a.length() > kNoPlane && b.length() > kNoPlane &&
-                cross(a, b).length() > std::sin(angle) * a.length() * b.length())
+            const CornerPlane a = planeAt(uses[e][0], end), b = planeAt(uses[e][1], end);
+            if (areApart(normals[one], normals[other], angle) ||
+                (a.isStiff && b.isStiff && areApart(a.normal, b.normal, stiffAngle)))
                 isCrease[e] = true;
             else if (!isAsked)  // a crease may fade out
                 groups.join(one, other);

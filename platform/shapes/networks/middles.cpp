@@ -186,7 +186,7 @@ void addMiddle(Graph& graph, const Face& face, const PolygonMap& map, std::vecto
     Vertex middle;
     middle.at = Point(map.at(origin, {1, 0}, 0));
     if (!isAmong(graph, face, middle.at)) {
-        ++graph.facesLost;
+        graph.partsLost.push_back(face.loop);
         return;
     }
     if (face.sheet) middle.at = face.sheet->below(middle.at);
@@ -235,7 +235,7 @@ void addMiddles(Graph& graph) {
         else if (maps[i])
             addMiddle(graph, face, *maps[i], faces);
         else
-            ++graph.facesLost;
+            graph.partsLost.push_back(face.loop);
     }
     graph.faces = std::move(faces);
     findNewShapes(graph, oldVertices, oldEdges);

@@ -198,10 +198,12 @@ int CurveNet::run() {
     options.curvature = tolerances.curvature;
     options.mostSpans = std::clamp(tolerances.mostSpans, 1, mostSpans);
     options.sharesKnots = sharesKnots;
+    if (surfaces.empty()) foldsAlongLines = true;  // a new one
+    options.foldsAlongLines = foldsAlongLines;
     double missed = 0;
-    int open = 0;
+    int open = 0, openEnds = 0;
     std::vector<NetworkEdge> stretches;
-    std::vector<NetworkFace> faces = MS_curve_network(all, options, &missed, &stretches, &open);
+    std::vector<NetworkFace> faces = MS_curve_network(all, options, &missed, &stretches, &open, &openEnds);
     if (missed > 0)
         api_prompt_printf("Curves miss each other by up to %g.", missed);
     else if (faces.empty())
@@ -216,6 +218,8 @@ int CurveNet::run() {
         edges.push_back({numbers[its.curve], its.from, its.to, reached, its.left.gap, its.left.angle,
                          its.left.curvature});
     }
+    if (openEnds > 0)
+        api_prompt_printf("Flat ends of the network stay open. A network of their own curves closes them.");
     const bool isFolded = std::ranges::any_of(faces, &NetworkFace::foldsBack);
     if (isFolded) api_prompt_printf("Between some of the curves a surface folds back over itself.");
     if (open > 0) api_prompt_printf("Some of the curves leave no room for a surface between them.");

@@ -63,6 +63,8 @@ struct CurveNet final : CommandOf<CurveNet> {
     int mostSpans = 100;            ///< of a face, in either direction, as far as the tolerances allow it
     bool pullsOnlyTouched = false;  ///< faces without a shape curve stay as they are
     bool sharesKnots = false;       ///< lines of a face go on into those beside it
+    /// Faces between straight lines stay flat, however slightly they fold. Networks go on as they were first made.
+    bool foldsAlongLines = false;
 
     // By the last run:
     std::vector<CurveNetEdge> edges;
@@ -85,6 +87,7 @@ struct CurveNet final : CommandOf<CurveNet> {
         io("tolerances", tolerances);
         io("edges", edges, NotCopied);
         io("outlines", outlines, NotCopied);
+        io("foldsAlongLines", foldsAlongLines, Since(2));
     }
     /// What a run answers, beside 0. But for `HasNoSurface` surfaces are built all the same.
     enum Status : int {
