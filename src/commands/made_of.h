@@ -15,6 +15,8 @@
 class MadeOf {
  public:
     using OnlySparesWork = void;  ///< undo needn't bring it back
+    double deviation = 0;         ///< of the results from what was asked for, where the command tells that
+
     template <class Record>
     bool isStill(uint64_t now, const std::vector<Output<Record*>>& results) const {
         return m_of == now && m_results == stateOf(results);

@@ -125,6 +125,7 @@ const EditedInputs kKinds[] = {
     kind<Offset>("Offset of curves", wave, 3, 1,
                  [](Offset& made, auto nodes) {
                      for (Dag_node* node : nodes) made.curves.emplace_back(on(node));
+                     made.spanFactor = 100;  // else it stays off by more than the tolerance
                  }),
     kind<Offset>("Offset of surfaces", pipe, 3, 1,
                  [](Offset& made, auto nodes) { made.surfaces.assign(nodes.begin(), nodes.end()); }),

@@ -68,7 +68,8 @@ TEST_F(Offsets, TellWhereTheSpansDontSuffice) {
         auto made = std::make_unique<Offset>();
         made->curves = {on(node)};
         made->distance = -2, made->spanFactor = factor;
-        install(std::move(made));
+        Offset& offset = install(std::move(made), factor < 10 ? Offset::StaysOff : 0);
+        EXPECT_EQ(offset.run(), factor < 10 ? Offset::StaysOff : 0) << "where nothing has changed";
         api_set_message_function(nullptr);
         EXPECT_EQ(said.find("achieved") != std::string::npos, factor < 10) << said;
     }

@@ -1,6 +1,8 @@
 #include "nurbs/fitting/skin.h"
 
+#include "nurbs/curves/conics.h"
 #include "nurbs/numbers/vectors.h"
+#include "nurbs/transform.h"
 #include "surface_fixtures.h"
 
 namespace {
@@ -52,6 +54,20 @@ TEST(Skin, PassesEverySection) {
         EXPECT_EQ(closed->v.form, ZQ_FORM_PERIODIC);
         EXPECT_TRUE(zq_q_srf_v_per(closed.get()));
     }
+}
+
+TEST(Skin, TurnsWithItsSections) {
+    const double widths[] = {5, 25, 17, 21, 17}, up[] = {0, 0, 1}, centre[] = {0, 0, 0}, axis[] = {1, 2, 0.5};
+    std::vector<Spline> upright, turned;
+    for (int i = 0; i < 5; ++i) {
+        const double middle[] = {0, 0, 15. * i};
+        upright.emplace_back(zq_bs_cir_CrN(middle, widths[i], up));
+        zq_rotate(turned.emplace_back(zq_bs_copy(upright.back().get())).get(), centre, axis, 1);
+    }
+    const Surface first(zq_srf_cub_cmp_bs(pointers(upright))), second(zq_srf_cub_cmp_bs(pointers(turned)));
+    ASSERT_TRUE(first && second);
+    zq_rotate(first.get(), centre, axis, 1);
+    for (size_t i = 0; i < first->cvs.size(); ++i) ASSERT_NEAR(first->cvs[i], second->cvs[i], 1e-10) << i;
 }
 
 TEST(Skin, LeastSquaresTakeFewerSpans) {

@@ -104,20 +104,25 @@ class CubicThrough {
     }
 
     /// The slope at an end, of the cubic through the four points there. Where they are spaced too unevenly for that, its
-    /// last term counts no more than the one before.
+    /// last term counts no more than the one before: as a whole, or the way would depend on how the points are turned.
     void estimate(int end, int inwards, double* out) const {
         const int count = std::min<int>(4, m_t.size());
         double t[4] = {};
         for (int k = 0; k < count; ++k) t[k] = m_t[end + k * inwards];
+        std::vector<double> third(m_dim);
+        double secondSize = 0, thirdSize = 0;
         for (int c = 0; c < m_dim; ++c) {
             double d[4] = {};
             for (int k = 0; k < count; ++k) d[k] = point(end + k * inwards)[c];
             for (int order = 1; order < count; ++order)
                 for (int k = count - 1; k >= order; --k) d[k] = (d[k] - d[k - 1]) / (t[k] - t[k - order]);
             const double second = count > 2 ? (t[0] - t[1]) * d[2] : 0;
-            const double third = count > 3 ? (t[0] - t[1]) * (t[0] - t[2]) * d[3] : 0;
-            out[c] = d[1] + second + std::clamp(third, -std::abs(second), std::abs(second));
+            third[c] = count > 3 ? (t[0] - t[1]) * (t[0] - t[2]) * d[3] : 0;
+            out[c] = d[1] + second;
+            secondSize = std::hypot(secondSize, second), thirdSize = std::hypot(thirdSize, third[c]);
         }
+        const double share = thirdSize > secondSize ? secondSize / thirdSize : 1;
+        for (int c = 0; c < m_dim; ++c) out[c] += share * third[c];
     }
 
     const std::vector<double> m_t;

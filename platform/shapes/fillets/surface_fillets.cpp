@@ -27,12 +27,16 @@ using Row = std::array<Point, kMostPoints>;
 bool slants(const FilletOptions& options) {
     return options.slants[0] || options.slants[1];
 }
+/// It is longer than its sides before it is cut.
+bool isCut(const FilletOptions& options) {
+    return slants(options) || options.goesOn[0] || options.goesOn[1];
+}
 
 BallTask taskOf(const FaceSide& first, const FaceSide& second, const FilletOptions& options) {
     return {first,          second,
             options.radius, options.width,
             options.law,    options.leastRadius,
-            options.reach,  slants(options) ? 2 * std::max(options.radius, options.width) : options.runsOn};
+            options.reach,  isCut(options) ? 2 * std::max(options.radius, options.width) : options.runsOn};
 }
 
 bool sectionOf(const BallTask& task, const FilletOptions& options, const BallContact& contact,
@@ -263,6 +267,7 @@ void slantEnds(const BallTask& task, const FilletOptions& options, const BallPat
     const zq_surface& whole = *fillet.surface;
     const auto end = [&](int atEnd) {
         const double paths = atEnd ? path.to() : path.from();
+        if (options.goesOn[atEnd]) return FilletEnd::straight(whole, paths, paths);
         double at[] = {sides[0][atEnd], sides[1][atEnd]};
         const double earlier = atEnd ? std::min(at[0], at[1]) : std::max(at[0], at[1]);
         if (!options.slants[atEnd]) return FilletEnd::straight(whole, earlier, earlier);
@@ -366,7 +371,15 @@ std::vector<SurfaceFillet> MS_fillet_sides(const FaceSide& first, const FaceSide
                           }};
         sections.from = rows.from(), sections.to = rows.to(), sections.closed = path.isClosed;
         sections.joints = rows.joints();
-        const bool runsOn = options.runsOn > 0 && !slants(options) && !path.isClosed;
+        const bool runsOn = options.runsOn > 0 && !isCut(options) && !path.isClosed;
+        const auto stretchFor = [&](int side) {
+            std::array stretch{path.from(), path.to()};
+            if (!runsOn && (path.isClosed || !(options.goesOn[0] || options.goesOn[1]))) return stretch;
+            const std::array own = stretchOn(task, path, side);
+            for (const int atEnd : {0, 1})
+                if (runsOn || options.goesOn[atEnd]) stretch[atEnd] = own[atEnd];
+            return stretch;
+        };
         SectionFit fit;
         bool isRough = false, areRough[2] = {};
         std::vector<FilletContact> contacts[2];
@@ -374,17 +387,15 @@ std::vector<SurfaceFillet> MS_fillet_sides(const FaceSide& first, const FaceSide
             if (i == 2)
                 fit = MS_fit_fillet(sections, options, isRough);
             else
-                contacts[i] = contactsOf(
-                    task, options, path, rows.joints(), static_cast<int>(i),
-                    runsOn ? stretchOn(task, path, static_cast<int>(i)) : std::array{path.from(), path.to()},
-                    areRough[i]);
+                contacts[i] = contactsOf(task, options, path, rows.joints(), static_cast<int>(i),
+                                         stretchFor(static_cast<int>(i)), areRough[i]);
         });
         if (!fit.surface) continue;
         SurfaceFillet& fillet = fillets.emplace_back();
         fillet.surface = std::move(fit.surface), fillet.deviation = fit.deviation;
         fillet.isClosed = path.isClosed, fillet.isRough = isRough || areRough[0] || areRough[1];
         fillet.isRing = path.isClosed || (path.guide && path.guide->isClosed);
-        const bool isSought = options.near.has_value() || runsOn || slants(options);
+        const bool isSought = options.near.has_value() || runsOn || isCut(options);
         fillet.isWhole = path.isClosed || isSought || path.guide ||
                          (endsWithSide(task, path, false) && endsWithSide(task, path, true));
         fillet.isWhole &=
@@ -395,7 +406,8 @@ std::vector<SurfaceFillet> MS_fillet_sides(const FaceSide& first, const FaceSide
         for (const int side : {0, 1})
             for (FilletContact& contact : contacts[side])
                 (contact.line ? fillet.contacts : fillet.points)[side].push_back(std::move(contact));
-        if (slants(options) && !path.isClosed) slantEnds(task, options, path, fillet);
+        const bool isLeftLong = options.goesOn[0] && options.goesOn[1];
+        if (isCut(options) && !isLeftLong && !path.isClosed) slantEnds(task, options, path, fillet);
     }
     return fillets;
 }

@@ -32,6 +32,8 @@ struct FilletOptions {
     /// At its start and its end: where one side ends before the other, the fillet ends along the line between both ends. Else it ends with
     /// the first one.
     bool slants[2] = {false, false};
+    /// At its start and its end: it goes on beyond both sides, by up to twice its size, for others to meet it there.
+    bool goesOn[2] = {false, false};
     /// So far it goes on where one side ends before the other, or both do. Contact lines still end with their sides.
     double runsOn = 0;
     int mostSpans = 400;
@@ -62,6 +64,7 @@ struct SurfaceFillet {
     std::vector<FilletContact> points[2];
     double deviation = 0;                 ///< from the exact sections, at most
     bool stopsEarly[2] = {false, false};  ///< somebody has cut it off there: its sides go on
+    bool isAtCorner[2] = {false, false};  ///< another one meets it there
     bool isClosed = false;
     bool isRing = false;   ///< it comes back to where it began, if perhaps with another radius
     bool isWhole = true;   ///< false where the radius fits in a part of the way alone

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 #include <unordered_map>
 
 #include "base/linear/points.h"
@@ -116,4 +117,23 @@ Patchwork MS_patchwork(std::span<const zq_face* const> faces, bool isFlipped, do
     }
     patchwork.hasGaps = reached.size() < faces.size();
     return patchwork;
+}
+
+std::vector<int> MS_smooth_groups(std::span<const zq_face* const> faces, double gap, double angle) {
+    std::vector<int> groups(faces.size());
+    std::iota(groups.begin(), groups.end(), 0);
+    std::vector<ZqOwnedFaces> copies;
+    std::vector<zq_face*> all;
+    std::unordered_map<const zq_face*, int> numbers;
+    for (const zq_face* face : faces) {
+        numbers[copies.emplace_back(zq_copy(face)).get()] = static_cast<int>(all.size());
+        all.push_back(copies.back().get());
+    }
+    for (const nurbs::EdgeJoint& joint : nurbs::edgesTogether(all, gap)) {
+        const zq_face *a = joint.edges[0]->boundary->face, *b = joint.edges[1]->boundary->face;
+        const int from = groups[numbers[b]], to = groups[numbers[a]];
+        if (from != to && angleAlong(joint, *a->surface, *b->surface) <= angle)
+            std::ranges::replace(groups, from, to);
+    }
+    return groups;
 }

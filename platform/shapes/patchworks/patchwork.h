@@ -23,3 +23,6 @@ struct Patchwork {
 
 /// `isFlipped`: the other side of the first face is meant. Null faces are apart. The faces stay as they are.
 Patchwork MS_patchwork(std::span<const zq_face* const> faces, bool isFlipped, double gap, double angle);
+
+/// A number for each face: the same for those that run on into each other without an edge of more than the angle.
+std::vector<int> MS_smooth_groups(std::span<const zq_face* const> faces, double gap, double angle);

@@ -102,7 +102,10 @@ ZqOwned<zq_surface> FilletSettings::clipped(ZqOwned<zq_surface> fillet) const {
 
 void FilletSettings::clip(SurfaceFillet& fillet, const FaceSide* first, const FaceSide* second) const {
     const double before[] = {fillet.surface->v.start(), fillet.surface->v.end()};
-    fillet.surface = clipped(std::move(fillet.surface));
+    FilletSettings its = *this;
+    if (fillet.isAtCorner[0]) its.startFlow = EndsWithSides, its.clipStart = 0;
+    if (fillet.isAtCorner[1]) its.endFlow = EndsWithSides, its.clipEnd = 1;
+    fillet.surface = its.clipped(std::move(fillet.surface));
     const zq_surface::Direction& way = fillet.surface->v;
     for (auto& contacts : fillet.contacts) MS_keep_contacts(contacts, way.start(), way.end());
     fillet.stopsEarly[0] = way.start() > before[0], fillet.stopsEarly[1] = way.end() < before[1];

@@ -12,6 +12,7 @@
 #include "geometry/joint_neighbours.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "shapes/fillets/fillet_ends.h"
+#include "shapes/fillets/parted_fillets.h"
 #include "shapes/offsets/calm_extension.h"
 #include "universe/universe.h"
 
@@ -98,7 +99,7 @@ std::vector<SurfaceFillet> FilletSrf::build(const PickedSide& a, const PickedSid
             return value / size;
         };
     }
-    return MS_fillet_sides(a.faces(), b.faces(), options);
+    return MS_fillet_parted_sides(a.faces(), b.faces(), options);
 }
 
 int FilletSrf::run() {

@@ -171,6 +171,7 @@ bool Offset::offsetInSpace(CurveToOffset& its) {
         made.push_back(std::move(exact));
     else
         made = piecesOf(MC_offset_bs(curve.xyzCurve(true), how, &off).get());  // the one above may be gone
+    its.made.deviation = off;
     if (off > tolerance) MS_report_offset(curve.node(), tolerance, off);
     const bool isShown = showLike(curve.node(), its.results, [&] {
         return showAll(its.results, std::move(made), curve.node()->name.c_str());
@@ -191,7 +192,8 @@ bool Offset::offsetOnSurface(CurveToOffset& its) {
                            .connection = connection,
                            .cutLoops = cutLoops};
     UvCurves made;
-    for (ZqOwned<zq_spline>& piece : piecesOf(MO_cos_offset_spline(uvCurve, *surface, how).get()))
+    for (ZqOwned<zq_spline>& piece :
+         piecesOf(MO_cos_offset_spline(uvCurve, *surface, how, &its.made.deviation).get()))
         made.push_back({std::move(piece)});
     if (made.empty()) api_error_printf("CoS offset failed");
     const bool isMade = !made.empty();
@@ -216,7 +218,11 @@ bool Offset::offsetSurface(SurfaceToOffset& its) {
     if (its.made.isStill(now, its.results)) return true;
     if (faces) TR_setFaceSurface(faces.get(), surface.get());
     std::vector<OffsetPiece> pieces = MS_offset_pieces(*surface, faces.get(), how);
-    for (const OffsetPiece& piece : pieces) MS_report_offset(node, how, piece.made);
+    its.made.deviation = 0;
+    for (const OffsetPiece& piece : pieces) {
+        MS_report_offset(node, how, piece.made);
+        if (piece.made.surface) its.made.deviation = std::max(its.made.deviation, piece.made.deviation);
+    }
     std::erase_if(pieces, [](const OffsetPiece& piece) { return !piece.made.surface; });
     if (pieces.empty()) return false;
     std::vector<Output<Dag_node*>>& results = its.results;
@@ -239,18 +245,21 @@ int Offset::run() {
     const qxLinear::Vector told = normal;
     groupMoves.lead(normal, inputs);
     bool areAllMade = true, isAnyPicked = false;
+    double deviation = 0;
     for (CurveToOffset& its : curves) {
         its.side.follow(told, normal);
         const bool isNew = its.results.empty() && its.onSurface.empty();
         areAllMade &= its.curve->isOnSurface() ? offsetOnSurface(its) : offsetInSpace(its);
         if (isNew) isAnyPicked |= pickNew(its) | pickNew(static_cast<const OffsetOf&>(its));
+        deviation = std::max(deviation, its.made.deviation);
     }
     for (SurfaceToOffset& its : surfaces) {
         const bool isNew = its.results.empty();
         areAllMade &= offsetSurface(its);
         if (isNew) isAnyPicked |= pickNew(its);
+        deviation = std::max(deviation, its.made.deviation);
     }
     gather(group, results(), "Offset_Group", 1);
     if (isAnyPicked) dag_send_pick_flags_modified();
-    return areAllMade ? 0 : 1;
+    return !areAllMade ? NotAllMade : deviation > tolerance * 1.01 ? StaysOff : 0;
 }

@@ -99,6 +99,10 @@ struct Offset final : LedByGroups<CommandOf<Offset>> {
     /// Those that are nodes: of the curves, then of the surfaces.
     std::vector<Dag_node*> results() const;
 
+    enum Status : int {
+        NotAllMade = 1,
+        StaysOff = 2,  ///< by more than the tolerance; the results are shown all the same
+    };
     int validate() const override;
     int run() override;
     /// All inputs take the other's distance, each on its own side. Nothing where only one of them finds planes by itself.
