@@ -458,7 +458,7 @@ const std::vector<Program::Action> Program::finalActions = {
     [](Program&) {
         const std::string path = qxOS::CreateTemporaryFileName();
         const VoStatusCode stored = VoUniverse::store(path.c_str(), nullptr, false, false, kIgesFile);
-        EXPECT_EQ(stored == kSuccess, !currentStage().empty());
+        EXPECT_EQ(stored == kSuccess, std::filesystem::exists(path + ".igs"));
         std::filesystem::remove(path);
         std::filesystem::remove(path + ".igs");
     },

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <tuple>
 #include <unordered_map>
 #include <utility>
@@ -69,7 +70,11 @@ class Search {
         qxUtil::parallelFor(m_edges.size(), 16, [&](size_t i) {
             m_edges[i].drawn = DrawnEdge(*m_edges[i].edge, m_tolerance / kFiner);
         });
-        std::erase_if(m_edges, [](const Edge& edge) { return !(edge.drawn.length() > ZQ_tol_dist); });
+        // On an edge whose rounding is coarser than the tolerance, nobody can tell what lies beside it.
+        const double longest = m_tolerance / std::numeric_limits<double>::epsilon();
+        std::erase_if(m_edges, [&](const Edge& edge) {
+            return !(edge.drawn.length() > ZQ_tol_dist && edge.drawn.length() < longest);
+        });
         findEnds();
         std::vector<std::vector<Candidate>> found(m_edges.size());
         qxUtil::parallelFor(m_edges.size(), 16, [&](size_t i) { compareWithNear(int(i), found[i]); });
