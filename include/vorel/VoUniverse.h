@@ -221,12 +221,11 @@ class VOREL_API VoUniverse {
     /// the scene is then as it was, and a message says why. Faces of a VoFaceNode come as trimmed surfaces, and polysets as meshes.
     ///
     /// IGES files are read, too: curves, trimmed surfaces, points, groups, subfigures, arrays, names and levels, in the scene's
-    /// units. kSuccess means that the file was read, not that all of it came: what can't be had of it is told in a report beside the
-    /// file, "a.iges2vorel" for "a.igs". VoRetrieveOptions sets
-    /// their scale, whether levels become layers, sets, both or neither (`iges_retrieve_mode` from 0 to 3), and whether trims go by
-    /// the curves that the file prefers (`iges_shared_setting` at 2).
+    /// units. kSuccess means that something came, not that all did: what can't be had of a file is told in a report beside it,
+    /// "a.iges2vorel" for "a.igs". kNotRetrieved for one that nothing can be had of.
     ///
-    /// kNotRetrieved for one that nothing can be had of. kSuccess means that something came, not that all did.
+    /// VoRetrieveOptions sets their scale, whether levels become layers, sets, both or neither (`iges_retrieve_mode` from 0 to 3),
+    /// and whether trims go by the curves that the file prefers (`iges_shared_setting` at 2).
     ///
     /// Other scenes that this one shows are there as they are now, also when they have changed since it was stored; one that is shown
     /// already, in any stage, stays as it was. Data files that are missing or damaged are made anew from their scenes. Scenes that have

@@ -42,6 +42,13 @@ class Alignments : public Scene {
         DAG_insert_below(VO_getWorld(), node);
         return node;
     }
+    static Dag_node* line(std::array<double, 3> from, std::array<double, 3> to) {
+        zq_spline* spline = zq_bs_line_t2pt(0, 1, from.data(), to.data());
+        zq_set_deg_bs(spline, 3);
+        Dag_node* node = DAG_new_spline_node(spline, "curve");
+        DAG_insert_below(VO_getWorld(), node);
+        return node;
+    }
     /// x from 0 to 10, y from one value to another, with a wave.
     static Dag_node* sheet(double from, double to, double wave, int degree = 5) {
         zq_surface* s = zq_bld_srf_Bez(3, degree, degree, 0);
@@ -225,13 +232,6 @@ TEST_F(Alignments, AreUndone) {
 }
 
 TEST_F(Alignments, CurvesShareOutTheirRows) {
-    const auto line = [](std::array<double, 3> from, std::array<double, 3> to) {
-        zq_spline* spline = zq_bs_line_t2pt(0, 1, from.data(), to.data());
-        zq_set_deg_bs(spline, 3);
-        Dag_node* node = DAG_new_spline_node(spline, "curve");
-        DAG_insert_below(VO_getWorld(), node);
-        return node;
-    };
     Dag_node* const ends[] = {line({-5, 0, 0}, {0, 0, 0}), line({10, 5, 0}, {15, 5, 0})};
     for (const bool isFixed : {true, false}) {
         Dag_node* const slave = line({1, 1, 0}, {9, 4, 0});
@@ -757,13 +757,6 @@ TEST_F(Alignments, PairsLeaveTheirNeighbourAlone) {
 }
 
 TEST_F(Alignments, PairsOfCurvesMeetHalfWay) {
-    const auto line = [](std::array<double, 3> from, std::array<double, 3> to) {
-        zq_spline* spline = zq_bs_line_t2pt(0, 1, from.data(), to.data());
-        zq_set_deg_bs(spline, 3);
-        Dag_node* node = DAG_new_spline_node(spline, "curve");
-        DAG_insert_below(VO_getWorld(), node);
-        return node;
-    };
     Dag_node *a = line({0, 0, 0}, {10, 0, 0}), *b = line({11, 2, 0}, {20, 8, 0});
     AlignPair& pair = pairOf(MoContact(DagNodeInstance(a)), MoContact(DagNodeInstance(b)));
     pair.partners[0].at = AlignPartner::At::End;
@@ -853,13 +846,6 @@ TEST_F(Alignments, PairsKeepTheirCurvatureWithOtherTangents) {
 
 /// Those that a former run has put there go again, also where nothing gives way.
 TEST_F(Alignments, PairsPutTheKnotsInThatWereAskedFor) {
-    const auto line = [](std::array<double, 3> from, std::array<double, 3> to) {
-        zq_spline* spline = zq_bs_line_t2pt(0, 1, from.data(), to.data());
-        zq_set_deg_bs(spline, 3);
-        Dag_node* node = DAG_new_spline_node(spline, "curve");
-        DAG_insert_below(VO_getWorld(), node);
-        return node;
-    };
     Dag_node *a = line({0, 0, 0}, {10, 0, 0}), *b = line({5, 2, 0}, {5, 8, 0});
     AlignPair& pair = pairOf(MoContact(DagNodeInstance(b)), MoContact(DagNodeInstance(a)));
     pair.tangent = pair.curvature = ALIGN_NONE;

@@ -3,13 +3,12 @@
 #include <gtest/gtest.h>
 
 #include <cerrno>
-#include <cstdarg>
 #include <filesystem>
 #include <fstream>
 
+#include "../messages.h"
 #include "base/os/files.h"
 #include "base/report.h"
-#include "base/text.h"
 #include "clouds/clouds.h"
 #include "events/events.h"
 #include "files/native/messages.h"
@@ -20,7 +19,6 @@
 #include "scene/layers/layers.h"
 #include "scene/node.h"
 #include "shading/shader_entries.h"
-#include "system/user_messages.h"
 #include "universe/universe.h"
 
 namespace {
@@ -64,14 +62,6 @@ TEST_F(Entry, AStoredSceneJoinsTheOneThatStands) {
     EXPECT_FALSE(percents.empty());
 }
 
-std::string heard;
-void hear(const char* format, ...) {
-    va_list own;
-    va_start(own, format);
-    heard += qxString::CString::vformat(format, *va_arg(own, va_list*));
-    va_end(own);
-}
-
 TEST_F(Entry, WhatCantBeReadChangesNothingAndIsTold) {
     DAG_insert_beside(VO_getWorld(), DAG_new_node("kept"));
     ASSERT_TRUE(storeSceneDriver(path.c_str(), StoreScope::All, false));
@@ -81,20 +71,20 @@ TEST_F(Entry, WhatCantBeReadChangesNothingAndIsTold) {
     EXPECT_NE(report.text().find("FILE NOT RETRIEVED."), std::string::npos);
     EXPECT_EQ(names(), "kept ");
     std::ofstream(path) << "ISO-10303-21;";
-    api_set_message_function(hear);
     for (const auto& [file, why] :
          {std::pair(path.c_str(), "incorrect\nfile header"), {"/no/such/file.wire", "could not be opened"}}) {
-        heard.clear();
+        const Messages told;
         EXPECT_FALSE(readSceneFileDriver(file));
-        EXPECT_NE(heard.find(why), std::string::npos) << file;
+        EXPECT_TRUE(told.have(why)) << file;
     }
-    heard.clear();
-    postStoreRetrieveMessage(SR_REFERENCE_MISSING, SR_WARNING, "wheel.wref");
-    const std::string before = report.text();
-    reportStoreRetrieveMessages(SR_WARNING);
-    EXPECT_NE(heard.find("wheel.wref"), std::string::npos);
-    EXPECT_EQ(report.text(), before) << "whoever listens is told alone";
-    api_set_message_function(nullptr);
+    {
+        const Messages told;
+        postStoreRetrieveMessage(SR_REFERENCE_MISSING, SR_WARNING, "wheel.wref");
+        const std::string before = report.text();
+        reportStoreRetrieveMessages(SR_WARNING);
+        EXPECT_TRUE(told.have("wheel.wref"));
+        EXPECT_EQ(report.text(), before) << "whoever listens is told alone";
+    }
     EXPECT_FALSE(HPF_retrieve("/no/such/file.wire", universe));
     EXPECT_FALSE(storeSceneDriver("/no/such/folder/file.wire", StoreScope::All, false));
     EXPECT_NE(report.text().find("FILE NOT STORED."), std::string::npos);

@@ -38,7 +38,8 @@ CurveAttributes* MO_curve_attribute_from_spline(const zq_spline* spline, bool ow
 CurveAttributes* MO_attribute_to_curve_attribute(const Attributes* record);
 
 /// The spline that a list describes, its pieces joined end to start, of at least this degree; those without length don't
-/// count. Without `hasWeights`, round ones get them only where the user's options allow that. Null for lists with other kinds than lines, arcs, ellipses, rectangles and free-form pieces that have their own spline.
+/// count. Without `hasWeights`, round ones get them only where the user's options allow that. Null for lists with other kinds than
+/// lines, arcs, ellipses, rectangles and free-form pieces that have their own spline.
 zq_spline* MO_spline_from_attributes(const Attributes* list, int degree = 3, bool hasWeights = true);
 
 // ---- Arcs
