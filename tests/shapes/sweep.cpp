@@ -974,6 +974,22 @@ TEST(Sweep, RingsOfProfilesCloseOnAnyClosedRail) {
     }
 }
 
+/// Where a fitted ring closes it has a corner that nobody sees.
+TEST(Sweep, LeaningProfilesStayWhereAFittedRingCloses) {
+    const Spline ring = curve([](double t) {
+        const double angle = 2 * kPi * t;
+        return Point(50 * std::cos(angle), 40 * std::sin(angle), 2 * std::sin(2 * angle));
+    });
+    const Spline first = arc({50, 0, 0}, {60, 0, 5}, {70, 0, 5}),
+                 second = arc({-50, 0, 0}, {-60, 0, 8}, {-70, 0, 5});
+    const Swept made =
+        MO_sweep({.profiles = {{first.get()}, {second.get()}, {first.get()}}, .rails = {ring.get()}}, {});
+    ASSERT_TRUE(made.surface);
+    for (int i = 0; i <= 20; ++i)
+        for (const double u : {0., 1.}) EXPECT_LT(offCurve(at(*made.surface, u, i / 20.), *first), 1e-3);
+    EXPECT_LT(distance(at(*made.surface, 0, 1), at(*made.surface, 1, 1)), 1e-9);
+}
+
 /// Control points that lie on each other: the rail stands still there, but leaves in a direction.
 TEST(Sweep, RailsMayStandStillWhereAProfileStands) {
     const Spline profile = line({0, 0, 0}, {0, 30, 0});
