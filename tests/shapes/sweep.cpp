@@ -486,6 +486,9 @@ TEST(Sweep, HasTheSpansThatWereAsked) {
                                     {.isExplicit = true, .railDegree = 3, .railSpans = spans});
         ASSERT_TRUE(made.surface);
         EXPECT_EQ(made.surface->u.spans, spans);
+        const double off = farFrom(*wave, *made.surface);  // told, though it is the rail that was made anew
+        EXPECT_GE(made.deviation, 0.9 * off);
+        EXPECT_EQ(made.message.number != 0, off > 1e-3);
     }
 }
 
