@@ -977,6 +977,24 @@ TEST(Sweep, RingsOfProfilesCloseOnAnyClosedRail) {
     }
 }
 
+/// Such a rail leaves its profiles, which are still swept.
+TEST(Sweep, ProfilesMeetRailsThatWereMadeAnewOnFewSpans) {
+    const Spline rails[] = {curve([](double t) { return Point(100 * t, 8 * std::sin(2 * t), 0); }),
+                            curve([](double t) { return Point(100 * t, 30 + 5 * t, 6 * t); })};
+    std::vector<Spline> arcs;
+    SweepCurves curves{.rails = {rails[0].get(), rails[1].get()}};
+    for (const double t : {0., 0.2, 0.6, 1.}) {
+        const Point from(100 * t, 8 * std::sin(2 * t), 0), to(100 * t, 30 + 5 * t, 6 * t);
+        arcs.push_back(arc(from, from + (to - from) * 0.5 + Vector(0, 0, 8), to));
+        curves.profiles.push_back({arcs.back().get()});
+    }
+    const Swept made = MO_sweep(
+        curves, {.mode = SweepMode::Parameters, .isExplicit = true, .railSpans = 1, .profileSpans = 4});
+    ASSERT_TRUE(made.surface) << made.message.number;
+    for (const Spline& its : arcs) EXPECT_LT(farFrom(*its, *made.surface), 1.1 * made.deviation);
+    EXPECT_LT(made.deviation, 0.1);
+}
+
 /// Where a fitted ring closes it has a corner that nobody sees.
 TEST(Sweep, LeaningProfilesStayWhereAFittedRingCloses) {
     const Spline ring = curve([](double t) {

@@ -39,9 +39,10 @@ class AlongTwo final : SweepSteps {
         double onProfile, onRail;
     };
     Meeting meet(const zq_spline& profile, size_t number, size_t railNumber) {
-        const MO_CurveMeeting met =
-            MO_intersect_curves_scaled(&profile, m_rails[railNumber].get(), m_curves.reach);
-        if (met.hits.empty() && !(met.nearest.distance >= 0 && met.nearest.distance <= m_curves.reach)) {
+        // On given spans a rail may have left what met it.
+        const double reach = m_curves.reach + m_made.deviation;
+        const MO_CurveMeeting met = MO_intersect_curves_scaled(&profile, m_rails[railNumber].get(), reach);
+        if (met.hits.empty() && !(met.nearest.distance >= 0 && met.nearest.distance <= reach)) {
             const bool isOneOfTwo = m_curves.profiles.size() == 2;
             refuse(MissesRail + static_cast<uint32_t>(railNumber + (isOneOfTwo ? 2 * (number + 1) : 0)));
         }
