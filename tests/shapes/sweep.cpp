@@ -966,7 +966,7 @@ TEST(Sweep, RingsOfProfilesCloseOnAnyClosedRail) {
         SweepCurves curves{.rails = {rail->get()}};
         for (int i = 0; i < 4; ++i) {
             const double x = 50 * std::cos(kPi / 2 * i), y = 50 * std::sin(kPi / 2 * i);
-            lines.push_back(line({x, y, 0}, {x, y, 10. + 5 * (i % 2)}));
+            lines.push_back(line({x, y, 0}, {x, y, 10. + 5 * i}));
             curves.profiles.push_back({lines.back().get()});
         }
         curves.profiles.push_back(curves.profiles[0]);
@@ -974,6 +974,13 @@ TEST(Sweep, RingsOfProfilesCloseOnAnyClosedRail) {
         ASSERT_TRUE(made.surface) << made.message.number;
         for (const Spline& its : lines) EXPECT_LT(farFrom(*its, *made.surface), 2e-3);
         EXPECT_LT(distance(at(*made.surface, 0, 1), at(*made.surface, 1, 1)), 1e-6);
+        Vector ways[2];  // of the upper edge, which has no corner where it closes
+        for (const int end : {0, 1}) {
+            double place[3], across[3];
+            zq_eval2_1(end, 1, made.surface.get(), place, ways[end].data(), across);
+            ways[end].normalize();
+        }
+        EXPECT_LT(cross(ways[0], ways[1]).length(), 2e-3);
     }
 }
 
