@@ -295,13 +295,6 @@ class AlongOne final : SweepSteps {
     }
 
  private:
-    /// But for a corner that nobody sees, as where a fitted ring closes.
-    static bool closesSmoothly(const zq_spline& rail) {
-        constexpr double kSeen = 1e-4;  // radians
-        return isRound(rail) &&
-               cross(directionAt(rail, rail.start()), directionAt(rail, rail.end())).length() <= kSeen &&
-               dot(directionAt(rail, rail.start()), directionAt(rail, rail.end())) > 0;
-    }
     /// A profile that doesn't touch the rail is joined to it where it was picked.
     NearestPair picked(const SweepCurves::Profile& profile, const zq_spline& rail, NearestPair pair) const {
         if (profile.picked < 0 || pair.distance <= m_curves.reach || m_options.mode == SweepMode::Rail)

@@ -101,6 +101,13 @@ inline bool isRound(const zq_spline& rail) {
     return zq_q_bs_clsd(&rail) == 1;
 }
 
+/// But for a corner that nobody sees, as where a fitted ring closes.
+inline bool closesSmoothly(const zq_spline& rail) {
+    constexpr double kSeen = 1e-4;  // radians
+    const Vector out = directionAt(rail, rail.start()), in = directionAt(rail, rail.end());
+    return isRound(rail) && cross(in, out).length() <= kSeen && dot(in, out) > 0;
+}
+
 class SweepSteps {
  protected:
     /// Writes the control points of the section at a place of the first rail.

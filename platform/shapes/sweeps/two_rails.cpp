@@ -14,6 +14,7 @@
 #include "shapes/curves/samples.h"
 #include "shapes/curves/segments.h"
 #include "shapes/rebuild/common_knots.h"
+#include "shapes/same.h"
 #include "shapes/sweeps/profile_weights.h"
 #include "shapes/sweeps/rail_pairs.h"
 #include "shapes/sweeps/rail_way.h"
@@ -95,7 +96,12 @@ class AlongTwo final : SweepSteps {
         const RailWays ways(*whole);
         std::vector<double> shares;
         for (const double place : places[0]) shares.push_back(ways.shareAt(place));
-        const ProfileWeights weights(shares, {.middle = m_options.middle});
+        // Picked again to close the surface, the first profile comes behind the last one without a crease.
+        const bool goesRound =
+            !isAlone && closesSmoothly(*whole) && closesSmoothly(*m_rails[1]) &&
+            MO_is_same_line(*m_curves.profiles.front().curve, *m_curves.profiles.back().curve);
+        if (goesRound) shares.pop_back();
+        const ProfileWeights weights(shares, {.closed = goesRound, .middle = m_options.middle});
 
         const std::vector<double> across = sharesAcross(*profiles[0]);
         const bool keepsHeight = m_options.fit == SweepFit::ScaledAcross;
@@ -112,7 +118,7 @@ class AlongTwo final : SweepSteps {
                                     dot(v, axes.z) / height);
             }
         }
-        std::vector<double> parts(profiles.size(), 1);
+        std::vector<double> parts(shares.size(), 1);
         const Section section = [&](double t, double* out) {
             const Span span = spanBetween(*whole, partners, t);
             if (parts.size() > 1) weights.at(ways.shareAt(t), parts.data());
