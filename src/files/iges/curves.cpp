@@ -51,7 +51,7 @@ Ref addBspline(EntityList& list, zq_spline& curve, const Options& options, Role 
                                 .weights = weights.all(),
                                 .points = pointsOf(curve),
                                 .range = std::array{curve.start(), curve.end()},
-                                .normal = normal},
+                                .normal = isPlanar ? std::span<const double>(normal) : std::span<const double>()},
                     role);
 }
 
