@@ -317,12 +317,21 @@ class FaceMaker {
         const nurbs::SurfaceView surface(*m_surface);
         const size_t count = flat.size() == space.size() ? flat.size() : std::min<size_t>(1, space.size());
         for (size_t i = 0; i < count && i < flat.size(); ++i) {
-            double uv[3], on[3], right[5];
+            double uv[3], on[3];
             zq_set_pt_soe_bs(flat[i].get(), 0, uv);
-            zq_set_pt_soe_bs(space[i].get(), 0, right);
             nurbs::evaluate(surface, uv[0], uv[1], 0, on);
-            const double gap = std::hypot(on[0] - right[0], on[1] - right[1], on[2] - right[2]);
-            if (gap > kFarOff) return false;
+            const auto gapTo = [&](const double* right) {
+                return std::hypot(on[0] - right[0], on[1] - right[1], on[2] - right[2]);
+            };
+            const Place start = endOf(space[i], 0), end = endOf(space[i], 1);
+            if (gapTo(start.data()) <= kFarOff) continue;
+            // A closed curve may begin elsewhere.
+            double t = 0, nearest[5];
+            const bool isClosed =
+                std::hypot(start[0] - end[0], start[1] - end[1], start[2] - end[2]) <= ZQ_tol_dist;
+            if (!isClosed || !zq_cls_pt_bs(space[i].get(), on, &t) ||
+                zq_eval_bs_0(t, space[i].get(), nearest) != 0 || gapTo(nearest) > kFarOff)
+                return false;
         }
         return true;
     }
