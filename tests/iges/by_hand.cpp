@@ -148,13 +148,16 @@ TEST_F(ByHand, TrimsCanBeThoseThatTheFilePrefers) {
                       sheet =
                           "1,1,1,1,0,0,1,0,0,0.,0.,1.,1.,0.,0.,1.,1.,1.,1.,1.,1.,0.,0.,0.,4.,0.,0.,0.,4.,0.,"
                           "4.,4.,0.,0.,1.,0.,1.";
-    for (const bool asInFile : {false, true}) {
+    const char* const squares[] = {"1,5,0.,3.,2.,2.,3.,1.,2.,2.,1.,3.,2.",
+                                   "1,5,0.,1.,2.,2.,1.,3.,2.,2.,3.,1.,2."};  // begins elsewhere
+    for (const int i : {0, 1, 2, 3}) {
+        const bool asInFile = i & 1;
         VoRetrieveOptions options;
         if (asInFile) options.iges_shared_setting = 2;
         setRetrieveSettings(options);
         ASSERT_TRUE(read({{128, sheet, 0, 0, 0, part},
                           {100, "0.,0.5,0.5,0.75,0.5,0.75,0.5", 0, 0, 0, "00010500"},
-                          {106, "1,5,0.,3.,2.,2.,3.,1.,2.,2.,1.,3.,2.", 11, 0, 0, part},
+                          {106, squares[i / 2], 11, 0, 0, part},
                           {142, "0,1,3,5,2", 0, 0, 0, part},
                           {144, "1,1,0,7"}}));
         EXPECT_NEAR(areaOfScene(), asInFile ? 2 : pi, 1e-4);
