@@ -870,15 +870,15 @@ TEST_F(ByHand, HolesThatAreMissingAreTold) {
             EXPECT_NEAR(areaOfScene(), c.area, 1e-3);
             EXPECT_EQ(DT_warningInfo, c.isWhole ? kNothingLeftOut : kShapesLeftOut);
         }
-    // Beside the outline, and around it
-    for (const char* const elsewhere : {"0.,9.,1.,9.5,1.,9.5,1.", "0.,2.,2.,9.,2.,9.,2."}) {
+    // Beside the outline; and in front of it, where some files have them
+    for (const bool isBeside : {true, false}) {
         ASSERT_TRUE(read({plane,
                           {100, "0.,2.,2.,4.,2.,4.,2.", 0, 0, 0, part},
-                          {100, elsewhere, 0, 0, 0, part},
+                          {100, isBeside ? "0.,9.,1.,9.5,1.,9.5,1." : "0.,2.,2.,9.,2.,9.,2.", 0, 0, 0, part},
                           {142, "0,1,0,3,2", 0, 0, 0, part},
                           {142, "0,1,0,5,2", 0, 0, 0, part},
                           {144, "1,1,1,7,9"}}));
-        EXPECT_EQ(DT_warningInfo, kShapesLeftOut) << elsewhere;
+        EXPECT_EQ(DT_warningInfo, isBeside ? kShapesLeftOut : kNothingLeftOut);
     }
 }
 

@@ -210,8 +210,7 @@ class LineReader {
     Kind read(std::string_view line, qxGeom::Float3& point) {
         const std::string_view text = line.substr(0, line.find('#'));
         const bool isRemark = text.find_first_not_of(" \t\r") == text.npos;
-        if (!isRemark &&
-            (m_headline ? readNumbers(m_headline->pick(text), point) : readNumbers(text, point)))
+        if (!isRemark && (m_headline ? readNumbers(m_headline->pick(text), point) : readNumbers(text, point)))
             return Point;
         const size_t from = std::min(line.find_first_not_of("# \t"), line.size());
         const auto headline = Headline::in(isRemark ? line.substr(from) : text);

@@ -14,7 +14,6 @@
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/evaluate/evaluate.h"
-#include "nurbs/faces/trim_curve.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/primitives.h"
@@ -226,24 +225,13 @@ class FaceMaker {
         for (const Splines& loop : m_inSpace)
             for (const Spline& curve : loop) curves.push_back(curve.get());
         if (ZqOwnedFaces faces = MO_new_planar_faces(curves)) {
-            if (m_inSpace.size() > 1 && !isAroundHoles(*faces)) m_missing = Reason::HolesOutside;
+            // Some files name a hole before the outline, so that only loops beside each other are wrong for sure.
+            if (faces->next != faces.get()) m_missing = Reason::HolesOutside;
             return {.faces = std::move(faces), .reason = m_missing};
         }
 
         // Curves that don't quite meet, or don't quite keep to the plane, are laid onto it.
         return laidOnto(planeBelow(curves));
-    }
-
-    /// Loops in a plane bound whatever lies between them, whichever the file calls the outline.
-    bool isAroundHoles(const zq_face& faces) const {
-        if (faces.next != &faces) return false;
-        const Place start = endOf(m_inSpace[0][0], 0);
-        return zq_find_in_ring(zq_outermost(&faces)->first, [&](const zq_tedge* edge) {
-                   const nurbs::TrimCurve curve(edge);
-                   double uv[2], at[3];
-                   return curve && curve.at(curve.start(), uv, at) &&
-                          std::hypot(at[0] - start[0], at[1] - start[1], at[2] - start[2]) < kFarOff;
-               }) != nullptr;
     }
 
     ReadFaces laidOnto(ZqOwned<zq_surface> plane) {

@@ -22,7 +22,8 @@ constexpr struct {
     {Reason::Surplus,
      "The entity type {0} at DE {1} has more parameters than belong to it: some may stand in a wrong place."},
     {Reason::NoMatrix,
-     "Defining transformation matrix type 124 at DE {2} is missing or damaged for entity type {0} at DE {1}."},
+     "Defining transformation matrix type 124 at DE {2} is missing or damaged for entity type {0} at DE "
+     "{1}."},
     {Reason::NoPiece,
      "Component entity at DE {2} pointed to by composite curve (type {0} and DE {1}) does not exist."},
     {Reason::NoPlaneBoundary, "Boundary Curve at DE {2} for bounded plane (type {0} and DE {1}) is missing."},
@@ -125,11 +126,11 @@ Reason problemAsAnyOf(const Entity& entity) {
 /// Whether the parameters are those that the entity has, whatever it is.
 Reason problemOfParameters(const Entity& entity) {
     return problemAsAnyOf<Point, Line, CircularArc, ConicArc, CopiousData, CompositeCurve, Transformation,
-                           SplineCurve, PowerCurve, OffsetCurve, SplineSurface, PowerSurface, Plane,
-                           RuledSurface, RevolvedSurface, ExtrudedSurface, OffsetSurfaceOf, CurveOnSurface,
-                           TrimmedSurface, Boundary, BoundedSurface, Group, Family, Levels, Name,
-                           UserAttribute, SubfigureDefinition, SubfigureInstance, RectangularArray,
-                           CircularArray>(entity);
+                          SplineCurve, PowerCurve, OffsetCurve, SplineSurface, PowerSurface, Plane,
+                          RuledSurface, RevolvedSurface, ExtrudedSurface, OffsetSurfaceOf, CurveOnSurface,
+                          TrimmedSurface, Boundary, BoundedSurface, Group, Family, Levels, Name,
+                          UserAttribute, SubfigureDefinition, SubfigureInstance, RectangularArray,
+                          CircularArray>(entity);
 }
 
 }  // namespace
