@@ -102,6 +102,14 @@ FilletEnd endAlong(const zq_surface& fillet, const WayAcross& way, int side) {
     end.at[side] = way[0], end.slope[side] = way[1] / width, end.bend[side] = 2 * way[2] / (width * width);
     end.at[1 - side] = last, end.slope[1 - side] = first / width,
                end.bend[1 - side] = second / (width * width);
+    // What a quintic with these ends leaves over, by its lowest powers.
+    const double rise = last - way[0] - way[1] - way[2], climb = first - way[1] - 2 * way[2],
+                 turn = second - 2 * way[2];
+    const double a = way[3] - (10 * rise - 4 * climb + turn / 2),
+                 b = way[4] - (-15 * rise + 7 * climb - turn) + 3 * a,
+                 c = way[5] - (6 * rise - 3 * climb + turn / 2) + 3 * b - 3 * a;
+    const double fromOther[] = {a + b + c, -b - 2 * c, c}, own[] = {a, b, c};
+    std::copy_n(side ? fromOther : own, 3, end.rest);
     return end;
 }
 
@@ -195,7 +203,7 @@ struct MeetingFillets {
                 if (!drawn) return std::nullopt;
                 mitre.line.reset(zq_bs_copy(drawn->first));
             }
-            mitre.needsCut |= distanceFrom(*mitre.line, own, mitre.ends[i].line, options.order) > options.gap;
+            mitre.needsCut |= !follow(*mitre.line, own, mitre.ends[i].line);
         }
         for (const int i : {0, 1}) {
             if (wider != i && !mitre.needsCut) continue;
@@ -207,6 +215,15 @@ struct MeetingFillets {
     }
 
  private:
+    /// Where the fillets bend along their way, too, it takes a higher degree. False where none does it.
+    bool follow(const zq_spline& line, const zq_surface& fillet, FilletEnd& end) const {
+        constexpr int kMostMore = 4;
+        for (int more = 0; more <= kMostMore; more += 2) {
+            end.degree = more ? MS_section_degree(options.order) + more : 0;
+            if (distanceFrom(line, fillet, end, options.order) <= options.gap) return true;
+        }
+        return false;
+    }
     /// Straight across behind the line, and a little more. Nothing where the fillet doesn't reach all of that.
     std::optional<FilletEnd> endBehind(int i, const zq_spline& line) const {
         const zq_surface& fillet = *fillets[i]->surface;
