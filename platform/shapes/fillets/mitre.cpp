@@ -218,11 +218,12 @@ struct MeetingFillets {
     /// Where the fillets bend along their way, too, it takes a higher degree. False where none does it.
     bool follow(const zq_spline& line, const zq_surface& fillet, FilletEnd& end) const {
         constexpr int kMostMore = 4;
-        for (int more = 0; more <= kMostMore; more += 2) {
+        double off = HUGE_VAL;
+        for (int more = 0; more <= kMostMore && off > options.gap / 2; more += 2) {  // the other one is off, too
             end.degree = more ? MS_section_degree(options.order) + more : 0;
-            if (distanceFrom(line, fillet, end, options.order) <= options.gap) return true;
+            off = distanceFrom(line, fillet, end, options.order);
         }
-        return false;
+        return off <= options.gap;
     }
     /// Straight across behind the line, and a little more. Nothing where the fillet doesn't reach all of that.
     std::optional<FilletEnd> endBehind(int i, const zq_spline& line) const {

@@ -412,7 +412,8 @@ std::vector<SurfaceFillet> MS_fillet_sides(const FaceSide& first, const FaceSide
         const bool runsOn = options.runsOn > 0 && !isCut(options) && !path.isClosed;
         const auto stretchFor = [&](int side) {
             std::array stretch{path.from(), path.to()};
-            if (!runsOn && (path.isClosed || !(options.goesOn[0] || options.goesOn[1]))) return stretch;
+            const bool goesOn = (options.goesOn[0] || options.goesOn[1]) && !options.linesGoOn[side];
+            if (!runsOn && (path.isClosed || !goesOn)) return stretch;
             const std::array own = stretchOn(task, path, side);
             for (const int atEnd : {0, 1})
                 if (runsOn || options.goesOn[atEnd]) stretch[atEnd] = own[atEnd];

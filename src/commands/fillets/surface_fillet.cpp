@@ -74,6 +74,8 @@ const char* FilletSrf::message(int status) {
             return "Fillet surface built, but continuity was not achieved.";
         case IsNotTrimmed:
             return "Fillet surface built, but a side isn't trimmed: it goes on beyond the fillet.";
+        case HasOpenCorner:
+            return "Fillet surface built, but it stays open at a corner.";
         default:
             return "Error building fillet surface.";
     }
@@ -114,6 +116,8 @@ int FilletSrf::run() {
 
     int status = areWithin(settings.tolerances.lines, fillets) ? 0 : IsNotSmooth;
     if (!std::ranges::all_of(fillets, &SurfaceFillet::isWhole)) status = HasNoRoom;
+    else if (status == 0 && std::ranges::any_of(fillets, &SurfaceFillet::isOpen))
+        status = HasOpenCorner;
     const EndTrim trim = trimFor(fillets, settings.trim);
     bool isRough = std::ranges::any_of(fillets, &SurfaceFillet::isRough);
     const FilletSettings along = runsBack(a) ? settings.reversed() : settings;

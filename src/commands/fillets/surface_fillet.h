@@ -48,7 +48,8 @@ struct FilletSrf final : WithHand<CommandOf<FilletSrf>> {
         HasTooManySpans = 8,  ///< more than asked for
         NeedsMoreSpans = 9,   ///< than the tolerances of its day allow
         HasNoRoom = 10,
-        IsNotTrimmed = 11  ///< a side goes on beyond the fillet, whose line doesn't cut it
+        IsNotTrimmed = 11,  ///< a side goes on beyond the fillet, whose line doesn't cut it
+        HasOpenCorner = 12  ///< round an edge inside a side, its pieces don't meet
     };
     static const char* message(int status);
 
