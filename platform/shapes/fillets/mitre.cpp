@@ -272,9 +272,13 @@ std::optional<Mitre> MS_mitre(const SurfaceFillet& a, const SurfaceFillet& b,
         const zq_surface& s = *pair.fillets[i]->surface;
         const int shared = crossing->sides[i];
         const double at = crossing->at[i];
-        pair.atStart[i] = corner ? MS_is_near_start(s, *corner) : at - s.v.start() < s.v.end() - at;
         const std::vector<FilletContact>& others = pair.fillets[i]->contacts[1 - shared];
         if (others.empty()) return std::nullopt;
+        const auto away = [&](double v) {  // a short fillet may go on beyond its corner by more than its length
+            return distance(pointAt(s, sideOf(s, 1 - shared), v), *corner);
+        };
+        pair.atStart[i] = corner ? away(others.front().line->start()) < away(others.back().line->end())
+                                 : at - s.v.start() < s.v.end() - at;
         pair.to[i] = pair.atStart[i] ? others.front().line->start() : others.back().line->end();
         pair.inner = pointAt(s, sideOf(s, shared), at);
         far[i] = pointAt(s, sideOf(s, 1 - shared), pair.to[i]);

@@ -35,7 +35,7 @@ class Parts {
         for (const Piece& piece : m_pieces) faces.push_back(piece.face.get());
         std::vector<int> groups = MS_smooth_groups(faces, gap, angle);
         // Round a ring with one edge its fillet comes back to itself, and can't meet that.
-        if (std::ranges::count(groups, 0) == std::ssize(groups)) std::iota(groups.begin(), groups.end(), 0);
+        if (std::ranges::count(groups, groups[0]) == std::ssize(groups)) std::iota(groups.begin(), groups.end(), 0);
         for (int group = 0; group < static_cast<int>(groups.size()); ++group) {
             std::vector<SideFace> side;
             Part part;
@@ -72,21 +72,19 @@ class Parts {
         std::vector<int> from;
     };
 
-    /// Where a ring has only one, also another place, so that it comes apart.
+    /// Where a ring has only one, and wouldn't come apart there, also the place opposite.
     static std::vector<double> edgesOf(const FaceSide& whole, int face, bool inV, double angle) {
         const zq_surface& surface = *whole[face].surface;
+        const zq_surface::Direction& way = inV ? surface.v : surface.u;
         std::vector<double> edges = MS_creases(surface, inV, angle);
+        const double middle = std::midpoint(way.start(), way.end()), half = middle - way.start();
+        if (way.form == ZQ_FORM_PERIODIC && edges.size() == 1) {
+            edges.push_back(edges[0] + (edges[0] < middle ? half : -half));
+            std::ranges::sort(edges);
+        }
         int forms[2] = {};
         zq_q_srfp(&surface, ZQ_tol_knot, ZQ_tol_dist, &forms[0], &forms[1]);
-        if (forms[inV] == ZQ_FORM_OPEN) return edges;
-        const bool isAtSeam = !whole.isClosed(face, inV);
-        if (edges.size() + isAtSeam != 1) return edges;
-        const zq_surface::Direction& way = inV ? surface.v : surface.u;
-        const double middle = std::midpoint(way.start(), way.end());
-        if (isAtSeam) return {middle};
-        const double half = middle - way.start();
-        edges.push_back(edges[0] + (edges[0] < middle ? half : -half));
-        std::ranges::sort(edges);
+        if (edges.empty() && forms[inV] != ZQ_FORM_OPEN && !whole.isClosed(face, inV)) edges = {middle};
         return edges;
     }
 
@@ -147,7 +145,7 @@ class PartedFillets {
         findCorners();
         findCornersBeyond();
         for (const PartCorner& corner : m_corners)
-            if (!MS_contact_crossing(fillet(corner, 0), fillet(corner, 1), corner.at))
+            if (!crossHere(corner))
                 lengthen(corner.fillets[0], corner.atEnd[0], corner.side),
                     lengthen(corner.fillets[1], corner.atEnd[1], corner.side);
         for (PartCorner& corner : m_corners) meet(corner);
@@ -166,14 +164,28 @@ class PartedFillets {
     const SurfaceFillet& fillet(const PartCorner& corner, int i) const {
         return m_fillets[corner.fillets[i]].fillet;
     }
+    /// Lines may cross at another corner, too.
+    bool crossHere(const PartCorner& corner) const {
+        const auto crossing = MS_contact_crossing(fillet(corner, 0), fillet(corner, 1), corner.at);
+        for (const int i : {0, 1}) {
+            if (!crossing) return false;
+            const SurfaceFillet& its = fillet(corner, i);
+            const double there = placeOf(its, corner.side, corner.atEnd[i]),
+                         other = placeOf(its, corner.side, !corner.atEnd[i]);
+            if (std::abs(crossing->at[i] - there) > std::abs(crossing->at[i] - other)) return false;
+        }
+        return true;
+    }
     /// Where it leaves a side at last, or at first. It may go on beyond that.
+    static double placeOf(const SurfaceFillet& fillet, int side, bool atEnd) {
+        const auto& contacts = fillet.contacts[side];
+        const zq_surface::Direction& way = fillet.surface->v;
+        if (contacts.empty()) return atEnd ? way.end() : way.start();
+        return atEnd ? contacts.back().line->end() : contacts.front().line->start();
+    }
     static Point endOf(const SurfaceFillet& fillet, int side, bool atEnd) {
         const zq_surface& s = *fillet.surface;
-        const auto& contacts = fillet.contacts[side];
-        const double v = contacts.empty() ? (atEnd ? s.v.end() : s.v.start())
-                         : atEnd          ? contacts.back().line->end()
-                                          : contacts.front().line->start();
-        return pointAt(s, side ? s.u.end() : s.u.start(), v);
+        return pointAt(s, side ? s.u.end() : s.u.start(), placeOf(fillet, side, atEnd));
     }
     bool areNeighbours(int i, int k, int side) const {
         const PartFillet &a = m_fillets[i], &b = m_fillets[k];
