@@ -158,8 +158,7 @@ class SectionsAlong {
             at[c] = out[c];
             at[step + c] = out[c] + p1;
             at[2 * step + c] = out[c] + p2;
-            if (m_fixed > 3)
-                at[3 * step + c] = out[c] + 3 * p2 - 3 * p1 + d3 / (n * (n - 1) * (n - 2));
+            if (m_fixed > 3) at[3 * step + c] = out[c] + 3 * p2 - 3 * p1 + d3 / (n * (n - 1) * (n - 2));
         }
         return true;
     }
@@ -180,8 +179,7 @@ ZqOwned<zq_surface> along(const zq_surface& fillet, const WayBetween& way, const
                           std::vector<double> changes = {}) {
     const SectionsAlong rows(fillet, options.order, way.degree());
     const auto section = MS_empty_section(rows.degree());
-    Sections sections{
-        *section, [&](double share, double* points) { return rows.at(way.at(share), points); }};
+    Sections sections{*section, [&](double share, double* points) { return rows.at(way.at(share), points); }};
     sections.joints = std::move(changes);
     return fitSections(sections, options.tolerances(), options.mostSpans).surface;
 }
@@ -203,8 +201,7 @@ std::vector<double> changesAlong(const SurfaceFillet& fillet, const WayBetween& 
                 shares.push_back(share);
     std::ranges::sort(shares);
     constexpr double kSame = 1e-9;
-    const auto same =
-        std::ranges::unique(shares, [](double one, double next) { return next - one < kSame; });
+    const auto same = std::ranges::unique(shares, [](double one, double next) { return next - one < kSame; });
     shares.erase(same.begin(), same.end());
     return shares;
 }
@@ -462,7 +459,7 @@ std::vector<CutFillet> MS_cut_at_corner(std::span<const SurfaceFillet* const> fi
     std::vector<CornerEnd> ends;
     if (fillets.size() != 2)
         ends = MS_corner_ends(fillets);
-    else if (const auto mitre = MS_mitre(*fillets[0], *fillets[1], {}, options);
+    else if (const auto mitre = MS_mitre(*fillets[0], *fillets[1], {}, options, true);
              mitre && mitre->wider < 0 && !mitre->needsCut)
         ends.assign(mitre->ends.begin(), mitre->ends.end());
     for (size_t i = 0; i < ends.size(); ++i) {

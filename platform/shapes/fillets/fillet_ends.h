@@ -12,9 +12,10 @@
 struct FilletEnd {
     double at[2];
     double slope[2];
-    double bend[2];       ///< the second derivatives
-    double rest[3] = {};  ///< what it does between them besides: x³ (1 - x)³ (a + b x + c x²) over the share of u
-    int degree = 0;       ///< of the sections that can follow it, if that is more than usual
+    double bend[2];  ///< the second derivatives
+    double rest[3] =
+        {};  ///< what it does between them besides: x³ (1 - x)³ (a + b x + c x²) over the share of u
+    int degree = 0;  ///< of the sections that can follow it, if that is more than usual
 
     /// Straight in the fillet's parameters.
     static FilletEnd straight(const zq_surface& fillet, double atFirst, double atSecond);

@@ -179,6 +179,7 @@ struct MeetingFillets {
     double to[2];  ///< where their other lines end
     Point inner;   ///< the crossing
     const FilletOptions& options;
+    bool mayRaise;
 
     /// `wider`: the one that ends on the other; -1 for none.
     std::optional<Mitre> meet(int wider) const {
@@ -215,12 +216,15 @@ struct MeetingFillets {
     }
 
  private:
-    /// Where the fillets bend along their way, too, it takes a higher degree. False where none does it.
+    /// False where no section does it.
     bool follow(const zq_spline& line, const zq_surface& fillet, FilletEnd& end) const {
+        const FilletEnd whole = end;
+        std::ranges::fill(end.rest, 0);
+        double off = distanceFrom(line, fillet, end, options.order);
         constexpr int kMostMore = 4;
-        double off = HUGE_VAL;
-        for (int more = 0; more <= kMostMore && off > options.gap / 2; more += 2) {  // the other one is off, too
-            end.degree = more ? MS_section_degree(options.order) + more : 0;
+        for (int more = 2; mayRaise && more <= kMostMore && off > options.gap / 2;
+             more += 2) {  // the other one is off, too
+            end = whole, end.degree = MS_section_degree(options.order) + more;
             off = distanceFrom(line, fillet, end, options.order);
         }
         return off <= options.gap;
@@ -262,10 +266,11 @@ std::optional<FilletEnd> MS_line_across(const zq_surface& fillet, const zq_surfa
 }
 
 std::optional<Mitre> MS_mitre(const SurfaceFillet& a, const SurfaceFillet& b,
-                              const std::optional<Point>& corner, const FilletOptions& options) {
+                              const std::optional<Point>& corner, const FilletOptions& options,
+                              bool mayRaise) {
     const auto crossing = MS_contact_crossing(a, b, corner);
     if (!crossing) return std::nullopt;
-    MeetingFillets pair{{&a, &b}, *crossing, {}, {}, {}, options};
+    MeetingFillets pair{{&a, &b}, *crossing, {}, {}, {}, options, mayRaise};
     Point far[2];
     Vector normals[2];
     for (const int i : {0, 1}) {
@@ -274,9 +279,10 @@ std::optional<Mitre> MS_mitre(const SurfaceFillet& a, const SurfaceFillet& b,
         const double at = crossing->at[i];
         const std::vector<FilletContact>& others = pair.fillets[i]->contacts[1 - shared];
         if (others.empty()) return std::nullopt;
-        const auto away = [&](double v) {  // a short fillet may go on beyond its corner by more than its length
-            return distance(pointAt(s, sideOf(s, 1 - shared), v), *corner);
-        };
+        const auto away =
+            [&](double v) {  // a short fillet may go on beyond its corner by more than its length
+                return distance(pointAt(s, sideOf(s, 1 - shared), v), *corner);
+            };
         pair.atStart[i] = corner ? away(others.front().line->start()) < away(others.back().line->end())
                                  : at - s.v.start() < s.v.end() - at;
         pair.to[i] = pair.atStart[i] ? others.front().line->start() : others.back().line->end();

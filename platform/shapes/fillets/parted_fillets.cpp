@@ -35,7 +35,8 @@ class Parts {
         for (const Piece& piece : m_pieces) faces.push_back(piece.face.get());
         std::vector<int> groups = MS_smooth_groups(faces, gap, angle);
         // Round a ring with one edge its fillet comes back to itself, and can't meet that.
-        if (std::ranges::count(groups, groups[0]) == std::ssize(groups)) std::iota(groups.begin(), groups.end(), 0);
+        if (std::ranges::count(groups, groups[0]) == std::ssize(groups))
+            std::iota(groups.begin(), groups.end(), 0);
         for (int group = 0; group < static_cast<int>(groups.size()); ++group) {
             std::vector<SideFace> side;
             Part part;
@@ -267,7 +268,7 @@ class PartedFillets {
     }
 
     void meet(PartCorner& corner) {
-        corner.mitre = MS_mitre(fillet(corner, 0), fillet(corner, 1), corner.at, m_options);
+        corner.mitre = MS_mitre(fillet(corner, 0), fillet(corner, 1), corner.at, m_options, true);
         if (corner.mitre && (corner.mitre->needsCut || corner.mitre->wider >= 0)) corner.mitre.reset();
         for (const int i : {0, 1}) {
             PartFillet& part = m_fillets[corner.fillets[i]];

@@ -35,14 +35,11 @@ bool isCut(const FilletOptions& options) {
 BallTask taskOf(const FaceSide& first, const FaceSide& second, const FilletOptions& options) {
     // So far, fillets that go on reach each other round corners of down to 30 degrees.
     const double times = options.goesOn[0] || options.goesOn[1] ? 4 : 2;
-    return {first,
-            second,
-            options.radius,
-            options.width,
-            options.law,
-            options.leastRadius,
-            options.reach,
-            isCut(options) ? times * std::max(options.radius, options.width) : options.runsOn};
+    return {
+        first,          second,
+        options.radius, options.width,
+        options.law,    options.leastRadius,
+        options.reach,  isCut(options) ? times * std::max(options.radius, options.width) : options.runsOn};
 }
 
 bool sectionOf(const BallTask& task, const FilletOptions& options, const BallContact& contact,

@@ -34,7 +34,8 @@ struct FilletOptions {
     bool slants[2] = {false, false};
     /// At its start and its end: it goes on beyond both sides, by up to twice its size, for others to meet it there.
     bool goesOn[2] = {false, false};
-    bool linesGoOn[2] = {false, false};  ///< with it, on the first side and the second; else they end with that
+    bool linesGoOn[2] = {false,
+                         false};  ///< with it, on the first side and the second; else they end with that
     /// So far it goes on where one side ends before the other, or both do. Contact lines still end with their sides.
     double runsOn = 0;
     int mostSpans = 400;

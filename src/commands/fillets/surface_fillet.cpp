@@ -115,7 +115,8 @@ int FilletSrf::run() {
     if (fillets.empty()) return HasNoRoom;
 
     int status = areWithin(settings.tolerances.lines, fillets) ? 0 : IsNotSmooth;
-    if (!std::ranges::all_of(fillets, &SurfaceFillet::isWhole)) status = HasNoRoom;
+    if (!std::ranges::all_of(fillets, &SurfaceFillet::isWhole))
+        status = HasNoRoom;
     else if (status == 0 && std::ranges::any_of(fillets, &SurfaceFillet::isOpen))
         status = HasOpenCorner;
     const EndTrim trim = trimFor(fillets, settings.trim);
