@@ -106,7 +106,8 @@ struct SymmetricFillet final : WithHand<CommandOf<SymmetricFillet>> {
         IsNotSmooth = 5,
         HasNoRoom = 8,
         IsNotTrimmed = 9,
-        HasTooManySpans = 10
+        HasTooManySpans = 10,
+        HasOpenCorner = 11  ///< the second side has an edge inside, and the fillet can't turn there
     };
     int validate() const override;
     bool isSameAnywhere() const override { return true; }
