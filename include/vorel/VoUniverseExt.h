@@ -15,8 +15,12 @@ class VoSwitchShader;
 struct AR_RenderOptions;
 struct DataTransfer_opt;
 
-/// What the last reader of a foreign file had to leave out.
-enum VoDTInfoWarnings : int { kNothingLeftOut = 0, kEmptyHolesLeftOut = 7 };
+/// What the last retrieve had to leave out, or the last trim: holes without an area.
+enum VoDTInfoWarnings : int {
+    kNothingLeftOut = 0,
+    kShapesLeftOut = 1,  ///< of an IGES file: what is damaged, or of a kind that isn't read
+    kEmptyHolesLeftOut = 7,
+};
 
 /// A connection that a program has opened.
 class VOREL_API VoSocketExt {

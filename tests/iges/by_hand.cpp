@@ -16,6 +16,7 @@
 #include "scene/layers/layers.h"
 #include "scene/places/world_matrices.h"
 #include "scene/sets/sets.h"
+#include "vorel/VoUniverseExt.h"
 
 namespace {
 
@@ -799,6 +800,28 @@ TEST_F(ByHand, WhatIsSkippedIsTold) {
         const Messages told;
         EXPECT_TRUE(read({{110, kUnitLine}, {110, kUnitLine, 0, 0, 0, status}}));
         EXPECT_EQ(told.have("successfully"), status[5] == '0') << status;
+    }
+}
+
+TEST_F(ByHand, ProgramsLearnWhetherShapesAreMissing) {
+    const std::string member = "00020000";
+    const struct {
+        const char* name;
+        std::vector<HandEntity> entities;  ///< behind a line
+        bool isWhole;
+    } cases[] = {{"whole", {{110, kUnitLine}}, true},
+                 {"colour and view", {{314, "1.,2.,3."}, {410, "1"}}, true},
+                 {"note in a group", {{212, "1", 0, 0, 0, member}, {402, "1,3", 7}}, true},
+                 {"member that isn't there", {{402, "1,99", 7}}, false},
+                 {"damaged line", {{110, "0.,a"}}, false},
+                 {"surface without a shape", {{144, "99,0,0,0"}}, false},
+                 {"solid", {{186, "1,1,0"}}, false},
+                 {"unknown", {{147, "1,1,0"}}, false}};
+    for (const auto& c : cases) {
+        std::vector<HandEntity> entities = c.entities;
+        entities.insert(entities.begin(), {110, kUnitLine});
+        ASSERT_TRUE(read(entities)) << c.name;
+        EXPECT_EQ(DT_warningInfo, c.isWhole ? kNothingLeftOut : kShapesLeftOut) << c.name;
     }
 }
 

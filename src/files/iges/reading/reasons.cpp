@@ -141,6 +141,22 @@ bool isRemark(Reason reason) {
     return std::ranges::count(kRemarks, reason) > 0;
 }
 
+bool isAboutShape(const File& file, const Problem& problem) {
+    constexpr Reason kOthers[] = {Reason::NoLevels, Reason::BadName, Reason::Annotation, Reason::Definition};
+    const bool isMemberThere = problem.reason == Reason::NoMember && file.at(problem.other);
+    return !isRemark(problem.reason) && !std::ranges::count(kOthers, problem.reason) && !isMemberThere &&
+           isShape(*file.at(problem.entity));
+}
+
+bool isShape(const Entity& entity) {
+    constexpr int kFirstOfDrawings = 20;  // among the forms of points in a row
+    constexpr int kOthers[] = {123, 132, 134, 136, 138, 146, 148, 202, 204, 206, 208, 210,
+                               212, 213, 214, 216, 218, 220, 222, 228, 230, 302, 304, 306,
+                               310, 312, 314, 316, 322, 404, 406, 410, 418, 422};
+    const bool isDrawn = entity.type == CopiousData::kind.type && entity.form >= kFirstOfDrawings;
+    return !std::ranges::count(kOthers, entity.type) && !isDrawn && (entity.type != 402 || isGroup(entity));
+}
+
 std::vector<PlaneHole> holesOf(const File& file, const Plane& plane) {
     std::vector<PlaneHole> holes;
     for (const Ref group : plane.groups) {

@@ -55,6 +55,10 @@ struct Problem {
 std::string textOf(const File& file, const Problem& problem);
 /// It only tells: the scene has all that the file has.
 bool isRemark(Reason reason);
+/// The scene lacks something that there would be to see. Whether a member of a group does is for the member itself to say.
+bool isAboutShape(const File& file, const Problem& problem);
+/// Of any kind, also unknown ones: not what drawings consist of, nor what only describes others.
+bool isShape(const Entity& entity);
 
 /// An entity that another one is made of.
 struct Reference {

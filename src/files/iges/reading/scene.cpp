@@ -79,6 +79,7 @@ void SceneReader::note(const Problem& problem) {
     if (isRemark(problem.reason)) return;
     const Entity& entity = entityAt(problem.entity);
     m_report.skipEntity(entity.type, entity.form, Missing::SeeMessages);
+    m_lacksShapes |= isAboutShape(m_file, problem);
 }
 
 void SceneReader::count(Item& item, Thing thing, int times) {
@@ -102,6 +103,7 @@ void SceneReader::screen(const Entity& entity) {
         constexpr int kSolids[] = {186, 190, 514};
         m_hasSolids |= std::ranges::count(kSolids, entity.type) > 0;
         m_hasUnsupported = true;
+        m_lacksShapes |= isShape(entity);
         m_report.skipEntity(entity.type, entity.form, missing);
         return;
     }
