@@ -69,7 +69,7 @@ struct Cl_Shape {
     std::vector<const void*> order;
     std::vector<Cl_Percent*> moved;  ///< null for the others
     uint64_t recordsFreed = 0;
-    std::vector<Cl_RestNet> beforeEdit;  ///< until the edit is taken over
+    std::vector<Cl_RestNet> beforeEdit;        ///< until the edit is taken over
     std::vector<Cl_FormerCurve> formerCurves;  ///< as long
     bool isStale = true;
     bool hasReleased = false;  ///< a vertex that no cluster moves any more has gone back

@@ -86,8 +86,8 @@ std::vector<std::pair<void*, std::vector<CL_Following>>> CL_followed_by_rebuilt(
         for (const bool hadVertices : {true, false})  // members bring the vertex to others
             for (const Cl_FormerCurve::Mover& mover : before[n].movers) {
                 if (mover.hadVertices != hadVertices) continue;
-                const std::vector<double> now = percentagesOn(
-                    *static_cast<const zq_spline*>(grid.geometry), *before[n].curve, mover.percentages);
+                const std::vector<double> now = percentagesOn(*static_cast<const zq_spline*>(grid.geometry),
+                                                              *before[n].curve, mover.percentages);
                 for (int i = 0; i < std::min(grid.ownColumns, int(now.size())); ++i)
                     all[first + i].second.push_back({mover.cluster, now[i], hadVertices});
             }
