@@ -287,6 +287,7 @@ void CL_forget_cluster(Cl_Cluster* cluster) {
     for (const auto& [number, shape] : cluster->shapes) {
         std::erase_if(shape->frames, [=](const Cl_Pre_tm& frame) { return frame.cluster == cluster; });
         std::erase(shape->over, cluster);
+        shape->formerCurves.clear();
         for (auto& [key, known] : std::exchange(shape->mixes, {})) {
             const auto mix = known.lock();
             if (!mix) continue;
