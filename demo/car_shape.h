@@ -30,7 +30,7 @@ inline Point top(double x, double y) {
     const double ahead = std::max(0., 1 - x / 200), behind = std::max(0., x / 200 - 1);
     return {x, y,
             90 - 32 * std::pow(ahead, 2.4) - 9 * std::pow(behind, 3) - 9 * std::pow(y / 85, 2) +
-                3 * swell(x) * hill(y, 72, 32)};
+                3 * swell(x) * (hill(y, 72, 32) + hill(y, -72, 32))};
 }
 /// The flank: t as from above, h from the sill to a little above the bonnet.
 inline Point flank(double t, double h) {

@@ -4,8 +4,10 @@
 #include <vorel/VoCommandRef.h>
 #include <vorel/VoCurve.h>
 #include <vorel/VoCurveNode.h>
+#include <vorel/VoGroupNode.h>
 #include <vorel/VoSurface.h>
 #include <vorel/VoSurfaceNode.h>
+#include <vorel/VoTM.h>
 #include <vorel/VoUniverse.h>
 #include <vorel/VoUserCommand.h>
 
@@ -26,6 +28,11 @@ class Roof final : public VoUserCommand {
         std::vector<double> u, v;
         std::vector<std::array<double, 4>> points;
         int count = 0;
+        // `replace` takes points in the roof's own space: somebody may have moved it, or a group around it.
+        const std::unique_ptr<VoCommandRef> made(firstTargetRef());
+        const std::unique_ptr<VoDagNode> roofNode(made ? made->dagNode() : nullptr);
+        VoTM toRoof = VoTM::identity();
+        if (roofNode) roofNode->inverseGlobalTransformationMatrix(toRoof);
         for (std::unique_ptr<VoCommandRef> each(firstConstructorRef()); each; each.reset(each->nextRef())) {
             const std::unique_ptr<VoDagNode> node(each->dagNode());
             const std::unique_ptr<VoCurve> bow(node->asCurveNodePtr()->curve());
@@ -34,16 +41,18 @@ class Roof final : public VoUserCommand {
             if (bow->form() != kOpen || (!u.empty() && (knots != v || bow->numberOfCVs() != count))) return 1;
             count = bow->numberOfCVs();
             points.resize(points.size() + count);
-            bow->CVsWorldPosition(rows(points.end() - count), std::vector<int>(count).data());
+            VoTM toWorld;
+            node->globalTransformationMatrix(toWorld);
+            bow->CVsAffectedPosition(toWorld * toRoof, rows(points.end() - count),
+                                     std::vector<int>(count).data());
             u.push_back(u.size());
             v = knots;
         }
         const int bows = u.size(), knots = v.size(), degree = count - knots + 1;
 
         // The first run makes the roof, later ones change it.
-        if (const std::unique_ptr<VoCommandRef> made(firstTargetRef()); made) {
-            const std::unique_ptr<VoDagNode> node(made->dagNode());
-            const std::unique_ptr<VoSurface> roof(node->asSurfaceNodePtr()->surface());
+        if (roofNode) {
+            const std::unique_ptr<VoSurface> roof(roofNode->asSurfaceNodePtr()->surface());
             return roof->replace(1, degree, kOpen, kOpen, bows, knots, u.data(), v.data(), bows, count,
                                  rows(points.begin()));
         }
@@ -80,6 +89,10 @@ int main() {
     check(VoUniverse::initialize(), "start");
     check(VoCommand::add([]() -> VoUserCommand* { return new Roof; }, "Roof"), "a new kind of command");
 
+    VoGroupNode car;
+    check(car.create(), "group");
+    car.setName("car");
+
     // Three bows, 100 cm apart and 40 cm high.
     VoCommand command;
     check(command.create("Roof"), "command");
@@ -90,11 +103,13 @@ int main() {
         VoCurveNode node;
         check(bow.create(3, kOpen, 2, knots, 4, points), "bow");
         check(node.create(&bow), "node");
+        check(car.addChildNode(&node), "into the car");
         node.setName(x == 100 ? "middle" : "end");
         check(command.userCommand()->addConstructorRef(&node), "the command reads it");
     }
     check(command.install(), "install");
     if (command.execute() != 0) return 1;
+    check(car.addChildNode(find("roof").get()), "the roof into the car");
     const double built = height();
 
     check(VoUniverse::store("follow_curves.wire"), "store");
@@ -104,7 +119,12 @@ int main() {
 
     check(find("middle")->setTranslation(0, 0, 25), "raise a bow");
     const double raised = height();
-    std::printf("the roof is %g cm high, %g when it was read, %g with its bow raised\n", built, read, raised);
-    return writePicture(*meshOfScene(), "follow_curves.bmp") && built == 30 && read == 30 && raised == 55 ? 0
-                                                                                                          : 1;
+
+    check(find("car")->setTranslation(0, 0, 10), "lift the car");
+    const double lifted = height();
+    std::printf(
+        "the roof is %g cm high, %g when it was read, %g with its bow raised, %g with all of it lifted\n",
+        built, read, raised, lifted);
+    const bool isRight = built == 30 && read == 30 && raised == 55 && lifted == 65;
+    return writePicture(*meshOfScene(), "follow_curves.bmp") && isRight ? 0 : 1;
 }

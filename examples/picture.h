@@ -108,6 +108,10 @@ struct Frame {
         for (int i = 0; i < 3 * mesh.numberOfVertices(); ++i)
             size = std::max(size, 1. * std::abs(mesh.vertices()[i] - mesh.vertices()[i % 3]));
     }
+    /// Pixels for a unit of length.
+    double scale(const Picture& picture) const {
+        return 0.9 * std::min(picture.width / (high[0] - low[0]), picture.height / (high[1] - low[1]));
+    }
 };
 
 struct Corner {
@@ -235,8 +239,7 @@ template <class Mesh>
 void draw(const Mesh& mesh, const Frame& frame, Picture& picture, double tone = 1) {
     std::vector<double> places = placesSeen(mesh, picture.view);
     const double size[] = {1. * picture.width, 1. * picture.height};
-    const double scale =
-        0.9 * std::min(size[0] / (frame.high[0] - frame.low[0]), size[1] / (frame.high[1] - frame.low[1]));
+    const double scale = frame.scale(picture);
     for (size_t i = 0; i < places.size(); i += 3)
         for (const int k : {0, 1})
             places[i + k] = size[k] / 2 + (places[i + k] - (frame.low[k] + frame.high[k]) / 2) * scale;

@@ -6,7 +6,11 @@
 //     if (check.runEvaluation() == 0 && check.examineResults() == 1) check.writeResultsToFile("faults.txt");
 //
 // The user's options add the checks that have no function here, when they are set before a want function: "mcheck_iIdentical" at 1 finds
-// copies (VoSetInteger), "mcheck_iSelfIntersection" surfaces that cut themselves, "mcheck_iShortEdge" short edges.
+// copies that run the same way (VoSetInteger), at 2 also reversed ones and shapes that only lie close together; "mcheck_iSelfIntersection"
+// surfaces that cut themselves, "mcheck_iShortEdge" short edges.
+//
+// What symmetric layers show isn't looked at. To check the joint to it, such as the centre line of half a car, make it real first: pick the
+// layers, and call VoLayerExt::createLayerSymmetryGeometry in a VoUndoStep, which an undo takes back afterwards.
 //
 // Of instances the first alone is looked at, so that faults between others and their neighbours aren't found. With wantActiveGeomOnly,
 // each instance that is picked is. VoDagNodeExt::expandInstances makes all of them shapes of their own.
@@ -33,10 +37,11 @@ class VOREL_API VoEvaluate : public VoObject {
 
     // ---- What to look for. All answer 0. Tolerances that aren't above 0 leave the one before.
 
-    /// In millimetres. Edges that lie further apart than the user's topological tolerance, 0.2 mm at first, are borders of their own.
+    /// In millimetres. Edges that lie further apart than the user's topological tolerance, 0.2 mm at first, are borders of their own. With
+    /// a gap of more than half of that, edges up to twice the gap apart belong together: more can be found then.
     int wantG0Check(bool on, double gap);
     /// Kinks of more than 30 degrees count as edges that are meant, and pass. The option "mcheck_fTopCG1Tol" sets another limit, in
-    /// degrees, when it is set before.
+    /// degrees, when it is set before. Creases inside a surface aren't joints: VoDagNodeExt::checkContinuityBreaksAndDetach finds them.
     int wantG1Check(bool on, double degrees);
     /// How much curvatures may differ, as VoContinuity_G2DeviationSetMethod says: at first over the mean of both, so that 0.1 is a tenth,
     /// and a flat sheet beside a bent one is always 2 apart. Joints with a kink are faults here unless the G1 check tells them.
@@ -53,7 +58,8 @@ class VOREL_API VoEvaluate : public VoObject {
 
     /// 0 when it has run.
     int runEvaluation();
-    /// 1 when there are faults, 0 when there are none, and 9 when nothing has run yet.
+    /// 1 when there are faults, 0 when there are none, and 9 when nothing has run yet. The report tells which shapes have which faults,
+    /// and locators show where.
     int examineResults();
     /// Reports tell when this was called last.
     void displayResults();

@@ -1,7 +1,7 @@
 // The base of every wrapper. A wrapper stands for an object of the model without owning it: deleting the wrapper leaves
 // the object alone, deleteObject() deletes the object. Once the object is gone, however that came about, all its
 // wrappers are invalid: their operations then answer kInvalidWrapper, null or 0. Wrappers belong to the program, which
-// deletes those that it was given:
+// deletes those that it was given. They can't be copied or moved: hold them by unique_ptr where they are to go on.
 //
 //     VoCurve line;                                  // stands for nothing yet
 //     line.createLine(from, to);                     // a curve in no scene: the program's, until a node takes it

@@ -74,7 +74,8 @@ class VOREL_API VoSurface : public VoObject {
                                        double endAngle, const VoCurve* curve);
 
     /// The same as create, but the node that shows this surface shows the new one instead, and all its wrappers stand for
-    /// that. A surface without a node stays as it is: kSuccess all the same.
+    /// that, where the node stands: points are in its own space. A surface without a node stays as it is: kSuccess
+    /// all the same.
     VoStatusCode replace(int uDegree, int vDegree, curveFormType uForm, curveFormType vForm,
                          const double* uKnotVector, const double* vKnotVector, int uNumberOfCVs,
                          int vNumberOfCVs, const double controlPoints[][4]);
@@ -185,7 +186,8 @@ class VOREL_API VoSurface : public VoObject {
     VoStatusCode removeCurveOnSurface(VoCurveOnSurface* curve);
 
     // Curves that follow from others are drawn on the surface, which needs a node. With `keepHistory` they are drawn anew whenever
-    // what they come from changes. kFailure where there are none.
+    // what they come from changes. They are as near as the option "mo_tol_trim_crv_fit" says, in centimetres. kFailure where
+    // there are none.
 
     /// The curve moved along the direction, both ways, to where it meets the surface. The direction stays so when a group turns both.
     VoStatusCode project(const VoCurveNode* curve, const double direction[3], bool keepHistory = false);
@@ -195,9 +197,9 @@ class VOREL_API VoSurface : public VoObject {
     VoStatusCode intersect(const VoSurface* other, bool keepHistory = false);
 
     /// Leaves what the curves bound: each is closed, by a line where it has to be, and the one around the largest area is the
-    /// outline, the others are holes. More calls add more regions. The curves count as bounding a trim then. When those
+    /// outline, the others are holes. More calls add what isn't there yet. The curves count as bounding a trim then. When those
     /// that lie on the surface move, it is trimmed anew, unless a line had to close one. kFailure, and the surface as it was,
-    /// where they bound nothing. The last argument has no effect. This can't be undone, here and below, nor can anything before
+    /// where they bound nothing, or nothing more. The last argument has no effect. This can't be undone, here and below, nor can anything before
     /// it when a command reads the surface or the surface follows curves already.
     VoStatusCode trim(int count, const VoCurveOnSurface* const curves[], bool outerFirst = false);
     /// With boundaries that are made of several curves each, one behind the other: as many as `counts` says.

@@ -165,6 +165,7 @@ class VOREL_API VoUniverse {
     /// kNameMadeUnique when it isn't the one asked for.
     static VoStatusCode createNewStage(const char* name, const char*& actualName);
     static const char* currentStage();
+    /// Its animation stands at the frame that it was shown at last, until somebody shows one.
     static VoStatusCode setCurrentStage(const char* name);
     /// Of the current one for null; kNameMadeUnique as above.
     static VoStatusCode renameStage(const char* name, const char* newName);
@@ -198,11 +199,12 @@ class VOREL_API VoUniverse {
 
     // ---- Other scenes that this one shows
 
-    /// A scene, an IGES file or the data file of one, with those that it shows in its turn. The data file of a scene is made beside it,
-    /// and used again while the scene doesn't change. An IGES file that has changed is read with the options of its first import.
-    /// Null where that fails, and for one that is shown already; a message says why. To have it at several places, add it as
-    /// often to a set from createReferenceAlternative, and move the instances. Where references wait for this file, because it was
-    /// missing, they have it from now on, and the first of them is answered: also when it lies elsewhere now and has kept its name.
+    /// A scene, an IGES file or the data file of one, with those that it shows in its turn. The data file of a scene is made beside it, and
+    /// used again while the scene doesn't change: "car.wire" gets "car.wire.wref", which may be deleted. An IGES file that has changed is
+    /// read with the options of its first import. Null where that fails, and for one that is shown already; a message says why. To have it
+    /// at several places, add it as often to a set from createReferenceAlternative, and move the instances. Where references wait for this
+    /// file, because it was missing, they have it from now on, and the first of them is answered: also when it lies elsewhere now and has
+    /// kept its name.
     ///
     /// A part that changes while it is shown stays as it is, and VoReferenceFile::status tells. Retrieve the scene that shows it again,
     /// when nobody else shows the part: it has the new one then, in its place.
@@ -221,15 +223,17 @@ class VOREL_API VoUniverse {
     /// the scene is then as it was, and a message says why. Faces of a VoFaceNode come as trimmed surfaces, and polysets as meshes.
     ///
     /// IGES files are read, too: curves, trimmed surfaces, points, groups, subfigures, arrays, names and levels, in the scene's
-    /// units. kSuccess means that something came, not that all did: what can't be had of a file is told in a report beside it,
-    /// "a.iges2vorel" for "a.igs". kNotRetrieved for one that nothing can be had of.
+    /// units. kSuccess means that something came, not that all did: VoUniverseExt::getDTWarningInfo answers kShapesLeftOut when some are
+    /// missing, and a report beside the file tells which, "a.iges2vorel" for "a.igs". kNotRetrieved for one that nothing can be had of.
     ///
     /// VoRetrieveOptions sets their scale, whether levels become layers, sets, both or neither (`iges_retrieve_mode` from 0 to 3),
     /// and whether trims go by the curves that the file prefers (`iges_shared_setting` at 2).
     ///
     /// Other scenes that this one shows are there as they are now, also when they have changed since it was stored; one that is shown
     /// already, in any stage, stays as it was. Data files that are missing or damaged are made anew from their scenes. Scenes that have
-    /// gone from their place are looked for in the folder of this one and below it, so that a whole folder can be moved.
+    /// gone from their place are looked for where they lay as seen from the scene that shows them, and in its folder and below it, so that
+    /// a whole folder can be moved. A message tells of those that aren't found. A copied folder goes on showing the parts of the old one
+    /// while that is there.
     static VoStatusCode retrieve(const char* fileName);
     /// Calls the function with the percentage done.
     static VoStatusCode retrieve(const char* fileName, void (*progress)(int percent));
@@ -239,7 +243,9 @@ class VOREL_API VoUniverse {
     static VoStatusCode importSubdiv(const char* fileName);
     /// Adds clouds of scanned points: range images, IGES files, files of scanners, or texts with three numbers to a line. Of each `step`
     /// points, 1 to 100, the first is read: 1 keeps all. kFailure for a file without points. Texts are in centimetres; "1,5 2,5 3,5"
-    /// is a point with decimal commas, and a message tells of lines that are no points.
+    /// is a point with decimal commas, and a message tells of lines that are no points. A headline such as "No;X;Y;Z" tells which numbers
+    /// are meant, also behind a "#", which else begins a remark; otherwise the first three are. Other columns, such as colours, are left
+    /// out. A cloud in millimetres gets its size with VoCloud::setScale, 0.1 each way, and then its place: it shrinks about its middle.
     static VoStatusCode importCloudFile(const char* fileName, int step);
     /// Writes the scene, or one node with what lies below it, to a native file. The file that was there stays unless the
     /// new one is complete. An instance comes without the others; a node below instances comes with all of these.
@@ -251,6 +257,9 @@ class VOREL_API VoUniverse {
     /// or the one that IGES_VENDOR_DIR names, which the option "mo_iges_vendor_default" chooses. kFailure when the file
     /// can't be written, and when the scene has nothing that such files can hold; a message says why. Meshes, point clouds and
     /// referenced scenes are left out, which a message tells, too.
+    ///
+    /// Of groups in groups the outermost holds all, and layers have their numbers alone. Names have 8 letters; those of groups and surfaces
+    /// that are longer follow as a property, which `retrieve` reads for groups.
     ///
     /// Other kinds have no writer here. VoStlExt writes triangles.
     static VoStatusCode store(const char* fileName, VoDagNode* node, bool bake, bool bakeInstalled,

@@ -15,8 +15,12 @@ class VoSwitchShader;
 struct AR_RenderOptions;
 struct DataTransfer_opt;
 
-/// What the last reader of a foreign file had to leave out.
-enum VoDTInfoWarnings : int { kNothingLeftOut = 0, kEmptyHolesLeftOut = 7 };
+/// What the last retrieve had to leave out, or the last trim: holes without an area.
+enum VoDTInfoWarnings : int {
+    kNothingLeftOut = 0,
+    kShapesLeftOut = 1,  ///< of an IGES file: what is damaged, or of a kind that isn't read
+    kEmptyHolesLeftOut = 7,
+};
 
 /// A connection that a program has opened.
 class VOREL_API VoSocketExt {
@@ -74,7 +78,8 @@ class VOREL_API VoUniverseExt {
     /// kFailure when the file can't be written. Other parts of a scene: see hpfStore.h.
     static VoStatusCode storeShader(const VoShader* shader, const char* fileName);
 
-    // ---- Finding nodes. Groups are searched, and never found themselves.
+    // ---- Finding nodes. Groups are searched, and never found themselves. What several instances show is found once, and picked for
+    // all of them; to pick one instance, pick its group.
 
     enum SearchType : int {
         kByType = 0,    ///< the value is a VoObjectType, such as that of a node

@@ -47,7 +47,9 @@ class VOREL_API VoUserCommand {
     /// 0 when it can run.
     virtual int isValid();
     /// Makes the results, or changes those that there are, and names the new ones with addTargetRef. 0 for success. Any other
-    /// answer becomes the command's status; leave the last results as they are then.
+    /// answer becomes the command's status; leave the last results as they are then. A result may have been moved since, or a group
+    /// around it, and VoCurve::replace takes points in the result's own space: bring those of the world there with
+    /// inverseGlobalTransformationMatrix of its node.
     virtual int execute();
     /// When it is installed, and after a run while it names nothing: names what it reads and makes.
     virtual int declareReferences();

@@ -97,6 +97,25 @@ TEST_F(CloudFiles, CanBeTexts) {
                   {"\xEF\xBB\xBF"
                    "1 2 3",
                    {{1, 2, 3}}},
+                  // Headlines tell which columns to take.
+                  {"No;X;Y;Z\n1;12,5;7,25;1,5\nP2;13;8;2", {{12.5, 7.25, 1.5}, {13, 8, 2}}},
+                  {"R,G,B,X,Y,Z\n10,20,30,1.5,2,3", {{1.5, 2, 3}}},
+                  {"\"Id\"\t\"Z [cm]\"\t\"X\"\t\"Y\"\r\n1\t3\t\"1,5\"\t2\r\n", {{1.5, 2, 3}}},
+                  {"X;Y;Z;Remark\n1;2;3;\n1;;3;4\n5;6;7;good;9", {{1, 2, 3}, {5, 6, 7}}},
+                  {"X,Y,Z\n12,5,7,25,1,5", {}},
+                  {"in cm, as x y z\nmeasured as x y z\n1 2 3\n1 2 3 4 5 6", {{1, 2, 3}, {1, 2, 3}}},
+                  {"id x y z\n7 1 2 3", {{1, 2, 3}}},
+                  {"# No X Y Z\n1 0.5 2 8", {{0.5, 2, 8}}},
+                  {"# cloud 7 of 9\n#No;X;Y;Z\n1;2;3;4", {{2, 3, 4}}},
+                  {"id,coord_x,coord_y,coord_z\n1,2,3,4", {{2, 3, 4}}},
+                  {"Nr;Pos X [cm];Pos Y [cm];Pos Z [cm]\n1;2;3;4", {{2, 3, 4}}},
+                  {"Pos X;Pos Y;Pos Z;Normal X;Normal Y;Normal Z\n1;2;3;4;5;6", {{1, 2, 3}}},
+                  // Thousands, and quotation marks
+                  {"1.012,5;7,25;1,5\n1.013;8;2", {{1012.5, 7.25, 1.5}, {1013, 8, 2}}},
+                  {"1,013;8;2\n1,012.5;7.25;1.5", {{1013, 8, 2}, {1012.5, 7.25, 1.5}}},
+                  {"1.125 2.250 3.375 # a, b", {{1.125, 2.25, 3.375}}},
+                  {"\"12,5\",\"7,25\",\"1,5\"", {{12.5, 7.25, 1.5}}},
+                  {"1.5;2,5;3\n1.2.3 4 5\n1 2 3", {{1, 2, 3}}},
                   {"no points", {}},
                   {"", {}}};
     for (const auto& each : kCases) EXPECT_EQ(points(each.text), each.points) << each.text;
@@ -152,7 +171,7 @@ TEST_F(CloudFiles, TellOfWrongLists) {
     EXPECT_EQ(points(record("") + record("106,2,5,1.,2.,3.,4.,5.,6.;")).size(), 2u);
     EXPECT_TRUE(told.have("Invalid Number of Points on PolyLine: 5. There are 2")) << told.text();
     points(record("") + record("106,2,2,1.,2.,3.,4.,5.D9,6.;"));
-    points("x y z\n1 2 3\n\n# 1\n4 5");
+    points("in cm\nx y z\n1 2 3\n\n# 1\n4 5");
     EXPECT_TRUE(told.have("2 lines")) << told.text();
     EXPECT_TRUE(told.have("is line 1.")) << told.text();
     EXPECT_TRUE(told.have("Bad Point 2 of Scan 1: XYZ = 4 5e+09 6")) << told.text();

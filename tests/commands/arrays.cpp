@@ -279,6 +279,31 @@ TEST_F(Arrays, FollowPolygonsThatBecomeAMesh) {
     EXPECT_TRUE(DAG_get_mesh(array.copies[0]));
 }
 
+/// Two lines of one surface, of which the first is taken out.
+TEST_F(Arrays, KeepTheCopiesOfTheLineThatStays) {
+    Dag_node* const ground = sheet({0, 0, 0}, {30, 0, 0}, {0, 30, 0});
+    const MoContact lines[] = {MoContact(DagNodeInstance(ground), MO_CmdContact::AtU, 0.25),
+                               MoContact(DagNodeInstance(ground), MO_CmdContact::AtU, 0.75)};
+    auto made = std::make_unique<PathArray>();
+    made->sources = {curve()};
+    made->path = {lines[0], lines[1]};
+    made->isByCount = true, made->PathStretch::count = 3;
+    PathArray& array = install(std::move(made));
+    ASSERT_EQ(array.copies.size(), 6u);
+    const std::vector<ArrayCopy> before = array.copies;
+    edit([&] {
+        MO_cmd_edit(array.command(), [&](BaseCommand& object) {
+            static_cast<PathArray&>(object).path = {lines[1]};
+            return true;
+        });
+        MSG_send_update();
+    });
+    ASSERT_EQ(array.copies.size(), 3u);
+    for (const int i : {0, 1, 2}) EXPECT_EQ(array.copies[i], before[i + 3]);
+    undo();
+    EXPECT_EQ(array.copies, before);
+}
+
 TEST_F(Arrays, HaveAGroupForEachPath) {
     Dag_node *const first = line({{{0, 0, 0}}, {{30, 0, 0}}}), *const second =
                                                                    line({{{0, 9, 0}}, {{30, 9, 0}}});

@@ -9,16 +9,23 @@
 #include <vector>
 
 #include "commands/commands.h"
+#include "commands/construction/arrays.h"
 #include "commands/construction/curve_offset_tool.h"
 #include "commands/deform/deform.h"
+#include "commands/fillets/draft.h"
+#include "commands/surfaces/intersect.h"
 #include "commands/surfaces/offset.h"
 #include "commands/surfaces/variable_offset.h"
 #include "display/entities/surface_points.h"
 #include "geometry/edits/node_transforms.h"
 #include "geometry/edits/parameter_edits.h"
+#include "geometry/trims/stages.h"
 #include "geometry/world_copies.h"
 #include "nurbs/evaluate/places.h"
+#include "nurbs/faces/faces.h"
+#include "nurbs/surfaces/primitives.h"
 #include "scene/places/drawn_space.h"
+#include "scene/places/world_matrices.h"
 #include "with_commands.h"
 
 using namespace scene_test;
@@ -73,6 +80,29 @@ class KeptSides : public WithCommands {
         return {{ground}, install(std::move(made)).results()[0]};
     }
 
+    /// They meet in the middle of what runs over both. The second one was drawn from the other end, and looks down.
+    static std::array<Dag_node*, 2> halves() {
+        return {sheet({0, -9, 0}, {9, 0, 0}, {0, 18, 0}), sheet({0, -9, 0}, {-9, 0, 0}, {0, 18, 0})};
+    }
+    static MoContact middleOf(Dag_node* half) {
+        return MoContact(DagNodeInstance(half), MO_CmdContact::AtV, 0.5);
+    }
+    static Made wallOverHalves() {
+        const auto [right, left] = halves();
+        auto made = std::make_unique<Draft>();
+        made->curves = {middleOf(right), middleOf(left)}, made->standsOnSurface = true;
+        made->angle.add(0, 20), made->height.add(0, 2);
+        return {{right, left}, install(std::move(made)).walls[0]};
+    }
+    static Made copyWhereHalvesMeet() {
+        const auto [right, left] = halves();
+        auto made = std::make_unique<PathArray>();
+        Dag_node* const tile = sheet({0, 0, 1}, {1, 0, 0}, {0, 1, 0});
+        made->sources = {tile};
+        made->path = {middleOf(right), middleOf(left)}, made->isByCount = true, made->PathStretch::count = 3;
+        return {{right, left, tile}, install(std::move(made)).copies[1].value};
+    }
+
     static std::string change(Dag_node* node, std::mt19937& random) {
         const int axis = static_cast<int>(random() % 3);
         DagTransform to;
@@ -118,6 +148,8 @@ TEST_F(KeptSides, WhateverHappensToInputsAndGroups) {
          }},
         {"two sheets", offsetOfTwo},
         {"copy on a surface point", copyOnPoint},
+        {"wall over two halves", wallOverHalves},
+        {"copy where halves meet", copyWhereHalvesMeet},
     };
     for (const auto& [name, makeIt] : kinds)
         for (unsigned seed = 0; seed < 12 && !HasFailure(); ++seed) {
@@ -163,5 +195,55 @@ TEST_F(KeptSides, OnALineOfASurfaceThatIsTurnedRoundTwice) {
         mo_srf_node_reverse_dir(ground, change);
         MSG_send_update();
         EXPECT_NEAR(placeOf(copy).z(), before, 1e-6) << static_cast<int>(change);
+    }
+}
+
+/// Corners of a right angle, whose normals rounding could take for either side.
+TEST_F(KeptSides, WallsRoundASquareWhoseSidesWereAway) {
+    Dag_node* const sides[] = {line({{-5, -5, 0}, {5, -5, 0}}), line({{5, -5, 0}, {5, 5, 0}}),
+                               line({{5, 5, 0}, {-5, 5, 0}}), line({{-5, 5, 0}, {-5, -5, 0}})};
+    auto made = std::make_unique<Draft>();
+    for (Dag_node* side : sides) made->curves.emplace_back(on(side));
+    made->angle.add(0, 10), made->height.add(0, 3);
+    const Draft& draft = install(std::move(made));
+    AffineMatrix away;
+    away.rotateX(0.5), away.rotateZ(0.9), away.translate(1, 2, 3);
+    for (Dag_node* side : sides) {
+        for (const AffineMatrix& step : {away, *away.inverse()}) {
+            MO_set_transform_from_affine(DagNodeInstance(side).worldMatrix() * step, side);
+            MO_zero_node_transforms(side);
+            MSG_send_dag_modified(side), MSG_send_update();
+        }
+        ASSERT_EQ(draft.walls.size(), 4U);
+        for (const Dag_node* wall : draft.walls) {
+            const Point top(at(*DAG_get_zq_surface(wall), 1, 0.5).data());
+            EXPECT_GT(std::max(std::abs(top.x()), std::abs(top.y())), 5.4) << "it leans inwards";
+        }
+    }
+}
+
+/// A floor cuts a pipe in two halves that are alike.
+TEST_F(KeptSides, HalvesOfAPipeInAMirroredGroup) {
+    const double from[] = {0, -9, 0}, to[] = {0, 9, 0};
+    Dag_node* const pipe = DAG_new_surface_node(zq_srf_cyl(from, to, 3), "pipe");
+    DAG_insert_below(VO_getWorld(), pipe);
+    Dag_node* const floor = sheet({-9, -20, 0}, {18, 0, 0}, {0, 40, 0});
+    auto made = std::make_unique<Intersect>();
+    made->first = pipe, made->target = floor, made->isOnBoth = true;
+    install(std::move(made));
+    const std::pair quarter(M_PI / 2, 9.);
+    ASSERT_TRUE(mo_trim_node_with_picks(pipe, TrimSide::Discard, {&quarter, 1}));
+    const auto isThere = [=](double u) {
+        return ZQI_isParameterValueActive(DAG_get_first_trim_region(pipe), u, 9) == 1;
+    };
+    ASSERT_TRUE(!isThere(M_PI / 2) && isThere(3 * M_PI / 2));
+    Dag_node* const group = make("group");
+    for (Dag_node* node : {pipe, floor}) DAG_group_general(group, node, true, true);
+    for (const int axis : {0, 1, 2}) {
+        DagTransform mirror;
+        mirror.scale[axis] = -1;
+        DAG_transform_set(group, mirror);
+        MSG_send_dag_modified(group), MSG_send_update();
+        EXPECT_TRUE(!isThere(M_PI / 2) && isThere(3 * M_PI / 2)) << axis;
     }
 }

@@ -9,7 +9,9 @@
 #include "commands/trace.h"
 #include "events/events.h"
 #include "geometry/edits/parameter_edits.h"
+#include "geometry/trims/stages.h"
 #include "kinds.h"
+#include "nurbs/curves/conics.h"
 #include "nurbs/faces/face_edit.h"
 #include "scene/copies/instances.h"
 #include "scene/edits.h"
@@ -162,6 +164,31 @@ TEST_F(Reactions, ContactsFollowParametersThatAreTurnedRound) {
     MO_cmd_follow_range(surface, {0, 1, 4, 0});
     EXPECT_EQ(line.contact->contact().value, 3);
     EXPECT_TRUE(line.contact->isReversed()) << "it runs as it did";
+}
+
+/// The sheet runs on from there no more, however often it is trimmed since.
+TEST_F(Reactions, CurvesKeepToWhatEarlierTrimsHaveLeft) {
+    Dag_node* surface = add(DAG_new_surface_node(newSurface(4)));
+    const auto draw = [=](std::array<double, 2> from, std::array<double, 2> to) {
+        return DAG_create_curve_on_surface(surface, zq_bs_line_t2pt(0, 1, from.data(), to.data(), 2));
+    };
+    const auto trimAt = [=](double u, double v) {
+        const std::pair pick(u, v);
+        edit([&] {
+            ASSERT_TRUE(mo_trim_node_with_picks(surface, TrimSide::Discard, {&pick, 1}));
+            MSG_send_update();
+        });
+    };
+    draw({3, 0}, {3, 1});
+    trimAt(3.5, 0.3);
+    const Trace& along = trace(MoContact(DagNodeInstance(surface), draw({0, 0.5}, {4, 0.5})));
+    const zq_spline* const uv = along.contact->uvCurve();
+    ASSERT_TRUE(uv);
+    EXPECT_NEAR(uv->cv(uv->cvCount() - 1)[0], 3, 1e-6);
+    trimAt(1, 0.2);
+    const zq_spline* const now = along.contact->uvCurve();
+    ASSERT_TRUE(now);
+    EXPECT_NEAR(now->cv(now->cvCount() - 1)[0], 3, 1e-6);
 }
 
 TEST_F(Reactions, LinesStayWhereTheyAreWhenSurfacesAreTurnedRound) {

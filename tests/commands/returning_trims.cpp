@@ -222,6 +222,34 @@ TEST_F(ReturningTrims, KnowWhatWasPicked) {
             }
 }
 
+/// The disc parts the corner from the rest, unless it is moved towards that.
+TEST_F(ReturningTrims, KnowWhatWasPickedOnSurfacesTurnedMeanwhile) {
+    for (const auto& [change, isStored] : {std::pair(UvChange::ReverseU, false),
+                                           {UvChange::ReverseV, false},
+                                           {UvChange::Swap, false},
+                                           {UvChange::ReverseU, true}}) {
+        SCOPED_TRACE(testing::Message() << static_cast<int>(change) << isStored);
+        Dag_node *ground = showAs("ground", DAG_new_surface_node(panel(), "ground")),
+                 *cutter = showAs("cutter", DAG_new_spline_node(ring<8500, 8000, 2000>(), "cutter"));
+        project(ground, cutter, kDown);
+        const auto pick = nearestTo(ground, {2, 2, 0});
+        ASSERT_TRUE(mo_trim_node_with_picks(ground, TrimSide::Keep, {&pick, 1}));
+        EXPECT_NEAR(areaOf(ground), 88.03, 0.01);
+        if (isStored) {
+            storeAndRead();
+            ground = findNamed("ground"), cutter = findNamed("cutter");
+            ASSERT_TRUE(ground && cutter);
+        }
+        moveTo(cutter, {1, 0.5, 0});
+        ASSERT_TRUE(mo_srf_node_reverse_dir(ground, change));
+        MSG_send_update();
+        moveTo(cutter, {0, 0, 0});
+        EXPECT_NEAR(areaOf(ground), 88.03, 0.01);
+        TearDown();
+        SetUp();
+    }
+}
+
 /// Two squares of 1, and a ring that goes over to the other one.
 TEST_F(ReturningTrims, OfPatchworksAreKnownAfterReading) {
     constexpr double kHole = 0.09 * M_PI;

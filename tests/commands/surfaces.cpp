@@ -349,6 +349,29 @@ TEST_F(SurfaceCommands, TurnsInSectionsComeNearTheCircle) {
     }
 }
 
+/// A skin that has come to be twisted isn't untwisted by new parameters, or it would be twisted when all is back in its place.
+TEST_F(SurfaceCommands, SkinsRunAsTheyDidWhereSheetsGetNewParameters) {
+    Dag_node* const ground = sheet({-5, -5, 0}, {10, 0, 0}, {0, 10, 0});
+    auto made = std::make_unique<Skin>();
+    made->sections = {MoContact(DagNodeInstance(ground), MO_CmdContact::AtV, 0.25),
+                      on(line({{{-5, -9, 4}}, {{5, -9, 4}}}))};
+    made->isLinear = true;
+    const Skin& skin = install(std::move(made));
+    const auto area = [&] { return zq_area_srf(DAG_get_zq_surface(skin.surface), 1e-6); };
+    const double before = area();
+    const auto turn = [&](double angle) {
+        DagTransform transform = DAG_transform_get(ground);
+        transform.rotation[2] = angle;
+        DAG_transform_set(ground, transform);
+        MSG_send_dag_modified(ground);
+        MSG_send_update();
+    };
+    turn(180);
+    ASSERT_TRUE(mo_srf_node_reverse_dir(ground, UvChange::ReverseU));
+    turn(0);
+    EXPECT_NEAR(area(), before, 1e-6);
+}
+
 TEST_F(SurfaceCommands, SkinsJoinSectionsByLengthOrKnots) {
     // Both are straight; the second one passes most of its way in the first half of its parameters.
     const std::vector<MoContact> sections = {on(line({{{0, 0, 0}}, {{10, 0, 0}}})),

@@ -11,6 +11,7 @@
 #include <IGESData_IGESEntity.hxx>
 #include <IGESData_IGESModel.hxx>
 #include <Interface_Static.hxx>
+#include <TCollection_HAsciiString.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS_Shape.hxx>
 #include <string>
@@ -23,6 +24,7 @@ struct Entity {
     bool isBlank;
     int subordinate;
     std::string label;
+    std::string name;  ///< the property that has all of it
 };
 
 /// Lengths are in centimetres, as in the scene.
@@ -51,7 +53,8 @@ class ReadFile {
             if (entity->TypeNumber() != type) continue;
             const std::string label = entity->HasShortLabel() ? entity->ShortLabel()->ToCString() : "";
             found.push_back({type, entity->FormNumber(), entity->Level(), entity->BlankStatus() != 0,
-                             entity->SubordinateStatus(), label.substr(label.find_last_of(' ') + 1)});
+                             entity->SubordinateStatus(), label.substr(label.find_last_of(' ') + 1),
+                             entity->HasName() ? entity->NameValue()->ToCString() : ""});
         }
         return found;
     }

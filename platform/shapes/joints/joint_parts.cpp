@@ -6,6 +6,7 @@
 #include "nurbs/evaluate/places.h"
 #include "nurbs/records.h"
 #include "shapes/joints/edge_rows.h"
+#include "shapes/joints/facing_rows.h"
 #include "shapes/joints/joints.h"
 
 using qxLinear::Point;
@@ -28,7 +29,7 @@ Joint jointInRow(std::vector<Joint> parts, std::vector<double> ends) {
     for (size_t k = 1; k < parts.size(); ++k) {
         const auto before = parts[k - 1].at(1, JointOrder::Tangent),
                    after = parts[k].at(0, JointOrder::Tangent);
-        isBehind[k] = isBehind[k - 1] ^ (before && after && dot(before->normal, after->normal) < 0);
+        isBehind[k] = isBehind[k - 1] ^ (before && after && liesBehind(before->normal, after->normal));
     }
     row.at = [parts = std::move(parts), ends = std::move(ends), isBehind = std::move(isBehind), startOf](
                  double share, JointOrder order) {

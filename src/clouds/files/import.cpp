@@ -56,5 +56,9 @@ bool CD_import_cloud_file(const std::string& path, int step) {
         for (scans::Scan& each : scans) makeCloud(each);
         return true;
     }
+    api_error_printf(
+        "No points can be read from \"%s\". Texts need three numbers to a line, below the names x, y and z "
+        "where they have a headline.",
+        path.c_str());
     return false;
 }

@@ -1,7 +1,10 @@
 // Points as people write them: three numbers to a line, with brackets, names of axes and remarks around them.
+#include <algorithm>
 #include <array>
+#include <cctype>
 #include <charconv>
 #include <cmath>
+#include <optional>
 
 #include "clouds/files/readers.h"
 #include "system/user_messages.h"
@@ -14,7 +17,7 @@ namespace {
 constexpr auto kMeaning = [] {
     std::array<char, 256> meaning{};
     for (size_t i = 0; i < meaning.size(); ++i) meaning[i] = char(i);
-    for (const char c : std::string_view("\t\r\v\f(),:;[]{}VXYZvxyz"))
+    for (const char c : std::string_view("\t\r\v\f(),:;[]{}\"VXYZvxyz"))
         meaning[static_cast<unsigned char>(c)] = ' ';
     for (const char c : std::string_view("DEd")) meaning[static_cast<unsigned char>(c)] = 'e';
     return meaning;
@@ -27,35 +30,70 @@ bool isDigit(char c) {
     return c >= '0' && c <= '9';
 }
 
-/// "1,5 2,5 3" has commas where others have points; those of "1,2,3" and "1, 2, 3" stand between the numbers.
-bool hasDecimalCommas(std::string_view line) {
-    if (line.find(',') == line.npos) return false;
-    int numbers = 0, commas = 0;
-    for (size_t at = 0; at < line.size() && numbers < 3; ++numbers) {
-        while (at < line.size() && line[at] != ',' && meaningOf(line[at]) == ' ') ++at;
-        int its = 0;
-        const size_t from = at;
-        for (; at < line.size() && (line[at] == ',' || meaningOf(line[at]) != ' '); ++at) {
-            if (line[at] == '.') return false;
-            if (line[at] != ',') continue;
-            const bool isWithin =
-                at > from && at + 1 < line.size() && isDigit(line[at - 1]) && isDigit(line[at + 1]);
-            if (!isWithin || ++its > 1) return false;
+// ---- Commas and points: between numbers, in front of decimals, or in front of thousands
+
+/// What stands in front of a number's decimals, and in front of its thousands.
+struct Marks {
+    char decimal = '.', thousand = '\0';  ///< none
+};
+constexpr Marks kDecimalCommas{',', '.'}, kDecimalPoints{'.', ','};
+
+/// Whether a number can have been written so: "1.012,5" has its decimals behind a comma.
+bool fits(std::string_view number, Marks marks) {
+    if (number.starts_with('+') || number.starts_with('-')) number.remove_prefix(1);
+    size_t at = 0, digits = 0;
+    bool isGrouped = false;
+    for (; at < number.size() && (isDigit(number[at]) || number[at] == marks.thousand); ++at) {
+        if (isDigit(number[at])) {
+            ++digits;
+            continue;
         }
-        if (at == from) return false;
-        commas += its;
+        if (digits < 1 || digits > 3 || (isGrouped && digits < 3)) return false;
+        isGrouped = true;
+        digits = 0;
     }
-    return numbers == 3 && commas > 0;
+    if (isGrouped && digits != 3) return false;
+    const std::string_view rest = number.substr(at);
+    return (at > 0 || rest.starts_with(marks.decimal)) && rest.find(marks.thousand) == rest.npos &&
+           rest.find(marks.decimal, 1) == rest.npos;
+}
+
+enum class Commas { Apart, InFrontOfDecimals, InFrontOfThousands, Either, Unclear };
+
+/// By the first three numbers. "1,5 2,5 3" has commas where others have points; those of "1,2,3" and "1, 2, 3" stand between them.
+Commas commasIn(std::string_view line) {
+    const auto isBetween = [&](size_t i) {
+        if (line[i] != ',') return meaningOf(line[i]) == ' ';
+        return (i > 0 && line[i - 1] == '"') || (i + 1 < line.size() && line[i + 1] == '"');
+    };
+    bool canBeCommas = true, canBePoints = true, areMany = false;
+    size_t at = 0;
+    for (int numbers = 0; numbers < 3; ++numbers) {
+        while (at < line.size() && isBetween(at)) ++at;
+        const size_t from = at;
+        while (at < line.size() && !isBetween(at)) ++at;
+        const std::string_view number = line.substr(from, at - from);
+        if (number.empty() || number.starts_with(',') || number.ends_with(',')) return Commas::Apart;
+        canBeCommas = canBeCommas && fits(number, kDecimalCommas);
+        canBePoints = canBePoints && fits(number, kDecimalPoints);
+        areMany = areMany || std::ranges::count(number, ',') > 1;
+    }
+    if (canBeCommas && canBePoints) return Commas::Either;
+    if (canBeCommas) return Commas::InFrontOfDecimals;
+    if (canBePoints) return Commas::InFrontOfThousands;
+    return areMany ? Commas::Apart : Commas::Unclear;
 }
 
 /// The next number of a line. Moves behind it.
-bool readNumber(const char*& at, const char* end, char point, float& number) {
+bool readNumber(const char*& at, const char* end, Marks marks, float& number) {
+    const auto isLeftOut = [&](char c) { return marks.thousand && c == marks.thousand; };
     while (at != end && meaningOf(*at) == ' ') ++at;
     if (at != end && *at == '+') ++at;
     char digits[64];
     size_t count = 0;
     for (const char* c = at; c != end && count < sizeof digits; ++c) {
-        const char meaning = *c == point ? '.' : meaningOf(*c);
+        if (isLeftOut(*c)) continue;
+        const char meaning = *c == marks.decimal ? '.' : meaningOf(*c);
         const bool isPart = (meaning >= '0' && meaning <= '9') || meaning == '.' || meaning == '-' ||
                             meaning == '+' || meaning == 'e';
         if (!isPart) break;
@@ -63,18 +101,168 @@ bool readNumber(const char*& at, const char* end, char point, float& number) {
     }
     double value = 0;
     const auto [stop, error] = std::from_chars(digits, digits + count, value);
-    if (error != std::errc()) return false;
-    at += stop - digits;
+    if (error != std::errc() || (stop != digits + count && *stop == '.')) return false;
+    for (ptrdiff_t left = stop - digits; left > 0; ++at) left -= !isLeftOut(*at);
     number = float(value);
     return std::isfinite(number);
 }
 
-bool readPoint(std::string_view line, qxGeom::Float3& point) {
-    const char* at = line.data();
-    const char* const end = at + line.size();
-    const char mark = hasDecimalCommas(line) ? ',' : '.';
-    return readNumber(at, end, mark, point[0]) && readNumber(at, end, mark, point[1]) &&
-           readNumber(at, end, mark, point[2]);
+// ---- Headlines
+
+/// The fields of a line with the letter between them. Quotation marks hold a field together.
+class Fields {
+ public:
+    explicit Fields(std::string_view line) {
+        const auto has = [&](std::string_view text) { return line.find(text) != line.npos; };
+        while (line.ends_with('\r') || line.ends_with(' ')) line.remove_suffix(1);
+        while (line.starts_with(' ')) line.remove_prefix(1);
+        const bool hasCommas = has(",") && (!has(" ") || has(", ") || has(" ,") || has("\","));
+        separator = has(";") ? ';' : has("\t") ? '\t' : hasCommas ? ',' : ' ';
+        bool isQuoted = false;
+        size_t from = 0;
+        for (size_t at = 0; at <= line.size(); ++at) {
+            if (at < line.size() && line[at] == '"') isQuoted = !isQuoted;
+            if (at < line.size() && (isQuoted || line[at] != separator)) continue;
+            if (separator != ' ' || at > from) all.push_back(trimmed(line.substr(from, at - from)));
+            from = at + 1;
+        }
+        while (!all.empty() && all.back().empty()) all.pop_back();
+    }
+    std::vector<std::string_view> all;
+    char separator;
+
+ private:
+    static std::string_view trimmed(std::string_view field) {
+        const size_t from = field.find_first_not_of(" \""), to = field.find_last_not_of(" \"");
+        return from == field.npos ? std::string_view() : field.substr(from, to + 1 - from);
+    }
+};
+
+/// "X", "y [cm]"
+bool isAxis(std::string_view name, char axis) {
+    return !name.empty() && (name[0] | 0x20) == axis &&
+           (name.size() == 1 || !std::isalnum(static_cast<unsigned char>(name[1])));
+}
+/// "coord_x", "Pos X [cm]"
+bool endsWithAxis(std::string_view name, char axis) {
+    name = name.substr(0, name.find_first_of("[("));
+    while (name.ends_with(' ')) name.remove_suffix(1);
+    return name.size() > 1 && isAxis(name.substr(name.size() - 1), axis) &&
+           !std::isalnum(static_cast<unsigned char>(name[name.size() - 2]));
+}
+
+/// Tells which fields of the lines below it are x, y and z.
+class Headline {
+ public:
+    /// Nothing for a line that doesn't name all three, or leaves it open which is meant.
+    static std::optional<Headline> in(std::string_view line) {
+        if (line.find('=') != line.npos) return {};  // "x=1 y=2 z=3" has values
+        const Fields names(line);
+        Headline found;
+        for (size_t axis = 0; axis < 3; ++axis) {
+            const char letter = "xyz"[axis];
+            auto place = std::ranges::find_if(names.all, [=](auto name) { return isAxis(name, letter); });
+            const auto isLonger = [=](auto name) { return endsWithAxis(name, letter); };
+            if (place == names.all.end() && std::ranges::count_if(names.all, isLonger) == 1)
+                place = std::ranges::find_if(names.all, isLonger);
+            if (place == names.all.end()) return {};
+            found.m_places[axis] = size_t(place - names.all.begin());
+        }
+        found.m_count = names.all.size();
+        found.m_isTable = names.separator != ' ';
+        return found;
+    }
+
+    /// The three fields alone. Empty for a line that doesn't have them, or more fields between commas than there are names: some of these
+    /// commas may belong to numbers.
+    std::string pick(std::string_view line) const {
+        const bool isUsual = m_places == std::array<size_t, 3>{0, 1, 2};
+        if (isUsual && !m_isTable) return std::string(line);
+        const Fields fields(line);
+        const size_t count = fields.all.size();
+        // Words with blanks between them may be a sentence.
+        if (!m_isTable && count != m_count) return std::string(line);
+        if (fields.separator == ',' && count > m_count) return {};
+        std::string picked;
+        for (const size_t place : m_places) {
+            if (place >= count || fields.all[place].empty()) return {};
+            picked.append(fields.all[place]) += ';';
+        }
+        return picked;
+    }
+
+ private:
+    std::array<size_t, 3> m_places{};
+    size_t m_count = 0;
+    bool m_isTable = false;
+};
+
+// ---- Lines
+
+class LineReader {
+ public:
+    /// `usual`: what the commas of a file do where a line leaves it open.
+    explicit LineReader(bool hasCommas, Commas usual = Commas::Either)
+        : m_hasCommas(hasCommas), m_usual(usual) {}
+
+    enum Kind { Point, Remark, Unclear };
+    /// Blank lines and headlines are remarks, too. Many headlines stand behind the mark of one.
+    Kind read(std::string_view line, qxGeom::Float3& point) {
+        const std::string_view text = line.substr(0, line.find('#'));
+        const bool isRemark = text.find_first_not_of(" \t\r") == text.npos;
+        if (!isRemark && (m_headline ? readNumbers(m_headline->pick(text), point) : readNumbers(text, point)))
+            return Point;
+        const size_t from = std::min(line.find_first_not_of("# \t"), line.size());
+        const auto headline = Headline::in(isRemark ? line.substr(from) : text);
+        if (headline) m_headline = headline;
+        return isRemark || headline ? Remark : Unclear;
+    }
+    /// As the points so far tell it.
+    Commas usual() const { return m_usual; }
+
+ private:
+    bool readNumbers(std::string_view line, qxGeom::Float3& point) {
+        const Commas own = m_hasCommas ? commasIn(line) : Commas::Apart;
+        if (own == Commas::Unclear) return false;
+        Commas commas = own == Commas::Either && m_usual != Commas::Apart ? m_usual : own;
+        if (commas == Commas::Either && line.find(',') != line.npos) commas = Commas::InFrontOfDecimals;
+        const Marks marks = commas == Commas::InFrontOfDecimals    ? kDecimalCommas
+                            : commas == Commas::InFrontOfThousands ? kDecimalPoints
+                                                                   : Marks();
+        const char* at = line.data();
+        const char* const end = at + line.size();
+        const bool isPoint = readNumber(at, end, marks, point[0]) && readNumber(at, end, marks, point[1]) &&
+                             readNumber(at, end, marks, point[2]);
+        if (isPoint && m_usual == Commas::Either) m_usual = own;
+        return isPoint;
+    }
+
+    const bool m_hasCommas;
+    Commas m_usual;
+    std::optional<Headline> m_headline;
+};
+
+/// Goes on while the visitor answers true.
+template <class Visit>
+void forLines(std::string_view text, Visit visit) {
+    if (text.starts_with("\xEF\xBB\xBF")) text.remove_prefix(3);  // a mark of texts in UTF-8
+    const char lineEnd = text.find('\n') == text.npos ? '\r' : '\n';
+    for (bool goesOn = true; goesOn && !text.empty();) {
+        const size_t length = std::min(text.find(lineEnd), text.size());
+        const std::string_view line = text.substr(0, length);
+        text.remove_prefix(std::min(length + 1, text.size()));
+        goesOn = visit(line);
+    }
+}
+
+Commas usualCommas(std::string_view text) {
+    LineReader lines(true);
+    qxGeom::Float3 point;
+    forLines(text, [&](std::string_view line) {
+        lines.read(line, point);
+        return lines.usual() == Commas::Either;
+    });
+    return lines.usual();
 }
 
 }  // namespace
@@ -84,26 +272,20 @@ Scans readText(const ScanFile& file) {
     constexpr float kEnd = -1e9F;  // three numbers below it end the data
     Scan scan;
     int toSkip = 0, number = 0, firstWithout = 0, without = 0;
-    std::string_view rest = file.bytes;
-    if (rest.starts_with("\xEF\xBB\xBF")) rest.remove_prefix(3);  // a mark of texts in UTF-8
-    const char lineEnd = rest.find('\n') == rest.npos ? '\r' : '\n';
-    while (!rest.empty()) {
-        const size_t length = std::min(rest.find(lineEnd), rest.size());
-        std::string_view line = rest.substr(0, length);
-        rest.remove_prefix(std::min(length + 1, rest.size()));
-        line = line.substr(0, line.find('#'));
+    const bool hasCommas = file.bytes.find(',') != file.bytes.npos;
+    LineReader lines(hasCommas, hasCommas ? usualCommas(file.bytes) : Commas::Apart);
+    forLines(file.bytes, [&](std::string_view line) {
         qxGeom::Float3 point;
         ++number;
-        if (!readPoint(line, point)) {
-            if (line.find_first_not_of(" \t\r") == line.npos) continue;
-            if (++without == 1) firstWithout = number;
-            continue;
-        }
-        if (point[0] < kEnd && point[1] < kEnd && point[2] < kEnd) break;
-        if (toSkip-- > 0) continue;
+        const LineReader::Kind kind = lines.read(line, point);
+        if (kind == LineReader::Unclear && ++without == 1) firstWithout = number;
+        if (kind != LineReader::Point) return true;
+        if (point[0] < kEnd && point[1] < kEnd && point[2] < kEnd) return false;
+        if (toSkip-- > 0) return true;
         toSkip = file.step - 1;
         scan.points.push_back(point);
-    }
+        return true;
+    });
     if (scan.points.empty()) return {};
     if (without)
         api_warning_printf("%d lines of \"%s\" are no points and were left out. The first is line %d.",

@@ -99,13 +99,40 @@ bool ArrayOf<Kind>::onNewParameters(Dag_node* node, const NewParameters& paramet
     return turnedGrounds.follow(node, parameters);
 }
 
+/// Where there are fewer places than before, and a copy stands in each, these come first: two lines of a surface are one path here, and the
+/// first of them may have gone.
+static void putStandingFirst(std::deque<ArrayCopy>& copies, const std::vector<AffineMatrix>& places) {
+    if (copies.size() <= places.size()) return;
+    std::vector<AffineMatrix> standing;
+    for (const ArrayCopy& copy : copies)
+        standing.push_back(copy.value && !DAG_is_deleted(copy) ? DagNodeInstance(copy.value).worldMatrix()
+                                                               : AffineMatrix());
+    std::deque<ArrayCopy> sorted;
+    std::vector<bool> isTaken(copies.size(), false);
+    for (const AffineMatrix& place : places) {
+        size_t i = 0;
+        while (i < copies.size() && (isTaken[i] || !equivalent(standing[i], place, 1e-6))) ++i;
+        if (i == copies.size()) return;
+        isTaken[i] = true, sorted.push_back(copies[i]);
+    }
+    for (size_t i = 0; i < copies.size(); ++i)
+        if (!isTaken[i]) sorted.push_back(copies[i]);
+    copies = std::move(sorted);
+}
+
 /// Each place gets a copy that was made of the same things; the others go.
 template <class Kind>
-void ArrayOf<Kind>::sortCopies(size_t places, const std::vector<Dag_node*>& paths) {
+void ArrayOf<Kind>::sortCopies(const std::vector<AffineMatrix>& places, const std::vector<Dag_node*>& paths) {
     std::map<std::pair<Dag_node*, Dag_node*>, std::deque<ArrayCopy>> left;
+    std::map<std::pair<Dag_node*, Dag_node*>, std::vector<AffineMatrix>> wanted;
     for (const ArrayCopy& copy : copies) left[{copy.source, copy.path}].push_back(copy);
+    for (size_t i = 0; i < places.size(); ++i)
+        wanted[{sources[i % sources.size()], paths.empty() ? nullptr : paths[i / sources.size()]}].push_back(
+            places[i]);
+    for (const auto& [key, its] : wanted)
+        if (const auto known = left.find(key); known != left.end()) putStandingFirst(known->second, its);
     copies.clear();
-    for (size_t place = 0; place < places; ++place)
+    for (size_t place = 0; place * sources.size() < places.size(); ++place)
         for (Dag_node* source : sources) {
             Dag_node* const path = paths.empty() ? nullptr : paths[place];
             ArrayCopy& copy = copies.emplace_back();
@@ -151,16 +178,7 @@ void ArrayOf<Kind>::leaveGroupsWithout(const std::vector<Dag_node*>& paths) {
 template <class Kind>
 int ArrayOf<Kind>::put(const std::vector<AffineMatrix>& places, From from, const char* name,
                        const std::vector<Dag_node*>& paths) {
-    sortCopies(places.size(), paths);
-    leaveGroupsWithout(paths);
-    if (copies.empty()) return sources.empty() ? -2 : 0;
-    std::map<Dag_node*, std::pair<Dag_node*, AffineMatrix>> groups;  // for each path, and the way there
-    for (const ArrayCopy& copy : copies)
-        if (const auto [its, isNew] = groups.try_emplace(copy.path); isNew) {
-            Dag_node* const node = groupAlong(copy.path, name);
-            its->second = {node, DagNodeInstance(node).inverseWorldMatrix()};
-        }
-    std::vector<AffineMatrix> originals, pivots;
+    std::vector<AffineMatrix> originals, pivots, inWorld;  // the last of each copy
     for (const Input<Dag_node*>& source : sources) {
         const Vector pivot(MO_get_path_rotate_pivot(source, source.path()));
         AffineMatrix toPivot, fromPivot;
@@ -169,12 +187,22 @@ int ArrayOf<Kind>::put(const std::vector<AffineMatrix>& places, From from, const
         originals.push_back(source.place().worldMatrix() * toPivot);
         pivots.push_back(fromPivot);
     }
+    for (const AffineMatrix& place : places)
+        for (size_t i = 0; i < sources.size(); ++i) inWorld.push_back(originals[i] * place * pivots[i]);
+    sortCopies(inWorld, paths);
+    leaveGroupsWithout(paths);
+    if (copies.empty()) return sources.empty() ? -2 : 0;
+    std::map<Dag_node*, std::pair<Dag_node*, AffineMatrix>> groups;  // for each path, and the way there
+    for (const ArrayCopy& copy : copies)
+        if (const auto [its, isNew] = groups.try_emplace(copy.path); isNew) {
+            Dag_node* const node = groupAlong(copy.path, name);
+            its->second = {node, DagNodeInstance(node).inverseWorldMatrix()};
+        }
     for (size_t i = 0; i < copies.size(); ++i) {
         Dag_node* const source = sources[i % sources.size()];
         ArrayCopy& copy = copies[i];
         const auto& [its, toGroup] = groups[copy.path];
-        const AffineMatrix place =
-            originals[i % sources.size()] * places[i / sources.size()] * pivots[i % sources.size()];
+        const AffineMatrix& place = inWorld[i];
         const bool isThere = copy && !DAG_is_deleted(copy);
         if (const zq_surface* turned = DAG_get_zq_surface(source);
             isThere && turned && this->command()->hasTurnedInputs)

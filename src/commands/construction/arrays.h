@@ -58,7 +58,7 @@ struct ArrayOf : CommandOf<Kind> {
  private:
     Dag_node* groupAlong(Dag_node* path, const char* name);
     void leaveGroupsWithout(const std::vector<Dag_node*>& paths);
-    void sortCopies(size_t places, const std::vector<Dag_node*>& paths);
+    void sortCopies(const std::vector<qxLinear::AffineMatrix>& places, const std::vector<Dag_node*>& paths);
     void putKeys(const Dag_node* before, Dag_node* now);
 };
 

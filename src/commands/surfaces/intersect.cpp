@@ -104,14 +104,18 @@ int Intersect::run() {
         cutters.push_back({nullptr, std::move(sheet)});
 
     std::vector<Ground> below = groundsOf(targets, onTarget), above = groundsOf(cutters, onFirst);
-    // It runs by both normals.
-    const bool runsBack = isFirstTurned != isTargetTurned;
+    const bool isTargetMirrored = target.place().isMirrored() != areSidesAsSeen(),
+               isFirstMirrored = !plane && first.place().isMirrored() != areSidesAsSeen();
+    const bool isTargetBehind = isTargetTurned != isTargetMirrored,
+               isFirstBehind = isFirstTurned != isFirstMirrored;
+    // It runs by the product of both normals, which a mirror image has the other way round.
+    const bool runsBack = (isFirstTurned != isTargetTurned) != (isFirstMirrored && isTargetMirrored);
     const auto addPart = [=](const CurveStretch& part, const zq_spline& curve, Ground& ground,
-                             const zq_surface& other, bool isTurned) {
+                             const zq_surface& other, bool isBehind) {
         ZqOwned<zq_spline> its(zq_bs_trim(part.from, part.to, &curve));
         if (!its) return;  // no more than a point of it lies within the face
         if (runsBack) zq_bs_dir_rev(its.get());
-        const CosInside inside = MO_side_behind(other, isTurned, *ground.its.surface, *its);
+        const CosInside inside = MO_side_behind(other, isBehind, *ground.its.surface, *its);
         ground.drawn.push_back({std::move(its), inside});
     };
     bool areAllMet = true;
@@ -129,11 +133,11 @@ int Intersect::run() {
             for (size_t i = 0; i < onA.size(); ++i) {
                 const zq_spline &its = *onA[i].spline, &others = *onB[i].spline;
                 for (const CurveStretch& part : MO_meeting_within_faces(nullptr, its, b.faces.get(), others))
-                    addPart(part, its, a, cutter, isFirstTurned);
+                    addPart(part, its, a, cutter, isFirstBehind);
                 if (isOnBoth && b.its.node)
                     for (const CurveStretch& part :
                          MO_meeting_within_faces(a.faces.get(), its, nullptr, others))
-                        addPart(part, others, b, onto, isTargetTurned);
+                        addPart(part, others, b, onto, isTargetBehind);
             }
         }
     const DrawingOfCommand drawing{

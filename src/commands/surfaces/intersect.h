@@ -4,9 +4,10 @@
 #include <vector>
 
 #include "commands/command.h"
+#include "commands/hand.h"
 
 /// Each may be a group, a patchwork or a subdivision body: then it is all surfaces of that.
-struct Intersect final : CommandOf<Intersect> {
+struct Intersect final : WithHand<CommandOf<Intersect>> {
     static constexpr int kNumber = 2;
 
     Input<Dag_node*> first;  ///< none where there is a plane
@@ -30,6 +31,7 @@ struct Intersect final : CommandOf<Intersect> {
         io("isFirstTurned", isFirstTurned, SideOf(first), NotCopied, Since(2));
         io("isTargetTurned", isTargetTurned, SideOf(target), NotCopied, Since(2));
         io("plane", plane, Since(2));
+        io("hand", hand, Range(Hand::Unknown, Hand::AsSeen), NotCopied, Since(3));
     }
     int validate() const override;
     bool isSameAnywhere() const override { return true; }

@@ -38,7 +38,7 @@ int Skin::run() {
 
 bool Skin::replace(const CommandThing& input, const CommandThing& replacement) {
     const bool isReplaced = CommandOf::replace(input, replacement);
-    if (isReplaced) align();
+    if (isReplaced && !replacement.isSameInput) align();  // one that stays runs as it did
     return isReplaced;
 }
 

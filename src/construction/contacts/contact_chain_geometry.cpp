@@ -47,7 +47,9 @@ void MoMultiContact::normalizeParameter() {
 std::optional<MoMultiContact::Place> MoMultiContact::placeAt(double fraction) const {
     const double target = fraction * totalParameterLength();
     if (empty() || !(target >= 0)) return std::nullopt;
-    const auto found = std::ranges::lower_bound(ends(), target);
+    constexpr double kRounding = 1e-9;  // else it would decide about a joint, where both may lie otherwise
+    const double least = fraction > 1 ? target : target - kRounding * totalParameterLength();
+    const auto found = std::ranges::lower_bound(ends(), least);
     if (found == ends().end()) return std::nullopt;
     const size_t index = found - ends().begin();
     const auto range = m_contacts[index].domain();

@@ -6,7 +6,10 @@
 //     io.many(field, n)     as many numbers or references
 //     io.counted(field)     the same, with their count in front
 //     io.optional(field, n) what files may leave out at the end
-//     io.others(a, b)       what else the entity belongs to, and has; never written
+//     io.others(a, b)       what else the entity belongs to, and has
+//
+// What has `keepsName` goes into files with a property for a name that is too long for its label. Curves don't: some leave out their
+// last parameters, which would have to be there then.
 #pragma once
 #include <cstdint>
 #include <span>
@@ -131,7 +134,7 @@ void parameters(Io& io, SplineCurve& e) {
     io.many(e.weights, count);
     io.many(e.points, 3 * count);
     io.many(e.range, 2);
-    if (e.planar) io.optional(e.normal, 3);
+    io.optional(e.normal, 3);
 }
 
 /// Pieces of powers: each coordinate has four of them for each piece, and so has what comes behind the last one.
@@ -170,6 +173,7 @@ void parameters(Io& io, OffsetCurve& e) {
 
 struct SplineSurface {
     static constexpr Kind kind{128, 0, "SURF"};
+    static constexpr bool keepsName = true;
     int lastU = 0, lastV = 0, degreeU = 0, degreeV = 0;
     bool closedU = false, closedV = false, polynomial = false, periodicU = false, periodicV = false;
     Numbers knotsU, knotsV, weights, points, range;
@@ -189,6 +193,7 @@ void parameters(Io& io, SplineSurface& e) {
 /// Each direction has one patch more than it shows, and each patch 48 numbers.
 struct PowerSurface {
     static constexpr Kind kind{114, 0, "P. SURF"};
+    static constexpr bool keepsName = true;
     int type = 0, patch = 0, countU = 0, countV = 0;
     Numbers breaksU, breaksV, coefficients;
 };
@@ -204,6 +209,7 @@ void parameters(Io& io, PowerSurface& e) {
 /// a x + b y + c z = d, shown by a symbol of that size.
 struct Plane {
     static constexpr Kind kind{108, 0, "PLANE"};
+    static constexpr bool keepsName = true;
     Numbers coefficients;
     Ref boundary = Ref::None;
     Numbers place;
@@ -278,6 +284,7 @@ void parameters(Io& io, CurveOnSurface& e) {
 
 struct TrimmedSurface {
     static constexpr Kind kind{144, 0, "TRIMSURF"};
+    static constexpr bool keepsName = true;
     Ref surface = Ref::None;
     int hasOutline = 1;  ///< 0: the surface's own sides are it
     int holes = 0;
@@ -314,6 +321,7 @@ void parameters(Io& io, Boundary& e) {
 
 struct BoundedSurface {
     static constexpr Kind kind{143, 0, "BNDSURF"};
+    static constexpr bool keepsName = true;
     int hasParameters = 0;
     Ref surface = Ref::None;
     Refs loops;
@@ -329,6 +337,7 @@ void parameters(Io& io, BoundedSurface& e) {
 /// Names entities by their numbers in the file, as those that are written lie in other lists.
 struct Group {
     static constexpr Kind kind{402, 7, "GROUP"};
+    static constexpr bool keepsName = true;
     std::vector<int> members;
     Refs groups = {}, properties = {};
 };

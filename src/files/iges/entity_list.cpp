@@ -2,12 +2,16 @@
 
 namespace iges {
 
+/// Files hold no others.
+std::string EntityList::asPlainLetters(std::string text) {
+    std::ranges::replace_if(
+        text, [](char c) { return c < ' ' || c > '~'; }, '_');
+    return text;
+}
+
 Ref EntityList::append(Entry entry, const char* kindLabel) {
-    const std::string text = label.empty() ? kindLabel : label;
-    const size_t length = std::min(text.size(), sizeof entry.label - 1);
-    // Files hold plain letters.
-    std::transform(text.begin(), text.begin() + static_cast<ptrdiff_t>(length), entry.label,
-                   [](char c) { return c >= ' ' && c <= '~' ? c : '_'; });
+    const std::string text = asPlainLetters((label.empty() ? kindLabel : label).substr(0, kLabel));
+    std::ranges::copy(text, entry.label);
     m_entries.push_back(entry);
     return static_cast<Ref>(m_entries.size() - 1);
 }

@@ -12,7 +12,7 @@
 
 namespace iges {
 
-/// Parameters, each with a comma behind it. Entities of the same list appear as their place behind an @.
+/// Parameters, each with a comma behind it. Entities of the same list appear as their place behind an @, and texts begin with ".
 class ParameterText {
  public:
     explicit ParameterText(int digits) : m_digits(digits) {}
@@ -68,6 +68,7 @@ class ParameterText {
         m_text += '@';
         put(static_cast<int>(ref));
     }
+    void put(const std::string& text) { m_text += '"' + std::to_string(text.size()) + 'H' + text + ','; }
     void finish(char* number, char* end) {
         *end++ = ',';
         m_text.append(number, end);
@@ -87,13 +88,15 @@ constexpr Role kPart{.subordinate = 1};
 constexpr Role kPartInParameters{.subordinate = 1, .use = 5};
 
 class EntityList {
+    static constexpr size_t kLabel = 8;
+
  public:
     struct Entry {
         int16_t type, form;
         Role role;
         bool isBlank;
         Ref transformation;
-        char label[9];
+        char label[kLabel + 1];
         size_t end;     ///< of its parameters
         int lines = 0;  ///< that they take
     };
@@ -108,10 +111,20 @@ class EntityList {
     Ref add(Entity entity, Role role, Ref transformation = Ref::None) {
         m_text(static_cast<int>(Entity::kind.type));
         parameters(m_text, entity);
+        constexpr bool keepsName = requires {
+            Entity::keepsName;
+        };
+        const bool needsName = keepsName && !role.subordinate && label.size() > kLabel;
+        const bool isFirst = needsName && m_name == Ref::None;
+        if (isFirst) m_name = static_cast<Ref>(m_entries.size() + 1);
+        if (needsName) m_text(0, 1, m_name);  // it belongs to nothing, and has one property
         int16_t form = Entity::kind.form;
         if constexpr (requires { entity.form; }) form = entity.form;
-        return append({Entity::kind.type, form, role, isBlank, transformation, {}, m_text.text().size()},
-                      Entity::kind.label);
+        const Ref added =
+            append({Entity::kind.type, form, role, isBlank, transformation, {}, m_text.text().size()},
+                   Entity::kind.label);
+        if (isFirst) add(Name{.text = asPlainLetters(label)}, kPart);
+        return added;
     }
     /// One that stands for the thing by itself, also in the group that it lies in. None is passed by.
     void setMain(Ref ref) {
@@ -142,10 +155,12 @@ class EntityList {
 
  private:
     Ref append(Entry entry, const char* kindLabel);
+    static std::string asPlainLetters(std::string text);
 
     ParameterText m_text;
     std::vector<Entry> m_entries;
     std::vector<Ref> m_main;
+    Ref m_name = Ref::None;  ///< the property with the whole label
     double m_extent = 0;
 };
 

@@ -59,12 +59,21 @@ class Column {
     size_t m_at = 0, m_next = 0;
 };
 
-/// Visits the parameters of an entity, each with its comma.
+/// Visits the parameters of an entity, each with its comma. Of texts only the beginning has to stay on one line: each further letter
+/// comes by itself.
 template <class Visit>
 void forParameters(const EntityList& list, size_t begin, size_t end, Visit visit) {
     const char* text = list.parameterText().data() + begin;
     const char* const last = list.parameterText().data() + end;
     while (text < last) {
+        if (*text == '"') {
+            size_t letters = 0;
+            const char* next =
+                std::from_chars(text + 1, last, letters).ptr + 2;  // the H, and the first letter
+            visit(text + 1, static_cast<size_t>(next - text - 1));
+            for (text = next + letters; next != text; ++next) visit(next, 1);
+            continue;
+        }
         const char* const next =
             static_cast<const char*>(std::memchr(text, ',', static_cast<size_t>(last - text))) + 1;
         if (*text == '@') {

@@ -23,6 +23,7 @@
 #include "system/user_messages.h"
 #include "universe/stages.h"
 #include "universe/universe.h"
+#include "vorel/VoUniverseExt.h"
 
 // ---- Progress
 
@@ -193,6 +194,7 @@ bool readSceneFileDriver(const char* fileName) {
         if (!qxOS::CopyFileTo(path, copy->name)) path = copy->name;
     }
     DT_setImportFlag(false);
+    DT_warningInfo = kNothingLeftOut;
     const int32_t kind = detectFileKind(path.c_str());
     if (kind < 0 || (kind >= kFileFirstVersioned && kind <= kFileLastVersioned)) {
         hpf_reportUnread(fileName, kind == kFileUnreadable ? hpfNotOpened : hpfBadHeader);

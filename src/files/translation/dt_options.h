@@ -37,7 +37,7 @@ bool DT_getImportFlag();
 /// DT_CHECK_ORIENTATION=1 they always do, with DT_NOT_CHECK_ORIENTATION=1 never.
 void DT_setCheckOrientation(bool on);
 bool DT_getCheckOrientation();
-/// What the last reader had to leave out: 7 for holes without an area, 0 for nothing.
+/// What the last reader had to leave out: one of VoDTInfoWarnings.
 inline constinit int DT_warningInfo = 0;
 
 /// Gives every option symbol the value of its setting.

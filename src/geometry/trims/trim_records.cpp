@@ -291,7 +291,10 @@ void MO_trim_record_transform_uv(Trim_info* trims, const double matrix[4][4]) {
         if (stage.faces) MO_trim_faces_remap_uv(stage.faces->ring.get(), qxLinear::AffineMatrix(matrix));
         for (trim_selector& pick : stage.picks) {
             movePick(pick);
-            pick.asPicked = nullptr;
+            if (!pick.asPicked) continue;
+            trim_selector first = *pick.asPicked;
+            movePick(first);
+            pick.asPicked = std::make_shared<const trim_selector>(std::move(first));
         }
         if (!stage.asPicked) return;
         TrimAsPicked moved = *stage.asPicked;

@@ -19,6 +19,15 @@ ModelEdit::~ModelEdit() {
     if (--s_depth == 0) performUpdate();
 }
 
+LastingEdit::LastingEdit() {
+    { const ModelEdit before; }
+    m_whole.emplace();
+}
+LastingEdit::~LastingEdit() {
+    const qxHearthBase::Unrecorded lasting;
+    m_whole.reset();
+}
+
 void performUpdate() {
     updateNeeded = !areUpdatesOn;
     if (areUpdatesOn) MSG_send_update();

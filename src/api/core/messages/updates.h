@@ -1,6 +1,8 @@
 // When a change made through a wrapper reaches what depends on it. Geometry wrappers keep two flags each: `immediate`,
 // true from the start, and `pending`, false: a change waits for the wrapper's updates to be switched on again.
 #pragma once
+#include <optional>
+
 #include "application/undo.h"
 #include "vorel/VoStatusCode.h"
 
@@ -18,6 +20,19 @@ class ModelEdit {
  private:
     const qxHearthBase::RecordsStay m_stay;
     static int s_depth;
+};
+
+/// The same for an edit that no undo takes back: nor does one take back what follows from it. What is still to follow from the step that is
+/// open does so before.
+class LastingEdit {
+ public:
+    LastingEdit();
+    ~LastingEdit();
+    LastingEdit(const LastingEdit&) = delete;
+    LastingEdit& operator=(const LastingEdit&) = delete;
+
+ private:
+    std::optional<ModelEdit> m_whole;
 };
 
 /// What depends on the changed model follows now, or when the program switches updates on again.

@@ -36,6 +36,7 @@
 #include "shapes/chains/pieces.h"
 #include "shapes/knots/spline_knots.h"
 #include "shapes/regions/bounded_faces.h"
+#include "shapes/regions/uv_regions.h"
 #include "universe/universe.h"
 #include "vorel/VoCurveOnSurface.h"
 #include "vorel/VoSurface.h"
@@ -148,13 +149,22 @@ void leaveOutEmptyHoles(std::vector<zq_curve*>& boundaries) {
     DT_warningInfo = kEmptyHolesLeftOut;
 }
 
-VoStatusCode addFaces(Dag_node* node, zq_face* faces) {
+/// What is there already isn't added again. kFailure where that is all.
+VoStatusCode addFaces(Dag_node* node, zq_face* added) {
+    ZqOwnedFaces faces(added);
+    if (const zq_face* const standing = DAG_get_first_trim_region(node)) {
+        faces = MO_faces_beside(std::move(faces), standing, ZQ_tol_dist);
+        if (!faces) return kFailure;
+        zq_for_ring_edges(faces.get(), [](zq_tedge* edge) { edge->mark = 0; });
+        ZQI_updateNull3dBoundaries(faces.get());
+    }
     // An undo would take back what commands make of the trimmed surface, or of its trims, and leave the trim.
     if (!MO_cmd_users(node, NodeUse::Read).empty() || MO_trim_cmd_find(node))
         VO_undo_call_unsupported("trim");
-    bool added = true;
-    zq_empty_ring(faces, [&](zq_face* region) { added = DAG_add_zq_face(node, region) && added; });
-    return added ? kSuccess : kFailure;
+    bool areAdded = true;
+    zq_face* ring = faces.release();
+    zq_empty_ring(ring, [&](zq_face* region) { areAdded = DAG_add_zq_face(node, region) && areAdded; });
+    return areAdded ? kSuccess : kFailure;
 }
 
 /// Whatever reads the surface follows.

@@ -10,6 +10,7 @@ namespace iges {
 enum class Reason {
     None,
     Damaged,
+    Surplus,
     // What it names isn't there, or is something else
     NoMatrix,
     NoPiece,
@@ -40,6 +41,8 @@ enum class Reason {
     // What became of it
     NotMade,
     NotTrimmed,
+    LostBoundaries,
+    HolesOutside,
     HolesWithoutArea,
     NoLength,
     RangeBeyondU,
@@ -55,6 +58,10 @@ struct Problem {
 std::string textOf(const File& file, const Problem& problem);
 /// It only tells: the scene has all that the file has.
 bool isRemark(Reason reason);
+/// The scene lacks something that there would be to see. Whether a member of a group does is for the member itself to say.
+bool isAboutShape(const File& file, const Problem& problem);
+/// Of any kind, also unknown ones: not what drawings consist of, nor what only describes others.
+bool isShape(const Entity& entity);
 
 /// An entity that another one is made of.
 struct Reference {

@@ -19,6 +19,7 @@
 #include "system/nesting.h"
 #include "system/user_messages.h"
 #include "universe/universe.h"
+#include "vorel/VoUniverseExt.h"
 
 using namespace iges;
 
@@ -140,14 +141,13 @@ void tellProblems(const File& file, const SceneReader& scene, Report& report) {
 }
 
 void tellOutcome(const File& file, const SceneReader& scene) {
-    constexpr int kEmptyHoles = 7;
     const bool lostHoles =
         std::ranges::count(scene.problems(), Reason::HolesWithoutArea, &Problem::reason) > 0;
-    DT_warningInfo = lostHoles ? kEmptyHoles : 0;
     const bool hasErrors =
         !file.countsAgree || std::ranges::any_of(scene.problems(), [](const Problem& problem) {
             return !isRemark(problem.reason);
         });
+    DT_warningInfo = scene.lacksShapes() ? kShapesLeftOut : lostHoles ? kEmptyHolesLeftOut : kNothingLeftOut;
     if (scene.hasNull()) api_error_printf("Null Entities detected and ignored.");
     if (hasErrors) api_message_puts("Errors detected during translation.");
     if (scene.hasUnsupported()) api_error_printf("Unsupported entities detected.");

@@ -29,6 +29,8 @@ class SceneReader {
 
     const std::vector<Problem>& problems() const { return m_problems; }
     bool hasUnsupported() const { return m_hasUnsupported; }
+    /// Colours, notes and names may be missing all the same.
+    bool lacksShapes() const { return m_lacksShapes; }
     bool hasNull() const { return m_hasNull; }
     bool hasSolids() const { return m_hasSolids; }
 
@@ -98,6 +100,7 @@ class SceneReader {
     /// Faces of one surface are one thing, when the file calls and places them the same way.
     std::map<std::tuple<Ref, std::string, int, Ref, bool>, Dag_node*> m_surfaces;
     int64_t m_copies;  ///< what they may still cost
+    bool m_lacksShapes = false;
     bool m_hasUnsupported = false, m_hasNull = false, m_hasSolids = false;
 };
 

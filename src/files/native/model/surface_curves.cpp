@@ -273,6 +273,7 @@ void takeSurfaceCurves(hpfReadInterface& read, Spline_surface& surface) {
             std::erase_if(pick.edges,
                           [&](const trim_selector::Edge& edge) { return !own.contains(edge.curve); });
             for (trim_selector::Edge& edge : pick.edges) edge.course = MO_trim_course(*edge.curve);
+            if (!pick.edges.empty()) pick.asPicked = std::make_shared<const trim_selector>(pick);
         }
         stage = std::make_shared<const TrimStage>(std::move(whole));
     }
