@@ -178,6 +178,10 @@ struct Cl_Grid {
     /// Makes the control nodes where nobody has asked for one yet.
     void* vertex(int i, int j) const;
     std::span<const void* const> nodes() const;
+    /// Of the vertex among the nodes: whoever asks for many is quicker that way.
+    size_t placeOf(int i, int j) const {
+        return static_cast<size_t>(j + firstRow) * nodeColumns + i + firstColumn;
+    }
 };
 std::vector<Cl_Grid> CL_grids_of(const Dag_node* node);
 
