@@ -180,6 +180,7 @@ bool BallTask::settle(const CrossPlane& plane, double share, BallContact& contac
 }
 
 BallStep BallTask::place(const CrossPlane& plane, double share, BallContact& contact) const {
+    const BallContact from = contact;
     if (!settle(plane, share, contact) || !hasRoom(contact)) return BallStep::End;
     bool isOver = false;
     constexpr int kMostFaces = 4;  // on one step
@@ -187,7 +188,9 @@ BallStep BallTask::place(const CrossPlane& plane, double share, BallContact& con
         int i = 0;
         double away = 0;
         for (int k = 0; k < sides(); ++k)
-            if (const double its = beyond(contact, k); its > away) away = its, i = k;
+            if (const double its = beyond(contact, k);
+                its > away && !(its < reach && contact.faces[k] == from.faces[k] && its < beyond(from, k)))
+                away = its, i = k;  // who is on the way out of a crack doesn't turn back
         if (away < kInside) return isOver ? BallStep::Over : BallStep::On;
         const auto next = side(i).nearest(contact.feet[i].onFace, reach + 0.2 * away, contact.faces[i]);
         if (!next) return away < runsOn ? (isOver ? BallStep::Over : BallStep::On) : BallStep::End;

@@ -185,9 +185,10 @@ class Roll {
     }
     void addChange(BallPath& path, const BallContact& here, const BallContact& next, double way, double by) {
         BallContact before = here, after = next;
-        if (settleAfter(here, by, before) && settleAfter(here, by, after))
-            path.changes.push_back(
-                {way + arcBetween(here, before), angleBetween(before, after), before, after});
+        if (!settleAfter(here, by, before) || !settleAfter(here, by, after)) return;
+        // The next stop is already on the other face, however little lies between both.
+        const double arc = std::min(arcBetween(here, before), arcBetween(here, next));
+        path.changes.push_back({way + arc, angleBetween(before, after), before, after});
     }
 
     const BallTask& m_task;

@@ -85,11 +85,13 @@ class FilletRows {
         for (const BallPath::Change& change : path.changes) {
             const double radius = change.before.radius;
             if (change.angle * radius < 0.1 * options.gap) {  // the contacts jump by less than anybody sees
-                if (bendLeaps(change)) m_joints.push_back(change.way);
+                if (leapOfBend(change) * radius > kLeastLeap) m_joints.push_back(change.way);
                 continue;
             }
-            const double half =
-                std::min(4 * options.gap / change.angle, 0.5 * width) + 1e-3 * (m_to - m_from);
+            // Over a longer stretch the passage would leave a way that bends otherwise all at once.
+            const double half = std::min({4 * options.gap / change.angle, 0.5 * width,
+                                          std::sqrt(8 * options.gap / leapOfBend(change))}) +
+                                1e-3 * (m_to - m_from);
             std::pair zone{std::max(change.way - half, std::lerp(m_from, change.way, 0.1)),
                            std::min(change.way + half, std::lerp(m_to, change.way, 0.1))};
             while (!around.empty() && zone.first < around.back().second) {
@@ -145,13 +147,13 @@ class FilletRows {
     };
 
     static constexpr double kLeastLeap = 0.01;  // of the ball's own bend
-    /// As from a wall onto a round.
-    static bool bendLeaps(const BallPath::Change& change) {
+    /// As where a wall passes to a round.
+    static double leapOfBend(const BallPath::Change& change) {
         double leap = 0;
         for (const int i : {0, 1})
             leap = std::max(leap, std::abs(change.before.feet[i].bendAlong(change.before.ahead) -
                                            change.after.feet[i].bendAlong(change.after.ahead)));
-        return leap * change.before.radius > kLeastLeap;
+        return leap;
     }
 
     /// The same on one surface, as that of a wall over a line with rounded corners. `c`: along u or v.

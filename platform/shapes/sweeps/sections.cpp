@@ -166,7 +166,47 @@ class FitOnRail {
             if (!valueAt(m_spline.knots[i], m_spline.cv(i))) return false;
             equations.hold(i);
         }
-        return equations.solve(m_spline) && measure();
+        if (!equations.solve(m_spline)) return false;
+        if (m_size == m_points) alignParts();
+        return measure();
+    }
+
+    /// What lies before a joint is fitted apart from what lies behind it, also where a ring closes. Where the way is smooth they would meet
+    /// at an angle that nobody sees, but that balls stumble over.
+    void alignParts() {
+        const int degree = m_spline.degree, last = m_spline.cvCount() - 1;
+        if (m_sections.closed) {
+            const int count = m_spline.spans;
+            for (int i = 0; i < count; ++i)
+                if (!(m_spline.knots[i + degree - 1] > m_spline.knots[i]))
+                    align((i + count - 1) % count, i, i, (i + 1) % count);
+            std::copy_n(m_spline.cv(0), degree * m_size, m_spline.cv(count));  // they are there again
+            return;
+        }
+        for (int i = 1; i < last; ++i)
+            if (!(m_spline.knots[i + degree - 1] > m_spline.knots[i])) align(i - 1, i, i, i + 1);
+        align(last - 1, last, 0, 1);
+    }
+    /// A row ends in one control point, and the next one starts in another: the same, or there is no joint.
+    void align(int before, int end, int start, int after) {
+        for (int c = 0; c < m_points; c += 3) {
+            const Point to(m_spline.cv(end) + c), from(m_spline.cv(start) + c);
+            Vector in = to - Point(m_spline.cv(before) + c), out = Point(m_spline.cv(after) + c) - from;
+            const double legs[] = {in.length(), out.length()};
+            constexpr double kSame = 0.01;  // of the tolerance
+            if (distance(to, from) > kSame * m_tolerance || !in.normalize() || !out.normalize()) continue;
+            // Either nobody would take it for a corner, or it may all come of the fit.
+            constexpr double kNone = 1e-3, kCorner = 0.01, kInDoubt = 5;
+            const double turn = (out - in).length();
+            if (turn > kNone &&
+                (turn > kCorner || turn * std::max(legs[0], legs[1]) > kInDoubt * m_tolerance))
+                continue;
+            Vector way = legs[0] * in + legs[1] * out;  // so that neither of them moves much
+            way.normalize();
+            const Point last = to - legs[0] * way, first = from + legs[1] * way;
+            std::copy_n(last.data(), 3, m_spline.cv(before) + c);
+            std::copy_n(first.data(), 3, m_spline.cv(after) + c);
+        }
     }
 
     bool measure() {

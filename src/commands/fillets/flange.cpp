@@ -85,11 +85,13 @@ int TubeFlange::run() {
         constexpr double kWhole = 2 * std::numbers::pi;
         return std::clamp(rollsBack ? -its(share) : its(share), -kWhole, kWhole);
     };
+    const FlangeLaw sheetLength = makesSheet ? lines.law(length, 0) : MS_even_law(0);
     RolledEdge made =
         MS_roll_edge(lines.whole(), hasLaw ? atLeast(lines.law(radius, 1)) : MS_even_law(section.radius),
-                     turn, makesSheet ? lines.law(length, 0) : MS_even_law(0), isTurned != rollsBack,
+                     turn, sheetLength, isTurned != rollsBack,
                      goesByDirection ? partingLine.law(picked) : DirectionLaw(), options, rollForm);
     if (!made.roll) return HasNoRoll;
+    const bool lacksSheet = !made.sheet && sheetLength(options.from) > 0;
     const JointDeviation within{options.gap, options.angle, 0, 0};
     bool areAsAsked = true;
     std::vector<ZqOwned<zq_surface>> further;
@@ -102,6 +104,7 @@ int TubeFlange::run() {
         command_fields::remove(std::exchange(sheet.value, nullptr));
     if (!showAll(pieces, std::move(further), "tube_piece")) keepFirst(0, pieces);
     gather(group, thoseThere({roll, sheet}, pieces), "Tube_Flange", 1);
+    if (lacksSheet) return HasNoFlange;
     return areAsAsked ? 0 : HasTooManySpans;
 }
 
@@ -157,6 +160,7 @@ int FilletFlange::run() {
         made = MS_lead_flange(side.faces(), made->fillet, *stands, own, flangeLength, options);
         if (!made) return HasNoFlange;
     }
+    const bool lacksFlange = !made->flange && flangeLength(0) > 0;
     settings.clip(made->fillet, &side.faces());
     if (made->flange) made->flange = settings.clipped(std::move(made->flange));
     bool isCut = true, areAsAsked = true;
@@ -175,6 +179,7 @@ int FilletFlange::run() {
     if (!showAll(pieces, std::move(further), "Fillet_piece")) keepFirst(0, pieces);
     gather(group, thoseThere({fillet, flange, wall}, pieces), "Fillet_Flange", 1);
     showEnds(onPanel, std::move(ends), settings.trim);
+    if (lacksFlange) return HasNoFlange;
     if (settings.trim == EndTrim::Surfaces && (!isCut || MO_leave_uncut(onPanel, settings.tolerances)))
         return IsNotTrimmed;
     return areAsAsked ? 0 : HasTooManySpans;

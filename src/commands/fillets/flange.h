@@ -28,7 +28,11 @@ struct TubeFlange final : WithHand<DirectedCommand<TubeFlange>> {
 
     Tolerances tolerances;
 
-    enum Status : int { HasNoRoll = 1, HasTooManySpans = 8 };
+    enum Status : int {
+        HasNoRoll = 1,
+        HasTooManySpans = 8,
+        HasNoFlange = 23  ///< the sheet has no room; the roll is there
+    };
     template <class Io>
     void fields(Io& io) {
         io("edges", edges, MayGo);
@@ -68,7 +72,7 @@ struct FilletFlange final : WithHand<DirectedCommand<FilletFlange>> {
         IsNotTrimmed = 11,
         HasNoWall = 20,
         HasNoFillet = 21,
-        HasNoFlange = 23
+        HasNoFlange = 23  ///< the fillet may still be there
     };
 
     std::vector<Input<MoContact>> edges;

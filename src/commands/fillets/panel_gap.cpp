@@ -440,6 +440,8 @@ int PanelGap::run() {
         made.far = makeSecond(plan);
         if (!made.far) return HasNoSecondFillet;
     }
+    const bool lacksFlange =
+        (firstLength > 0 && !made.near.flange) || (made.far && secondLength > 0 && !made.far->flange);
     checked.clear();
     if (made.far && made.near.flange && made.far->flange) {
         checked = measured(*m_first->wall, *made.near.flange, *made.far->flange, plan.asked);
@@ -457,6 +459,7 @@ int PanelGap::run() {
     showEnds(onFirst, std::move(firstEnds), settings.trim);
     showEnds(onSecond, std::move(secondEnds), settings.trim);
     areCut &= !MO_leave_uncut(onFirst, settings.tolerances) && !MO_leave_uncut(onSecond, settings.tolerances);
+    if (lacksFlange) return HasNoFlange;
     if (settings.trim == EndTrim::Surfaces && !areCut) return IsNotTrimmed;
     return areAsAsked ? 0 : HasTooManySpans;
 }

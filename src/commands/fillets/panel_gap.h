@@ -101,7 +101,8 @@ struct PanelGap final : WithHand<DirectedCommand<PanelGap>> {
         HasNoFirstFillet = 8,
         HasNoSecondFillet = 10,
         IsNotTrimmed = 12,
-        HasTooManySpans = 13
+        HasTooManySpans = 13,
+        HasNoFlange = 14  ///< one of them has no room; the fillets are there
     };
     int validate() const override;
     bool isSameAnywhere() const override {
