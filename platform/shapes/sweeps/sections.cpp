@@ -167,7 +167,8 @@ class FitOnRail {
             equations.hold(i);
         }
         if (!equations.solve(m_spline)) return false;
-        if (m_size == m_points) alignParts();
+        constexpr int kFree = 3;  // below it, rows beside one joint are others' joints, or beside those
+        if (m_size == m_points && m_rail.degree >= kFree) alignParts();
         return measure();
     }
 
