@@ -105,6 +105,84 @@ TEST_F(AskedFillets, SymmetricOnesTellWhatTheyMiss) {
     }
 }
 
+/// Walls over a ring of sides that bow, on a floor that may end before the mitres do. Every corner closes, or the status tells.
+TEST_F(AskedFillets, CloseTheCornersOfTheirWalls) {
+    struct Ring {
+        std::vector<std::array<double, 2>> corners;
+        double bow;    // of each side, by its length
+        double floor;  // beyond the first corner
+        double radius;
+        int status;
+    };
+    const std::vector<std::array<double, 2>> square{{-50, 0}, {0, -50}, {50, 0}, {0, 50}};
+    for (const Ring& ring : {Ring{square, 0, 40, 10, 0},
+                             {square, 0.05, 40, 10, 0},
+                             {square, -0.05, 40, 10, 0},
+                             Ring{square, 0, 8, 10, 0},
+                             {square, 0.03, 8, 10, 0},
+                             // Two arcs, which meet in two corners; a drop, which has one
+                             Ring{{{-50, 0}, {50, 0}}, 0.4, 60, 10, 0},
+                             {{{-50, 0}}, 0, 60, 10, 0}}) {
+        SCOPED_TRACE(testing::Message() << ring.corners.size() << ' ' << ring.bow << ' ' << ring.floor);
+        const int count = static_cast<int>(ring.corners.size());
+        zq_surface* const s = zq_bld_srf(3, 3, 1, 3 * count - 2, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN);
+        s->v.knots = {0, 1}, s->u.knots.clear();
+        for (int i = 0; i <= count; ++i) s->u.knots.insert(s->u.knots.end(), 3, i);
+        for (int i = 0; i <= 3 * count; ++i) {
+            const auto &from = ring.corners[i / 3 % count], &to = ring.corners[(i / 3 + 1) % count];
+            const double x = to[0] - from[0], y = to[1] - from[1], share = i % 3 / 3.,
+                         out = i % 3 ? 4 * ring.bow / 3 : 0;
+            double place[] = {from[0] + share * x + out * y, from[1] + share * y - out * x};
+            if (count == 1 && i % 3) place[0] = 80, place[1] = i == 1 ? -60 : 60;
+            for (const int j : {0, 1}) {
+                double* const cv = s->cv(i, j);
+                cv[0] = place[0], cv[1] = place[1], cv[2] = 40 * j;
+            }
+        }
+        Dag_node* const wall = DAG_new_surface_node(s, "wall");
+        DAG_insert_below(VO_getWorld(), wall);
+        Dag_node* const floor = sheet({-50 - ring.floor, -120, 0}, {240, 0, 0}, {0, 240, 0});
+        auto made = std::make_unique<FilletSrf>();
+        made->first = {floor}, made->second = {wall};
+        made->settings.radius = ring.radius, made->settings.trim = EndTrim::Surfaces;
+        FilletSrf* fillet;
+        EXPECT_EQ(run(std::move(made), fillet), ring.status);
+        ASSERT_GE(fillet->surfaces.size(), 2u);
+        for (Dag_node* piece : fillet->surfaces) {
+            const zq_surface& its = *DAG_get_zq_surface(piece);
+            for (const double v : {its.v.start(), its.v.end()})
+                for (const double u : {0., 0.3, 0.7, 1.}) {
+                    const auto place = at(its, std::lerp(its.u.start(), its.u.end(), u), v);
+                    double gap = HUGE_VAL;
+                    for (Dag_node* other : fillet->surfaces) {
+                        double uv[2];
+                        if (other == piece) continue;
+                        zq_cls_pt_srf(DAG_get_zq_surface(other), place.data(), uv);
+                        gap = std::min(gap, zq_pt_to_srf_error(DAG_get_zq_surface(other), place.data(), uv));
+                    }
+                    EXPECT_LT(gap, 2 * fillet->settings.tolerances.gap) << place[0] << ' ' << place[1];
+                }
+        }
+    }
+}
+
+TEST_F(AskedFillets, SymmetricOnesTellOfCornersTheyCantTurn) {
+    Dag_node* const floor = sheet({0, 0, 0}, {100, 0, 0}, {0, 100, 0});
+    zq_surface* const s = zq_bld_srf(3, 1, 1, 2, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN);
+    s->u.knots = {0, 1, 2}, s->v.knots = {0, 1};
+    for (const int i : {0, 1, 2})
+        for (const int j : {0, 1})
+            s->cv(i, j)[0] = 50 * i, s->cv(i, j)[1] = i == 1 ? 0 : 8, s->cv(i, j)[2] = 40 * j;
+    Dag_node* const wall = DAG_new_surface_node(s, "wall");
+    DAG_insert_below(VO_getWorld(), wall);
+    auto made = std::make_unique<SymmetricFillet>();
+    made->contacts = {MoContact(DagNodeInstance(floor), MO_CmdContact::AtV, 0.2)};
+    made->second = {wall}, made->settings.trim = EndTrim::Surfaces;
+    made->isSecondFlipped = true;
+    install(std::move(made), SymmetricFillet::HasOpenCorner);
+    EXPECT_EQ(left(floor), 1);
+}
+
 TEST_F(AskedFillets, BlendsNeedAGap) {
     const auto edge = [](double x) {
         return MoContact(DagNodeInstance(sheet({x, 0, 0}, {50, 0, 0}, {0, 60, 0})), MO_CmdContact::AtV, 0);

@@ -153,6 +153,15 @@ TEST_F(Stitches, TellWhenTheLinesOnTheirSidesTakeTooManySpans) {
     EXPECT_EQ(install(std::move(made), AutoStitch::HasTooManySpans).seams.size(), 2u);
 }
 
+/// The rail comes out of the gap and goes on below one side, whose border can't be followed there.
+TEST_F(Stitches, TellWhatIsLeftInFrontOfThem) {
+    Dag_node* const side = plate(0, 100, 0, 40);
+    auto made = between({side}, {plate(0, 100, 46.7, 90)}, on(line({{0, 43.3, -0.02}, {100, 39.66, -0.2}})));
+    made->setback = 3.4;
+    install(std::move(made), AutoStitch::IsNotTrimmed);
+    EXPECT_TRUE(isThere(side, 50, 39));
+}
+
 TEST_F(Stitches, RunOnWhereTheRailIsAnEdge) {
     Dag_node *a = plate(0, 100, 0, 40), *b = plate(0, 100, 50, 90);
     const MoContact edge(DagNodeInstance(a), MO_CmdContact::AtV, DAG_get_zq_surface(a)->v.end());

@@ -1,5 +1,6 @@
 #include "shapes/fillets/fillet_ends.h"
 
+#include <Eigen/Dense>
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -27,12 +28,15 @@ double width(const zq_surface& fillet) {
     return fillet.u.end() - fillet.u.start();
 }
 
-/// v along a path over the share of u: a quintic. Its derivatives from 0 to 3 at one end.
+/// v along a path over the share of u: its derivatives from 0 to 3 at one end.
 std::array<double, 4> pathAt(const FilletEnd& path, double width, int end) {
     const double rise = path.at[1] - path.at[0], s0 = path.slope[0] * width, s1 = path.slope[1] * width,
                  b0 = path.bend[0] * width * width, b1 = path.bend[1] * width * width;
-    if (end) return {path.at[1], s1, b1, 60 * rise - 24 * s0 - 36 * s1 - 3 * b0 + 9 * b1};
-    return {path.at[0], s0, b0, 60 * rise - 36 * s0 - 24 * s1 - 9 * b0 + 3 * b1};
+    const double(&rest)[3] = path.rest;
+    if (end)
+        return {path.at[1], s1, b1,
+                60 * rise - 24 * s0 - 36 * s1 - 3 * b0 + 9 * b1 - 6 * (rest[0] + rest[1] + rest[2])};
+    return {path.at[0], s0, b0, 60 * rise - 36 * s0 - 24 * s1 - 9 * b0 + 3 * b1 + 6 * rest[0]};
 }
 
 /// From one line across a fillet to another one.
@@ -50,6 +54,7 @@ class WayBetween {
             const double left = leftOf(k, share);
             for (const int i : {0, 1})
                 line.slope[i] += left * m_ends[k].slope[i], line.bend[i] += left * m_ends[k].bend[i];
+            for (const int i : {0, 1, 2}) line.rest[i] += left * m_ends[k].rest[i];
         }
         return line;
     }
@@ -70,6 +75,7 @@ class WayBetween {
         return std::midpoint(low, high);
     }
     bool isEven() const { return m_fade[0] == 0; }
+    int degree() const { return std::max(m_ends[0].degree, m_ends[1].degree); }
 
  private:
     double middle(int k) const { return std::midpoint(m_ends[k].at[0], m_ends[k].at[1]); }
@@ -85,32 +91,83 @@ class WayBetween {
     double m_fade[2] = {0, 0};
 };
 
-/// The surface along a path, told by its derivatives at both ends.
-bool sectionAlong(const zq_surface& fillet, const FilletEnd& path, int degree, double* points) {
-    for (const int end : {0, 1}) {
-        const auto [v, first, second, third] = pathAt(path, width(fillet), end);
-        const double uv[] = {end ? fillet.u.end() : fillet.u.start(),
-                             std::clamp(v, fillet.v.start(), fillet.v.end())};
-        const double velocity[] = {width(fillet), first}, acceleration[] = {0, second};
+/// Sections along paths over a fillet. Its derivatives at both ends tell their outer points; what a higher degree has between these lies as
+/// near to the surface as it can.
+class SectionsAlong {
+ public:
+    SectionsAlong(const zq_surface& fillet, SectionOrder order, int degree)
+        : m_fillet(fillet),
+          m_degree(std::max(MS_section_degree(order), degree)),
+          m_fixed(order == SectionOrder::CurvatureChange ? 4 : 3) {
+        const int inner = m_degree + 1 - 2 * m_fixed;
+        if (inner <= 0) return;
+        m_shares.resize(kLooks, m_degree + 1);
+        for (int i = 0; i < kLooks; ++i) {
+            const double x = lookAt(i);
+            double times = 1;  // n over k
+            for (int k = 0; k <= m_degree; ++k) {
+                m_shares(i, k) = times * std::pow(x, k) * std::pow(1 - x, m_degree - k);
+                times *= double(m_degree - k) / (k + 1);
+            }
+        }
+        m_solver.compute(m_shares.middleCols(m_fixed, inner));
+    }
+
+    int degree() const { return m_degree; }
+
+    bool at(const FilletEnd& path, double* points) const {
+        for (const int end : {0, 1})
+            if (!setEnd(path, end, points)) return false;
+        const int inner = m_degree + 1 - 2 * m_fixed;
+        if (inner <= 0) return true;
+        std::fill_n(points + 3 * m_fixed, 3 * inner, 0.0);
+        using Rows = Eigen::Matrix<double, Eigen::Dynamic, 3, Eigen::RowMajor>;
+        Rows off(kLooks, 3);
+        for (int i = 0; i < kLooks; ++i) {
+            const double u = std::lerp(m_fillet.u.start(), m_fillet.u.end(), lookAt(i));
+            double P[4];
+            if (zq_eval2_0(u, within(path.across(m_fillet, u)), &m_fillet, P) != 0) return false;
+            off.row(i) << P[0], P[1], P[2];
+        }
+        Eigen::Map<Rows> row(points, m_degree + 1, 3);
+        off -= m_shares * row;
+        row.middleRows(m_fixed, inner) = m_solver.solve(off);
+        return true;
+    }
+
+ private:
+    static constexpr int kLooks = 16;
+    static double lookAt(int i) { return (i + 0.5) / kLooks; }
+    double within(double v) const { return std::clamp(v, m_fillet.v.start(), m_fillet.v.end()); }
+
+    bool setEnd(const FilletEnd& path, int end, double* points) const {
+        const auto [v, first, second, third] = pathAt(path, width(m_fillet), end);
+        const double uv[] = {end ? m_fillet.u.end() : m_fillet.u.start(), within(v)};
+        const double velocity[] = {width(m_fillet), first}, acceleration[] = {0, second};
         double out[12], P[3], Pu[3], Pv[3];
-        if (!nurbs::evaluateAlong(fillet, uv, velocity, acceleration, out) ||
-            zq_eval2_1(uv[0], uv[1], &fillet, P, Pu, Pv) != 0)
+        if (!nurbs::evaluateAlong(m_fillet, uv, velocity, acceleration, out) ||
+            zq_eval2_1(uv[0], uv[1], &m_fillet, P, Pu, Pv) != 0)
             return false;
         // The derivatives of a Bezier curve at its end tell its points there; from the other end they run backwards.
         const int step = end ? -3 : 3;
-        double* at = points + (end ? 3 * degree : 0);
-        const double n = degree, sign = end ? -1 : 1;
+        double* at = points + (end ? 3 * m_degree : 0);
+        const double n = m_degree, sign = end ? -1 : 1;
         for (int c = 0; c < 3; ++c) {
             const double d1 = sign * out[3 + c], d2 = out[6 + c], d3 = sign * (out[9 + c] + third * Pv[c]);
             const double p1 = d1 / n, p2 = 2 * p1 + d2 / (n * (n - 1));
             at[c] = out[c];
             at[step + c] = out[c] + p1;
             at[2 * step + c] = out[c] + p2;
-            if (degree >= 7) at[3 * step + c] = out[c] + 3 * p2 - 3 * p1 + d3 / (n * (n - 1) * (n - 2));
+            if (m_fixed > 3) at[3 * step + c] = out[c] + 3 * p2 - 3 * p1 + d3 / (n * (n - 1) * (n - 2));
         }
+        return true;
     }
-    return true;
-}
+
+    const zq_surface& m_fillet;
+    const int m_degree, m_fixed;
+    Eigen::MatrixXd m_shares;  ///< of each point in the places that are looked at
+    Eigen::ColPivHouseholderQR<Eigen::MatrixXd> m_solver;
+};
 
 /// On one side they may come together.
 bool isAhead(const FilletEnd& start, const FilletEnd& end) {
@@ -120,35 +177,44 @@ bool isAhead(const FilletEnd& start, const FilletEnd& end) {
 /// `changes`: where the fillet passes from one face to another, and bends otherwise all at once.
 ZqOwned<zq_surface> along(const zq_surface& fillet, const WayBetween& way, const FilletOptions& options,
                           std::vector<double> changes = {}) {
-    const int degree = MS_section_degree(options.order);
-    const auto section = MS_empty_section(degree);
-    Sections sections{*section, [&](double share, double* points) {
-                          return sectionAlong(fillet, way.at(share), degree, points);
-                      }};
+    const SectionsAlong rows(fillet, options.order, way.degree());
+    const auto section = MS_empty_section(rows.degree());
+    Sections sections{*section, [&](double share, double* points) { return rows.at(way.at(share), points); }};
     sections.joints = std::move(changes);
     return fitSections(sections, options.tolerances(), options.mostSpans).surface;
 }
 
+/// Where the fillet may bend otherwise all at once: it passes on to another face there, or one of them does so.
+std::vector<double> changesOf(const SurfaceFillet& fillet) {
+    const zq_surface::Direction& way = fillet.surface->v;
+    std::vector<double> places = nurbs::softKnots(way.knots, way.degree, way.start(), way.end());
+    for (const auto& contacts : fillet.contacts)
+        for (size_t i = 1; i < contacts.size(); ++i) places.push_back(contacts[i].line->start());
+    return places;
+}
+
 std::vector<double> changesAlong(const SurfaceFillet& fillet, const WayBetween& way) {
     std::vector<double> shares;
-    for (const int side : {0, 1})
-        for (size_t i = 1; i < fillet.contacts[side].size(); ++i) {
-            const double share = way.shareOf(fillet.contacts[side][i].line->start(), side);
-            if (share > 1e-6 && share < 1 - 1e-6) shares.push_back(share);
-        }
+    for (const double place : changesOf(fillet))
+        for (const int side : {0, 1})
+            if (const double share = way.shareOf(place, side); share > 1e-6 && share < 1 - 1e-6)
+                shares.push_back(share);
     std::ranges::sort(shares);
+    constexpr double kSame = 1e-9;
+    const auto same = std::ranges::unique(shares, [](double one, double next) { return next - one < kSame; });
+    shares.erase(same.begin(), same.end());
     return shares;
 }
 
-/// Lines that slant can't pass places where the fillet begins to turn at once: there a side passes on to another face. They come
-/// straight before. Nothing where there is no room for that.
+/// Lines that slant can't pass places where the fillet begins to turn at once. They come straight before. Nothing where there is no room
+/// for that.
 std::optional<WayBetween> wayClearOfChanges(const SurfaceFillet& fillet, const FilletEnd& start,
                                             const FilletEnd& end) {
     const double middle = (start.at[0] + start.at[1] + end.at[0] + end.at[1]) / 4;
     double from = middle, to = middle;
-    for (const auto& contacts : fillet.contacts)
-        for (size_t i = 1; i < contacts.size(); ++i)
-            from = std::min(from, contacts[i].line->start()), to = std::max(to, contacts[i].line->start());
+    for (const double place : changesOf(fillet))
+        if (place > std::min(start.at[0], start.at[1]) && place < std::max(end.at[0], end.at[1]))
+            from = std::min(from, place), to = std::max(to, place);
     const double rooms[] = {from - std::max(start.at[0], start.at[1]), std::min(end.at[0], end.at[1]) - to};
     const double slants[] = {std::abs(start.at[1] - start.at[0]), std::abs(end.at[1] - end.at[0])};
     double P[3], Q[3];
@@ -288,13 +354,14 @@ double FilletEnd::across(const zq_surface& fillet, double u) const {
                  x5 = x4 * x, far = 10 * x3 - 15 * x4 + 6 * x5;
     return at[0] * (1 - far) + at[1] * far + slope[0] * w * (x - 6 * x3 + 8 * x4 - 3 * x5) +
            slope[1] * w * (-4 * x3 + 7 * x4 - 3 * x5) + bend[0] * w * w / 2 * (x2 - 3 * x3 + 3 * x4 - x5) +
-           bend[1] * w * w / 2 * (x3 - 2 * x4 + x5);
+           bend[1] * w * w / 2 * (x3 - 2 * x4 + x5) +
+           x3 * (1 - x) * (1 - x) * (1 - x) * (rest[0] + rest[1] * x + rest[2] * x2);
 }
 
 ZqOwned<zq_spline> MS_section_along(const zq_surface& fillet, const FilletEnd& line, SectionOrder order) {
-    const int degree = MS_section_degree(order);
-    auto section = MS_empty_section(degree);
-    return sectionAlong(fillet, line, degree, section->cv(0)) ? std::move(section) : nullptr;
+    const SectionsAlong rows(fillet, order, line.degree);
+    auto section = MS_empty_section(rows.degree());
+    return rows.at(line, section->cv(0)) ? std::move(section) : nullptr;
 }
 
 ZqOwned<zq_surface> MS_fillet_between(const zq_surface& fillet, const FilletEnd& start, const FilletEnd& end,
@@ -392,7 +459,7 @@ std::vector<CutFillet> MS_cut_at_corner(std::span<const SurfaceFillet* const> fi
     std::vector<CornerEnd> ends;
     if (fillets.size() != 2)
         ends = MS_corner_ends(fillets);
-    else if (const auto mitre = MS_mitre(*fillets[0], *fillets[1], {}, options);
+    else if (const auto mitre = MS_mitre(*fillets[0], *fillets[1], {}, options, true);
              mitre && mitre->wider < 0 && !mitre->needsCut)
         ends.assign(mitre->ends.begin(), mitre->ends.end());
     for (size_t i = 0; i < ends.size(); ++i) {

@@ -13,6 +13,9 @@ struct FilletEnd {
     double at[2];
     double slope[2];
     double bend[2];  ///< the second derivatives
+    double rest[3] =
+        {};  ///< what it does between them besides: x³ (1 - x)³ (a + b x + c x²) over the share of u
+    int degree = 0;  ///< of the sections that can follow it, if that is more than usual
 
     /// Straight in the fillet's parameters.
     static FilletEnd straight(const zq_surface& fillet, double atFirst, double atSecond);
@@ -21,7 +24,8 @@ struct FilletEnd {
     double across(const zq_surface& fillet, double u) const;  ///< v there
 };
 
-/// The section that ends a fillet so: it leaves both sides as the surface does along the line.
+/// The section that ends a fillet so: it leaves both sides as the surface does along the line. With a higher degree it comes the nearer to that
+/// in between.
 ZqOwned<zq_spline> MS_section_along(const zq_surface& fillet, const FilletEnd& line, SectionOrder order);
 
 /// The same fillet between two such lines. It leaves its sides as before, and its sections pass little by little from one line to the

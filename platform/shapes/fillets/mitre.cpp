@@ -102,6 +102,14 @@ FilletEnd endAlong(const zq_surface& fillet, const WayAcross& way, int side) {
     end.at[side] = way[0], end.slope[side] = way[1] / width, end.bend[side] = 2 * way[2] / (width * width);
     end.at[1 - side] = last, end.slope[1 - side] = first / width,
                end.bend[1 - side] = second / (width * width);
+    // What a quintic with these ends leaves over, by its lowest powers.
+    const double rise = last - way[0] - way[1] - way[2], climb = first - way[1] - 2 * way[2],
+                 turn = second - 2 * way[2];
+    const double a = way[3] - (10 * rise - 4 * climb + turn / 2),
+                 b = way[4] - (-15 * rise + 7 * climb - turn) + 3 * a,
+                 c = way[5] - (6 * rise - 3 * climb + turn / 2) + 3 * b - 3 * a;
+    const double fromOther[] = {a + b + c, -b - 2 * c, c}, own[] = {a, b, c};
+    std::copy_n(side ? fromOther : own, 3, end.rest);
     return end;
 }
 
@@ -171,6 +179,7 @@ struct MeetingFillets {
     double to[2];  ///< where their other lines end
     Point inner;   ///< the crossing
     const FilletOptions& options;
+    bool mayRaise;
 
     /// `wider`: the one that ends on the other; -1 for none.
     std::optional<Mitre> meet(int wider) const {
@@ -195,7 +204,7 @@ struct MeetingFillets {
                 if (!drawn) return std::nullopt;
                 mitre.line.reset(zq_bs_copy(drawn->first));
             }
-            mitre.needsCut |= distanceFrom(*mitre.line, own, mitre.ends[i].line, options.order) > options.gap;
+            mitre.needsCut |= !follow(*mitre.line, own, mitre.ends[i].line);
         }
         for (const int i : {0, 1}) {
             if (wider != i && !mitre.needsCut) continue;
@@ -207,6 +216,19 @@ struct MeetingFillets {
     }
 
  private:
+    /// False where no section does it.
+    bool follow(const zq_spline& line, const zq_surface& fillet, FilletEnd& end) const {
+        const FilletEnd whole = end;
+        std::ranges::fill(end.rest, 0);
+        double off = distanceFrom(line, fillet, end, options.order);
+        constexpr int kMostMore = 4;
+        for (int more = 2; mayRaise && more <= kMostMore && off > options.gap / 2;
+             more += 2) {  // the other one is off, too
+            end = whole, end.degree = MS_section_degree(options.order) + more;
+            off = distanceFrom(line, fillet, end, options.order);
+        }
+        return off <= options.gap;
+    }
     /// Straight across behind the line, and a little more. Nothing where the fillet doesn't reach all of that.
     std::optional<FilletEnd> endBehind(int i, const zq_spline& line) const {
         const zq_surface& fillet = *fillets[i]->surface;
@@ -244,19 +266,25 @@ std::optional<FilletEnd> MS_line_across(const zq_surface& fillet, const zq_surfa
 }
 
 std::optional<Mitre> MS_mitre(const SurfaceFillet& a, const SurfaceFillet& b,
-                              const std::optional<Point>& corner, const FilletOptions& options) {
+                              const std::optional<Point>& corner, const FilletOptions& options,
+                              bool mayRaise) {
     const auto crossing = MS_contact_crossing(a, b, corner);
     if (!crossing) return std::nullopt;
-    MeetingFillets pair{{&a, &b}, *crossing, {}, {}, {}, options};
+    MeetingFillets pair{{&a, &b}, *crossing, {}, {}, {}, options, mayRaise};
     Point far[2];
     Vector normals[2];
     for (const int i : {0, 1}) {
         const zq_surface& s = *pair.fillets[i]->surface;
         const int shared = crossing->sides[i];
         const double at = crossing->at[i];
-        pair.atStart[i] = corner ? MS_is_near_start(s, *corner) : at - s.v.start() < s.v.end() - at;
         const std::vector<FilletContact>& others = pair.fillets[i]->contacts[1 - shared];
         if (others.empty()) return std::nullopt;
+        const auto away =
+            [&](double v) {  // a short fillet may go on beyond its corner by more than its length
+                return distance(pointAt(s, sideOf(s, 1 - shared), v), *corner);
+            };
+        pair.atStart[i] = corner ? away(others.front().line->start()) < away(others.back().line->end())
+                                 : at - s.v.start() < s.v.end() - at;
         pair.to[i] = pair.atStart[i] ? others.front().line->start() : others.back().line->end();
         pair.inner = pointAt(s, sideOf(s, shared), at);
         far[i] = pointAt(s, sideOf(s, 1 - shared), pair.to[i]);

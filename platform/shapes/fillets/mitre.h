@@ -9,7 +9,7 @@ struct Mitre {
     std::array<CornerEnd, 2> ends;
     int sharedSides[2] = {0, 0};  ///< on which each fillet leans on the face that both have
     ZqOwned<zq_spline> line;      ///< where they meet, from that face on
-    /// No section follows the line. The fillets end beyond it, and have to be cut along it.
+    /// No section that they may have follows the line. The fillets end beyond it, and have to be cut along it.
     bool needsCut = false;
     /// The one with the larger radius. It ends on the other fillet, and beyond that on the face beside it, so `MS_wider_end` has to cut
     /// it. -1 where both come to one place of the edge.
@@ -17,8 +17,10 @@ struct Mitre {
 };
 
 /// Nothing where their lines don't cross on a face that they share. Fillets of different radii have to go on a little beyond the edge.
+/// `mayRaise`: where nobody can cut them, their sections may get a higher degree to follow the line, as between curved faces.
 std::optional<Mitre> MS_mitre(const SurfaceFillet& a, const SurfaceFillet& b,
-                              const std::optional<qxLinear::Point>& corner, const FilletOptions& options);
+                              const std::optional<qxLinear::Point>& corner, const FilletOptions& options,
+                              bool mayRaise = false);
 
 /// Where a fillet meets another surface, v as a function of u: from `from` at one side to `to` at the other one.
 std::optional<FilletEnd> MS_line_across(const zq_surface& fillet, const zq_surface& other, int side,

@@ -2,10 +2,15 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
+#include <numeric>
 
+#include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/faces/faces.h"
+#include "nurbs/numbers/tolerances.h"
 #include "nurbs/rings.h"
+#include "nurbs/surfaces/surface_forms.h"
 #include "shapes/faces.h"
 #include "shapes/fillets/mitre.h"
 #include "shapes/offsets/offset_pieces.h"
@@ -22,14 +27,16 @@ class Parts {
     Parts(const FaceSide& whole, double gap, double angle) : m_whole(whole) {
         std::vector<std::array<std::vector<double>, 2>> edges;
         for (int i = 0; i < whole.count(); ++i)
-            edges.push_back(
-                {MS_creases(*whole[i].surface, false, angle), MS_creases(*whole[i].surface, true, angle)});
+            edges.push_back({edgesOf(whole, i, false, angle), edgesOf(whole, i, true, angle)});
         if (std::ranges::all_of(edges, [](const auto& its) { return its[0].empty() && its[1].empty(); }))
             return;
         for (int i = 0; i < whole.count(); ++i) cut(i, {edges[i][0], edges[i][1]});
         std::vector<const zq_face*> faces;
         for (const Piece& piece : m_pieces) faces.push_back(piece.face.get());
-        const std::vector<int> groups = MS_smooth_groups(faces, gap, angle);
+        std::vector<int> groups = MS_smooth_groups(faces, gap, angle);
+        // Round a ring with one edge its fillet comes back to itself, and can't meet that.
+        if (std::ranges::count(groups, groups[0]) == std::ssize(groups))
+            std::iota(groups.begin(), groups.end(), 0);
         for (int group = 0; group < static_cast<int>(groups.size()); ++group) {
             std::vector<SideFace> side;
             Part part;
@@ -46,8 +53,8 @@ class Parts {
         }
     }
 
+    bool isWhole() const { return m_parts.empty(); }
     int count() const { return std::max(1, static_cast<int>(m_parts.size())); }
-    bool areSeveral() const { return m_parts.size() > 1; }
     const FaceSide& operator[](int part) const { return m_parts.empty() ? m_whole : *m_parts[part].side; }
     /// On the whole surfaces again, which have the same parameters.
     void giveBack(std::vector<FilletContact>& contacts, int part) const {
@@ -65,6 +72,22 @@ class Parts {
         std::optional<FaceSide> side;
         std::vector<int> from;
     };
+
+    /// Where a ring has only one, and wouldn't come apart there, also the place opposite.
+    static std::vector<double> edgesOf(const FaceSide& whole, int face, bool inV, double angle) {
+        const zq_surface& surface = *whole[face].surface;
+        const zq_surface::Direction& way = inV ? surface.v : surface.u;
+        std::vector<double> edges = MS_creases(surface, inV, angle);
+        const double middle = std::midpoint(way.start(), way.end()), half = middle - way.start();
+        if (way.form == ZQ_FORM_PERIODIC && edges.size() == 1) {
+            edges.push_back(edges[0] + (edges[0] < middle ? half : -half));
+            std::ranges::sort(edges);
+        }
+        int forms[2] = {};
+        zq_q_srfp(&surface, ZQ_tol_knot, ZQ_tol_dist, &forms[0], &forms[1]);
+        if (edges.empty() && forms[inV] != ZQ_FORM_OPEN && !whole.isClosed(face, inV)) edges = {middle};
+        return edges;
+    }
 
     void cut(int number, const std::vector<double> (&edges)[2]) {
         const SideFace& face = m_whole[number];
@@ -91,6 +114,7 @@ struct PartFillet {
     int parts[2];         ///< of both sides
     int number;           ///< among those between these parts
     bool goesOn[2] = {};  ///< beyond its part, at its start or its end
+    bool isMet[2] = {};   ///< by another one there
     const CornerEnd* ends[2] = {};
 };
 
@@ -99,6 +123,7 @@ struct PartCorner {
     int fillets[2];
     bool atEnd[2];
     Point at;
+    int side;  ///< which has the edge
     std::optional<Mitre> mitre = {};
 };
 
@@ -106,10 +131,11 @@ class PartedFillets {
  public:
     PartedFillets(const FaceSide& first, const FaceSide& second, const FilletOptions& options)
         : m_sides{Parts(first, options.reach, options.angle), Parts(second, options.reach, options.angle)},
-          m_options(options) {}
+          m_options(options),
+          m_near(std::max(options.reach, 2 * options.gap)) {}
 
     std::vector<SurfaceFillet> run() {
-        if (!m_sides[0].areSeveral() && !m_sides[1].areSeveral())
+        if (m_sides[0].isWhole() && m_sides[1].isWhole())
             return MS_fillet_sides(m_sides[0][0], m_sides[1][0], m_options);
         for (int i = 0; i < m_sides[0].count(); ++i)
             for (int k = 0; k < m_sides[1].count(); ++k) {
@@ -118,7 +144,11 @@ class PartedFillets {
                     m_fillets.push_back({std::move(fillet), {i, k}, number++});
             }
         findCorners();
-        lengthen();
+        findCornersBeyond();
+        for (const PartCorner& corner : m_corners)
+            if (!crossHere(corner))
+                lengthen(corner.fillets[0], corner.atEnd[0], corner.side),
+                    lengthen(corner.fillets[1], corner.atEnd[1], corner.side);
         for (PartCorner& corner : m_corners) meet(corner);
         std::vector<SurfaceFillet> made;
         for (PartFillet& part : m_fillets) {
@@ -132,69 +162,162 @@ class PartedFillets {
     }
 
  private:
+    const SurfaceFillet& fillet(const PartCorner& corner, int i) const {
+        return m_fillets[corner.fillets[i]].fillet;
+    }
+    /// Lines may cross at another corner, too.
+    bool crossHere(const PartCorner& corner) const {
+        const auto crossing = MS_contact_crossing(fillet(corner, 0), fillet(corner, 1), corner.at);
+        for (const int i : {0, 1}) {
+            if (!crossing) return false;
+            const SurfaceFillet& its = fillet(corner, i);
+            const double there = placeOf(its, corner.side, corner.atEnd[i]),
+                         other = placeOf(its, corner.side, !corner.atEnd[i]);
+            if (std::abs(crossing->at[i] - there) > std::abs(crossing->at[i] - other)) return false;
+        }
+        return true;
+    }
+    /// Where it leaves a side at last, or at first. It may go on beyond that.
+    static double placeOf(const SurfaceFillet& fillet, int side, bool atEnd) {
+        const auto& contacts = fillet.contacts[side];
+        const zq_surface::Direction& way = fillet.surface->v;
+        if (contacts.empty()) return atEnd ? way.end() : way.start();
+        return atEnd ? contacts.back().line->end() : contacts.front().line->start();
+    }
     static Point endOf(const SurfaceFillet& fillet, int side, bool atEnd) {
         const zq_surface& s = *fillet.surface;
-        return pointAt(s, side ? s.u.end() : s.u.start(), atEnd ? s.v.end() : s.v.start());
+        return pointAt(s, side ? s.u.end() : s.u.start(), placeOf(fillet, side, atEnd));
     }
-
-    void findCorners() {
-        const double near = std::max(m_options.reach, 2 * m_options.gap);
+    bool areNeighbours(int i, int k, int side) const {
+        const PartFillet &a = m_fillets[i], &b = m_fillets[k];
+        return a.parts[side] != b.parts[side] && a.parts[1 - side] == b.parts[1 - side] &&
+               !a.fillet.isClosed && !b.fillet.isClosed;
+    }
+    template <class Visit>
+    void eachPairOfEnds(const Visit& visit) const {
         const int count = static_cast<int>(m_fillets.size());
         for (int i = 0; i < count; ++i)
             for (int k = i + 1; k < count; ++k)
-                for (const int side : {0, 1}) {
-                    const PartFillet &a = m_fillets[i], &b = m_fillets[k];
-                    if (a.parts[side] == b.parts[side] || a.parts[1 - side] != b.parts[1 - side] ||
-                        a.fillet.isClosed || b.fillet.isClosed)
-                        continue;
+                for (const int side : {0, 1})
                     for (const bool atEnd : {false, true})
                         for (const bool itsEnd : {false, true})
-                            if (const Point at = endOf(a.fillet, side, atEnd);
-                                distance(at, endOf(b.fillet, side, itsEnd)) <= near)
-                                m_corners.push_back({{i, k}, {atEnd, itsEnd}, at});
-                }
+                            if (areNeighbours(i, k, side)) visit(i, atEnd, k, itsEnd, side);
     }
 
-    void meet(PartCorner& corner) {
-        corner.mitre = MS_mitre(m_fillets[corner.fillets[0]].fillet, m_fillets[corner.fillets[1]].fillet,
-                                corner.at, m_options);
-        if (corner.mitre && (corner.mitre->needsCut || corner.mitre->wider >= 0)) corner.mitre.reset();
-        if (!corner.mitre) return;
-        for (const int i : {0, 1})
-            m_fillets[corner.fillets[i]].ends[corner.atEnd[i]] = &corner.mitre->ends[i];
+    void findCorners() {
+        eachPairOfEnds([&](int i, bool atEnd, int k, bool itsEnd, int side) {
+            PartFillet &a = m_fillets[i], &b = m_fillets[k];
+            const Point at = endOf(a.fillet, side, atEnd);
+            if (distance(at, endOf(b.fillet, side, itsEnd)) > m_near) return;
+            a.isMet[atEnd] = b.isMet[itsEnd] = true;
+            // Parts that run on into each other need no corner.
+            if (distance(endOf(a.fillet, 1 - side, atEnd), endOf(b.fillet, 1 - side, itsEnd)) <= m_near)
+                a.fillet.isAtCorner[atEnd] = b.fillet.isAtCorner[itsEnd] = true;
+            else
+                m_corners.push_back({{i, k}, {atEnd, itsEnd}, at, side});
+        });
+    }
+
+    /// The other side may end before fillets come to the edge, or to each other. If that stands over it, they go on, and meet beyond the
+    /// border.
+    void findCornersBeyond() {
+        const double size = std::max(m_options.radius, m_options.width);
+        eachPairOfEnds([&](int i, bool atEnd, int k, bool itsEnd, int side) {
+            PartFillet &a = m_fillets[i], &b = m_fillets[k];
+            constexpr double kFar = 4;  // both go on by twice their size
+            if (a.isMet[atEnd] || b.isMet[itsEnd] ||
+                distance(endOf(a.fillet, side, atEnd), endOf(b.fillet, side, itsEnd)) > kFar * size)
+                return;
+            auto longA = longer(a, atEnd, side), longB = longer(b, itsEnd, side);
+            if (!longA || !longB) return;
+            const Point at = endOf(*longA, side, atEnd);
+            if (distance(at, endOf(*longB, side, itsEnd)) > m_near ||
+                !standsOver(m_sides[1 - side][a.parts[1 - side]], at))
+                return;
+            a.isMet[atEnd] = b.isMet[itsEnd] = true;
+            m_corners.push_back({{i, k}, {atEnd, itsEnd}, at, side});
+        });
+    }
+    bool standsOver(const FaceSide& ground, const Point& at) const {
+        const auto place = ground.nearest(at, HUGE_VAL);
+        Foot foot;
+        constexpr double kAside = 1e-3;
+        return place && ground.footAt(place->face, place->uv, foot) &&
+               cross(at - foot.at, foot.normal).length() <= kAside * place->distance &&
+               ground.beyond(place->face, place->uv, foot, {}) < 1e-7;
     }
 
     /// Round an outer corner they meet beyond their parts. A law would be spread over more than the way.
-    void lengthen() {
-        if (m_options.law) return;
-        for (const PartCorner& corner : m_corners) {
-            PartFillet* const fillets[] = {&m_fillets[corner.fillets[0]], &m_fillets[corner.fillets[1]]};
-            if (MS_contact_crossing(fillets[0]->fillet, fillets[1]->fillet, corner.at)) continue;
-            for (const int i : {0, 1}) fillets[i]->goesOn[corner.atEnd[i]] = true;
-        }
-        for (PartFillet& part : m_fillets) {
-            if (!part.goesOn[0] && !part.goesOn[1]) continue;
-            FilletOptions options = m_options;
-            std::ranges::copy(part.goesOn, options.goesOn);
-            auto longer = MS_fillet_sides(m_sides[0][part.parts[0]], m_sides[1][part.parts[1]], options);
-            if (part.number >= static_cast<int>(longer.size())) {
-                std::ranges::fill(part.goesOn, false);
-                continue;
-            }
-            longer[part.number].isWhole = part.fillet.isWhole;
-            part.fillet = std::move(longer[part.number]);
+    std::optional<SurfaceFillet> longer(const PartFillet& part, bool atEnd, int side) const {
+        if (m_options.law) return std::nullopt;
+        FilletOptions options = m_options;
+        std::ranges::copy(part.goesOn, options.goesOn);
+        options.goesOn[atEnd] = true, options.linesGoOn[1 - side] = true;
+        auto made = MS_fillet_sides(m_sides[0][part.parts[0]], m_sides[1][part.parts[1]], options);
+        if (part.number >= static_cast<int>(made.size())) return std::nullopt;
+        made[part.number].isWhole = part.fillet.isWhole;
+        return std::move(made[part.number]);
+    }
+    void lengthen(int number, bool atEnd, int side) {
+        PartFillet& part = m_fillets[number];
+        if (part.goesOn[atEnd]) return;
+        auto made = longer(part, atEnd, side);
+        if (!made) return;
+        std::ranges::copy(part.fillet.isAtCorner, made->isAtCorner);
+        part.fillet = std::move(*made), part.goesOn[atEnd] = true;
+    }
+
+    void meet(PartCorner& corner) {
+        corner.mitre = MS_mitre(fillet(corner, 0), fillet(corner, 1), corner.at, m_options, true);
+        if (corner.mitre && (corner.mitre->needsCut || corner.mitre->wider >= 0)) corner.mitre.reset();
+        for (const int i : {0, 1}) {
+            PartFillet& part = m_fillets[corner.fillets[i]];
+            if (corner.mitre)
+                part.ends[corner.atEnd[i]] = &corner.mitre->ends[i];
+            else
+                part.fillet.isOpen = true;
         }
     }
 
     /// Where both sides are still there.
-    static double endOfSides(const SurfaceFillet& fillet, bool atEnd) {
-        const zq_surface::Direction& way = fillet.surface->v;
+    double endOfSides(const PartFillet& part, bool atEnd) const {
+        const zq_surface::Direction& way = part.fillet.surface->v;
         double at = atEnd ? way.end() : way.start();
-        for (const auto& contacts : fillet.contacts)
-            if (!contacts.empty())
-                at = atEnd ? std::min(at, contacts.back().line->end())
-                           : std::max(at, contacts.front().line->start());
+        for (const int side : {0, 1})
+            if (const auto stretch = stretchOn(part, side))
+                at = atEnd ? std::min(at, stretch->second) : std::max(at, stretch->first);
         return at;
+    }
+    /// Where its lines lie on what is there of a side. Nothing where none does.
+    std::optional<std::pair<double, double>> stretchOn(const PartFillet& part, int which) const {
+        const FaceSide& side = m_sides[which][part.parts[which]];
+        const auto isOn = [&](const FilletContact& contact, double t) {
+            double uv[3];
+            Foot foot;
+            constexpr double kInside = 1e-6;
+            return zq_eval_bs_0(t, contact.line.get(), uv) == 0 && side.footAt(contact.face, uv, foot) &&
+                   side.beyond(contact.face, uv, foot, {}) < kInside;
+        };
+        std::optional<std::pair<double, double>> stretch;
+        constexpr int kLooks = 64, kHalvings = 40;
+        for (const FilletContact& contact : part.fillet.contacts[which]) {
+            const auto at = [&](int i) {
+                return std::lerp(contact.line->start(), contact.line->end(), double(i) / kLooks);
+            };
+            const auto border = [&](double on, double off) {
+                for (int i = 0; i < kHalvings; ++i) {
+                    const double middle = std::midpoint(on, off);
+                    (isOn(contact, middle) ? on : off) = middle;
+                }
+                return on;
+            };
+            for (int i = 0; i <= kLooks; ++i) {
+                if (!isOn(contact, at(i))) continue;
+                if (!stretch) stretch.emplace(i ? border(at(i), at(i - 1)) : at(i), at(i));
+                stretch->second = i < kLooks && !isOn(contact, at(i + 1)) ? border(at(i), at(i + 1)) : at(i);
+            }
+        }
+        return stretch;
     }
 
     void cut(PartFillet& part) const {
@@ -202,18 +325,25 @@ class PartedFillets {
         FilletEnd lines[2], plain[2];
         for (const int i : {0, 1}) {
             const zq_surface& s = *part.fillet.surface;
-            const double at = part.goesOn[i] ? endOfSides(part.fillet, i) : i ? s.v.end() : s.v.start();
+            const double at = part.goesOn[i] ? endOfSides(part, i) : i ? s.v.end() : s.v.start();
             plain[i] = FilletEnd::straight(s, at, at);
             lines[i] = part.ends[i] ? part.ends[i]->line : plain[i];
         }
-        if (MS_cut_fillet(part.fillet, lines[0], lines[1], m_options))
-            for (const int i : {0, 1}) part.fillet.isAtCorner[i] = part.ends[i];
-        else
+        if (MS_cut_fillet(part.fillet, lines[0], lines[1], m_options)) {
+            for (const int i : {0, 1}) part.fillet.isAtCorner[i] |= part.ends[i] != nullptr;
+        } else {
+            part.fillet.isOpen = true;
             MS_cut_fillet(part.fillet, plain[0], plain[1], m_options);
+        }
+        if (!part.goesOn[0] && !part.goesOn[1]) return;
+        for (const int side : {0, 1})
+            if (const auto stretch = stretchOn(part, side))
+                MS_keep_contacts(part.fillet.contacts[side], stretch->first, stretch->second);
     }
 
     const Parts m_sides[2];
     const FilletOptions& m_options;
+    const double m_near;
     std::vector<PartFillet> m_fillets;
     std::vector<PartCorner> m_corners;
 };

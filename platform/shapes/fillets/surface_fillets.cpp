@@ -33,10 +33,13 @@ bool isCut(const FilletOptions& options) {
 }
 
 BallTask taskOf(const FaceSide& first, const FaceSide& second, const FilletOptions& options) {
-    return {first,          second,
-            options.radius, options.width,
-            options.law,    options.leastRadius,
-            options.reach,  isCut(options) ? 2 * std::max(options.radius, options.width) : options.runsOn};
+    // So far, fillets that go on reach each other round corners of down to 30 degrees.
+    const double times = options.goesOn[0] || options.goesOn[1] ? 4 : 2;
+    return {
+        first,          second,
+        options.radius, options.width,
+        options.law,    options.leastRadius,
+        options.reach,  isCut(options) ? times * std::max(options.radius, options.width) : options.runsOn};
 }
 
 bool sectionOf(const BallTask& task, const FilletOptions& options, const BallContact& contact,
@@ -97,6 +100,10 @@ class FilletRows {
             around.push_back(zone);
         }
         for (const auto& [from, to] : around) addPassage(from, to);
+        for (size_t i = 1; i < path.stops.size(); ++i)
+            for (const int side : {0, 1})
+                for (const int c : {0, 1}) findLeaps(path.stops[i - 1], path.stops[i], side, c);
+        std::ranges::sort(m_joints);
     }
 
     double from() const { return m_from; }
@@ -137,14 +144,48 @@ class FilletRows {
         }
     };
 
+    static constexpr double kLeastLeap = 0.01;  // of the ball's own bend
     /// As from a wall onto a round.
     static bool bendLeaps(const BallPath::Change& change) {
-        constexpr double kLeast = 0.01;  // of the ball's own
         double leap = 0;
         for (const int i : {0, 1})
             leap = std::max(leap, std::abs(change.before.feet[i].bendAlong(change.before.ahead) -
                                            change.after.feet[i].bendAlong(change.after.ahead)));
-        return leap * change.before.radius > kLeast;
+        return leap * change.before.radius > kLeastLeap;
+    }
+
+    /// The same on one surface, as that of a wall over a line with rounded corners. `c`: along u or v.
+    void findLeaps(const BallPath::Stop& from, const BallPath::Stop& to, int side, int c) {
+        const int face = from.contact.faces[side];
+        if (to.contact.faces[side] != face) return;
+        const FaceSide& ground = m_task.side(side);
+        const zq_surface::Direction& way = c ? ground[face].surface->v : ground[face].surface->u;
+        const double first = from.contact.uv[side][c], last = to.contact.uv[side][c],
+                     period = way.end() - way.start(),
+                     round = ground.isClosed(face, c)
+                                 ? period * std::floor((std::min(first, last) - way.start()) / period)
+                                 : 0;
+        for (const double knot : nurbs::softKnots(way.knots, way.degree, std::min(first, last) - round,
+                                                  std::max(first, last) - round)) {
+            double low = from.way, high = to.way;
+            BallContact contact;
+            constexpr int kHalvings = 40;
+            for (int i = 0; i < kHalvings; ++i) {
+                const double middle = std::midpoint(low, high);
+                if (!m_path.contactAt(m_task, middle, contact)) return;
+                ((contact.uv[side][c] < knot + round) == (first < last) ? low : high) = middle;
+            }
+            double bends[2];
+            for (const int isBehind : {0, 1}) {
+                constexpr double kBeside = 1e-7;
+                double uv[] = {contact.uv[side][0], contact.uv[side][1]};
+                uv[c] = knot + (isBehind ? kBeside : -kBeside) * period;
+                Foot foot;
+                if (!ground.footAt(face, uv, foot)) return;
+                bends[isBehind] = foot.bendAlong(contact.ahead);
+            }
+            if (std::abs(bends[1] - bends[0]) * contact.radius > kLeastLeap) m_joints.push_back(low);
+        }
     }
 
     void addPassage(double from, double to) {
@@ -374,7 +415,8 @@ std::vector<SurfaceFillet> MS_fillet_sides(const FaceSide& first, const FaceSide
         const bool runsOn = options.runsOn > 0 && !isCut(options) && !path.isClosed;
         const auto stretchFor = [&](int side) {
             std::array stretch{path.from(), path.to()};
-            if (!runsOn && (path.isClosed || !(options.goesOn[0] || options.goesOn[1]))) return stretch;
+            const bool goesOn = (options.goesOn[0] || options.goesOn[1]) && !options.linesGoOn[side];
+            if (!runsOn && (path.isClosed || !goesOn)) return stretch;
             const std::array own = stretchOn(task, path, side);
             for (const int atEnd : {0, 1})
                 if (runsOn || options.goesOn[atEnd]) stretch[atEnd] = own[atEnd];

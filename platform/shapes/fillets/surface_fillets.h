@@ -34,6 +34,8 @@ struct FilletOptions {
     bool slants[2] = {false, false};
     /// At its start and its end: it goes on beyond both sides, by up to twice its size, for others to meet it there.
     bool goesOn[2] = {false, false};
+    bool linesGoOn[2] = {false,
+                         false};  ///< with it, on the first side and the second; else they end with that
     /// So far it goes on where one side ends before the other, or both do. Contact lines still end with their sides.
     double runsOn = 0;
     int mostSpans = 400;
@@ -65,6 +67,7 @@ struct SurfaceFillet {
     double deviation = 0;                 ///< from the exact sections, at most
     bool stopsEarly[2] = {false, false};  ///< somebody has cut it off there: its sides go on
     bool isAtCorner[2] = {false, false};  ///< another one meets it there
+    bool isOpen = false;                  ///< at an edge inside a side, where nothing closes the corner
     bool isClosed = false;
     bool isRing = false;   ///< it comes back to where it began, if perhaps with another radius
     bool isWhole = true;   ///< false where the radius fits in a part of the way alone

@@ -180,7 +180,7 @@ Joint FacingFaces::joint() const {
     return joint;
 }
 
-std::vector<FaceLine> FacingFaces::lines(double tolerance, bool& isRough) const {
+std::optional<std::vector<FaceLine>> FacingFaces::lines(double tolerance, bool& isRough) const {
     const auto placeAt = [&](double share) -> std::optional<FacePlace> {
         const auto place = at(share);
         if (!place) return std::nullopt;
@@ -194,15 +194,16 @@ std::vector<FaceLine> FacingFaces::lines(double tolerance, bool& isRough) const 
         from = joints[i];
     for (size_t i = joints.size(); i > 0 && holdAt((joints[i - 1] + to) / 2) != Hold::None; --i)
         to = joints[i - 1];
-    if (!(from < to)) return {};
+    if (!(from < to)) return std::vector<FaceLine>();
     ContactLines found = MS_contact_lines(
         {placeAt, [&](int face) { return m_faces[face]->surface; }, from, to, tolerance, joints});
     isRough |= found.isRough;
     std::vector<FaceLine> lines = std::move(found).whole();
+    if (lines.empty()) return std::nullopt;
     for (FaceLine& piece : lines) {
         const auto middle = at((piece.line->start() + piece.line->end()) / 2);
         const auto behind = nearest(middle->at - middle->towards * std::max(m_setback, 10 * tolerance));
-        if (!behind || behind->face != piece.face) return {};
+        if (!behind || behind->face != piece.face) return std::nullopt;
         std::copy_n(behind->uv, 2, piece.behind);
     }
     return lines;

@@ -18,9 +18,9 @@ class FacingFaces {
     double gap() const { return m_gap; }
     /// It has to be gone before this is.
     Joint joint() const;
-    /// Where strips take over, over the line's shares. Empty where that can't be told. `isRough` becomes true where
-    /// one takes too many spans: it is off by more than the tolerance, or there are none.
-    std::vector<FaceLine> lines(double tolerance, bool& isRough) const;
+    /// Where strips take over, over the line's shares: none along borders, nothing where that can't be told. `isRough` becomes true
+    /// where one takes too many spans: it is off by more than the tolerance, or missing.
+    std::optional<std::vector<FaceLine>> lines(double tolerance, bool& isRough) const;
 
  private:
     /// Why a place lies on a border: there is less room than the setback, or the line goes on beyond the faces.

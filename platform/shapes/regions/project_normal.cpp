@@ -51,14 +51,15 @@ class Normals {
         double reach;
     };
 
-    Normals(const zq_spline& curve, const zq_surface& surface, double tolerance)
+    Normals(const zq_spline& curve, const zq_surface& surface, double tolerance, SearchEffort& effort)
         : m_curve(curve),
           m_surface(surface),
           m_unrolled(surface),
           m_search(&surface),
           m_tolerance(tolerance),
           m_near(std::min(10 * tolerance, kNear)),
-          m_range(curve.end() - curve.start()) {}
+          m_range(curve.end() - curve.start()),
+          m_effort(effort) {}
 
     /// Leaps that are no longer than a few steps from sample to sample may stay unseen.
     std::vector<Stretch> stretches(const Stretch& part, int samples) {
@@ -79,7 +80,8 @@ class Normals {
         zq_eval1_0(t, &m_curve, point);
         Foot foot{t, false, false, Point(point), {}, {}};
         nurbs::SurfacePoint nearest;
-        if (!m_search.closest(point, nearest, HUGE_VAL, start)) return foot;
+        if (m_effort.isSpent() || !m_search.closest(point, nearest, HUGE_VAL, start)) return foot;
+        m_effort.add(nearest.patches);
         foot.uv[0] = nearest.u, foot.uv[1] = nearest.v;
         zq_eval2_0normal(nearest.u, nearest.v, &m_surface, place, normal);
         foot.place = Point(place);
@@ -196,6 +198,7 @@ class Normals {
     const nurbs::Unrolled m_unrolled;
     const nurbs::SurfaceSearch m_search;
     const double m_tolerance, m_near, m_range;
+    SearchEffort& m_effort;
     std::vector<Stretch> m_found;
 };
 
@@ -211,30 +214,12 @@ std::vector<double> waysBack(const zq_surface::Direction& direction, bool closes
     return ways;
 }
 
-/// Feet lie on the surface, so what a way leaves it by along an edge, it does so only within the tolerance.
-void keepWithinEdges(zq_spline& way, const zq_surface& surface, const int (&forms)[2], double tolerance) {
-    for (int i = 0; i < way.cvCount(); ++i) {
-        double* const uv = way.cv(i);
-        for (const int c : {0, 1}) {
-            const zq_surface::Direction& direction = c ? surface.v : surface.u;
-            const double inside = std::clamp(uv[c], direction.start(), direction.end());
-            if (forms[c] != ZQ_FORM_OPEN || inside == uv[c]) continue;
-            const double nearest[] = {std::clamp(uv[0], surface.u.start(), surface.u.end()),
-                                      std::clamp(uv[1], surface.v.start(), surface.v.end())};
-            double P[3], Pu[3], Pv[3];
-            if (zq_eval2_1(nearest[0], nearest[1], &surface, P, Pu, Pv) == 0 &&
-                Vector(c ? Pv : Pu).length() * std::abs(uv[c] - inside) <= tolerance)
-                uv[c] = inside;
-        }
-    }
-    zq_boxdel(&way);
-}
-
 /// The parts of a way over the seams of a closed surface, each in the domain, and in order.
 UvCurves partsBetweenSeams(ZqOwned<zq_spline> way, const zq_surface& surface, double tolerance) {
     int forms[2] = {};  // of its shape: it may say less of itself
     zq_q_srfp(&surface, ZQ_tol_knot, ZQ_tol_dist, &forms[0], &forms[1]);
-    keepWithinEdges(*way, surface, forms, tolerance);
+    // Feet lie on the surface, so what a way leaves it by along an edge, it does so only within the tolerance.
+    MO_keep_on_surface(*way, surface, tolerance);
     const zq_mmbox* box = zq_box(way.get());
     const double length = way->end() - way->start();
     UvCurves parts;
@@ -269,27 +254,12 @@ UvCurves partsBetweenSeams(ZqOwned<zq_spline> way, const zq_surface& surface, do
     return parts;
 }
 
-/// False for what stays in one place: the centre's side of a ball, or a line across a tube's axis.
-bool leadsSomewhere(const zq_spline& uvCurve, const zq_surface& surface, double tolerance) {
-    constexpr int kSamples = 16;
-    Point first;
-    for (int i = 0; i <= kSamples; ++i) {
-        double uv[4], at[4];
-        zq_eval1_0(std::lerp(uvCurve.start(), uvCurve.end(), static_cast<double>(i) / kSamples), &uvCurve,
-                   uv);
-        zq_eval_srf_0(uv[0], uv[1], &surface, at);
-        if (i == 0) first = Point(at);
-        if (distance(first, Point(at)) > tolerance) return true;
-    }
-    return false;
-}
-
 /// What lies on the surface of ways that were found.
 UvCurves partsOf(UvCurves found, const zq_spline& curve, const zq_surface& surface, double least) {
     UvCurves parts;
     for (UvCurve& way : found)
         for (UvCurve& part : partsBetweenSeams(std::move(way.spline), surface, least))
-            if (leadsSomewhere(*part.spline, surface, least)) parts.push_back(std::move(part));
+            if (MO_leads_somewhere(*part.spline, surface, least)) parts.push_back(std::move(part));
     for (UvCurve& part : parts) part.inside = MO_inside_of_curve(curve, surface, *part.spline);
     return parts;
 }
@@ -301,14 +271,16 @@ UvCurves projectNormal(const zq_spline& curve, const zq_surface& surface, double
         if (ZqOwned<zq_spline> way = even->inParameters(curve)) found.push_back({std::move(way)});
         return partsOf(std::move(found), curve, surface, tolerance);
     }
-    Normals normals(curve, surface, tolerance);
     const int spans = curve.spans + surface.u.spans + surface.v.spans;
+    // Along the axis of a symmetric bump, where it is hard, a tenth of this does.
+    SearchEffort effort{5'000'000 + 10'000L * spans};
+    Normals normals(curve, surface, tolerance, effort);
     // Far more than a way needs on which feet are sure
     const int mostSpans = 1000 + 8 * spans;
     const auto thrown = [&](double from, const double* uv, double to, double* reached = nullptr) {
         zq_spline* part = nullptr;
         rma_pullback(&surface, &curve, from, uv, nullptr, to, nullptr, nullptr, tolerance, mostSpans, &part,
-                     reached);
+                     reached, &effort);
         return ZqOwned<zq_spline>(part);
     };
     // Up to where the foot leaps unseen, or where many places are as near, and on from there
@@ -353,6 +325,7 @@ UvCurves projectNormal(const zq_spline& curve, const zq_surface& surface, double
     };
     throwPart(throwPart, {curve.start(), curve.end(), {surface.u.start(), surface.v.start()}, {}, 0},
               std::clamp(16 * spans, 256, kMostSamples), false);
+    if (effort.isSpent()) return {};  // what is left out would look like a gap
     // Where the way was found, it can be led by the curve
     for (UvCurve& way : found)
         if (auto led = MO_led_by_curve(*way.spline, nullptr, curve, surface, nullptr, tolerance))

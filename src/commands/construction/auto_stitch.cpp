@@ -5,6 +5,7 @@
 
 #include "commands/fillets/picked_side.h"
 #include "commands/registry.h"
+#include "commands/trim/idle_ends.h"
 #include "construction/contacts/contact_chain.h"
 #include "geometry/joint_neighbours.h"
 #include "nurbs/curves/measure.h"
@@ -65,7 +66,7 @@ int AutoStitch::run() {
     options.orders[1] = chain.anyFreeCurve() ? JointOrder::Position : options.orders[0];
     options.staysBetween = staysInGap;
     options.tolerances = {tolerances.gap, tolerances.angle, tolerances.curvature};
-    bool isRough = false;
+    bool isRough = false, areCut = true;
     for (Side& side : sides) {
         if (side.faces.all().empty()) {
             if (&side == sides && !chain.anyFreeCurve()) continue;  // the rail's own surfaces
@@ -78,10 +79,14 @@ int AutoStitch::run() {
         if (setback == 0 || trim == EndTrim::None) continue;
         FilletEnds ends(tolerances);
         const double reach = 2 * (setback + side.facing->gap());  // where the side's own borders slant
-        for (FaceLine& line : side.facing->lines(tolerances.gap, isRough))
+        auto lines = side.facing->lines(tolerances.gap, isRough);
+        areCut &= lines.has_value();
+        if (!lines) continue;
+        for (FaceLine& line : *lines)
             ends.add(side.faces.nodeOf(line.face), *side.faces.all()[line.face], std::move(line.line),
                      {line.behind[0], line.behind[1]}, reach);
         side.ends = ends.take();
+        areCut &= ends.cutAll();
     }
 
     std::vector<ZqOwned<zq_surface>> closing, made;
@@ -110,5 +115,7 @@ int AutoStitch::run() {
     gather(group, results, "autostitch", 1);
     showEnds(onFirst, std::move(sides[0].ends), trim);
     showEnds(onLast, std::move(sides[1].ends), trim);
-    return isRough ? HasTooManySpans : 0;
+    if (isRough) return HasTooManySpans;
+    areCut &= !MO_leave_uncut(onFirst, tolerances) && !MO_leave_uncut(onLast, tolerances);
+    return trim == EndTrim::Surfaces && !areCut ? IsNotTrimmed : 0;
 }

@@ -8,7 +8,14 @@
 
 struct AutoStitch final : CommandOf<AutoStitch> {
     static constexpr int kNumber = 75;
-    enum Status : int { NoSide = 1, RailHasGaps = 2, NoSeam = 9, BadRail = 10, HasTooManySpans = 11 };
+    enum Status : int {
+        NoSide = 1,
+        RailHasGaps = 2,
+        NoSeam = 9,
+        BadRail = 10,
+        HasTooManySpans = 11,
+        IsNotTrimmed = 12  ///< something of a side is left in front of its seam
+    };
 
     std::vector<Input<MoContact>> rail;         ///< in the gap, or along an edge of the first side
     std::vector<Input<Dag_node*>> first, last;  ///< the sides

@@ -1,6 +1,7 @@
 #include "commands/fillets/surface_fillet.h"
 
 #include <algorithm>
+#include <cmath>
 #include <unordered_map>
 
 #include "application/change.h"
@@ -10,10 +11,12 @@
 #include "commands/trim/idle_ends.h"
 #include "files/scenes/merge.h"
 #include "geometry/joint_neighbours.h"
+#include "nurbs/boxes.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "shapes/fillets/fillet_ends.h"
 #include "shapes/fillets/parted_fillets.h"
 #include "shapes/offsets/calm_extension.h"
+#include "shapes/offsets/offset_surface.h"
 #include "universe/universe.h"
 
 using qxLinear::Point;
@@ -74,6 +77,8 @@ const char* FilletSrf::message(int status) {
             return "Fillet surface built, but continuity was not achieved.";
         case IsNotTrimmed:
             return "Fillet surface built, but a side isn't trimmed: it goes on beyond the fillet.";
+        case HasOpenCorner:
+            return "Fillet surface built, but it stays open at a corner.";
         default:
             return "Error building fillet surface.";
     }
@@ -113,7 +118,10 @@ int FilletSrf::run() {
     if (fillets.empty()) return HasNoRoom;
 
     int status = areWithin(settings.tolerances.lines, fillets) ? 0 : IsNotSmooth;
-    if (!std::ranges::all_of(fillets, &SurfaceFillet::isWhole)) status = HasNoRoom;
+    if (!std::ranges::all_of(fillets, &SurfaceFillet::isWhole))
+        status = HasNoRoom;
+    else if (status == 0 && std::ranges::any_of(fillets, &SurfaceFillet::isOpen))
+        status = HasOpenCorner;
     const EndTrim trim = trimFor(fillets, settings.trim);
     bool isRough = std::ranges::any_of(fillets, &SurfaceFillet::isRough);
     const FilletSettings along = runsBack(a) ? settings.reversed() : settings;
@@ -192,6 +200,31 @@ void endAlong(SurfaceFillet& fillet, const std::vector<BlendLead>& borders, cons
 
 }  // namespace
 
+namespace {
+
+/// Its balls follow the line, and can't turn where the side does.
+bool passesEdge(const std::vector<SurfaceFillet>& fillets, const FaceSide& side, double angle) {
+    struct Reach {
+        double from = HUGE_VAL, to = -HUGE_VAL;
+    };
+    for (int face = 0; face < side.count(); ++face) {
+        const zq_surface& surface = *side[face].surface;
+        Reach reach[2];
+        for (const SurfaceFillet& fillet : fillets)
+            for (const FilletContact& contact : fillet.contacts[1])
+                if (const zq_mmbox* box = contact.face == face ? zq_box(contact.line.get()) : nullptr)
+                    for (const int c : {0, 1})
+                        reach[c].from = std::min(reach[c].from, box->min[c]),
+                        reach[c].to = std::max(reach[c].to, box->max[c]);
+        for (const bool inV : {false, true})
+            for (const double edge : MS_creases(surface, inV, angle))
+                if (edge > reach[inV].from && edge < reach[inV].to) return true;
+    }
+    return false;
+}
+
+}  // namespace
+
 int SymmetricFillet::validate() const {
     return contacts.empty() || second.empty() ? -IsEmpty : CommandOf::validate();
 }
@@ -216,7 +249,10 @@ int SymmetricFillet::run() {
         fillet.isWhole &= std::max(from, 1 - to) <= kRunsOn * (to - from);
     }
     if (!std::ranges::all_of(fillets, &SurfaceFillet::isWhole)) status = HasNoRoom;
-    const EndTrim trim = trimFor(fillets, settings.trim);
+    // There is no telling what the sides should lose, either.
+    const bool isAcrossEdge = passesEdge(fillets, side.faces(), settings.tolerances.angle);
+    const EndTrim trim =
+        isAcrossEdge ? std::min(settings.trim, EndTrim::Curves) : trimFor(fillets, settings.trim);
     const ChainOnFaces line(chain, onFirst);
     const auto borders = chain.isClosed() ? std::vector<BlendLead>() : line.leads(0, 1, true, false, true);
     FilletEnds firstEnds(settings.tolerances);
@@ -240,6 +276,7 @@ int SymmetricFillet::run() {
     showEnds(onSecond, std::move(ends), trim);
     areCut &= firstEnds.cutAll() && !MO_leave_uncut(onFirst, settings.tolerances) &&
               !MO_leave_uncut(onSecond, settings.tolerances);
+    if (isAcrossEdge) return HasOpenCorner;
     return status == 0 && trim == EndTrim::Surfaces && !areCut ? IsNotTrimmed : status;
 }
 

@@ -48,7 +48,8 @@ struct FilletSrf final : WithHand<CommandOf<FilletSrf>> {
         HasTooManySpans = 8,  ///< more than asked for
         NeedsMoreSpans = 9,   ///< than the tolerances of its day allow
         HasNoRoom = 10,
-        IsNotTrimmed = 11  ///< a side goes on beyond the fillet, whose line doesn't cut it
+        IsNotTrimmed = 11,  ///< a side goes on beyond the fillet, whose line doesn't cut it
+        HasOpenCorner = 12  ///< round an edge inside a side, its pieces don't meet
     };
     static const char* message(int status);
 
@@ -105,7 +106,8 @@ struct SymmetricFillet final : WithHand<CommandOf<SymmetricFillet>> {
         IsNotSmooth = 5,
         HasNoRoom = 8,
         IsNotTrimmed = 9,
-        HasTooManySpans = 10
+        HasTooManySpans = 10,
+        HasOpenCorner = 11  ///< the second side has an edge inside, and the fillet can't turn there
     };
     int validate() const override;
     bool isSameAnywhere() const override { return true; }
