@@ -44,6 +44,7 @@ class Parts {
             part.side.emplace(side);
             m_parts.push_back(std::move(part));
         }
+        if (m_parts.size() == 1) m_parts.clear();  // one edge parts no wall that goes on round the back
     }
 
     int count() const { return std::max(1, static_cast<int>(m_parts.size())); }
