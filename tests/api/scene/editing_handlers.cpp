@@ -357,13 +357,14 @@ TEST_F(EditingHandlers, ClearTheSceneWhileASurfaceChanges) {
 
 /// Surfaces and pieces alike, with the first message. The sanitizers see whether anybody goes on with their records.
 TEST_F(EditingHandlers, DeleteWhatIsTrimmed) {
-    const double knots[] = {0, 4}, places[] = {0, 1, 2, 3, 4}, middle = 2;
+    const double knots[] = {0, 4}, others[] = {0, 1}, places[] = {0, 1, 2, 3, 4}, middle = 2;
     double corners[][4] = {{0, 0, 0, 1}, {0, 4, 0, 1}, {4, 0, 0, 1}, {4, 4, 0, 1}};
     const double outline[][4] = {{1, 1, 0, 1}, {3, 1, 0, 1}, {3, 3, 0, 1}, {1, 3, 0, 1}, {1, 1, 0, 1}};
     const double across[][4] = {{2.5, 0, 0, 1}, {2.5, 4, 0, 1}};
     const std::function<void(VoSurface&)> edits[] = {
         [&](VoSurface& s) { VoSurfaceExt::shrinkSurface(&s, 1); },
         [&](VoSurface& s) { VoSurfaceExt::extractRegions(&s); },
+        [&](VoSurface& s) { s.replace(1, 1, kOpen, kOpen, others, others, 2, 2, corners); },
         [&](VoSurface& s) { s.trim(1, &middle, &middle); },
         [&](VoSurface& s) { std::unique_ptr<VoCurveOnSurface>(s.firstCurveOnSurface())->deleteObject(); },
     };
