@@ -285,6 +285,19 @@ TEST_F(Networks, FacesKeepTheirSurfaces) {
     }
 }
 
+/// The end of a side stops just before a corner: a face is missing, whatever else there is.
+TEST_F(Networks, TellThatCurvesMissEachOther) {
+    for (const double off : {0., 0.1}) {
+        auto made = std::make_unique<CurveNet>();
+        for (const double x : {0., 50., 100.}) made->curves.push_back(line({x, 0, 0}, {x, 60, 0}));
+        made->curves.push_back(line({0, 0, 0}, {50, 0, 0}));
+        made->curves.push_back(line({50 + off, 0, 0}, {100, 0, 0}));
+        made->curves.push_back(line({0, 60, 0}, {100, 60, 0}));
+        const CurveNet& net = install(std::move(made), off > 0 ? CurveNet::CurvesMiss : 0);
+        EXPECT_EQ(net.surfaces.size(), off > 0 ? 1U : 2U);
+    }
+}
+
 /// A frame that rises gently is made of flat faces. One of an older scene goes on as its users saw it: smooth, as far as lines allow it.
 TEST_F(Networks, FoldAsTheyWereFirstMade) {
     auto made = std::make_unique<CurveNet>();

@@ -419,24 +419,52 @@ TEST(DrawnNetworks, StayWholeBelowOtherFaces) {
 
 TEST(DrawnNetworks, FollowCurvesThatTouchOrOverlap) {
     const double lens = 50 * std::acos(0.6) - 24;
-    checkAll({{"one side", 100, 2, [](Drawing& d) { d.box(0, 0, 10, 10), d.arc(5, 2.5, 2.5); }},
-              {"two sides", 100, 3, [](Drawing& d) { d.box(0, 0, 10, 10), d.arc(3, 3, 3); }},
-              {"four sides", 100, 5, [](Drawing& d) { d.box(0, 0, 10, 10), d.arc(5, 5, 5); }},
-              {"from outside", 100 + pi * 4, 2, [](Drawing& d) { d.box(0, 0, 10, 10), d.arc(5, 12, 2); }},
-              {"circles", 8 * pi, 2, [](Drawing& d) { d.arc(0, 0, 2), d.arc(4, 0, 2); }},
-              {"circle in a circle", 16 * pi, 2, [](Drawing& d) { d.arc(0, 0, 4), d.arc(2, 0, 2); }},
-              {"circles that overlap", 50 * pi - lens, 3, [](Drawing& d) { d.arc(0, 0, 5), d.arc(6, 0, 5); }},
-              {"circle over a corner", 100 + pi * 27 / 4, 3,
-               [](Drawing& d) { d.box(0, 0, 10, 10), d.arc(0, 0, 3); }},
-              {"line that ends inside", 100, 1,
-               [](Drawing& d) {
-                   d.box(0, 0, 10, 10), d.path({{-1, 5, 0}, {6, 5, 0}}), d.path({{5, 4, 0}, {5, 6, 0}});
-               }},
-              {"short ends", 100, 1, [](Drawing& d) {
-                   constexpr double e = 8e-4;
-                   d.path({{e, 0, 0}, {10 - e, 0, 0}}), d.path({{10, e, 0}, {10, 10 - e, 0}});
-                   d.path({{10 - e, 10, 0}, {e, 10, 0}}), d.path({{0, 10 - e, 0}, {0, e, 0}});
-               }}});
+    checkAll(
+        {{"one side", 100, 2, [](Drawing& d) { d.box(0, 0, 10, 10), d.arc(5, 2.5, 2.5); }},
+         {"two sides", 100, 3, [](Drawing& d) { d.box(0, 0, 10, 10), d.arc(3, 3, 3); }},
+         {"four sides", 100, 5, [](Drawing& d) { d.box(0, 0, 10, 10), d.arc(5, 5, 5); }},
+         {"from outside", 100 + pi * 4, 2, [](Drawing& d) { d.box(0, 0, 10, 10), d.arc(5, 12, 2); }},
+         {"circles", 8 * pi, 2, [](Drawing& d) { d.arc(0, 0, 2), d.arc(4, 0, 2); }},
+         {"circle in a circle", 16 * pi, 2, [](Drawing& d) { d.arc(0, 0, 4), d.arc(2, 0, 2); }},
+         {"circles that overlap", 50 * pi - lens, 3, [](Drawing& d) { d.arc(0, 0, 5), d.arc(6, 0, 5); }},
+         {"circle over a corner", 100 + pi * 27 / 4, 3,
+          [](Drawing& d) { d.box(0, 0, 10, 10), d.arc(0, 0, 3); }},
+         {"line that ends inside", 100, 1,
+          [](Drawing& d) {
+              d.box(0, 0, 10, 10), d.path({{-1, 5, 0}, {6, 5, 0}}), d.path({{5, 4, 0}, {5, 6, 0}});
+          }},
+         {"shorter copy of a side", 6000, 1,
+          [](Drawing& d) {
+              d.box(0, 0, 100, 60), d.path({{0.00188, 0.00188, 0}, {99.99812, 0.00188, 0}});
+          }},
+         {"short ends", 100, 1, [](Drawing& d) {
+              constexpr double e = 8e-4;
+              d.path({{e, 0, 0}, {10 - e, 0, 0}}), d.path({{10, e, 0}, {10, 10 - e, 0}});
+              d.path({{10 - e, 10, 0}, {e, 10, 0}}), d.path({{0, 10 - e, 0}, {0, e, 0}});
+          }}});
+}
+
+/// A face is missing there, or undivided, and nothing else would say so.
+TEST(DrawnNetworks, TellWhereEndsStopShort) {
+    for (const double off : {0.005, 0.05})
+        for (const auto& draw : std::vector<std::function<void(Drawing&)>>{
+                 [=](Drawing& d) {  // before a corner of its neighbour
+                     d.box(0, 0, 50, 60), d.path({{50 + off, 0, 0}, {100, 0, 0}, {100, 60, 0}, {50, 60, 0}});
+                 },
+                 [=](Drawing& d) {
+                     d.box(0, 0, 50, 60), d.path({{25, 0, 0}, {25, 60 - off, 0}});
+                 },
+                 [=](Drawing& d) {  // before its own beginning
+                     d.box(0, 0, 50, 60), d.arc(100, 0, 20, 0, 2 - off / 20 / pi);
+                 }}) {
+            Drawing drawing(Lies::Tilted);
+            draw(drawing);
+            std::vector<NetworkCurve> curves;
+            for (const auto& curve : drawing.curves) curves.push_back({curve.get()});
+            double missed = 0;
+            EXPECT_EQ(MS_curve_network(curves, {}, &missed).size(), 1U);
+            EXPECT_NEAR(missed, off, 1e-3 * off);
+        }
 }
 
 }  // namespace

@@ -233,6 +233,7 @@ class Search {
     }
 
     bool run(const double* start, SurfacePoint& found) {
+        if (!reachesAnything()) return false;
         const Window all = domain();
         if (start)
             walkDown(all, std::clamp(start[0], all.from[0], all.to[0]),
@@ -281,13 +282,25 @@ class Search {
                  std::clamp(place(m_view.knotsV, m_view.degreeV, nearest[1]), all.from[1], all.to[1]));
     }
 
-    void searchPatches() {
+    /// No point of the box has a smaller squared distance.
+    double boundOf(const SpanBox& box) const {
         const Point4 point(m_point[0], m_point[1], m_point[2], 1), zero;
+        const Point4 gap = upper(zero, upper(box.min - point, point - box.max));
+        return gap[0] * gap[0] + gap[1] * gap[1] + gap[2] * gap[2];
+    }
+
+    /// Most walks of a search in a small circle would end beyond it.
+    bool reachesAnything() const {
+        const double reach = m_best.distance + m_same;
+        bool isFound = false;
+        m_data.boxes.visitNear(
+            [&](const SpanBox& box) { return !isFound && !(boundOf(box) > reach * reach); },
+            [&](size_t) { isFound = true; });
+        return isFound;
+    }
+
+    void searchPatches() {
         const Point4* bezier = m_data.beziers.data();
-        const auto boundOf = [&](const SpanBox& box) {
-            const Point4 gap = upper(zero, upper(box.min - point, point - box.max));
-            return gap[0] * gap[0] + gap[1] * gap[1] + gap[2] * gap[2];
-        };
         const double most = limit();
         const auto isNear = [&](const SpanBox& box) { return boundOf(box) < most; };
         m_data.boxes.visitNear(isNear, [&](size_t i) {

@@ -9,6 +9,7 @@
 #include <unordered_map>
 
 #include "base/box_tree.h"
+#include "base/groups.h"
 #include "base/os/tasks.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/curves.h"
@@ -502,6 +503,45 @@ std::vector<std::vector<Break>> breaksOf(const std::vector<Spline>& curves, Grap
     return breaks;
 }
 
+/// Whether a curve would swing out far beyond its crossings to pass both.
+bool isTooSteep(const zq_spline& curve, const Break& from, const Break& to, const Graph& graph) {
+    constexpr double kSteep = 0.2;
+    const Vector start = derivativesAt(curve, from.t)[0], end = derivativesAt(curve, to.t)[0],
+                 middle = derivativesAt(curve, (from.t + to.t) / 2)[0];
+    const Vector moves =
+        (graph.vertices[to.vertex].at - Point(end)) - (graph.vertices[from.vertex].at - Point(start));
+    return moves.length() > kSteep * ((middle - start).length() + (end - middle).length());
+}
+
+/// Curves that run beside each other meet in some places and miss each other right behind them. Such crossings are one.
+void joinCloseCrossings(const std::vector<Spline>& curves, std::vector<std::vector<Break>>& breaks,
+                        const Graph& graph) {
+    for (std::vector<Break>& its : breaks) std::ranges::sort(its, {}, &Break::t);
+    for (bool hasJoined = true; hasJoined;) {
+        hasJoined = false;
+        qx::Groups<int> groups(graph.vertices.size());
+        for (size_t i = 0; i < curves.size(); ++i) {
+            std::vector<Break> kept;
+            for (const Break& its : breaks[i]) {
+                if (kept.empty() || !isTooSteep(*curves[i], kept.back(), its, graph)) {
+                    kept.push_back(its);
+                    continue;
+                }
+                groups.join(kept.back().vertex, its.vertex);
+                const Point& at = graph.vertices[groups.of(its.vertex)].at;
+                const auto off = [&](const Break& b) {
+                    return distance(Point(derivativesAt(*curves[i], b.t)[0]), at);
+                };
+                if (off(its) < off(kept.back())) kept.back().t = its.t;
+                hasJoined = true;
+            }
+            breaks[i] = std::move(kept);
+        }
+        for (std::vector<Break>& each : breaks)
+            for (Break& its : each) its.vertex = groups.of(its.vertex);
+    }
+}
+
 }  // namespace
 
 Graph graphOf(const std::vector<Source>& whole, double gap) {
@@ -515,6 +555,9 @@ Graph graphOf(const std::vector<Source>& whole, double gap) {
         curves[i] = asQuintic(*sources[i].curve, fine[i], OnNeighbour(sources[i], gap));
     });
     std::vector<std::vector<Break>> breaks = breaksOf(curves, graph, gap);
+    joinCloseCrossings(curves, breaks, graph);
+    for (size_t i = 0; i < curves.size(); ++i)
+        for (const Break& its : breaks[i]) graph.vertices[its.vertex].sources.push_back(smooth.numbers[i]);
 
     std::vector<bool> isOnSurface(graph.vertices.size());  // or the patchwork would leave that there
     for (size_t i = 0; i < curves.size(); ++i)

@@ -118,7 +118,7 @@ JointDeviation largest(const zq_surface& face, std::span<const JointTask> tasks)
 /// Between curves that weave wildly a face takes so many control points that their equations would keep users waiting for minutes, and
 /// hardly ever becomes smooth. It stays the calm one between its sides, and tells at which angles it meets its neighbours.
 bool isTooLargeToSettle(const zq_surface& face) {
-    constexpr double kMost = 1e9;  // multiplications for each of many steps
+    constexpr double kMost = 1e10;  // multiplications for each of many steps: ten times those of a bonnet
     const auto [less, more] = std::minmax<double>({double(face.u.cvCount()), double(face.v.cvCount())});
     const double reach = 3 * less * std::max(face.u.degree, face.v.degree);
     return 3 * less * more * reach * reach > kMost;

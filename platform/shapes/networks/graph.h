@@ -45,6 +45,7 @@ struct Vertex {
     qxLinear::Vector normal, x, y;            ///< of length 1, right-handed
     Shape shape{};                            ///< on these axes
     std::vector<std::pair<int, bool>> ends;   ///< edges, and whether they end here
+    std::vector<int> sources;                 ///< the network's curves that meet here
     bool isFixed = false;                     ///< its plane and shape are given
     double misfit = 0;                        ///< by which angle the curves leave its plane
     std::shared_ptr<const WorldBend> around;  ///< of the face in which its outline is a hole

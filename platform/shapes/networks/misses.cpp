@@ -48,7 +48,7 @@ double largestMiss(const std::vector<Source>& curves, const Graph& graph, double
     double most = 0;
     for (const Face& loop : graph.tangles) most = std::max(most, missIn(graph, loop));
 
-    // An end that stops short of another curve
+    // An end that stops short of another curve, or of its own beginning
     const auto boxOf = [](const zq_spline& curve) {
         zq_mmbox box;
         zq_box_get(&curve, &box);
@@ -65,11 +65,12 @@ double largestMiss(const std::vector<Source>& curves, const Graph& graph, double
         constexpr double kNear = 0.01, kFarther = 3;
         const qx::Box box = boxOf(curve);
         const double reach = kNear * distance(box.min(), box.max());
-        for (const double t : {curve.start(), curve.end()}) {
-            const Point end = nurbs::pointAt(curve, t);
+        const Point ends[] = {nurbs::pointAt(curve, curve.start()), nurbs::pointAt(curve, curve.end())};
+        const double length2 = distance2(ends[0], ends[1]);
+        for (const Point& end : ends) {
             double off2 = reach * reach;
             const int32_t nearest = tree.nearest(end, off2, [&](int32_t other) {
-                if (other == static_cast<int32_t>(i)) return HUGE_VAL;
+                if (other == static_cast<int32_t>(i)) return length2;
                 if (!searches[other]) searches[other].emplace(curves[other].curve);
                 nurbs::CurvePoint found;
                 return searches[other]->closest(end.data(), found) ? found.distance * found.distance
@@ -78,7 +79,9 @@ double largestMiss(const std::vector<Source>& curves, const Graph& graph, double
             // One that has met it goes on a little.
             double beside2 = std::max(kFarther * kFarther * off2, 4 * gap * gap);
             if (nearest >= 0 && crossings.nearest(end, beside2, [&](int32_t v) {
-                    return distance2(graph.vertices[v].at, end);
+                    const std::vector<int>& its = graph.vertices[v].sources;
+                    const bool meets = std::ranges::find(its, static_cast<int>(i)) != its.end();
+                    return meets ? distance2(graph.vertices[v].at, end) : HUGE_VAL;
                 }) < 0)
                 most = std::max(most, std::sqrt(off2));
         }

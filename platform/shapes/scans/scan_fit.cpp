@@ -99,20 +99,24 @@ std::vector<ScanPoint> pointsOver(const zq_surface& surface, const nurbs::Surfac
         open += !isTrimmed(std::lerp(surface.u.start(), surface.u.end(), (i % kSide + 0.5) / kSide),
                            std::lerp(surface.v.start(), surface.v.end(), (i / kSide + 0.5) / kSide));
     const double size = MS_hull_size(surface);
+    std::vector<nurbs::SurfacePoint> nearest(points.size(), {.distance = HUGE_VAL});
+    std::vector<char> isOver(points.size());
     std::vector<ScanPoint> measured;
     for (const double within : {size / 16, size / 4, 2 * size, 1e300}) {
-        measured.resize(points.size());
         qxUtil::parallelFor(points.size(), 256, [&](size_t i) {
-            nurbs::SurfacePoint at;
-            const bool isNear = search.closest(points[i].data(), at, within) && !isTrimmed(at.u, at.v);
-            measured[i] = {.at = points[i],
-                           .u = at.u,
-                           .v = at.v,
-                           .height = at.distance,
-                           .normal = {},
-                           .weight = double(isNear)};
+            if (nearest[i].distance < HUGE_VAL) return;  // nothing farther off is nearer
+            isOver[i] = search.closest(points[i].data(), nearest[i], within) &&
+                        !isTrimmed(nearest[i].u, nearest[i].v);
         });
-        std::erase_if(measured, [](const ScanPoint& point) { return point.weight == 0; });
+        measured.clear();
+        for (size_t i = 0; i < points.size(); ++i)
+            if (isOver[i])
+                measured.push_back({.at = points[i],
+                                    .u = nearest[i].u,
+                                    .v = nearest[i].v,
+                                    .height = nearest[i].distance,
+                                    .normal = {},
+                                    .weight = 1});
         constexpr double kAll = 0.95;
         if (!measured.empty() && Cells(surface, measured).filled(within / 4) >= kAll * open) break;
     }

@@ -243,5 +243,9 @@ int CurveNet::run() {
     }
     gatherAll(itsFaces);
     if (!isPulled) return MissesShapeCurves;
-    return open > 0 ? HasOpenFaces : isFolded ? FoldsBack : isSmooth ? 0 : IsNotSmooth;
+    return open > 0     ? HasOpenFaces
+           : missed > 0 ? CurvesMiss
+           : isFolded   ? FoldsBack
+           : isSmooth   ? 0
+                        : IsNotSmooth;
 }
