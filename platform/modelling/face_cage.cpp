@@ -554,8 +554,14 @@ FaceCage cageOnFaces(const zq_face* faces, const FaceCageTask& task) {
     const std::vector<double> besideFolds = cageCornersBesideFolds(outline);
     if (!besideFolds.empty() && takeBetter(cageWithCorners(faces, outline, ground, besideFolds, task)))
         return result;
-    if (!takeBetter(cageBetweenTurns(faces, outline, ground, std::move(corners), task)))
-        takeBetter(cageOnPanels(faces, outline, ground, task));
+    if (takeBetter(cageBetweenTurns(faces, outline, ground, std::move(corners), task)) ||
+        takeBetter(cageOnPanels(faces, outline, ground, task)))
+        return result;
+    // A panel with four sides may have a corner that hardly turns.
+    constexpr size_t kPlain = 4;
+    if (std::vector<double> four = cageCornersBesideFolds(outline, kPlain);
+        four.size() == kPlain && four != besideFolds)
+        takeBetter(cageWithCorners(faces, outline, ground, std::move(four), task));
     return result;
 }
 

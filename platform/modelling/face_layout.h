@@ -21,8 +21,8 @@ constexpr size_t kMostCageCorners = 8;
 std::vector<double> cageCorners(const FaceOutline& outline, std::span<const qxLinear::Point> wanted,
                                 size_t most = kMostCageCorners);
 /// Where it turns and no line ends along which the faces are folded: at a corner, a cage has no edge that could run on there. Empty where
-/// too few are left, and where no such line ends in a corner.
-std::vector<double> cageCornersBesideFolds(const FaceOutline& outline);
+/// too few are left, and where no such line ends in a corner. Where it hardly turns is a corner only if there are fewer than `wanted`.
+std::vector<double> cageCornersBesideFolds(const FaceOutline& outline, size_t wanted = 0);
 
 /// A square for four corners, else a regular polygon about the origin. Side k starts at corner k. Lines along which the faces are folded end
 /// where edges of the cage can run: opposite each other on a square, else in the middle of sides.

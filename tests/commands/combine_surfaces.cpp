@@ -1,10 +1,12 @@
 #include "commands/surfaces/combine_surfaces.h"
 
+#include "../nurbs/face_fixtures.h"
 #include "application/change.h"
 #include "commands/surfaces/variable_offset.h"
 #include "geometry/edits/parameter_edits.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_measure.h"
+#include "scene/shapes/surface_curves.h"
 #include "shapes/offsets/offset_surface.h"
 #include "with_commands.h"
 
@@ -86,6 +88,35 @@ TEST_F(CombinedSurfaces, KeepTheirEdgesAndGetTheirStructure) {
                     EXPECT_NEAR(along[0], 1 + c, 1e-3);
                     EXPECT_NEAR(along[1], 2, 1e-3);
                 }
+}
+
+TEST_F(CombinedSurfaces, KeepTheirEdgesThoughTheyAreTrimmed) {
+    for (const double degrees : {30., 45., 90., 120.})
+        for (const bool areBothTrimmed : {false, true})
+            for (const bool hasCorners : {false, true}) {
+                SCOPED_TRACE(testing::Message() << degrees << " " << areBothTrimmed << hasCorners);
+                const double c = std::cos(degrees * M_PI / 180), s = std::sin(degrees * M_PI / 180);
+                Dag_node* const flat = sheet({-1, 0, 0}, {2, 0, 0}, {0, 2, 0});
+                Dag_node* const folded = sheet({1, 0, 0}, {c, 0, s}, {0, 2, 0});
+                DAG_add_zq_face(flat, face_tests::makeRegion(DAG_get_zq_surface(flat),
+                                                             {{0.5, 0}, {1, 0}, {1, 1}, {0.3, 1}})
+                                          .release());
+                if (areBothTrimmed)
+                    DAG_add_zq_face(folded, face_tests::makeRegion(DAG_get_zq_surface(folded),
+                                                                   {{0, 0}, {0.5, 0}, {0.5, 1}, {0, 1}})
+                                                .release());
+                auto made = std::make_unique<CombineSurfaces>();
+                made->surfaces.emplace_back(flat), made->surfaces.emplace_back(folded);
+                const double far = areBothTrimmed ? 0.5 : 1;
+                if (hasCorners)
+                    made->corners = {
+                        {1 + far * c, 0, far * s}, {1 + far * c, 2, far * s}, {-0.4, 2, 0}, {0, 0, 0}};
+                CombineSurfaces& combine = install(std::move(made));
+                EXPECT_EQ(combine.command()->status, 0);
+                ASSERT_TRUE(combine.result.value);
+                EXPECT_NEAR(zq_area_srf(DAG_get_zq_surface(combine.result), 1e-6), 2.4 + 2 * far, 2e-3);
+                EXPECT_LE(combine.deviation, combine.tolerance);
+            }
 }
 
 TEST_F(CombinedSurfaces, MayLeaveTheUsersGapBetweenThem) {

@@ -111,6 +111,23 @@ TEST(LineArcOffset, MakesLinesAndArcsAgain) {
     EXPECT_EQ(MC_offset_line_arc_curve(nullptr, 1, kUp), nullptr);
 }
 
+/// High degrees passed all points and swung up to 40 wide in between.
+TEST(PointFit, FewSpansOfAnyDegreeStayNearLongSidesWithoutPoints) {
+    std::mt19937 random(1);
+    std::uniform_real_distribution<double> noise(-0.01, 0.01);
+    for (int round = 0; round < 100; ++round) {
+        std::vector<qxLinear::Point> points;
+        for (const int side : {0, 1})
+            for (int i = 0; i <= 14; ++i)
+                points.emplace_back(side + noise(random), 0.4 * std::abs(side - i / 14.), 0.);
+        MO_FitRecord record;
+        record.method = FIT_HULL, record.degree = 4 + round % 6, record.mostSpans = 38;
+        const MO_FittedCurve fit = MO_fit_curve_geometry(points, record);
+        ASSERT_TRUE(fit.curve);
+        EXPECT_LT(zq_len_bs(fit.curve.get(), 1e-3), 4) << round;
+    }
+}
+
 TEST(PointFit, EveryMethodTellsItsTrueDeviation) {
     std::vector<Point> points;
     for (int i = 0; i <= 80; ++i) points.push_back({0.1 * i, std::sin(0.1 * i), std::cos(0.07 * i)});

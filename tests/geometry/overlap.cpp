@@ -4,6 +4,7 @@
 
 #include "../nurbs/fixtures.h"
 #include "../scene/scene.h"
+#include "../shapes/drawn_curves.h"
 #include "base/linear/points.h"
 #include "geometry/on_surfaces/cos_shapes.h"
 #include "nurbs/closest/closest.h"
@@ -76,6 +77,15 @@ TEST(Overlap, TellsTheGapAndFindsATouch) {
     ASSERT_TRUE(touch);
     EXPECT_NEAR(touch->onA.from, 0.329, 1e-6);
     EXPECT_NEAR(touch->onA.to, 0.331, 1e-6);
+}
+
+TEST(Overlap, EndsBetweenTwoCrossings) {
+    using shapes_test::polyline;
+    const Spline a(polyline({{10, -20, 0}, {10, 20, 0}, {0, 10, 0}})),
+        b(polyline({{10, 10, 0}, {20, 0, 0}, {0, 20, 0}, {10, 0, 0}, {0, 0, 0}}));
+    const auto touch = MC_curve_overlap_ranges(a.get(), b.get(), {.tolerance = 0.01});
+    ASSERT_TRUE(touch);
+    EXPECT_LT(touch->onA.to - touch->onA.from, 1e-3);
 }
 
 TEST(CurveOnSurfaceQueries, TheNearestPlaceCountsWhereNothingMeets) {

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
+#include <random>
 #include <tuple>
 
 #include "nurbs/closest/closest.h"
@@ -16,6 +17,7 @@
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "shapes/chains/pieces.h"
+#include "shapes/regions/uv_clip.h"
 #include "shapes/sweeps/revolve.h"
 #include "shapes/sweeps/skin.h"
 
@@ -148,6 +150,9 @@ TEST(ProjectAlong, CurvesMayRunAlongTheDirection) {
         {"one that turns back, seen edge-on", through({{-2, 0, 3}, {1, 0, 5}, {-1, 0, 6}}, 1), *sheet, 1, 3},
         {"a ring seen edge-on", circle({0, 0, 3}, 2, {0, 1, 0}), *sheet, 1, 4},
         {"the same over an edge", circle({5, 0, 3}, 2, {0, 1, 0}), *sheet, 1, 2},
+        {"a ring that touches all edges, but for rounding", circle({0, 0, 3}, 5.0005, {0, 0, 1}), *sheet, 1,
+         10 * M_PI},
+        {"a line that hardly meets a corner", through({{4.9995, 5.5, 3}, {5.5, 4.9995, 3}}, 1), *sheet, 0, 0},
         {"a bow that runs down once",
          through({{-3, 0, 0}, {-1, 1, 0}, {0, 0, 1}, {0, 0, 3}, {0, 0, 5}, {1, 1, 6}, {3, 1, 6}}, 3), *sheet,
          2, 6.5904},
@@ -161,6 +166,31 @@ TEST(ProjectAlong, CurvesMayRunAlongTheDirection) {
     EXPECT_EQ(MO_project_along(*rising, *ball, {0, 0, -1}, 0.001).size(), 2u) << "above and below";
     const Spline resting = through({{2, 1, 0}, {-1, 1, 0}, {-1, 1, 0}, {-1, -2, 1}}, 2);
     EXPECT_EQ(MO_project_along(*resting, *ball, {0, 0, -1}, 0.001).size(), 4u) << "on both sides of a stop";
+}
+
+/// A torus on the square that just holds its ring.
+TEST(Intersect, RingsThatTouchAllEdgesStayWhole) {
+    std::mt19937 random(1);
+    std::uniform_real_distribution<double> share(-1, 1);
+    const auto any = [&] {
+        const double x = share(random), y = share(random), z = share(random);
+        return Vector(x, y, z);
+    };
+    for (int i = 0; i < 8; ++i) {
+        Vector x = any(), up = any();
+        x.normalize(), up = up - x * dot(up, x), up.normalize();
+        const Vector y = cross(up, x);
+        const Point middle = Point() + any() * 10, centre = middle + up * 2;
+        const ZqOwned<zq_surface> torus(zq_srf_tor(centre.data(), up.data(), 10, 2));
+        std::vector<Spline> sides;
+        for (const double v : {-10, 10})
+            sides.push_back(through({middle - x * 10 + y * v, middle + x * 10 + y * v}, 1));
+        const auto square = skin(sides);
+        UvCurves onTorus, onSquare;
+        ASSERT_TRUE(MO_intersect_surfaces(*torus, *square, 0.001, onTorus, onSquare));
+        ASSERT_EQ(onSquare.size(), 1U) << i;
+        EXPECT_EQ(MO_uv_curve_over_seams(onSquare[0].spline.get(), square.get())->pieces, 1) << i;
+    }
 }
 
 /// A profile thrown onto what was turned from it touches that all along. Where it comes to the edge, a bit of the edge does so, too, and took

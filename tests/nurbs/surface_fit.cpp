@@ -104,6 +104,41 @@ TEST(SurfaceFit, RebuiltSurfacesReproduceTheirKind) {
     }
 }
 
+TEST(SurfaceFit, TellsNarrowBumpsBesideWideOnes) {
+    for (const unsigned seed : {2184U, 2503U}) {
+        std::mt19937 random(seed);
+        const Surface s(zq_bld_srf(3, 5, 4, 4, 4, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN));
+        for (auto* d : {&s->u, &s->v})
+            for (int i = d->degree; i < d->knotCount(); ++i)
+                d->knots[i] = d->knots[i - 1] + (i < d->degree + d->spans ? std::exp2(random() % 10) : 0);
+        for (int i = 0; i < s->u.cvCount(); ++i)
+            for (int j = 0; j < s->v.cvCount(); ++j) {
+                const double place[] = {1. * i, 1. * j, 1. * (random() % 9)};
+                std::copy_n(place, 3, s->cv(i, j));
+            }
+        double told = 0;
+        const Surface fit(nurbs::rebuilt(*s, {4, 2}, {4, 2}, &told));
+        EXPECT_NEAR(told, off(*s, *fit).distance, 0.06 * told) << seed;
+    }
+}
+
+TEST(SurfaceFit, LongRationalStripsTakeAsManySpansAsTheyNeed) {
+    constexpr int kSpans = 400;
+    const Surface strip(zq_bld_srf(3, 3, 1, kSpans, 1, 1, ZQ_FORM_OPEN, ZQ_FORM_OPEN));
+    for (int i = 0; i < strip->u.knotCount(); ++i) strip->u.knots[i] = std::clamp(i - 2, 0, kSpans);
+    strip->v.knots = {0, 1};
+    for (int i = 0; i < strip->u.cvCount(); ++i)
+        for (const int j : {0, 1}) {
+            const double w = 0.8 + 0.2 * std::sin(1.3 * i),
+                         weighted[] = {5. * i * w, 10. * j * w, std::sin(0.7 * i) * w, w};
+            std::copy_n(weighted, 4, strip->cv(i, j));
+        }
+    const Surface fit(zq_srf_fit_pts_norm_lsq(strip.get(), 0.01));
+    ASSERT_TRUE(fit);
+    EXPECT_EQ(fit->rational, 0);
+    EXPECT_LT(fit->u.spans, 3 * kSpans);
+}
+
 TEST(SurfaceFit, HermiteBicubicsMeetPointsAndDerivatives) {
     for (const bool rational : {false, true}) {
         const Surface s = makeSurface({4, 3, rational, Clamped}, {3, 3, rational, Loose}),

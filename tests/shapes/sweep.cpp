@@ -486,6 +486,9 @@ TEST(Sweep, HasTheSpansThatWereAsked) {
                                     {.isExplicit = true, .railDegree = 3, .railSpans = spans});
         ASSERT_TRUE(made.surface);
         EXPECT_EQ(made.surface->u.spans, spans);
+        const double off = farFrom(*wave, *made.surface);  // told, though it is the rail that was made anew
+        EXPECT_GE(made.deviation, 0.9 * off);
+        EXPECT_EQ(made.message.number != 0, off > 1e-3);
     }
 }
 
@@ -963,7 +966,7 @@ TEST(Sweep, RingsOfProfilesCloseOnAnyClosedRail) {
         SweepCurves curves{.rails = {rail->get()}};
         for (int i = 0; i < 4; ++i) {
             const double x = 50 * std::cos(kPi / 2 * i), y = 50 * std::sin(kPi / 2 * i);
-            lines.push_back(line({x, y, 0}, {x, y, 10. + 5 * (i % 2)}));
+            lines.push_back(line({x, y, 0}, {x, y, 10. + 5 * i}));
             curves.profiles.push_back({lines.back().get()});
         }
         curves.profiles.push_back(curves.profiles[0]);
@@ -971,7 +974,70 @@ TEST(Sweep, RingsOfProfilesCloseOnAnyClosedRail) {
         ASSERT_TRUE(made.surface) << made.message.number;
         for (const Spline& its : lines) EXPECT_LT(farFrom(*its, *made.surface), 2e-3);
         EXPECT_LT(distance(at(*made.surface, 0, 1), at(*made.surface, 1, 1)), 1e-6);
+        Vector ways[2];  // of the upper edge, which has no corner where it closes
+        for (const int end : {0, 1}) {
+            double place[3], across[3];
+            zq_eval2_1(end, 1, made.surface.get(), place, ways[end].data(), across);
+            ways[end].normalize();
+        }
+        EXPECT_LT(cross(ways[0], ways[1]).length(), 2e-3);
     }
+}
+
+TEST(Sweep, RingsOfProfilesBetweenTwoRailsCloseWithoutACrease) {
+    const double up[] = {0, 0, 1}, above[] = {0, 0, 5};
+    const Spline inner(zq_bs_cir_CrN(Point().data(), 50, up)), outer(zq_bs_cir_CrN(above, 70, up));
+    std::vector<Spline> arcs;
+    SweepCurves curves{.rails = {inner.get(), outer.get()}};
+    for (int i = 0; i < 4; ++i) {
+        const Vector way(std::cos(kPi / 2 * i), std::sin(kPi / 2 * i), 0);
+        const Point from = Point() + way * 50, to = Point(0, 0, 5) + way * 70;
+        arcs.push_back(arc(from, from + (to - from) * 0.5 + Vector(0, 0, 5 + 5 * i), to));
+        curves.profiles.push_back({arcs.back().get()});
+    }
+    curves.profiles.push_back(curves.profiles[0]);
+    const Swept made = MO_sweep(curves, {.mode = SweepMode::Parameters});
+    ASSERT_TRUE(made.surface) << made.message.number;
+    for (const Spline& its : arcs) EXPECT_LT(farFrom(*its, *made.surface), 2e-3);
+    for (const double v : {0.2, 0.5, 0.8}) {
+        Vector normals[2];
+        for (const int end : {0, 1}) zq_eval_srf_n(end, v, made.surface.get(), normals[end].data());
+        EXPECT_LT(cross(normals[0], normals[1]).length(), 2e-3) << v;
+    }
+}
+
+/// Such a rail leaves its profiles, which are still swept.
+TEST(Sweep, ProfilesMeetRailsThatWereMadeAnewOnFewSpans) {
+    const Spline rails[] = {curve([](double t) { return Point(100 * t, 8 * std::sin(2 * t), 0); }),
+                            curve([](double t) { return Point(100 * t, 30 + 5 * t, 6 * t); })};
+    std::vector<Spline> arcs;
+    SweepCurves curves{.rails = {rails[0].get(), rails[1].get()}};
+    for (const double t : {0., 0.2, 0.6, 1.}) {
+        const Point from(100 * t, 8 * std::sin(2 * t), 0), to(100 * t, 30 + 5 * t, 6 * t);
+        arcs.push_back(arc(from, from + (to - from) * 0.5 + Vector(0, 0, 8), to));
+        curves.profiles.push_back({arcs.back().get()});
+    }
+    const Swept made = MO_sweep(
+        curves, {.mode = SweepMode::Parameters, .isExplicit = true, .railSpans = 1, .profileSpans = 4});
+    ASSERT_TRUE(made.surface) << made.message.number;
+    for (const Spline& its : arcs) EXPECT_LT(farFrom(*its, *made.surface), 1.1 * made.deviation);
+    EXPECT_LT(made.deviation, 0.1);
+}
+
+/// Where a fitted ring closes it has a corner that nobody sees.
+TEST(Sweep, LeaningProfilesStayWhereAFittedRingCloses) {
+    const Spline ring = curve([](double t) {
+        const double angle = 2 * kPi * t;
+        return Point(50 * std::cos(angle), 40 * std::sin(angle), 2 * std::sin(2 * angle));
+    });
+    const Spline first = arc({50, 0, 0}, {60, 0, 5}, {70, 0, 5}),
+                 second = arc({-50, 0, 0}, {-60, 0, 8}, {-70, 0, 5});
+    const Swept made =
+        MO_sweep({.profiles = {{first.get()}, {second.get()}, {first.get()}}, .rails = {ring.get()}}, {});
+    ASSERT_TRUE(made.surface);
+    for (int i = 0; i <= 20; ++i)
+        for (const double u : {0., 1.}) EXPECT_LT(offCurve(at(*made.surface, u, i / 20.), *first), 1e-3);
+    EXPECT_LT(distance(at(*made.surface, 0, 1), at(*made.surface, 1, 1)), 1e-9);
 }
 
 /// Control points that lie on each other: the rail stands still there, but leaves in a direction.

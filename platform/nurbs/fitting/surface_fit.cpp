@@ -1,6 +1,7 @@
 #include <Eigen/Dense>
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <span>
 
 #include "nurbs/build.h"
@@ -69,26 +70,24 @@ struct Compared {
 
 double farthestApart(const SurfaceFunction& function, const zq_surface& fit, const Compared& inU,
                      const Compared& inV) {
-    struct Place {
-        double u, v, distance2;
-    };
-    /// The place of a grid at which they are furthest apart.
-    const auto farthest = [&](const std::vector<double>& u, const std::vector<double>& v) -> Place {
+    /// How far they are apart at the places of a grid, squared: row by row. Empty where one isn't known.
+    const auto apartOn = [&](const std::vector<double>& u, const std::vector<double>& v) {
         const auto exact = function.lines(false, u);
         SurfaceLines made(fit, false, u);
-        std::vector<double> there(3 * u.size()), here(3 * u.size());
-        Place most{u[0], v[0], 0};
+        std::vector<double> there(3 * u.size()), here(3 * u.size()), apart;
+        apart.reserve(u.size() * v.size());
         for (const double at : v) {
-            if (!exact(at, there.data())) return {u[0], at, HUGE_VAL};
+            if (!exact(at, there.data())) return std::vector<double>();
             made.at(at, false, here.data());
-            for (size_t i = 0; i < u.size(); ++i)
-                if (const double apart = zq_v_dist2(&there[3 * i], &here[3 * i], 3); apart > most.distance2)
-                    most = {u[i], at, apart};
+            for (size_t i = 0; i < u.size(); ++i) apart.push_back(zq_v_dist2(&there[3 * i], &here[3 * i], 3));
         }
-        return most;
+        return apart;
     };
-    const Place coarse = farthest(inU.places, inV.places);
-    if (!(coarse.distance2 > 0 && coarse.distance2 < HUGE_VAL)) return std::sqrt(coarse.distance2);
+    const std::vector<double>&u = inU.places, &v = inV.places;
+    const std::vector<double> coarse = apartOn(u, v);
+    if (coarse.empty()) return HUGE_VAL;
+    double most = std::ranges::max(coarse);
+    if (!(most > 0 && most < HUGE_VAL)) return std::sqrt(most);
     // Closer by: the neighbours on both sides bound where it can be.
     const auto around = [](const Compared& compared, double at) -> std::vector<double> {
         constexpr int kParts = 4;
@@ -103,8 +102,27 @@ double farthestApart(const SurfaceFunction& function, const zq_surface& fit, con
         std::ranges::sort(all);
         return all;
     };
-    return std::sqrt(
-        std::max(coarse.distance2, farthest(around(inU, coarse.u), around(inV, coarse.v)).distance2));
+    // A narrow bump may rise highest where the grid has seen little of it.
+    constexpr double kShare2 = 0.1;
+    constexpr size_t kMostPeaks = 16;
+    std::vector<size_t> peaks;
+    for (size_t j = 0; j < v.size(); ++j)
+        for (size_t i = 0; i < u.size(); ++i) {
+            const size_t at = j * u.size() + i;
+            if (coarse[at] >= kShare2 * most && (i == 0 || coarse[at - 1] <= coarse[at]) &&
+                (i + 1 == u.size() || coarse[at + 1] < coarse[at]) &&
+                (j == 0 || coarse[at - u.size()] <= coarse[at]) &&
+                (j + 1 == v.size() || coarse[at + u.size()] < coarse[at]))
+                peaks.push_back(at);
+        }
+    std::ranges::sort(peaks, std::greater(), [&](size_t at) { return coarse[at]; });
+    peaks.resize(std::min(peaks.size(), kMostPeaks));
+    for (const size_t at : peaks) {
+        const std::vector<double> near =
+            apartOn(around(inU, u[at % u.size()]), around(inV, v[at / u.size()]));
+        most = near.empty() ? HUGE_VAL : std::max(most, std::ranges::max(near));
+    }
+    return std::sqrt(most);
 }
 
 }  // namespace
@@ -334,13 +352,15 @@ ZqOwned<zq_surface> nurbs::fitLike(const zq_surface& other, const SurfaceFunctio
 zq_surface* zq_srf_fit_pts_norm_lsq(const zq_surface* surface, double tolerance, double cosine) {
     if (!isSound(surface) || surface->dim != 3 || !(tolerance > 0) || std::isnan(cosine)) return nullptr;
     const double turn = std::acos(std::clamp(cosine, -1.0, 1.0));
-    constexpr int kRounds = 12, kMostSpans = 500;
+    constexpr int kRounds = 12, kMostSpans = 500, kPerSpan = 8;
+    const int mostU = std::max(kMostSpans, kPerSpan * surface->u.spans),
+              mostV = std::max(kMostSpans, kPerSpan * surface->v.spans);
     double lastTurn = HUGE_VAL;
     // Normals follow once the surface is near enough, but for places where there are none.
     for (int round = 0; round < kRounds; ++round) {
         double off = 0;
         ZqOwned<zq_surface> fit =
-            fitFunction(functionOf(*surface), std::ldexp(tolerance, -round), kMostSpans, kMostSpans, off);
+            fitFunction(functionOf(*surface), std::ldexp(tolerance, -round), mostU, mostV, off);
         if (!fit || off > tolerance) return nullptr;
         const double turned = turn < M_PI ? largestTurn(*surface, *fit) : 0;
         if (turned <= turn) return fit.release();

@@ -338,6 +338,9 @@ bool fitCurves(const Locus& locus, zq_xseg& s) {
     }
     zq_curve** const curves[] = {&s.space, &s.curve1, &s.curve2};
     for (int i = 0; i < 3; ++i) *curves[i] = zq_crv_bs(areMade ? made[i].release() : tracks[i].cubics());
+    for (int i = 0; i < 4 && !areMade; ++i)
+        if (const zq_curve* cubics = *curves[1 + i / 2])
+            keepWithin(*cubics->first, i % 2, locus.from()[i], locus.to()[i], locus.tolerance() / speeds[i]);
     return s.curve1 && s.curve2 && s.space;
 }
 

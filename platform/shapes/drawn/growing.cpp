@@ -93,13 +93,14 @@ zq_cpl editPoints(const zq_spline& spline) {
 /// Moves the control points of a spline, whose last span is new, so that it has these points at its knots. Of all such curves it
 /// takes the one that bends least anew: in the former spans that is a change of the derivative that splines of this degree keep
 /// low, in the new one the derivative itself. A curve that has grown this way is the calmest one through all its points, and any
-/// other keeps its shape away from its end.
-bool passCalmly(zq_spline& spline, const zq_cpl& points) {
+/// other keeps its shape away from its end. What begins at a break goes on to leave it as it does now.
+bool passCalmly(zq_spline& spline, const zq_cpl& points, bool leavesBreak) {
     // A change fades by half from span to span: what lies further back stays as it is. The first points behind that stay by
     // themselves; held as well they would leave the curve no choice, and it would swing.
     constexpr int kReach = 64;
     const int degree = spline.degree, count = spline.cvCount(), spans = spline.spans;
-    const int first = std::max(0, spans - kReach), held = first > 0 ? first + degree : 0, firstPoint = held;
+    const int first = std::max(0, spans - kReach), atBreak = leavesBreak ? 2 : 0,
+              held = first > 0 ? first + degree : atBreak, firstPoint = first > 0 ? held : int(leavesBreak);
     const int unknowns = count - held, size = unknowns + points.count() - firstPoint;
     const int order = std::min(degree / 2 + 1, spans + 1);
     const double* knots = spline.knots.data();
@@ -205,7 +206,7 @@ bool interpolateOn(zq_spline* spline, const double* point, double chord) {
     if (!addSpan(grown.get())) return false;
     const bool passes = grown->degree == 3
                             ? zq_bs_cub_intp_kn(&points, grown.get(), held ? direction : nullptr) == 0
-                            : passCalmly(*grown, points);
+                            : passCalmly(*grown, points, from > spline->start());
     if (!passes || !addSpan(spline)) return false;
     // The user's knots stay, and a break has room for the corner that it may be.
     if (from > spline->start()) zq_bs_add_kn(from, spline->degree, spline);

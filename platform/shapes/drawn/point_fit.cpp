@@ -6,6 +6,7 @@
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/knots.h"
+#include "nurbs/curves/measure.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/fitting/fit.h"
 #include "nurbs/fitting/least_squares.h"
@@ -180,12 +181,22 @@ MO_FittedCurve MO_fit_curve_geometry(std::span<const Point> points, const MO_Fit
             return measured(MC_rebuild_curve_uniform(polyline.get(), record.mostSpans, record.degree, true));
         case FIT_HULL: {
             if (record.degree == 1) return measured(fewCorners(*polyline, record));
-            MO_FittedCurve direct = measured(fewSpans(list, record));
-            if (direct.deviation <= record.tolerance || record.startTangent || record.endTangent)
-                return direct;
+            // High degrees may swing far out along a side without points, and pass all points nevertheless.
+            constexpr double kDetour = 1.5;
+            const double most = kDetour * zq_len_bs(polyline.get(), record.tolerance);
+            const auto isCalm = [&](const MO_FittedCurve& fit) {
+                return fit.curve && zq_len_bs(fit.curve.get(), record.tolerance) <= most + 4 * fit.deviation;
+            };
+            MO_FittedCurve best = measured(fewSpans(list, record));
+            bool isBestCalm = isCalm(best);
+            const bool hasTangents = record.startTangent || record.endTangent;
+            if (isBestCalm && (best.deviation <= record.tolerance || hasTangents)) return best;
             // Where the spans don't suffice, those of the smooth curve through all may come nearer.
-            MO_FittedCurve smooth = measured(rebuilt(list, record));
-            return smooth.deviation < direct.deviation ? std::move(smooth) : std::move(direct);
+            if (!hasTangents)
+                if (MO_FittedCurve smooth = measured(rebuilt(list, record));
+                    isCalm(smooth) && (!isBestCalm || smooth.deviation < best.deviation))
+                    best = std::move(smooth), isBestCalm = true;
+            return isBestCalm ? std::move(best) : leastSquares(points, parameters, record);
         }
         case FIT_REBUILT:
             return measured(rebuilt(list, record));

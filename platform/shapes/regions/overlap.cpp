@@ -63,14 +63,29 @@ std::optional<CurveStretch> stretchOn(const zq_spline& curve, const zq_spline& o
     for (const zq_ccxd& hit : meeting.hits) places.push_back(hit.t1);
     std::ranges::sort(places);
 
+    struct Place {
+        double t;
+        bool isNear;
+    };
+    std::vector<Place> all;
+    const auto placeAt = [&](double t) { return Place{t, distance.at(t).distance <= how.tolerance}; };
+    for (const double t : places) {
+        const Place place = placeAt(t);
+        // Curves that cross twice are apart in between.
+        if (!all.empty() && all.back().isNear && place.isNear)
+            if (const Place middle = placeAt(std::midpoint(all.back().t, t)); !middle.isNear)
+                all.push_back(middle);
+        all.push_back(place);
+    }
+
     const auto seam = seamOn(curve, other, how.tolerance);
     std::optional<CurveStretch> best;
-    for (size_t i = 0; i < places.size(); ++i) {
-        if (distance.at(places[i]).distance > how.tolerance) continue;
-        CurveStretch found{places[i], places[i]};
-        if (i > 0) found.from = distance.edge(places[i], places[i - 1], how.tolerance);
-        while (i + 1 < places.size() && distance.at(places[i + 1]).distance <= how.tolerance) ++i;
-        found.to = i + 1 < places.size() ? distance.edge(places[i], places[i + 1], how.tolerance) : places[i];
+    for (size_t i = 0; i < all.size(); ++i) {
+        if (!all[i].isNear) continue;
+        CurveStretch found{all[i].t, all[i].t};
+        if (i > 0) found.from = distance.edge(all[i].t, all[i - 1].t, how.tolerance);
+        while (i + 1 < all.size() && all[i + 1].isNear) ++i;
+        found.to = i + 1 < all.size() ? distance.edge(all[i].t, all[i + 1].t, how.tolerance) : all[i].t;
         const bool isHere = start && *start >= found.from && *start <= found.to;
         if (seam && *seam > found.from && *seam < found.to) {
             const bool isBefore = isHere ? *start < *seam : *seam - found.from > found.to - *seam;

@@ -192,7 +192,8 @@ bool meetSheet(const zq_spline& curve, const zq_surface& surface, const Vector& 
 }
 
 /// What lies on the surface of a curve in its parameters.
-void addParts(ZqOwned<zq_spline> uvCurve, const zq_surface& surface, UvCurves& all) {
+void addParts(ZqOwned<zq_spline> uvCurve, const zq_surface& surface, double tolerance, UvCurves& all) {
+    MO_keep_on_surface(*uvCurve, surface, tolerance);
     for (const CurveStretch& part : MO_uv_stretches_in_domain(uvCurve.get(), &surface)) {
         if (part.from == uvCurve->start() && part.to == uvCurve->end())
             return all.push_back({std::move(uvCurve)});
@@ -209,7 +210,7 @@ UvCurves projectAlong(const zq_spline& curve, const zq_surface& surface, const V
     UvCurves found;
     if (const auto line = straightShadow(curve, way, stretches, tolerance)) {
         if (even)
-            addParts(even->inParameters(*line), surface, found);
+            addParts(even->inParameters(*line), surface, tolerance, found);
         else if (!meetSheet(*line, surface, way, tolerance, found))
             return {};
         return found;
@@ -225,7 +226,7 @@ UvCurves projectAlong(const zq_spline& curve, const zq_surface& surface, const V
         if (!isWhole && !part) return {};
         const zq_spline& thrown = isWhole ? curve : *part;
         if (even)
-            addParts(even->inParameters(thrown), surface, found);
+            addParts(even->inParameters(thrown), surface, tolerance, found);
         else if (!meetSheet(thrown, surface, way, tolerance, found))
             return {};
     }
@@ -240,6 +241,10 @@ UvCurves MO_project_along(const zq_spline& curve, const zq_surface& surface, con
     Vector way = direction;
     if (curve.spans < 1 || curve.dim != 3 || !way.normalize()) return {};
     return projectNearOrigin(curve, surface, [=](const zq_spline& nearCurve, const zq_surface& nearSurface) {
-        return projectAlong(nearCurve, nearSurface, way, tolerance);
+        UvCurves found = projectAlong(nearCurve, nearSurface, way, tolerance);
+        std::erase_if(found, [&](const UvCurve& each) {
+            return !MO_leads_somewhere(*each.spline, nearSurface, tolerance);
+        });
+        return found;
     });
 }

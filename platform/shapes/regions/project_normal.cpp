@@ -211,30 +211,12 @@ std::vector<double> waysBack(const zq_surface::Direction& direction, bool closes
     return ways;
 }
 
-/// Feet lie on the surface, so what a way leaves it by along an edge, it does so only within the tolerance.
-void keepWithinEdges(zq_spline& way, const zq_surface& surface, const int (&forms)[2], double tolerance) {
-    for (int i = 0; i < way.cvCount(); ++i) {
-        double* const uv = way.cv(i);
-        for (const int c : {0, 1}) {
-            const zq_surface::Direction& direction = c ? surface.v : surface.u;
-            const double inside = std::clamp(uv[c], direction.start(), direction.end());
-            if (forms[c] != ZQ_FORM_OPEN || inside == uv[c]) continue;
-            const double nearest[] = {std::clamp(uv[0], surface.u.start(), surface.u.end()),
-                                      std::clamp(uv[1], surface.v.start(), surface.v.end())};
-            double P[3], Pu[3], Pv[3];
-            if (zq_eval2_1(nearest[0], nearest[1], &surface, P, Pu, Pv) == 0 &&
-                Vector(c ? Pv : Pu).length() * std::abs(uv[c] - inside) <= tolerance)
-                uv[c] = inside;
-        }
-    }
-    zq_boxdel(&way);
-}
-
 /// The parts of a way over the seams of a closed surface, each in the domain, and in order.
 UvCurves partsBetweenSeams(ZqOwned<zq_spline> way, const zq_surface& surface, double tolerance) {
     int forms[2] = {};  // of its shape: it may say less of itself
     zq_q_srfp(&surface, ZQ_tol_knot, ZQ_tol_dist, &forms[0], &forms[1]);
-    keepWithinEdges(*way, surface, forms, tolerance);
+    // Feet lie on the surface, so what a way leaves it by along an edge, it does so only within the tolerance.
+    MO_keep_on_surface(*way, surface, tolerance);
     const zq_mmbox* box = zq_box(way.get());
     const double length = way->end() - way->start();
     UvCurves parts;
@@ -269,27 +251,12 @@ UvCurves partsBetweenSeams(ZqOwned<zq_spline> way, const zq_surface& surface, do
     return parts;
 }
 
-/// False for what stays in one place: the centre's side of a ball, or a line across a tube's axis.
-bool leadsSomewhere(const zq_spline& uvCurve, const zq_surface& surface, double tolerance) {
-    constexpr int kSamples = 16;
-    Point first;
-    for (int i = 0; i <= kSamples; ++i) {
-        double uv[4], at[4];
-        zq_eval1_0(std::lerp(uvCurve.start(), uvCurve.end(), static_cast<double>(i) / kSamples), &uvCurve,
-                   uv);
-        zq_eval_srf_0(uv[0], uv[1], &surface, at);
-        if (i == 0) first = Point(at);
-        if (distance(first, Point(at)) > tolerance) return true;
-    }
-    return false;
-}
-
 /// What lies on the surface of ways that were found.
 UvCurves partsOf(UvCurves found, const zq_spline& curve, const zq_surface& surface, double least) {
     UvCurves parts;
     for (UvCurve& way : found)
         for (UvCurve& part : partsBetweenSeams(std::move(way.spline), surface, least))
-            if (leadsSomewhere(*part.spline, surface, least)) parts.push_back(std::move(part));
+            if (MO_leads_somewhere(*part.spline, surface, least)) parts.push_back(std::move(part));
     for (UvCurve& part : parts) part.inside = MO_inside_of_curve(curve, surface, *part.spline);
     return parts;
 }

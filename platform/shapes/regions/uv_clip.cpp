@@ -12,6 +12,7 @@
 #include "nurbs/faces/region.h"
 #include "nurbs/faces/seams.h"
 #include "nurbs/faces/trim_curve.h"
+#include "nurbs/fitting/within_edges.h"
 #include "nurbs/meeting/intersect.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/numbers/vectors.h"
@@ -156,6 +157,39 @@ std::vector<CurveStretch> MO_uv_stretches_in_domain(const zq_spline* uvCurve, co
     const double least = kNothing * std::min(domain.period(0), domain.period(1));
     std::erase_if(inside, [&](const CurveStretch& part) { return isSpeck(*uvCurve, part, least); });
     return inside;
+}
+
+void MO_keep_on_surface(zq_spline& uvCurve, const zq_surface& surface, double tolerance) {
+    if (liesWithin(uvCurve, Domain(surface))) return;
+    int forms[2] = {};  // of its shape: it may say less of itself
+    zq_q_srfp(&surface, ZQ_tol_knot, ZQ_tol_dist, &forms[0], &forms[1]);
+    const zq_surface::Direction* const directions[] = {&surface.u, &surface.v};
+    double speeds[2] = {};
+    constexpr int kSamples = 32;
+    for (int i = 0; i <= kSamples; ++i) {
+        double uv[4], place[3], along[2][3];
+        zq_eval1_0(std::lerp(uvCurve.start(), uvCurve.end(), double(i) / kSamples), &uvCurve, uv);
+        for (const int c : {0, 1}) uv[c] = std::clamp(uv[c], directions[c]->start(), directions[c]->end());
+        if (zq_eval2_1(uv[0], uv[1], &surface, place, along[0], along[1]) != 0) continue;
+        for (const int c : {0, 1}) speeds[c] = std::max(speeds[c], zq_v_len(along[c], 3));
+    }
+    for (const int c : {0, 1})
+        if (forms[c] == ZQ_FORM_OPEN && speeds[c] > 0)
+            nurbs::keepWithin(uvCurve, c, directions[c]->start(), directions[c]->end(),
+                              tolerance / speeds[c]);
+}
+
+bool MO_leads_somewhere(const zq_spline& uvCurve, const zq_surface& surface, double tolerance) {
+    constexpr int kSamples = 16;
+    double first[3];
+    for (int i = 0; i <= kSamples; ++i) {
+        double uv[4], at[4];
+        zq_eval1_0(std::lerp(uvCurve.start(), uvCurve.end(), double(i) / kSamples), &uvCurve, uv);
+        zq_eval_srf_0(uv[0], uv[1], &surface, at);
+        if (i == 0) std::copy_n(at, 3, first);
+        if (zq_v_dist(first, at, 3) > tolerance) return true;
+    }
+    return false;
 }
 
 UvPlace MO_uv_curve_place(const zq_spline* uvCurve, const zq_surface* surface, bool acrossSeams) {

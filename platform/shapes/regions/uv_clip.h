@@ -10,6 +10,11 @@
 /// seam.
 std::vector<CurveStretch> MO_uv_stretches_in_domain(const zq_spline* uvCurve, const zq_surface* surface,
                                                     bool acrossSeams = false);
+/// What leaves a surface by less than the tolerance and runs beside its edge would be cut off there: it comes to lie on the edge.
+void MO_keep_on_surface(zq_spline& uvCurve, const zq_surface& surface, double tolerance);
+/// False for what stays in one place: the centre's side of a ball, a tip that is only touched, or a line across a tube's axis.
+bool MO_leads_somewhere(const zq_spline& uvCurve, const zq_surface& surface, double tolerance);
+
 /// Of a ring of faces on one surface.
 std::vector<CurveStretch> MO_uv_stretches_in_faces(const zq_spline* uvCurve, const zq_face* faces);
 /// Of one face alone.

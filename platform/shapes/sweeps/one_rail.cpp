@@ -140,13 +140,14 @@ struct SeenProfiles {
 /// How a section stands at each place of the rail.
 class RailSections {
  public:
+    /// `goesRound`: behind the last profile comes the first one.
     RailSections(const RailCorners& corners, const zq_spline& rail, SeenProfiles seen,
-                 const SweepOptions& options)
+                 const SweepOptions& options, bool goesRound)
         : m_corners(corners),
           m_ways(rail),
           m_seen(std::move(seen)),
           m_shares(shares()),
-          m_weights(weights(options)) {
+          m_weights(weights(options, goesRound)) {
         const bool isAlone = m_seen.points.size() == 1;
         m_twist = isAlone ? qxLinear::toRadians(options.twist) : 0;
         // The size changes towards the end that is farther from the profile.
@@ -192,9 +193,9 @@ class RailSections {
         for (const double place : m_seen.places) shares.push_back(m_ways.shareAt(place));
         return shares;
     }
-    ProfileWeights weights(const SweepOptions& options) const {
+    ProfileWeights weights(const SweepOptions& options, bool goesRound) const {
         return {m_shares,
-                {.closed = m_corners.isEndless() && m_shares.size() > 1,
+                {.closed = goesRound && m_shares.size() > 1,
                  .goesBefore = m_shares.front() > 1e-6,
                  .goesBehind = m_shares.back() < 1 - 1e-6,
                  .middle = options.middle}};
@@ -258,11 +259,13 @@ class AlongOne final : SweepSteps {
                 reach = std::max(reach, distance(point, contacts.back()));
         }
         if (places.size() > 1) beginAt(rail, places);
-        if (places.size() > 1 && rail.form == ZQ_FORM_PERIODIC && isEnd(places.back())) {
+        bool isClosed = false;
+        if (places.size() > 1 && isEnd(places.back()) && closesSmoothly(rail)) {
             // Picked again to close the surface, the first profile does so once.
-            if (MO_is_same_line(*profiles.front(), *profiles.back()))
+            isClosed = MO_is_same_line(*profiles.front(), *profiles.back());
+            if (isClosed)
                 profiles.pop_back(), places.pop_back(), contacts.pop_back();
-            else
+            else if (rail.form == ZQ_FORM_PERIODIC)
                 zq_bs_mek(&rail, 0);
         }
         orient(rail, places);
@@ -274,7 +277,8 @@ class AlongOne final : SweepSteps {
         SeenProfiles seen = see(profiles, places, contacts, corners);
         takeStations(seen, m_curves.stations, rail);
         if (!ascends(seen.places)) refuse(OutOfOrder);
-        const RailSections sections(corners, rail, std::move(seen), m_options);
+        const RailSections sections(corners, rail, std::move(seen), m_options,
+                                    isClosed || corners.isEndless());
         const std::unique_ptr<const ProfileTarget> target = targetFor(*profiles[0], sections, places[0]);
 
         const Section section = [&](double t, double* out) {

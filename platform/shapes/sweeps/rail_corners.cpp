@@ -16,10 +16,13 @@ namespace {
 constexpr double kHidden =
     1e-5;  ///< less than that, a cosine, is what the search beside a resting place may be off by
 
-/// Into the plane through a corner, from the side that the frame is on. What lies ahead of its section slides back as well.
+/// Into the plane through a corner, from the side that the frame is on. What lies ahead of its section slides back as well, unless nobody
+/// sees the corner, as where a fitted ring closes: profiles that lean are to stay as they were drawn there.
 Vector slidesInto(const Vector& plane, const RailFrame& frame) {
+    constexpr double kSeen = 1e-4;  // radians, on this side
     const double steep = dot(frame.along, plane);
-    return {-dot(frame.x, plane) / steep, -dot(frame.y, plane) / steep, -1};
+    const bool isSeen = cross(frame.along, plane).length() > kSeen;
+    return {-dot(frame.x, plane) / steep, -dot(frame.y, plane) / steep, isSeen ? -1. : 0.};
 }
 
 }  // namespace
@@ -60,7 +63,7 @@ void RailCorners::standUpright(double place, double reach) {
         const double beside = 1e-9 * (m_rail->end() - m_rail->start());
         return its.from + beside < place && place < its.to - beside;
     });
-    if (stretch == m_stretches.end()) return;
+    if (stretch == m_stretches.end() || stretch->isSmooth()) return;
     const qxLinear::Point at = m_frames(place, Side::Right).origin;
     const auto hasRoom = [&](const RailFrame& corner, const Vector& slides) {
         return distance(at, corner.origin) > reach * std::hypot(slides.x(), slides.y());
@@ -69,8 +72,7 @@ void RailCorners::standUpright(double place, double reach) {
         !hasRoom(m_frames(stretch->to, Side::Left), stretch->atEnd))
         return;
     // There it slides otherwise all at once.
-    const bool slides = stretch->atStart.length2() > 0 || stretch->atEnd.length2() > 0;
-    if (slides) zq_bs_add_kn(place, m_rail->degree, m_rail.get());
+    zq_bs_add_kn(place, m_rail->degree, m_rail.get());
     const Stretch behind{place, stretch->to, {}, stretch->atEnd};
     stretch->to = place, stretch->atEnd = {};
     m_stretches.insert(stretch + 1, behind);
@@ -90,8 +92,10 @@ SectionFrame RailCorners::at(double t) const {
     const RailFrame frame = frameAt(stretch, t);
     const double share = std::clamp((t - stretch.from) / (stretch.to - stretch.from), 0.0, 1.0);
     const Vector slides = stretch.atStart * (1 - share) + stretch.atEnd * share;
+    // Without a corner to be seen the whole section turns into the plane there, so that both sides meet.
+    const Vector turns = stretch.isSmooth() ? frame.x * slides.x() + frame.y * slides.y() : Vector();
     return {frame.origin, frame.x + frame.along * slides.x(), frame.y + frame.along * slides.y(),
-            frame.along * (1 + slides.z())};
+            frame.along * (1 + slides.z()) - turns};
 }
 
 std::vector<Vector> RailCorners::seenFrom(double t, std::vector<Vector> points) const {
@@ -100,6 +104,10 @@ std::vector<Vector> RailCorners::seenFrom(double t, std::vector<Vector> points) 
     const bool begins = t <= stretch.from + beside && stretch.atStart.z() != 0,
                ends = t >= stretch.to - beside && stretch.atEnd.z() != 0;
     RailFrame frame = frameAt(stretch, t);
+    if (stretch.isSmooth()) {
+        const SectionFrame section = at(t);
+        frame.x = section.x, frame.y = section.y, frame.along = section.along;
+    }
     if (begins || ends) {
         const Stretch* const last = &m_stretches.back();
         const RailFrame other =

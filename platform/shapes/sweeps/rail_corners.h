@@ -42,6 +42,7 @@ class RailCorners {
     struct Stretch {
         double from, to;
         qxLinear::Vector atStart, atEnd;
+        bool isSmooth() const { return atStart.z() == 0 && atEnd.z() == 0; }  ///< but for what nobody sees
     };
 
     const Stretch& stretchAt(double t) const;

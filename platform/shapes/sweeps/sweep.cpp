@@ -32,10 +32,6 @@ std::vector<const zq_spline*> pointers(const std::vector<Curve>& curves) {
     for (const Curve& curve : curves) all.push_back(curve.get());
     return all;
 }
-void replace(std::vector<Curve>& profiles, CurvesOnKnots made) {
-    if (made.curves.empty()) refuse(made.lacksSpans ? TooFewSpansForProfiles : ProfileNotRebuilt);
-    profiles = std::move(made.curves);
-}
 
 /// Where a profile runs along its rail all the way, there is nothing but what the fit is off by.
 bool isThread(const zq_surface& surface, double tolerance) {
@@ -97,7 +93,7 @@ std::vector<double> SweepSteps::sharesOfProfiles(const zq_spline& rail) const {
     return shares;
 }
 
-Curve SweepSteps::rail(size_t number) const {
+Curve SweepSteps::rail(size_t number) {
     const zq_spline& given = *m_curves.rails[number];
     Curve rail(MC_without_rests(given));
     // A rebuilt rail is smooth: slight angles, as between joined curves, go, but corners can't. Kept ones crease the surface.
@@ -114,6 +110,7 @@ Curve SweepSteps::rail(size_t number) const {
                                      .spans = std::max({m_options.railSpans, profiles - 1, 1}),
                                      .at = sharesOfProfiles(given)});
         if (made.curves.empty()) refuse(RailNotRebuilt);
+        note(made);
         rail = std::move(made.curves[0]);
     } else if (m_curves.rebuildsRail[number]) {
         const int status = thin(*rail);
@@ -158,6 +155,12 @@ void SweepSteps::beginAt(zq_spline& rail, std::vector<double>& places) {
     }
     places[0] = 0;
     if (places.size() > 1 && places.back() < 1e-9) places.back() = 1;
+}
+
+void SweepSteps::replace(std::vector<Curve>& profiles, CurvesOnKnots made) {
+    if (made.curves.empty()) refuse(made.lacksSpans ? TooFewSpansForProfiles : ProfileNotRebuilt);
+    note(made);
+    profiles = std::move(made.curves);
 }
 
 void SweepSteps::putOnCommonKnots(std::vector<Curve>& profiles) {
@@ -267,9 +270,10 @@ void SweepSteps::fit(const zq_spline& profile, const Section& section, const zq_
             fitted = std::move(smooth);
     }
     if (!fitted.surface || isThread(*fitted.surface, m_curves.tolerance)) refuse(NoSurface);
-    if (fitted.deviation > m_curves.tolerance) warn(SpansRanOut);
+    m_made.deviation = std::max(m_made.deviation, fitted.deviation);
+    if (m_made.deviation > m_curves.tolerance) warn(SpansRanOut);
     if (foldsAlong(*fitted.surface)) warn(MayFold);
-    m_made.surface = std::move(fitted.surface), m_made.deviation = fitted.deviation;
+    m_made.surface = std::move(fitted.surface);
     m_made.way.reset(zq_bs_copy(&rail)), zq_bs_chv_ln01(m_made.way.get());
 }
 

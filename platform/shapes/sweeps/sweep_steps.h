@@ -1,6 +1,7 @@
 // What sweeps along one rail have in common with those along two: their curves put right, and the surface through the sections.
 // For this folder.
 #pragma once
+#include <algorithm>
 #include <cmath>
 #include <functional>
 #include <numeric>
@@ -10,6 +11,7 @@
 #include "nurbs/curves/forms.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
+#include "shapes/rebuild/common_knots.h"
 #include "shapes/sweeps/rail_way.h"
 #include "shapes/sweeps/sweep.h"
 
@@ -99,6 +101,13 @@ inline bool isRound(const zq_spline& rail) {
     return zq_q_bs_clsd(&rail) == 1;
 }
 
+/// But for a corner that nobody sees, as where a fitted ring closes.
+inline bool closesSmoothly(const zq_spline& rail) {
+    constexpr double kSeen = 1e-4;  // radians
+    const Vector out = directionAt(rail, rail.start()), in = directionAt(rail, rail.end());
+    return isRound(rail) && cross(in, out).length() <= kSeen && dot(in, out) > 0;
+}
+
 class SweepSteps {
  protected:
     /// Writes the control points of the section at a place of the first rail.
@@ -141,7 +150,10 @@ class SweepSteps {
     /// Makes it anew with as few spans as it takes. Answers an AM_RebuildStatus.
     int thin(zq_spline& curve) const;
     /// As it will be used, from 0 to 1.
-    Curve rail(size_t number) const;
+    Curve rail(size_t number);
+    /// Curves made anew on given spans may leave the ones that were drawn, and so does the surface.
+    void note(const CurvesOnKnots& made) { m_made.deviation = std::max(m_made.deviation, made.deviation); }
+    void replace(std::vector<Curve>& profiles, CurvesOnKnots made);
 };
 
 Swept alongOneRail(const SweepCurves& curves, const SweepOptions& options);

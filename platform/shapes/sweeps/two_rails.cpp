@@ -14,6 +14,7 @@
 #include "shapes/curves/samples.h"
 #include "shapes/curves/segments.h"
 #include "shapes/rebuild/common_knots.h"
+#include "shapes/same.h"
 #include "shapes/sweeps/profile_weights.h"
 #include "shapes/sweeps/rail_pairs.h"
 #include "shapes/sweeps/rail_way.h"
@@ -39,9 +40,10 @@ class AlongTwo final : SweepSteps {
         double onProfile, onRail;
     };
     Meeting meet(const zq_spline& profile, size_t number, size_t railNumber) {
-        const MO_CurveMeeting met =
-            MO_intersect_curves_scaled(&profile, m_rails[railNumber].get(), m_curves.reach);
-        if (met.hits.empty() && !(met.nearest.distance >= 0 && met.nearest.distance <= m_curves.reach)) {
+        // On given spans a rail may have left what met it.
+        const double reach = m_curves.reach + m_made.deviation;
+        const MO_CurveMeeting met = MO_intersect_curves_scaled(&profile, m_rails[railNumber].get(), reach);
+        if (met.hits.empty() && !(met.nearest.distance >= 0 && met.nearest.distance <= reach)) {
             const bool isOneOfTwo = m_curves.profiles.size() == 2;
             refuse(MissesRail + static_cast<uint32_t>(railNumber + (isOneOfTwo ? 2 * (number + 1) : 0)));
         }
@@ -94,7 +96,12 @@ class AlongTwo final : SweepSteps {
         const RailWays ways(*whole);
         std::vector<double> shares;
         for (const double place : places[0]) shares.push_back(ways.shareAt(place));
-        const ProfileWeights weights(shares, {.middle = m_options.middle});
+        // Picked again to close the surface, the first profile comes behind the last one without a crease.
+        const bool goesRound =
+            !isAlone && closesSmoothly(*whole) && closesSmoothly(*m_rails[1]) &&
+            MO_is_same_line(*m_curves.profiles.front().curve, *m_curves.profiles.back().curve);
+        if (goesRound) shares.pop_back();
+        const ProfileWeights weights(shares, {.closed = goesRound, .middle = m_options.middle});
 
         const std::vector<double> across = sharesAcross(*profiles[0]);
         const bool keepsHeight = m_options.fit == SweepFit::ScaledAcross;
@@ -111,7 +118,7 @@ class AlongTwo final : SweepSteps {
                                     dot(v, axes.z) / height);
             }
         }
-        std::vector<double> parts(profiles.size(), 1);
+        std::vector<double> parts(shares.size(), 1);
         const Section section = [&](double t, double* out) {
             const Span span = spanBetween(*whole, partners, t);
             if (parts.size() > 1) weights.at(ways.shareAt(t), parts.data());

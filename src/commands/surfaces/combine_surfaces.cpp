@@ -9,6 +9,7 @@
 #include "geometry/world_copies.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/faces/stitch.h"
+#include "nurbs/rings.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "shapes/patchworks/continuing_surfaces.h"
@@ -84,18 +85,34 @@ void takeStructure(WholeSurface& whole, const WholeTask& task) {
 
 /// What was one surface before it was cut up comes back as it was, and sides that meet at an angle keep their edge. No surface where the
 /// parts don't lie side by side, or have other corners than those that are asked for.
-WholeSurface joinedAsTheyAre(const std::vector<zq_face*>& faces, const WholeTask& task) {
+WholeSurface joinedAsTheyAre(std::vector<ZqOwned<zq_surface>> parts, bool showsOtherSide,
+                             const WholeTask& task) {
     WholeSurface whole;
-    std::vector<ZqOwned<zq_surface>> parts;
-    for (const zq_face* face : faces) parts.emplace_back(zq_srf_copy(face->surface));
     parts = MS_join_continuing(std::move(parts), task.tolerance, JoinedEdges::AreKept, &whole.deviation);
     if (parts.size() != 1) return whole;
     if (!task.corners.empty())
         parts[0] = withCorners(*parts[0], task.corners);
-    else if (faces[0]->flipNormal)
+    else if (showsOtherSide)
         zq_srf_rev_dir_v(parts[0].get());
     whole.surface = std::move(parts[0]);
     if (whole.surface) takeStructure(whole, task);
+    return whole;
+}
+
+/// Trimmed sheets that meet at an angle: each becomes one without trims, and they are joined along their edges.
+WholeSurface joinedOneByOne(const zq_face* faces, const WholeTask& task) {
+    constexpr double kShare = 0.25;  // of the tolerance, as both sides of an edge may be off
+    std::vector<ZqOwned<zq_surface>> parts;
+    double off = 0;
+    zq_for_ring(faces, [&](const zq_face* face) {
+        const ZqOwnedFaces alone(zq_face_copy(face));
+        WholeSurface part = MS_whole_surface(alone.get(), {.tolerance = kShare * task.tolerance});
+        off = std::max(off, part.deviation);
+        if (part.surface && part.status == WholeStatus::Done) parts.push_back(std::move(part.surface));
+    });
+    if (std::ssize(parts) != zq_ring_length(faces)) return {};
+    WholeSurface whole = joinedAsTheyAre(std::move(parts), false, task);
+    whole.deviation += off;
     return whole;
 }
 
@@ -117,14 +134,20 @@ WholeSurface MO_combine_surfaces(const std::vector<DagNodeInstance>& surfaces, c
     }
     for (zq_face* face : faces) face->flipNormal = face->flipNormal != showsOtherSide;
     if (std::ranges::all_of(faces, [](const zq_face* face) { return !face->outer; })) {
-        WholeSurface whole = joinedAsTheyAre(faces, task);
+        std::vector<ZqOwned<zq_surface>> parts;
+        for (const zq_face* face : faces) parts.emplace_back(zq_srf_copy(face->surface));
+        WholeSurface whole = joinedAsTheyAre(std::move(parts), faces[0]->flipNormal, task);
         if (whole.surface) {
             for (zq_face*& face : faces) zq_delete(&face);
             return whole;
         }
     }
     const std::vector<ZqOwned<zq_shell>> shells = nurbs::stitched(faces, std::max(task.tolerance, gap));
-    return shells.size() == 1 ? MS_whole_surface(shells[0]->first, task) : std::move(none);
+    if (shells.size() != 1) return none;
+    WholeSurface whole = MS_whole_surface(shells[0]->first, task);
+    if (whole.status != WholeStatus::Folds) return whole;
+    WholeSurface joined = joinedOneByOne(shells[0]->first, task);
+    return joined.surface ? std::move(joined) : std::move(whole);
 }
 
 int CombineSurfaces::run() {

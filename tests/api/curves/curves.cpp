@@ -297,6 +297,26 @@ TEST_F(Curves, GrowSmoothlyWhateverTheyAreMadeOf) {
     }
 }
 
+/// Points on its other side make no corner of an arc's end.
+TEST_F(Curves, ThatWereArcsGrowWithoutACorner) {
+    const double centre[] = {0, 0, 0}, up[] = {0, 0, 1}, x[] = {1, 0, 0};
+    for (const bool isCubic : {false, true}) {
+        VoCurve curve;
+        VoCurveNode node;
+        ASSERT_EQ(curve.createArc(centre, up, x, 3, 0, 1.8, 3, isCubic), kSuccess);
+        show(curve, node);
+        const double end = endOf(curve);
+        for (int i = 1; i <= 4; ++i) {
+            const double point[] = {-0.7 - 2 * i, 3 + 0.6 * i * i, 0, 1};
+            ASSERT_EQ(curve.append(point, kEditPoint), kSuccess);
+        }
+        double before[4], behind[4], P[4];
+        zq_eval_bs_1(end - 1e-6, VoCurveExt::getSplinePtr(&curve), P, before);
+        zq_eval_bs_1(end + 1e-6, VoCurveExt::getSplinePtr(&curve), P, behind);
+        EXPECT_NEAR(std::atan2(before[1], before[0]), std::atan2(behind[1], behind[0]), 1e-4) << isCubic;
+    }
+}
+
 /// However many points there are already, a new one costs the same and leaves them where they are.
 TEST_F(Curves, OfHighDegreeGrowLong) {
     const double ends[] = {0, 1}, cvs[][4] = {{0, 0, 0, 1},   {0.2, 0, 0, 1}, {0.4, 0, 0, 1},
