@@ -84,6 +84,7 @@ int main(int argc, char** argv) {
     constexpr int kSteps = 12;
     for (int i = 1; i <= kSteps; ++i) {
         const auto start = std::chrono::steady_clock::now();
+        VoUniverse::doUpdates(false);
         check(table.setRotation(0, 0, 360. * i / kSteps), "turn");
         for (const Mirror& side : sides) side.turn(2 * std::numbers::pi * i / kSteps);
         VoUniverse::doUpdates(true);

@@ -158,8 +158,16 @@ bool isPossible(const DagRun& run, const Target& target) {
     return true;
 }
 
+/// Steps are kept, and what happens now isn't recorded.
+bool canMisleadSteps() {
+    const qxUndo::Manager& history = *qxUndo::getInstalledManager();
+    return !qxHearthBase::undoGetGroup() &&
+           (history.current() || history.isRunning() || history.canUndo() || history.canRedo());
+}
+
 /// A step that makes or deletes a group knows only of the children that it had then.
 bool isInRecordedGroup(const Target& target) {
+    if (!canMisleadSteps()) return false;  // whoever puts nodes into each other would look at all above each
     for (const Dag_node* above = target.parent(); above && above != VO_getWorld(); above = above->parent)
         if (above->lastUndoUse) return true;
     return false;

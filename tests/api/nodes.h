@@ -20,6 +20,7 @@ class Nodes : public Wrappers {
     Nodes() {
         VoUniverse::initialize();
         VO_setUniverse(universe);
+        VO_setWindowUniverse(universe);  // else cameras go to that of a former test
         VoStatusHandler::clear();
     }
 

@@ -115,6 +115,16 @@ TEST(Pullback, FailsWithoutAResult) {
         rma_pullback(tube.get(), circle.get(), 0, nullptr, nullptr, 4, nullptr, nullptr, 1e-9, 2, &result),
         -1);
     EXPECT_EQ(result, nullptr);
+    SearchEffort little{20};
+    const auto pullLine = [&] {
+        return rma_pullback(tube.get(), line.get(), 0, nullptr, nullptr, 1, nullptr, nullptr, 1e-6, 0,
+                            &result, nullptr, &little);
+    };
+    EXPECT_EQ(pullLine(), -1);
+    EXPECT_EQ(result, nullptr);
+    little = {100'000};
+    EXPECT_EQ(pullLine(), 0);
+    zq_delete(&result);
 }
 
 }  // namespace

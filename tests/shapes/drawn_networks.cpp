@@ -305,6 +305,25 @@ TEST(DrawnNetworks, FillRoundOpeningsInBentPanels) {
             }
 }
 
+/// Their faces have far too many control points to be made smooth. Whoever tries that is busy for minutes.
+TEST(DrawnNetworks, EndAtCurvesThatWeave) {
+    constexpr double kSide = 100, kWaves = 30;
+    Drawing drawing(Lies::Flat);
+    for (const double at : {0., kSide / 2, kSide})
+        for (const bool isAcross : {false, true})
+            drawing.curve([=](double t) {
+                const double height = std::sin(2 * pi * kWaves * t);
+                return isAcross ? Point(at, kSide * t, height) : Point(kSide * t, at, height);
+            });
+    std::vector<NetworkCurve> curves;
+    for (const auto& curve : drawing.curves) curves.push_back({curve.get()});
+    const auto faces = MS_curve_network(curves);
+    EXPECT_EQ(faces.size(), 4U);
+    for (const NetworkFace& face : faces) {
+        EXPECT_LT(face.left.gap, 1e-3);
+    }
+}
+
 /// The face around ends at what lies in it, and that is a face of its own.
 TEST(DrawnNetworks, HaveHoles) {
     checkAll({{"disc", 100, 2, [](Drawing& d) { d.box(0, 0, 10, 10), d.arc(5, 5, 2); }},

@@ -20,7 +20,8 @@ struct Patch {
     double bound;  ///< squared distance that no point of it undercuts
     int spanU, spanV;
     Window window;
-    const Point4* bezier;  ///< its Bezier points where they were made beforehand
+    const Point4* bezier;                   ///< its Bezier points where they were made beforehand
+    double foot[2] = {HUGE_VAL, HUGE_VAL};  ///< where a walk through the patch that it is a part of has ended
     friend bool operator<(const Patch& a, const Patch& b) { return a.bound > b.bound; }
 };
 
@@ -320,7 +321,7 @@ class Search {
         m_squares.resize(2 * (2 * n - 1) * (2 * m - 1));
     }
 
-    void examine(const Patch& patch) {
+    void examine(Patch patch) {
         const int countU = 2 * m_view.degreeU + 1, countV = 2 * m_view.degreeV + 1, count = countU * countV;
         const bool bicubic = m_view.degreeU == 3 && m_view.degreeV == 3;
         setBezier(patch);
@@ -336,18 +337,26 @@ class Search {
         if (bound >= limit()) return;
 
         const Window& w = patch.window;
-        const bool isHere = m_found && w.from[0] <= m_best.u && m_best.u <= w.to[0] &&
-                            w.from[1] <= m_best.v && m_best.v <= w.to[1];
-        if (isHere)
-            walkDown(w, m_best.u, m_best.v);
-        else
-            walkDown(w, w.from[0] + (w.to[0] - w.from[0]) * (nearest / countV) / (countU - 1),
-                     w.from[1] + (w.to[1] - w.from[1]) * (nearest % countV) / (countV - 1));
+        const auto isHere = [&](double u, double v) {
+            return w.from[0] <= u && u <= w.to[0] && w.from[1] <= v && v <= w.to[1];
+        };
+        const bool isKnown = !m_accept && isHere(patch.foot[0], patch.foot[1]);
+        if (!isKnown) {
+            const SurfacePoint foot =
+                m_found && isHere(m_best.u, m_best.v)
+                    ? walkDown(w, m_best.u, m_best.v)
+                    : walkDown(w, w.from[0] + (w.to[0] - w.from[0]) * (nearest / countV) / (countU - 1),
+                               w.from[1] + (w.to[1] - w.from[1]) * (nearest % countV) / (countV - 1));
+            patch.foot[0] = foot.u, patch.foot[1] = foot.v;
+        }
         if (bound >= limit()) return;
         // Where places are turned down the lowest ones may stay forever. Only those count from which no way leads down.
         if (m_accept && (isSlope(square, weight, bound) || isTiny(w))) return;
         double bendU = 0, bendV = 0;
-        if (isConvex(square, weight, bendU, bendV)) return;
+        if (isConvex(square, weight, bendU, bendV)) {
+            if (isKnown) walkDown(w, patch.foot[0], patch.foot[1]);  // now it arrives for sure
+            return;
+        }
         split(patch, bound, bendU < bendV ? 1 : 0);
     }
 
@@ -488,11 +497,12 @@ class Search {
         return leastU > 0 && leastV > 0 && leastU * leastV > twist * twist;
     }
 
-    void walkDown(const Window& window, double u, double v) {
+    SurfacePoint walkDown(const Window& window, double u, double v) {
         const SurfacePoint foot = nurbs::walkDown(m_view, m_point, window, u, v, m_precision);
-        if (!(foot.distance < m_best.distance) || (m_accept && !(*m_accept)(foot.u, foot.v))) return;
+        if (!(foot.distance < m_best.distance) || (m_accept && !(*m_accept)(foot.u, foot.v))) return foot;
         m_best = foot;
         m_found = true;
+        return foot;
     }
 
     const Data& m_data;

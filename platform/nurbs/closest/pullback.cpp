@@ -41,12 +41,13 @@ std::vector<double> distinctKnots(const zq_spline& s, double from, double to) {
 /// Follows the feet of a curve's points over a surface.
 class Feet {
  public:
-    Feet(const zq_surface& surface, const zq_spline& spline)
+    Feet(const zq_surface& surface, const zq_spline& spline, SearchEffort* effort)
         : m_view(surface),
           m_sizes{surface.u.end() - surface.u.start(), surface.v.end() - surface.v.start()},
           m_surface(surface),
           m_search(&surface),
-          m_spline(spline) {}
+          m_spline(spline),
+          m_effort(effort) {}
 
     /// Walks along once, so that every later question knows which turn of the surface it is on.
     bool follow(const std::vector<double>& breaks, const double* uv0, const double* uv1) {
@@ -175,10 +176,11 @@ class Feet {
     bool footAt(double t, const double* near, double* uv) const {
         double point[3];
         SurfacePoint foot;
-        if (zq_eval_bs_0(t, &m_spline, point) != 0) return false;
+        if ((m_effort && m_effort->isSpent()) || zq_eval_bs_0(t, &m_spline, point) != 0) return false;
         // Where the surface lies on itself, the search stays on the sheet on which it starts.
         const auto start = near ? std::optional(m_surface.rolledUp(near)) : std::nullopt;
         if (!m_search.closest(point, foot, HUGE_VAL, start ? start->data() : nullptr)) return false;
+        if (m_effort) m_effort->add(foot.patches);
         uv[0] = foot.u, uv[1] = foot.v;
         polish(point, uv);
         if (!near) return true;
@@ -267,6 +269,7 @@ class Feet {
     const Unrolled m_surface;
     const SurfaceSearch m_search;
     const zq_spline& m_spline;
+    SearchEffort* const m_effort;
     std::vector<Step> m_steps;
     bool m_isEndGiven = false;
 };
@@ -285,7 +288,7 @@ bool areNumbers(const double* uv) {
 
 int rma_pullback(const zq_surface* surface, const zq_spline* spline, double t0, const double* uv0,
                  const double* direction0, double t1, const double* uv1, const double* direction1,
-                 double tolerance, int spans, zq_spline** result, double* reached) {
+                 double tolerance, int spans, zq_spline** result, double* reached, SearchEffort* effort) {
     if (reached) *reached = t0;
     if (!result || !isSound(surface) || surface->dim != 3 || !isSound(spline) || spline->dim != 3) return -1;
     if (surface->rational < 0 || spline->rational < 0 || !(tolerance > 0)) return -1;
@@ -293,7 +296,7 @@ int rma_pullback(const zq_surface* surface, const zq_spline* spline, double t0, 
     for (const double* pair : {uv0, direction0, uv1, direction1})
         if (!areNumbers(pair)) return -1;
 
-    Feet feet(*surface, *spline);
+    Feet feet(*surface, *spline, effort);
     HermiteTask task;
     task.dim = 2;
     task.breaks = distinctKnots(*spline, t0, t1);

@@ -115,6 +115,15 @@ JointDeviation largest(const zq_surface& face, std::span<const JointTask> tasks)
     return left;
 }
 
+/// Between curves that weave wildly a face takes so many control points that their equations would keep users waiting for minutes, and
+/// hardly ever becomes smooth. It stays the calm one between its sides, and tells at which angles it meets its neighbours.
+bool isTooLargeToSettle(const zq_surface& face) {
+    constexpr double kMost = 1e9;  // multiplications for each of many steps
+    const auto [less, more] = std::minmax<double>({double(face.u.cvCount()), double(face.v.cvCount())});
+    const double reach = 3 * less * std::max(face.u.degree, face.v.degree);
+    return 3 * less * more * reach * reach > kMost;
+}
+
 NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& options) {
     Side sides[4];
     ZqOwned<zq_spline> curves[4], exact[4];
@@ -136,6 +145,7 @@ NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& o
     made.surface = surfaceBetween(curves, face, options);
     if (!made.surface) return made;
     const ZqOwned<zq_surface> plain(zq_srf_copy(made.surface.get()));
+    const bool isTooLarge = isTooLargeToSettle(*plain);
 
     std::vector<JointTask> tasks;
     bool hasRims = false;
@@ -168,7 +178,7 @@ NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& o
     }
     const JointDeviation tolerances{options.gap, options.angle, options.curvature, 0};
     if (hasRims) {  // what their corners tell about them is where the face starts from, no more
-        if (!face.sheet) closeJoints(*made.surface, tasks, tolerances, 0);
+        if (!face.sheet && !isTooLarge) closeJoints(*made.surface, tasks, tolerances, 0);
         if (isAstray(*made.surface, *plain)) made.surface.reset(zq_srf_copy(plain.get()));
         for (int i = 0; i < 4; ++i) {
             if (std::ranges::none_of(sides[i].parts, isRim)) continue;
@@ -181,7 +191,8 @@ NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& o
             };
         }
     }
-    made.left = closeJoints(*made.surface, tasks, tolerances, options.mostSpans).left;
+    made.left = isTooLarge ? largest(*made.surface, tasks)
+                           : closeJoints(*made.surface, tasks, tolerances, options.mostSpans).left;
     double least = 0;
     for (size_t i = 0; i < 4; ++i)
         if (tasks[i].order > JointOrder::Position) least = std::max(least, leastAngle(graph, face, i));
@@ -193,7 +204,9 @@ NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& o
     const bool isFolded = (foldsBack(*made.surface) && !foldsBack(*plain)) ||
                           (foldsBack(*made.surface, kAtSides) && !foldsBack(*plain, kAtSides));
     const bool isUsable = !isFolded && !isAstray(*made.surface, *plain);
-    if (isUsable && !(face.sheet && leaves(*made.surface, *face.sheet))) return made;
+    const bool hasLeftSides =
+        isTooLarge && made.left.gap > tolerances.gap;  // its sides were only nearly these
+    if (isUsable && !hasLeftSides && !(face.sheet && leaves(*made.surface, *face.sheet))) return made;
     ZqOwned<zq_surface> calm = surfaceBetween(exact, face, options);
     JointDeviation left = largest(*calm, tasks);
     // A sheet goes smoothly through curves that have corners there. Better one that leaves it than a slit.

@@ -51,14 +51,15 @@ class Normals {
         double reach;
     };
 
-    Normals(const zq_spline& curve, const zq_surface& surface, double tolerance)
+    Normals(const zq_spline& curve, const zq_surface& surface, double tolerance, SearchEffort& effort)
         : m_curve(curve),
           m_surface(surface),
           m_unrolled(surface),
           m_search(&surface),
           m_tolerance(tolerance),
           m_near(std::min(10 * tolerance, kNear)),
-          m_range(curve.end() - curve.start()) {}
+          m_range(curve.end() - curve.start()),
+          m_effort(effort) {}
 
     /// Leaps that are no longer than a few steps from sample to sample may stay unseen.
     std::vector<Stretch> stretches(const Stretch& part, int samples) {
@@ -79,7 +80,8 @@ class Normals {
         zq_eval1_0(t, &m_curve, point);
         Foot foot{t, false, false, Point(point), {}, {}};
         nurbs::SurfacePoint nearest;
-        if (!m_search.closest(point, nearest, HUGE_VAL, start)) return foot;
+        if (m_effort.isSpent() || !m_search.closest(point, nearest, HUGE_VAL, start)) return foot;
+        m_effort.add(nearest.patches);
         foot.uv[0] = nearest.u, foot.uv[1] = nearest.v;
         zq_eval2_0normal(nearest.u, nearest.v, &m_surface, place, normal);
         foot.place = Point(place);
@@ -196,6 +198,7 @@ class Normals {
     const nurbs::Unrolled m_unrolled;
     const nurbs::SurfaceSearch m_search;
     const double m_tolerance, m_near, m_range;
+    SearchEffort& m_effort;
     std::vector<Stretch> m_found;
 };
 
@@ -268,14 +271,16 @@ UvCurves projectNormal(const zq_spline& curve, const zq_surface& surface, double
         if (ZqOwned<zq_spline> way = even->inParameters(curve)) found.push_back({std::move(way)});
         return partsOf(std::move(found), curve, surface, tolerance);
     }
-    Normals normals(curve, surface, tolerance);
     const int spans = curve.spans + surface.u.spans + surface.v.spans;
+    // Along the axis of a symmetric bump, where it is hard, a tenth of this does.
+    SearchEffort effort{5'000'000 + 10'000L * spans};
+    Normals normals(curve, surface, tolerance, effort);
     // Far more than a way needs on which feet are sure
     const int mostSpans = 1000 + 8 * spans;
     const auto thrown = [&](double from, const double* uv, double to, double* reached = nullptr) {
         zq_spline* part = nullptr;
         rma_pullback(&surface, &curve, from, uv, nullptr, to, nullptr, nullptr, tolerance, mostSpans, &part,
-                     reached);
+                     reached, &effort);
         return ZqOwned<zq_spline>(part);
     };
     // Up to where the foot leaps unseen, or where many places are as near, and on from there
@@ -320,6 +325,7 @@ UvCurves projectNormal(const zq_spline& curve, const zq_surface& surface, double
     };
     throwPart(throwPart, {curve.start(), curve.end(), {surface.u.start(), surface.v.start()}, {}, 0},
               std::clamp(16 * spans, 256, kMostSamples), false);
+    if (effort.isSpent()) return {};  // what is left out would look like a gap
     // Where the way was found, it can be led by the curve
     for (UvCurve& way : found)
         if (auto led = MO_led_by_curve(*way.spline, nullptr, curve, surface, nullptr, tolerance))
