@@ -31,6 +31,24 @@ bool isInside(const zq_spline& s, double t) {
     return t - s.start() > ZQ_tol_knot && s.end() - t > ZQ_tol_knot;
 }
 
+/// The spans that a stretch reaches into, and their neighbours: who cuts a long spline into thousands of parts copies each span but a few times.
+Polygon spansAround(const zq_spline& s, double from, double to) {
+    const double* ends = &s.knots[s.degree - 1];
+    const auto before = std::lower_bound(ends, ends + s.spans + 1, from - 2 * ZQ_tol_knot) - ends;
+    const auto behind = std::upper_bound(ends, ends + s.spans + 1, to + 2 * ZQ_tol_knot) - ends;
+    const auto first = std::max<std::ptrdiff_t>(before - 1, 0),
+               last = std::min<std::ptrdiff_t>(behind, s.spans);
+    if (first >= last) return polygonOf(s);
+    const int spans = static_cast<int>(last - first), stride = s.stride();
+    const auto knots = s.knots.begin() + first;
+    const auto cvs = s.cvs.begin() + first * stride;
+    return {s.degree,
+            spans,
+            stride,
+            {knots, knots + spans + 2 * s.degree - 1},
+            {cvs, cvs + static_cast<std::ptrdiff_t>(spans + s.degree) * stride}};
+}
+
 /// Exchanges what two splines of one kind hold; the records stay where they are.
 void swapContents(zq_spline& a, zq_spline& b) {
     Polygon polygonA = polygonOf(a), polygonB = polygonOf(b);
@@ -60,8 +78,9 @@ void insertAfter(zq_spline& piece, zq_spline& added) {
 
 zq_spline* zq_bs_trim(double t0, double t1, const zq_spline* spline) {
     if (!isSound(spline) || !std::isfinite(t0) || !std::isfinite(t1)) return nullptr;
-    Polygon p = polygonOf(*spline);
-    if (!cutDown(p, spline->form == ZQ_FORM_PERIODIC, t0, t1, ZQ_tol_knot)) return nullptr;
+    const bool isPeriodic = spline->form == ZQ_FORM_PERIODIC;
+    Polygon p = isPeriodic ? polygonOf(*spline) : spansAround(*spline, t0, t1);
+    if (!cutDown(p, isPeriodic, t0, t1, ZQ_tol_knot)) return nullptr;
     return withPolygon(*spline, std::move(p));
 }
 
