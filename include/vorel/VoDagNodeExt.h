@@ -59,6 +59,7 @@ class VOREL_API VoDagNodeExt {
 
     // ---- The transform, without the updates that the operations of VoDagNode bring. kInvalidArgument for a null node.
 
+    // Pivots leave a command's history alone: what it makes is back in its place after the next run.
     static VoStatusCode setLocalRotatePivotIn(VoDagNode* node, double x, double y, double z);
     static VoStatusCode setLocalRotatePivotOut(VoDagNode* node, double x, double y, double z);
     static VoStatusCode setLocalScalePivotIn(VoDagNode* node, double x, double y, double z);

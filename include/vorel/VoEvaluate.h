@@ -37,7 +37,8 @@ class VOREL_API VoEvaluate : public VoObject {
 
     // ---- What to look for. All answer 0. Tolerances that aren't above 0 leave the one before.
 
-    /// In millimetres. Edges that lie further apart than the user's topological tolerance, 0.2 mm at first, are borders of their own.
+    /// In millimetres. Edges that lie further apart than the user's topological tolerance, 0.2 mm at first, are borders of their own. With
+    /// a gap of more than half of that, edges up to twice the gap apart belong together: more can be found then.
     int wantG0Check(bool on, double gap);
     /// Kinks of more than 30 degrees count as edges that are meant, and pass. The option "mcheck_fTopCG1Tol" sets another limit, in
     /// degrees, when it is set before. Creases inside a surface aren't joints: VoDagNodeExt::checkContinuityBreaksAndDetach finds them.
@@ -57,7 +58,8 @@ class VOREL_API VoEvaluate : public VoObject {
 
     /// 0 when it has run.
     int runEvaluation();
-    /// 1 when there are faults, 0 when there are none, and 9 when nothing has run yet.
+    /// 1 when there are faults, 0 when there are none, and 9 when nothing has run yet. The report tells which shapes have which faults,
+    /// and locators show where.
     int examineResults();
     /// Reports tell when this was called last.
     void displayResults();

@@ -199,11 +199,12 @@ class VOREL_API VoUniverse {
 
     // ---- Other scenes that this one shows
 
-    /// A scene, an IGES file or the data file of one, with those that it shows in its turn. The data file of a scene is made beside it,
-    /// and used again while the scene doesn't change. An IGES file that has changed is read with the options of its first import.
-    /// Null where that fails, and for one that is shown already; a message says why. To have it at several places, add it as
-    /// often to a set from createReferenceAlternative, and move the instances. Where references wait for this file, because it was
-    /// missing, they have it from now on, and the first of them is answered: also when it lies elsewhere now and has kept its name.
+    /// A scene, an IGES file or the data file of one, with those that it shows in its turn. The data file of a scene is made beside it, and
+    /// used again while the scene doesn't change: "car.wire" gets "car.wire.wref", which may be deleted. An IGES file that has changed is
+    /// read with the options of its first import. Null where that fails, and for one that is shown already; a message says why. To have it
+    /// at several places, add it as often to a set from createReferenceAlternative, and move the instances. Where references wait for this
+    /// file, because it was missing, they have it from now on, and the first of them is answered: also when it lies elsewhere now and has
+    /// kept its name.
     ///
     /// A part that changes while it is shown stays as it is, and VoReferenceFile::status tells. Retrieve the scene that shows it again,
     /// when nobody else shows the part: it has the new one then, in its place.
@@ -230,8 +231,9 @@ class VOREL_API VoUniverse {
     ///
     /// Other scenes that this one shows are there as they are now, also when they have changed since it was stored; one that is shown
     /// already, in any stage, stays as it was. Data files that are missing or damaged are made anew from their scenes. Scenes that have
-    /// gone from their place are looked for in the folder of this one and below it, so that a whole folder can be moved. A copied folder
-    /// goes on showing the parts of the old one while that is there.
+    /// gone from their place are looked for where they lay as seen from the scene that shows them, and in its folder and below it, so that
+    /// a whole folder can be moved. A message tells of those that aren't found. A copied folder goes on showing the parts of the old one
+    /// while that is there.
     static VoStatusCode retrieve(const char* fileName);
     /// Calls the function with the percentage done.
     static VoStatusCode retrieve(const char* fileName, void (*progress)(int percent));
@@ -242,7 +244,8 @@ class VOREL_API VoUniverse {
     /// Adds clouds of scanned points: range images, IGES files, files of scanners, or texts with three numbers to a line. Of each `step`
     /// points, 1 to 100, the first is read: 1 keeps all. kFailure for a file without points. Texts are in centimetres; "1,5 2,5 3,5"
     /// is a point with decimal commas, and a message tells of lines that are no points. A headline such as "No;X;Y;Z" tells which numbers
-    /// are meant, otherwise the first three are. Other columns, such as colours, are left out.
+    /// are meant, also behind a "#", which else begins a remark; otherwise the first three are. Other columns, such as colours, are left
+    /// out. A cloud in millimetres gets its size with VoCloud::setScale, 0.1 each way, and then its place: it shrinks about its middle.
     static VoStatusCode importCloudFile(const char* fileName, int step);
     /// Writes the scene, or one node with what lies below it, to a native file. The file that was there stays unless the
     /// new one is complete. An instance comes without the others; a node below instances comes with all of these.

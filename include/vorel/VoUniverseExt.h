@@ -78,7 +78,8 @@ class VOREL_API VoUniverseExt {
     /// kFailure when the file can't be written. Other parts of a scene: see hpfStore.h.
     static VoStatusCode storeShader(const VoShader* shader, const char* fileName);
 
-    // ---- Finding nodes. Groups are searched, and never found themselves.
+    // ---- Finding nodes. Groups are searched, and never found themselves. What several instances show is found once, and picked for
+    // all of them; to pick one instance, pick its group.
 
     enum SearchType : int {
         kByType = 0,    ///< the value is a VoObjectType, such as that of a node

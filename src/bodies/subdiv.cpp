@@ -219,15 +219,23 @@ Subdiv* createSubdiv(const Subdiv::Cage& cage, const SubdivSymmetry& symmetry) {
     return body;
 }
 
+const Subdiv& Subdiv::keeper() const {
+    const auto isThere = [](const SubdivFaceRef& face) { return face != nullptr; };
+    for (Dag_node* each = DAG_get_first_instance(dagNode()); each; each = each->nextInstance)
+        if (const Subdiv* body = get(each); body && std::ranges::any_of(body->m_faces, isThere)) return *body;
+    return *this;
+}
+
 Subdiv* Subdiv::clone(DagNode& to) const {
     AttributeCloneMap* copies = getAttributeCloneMap();
     if (!copies) return nullptr;
+    const Subdiv& original = keeper();
     auto* copy = new Subdiv;
-    copy->m_cage = m_cage;
-    copy->m_symmetry = m_symmetry;
-    copy->m_limit->takeMirrorOf(*m_limit);
+    copy->m_cage = original.m_cage;
+    copy->m_symmetry = original.m_symmetry;
+    copy->m_limit->takeMirrorOf(*original.m_limit);
     // Its faces are copied behind it. Those that the original lacks the copy lacks as well.
-    copies->defer([copies, copy, faces = m_faces, shown = m_limit->shown()] {
+    copies->defer([copies, copy, faces = original.m_faces, shown = original.m_limit->shown()] {
         copy->m_faces.resize(faces.size());
         for (size_t i = 0; i < faces.size(); ++i) {
             Dag_node* node = faces[i] ? copies->find(faces[i]->node) : nullptr;
@@ -262,6 +270,7 @@ SubdivFace* faceOfOthers(const Dag_node* node) {
 void partDeleted(int, Dag_node* node) {
     if (VO_undo_is_active()) return;
     if (const SubdivFace* face = faceOfOthers(node)) face->body->getLimitSurface().dropFace(face->id);
+    if (Subdiv* body = Subdiv::get(node)) passSubdiv(*body);
 }
 
 void patchChanged(int, Dag_node* node) {

@@ -104,6 +104,8 @@ class Subdiv final : public DagNodeAttribute {
     friend class ShownCommand;
     friend class SubdivLimitSurface;
     Subdiv();
+    /// Instances share their surfaces, which only one body has.
+    const Subdiv& keeper() const;
 
     Cage m_cage;
     std::vector<SubdivFaceRef> m_faces;  ///< by the numbers of the cage

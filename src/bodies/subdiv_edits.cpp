@@ -230,6 +230,43 @@ void moveCage(Subdiv& body, const qxLinear::AffineMatrix& matrix) {
     qxHearthBase::runCommand<ContentsCommand>(std::move(all), std::move(remapping));
 }
 
+/// One without surfaces of its own.
+static Subdiv* heirOf(const Subdiv& body) {
+    const auto bodyOn = [&](Dag_node* node) -> Subdiv* {
+        Subdiv* const its = Subdiv::get(node);
+        bool hasFaces = false;
+        if (its) its->eachFace([&](const SubdivFace&) { hasFaces = true; });
+        return hasFaces || DAG_test_state(node, DAG_STATE_DOOMED | DAG_STATE_DELETED) ? nullptr : its;
+    };
+    Subdiv* heir = nullptr;
+    body.eachFace([&](const SubdivFace& face) {
+        Dag_node* const above = DAG_get_parent(face.node);
+        if (heir || !above || DAG_test_state(face.node, DAG_STATE_DELETED)) return;
+        for (Dag_node* each = DAG_get_first_instance(above); each && !heir; each = each->nextInstance)
+            heir = bodyOn(each);
+    });
+    return heir;
+}
+
+void passSubdiv(Subdiv& body) {
+    Subdiv* const heir = heirOf(body);
+    if (!heir || !body.update()) return;
+    const Subdiv::Cage& cage = body.getControlCage();
+    Dag_node *const from = body.dagNode(), *const to = heir->dagNode();
+    SubdivRemapping remapping;
+    remapping.body = from;
+    for (int32_t v = 0; v < cage.vertexEnd(); ++v) remapping.vertices[v] = {to, v};
+    for (int32_t e = 0; e < cage.edgeEnd(); ++e) remapping.edges[e] = {to, e};
+    for (int32_t f = 0; f < cage.faceEnd(); ++f) remapping.faces[f] = {to, f};
+    std::vector<SubdivContents> all;
+    all.push_back({from, cage, {}});
+    all.push_back({to, cage, facesOf(body)});
+    heir->setSymmetry(body.symmetry());
+    const MsfTrimInfo trims = MultiSurface::find(from)->getTrimInfo();
+    qxHearthBase::runCommand<ContentsCommand>(std::move(all), std::move(remapping));
+    MultiSurface::find(to)->setTrimInfo(trims);
+}
+
 void compressSubdiv(Subdiv& body) {
     if (!body.update()) return;
     Subdiv::Cage cage = body.getControlCage();

@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "base/os/files.h"
+#include "files/native/messages.h"
 #include "files/native/packet_file.h"
 #include "references/data.h"
 #include "references/edits.h"
@@ -69,15 +70,22 @@ std::string pathOf(const RefNested& nested, const std::string& from) {
     return (std::filesystem::path(folderOf(from)) / nested.dataPath).lexically_normal();
 }
 
+RefFound findShown(const RefNested& nested, const RefData& from) {
+    return REF_find_data(pathOf(nested, from.path), nested.source,
+                         {folderOf(from.path), folderOf(from.contents.source)});
+}
+
 /// What a data file names: there or not, and read once however often it is named.
-std::shared_ptr<RefSource> sourceOf(const RefNested& nested, const std::string& from) {
+std::shared_ptr<RefSource> sourceOf(const RefNested& nested, const RefSource& from) {
     RefUniverse& universe = *RefUniverse::current();
     if (auto known = universe.knownSource(nested.uuid)) {
         if (!known->data) addObjects(known->landmarks, nested.landmarks);
         return known;
     }
-    RefFound found = REF_find_data(pathOf(nested, from), nested.source, folderOf(from));
+    RefFound found = findShown(nested, *from.data);
     if (found.data) return REF_source_of(std::move(found.data));
+    universe.problems.emplace_back(
+        found.status == hpfNotOpened ? SR_REFERENCE_MISSING : SR_REFERENCE_UNREADABLE, found.path);
     return REF_missing_source(found.path, nested.source, nested.uuid, nested.landmarks);
 }
 
@@ -105,7 +113,7 @@ class Nesting {
             RefFile* const parent = nested.parent < 0 ? &file : made[static_cast<size_t>(nested.parent)];
             if (!parent) continue;
             if (++m_count > kMostFiles) return false;
-            const auto source = sourceOf(nested, file.source->dataPath);
+            const auto source = sourceOf(nested, *file.source);
             auto* const child = new RefFile(source);
             show(*child, nested, file.source->uuid);
             REF_link_file(std::unique_ptr<RefFile>(child), parent->fileset, parent);
@@ -189,8 +197,11 @@ bool hasChanged(const RefContents& contents, const std::string& sceneNow) {
 
 std::vector<std::string> scenesShownBy(const RefData& data) {
     std::vector<std::string> scenes;
-    for (const RefNested& each : data.contents.nested)
-        scenes.push_back(REF_scene_of(pathOf(each, data.path), each.source));
+    for (const RefNested& each : data.contents.nested) {
+        std::string scene = REF_scene_of(pathOf(each, data.path), each.source);
+        if (!isPlainFilePath(scene)) scene = REF_scene_of(findShown(each, data).path, each.source);
+        scenes.push_back(std::move(scene));
+    }
     return scenes;
 }
 
@@ -284,6 +295,7 @@ void REF_renew_data(std::vector<std::string> scenes) {
 RefFile* REF_import(const std::string& name, int32_t* status) {
     std::error_code failed;
     const std::string path = std::filesystem::absolute(name, failed).lexically_normal().string();
+    const RefOutermostScene outermost(path);
     int32_t outcome = hpfGood;
     std::shared_ptr<RefData> data = RefData::open(path, &outcome);
     RefUniverse* const universe = RefUniverse::current();
@@ -313,6 +325,9 @@ RefFile* REF_import(const std::string& name, int32_t* status) {
         if (status) *status = hpfNoRoom;
         return nullptr;
     }
+    for (const auto& [code, missing] : std::exchange(universe->problems, {}))
+        postStoreRetrieveMessage(code, SR_WARNING, missing);
+    reportStoreRetrieveMessages(SR_WARNING);
     RefFile* const imported = file.release();
     REF_put_file(*imported, universe->original());
     return imported;

@@ -176,7 +176,7 @@ class Return {
         std::filesystem::path path = stored.dataPath;
         if (path.is_relative() && !m_folder.empty()) path = (m_folder / path).lexically_normal();
         RefFound found{path, nullptr, hpfNotOpened};
-        if (path.is_absolute()) found = REF_find_data(path, stored.scene, m_folder);
+        if (path.is_absolute()) found = REF_find_data(path, stored.scene, {m_folder, m_stored.folder});
         if (found.data && found.data->contents.uuid != stored.uuid)
             m_universe.problems.emplace_back(SR_REFERENCE_CHANGED, found.path);
         if (found.data) return REF_source_of(std::move(found.data));

@@ -30,6 +30,7 @@ struct RefStoredFile {
     bool closesCircle = false;
 };
 struct RefStored {
+    std::string folder;  ///< that the scene was stored in
     bool isVisible = true;
     RefColour colour;
     std::vector<RefStoredSource> sources;
@@ -76,6 +77,7 @@ void fields(Io& io, RefStored& s) {
     io("sources", s.sources);
     io("filesets", s.filesets);
     io("files", s.files);
+    io("folder", s.folder, Since(2));
 }
 
 }  // namespace qxDMD

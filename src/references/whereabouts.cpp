@@ -1,6 +1,7 @@
 #include "references/whereabouts.h"
 
 #include <filesystem>
+#include <vector>
 
 #include "references/data.h"
 #include "system/locations.h"
@@ -38,19 +39,46 @@ std::string REF_scene_of(const std::string& dataPath, const std::string& scene) 
     return beside.empty() ? scene : beside;
 }
 
-RefFound REF_find_data(const std::string& dataPath, const std::string& scene, const std::string& folder) {
+namespace {
+
+std::string outermostFolder;
+
+/// The surest places first: the more of its way is the same, the surer it is the same file.
+std::vector<std::string> placesAfterMove(const fs::path& dataPath, const RefShower& shower) {
+    std::vector<std::string> places;
+    if (!shower.before.empty() && !shower.folder.empty())
+        places.push_back((shower.folder / dataPath.lexically_relative(shower.before)).lexically_normal());
+    for (const std::string& folder : {shower.folder, outermostFolder}) {
+        if (folder.empty()) continue;
+        fs::path way = dataPath.relative_path();
+        while (!way.empty()) {
+            places.push_back(fs::path(folder) / way);
+            if (!way.has_parent_path()) break;
+            way = way.lexically_relative(*way.begin());
+        }
+    }
+    return places;
+}
+
+}  // namespace
+
+RefOutermostScene::RefOutermostScene(const std::string& file)
+    : m_isOutermost(outermostFolder.empty() && !file.empty()) {
+    std::error_code failed;
+    if (m_isOutermost) outermostFolder = fs::absolute(file, failed).lexically_normal().parent_path();
+}
+RefOutermostScene::~RefOutermostScene() {
+    if (m_isOutermost) outermostFolder.clear();
+}
+
+RefFound REF_find_data(const std::string& dataPath, const std::string& scene, const RefShower& shower) {
     RefFound named = open(dataPath);
     if (named.data) return named;
     const std::string its = REF_scene_of(dataPath, scene);
     if (isPlainFilePath(its)) return open(REF_data_path(its));
-    if (folder.empty()) return named;
-    // The more of its way is the same, the surer it is the same file.
-    fs::path way = fs::path(dataPath).relative_path();
-    for (; !way.empty(); way = way.lexically_relative(*way.begin())) {
-        const std::string path = fs::path(folder) / way;
+    for (const std::string& path : placesAfterMove(dataPath, shower)) {
         RefFound moved = open(path);
         if (moved.data || !sceneBeside(path).empty()) return moved;
-        if (!way.has_parent_path()) break;
     }
     return named;
 }

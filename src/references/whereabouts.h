@@ -18,8 +18,25 @@ struct RefFound {
     std::shared_ptr<RefData> data;  ///< null where there is no sound file
     int32_t status = 0;             ///< an `hpfStatus`
 };
+/// Who shows the data, by his folder: now, and when he wrote down where they lie. Empty where nobody knows.
+struct RefShower {
+    std::string folder, before;
+};
 /// A data file that others name. When it isn't sound in its place, it is looked for beside its scene, and then where it would
-/// lie had it been moved together with whoever shows it: in a folder below his. Without data, the path is where they can be made.
-RefFound REF_find_data(const std::string& dataPath, const std::string& scene, const std::string& folder);
+/// lie had it been moved together with whoever shows it: by the same way from him, in his folder or below it, and in that of the
+/// outermost scene. Without data, the path is where they can be made.
+RefFound REF_find_data(const std::string& dataPath, const std::string& scene, const RefShower& shower);
+
+/// A scene that is coming, with all that it shows. Of several that live, the first is the outermost.
+class RefOutermostScene {
+ public:
+    explicit RefOutermostScene(const std::string& file);
+    ~RefOutermostScene();
+    RefOutermostScene(const RefOutermostScene&) = delete;
+    RefOutermostScene& operator=(const RefOutermostScene&) = delete;
+
+ private:
+    const bool m_isOutermost;
+};
 
 }  // namespace qxDMD

@@ -1,6 +1,8 @@
 #include "bodies.h"
 
+#include "scene/copies/clone_map.h"
 #include "scene/copies/copies.h"
+#include "scene/copies/instances.h"
 #include "scene/layers/assignment.h"
 #include "scene/layers/layers.h"
 #include "scene/places/transform.h"
@@ -154,6 +156,32 @@ TEST_F(Bodies, CopiesAreBodiesOfTheirOwn) {
     Dag_node* alone = nullptr;
     edit([&] { DAG_insert_beside(node, alone = DAG_copy_node(body->getFace(0)->patches[0])); });
     EXPECT_EQ(Subdiv::findOwner(alone), nullptr);
+}
+
+/// They share their surfaces, which follow one cage: that of the last one that is left.
+TEST_F(Bodies, InstancesGoOnWithoutTheFirstOne) {
+    for (const bool areParted : {false, true}) {
+        Subdiv* const first = make(cages::box(2, 2, 2));
+        Dag_node *const node = first->dagNode(), *copy = nullptr;
+        edit([&] {
+            dag_copy_registry_acquire();
+            copy = DAG_instance_node(node, false);
+            endAttributeCloneMap();
+        });
+        editCage(first, [](Subdiv::Cage& cage) { cage.editVertex(0)[2] += 1; });
+        edit([&] { areParted ? MO_expand_instances(copy) : DAG_delete_node(node); });
+        for (int round = 0; round < 2; ++round) {
+            Subdiv* const left = Subdiv::get(copy);
+            editCage(left, [](Subdiv::Cage& cage) { cage.editVertex(1)[2] += 1; });
+            check(left);
+            undo(), check(left);
+            undo(), check(first);
+            redo(), check(left);
+            if (areParted) check(first);
+        }
+        undo(), editCage(first, [](Subdiv::Cage& cage) { cage.editVertex(1)[2] += 1; });
+        check(first);
+    }
 }
 
 TEST_F(Bodies, PatchesAreEditedByHand) {

@@ -105,6 +105,11 @@ TEST_F(CloudFiles, CanBeTexts) {
                   {"X,Y,Z\n12,5,7,25,1,5", {}},
                   {"in cm, as x y z\nmeasured as x y z\n1 2 3\n1 2 3 4 5 6", {{1, 2, 3}, {1, 2, 3}}},
                   {"id x y z\n7 1 2 3", {{1, 2, 3}}},
+                  {"# No X Y Z\n1 0.5 2 8", {{0.5, 2, 8}}},
+                  {"# cloud 7 of 9\n#No;X;Y;Z\n1;2;3;4", {{2, 3, 4}}},
+                  {"id,coord_x,coord_y,coord_z\n1,2,3,4", {{2, 3, 4}}},
+                  {"Nr;Pos X [cm];Pos Y [cm];Pos Z [cm]\n1;2;3;4", {{2, 3, 4}}},
+                  {"Pos X;Pos Y;Pos Z;Normal X;Normal Y;Normal Z\n1;2;3;4;5;6", {{1, 2, 3}}},
                   // Thousands, and quotation marks
                   {"1.012,5;7,25;1,5\n1.013;8;2", {{1012.5, 7.25, 1.5}, {1013, 8, 2}}},
                   {"1,013;8;2\n1,012.5;7.25;1.5", {{1013, 8, 2}, {1012.5, 7.25, 1.5}}},
@@ -166,7 +171,7 @@ TEST_F(CloudFiles, TellOfWrongLists) {
     EXPECT_EQ(points(record("") + record("106,2,5,1.,2.,3.,4.,5.,6.;")).size(), 2u);
     EXPECT_TRUE(told.have("Invalid Number of Points on PolyLine: 5. There are 2")) << told.text();
     points(record("") + record("106,2,2,1.,2.,3.,4.,5.D9,6.;"));
-    points("x y z\n1 2 3\n\n# 1\n4 5");
+    points("in cm\nx y z\n1 2 3\n\n# 1\n4 5");
     EXPECT_TRUE(told.have("2 lines")) << told.text();
     EXPECT_TRUE(told.have("is line 1.")) << told.text();
     EXPECT_TRUE(told.have("Bad Point 2 of Scan 1: XYZ = 4 5e+09 6")) << told.text();

@@ -148,13 +148,16 @@ TEST_F(ByHand, TrimsCanBeThoseThatTheFilePrefers) {
                       sheet =
                           "1,1,1,1,0,0,1,0,0,0.,0.,1.,1.,0.,0.,1.,1.,1.,1.,1.,1.,0.,0.,0.,4.,0.,0.,0.,4.,0.,"
                           "4.,4.,0.,0.,1.,0.,1.";
-    for (const bool asInFile : {false, true}) {
+    const char* const squares[] = {"1,5,0.,3.,2.,2.,3.,1.,2.,2.,1.,3.,2.",
+                                   "1,5,0.,1.,2.,2.,1.,3.,2.,2.,3.,1.,2."};  // begins elsewhere
+    for (const int i : {0, 1, 2, 3}) {
+        const bool asInFile = i & 1;
         VoRetrieveOptions options;
         if (asInFile) options.iges_shared_setting = 2;
         setRetrieveSettings(options);
         ASSERT_TRUE(read({{128, sheet, 0, 0, 0, part},
                           {100, "0.,0.5,0.5,0.75,0.5,0.75,0.5", 0, 0, 0, "00010500"},
-                          {106, "1,5,0.,3.,2.,2.,3.,1.,2.,2.,1.,3.,2.", 11, 0, 0, part},
+                          {106, squares[i / 2], 11, 0, 0, part},
                           {142, "0,1,3,5,2", 0, 0, 0, part},
                           {144, "1,1,0,7"}}));
         EXPECT_NEAR(areaOfScene(), asInFile ? 2 : pi, 1e-4);
@@ -822,6 +825,60 @@ TEST_F(ByHand, ProgramsLearnWhetherShapesAreMissing) {
         entities.insert(entities.begin(), {110, kUnitLine});
         ASSERT_TRUE(read(entities)) << c.name;
         EXPECT_EQ(DT_warningInfo, c.isWhole ? kNothingLeftOut : kShapesLeftOut) << c.name;
+    }
+}
+
+/// Two circles in a square of 16, on a plane or a sheet.
+TEST_F(ByHand, HolesThatAreMissingAreTold) {
+    const std::string part = "00010000", circle = "0.,1.,1.,1.5,1.,1.5,1.";
+    const HandEntity plane{108, "0.,0.,1.,0.,0,0.,0.,0.,1.", 0, 0, 0, part},
+        sheet{128,
+              "1,1,1,1,0,0,1,0,0,0.,0.,1.,1.,0.,0.,1.,1.,1.,1.,1.,1.,0.,0.,0.,4.,0.,0.,0.,4.,0.,4.,4.,0.,0.,"
+              "1.,0.,1.",
+              0,
+              0,
+              0,
+              part};
+    const struct {
+        const char* name;
+        std::string hole, arc, matrix;
+        double area;  ///< on the plane
+        bool isWhole;
+    } cases[] = {
+        {"sound", "0,1,0,7,2", circle, "1.,0.,0.,0.,0.,1.,0.,0.,0.,0.,1.,0.", 16 - pi / 2, true},
+        {"no curve", "0,1,0,0,2", circle, "1.,0.,0.,0.,0.,1.,0.,0.,0.,0.,1.,0.", 16 - pi / 4, false},
+        {"no radius", "0,1,0,7,2", "0.,1.,1.,1.,1.,1.,1.", "1.,0.,0.,0.,0.,1.,0.,0.,0.,0.,1.,0.", 16 - pi / 4,
+         false},
+        {"half an arc", "0,1,0,7,2", "0.,1.,1.,1.5,1.,0.5,1.", "1.,0.,0.,0.,0.,1.,0.,0.,0.,0.,1.,0.",
+         16 - pi / 4, false},
+        {"flat matrix", "0,1,0,7,2", circle, "0.,0.,0.,0.,0.,0.,0.,0.,0.,0.,0.,0.", 16 - pi / 2, false},
+        {"a number too many", "0,1,0,7,2", circle, "1.,0.,0.,0.,0.,1.,0.,0.,0.,0.,1.,0.,5.", 16 - pi / 2,
+         false},
+    };
+    for (const HandEntity& surface : {plane, sheet})
+        for (const auto& c : cases) {
+            SCOPED_TRACE(fmt::format("{} on {}", c.name, surface.type));
+            ASSERT_TRUE(read({surface,
+                              {106, "1,5,0.,0.,0.,4.,0.,4.,4.,0.,4.,0.,0.", 11, 0, 0, part},
+                              {124, c.matrix},
+                              {100, c.arc, 0, 5, 0, part},
+                              {100, "0.,3.,3.,3.5,3.,3.5,3.", 0, 0, 0, part},
+                              {142, "0,1,0,3,2", 0, 0, 0, part},
+                              {142, c.hole, 0, 0, 0, part},
+                              {142, "0,1,0,9,2", 0, 0, 0, part},
+                              {144, "1,1,2,11,13,15"}}));
+            EXPECT_NEAR(areaOfScene(), c.area, 1e-3);
+            EXPECT_EQ(DT_warningInfo, c.isWhole ? kNothingLeftOut : kShapesLeftOut);
+        }
+    // Beside the outline; and in front of it, where some files have them
+    for (const bool isBeside : {true, false}) {
+        ASSERT_TRUE(read({plane,
+                          {100, "0.,2.,2.,4.,2.,4.,2.", 0, 0, 0, part},
+                          {100, isBeside ? "0.,9.,1.,9.5,1.,9.5,1." : "0.,2.,2.,9.,2.,9.,2.", 0, 0, 0, part},
+                          {142, "0,1,0,3,2", 0, 0, 0, part},
+                          {142, "0,1,0,5,2", 0, 0, 0, part},
+                          {144, "1,1,1,7,9"}}));
+        EXPECT_EQ(DT_warningInfo, isBeside ? kShapesLeftOut : kNothingLeftOut);
     }
 }
 

@@ -156,6 +156,30 @@ TEST_F(Foreign, BodiesKeepTheirAreas) {
     dt_options.retrieve.iges_retrieve_scale = 1;
 }
 
+/// Read, written again, and read by the program that they come from. Some of them lie about the origin, where that is touchy.
+TEST_F(Foreign, BodiesComeBackAsTheyWere) {
+    IGESControl_Controller::Init();
+    dt_options.retrieve.iges_retrieve_scale = 10;
+    std::vector<Body> all = bodies();
+    const gp_Ax2 lying(gp_Pnt(0, 0, 0), gp::DY());
+    all.push_back({"torus about the origin", BRepPrimAPI_MakeTorus(lying, 250, 70).Shape()});
+    all.push_back({"ball about the origin", BRepPrimAPI_MakeSphere(lying, 250).Shape()});
+    all.push_back({"tube about the origin", BRepPrimAPI_MakeCylinder(lying, 250, 70).Shape()});
+    all.push_back({"cone about the origin", BRepPrimAPI_MakeCone(lying, 250, 0, 70).Shape()});
+    for (const Body& body : all) {
+        SCOPED_TRACE(body.name);
+        IGESControl_Writer writer("MM", 0);
+        ASSERT_TRUE(writer.AddShape(body.shape));
+        writer.ComputeModel();
+        ASSERT_TRUE(writer.Write(path.c_str()));
+        MO_delete_all();
+        ASSERT_TRUE(igesImportMain(path, VO_getUniverse()));
+        const double area = areaOfScene();
+        EXPECT_NEAR(stored().area(), area, 1e-4 * area);
+    }
+    dt_options.retrieve.iges_retrieve_scale = 1;
+}
+
 /// Every curve in space leaves its place by up to `hair`, but for those that surfaces are made of.
 std::string withLooseTrims(const iges::File& file, double hair) {
     std::set<iges::Ref> profiles;

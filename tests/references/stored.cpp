@@ -1,5 +1,6 @@
 #include "references/stored.h"
 
+#include "../messages.h"
 #include "../scene/scene.h"
 #include "display/views/bookmarks.h"
 #include "files/native/retrieve.h"
@@ -144,6 +145,54 @@ TEST_F(StoredReferences, KeepWhatWasSetWhileTheirDataAreGone) {
     reopen();
     EXPECT_TRUE(car->contents() && car->isObjectGone(0));
     EXPECT_EQ(describe(scene), before);
+}
+
+/// A tyre in a wheel in a car, each in a folder of its own. Data files are often left out of what is copied.
+TEST_F(StoredReferences, FindPartsOfPartsAfterAMove) {
+    namespace fs = std::filesystem;
+    const fs::path before = folder + "/before", after = folder + "/after";
+    const auto storeAndLeave = [&](const fs::path& file) {
+        hearthPacketFile out;
+        ASSERT_TRUE(out.storeAllModel(file, true)) << out.getStatus();
+        const nesting::Silence silence;
+        VO_freeUniverse(&scene, false);
+        VO_createUniverse_nostage();
+        scene = VO_getUniverse();
+    };
+    const auto read = [&](const char* name) {
+        hearthPacketFile in;
+        retrieveAndMerge(in, (after / name).c_str(), scene, true);
+        return RefUniverse::current()->original().first;
+    };
+    const std::vector<const char*> missing[] = {
+        {}, {"wheels/wheel.wire.wref"}, {"wheels/wheel.wire.wref", "tyres/tyre.wire.wref"}};
+    for (const auto& files : missing) {
+        SCOPED_TRACE(files.size());
+        fs::remove_all(after);
+        fs::create_directories(before / "tyres");
+        fs::create_directories(before / "wheels");
+        show(DAG_new_surface_node(newPlate(), "tyre"));
+        storeAndLeave(before / "tyres/tyre.wire");
+        ASSERT_TRUE(REF_import(before / "tyres/tyre.wire"));
+        storeAndLeave(before / "wheels/wheel.wire");
+        ASSERT_TRUE(REF_import(before / "wheels/wheel.wire"));
+        storeAndLeave(before / "car.wire");
+        fs::rename(before, after);
+        for (const char* const file : files) fs::remove(after / file);
+        for (const char* const name : {"wheels/wheel.wire", "car.wire"}) {
+            const RefFile* shown = read(name);
+            ASSERT_TRUE(shown);
+            if (name[0] == 'c') shown = shown->firstChild;
+            ASSERT_TRUE(shown && shown->contents()) << name;
+            EXPECT_EQ(shown->contents()->numObjects(), 1);
+            storeAndLeave(folder + "/left.wire");
+        }
+    }
+    fs::remove_all(after / "tyres");
+    fs::remove(after / "wheels/wheel.wire.wref");
+    const Messages told;
+    read("car.wire");
+    EXPECT_TRUE(told.have("Could not find reference file"));
 }
 
 /// As many objects and layers as there are names, each object on the layer of the same place.

@@ -52,7 +52,24 @@ bool linesMeet(const zq_surface& s, bool v, double a, double b, double tolerance
     return true;
 }
 
+/// Most surfaces are open, and those that end in their control points tell so by two of them.
+bool beginApart(const zq_surface& s, bool v, double tolerance) {
+    const auto isExact = [](const Direction& d) {
+        return d.knots.front() == d.start() && d.knots.back() == d.end();
+    };
+    if (!isExact(s.u) || !isExact(s.v)) return false;
+    const double* a = s.cv(0, 0);
+    const double* b = v ? s.cv(0, s.v.cvCount() - 1) : s.cv(s.u.cvCount() - 1, 0);
+    double distance2 = 0;
+    for (int i = 0; i < s.dim; ++i) {
+        const double way = a[i] / s.weightOf(a) - b[i] / s.weightOf(b);
+        distance2 += way * way;
+    }
+    return distance2 > 4 * tolerance * tolerance;
+}
+
 bool edgesMeet(const zq_surface& s, bool v, double tolerance) {
+    if (beginApart(s, v, tolerance)) return false;
     return linesMeet(s, v, directionOf(s, v).start(), directionOf(s, v).end(), tolerance);
 }
 

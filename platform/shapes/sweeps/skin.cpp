@@ -104,10 +104,11 @@ Sections smoothedLike(const zq_surface& surface, std::span<const zq_spline* cons
     const auto isSmooth = [](const zq_spline* section) {
         return nurbs::kinks(section, std::cos(kSeen)).empty();
     };
-    if (!surface.rational || !std::ranges::all_of(sections, isSmooth)) return {};
+    if (!surface.rational) return {};
     const bool areRings =
         std::ranges::all_of(sections, [](const zq_spline* section) { return isSmoothRing(*section); });
     if (MS_creases(surface, false, kSeen).empty() && !(areRings && isCreasedAtSeam(surface))) return {};
+    if (!std::ranges::all_of(sections, isSmooth)) return {};
     constexpr double kShare = 0.1;
     return MC_on_common_knots(sections, {.degree = 5, .tolerance = kShare * get_crv_fit_tolerance()}).curves;
 }

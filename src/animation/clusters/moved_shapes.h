@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "animation/clusters/clusters.h"
+#include "animation/clusters/rebuilt_curves.h"
 #include "animation/clusters/rest_shape.h"
 #include "base/linear.h"
 #include "scene/node.h"
@@ -68,7 +69,8 @@ struct Cl_Shape {
     std::vector<const void*> order;
     std::vector<Cl_Percent*> moved;  ///< null for the others
     uint64_t recordsFreed = 0;
-    std::vector<Cl_RestNet> beforeEdit;  ///< until the edit is taken over
+    std::vector<Cl_RestNet> beforeEdit;        ///< until the edit is taken over
+    std::vector<Cl_FormerCurve> formerCurves;  ///< as long
     bool isStale = true;
     bool hasReleased = false;  ///< a vertex that no cluster moves any more has gone back
     bool isAlone = false;      ///< a copy that is in no cluster by itself, and not in the scene yet
@@ -176,6 +178,10 @@ struct Cl_Grid {
     /// Makes the control nodes where nobody has asked for one yet.
     void* vertex(int i, int j) const;
     std::span<const void* const> nodes() const;
+    /// Of the vertex among the nodes: whoever asks for many is quicker that way.
+    size_t placeOf(int i, int j) const {
+        return static_cast<size_t>(j + firstRow) * nodeColumns + i + firstColumn;
+    }
 };
 std::vector<Cl_Grid> CL_grids_of(const Dag_node* node);
 

@@ -44,6 +44,12 @@ int CL_move_members(Cl_Cluster* from, Cl_Cluster* to, std::span<Cl_Cluster_node*
     return staying;
 }
 
+/// A vertex that clusters were given to, or others than before, is back where it was.
+static void stayAt(const Cl_Place& place, int kind, void* vertex) {
+    if (const auto back = CL_item_cluster_matrix(kind, vertex).inverse())
+        cl::setUnmoved({{kind, vertex}}, {CL_moved(place, *back)});
+}
+
 std::function<bool(int, void*)> CL_legacy_of(int ownKind, void* own) {
     std::vector<std::pair<Cl_Cluster*, double>> clusters;
     for (Cl_Cluster* cluster : CL_clusters_of_item(ownKind, CL_canonical_item(ownKind, own)))
@@ -58,8 +64,7 @@ std::function<bool(int, void*)> CL_legacy_of(int ownKind, void* own) {
         bool isIn = false;
         for (const auto& [cluster, percentage] : clusters)
             isIn |= CL_add_item_to_cluster(cluster, kind, item, isVertex ? percentage : 1) != nullptr;
-        const auto back = isIn && isVertex ? CL_item_cluster_matrix(kind, item).inverse() : std::nullopt;
-        if (back) cl::setUnmoved({{kind, item}}, {CL_moved(place, *back)});
+        if (isIn && isVertex) stayAt(place, kind, item);
         return isIn;
     };
 }
@@ -67,6 +72,19 @@ std::function<bool(int, void*)> CL_legacy_of(int ownKind, void* own) {
 bool CL_join_clusters_of(int kind, void* item, int neighbourKind, void* neighbour) {
     const auto join = item && neighbour ? CL_legacy_of(neighbourKind, neighbour) : nullptr;
     return join && join(kind, item);
+}
+
+void CL_follow(int kind, void* vertex, std::span<const CL_Following> clusters) {
+    const nesting::Postponed messages;
+    Cl_Place place;
+    if (!MO_get_cv_hpos(vertex, kind, place.data())) return;
+    bool isMoved = false;
+    for (const auto& [cluster, percentage, asMember] : clusters)
+        if (CL_find_share(CL_get_percent(kind, vertex), cluster))
+            isMoved |= CL_set_item_percent(cluster, kind, vertex, percentage);
+        else if (asMember && percentage != 0)
+            isMoved |= CL_add_item_to_cluster(cluster, kind, vertex, percentage) != nullptr;
+    if (isMoved) stayAt(place, kind, vertex);
 }
 
 // ---- What members hold

@@ -16,6 +16,15 @@ std::function<bool(int kind, void* item)> CL_legacy_of(int kind, void* item);
 /// it is. Answers whether it is in any of them.
 bool CL_join_clusters_of(int kind, void* item, int neighbourKind, void* neighbour);
 
+/// What a vertex is to follow, and by how much.
+struct CL_Following {
+    Cl_Cluster* cluster;
+    double percentage;
+    bool asMember;  ///< else only where something else brings it to the cluster
+};
+/// The vertex stays where it is.
+void CL_follow(int kind, void* vertex, std::span<const CL_Following> clusters);
+
 /// A group's children take its place in the cluster, or a shape's vertices, or what a cluster's node moves. False for those that hold
 /// nothing.
 bool CL_expand_member(Cl_Cluster_node* member);

@@ -69,6 +69,7 @@ void CL_note_rest_shape(const Dag_node* node) {
     if (!shape || VO_undo_is_active()) return;
     CL_take_over_edit(node);  // the one before may not have been told yet
     shape->beforeEdit.clear();
+    shape->formerCurves = CL_former_curves(*shape, CL_grids_of(node));
     if (!isDisplaced(*shape)) return;
     size_t at = 0;
     for (const Cl_Grid& grid : CL_grids_of(node)) {

@@ -1,6 +1,7 @@
 // VoUniverseExt: which nodes look like what, and what surrounds them.
 #include <algorithm>
 #include <memory>
+#include <unordered_set>
 #include <vector>
 
 #include "api/core/guards.h"
@@ -38,12 +39,14 @@ bool matches(const VoDagNode& node, VoUniverseExt::SearchType type, const void* 
     return false;
 }
 
-/// In the order of the scene, up to that many.
+/// In the order of the scene, up to that many. A node that several instances show is one.
 Nodes find(VoUniverseExt::SearchType type, const void* value, size_t most) {
     Nodes found;
     if (!value) return found;
+    std::unordered_set<const Dag_node*> seen;
     api::walkBranches(VoUniverse::firstDagNode(), [&](VoDagNode& node) {
-        if (!node.asGroupNodePtr() && matches(node, type, value))
+        if (!node.asGroupNodePtr() && seen.insert(recordOf<Dag_node>(&node)).second &&
+            matches(node, type, value))
             found.emplace_back(static_cast<VoDagNode*>(node.copyWrapper()));
         return found.size() < most;
     });

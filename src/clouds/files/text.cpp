@@ -138,31 +138,46 @@ class Fields {
     }
 };
 
+/// "X", "y [cm]"
+bool isAxis(std::string_view name, char axis) {
+    return !name.empty() && (name[0] | 0x20) == axis &&
+           (name.size() == 1 || !std::isalnum(static_cast<unsigned char>(name[1])));
+}
+/// "coord_x", "Pos X [cm]"
+bool endsWithAxis(std::string_view name, char axis) {
+    name = name.substr(0, name.find_first_of("[("));
+    while (name.ends_with(' ')) name.remove_suffix(1);
+    return name.size() > 1 && isAxis(name.substr(name.size() - 1), axis) &&
+           !std::isalnum(static_cast<unsigned char>(name[name.size() - 2]));
+}
+
 /// Tells which fields of the lines below it are x, y and z.
 class Headline {
  public:
-    /// Nothing for a line that doesn't name all three, or names them where they are looked for anyway.
+    /// Nothing for a line that doesn't name all three, or leaves it open which is meant.
     static std::optional<Headline> in(std::string_view line) {
+        if (line.find('=') != line.npos) return {};  // "x=1 y=2 z=3" has values
         const Fields names(line);
         Headline found;
         for (size_t axis = 0; axis < 3; ++axis) {
-            const auto isAxis = [&](std::string_view name) {
-                return !name.empty() && (name[0] | 0x20) == "xyz"[axis] &&
-                       (name.size() == 1 || !std::isalnum(static_cast<unsigned char>(name[1])));
-            };
-            const auto place = std::ranges::find_if(names.all, isAxis);
+            const char letter = "xyz"[axis];
+            auto place = std::ranges::find_if(names.all, [=](auto name) { return isAxis(name, letter); });
+            const auto isLonger = [=](auto name) { return endsWithAxis(name, letter); };
+            if (place == names.all.end() && std::ranges::count_if(names.all, isLonger) == 1)
+                place = std::ranges::find_if(names.all, isLonger);
             if (place == names.all.end()) return {};
             found.m_places[axis] = size_t(place - names.all.begin());
         }
         found.m_count = names.all.size();
         found.m_isTable = names.separator != ' ';
-        const bool isUsual = found.m_places == std::array<size_t, 3>{0, 1, 2};
-        return isUsual && !found.m_isTable ? std::nullopt : std::optional(found);
+        return found;
     }
 
     /// The three fields alone. Empty for a line that doesn't have them, or more fields between commas than there are names: some of these
     /// commas may belong to numbers.
     std::string pick(std::string_view line) const {
+        const bool isUsual = m_places == std::array<size_t, 3>{0, 1, 2};
+        if (isUsual && !m_isTable) return std::string(line);
         const Fields fields(line);
         const size_t count = fields.all.size();
         // Words with blanks between them may be a sentence.
@@ -190,11 +205,17 @@ class LineReader {
     explicit LineReader(bool hasCommas, Commas usual = Commas::Either)
         : m_hasCommas(hasCommas), m_usual(usual) {}
 
-    /// False for a line that is no point.
-    bool read(std::string_view line, qxGeom::Float3& point) {
-        if (m_headline ? readNumbers(m_headline->pick(line), point) : readNumbers(line, point)) return true;
-        if (const auto headline = Headline::in(line)) m_headline = headline;
-        return false;
+    enum Kind { Point, Remark, Unclear };
+    /// Blank lines and headlines are remarks, too. Many headlines stand behind the mark of one.
+    Kind read(std::string_view line, qxGeom::Float3& point) {
+        const std::string_view text = line.substr(0, line.find('#'));
+        const bool isRemark = text.find_first_not_of(" \t\r") == text.npos;
+        if (!isRemark && (m_headline ? readNumbers(m_headline->pick(text), point) : readNumbers(text, point)))
+            return Point;
+        const size_t from = std::min(line.find_first_not_of("# \t"), line.size());
+        const auto headline = Headline::in(isRemark ? line.substr(from) : text);
+        if (headline) m_headline = headline;
+        return isRemark || headline ? Remark : Unclear;
     }
     /// As the points so far tell it.
     Commas usual() const { return m_usual; }
@@ -230,7 +251,7 @@ void forLines(std::string_view text, Visit visit) {
         const size_t length = std::min(text.find(lineEnd), text.size());
         const std::string_view line = text.substr(0, length);
         text.remove_prefix(std::min(length + 1, text.size()));
-        goesOn = visit(line.substr(0, line.find('#')));
+        goesOn = visit(line);
     }
 }
 
@@ -256,10 +277,9 @@ Scans readText(const ScanFile& file) {
     forLines(file.bytes, [&](std::string_view line) {
         qxGeom::Float3 point;
         ++number;
-        if (!lines.read(line, point)) {
-            if (line.find_first_not_of(" \t\r") != line.npos && ++without == 1) firstWithout = number;
-            return true;
-        }
+        const LineReader::Kind kind = lines.read(line, point);
+        if (kind == LineReader::Unclear && ++without == 1) firstWithout = number;
+        if (kind != LineReader::Point) return true;
         if (point[0] < kEnd && point[1] < kEnd && point[2] < kEnd) return false;
         if (toSkip-- > 0) return true;
         toSkip = file.step - 1;

@@ -139,8 +139,8 @@ int SurfaceOffsetTool::run() {
     for (SurfaceInShell& its : surfaces) {
         if (!bothSides) keepFirst(0, its.second.curves), keepFirst(0, its.second.nodes);
         showCurves(its);
-        deviation = std::max(deviation, its.first.deviation);
-        if (bothSides) deviation = std::max(deviation, its.second.deviation);
+        deviation = std::max(deviation, its.first.made.deviation);
+        if (bothSides) deviation = std::max(deviation, its.second.made.deviation);
     }
     if (!how.hasWalls || (made.empty() && areAllMade))
         keepFirst(0, walls);
@@ -166,9 +166,9 @@ bool SurfaceOffsetTool::showTogether(Together& its) {
             std::vector<ShellPiece*>& pieces = piecesOf[i];
             SurfaceInShell& surface = surfaces[its.members[i]];
             SurfaceInShell::Results& results = side ? surface.second : surface.first;
-            results.deviation = 0;
+            results.made.deviation = 0;
             for (const ShellPiece* piece : pieces)
-                results.deviation = std::max(results.deviation, piece->made.deviation);
+                results.made.deviation = std::max(results.made.deviation, piece->made.deviation);
             if (pieces.empty() ||
                 std::ranges::any_of(pieces, [](const ShellPiece* p) { return !p->made.surface; })) {
                 areAllMade = false;

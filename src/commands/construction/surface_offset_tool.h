@@ -18,14 +18,12 @@ struct SurfaceInShell {
         std::vector<Output<Dag_node*>> nodes;
         std::vector<Output<MO_Curve_on_Surface*>> curves;
         MadeOf made;
-        double deviation = 0;  ///< at most, by the run that has made them
 
         template <class Io>
         void fields(Io& io) {
             io("nodes", nodes);
             io("curves", curves, MayGo);
             io("made", made, ByHand);
-            io("deviation", deviation, ByHand);
         }
         bool operator==(const Results&) const = default;
     } first, second;  ///< on each side

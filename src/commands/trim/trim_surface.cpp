@@ -154,8 +154,9 @@ void MO_trim_cmd_ensure(Dag_node* surface, bool hasFurtherStage) {
             MO_cmd_add_constructor(command, trim.curves[i].value);
     else
         trim.declare();
-    // Whoever has just cut along all of them leaves it nothing to do, and a run looks at everything that follows.
-    if (command->status == 0 && MO_are_trims_up_to_date(surface)) return;
+    // Whoever has just cut along all of them leaves it nothing to do, and a run looks at everything that follows. If the former curves have
+    // changed since, it has heard of that.
+    if (command->status == 0 && MO_is_last_trim_up_to_date(surface)) return;
     command->touch();
     command->graph().wake(*command);
 }

@@ -41,18 +41,19 @@ Ref addBspline(EntityList& list, zq_spline& curve, const Options& options, Role 
         isPeriodic || (zq_set_pt_soe_bs(&curve, 0, start) == 0 && zq_set_pt_soe_bs(&curve, 1, end) == 0 &&
                        zq_v_dist(start, end, curve.dim) <=
                            (isInSpace(curve) ? kMeetsInSpace * options.factor : kMeetsInParameters));
-    return list.add(SplineCurve{.last = curve.cvCount() - 1,
-                                .degree = curve.degree,
-                                .planar = isPlanar,
-                                .closed = isClosed,
-                                .polynomial = weights.areOne(),
-                                .periodic = isPeriodic,
-                                .knots = knotsOf(curve.knots),
-                                .weights = weights.all(),
-                                .points = pointsOf(curve),
-                                .range = std::array{curve.start(), curve.end()},
-                                .normal = normal},
-                    role);
+    return list.add(
+        SplineCurve{.last = curve.cvCount() - 1,
+                    .degree = curve.degree,
+                    .planar = isPlanar,
+                    .closed = isClosed,
+                    .polynomial = weights.areOne(),
+                    .periodic = isPeriodic,
+                    .knots = knotsOf(curve.knots),
+                    .weights = weights.all(),
+                    .points = pointsOf(curve),
+                    .range = std::array{curve.start(), curve.end()},
+                    .normal = isPlanar ? std::span<const double>(normal) : std::span<const double>()},
+        role);
 }
 
 /// None for a curve that powers can't hold.

@@ -134,7 +134,7 @@ void parameters(Io& io, SplineCurve& e) {
     io.many(e.weights, count);
     io.many(e.points, 3 * count);
     io.many(e.range, 2);
-    if (e.planar) io.optional(e.normal, 3);
+    io.optional(e.normal, 3);
 }
 
 /// Pieces of powers: each coordinate has four of them for each piece, and so has what comes behind the last one.

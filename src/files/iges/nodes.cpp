@@ -22,6 +22,7 @@
 #include "scene/flags.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
+#include "shapes/regions/bounded_faces.h"
 #include "shapes/regions/curves_on_surface.h"
 #include "shapes/regions/planar_face.h"
 
@@ -112,7 +113,22 @@ void addUntrimmed(NodeJob& job, const zq_surface& surface, const Options& option
     job.list->setMain(plane != Ref::None ? plane : addSurface(*job.list, *copy, options, {}));
 }
 
+/// Its outline would consist of seams alone, which some readers take for nothing.
+bool isWholeRing(const zq_face& face, bool withRing) {
+    constexpr double kTolerance = 1e-5;
+    const zq_surface& surface = *face.surface;
+    return surface.u.form > ZQ_FORM_OPEN && surface.v.form > ZQ_FORM_OPEN &&
+           (!withRing || !face.next || face.next == &face) && isWholeSurface(&face, kTolerance);
+}
+
 void addTrimmed(NodeJob& job, const zq_face& face, bool withRing, const Options& options) {
+    if (!options.surfacesAsTrimmed && isWholeRing(face, withRing)) {
+        const ZqOwned<zq_surface> copy = preparedCopy(*face.surface, options);
+        if (job.placement.isFlipped != (face.flipNormal != 0)) zq_srf_trns(copy.get());
+        zq_transform(copy.get(), job.placement.matrix);
+        job.list->setMain(addSurface(*job.list, *copy, options, {}));
+        return;
+    }
     const PlacedFaces faces(face, withRing, job.placement, options);
     if (!faces) {
         job.missing = Missing::SeeMessages;

@@ -8,6 +8,7 @@
 #include "files/native/messages.h"
 #include "files/native/packet_file.h"
 #include "references/importing.h"
+#include "references/whereabouts.h"
 #include "system/locations.h"
 #include "system/nesting.h"
 #include "universe/universe.h"
@@ -189,6 +190,7 @@ SR_OwnScene::~SR_OwnScene() {
 }
 
 void retrieveAndMerge(hearthPacketFile& file, const char* fileName, VO_Universe* target, bool keepShading) {
+    const qxDMD::RefOutermostScene outermost(fileName ? fileName : "");
     retrieve(file, target, fileName ? fileBaseName(fileName) : "stdin", keepShading, !fileName,
              [&] { return file.readSceneStream(fileName); });
 }

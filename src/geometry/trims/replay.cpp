@@ -143,11 +143,20 @@ std::unique_ptr<Trim_info> MO_trims_to_go_on_with(Dag_node* surface) {
     return next;
 }
 
-bool MO_are_trims_up_to_date(const Dag_node* surface) {
+static bool areUpToDate(const Dag_node* surface, bool areFormerKnown) {
     const Trim_info* now = DAG_get_trim_face(surface);
     const TrimStage* shown = MO_trim_record_stage(now, now ? now->currentStage : 0);
-    return shown && (now->face || shown->leavesNothing()) &&
-           shown->cutAlong == coursesBy(surface, now->stages.size())[now->currentStage];
+    if (!shown || !(now->face || shown->leavesNothing())) return false;
+    std::vector<uint64_t> known;
+    if (areFormerKnown && now->currentStage > 1)
+        known.assign(now->currentStage, now->stages[now->currentStage - 2]->cutAlong);
+    return shown->cutAlong == coursesBy(surface, now->currentStage, {}, std::move(known))[now->currentStage];
+}
+bool MO_are_trims_up_to_date(const Dag_node* surface) {
+    return areUpToDate(surface, false);
+}
+bool MO_is_last_trim_up_to_date(const Dag_node* surface) {
+    return areUpToDate(surface, true);
 }
 
 uint64_t MO_trim_courses(const Dag_node* surface, int stage) {

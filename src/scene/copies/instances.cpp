@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "events/events.h"
+#include "scene/copies/clone_map.h"
 #include "scene/copies/copies.h"
 #include "scene/flags.h"
 #include "scene/graph.h"
@@ -132,7 +133,9 @@ Dag_node* DAG_instance_node(Dag_node* node, bool force, const MO_DupOptions* opt
 namespace {
 
 void giveOwnChildren(Dag_node* instance) {
+    dag_copy_registry_acquire();  // with what others keep with the nodes
     Dag_node* copy = DAG_copy_node(instance);
+    qxDMD::endAttributeCloneMap();
     if (!copy) return;
     dag_undo_rearranging();
     Dag_node* before = instance->prevInstance;

@@ -455,6 +455,9 @@ TEST_F(Looks, NodesAreFoundByTheirShader) {
     Sphere a, b, c;
     const Group group = make("group");
     group->addChildNode(&b.node);
+    VoDagNode::VoCopyOptions asInstance;
+    asInstance.setInstanceCopy(true);
+    const std::unique_ptr<VoDagNode> again(group->copyObject(&asInstance));
     a.surface.assignShader(red.get());
     b.surface.assignShader(red.get());
     VoDagNode** nodes = nullptr;
@@ -463,6 +466,8 @@ TEST_F(Looks, NodesAreFoundByTheirShader) {
     ASSERT_EQ(count, 2);
     const bool isFirst = VoAreEqual(nodes[0], &a.node);
     EXPECT_TRUE(VoAreEqual(nodes[isFirst], &b.node) && VoAreEqual(nodes[!isFirst], &a.node));
+    VoPickable* both[] = {nodes[0], nodes[1]};
+    EXPECT_EQ(VoPickable::pick(both, 2), kSuccess);
     const VoObjectType type = kSurfaceNodeType;
     VoDagNode* two[2];
     int found = 0;

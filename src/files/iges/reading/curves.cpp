@@ -145,12 +145,21 @@ bool Shapes::canSpend(const Entity& entity) const {
     return (m_work -= static_cast<int64_t>(entity.values.numbers.size())) >= 0;
 }
 
+/// It would leave nothing of a body but a sheet, a line or a point.
+static bool isFlat(const Transformation& matrix) {
+    constexpr double kFlat = 1e-9;
+    const auto row = [&](size_t i) { return qxLinear::Vector(&matrix.rows[4 * i]); };
+    return !(std::abs(dot(cross(row(0), row(1)), row(2))) >
+             kFlat * row(0).length() * row(1).length() * row(2).length());
+}
+
 std::optional<Matrix> Shapes::placeOf(const Entity& entity, double scale) const {
     qxLinear::AffineMatrix all;
     Ref next = entity.matrix;
     for (int depth = 0; next != Ref::None; ++depth) {
         const auto matrix = m_file.as<Transformation>(next);
         if (!matrix || depth == kDeepest) return {};
+        if (isFlat(*matrix)) return {};
         double rows[4][4] = {};
         for (int i = 0; i < 12; ++i) rows[i % 4][i / 4] = matrix->rows[i] * (i % 4 == 3 ? scale : 1);
         rows[3][3] = 1;

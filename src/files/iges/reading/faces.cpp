@@ -130,16 +130,30 @@ Place endOf(const Spline& curve, int end) {
     return {point[0], point[1], curve->dim > 2 ? point[2] : 0};
 }
 
+/// Its pieces leave a gap that no line between them may hide.
+bool isOpen(const Splines& loop) {
+    if (loop.empty()) return false;
+    Splines pieces;
+    for (const Spline& piece : loop) pieces.emplace_back(zq_bs_copy(piece.get()));
+    DT_putInOrder(pieces);
+    for (size_t i = 0; i < pieces.size(); ++i) {
+        const Place end = endOf(pieces[i], 1), next = endOf(pieces[(i + 1) % pieces.size()], 0);
+        if (std::hypot(end[0] - next[0], end[1] - next[1], end[2] - next[2]) > kFarOff) return true;
+    }
+    return false;
+}
+
 class FaceMaker {
  public:
     FaceMaker(const Shapes& shapes, Trims trims) : m_shapes(shapes), m_trims(std::move(trims)) {
         for (const Loop& loop : m_trims.loops) m_inSpace.push_back(inSpace(shapes, loop));
+        leaveOutLostHoles();
     }
 
     ReadFaces make() {
         const Entity* const entity = m_shapes.file().at(m_trims.surface);
         if (!entity) return {.reason = Reason::NoSurface};
-        if (isPlane(m_shapes.file(), m_trims.surface)) return onPlane();
+        if (isOnPlane()) return onPlane();
         const zq_spline* const first =
             m_inSpace.empty() || m_inSpace[0].empty() ? nullptr : m_inSpace[0][0].get();
         m_surface = m_shapes.surface(m_trims.surface, first);
@@ -154,15 +168,31 @@ class FaceMaker {
         const bool spaceFirst = prefersSpace();
         for (const int way : spaceFirst ? std::array{1, 0, 2} : std::array{0, 1, 2}) {
             std::vector<Curve> loops;
-            m_lostHoles = false;
-            if (!ways[way](loops)) continue;
-            if (ZqOwnedFaces faces = within(std::move(loops)))
-                return {.faces = std::move(faces), .lostHoles = m_lostHoles};
+            const Reason before = m_missing;
+            if (ways[way](loops))
+                if (ZqOwnedFaces faces = within(std::move(loops)))
+                    return {.faces = std::move(faces), .reason = m_missing};
+            m_missing = before;
         }
         return {.reason = Reason::NotTrimmed};
     }
 
  private:
+    bool isOnPlane() const { return isPlane(m_shapes.file(), m_trims.surface); }
+
+    /// The face is worth having without them. A plane's parameters are in no file.
+    void leaveOutLostHoles() {
+        const size_t outlines = m_trims.hasOutline ? 1 : 0;
+        for (size_t i = m_inSpace.size(); i-- > outlines;) {
+            if (isOpen(m_inSpace[i])) m_inSpace[i].clear();
+            if (!m_inSpace[i].empty() || (!isOnPlane() && !inParameters(m_shapes, m_trims.loops[i]).empty()))
+                continue;
+            m_inSpace.erase(m_inSpace.begin() + static_cast<ptrdiff_t>(i));
+            m_trims.loops.erase(m_trims.loops.begin() + static_cast<ptrdiff_t>(i));
+            m_missing = Reason::LostBoundaries;
+        }
+    }
+
     /// Curves in parameters lie on the surface already. Users may ask for those that the file prefers.
     bool prefersSpace() const {
         constexpr int kAsInFile = 2;
@@ -189,10 +219,16 @@ class FaceMaker {
             m_inSpace.insert(m_inSpace.begin(), std::move(outline));
             m_trims.hasOutline = true;
         }
+        if (m_inSpace.empty() || m_inSpace[0].empty()) return {.reason = Reason::NotTrimmed};
+        if (isOpen(m_inSpace[0])) m_missing = Reason::LostBoundaries;
         std::vector<const zq_spline*> curves;
         for (const Splines& loop : m_inSpace)
             for (const Spline& curve : loop) curves.push_back(curve.get());
-        if (ZqOwnedFaces faces = MO_new_planar_faces(curves)) return {.faces = std::move(faces)};
+        if (ZqOwnedFaces faces = MO_new_planar_faces(curves)) {
+            // Some files name a hole before the outline, so that only loops beside each other are wrong for sure.
+            if (faces->next != faces.get()) m_missing = Reason::HolesOutside;
+            return {.faces = std::move(faces), .reason = m_missing};
+        }
 
         // Curves that don't quite meet, or don't quite keep to the plane, are laid onto it.
         return laidOnto(planeBelow(curves));
@@ -203,7 +239,7 @@ class FaceMaker {
         m_surface = std::move(plane);
         if (m_surface && laySpace(loops))
             if (ZqOwnedFaces faces = within(std::move(loops)))
-                return {.faces = std::move(faces), .lostHoles = m_lostHoles};
+                return {.faces = std::move(faces), .reason = m_missing};
         return {.reason = Reason::NotTrimmed};
     }
 
@@ -269,12 +305,21 @@ class FaceMaker {
         const nurbs::SurfaceView surface(*m_surface);
         const size_t count = flat.size() == space.size() ? flat.size() : std::min<size_t>(1, space.size());
         for (size_t i = 0; i < count && i < flat.size(); ++i) {
-            double uv[3], on[3], right[5];
+            double uv[3], on[3];
             zq_set_pt_soe_bs(flat[i].get(), 0, uv);
-            zq_set_pt_soe_bs(space[i].get(), 0, right);
             nurbs::evaluate(surface, uv[0], uv[1], 0, on);
-            const double gap = std::hypot(on[0] - right[0], on[1] - right[1], on[2] - right[2]);
-            if (gap > kFarOff) return false;
+            const auto gapTo = [&](const double* right) {
+                return std::hypot(on[0] - right[0], on[1] - right[1], on[2] - right[2]);
+            };
+            const Place start = endOf(space[i], 0), end = endOf(space[i], 1);
+            if (gapTo(start.data()) <= kFarOff) continue;
+            // A closed curve may begin elsewhere.
+            double t = 0, nearest[5];
+            const bool isClosed =
+                std::hypot(start[0] - end[0], start[1] - end[1], start[2] - end[2]) <= ZQ_tol_dist;
+            if (!isClosed || !zq_cls_pt_bs(space[i].get(), on, &t) ||
+                zq_eval_bs_0(t, space[i].get(), nearest) != 0 || gapTo(nearest) > kFarOff)
+                return false;
         }
         return true;
     }
@@ -370,7 +415,7 @@ class FaceMaker {
         for (size_t i = loops.size(); i-- > outlines;)
             if (loops.size() > outlines && DT_loopHasNoArea(loops[i].get())) {
                 loops.erase(loops.begin() + static_cast<ptrdiff_t>(i));
-                m_lostHoles = true;
+                if (m_missing == Reason::None) m_missing = Reason::HolesWithoutArea;
             }
         if (!m_trims.hasOutline) return besideHoles(std::move(loops));
         double tolerance = 0;
@@ -414,7 +459,7 @@ class FaceMaker {
     Trims m_trims;
     std::vector<Splines> m_inSpace;  ///< of each loop; empty where there is none
     ZqOwned<zq_surface> m_surface;
-    bool m_lostHoles = false;
+    Reason m_missing = Reason::None;
 };
 
 }  // namespace

@@ -8,8 +8,7 @@ namespace iges {
 
 struct ReadFaces {
     ZqOwnedFaces faces = {};       ///< on one surface; null where there are none
-    Reason reason = Reason::None;  ///< why
-    bool lostHoles = false;        ///< some had no area
+    Reason reason = Reason::None;  ///< why, or what is missing from them
 };
 /// Curves in space and in parameters are two ways to the same trims: the better one is taken, and the other one where it fails.
 ReadFaces readFaces(const Shapes& shapes, const Entity& entity);

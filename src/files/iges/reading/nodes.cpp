@@ -228,7 +228,7 @@ void moveWhole(const Matrix& place, Geometry& geometry) {
 }
 
 /// Also of one that is trimmed, or comes apart at its creases.
-std::vector<SurfacePiece> offsetOf(const Shapes& shapes, const Entity& entity) {
+std::vector<SurfacePiece> offsetOf(const Shapes& shapes, const Entity& entity, Reason& problem) {
     const Ref ref = File::as<OffsetSurfaceOf>(&entity)->surface;
     const Entity& base = *shapes.file().at(ref);
     if (trimmedSurfaceOf(base) == Ref::None) {
@@ -236,8 +236,10 @@ std::vector<SurfacePiece> offsetOf(const Shapes& shapes, const Entity& entity) {
         return surface ? shapes.offsetPieces(entity, *surface, nullptr) : std::vector<SurfacePiece>();
     }
     Geometry trimmed;
-    trimmed.faces = readFaces(shapes, base).faces;
+    ReadFaces read = readFaces(shapes, base);
+    trimmed.faces = std::move(read.faces);
     if (!trimmed.faces) return {};
+    problem = read.reason;
     if (const auto place = shapes.placeOf(base, shapes.scale())) moveWhole(*place, trimmed);
     return shapes.offsetPieces(entity, *trimmed.faces->surface, trimmed.faces.get());
 }
@@ -251,7 +253,7 @@ Geometry makeGeometry(const Shapes& shapes, const Entity& entity, const NodeSett
     if (entity.type == TrimmedSurface::kind.type || entity.type == BoundedSurface::kind.type) {
         ReadFaces read = readFaces(shapes, entity);
         made.faces = std::move(read.faces);
-        made.problem.reason = read.lostHoles ? Reason::HolesWithoutArea : read.reason;
+        made.problem.reason = read.reason;
         if (read.reason == Reason::NoSurface) made.problem.other = trimmedSurfaceOf(entity);
     } else if (isBoundedPlane(entity)) {
         const auto plane = File::as<Plane>(&entity);
@@ -271,11 +273,10 @@ Geometry makeGeometry(const Shapes& shapes, const Entity& entity, const NodeSett
         if (auto surface = shapes.surface(own))
             made.surfaces.push_back({std::move(surface), nullptr});
         else if (entity.type == OffsetSurfaceOf::kind.type)
-            made.surfaces = offsetOf(shapes, entity);
+            made.surfaces = offsetOf(shapes, entity, made.problem.reason);
     }
     if (made.isEmpty() && made.problem.reason == Reason::None) made.problem.reason = Reason::NotMade;
     const auto place = shapes.placeOf(entity, shapes.scale());
-    if (!place && made.problem.reason == Reason::None) made.problem = {Reason::NoMatrix, own, entity.matrix};
     if (place && entity.matrix != Ref::None && (made.faces || isBoundedPlane(entity)))
         moveWhole(*place, made);
     return made;

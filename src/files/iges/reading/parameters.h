@@ -1,5 +1,6 @@
 // Fills in the fields of an entity from the numbers that a file has for it. What files leave out at the end is 0.
 #pragma once
+#include <algorithm>
 #include <cmath>
 
 #include "files/iges/entities.h"
@@ -20,6 +21,19 @@ class ParameterReader {
     /// False once something made no sense, or there was more to come than the entity has.
     bool isGood() const { return m_isGood; }
     bool isAtEnd() const { return m_at >= m_values.count(); }
+    /// More than zeros follows, and it isn't what every entity may end with: groups that it belongs to, and properties.
+    bool hasSurplus() const {
+        const Numbers all = Numbers(m_values.numbers).first(m_values.count());
+        size_t at = std::min(m_at, all.size());
+        const auto isZero = [](double value) { return value == 0; };
+        for (int list = 0; list < 2 && at < all.size(); ++list) {
+            const double count = all[at++];
+            if (!(count >= 0 && count <= static_cast<double>(all.size() - at))) return true;
+            for (const size_t end = at + static_cast<size_t>(count); at < end; ++at)
+                if (std::fmod(all[at], 2) != 1) return true;  // no entity's number
+        }
+        return !std::ranges::all_of(all.subspan(at), isZero);
+    }
 
     template <class... Fields>
     void operator()(Fields&... fields) {

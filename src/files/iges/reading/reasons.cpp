@@ -19,8 +19,11 @@ constexpr struct {
     const char* text;
 } kTexts[] = {
     {Reason::Damaged, "The parameters of the entity type {0} at DE {1} can't be read."},
+    {Reason::Surplus,
+     "The entity type {0} at DE {1} has more parameters than belong to it: some may stand in a wrong place."},
     {Reason::NoMatrix,
-     "Defining transformation matrix type 124 at DE {2} is missing for entity type {0} at DE {1}."},
+     "Defining transformation matrix type 124 at DE {2} is missing or damaged for entity type {0} at DE "
+     "{1}."},
     {Reason::NoPiece,
      "Component entity at DE {2} pointed to by composite curve (type {0} and DE {1}) does not exist."},
     {Reason::NoPlaneBoundary, "Boundary Curve at DE {2} for bounded plane (type {0} and DE {1}) is missing."},
@@ -70,6 +73,8 @@ constexpr struct {
      "attribute)."},
     {Reason::NotMade, "Error occurred processing {3} type {0} at DE {1}."},
     {Reason::NotTrimmed, "An error occurred creating the {3} type {0} at DE {1}."},
+    {Reason::LostBoundaries, "Boundaries of the {3} type {0} at DE {1} can't be read, or stay open."},
+    {Reason::HolesOutside, "Holes of the {3} type {0} at DE {1} don't lie inside its outline."},
     {Reason::HolesWithoutArea,
      "Warning: Surface at DE {1} has zero area degenerate trim holes.\nThese have been removed from the "
      "trim."},
@@ -106,18 +111,26 @@ bool isOfKind(const Entity& entity) {
     constexpr bool isByForm = Shape::kind.type == Family::kind.type || Shape::kind.type == Levels::kind.type;
     return entity.type == Shape::kind.type && (!isByForm || entity.form == Shape::kind.form);
 }
-/// Whatever the entity is, its parameters are there.
-template <class... Shapes>
-bool hasParametersOf(const Entity& entity) {
-    return ((!isOfKind<Shapes>(entity) || File::as<Shapes>(&entity)) && ...);
+template <class Shape>
+Reason problemAs(const Entity& entity) {
+    if (!isOfKind<Shape>(entity)) return Reason::None;
+    Shape shape;
+    ParameterReader reader(entity.values);
+    parameters(reader, shape);
+    return !reader.isGood() ? Reason::Damaged : reader.hasSurplus() ? Reason::Surplus : Reason::None;
 }
-bool hasItsParameters(const Entity& entity) {
-    return hasParametersOf<Point, Line, CircularArc, ConicArc, CopiousData, CompositeCurve, Transformation,
-                           SplineCurve, PowerCurve, OffsetCurve, SplineSurface, PowerSurface, Plane,
-                           RuledSurface, RevolvedSurface, ExtrudedSurface, OffsetSurfaceOf, CurveOnSurface,
-                           TrimmedSurface, Boundary, BoundedSurface, Group, Family, Levels, Name,
-                           UserAttribute, SubfigureDefinition, SubfigureInstance, RectangularArray,
-                           CircularArray>(entity);
+template <class... Shapes>
+Reason problemAsAnyOf(const Entity& entity) {
+    return std::max({problemAs<Shapes>(entity)...});
+}
+/// Whether the parameters are those that the entity has, whatever it is.
+Reason problemOfParameters(const Entity& entity) {
+    return problemAsAnyOf<Point, Line, CircularArc, ConicArc, CopiousData, CompositeCurve, Transformation,
+                          SplineCurve, PowerCurve, OffsetCurve, SplineSurface, PowerSurface, Plane,
+                          RuledSurface, RevolvedSurface, ExtrudedSurface, OffsetSurfaceOf, CurveOnSurface,
+                          TrimmedSurface, Boundary, BoundedSurface, Group, Family, Levels, Name,
+                          UserAttribute, SubfigureDefinition, SubfigureInstance, RectangularArray,
+                          CircularArray>(entity);
 }
 
 }  // namespace
@@ -220,7 +233,7 @@ std::vector<Reference> referencesOf(const File& file, const Entity& entity) {
 
 Problem checkEntity(const File& file, const Entity& entity) {
     const Ref own = file.refOf(entity);
-    if (!entity.isReadable || !hasItsParameters(entity)) return {Reason::Damaged, own};
+    if (!entity.isReadable || problemOfParameters(entity) == Reason::Damaged) return {Reason::Damaged, own};
     for (const auto& [to, missing] : referencesOf(file, entity))
         if (!file.at(to)) return {missing, own, to};
     if (const auto ruled = File::as<RuledSurface>(&entity); ruled && (ruled->reversed & ~1))
@@ -235,6 +248,7 @@ Problem checkEntity(const File& file, const Entity& entity) {
 
 Problem remarkOn(const File& file, const Entity& entity) {
     const Ref own = file.refOf(entity);
+    if (problemOfParameters(entity) == Reason::Surplus) return {Reason::Surplus, own};
     const auto surface = File::as<SplineSurface>(&entity);
     if (surface && rangeOf(*surface, false).isBeyond()) return {Reason::RangeBeyondU, own};
     if (surface && rangeOf(*surface, true).isBeyond()) return {Reason::RangeBeyondV, own};

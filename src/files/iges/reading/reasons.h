@@ -10,6 +10,7 @@ namespace iges {
 enum class Reason {
     None,
     Damaged,
+    Surplus,
     // What it names isn't there, or is something else
     NoMatrix,
     NoPiece,
@@ -40,6 +41,8 @@ enum class Reason {
     // What became of it
     NotMade,
     NotTrimmed,
+    LostBoundaries,
+    HolesOutside,
     HolesWithoutArea,
     NoLength,
     RangeBeyondU,

@@ -112,6 +112,8 @@ void SceneReader::screen(const Entity& entity) {
     const Problem problem = checkEntity(m_file, entity);
     if (problem.reason != Reason::None) return note(problem);
     note(remarkOn(m_file, entity));
+    if (entity.matrix != Ref::None && !m_shapes.placeOf(entity, 1))
+        note({Reason::NoMatrix, m_file.refOf(entity), entity.matrix});
     item.isSound = true;
     m_report.countEntity(entity.type, entity.form);
 }
@@ -386,10 +388,8 @@ void SceneReader::makeDefinition(const Entity& entity, Item& item, int depth) {
 }
 
 qxLinear::AffineMatrix SceneReader::matrixOf(const Entity& entity) {
-    if (const auto place = m_shapes.placeOf(entity, m_shapes.scale()))
-        return qxLinear::AffineMatrix(place->rows);
-    note({Reason::NoMatrix, m_file.refOf(entity), entity.matrix});
-    return {};
+    const auto place = m_shapes.placeOf(entity, m_shapes.scale());
+    return place ? qxLinear::AffineMatrix(place->rows) : qxLinear::AffineMatrix();
 }
 
 void SceneReader::makeInstance(const Entity& entity, Item& item, int depth) {
@@ -470,7 +470,7 @@ void SceneReader::make(Ref ref, int depth) {
 void SceneReader::makePoint(const Entity& entity) {
     const auto point = File::as<Point>(&entity);
     const auto place = m_shapes.placeOf(entity, m_shapes.scale());
-    if (!place) return note({Reason::NoMatrix, m_file.refOf(entity), entity.matrix});
+    if (!place) return;
     const double scale = m_shapes.scale();
     const qxLinear::Point at =
         qxLinear::Point(point->place[0] * scale, point->place[1] * scale, point->place[2] * scale) *

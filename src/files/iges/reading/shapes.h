@@ -45,7 +45,8 @@ class Shapes {
     std::vector<SurfacePiece> offsetPieces(const Entity& entity, const zq_surface& base,
                                            zq_face* faces) const;
 
-    /// Where an entity's own matrices put it. Nothing where one of them is missing, or they name each other in a circle.
+    /// Where an entity's own matrices put it. Nothing where one of them is missing or flattens all, or they name
+    /// each other in a circle.
     std::optional<Matrix> placeOf(const Entity& entity, double scale) const;
 
     /// Entities can use others again and again. False once that comes to more than any sound file holds.

@@ -4,6 +4,7 @@
 #include "files/native/order.h"
 #include "files/native/registry.h"
 #include "files/native/retrieve.h"
+#include "files/native/scene_file.h"
 #include "references/stored.h"
 
 namespace {
@@ -29,7 +30,8 @@ void hpfStoreReferences(hpfWriteInterface& out, VO_Universe& universe) {
     qxDMD::RefUniverse* shown = qxDMD::RefUniverse::find(&universe);
     const bool isWanted = shown && (!shown->isEmpty() || shown->filesets.size() > 1);
     if (!isWanted || out.options.activeOnly) return;
-    const qxDMD::RefStored stored = qxDMD::REF_collect(*shown);
+    qxDMD::RefStored stored = qxDMD::REF_collect(*shown);
+    stored.folder = std::filesystem::path(hpfSceneFile()).parent_path();
     shown->numbers.clear();
     for (const qxDMD::RefFileset* fileset : shown->filesets)
         for (const qxDMD::RefFile* file = fileset->first; file; file = nextFile(file))
