@@ -14,8 +14,14 @@ namespace {
 using End = std::pair<int, bool>;  ///< an edge, and whether it ends there
 
 /// Leaves one edge on its left, and always turns left as far as the plane of the face allows. True where that comes back along the other.
+/// Where a rim turns down steeply, its face and the wall below it both lie nearly in that plane: the one that lies in it best goes on.
 bool enclosesFace(const Graph& graph, const End& first, const End& last) {
-    constexpr double kInLine = 0.1, kSamePlane = 0.8;
+    constexpr double kInLine = 0.1, kSamePlane = 0.8, kSameSheet = 0.1;
+    struct Way {
+        End end;
+        double turn, lean;
+        Vector plane;
+    };
     constexpr int kMostSides = 100;
     Vector normal = cross(graph.wayFrom(first), graph.wayFrom(last));
     if (normal.length() < kInLine) return false;
@@ -28,28 +34,34 @@ bool enclosesFace(const Graph& graph, const End& first, const End& last) {
         normal = carried(*edge.curve, normal, leaving.second);
         if (arriving == last) return dot(normal, corner) > kSamePlane;
         const Vector in = -graph.wayFrom(arriving);
-        double most = -HUGE_VAL;
-        Vector plane;
+        std::vector<Way> ways;
+        double least[] = {HUGE_VAL, HUGE_VAL};  // of those that turn right, and left
         for (const End& end : graph.vertices[edge.vertices[arriving.second]].ends) {
             if (end == arriving) continue;
             const Vector out = graph.wayFrom(end);
             Vector across = cross(in, out);
             const double turn = std::atan2(dot(normal, across), dot(in, out));
-            const bool isStraight = !(across.length() > kInLine);
-            if (!isStraight) across.normalize();
-            const double agreement = dot(across, normal);
-            if (turn <= most || (!isStraight && std::abs(agreement) < kSamePlane)) continue;
-            most = turn, leaving = end, plane = isStraight ? normal : agreement < 0 ? -across : across;
+            if (!(across.length() > kInLine)) {
+                ways.push_back({end, turn, 0, normal});
+                continue;
+            }
+            across.normalize();
+            const double agreement = dot(across, normal), lean = cross(across, normal).length();
+            if (std::abs(agreement) < kSamePlane) continue;
+            ways.push_back({end, turn, lean, agreement < 0 ? -across : across});
+            least[turn > 0] = std::min(least[turn > 0], lean);
         }
-        if (most == -HUGE_VAL || leaving == first) return false;
-        normal = plane;
+        std::erase_if(ways, [&](const Way& way) { return way.lean > least[way.turn > 0] + kSameSheet; });
+        const auto next = std::ranges::max_element(ways, {}, &Way::turn);
+        if (next == ways.end() || next->end == first) return false;
+        leaving = next->end, normal = next->plane;
     }
     return false;
 }
 
 /// Evenly over a half of the ball: from the other half everything is seen in the mirror.
 std::vector<Vector> directions() {
-    constexpr int kCount = 200;
+    constexpr int kCount = 1000;  // between a steep rim and a wall there is little room
     std::vector<Vector> all;
     for (int i = 0; i < kCount; ++i) {
         const double z = (i + 0.5) / kCount, r = std::sqrt(1 - z * z),
@@ -92,6 +104,7 @@ std::optional<Vector> clearerView(const Graph& graph, const Vertex& vertex) {
         double least;
         auto operator<=>(const View&) const = default;
     };
+    constexpr double kFromTheSide = 0.01;  // rounding would tell the order of its edges
     const auto viewFrom = [&](const Vector& up) {
         View view{0, 1};
         const std::vector<int> order = seenFrom(ways, up);
@@ -100,7 +113,9 @@ std::optional<Vector> clearerView(const Graph& graph, const Vertex& vertex) {
             if (!isFace(i, next)) continue;
             Vector normal = cross(ways[i], ways[next]);
             normal.normalize();
-            ++view.faces, view.least = std::min(view.least, dot(normal, up));
+            const double facing = dot(normal, up);
+            if (std::abs(facing) < kFromTheSide) continue;
+            ++view.faces, view.least = std::min(view.least, facing);
         }
         return view;
     };
