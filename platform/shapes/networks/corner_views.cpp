@@ -16,7 +16,8 @@ using End = std::pair<int, bool>;  ///< an edge, and whether it ends there
 /// Leaves one edge on its left, and always turns left as far as the plane of the face allows. True where that comes back along the other.
 /// Where a rim turns down steeply, its face and the wall below it both lie nearly in that plane: the one that lies in it best goes on.
 bool enclosesFace(const Graph& graph, const End& first, const End& last) {
-    constexpr double kInLine = 0.1, kSamePlane = 0.8, kSameSheet = 0.1;
+    constexpr double kInLine = 0.1, kSamePlane = 0.8, kSameSheet = 0.02;
+    constexpr double kTouch = 0.02;  // edges that lean together have a plane, unlike those that run on
     struct Way {
         End end;
         double turn, lean;
@@ -41,7 +42,7 @@ bool enclosesFace(const Graph& graph, const End& first, const End& last) {
             const Vector out = graph.wayFrom(end);
             Vector across = cross(in, out);
             const double turn = std::atan2(dot(normal, across), dot(in, out));
-            if (!(across.length() > kInLine)) {
+            if (!(across.length() > (dot(in, out) < 0 ? kTouch : kInLine))) {
                 ways.push_back({end, turn, 0, normal});
                 continue;
             }
@@ -61,7 +62,7 @@ bool enclosesFace(const Graph& graph, const End& first, const End& last) {
 
 /// Evenly over a half of the ball: from the other half everything is seen in the mirror.
 std::vector<Vector> directions() {
-    constexpr int kCount = 1000;  // between a steep rim and a wall there is little room
+    constexpr int kCount = 200;
     std::vector<Vector> all;
     for (int i = 0; i < kCount; ++i) {
         const double z = (i + 0.5) / kCount, r = std::sqrt(1 - z * z),
@@ -95,7 +96,10 @@ std::optional<Vector> clearerView(const Graph& graph, const Vertex& vertex) {
     const auto isFace = [&](int i, int k) {
         const auto [a, b] = std::minmax(i, k);
         const auto [found, isNew] = known.insert({{a, b}, false});
-        if (isNew) found->second = enclosesFace(graph, vertex.ends[a], vertex.ends[b]);
+        // What only seems to close, over a fold, does so one way round.
+        if (isNew)
+            found->second = enclosesFace(graph, vertex.ends[a], vertex.ends[b]) &&
+                            enclosesFace(graph, vertex.ends[b], vertex.ends[a]);
         return found->second;
     };
     /// How many faces there are, and how far the view is from seeing one of them from the side.
@@ -124,8 +128,15 @@ std::optional<Vector> clearerView(const Graph& graph, const Vertex& vertex) {
     const int before = most.faces;
     Vector best;
     static const std::vector<Vector> all = directions();
-    for (const Vector& up : all)
+    const auto tryView = [&](const Vector& up) {
         if (const View view = viewFrom(up); view > most) most = view, best = up;
+    };
+    std::ranges::for_each(all, tryView);
+    // Where a steep rim and a wall lean together, only a view from between their edges may tell these apart.
+    for (int i = 0; i < count; ++i)
+        for (int k = 0; k < i; ++k)
+            if (Vector between = ways[i] + ways[k]; between.length() > kFromTheSide)
+                between.normalize(), tryView(between);
     return most.faces > before ? std::optional(best) : std::nullopt;
 }
 
