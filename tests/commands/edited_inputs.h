@@ -132,5 +132,7 @@ inline Dag_node* sheetBelowWaves(int number) {
 
 /// In whatever scene is the current one.
 Dag_node* findNamed(const std::string& name);
+/// The scene, as a file has it, takes the place of the current one, and has no history. `read`: the one before, if that was read as well.
+void readBack(VO_Universe*& read);
 
 }  // namespace commands_test

@@ -346,7 +346,22 @@ TEST_F(Fillets, TrimTheirSides) {
     EXPECT_LE(DAG_get_trim_face_list(left), 1);
 }
 
-/// A side that was moved, and put back by an undo, still ends at the fillet in the stored scene, and follows it there.
+/// It is cut open along the edge, and still one smooth wall round the back.
+TEST_F(Fillets, GoRoundPostsWithASlightEdge) {
+    const double low[] = {0, 0, -10}, high[] = {0, 0, 60};
+    zq_surface* const post = zq_srf_cyl(low, high, 20);
+    const int sharp = post->u.cvCount() / 2;
+    for (int j = 0; j < post->v.cvCount(); ++j)
+        post->cv(sharp, j)[0] *= 0.999, post->cv(sharp, j)[1] *= 0.999;
+    Dag_node* const node = DAG_new_surface_node(post, "post");
+    DAG_insert_below(VO_getWorld(), node);
+    auto made = std::make_unique<FilletSrf>();
+    made->first = {sheet({-50, -50, 0}, {100, 0, 0}, {0, 100, 0})}, made->second = {node};
+    made->settings.radius = 5, made->settings.trim = EndTrim::Surfaces;
+    EXPECT_EQ(install(std::move(made), 0).surfaces.size(), 1u);
+    EXPECT_TRUE(!isThere(node, 1, 14) && isThere(node, 1, 16));
+}
+
 /// Round the foot of a post that stands so near the border of a plate that nothing is left between both.
 TEST_F(Fillets, TellOfStripsWithoutWidth) {
     const double low[] = {0, 0, -10}, high[] = {0, 0, 60};
@@ -361,6 +376,7 @@ TEST_F(Fillets, TellOfStripsWithoutWidth) {
     }
 }
 
+/// A side that was moved, and put back by an undo, still ends at the fillet in the stored scene, and follows it there.
 TEST_F(Fillets, TrimSidesAfterAnUndoAndInStoredScenes) {
     Dag_node* const floor = sheet({-10, -10, 0}, {20, 0, 0}, {0, 20, 0});
     Dag_node* const upright = sheet({-10, 0, -8}, {20, 0, 0}, {0, 0, 16});

@@ -8,15 +8,23 @@
 #include <utility>
 #include <vector>
 
+#include "base/undo.h"
 #include "commands/commands.h"
 #include "commands/construction/arrays.h"
 #include "commands/construction/curve_offset_tool.h"
+#include "commands/construction/surface_offset_tool.h"
 #include "commands/deform/deform.h"
 #include "commands/fillets/draft.h"
+#include "commands/fillets/flange.h"
+#include "commands/surfaces/accelerated_surface.h"
+#include "commands/surfaces/extrude.h"
 #include "commands/surfaces/intersect.h"
 #include "commands/surfaces/offset.h"
+#include "commands/surfaces/revolve.h"
+#include "commands/surfaces/skin.h"
 #include "commands/surfaces/variable_offset.h"
 #include "display/entities/surface_points.h"
+#include "edited_inputs.h"
 #include "geometry/edits/node_transforms.h"
 #include "geometry/edits/parameter_edits.h"
 #include "geometry/trims/stages.h"
@@ -246,4 +254,221 @@ TEST_F(KeptSides, HalvesOfAPipeInAMirroredGroup) {
         MSG_send_dag_modified(group), MSG_send_update();
         EXPECT_TRUE(!isThere(M_PI / 2) && isThere(3 * M_PI / 2)) << axis;
     }
+}
+
+namespace {
+
+/// Results of results: the first ones lie outside of the group that the inputs are in.
+class KeptSidesInChains : public KeptSides {
+ protected:
+    struct First {
+        std::vector<Dag_node*> inputs;
+        Dag_node* result;
+    };
+    static MoContact middleOf(Dag_node* node) {
+        const zq_surface& surface = *DAG_get_zq_surface(node);
+        return MoContact(DagNodeInstance(node), MO_CmdContact::AtV,
+                         std::lerp(surface.v.start(), surface.v.end(), 0.4));
+    }
+
+    template <class Tool>
+    static First offsetSheet() {
+        Dag_node* const floor = sheet({1, 2, 0}, {9, 0, 0}, {0, 9, 0});
+        auto made = std::make_unique<Tool>();
+        made->distance = 3;
+        if constexpr (std::is_same_v<Tool, Offset>)
+            return made->surfaces.emplace_back().surface = floor,
+                   First{{floor}, install(std::move(made)).results()[0]};
+        else
+            return made->surfaces.emplace_back(DagNodeInstance(floor)),
+                   First{{floor}, install(std::move(made)).resultsOn(0)[0]};
+    }
+    static First revolvedLine() {
+        Dag_node* const profile = line({{4, 0, 1}, {6, 0, 6}});
+        auto made = std::make_unique<Revolve>();
+        made->profiles = {on(profile)}, made->to = M_PI / 2;
+        return {{profile}, install(std::move(made)).profiles[0].surfaces[0]};
+    }
+    static First extrudedArc() {
+        const double centre[] = {1, 2, 0}, up[] = {0, 0, 1}, start[] = {8, 2, 0};
+        Dag_node *const shape = add(zq_bs_carc_ang(centre, up, 7, start, 0, 2)), *const path = line(
+                                                                                     {{0, 0, 1}, {0, 0, 9}});
+        auto made = std::make_unique<Extrude>();
+        made->shape = on(shape), made->path = on(path), made->form = ExtrudeForm::Flat;
+        return {{shape, path}, install(std::move(made)).surface};
+    }
+    static First skinOfLines() {
+        Dag_node *const first = line({{0, 0, 1}, {9, 0, 2}}), *const second = line({{0, 9, 1}, {9, 9, 4}});
+        auto made = std::make_unique<Skin>();
+        made->sections = {on(first), on(second)};
+        made->align();
+        return {{first, second}, install(std::move(made)).surface};
+    }
+    static First offsetArch() {
+        Dag_node* const curve = arch(0);
+        return {{curve}, offset<Offset>(curve)};
+    }
+};
+
+}  // namespace
+
+TEST_F(KeptSidesInChains, WhenTheGroupOfTheFirstInputsIsMirrored) {
+    using Make = Dag_node* (*)(Dag_node*);
+    const std::pair<const char*, First (*)()> firsts[] = {
+        {"offset", offsetSheet<Offset>}, {"offset tool", offsetSheet<SurfaceOffsetTool>},
+        {"revolve", revolvedLine},       {"extrusion", extrudedArc},
+        {"skin", skinOfLines},           {"curve offset", offsetArch},
+    };
+    const std::pair<const char*, Make> onSurfaces[] = {
+        {"offset",
+         [](Dag_node* on) {
+             auto made = std::make_unique<Offset>();
+             made->surfaces.emplace_back().surface = on;
+             return install(std::move(made)).results()[0];
+         }},
+        {"offset tool",
+         [](Dag_node* on) {
+             auto made = std::make_unique<SurfaceOffsetTool>();
+             made->surfaces.emplace_back(DagNodeInstance(on));
+             return install(std::move(made)).resultsOn(0)[0];
+         }},
+        {"variable offset",
+         [](Dag_node* on) {
+             auto made = std::make_unique<VariableSurfaceOffset>();
+             made->surfaces = {DagNodeInstance(on)};
+             for (int i = 0; i < 4; ++i) made->distances[i] = 1 + 0.2 * i;
+             return install(std::move(made)).result.value;
+         }},
+        {"rolled edge",
+         [](Dag_node* on) {
+             auto made = std::make_unique<TubeFlange>();
+             made->edges = {middleOf(on)};
+             made->radius.add(0, 0.5), made->angle.add(0, 60), made->length.add(0, 1);
+             return install(std::move(made)).sheet.value;
+         }},
+        {"fillet flange",
+         [](Dag_node* on) {
+             auto made = std::make_unique<FilletFlange>();
+             made->edges = {middleOf(on)}, made->standsOnSurface = true;
+             made->settings.radius = 0.5, made->length.add(0, 1);
+             return install(std::move(made)).flange.value;
+         }},
+        {"wall",
+         [](Dag_node* on) {
+             auto made = std::make_unique<Draft>();
+             made->curves = {middleOf(on)}, made->standsOnSurface = true;
+             made->angle.add(0, 20), made->height.add(0, 2);
+             return install(std::move(made)).walls[0].value;
+         }},
+        {"tube",
+         [](Dag_node* on) {
+             auto made = std::make_unique<TubularOffset>();
+             made->edges = {middleOf(on)};
+             made->radius.add(0, 0.5), made->above = 0.5, made->aside = 0.5;
+             return install(std::move(made)).tubes[0].value;
+         }},
+        {"accelerated surface",
+         [](Dag_node* on) {
+             auto made = std::make_unique<AcceleratedSurface>();
+             made->contacts = {middleOf(on)}, made->length = 1;
+             return install(std::move(made)).surfaces[0].value;
+         }},
+        {"copies on a path",
+         [](Dag_node* on) {
+             auto made = std::make_unique<PathArray>();
+             const double corner[] = {-0.5, -0.5, 0}, right[] = {0.5, -0.5, 0}, left[] = {-0.5, 0.5, 0};
+             made->sources = {
+                 commands_test::put(DAG_new_surface_node(zq_srf_pln(corner, right, left), "tile"))};
+             made->path = {middleOf(on)}, made->isByCount = true, made->PathStretch::count = 3;
+             return install(std::move(made)).copies[1].value;
+         }},
+    };
+    const std::pair<const char*, Make> onCurves[] = {
+        {"curve offset", offset<Offset>},
+        {"chain offset", offset<CurveOffsetTool>},
+    };
+    const auto test = [&](const auto& first, const auto& second) {
+        for (const int way : {0, 1, 2, 3, 4, 5}) {
+            const int axis = way % 3;
+            const bool isInside = way > 2;
+            SCOPED_TRACE(std::string(second.first) + " on " + first.first + (isInside ? " inside" : "") +
+                         ", " + "xyz"[axis]);
+            const First made = first.second();
+            Dag_node* const result = second.second(made.result);
+            Dag_node* const group = DAG_new_node("group");
+            DAG_insert_beside(VO_getWorld(), group);
+            for (Dag_node* input : made.inputs) DAG_group_general(group, input, true, true);
+            if (isInside) DAG_group_general(group, made.result, true, true);
+            MSG_send_update();
+            Made all{{group}, result};
+            const Point before = placeOf(all);
+            const auto mirrorIt = [&] {
+                edit([&] {
+                    DagTransform to = DAG_transform_get(all.inputs[0]);
+                    to.scale[axis] *= -1;
+                    DAG_transform_set(all.inputs[0], to);
+                    MSG_send_dag_modified(all.inputs[0]), MSG_send_update();
+                });
+            };
+            const auto expectThere = [&](const char* when) {
+                MSG_send_update();
+                EXPECT_LT(distance(placeOf(all), before), 1e-3) << when;
+            };
+            mirrorIt(), expectThere("mirrored");
+            mirrorIt(), expectThere("and back");
+            undo(), expectThere("undone");
+            undo(), expectThere("both undone");
+            redo(), expectThere("done again");
+            DAG_set_name(group, "group"), DAG_set_name(result, "result");
+            VO_Universe* read = nullptr;
+            commands_test::readBack(read);
+            all = {{commands_test::findNamed("group")}, commands_test::findNamed("result")};
+            expectThere("stored");
+            mirrorIt(), expectThere("and back after that");
+            qxUndo::getInstalledManager()->clear();
+            VO_freeUniverse(&read, false);
+            VO_setUniverse(m_universe);
+            TearDown(), SetUp();
+        }
+    };
+    for (const auto& first : firsts)
+        if (first.second == offsetArch)
+            for (const auto& second : onCurves) test(first, second);
+        else
+            for (const auto& second : onSurfaces) test(first, second);
+}
+
+/// They don't tell how results lay to their inputs. What stands on these stays where it was seen, and is mirrored from there.
+TEST_F(KeptSidesInChains, ThatAnOlderFileHas) {
+    Dag_node* const group = DAG_new_node("group");
+    DAG_insert_beside(VO_getWorld(), group);
+    Dag_node* const floor = sheet({1, 2, 0}, {9, 0, 0}, {0, 9, 0});
+    DAG_group_general(group, floor, true, true);
+    const auto setWidth = [](Dag_node* its, double scale) {
+        DagTransform to;
+        to.scale[0] = scale;
+        DAG_transform_set(its, to);
+        MSG_send_dag_modified(its), MSG_send_update();
+    };
+    setWidth(group, -1);
+    const auto offsetOf = [](Dag_node* node) {
+        auto made = std::make_unique<Offset>();
+        made->surfaces.emplace_back().surface = node;
+        return install(std::move(made)).results()[0];
+    };
+    Dag_node *const first = offsetOf(floor), *const second = offsetOf(first);
+    DAG_set_name(second, "result");
+    ASSERT_TRUE(DAG_find_hanger(first, HL_TO_FIRST_INPUT));
+    MO_hang_matrix(first, HL_TO_FIRST_INPUT, {});
+    const Point before = placeOf({{group}, second});
+    VO_Universe* read = nullptr;
+    commands_test::readBack(read);
+    const Made now{{commands_test::findNamed("group")}, commands_test::findNamed("result")};
+    for (const double scale : {1, -1}) {
+        setWidth(now.inputs[0], scale);
+        EXPECT_LT(distance(placeOf(now), before), 1e-3) << scale;
+    }
+    qxUndo::getInstalledManager()->clear();
+    VO_freeUniverse(&read, false);
+    VO_setUniverse(m_universe);
 }

@@ -717,6 +717,27 @@ TEST_F(MeshCommands, ScansBecomeSurfacesAndPullThem) {
     EXPECT_NEAR(edge(refit.result(0)), edge(flat), 1e-9);
 }
 
+/// The surface that was hidden behind its copy may be freed before the next run.
+TEST_F(MeshCommands, RefitsGoOnWithoutASurfaceThatIsDeleted) {
+    Dag_node* const scan =
+        add(sheetMesh(10, 10, [](double u, double v) { return Point(10 * u, 10 * v, 0); }));
+    Dag_node* surfaces[3];
+    for (Dag_node*& surface : surfaces) surface = sheet({2, 2, 1}, {5, 0, 0}, {0, 5, 0});
+    auto made = std::make_unique<RefitSurfaces>();
+    made->mesh = scan;
+    made->surfaces.assign(std::begin(surfaces), std::end(surfaces));
+    RefitSurfaces& refit = install(std::move(made));
+    DAG_delete_node(surfaces[0]);
+    edit([&] { move(scan, {0, 0, 0.5}); });
+    EXPECT_EQ(refit.surfaces.size(), 2u);
+
+    edit([&] { DAG_delete_node(surfaces[1]); });
+    undo();
+    EXPECT_TRUE(DU_is_hidden(surfaces[1]));
+    edit([&] { MO_cmd_undo(refit.command()); });
+    EXPECT_FALSE(DU_is_hidden(surfaces[1]) || DU_is_hidden(surfaces[2]));
+}
+
 /// No smooth surface lies on four walls.
 TEST_F(MeshCommands, SurfacesThatMissTheirMeshAreTold) {
     const double corners[5][2] = {{0, 0}, {40, 0}, {40, 40}, {0, 40}, {0, 0}};

@@ -252,8 +252,11 @@ VoStatusCode VoSurfaceExtFriend::getPoles(const zq_surface* surface, int& u, int
 }
 int VoSurfaceExtFriend::hasTwoPoles(const zq_surface* surface) {
     if (!surface) return 0;
-    if (zq_q_srf_sing(surface, 0) && zq_q_srf_sing(surface, 2)) return 2;
-    return zq_q_srf_sing(surface, 1) && zq_q_srf_sing(surface, 3);
+    const auto isBetween = [surface](int edge, int direction) {
+        return zq_q_srf_sing(surface, edge) && zq_q_srf_sing(surface, edge + 2) &&
+               !isZeroWidth(surface, direction, ZQ_tol_dist);
+    };
+    return isBetween(0, 1) ? 2 : isBetween(1, 2);
 }
 
 // ---- Degree, weights and rebuilds

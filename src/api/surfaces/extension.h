@@ -60,7 +60,8 @@ class VoSurfaceExtFriend {
     /// Which edges are one point: 0 none, 1 the start's, 2 the end's, 3 both.
     static int getPole(const zq_surface* surface, int direction);
     static VoStatusCode getPoles(const zq_surface* surface, int& u, int& v);
-    /// 2 when both edges of constant v are one point each, 1 when those of constant u are, else 0.
+    /// 2 when both edges of constant v are one point each, 1 when those of constant u are, else 0. What has no width anywhere has no
+    /// poles, or cuts between them would never end.
     static int hasTwoPoles(const zq_surface* surface);
 
     // ---- Degree, weights and rebuilds. kFailure for null.

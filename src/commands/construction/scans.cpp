@@ -133,7 +133,15 @@ void RefitSurfaces::forget(const void* record) {
     CommandOf::forget(record);
     std::erase_if(hidden, [=](const Dag_node* node) { return node == record; });
 }
+/// It may be freed before the next run. Where an undo brings it back, it has its copy again.
+bool RefitSurfaces::onDagDeleted(Dag_node* node) {
+    if (!CommandOf::onDagDeleted(node)) return false;
+    std::erase(hidden, node);
+    return true;
+}
 int RefitSurfaces::undo() {
+    for (const auto& [surface, copy] : surfaces)
+        if (copy && std::ranges::find(hidden, surface.value) == hidden.end()) hidden.push_back(surface);
     hide({});
     return CommandOf::undo();
 }

@@ -98,6 +98,7 @@ struct RefitSurfaces final : CommandOf<RefitSurfaces> {
     int undo() override;
     /// Copies stay in place of their surfaces.
     void onLeaving() override;
+    bool onDagDeleted(Dag_node* node) override;
     void forget(const void* record) override;
     Dag_node* result(size_t i) const {
         return isInPlace ? surfaces[i].surface.value : surfaces[i].copy.value;

@@ -17,6 +17,7 @@
 #include "geometry/trims/trim_records.h"
 #include "nurbs/records.h"
 #include "scene/edits.h"
+#include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 
 using qxDMD::MultiSurface;
@@ -73,7 +74,8 @@ void TrimPatchwork::findCurves() {
                 addCurve(made->curve);
 }
 
-/// Without those that wait, and those along which another stage has been cut since.
+/// Without those that wait, those along which another stage has been cut since, and those of a patch that a program has deleted during the
+/// run.
 std::vector<MO_Curve_on_Surface*> TrimPatchwork::cuttingCurves() const {
     const auto& stages = MultiSurface::find(whole)->getTrimInfo().stages;
     const auto isOfOther = [&](const MO_Curve_on_Surface* curve) {
@@ -84,7 +86,8 @@ std::vector<MO_Curve_on_Surface*> TrimPatchwork::cuttingCurves() const {
     };
     std::vector<MO_Curve_on_Surface*> cutting;
     for (MO_Curve_on_Surface* curve : curves)
-        if (!MSF_is_waiting(*curve) && !isOfOther(curve)) cutting.push_back(curve);
+        if (DAG_get_zq_surface(curve->surfaceNode) && !MSF_is_waiting(*curve) && !isOfOther(curve))
+            cutting.push_back(curve);
     return cutting;
 }
 

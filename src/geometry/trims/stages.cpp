@@ -22,6 +22,7 @@
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "shapes/regions/uv_regions.h"
+#include "system/nesting.h"
 #include "system/user_messages.h"
 
 namespace {
@@ -348,6 +349,7 @@ bool mo_extract_regions(Dag_node* surface, UvPoints points, std::vector<Dag_node
     const std::vector<size_t> picked = picks.regions(true), others = picks.regions(false);
     if (picked.empty() || cut.regions.size() < 2 || replay.leavesNothing()) return reportNoRegions();
 
+    const nesting::Postponed messages;  // who hears of a piece may delete it, or the surface
     // Copies first: they begin with the trims and curves that the surface has now.
     const size_t own = others.empty();
     const bool isFollowed = MO_trim_cmd_find(surface);

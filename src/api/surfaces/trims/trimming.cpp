@@ -104,6 +104,7 @@ VoStatusCode VoSurfaceExt::shrinkSurface(VoSurface* surface, int untrim) {
     const bool isOne = face && face->next == face && face->outer && face->outer->next == face->outer;
     if (!isOne || (untrim && !record->node)) return kFailure;
     const ZqOwned<zq_curve> boundary(zq_crv_bnd_uv(face->outer));
+    const qxHearthBase::RecordsStay stay;  // who hears that it is smaller may delete it
     if (const VoStatusCode status = cutToRectangle(record, boundary.get())) return status;
     if (untrim) DAG_replace_trims(record->node, nullptr);
     return kSuccess;

@@ -6,11 +6,13 @@
 #include <optional>
 #include <vector>
 
+#include "commands/mirrored_results.h"
 #include "display/entities/displayables.h"
 #include "files/native/interfaces.h"
 #include "files/native/packet_file.h"
 #include "files/native/registry.h"
 #include "references/placements.h"
+#include "scene/shapes/geometry.h"
 #include "universe/universe.h"
 
 namespace {
@@ -105,6 +107,10 @@ void readCommand(hpfReadInterface& read) {
     if (!MO_cmd_install(command)) return MO_cmd_free(&command);
     command->hasTurnedInputs = hasTurnedInputs;
     if (isStale) command->touch();
+    // Older files don't tell.
+    for (const auto* result = command->targets; result && !isStale; result = result->next)
+        if (DAG_get_zq_surface(result->node) || DAG_get_zq_spline(result->node))
+            MO_cmd_note_place(*command, result->node);
 }
 const hpfPacketKind commands("qx.ht.command", readCommand);
 

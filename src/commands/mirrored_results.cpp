@@ -1,0 +1,111 @@
+#include "commands/mirrored_results.h"
+
+#include <array>
+#include <cmath>
+#include <optional>
+#include <vector>
+
+#include "commands/beside.h"
+#include "commands/commands.h"
+#include "nurbs/build.h"
+#include "nurbs/evaluate/places.h"
+#include "scene/places/drawn_space.h"
+#include "scene/shapes/geometry.h"
+#include "scene/shapes/surface_curves.h"
+
+using qxLinear::AffineMatrix;
+using qxLinear::Point;
+using qxLinear::Vector;
+
+namespace {
+
+/// The first one that is a node, or lies on one.
+DagNodeInstance firstInput(const MO_Command& command) {
+    for (const auto* input = VO_ll_last(command.constructors); input; input = input->prev)
+        if (Dag_node* node = input->curve ? MO_cos_get_surface_node(input->curve) : input->node)
+            return DagNodeInstance(node, input->path());
+    return {};
+}
+
+/// From the space that the result was drawn in to that of the input, as they lay when it was shown last.
+AffineMatrix toInput(const Dag_node* result) {
+    return MO_hung_matrix(result, HL_TO_FIRST_INPUT);
+}
+
+constexpr std::array kShares = {0.05, 0.4, 0.85};
+using Ways = std::array<Vector, 2>;
+
+/// The ways between places all over it, along u and v.
+std::vector<Ways> waysOver(const zq_surface& surface) {
+    const auto at = [&](double u, double v) {
+        return nurbs::pointAt(surface, std::lerp(surface.u.start(), surface.u.end(), u),
+                              std::lerp(surface.v.start(), surface.v.end(), v));
+    };
+    std::vector<Ways> ways;
+    for (const double share : kShares)
+        for (size_t i = 1; i < kShares.size(); ++i)
+            ways.push_back({at(kShares[i], share) - at(kShares[i - 1], share),
+                            at(share, kShares[i]) - at(share, kShares[i - 1])});
+    return ways;
+}
+std::vector<Ways> waysOver(const zq_spline& curve) {
+    const auto at = [&](double t) { return nurbs::pointAt(curve, std::lerp(curve.start(), curve.end(), t)); };
+    std::vector<Ways> ways;
+    for (size_t i = 1; i < kShares.size(); ++i) ways.push_back({at(kShares[i]) - at(kShares[i - 1])});
+    return ways;
+}
+
+/// One was the other before the step, but for its size and what a fit makes of it.
+template <class Shape>
+bool hasTaken(const AffineMatrix& step, const Shape& before, const Shape& now) {
+    constexpr double kSameWay = 0.9;
+    const std::vector<Ways> from = waysOver(before), to = waysOver(now);
+    for (const int side : {0, 1}) {
+        double same = 0, all = 0;
+        for (size_t i = 0; i < from.size(); ++i) {
+            const Vector way = from[i][side] * step;
+            same += dot(way, to[i][side]), all += way.length() * to[i][side].length();
+        }
+        if (same < kSameWay * all) return false;
+    }
+    return true;
+}
+
+void notePlace(Dag_node* result, const AffineMatrix& toWorld, const AffineMatrix& input) {
+    const auto toDrawnInput = input.inverse();
+    if (!toDrawnInput) return;  // it is pressed flat
+    const AffineMatrix now = MO_drawn_to_own(result) * toWorld * *toDrawnInput;
+    constexpr double kStill = 1e-9;
+    if (equivalent(now, toInput(result), kStill)) return;
+    MO_hang_matrix(result, HL_TO_FIRST_INPUT, equivalent(now, AffineMatrix(), kStill) ? AffineMatrix() : now);
+}
+
+template <class Shape>
+bool mirrorLike(const MO_Command& command, Dag_node* result, const Shape* shown, const Shape& made) {
+    const DagNodeInstance first = firstInput(command);
+    if (!first.isValid() || first.node() == result || !shown) return false;
+    const AffineMatrix input = MO_drawn_to_world(first),
+                       toWorld = MO_cmd_place_of_result(command, result).worldMatrix();
+    const auto back = toWorld.inverse(), toDrawn = MO_drawn_to_own(result).inverse();
+    if (!back || !toDrawn) return false;
+    const AffineMatrix step = *toDrawn * toInput(result) * input * *back;
+    const bool isMirrored = step.det3x3() < 0 && hasTaken(step, *shown, made);
+    if (isMirrored) MO_note_taken_over(result, step);
+    notePlace(result, toWorld, input);
+    return isMirrored;
+}
+
+}  // namespace
+
+void MO_cmd_note_place(const MO_Command& command, Dag_node* result) {
+    const DagNodeInstance first = firstInput(command);
+    if (first.isValid() && first.node() != result)
+        notePlace(result, MO_cmd_place_of_result(command, result).worldMatrix(), MO_drawn_to_world(first));
+}
+
+bool MO_cmd_mirror_like(const MO_Command& command, Dag_node* result, const zq_surface& made) {
+    return mirrorLike(command, result, DAG_get_zq_surface(result), made);
+}
+bool MO_cmd_mirror_like(const MO_Command& command, Dag_node* result, const zq_spline& made) {
+    return mirrorLike<zq_spline>(command, result, DAG_get_zq_spline(result), made);
+}
