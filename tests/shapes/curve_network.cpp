@@ -338,6 +338,48 @@ TEST(CurveNetworks, FoldWhereFacesMeetAtAnAngle) {
     }
 }
 
+/// Rims round an opening, with a wall on their inner side: at each corner four edges leave to all sides, and two may lie close together.
+TEST(CurveNetworks, KeepAllFacesRoundAnOpening) {
+    struct Case {
+        const char* what;
+        int corners;
+        double rim, drop, depth;  ///< the wall goes up where that is negative
+        double turn;
+    };
+    for (const auto& [what, corners, rim, drop, depth, turn] :
+         {Case{"gentle tray", 4, 5, 3, 20, 0.3}, Case{"tray", 4, 5, 7, 20, 0.3},
+          Case{"steep tray", 4, 8, 95, 17, 0.6}, Case{"steep triangle", 3, 12, 141, 7, 0},
+          Case{"collar", 6, 5, 0, -4, 0}, Case{"turned collar", 6, 5, 0, -4, 0.4}}) {
+        SCOPED_TRACE(what);
+        Curves curves;
+        const double radii[] = {35 + rim, 35, 35}, heights[] = {-drop, 0, -depth};
+        const auto corner = [&](int ring, int i) {
+            const double angle = turn + 2 * pi * i / corners;
+            return Point(radii[ring] * std::cos(angle), radii[ring] * std::sin(angle), heights[ring]);
+        };
+        const auto line = [&](const Point& a, const Point& b) {
+            curves.add(Spline(zq_bs_line_2pt(a.data(), b.data())));
+        };
+        for (int ring = 0; ring < 3; ++ring)
+            for (int i = 0; i < corners; ++i) {
+                line(corner(ring, i), corner(ring, i + 1));
+                if (ring > 0) line(corner(ring - 1, i), corner(ring, i));
+            }
+        std::set<std::set<int>> sides;
+        for (const NetworkFace& face : MS_curve_network(curves.all))
+            sides.emplace(face.curves.begin(), face.curves.end());
+        // Both rings of lines between the three outlines, by the numbers of their curves.
+        const auto along = [&](int ring, int i) {
+            return ring == 0 ? i % corners : corners + 2 * ((ring - 1) * corners + i % corners);
+        };
+        for (int ring = 1; ring < 3; ++ring)
+            for (int i = 0; i < corners; ++i)
+                EXPECT_TRUE(sides.contains(
+                    {along(ring - 1, i), along(ring, i), along(ring, i) + 1, along(ring, i + 1) + 1}))
+                    << ring << ' ' << i;
+    }
+}
+
 /// Curves that all but touch contradict each other: what is found there stays near them.
 TEST(CurveNetworks, DontGoAstray) {
     const std::vector<Point> bow{{0, 75, 0}, {0, 25, 0}, {0, 25, 0}, {0, 25, 0}, {100, 75, 0}, {25, 25, 0}},

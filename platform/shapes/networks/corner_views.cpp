@@ -14,8 +14,15 @@ namespace {
 using End = std::pair<int, bool>;  ///< an edge, and whether it ends there
 
 /// Leaves one edge on its left, and always turns left as far as the plane of the face allows. True where that comes back along the other.
+/// Where a rim turns down steeply, its face and the wall below it both lie nearly in that plane: the one that lies in it best goes on.
 bool enclosesFace(const Graph& graph, const End& first, const End& last) {
-    constexpr double kInLine = 0.1, kSamePlane = 0.8;
+    constexpr double kInLine = 0.1, kSamePlane = 0.8, kSameSheet = 0.02;
+    constexpr double kTouch = 0.02;  // edges that lean together have a plane, unlike those that run on
+    struct Way {
+        End end;
+        double turn, lean;
+        Vector plane;
+    };
     constexpr int kMostSides = 100;
     Vector normal = cross(graph.wayFrom(first), graph.wayFrom(last));
     if (normal.length() < kInLine) return false;
@@ -28,21 +35,27 @@ bool enclosesFace(const Graph& graph, const End& first, const End& last) {
         normal = carried(*edge.curve, normal, leaving.second);
         if (arriving == last) return dot(normal, corner) > kSamePlane;
         const Vector in = -graph.wayFrom(arriving);
-        double most = -HUGE_VAL;
-        Vector plane;
+        std::vector<Way> ways;
+        double least[] = {HUGE_VAL, HUGE_VAL};  // of those that turn right, and left
         for (const End& end : graph.vertices[edge.vertices[arriving.second]].ends) {
             if (end == arriving) continue;
             const Vector out = graph.wayFrom(end);
             Vector across = cross(in, out);
             const double turn = std::atan2(dot(normal, across), dot(in, out));
-            const bool isStraight = !(across.length() > kInLine);
-            if (!isStraight) across.normalize();
-            const double agreement = dot(across, normal);
-            if (turn <= most || (!isStraight && std::abs(agreement) < kSamePlane)) continue;
-            most = turn, leaving = end, plane = isStraight ? normal : agreement < 0 ? -across : across;
+            if (!(across.length() > (dot(in, out) < 0 ? kTouch : kInLine))) {
+                ways.push_back({end, turn, 0, normal});
+                continue;
+            }
+            across.normalize();
+            const double agreement = dot(across, normal), lean = cross(across, normal).length();
+            if (std::abs(agreement) < kSamePlane) continue;
+            ways.push_back({end, turn, lean, agreement < 0 ? -across : across});
+            least[turn > 0] = std::min(least[turn > 0], lean);
         }
-        if (most == -HUGE_VAL || leaving == first) return false;
-        normal = plane;
+        std::erase_if(ways, [&](const Way& way) { return way.lean > least[way.turn > 0] + kSameSheet; });
+        const auto next = std::ranges::max_element(ways, {}, &Way::turn);
+        if (next == ways.end() || next->end == first) return false;
+        leaving = next->end, normal = next->plane;
     }
     return false;
 }
@@ -83,7 +96,10 @@ std::optional<Vector> clearerView(const Graph& graph, const Vertex& vertex) {
     const auto isFace = [&](int i, int k) {
         const auto [a, b] = std::minmax(i, k);
         const auto [found, isNew] = known.insert({{a, b}, false});
-        if (isNew) found->second = enclosesFace(graph, vertex.ends[a], vertex.ends[b]);
+        // What only seems to close, over a fold, does so one way round.
+        if (isNew)
+            found->second = enclosesFace(graph, vertex.ends[a], vertex.ends[b]) &&
+                            enclosesFace(graph, vertex.ends[b], vertex.ends[a]);
         return found->second;
     };
     /// How many faces there are, and how far the view is from seeing one of them from the side.
@@ -92,6 +108,7 @@ std::optional<Vector> clearerView(const Graph& graph, const Vertex& vertex) {
         double least;
         auto operator<=>(const View&) const = default;
     };
+    constexpr double kFromTheSide = 0.01;  // rounding would tell the order of its edges
     const auto viewFrom = [&](const Vector& up) {
         View view{0, 1};
         const std::vector<int> order = seenFrom(ways, up);
@@ -100,7 +117,9 @@ std::optional<Vector> clearerView(const Graph& graph, const Vertex& vertex) {
             if (!isFace(i, next)) continue;
             Vector normal = cross(ways[i], ways[next]);
             normal.normalize();
-            ++view.faces, view.least = std::min(view.least, dot(normal, up));
+            const double facing = dot(normal, up);
+            if (std::abs(facing) < kFromTheSide) continue;
+            ++view.faces, view.least = std::min(view.least, facing);
         }
         return view;
     };
@@ -109,8 +128,15 @@ std::optional<Vector> clearerView(const Graph& graph, const Vertex& vertex) {
     const int before = most.faces;
     Vector best;
     static const std::vector<Vector> all = directions();
-    for (const Vector& up : all)
+    const auto tryView = [&](const Vector& up) {
         if (const View view = viewFrom(up); view > most) most = view, best = up;
+    };
+    std::ranges::for_each(all, tryView);
+    // Where a steep rim and a wall lean together, only a view from between their edges may tell these apart.
+    for (int i = 0; i < count; ++i)
+        for (int k = 0; k < i; ++k)
+            if (Vector between = ways[i] + ways[k]; between.length() > kFromTheSide)
+                between.normalize(), tryView(between);
     return most.faces > before ? std::optional(best) : std::nullopt;
 }
 
