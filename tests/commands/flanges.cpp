@@ -800,7 +800,7 @@ TEST_F(Flanges, GapsAreEvenRoundLinesOnBentPanels) {
         bool isBalanced;
     };
     for (const Case& its : {Case{16, 16, 174.5, 1.774, 1.173, 1, false},
-                            {28, 16, -658.1, 0.826, 1.916, 2, true},
+                            {28, 16, -658.1188880051692, 0.8260008724079112, 1.9155224745835016, 2, true},
                             {33, 33, -578.4, 3.009, 8.204, 2, true}}) {
         const double width = 2 * its.a, bend = std::abs(its.bend), half = std::asin(width / bend),
                      foot[] = {0, -2 * its.b, -its.bend}, along[] = {0, 1, 0},
@@ -812,7 +812,7 @@ TEST_F(Flanges, GapsAreEvenRoundLinesOnBentPanels) {
         DAG_insert_below(VO_getWorld(), panel);
         auto thrown = std::make_unique<Project>();
         thrown->surface = panel, thrown->tolerance = 0.001;
-        const double middle[] = {0, 0, bend}, x[] = {its.a, 0, 0}, y[] = {0, its.b, 0};
+        const double middle[] = {0, 0, 0.6 * bend}, x[] = {its.a, 0, 0}, y[] = {0, its.b, 0};
         for (int i = 0; i < its.parts; ++i)
             thrown->curves.emplace_back(
                 on(add(zq_bs_ell(middle, x, y, 2 * M_PI * i / its.parts, 2 * M_PI * (i + 1) / its.parts))));
@@ -821,7 +821,7 @@ TEST_F(Flanges, GapsAreEvenRoundLinesOnBentPanels) {
         for (const auto& edge : projection.results)
             made->edges.emplace_back(MoContact(DagNodeInstance(panel), edge));
         made->settings.radius = made->secondRadius = its.radius, made->gap = its.gap;
-        made->firstLength = made->secondLength = its.radius, made->isBalanced = its.isBalanced;
+        made->firstLength = made->secondLength = 1.1 * its.radius, made->isBalanced = its.isBalanced;
         made->isFlipped = its.radius > 8, made->checks = 100;
         const PanelGap& gap = install(std::move(made));
         EXPECT_TRUE(gap.firstFlange.value && gap.secondFlange.value) << its.bend;
