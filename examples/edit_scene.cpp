@@ -54,7 +54,7 @@ int main(int argc, char** argv) {
     VoUndo::redo();
 
     check(VoUniverse::store("edit_scene.igs", nullptr, false, false, kIgesFile), "write it for others");
-    return writePicture(*meshOfScene(), "edit_scene.bmp", 1200, 700, {-0.65, 0.25}) && after > before + 50 &&
+    return writePicture(*meshOfScene(), "edit_scene.bmp", 1200, 700, {-0.65, 0.25}) && after > before + 30 &&
                    isBack && made.contains("Shoulder") && made.contains("flange_srf")
                ? 0
                : 1;

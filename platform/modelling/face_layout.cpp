@@ -14,7 +14,7 @@ using qxLinear::Point;
 
 namespace {
 
-constexpr double kLeast = 15 * std::numbers::pi / 180;  // that an outline turns by
+constexpr double kLeast = 15 * std::numbers::pi / 180;   // that an outline turns by
 constexpr double kFolded = 10 * std::numbers::pi / 180;  // more than joints that are meant to be smooth
 
 }  // namespace

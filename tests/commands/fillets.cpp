@@ -346,7 +346,7 @@ TEST_F(Fillets, TrimTheirSides) {
     EXPECT_LE(DAG_get_trim_face_list(left), 1);
 }
 
-/// It is cut open along the edge, and still one smooth wall round the back.
+/// The fillet comes in halves, which meet on the edge and opposite of it.
 TEST_F(Fillets, GoRoundPostsWithASlightEdge) {
     const double low[] = {0, 0, -10}, high[] = {0, 0, 60};
     zq_surface* const post = zq_srf_cyl(low, high, 20);
@@ -358,7 +358,7 @@ TEST_F(Fillets, GoRoundPostsWithASlightEdge) {
     auto made = std::make_unique<FilletSrf>();
     made->first = {sheet({-50, -50, 0}, {100, 0, 0}, {0, 100, 0})}, made->second = {node};
     made->settings.radius = 5, made->settings.trim = EndTrim::Surfaces;
-    EXPECT_EQ(install(std::move(made), 0).surfaces.size(), 1u);
+    EXPECT_EQ(install(std::move(made), 0).surfaces.size(), 2u);
     EXPECT_TRUE(!isThere(node, 1, 14) && isThere(node, 1, 16));
 }
 

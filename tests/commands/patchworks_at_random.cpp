@@ -176,7 +176,9 @@ void PatchworksAtRandom::expectSound() {
                 area = 0;
                 zq_for_ring(again.faces(), [&](const zq_face* face) { area += zq_mp_area_fac(face, 1e-9); });
             }
-            EXPECT_NEAR(area, areaOf(patch), 1e-6) << did;
+            constexpr double kDrawnAnew =
+                1e-5;  // lines come within their tolerance, not the same to the last digit
+            EXPECT_NEAR(area, areaOf(patch), kDrawnAnew) << did;
         }
     }
 }

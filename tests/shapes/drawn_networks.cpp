@@ -419,29 +419,28 @@ TEST(DrawnNetworks, StayWholeBelowOtherFaces) {
 
 TEST(DrawnNetworks, FollowCurvesThatTouchOrOverlap) {
     const double lens = 50 * std::acos(0.6) - 24;
-    checkAll(
-        {{"one side", 100, 2, [](Drawing& d) { d.box(0, 0, 10, 10), d.arc(5, 2.5, 2.5); }},
-         {"two sides", 100, 3, [](Drawing& d) { d.box(0, 0, 10, 10), d.arc(3, 3, 3); }},
-         {"four sides", 100, 5, [](Drawing& d) { d.box(0, 0, 10, 10), d.arc(5, 5, 5); }},
-         {"from outside", 100 + pi * 4, 2, [](Drawing& d) { d.box(0, 0, 10, 10), d.arc(5, 12, 2); }},
-         {"circles", 8 * pi, 2, [](Drawing& d) { d.arc(0, 0, 2), d.arc(4, 0, 2); }},
-         {"circle in a circle", 16 * pi, 2, [](Drawing& d) { d.arc(0, 0, 4), d.arc(2, 0, 2); }},
-         {"circles that overlap", 50 * pi - lens, 3, [](Drawing& d) { d.arc(0, 0, 5), d.arc(6, 0, 5); }},
-         {"circle over a corner", 100 + pi * 27 / 4, 3,
-          [](Drawing& d) { d.box(0, 0, 10, 10), d.arc(0, 0, 3); }},
-         {"line that ends inside", 100, 1,
-          [](Drawing& d) {
-              d.box(0, 0, 10, 10), d.path({{-1, 5, 0}, {6, 5, 0}}), d.path({{5, 4, 0}, {5, 6, 0}});
-          }},
-         {"shorter copy of a side", 6000, 1,
-          [](Drawing& d) {
-              d.box(0, 0, 100, 60), d.path({{0.00188, 0.00188, 0}, {99.99812, 0.00188, 0}});
-          }},
-         {"short ends", 100, 1, [](Drawing& d) {
-              constexpr double e = 8e-4;
-              d.path({{e, 0, 0}, {10 - e, 0, 0}}), d.path({{10, e, 0}, {10, 10 - e, 0}});
-              d.path({{10 - e, 10, 0}, {e, 10, 0}}), d.path({{0, 10 - e, 0}, {0, e, 0}});
-          }}});
+    checkAll({{"one side", 100, 2, [](Drawing& d) { d.box(0, 0, 10, 10), d.arc(5, 2.5, 2.5); }},
+              {"two sides", 100, 3, [](Drawing& d) { d.box(0, 0, 10, 10), d.arc(3, 3, 3); }},
+              {"four sides", 100, 5, [](Drawing& d) { d.box(0, 0, 10, 10), d.arc(5, 5, 5); }},
+              {"from outside", 100 + pi * 4, 2, [](Drawing& d) { d.box(0, 0, 10, 10), d.arc(5, 12, 2); }},
+              {"circles", 8 * pi, 2, [](Drawing& d) { d.arc(0, 0, 2), d.arc(4, 0, 2); }},
+              {"circle in a circle", 16 * pi, 2, [](Drawing& d) { d.arc(0, 0, 4), d.arc(2, 0, 2); }},
+              {"circles that overlap", 50 * pi - lens, 3, [](Drawing& d) { d.arc(0, 0, 5), d.arc(6, 0, 5); }},
+              {"circle over a corner", 100 + pi * 27 / 4, 3,
+               [](Drawing& d) { d.box(0, 0, 10, 10), d.arc(0, 0, 3); }},
+              {"line that ends inside", 100, 1,
+               [](Drawing& d) {
+                   d.box(0, 0, 10, 10), d.path({{-1, 5, 0}, {6, 5, 0}}), d.path({{5, 4, 0}, {5, 6, 0}});
+               }},
+              {"shorter copy of a side", 6000, 1,
+               [](Drawing& d) {
+                   d.box(0, 0, 100, 60), d.path({{0.00188, 0.00188, 0}, {99.99812, 0.00188, 0}});
+               }},
+              {"short ends", 100, 1, [](Drawing& d) {
+                   constexpr double e = 8e-4;
+                   d.path({{e, 0, 0}, {10 - e, 0, 0}}), d.path({{10, e, 0}, {10, 10 - e, 0}});
+                   d.path({{10 - e, 10, 0}, {e, 10, 0}}), d.path({{0, 10 - e, 0}, {0, e, 0}});
+               }}});
 }
 
 /// A face is missing there, or undivided, and nothing else would say so.

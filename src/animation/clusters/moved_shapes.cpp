@@ -368,8 +368,7 @@ void takeStock(Cl_Shape& shape, const std::vector<Cl_Grid>& grids) {
         for (int j = 0; j < grid.rows; ++j)
             for (int i = 0; i < grid.columns; ++i) {
                 const bool isOwn = i < grid.ownColumns && j < grid.ownRows;
-                Cl_Percent* percent =
-                    isOwn ? CL_get_percent(grid.kind, nodes[grid.placeOf(i, j)]) : nullptr;
+                Cl_Percent* percent = isOwn ? CL_get_percent(grid.kind, nodes[grid.placeOf(i, j)]) : nullptr;
                 if (percent && !percent->isMoved()) percent = nullptr;
                 if (percent) count(percent->mix.get());
                 shape.moved.push_back(percent);
