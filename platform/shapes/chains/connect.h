@@ -5,7 +5,7 @@
 enum MO_Connection : int {
     CONNECT_DIRECTLY = 0,  ///< the second one's first point moves
     CONNECT_STRAIGHT = 1,  ///< both run on to where they meet
-    CONNECT_ROUND = 2,
+    CONNECT_ROUND = 2,     ///< by an arc; curves of degree 1 can have none, and run on to a corner
 };
 
 /// What goes between them. `reach` is how far the ends may run on; where they meet further off, or turn back, the corner is
