@@ -199,8 +199,8 @@ class VOREL_API VoSurface : public VoObject {
     /// Leaves what the curves bound: each is closed, by a line where it has to be, and the one around the largest area is the
     /// outline, the others are holes. More calls add what isn't there yet. The curves count as bounding a trim then. When those
     /// that lie on the surface move, it is trimmed anew, unless a line had to close one. kFailure, and the surface as it was,
-    /// where they bound nothing, or nothing more. The last argument has no effect. This can't be undone, here and below, nor can anything before
-    /// it when a command reads the surface or the surface follows curves already.
+    /// where they bound nothing, or nothing more. The last argument has no effect. This can't be undone, here and below,
+    /// nor can anything before it when a command reads the surface or the surface follows curves already.
     VoStatusCode trim(int count, const VoCurveOnSurface* const curves[], bool outerFirst = false);
     /// With boundaries that are made of several curves each, one behind the other: as many as `counts` says.
     VoStatusCode trim(int count, const int counts[], const VoCurveOnSurface* const curves[]);

@@ -204,8 +204,8 @@ class VOREL_API VoSurfaceExt {
     /// Cuts the surface of a node to what closed curves in its parameters bound: the curve around the largest area is the
     /// outer boundary, the others are holes. So a window alone leaves the pane; the door takes its outline as well. More calls
     /// add what isn't there yet. Curves that run over the seam of a closed surface bound several, which meet there. The curves stay
-    /// the caller's, and the surface doesn't follow them. kFailure, and the surface as it was, where all of it is there, or where they bound no region; the model then has them as new nodes
-    /// called Trim_Curve, to look at.
+    /// the caller's, and the surface doesn't follow them. kFailure, and the surface as it was, where all of it is there, or
+    /// where they bound no region; the model then has them as new nodes called Trim_Curve, to look at.
     ///
     /// This can't be undone, nor can anything before it when a command reads the surface.
     static VoStatusCode trim3D(VoSurface* surface, int count, const VoCurveOnSurface* const curves[],

@@ -51,7 +51,7 @@ class Parts {
             part.side.emplace(side);
             m_parts.push_back(std::move(part));
         }
-        if (m_parts.size() == 1) m_parts.clear();  // one edge parts no wall that goes on round the back
+        if (m_parts.size() == 1) m_parts.clear();  // nothing came apart
     }
 
     bool isWhole() const { return m_parts.empty(); }

@@ -198,10 +198,6 @@ void endAlong(SurfaceFillet& fillet, const std::vector<BlendLead>& borders, cons
                   FilletEnd::straight(s, ends[1], ends[1] + leads[1]), options);
 }
 
-}  // namespace
-
-namespace {
-
 /// Its balls follow the line, and can't turn where the side does.
 bool passesEdge(const std::vector<SurfaceFillet>& fillets, const FaceSide& side, double angle) {
     struct Reach {
