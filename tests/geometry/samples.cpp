@@ -54,6 +54,7 @@ TEST(Samples, StepsAlongACurveAreEquallyLong) {
         EXPECT_NEAR(points.point(63)[0], 1, 1e-9);
     }
     EXPECT_EQ(MC_cpl_sample_crv_by_length(circle.get(), 0).count(), 0);
+    EXPECT_EQ(MC_cpl_sample_crv_by_length(circle.get(), 1e-12).count(), 100001) << "it has to end";
 }
 
 TEST(Samples, TheDeviationIsTheLargestDistance) {

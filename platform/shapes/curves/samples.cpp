@@ -69,6 +69,9 @@ zq_cpl MC_cpl_sample_crv_by_length(const zq_curve* curve, double step, SampleLay
     zq_cpl points{layout.size, {}};
     if (!curve || !curve->first || !(step > 0) || !fits(layout, curve->first->dim)) return points;
     const double length = zq_len_crv(curve, step / 10);
+    if (!std::isfinite(length)) return points;
+    constexpr double kMostSteps = 100000;
+    step = std::max(step, length / kMostSteps);
     std::vector<double> ways{0};
     // The last step may be shorter, but not so short that two points become one.
     for (int i = 1; i * step < length - 1e-3 * step; ++i) ways.push_back(i * step);

@@ -18,7 +18,8 @@ struct SampleLayout {
 
 /// So many points inside of every span, those at its knots, and the end.
 zq_cpl MC_cpl_sample_bs(const zq_spline* spline, int inSpan, SampleLayout layout = {});
-/// Points at equal lengths from the start, or from the end backwards, and the other end.
+/// Points at equal lengths from the start, or from the end backwards, and the other end. Steps that would be more than 100,000 are
+/// longer than asked for.
 zq_cpl MC_cpl_sample_crv_by_length(const zq_curve* curve, double step, SampleLayout layout = {},
                                    bool fromEnd = false);
 
