@@ -62,6 +62,22 @@ TEST(Knots, EditsLeaveTheShapeWhereItWas) {
         }
 }
 
+TEST(Knots, AreInsertedWhereAClampedCurveClaimsToBePeriodic) {
+    for (const int degree : {2, 3, 5})
+        for (const int spans : {1, 2, 7}) {
+            SCOPED_TRACE(testing::Message() << degree << ", " << spans);
+            const Spline s(zq_bld_bs_kn(3, nullptr, nullptr, 0, degree, spans, 0, ZQ_FORM_OPEN, true));
+            s->form = ZQ_FORM_PERIODIC;
+            const double t = s->start() + 0.43 * (s->end() - s->start());
+            ASSERT_EQ(zq_bs_add_kn(t, 1, s.get()), 0);
+            EXPECT_EQ(s->spans, spans + 1);
+            EXPECT_TRUE(nurbs::isSound(s.get()));
+            ASSERT_EQ(zq_bs_rem_kn(t, 1, s.get(), 1e-9), 1);
+            EXPECT_EQ(s->spans, spans);
+            EXPECT_TRUE(nurbs::isSound(s.get()));
+        }
+}
+
 TEST(Compatible, OrUnchanged) {
     // One with a gap in it can't be raised to the other one's degree.
     const Spline a = makeSpline({3, 3, false, Kind::Loose}), b = makeSpline({2, 3, true, Kind::Clamped});

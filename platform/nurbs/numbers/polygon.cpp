@@ -7,6 +7,8 @@
 #include <numeric>
 
 #include "nurbs/numbers/basis.h"
+#include "nurbs/numbers/knot_removal.h"
+#include "nurbs/numbers/rounding.h"
 
 namespace nurbs {
 namespace {
@@ -317,11 +319,17 @@ Polygon unrolled(const Polygon& p) {
     result.degree = p.degree, result.size = p.size, result.spans = 3 * p.spans;
     const double period = p.end() - p.start();
     const int n = p.spans;
+    // A polygon may only claim to be periodic, with clamped ends.
+    std::vector<double> knots = p.knots;
+    repeatKnots(knots, p.degree, n);
+    const bool isSame = std::ranges::equal(
+        knots, p.knots, [&](double a, double b) { return std::abs(a - b) <= kSameParameter * period; });
+    if (isSame) knots = p.knots;
     for (int i = 0; i < result.cvCount(); ++i)
         result.cvs.insert(result.cvs.end(), p.cv(i % n), p.cv(i % n) + p.size);
     for (int i = 0; i < result.spans + 2 * p.degree - 1; ++i) {
         const bool middle = i >= n && i < n + static_cast<int>(p.knots.size());
-        result.knots.push_back(middle ? p.knots[i - n] : p.knots[i % n] + period * (i / n - 1));
+        result.knots.push_back(middle ? knots[i - n] : knots[i % n] + period * (i / n - 1));
     }
     return result;
 }
