@@ -97,6 +97,18 @@ class Clusters : public scene_test::Scene {
     }
 };
 
+/// Trims in the history share the surface, so that it lives on when its node gets another one for good.
+TEST_F(Clusters, AreUndoneBehindASurfaceThatWasReplaced) {
+    Dag_node* node = newSurface();
+    Cl_Cluster* cluster = CL_new_cluster();
+    const ZqOwned<zq_surface> shared(zq_srf_share(DAG_get_zq_surface(node)));
+    edit([&] { add(cluster, node, 0.5); });
+    DAG_replace_zq_surface(node, scene_test::newSurface(4, 2));
+    undo();
+    EXPECT_THAT(CL_clusters_over(node), IsEmpty());
+    EXPECT_EQ(DAG_get_zq_surface(node)->u.spans, 4);
+}
+
 TEST_F(Clusters, MoveVerticesByTheirPercentages) {
     Dag_node* curve = newCurve();
     place(curve, 10, 0, 90);

@@ -256,7 +256,8 @@ void CL_put_percentage(int kind, void* vertex, const Cl_Cluster* cluster, double
     if (!CL_find_share(percent, cluster)) return;
     std::vector<Cl_Share> shares = percent->mix->shares;
     std::ranges::find(shares, cluster, &Cl_Share::cluster)->percentage = percentage;
-    putMix(*CL_get_shape(MO_get_item_dag_node(kind, vertex)), *percent, shares);
+    // A surface that was replaced for good lives on in trims that the history holds.
+    if (Cl_Shape* shape = CL_get_shape(MO_get_item_dag_node(kind, vertex))) putMix(*shape, *percent, shares);
 }
 
 // ---- Files
