@@ -33,6 +33,7 @@
 #include "references/looks.h"
 #include "references/whereabouts.h"
 #include "scene/flags.h"
+#include "scene/layers/table.h"
 #include "scene/look/colour.h"
 #include "scene/look/render_info.h"
 #include "scene/places/instance.h"
@@ -392,6 +393,10 @@ int32_t makeFile(const std::string& scene, const std::string& target, const RefC
     contents.curveTolerance = read.tolerances.curves;
     contents.surfaceTolerance = read.tolerances.surfaces;
 
+    if (std::shared_ptr<LayerTable>& layers = read.universe->layers; !layers || !layers->root) {
+        layers = std::make_shared<LayerTable>();  // old files may bring none
+        layer_table_init_default(*layers);
+    }
     const AtWork atWork(read.universe);
     const std::vector<DagNodeInstance> objects = collectObjects(contents);
     collectNested(contents, target);

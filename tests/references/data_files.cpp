@@ -122,6 +122,15 @@ bool readsWhole(const std::string& path) {
     return !data->contents.shadersAt || data->shaders();
 }
 
+TEST_F(References, ScenesWithoutLayersCanBeShown) {
+    showShapes();
+    const std::shared_ptr<LayerTable> layers = std::exchange(VO_getUniverse()->layers, nullptr);
+    const auto data = storeAndOpen();
+    VO_getUniverse()->layers = layers;
+    ASSERT_TRUE(data);
+    EXPECT_EQ(data->contents.layers.size(), 1U);
+}
+
 TEST_F(References, DamagedFilesAreRefused) {
     showShapes();
     ASSERT_TRUE(storeAndOpen());
