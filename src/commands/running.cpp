@@ -14,8 +14,10 @@
 #include "commands/trim/trim_surface.h"
 #include "display/entities/shown.h"
 #include "events/events.h"
+#include "nurbs/surfaces/surface_knots.h"
 #include "scene/flags.h"
 #include "scene/look/display_modes.h"
+#include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/symmetry/symmetry_upkeep.h"
 #include "system/nesting.h"
@@ -168,6 +170,14 @@ void eachTargetGroup(const MO_Command& command, void (*step)(Dag_node*)) {
         if (!DAG_is_deleted(group)) step(group);
 }
 
+/// Programs may give a surface knots that fall. It has no points until it gets others, and nothing can be made of it.
+bool haveInputsPoints(const MO_Command& command) {
+    for (const MO_CmdReference* input = command.constructors; input; input = input->next)
+        if (const zq_surface* surface = DAG_get_zq_surface(input->node); surface && !nurbs::isMesh(surface))
+            return false;
+    return true;
+}
+
 }  // namespace
 
 void MO_cmd_give_back(MO_Command& command) {
@@ -190,6 +200,7 @@ void MO_Command::run() {
     object->refresh();
     MO_cmd_give_back(*this);
     if (const int problem = object->validate()) return MO_cmd_set_status(*this, problem);
+    if (!haveInputsPoints(*this)) return MO_cmd_set_status(*this, kGaveUp);
     eachTargetGroup(*this, MO_symm_update_node);
     work(*this, "Execute", [](BaseCommand& its) { return its.run(); });
     hasTurnedInputs = false;

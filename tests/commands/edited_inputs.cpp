@@ -31,6 +31,7 @@
 #include "scene/layers/layers.h"
 #include "scene/places/instance.h"
 #include "scene/places/world_matrices.h"
+#include "scene/shapes/spline_edits.h"
 #include "scene/shapes/surface_curves.h"
 
 using namespace scene_test;
@@ -745,6 +746,28 @@ TEST_P(EditedInputsOf, AreAsDrawnWhereResultsAreTakenAway) {
     edit([&] { MO_cmd_execute(command); });
     EXPECT_EQ(difference(shapesOfScene(), made), "");
     CD_delete_all_clouds();
+}
+
+/// Programs may give a surface knots that fall, and sound ones later.
+TEST_P(EditedInputsOf, MayHaveNoPointsForAWhile) {
+    Session its(GetParam());
+    its.start();
+    const std::vector<Shape> made = shapesOfScene();
+    for (const Session::Taken& input : its.now.inputs) {
+        Dag_node* const node = its.drawn[input.number];
+        const zq_surface* surface = DAG_get_zq_surface(node);
+        if (!surface || DAG_get_first_trim_region(node)) continue;
+        const bool inV = surface->u.degree < 2;
+        if (nurbs::directionOf(*surface, inV).degree < 2) continue;  // each of its knots bounds a span
+        const std::vector<double> knots = nurbs::directionOf(*surface, inV).knots;
+        for (const double first : {knots.back() + 1, knots.front()}) {
+            DAG_edit_zq_surface(
+                DAG_get_spline_surface(node), {Vertices::Keep, Vertices::Keep},
+                [&](zq_surface& s) { return nurbs::directionOf(s, inV).knots.front() = first, true; });
+            MSG_send_update();
+        }
+    }
+    EXPECT_EQ(difference(shapesOfScene(), made), "");
 }
 
 }  // namespace commands_test
