@@ -28,15 +28,12 @@ class Parts {
         std::vector<std::array<std::vector<double>, 2>> edges;
         for (int i = 0; i < whole.count(); ++i)
             edges.push_back({edgesOf(whole, i, false, angle), edgesOf(whole, i, true, angle)});
-        if (std::ranges::all_of(edges, [](const auto& its) { return its[0].empty() && its[1].empty(); }))
-            return;
+        if (whole.count() == 1 && edges[0][0].empty() && edges[0][1].empty()) return;
         for (int i = 0; i < whole.count(); ++i) cut(i, {edges[i][0], edges[i][1]});
         std::vector<const zq_face*> faces;
         for (const Piece& piece : m_pieces) faces.push_back(piece.face.get());
-        std::vector<int> groups = MS_smooth_groups(faces, gap, angle);
-        // Round a ring with one edge its fillet comes back to itself, and can't meet that.
-        if (std::ranges::count(groups, groups[0]) == std::ssize(groups))
-            std::iota(groups.begin(), groups.end(), 0);
+        const std::vector<int> groups = MS_smooth_groups(faces, gap, angle);
+        if (std::ranges::count(groups, groups[0]) == std::ssize(groups)) return;
         for (int group = 0; group < static_cast<int>(groups.size()); ++group) {
             std::vector<SideFace> side;
             Part part;
@@ -51,7 +48,6 @@ class Parts {
             part.side.emplace(side);
             m_parts.push_back(std::move(part));
         }
-        if (m_parts.size() == 1) m_parts.clear();  // nothing came apart
     }
 
     bool isWhole() const { return m_parts.empty(); }
