@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <functional>
 #include <numeric>
 
 #include "nurbs/evaluate/evaluate.h"
@@ -33,7 +34,7 @@ class Parts {
         std::vector<const zq_face*> faces;
         for (const Piece& piece : m_pieces) faces.push_back(piece.face.get());
         const std::vector<int> groups = MS_smooth_groups(faces, gap, angle);
-        if (std::ranges::count(groups, groups[0]) == std::ssize(groups)) return;
+        if (std::ranges::adjacent_find(groups, std::not_equal_to()) == groups.end()) return;
         for (int group = 0; group < static_cast<int>(groups.size()); ++group) {
             std::vector<SideFace> side;
             Part part;
