@@ -75,7 +75,8 @@ struct Edge {
     /// The normal stands at these angles to frames that the curve carries along: with their derivatives, at both ends.
     std::shared_ptr<const RailFrames> frames;
     double tilts[2][3] = {};
-    double across[2][2] = {};  ///< the curvature across, and its change
+    double across[2][2] = {};   ///< the curvature across, and its change
+    double widths[2] = {1, 1};  ///< how wide the faces beside it are at its ends, as shares of the mean
     double doubtOfAngle[2] = {},
            doubtOfBend[2] = {};  ///< what the curves' contradiction at the ends leaves open
 
@@ -147,6 +148,7 @@ struct Graph {
 
  private:
     void findPlanesNextDoor();
+    void findWidths();
 };
 
 /// Leaves the part of a normal that the curve lets it have, from place to place.
