@@ -215,6 +215,7 @@ Side Side::between(double start, double end) const {
 }
 
 ZqOwned<zq_spline> Graph::curveOf(const Side& side) const {
+    if (side.parts.empty()) return nullptr;
     int degree = 0;
     for (const Part& part : side.parts) degree = std::max(degree, edges[part.edge].curve->degree);
     ZqOwned<zq_spline> whole;

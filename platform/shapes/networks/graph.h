@@ -104,7 +104,7 @@ struct Part {
         return start + (end - start) * (isReversed ? 1 - x : x);
     }
 };
-/// An edge, or several that go on smoothly.
+/// An edge, or several that go on smoothly. None where a divided face ends in a point.
 struct Side {
     std::vector<Part> parts;
 
@@ -138,7 +138,7 @@ struct Graph {
     /// The shapes of all crossings at once: those with the calmest fields along the edges that agree with the curves.
     void findShapes();
 
-    /// The side as one curve from 0 to 1. Null where there was no shape to be found.
+    /// The side as one curve from 0 to 1. Null where there was no shape to be found, and for a point.
     ZqOwned<zq_spline> curveOf(const Side& side) const;
     JointGround groundAt(const Side& side, double share, JointOrder order) const;
     /// Where it is cut in two: at a break near its middle, or a span would be too short to bend.
