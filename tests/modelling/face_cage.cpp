@@ -262,6 +262,10 @@ TEST(FaceCages, TakeCornersAndAStarThatAreGiven) {
             std::ranges::any_of(three.corners, [&](const Point& p) { return distance(p, corner) < 0.01; }));
     EXPECT_LT(distance(three.star.value(), star), 0.5);
 
+    const Point base[] = {{8, 0, 0}, {0, 8, 0}, {-8, 0, 0}, {0, -8, 0}};
+    const FaceCage pyramid = cageOnFaces(Panels::pyramid(4, 8, 12).shell()->first, {.corners = base});
+    EXPECT_EQ(pyramid.status, FaceCageStatus::Done) << pyramid.deviation;
+
     EXPECT_EQ(cageOnFaces(disc.get(), {.corners = std::span(corners).first(2)}).status,
               FaceCageStatus::NoCorners);
     const std::vector<Point> same(3, corners[0]);
