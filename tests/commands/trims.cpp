@@ -623,6 +623,8 @@ TEST_F(Holes, HalvesStayOnTheirSideOfALine) {
         {1, 90, {{.line = 90, .left = {0, -1}}, {.left = {-1, 0}}, {.line = -90, .left = {0, 1}}}},
         {1, 90, {{.line = 180, .left = {-1, 0}}, {.line = 100, .left = {0, 1}}, {.left = {-1, 0}}}},
         {1, 90, {{.sheet = 180, .left = {1, 0}}, {.left = {-1, 0}}, {.sheet = 90, .left = {-1, 0}}}},
+        {1, 90, {{.line = 90, .left = {0, -1}}, {.line = 180, .left = {1, 0}}, {.left = {-1, 0}}}},
+        {1, 90, {{.sheet = 90, .left = {-1, 0}}, {.sheet = 180, .left = {-1, 0}}, {.left = {-1, 0}}}},
         {1, 90, {{.mirrored = -1, .left = {1, 0}}, {.left = {-1, 0}}}},
         {1, 90, {{.line = 180, .sheet = 180, .left = {1, 0}}, {.left = {-1, 0}}}},
         {10, 20, {{.line = -40, .left = {0, 1}}, {.left = {0, 1}}}},
