@@ -247,6 +247,19 @@ TEST_F(Holes, StayWhenTheirCurveIsDeletedAndOthersAreFollowed) {
     }
 }
 
+/// Edges without weights are only near the curves.
+TEST_F(Holes, HaveEdgesAlongTheirCurvesAfterLaterCuts) {
+    constexpr const char* kWeights = "mo_allow_rat_curves_surfaces";
+    const int before = tuiIntegerOption(kWeights);
+    tuiSetIntegerOption(kWeights, 0);
+    const Hole hole = cut(-2, 0, 1);
+    for (const double y : {-3., 0., 3.}) {
+        cut(2, y, 1);
+        EXPECT_TRUE(MO_cos_find_trim_edge(sheet, hole.project.results[0])) << y;
+    }
+    tuiSetIntegerOption(kWeights, before);
+}
+
 TEST_F(Holes, StayWhenTheSheetOrTheirCurveIsTurned) {
     const Hole hole = cut(4.432, 4.085, 1.055);  // over two edges, and nearly over the corner
     const double before = area();
