@@ -468,7 +468,7 @@ void Net::step(PointEquations& equations, double calm) {
 void Net::solve() {
     if (m_moving == 0) return;
     constexpr double kEnough = 0.1, kProgress = 0.8, kCalmer = 600, kFreer = 0.1;
-    constexpr int kPasses = 20;
+    constexpr int kPasses = 20, kMostInVain = 4;  // a calmer step still leads back to the start in the end
     const Matrix3Xd now = m_points;
     if (isWhole() && !m_start.isApprox(m_points, 1e-12)) {  // the inside follows its edges first
         PointEquations none(m_asked, m_reach);
@@ -478,18 +478,20 @@ void Net::solve() {
     double least = std::numeric_limits<double>::infinity();
     double calm = 1 / (m_points.colwise() - m_points.col(0)).colwise().squaredNorm().maxCoeff();
     bool tooFar = false;
+    int inVain = 0;
     for (int pass = 0; pass < kPasses; ++pass) {
         PointEquations equations(m_asked, m_reach);
         Off off;
         for (JointSpan& span : m_spans) off += ask(span, equations);
         for (int row = 1; row < m_rows - 1 && m_task.planarRows; ++row) off += askForPlane(row, equations);
         const bool isWorse = !(off.sum <= least);
-        if (isWorse && (tooFar || !isWhole())) break;
+        if (isWorse && (tooFar || !isWhole() || ++inVain == kMostInVain)) break;
         if (isWorse) {
             m_points = best, calm *= kCalmer, tooFar = true;
             continue;
         }
         const bool isDone = off.worst < kEnough || (off.sum > kProgress * least && !tooFar);
+        if (off.sum < least) inVain = 0;
         best = m_points, least = off.sum;
         if (isDone) break;
         step(equations, calm);
