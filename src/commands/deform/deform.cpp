@@ -28,7 +28,8 @@ using qxLinear::Point, qxLinear::Vector;
 
 namespace {
 
-const CommandRow row(Deform::kNumber, kMakesSurfaces | kRunsWhenTrimmed | kRunsWhenUntrimmed,
+const CommandRow row(Deform::kNumber,
+                     kMakesSurfaces | kRunsWhenTrimmed | kRunsWhenUntrimmed | kFollowsOpposite,
                      makeCommand<Deform>);
 
 /// Where results lie beside their targets, they show in place of them.
