@@ -239,7 +239,8 @@ bool followSubdiv(const Dag_node* original, Dag_node* copy) {
     return true;
 }
 
-void moveCage(Subdiv& body, const qxLinear::AffineMatrix& matrix) {
+void moveCage(Subdiv& instance, const qxLinear::AffineMatrix& matrix) {
+    Subdiv& body = instance.keeper();
     const qxHearthBase::RecordsStay stay;
     SubdivContents moved{body.dagNode(), body.getControlCage(), facesOf(body)};
     moved.isReflected = qxDGD::placeCage(moved.cage, matrix);

@@ -72,6 +72,13 @@ TEST_F(BodyEdits, InstancesHaveOneCage) {
     EXPECT_EQ(timesHeard(copy), timesHeard(first->dagNode()));
     EXPECT_GT(timesHeard(copy), 0);
     undo(), undo(), expectSame();
+
+    const double before = first->getControlCage().vertex(7)[2];
+    qxLinear::AffineMatrix up;
+    up.translate(0, 0, 5);
+    edit([&] { MO_transform_node_geometry(up, copy), MSG_send_update(); });
+    EXPECT_EQ(first->getControlCage().vertex(7)[2], before + 5);
+    undo(), expectSame();
 }
 
 TEST_F(BodyEdits, GapsCloseAndOthersHearOfIt) {
