@@ -333,16 +333,21 @@ class KeptSidesInChains : public KeptSides {
         Dag_node* const curve = arch(0);
         return {{curve}, offset<Offset>(curve)};
     }
+    static First offsetLine() {
+        Dag_node* const curve = line({{1, 2, 0}, {9, 4, 0}});
+        return {{curve}, offset<Offset>(curve)};
+    }
 };
 
 }  // namespace
 
-TEST_F(KeptSidesInChains, WhenTheGroupOfTheFirstInputsIsMirrored) {
+TEST_F(KeptSidesInChains, WhenTheGroupOfTheFirstInputsIsMirroredOrTurned) {
     using Make = Dag_node* (*)(Dag_node*);
     const std::pair<const char*, First (*)()> firsts[] = {
         {"offset", offsetSheet<Offset>}, {"offset tool", offsetSheet<SurfaceOffsetTool>},
         {"revolve", revolvedLine},       {"extrusion", extrudedArc},
         {"skin", skinOfLines},           {"curve offset", offsetArch},
+        {"line offset", offsetLine},
     };
     const std::pair<const char*, Make> onSurfaces[] = {
         {"offset",
@@ -413,11 +418,11 @@ TEST_F(KeptSidesInChains, WhenTheGroupOfTheFirstInputsIsMirrored) {
         {"chain offset", offset<CurveOffsetTool>},
     };
     const auto test = [&](const auto& first, const auto& second) {
-        for (const int way : {0, 1, 2, 3, 4, 5}) {
+        for (int way = 0; way < 12; ++way) {
             const int axis = way % 3;
-            const bool isInside = way > 2;
+            const bool isInside = way % 6 > 2, isTurned = way > 5;
             SCOPED_TRACE(std::string(second.first) + " on " + first.first + (isInside ? " inside" : "") +
-                         ", " + "xyz"[axis]);
+                         (isTurned ? ", turned about " : ", mirrored in ") + "xyz"[axis]);
             const First made = first.second();
             Dag_node* const result = second.second(made.result);
             Dag_node* const group = DAG_new_node("group");
@@ -427,10 +432,13 @@ TEST_F(KeptSidesInChains, WhenTheGroupOfTheFirstInputsIsMirrored) {
             MSG_send_update();
             Made all{{group}, result};
             const Point before = placeOf(all);
-            const auto mirrorIt = [&] {
+            const auto moveIt = [&] {
                 edit([&] {
                     DagTransform to = DAG_transform_get(all.inputs[0]);
-                    to.scale[axis] *= -1;
+                    if (isTurned)
+                        to.rotation[axis] = 180 - to.rotation[axis];
+                    else
+                        to.scale[axis] *= -1;
                     DAG_transform_set(all.inputs[0], to);
                     MSG_send_dag_modified(all.inputs[0]), MSG_send_update();
                 });
@@ -439,8 +447,8 @@ TEST_F(KeptSidesInChains, WhenTheGroupOfTheFirstInputsIsMirrored) {
                 MSG_send_update();
                 EXPECT_LT(distance(placeOf(all), before), 1e-3) << when;
             };
-            mirrorIt(), expectThere("mirrored");
-            mirrorIt(), expectThere("and back");
+            moveIt(), expectThere("moved");
+            moveIt(), expectThere("and back");
             undo(), expectThere("undone");
             undo(), expectThere("both undone");
             redo(), expectThere("done again");
@@ -449,7 +457,7 @@ TEST_F(KeptSidesInChains, WhenTheGroupOfTheFirstInputsIsMirrored) {
             commands_test::readBack(read);
             all = {{commands_test::findNamed("group")}, commands_test::findNamed("result")};
             expectThere("stored");
-            mirrorIt(), expectThere("and back after that");
+            moveIt(), expectThere("and back after that");
             qxUndo::getInstalledManager()->clear();
             VO_freeUniverse(&read, false);
             VO_setUniverse(m_universe);
@@ -457,7 +465,7 @@ TEST_F(KeptSidesInChains, WhenTheGroupOfTheFirstInputsIsMirrored) {
         }
     };
     for (const auto& first : firsts)
-        if (first.second == offsetArch)
+        if (first.second == offsetArch || first.second == offsetLine)
             for (const auto& second : onCurves) test(first, second);
         else
             for (const auto& second : onSurfaces) test(first, second);

@@ -602,6 +602,60 @@ TEST_F(Holes, AreThereAgainWhenASheetHasTurnedRound) {
     EXPECT_NEAR(area(), whole, 1e-2);
 }
 
+/// A line across the sheet, which turns about its middle. The smaller turn counts, as users see it, and a sheet takes its half along.
+TEST_F(Holes, HalvesStayOnTheirSideOfALine) {
+    const auto isThere = [&](double x, double y) {  // in the world
+        const qxLinear::Point at = qxLinear::Point(x, y, 0) * DagNodeInstance(sheet).inverseWorldMatrix();
+        const zq_surface& plane = *DAG_get_zq_surface(sheet);
+        return ZQI_isParameterValueActive(DAG_get_first_trim_region(sheet),
+                                          std::lerp(plane.u.start(), plane.u.end(), (at[0] + 5) / 10),
+                                          std::lerp(plane.v.start(), plane.v.end(), (at[1] + 5) / 10)) == 1;
+    };
+    struct Turn {
+        double line = 0, sheet = 0, mirrored = 1;
+        std::array<double, 2> left;  ///< the way to what is there
+    };
+    const struct {
+        double length;  ///< of the sheet, as often as its width
+        double first;   ///< how the line leads
+        std::vector<Turn> turns;
+    } cases[] = {
+        {1, 90, {{.line = 90, .left = {0, -1}}, {.left = {-1, 0}}, {.line = -90, .left = {0, 1}}}},
+        {1, 90, {{.line = 180, .left = {-1, 0}}, {.line = 100, .left = {0, 1}}, {.left = {-1, 0}}}},
+        {1, 90, {{.sheet = 180, .left = {1, 0}}, {.left = {-1, 0}}, {.sheet = 90, .left = {-1, 0}}}},
+        {1, 90, {{.line = 90, .left = {0, -1}}, {.line = 180, .left = {1, 0}}, {.left = {-1, 0}}}},
+        {1, 90, {{.sheet = 90, .left = {-1, 0}}, {.sheet = 180, .left = {-1, 0}}, {.left = {-1, 0}}}},
+        {1, 90, {{.mirrored = -1, .left = {1, 0}}, {.left = {-1, 0}}}},
+        {1, 90, {{.line = 180, .sheet = 180, .left = {1, 0}}, {.left = {-1, 0}}}},
+        {10, 20, {{.line = -40, .left = {0, 1}}, {.left = {0, 1}}}},
+    };
+    for (const auto& [length, first, turns] : cases) {
+        TearDown(), SetUp();
+        transform(sheet, [&](DagTransform& its) { its.scale[0] = length; });
+        const double ends[][3] = {{-100, 0, 3}, {100, 0, 3}};
+        Dag_node* const line = show(DAG_new_spline_node(zq_bs_line_2pt(ends[0], ends[1]), "line"));
+        transform(line, [&](DagTransform& its) { its.rotation[2] = first; });
+        auto made = std::make_unique<Project>();
+        made->curves = {MoContact(DagNodeInstance(line))};
+        made->surface = sheet;
+        install(std::move(made));
+        discardAt(1, -1);
+        for (const Turn& turn : turns) {
+            edit([&] {
+                DagTransform its = DAG_transform_get(line), ground = DAG_transform_get(sheet);
+                its.rotation[2] = first + turn.line;
+                ground.rotation[2] = turn.sheet, ground.scale[0] = length * turn.mirrored;
+                DAG_transform_set(line, its), MSG_send_dag_modified(line);
+                DAG_transform_set(sheet, ground), MSG_send_dag_modified(sheet);
+                MSG_send_update();
+            });
+            const auto [x, y] = turn.left;
+            EXPECT_TRUE(isThere(4 * x, 4 * y) && !isThere(-4 * x, -4 * y))
+                << first << " " << turn.line << " " << turn.sheet << " " << turn.mirrored;
+        }
+    }
+}
+
 /// The direction of a projection goes along with curve and sheet.
 TEST_F(Holes, StayWhenAllOfThemTurn) {
     const Hole hole = cut(2, 1, 1);
