@@ -101,23 +101,26 @@ class Squares {
         for (Grid& grid : m_grids) fill(grid);
         if (count == 4) {
             Grid& grid = m_grids[0];
-            corners = {{grid.vertex(0, 0), 0},
-                       {grid.vertex(grid.rows, 0), 1},
-                       {grid.vertex(grid.rows, grid.columns), 2},
-                       {grid.vertex(0, grid.columns), 3}};
+            held = {{grid.vertex(0, 0), polygon.corner(0)},
+                    {grid.vertex(grid.rows, 0), polygon.corner(1)},
+                    {grid.vertex(grid.rows, grid.columns), polygon.corner(2)},
+                    {grid.vertex(0, grid.columns), polygon.corner(3)}};
         } else {
             for (int k = 0; k < count; ++k)
-                corners.emplace_back(m_grids[k].vertex(m_grids[k].rows, m_grids[k].columns), (k + 1) % count);
+                held.emplace_back(m_grids[k].vertex(m_grids[k].rows, m_grids[k].columns),
+                                  polygon.corner(k + 1));
         }
     }
     /// A grid on each panel.
     Squares(const PanelLayout& layout, const std::vector<FlatPoint>& nodes, int cells) {
         const double edge = std::ranges::max(layout.lines, {}, &PanelLayout::Line::length).length / cells;
+        const auto inOf = [=](double length) {
+            return std::max(1, int(std::lround(length / edge + kHalfWay)));
+        };
         std::vector<double> lengths(layout.groups, 0);
         for (const PanelLayout::Line& line : layout.lines)
             lengths[line.group] = std::max(lengths[line.group], line.length);
-        for (const double length : lengths)
-            counts.push_back(std::max(Grid::kBetweenFolds, int(std::lround(length / edge + kHalfWay))));
+        for (const double length : lengths) counts.push_back(inOf(length));
         std::vector<int32_t> atNodes;
         for (size_t i = 0; i < nodes.size(); ++i) atNodes.push_back(cage.addVertex());
         std::vector<std::vector<int32_t>> onLines;
@@ -146,13 +149,30 @@ class Squares {
             m_grids.push_back(std::move(grid));
         }
         for (Grid& grid : m_grids) fill(grid);
-        for (int k = 0; k < int(layout.corners.size()); ++k)
-            if (layout.panelsAt[k] == 1) corners.emplace_back(atNodes[k], k);
+        for (size_t i = 0; i < layout.lines.size(); ++i) {
+            if (!layout.lines[i].isFolded) continue;
+            counts.push_back(-1 - int(i));
+            for (size_t k = 1; k < onLines[i].size(); ++k)
+                for (const auto& [a, b] :
+                     {std::pair(onLines[i][k - 1], onLines[i][k]), {onLines[i][k], onLines[i][k - 1]}})
+                    if (const int32_t e = cage.find(a, b); e != qxGeom::kNone)
+                        cage.editEdge(e) = qxDGD::kSharp;
+        }
+        // Where that many creases and borders meet, the surface goes through the vertex.
+        constexpr int kMeet = 3;
+        for (size_t i = 0; i < layout.places.size(); ++i) {
+            const bool isOnOutline = i < layout.corners.size();
+            const auto folds = std::ranges::count_if(layout.lines, [&](const PanelLayout::Line& line) {
+                return line.isFolded && std::ranges::count(line.nodes, int(i)) > 0;
+            });
+            if ((isOnOutline && layout.panelsAt[i] == 1) || folds + (isOnOutline ? 2 : 0) >= kMeet)
+                held.emplace_back(atNodes[i], layout.places[i]);
+        }
     }
 
     SubdivControlCage cage;
     std::vector<int32_t> counts;
-    std::vector<std::pair<int32_t, int>> corners;  ///< vertices of one square, with the polygon's corners
+    std::vector<std::pair<int32_t, Point>> held;  ///< vertices that the surface goes through, and where
 
     FlatPoint flatAt(const LimitPlace& place) const {
         const Square& square = m_squares[place.face];
@@ -226,7 +246,6 @@ class Fit {
                 entries.emplace_back(int(i), each.vertex, each.weight);
         m_weights.resize(Eigen::Index(weights.size()), cage.vertexCount());
         m_weights.setFromTriplets(entries.begin(), entries.end());
-        for (const auto& [v, k] : m_squares.corners) m_held.emplace_back(v, polygon.corner(k));
         findCalm();
         m_isReady = true;
     }
@@ -276,7 +295,8 @@ class Fit {
         cage.eachVertex([&](int32_t v) {
             std::vector<int32_t> inside, onBorder;
             cage.eachFrom(v, [&](int32_t e) {
-                (cage.twin(e) == qxGeom::kNone ? onBorder : inside).push_back(cage.to(e));
+                const bool isOnLine = cage.twin(e) == qxGeom::kNone || cage.edge(e) > 0;
+                (isOnLine ? onBorder : inside).push_back(cage.to(e));
                 const int32_t before = cage.previous(e);
                 if (cage.twin(before) == qxGeom::kNone) onBorder.push_back(cage.from(before));
             });
@@ -358,7 +378,7 @@ class Fit {
                 if (row != column) right[3 * v + column] += others[v];
             }
         }
-        for (const auto& [v, place] : m_held)
+        for (const auto& [v, place] : m_squares.held)
             for (int c = 0; c < 3; ++c) {
                 entries.emplace_back(3 * v + c, 3 * v + c, kHeld);
                 right[3 * v + c] += kHeld * place[c];
@@ -374,7 +394,7 @@ class Fit {
         if (!places.allFinite()) return false;
         for (int32_t v = 0; v < count; ++v)
             m_squares.cage.editVertex(v) = Point(places[3 * v], places[3 * v + 1], places[3 * v + 2]);
-        for (const auto& [v, place] : m_held) m_squares.cage.editVertex(v) = place;
+        for (const auto& [v, place] : m_squares.held) m_squares.cage.editVertex(v) = place;
         return true;
     }
 
@@ -445,7 +465,6 @@ class Fit {
     const FlatFaces& m_faces;
     Squares m_squares;
     std::vector<Sample> m_samples;
-    std::vector<std::pair<int32_t, Point>> m_held;
     Sparse m_weights, m_calm;
     Eigen::SimplicialLDLT<Sparse> m_solver;
     std::vector<int> m_pattern;  ///< of the matrix that it knows
@@ -498,24 +517,31 @@ FaceCage cageWithCorners(const zq_face* faces, const FaceOutline& outline, const
     return result;
 }
 
-/// Panels with four sides each are squares of the cage already, wherever they meet.
+/// Panels between the places where they meet are squares of the cage already, with creases where they meet at such an angle. None
+/// without any.
 FaceCage cageOnPanels(const zq_face* faces, const FaceOutline& outline, const FaceGround& ground,
-                      const FaceCageTask& task) {
+                      const FaceCageTask& task, double folded) {
     constexpr int kAlongOutline = 80;
     nurbs::MeshLimits limits;
     limits.maxEdge = outline.length() / kAlongOutline;
     limits.chord = limits.maxEdge / 4, limits.turn = 0.3;
     FaceNet net(faces, limits);
-    const PanelLayout layout(net, outline);
-    FaceCage result;
-    result.status = FaceCageStatus::Folds;
-    if (!layout) return result;
+    PanelLayout layout(net, outline);
+    if (layout) layout.findFolds(net, ground, folded);
+    if (std::ranges::none_of(layout.lines, &PanelLayout::Line::isFolded)) {
+        FaceCage none;
+        none.status = FaceCageStatus::Folds;
+        return none;
+    }
     const OutlinePolygon polygon(outline, layout.corners);
     const FlatFaces flat(std::move(net), outline, polygon, layout);
-    const std::vector<FlatPoint> nodes = layout.spread(polygon);
+    std::vector<FlatPoint> nodes = layout.spread(polygon);
+    const size_t before = nodes.size();
+    layout.makeFourSided(nodes);
+    const int parts = nodes.size() > before ? 2 : 1;  // of a panel's side
     constexpr int kSoonClear = 3;
     return fitted(outline, ground, polygon, flat, task, kSoonClear,
-                  [&](int cells) { return Squares(layout, nodes, cells); });
+                  [&](int cells) { return Squares(layout, nodes, cells / parts); });
 }
 
 /// With a corner wherever the outline turns, or the four where it turns most.
@@ -544,24 +570,21 @@ FaceCage cageOnFaces(const zq_face* faces, const FaceCageTask& task) {
     result.status = FaceCageStatus::NoCorners;
     if (corners.empty()) return result;
     const FaceGround ground(faces);
-    if (!task.corners.empty()) return cageWithCorners(faces, outline, ground, std::move(corners), task);
+    if (!task.corners.empty()) {
+        result = cageWithCorners(faces, outline, ground, std::move(corners), task);
+        // Folds may end in all of these, as on a pyramid.
+        if (result.status != FaceCageStatus::Folds) return result;
+        return cageOnPanels(faces, outline, ground, task, kFolded);
+    }
     const auto takeBetter = [&](FaceCage other) {
-        const bool isFirst = result.cells.empty() && result.status == FaceCageStatus::NoCorners;
-        if (isFirst || (!other.cells.empty() && (result.cells.empty() || other.deviation < result.deviation)))
+        if (result.cells.empty() || (!other.cells.empty() && other.deviation < result.deviation))
             result = std::move(other);
         return result.status == FaceCageStatus::Done;
     };
-    const std::vector<double> besideFolds = cageCornersBesideFolds(outline);
-    if (!besideFolds.empty() && takeBetter(cageWithCorners(faces, outline, ground, besideFolds, task)))
-        return result;
-    if (takeBetter(cageBetweenTurns(faces, outline, ground, std::move(corners), task)) ||
-        takeBetter(cageOnPanels(faces, outline, ground, task)))
-        return result;
-    // A panel with four sides may have a corner that hardly turns.
-    constexpr size_t kPlain = 4;
-    if (std::vector<double> four = cageCornersBesideFolds(outline, kPlain);
-        four.size() == kPlain && four != besideFolds)
-        takeBetter(cageWithCorners(faces, outline, ground, std::move(four), task));
+    constexpr double kSlightly = std::numbers::pi / 180;
+    if (!takeBetter(cageOnPanels(faces, outline, ground, task, kFolded)) &&
+        !takeBetter(cageBetweenTurns(faces, outline, ground, std::move(corners), task)))
+        takeBetter(cageOnPanels(faces, outline, ground, task, kSlightly));
     return result;
 }
 

@@ -14,28 +14,9 @@ using qxLinear::Point;
 
 namespace {
 
-constexpr double kLeast = 15 * std::numbers::pi / 180;   // that an outline turns by
-constexpr double kFolded = 10 * std::numbers::pi / 180;  // more than joints that are meant to be smooth
+constexpr double kLeast = 15 * std::numbers::pi / 180;  // that an outline turns by
 
 }  // namespace
-
-std::vector<double> qxDGA::cageCornersBesideFolds(const FaceOutline& outline, size_t wanted) {
-    std::vector<FaceOutline::Corner> turns = outline.corners();
-    const auto isSlight = [](const FaceOutline::Corner& corner) { return corner.turn < kLeast; };
-    const auto isFolded = [](const FaceOutline::Corner& corner) { return corner.fold >= kFolded; };
-    const bool isAnyFolded = std::ranges::any_of(
-        turns, [&](const FaceOutline::Corner& corner) { return !isSlight(corner) && isFolded(corner); });
-    std::erase_if(turns, isFolded);
-    std::ranges::stable_sort(turns, std::greater(), &FaceOutline::Corner::turn);
-    const size_t clear = std::ranges::find_if(turns, isSlight) - turns.begin();
-    turns.resize(std::min(turns.size(), std::max(clear, wanted)));
-    constexpr size_t kFewest = 3;
-    if (!isAnyFolded || turns.size() < kFewest || turns.size() > kMostCageCorners) return {};
-    std::vector<double> corners;
-    for (const FaceOutline::Corner& turn : turns) corners.push_back(turn.at);
-    std::ranges::sort(corners);
-    return corners;
-}
 
 std::vector<double> qxDGA::cageCorners(const FaceOutline& outline, std::span<const Point> wanted,
                                        size_t most) {

@@ -1,6 +1,7 @@
 // Faces laid flat, so that a cage can be drawn over them: on a square, or on a polygon with a star in its middle.
 #pragma once
 #include <array>
+#include <numbers>
 #include <span>
 #include <vector>
 
@@ -16,13 +17,13 @@ inline qxGeom::FlatPoint mix(const qxGeom::FlatPoint& a, const qxGeom::FlatPoint
     return {a[0] + share * (b[0] - a[0]), a[1] + share * (b[1] - a[1])};
 }
 
+/// Faces that meet at so large an angle are folded there: it is more than joints have that are meant to be smooth.
+constexpr double kFolded = 10 * std::numbers::pi / 180;
+
 constexpr size_t kMostCageCorners = 8;
 /// Places on the outline: near these, or the few where it turns most. Empty where they make no sense.
 std::vector<double> cageCorners(const FaceOutline& outline, std::span<const qxLinear::Point> wanted,
                                 size_t most = kMostCageCorners);
-/// Where it turns and no line ends along which the faces are folded: at a corner, a cage has no edge that could run on there. Empty where
-/// too few are left, and where no such line ends in a corner. Where it hardly turns is a corner only if there are fewer than `wanted`.
-std::vector<double> cageCornersBesideFolds(const FaceOutline& outline, size_t wanted = 0);
 
 /// A square for four corners, else a regular polygon about the origin. Side k starts at corner k. Lines along which the faces are folded end
 /// where edges of the cage can run: opposite each other on a square, else in the middle of sides.
@@ -42,7 +43,7 @@ class OutlinePolygon {
     std::vector<double> foldEnds() const;
     /// Where folds that come from every side meet.
     qxGeom::FlatPoint middle() const;
-    qxLinear::Point corner(int k) const { return m_outline.pointAt(m_corners[k]); }
+    qxLinear::Point corner(int k) const { return m_outline.pointAt(m_corners[wrapped(k)]); }
     qxGeom::FlatPoint at(int side, double share) const {
         return mix(m_flat[wrapped(side)], m_flat[next(side)], share);
     }

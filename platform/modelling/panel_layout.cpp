@@ -1,8 +1,9 @@
 #include "modelling/panel_layout.h"
 
 #include <algorithm>
+#include <cmath>
 #include <map>
-#include <numeric>
+#include <utility>
 
 #include "modelling/face_layout.h"
 
@@ -15,14 +16,12 @@ PanelLayout::PanelLayout(const FaceNet& net, const FaceOutline& outline) {
     findNodes(net, outline, loops);
     constexpr size_t kFewest = 3;
     const bool isDone = corners.size() >= kFewest &&
-                        std::ranges::all_of(loops, [&](const Loop& loop) { return findPanel(net, loop); });
-    if (isDone)
-        findGroups();
-    else
-        panels.clear();
+                        std::ranges::all_of(loops, [&](const Loop& loop) { return findPanel(net, loop); }) &&
+                        !areHolesBetween(net);
+    if (!isDone) panels.clear();
 }
 
-/// The way round each face. False where one has holes.
+/// The way round each face. False where one touches itself.
 bool PanelLayout::findLoops(const FaceNet& net, std::vector<Loop>& loops) const {
     std::map<int, std::map<int32_t, int32_t>> next;
     std::map<int, std::map<std::pair<int32_t, int32_t>, int>> uses;
@@ -36,14 +35,21 @@ bool PanelLayout::findLoops(const FaceNet& net, std::vector<Loop>& loops) const 
     forEdges([&](int face, int32_t a, int32_t b) {
         if (uses[face][std::minmax(a, b)] == 1) isPlain = next[face].emplace(a, b).second && isPlain;
     });
-    for (const auto& [face, ways] : next) {
-        Loop loop{ways.begin()->first};
-        for (auto way = ways.begin();
-             way != ways.end() && way->second != loop[0] && loop.size() < ways.size();
-             way = ways.find(way->second))
-            loop.push_back(way->second);
-        if (loop.size() != ways.size()) return false;
-        loops.push_back(std::move(loop));
+    for (auto& [face, ways] : next) {
+        double most = 0;
+        Loop longest;  // the others are holes
+        while (!ways.empty()) {
+            double length = 0;
+            Loop loop;
+            for (auto way = ways.begin(); way != ways.end();) {
+                const auto [from, to] = *way;
+                loop.push_back(from), length += distance(net.points[from], net.points[to]);
+                ways.erase(way);
+                way = ways.find(to);
+            }
+            if (length > most) most = length, longest = std::move(loop);
+        }
+        loops.push_back(std::move(longest));
     }
     return isPlain && loops.size() > 1;
 }
@@ -68,7 +74,7 @@ void PanelLayout::findNodes(const FaceNet& net, const FaceOutline& outline, cons
     constexpr int kMeet = 3;
     for (int32_t point = 0; point < int32_t(net.points.size()); ++point)
         if (!isOnBorder[point] && facesAt[point] >= kMeet) nodes.push_back(point);
-    for (const int32_t node : nodes) panelsAt.push_back(facesAt[node]);
+    for (const int32_t node : nodes) panelsAt.push_back(facesAt[node]), places.push_back(net.points[node]);
 }
 
 bool PanelLayout::findPanel(const FaceNet& net, const Loop& loop) {
@@ -79,8 +85,9 @@ bool PanelLayout::findPanel(const FaceNet& net, const Loop& loop) {
     std::vector<std::pair<int, size_t>> its;  // with their places in the loop
     for (size_t i = 0; i < loop.size(); ++i)
         if (const int node = nodeAt(loop[i]); node >= 0) its.emplace_back(node, i);
+    constexpr size_t kFewest = 3;
+    if (its.size() < kFewest) return false;
     Panel panel;
-    if (its.size() != panel.nodes.size()) return false;
     for (size_t k = 0; k < its.size(); ++k) {
         const auto [node, from] = its[k];
         const auto [next, to] = its[(k + 1) % its.size()];
@@ -92,11 +99,92 @@ bool PanelLayout::findPanel(const FaceNet& net, const Loop& loop) {
         }
         const std::vector<int32_t> back(line.points.rbegin(), line.points.rend());
         const auto known = std::ranges::find(lines, back, &Line::points);
-        panel.nodes[k] = node, panel.lines[k] = int(known - lines.begin());
+        panel.nodes.push_back(node), panel.lines.push_back(int(known - lines.begin()));
         if (known == lines.end()) lines.push_back(std::move(line));
     }
-    panels.push_back(panel);
+    panels.push_back(std::move(panel));
     return true;
+}
+
+/// There a line has one panel only.
+bool PanelLayout::areHolesBetween(const FaceNet& net) const {
+    std::vector<int> uses(lines.size(), 0);
+    for (const Panel& panel : panels)
+        for (const int line : panel.lines) ++uses[line];
+    std::vector<char> isOnBorder(net.points.size(), 0);
+    for (const int32_t point : net.border()) isOnBorder[point] = 1;
+    for (size_t i = 0; i < lines.size(); ++i)
+        if (uses[i] == 1 && !std::ranges::all_of(lines[i].points, [&](int32_t p) { return isOnBorder[p]; }))
+            return true;
+    return false;
+}
+
+void PanelLayout::findFolds(const FaceNet& net, const FaceGround& ground, double angle) {
+    struct Step {
+        int line;
+        std::array<qxLinear::Normal, 2> normals = {};  ///< of the first panel that is met there
+        bool isKnown = false;
+    };
+    std::map<std::pair<int32_t, int32_t>, Step> steps;
+    for (size_t i = 0; i < lines.size(); ++i)
+        for (size_t k = 1; k < lines[i].points.size(); ++k)
+            steps[std::minmax(lines[i].points[k - 1], lines[i].points[k])] = {int(i)};
+    for (size_t t = 0; t < net.triangles.size(); ++t)
+        for (int k = 0; k < 3; ++k) {
+            int from = k, to = (k + 1) % 3;
+            if (net.triangles[t][from] > net.triangles[t][to]) std::swap(from, to);
+            const auto found = steps.find({net.triangles[t][from], net.triangles[t][to]});
+            if (found == steps.end()) continue;
+            Step& step = found->second;
+            std::array<qxLinear::Normal, 2> normals;
+            const bool isThere = ground.normalAt(net.corners[t][from], normals[0]) &&
+                                 ground.normalAt(net.corners[t][to], normals[1]);
+            if (!isThere) continue;
+            const auto isFolded = [&](int end) {  // at a pole one end may tell anything
+                return std::acos(std::clamp(dot(step.normals[end], normals[end]), -1., 1.)) >= angle;
+            };
+            lines[step.line].isFolded |= step.isKnown && isFolded(0) && isFolded(1);
+            step.normals = normals, step.isKnown = true;
+        }
+}
+
+void PanelLayout::makeFourSided(std::vector<FlatPoint>& flat) {
+    constexpr size_t kSides = 4;
+    if (std::ranges::all_of(panels, [](const Panel& panel) { return panel.nodes.size() == kSides; }))
+        return findGroups();
+    const auto addNode = [&](const std::vector<int>& between) {
+        FlatPoint middle{};
+        for (const int node : between)
+            for (const int c : {0, 1}) middle[c] += flat[node][c] / double(between.size());
+        flat.push_back(middle);
+        return int(flat.size()) - 1;
+    };
+    const auto addLine = [&](int from, int to, double length, bool isFolded = false) {
+        lines.push_back({{from, to}, {}, length, int(lines.size()), isFolded});
+        return int(lines.size()) - 1;
+    };
+    const std::vector<Line> whole = std::exchange(lines, {});
+    std::vector<int> middles;
+    for (const Line& line : whole) {  // number i becomes 2i and 2i + 1
+        middles.push_back(addNode({line.nodes[0], line.nodes[1]}));
+        addLine(line.nodes[0], middles.back(), line.length / 2, line.isFolded);
+        addLine(middles.back(), line.nodes[1], line.length / 2, line.isFolded);
+    }
+    for (const Panel& panel : std::exchange(panels, {})) {
+        const int centre = addNode(panel.nodes), count = int(panel.nodes.size());
+        const auto lineAt = [&](int k) { return panel.lines[(k + count) % count]; };
+        std::vector<int> spokes;
+        for (int k = 0; k < count; ++k)
+            spokes.push_back(addLine(middles[lineAt(k)], centre,
+                                     (whole[lineAt(k - 1)].length + whole[lineAt(k + 1)].length) / 4));
+        for (int k = 0; k < count; ++k) {
+            const int node = panel.nodes[k], before = lineAt(k - 1), after = lineAt(k);
+            const auto halfAt = [&](int line) { return 2 * line + (whole[line].nodes[0] != node); };
+            panels.push_back({{middles[before], node, middles[after], centre},
+                              {halfAt(before), halfAt(after), spokes[k], spokes[(k + count - 1) % count]}});
+        }
+    }
+    findGroups();
 }
 
 void PanelLayout::findGroups() {

@@ -1,4 +1,4 @@
-// Faces that have four sides each, between the places where they meet, are the cage's faces in the rough: of a box without its lid, say.
+// Faces between the places where they meet are the cage's faces in the rough: of a box without its lid, or of a roof.
 #pragma once
 #include <array>
 #include <vector>
@@ -15,7 +15,7 @@ class PanelLayout {
  public:
     /// Reads the net, which has to stay as it is.
     PanelLayout(const FaceNet& net, const FaceOutline& outline);
-    /// False where a face has other than four sides, where there are holes, or where less than two panels meet.
+    /// False where there are holes between panels, where less than two of these meet, or where one has less than three sides.
     explicit operator bool() const { return !panels.empty(); }
 
     /// The same on both of its panels. Opposite lines of a panel have the same group, so that squares can run through.
@@ -24,26 +24,34 @@ class PanelLayout {
         std::vector<int32_t> points;  ///< of the net, from the first node to the other one
         double length;
         int group;
+        bool isFolded = false;  ///< the panels meet there at an angle
     };
     struct Panel {
-        std::array<int, 4> nodes,
+        std::vector<int> nodes,
             lines;  ///< line k starts or ends at node k, and does the other at the next one
     };
     std::vector<Panel> panels;
     std::vector<Line> lines;
     std::vector<int32_t> nodes;   ///< points of the net: those on the outline come first, in its order
     std::vector<double> corners;  ///< where these are on it
-    std::vector<int> panelsAt;    ///< how many meet there
+    std::vector<qxLinear::Point> places;  ///< of all nodes
+    std::vector<int> panelsAt;            ///< how many meet there
     int groups = 0;
 
+    /// Tells which lines are folded by so much.
+    void findFolds(const FaceNet& net, const FaceGround& ground, double angle);
     /// Each node inside amid its neighbours, so that no panel folds.
     std::vector<qxGeom::FlatPoint> spread(const OutlinePolygon& polygon) const;
+    /// Finds the groups. Unless all panels have four sides, each is first cut into one for each of its corners: then there are more nodes
+    /// and lines, which aren't in the net. `flat` is where nodes are.
+    void makeFourSided(std::vector<qxGeom::FlatPoint>& flat);
 
  private:
     using Loop = std::vector<int32_t>;
     bool findLoops(const FaceNet& net, std::vector<Loop>& loops) const;
     void findNodes(const FaceNet& net, const FaceOutline& outline, const std::vector<Loop>& loops);
     bool findPanel(const FaceNet& net, const Loop& loop);
+    bool areHolesBetween(const FaceNet& net) const;
     void findGroups();
 };
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <memory>
-#include <unordered_map>
+#include <unordered_set>
 
 #include "base/box_tree.h"
 #include "base/groups.h"
@@ -34,15 +34,14 @@ McheckJoints::McheckJoints(std::vector<McheckShape>& shapes, const McheckSetting
       m_settings(settings),
       // A user who lets larger gaps pass still wants to hear of those beyond them.
       m_reach(std::max(settings.tolerances.topologicalG0, 2 * settings.tolerances.maxContinuityGap)) {
-    joinFaces();
-    joinSlits();
+    joinSlits(joinFaces());
     joinCurves();
     number();
 }
 
 // ---- What meets
 
-void McheckJoints::joinFaces() {
+McheckJoints::Joined McheckJoints::joinFaces() {
     std::vector<zq_face*> faces;
     struct Owned {
         size_t shape;
@@ -53,9 +52,15 @@ void McheckJoints::joinFaces() {
         if (zq_face* face = m_shapes[i].face.get()) faces.push_back(face);
         for (const McheckEdge& edge : m_shapes[i].edges) owners[edge.edge] = {i, &edge};
     }
+    Joined joined;
     for (const nurbs::EdgeJoint& joint : nurbs::edgesTogether(faces, m_reach)) {
         const auto a = owners.find(joint.edges[0]), b = owners.find(joint.edges[1]);
         if (a == owners.end() || b == owners.end()) continue;
+        for (const int side : {0, 1}) {
+            const McheckEdge* const edge = (side ? b : a)->second.edge;
+            joined[edge] +=
+                std::abs(joint.to[side] - joint.from[side]) / (edge->curve->end() - edge->curve->start());
+        }
         const auto [from, to] = std::minmax(joint.from[0], joint.to[0]);
         m_joints.push_back({{a->second.shape, b->second.shape},
                             {a->second.edge, b->second.edge},
@@ -64,6 +69,7 @@ void McheckJoints::joinFaces() {
                             from,
                             to});
     }
+    return joined;
 }
 
 /// Edges may part where the joint ends, or go on round a corner.
@@ -85,57 +91,82 @@ std::array<Point, 2> endsOf(const zq_spline& spline) {
     return {Point(start), Point(end)};
 }
 
+bool runAgainst(const zq_spline& a, const zq_spline& b) {
+    double place[3] = {}, way[3] = {}, there = 0, itsPlace[3] = {}, itsWay[3] = {};
+    return zq_eval_bs_1((a.start() + a.end()) / 2, &a, place, way) == 0 && zq_cls_pt_bs(&b, place, &there) &&
+           zq_eval_bs_1(there, &b, itsPlace, itsWay) == 0 && dot(Vector(way), Vector(itsWay)) < 0;
+}
+
+/// An edge that runs along hardly any other one, and where to look for its partner.
+struct FreeEdge {
+    size_t shape;
+    const McheckEdge* edge;
+    std::array<Point, 2> ends;
+    bool isClosed;
+    double widest;  ///< a slit
+    qx::Box near = {};
+
+    FreeEdge(size_t shape, const McheckEdge& edge, double reach)
+        : shape(shape), edge(&edge), ends(endsOf(*edge.curve)) {
+        // Rings that touch may be a pin in its hole. Between ends that meet, more is sure to be a fault.
+        constexpr double kNarrow = 0.1, kNarrowRing = 0.02;
+        isClosed = distance(ends[0], ends[1]) <= 2 * reach;
+        widest = (isClosed ? kNarrowRing : kNarrow) * edge.length;
+        Point middle = ends[0] + (ends[1] - ends[0]) / 2;
+        Vector room;
+        if (const zq_mmbox* box = isClosed ? zq_box(edge.curve.get()) : nullptr) {
+            middle = Point(box->min) + (Point(box->max) - Point(box->min)) / 2;
+            room = Vector(widest, widest, widest);
+        }
+        near = qx::Box(middle - room, middle + room);
+    }
+    bool mayMeet(const FreeEdge& other, double reach) const {
+        const auto meet = [&](int first) {
+            return distance(ends[0], other.ends[first]) <= reach &&
+                   distance(ends[1], other.ends[1 - first]) <= reach;
+        };
+        if (shape == other.shape || isClosed != other.isClosed) return false;
+        return isClosed ? std::abs(edge->length - other.edge->length) <= 4 * widest : meet(0) || meet(1);
+    }
+};
+
 }  // namespace
 
-/// Edges that part between their ends by more than what passes for a joint. They leave a slit; a hole is wider.
-void McheckJoints::joinSlits() {
-    std::unordered_map<const McheckEdge*, bool> isJoined;
-    for (const Joint& joint : m_joints) isJoined[joint.edges[0]] = isJoined[joint.edges[1]] = true;
-    struct Free {
-        size_t shape;
-        const McheckEdge* edge;
-        std::array<Point, 2> ends;
-    };
-    std::vector<Free> free;
+/// Edges that part between the places where they meet by more than what passes for a joint. They leave a slit; a hole is wider.
+void McheckJoints::joinSlits(Joined joined) {
+    constexpr double kHardly = 0.1;
+    std::vector<FreeEdge> free;
     for (size_t i = 0; i < m_shapes.size(); ++i)
         for (const McheckEdge& edge : m_shapes[i].edges)
-            if (!edge.edge->twin && !isJoined.contains(&edge))
-                free.push_back({i, &edge, endsOf(*edge.curve)});
-
-    const auto middleOf = [&](int32_t i) {
-        const Point middle = free[i].ends[0] + (free[i].ends[1] - free[i].ends[0]) / 2;
-        return qx::Box(middle, middle);
-    };
+            if (const auto its = joined.find(&edge);
+                !edge.edge->twin && (its == joined.end() || its->second < kHardly))
+                free.emplace_back(i, edge, m_reach);
     std::vector<std::pair<int32_t, int32_t>> pairs;
-    qx::BoxTree(free.size(), middleOf)
+    qx::BoxTree(free.size(), [&](int32_t i) { return free[i].near; })
         .forPairs([&](const qx::Box& a, const qx::Box& b) { return distance2(a, b) <= m_reach * m_reach; },
                   [&](int32_t a, int32_t b) {
-                      const auto &p = free[a].ends, &q = free[b].ends;
-                      const auto meet = [&](int first) {
-                          return distance(p[0], q[first]) <= m_reach &&
-                                 distance(p[1], q[1 - first]) <= m_reach;
-                      };
-                      const bool isOpen = distance(p[0], p[1]) > 2 * m_reach;
-                      if (isOpen && free[a].shape != free[b].shape && (meet(0) || meet(1)))
-                          pairs.emplace_back(a, b);
+                      if (free[a].mayMeet(free[b], m_reach)) pairs.emplace_back(a, b);
                   });
     std::ranges::sort(pairs);
     std::vector<char> isSlit(pairs.size());
     qxUtil::parallelFor(pairs.size(), 1, [&](size_t i) {
-        constexpr double kNarrow = 0.1;  // as a share of its length
-        const McheckEdge &a = *free[pairs[i].first].edge, &b = *free[pairs[i].second].edge;
-        const double widest = kNarrow * std::min(a.length, b.length);
-        const auto most =
-            nurbs::largestDeviation(nurbs::Measured(a.curve.get()), nurbs::Measured(b.curve.get()),
-                                    {.withBeyond = true, .limit = widest});
+        const FreeEdge &a = free[pairs[i].first], &b = free[pairs[i].second];
+        const nurbs::Measured first(a.edge->curve.get()), second(b.edge->curve.get());
+        const double widest = std::min(a.widest, b.widest);
+        if (a.isClosed) {
+            const auto least = nurbs::leastDistance(first, second, m_reach / 100);
+            if (!least || least->distance > m_reach) return;
+        }
+        const auto most = nurbs::largestDeviation(first, second, {.withBeyond = true, .limit = widest});
         isSlit[i] = most && most->distance <= widest;
     });
+    std::unordered_set<const McheckEdge*> taken;
     for (size_t i = 0; i < pairs.size(); ++i) {
-        const Free &a = free[pairs[i].first], &b = free[pairs[i].second];
-        if (!isSlit[i] || isJoined.contains(a.edge) || isJoined.contains(b.edge)) continue;
-        isJoined[a.edge] = isJoined[b.edge] = true;
-        const bool runsAgainst = distance(a.ends[0], b.ends[1]) < distance(a.ends[0], b.ends[0]);
-        m_joints.push_back({{a.shape, b.shape}, {a.edge, b.edge}, runsAgainst, true});
+        const FreeEdge &a = free[pairs[i].first], &b = free[pairs[i].second];
+        if (!isSlit[i] || taken.contains(a.edge) || taken.contains(b.edge)) continue;
+        taken.insert({a.edge, b.edge});
+        m_joints.push_back(
+            {{a.shape, b.shape}, {a.edge, b.edge}, runAgainst(*a.edge->curve, *b.edge->curve), true});
     }
 }
 

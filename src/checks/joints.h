@@ -1,6 +1,7 @@
 // What hangs together, and how well.
 #pragma once
 #include <array>
+#include <unordered_map>
 #include <vector>
 
 #include "checks/findings.h"
@@ -23,12 +24,14 @@ class McheckJoints {
         // Of faces
         const McheckEdge* edges[2] = {};
         bool runsAgainst = false;
-        bool isSlit = false;      ///< only the ends of the edges meet
+        bool isSlit = false;      ///< the edges meet in places only
         double from = 0, to = 0;  ///< the part of the first edge
         bool holds(const qxLinear::Point& place) const;
     };
-    void joinFaces();
-    void joinSlits();
+    /// How much of an edge runs along others, as a share.
+    using Joined = std::unordered_map<const McheckEdge*, double>;
+    Joined joinFaces();
+    void joinSlits(Joined joined);
     void joinCurves();
     void number();
     bool isDoubled(const Joint& joint) const;

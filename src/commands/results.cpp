@@ -9,7 +9,7 @@
 #include "commands/command.h"
 #include "commands/commands.h"
 #include "commands/directions.h"
-#include "commands/mirrored_results.h"
+#include "commands/moved_results.h"
 #include "commands/plain_surfaces.h"
 #include "commands/recording.h"
 #include "commands/trim/trim_surface.h"
@@ -122,7 +122,7 @@ bool BaseCommand::show(Output<Dag_node*>& output, zq_surface* surface, const cha
         const zq_surface* shown = DAG_get_zq_surface(output.value);
         const bool isSame = shown && MO_is_same_shape(*shown, *surface);
         if (!isSame && command()->hasTurnedInputs) MO_cmd_turn_like(output.value, *surface);
-        if (!MO_cmd_mirror_like(*command(), output, *surface) && isSame) {
+        if (!MO_cmd_take_along(*command(), output, *surface) && isSame) {
             zq_delete(&surface);
             return true;  // nobody who depends on it has to run again
         }
@@ -147,8 +147,8 @@ bool BaseCommand::show(Output<Dag_node*>& output, zq_spline* curve, const char* 
         zq_spline* const shown = DAG_get_zq_spline(output.value);
         const bool areDescribed =
             MO_spline_first_attribute(curve) || (shown && MO_spline_first_attribute(shown));
-        const bool isMirrored = MO_cmd_mirror_like(*command(), output, *curve);
-        if (shown && !isMirrored && !areDescribed && MO_is_same_line(*shown, *curve)) {
+        const bool isMoved = MO_cmd_take_along(*command(), output, *curve);
+        if (shown && !isMoved && !areDescribed && MO_is_same_line(*shown, *curve)) {
             zq_delete(&curve);
             return true;
         }

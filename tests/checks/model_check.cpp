@@ -296,6 +296,35 @@ TEST_F(ModelCheck, FindsSlitsWiderThanJoints) {
     }
 }
 
+/// Two tubes whose ends touch on one side and part by as much on the other one, wherever their seams are.
+TEST_F(ModelCheck, FindsSlitsRoundTubes) {
+    for (const double gap : {0.0, 0.4})
+        for (const double turn : {0.0, 0.1, 2.0}) {
+            SCOPED_TRACE(std::to_string(gap) + " turned " + std::to_string(turn));
+            m_group = make("group");
+            constexpr double kRadius = 5;
+            const double ends[][3] = {{0, 0, -8}, {0, 0, 0}, {0, 0, 8}};
+            for (const int upper : {0, 1}) {
+                zq_surface* tube = zq_srf_cyl(ends[upper], ends[upper + 1], kRadius);
+                for (size_t i = 0; i < tube->cvs.size(); i += tube->stride()) {
+                    double* cv = &tube->cvs[i];
+                    const double x = cv[0], y = cv[1], angle = upper * turn;
+                    cv[0] = x * std::cos(angle) - y * std::sin(angle);
+                    cv[1] = x * std::sin(angle) + y * std::cos(angle);
+                    if (upper && cv[2] == 0) cv[2] = gap * (kRadius * cv[3] - cv[0]) / (2 * kRadius);
+                }
+                add(DAG_new_surface_node(tube, upper ? "b" : "a"));
+            }
+            McheckSettings settings = everything();
+            settings.kinds.reset(), settings.want(McheckKind::G0, true);
+            if (gap == 0)
+                EXPECT_THAT(faults(settings), IsEmpty());
+            else
+                EXPECT_THAT(faults(settings), ElementsAre(Pair("G0", "a b")));
+            end();
+        }
+}
+
 TEST_F(ModelCheck, FindsTheFaceThatShowsItsOtherSide) {
     for (const Placement& placement : kPlacements) {
         begin(placement);

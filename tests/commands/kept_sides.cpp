@@ -32,6 +32,7 @@
 #include "nurbs/evaluate/places.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/surfaces/primitives.h"
+#include "scene/described/attribute_edits.h"
 #include "scene/places/drawn_space.h"
 #include "scene/places/world_matrices.h"
 #include "with_commands.h"
@@ -110,7 +111,24 @@ class KeptSides : public WithCommands {
         made->path = {middleOf(right), middleOf(left)}, made->isByCount = true, made->PathStretch::count = 3;
         return {{right, left, tile}, install(std::move(made)).copies[1].value};
     }
+    static Made badgeOverHalves() {
+        const auto [right, left] = halves();
+        Dag_node* const badge = sheet({-1, -1, 40}, {3, 0, 0}, {0, 1, 0});
+        auto made = std::make_unique<Deform>();
+        made->rig = DeformRig::Conform, made->placement = {.along = 2, .across = 1, .up = 0.5};
+        made->targets = {DagNodeInstance(badge)};
+        made->onto = {DagNodeInstance(right), DagNodeInstance(left)};
+        return {{right, left, badge}, install(std::move(made)).results()[0]};
+    }
 
+    static std::string turnRound(Dag_node* node, std::mt19937& random) {
+        if (!DAG_get_zq_surface(node))
+            return MO_reverse_curve(DAG_get_spline_surface(node)), "curve reversed; ";
+        const UvChange all[] = {UvChange::ReverseU, UvChange::ReverseV, UvChange::Swap};
+        const auto way = random() % 3;
+        mo_srf_node_reverse_dir(node, all[way]);
+        return DAG_get_name(node) + std::string(" with other u and v ") + std::to_string(way) + "; ";
+    }
     static std::string change(Dag_node* node, std::mt19937& random) {
         const int axis = static_cast<int>(random() % 3);
         DagTransform to;
@@ -158,6 +176,7 @@ TEST_F(KeptSides, WhateverHappensToInputsAndGroups) {
         {"copy on a surface point", copyOnPoint},
         {"wall over two halves", wallOverHalves},
         {"copy where halves meet", copyWhereHalvesMeet},
+        {"badge over two halves", badgeOverHalves},
     };
     for (const auto& [name, makeIt] : kinds)
         for (unsigned seed = 0; seed < 12 && !HasFailure(); ++seed) {
@@ -175,6 +194,12 @@ TEST_F(KeptSides, WhateverHappensToInputsAndGroups) {
                     undo(), --done, ++undone, told += "undo; ";
                 } else if (what == 1 && undone) {
                     redo(), ++done, --undone, told += "redo; ";
+                } else if (what == 2) {
+                    edit([&] {
+                        told += turnRound(made.inputs[random() % made.inputs.size()], random);
+                        MSG_send_update();
+                    });
+                    ++done, undone = 0;
                 } else {
                     // Several inputs have to stay beside each other.
                     Dag_node* const node = made.inputs.size() > 1 || random() % 2 ? group : made.inputs[0];
@@ -308,16 +333,21 @@ class KeptSidesInChains : public KeptSides {
         Dag_node* const curve = arch(0);
         return {{curve}, offset<Offset>(curve)};
     }
+    static First offsetLine() {
+        Dag_node* const curve = line({{1, 2, 0}, {9, 4, 0}});
+        return {{curve}, offset<Offset>(curve)};
+    }
 };
 
 }  // namespace
 
-TEST_F(KeptSidesInChains, WhenTheGroupOfTheFirstInputsIsMirrored) {
+TEST_F(KeptSidesInChains, WhenTheGroupOfTheFirstInputsIsMirroredOrTurned) {
     using Make = Dag_node* (*)(Dag_node*);
     const std::pair<const char*, First (*)()> firsts[] = {
         {"offset", offsetSheet<Offset>}, {"offset tool", offsetSheet<SurfaceOffsetTool>},
         {"revolve", revolvedLine},       {"extrusion", extrudedArc},
         {"skin", skinOfLines},           {"curve offset", offsetArch},
+        {"line offset", offsetLine},
     };
     const std::pair<const char*, Make> onSurfaces[] = {
         {"offset",
@@ -388,11 +418,11 @@ TEST_F(KeptSidesInChains, WhenTheGroupOfTheFirstInputsIsMirrored) {
         {"chain offset", offset<CurveOffsetTool>},
     };
     const auto test = [&](const auto& first, const auto& second) {
-        for (const int way : {0, 1, 2, 3, 4, 5}) {
+        for (int way = 0; way < 12; ++way) {
             const int axis = way % 3;
-            const bool isInside = way > 2;
+            const bool isInside = way % 6 > 2, isTurned = way > 5;
             SCOPED_TRACE(std::string(second.first) + " on " + first.first + (isInside ? " inside" : "") +
-                         ", " + "xyz"[axis]);
+                         (isTurned ? ", turned about " : ", mirrored in ") + "xyz"[axis]);
             const First made = first.second();
             Dag_node* const result = second.second(made.result);
             Dag_node* const group = DAG_new_node("group");
@@ -402,10 +432,13 @@ TEST_F(KeptSidesInChains, WhenTheGroupOfTheFirstInputsIsMirrored) {
             MSG_send_update();
             Made all{{group}, result};
             const Point before = placeOf(all);
-            const auto mirrorIt = [&] {
+            const auto moveIt = [&] {
                 edit([&] {
                     DagTransform to = DAG_transform_get(all.inputs[0]);
-                    to.scale[axis] *= -1;
+                    if (isTurned)
+                        to.rotation[axis] = 180 - to.rotation[axis];
+                    else
+                        to.scale[axis] *= -1;
                     DAG_transform_set(all.inputs[0], to);
                     MSG_send_dag_modified(all.inputs[0]), MSG_send_update();
                 });
@@ -414,8 +447,8 @@ TEST_F(KeptSidesInChains, WhenTheGroupOfTheFirstInputsIsMirrored) {
                 MSG_send_update();
                 EXPECT_LT(distance(placeOf(all), before), 1e-3) << when;
             };
-            mirrorIt(), expectThere("mirrored");
-            mirrorIt(), expectThere("and back");
+            moveIt(), expectThere("moved");
+            moveIt(), expectThere("and back");
             undo(), expectThere("undone");
             undo(), expectThere("both undone");
             redo(), expectThere("done again");
@@ -424,7 +457,7 @@ TEST_F(KeptSidesInChains, WhenTheGroupOfTheFirstInputsIsMirrored) {
             commands_test::readBack(read);
             all = {{commands_test::findNamed("group")}, commands_test::findNamed("result")};
             expectThere("stored");
-            mirrorIt(), expectThere("and back after that");
+            moveIt(), expectThere("and back after that");
             qxUndo::getInstalledManager()->clear();
             VO_freeUniverse(&read, false);
             VO_setUniverse(m_universe);
@@ -432,7 +465,7 @@ TEST_F(KeptSidesInChains, WhenTheGroupOfTheFirstInputsIsMirrored) {
         }
     };
     for (const auto& first : firsts)
-        if (first.second == offsetArch)
+        if (first.second == offsetArch || first.second == offsetLine)
             for (const auto& second : onCurves) test(first, second);
         else
             for (const auto& second : onSurfaces) test(first, second);

@@ -13,6 +13,7 @@
 #include "nurbs/boxes.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/measure.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/primitives.h"
@@ -220,6 +221,40 @@ TEST_F(Offsets, StayOnTheirSideWhenCurvesAreTurned) {
             for (const int i : {0, 1}) EXPECT_GT(middle(results[i])[2], 10) << angle << " " << i;
             EXPECT_LT(middle(results[2])[0], -2) << angle;
         }
+    }
+}
+
+/// Many planes hold a line, and none a curve that winds: what either was bent to meanwhile doesn't count.
+TEST_F(Offsets, AreWhereTheyWereWhenCurvesAreBentAndPutBack) {
+    using Points = std::initializer_list<std::array<double, 3>>;
+    const Points straight = {{0, 0, 0}, {30, 0, 0}, {60, 0, 0}, {90, 0, 0}},
+                 winding = {{0, 0, 0}, {30, 9, 0}, {60, -9, 9}, {90, 0, -9}},
+                 bent = {{0, 0, 0}, {30, 9, 3}, {60, 9, 3}, {90, 0, 0}},
+                 upright = {{0, 0, 0}, {30, 2, 9}, {60, 2, 9}, {90, 0, 0}},
+                 over = {{0, 0, 0}, {30, -9, 3}, {60, -9, 3}, {90, 0, 0}};
+    for (const Points& first : {straight, winding}) {
+        Dag_node* const curve = line(first);
+        auto made = std::make_unique<Offset>();
+        made->curves = {on(curve)}, made->distance = 5;
+        const Offset& offset = install(std::move(made));
+        const auto middle = [&] {
+            const zq_spline& spline = *DAG_get_zq_spline(offset.results()[0]);
+            return nurbs::pointAt(spline, std::midpoint(spline.start(), spline.end()));
+        };
+        const qxLinear::Point before = middle();
+        const auto bend = [&](const Points& points) {
+            zq_spline* shape = zq_copy(DAG_get_zq_spline(curve));
+            for (int i = 0; const auto& point : points) std::copy_n(point.begin(), 3, shape->cv(i++));
+            DAG_replace_zq_spline(curve, shape);
+            MSG_send_dag_modified_geometry(curve);
+            MSG_send_update();
+        };
+        for (const Points& other : {bent, upright, over}) {
+            bend(other), bend(first);
+            EXPECT_LT(distance(middle(), before), 1e-6);
+        }
+        bend(bent), bend(upright), bend(over), bend(first);
+        EXPECT_LT(distance(middle(), before), 1e-6);
     }
 }
 

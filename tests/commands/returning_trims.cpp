@@ -82,6 +82,13 @@ zq_spline* square() {
     return made;
 }
 
+zq_spline* boxOnASide() {
+    const double corners[][2] = {{7, 0}, {11, 0}, {11, 2}, {7, 2}, {7, 0}};
+    zq_spline* made = zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, 4, 0, ZQ_FORM_OPEN, 1);
+    for (int i = 0; i < 5; ++i) std::copy_n(corners[i], 2, made->cv(i)), made->cv(i)[2] = 20;
+    return made;
+}
+
 constexpr std::array<double, 3> kDown = {0, 0, -1};
 const Case cases[] = {
     {"over the silhouette of a ball",
@@ -100,6 +107,14 @@ const Case cases[] = {
      TrimSide::Keep,
      90.05,
      {{{1.7, 0.7, 0}, 95.53}, {{0, 0, 0}, 90.05}}},
+    {"along a side, and over another one",
+     panel,
+     boxOnASide,
+     kDown,
+     {8, 1, 0},
+     TrimSide::Keep,
+     6,
+     {{{0, 0.5, 0}, 6}, {{-1, 0.5, 0}, 8}, {{0, 0, 0}, 6}, {{0, 0.5, 0}, 6}}},
     {"over two sides",
      panel,
      ring<8500, 8500, 1800>,

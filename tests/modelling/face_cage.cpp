@@ -129,6 +129,7 @@ TEST(FaceCages, LieOnJoinedFacesAndCloseTheirHoles) {
 /// Flat panels between four corners each.
 struct Panels {
     std::vector<std::array<Point, 4>> corners;
+    bool isPierced = false;  ///< the first one has a hole in its middle
 
     Shell shell() const {
         std::vector<zq_face*> faces;
@@ -137,7 +138,11 @@ struct Panels {
             s->u.knots = {0, 1}, s->v.knots = {0, 1};
             for (int k = 0; k < 3; ++k)
                 s->cv(0, 0)[k] = a[k], s->cv(1, 0)[k] = b[k], s->cv(1, 1)[k] = c[k], s->cv(0, 1)[k] = d[k];
-            faces.push_back(zq_face_srf(s));
+            const bool hasHole = isPierced && faces.empty();
+            faces.push_back(
+                hasHole ? makeFace(s, {makeLoop({{0, 0}, {1, 0}, {1, 1}, {0, 1}}), makeCircle(0.5, 0.5, 0.2)})
+                              .release()
+                        : zq_face_srf(s));
         }
         auto shells = nurbs::stitched(faces, 1e-4);
         EXPECT_EQ(shells.size(), 1U);
@@ -175,6 +180,17 @@ struct Panels {
             made.corners.push_back({Point(0, 0, height), at(2 * i), at(2 * i + 1), at(2 * i + 2)});
         return made;
     }
+    /// Triangles up to one point.
+    static Panels pyramid(int count, double radius, double height) {
+        Panels made;
+        const Point top(0, 0, height);
+        const auto at = [=](int i) {
+            const double angle = 2 * std::numbers::pi * i / count;
+            return Point(radius * std::cos(angle), radius * std::sin(angle), 0.);
+        };
+        for (int i = 0; i < count; ++i) made.corners.push_back({at(i), at(i + 1), top, top});
+        return made;
+    }
 };
 
 /// Nobody says where the corners are.
@@ -208,12 +224,26 @@ TEST(FaceCages, LieOnFoldedPanels) {
         for (const double length : {10., 4.})
             cases.emplace_back("folded by " + std::to_string(degrees), Panels::folded(degrees, length));
     for (const int count : {3, 4, 5}) cases.emplace_back("tent", Panels::tent(count, 3));
+    for (const double height : {3., 15., 40.})
+        for (const int count : {3, 4, 6})
+            cases.emplace_back("pyramid, " + std::to_string(count) + " by " + std::to_string(height),
+                               Panels::pyramid(count, 40 / height, height));
+    const Point ridge[] = {{3, 6, 10}, {17, 6, 10}};
+    cases.push_back({"roof",
+                     {{{{{0, 0, 0}, {20, 0, 0}, ridge[1], ridge[0]}},
+                       {{{20, 12, 0}, {0, 12, 0}, ridge[0], ridge[1]}},
+                       {{{20, 0, 0}, {20, 12, 0}, ridge[1], ridge[1]}},
+                       {{{0, 12, 0}, {0, 0, 0}, ridge[0], ridge[0]}}}}});
+    cases.emplace_back("narrow tray", Panels::tray(13, 50, 26));
+    cases.emplace_back("folded, with a hole", Panels::folded(90, 10)).second.isPierced = true;
     for (const auto& [name, panels] : cases) {
         SCOPED_TRACE(name);
         const Shell shell = panels.shell();
         const FaceCage made = cageOnFaces(shell->first, {});
         EXPECT_EQ(made.status, FaceCageStatus::Done) << made.deviation;
-        expectOn(shell->first, made, 0.01, 1.3);
+        Panels whole = panels;
+        whole.isPierced = false;
+        expectOn(whole.shell()->first, made, 0.01, 1.3);
     }
 }
 
@@ -231,6 +261,10 @@ TEST(FaceCages, TakeCornersAndAStarThatAreGiven) {
         EXPECT_TRUE(
             std::ranges::any_of(three.corners, [&](const Point& p) { return distance(p, corner) < 0.01; }));
     EXPECT_LT(distance(three.star.value(), star), 0.5);
+
+    const Point base[] = {{8, 0, 0}, {0, 8, 0}, {-8, 0, 0}, {0, -8, 0}};
+    const FaceCage pyramid = cageOnFaces(Panels::pyramid(4, 8, 12).shell()->first, {.corners = base});
+    EXPECT_EQ(pyramid.status, FaceCageStatus::Done) << pyramid.deviation;
 
     EXPECT_EQ(cageOnFaces(disc.get(), {.corners = std::span(corners).first(2)}).status,
               FaceCageStatus::NoCorners);

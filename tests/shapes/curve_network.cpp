@@ -80,6 +80,33 @@ TEST(CurveNetworks, GiveBackTheSurfaceThatTheyWereCutFrom) {
           [](const Point& p) { return std::hypot(std::hypot(p[0], p[1]) - 100, p[2]) - 40; });
 }
 
+/// Few lines between two rings: what lies between them is as round as these, however much narrower one is.
+TEST(CurveNetworks, CarryRingsFromLineToLine) {
+    struct Case {
+        double wide, narrow, height;
+        int lines;
+    };
+    for (const auto& [wide, narrow, height, lines] :
+         {Case{36, 2, 30, 3}, {30, 2, 40, 5}, {19, 4, 15, 4}, {20, 18, 10, 3}}) {
+        SCOPED_TRACE(std::to_string(wide) + " to " + std::to_string(narrow));
+        Curves funnel;
+        const double up[] = {0, 0, 1}, x[] = {1, 0, 0};
+        const std::pair<double, double> rings[] = {{wide, 0}, {narrow, -height}};
+        for (const auto& [radius, z] : rings) {
+            const double centre[] = {0, 0, z};
+            funnel.add(Spline(zq_bs_carc_ang(centre, up, radius, x, 0, 2 * pi)));
+        }
+        for (int i = 0; i < lines; ++i)
+            funnel.add([&](double t) {
+                const double angle = 2 * pi * i / lines, radius = std::lerp(wide, narrow, t);
+                return Point(radius * std::cos(angle), radius * std::sin(angle), -height * t);
+            });
+        const double slope = (wide - narrow) / height, steep = std::hypot(1, slope);
+        check(MS_curve_network(funnel.all), lines, 0.02, 0.02,
+              [&](const Point& p) { return (std::hypot(p[0], p[1]) - wide - slope * p[2]) / steep; });
+    }
+}
+
 /// Uneven lines taken off wavy sheets: the patchwork between them is that sheet, nearly.
 TEST(CurveNetworks, GiveBackWavySheets) {
     std::mt19937 random(9);

@@ -432,6 +432,11 @@ TEST(DrawnNetworks, FollowCurvesThatTouchOrOverlap) {
                [](Drawing& d) {
                    d.box(0, 0, 10, 10), d.path({{-1, 5, 0}, {6, 5, 0}}), d.path({{5, 4, 0}, {5, 6, 0}});
                }},
+              {"cells with a wedge between them", 6000, 3,
+               [](Drawing& d) {
+                   d.box(0, 0, 50, 60);
+                   d.path({{50, 0, 0}, {100, 0, 0}, {100, 60, 0}, {49.98, 60, 0}, {50, 0, 0}});
+               }},
               {"shorter copy of a side", 6000, 1,
                [](Drawing& d) {
                    d.box(0, 0, 100, 60), d.path({{0.00188, 0.00188, 0}, {99.99812, 0.00188, 0}});

@@ -96,6 +96,7 @@ double leastAngle(const Graph& graph, const Face& face, size_t side) {
     const Side &its = face.sides[side], &before = face.sides[(side + count - 1) % count],
                &after = face.sides[(side + 1) % count];
     const auto apart = [&](double share, const Side& next, double nextShare) {
+        if (next.parts.empty()) return 0.;
         const Part& part = next.partAt(nextShare);
         Vector way = derivativesAt(*graph.edges[part.edge].curve, part.parameterAt(nextShare))[1];
         way.normalize();
@@ -118,10 +119,19 @@ JointDeviation largest(const zq_surface& face, std::span<const JointTask> tasks)
 /// Between curves that weave wildly a face takes so many control points that their equations would keep users waiting for minutes, and
 /// hardly ever becomes smooth. It stays the calm one between its sides, and tells at which angles it meets its neighbours.
 bool isTooLargeToSettle(const zq_surface& face) {
-    constexpr double kMost = 1e10;  // multiplications for each of many steps: ten times those of a bonnet
+    constexpr double kMost = 4e9;  // multiplications for each of many steps: about a second
     const auto [less, more] = std::minmax<double>({double(face.u.cvCount()), double(face.v.cvCount())});
-    const double reach = 3 * less * std::max(face.u.degree, face.v.degree);
-    return 3 * less * more * reach * reach > kMost;
+    // Either all points with their neighbours count, or those beside the edges, each with each.
+    const double reach = 3 * less * std::max(face.u.degree, face.v.degree), beside = 3 * 4 * (less + more);
+    return std::min(3 * less * more * reach * reach, beside * beside * beside / 6) > kMost;
+}
+
+/// A side that is only the end of the one before it.
+ZqOwned<zq_spline> pointBehind(const zq_spline& before, bool atEnd) {
+    ZqOwned<zq_spline> point(zq_bld_bs(3, nullptr, nullptr, 0, 1, 1, 0, ZQ_FORM_OPEN));
+    point->knots = {0, 1};
+    for (const int i : {0, 1}) std::copy_n(before.cv(atEnd ? before.cvCount() - 1 : 0), 3, point->cv(i));
+    return point;
 }
 
 NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& options) {
@@ -130,6 +140,10 @@ NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& o
     for (int i = 0; i < 4; ++i) {
         sides[i] = i < 2 ? face.sides[i] : face.sides[i].turned();
         curves[i] = graph.curveOf(sides[i]);
+    }
+    for (int i = 0; i < 4; ++i) {
+        const int before = (i + 3) % 4;
+        if (sides[i].parts.empty() && curves[before]) curves[i] = pointBehind(*curves[before], before < 2);
     }
     NetworkFace made;
     made.sides = face.sidesBefore;
@@ -170,6 +184,14 @@ NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& o
                 if (ground && isTangent(side.partAt(share)))
                     ground->doubt.curvature = ground->doubt.change = kAnything;
                 return ground;
+            };
+        }
+        if (sides[i].parts.empty()) {
+            task.order = JointOrder::Position;
+            task.joint.at = [place = Point(curves[i]->cv(0))](double, JointOrder) {
+                JointGround ground;
+                ground.place = place;
+                return std::optional(ground);
             };
         }
         task.joint.degree = curves[i]->degree, task.joint.breaks = breaks[i];

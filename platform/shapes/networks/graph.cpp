@@ -162,11 +162,16 @@ JointGround Edge::groundAt(double t, JointOrder order, nurbs::Side side) const {
     const double t2 = t * t, t3 = t2 * t;
     const double value[] = {1 - 3 * t2 + 2 * t3, t - 2 * t2 + t3, 3 * t2 - 2 * t3, t3 - t2},
                  slope[] = {6 * t2 - 6 * t, 1 - 4 * t + 3 * t2, 6 * t - 6 * t2, 3 * t2 - 2 * t};
-    for (const int end : {0, 1})
+    const double widening = widths[1] - widths[0], width = widths[0] + t * widening;
+    for (const int end : {0, 1}) {
+        const double bend[] = {widths[end] * across[end][0],
+                               widths[end] * across[end][1] + widening * across[end][0]};
         for (int k = 0; k < 2; ++k) {
-            field.across += value[2 * end + k] * across[end][k];
-            field.change += slope[2 * end + k] * across[end][k];
+            field.across += value[2 * end + k] * bend[k] / width;
+            field.change += slope[2 * end + k] * bend[k] / width;
         }
+    }
+    field.change -= field.across * widening / width;
     JointGround ground = groundAlong(field);
     const double strongest = ground.height.strongest();
     for (const int end : {0, 1}) {
@@ -210,6 +215,7 @@ Side Side::between(double start, double end) const {
 }
 
 ZqOwned<zq_spline> Graph::curveOf(const Side& side) const {
+    if (side.parts.empty()) return nullptr;
     int degree = 0;
     for (const Part& part : side.parts) degree = std::max(degree, edges[part.edge].curve->degree);
     ZqOwned<zq_spline> whole;

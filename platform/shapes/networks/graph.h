@@ -75,7 +75,8 @@ struct Edge {
     /// The normal stands at these angles to frames that the curve carries along: with their derivatives, at both ends.
     std::shared_ptr<const RailFrames> frames;
     double tilts[2][3] = {};
-    double across[2][2] = {};  ///< the curvature across, and its change
+    double across[2][2] = {};   ///< the curvature across, and its change
+    double widths[2] = {1, 1};  ///< how wide the faces beside it are at its ends, as shares of the mean
     double doubtOfAngle[2] = {},
            doubtOfBend[2] = {};  ///< what the curves' contradiction at the ends leaves open
 
@@ -103,7 +104,7 @@ struct Part {
         return start + (end - start) * (isReversed ? 1 - x : x);
     }
 };
-/// An edge, or several that go on smoothly.
+/// An edge, or several that go on smoothly. None where a divided face ends in a point.
 struct Side {
     std::vector<Part> parts;
 
@@ -137,7 +138,7 @@ struct Graph {
     /// The shapes of all crossings at once: those with the calmest fields along the edges that agree with the curves.
     void findShapes();
 
-    /// The side as one curve from 0 to 1. Null where there was no shape to be found.
+    /// The side as one curve from 0 to 1. Null where there was no shape to be found, and for a point.
     ZqOwned<zq_spline> curveOf(const Side& side) const;
     JointGround groundAt(const Side& side, double share, JointOrder order) const;
     /// Where it is cut in two: at a break near its middle, or a span would be too short to bend.
@@ -147,6 +148,7 @@ struct Graph {
 
  private:
     void findPlanesNextDoor();
+    void findWidths();
 };
 
 /// Leaves the part of a normal that the curve lets it have, from place to place.

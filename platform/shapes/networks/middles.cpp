@@ -218,10 +218,26 @@ void addMiddle(Graph& graph, const Face& face, const PolygonMap& map, std::vecto
     }
 }
 
+/// Of a triangle that is hardly anything but two sides beside each other: the number of the corner between these, or -1. A line through it
+/// would have to run between them more exactly than they tell.
+int tipOf(const Graph& graph, const Face& face) {
+    constexpr double kNarrow = 0.004;
+    if (face.sides.size() != 3) return -1;
+    double lengths[3] = {};
+    for (int i = 0; i < 3; ++i)
+        for (const Part& part : face.sides[i].parts)
+            lengths[i] += (part.to - part.from) * graph.edges[part.edge].length;
+    const auto base = std::ranges::min_element(lengths);
+    if (!(*base < kNarrow * *std::ranges::max_element(lengths))) return -1;
+    return static_cast<int>(base - lengths + 2) % 3;
+}
+
 }  // namespace
 
 void addMiddles(Graph& graph) {
     const size_t oldVertices = graph.vertices.size(), oldEdges = graph.edges.size();
+    for (Face& face : graph.faces)
+        if (const int tip = tipOf(graph, face); tip >= 0) face.sides.insert(face.sides.begin() + tip, Side());
     std::vector<std::optional<PolygonMap>> maps(graph.faces.size());
     qxUtil::parallelFor(maps.size(), 1, [&](size_t i) {
         const Face& face = graph.faces[i];

@@ -126,14 +126,19 @@ class Solve {
         for (size_t v = 0; v < m_graph.vertices.size(); ++v) {
             const Vertex& vertex = m_graph.vertices[v];
             const bool isOnOutline = isPassedStraight(m_graph, vertex);
+            double shortest = m_size;
+            for (const auto& [edge, isEnd] : vertex.ends)
+                shortest = std::min(shortest, m_graph.edges[edge].length);
+            const double narrow = std::pow(shortest / m_size, 4);
             for (int k = 0; k < kNumbers; ++k) {
                 const int i = kNumbers * static_cast<int>(v) + k;
-                // Three curves alone would let a face bulge: its bends then change evenly along all of them.
+                // Three curves alone would let a face bulge: its bends then change evenly along all of them. Where faces are
+                // narrow, bends may change fast.
                 // An outline without corners doesn't tell how it bends across: that is as around it, or flat.
-                constexpr double kHeld = 1e12, kLoose = 1e-6, kFlat = 1, kCalm[] = {3, 9, 9, 3};
+                constexpr double kHeld = 1e12, kLoose = 1e-6, kFlat = 1, kCalm[] = {0.1, 0.3, 0.3, 0.1};
                 m_products.emplace_back(i, i,
                                         vertex.isFixed ? kHeld
-                                        : k >= 3       ? kCalm[k - 3]
+                                        : k >= 3       ? narrow * kCalm[k - 3]
                                         : isOnOutline  ? kFlat
                                                        : kLoose);
                 if (vertex.isFixed) m_right[i] = kHeld * vertex.shape[k] / m_units[k];
@@ -257,10 +262,13 @@ class Solve {
         for (const double t : {0.5 - std::sqrt(1. / 12), 0.5 + std::sqrt(1. / 12)}) {
             const double second[] = {-6 + 12 * t, -4 + 6 * t, 6 - 12 * t, -2 + 6 * t};
             Row row;
+            const double widening = edge.widths[1] - edge.widths[0];
             for (const int end : {0, 1})
                 for (int k = 0; k < kNumbers; ++k)
                     row.factors[kNumbers * end + k] =
-                        second[2 * end] * ends[end][k].across + second[2 * end + 1] * ends[end][k].change;
+                        (second[2 * end] * edge.widths[end] + second[2 * end + 1] * widening) *
+                            ends[end][k].across +
+                        second[2 * end + 1] * edge.widths[end] * ends[end][k].change;
             block.add(row, std::sqrt(0.5) * m_size);
         }
         return block;
@@ -389,8 +397,37 @@ void Vertex::lieOn(const JointGround& ground) {
     isFixed = true;
 }
 
+/// Of faces with four sides: along each of these the next ones tell how they narrow.
+void Graph::findWidths() {
+    const auto lengthOf = [&](const Side& side) {
+        double length = 0;
+        for (const Part& part : side.parts) length += (part.to - part.from) * edges[part.edge].length;
+        return length;
+    };
+    std::vector<double> widenings(edges.size(), 0);  // logarithms: of two faces the mean counts
+    std::vector<int> counts(edges.size(), 0);
+    for (const Face& face : faces) {
+        if (face.sides.size() != 4 || face.holeIn >= 0) continue;
+        double lengths[4];
+        std::ranges::transform(face.sides, lengths, lengthOf);
+        if (!(std::ranges::min(lengths) > 0)) continue;
+        for (int i = 0; i < 4; ++i)
+            for (const Part& part : face.sides[i].parts) {
+                const auto widthAt = [&](double t) {
+                    return std::lerp(lengths[(i + 3) % 4], lengths[(i + 1) % 4], part.shareAt(t));
+                };
+                widenings[part.edge] += std::log(widthAt(1) / widthAt(0)), ++counts[part.edge];
+            }
+    }
+    for (size_t i = 0; i < edges.size(); ++i) {
+        const double ratio = counts[i] ? std::exp(widenings[i] / counts[i]) : 1;
+        edges[i].widths[0] = 2 / (1 + ratio), edges[i].widths[1] = 2 * ratio / (1 + ratio);
+    }
+}
+
 void Graph::findShapes() {
     if (edges.empty()) return;
+    findWidths();
     takeNeighbours(*this);
     qxUtil::parallelFor(edges.size(), 8, [this](size_t i) {
         edges[i].findTilts(vertices);

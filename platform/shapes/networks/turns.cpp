@@ -49,7 +49,9 @@ struct Patch {
 double agreementWithNeighbours(const Graph& graph, const Face& face) {
     double sum = 0;
     for (size_t i = 0; i < face.sides.size(); ++i) {
-        const Part &part = face.sides[i].parts[0], &before = face.sides[(i + 3) % 4].parts.back();
+        const std::vector<Part>&its = face.sides[i].parts, &those = face.sides[(i + 3) % 4].parts;
+        if (its.empty() || those.empty()) continue;
+        const Part &part = its.front(), &before = those.back();
         const Edge& edge = graph.edges[part.edge];
         if (!edge.neighbour) continue;
         const auto wayOf = [&](const Part& its, double share) {

@@ -31,22 +31,38 @@ Vector planeOfLine(const zq_spline& line, const Vector& wanted) {
 void OffsetSide::choose(const zq_spline& curve, const qxLinear::AffineMatrix& place, bool findsPlane,
                         MC_Offset& how) {
     const Vector wanted = how.normal;
-    if (towards != wanted) towards = wanted, last = {};
+    if (towards != wanted) towards = wanted, last = withoutPlane = {};
     Vector own;
     const int isFlat = MO_bs_plane_normal(&curve, own.data(), 2 * how.tolerance);
     how.planar = isFlat != 0 || !findsPlane;
     if (!findsPlane) return;
     // What lies to the left of a curve lies to the right in a mirror.
     const double hand = place.det3x3() < 0 ? -1 : 1;
-    Vector before = last * place * hand;
-    const bool hasFaced = before.normalize();
-    const Vector facing = hasFaced ? before : wanted;
-    if (isFlat <= 0) own = isFlat ? planeOfLine(curve, facing) : facing;
+    const auto inWorld = [&](const Vector& normal) {
+        Vector now = normal * place * hand;
+        now.normalize();
+        return now;
+    };
+    const auto inOwn = [&](const Vector& normal) {
+        const auto back = place.inverse();
+        return back ? normal * *back * hand : Vector();
+    };
+    const Vector before = inWorld(last), known = inWorld(withoutPlane);
+    if (isFlat <= 0) {
+        const bool isKnown = known.length2() > 0;
+        const Vector facing = isKnown ? known : before.length2() > 0 ? before : wanted;
+        own = isFlat ? planeOfLine(curve, facing) : facing;
+        if (isKnown) {
+            how.normal = own, last = inOwn(own);
+            return;
+        }
+    }
     for (const Vector& to : {before, wanted, kViews[0], kViews[1]}) {
         const double same = dot(own, to);
         if (std::abs(same) <= kUpright * to.length()) continue;
         how.normal = same < 0 ? -own : own;
-        if (const auto back = place.inverse()) last = how.normal * *back * hand;
+        last = inOwn(how.normal);
+        if (isFlat <= 0) withoutPlane = last;
         return;
     }
 }

@@ -1,10 +1,13 @@
 // Which way the plane of a flat curve faces. Offsets lie to the left, seen from there: each stays on its side when its curve is turned.
 #pragma once
+#include "base/fields.h"
 #include "shapes/offsets/offset.h"
 
 struct OffsetSide {
     qxLinear::Vector towards;  ///< where it was to face
     qxLinear::Vector last;     ///< where it does, in the curve's own space
+    /// The same for a shape that lies in many planes, or in none. One that is bent and put back has it again.
+    qxLinear::Vector withoutPlane{};
 
     /// What all normals were told by has turned with the groups of the curves: nobody wants another side.
     void follow(const qxLinear::Vector& before, const qxLinear::Vector& now) {
@@ -20,5 +23,6 @@ struct OffsetSide {
     void fields(Io& io) {
         io("towards", towards);
         io("last", last);
+        io("withoutPlane", withoutPlane, Since(2));
     }
 };

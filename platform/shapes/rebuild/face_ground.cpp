@@ -39,6 +39,11 @@ bool FaceGround::set(GroundPlace& place, int face, double u, double v, Normal& n
     return normal.set(n);
 }
 
+bool FaceGround::normalAt(const GroundPlace& place, Normal& normal) const {
+    GroundPlace same;
+    return set(same, place.face, place.u, place.v, normal);
+}
+
 bool FaceGround::lay(const Point& point, GroundPlace& place, Normal& normal) const {
     if (place.face >= 0) {
         const Face& face = m_faces[place.face];

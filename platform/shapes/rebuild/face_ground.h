@@ -21,6 +21,7 @@ class FaceGround {
     /// Moves to the place that is nearest to a point, and tells the normal there. It starts from the place that comes in. A single
     /// face counts as far as its surface goes: that says what lies in a hole. False where there is no such place.
     bool lay(const qxLinear::Point& point, GroundPlace& place, qxLinear::Normal& normal) const;
+    bool normalAt(const GroundPlace& place, qxLinear::Normal& normal) const;
 
  private:
     struct Face {

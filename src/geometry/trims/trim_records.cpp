@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <mutex>
+#include <numeric>
 #include <random>
 #include <unordered_map>
 
@@ -12,7 +13,11 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/rings.h"
+#include "scene/places/instance.h"
+#include "scene/shapes/geometry.h"
 #include "shapes/faces.h"
+
+using qxLinear::Vector;
 
 Trim_info::Trim_info() = default;
 
@@ -326,26 +331,38 @@ TrimCourse MO_trim_course(const MO_Curve_on_Surface& cos) {
 
 namespace {
 
+/// In the world, where users see by how much a curve was turned: parameters may run ten times as fast along one side as along the other.
+Vector wayOf(const TrimCourse& course, Dag_node* surface, const std::array<double, 2>& at) {
+    const double du = course.end[0] - course.start[0], dv = course.end[1] - course.start[1];
+    const zq_surface* const its = DAG_get_zq_surface(surface);
+    if (!its) return {du, dv, 0};
+    double place[4], u[4], v[4];
+    zq_eval2_1(at[0], at[1], its, place, u, v);
+    return (Vector(u) * du + Vector(v) * dv) * DagNodeInstance(surface).worldMatrix();
+}
+
 /// Whoever draws a curve may know its inside. Else one that was closed bulges to the other side now, and one that leads across the
-/// surface leads the other way, however far it was moved.
-bool isTurnedRound(const TrimCourse& before, const TrimCourse& now) {
+/// surface leads the other way, however far it was moved. The surface takes the half that was left of it along when it is turned or mirrored
+/// itself.
+bool isTurnedRound(const TrimCourse& before, const TrimCourse& now, Dag_node* surface) {
     if (before.inside != CosInside::Unknown && now.inside != CosInside::Unknown)
         return before.inside != now.inside;
     if (before.isClosed() || now.isClosed()) {
         const auto [less, more] = std::minmax({std::abs(before.bulge), std::abs(now.bulge)});
         return before.bulge * now.bulge < 0 && less > 0.25 * more;
     }
-    const auto along = [&](int axis) {
-        return (before.end[axis] - before.start[axis]) * (now.end[axis] - now.start[axis]);
-    };
-    return along(0) + along(1) < 0;
+    const std::array middle = {std::midpoint(now.start[0], now.end[0]),
+                               std::midpoint(now.start[1], now.end[1])};
+    const Vector from = wayOf(before, surface, middle), to = wayOf(now, surface, middle);
+    constexpr double kAcross = 0.01;  // a right angle isn't round, whatever is lost in the digits
+    return dot(from, to) < -kAcross * from.length() * to.length();
 }
 
 }  // namespace
 
 static void follow(trim_selector::Edge& edge) {
     TrimCourse now = MO_trim_course(*edge.curve);
-    const bool isTurned = isTurnedRound(edge.course, now);
+    const bool isTurned = isTurnedRound(edge.course, now, edge.curve->surfaceNode);
     if (now.inside == CosInside::Unknown)
         now.inside = isTurned ? MO_other_side(edge.course.inside) : edge.course.inside;
     edge.course = now;

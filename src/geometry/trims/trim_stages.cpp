@@ -39,7 +39,8 @@ std::vector<MO_Curve_on_Surface*> MO_curves_active_at_stage(const Dag_node* surf
     return curves;
 }
 
-std::vector<MO_Curve_on_Surface*> MO_curves_cutting_at_stage(const Dag_node* surface, int stage) {
+std::vector<MO_Curve_on_Surface*> MO_curves_cutting_at_stage(const Dag_node* surface, int stage,
+                                                             std::vector<MO_Curve_on_Surface*>* alongSides) {
     constexpr double kNear = 0.01;  // of the surface: no others are looked at
     const zq_surface* const ground = DAG_get_zq_surface(surface);
     std::vector<MO_Curve_on_Surface*> curves = MO_curves_active_at_stage(surface, stage);
@@ -56,13 +57,15 @@ std::vector<MO_Curve_on_Surface*> MO_curves_cutting_at_stage(const Dag_node* sur
         return MO_uv_curve_near_boundary_curves(curve->spline, ground, MO_trim_crv_fit_tolerance(surface),
                                                 sides);
     };
-    std::erase_if(curves, [&](const MO_Curve_on_Surface* curve) {
-        return std::ranges::any_of(std::array{false, true}, [&](bool v) {
+    const auto others = std::ranges::stable_partition(curves, [&](const MO_Curve_on_Surface* curve) {
+        return std::ranges::none_of(std::array{false, true}, [&](bool v) {
             const zq_surface::Direction& d = nurbs::directionOf(*ground, v);
             return forms[v] == ZQ_FORM_OPEN &&  // a seam is no side
                    (runsAlong(curve, v, d.start()) || runsAlong(curve, v, d.end()));
         });
     });
+    if (alongSides) alongSides->assign(others.begin(), others.end());
+    curves.erase(others.begin(), others.end());
     return curves;
 }
 

@@ -6,7 +6,7 @@
 #include <optional>
 #include <vector>
 
-#include "commands/mirrored_results.h"
+#include "commands/moved_results.h"
 #include "display/entities/displayables.h"
 #include "files/native/interfaces.h"
 #include "files/native/packet_file.h"

@@ -1,5 +1,6 @@
-#include "commands/mirrored_results.h"
+#include "commands/moved_results.h"
 
+#include <algorithm>
 #include <array>
 #include <cmath>
 #include <optional>
@@ -55,20 +56,37 @@ std::vector<Ways> waysOver(const zq_spline& curve) {
     return ways;
 }
 
-/// One was the other before the step, but for its size and what a fit makes of it.
-template <class Shape>
-bool hasTaken(const AffineMatrix& step, const Shape& before, const Shape& now) {
-    constexpr double kSameWay = 0.9;
-    const std::vector<Ways> from = waysOver(before), to = waysOver(now);
+/// How much the ways lead where the others did before the step: 1 where they do, but for their lengths.
+double agreement(const AffineMatrix& step, const std::vector<Ways>& before, const std::vector<Ways>& now) {
+    double least = 1;
     for (const int side : {0, 1}) {
         double same = 0, all = 0;
-        for (size_t i = 0; i < from.size(); ++i) {
-            const Vector way = from[i][side] * step;
-            same += dot(way, to[i][side]), all += way.length() * to[i][side].length();
+        for (size_t i = 0; i < before.size(); ++i) {
+            const Vector way = before[i][side] * step;
+            same += dot(way, now[i][side]), all += way.length() * now[i][side].length();
         }
-        if (same < kSameWay * all) return false;
+        if (all > 0) least = std::min(least, same / all);
     }
-    return true;
+    return least;
+}
+
+/// One was the other before the step, but for its size and what a fit makes of it. What stayed as it was, such as an upright wall on a line
+/// that turns a little, has not taken it.
+template <class Shape>
+bool hasTaken(const AffineMatrix& step, const Shape& before, const Shape& now) {
+    constexpr double kSameWay = 0.9, kAlike = 1e-6;
+    const std::vector<Ways> from = waysOver(before), to = waysOver(now);
+    const double taken = agreement(step, from, to);
+    return taken >= kSameWay && taken >= agreement(AffineMatrix(), from, to) - kAlike;
+}
+
+bool turnsOrMirrors(const AffineMatrix& step) {
+    constexpr double kStill = 1e-9;
+    return std::ranges::any_of(std::array{Vector(1, 0, 0), Vector(0, 1, 0), Vector(0, 0, 1)},
+                               [&](const Vector& axis) {
+                                   const Vector now = axis * step;
+                                   return dot(axis, now) < (1 - kStill) * now.length();
+                               });
 }
 
 void notePlace(Dag_node* result, const AffineMatrix& toWorld, const AffineMatrix& input) {
@@ -81,7 +99,7 @@ void notePlace(Dag_node* result, const AffineMatrix& toWorld, const AffineMatrix
 }
 
 template <class Shape>
-bool mirrorLike(const MO_Command& command, Dag_node* result, const Shape* shown, const Shape& made) {
+bool takeAlong(const MO_Command& command, Dag_node* result, const Shape* shown, const Shape& made) {
     const DagNodeInstance first = firstInput(command);
     if (!first.isValid() || first.node() == result || !shown) return false;
     const AffineMatrix input = MO_drawn_to_world(first),
@@ -89,10 +107,10 @@ bool mirrorLike(const MO_Command& command, Dag_node* result, const Shape* shown,
     const auto back = toWorld.inverse(), toDrawn = MO_drawn_to_own(result).inverse();
     if (!back || !toDrawn) return false;
     const AffineMatrix step = *toDrawn * toInput(result) * input * *back;
-    const bool isMirrored = step.det3x3() < 0 && hasTaken(step, *shown, made);
-    if (isMirrored) MO_note_taken_over(result, step);
+    const bool isMoved = turnsOrMirrors(step) && hasTaken(step, *shown, made);
+    if (isMoved) MO_note_taken_over(result, step);
     notePlace(result, toWorld, input);
-    return isMirrored;
+    return isMoved;
 }
 
 }  // namespace
@@ -103,9 +121,9 @@ void MO_cmd_note_place(const MO_Command& command, Dag_node* result) {
         notePlace(result, MO_cmd_place_of_result(command, result).worldMatrix(), MO_drawn_to_world(first));
 }
 
-bool MO_cmd_mirror_like(const MO_Command& command, Dag_node* result, const zq_surface& made) {
-    return mirrorLike(command, result, DAG_get_zq_surface(result), made);
+bool MO_cmd_take_along(const MO_Command& command, Dag_node* result, const zq_surface& made) {
+    return takeAlong(command, result, DAG_get_zq_surface(result), made);
 }
-bool MO_cmd_mirror_like(const MO_Command& command, Dag_node* result, const zq_spline& made) {
-    return mirrorLike<zq_spline>(command, result, DAG_get_zq_spline(result), made);
+bool MO_cmd_take_along(const MO_Command& command, Dag_node* result, const zq_spline& made) {
+    return takeAlong<zq_spline>(command, result, DAG_get_zq_spline(result), made);
 }

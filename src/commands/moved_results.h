@@ -1,0 +1,14 @@
+// Results needn't lie in the groups of what they are made from. When such a group is turned or mirrored, it is their shape that turns in their
+// own space, and who has built on them has to know: it is as if they had been moved themselves (`MO_drawn_to_own`).
+#pragma once
+
+struct Dag_node;
+struct MO_Command;
+struct zq_spline;
+struct zq_surface;
+
+/// From now on, this is how the result lies to the command's first input.
+void MO_cmd_note_place(const MO_Command& command, Dag_node* result);
+/// The shape is going to take the place of the result's, in its own space. True where it was turned or mirrored with the first input.
+bool MO_cmd_take_along(const MO_Command& command, Dag_node* result, const zq_surface& made);
+bool MO_cmd_take_along(const MO_Command& command, Dag_node* result, const zq_spline& made);
