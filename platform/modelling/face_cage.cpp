@@ -570,17 +570,17 @@ FaceCage cageOnFaces(const zq_face* faces, const FaceCageTask& task) {
     result.status = FaceCageStatus::NoCorners;
     if (corners.empty()) return result;
     const FaceGround ground(faces);
-    if (!task.corners.empty()) {
-        result = cageWithCorners(faces, outline, ground, std::move(corners), task);
-        // Folds may end in all of these, as on a pyramid.
-        if (result.status != FaceCageStatus::Folds) return result;
-        return cageOnPanels(faces, outline, ground, task, kFolded);
-    }
     const auto takeBetter = [&](FaceCage other) {
         if (result.cells.empty() || (!other.cells.empty() && other.deviation < result.deviation))
             result = std::move(other);
         return result.status == FaceCageStatus::Done;
     };
+    if (!task.corners.empty()) {
+        // Folds may end in all of these, as on a pyramid, or run where no square between them does.
+        if (!takeBetter(cageWithCorners(faces, outline, ground, std::move(corners), task)))
+            takeBetter(cageOnPanels(faces, outline, ground, task, kFolded));
+        return result;
+    }
     constexpr double kSlightly = std::numbers::pi / 180;
     if (!takeBetter(cageOnPanels(faces, outline, ground, task, kFolded)) &&
         !takeBetter(cageBetweenTurns(faces, outline, ground, std::move(corners), task)))
