@@ -223,6 +223,9 @@ TEST(DrawnNetworks, FollowRimsWallsAndFloors) {
         std::vector<Ring> rings;
     };
     std::vector<Rings> drawings{
+        {"ledge that is narrow on two sides",
+         4,
+         {{60, 60, 0}, {40, 40, 0}, {40, 40, -10}, {30, 38, -10}, {30, 38, -15}}},
         {"tray with upright walls", 4, {{40, 40, 0}, {20, 20, 0}, {20, 20, -10}}},
         {"tray with walls that lean out", 4, {{40, 40, 0}, {20, 20, 0}, {24, 24, -10}}},
         {"hat", 4, {{40, 30, 0}, {20, 14, 0}, {16, 10, 10}}},
@@ -270,6 +273,8 @@ TEST(DrawnNetworks, FollowRimsWallsAndFloors) {
         cases.push_back({what, area + areaOf(floor), corners * (rings.size() - 1) + 1, draw, false});
     }
     checkAll(cases);
+    // The corners of the ledge are nearly in line, and no digit may decide.
+    for (unsigned order = 2; order < 12; ++order) check(cases[0], Lies::Flat, order);
 }
 
 /// A round rim that isn't flat, in any number of pieces: nothing is known but that it lies on a bent panel.
@@ -303,6 +308,35 @@ TEST(DrawnNetworks, FillRoundOpeningsInBentPanels) {
                     EXPECT_LT(off, 0.6 * 25 / (2 * bend)) << gap;
                 }
             }
+}
+
+/// However sharp its ends are, it is one surface.
+TEST(DrawnNetworks, KeepNarrowStripsWhole) {
+    Drawing drawing(Lies::Tilted);
+    drawing.path({{0, 0, 0}, {40, 0, 0}, {35, 1, 0}, {5, 1, 0}, {0, 0, 0}});
+    std::vector<NetworkCurve> curves;
+    for (const auto& curve : drawing.curves) curves.push_back({curve.get()});
+    const auto faces = MS_curve_network(curves);
+    ASSERT_EQ(faces.size(), 1U);
+    EXPECT_NEAR(zq_area_srf(faces[0].surface.get(), 1e-4), 35, 1e-3);
+}
+
+/// A strongly bulging vase with two lines on one side has a wall on the other side as well.
+TEST(DrawnNetworks, CloseTheLongWayRoundAVase) {
+    constexpr double kHeight = 10;
+    const auto radius = [](double t) { return 10 + 2.5 * t + 4 * std::sin(pi * t); };
+    Drawing drawing(Lies::Flat);
+    for (const double t : {0., 1.})
+        drawing.curve([&](double s) {
+            return Point(radius(t) * std::cos(2 * pi * s), radius(t) * std::sin(2 * pi * s), kHeight * t);
+        });
+    for (const double angle : {0., 2 * pi / 3})
+        drawing.curve([&](double t) {
+            return Point(radius(t) * std::cos(angle), radius(t) * std::sin(angle), kHeight * t);
+        });
+    std::vector<NetworkCurve> curves;
+    for (const auto& curve : drawing.curves) curves.push_back({curve.get()});
+    EXPECT_EQ(MS_curve_network(curves).size(), 2U);
 }
 
 /// Their faces have far too many control points to be made smooth. Whoever tries that is busy for minutes.
@@ -469,6 +503,24 @@ TEST(DrawnNetworks, TellWhereEndsStopShort) {
             EXPECT_EQ(MS_curve_network(curves, {}, &missed).size(), 1U);
             EXPECT_NEAR(missed, off, 1e-3 * off);
         }
+}
+
+/// Two loose ends that make a corner were meant to meet, also where they are farther apart. Lines side by side weren't.
+TEST(DrawnNetworks, TellOfCornersThatStayOpen) {
+    for (const bool isCorner : {true, false}) {
+        Drawing drawing(Lies::Tilted);
+        drawing.box(0, 0, 50, 60);
+        drawing.path({{50, 0, 0}, {100, 0, 0}});
+        if (isCorner)
+            drawing.path({{100, 0, 0}, {100, 60, 0}}), drawing.path({{50, 60, 0}, {99, 60, 0}});
+        else
+            drawing.path({{50, 60, 0}, {100, 60, 0}}), drawing.path({{50, 59, 0}, {100, 59, 0}});
+        std::vector<NetworkCurve> curves;
+        for (const auto& curve : drawing.curves) curves.push_back({curve.get()});
+        double missed = 0;
+        EXPECT_EQ(MS_curve_network(curves, {}, &missed).size(), 1U);
+        EXPECT_NEAR(missed, isCorner ? 1 : 0, 1e-3);
+    }
 }
 
 }  // namespace

@@ -250,7 +250,7 @@ class AlongOne final : SweepSteps {
         const bool staysApart = m_options.fit == SweepFit::Turned || m_options.fit == SweepFit::TurnedAndCut;
         for (const SweepCurves::Profile& profile : m_curves.profiles) {
             profiles.emplace_back(zq_bs_copy(profile.curve));
-            const NearestPair nearest = MC_nearest_pair(*profile.curve, rail);
+            const NearestPair nearest = heldByItsEnd(*profile.curve, rail);
             const bool isFree = staysApart || surrounds(*profile.curve, nearest);
             const NearestPair pair = isFree ? nearest : picked(profile, rail, nearest);
             places.push_back(pair.t2);
@@ -295,6 +295,28 @@ class AlongOne final : SweepSteps {
     }
 
  private:
+    /// Where both come nearest. A profile whose first stretch runs along the rail, as in the corner of a frame, touches it in many places.
+    NearestPair heldByItsEnd(const zq_spline& profile, const zq_spline& rail) const {
+        NearestPair pair = MC_nearest_pair(profile, rail);
+        if (pair.distance > m_curves.reach || isRound(profile)) return pair;
+        const auto onRail = [&](double t) {
+            NearestPair its{.t1 = t};
+            const Point from = pointAt(profile, t);
+            if (zq_cls_pt_bs(&rail, from.data(), &its.t2) != 1) return its;
+            const Point to = pointAt(rail, its.t2);
+            std::copy_n(from.data(), 3, its.places[0]), std::copy_n(to.data(), 3, its.places[1]);
+            its.distance = distance(from, to);
+            return its;
+        };
+        const auto touches = [&](const NearestPair& its) {
+            return its.distance >= 0 && its.distance <= m_curves.reach;
+        };
+        for (const double end : {profile.start(), profile.end()}) {
+            const NearestPair its = onRail(end);
+            if (end != pair.t1 && touches(its) && touches(onRail(std::midpoint(end, pair.t1)))) return its;
+        }
+        return pair;
+    }
     /// A profile that doesn't touch the rail is joined to it where it was picked.
     NearestPair picked(const SweepCurves::Profile& profile, const zq_spline& rail, NearestPair pair) const {
         if (profile.picked < 0 || pair.distance <= m_curves.reach || m_options.mode == SweepMode::Rail)
