@@ -114,16 +114,17 @@ void check(const Case& its, Lies how, unsigned order) {
     }
     std::vector<NetworkCurve> curves;
     for (const auto& curve : drawing.curves) curves.push_back({curve.get()});
-    double sum = 0;
+    double sum = 0, missed = 0;
     std::map<int, int> faces;
     int open = 0;
     std::vector<NetworkEdge> edges;
-    for (const NetworkFace& face : MS_curve_network(curves, {}, nullptr, &edges, &open)) {
+    for (const NetworkFace& face : MS_curve_network(curves, {}, &missed, &edges, &open)) {
         sum += zq_area_srf(face.surface.get(), 1e-4), ++faces[face.number];
         EXPECT_FALSE(face.foldsBack);
         EXPECT_LT(face.left.gap, 1e-3);
     }
     EXPECT_EQ(open, 0);
+    EXPECT_EQ(missed, 0);
     for (const NetworkEdge& edge : edges) {
         EXPECT_LT(edge.left.gap, 1e-3);
         if (edge.isJoint && !edge.isCrease) {

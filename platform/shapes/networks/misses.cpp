@@ -74,6 +74,7 @@ double largestMiss(const std::vector<Source>& curves, const Graph& graph, double
         const double size = distance(box.min(), box.max()),
                      length2 =
                          distance2(nurbs::pointAt(curve, curve.start()), nurbs::pointAt(curve, curve.end()));
+        if (length2 <= gap * gap) continue;  // a ring has none
         for (const double t : {curve.start(), curve.end()})
             ends.push_back(
                 {i, nurbs::pointAt(curve, t), qxLinear::Normal(nurbs::wayAt(curve, t)), length2, size});
