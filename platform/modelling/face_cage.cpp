@@ -158,10 +158,26 @@ class Squares {
                     if (const int32_t e = cage.find(a, b); e != qxGeom::kNone)
                         cage.editEdge(e) = qxDGD::kSharp;
         }
+        // Nothing but these vertices tells where an open end is.
+        isOnEnd.assign(cage.vertexCount(), 0);
+        for (size_t i = 0; i < layout.lines.size(); ++i) {
+            if (!layout.lines[i].isOpen) continue;
+            const Point &from = layout.places[layout.lines[i].nodes[0]],
+                        &to = layout.places[layout.lines[i].nodes[1]];
+            for (size_t k = 0; k < onLines[i].size(); ++k) {
+                held.emplace_back(onLines[i][k],
+                                  from + (to - from) * (double(k) / double(onLines[i].size() - 1)));
+                isOnEnd[onLines[i][k]] = 1;
+            }
+        }
         // Where that many creases and borders meet, the surface goes through the vertex.
         constexpr int kMeet = 3;
         for (size_t i = 0; i < layout.places.size(); ++i) {
             const bool isOnOutline = i < layout.corners.size();
+            const bool isOnEnd = std::ranges::any_of(layout.lines, [&](const PanelLayout::Line& line) {
+                return line.isOpen && std::ranges::count(line.nodes, int(i)) > 0;
+            });
+            if (isOnEnd) continue;
             const auto folds = std::ranges::count_if(layout.lines, [&](const PanelLayout::Line& line) {
                 return line.isFolded && std::ranges::count(line.nodes, int(i)) > 0;
             });
@@ -173,6 +189,13 @@ class Squares {
     SubdivControlCage cage;
     std::vector<int32_t> counts;
     std::vector<std::pair<int32_t, Point>> held;  ///< vertices that the surface goes through, and where
+    std::vector<char> isOnEnd;                    ///< vertices at the open ends of tubes; none without any
+
+    /// Of the cage, where the faces have their outline.
+    bool isOnOutline(int32_t e) const {
+        return cage.twin(e) == qxGeom::kNone &&
+               (isOnEnd.empty() || !isOnEnd[cage.from(e)] || !isOnEnd[cage.to(e)]);
+    }
 
     FlatPoint flatAt(const LimitPlace& place) const {
         const Square& square = m_squares[place.face];
@@ -232,7 +255,7 @@ class Fit {
             int side = 0;
             cage.eachSide(f, [&](int32_t e) {
                 const int number = side++;
-                for (int i = 0; cage.twin(e) == qxGeom::kNone && i < kAcross; ++i) {
+                for (int i = 0; m_squares.isOnOutline(e) && i < kAcross; ++i) {
                     const auto [u, v] = onSide(number, (i + 0.5) / kAcross);
                     add(f, u, v, true);
                 }
@@ -434,7 +457,7 @@ class Fit {
             cage.eachSide(faces[f], [&](int32_t e) {
                 const int number = side++;
                 constexpr int kAlong = 8;
-                for (int i = 0; cage.twin(e) == qxGeom::kNone && i < kAlong; ++i) {
+                for (int i = 0; m_squares.isOnOutline(e) && i < kAlong; ++i) {
                     std::pair<Point, Point> piece;
                     for (const int end : {0, 1}) {
                         const auto [u, v] = onSide(number, double(i + end) / kAlong);

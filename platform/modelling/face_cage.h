@@ -38,7 +38,7 @@ struct FaceCage {
 };
 
 /// Of a ring of faces whose common edges are twins. The cage shows the side that the first face shows. Holes are closed, as calmly as
-/// what lies around them allows.
+/// what lies around them allows, but the far end of a tube of folded panels isn't.
 FaceCage cageOnFaces(const zq_face* faces, const FaceCageTask& task);
 
 }  // namespace qxDGA

@@ -10,11 +10,15 @@
 using namespace qxDGA;
 using qxGeom::FlatPoint;
 
+static bool hasFourSides(const PanelLayout::Panel& panel) {
+    return panel.nodes.size() == 4;
+}
+
 PanelLayout::PanelLayout(const FaceNet& net, const FaceOutline& outline) {
     std::vector<Loop> loops;
     if (!findLoops(net, loops)) return;
     const size_t faces = loops.size();
-    if (!findHoles(net, loops)) return;
+    if (!findHoles(net, outline, loops)) return;
     findNodes(net, outline, loops);
     constexpr size_t kFewest = 3;
     const bool isDone = corners.size() >= kFewest &&
@@ -61,7 +65,7 @@ void PanelLayout::findNodes(const FaceNet& net, const FaceOutline& outline, cons
     std::vector<int> facesAt(net.points.size(), 0);
     for (const Loop& loop : loops)
         for (const int32_t point : loop) ++facesAt[point];
-    const std::vector<int32_t> border = net.border();
+    const std::vector<int32_t> border = net.border(outline.pointAt(0));
     std::vector<char> isOnBorder(net.points.size(), 0), isCorner = isOnBorder;
     for (const int32_t point : border) isOnBorder[point] = 1, isCorner[point] = facesAt[point] > 1;
     for (const double at : cageCorners(outline, {}, outline.corners().size()))
@@ -109,11 +113,11 @@ bool PanelLayout::findPanel(const FaceNet& net, const Loop& loop) {
 }
 
 /// Adds the ways round what several faces leave open between them. False where such holes touch.
-bool PanelLayout::findHoles(const FaceNet& net, std::vector<Loop>& loops) {
+bool PanelLayout::findHoles(const FaceNet& net, const FaceOutline& outline, std::vector<Loop>& loops) {
     std::map<std::pair<int32_t, int32_t>, int> uses;
     for (const qxGeom::Triangle& t : net.triangles)
         for (int k = 0; k < 3; ++k) ++uses[std::minmax(t[k], t[(k + 1) % 3])];
-    const std::vector<int32_t> border = net.border();
+    const std::vector<int32_t> border = net.border(outline.pointAt(0));
     for (size_t i = 0; i < border.size(); ++i)
         uses[std::minmax(border[i], border[(i + 1) % border.size()])] = 0;
     std::map<int32_t, std::pair<int32_t, int>> next;  // with the face beside it
@@ -171,6 +175,7 @@ void PanelLayout::findFolds(const FaceNet& net, const FaceGround& ground, double
 
 bool PanelLayout::foldHoles() {
     const size_t count = panels.size();
+    bool hasOpenEnds = false;
     for (size_t p = 0; p < count; ++p) {
         if (!panels[p].isHole) continue;
         const std::vector<int> its = panels[p].nodes, round = panels[p].lines;
@@ -181,7 +186,17 @@ bool PanelLayout::foldHoles() {
                 }))
                 ends.push_back(k);
         if (ends.size() < 2) continue;
-        if (ends.size() > 2) return false;
+        if (ends.size() > 2) {
+            for (const int line : round) {
+                Line& its = lines[line];
+                constexpr double kBent = 1e-6;
+                if (its.length > (1 + kBent) * distance(places[its.nodes[0]], places[its.nodes[1]]))
+                    return false;
+                its.isOpen = true;
+            }
+            hasOpenEnds = true;
+            continue;
+        }
         const size_t a = ends[0], b = ends[1];
         if (b == a + 1 || (a == 0 && b + 1 == its.size())) {
             lines[round[b == a + 1 ? a : b]].isFolded = true;
@@ -205,13 +220,12 @@ bool PanelLayout::foldHoles() {
         panels[p] = std::move(parts[0]);
         panels.push_back(std::move(parts[1]));
     }
-    return true;
+    std::erase_if(panels, [&](const Panel& panel) { return panel.isHole && lines[panel.lines[0]].isOpen; });
+    return !hasOpenEnds || std::ranges::all_of(panels, hasFourSides);
 }
 
 void PanelLayout::makeFourSided(std::vector<FlatPoint>& flat) {
-    constexpr size_t kSides = 4;
-    if (std::ranges::all_of(panels, [](const Panel& panel) { return panel.nodes.size() == kSides; }))
-        return findGroups();
+    if (std::ranges::all_of(panels, hasFourSides)) return findGroups();
     const auto addNode = [&](const std::vector<int>& between) {
         FlatPoint middle{};
         for (const int node : between)

@@ -25,6 +25,7 @@ class PanelLayout {
         double length;
         int group;
         bool isFolded = false;  ///< the panels meet there at an angle
+        bool isOpen = false;    ///< straight, and at the open end of a tube
     };
     struct Panel {
         std::vector<int> nodes,
@@ -39,7 +40,8 @@ class PanelLayout {
     std::vector<int> panelsAt;            ///< how many meet there
     int groups = 0;
 
-    /// Tells which lines are folded by so much. Folds that end at a hole go on through it. There is no layout any more where more than two do.
+    /// Tells which lines are folded by so much. Folds that end at a hole go on through it. Where more than two do, it is the end of a
+    /// tube, and stays open. There is no layout any more where that isn't straight from fold to fold, or panels have other than four sides.
     void findFolds(const FaceNet& net, const FaceGround& ground, double angle);
     /// Each node inside amid its neighbours, so that no panel folds.
     std::vector<qxGeom::FlatPoint> spread(const OutlinePolygon& polygon) const;
@@ -52,7 +54,7 @@ class PanelLayout {
     bool findLoops(const FaceNet& net, std::vector<Loop>& loops) const;
     void findNodes(const FaceNet& net, const FaceOutline& outline, const std::vector<Loop>& loops);
     bool findPanel(const FaceNet& net, const Loop& loop);
-    static bool findHoles(const FaceNet& net, std::vector<Loop>& loops);
+    static bool findHoles(const FaceNet& net, const FaceOutline& outline, std::vector<Loop>& loops);
     bool foldHoles();
     void findGroups();
 };

@@ -170,6 +170,17 @@ struct Panels {
                     .push_back({at(i, j), at(i + 1, j), at(i + 1, j + 1), at(i, j + 1)});
         return made;
     }
+    /// Without ends.
+    static Panels tube(int count, double radius, double far, double length) {
+        const auto at = [=](int i, bool isFar) {
+            const double angle = 2 * std::numbers::pi * i / count, its = isFar ? far : radius;
+            return Point(its * std::cos(angle), its * std::sin(angle), isFar ? length : 0);
+        };
+        Panels made;
+        for (int i = 0; i < count; ++i)
+            made.corners.push_back({at(i, false), at(i + 1, false), at(i + 1, true), at(i, true)});
+        return made;
+    }
     static Panels roof(double length, double width, double height, double hip) {
         const Point a(0, 0, 0), b(length, 0, 0), c(length, width, 0), d(0, width, 0),
             from(hip, width / 2, height), to(length - hip, width / 2, height);
@@ -249,6 +260,8 @@ TEST(FaceCages, LieOnFoldedPanels) {
             cases.emplace_back("pyramid, " + std::to_string(count) + " by " + std::to_string(height),
                                Panels::pyramid(count, 40 / height, height));
     cases.emplace_back("roof", Panels::roof(20, 12, 10, 3));
+    cases.emplace_back("duct", Panels::tube(4, 10, 10, 30));
+    cases.emplace_back("funnel", Panels::tube(6, 10, 6, 10));
     cases.emplace_back("window beside a fold", Panels::grid(40, 2, 1));
     cases.emplace_back("window behind a fold", Panels::grid(70, 1, 1));
     cases.emplace_back("window across a fold", Panels::grid(90, 2, 2));

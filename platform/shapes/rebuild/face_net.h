@@ -15,6 +15,6 @@ struct FaceNet {
 
     FaceNet(const zq_face* faces, const nurbs::MeshLimits& limits);
 
-    /// The longest way along edges that have one triangle.
-    std::vector<int32_t> border() const;
+    /// Of the ways along edges that have one triangle, the one next to a point. Both ends of a tube are as long as each other.
+    std::vector<int32_t> border(const qxLinear::Point& beside) const;
 };
