@@ -482,6 +482,14 @@ void TrimsAtRandom::step() {
             did = "copy";
             if (all.size() < 4) DAG_insert_below(VO_getWorld(), DAG_copy_node(surface));
             break;
+        case 18:
+            if (MO_Curve_on_Surface* curve = anyCurveOf(surface)) {
+                did = "delete a curve";
+                const double before = areaOf(surface);
+                DAG_delete_curve_on_surface(curve);
+                EXPECT_NEAR(areaOf(surface), before, 1e-5);
+            }
+            break;
         default:
             if (stages > 0 && below(2)) did = "untrim", mo_untrim_node(surface, below(4) == 0);
     }

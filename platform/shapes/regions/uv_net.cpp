@@ -39,10 +39,11 @@ class Net {
         std::vector<double>& cuts = cutter.meetings;
         cuts.push_back(curve.end());
         std::ranges::sort(cuts);
+        const double least = ZQ_tol_knot * std::min(1., curve.end() - curve.start());
         double from = curve.start();
         for (double to : cuts) {
-            if (to > curve.end() - ZQ_tol_knot) to = curve.end();
-            if (to - from <= ZQ_tol_knot) continue;
+            if (to > curve.end() - least) to = curve.end();
+            if (to - from <= least) continue;
             const Point start = pointAt(curve, from), end = pointAt(curve, to),
                         middle = middleOf(curve, from, to);
             const bool isShort =
@@ -69,6 +70,7 @@ class Net {
         int ends[2];
         bool isBoundary;
         int number;
+        double tolerance;
         int loop[2] = {-1, -1};  ///< that goes along it, and that comes back
         zq_tedge* edges[2] = {};
     };
@@ -100,12 +102,13 @@ class Net {
         const int from = placeAt(start), to = placeAt(end);
         if (from == to && distance(start, middle) <= 4 * m_tolerance) return;  // all of it is one place
         if (!cutter.isBoundary) {
-            if (Part* const other = partBelow(from, to, middle)) return markSeam(*other, *curve, from, cutter);
+            if (Part* const other = partBelow(from, to, middle))
+                return markSeam(*other, *curve, from, cutter);
             if (!m_region.contains(middle[0], middle[1], 0)) return;
         }
         endAt(*curve, from, to);
         m_between[key(from, to)].push_back(static_cast<int>(m_parts.size()));
-        m_parts.push_back({std::move(curve), {from, to}, cutter.isBoundary, cutter.number});
+        m_parts.push_back({std::move(curve), {from, to}, cutter.isBoundary, cutter.number, cutter.tolerance});
     }
 
     /// All parts of a place end there exactly.
@@ -153,7 +156,8 @@ class Net {
         for (const int c : {0, 1}) {
             const zq_surface::Direction& d = nurbs::directionOf(*m_face.surface, c);
             const auto isAt = [&](double side) {
-                return std::abs(box.min[c] - side) <= ZQ_tol_knot && std::abs(box.max[c] - side) <= ZQ_tol_knot;
+                return std::abs(box.min[c] - side) <= ZQ_tol_knot &&
+                       std::abs(box.max[c] - side) <= ZQ_tol_knot;
             };
             if (m_forms[c] != ZQ_FORM_OPEN && (isAt(d.start()) || isAt(d.end()))) return c;
         }
@@ -320,7 +324,7 @@ class Net {
         zq_spline* curve = zq_bs_copy(part.curve.get());
         if (way.back) zq_bs_dir_rev(curve);
         zq_tedge* edge = zq_bld_te(nullptr, nullptr, nullptr, nullptr, 0, 0, 0, 0, zq_crv_bs(curve),
-                                   ZQ_tol_knot, part.edges[!way.back]);
+                                   part.tolerance, part.edges[!way.back]);
         edge->mark = way.back ? -part.number : part.number;
         return part.edges[way.back] = edge;
     }

@@ -6,6 +6,7 @@
 
 #include "nurbs/build.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/numbers/tolerances.h"
 
 namespace uvnet {
 
@@ -27,7 +28,8 @@ struct UvCutter {
     ZqOwned<zq_spline> curve;
     bool isBoundary;  ///< of the face: the other side of it is outside
     std::vector<double> meetings;
-    int number = 0;  ///< the mark of edges along it; negative where they run against it
+    int number = 0;                  ///< the mark of edges along it; negative where they run against it
+    double tolerance = ZQ_tol_knot;  ///< so near a boundary is to the curve that it was cut along
 };
 
 /// The faces that the curves cut one into, its own boundaries being among them. They are the caller's, each alone in its ring; edges

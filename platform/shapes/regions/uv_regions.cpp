@@ -37,7 +37,8 @@ using Spline = ZqOwned<zq_spline>;
 void addBoundaries(const zq_face& face, std::vector<UvCutter>& cutters) {
     zq_for_face_edges(&face, [&](const zq_tedge* edge) {
         zq_for_ring(edge->pedge ? edge->pedge->first : nullptr, [&](const zq_spline* piece) {
-            cutters.push_back({Spline(MC_copy_to_xy(piece)), true, {}});
+            cutters.push_back(
+                {Spline(MC_copy_to_xy(piece)), true, {}, 0, std::max(edge->tol2d, ZQ_tol_knot)});
         });
     });
 }

@@ -105,12 +105,15 @@ void TrimSurface::findCurves() {
 /// The command that drew it may do with fewer by now: what it cut closes, and waits. What users delete leaves its cut.
 bool TrimSurface::onCosDeleted(MO_Curve_on_Surface* curve) {
     if (!curve->surfaceNode) return true;
-    if (VO_undo_is_active()) {  // it may have been found while it was still there, and a command that reads it isn't stored
+    const bool isUndone = VO_undo_is_active();
+    const bool keepsCut = !isUndone && !MO_cmd_current() && MO_cos_is_trim_boundary(curve);
+    if (keepsCut && !keepCutOf(curve)) return false;
+    // Nothing is left to run for. While an undo runs, it may have been found when it was still there, and a command that reads it isn't stored.
+    if (isUndone || (keepsCut && command()->status == 0)) {
         forget(curve);
         declare();
         return true;
     }
-    if (!MO_cmd_current() && MO_cos_is_trim_boundary(curve) && !keepCutOf(curve)) return false;
     return MO_cmd_edit(command(), [=](BaseCommand& object) {
         object.forget(curve);
         return true;
@@ -229,6 +232,24 @@ std::optional<TrimStage> withoutCurves(const Dag_node* surface, TrimStage stage,
     return stage;
 }
 
+/// The faces are one, with a hole that is the curve's alone.
+bool isHoleOf(const MO_Curve_on_Surface& curve, const zq_face* faces) {
+    if (!faces || faces->next != faces) return false;
+    const zq_spline& spline = *curve.spline;
+    const zq_boundary* const outline = zq_outermost(faces);
+    const auto isAlone = [&](const zq_boundary* hole) {
+        if (hole == outline || !zq_box_box_meet(zq_box(hole), zq_box(curve.spline), 2)) return false;
+        double length = 0;
+        const auto isOther = [&](zq_tedge* edge) {
+            const auto match = MO_uv_curve_match_trim_edge(&spline, edge);
+            if (match) length += std::abs(match->to - match->from);
+            return !match;
+        };
+        return !zq_find_in_ring(hole->first, isOther) && length > 0.999 * (spline.end() - spline.start());
+    };
+    return zq_find_in_ring(faces->outer, isAlone);
+}
+
 }  // namespace
 
 bool TrimSurface::keepCutOf(MO_Curve_on_Surface* curve) const {
@@ -241,10 +262,15 @@ bool TrimSurface::keepCutOf(MO_Curve_on_Surface* curve) const {
     for (const auto& gone : {std::vector{curve}, all}) {
         std::optional<TrimStage> its = withoutCurves(surface, *stage, gone);
         if (!its) continue;
+        // There may be thousands of holes, whose curves go one by one.
+        const bool isAsShown = !command()->isStale() && isHoleOf(*curve, trims->face) &&
+                               isHoleOf(*curve, its->faces->ring.get());
         TrimReplay replay(surface);
         replay.replace(number, std::move(*its));
-        if (!replay.cutTo(trims->currentStage) || !replay.faces() ||
-            !areAlike(replay.faces(), zq_ring_members<const zq_face>(trims->face)))
+        if (isAsShown)
+            replay.takeShown();
+        else if (!replay.cutTo(trims->currentStage) || !replay.faces() ||
+                 !areAlike(replay.faces(), zq_ring_members<const zq_face>(trims->face)))
             continue;
         replay.install();
         return true;

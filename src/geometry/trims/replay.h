@@ -40,6 +40,8 @@ class TrimReplay {
 
     /// Stages from this one on are to be cut anew.
     void replace(int stage, TrimStage value);
+    /// They needn't: whoever has replaced some knows that all leave what the surface shows.
+    void takeShown();
     /// Somebody has cut the faces for this stage, along curves that play these roles from now on.
     void accept(int stage, TrimStage value, ZqOwnedFaces left, const std::vector<CurveRole>& itsRoles);
 
@@ -65,9 +67,11 @@ class TrimReplay {
     void setFaces(ZqOwnedFaces faces);
     void cutOut(const TrimFaces& stencil);
     bool cutAgain(int stage);
+    bool cutNext(int last);
     std::vector<HoleStage> holesFrom(int stage, int last) const;
-    bool cutTogether(std::span<HoleStage> stages, int first);
-    bool cutHoles(std::span<HoleStage> stages, int first);
+    bool cutOutTogether(std::span<const HoleStage> stages);
+    bool cutTogether(std::span<HoleStage> stages);
+    bool cutHoles(std::span<HoleStage> stages);
     void keepPresent();
     using Curves = std::vector<MO_Curve_on_Surface*>;
     Curves cuttersOf(int stage) const;
