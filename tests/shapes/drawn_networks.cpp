@@ -322,6 +322,38 @@ TEST(DrawnNetworks, KeepNarrowStripsWhole) {
     EXPECT_NEAR(zq_area_srf(faces[0].surface.get(), 1e-4), 35, 1e-3);
 }
 
+/// The side of a box stays flat, and its round edge is one: the curvature leaps where a line goes on into an arc.
+TEST(DrawnNetworks, KeepFlatSidesBesideRoundEdges) {
+    constexpr double kWidth = 30, kRadius = 5, kLength = 20;
+    Drawing drawing(Lies::Flat);
+    const auto round = [=](double x, double t) {
+        const double angle = pi / 2 * t;
+        return Point(x, kWidth + kRadius * std::sin(angle), kRadius * (1 - std::cos(angle)));
+    };
+    for (const double x : {0., kLength}) {
+        drawing.path({{x, 0, 0}, {x, kWidth, 0}});
+        drawing.curve([&](double t) { return round(x, t); });
+    }
+    drawing.path({{0, 0, 0}, {kLength, 0, 0}});
+    for (const double t : {0., 1.}) drawing.path({round(0, t), round(kLength, t)});
+    std::vector<NetworkCurve> curves;
+    for (const auto& curve : drawing.curves) curves.push_back({curve.get()});
+    const auto faces = MS_curve_network(curves);
+    ASSERT_EQ(faces.size(), 2U);
+    for (const NetworkFace& face : faces) {
+        EXPECT_LT(face.left.angle, 1e-3);
+        const zq_surface& s = *face.surface;
+        for (const double u : {0.2, 0.5, 0.9})
+            for (const double v : {0.1, 0.5, 0.7}) {
+                double p[4];
+                zq_eval_srf_0(std::lerp(s.u.start(), s.u.end(), u), std::lerp(s.v.start(), s.v.end(), v), &s,
+                              p);
+                EXPECT_NEAR(p[1] < kWidth ? p[2] : std::hypot(p[1] - kWidth, p[2] - kRadius) - kRadius, 0,
+                            1e-3);
+            }
+    }
+}
+
 /// A strongly bulging vase with two lines on one side has a wall on the other side as well.
 TEST(DrawnNetworks, CloseTheLongWayRoundAVase) {
     constexpr double kHeight = 10;

@@ -374,6 +374,32 @@ void cutCreases(Graph& graph, double angle, double stiffAngle) {
     graph.findPlanes();
 }
 
+void freeBesideLines(Graph& graph) {
+    constexpr double kOn = 0.999;   // cosine: a curve that goes straight on behind the crossing
+    constexpr double kBends = 0.1;  // radians over its length
+    std::vector<char> isLine;
+    for (const Edge& edge : graph.edges) isLine.push_back(isStraight(*edge.curve));
+    // Whether a line that crosses the edge there goes on into a bend.
+    const auto endsLine = [&](int edge, int vertex) {
+        const auto& ends = graph.vertices[vertex].ends;
+        for (const auto& line : ends)
+            for (const auto& bend : ends) {
+                if (line.first == edge || bend.first == edge || !isLine[line.first] || isLine[bend.first])
+                    continue;
+                if (dot(graph.wayFrom(line), graph.wayFrom(bend)) > -kOn) continue;
+                const auto d = derivativesAt(*graph.edges[bend.first].curve, bend.second);
+                if (cross(d[1], d[2]).length() > kBends * d[1].length2()) return true;
+            }
+        return false;
+    };
+    for (size_t e = 0; e < graph.edges.size(); ++e) {
+        Edge& edge = graph.edges[e];
+        const auto ends = [&](int vertex) { return endsLine(static_cast<int>(e), vertex); };
+        if (!edge.isRim() && !edge.neighbour && std::ranges::all_of(edge.vertices, ends))
+            edge.isTangent = true;
+    }
+}
+
 void joinSides(Graph& graph) {
     constexpr double kMostStraight = 0.3, kLeastCorner = 0.05;  // radians
     constexpr size_t kPlain = 4;
