@@ -5,6 +5,7 @@
 #include <array>
 #include <cmath>
 #include <functional>
+#include <map>
 #include <utility>
 
 #include "base/os/tasks.h"
@@ -540,15 +541,45 @@ FaceCage cageWithCorners(const zq_face* faces, const FaceOutline& outline, const
     return result;
 }
 
-/// Panels between the places where they meet are squares of the cage already, with creases where they meet at such an angle. None
-/// without any.
-FaceCage cageOnPanels(const zq_face* faces, const FaceOutline& outline, const FaceGround& ground,
-                      const FaceCageTask& task, double folded) {
+nurbs::MeshLimits roughLimits(const FaceOutline& outline) {
     constexpr int kAlongOutline = 80;
     nurbs::MeshLimits limits;
     limits.maxEdge = outline.length() / kAlongOutline;
     limits.chord = limits.maxEdge / 4, limits.turn = 0.3;
-    FaceNet net(faces, limits);
+    return limits;
+}
+
+/// Another way round them is nearly as long, and they stand upright on it: a body would close that end with a dome.
+bool isTube(const zq_face* faces, const FaceOutline& outline) {
+    const FaceNet net(faces, roughLimits(outline));
+    const std::vector<int32_t> own = net.border(outline.pointAt(0));
+    std::map<std::pair<int32_t, int32_t>, Normal> beside;
+    for (const qxGeom::Triangle& t : net.triangles)
+        for (int k = 0; k < 3; ++k)
+            beside[{t[k], t[(k + 1) % 3]}] =
+                Normal(cross(net.points[t[1]] - net.points[t[0]], net.points[t[2]] - net.points[t[0]]));
+    return std::ranges::any_of(net.borders(), [&](const std::vector<int32_t>& ring) {
+        constexpr double kNearly = 0.5, kUpright = 0.5;
+        if (std::ranges::count(own, ring[0]) > 0) return false;
+        Vector area;
+        for (size_t i = 1; i < ring.size(); ++i)
+            area += cross(net.points[ring[i - 1]] - net.points[ring[0]],
+                          net.points[ring[i]] - net.points[ring[0]]);
+        const Normal up(area);
+        double length = 0, leaning = 0;
+        for (size_t i = 1; i < ring.size(); ++i) {
+            const double step = distance(net.points[ring[i - 1]], net.points[ring[i]]);
+            length += step, leaning += step * std::abs(dot(up, beside[{ring[i - 1], ring[i]}]));
+        }
+        return length > kNearly * outline.length() && leaning < kUpright * length;
+    });
+}
+
+/// Panels between the places where they meet are squares of the cage already, with creases where they meet at such an angle. None
+/// without any.
+FaceCage cageOnPanels(const zq_face* faces, const FaceOutline& outline, const FaceGround& ground,
+                      const FaceCageTask& task, double folded) {
+    FaceNet net(faces, roughLimits(outline));
     PanelLayout layout(net, outline);
     if (layout) layout.findFolds(net, ground, folded);
     if (std::ranges::none_of(layout.lines, &PanelLayout::Line::isFolded)) {
@@ -593,6 +624,11 @@ FaceCage cageOnFaces(const zq_face* faces, const FaceCageTask& task) {
     result.status = FaceCageStatus::NoCorners;
     if (corners.empty()) return result;
     const FaceGround ground(faces);
+    if (isTube(faces, outline)) {
+        result = cageOnPanels(faces, outline, ground, task, kFolded);
+        if (result.cells.empty()) result.status = FaceCageStatus::NoOutline;
+        return result;
+    }
     const auto takeBetter = [&](FaceCage other) {
         if (result.cells.empty() || (!other.cells.empty() && other.deviation < result.deviation))
             result = std::move(other);

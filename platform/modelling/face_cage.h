@@ -21,7 +21,7 @@ struct FaceCageTask {
 enum class FaceCageStatus {
     Done,
     TooFar,     ///< a finer one comes no nearer, or it may not be finer. This one is there nevertheless.
-    NoOutline,  ///< the faces have no way round them that closes
+    NoOutline,  ///< the faces have no way round them that closes, or two, as a pipe does
     Folds,      ///< however fine it is
     NoCorners,  ///< fewer than three were given, or two of them are the same
 };

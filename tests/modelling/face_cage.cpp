@@ -313,6 +313,19 @@ TEST(FaceCages, TakeCornersAndAStarThatAreGiven) {
     const Surface sphere = makeSphere(5);
     const Face closed(zq_face_srf(sphere.get()));
     EXPECT_EQ(cageOnFaces(closed.get(), {}).status, FaceCageStatus::NoOutline);
+    // A pipe is no bowl.
+    std::vector<zq_face*> halves;
+    for (const double from : {0., std::numbers::pi}) {
+        zq_surface* half = makeSheet(12, 10, [](double, double) { return 0.; }).release();
+        for (size_t i = 0; i < half->cvs.size(); i += 3) {
+            const double angle = from + half->cvs[i] / 10 * std::numbers::pi;
+            half->cvs[i] = 10 * std::cos(angle), half->cvs[i + 2] = 10 * std::sin(angle);
+        }
+        halves.push_back(zq_face_srf(half));
+    }
+    const auto pipe = nurbs::stitched(halves, 1e-4);
+    ASSERT_EQ(pipe.size(), 1U);
+    EXPECT_EQ(cageOnFaces(pipe[0]->first, {}).status, FaceCageStatus::NoOutline);
 }
 
 TEST(FaceCages, NeverFold) {

@@ -36,7 +36,7 @@ FaceNet::FaceNet(const zq_face* faces, const nurbs::MeshLimits& limits) {
     }
 }
 
-std::vector<int32_t> FaceNet::border(const Point& beside) const {
+std::vector<std::vector<int32_t>> FaceNet::borders() const {
     std::unordered_map<int64_t, int> uses;
     const auto edge = [](int32_t a, int32_t b) { return int64_t(std::min(a, b)) << 32 | std::max(a, b); };
     const auto forEdges = [&](const auto& visit) {
@@ -48,17 +48,24 @@ std::vector<int32_t> FaceNet::border(const Point& beside) const {
     forEdges([&](int32_t a, int32_t b) {
         if (uses[edge(a, b)] == 1) next.emplace(a, b);
     });
-    std::vector<int32_t> nearest;
-    double least2 = HUGE_VAL;
+    std::vector<std::vector<int32_t>> rings;
     while (!next.empty()) {
-        std::vector<int32_t> ring{next.begin()->first};
-        double its2 = HUGE_VAL;
+        std::vector<int32_t>& ring = rings.emplace_back(1, next.begin()->first);
         for (auto way = next.begin(); way != next.end(); way = next.find(ring.back())) {
-            its2 = std::min(its2, distance2(points[way->first], beside));
             ring.push_back(way->second);
             next.erase(way);
         }
-        if (its2 < least2) least2 = its2, nearest = std::move(ring);
     }
-    return nearest;
+    return rings;
+}
+
+std::vector<int32_t> FaceNet::border(const Point& beside) const {
+    std::vector<std::vector<int32_t>> rings = borders();
+    const auto away2 = [&](const std::vector<int32_t>& ring) {
+        double least2 = HUGE_VAL;
+        for (const int32_t i : ring) least2 = std::min(least2, distance2(points[i], beside));
+        return least2;
+    };
+    if (rings.empty()) return {};
+    return std::move(*std::ranges::min_element(rings, {}, away2));
 }
