@@ -188,11 +188,11 @@ bool PanelLayout::foldHoles() {
         if (ends.size() < 2) continue;
         if (ends.size() > 2) {
             for (const int line : round) {
-                Line& its = lines[line];
+                Line& side = lines[line];
                 constexpr double kBent = 1e-6;
-                if (its.length > (1 + kBent) * distance(places[its.nodes[0]], places[its.nodes[1]]))
+                if (side.length > (1 + kBent) * distance(places[side.nodes[0]], places[side.nodes[1]]))
                     return false;
-                its.isOpen = true;
+                side.isOpen = true;
             }
             hasOpenEnds = true;
             continue;
