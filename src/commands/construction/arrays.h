@@ -4,6 +4,7 @@
 
 #include "commands/command.h"
 #include "commands/common_move.h"
+#include "commands/former_ways.h"
 #include "commands/group_moves.h"
 #include "commands/hand.h"
 #include "commands/tolerances.h"
@@ -136,9 +137,10 @@ struct SurfaceArray final : ArrayOf<SurfaceArray>, PathPlaces {
 
     std::vector<Input<MoContact>> path;
     PathStretch rows{.isByCount = true, .count = 3, .spacing = 10, .isFitted = true};
-    SurfacePlaces across;
+    SurfacePlaces across;  ///< u and v are those of the first surface
     ArraySpace space;
     Tolerances tolerances;
+    FormerWaysOf formerWays;  ///< against the first one's u and v
 
     template <class Io>
     void fields(Io& io) {
@@ -152,9 +154,12 @@ struct SurfaceArray final : ArrayOf<SurfaceArray>, PathPlaces {
         io("otherGroups", otherGroups, Since(3));
         io("turnedGrounds", turnedGrounds, NotCopied, Since(4));
         io("tolerances", tolerances, Since(5));
+        io("formerWays", formerWays, NotCopied, Since(6));
     }
     int validate() const override;
     int run() override;
+    bool replace(const CommandThing& input, const CommandThing& replacement) override;
+    void forget(const void* record) override;
     bool onNewParameters(Dag_node* node, const NewParameters& parameters) override;
 };
 extern template class CommandOf<SurfaceArray>;
