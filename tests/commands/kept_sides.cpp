@@ -3,6 +3,7 @@
 
 #include <memory>
 #include <numeric>
+#include <optional>
 #include <random>
 #include <string>
 #include <utility>
@@ -29,6 +30,7 @@
 #include "geometry/edits/parameter_edits.h"
 #include "geometry/trims/stages.h"
 #include "geometry/world_copies.h"
+#include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/surfaces/primitives.h"
@@ -48,16 +50,23 @@ class KeptSides : public WithCommands {
     struct Made {
         std::vector<Dag_node*> inputs;
         Dag_node* result;
+        std::optional<Point> beside = {};  ///< where it is looked at, if not in its middle
     };
 
-    /// The middle of the result, seen from the space that the first input was drawn in.
+    /// A place of the result, seen from the space that the first input was drawn in.
     static Point placeOf(const Made& made) {
         const ZqOwned<zq_spline> curve = MO_copy_world_spline(made.result);
         const ZqOwned<zq_surface> surface = MO_copy_world_surface(made.result);
+        const AffineMatrix toWorld = MO_drawn_to_world(DagNodeInstance(made.inputs[0]));
+        if (made.beside) {
+            double uv[2];
+            EXPECT_EQ(qxZQ::closestPoint(surface.get(), (*made.beside * toWorld).data(), uv), 0);
+            return nurbs::pointAt(*surface, uv[0], uv[1]) * *toWorld.inverse();
+        }
         const auto middle = [](const auto& along) { return std::midpoint(along.start(), along.end()); };
         const Point place = curve ? nurbs::pointAt(*curve, middle(*curve))
                                   : nurbs::pointAt(*surface, middle(surface->u), middle(surface->v));
-        return place * *MO_drawn_to_world(DagNodeInstance(made.inputs[0])).inverse();
+        return place * *toWorld.inverse();
     }
 
     static Dag_node* arch(double rise) { return line({{0, 0, 0}, {3, 4, rise}, {7, 5, -rise}, {9, 0, 0}}); }
@@ -72,13 +81,21 @@ class KeptSides : public WithCommands {
             return made->chains = {on(curve)}, install(std::move(made)).resultsOn(0)[0];
     }
 
-    static Made offsetOfTwo() {
-        Dag_node* const sheets[] = {sheet({0, 0, 0}, {9, 0, 0}, {0, 9, 0}),
-                                    sheet({9, 0, 0}, {9, 0, 0}, {0, 9, 0})};
+    /// Each of its corners at another distance
+    static Made offsetOf(std::vector<Dag_node*> sheets) {
         auto made = std::make_unique<VariableSurfaceOffset>();
-        made->surfaces = {DagNodeInstance(sheets[0]), DagNodeInstance(sheets[1])};
+        for (Dag_node* sheet : sheets) made->surfaces.emplace_back(DagNodeInstance(sheet));
         for (int i = 0; i < 4; ++i) made->distances[i] = 1 + 0.2 * i;
-        return {{sheets[0], sheets[1]}, install(std::move(made)).result};
+        return {sheets, install(std::move(made)).result, Point(1, 2, 0)};
+    }
+    static Made offsetOfTwo() {
+        return offsetOf({sheet({0, 0, 0}, {9, 0, 0}, {0, 9, 0}), sheet({9, 0, 0}, {9, 0, 0}, {0, 9, 0})});
+    }
+    /// No two of them share a whole side.
+    static Made offsetOfAPinwheel() {
+        return offsetOf({sheet({0, 0, 0}, {12, 0, 0}, {0, 6, 0}), sheet({12, 0, 0}, {6, 0, 0}, {0, 12, 0}),
+                         sheet({6, 12, 0}, {12, 0, 0}, {0, 6, 0}), sheet({0, 6, 0}, {6, 0, 0}, {0, 12, 0}),
+                         sheet({6, 6, 0}, {6, 0, 0}, {0, 6, 0})});
     }
     static Made copyOnPoint() {
         Dag_node* const ground = sheet({0, 0, 0}, {9, 0, 0}, {0, 9, 0});
@@ -110,6 +127,17 @@ class KeptSides : public WithCommands {
         made->sources = {tile};
         made->path = {middleOf(right), middleOf(left)}, made->isByCount = true, made->PathStretch::count = 3;
         return {{right, left, tile}, install(std::move(made)).copies[1].value};
+    }
+    template <int kWhich>
+    static Made copyBesideHalves() {
+        const auto [right, left] = halves();
+        Dag_node* const tile = sheet({0, 0, 1}, {1, 0, 0}, {0, 1, 0});
+        auto made = std::make_unique<SurfaceArray>();
+        made->sources = {tile}, made->path = {middleOf(right), middleOf(left)};
+        made->across.count = 2, made->across.sides = SurfacePlaces::First;
+        made->across.direction = SurfacePlaces::AlongV, made->across.extent[0] = 0.6;
+        made->offset[1] = 0.3, made->offset[2] = 0.5;
+        return {{right, left, tile}, install(std::move(made)).copies[kWhich].value};
     }
     static Made badgeOverHalves() {
         const auto [right, left] = halves();
@@ -177,6 +205,9 @@ TEST_F(KeptSides, WhateverHappensToInputsAndGroups) {
         {"wall over two halves", wallOverHalves},
         {"copy where halves meet", copyWhereHalvesMeet},
         {"badge over two halves", badgeOverHalves},
+        {"copy beside the first half", copyBesideHalves<1>},
+        {"copy beside the second half", copyBesideHalves<5>},
+        {"sheets in a pinwheel", offsetOfAPinwheel},
     };
     for (const auto& [name, makeIt] : kinds)
         for (unsigned seed = 0; seed < 12 && !HasFailure(); ++seed) {
