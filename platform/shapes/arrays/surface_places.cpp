@@ -29,7 +29,9 @@ struct Ground {
 Ground groundAt(const SurfaceTrack& track, const SurfaceSpot& spot) {
     double P[3] = {}, u[3] = {}, v[3] = {}, normal[3] = {};
     zq_eval2_1normal(spot.u, spot.v, track.surfaces[spot.surface], ZQ_AFTER, P, u, v, normal);
-    return {Point(P), Vector(u), Vector(v), Vector(normal) * (waysOn(track, spot).isTurned ? -1 : 1)};
+    const SurfaceWays ways = waysOn(track, spot);
+    const double side = ways.isTurned != ways.isMirrored ? -1 : 1;
+    return {Point(P), Vector(u), Vector(v), Vector(normal) * side};
 }
 
 /// In parameters, the step whose way in space is the nearest to a direction.
@@ -176,7 +178,7 @@ struct Row {
             double P[4] = {}, along[4] = {};
             zq_eval_bs_1(t, &track.path, P, along);
             const Ground ground = groundAt(track, *start);
-            step = stepTowards(ground, cross(ground.normal, Vector(along)));
+            step = stepTowards(ground, cross(ground.normal, Vector(along)) * (ways.isMirrored ? -1 : 1));
         }
         sides.emplace_back(track, *start, step);
         sides.emplace_back(track, *start, std::array{-step[0], -step[1]});
@@ -262,9 +264,12 @@ std::vector<AffineMatrix> MS_surface_places(const SurfaceTrack& track, const Pat
             const Vector offset = inRow.offset[0] * ground.normal + inRow.offset[1] * along(ways.u) +
                                   inRow.offset[2] * along(ways.v);
             matrix.setTranslation(ground.place + offset);
-            matrix.preMult(MS_turned(inRow.rotation, inRow.rotationStep, static_cast<double>(r)));
-            constexpr double kNone[3] = {0, 0, 0};
-            matrix.preMult(MS_turned(kNone, across.rotationStep, column.number));
+            PathPlaces its = inRow,
+                       besidePath{.rotationStep = {across.rotationStep[0], across.rotationStep[1],
+                                                   across.rotationStep[2]}};
+            if (ways.isMirrored) its = its.mirrored(), besidePath = besidePath.mirrored();
+            matrix.preMult(MS_turned(its.rotation, its.rotationStep, static_cast<double>(r)));
+            matrix.preMult(MS_turned(besidePath.rotation, besidePath.rotationStep, column.number));
             if (stations.size() > 1)
                 matrix.scale(std::lerp(1, inRow.endScale, static_cast<double>(r) / (stations.size() - 1)));
             if (columns.size() > 1)

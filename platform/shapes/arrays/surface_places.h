@@ -60,9 +60,10 @@ struct SurfaceSpot {
     double u = 0, v = 0;
 };
 
-/// How copies see a surface that has been turned round since they came to it.
+/// How copies see a surface that has been turned round, or mirrored without them, since they came to it.
 struct SurfaceWays {
-    bool isTurned = false;                         ///< they stand on its other side
+    bool isTurned = false;  ///< they stand on its other side
+    bool isMirrored = false;
     std::array<double, 2> u = {1, 0}, v = {0, 1};  ///< what counts as these, in its parameters
 };
 

@@ -26,6 +26,33 @@ struct ArrayCopy : Output<Dag_node*> {
     bool operator==(const ArrayCopy&) const = default;
 };
 
+/// Surfaces below a path, and whether each was a mirror image when copies came to it. One that is mirrored without the array keeps them on its
+/// outside.
+struct GroundHands {
+    struct Entry {
+        Dag_node* node = nullptr;
+        bool isMirrored = false;
+        bool operator==(const Entry&) const = default;
+        template <class Io>
+        void fields(Io& io) {
+            io("node", node);
+            io("isMirrored", isMirrored);
+        }
+    };
+    std::vector<Entry> all;
+
+    /// `space`: of the whole array.
+    bool hasChanged(const DagNodeInstance& ground, const qxLinear::AffineMatrix& space);
+    void forget(const void* node) {
+        std::erase_if(all, [=](const Entry& its) { return its.node == node; });
+    }
+    bool operator==(const GroundHands&) const = default;
+    template <class Io>
+    void fields(Io& io) {
+        io("all", all);
+    }
+};
+
 /// What all of them have in common.
 template <class Kind>
 struct ArrayOf : CommandOf<Kind> {
@@ -35,6 +62,7 @@ struct ArrayOf : CommandOf<Kind> {
     Dag_node* firstPath = nullptr;
     std::vector<ArrayCopy> otherGroups;  ///< along each other one
     TurnedGrounds turnedGrounds;         ///< below the path
+    GroundHands groundHands;
 
     template <class Io>
     void fields(Io& io) {
@@ -118,6 +146,7 @@ struct PathArray final : WithHand<ArrayOf<PathArray>>, PathStretch, PathPlaces {
         io("otherGroups", otherGroups, Since(4));
         io("turnedGrounds", turnedGrounds, NotCopied, Since(5));
         io("hand", hand, Range(Hand::Unknown, Hand::AsSeen), NotCopied, Since(6));
+        io("groundHands", groundHands, NotCopied, Since(7));
     }
     int validate() const override;
     int run() override;
@@ -155,6 +184,7 @@ struct SurfaceArray final : ArrayOf<SurfaceArray>, PathPlaces {
         io("turnedGrounds", turnedGrounds, NotCopied, Since(4));
         io("tolerances", tolerances, Since(5));
         io("formerWays", formerWays, NotCopied, Since(6));
+        io("groundHands", groundHands, NotCopied, Since(6));
     }
     int validate() const override;
     int run() override;
