@@ -238,6 +238,24 @@ TEST_F(AskedFillets, RunOnAlongLongerWalls) {
     EXPECT_NEAR(left(wall), 0.5, 0.021);
 }
 
+/// The longer wall ends below the fillet, however far the corner lies from where a fillet leaves it.
+TEST_F(AskedFillets, EndBesideShorterWallsAtAnyAngle) {
+    for (const double angle : {15., 25., 35., 60., 110.}) {
+        const double radians = angle * std::numbers::pi / 180, reach = 10;
+        Dag_node* const floor = sheet({0, 0, 0}, {0, 140, 0}, {20, 0, 0});
+        Dag_node* const wall =
+            sheet({0, 0, 0}, {0, 100, 0}, {20 * std::cos(radians), 0, 20 * std::sin(radians)});
+        auto made = std::make_unique<FilletSrf>();
+        made->first = {floor}, made->second = {wall};
+        made->isFirstFlipped = true;  // what lies between them
+        made->settings.radius = reach * std::tan(radians / 2), made->settings.trim = EndTrim::Surfaces;
+        FilletSrf* fillet;
+        EXPECT_EQ(run(std::move(made), fillet), 0) << angle;
+        EXPECT_NEAR(left(floor), 1 - 100. / 140 / 2, 0.021) << angle;
+        EXPECT_NEAR(left(wall), 0.5, 0.021) << angle;
+    }
+}
+
 /// The walls are trimmed by the fillet between them first, and the others end there, before or behind the corner.
 TEST_F(AskedFillets, BallCornersCloseTrimmedFillets) {
     for (const double middle : {4., 10., 14., 20.}) {

@@ -106,6 +106,19 @@ ZqOwned<zq_spline> lineOver(const zq_face& face) {
     return ZqOwned<zq_spline>(zq_bs_line_2pt(from, to, 2));
 }
 
+/// How far it is from where the fillet leaves a side to the corner between both tangents. Sides that are nearly parallel have none in reach.
+double cornerBelow(const zq_surface& fillet, int side, double v, double width) {
+    constexpr double kMost = 10;  // widths: 6 degrees
+    double P[4], Q[4];
+    Vector into, along;
+    if (zq_eval2_1(side ? fillet.u.end() : fillet.u.start(), v, &fillet, P, into.data(), along.data()) != 0 ||
+        !into.normalize())
+        return 0;
+    zq_eval_srf_0(side ? fillet.u.start() : fillet.u.end(), v, &fillet, Q);
+    const double ahead = std::abs(dot(into, Point(Q) - Point(P)));
+    return width * width < 2 * kMost * width * ahead ? width * width / (2 * ahead) : 0;
+}
+
 }  // namespace
 
 void FilletEnds::add(Dag_node* surface, const zq_face& face, FilletContact contact,
@@ -118,7 +131,7 @@ void FilletEnds::add(Dag_node* surface, const zq_face& face, FilletContact conta
 
 void FilletEnds::add(Dag_node* surface, const zq_face& face, FilletContact contact, const zq_surface& fillet,
                      int side, std::array<bool, 2> stopsEarly) {
-    Line line{surface, &face, nullptr, stopsEarly, {}, {}, {}, {}, nullptr, nullptr};
+    Line line{surface, &face, nullptr, stopsEarly, {}, {}, {}, {}, {}, nullptr, nullptr};
     for (const int atEnd : {0, 1}) {
         double uv[3];
         const auto place = MS_behind_fillet(contact, fillet, side, 1, atEnd);
@@ -138,6 +151,7 @@ void FilletEnds::add(Dag_node* surface, const zq_face& face, FilletContact conta
         double first[4], second[4];
         zq_eval_srf_0(fillet.u.start(), v, &fillet, first), zq_eval_srf_0(fillet.u.end(), v, &fillet, second);
         line.widths[atEnd] = distance(Point(first), Point(second));
+        line.toCorner[atEnd] = cornerBelow(fillet, side, v, line.widths[atEnd]);
         line.ends[atEnd] = Point(side ? second : first);
     }
     keep(std::move(line));
@@ -145,7 +159,8 @@ void FilletEnds::add(Dag_node* surface, const zq_face& face, FilletContact conta
 
 void FilletEnds::add(Dag_node* surface, const zq_face& face, ZqOwned<zq_spline> line,
                      const std::pair<double, double>& behind, double reach) {
-    Line end{surface, &face, std::move(line), {}, {reach, reach}, {}, {}, {{0.5, behind}}, nullptr, nullptr};
+    Line end{surface, &face, std::move(line), {},      {reach, reach}, {},
+             {},      {},    {{0.5, behind}}, nullptr, nullptr};
     for (const int atEnd : {0, 1}) {
         double uv[3], P[4] = {};
         zq_eval_bs_0(atEnd ? end.curve->end() : end.curve->start(), end.curve.get(), uv);
@@ -229,10 +244,9 @@ WayOut FilletEnds::wayFrom(const Line& line, bool atEnd) const {
     const double reach = line.stopsEarly[atEnd] ? 2 * m_tolerances.lines : line.widths[atEnd];
     WayOut straight = wayOut(*line.face, uv, {out * uv[2], out * uv[3]}, reach, m_tolerances.lines);
     if ((straight.isOut && !straight.line) || !line.under[atEnd]) return straight;
-    constexpr double kToCorner =
-        1.5;  // between the tangents of a fillet that turns by a little more than 90 degrees
-    WayOut under =
-        wayOut(*line.face, uv, *line.under[atEnd], kToCorner * line.widths[atEnd], m_tolerances.lines);
+    constexpr double kWidths = 1.5, kBehindCorner = 1.1;  // sides may go on a little behind the corner
+    const double below = std::max(kWidths * line.widths[atEnd], kBehindCorner * line.toCorner[atEnd]);
+    WayOut under = wayOut(*line.face, uv, *line.under[atEnd], below, m_tolerances.lines);
     constexpr double kNearer = 0.9;  // the fillet ends there, so what lies further on stays
     return straight.isOut && (!under.line || straight.length < kNearer * under.length) ? std::move(straight)
                                                                                        : std::move(under);

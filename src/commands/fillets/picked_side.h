@@ -91,6 +91,7 @@ class FilletEnds {
         ZqOwned<zq_spline> curve;
         std::array<bool, 2> stopsEarly;
         double widths[2];                               ///< of the fillet at both ends
+        double toCorner[2];                             ///< of both sides there
         std::optional<std::array<double, 2>> under[2];  ///< the way to below the fillet there, in parameters
         qxLinear::Point ends[2];
         /// Places of what stays, if anything does, and at which share of the line. What stays may be in pieces.
