@@ -12,6 +12,7 @@
 #include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/faces.h"
+#include "nurbs/faces/region.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/surfaces.h"
@@ -119,7 +120,73 @@ double cornerBelow(const zq_surface& fillet, int side, double v, double width) {
     return width * width < 2 * kMost * width * ahead ? width * width / (2 * ahead) : 0;
 }
 
+/// Where a place of a side lies, seen from the fillet: between where that leaves both sides, or elsewhere.
+enum class Under { Yes, No, OnEdge };
+Under isUnder(std::span<const FilletCover> fillets, int side, const Point& place) {
+    const FilletCover* its = nullptr;
+    double at[2] = {}, least = HUGE_VAL;
+    Vector off;
+    for (const FilletCover& fillet : fillets) {
+        double uv[2], P[4];
+        if (!fillet.surface || zq_cls_pt_srf(fillet.surface, place.data(), uv) != 1 ||
+            zq_eval_srf_0(uv[0], uv[1], fillet.surface, P) != 0 || distance(Point(P), place) >= least)
+            continue;
+        its = &fillet, off = place - Point(P), least = off.length();
+        std::copy_n(uv, 2, at);
+    }
+    if (!its) return Under::No;
+    const zq_surface* const nearest = its->surface;
+    const auto &u = nearest->u, &v = nearest->v;
+    Point here, there;
+    Vector into, along, out, aside;
+    const double own = side ? u.end() : u.start(), other = side ? u.start() : u.end();
+    if (zq_eval2_1(own, at[1], nearest, here.data(), into.data(), along.data()) != 0 ||
+        zq_eval2_1(other, at[1], nearest, there.data(), out.data(), aside.data()) != 0)
+        return Under::No;
+    Vector up = cross(out, aside);
+    if (!into.normalize() || !along.normalize() || !up.normalize()) return Under::No;
+    constexpr double kHair = 1e-3;  // of the fillet's width
+    const double hair = kHair * distance(here, there);
+    const bool isFreeEnd = (at[1] <= v.start() && its->endsFree[0]) || (at[1] >= v.end() && its->endsFree[1]);
+    if (isFreeEnd && std::abs(dot(along, off)) > hair) return Under::No;
+    if (side) into = -into;
+    if (dot(up, here - there) < 0) up = -up;
+    const double behindLine = dot(into, place - here), beforeOther = dot(up, place - there);
+    if (std::min(behindLine, beforeOther) < -hair) return Under::No;
+    return std::min(behindLine, beforeOther) > hair ? Under::Yes : Under::OnEdge;
+}
+
+/// Whether all of a face lies there, or none of it. Nothing where a part does.
+std::optional<bool> isCovered(const zq_face& face, std::span<const FilletCover> fillets, int side) {
+    constexpr int kLooks = 5;
+    const zq_surface& surface = *face.surface;
+    const nurbs::Region region(&face);
+    bool isAnyUnder = false, isAnyElsewhere = false;
+    for (int i = 0; i < kLooks * kLooks; ++i) {
+        const double u = std::lerp(surface.u.start(), surface.u.end(), (i / kLooks + 0.5) / kLooks),
+                     v = std::lerp(surface.v.start(), surface.v.end(), (i % kLooks + 0.5) / kLooks);
+        double P[4];
+        if ((face.outer && !region.contains(u, v, 0)) || zq_eval_srf_0(u, v, &surface, P) != 0) continue;
+        const Under under = isUnder(fillets, side, Point(P));
+        isAnyUnder |= under == Under::Yes, isAnyElsewhere |= under == Under::No;
+    }
+    if (isAnyUnder && isAnyElsewhere) return std::nullopt;
+    return isAnyUnder;
+}
+
 }  // namespace
+
+void FilletEnds::addCovered(const PickedSide& side, std::span<const FilletCover> fillets, int which) {
+    for (int i = 0; i < side.faces().count(); ++i) {
+        const zq_face* const face = side.faces()[i].face;
+        if (m_onFace.contains(face) ||
+            std::ranges::any_of(m_gone, [=](const auto& gone) { return gone.second == face; }))
+            continue;
+        const std::optional<bool> goes = isCovered(*face, fillets, which);
+        m_cutAll &= goes.has_value();
+        if (goes.value_or(false)) addGone(side.nodeOf(i), *face);
+    }
+}
 
 void FilletEnds::add(Dag_node* surface, const zq_face& face, FilletContact contact,
                      const SurfaceFillet& fillet, int side) {

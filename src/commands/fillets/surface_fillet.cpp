@@ -12,9 +12,7 @@
 #include "files/scenes/merge.h"
 #include "geometry/joint_neighbours.h"
 #include "nurbs/boxes.h"
-#include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/evaluate.h"
-#include "nurbs/faces/faces.h"
 #include "shapes/fillets/fillet_ends.h"
 #include "shapes/fillets/parted_fillets.h"
 #include "shapes/offsets/calm_extension.h"
@@ -46,85 +44,25 @@ EndTrim trimFor(const std::vector<SurfaceFillet>& fillets, EndTrim wanted) {
     return std::ranges::all_of(fillets, &SurfaceFillet::isWhole) ? wanted : std::min(wanted, EndTrim::Curves);
 }
 
-/// Where a place of a side lies, seen from the fillet: between where that leaves both sides, or elsewhere.
-enum class Under { Yes, No, OnEdge };
-Under isUnder(const std::vector<SurfaceFillet>& fillets, int side, const Point& place) {
-    const SurfaceFillet* its = nullptr;
-    double at[2] = {}, least = HUGE_VAL;
-    Vector off;
-    for (const SurfaceFillet& fillet : fillets) {
-        double uv[2], P[4];
-        if (!fillet.surface || zq_cls_pt_srf(fillet.surface.get(), place.data(), uv) != 1 ||
-            zq_eval_srf_0(uv[0], uv[1], fillet.surface.get(), P) != 0 || distance(Point(P), place) >= least)
-            continue;
-        its = &fillet, off = place - Point(P), least = off.length();
-        std::copy_n(uv, 2, at);
-    }
-    if (!its) return Under::No;
-    const zq_surface* const nearest = its->surface.get();
-    const auto &u = nearest->u, &v = nearest->v;
-    Point here, there;
-    Vector into, along, out, aside;
-    const double own = side ? u.end() : u.start(), other = side ? u.start() : u.end();
-    if (zq_eval2_1(own, at[1], nearest, here.data(), into.data(), along.data()) != 0 ||
-        zq_eval2_1(other, at[1], nearest, there.data(), out.data(), aside.data()) != 0)
-        return Under::No;
-    Vector up = cross(out, aside);
-    if (!into.normalize() || !along.normalize() || !up.normalize()) return Under::No;
-    constexpr double kHair = 1e-3;  // of the fillet's width
-    const double hair = kHair * distance(here, there);
-    const bool isFreeEnd =
-        (at[1] <= v.start() && !its->isAtCorner[0]) || (at[1] >= v.end() && !its->isAtCorner[1]);
-    if (isFreeEnd && !its->isClosed && std::abs(dot(along, off)) > hair) return Under::No;
-    if (side) into = -into;
-    if (dot(up, here - there) < 0) up = -up;
-    const double behindLine = dot(into, place - here), beforeOther = dot(up, place - there);
-    if (std::min(behindLine, beforeOther) < -hair) return Under::No;
-    return std::min(behindLine, beforeOther) > hair ? Under::Yes : Under::OnEdge;
-}
-
-/// A face that the fillet passes over from border to border has none of its lines, and goes all the same. `areCut`: false from then on where
-/// a part of it lies elsewhere.
-bool isCovered(const zq_face& face, const std::vector<SurfaceFillet>& fillets, int side, bool& areCut) {
-    constexpr int kLooks = 5;
-    const zq_surface& surface = *face.surface;
-    bool isAnyUnder = false, isAnyElsewhere = false;
-    for (int i = 0; i < kLooks * kLooks; ++i) {
-        const double u = std::lerp(surface.u.start(), surface.u.end(), (i / kLooks + 0.5) / kLooks),
-                     v = std::lerp(surface.v.start(), surface.v.end(), (i % kLooks + 0.5) / kLooks);
-        double P[4];
-        if ((face.outer && ZQI_isParameterValueActive(&face, u, v) != 1) ||
-            zq_eval_srf_0(u, v, &surface, P) != 0)
-            continue;
-        const Under under = isUnder(fillets, side, Point(P));
-        isAnyUnder |= under == Under::Yes, isAnyElsewhere |= under == Under::No;
-    }
-    areCut &= !isAnyUnder || !isAnyElsewhere;
-    return isAnyUnder && !isAnyElsewhere;
-}
-
 SurfaceEnds endsOn(const PickedSide& side, std::vector<SurfaceFillet>& fillets, int which, EndTrim trim,
                    const Tolerances& tolerances, bool& areCut) {
     FilletEnds ends(tolerances);
-    std::vector<bool> isTouched(side.faces().count());
     for (SurfaceFillet& fillet : fillets) {
         for (FilletContact& contact : fillet.contacts[which]) {
             const int face = contact.face;
-            isTouched[face] = true;
             ends.add(side.nodeOf(face), *side.faces()[face].face, std::move(contact), fillet, which);
         }
-        for (const FilletContact& point : fillet.points[which]) {
+        for (const FilletContact& point : fillet.points[which])
             ends.addGone(side.nodeOf(point.face), *side.faces()[point.face].face);
-            isTouched[point.face] = true;
-        }
     }
-    bool isAllCut = true;
-    for (int i = 0; i < side.faces().count(); ++i)
-        if (const zq_face& face = *side.faces()[i].face;
-            !isTouched[i] && isCovered(face, fillets, which, isAllCut))
-            ends.addGone(side.nodeOf(i), face);
+    std::vector<FilletCover> covers;
+    for (const SurfaceFillet& fillet : fillets)
+        covers.push_back(
+            {fillet.surface.get(),
+             {!fillet.isAtCorner[0] && !fillet.isClosed, !fillet.isAtCorner[1] && !fillet.isClosed}});
+    ends.addCovered(side, covers, which);
     SurfaceEnds taken = ends.take(trim);
-    areCut &= isAllCut && ends.cutAll();
+    areCut &= ends.cutAll();
     return taken;
 }
 
