@@ -145,7 +145,7 @@ struct FlatShape::Data {
             const auto middle = [](const zq_surface::Direction& d, size_t cell) {
                 return std::lerp(d.start(), d.end(), (static_cast<double>(cell) + 0.5) / kCells);
             };
-            near[i] = nearest(middle(sheet->u, i % kCells), middle(sheet->v, i / kCells));
+            near[i] = nearestInPlane(middle(sheet->u, i % kCells), middle(sheet->v, i / kCells));
         });
     }
     const std::vector<size_t>& nearPlaces(double x, double y) const {
@@ -154,19 +154,24 @@ struct FlatShape::Data {
         };
         return near[cell(sheet->v, y) * kCells + cell(sheet->u, x)];
     }
-    /// The places of the net that are nearest in the plane: one on each face, the nearest one of all first.
-    std::vector<size_t> nearest(double x, double y) const {
+    /// The places of the net with the least `off`: one on each face, the nearest one of all first.
+    template <class Off>
+    std::vector<size_t> nearest(const Off& off) const {
         std::vector<std::pair<double, size_t>> best(faces.size(), {HUGE_VAL, 0});
-        for (size_t i = 0; i < net.flat.size(); ++i) {
-            const double dx = net.flat[i][0] - x, dy = net.flat[i][1] - y;
-            best[net.places[i].face] = std::min(best[net.places[i].face], {dx * dx + dy * dy, i});
-        }
+        for (size_t i = 0; i < net.points.size(); ++i)
+            best[net.places[i].face] = std::min(best[net.places[i].face], {off(i), i});
         std::ranges::sort(best);
         constexpr size_t kAround = 4;  // faces at a corner
         std::vector<size_t> result;
         for (const auto& [off, place] : best)
             if (std::isfinite(off) && result.size() < kAround) result.push_back(place);
         return result;
+    }
+    std::vector<size_t> nearestInPlane(double x, double y) const {
+        return nearest([&](size_t i) {
+            const double dx = net.flat[i][0] - x, dy = net.flat[i][1] - y;
+            return dx * dx + dy * dy;
+        });
     }
     struct Foot {
         nurbs::SurfacePoint at;
@@ -208,26 +213,35 @@ struct FlatShape::Data {
         return foot;
     }
 
+    struct FootOnFace : Foot {
+        int face = 0;
+    };
+    /// Across an edge of the first face where another one is nearer.
+    FootOnFace footAmong(const Point& point, const std::vector<size_t>& starts) const {
+        FootOnFace foot{footOn(point, net.places[starts[0]]), net.places[starts[0]].face};
+        for (size_t i = 1; i < starts.size() && foot.isOnEdge; ++i)
+            if (const Foot other = footOn(point, net.places[starts[i]]); other.at.distance < foot.at.distance)
+                foot = {other, net.places[starts[i]].face};
+        return foot;
+    }
+
     /// A point that lies between those of this net comes to lie on its face.
     void refine(FlatNet& other, size_t i) const {
         FlatNet::Place& place = other.places[i];
-        const Foot foot = footOn(other.points[i], place);
+        const Point point = other.points[i];
+        FootOnFace foot{footOn(point, place), place.face};
+        if (foot.isOnEdge && faces.size() > 1)
+            foot = footAmong(point, nearest([&](size_t k) { return distance2(net.points[k], point); }));
         Vector slopes[2];
-        faces[place.face].evaluate(foot.at.u, foot.at.v, other.points[i], other.normals[i], slopes);
-        place.uv[0] = foot.at.u, place.uv[1] = foot.at.v;
+        faces[foot.face].evaluate(foot.at.u, foot.at.v, other.points[i], other.normals[i], slopes);
+        place = {{foot.at.u, foot.at.v}, foot.face};
     }
 
-    /// On the face that the nearest place of the net lies on, or across an edge of it.
     std::optional<Ground> dropped(const Point& point, double x, double y) const {
-        const std::vector<size_t>& starts = nearPlaces(x, y);
-        int on = net.places[starts[0]].face;
-        Foot foot = footOn(point, net.places[starts[0]]);
-        for (size_t i = 1; i < starts.size() && foot.isOnEdge; ++i)
-            if (const Foot other = footOn(point, net.places[starts[i]]); other.at.distance < foot.at.distance)
-                foot = other, on = net.places[starts[i]].face;
+        const FootOnFace foot = footAmong(point, nearPlaces(x, y));
         Ground ground;
         Vector slopes[2];
-        if (!faces[on].evaluate(foot.at.u, foot.at.v, ground.place, ground.normal, slopes))
+        if (!faces[foot.face].evaluate(foot.at.u, foot.at.v, ground.place, ground.normal, slopes))
             return std::nullopt;
         // Beyond the last edge it goes straight on.
         const Vector away = point - ground.place;
@@ -366,29 +380,61 @@ double strainAround(const FlatShape& shape, const std::array<double, 2>& place, 
 
 }  // namespace
 
-FlatShape::Spot FlatShape::spotFor(std::optional<Point> from, double along, double across,
-                                   double reach) const {
+/// Where the plane's x or y leads on the shape.
+Vector FlatShape::slope(const std::array<double, 2>& place, bool across) const {
+    constexpr double kStep = 1e-4;  // of its size
+    const double step = kStep * (m_data->sheet->u.end() - m_data->sheet->u.start()), x = across ? 0 : step,
+                 y = across ? step : 0;
+    const auto after = at(place[0] + x, place[1] + y), before = at(place[0] - x, place[1] - y);
+    return after && before ? (after->place - before->place) / (2 * step) : Vector();
+}
+
+FlatShape::Spot FlatShape::spotFor(std::optional<Point> from, double along, double across, double reach,
+                                   const std::optional<Bearing>& bearing) const {
     const FlatNet& net = m_data->net;
     const auto isNear = [&](size_t i, double most) {
         const auto ground = at(net.flat[i][0], net.flat[i][1]);
         return ground && distance(ground->place, net.points[i]) <= most;
     };
-    const std::array<double, 2> start = from ? placeOf(*from) : std::array<double, 2>{0, 0};
-    const std::array<double, 2> place = {start[0] + along, start[1] + across};
+    const std::array<double, 2> origin = bearing ? placeOf(bearing->at) : std::array<double, 2>{0, 0},
+                                start = from ? placeOf(*from) : origin;
+    const double turn = bearing ? std::atan2(dot(bearing->ahead, slope(origin, true)),
+                                             dot(bearing->ahead, slope(origin, false)))
+                                : 0,
+                 cosine = std::cos(turn), sine = std::sin(turn);
+    const std::array<double, 2> place = {start[0] + cosine * along - sine * across,
+                                         start[1] + sine * along + cosine * across};
+    const auto asItIs = [&] {
+        const auto ground = at(origin[0], origin[1]);
+        return Spot{*this, place[0], place[1], turn,
+                    bearing  ? *bearing
+                    : ground ? Bearing{ground->place, slope(origin, false)}
+                             : Bearing{}};
+    };
     constexpr double kTrue = 2e-3;
     const bool isNetTrue = net.strainNear(place, reach) <= kTrue;
     const double strain = isNetTrue ? strainAround(*this, place, reach) : HUGE_VAL;
-    if (strain <= kTrue) return {*this, place[0], place[1]};
+    if (strain <= kTrue) return asItIs();
 
     // Something like a ball may have been laid over itself, and then has no middle there.
-    const auto origin = std::ranges::min_element(
-        net.flat, {}, [](const qxGeom::FlatPoint& p) { return std::hypot(p[0], p[1]); });
-    const auto middle = static_cast<size_t>(origin - net.flat.begin());
-    bool isPlain = true;
-    for (size_t i = 0; i < net.flat.size() && isPlain; i += 7) isPlain = isNear(i, 0.1 * reach);
+    const auto middleOf = [](const auto& all, const auto& away) {
+        return static_cast<size_t>(std::ranges::min_element(all, {}, away) - all.begin());
+    };
     const NetWays ways(net);
-    NetWays::Stand stand = isPlain ? ways.standAt(middle, m_data->tangent(middle))
-                                   : ways.middle([&](size_t i) { return m_data->tangent(i); });
+    NetWays::Stand stand;
+    if (bearing) {
+        const size_t nearest =
+            middleOf(net.points, [&](const Point& point) { return distance2(point, bearing->at); });
+        stand = ways.walkedTo(ways.standAt(nearest, bearing->ahead), bearing->at);
+    } else {
+        const size_t middle =
+            middleOf(net.flat, [](const qxGeom::FlatPoint& p) { return std::hypot(p[0], p[1]); });
+        bool isPlain = true;
+        for (size_t i = 0; i < net.flat.size() && isPlain; i += 7) isPlain = isNear(i, 0.1 * reach);
+        stand = isPlain ? ways.standAt(middle, m_data->tangent(middle))
+                        : ways.middle([&](size_t i) { return m_data->tangent(i); });
+    }
+    const Bearing own = bearing.value_or(Bearing{stand.at, stand.ahead});
     if (from) stand = ways.walkedTo(stand, *from);
     stand = ways.walked(stand, along, across);
 
@@ -399,10 +445,10 @@ FlatShape::Spot FlatShape::spotFor(std::optional<Point> from, double along, doub
     for (size_t i = 0; i < data->net.places.size(); ++i) m_data->refine(data->net, i);
     const Point goal = data->net.points[0];
     const FlatShape shape(laidFlat(std::move(data), &stand.ahead));
-    if (!shape.isValid()) return {*this, place[0], place[1]};
+    if (!shape.isValid()) return asItIs();
     const auto [x, y] = shape.placeOf(goal);  // the sheet may be a little off
-    if (isNetTrue && strainAround(shape, {x, y}, reach) >= strain) return {*this, place[0], place[1]};
-    return {shape, x, y};
+    if (isNetTrue && strainAround(shape, {x, y}, reach) >= strain) return asItIs();
+    return {shape, x, y, 0, own};
 }
 
 nurbs::Warp conformWarp(const qxLinear::AffineMatrix& plane, const FlatShape& onto,

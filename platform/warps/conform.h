@@ -35,21 +35,31 @@ class FlatShape {
     /// Where the plane holds the place of the shape that is nearest to the point.
     std::array<double, 2> placeOf(const qxLinear::Point& point) const;
 
+    /// A place on the shape, and the way that x leads there. The shape's own one depends on how it was cut into triangles, and on the world.
+    struct Bearing {
+        qxLinear::Point at;
+        qxLinear::Vector ahead;
+    };
+
     /// What is round can't lie flat as a whole. So it is laid flat anew around the place where something goes, which reaches so far: there
-    /// lengths are as true as they can be.
+    /// lengths are as true as they can be. It goes so far along and across from a point, or else from where the bearing is.
     struct Spot;
-    Spot spotFor(std::optional<qxLinear::Point> from, double along, double across, double reach) const;
+    Spot spotFor(std::optional<qxLinear::Point> from, double along, double across, double reach,
+                 const std::optional<Bearing>& bearing = {}) const;
 
     struct Data;
 
  private:
     explicit FlatShape(std::shared_ptr<const Data> data) : m_data(std::move(data)) {}
+    qxLinear::Vector slope(const std::array<double, 2>& place, bool across) const;
     std::shared_ptr<const Data> m_data;
 };
 
 struct FlatShape::Spot {
     FlatShape shape;
     double along = 0, across = 0;  ///< in its plane
+    double turn = 0;               ///< of the bearing's x there
+    Bearing bearing = {};          ///< the one that was given, or the shape's own
 };
 
 /// What lies on a plane, whose frame has axes of length 1, comes to lie on the shape. Heights stand on its normals, or so far along

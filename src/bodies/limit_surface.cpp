@@ -279,11 +279,12 @@ bool SubdivLimitSurface::Mirror::isNear(const Mirror& other) const {
 }
 
 std::optional<SubdivLimitSurface::Mirror> SubdivLimitSurface::findMirror() const {
-    const SubdivSymmetry& symmetry = m_body.symmetry();
+    const Subdiv& body = m_body.keeper();
+    const SubdivSymmetry& symmetry = body.symmetry();
     if (!symmetry.isOn) return std::nullopt;
     double origin[3] = {}, normal[3] = {0, 1, 0};
-    LY_get_symmetry_plane(m_body.symmetryLayer(), origin, normal);
-    const AffineMatrix toBody = MO_true_inverse_global_affine(m_body.dagNode(), true);
+    LY_get_symmetry_plane(body.symmetryLayer(), origin, normal);
+    const AffineMatrix toBody = MO_true_inverse_global_affine(body.dagNode(), true);
     const qxLinear::Vector across = qxLinear::Vector(normal) * toBody;
     return Mirror{qxLinear::Plane(qxLinear::Point(origin), qxLinear::Normal(normal)) * toBody,
                   symmetry.distance * across.length()};
@@ -380,6 +381,7 @@ void SubdivLimitSurface::replaceRecorded(const std::vector<int32_t>& faces, cons
 }
 
 void SubdivLimitSurface::run() {
+    if (&m_body.keeper() != &m_body) return;  // it has no surfaces of its own
     const qxHearthBase::RecordsStay stay;
     const Subdiv::Cage cage = m_body.getControlCage();
     const bool renewsAll = std::exchange(m_mustRenew, false);

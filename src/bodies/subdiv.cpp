@@ -91,8 +91,10 @@ class CageCommand final : public qxHearthBase::ModelCommand<CageCommand> {
         Subdiv* body = Subdiv::get(m_node);
         if (!body) return true;
         std::swap(body->m_cage, m_other);
-        body->m_limit->graph().inputChanged(body);
-        body->cageChanged.send();
+        for (Subdiv* each : body->instances()) {
+            each->m_limit->graph().inputChanged(each);
+            each->cageChanged.send();
+        }
         qxHearthBase_set_update_pending();
         return true;
     }
@@ -102,7 +104,7 @@ class CageCommand final : public qxHearthBase::ModelCommand<CageCommand> {
 };
 
 void Subdiv::setControlCage(Cage cage) {
-    qxHearthBase::runCommand<CageCommand>(*this, std::move(cage));
+    qxHearthBase::runCommand<CageCommand>(keeper(), std::move(cage));
 }
 
 class SymmetryCommand final : public qxHearthBase::ModelCommand<SymmetryCommand> {
@@ -126,12 +128,13 @@ class SymmetryCommand final : public qxHearthBase::ModelCommand<SymmetryCommand>
 };
 
 void Subdiv::setSymmetry(const SubdivSymmetry& symmetry) {
-    if (symmetry != m_symmetry) qxHearthBase::runCommand<SymmetryCommand>(*this, symmetry);
+    if (symmetry != this->symmetry()) qxHearthBase::runCommand<SymmetryCommand>(keeper(), symmetry);
 }
 
 bool Subdiv::update() {
-    if (m_limit->isStale()) m_limit->runNow();
-    return !m_limit->hasFailed();
+    SubdivLimitSurface& limit = *keeper().m_limit;
+    if (limit.isStale()) limit.runNow();
+    return !limit.hasFailed();
 }
 
 // ---- Life
@@ -219,11 +222,20 @@ Subdiv* createSubdiv(const Subdiv::Cage& cage, const SubdivSymmetry& symmetry) {
     return body;
 }
 
-const Subdiv& Subdiv::keeper() const {
-    const auto isThere = [](const SubdivFaceRef& face) { return face != nullptr; };
-    for (Dag_node* each = DAG_get_first_instance(dagNode()); each; each = each->nextInstance)
-        if (const Subdiv* body = get(each); body && std::ranges::any_of(body->m_faces, isThere)) return *body;
-    return *this;
+std::vector<Subdiv*> Subdiv::instances() const {
+    std::vector<Subdiv*> all;
+    for (Dag_node* node = DAG_get_first_instance(dagNode()); node; node = node->nextInstance)
+        if (Subdiv* body = get(node)) all.push_back(body);
+    return all;
+}
+
+Subdiv& Subdiv::keeper() const {
+    if (!DAG_is_instanced(dagNode())) return *const_cast<Subdiv*>(this);
+    const std::vector<Subdiv*> all = instances();
+    for (Subdiv* each : all)
+        if (std::ranges::any_of(each->m_faces, [](const auto& face) { return face != nullptr; }))
+            return *each;
+    return *all.front();
 }
 
 Subdiv* Subdiv::clone(DagNode& to) const {

@@ -52,7 +52,8 @@ class Subdiv final : public DagNodeAttribute {
     /// The body that the node stands for, or is a face or a patch of.
     static Subdiv* findOwner(const Dag_node* node);
 
-    const Cage& getControlCage() const { return m_cage; }
+    /// Instances have one, as they have the same surfaces.
+    const Cage& getControlCage() const { return keeper().m_cage; }
     /// Undoable. A cage that shares most of the former one costs no more than what it changes.
     void setControlCage(Cage cage);
     qxRTB::SignalVoid cageChanged;  ///< also by undo and redo; the surfaces will follow
@@ -66,11 +67,16 @@ class Subdiv final : public DagNodeAttribute {
             if (m_faces[i]) visit(*m_faces[i]);
     }
 
-    const SubdivSymmetry& symmetry() const { return m_symmetry; }
+    const SubdivSymmetry& symmetry() const { return keeper().m_symmetry; }
     /// Undoable.
     void setSymmetry(const SubdivSymmetry& symmetry);
     /// The layer whose plane counts.
     int symmetryLayer() const;
+
+    /// Of the body and its instances the one that has the surfaces.
+    Subdiv& keeper() const;
+    /// With the body itself.
+    std::vector<Subdiv*> instances() const;
 
     /// Brings the surfaces up to date now. False when the cage has none.
     bool update();
@@ -104,8 +110,6 @@ class Subdiv final : public DagNodeAttribute {
     friend class ShownCommand;
     friend class SubdivLimitSurface;
     Subdiv();
-    /// Instances share their surfaces, which only one body has.
-    const Subdiv& keeper() const;
 
     Cage m_cage;
     std::vector<SubdivFaceRef> m_faces;  ///< by the numbers of the cage

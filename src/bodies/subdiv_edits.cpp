@@ -114,6 +114,29 @@ void eachRecord(const SubdivRemapping& remapping, const auto& visit) {
     visit(remapping.body);
 }
 
+/// Instances have the same parts. Where one hands them over to another, those of others stay what they are.
+static void tell(SubdivRemapping remapping) {
+    Dag_node* const body = remapping.body;
+    MSG_send_subdiv_remapping(&remapping);
+    const auto isInstance = [first = DAG_get_first_instance(body)](Dag_node* node) {
+        return DAG_get_first_instance(node) == first;
+    };
+    const auto parts = {&remapping.vertices, &remapping.edges, &remapping.faces};
+    for (const SubdivRemapping::Map* map : parts)
+        for (const auto& [number, target] : *map)
+            if (target.body != body && isInstance(target.body)) return;
+    std::vector<Dag_node*> others;
+    for (Dag_node* each = DAG_get_first_instance(body); each; each = each->nextInstance)
+        if (each != body) others.push_back(each);
+    for (Dag_node* each : others) {
+        for (SubdivRemapping::Map* map : parts)
+            for (auto& [number, target] : *map)
+                if (target.body == remapping.body) target.body = each;
+        remapping.body = each;
+        MSG_send_subdiv_remapping(&remapping);
+    }
+}
+
 /// Cages change their numbers or what they consist of, and the surfaces stay as they are.
 class ContentsCommand final : public qxHearthBase::ModelCommand<ContentsCommand> {
  public:
@@ -121,13 +144,12 @@ class ContentsCommand final : public qxHearthBase::ModelCommand<ContentsCommand>
         : ModelCommand(group), m_all(this, std::move(all)), m_remapping(this, std::move(remapping)) {}
     bool apply() override {
         exchange();
-        SubdivRemapping remapping = *m_remapping;
-        if (remapping.body) MSG_send_subdiv_remapping(&remapping);
+        if (m_remapping->body) tell(*m_remapping);
         return true;
     }
     bool undo() override {
         exchange();
-        for (SubdivRemapping& back : m_remapping->inverse()) MSG_send_subdiv_remapping(&back);
+        for (const SubdivRemapping& back : m_remapping->inverse()) tell(back);
         return true;
     }
     size_t getNumBytesUsed() const override {
@@ -149,7 +171,7 @@ class ContentsCommand final : public qxHearthBase::ModelCommand<ContentsCommand>
                 std::swap(body->m_cage, each.cage);
                 std::swap(body->m_faces, each.faces);
                 body->m_limit->takeOver(body->m_cage, each.state);
-                body->cageChanged.send();
+                for (Subdiv* instance : body->instances()) instance->cageChanged.send();
                 for (size_t i = 0; i < body->m_faces.size(); ++i)
                     if (SubdivFace* face = body->m_faces[i].get()) face->body = body, face->id = int32_t(i);
                 if (each.isReflected) body->eachFace(turn);
@@ -217,7 +239,8 @@ bool followSubdiv(const Dag_node* original, Dag_node* copy) {
     return true;
 }
 
-void moveCage(Subdiv& body, const qxLinear::AffineMatrix& matrix) {
+void moveCage(Subdiv& instance, const qxLinear::AffineMatrix& matrix) {
+    Subdiv& body = instance.keeper();
     const qxHearthBase::RecordsStay stay;
     SubdivContents moved{body.dagNode(), body.getControlCage(), facesOf(body)};
     moved.isReflected = qxDGD::placeCage(moved.cage, matrix);
@@ -261,13 +284,15 @@ void passSubdiv(Subdiv& body) {
     std::vector<SubdivContents> all;
     all.push_back({from, cage, {}});
     all.push_back({to, cage, facesOf(body)});
-    heir->setSymmetry(body.symmetry());
+    const SubdivSymmetry symmetry = body.symmetry();
     const MsfTrimInfo trims = MultiSurface::find(from)->getTrimInfo();
     qxHearthBase::runCommand<ContentsCommand>(std::move(all), std::move(remapping));
+    heir->setSymmetry(symmetry);
     MultiSurface::find(to)->setTrimInfo(trims);
 }
 
-void compressSubdiv(Subdiv& body) {
+void compressSubdiv(Subdiv& instance) {
+    Subdiv& body = instance.keeper();
     if (!body.update()) return;
     Subdiv::Cage cage = body.getControlCage();
     const auto to = cage.compact();
@@ -365,7 +390,8 @@ static void divideTrims(const MsfTrimInfo& trims, const Subdiv& body) {
     MultiSurface::find(body.dagNode())->setTrimInfo(hasAny ? std::move(its) : MsfTrimInfo());
 }
 
-std::vector<Subdiv*> splitSubdiv(Subdiv& body, int32_t keepsFace) {
+std::vector<Subdiv*> splitSubdiv(Subdiv& instance, int32_t keepsFace) {
+    Subdiv& body = instance.keeper();
     const qxHearthBase::RecordsStay stay;
     std::vector<Subdiv*> made;
     if (!body.update()) return made;

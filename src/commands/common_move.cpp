@@ -6,11 +6,13 @@
 #include <numeric>
 
 #include "application/tolerances.h"
+#include "base/rounding.h"
 #include "construction/contacts/contact.h"
 #include "construction/points/points.h"
 #include "display/entities/displayables.h"
 #include "geometry/meshes/meshes.h"
 #include "nurbs/evaluate/places.h"
+#include "scene/places/drawn_space.h"
 #include "scene/places/instance.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/polysets.h"
@@ -32,7 +34,7 @@ void markAlong(const zq_spline& curve, std::vector<Point>& marks) {
 }  // namespace
 
 ThingPlace MO_place_of(const DagNodeInstance& node) {
-    ThingPlace place{node.worldMatrix()};
+    ThingPlace place{.matrix = node.worldMatrix(), .drawn = MO_drawn_to_world(node)};
     if (const zq_surface* surface = node.isSurface() ? DAG_get_zq_surface(node.node()) : nullptr) {
         for (const double u : {surface->u.start(), surface->u.end()})
             for (const double v : {surface->v.start(), surface->v.end()})
@@ -60,7 +62,10 @@ ThingPlace MO_place_of(Dag_node* node) {
 }
 ThingPlace MO_place_of(const MoContact& contact) {
     ThingPlace place;
-    if (contact.node()) place.matrix = contact.instance().worldMatrix();
+    if (contact.node()) {
+        place.matrix = contact.instance().worldMatrix();
+        place.drawn = MO_drawn_to_world(contact.instance());
+    }
     if (const zq_spline* curve = contact.xyzCurve(true)) markAlong(*curve, place.marks);
     return place;
 }
@@ -117,11 +122,38 @@ bool hasMovedAll(const AffineMatrix& move, const std::vector<ThingPlace>& before
     return way > 0 && off <= std::min(kBesideMove * way, get_max_continuity_gap());
 }
 
+/// What is flat and mirrored in its own plane has no mark elsewhere: there the nodes tell. Nothing unless all of them moved alike.
+std::optional<AffineMatrix> unseenMove(const std::vector<ThingPlace>& before,
+                                       const std::vector<ThingPlace>& now) {
+    std::optional<AffineMatrix> move;
+    for (size_t i = 0; i < before.size(); ++i) {
+        const auto back = before[i].drawn.inverse();
+        if (!back || !now[i].drawn.isInvertible()) continue;
+        if (!move) move = *back * now[i].drawn;
+        for (const Vector& axis : {Vector(), Vector::xAxis, Vector::yAxis, Vector::zAxis}) {
+            const Point there = Point(axis) * now[i].drawn;
+            const double size = 1 + Vector(there).length();
+            if (distance(Point(axis) * before[i].drawn * *move, there) > qx::kNothing * size) return {};
+        }
+    }
+    return move == AffineMatrix() ? std::nullopt : move;
+}
+
+bool areWhereTheyWere(const std::vector<ThingPlace>& before, const std::vector<ThingPlace>& now) {
+    const auto isNear = [](const Point& a, const Point& b) {
+        return distance(a, b) <= qx::kNothing * (1 + Vector(a).length());
+    };
+    return std::ranges::equal(before, now, [&](const ThingPlace& a, const ThingPlace& b) {
+        return std::ranges::equal(a.marks, b.marks, isNear);
+    });
+}
+
 }  // namespace
 
 std::optional<AffineMatrix> MO_common_move(const std::vector<ThingPlace>& before,
                                            const std::vector<ThingPlace>& now) {
     if (before.size() != now.size()) return {};
+    if (areWhereTheyWere(before, now)) return unseenMove(before, now);
     const AffineMatrix move = moveBetween(before, now);
     if (!move.isInvertible() || !hasMovedAll(move, before, now)) return {};
     return move;

@@ -11,6 +11,8 @@ struct ThingPlace {
     qxLinear::AffineMatrix matrix = {};  ///< of its node
     std::vector<qxLinear::Point> marks =
         {};  ///< places on it, in the world: what another command makes moves by its shape alone
+    /// Tells a move from a transform that was written into the geometry. 0 for what has no node, or isn't known.
+    qxLinear::AffineMatrix drawn = qxLinear::AffineMatrix(0.);
     bool operator==(const ThingPlace&) const = default;
 };
 
@@ -18,6 +20,7 @@ template <class Io>
 void fields(Io& io, ThingPlace& place) {
     io("matrix", place.matrix);
     io("marks", place.marks);
+    io("drawn", place.drawn, Since(2));
 }
 
 ThingPlace MO_place_of(const DagNodeInstance& node);

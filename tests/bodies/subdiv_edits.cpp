@@ -4,6 +4,8 @@
 #include "bodies/cage_parts.h"
 #include "bodies/patchworks.h"
 #include "geometry/edits/node_transforms.h"
+#include "scene/copies/clone_map.h"
+#include "scene/copies/instances.h"
 #include "scene/layers/assignment.h"
 #include "scene/layers/layers.h"
 #include "scene/look/render_info.h"
@@ -33,6 +35,51 @@ class BodyEdits : public Bodies {
     }
     static int sides(const Subdiv* body, int32_t f) { return body->getControlCage().sideCount(f); }
 };
+
+/// Whichever of them is asked or changed, and also where its parts get other numbers.
+TEST_F(BodyEdits, InstancesHaveOneCage) {
+    Subdiv* const first = make(cages::box(2, 2, 2));
+    Dag_node* copy = nullptr;
+    edit([&] {
+        dag_copy_registry_acquire();
+        copy = DAG_instance_node(first->dagNode(), false);
+        endAttributeCloneMap();
+    });
+    Subdiv* const second = Subdiv::get(copy);
+    const auto expectSame = [&] {
+        EXPECT_TRUE(first->getControlCage() == second->getControlCage());
+        EXPECT_EQ(first->symmetry(), second->symmetry());
+        check(first);
+    };
+    int calls = 0;
+    qxRTB::SignalClient client;
+    second->cageChanged.connect(&client, [&] { ++calls; });
+    for (Subdiv* each : {first, second}) {
+        editCage(each, [](Subdiv::Cage& cage) { cage.editVertex(0)[2] += 1; });
+        expectSame();
+    }
+    EXPECT_EQ(calls, 2);
+    undo(), expectSame();
+    redo(), expectSame();
+    edit([&] { deleteSubdivParts(std::array{SubdivParts{copy, {}, {}, {0}}}), MSG_send_update(); });
+    EXPECT_EQ(first->getControlCage().faceCount(), 5);
+    expectSame();
+    edit([&] { compressSubdiv(*second), MSG_send_update(); });
+    expectSame();
+    const auto timesHeard = [&](const Dag_node* body) {
+        return std::ranges::count(heard, body, &SubdivRemapping::body);
+    };
+    EXPECT_EQ(timesHeard(copy), timesHeard(first->dagNode()));
+    EXPECT_GT(timesHeard(copy), 0);
+    undo(), undo(), expectSame();
+
+    const double before = first->getControlCage().vertex(7)[2];
+    qxLinear::AffineMatrix up;
+    up.translate(0, 0, 5);
+    edit([&] { MO_transform_node_geometry(up, copy), MSG_send_update(); });
+    EXPECT_EQ(first->getControlCage().vertex(7)[2], before + 5);
+    undo(), expectSame();
+}
 
 TEST_F(BodyEdits, GapsCloseAndOthersHearOfIt) {
     Subdiv* body = make(cages::sheet(4, 4, flat));

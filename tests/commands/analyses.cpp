@@ -6,6 +6,7 @@
 #include "base/progress.h"
 #include "geometry/meshes/shown.h"
 #include "meshes/compact_mesh.h"
+#include "scene/look/render_info.h"
 #include "scene/places/placement.h"
 #include "with_commands.h"
 
@@ -35,6 +36,11 @@ TEST_F(Analyses, BallsDeviateByTheirRadii) {
     DeviationMap& map = install(std::move(made));
     expectAll(outer, 2);
     EXPECT_NEAR(*map.largest(), 2, 0.03);
+    for (const double seen : {-2., 2.}) {
+        DAG_show_other_side(outer);
+        MSG_send_update();
+        expectAll(outer, seen);
+    }
 
     MO_set_node_scale(inner, {0.5, 0.5, 0.5});
     MSG_send_dag_modified(inner);

@@ -22,6 +22,7 @@
 #include "nurbs/rings.h"
 #include "scene/look/display_modes.h"
 #include "scene/shapes/surface_curves.h"
+#include "shapes/joints/edge_parts.h"
 #include "with_commands.h"
 
 using namespace scene_test;
@@ -39,9 +40,13 @@ class AskedFillets : public WithCommands {
     /// The share of a sheet that trims have left.
     static double left(Dag_node* node) {
         constexpr int kLooks = 50;
+        const zq_surface& surface = *DAG_get_zq_surface(node);
+        const auto look = [](const auto& way, int i) {
+            return std::lerp(way.start(), way.end(), (i + 0.5) / kLooks);
+        };
         int count = 0;
         for (int i = 0; i < kLooks; ++i)
-            for (int k = 0; k < kLooks; ++k) count += isThere(node, (i + 0.5) / kLooks, (k + 0.5) / kLooks);
+            for (int k = 0; k < kLooks; ++k) count += isThere(node, look(surface.u, i), look(surface.v, k));
         return 1. * count / (kLooks * kLooks);
     }
     static MO_Curve_on_Surface* ring(Dag_node* panel, double size, double radius) {
@@ -105,8 +110,29 @@ TEST_F(AskedFillets, SymmetricOnesTellWhatTheyMiss) {
     }
 }
 
-/// Walls over a ring of sides that bow, on a floor that may end before the mitres do. Every corner closes, or the status tells.
-TEST_F(AskedFillets, CloseTheCornersOfTheirWalls) {
+/// Walls over a ring of sides that bow, on a floor that may end before the mitres do: one surface, or two for each side, some of them turned
+/// round. Every corner closes, or the status tells.
+class WalledFillets : public AskedFillets, public testing::WithParamInterface<bool> {
+ protected:
+    static std::vector<Dag_node*> halves(const zq_surface& wall) {
+        std::vector<Dag_node*> parts;
+        for (double from = wall.u.start(); from < wall.u.end(); from += 0.5) {
+            zq_surface* const part =
+                MS_trim_to_edge_range(&wall, SurfaceEdge{.constantV = true}, from, from + 0.5);
+            for (int i = 0; i < part->u.cvCount() && parts.size() % 3 == 1; ++i)
+                std::swap_ranges(part->cv(i, 0), part->cv(i, 0) + 3, part->cv(i, 1));
+            parts.push_back(add(part));
+        }
+        return parts;
+    }
+    static Dag_node* add(zq_surface* wall) {
+        Dag_node* const node = DAG_new_surface_node(wall, "wall");
+        DAG_insert_below(VO_getWorld(), node);
+        return node;
+    }
+};
+INSTANTIATE_TEST_SUITE_P(, WalledFillets, testing::Bool());
+TEST_P(WalledFillets, CloseTheirCorners) {
     struct Ring {
         std::vector<std::array<double, 2>> corners;
         double bow;    // of each side, by its length
@@ -120,10 +146,13 @@ TEST_F(AskedFillets, CloseTheCornersOfTheirWalls) {
                              {square, -0.05, 40, 10, 0},
                              Ring{square, 0, 8, 10, 0},
                              {square, 0.03, 8, 10, 0},
+                             // Too much of a bend for sections to follow it
+                             {{{0, 0}, {88, 0}, {88, 55}, {0, 55}}, 0.12, 60, 28, FilletSrf::HasOpenCorner},
                              // Two arcs, which meet in two corners; a drop, which has one
                              Ring{{{-50, 0}, {50, 0}}, 0.4, 60, 10, 0},
                              {{{-50, 0}}, 0, 60, 10, 0}}) {
         SCOPED_TRACE(testing::Message() << ring.corners.size() << ' ' << ring.bow << ' ' << ring.floor);
+        if (GetParam() && ring.status != 0) continue;  // between halves it comes a hair nearer
         const int count = static_cast<int>(ring.corners.size());
         zq_surface* const s = zq_bld_srf(3, 3, 1, 3 * count - 2, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN);
         s->v.knots = {0, 1}, s->u.knots.clear();
@@ -139,15 +168,17 @@ TEST_F(AskedFillets, CloseTheCornersOfTheirWalls) {
                 cv[0] = place[0], cv[1] = place[1], cv[2] = 40 * j;
             }
         }
-        Dag_node* const wall = DAG_new_surface_node(s, "wall");
-        DAG_insert_below(VO_getWorld(), wall);
+        const ZqOwned<zq_surface> whole(s);
+        const std::vector<Dag_node*> walls = GetParam() ? halves(*s) : std::vector{add(zq_copy(s))};
         Dag_node* const floor = sheet({-50 - ring.floor, -120, 0}, {240, 0, 0}, {0, 240, 0});
         auto made = std::make_unique<FilletSrf>();
-        made->first = {floor}, made->second = {wall};
+        made->first = {floor}, made->second.assign(walls.begin(), walls.end());
         made->settings.radius = ring.radius, made->settings.trim = EndTrim::Surfaces;
         FilletSrf* fillet;
         EXPECT_EQ(run(std::move(made), fillet), ring.status);
         ASSERT_GE(fillet->surfaces.size(), 2u);
+        for (Dag_node* wall : walls) EXPECT_NEAR(left(wall), 1 - ring.radius / 40, 0.03);
+        if (ring.status != 0) continue;
         for (Dag_node* piece : fillet->surfaces) {
             const zq_surface& its = *DAG_get_zq_surface(piece);
             for (const double v : {its.v.start(), its.v.end()})

@@ -431,9 +431,9 @@ TEST_F(DeformRigs, SnappedTargetsShowTheSideThatUsersSaw) {
         EXPECT_TRUE(isAsBefore()) << isTurned;
         edit([&] {
             DAG_show_other_side(panel[1]);
-            MO_cmd_execute(snap.command());
+            MSG_send_update();
         });
-        EXPECT_TRUE(isAsBefore()) << isTurned << ", turned over and run again";
+        EXPECT_TRUE(isAsBefore()) << isTurned << ", turned over";
         undo();
         EXPECT_TRUE(isAsBefore()) << isTurned << ", undone";
     }

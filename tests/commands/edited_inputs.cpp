@@ -738,6 +738,8 @@ TEST_P(EditedInputsOf, AreAsDrawnWhereResultsAreTakenAway) {
     const std::vector<Shape> made = shapesOfScene();
     edit([&] { MO_cmd_undo(command); });
     EXPECT_EQ(dumpScene(), before);
+    for (int cycle = 0; cycle < 2; ++cycle) MSG_send_update();
+    EXPECT_EQ(dumpScene(), before) << "it ran again by itself";
     const int ending[] = {Align::kNumber, SurfaceAlign::kNumber, CornerBlend::kNumber};
     const bool endsWithThat = std::ranges::find(ending, kind.number) != std::end(ending);
     EXPECT_EQ(command->isDeleted, endsWithThat);

@@ -32,6 +32,7 @@
 #include "nurbs/evaluate/places.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/surfaces/primitives.h"
+#include "scene/described/attribute_edits.h"
 #include "scene/places/drawn_space.h"
 #include "scene/places/world_matrices.h"
 #include "with_commands.h"
@@ -110,7 +111,24 @@ class KeptSides : public WithCommands {
         made->path = {middleOf(right), middleOf(left)}, made->isByCount = true, made->PathStretch::count = 3;
         return {{right, left, tile}, install(std::move(made)).copies[1].value};
     }
+    static Made badgeOverHalves() {
+        const auto [right, left] = halves();
+        Dag_node* const badge = sheet({-1, -1, 40}, {3, 0, 0}, {0, 1, 0});
+        auto made = std::make_unique<Deform>();
+        made->rig = DeformRig::Conform, made->placement = {.along = 2, .across = 1, .up = 0.5};
+        made->targets = {DagNodeInstance(badge)};
+        made->onto = {DagNodeInstance(right), DagNodeInstance(left)};
+        return {{right, left, badge}, install(std::move(made)).results()[0]};
+    }
 
+    static std::string turnRound(Dag_node* node, std::mt19937& random) {
+        if (!DAG_get_zq_surface(node))
+            return MO_reverse_curve(DAG_get_spline_surface(node)), "curve reversed; ";
+        const UvChange all[] = {UvChange::ReverseU, UvChange::ReverseV, UvChange::Swap};
+        const auto way = random() % 3;
+        mo_srf_node_reverse_dir(node, all[way]);
+        return DAG_get_name(node) + std::string(" with other u and v ") + std::to_string(way) + "; ";
+    }
     static std::string change(Dag_node* node, std::mt19937& random) {
         const int axis = static_cast<int>(random() % 3);
         DagTransform to;
@@ -158,6 +176,7 @@ TEST_F(KeptSides, WhateverHappensToInputsAndGroups) {
         {"copy on a surface point", copyOnPoint},
         {"wall over two halves", wallOverHalves},
         {"copy where halves meet", copyWhereHalvesMeet},
+        {"badge over two halves", badgeOverHalves},
     };
     for (const auto& [name, makeIt] : kinds)
         for (unsigned seed = 0; seed < 12 && !HasFailure(); ++seed) {
@@ -175,6 +194,12 @@ TEST_F(KeptSides, WhateverHappensToInputsAndGroups) {
                     undo(), --done, ++undone, told += "undo; ";
                 } else if (what == 1 && undone) {
                     redo(), ++done, --undone, told += "redo; ";
+                } else if (what == 2) {
+                    edit([&] {
+                        told += turnRound(made.inputs[random() % made.inputs.size()], random);
+                        MSG_send_update();
+                    });
+                    ++done, undone = 0;
                 } else {
                     // Several inputs have to stay beside each other.
                     Dag_node* const node = made.inputs.size() > 1 || random() % 2 ? group : made.inputs[0];

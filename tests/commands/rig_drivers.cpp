@@ -333,6 +333,27 @@ TEST_F(RigDrivers, WhatWasCutOffNeedsNoPlace) {
     EXPECT_NEAR(std::max({size.x(), size.y(), size.z()}), 30, 0.3);
 }
 
+TEST_F(RigDrivers, BadgesStayWhenTheirGroundIsCut) {
+    // Its u runs along y.
+    Dag_node *const ground = sheet({-50, -50, 0}, {0, 100, 0}, {100, 0, 0}), *const badge =
+                                                                                 sheet({-9, -2, 0},
+                                                                                       {18, 0, 0}, {0, 7, 0});
+    auto made = rigFor(badge);
+    made->rig = DeformRig::Conform, made->onto = {DagNodeInstance(ground)};
+    Dag_node* const result = install(std::move(made)).results()[0];
+    const std::array<double, 3> corner = at(result, 0, 0), middle = at(result, 0.5, 0.5);
+    auto drawn = std::make_unique<Project>();
+    drawn->curves = {on(line({{-60, 20, 9}, {60, 20, 9}}))}, drawn->surface = ground;
+    install(std::move(drawn));
+    edit([&] {
+        const std::pair beyond(0.9, 0.5);
+        ASSERT_TRUE(mo_trim_node_with_picks(ground, TrimSide::Discard, {&beyond, 1}));
+        MSG_send_update();
+    });
+    EXPECT_LT(distance(Point(at(result, 0, 0).data()), Point(corner.data())), 1e-3);
+    EXPECT_LT(distance(Point(at(result, 0.5, 0.5).data()), Point(middle.data())), 1e-3);
+}
+
 TEST_F(RigDrivers, WhatHasABottomLiesOnIt) {
     // Whichever face was picked first, and wherever its normal points.
     const double y = 10, z = 44;

@@ -134,11 +134,11 @@ TEST_F(RigsMoved, StayAsTheyAre) {
              rig.addDriver(on(curve(group, straight(0))), {DeformDriver::Role::Held});
          }},
     };
-    AffineMatrix moved, mirrored;
+    AffineMatrix moved, mirrored, mirroredInItsPlane;
     moved.translate(70, -30, 1e5), moved.rotate(Normal(1, 2, 3), 2.1);
-    mirrored.scale(1, -1, 1);
+    mirrored.scale(1, -1, 1), mirroredInItsPlane.scale(1, 1, -1);
     for (const auto& [name, make] : kinds)
-        for (const AffineMatrix& move : {moved, mirrored}) {
+        for (const AffineMatrix& move : {moved, mirrored, mirroredInItsPlane}) {
             SCOPED_TRACE(name);
             Dag_node* group = RigsMoved::make("all");
             auto made = std::make_unique<Deform>();

@@ -139,6 +139,43 @@ TEST_F(Stitches, CutTheirSidesFromEndToEnd) {
         }
 }
 
+/// People draw rails on a panel, or nearly so. It ends there, or by the setback before, and nothing of it stays over the seams.
+TEST_F(Stitches, CutAPanelAtARailOnIt) {
+    for (const double setback : {0., 3.})
+        for (const double depth : {0.02, 0.2}) {
+            SCOPED_TRACE(testing::Message() << setback << ' ' << depth);
+            Dag_node *a = plate(0, 100, 0, 40), *b = plate(0, 100, 45, 85);
+            auto made = between({a}, {b}, on(line({{0, 37, -depth}, {100, 38, -depth}})));
+            made->setback = setback;
+            AutoStitch& stitch = install(std::move(made));
+            ASSERT_EQ(stitch.seams.size(), 2u);
+            for (const double x : {0.1, 30., 99.9}) {
+                const double end = 37 + x / 100 - setback;
+                EXPECT_TRUE(isThere(a, x, end - 0.05) && !isThere(a, x, end + 0.05)) << x;
+                EXPECT_FALSE(isThere(a, x, 39.99)) << x;
+                EXPECT_TRUE(isThere(b, x, 45.05 + setback)) << x;
+            }
+        }
+}
+
+/// Within a tenth of its depth of the border, the rail leaves it at the panel's corner, too.
+TEST_F(Stitches, GoStraightToTheEndOfTheirBorder) {
+    Dag_node *a = plate(0, 100, 0, 40), *b = plate(0, 100, 43, 83);
+    auto made = between({a}, {b}, on(line({{0, 40, -0.02}, {100, 39.99, -0.05}})));
+    made->setback = 4;
+    const zq_surface& seam = *DAG_get_zq_surface(install(std::move(made)).seams[0]);
+    double end[4];
+    zq_eval2_0(seam.u.start(), seam.v.end(), &seam, end);
+    EXPECT_NEAR(end[1], 36, 1e-3);
+
+    // The rail comes out of the gap and goes on below the side.
+    Dag_node* const side = plate(0, 100, 0, 40);
+    made = between({side}, {plate(0, 100, 46.7, 90)}, on(line({{0, 43.3, -0.02}, {100, 39.66, -0.2}})));
+    made->setback = 3.4;
+    install(std::move(made));
+    EXPECT_TRUE(isThere(side, 50, 36.5) && !isThere(side, 50, 36.7));
+}
+
 /// Its parameters leap, and no line on it follows them.
 TEST_F(Stitches, TellWhenTheLinesOnTheirSidesTakeTooManySpans) {
     zq_surface* const leaping = zq_bld_srf(3, 1, 1, 3, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN);
@@ -153,10 +190,10 @@ TEST_F(Stitches, TellWhenTheLinesOnTheirSidesTakeTooManySpans) {
     EXPECT_EQ(install(std::move(made), AutoStitch::HasTooManySpans).seams.size(), 2u);
 }
 
-/// The rail comes out of the gap and goes on below one side, whose border can't be followed there.
+/// The rail ends long before the sides do: a line along it cuts nothing off.
 TEST_F(Stitches, TellWhatIsLeftInFrontOfThem) {
     Dag_node* const side = plate(0, 100, 0, 40);
-    auto made = between({side}, {plate(0, 100, 46.7, 90)}, on(line({{0, 43.3, -0.02}, {100, 39.66, -0.2}})));
+    auto made = between({side}, {plate(0, 100, 46.7, 90)}, on(line({{30, 43.3, -3}, {70, 43.3, -3}})));
     made->setback = 3.4;
     install(std::move(made), AutoStitch::IsNotTrimmed);
     EXPECT_TRUE(isThere(side, 50, 39));

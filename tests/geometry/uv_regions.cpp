@@ -23,6 +23,11 @@ Spline line(double u0, double v0, double u1, double v1) {
     const double from[] = {u0, v0}, to[] = {u1, v1};
     return Spline(zq_bs_line_2pt(from, to, 2));
 }
+/// The same with parameters over a range that short, as a piece of a long fillet's contact line has.
+Spline inRange(double range, Spline line) {
+    for (double& knot : line->knots) knot *= range / line->end();
+    return line;
+}
 Spline polygon(std::initializer_list<std::array<double, 2>> points) {
     const int spans = static_cast<int>(points.size()) - 1;
     Spline made(zq_bld_bs_kn(2, nullptr, nullptr, 0, 1, spans, 0, ZQ_FORM_OPEN, 1));
@@ -73,6 +78,8 @@ std::vector<Case> cases() {
     add("nothing", {16});
     add("a line across", {4, 12}, line(1, 0, 1, 4));
     add("beyond both sides", {4, 12}, line(1, -3, 1, 9));
+    add("beyond a side by next to nothing", {4, 12}, inRange(0.01, line(1, 0, 1, 4 + 1e-6)));
+    add("next to nothing before a side", {4, 12}, line(4e-8, 1, 4, 1));
     add("a dead end", {16}, line(1, 1, 1, 9));
     add("within the gap", {4, 12}, line(1, 0.005, 1, 3.995));
     add("straight ahead rather than aside", {4, 12}, line(1, 4, 1, 0.006), line(1.003, 0.006, 2, 1));

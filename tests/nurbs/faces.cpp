@@ -61,6 +61,8 @@ TEST(Faces, PointsAreInsideOutsideOrOnTheBoundary) {
         const bool expected = depth > -ZQ_tol_knot;
         ASSERT_EQ(zq_q_f_uv_act(holes.face.get(), u, v), expected) << u << " " << v << " depth " << depth;
         ASSERT_EQ(region.contains(u, v, ZQ_tol_knot), expected) << u << " " << v << " depth " << depth;
+        ASSERT_EQ(nurbs::Region::Line(region, v).contains(u), depth > 0)
+            << u << " " << v << " depth " << depth;
     }
     int error = 0;
     EXPECT_EQ(zq_q_f_uv_act(holes.face.get(), NAN, 1, &error), 0);

@@ -61,16 +61,21 @@ TEST_F(Boxes, FollowEveryChange) {
 }
 
 TEST_F(Boxes, FollowWhatLeavesInstancesThatNobodyAskedFor) {
-    Dag_node* group = DAG_new_node("group");
-    DAG_insert_beside(VO_getWorld(), group);
-    Dag_node *stays = DAG_new_surface_node(newSurface(), "stays"),
-             *leaves = DAG_new_surface_node(newSurface(1, 5), "leaves");
-    for (Dag_node* node : {stays, leaves}) DAG_insert_below(group, node);
-    Dag_node* instance = DAG_instance_node(group, false);
-    qxDMD::BBmgr& boxes = *qxDMD::BBmgr::instance();
-    for (Dag_node* node : {leaves, instance}) boxes.nodeBox(node);
-    DAG_insert_beside(VO_getWorld(), leaves);
-    EXPECT_EQ(boxes.nodeBox(instance), box(0, 0, 0, 3, 1, 0));
+    for (const int others : {0, 200}) {  // many nodes in a group are looked at in another way
+        SCOPED_TRACE(others);
+        Dag_node* group = DAG_new_node("group");
+        DAG_insert_beside(VO_getWorld(), group);
+        Dag_node *stays = DAG_new_surface_node(newSurface(), "stays"),
+                 *leaves = DAG_new_surface_node(newSurface(1, 5), "leaves");
+        for (Dag_node* node : {stays, leaves}) DAG_insert_below(group, node);
+        for (int i = 0; i < others; ++i) DAG_insert_below(group, DAG_new_node("other"));
+        Dag_node* instance = DAG_instance_node(group, false);
+        qxDMD::BBmgr& boxes = *qxDMD::BBmgr::instance();
+        for (Dag_node* node : {leaves, instance}) boxes.nodeBox(node);
+        MSG_send_dag_modified(leaves);
+        DAG_insert_beside(VO_getWorld(), leaves);
+        EXPECT_EQ(boxes.nodeBox(instance), box(0, 0, 0, 3, 1, 0));
+    }
 }
 
 /// Everything anew, as if nobody had asked before.

@@ -100,6 +100,51 @@ TEST(Sections, HelixAndPolylineStayAsFarFromTheirRail) {
     EXPECT_LT(distance(Point(bar.surface->cv(0, 2)), Point(102, 82, -2)), 1e-12);
 }
 
+/// Round a slot, of which the straight sides may be short: at the knots between them and its arcs nothing turns, and no side costs the
+/// others spans.
+TEST(Sections, PartsOfARingRunOnIntoEachOther) {
+    constexpr double kRadius = 50;
+    const ZqOwned<zq_spline> section = spline(1, {{0, 0, 0}, {0, 0, 1}});
+    for (const double straight : {30., 1.}) {
+        const double arc = kTurn / 2 * kRadius, whole = 2 * (arc + straight);
+        // It begins in the middle of an arc.
+        const std::vector<double> joints = {arc / 2, arc / 2 + straight, 1.5 * arc + straight,
+                                            1.5 * arc + 2 * straight};
+        ZqOwned<zq_spline> rail(zq_bld_bs(1, nullptr, nullptr, 0, 5, 21, 0, ZQ_FORM_OPEN));
+        rail->knots.assign(5, 0);
+        for (const double joint : joints) rail->knots.insert(rail->knots.end(), 5, joint);
+        rail->knots.insert(rail->knots.end(), 5, whole);
+        const auto placeAt = [&](double way) {
+            if (way > joints[0] && way < joints[1]) return Point(joints[0] + straight / 2 - way, kRadius, 0);
+            if (way > joints[2] && way < joints[3]) return Point(way - joints[2] - straight / 2, -kRadius, 0);
+            const bool isBehind = way >= joints[1] && way <= joints[2];
+            const double angle = isBehind ? kTurn / 4 + (way - joints[1]) / kRadius
+                                          : (way < joints[1] ? way : way - whole) / kRadius;
+            return Point((isBehind ? -0.5 : 0.5) * straight + kRadius * std::cos(angle),
+                         kRadius * std::sin(angle), 0);
+        };
+        Sections sections{*section, [&](double way, double* points) {
+                              const Point foot = placeAt(way), top = foot + Vector(0, 0, 5);
+                              std::copy_n(foot.data(), 3, points), std::copy_n(top.data(), 3, points + 3);
+                              return true;
+                          }};
+        sections.to = whole, sections.closed = true, sections.rail = rail.get();
+        const SectionFit fit = fitSections(sections, {1e-3, 0, 0, 0}, 60);
+        ASSERT_TRUE(fit.surface);
+        EXPECT_LT(fit.deviation, 1e-3) << straight;
+        for (const double joint : joints) {
+            Vector ways[2];
+            for (const int i : {0, 1}) {
+                double P[3], across[3];
+                zq_eval2_1(0, joint + (i ? 1e-9 : -1e-9), fit.surface.get(), P, across, ways[i].data());
+                EXPECT_LT(distance(Point(P), placeAt(joint)), 1e-6) << straight << " " << joint;
+                ways[i].normalize();
+            }
+            EXPECT_LT((ways[1] - ways[0]).length(), 1e-6) << straight << " " << joint;
+        }
+    }
+}
+
 TEST(Sections, ControlPointsInOnePlaceAreACorner) {
     const ZqOwned<zq_spline> bent =
         spline(3, {{0, 0, 0}, {10, 0, 0}, {30, 0, 0}, {30, 0, 0}, {30, 0, 0}, {30, 20, 0}, {30, 40, 0}});

@@ -153,7 +153,7 @@ TEST(Conform, BadgesKeepTheirSizeOnRoundGround) {
                                                 std::optional(Point(200, 100, 200))}) {
             const FlatShape whole(*ground);
             ASSERT_TRUE(whole.isValid());
-            const auto [shape, along, across] = whole.spotFor(spot, 3, 0, kHalf * M_SQRT2);
+            const auto [shape, along, across, turn, bearing] = whole.spotFor(spot, 3, 0, kHalf * M_SQRT2);
             const nurbs::Warp warp = conformWarp({}, shape, {.along = along, .across = across});
             const Point corners[] = {moved(warp, {-kHalf, -kHalf, 0}), moved(warp, {kHalf, -kHalf, 0}),
                                      moved(warp, {kHalf, kHalf, 0}), moved(warp, {-kHalf, kHalf, 0})};
@@ -176,7 +176,7 @@ TEST(Conform, BadgesKeepTheirSizeOnCones) {
         const FlatShape whole(*ZqOwned<zq_surface>(zq_srf_cne(from, to, low, high)));
         ASSERT_TRUE(whole.isValid());
         const Point spot(-(low + high) / 2, 0, height / 2);
-        const auto [shape, along, across] = whole.spotFor(spot, 0, 0, half * M_SQRT2);
+        const auto [shape, along, across, turn, bearing] = whole.spotFor(spot, 0, 0, half * M_SQRT2);
         const nurbs::Warp warp = conformWarp({}, shape, {.along = along, .across = across});
         // Along its sides, and through its middle.
         for (const double side : {-half, 0., half})
@@ -197,7 +197,8 @@ TEST(Conform, ABadgeWrapsAKnob) {
     // It is as wide as the knob itself, and can't keep all lengths. None is far off.
     const double centre[] = {1, 2, 3};
     const ZqOwned<zq_surface> knob(zq_srf_sph(centre, 8));
-    const auto [shape, along, across] = FlatShape(*knob).spotFor(Point(1, 2, 11), 0, 0, 5 * M_SQRT2);
+    const auto [shape, along, across, turn, bearing] =
+        FlatShape(*knob).spotFor(Point(1, 2, 11), 0, 0, 5 * M_SQRT2);
     const nurbs::Warp warp = conformWarp({}, shape, {.along = along, .across = across});
     const auto lengthOf = [&](Point from, const Point& to) {
         constexpr int kSteps = 50;
@@ -214,4 +215,42 @@ TEST(Conform, ABadgeWrapsAKnob) {
     EXPECT_NEAR(lengthOf({0, -5, 0}, {0, 5, 0}), 10, 0.8);
     for (const double side : {-5., 5.}) EXPECT_NEAR(lengthOf({-5, side, 0}, {5, side, 0}), 10, 1);
     EXPECT_LT(distance(moved(warp, {0, 0, 0}), Point(1, 2, 11)), 1e-3);
+}
+
+TEST(Conform, BadgesKeepTheirSizeWherePanelsMeet) {
+    // Four panels of a roof, highest where they meet.
+    std::vector<zq_face*> panels;
+    for (const int i : {0, 1})
+        for (const int j : {0, 1}) {
+            const double x = 50 * i - 50, y = 50 * j - 50;
+            zq_surface* panel =
+                zq_srf_pln(Point(x, y, 0).data(), Point(x + 50, y, 0).data(), Point(x, y + 50, 0).data());
+            zq_srf_up_mu_mv(panel, 2, 2);
+            for (int a = 0; a < 3; ++a)
+                for (int b = 0; b < 3; ++b) panel->cv(a, b)[2] = a == 2 * i || b == 2 * j ? 0 : 15;
+            panels.push_back(zq_face_srf(panel));
+        }
+    const auto shells = nurbs::stitched(panels, 0.01);
+    ASSERT_EQ(shells.size(), 1u);
+    const FlatShape whole(*shells[0]->first);
+    ASSERT_TRUE(whole.isValid());
+    constexpr double kHalf = 9;
+    for (const double turn : {0., 0.5}) {
+        const FlatShape::Bearing ahead{{1, 2, 15}, {std::cos(turn), std::sin(turn), 0}};
+        const auto spot = whole.spotFor({}, 0, 0, kHalf * M_SQRT2, ahead);
+        const nurbs::Warp warp =
+            conformWarp({}, spot.shape, {.along = spot.along, .across = spot.across, .turn = spot.turn});
+        const Point middle = moved(warp, {0, 0, 0});
+        EXPECT_LT(std::hypot(middle.x() - 1, middle.y() - 2), 0.01);
+        for (int i = -9; i < 9; ++i)
+            for (const double side : {-kHalf, 0., kHalf})
+                for (const bool isAcross : {false, true}) {
+                    const auto at = [&](double t) {
+                        return moved(warp, isAcross ? Point(side, t, 0) : Point(t, side, 0));
+                    };
+                    EXPECT_NEAR(distance(at(i), at(i + 1)), 1, 5e-3) << i << ' ' << side;
+                }
+        const Vector x = moved(warp, {0.1, 0, 0}) - middle;
+        EXPECT_NEAR(std::atan2(x.y(), x.x()), turn, 1e-3);
+    }
 }

@@ -32,6 +32,18 @@ class Region {
     const double* min() const { return m_min; }
     const double* max() const { return m_max; }
 
+    /// A line along u, for questions about many of its places.
+    class Line {
+     public:
+        Line(const Region& region, double v);
+        bool contains(double u) const;
+
+     private:
+        const Region& m_region;
+        std::vector<std::vector<double>>
+            m_crossings;  ///< with the boundary, ascending; of each period that it may run on into
+    };
+
  private:
     struct Span {
         double min[2], max[2], from[2], to[2];
@@ -41,6 +53,10 @@ class Region {
     template <class Spans>
     void add(const Spans& spans);
     void index();
+    int rowAt(double v) const;
+    /// The same parameter where the region begins, or as soon after that as whole periods allow.
+    double firstAt(int direction, double t, double tolerance) const;
+    int periods(int direction) const;  ///< to look at
     Crossings at(double u, double v, double tolerance) const;
     Crossings atExactly(double u, double v, double tolerance) const;  ///< in this period alone
 

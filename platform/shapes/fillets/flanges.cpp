@@ -154,10 +154,11 @@ double MS_room_for_fillet(const Joint& line, const WallTask& wall, double radius
 }
 
 bool MS_lies_behind(const Joint& line, const zq_surface& wall, int side) {
-    const auto frame = FramedLine(line, side).atParameter(0.5);
+    FramedLine rail(line, side);
+    const double v = std::midpoint(wall.v.start(), wall.v.end());
+    const auto frame = rail.measure() ? rail.at(v) : std::nullopt;
     double P[3];
     Vector normal;
-    const double v = std::midpoint(wall.v.start(), wall.v.end());
     return frame && zq_eval2_0normal(wall.u.start(), v, &wall, P, normal.data()) == 0 &&
            dot(normal, frame->outwards) > 0;
 }
@@ -242,12 +243,28 @@ ZqOwned<zq_surface> flangeBehind(const SurfaceFillet& fillet, const zq_surface& 
                       }};
     sections.from = contacts.front().line->start(), sections.to = contacts.back().line->end();
     sections.closed = fillet.isClosed;
-    std::vector<Crossing> joints;
-    for (size_t i = 1; i < contacts.size(); ++i) joints.push_back({contacts[i].line->start(), 1});
-    const ZqOwned<zq_spline> rail = MS_rail_with_joints(sections.from, sections.to, joints);
-    sections.rail = rail.get();
-    const double exact = MS_gap_of_sheet(options.gap, options.angle, length(0.5));
-    return fitSections(sections, {exact, 0, 0, 0}, options.mostSpans).surface;
+    for (size_t i = 1; i < contacts.size(); ++i) sections.joints.push_back(contacts[i].line->start());
+    // Round narrow bends a low one comes only as near as its spans allow.
+    constexpr double kNext = 3;
+    for (double exact = MS_gap_of_sheet(options.gap, options.angle, length(0.5));; exact *= kNext) {
+        const double within = std::min(exact, options.gap);
+        SectionFit fit = fitSections(sections, {within, 0, 0, 0}, options.mostSpans);
+        if (fit.surface || within == options.gap) return std::move(fit.surface);
+    }
+}
+
+/// It goes along all of its wall, but for what a panel takes away that ends aslant. `speed`: of the wall's v.
+bool followsAll(const SurfaceFillet& fillet, const zq_surface& wall, double speed, double size) {
+    if (fillet.isRing || wall.v.form == ZQ_FORM_PERIODIC) return fillet.isRing;
+    double from = HUGE_VAL, to = -HUGE_VAL;
+    for (const FilletContact& contact : fillet.contacts[1])
+        for (const double t : {contact.line->start(), contact.line->end()}) {
+            double uv[2];
+            if (zq_eval_bs_0(t, contact.line.get(), uv) == 0)
+                from = std::min(from, uv[1]), to = std::max(to, uv[1]);
+        }
+    constexpr double kAslant = 4;
+    return std::max(from - wall.v.start(), wall.v.end() - to) * speed < kAslant * size;
 }
 
 /// Fillets run along the product of both sides' normals: here against the wall's v.
@@ -292,7 +309,11 @@ std::optional<FilletedWall> MS_fillet_wall(const FaceSide& panel, const zq_surfa
     });
     if (fillets.empty()) return std::nullopt;
     FilletedWall made{std::move(*std::ranges::max_element(fillets, {}, sizeOf)), nullptr};
-    if (made.fillet.contacts[1].empty() || !(length(0) > 0)) return made;
+    if (made.fillet.contacts[1].empty()) return made;
+    if (!options.law)  // which may leave nothing in a part of the way
+        made.fillet.isWhole &=
+            followsAll(made.fillet, wall, middle->foot.dv.length(), std::max(options.radius, options.width));
+    if (!(length(0) > 0)) return made;
     made.flange = flangeBehind(made.fillet, wall, stands, length, options);
     return made;
 }

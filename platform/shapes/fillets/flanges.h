@@ -33,7 +33,8 @@ double MS_room_for_fillet(const Joint& line, const WallTask& wall, double radius
 
 /// A fillet between a panel and a wall, and what stands of the wall behind it.
 struct FilletedWall {
-    SurfaceFillet fillet;
+    SurfaceFillet
+        fillet;  ///< not whole where it stops inside the panel, as before a bend that is too narrow for it
     ZqOwned<zq_surface> flange;  ///< null without a length, and where the wall is too short
 };
 /// `isWallTurned`: the fillet lies against the wall's u x v. With a `gap`, both keep that far off the wall, as a panel does that faces

@@ -35,6 +35,23 @@ bool runsBack(const zq_surface& alongLine) {
     return false;
 }
 
+/// A spline of degree 5 with these joints inside, at which so many derivatives go on: for fits of what is no smoother there. Only its knots
+/// count.
+ZqOwned<zq_spline> railWithJoints(double from, double to, std::span<const Crossing> joints) {
+    constexpr int kDegree = 5;
+    std::vector<double> knots(kDegree, from);
+    for (const Crossing& joint : joints)
+        if (joint.share > from && joint.share < to)
+            // Off the line, lengths change all at once where its curvature does.
+            knots.insert(knots.end(), joint.smooth < 2 ? kDegree : std::max(1, kDegree - joint.smooth),
+                         joint.share);
+    knots.insert(knots.end(), kDegree, to);
+    const int spans = static_cast<int>(knots.size()) - 2 * kDegree + 1;
+    ZqOwned<zq_spline> rail(zq_bld_bs(1, nullptr, nullptr, 0, kDegree, spans, 0, ZQ_FORM_OPEN));
+    if (rail) rail->knots = std::move(knots);
+    return rail;
+}
+
 }  // namespace
 
 std::optional<Vector> FramedLine::directionAt(double t) const {
@@ -162,22 +179,7 @@ ZqOwned<zq_spline> FramedLine::knots(const FlangeOptions& options, bool everywhe
             same->smooth = std::min(same->smooth, bend.smooth);
     }
     std::ranges::sort(joints, {}, &Crossing::share);
-    return MS_rail_with_joints(options.from, options.to, joints);
-}
-
-ZqOwned<zq_spline> MS_rail_with_joints(double from, double to, std::span<const Crossing> joints) {
-    constexpr int kDegree = 5;
-    std::vector<double> knots(kDegree, from);
-    for (const Crossing& joint : joints)
-        if (joint.share > from && joint.share < to)
-            // Off the line, lengths change all at once where its curvature does.
-            knots.insert(knots.end(), joint.smooth < 2 ? kDegree : std::max(1, kDegree - joint.smooth),
-                         joint.share);
-    knots.insert(knots.end(), kDegree, to);
-    const int spans = static_cast<int>(knots.size()) - 2 * kDegree + 1;
-    ZqOwned<zq_spline> rail(zq_bld_bs(1, nullptr, nullptr, 0, kDegree, spans, 0, ZQ_FORM_OPEN));
-    if (rail) rail->knots = std::move(knots);
-    return rail;
+    return railWithJoints(options.from, options.to, joints);
 }
 
 double FramedLine::parameterAt(double share) const {

@@ -12,10 +12,6 @@
 struct Sections;
 struct SectionFit;
 
-/// A spline of degree 5 with these joints inside, at which so many derivatives go on: for fits of what is no smoother there. Only its knots
-/// count.
-ZqOwned<zq_spline> MS_rail_with_joints(double from, double to, std::span<const Crossing> joints);
-
 struct LineFrame {
     qxLinear::Point at;
     qxLinear::Vector normal;    ///< of the surface

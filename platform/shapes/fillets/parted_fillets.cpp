@@ -3,14 +3,17 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <functional>
 #include <numeric>
 
+#include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/surface_forms.h"
+#include "nurbs/surfaces/surfaces.h"
 #include "shapes/faces.h"
 #include "shapes/fillets/mitre.h"
 #include "shapes/offsets/offset_pieces.h"
@@ -28,15 +31,12 @@ class Parts {
         std::vector<std::array<std::vector<double>, 2>> edges;
         for (int i = 0; i < whole.count(); ++i)
             edges.push_back({edgesOf(whole, i, false, angle), edgesOf(whole, i, true, angle)});
-        if (std::ranges::all_of(edges, [](const auto& its) { return its[0].empty() && its[1].empty(); }))
-            return;
+        if (whole.count() == 1 && edges[0][0].empty() && edges[0][1].empty()) return;
         for (int i = 0; i < whole.count(); ++i) cut(i, {edges[i][0], edges[i][1]});
         std::vector<const zq_face*> faces;
         for (const Piece& piece : m_pieces) faces.push_back(piece.face.get());
-        std::vector<int> groups = MS_smooth_groups(faces, gap, angle);
-        // Round a ring with one edge its fillet comes back to itself, and can't meet that.
-        if (std::ranges::count(groups, groups[0]) == std::ssize(groups))
-            std::iota(groups.begin(), groups.end(), 0);
+        const std::vector<int> groups = MS_smooth_groups(faces, gap, angle);
+        if (std::ranges::adjacent_find(groups, std::not_equal_to()) == groups.end()) return;
         for (int group = 0; group < static_cast<int>(groups.size()); ++group) {
             std::vector<SideFace> side;
             Part part;
@@ -51,7 +51,6 @@ class Parts {
             part.side.emplace(side);
             m_parts.push_back(std::move(part));
         }
-        if (m_parts.size() == 1) m_parts.clear();  // nothing came apart
     }
 
     bool isWhole() const { return m_parts.empty(); }
@@ -151,9 +150,12 @@ class PartedFillets {
                 lengthen(corner.fillets[0], corner.atEnd[0], corner.side),
                     lengthen(corner.fillets[1], corner.atEnd[1], corner.side);
         for (PartCorner& corner : m_corners) meet(corner);
+        for (PartFillet& part : m_fillets) cut(part);
+        for (const PartCorner& corner : m_corners)
+            if (corner.mitre && apartAt(corner) > 2 * m_options.gap)
+                for (const int i : corner.fillets) m_fillets[i].fillet.isOpen = true;
         std::vector<SurfaceFillet> made;
         for (PartFillet& part : m_fillets) {
-            cut(part);
             for (const int side : {0, 1})
                 for (auto* contacts : {&part.fillet.contacts[side], &part.fillet.points[side]})
                     m_sides[side].giveBack(*contacts, part.parts[side]);
@@ -278,6 +280,24 @@ class PartedFillets {
             else
                 part.fillet.isOpen = true;
         }
+    }
+
+    /// How far the end of one fillet is from the other's. Each follows the mitre as nearly as its sections can.
+    double apartAt(const PartCorner& corner) const {
+        const auto endOf = [&](int i) {
+            return ZqOwned<zq_spline>(zq_bs_srf_e(fillet(corner, i).surface.get(), corner.atEnd[i] ? 2 : 0));
+        };
+        const ZqOwned<zq_spline> own = endOf(0), other = endOf(1);
+        const nurbs::CurveSearch search(other.get());
+        constexpr int kLooks = 16;
+        double most = 0;
+        for (int i = 0; i <= kLooks; ++i) {
+            Point place;
+            nurbs::CurvePoint near;
+            zq_eval_bs_0(std::lerp(own->start(), own->end(), double(i) / kLooks), own.get(), place.data());
+            if (search.closest(place.data(), near)) most = std::max(most, near.distance);
+        }
+        return most;
     }
 
     /// Where both sides are still there.

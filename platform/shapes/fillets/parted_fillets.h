@@ -1,4 +1,5 @@
-// Fillets along sides whose surfaces have edges inside, as a wall over a polyline: one for each smooth part, and they meet at the corners.
+// Fillets along sides with edges in their surfaces or between them, as a wall over a polyline: one for each
+// smooth part, and they meet at the corners.
 #pragma once
 #include "shapes/fillets/surface_fillets.h"
 

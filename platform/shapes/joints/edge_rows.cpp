@@ -230,6 +230,23 @@ std::vector<JointDeviation> measureSpans(const zq_surface& surface, const JointT
     return spans;
 }
 
+JointDeviation measureCorners(const zq_surface& surface, const JointTask& task, JointDeviation* fault) {
+    const std::vector<EdgePlace> places =
+        EdgeRows(surface, task.edge)
+            .places(task.joint, JointOrder::Tangent, 1, [](const Vector3d&, double share) { return share; });
+    double widest = 0;
+    for (const EdgePlace& p : places) widest = std::max(widest, p.width());
+    const JointOrder order = std::min(task.order, JointOrder::Tangent);
+    JointDeviation all;
+    for (const EdgePlace& p : places) {
+        if (!p.isCorner) continue;
+        const JointDeviation off = deviationAt(p, order, task.edge.atEnd, widest);
+        takeLarger(all, off);
+        if (fault) takeLarger(*fault, {off.gap - p.ground.doubt.gap, off.angle - p.ground.doubt.angle});
+    }
+    return all;
+}
+
 JointDeviation measureJoint(const zq_surface& surface, SurfaceEdge edge, const Joint& joint) {
     const bool isUsable = nurbs::isSound(&surface) && surface.dim == 3 && surface.rational >= 0 && joint &&
                           (edge.constantV ? surface.v : surface.u).form != ZQ_FORM_PERIODIC;

@@ -97,4 +97,7 @@ double nearestShare(const JointTask& task, const Eigen::Vector3d& place, double 
 /// The largest deviation in each span of the edge. `faults` are what is left of them where the ground contradicts itself.
 std::vector<JointDeviation> measureSpans(const zq_surface& surface, const JointTask& task, JointOrder order,
                                          std::vector<JointDeviation>* faults = nullptr);
+/// Gap and angle in the corners alone, where edges decide them. `fault` as above.
+JointDeviation measureCorners(const zq_surface& surface, const JointTask& task,
+                              JointDeviation* fault = nullptr);
 JointDeviation largest(std::span<const JointDeviation> deviations);

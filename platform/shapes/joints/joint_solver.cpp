@@ -7,9 +7,11 @@
 #include <limits>
 #include <map>
 #include <numeric>
+#include <optional>
 #include <unsupported/Eigen/KroneckerProduct>
 
 #include "nurbs/build.h"
+#include "shapes/joints/calm_inside.h"
 #include "shapes/joints/edge_rows.h"
 #include "shapes/joints/point_equations.h"
 
@@ -254,9 +256,12 @@ class Net {
     const int m_columns, m_rows;
     std::vector<int> m_numbers;  ///< of each control point among those that move, or -1
     int m_moving = 0, m_reach = 0;
+    int m_asked = 0;                       ///< so many of them the joints ask about: they come first
     std::map<int, Vector3d> m_directions;  ///< that some points keep to
     std::vector<JointSpan> m_spans;
-    Sparse m_bends;
+    Sparse m_movers;  ///< for each control point, a 1 at its number
+    Sparse m_bends;   ///< how control points pull at those that move
+    std::optional<CalmInside> m_inside;
     Matrix3Xd m_start, m_points;
 };
 
@@ -265,44 +270,63 @@ Net::Net(zq_surface& surface, const SolverTask& task)
     numberPoints();
     m_points = pointsOf(surface);
     m_start = isWhole() ? pointsOf(*task.before) : m_points;
-    const int count = m_columns * m_rows;
-    m_bends = isWhole() ? bendsOf(surface) : Sparse(count, count);
-    for (int point = 0; point < count; ++point)
-        for (Sparse::InnerIterator e(m_bends, point); e; ++e)
-            if (m_numbers[point] >= 0 && m_numbers[e.row()] >= 0)
-                m_reach = std::max(m_reach, m_numbers[e.row()] - m_numbers[point]);
-    if (task.planarRows) m_reach = std::max(m_reach, std::min(m_moving, m_columns * m_rows));
+    if (isWhole()) {
+        std::vector<Eigen::Triplet<double>> movers;
+        for (int point = 0; point < m_columns * m_rows; ++point)
+            if (m_numbers[point] >= 0) movers.emplace_back(point, m_numbers[point], 1);
+        m_movers.resize(m_columns * m_rows, m_moving);
+        m_movers.setFromTriplets(movers.begin(), movers.end());
+        m_bends = bendsOf(surface) * m_movers;
+        m_inside.emplace(Sparse(m_movers.transpose() * m_bends), m_asked);
+        const bool isEachWithEach = task.planarRows || m_asked < m_moving;
+        if (isEachWithEach) m_reach = m_asked;
+        for (int a = 0; a < m_asked && !isEachWithEach; ++a)
+            if (const Sparse::InnerIterator first(m_inside->form(), a); first)
+                m_reach = std::max(m_reach, a - static_cast<int>(first.row()));
+    }
     for (const JointTask& joint : task.tasks)
         if (joint.order > JointOrder::Position) addJoint(joint);
 }
 
-/// Along the shorter side first, so that neighbours have near numbers.
+/// Along the shorter side first, so that neighbours have near numbers. Those that joints ask about come before the others.
 void Net::numberPoints() {
     bool isAcross[2] = {isWhole(), isWhole()};
     for (const JointTask& task : m_task.tasks) isAcross[task.edge.constantV] = true;
     const RingNumbers u(m_surface.u, !isAcross[0]), v(m_surface.v, !isAcross[1]);
-    const auto moves = [&](int point) {
-        bool isFree = isWhole();
+    enum { Stays, Follows, IsAsked };  // points that are one do what most is asked of
+    const auto kindOf = [&](int point) {
+        bool isAsked = m_task.planarRows;
         for (const JointTask& task : m_task.tasks) {
             const int row = EdgeRows(m_surface, task.edge).rowOf(point);
-            if (row == 0) return false;
-            isFree |= row <= rowsOf(task.order);
+            if (row == 0) return Stays;
+            isAsked |= row <= rowsOf(task.order);
         }
-        return isFree;
+        return isAsked ? IsAsked : isWhole() ? Follows : Stays;
     };
     const bool rowsFirst = m_columns >= m_rows;
-    std::vector<int> order(static_cast<size_t>(u.count) * v.count, -1);
+    std::vector<int> kinds(static_cast<size_t>(u.count) * v.count, Stays);
     std::vector<int> places(static_cast<size_t>(m_columns) * m_rows);
     for (size_t point = 0; point < places.size(); ++point) {
         const int i = u.at(static_cast<int>(point) % m_columns),
                   j = v.at(static_cast<int>(point) / m_columns);
         places[point] = rowsFirst ? i * v.count + j : j * u.count + i;
-        if (moves(static_cast<int>(point))) order[places[point]] = 0;
+        kinds[places[point]] = std::max<int>(kinds[places[point]], kindOf(static_cast<int>(point)));
     }
-    for (int& number : order)
-        if (number == 0) number = m_moving++;
+    // Each of those that are asked about has to do with all others of them then. On a long strip that is worse than with all neighbours.
+    const double asked = static_cast<double>(std::ranges::count(kinds, IsAsked)),
+                 all = asked + static_cast<double>(std::ranges::count(kinds, Follows)),
+                 reach = rowsFirst ? m_rows * m_surface.u.degree : m_columns * m_surface.v.degree;
+    constexpr double kSlower = 9;  // for each point: the latter aren't multiplied in blocks
+    if (std::pow(asked, 3) > kSlower * all * reach * reach) std::ranges::replace(kinds, Follows, IsAsked);
+
+    std::vector<int> numbers(kinds.size(), -1);
+    for (const int kind : {IsAsked, Follows}) {
+        for (size_t i = 0; i < kinds.size(); ++i)
+            if (kinds[i] == kind) numbers[i] = m_moving++;
+        if (kind == IsAsked) m_asked = m_moving;
+    }
     m_numbers.resize(places.size());
-    for (size_t point = 0; point < places.size(); ++point) m_numbers[point] = order[places[point]];
+    for (size_t point = 0; point < places.size(); ++point) m_numbers[point] = numbers[places[point]];
 }
 
 Matrix3Xd Net::pointsOf(const zq_surface& surface) const {
@@ -423,19 +447,19 @@ Net::Off Net::askForPlane(int row, PointEquations& equations) const {
 }
 
 void Net::step(PointEquations& equations, double calm) {
+    const Matrix3Xd bends = isWhole() ? Matrix3Xd((m_points - m_start) * m_bends) : Matrix3Xd();
     if (isWhole()) {
-        const Matrix3Xd pulls = calm * (m_points - m_start) * m_bends;
-        for (int point = 0; point < m_points.cols(); ++point) {
-            const int number = m_numbers[point];
-            if (number < 0) continue;
-            equations.addPull(number, -pulls.col(point));
-            for (Sparse::InnerIterator e(m_bends, point); e; ++e)
-                if (m_numbers[e.row()] >= 0) equations.addForm(m_numbers[e.row()], number, calm * e.value());
+        const Matrix3Xd pulls = calm * m_inside->pulls(bends);
+        for (int a = 0; a < m_asked; ++a) {
+            equations.addPull(a, -pulls.col(a));
+            for (Sparse::InnerIterator e(m_inside->form(), a); e; ++e)
+                equations.addForm(a, static_cast<int>(e.row()), calm * e.value());
         }
     }
     for (const auto& [point, way] : m_directions)
         if (m_numbers[point] >= 0) equations.holdAcross(m_numbers[point], way);
-    const Matrix3Xd moves = equations.solve();
+    Matrix3Xd moves = equations.solve();
+    if (isWhole()) moves = m_inside->follow(bends, moves);
     for (int point = 0; point < m_points.cols() && moves.allFinite(); ++point)
         if (m_numbers[point] >= 0) m_points.col(point) += moves.col(m_numbers[point]);
 }
@@ -444,28 +468,30 @@ void Net::step(PointEquations& equations, double calm) {
 void Net::solve() {
     if (m_moving == 0) return;
     constexpr double kEnough = 0.1, kProgress = 0.8, kCalmer = 600, kFreer = 0.1;
-    constexpr int kPasses = 20;
+    constexpr int kPasses = 20, kMostInVain = 4;  // a calmer step still leads back to the start in the end
     const Matrix3Xd now = m_points;
     if (isWhole() && !m_start.isApprox(m_points, 1e-12)) {  // the inside follows its edges first
-        PointEquations none(m_moving, m_reach);
+        PointEquations none(m_asked, m_reach);
         step(none, 1);
     }
     Matrix3Xd best = m_points;
     double least = std::numeric_limits<double>::infinity();
     double calm = 1 / (m_points.colwise() - m_points.col(0)).colwise().squaredNorm().maxCoeff();
     bool tooFar = false;
+    int inVain = 0;
     for (int pass = 0; pass < kPasses; ++pass) {
-        PointEquations equations(m_moving, m_reach);
+        PointEquations equations(m_asked, m_reach);
         Off off;
         for (JointSpan& span : m_spans) off += ask(span, equations);
         for (int row = 1; row < m_rows - 1 && m_task.planarRows; ++row) off += askForPlane(row, equations);
         const bool isWorse = !(off.sum <= least);
-        if (isWorse && (tooFar || !isWhole())) break;
+        if (isWorse && (tooFar || !isWhole() || ++inVain == kMostInVain)) break;
         if (isWorse) {
             m_points = best, calm *= kCalmer, tooFar = true;
             continue;
         }
         const bool isDone = off.worst < kEnough || (off.sum > kProgress * least && !tooFar);
+        if (off.sum < least) inVain = 0;
         best = m_points, least = off.sum;
         if (isDone) break;
         step(equations, calm);

@@ -35,6 +35,8 @@ double excess(const JointDeviation& left, const JointDeviation& most, JointOrder
     return 0;
 }
 
+constexpr double kSameCorners = 0.9;  ///< finer edges may swing a little
+
 /// Adds knots until a surface can do what its joints ask.
 class Settling {
  public:
@@ -66,9 +68,10 @@ class Settling {
             double off = 0;
             const JointAlignment next = measure(*now, off);
             ++idle;
-            if (!best || off == 0 || off < (m_isWhole ? 0.5 : 0.7) * least)
+            const double gain = m_isWhole ? 0.5 : 0.7;
+            if (!best || off == 0 || off < gain * least)
                 least = off, idle = 0, result = next, best = std::move(now);
-            if (off == 0 || !refine()) break;
+            if (off == 0 || (m_isWhole && leastExcess(*best) > gain * least) || !refine()) break;
         }
         result.lacksSpans = m_lacksSpans;
         zq_surface* better = best.release();
@@ -83,6 +86,7 @@ class Settling {
     void addPoints();
     Surface moved() const;
     JointAlignment measure(const zq_surface& surface, double& off);
+    double leastExcess(const zq_surface& surface) const;
     bool refine();
 
     zq_surface& m_surface;
@@ -210,6 +214,18 @@ JointAlignment Settling::measure(const zq_surface& surface, double& off) {
     return result;
 }
 
+/// Where joints contradict each other in a corner, no knots help.
+double Settling::leastExcess(const zq_surface& surface) const {
+    double least = 0;
+    for (const JointTask& task : m_tasks) {
+        JointDeviation fault;
+        measureCorners(surface, task, &fault);
+        fault.gap *= kSameCorners, fault.angle *= kSameCorners;
+        least = std::max(least, excess(fault, tolerancesOf(task), task.order));
+    }
+    return least;
+}
+
 /// False when nothing is left to try.
 bool Settling::refine() {
     if (m_knots.empty()) return false;
@@ -276,12 +292,16 @@ JointAlignment closeJoints(zq_surface& surface, std::span<const JointTask> tasks
     if (!start || !asksForBends || !(result.left.angle > tolerances.angle)) return result;
 
     // Curvatures that contradict each other, as where round fillets meet, mustn't cost the tangent planes.
-    constexpr double kLoose = 1000;
+    constexpr double kLoose = 1000, kGain = 0.5;
+    const auto isLost = [&](const JointTask& task) {
+        return kSameCorners * measureCorners(surface, task).angle > kGain * result.left.angle;
+    };
+    if (std::ranges::any_of(tasks, isLost)) return result;
     JointDeviation loose = tolerances;
     loose.curvature *= kLoose, loose.change *= kLoose;
     Surface smooth(zq_srf_copy(start.get()));
     JointAlignment next = settle(*smooth, tasks, loose, maxSpans, true, planarRows);
-    if (!(next.left.angle < 0.5 * result.left.angle)) return result;
+    if (!(next.left.angle < kGain * result.left.angle)) return result;
     next.reached = false;
     zq_surface* better = smooth.release();
     zq_srf_transfer(&better, &surface);

@@ -43,15 +43,35 @@ void PointEquations::holdAcross(int point, const Eigen::Vector3d& way) {
 Eigen::Matrix3Xd PointEquations::solve() {
     constexpr double kLoose = 1e-14;  // a pivot this small is rounding
     const int size = static_cast<int>(m_right.size());
+    // Where all points have to do with each other, whole blocks are multiplied at once, which is much faster.
+    constexpr int kBlock = 32;
+    const int most = m_reach + 1 < size ? size : kBlock;
+    const auto columnsOf = [&](int row, int rows, int count) {
+        return Eigen::Map<const MatrixXd, 0, Eigen::OuterStride<>>(&at(row, 0), count, rows,
+                                                                   Eigen::OuterStride<>(m_rows.cols() - 1));
+    };
+    MatrixXd known;  // what columns to the left of these make of them
+    for (int left = 0; left < size; left += most) {
+        const int right = std::min(size, left + most);
+        if (left > 0)
+            known.noalias() =
+                columnsOf(left, size - left, left).transpose() * columnsOf(left, right - left, left);
+        for (int i = left; i < size; ++i) {
+            const int first = std::max(left, i - m_reach);
+            const auto part = [&](int row, int end) {
+                return m_rows.row(row).segment(first - row + m_reach, end - first);
+            };
+            const auto less = [&](int j) {
+                return at(i, j) - (left > 0 ? known(i - left, j - left) : 0) - part(i, j).dot(part(j, j));
+            };
+            for (int j = first; j < std::min(i, right); ++j) at(i, j) = less(j) / at(j, j);
+            if (i < right) at(i, i) = std::sqrt(std::max(less(i), kLoose * at(i, i) + 1e-300));
+        }
+    }
     for (int i = 0; i < size; ++i) {
-        const int first = std::max(0, i - m_reach);
-        const auto part = [&](int row, int end) {
-            return m_rows.row(row).segment(first - row + m_reach, end - first);
-        };
-        const double whole = at(i, i);
-        for (int j = first; j < i; ++j) at(i, j) = (at(i, j) - part(i, j).dot(part(j, j))) / at(j, j);
-        at(i, i) = std::sqrt(std::max(whole - part(i, i).squaredNorm(), kLoose * whole + 1e-300));
-        m_right[i] = (m_right[i] - part(i, i).dot(m_right.segment(first, i - first))) / at(i, i);
+        const int count = std::min(i, m_reach);
+        m_right[i] -= m_rows.row(i).segment(m_reach - count, count).dot(m_right.segment(i - count, count));
+        m_right[i] /= at(i, i);
     }
     for (int i = size - 1; i >= 0; --i) {
         const int count = std::min(i, m_reach);

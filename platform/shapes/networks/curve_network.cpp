@@ -119,10 +119,11 @@ JointDeviation largest(const zq_surface& face, std::span<const JointTask> tasks)
 /// Between curves that weave wildly a face takes so many control points that their equations would keep users waiting for minutes, and
 /// hardly ever becomes smooth. It stays the calm one between its sides, and tells at which angles it meets its neighbours.
 bool isTooLargeToSettle(const zq_surface& face) {
-    constexpr double kMost = 1e10;  // multiplications for each of many steps: ten times those of a bonnet
+    constexpr double kMost = 4e9;  // multiplications for each of many steps: about a second
     const auto [less, more] = std::minmax<double>({double(face.u.cvCount()), double(face.v.cvCount())});
-    const double reach = 3 * less * std::max(face.u.degree, face.v.degree);
-    return 3 * less * more * reach * reach > kMost;
+    // Either all points with their neighbours count, or those beside the edges, each with each.
+    const double reach = 3 * less * std::max(face.u.degree, face.v.degree), beside = 3 * 4 * (less + more);
+    return std::min(3 * less * more * reach * reach, beside * beside * beside / 6) > kMost;
 }
 
 /// A side that is only the end of the one before it.

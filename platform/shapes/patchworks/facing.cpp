@@ -21,13 +21,18 @@ FacingFaces::FacingFaces(std::span<const zq_face* const> faces, const Joint& lin
 }
 
 std::optional<FacingFaces::Place> FacingFaces::nearest(const Point& point) const {
+    return nearestOn(m_faces, point);
+}
+
+std::optional<FacingFaces::Place> FacingFaces::nearestOn(std::span<const zq_face* const> faces,
+                                                         const Point& point) {
     std::optional<Place> best;
     double least = HUGE_VAL;
-    for (int i = 0; i < int(m_faces.size()); ++i) {
+    for (int i = 0; i < int(faces.size()); ++i) {
         Place place;
         place.face = i;
-        if (zq_cls_pt_face(m_faces[i], point.data(), place.uv) != 1) continue;
-        zq_eval_srf_0(place.uv[0], place.uv[1], m_faces[i]->surface, place.at.data());
+        if (zq_cls_pt_face(faces[i], point.data(), place.uv) != 1) continue;
+        zq_eval_srf_0(place.uv[0], place.uv[1], faces[i]->surface, place.at.data());
         if (const double away = distance(place.at, point); away < least) least = away, best = place;
     }
     return best;
@@ -96,7 +101,10 @@ std::optional<FacingFaces::Place> FacingFaces::borderBeside(const Place& place, 
             if (!found) return true;
             next = *found, next.towards = aside;
             const Vector up = nurbs::normalAt(*m_faces[next.face]->surface, next.uv[0], next.uv[1]);
-            return cross(up, wanted - next.at).length() > kNoShare * step;
+            // Off the border ahead, not off one that runs along the way: there it goes on.
+            const Vector off = wanted - next.at;
+            constexpr double kAhead = 0.5;
+            return cross(up, off).length() > kNoShare * step && dot(off, aside) > kAhead * off.length();
         };
         Place next;
         int i = 0;
@@ -110,14 +118,29 @@ std::optional<FacingFaces::Place> FacingFaces::borderBeside(const Place& place, 
     return best;
 }
 
+std::optional<FacingFaces::Place> FacingFaces::aboveLine(Place place, const Point& there,
+                                                         const Vector& along) const {
+    const auto other = nearestOn(m_others, there);
+    const Vector normal = nurbs::normalAt(*m_faces[place.face]->surface, place.uv[0], place.uv[1]);
+    place.towards = cross(normal, along);
+    if (!other || !place.towards.normalize()) return std::nullopt;
+    if (dot(place.towards, other->at - there) < 0) place.towards = -place.towards;
+    constexpr double kAside = 1e-3, kOnFace = 1e-7;  // of the distance, and where there is none
+    const Vector off = there - place.at;
+    if (m_setback == 0 && cross(normal, off).length() > kAside * off.length() + kOnFace)
+        place.hold = Hold::Room;
+    return place;
+}
+
 std::optional<FacingFaces::Place> FacingFaces::at(double share) const {
     const auto there = m_line.at(share, JointOrder::Position);
     const Vector along = wayAt(share);
     auto place = there ? across(there->place, along) : std::nullopt;
     if (!place) return std::nullopt;
-    place->towards = outwards(*place, there->place, along);
+    place->towards = endsAtLine() ? Vector() : outwards(*place, there->place, along);
     if (!place->towards.normalize()) {
-        place = borderBeside(*place, there->place, along);
+        place =
+            endsAtLine() ? aboveLine(*place, there->place, along) : borderBeside(*place, there->place, along);
         if (!place || !place->towards.normalize()) return std::nullopt;
     }
     if (m_setback == 0) return place;
@@ -145,7 +168,7 @@ FacingFaces::Hold FacingFaces::holdAt(double share) const {
 
 std::vector<Crossing> FacingFaces::turns() const {
     constexpr int kLooks = 64, kHalvings = 40, kMostBetween = 2;
-    if (m_setback == 0) return {};
+    if (m_setback == 0 && !endsAtLine()) return {};
     std::vector<Crossing> turns;
     Hold before = holdAt(0);
     for (int i = 1; i <= kLooks; ++i) {
@@ -158,7 +181,8 @@ std::vector<Crossing> FacingFaces::turns() const {
                 const double middle = (low + high) / 2;
                 (holdAt(middle) == before ? low : high) = middle;
             }
-            turns.push_back({high, 0});
+            constexpr double kAtEnd = 1e-5;  // there, a line may leave the faces by next to nothing
+            if (high > kAtEnd && high < 1 - kAtEnd) turns.push_back({high, 0});
             before = holdAt(high), from = high;
         }
         before = behind;

@@ -14,6 +14,11 @@ class FacingFaces {
     /// `setback`: so far before the nearest places, seen from the faces.
     FacingFaces(std::span<const zq_face* const> faces, const Joint& line, double setback);
 
+    /// Where the line runs over the faces, far from their border, they end at it, and what lies towards the others goes. Else strips would
+    /// have to come back below them. The others have to stay for as long, too.
+    void endAtLine(std::span<const zq_face* const> others) { m_others = others; }
+    bool endsAtLine() const { return !m_others.empty(); }
+
     /// How far they are from the line, at most; infinite where there are none.
     double gap() const { return m_gap; }
     /// It has to be gone before this is.
@@ -42,12 +47,18 @@ class FacingFaces {
     /// The line runs over the face: strips leave that from its border nevertheless, where one is about as near.
     std::optional<Place> borderBeside(const Place& place, const qxLinear::Point& there,
                                       const qxLinear::Vector& along) const;
+    /// Straight above or below the line, on the faces' side of it.
+    std::optional<Place> aboveLine(Place place, const qxLinear::Point& there,
+                                   const qxLinear::Vector& along) const;
     std::optional<Place> nearest(const qxLinear::Point& point) const;
+    static std::optional<Place> nearestOn(std::span<const zq_face* const> faces,
+                                          const qxLinear::Point& point);
     Hold holdAt(double share) const;
     /// Where borders begin or cease to hold them, or others do, the places turn off at an angle.
     std::vector<Crossing> turns() const;
 
     const std::span<const zq_face* const> m_faces;
+    std::span<const zq_face* const> m_others;  ///< none while the faces end at their border
     const Joint& m_line;
     const double m_setback;
     double m_gap;

@@ -129,11 +129,26 @@ std::vector<int> MS_smooth_groups(std::span<const zq_face* const> faces, double 
         numbers[copies.emplace_back(zq_copy(face)).get()] = static_cast<int>(all.size());
         all.push_back(copies.back().get());
     }
+    std::vector<std::pair<int, int>> apart;
     for (const nurbs::EdgeJoint& joint : nurbs::edgesTogether(all, gap)) {
         const zq_face *a = joint.edges[0]->boundary->face, *b = joint.edges[1]->boundary->face;
-        const int from = groups[numbers[b]], to = groups[numbers[a]];
-        if (from != to && angleAlong(joint, *a->surface, *b->surface) <= angle)
-            std::ranges::replace(groups, from, to);
+        const int i = numbers[a], k = numbers[b];
+        if (i == k) continue;
+        if (angleAlong(joint, *a->surface, *b->surface) > angle)
+            apart.emplace_back(i, k);
+        else if (groups[i] != groups[k])
+            std::ranges::replace(groups, int(groups[k]), int(groups[i]));
+    }
+    const auto size = [&](int face) {
+        const zq_mmbox& box = *zq_box(all[face]->surface);
+        return distance(qxLinear::Point(box.min), qxLinear::Point(box.max));
+    };
+    for (const auto& [i, k] : apart) {
+        if (groups[i] != groups[k]) continue;
+        const int alone = size(i) < size(k) ? k : i, other = alone == i ? k : i;
+        // Each group has the number of one of its faces.
+        if (groups[alone] == alone) std::ranges::replace(groups, alone, other);
+        groups[alone] = alone;
     }
     return groups;
 }

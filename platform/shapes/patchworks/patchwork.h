@@ -16,7 +16,8 @@ struct Patchwork {
     bool hasBreaks = false;         ///< the angle is above the tolerance
     bool isOneSided = false;        ///< a ring comes back reversed
 
-    bool isSmooth() const { return !faces.empty() && !hasGaps && !hasBreaks && !isOneSided; }
+    bool hasSides() const { return !faces.empty() && !hasGaps && !isOneSided; }
+    bool isSmooth() const { return hasSides() && !hasBreaks; }
     /// What to tell the user; null for a smooth one.
     const char* message() const;
 };
@@ -24,5 +25,6 @@ struct Patchwork {
 /// `isFlipped`: the other side of the first face is meant. Null faces are apart. The faces stay as they are.
 Patchwork MS_patchwork(std::span<const zq_face* const> faces, bool isFlipped, double gap, double angle);
 
-/// A number for each face: the same for those that run on into each other without an edge of more than the angle.
+/// A number for each face: the same for those that run on into each other without an edge of more than the angle. Two that meet at one have
+/// different numbers, also where they come together smoothly on another way, as round a drop.
 std::vector<int> MS_smooth_groups(std::span<const zq_face* const> faces, double gap, double angle);

@@ -183,8 +183,8 @@ void closeGaps(std::vector<UvCutter>& cutters, const zq_surface* surface, double
                 if (distance(pointAt(*nearest->curve, its), pointAt(*nearest->curve, at)) <= tolerance)
                     at = its;
             const Point to = pointAt(*nearest->curve, at);
-            if (distance(from, to) <= tolerance) continue;
             nearest->meetings.push_back(at);
+            if (distance(from, to) <= tolerance) continue;  // it ends there
             bridges.push_back({ZqOwned<zq_spline>(zq_bs_line_2pt(from.data(), to.data(), 2)), false, {}});
         }
     }

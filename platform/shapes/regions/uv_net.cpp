@@ -39,10 +39,11 @@ class Net {
         std::vector<double>& cuts = cutter.meetings;
         cuts.push_back(curve.end());
         std::ranges::sort(cuts);
+        const double least = ZQ_tol_knot * std::min(1., curve.end() - curve.start());
         double from = curve.start();
         for (double to : cuts) {
-            if (to > curve.end() - ZQ_tol_knot) to = curve.end();
-            if (to - from <= ZQ_tol_knot) continue;
+            if (to > curve.end() - least) to = curve.end();
+            if (to - from <= least) continue;
             const Point start = pointAt(curve, from), end = pointAt(curve, to),
                         middle = middleOf(curve, from, to);
             const bool isShort =

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
 #include <numeric>
 
 #include "base/finite.h"
@@ -161,10 +162,10 @@ class FitOnRail {
             }
         }
         // Ends and corners are control points themselves.
-        for (int i = 0; !m_sections.closed && i < m_spline.cvCount(); ++i) {
-            if (m_spline.knots[i + degree - 1] > m_spline.knots[i]) continue;
-            if (!valueAt(m_spline.knots[i], m_spline.cv(i))) return false;
-            equations.hold(i);
+        for (const int joint : joints()) {
+            if (!valueAt(m_spline.knots[joint], value.data())) return false;
+            for (int i = joint % ringCount(); i < m_spline.cvCount(); i += ringCount())
+                std::ranges::copy(value, m_spline.cv(i)), equations.hold(i);
         }
         if (!equations.solve(m_spline)) return false;
         constexpr int kFree = 3;  // below it, rows beside one joint are others' joints, or beside those
@@ -172,42 +173,77 @@ class FitOnRail {
         return measure();
     }
 
+    /// The control points that are places of the surface. Round a ring some are there twice, but only one within its knots.
+    std::vector<int> joints() const {
+        std::vector<int> found;
+        for (int i = 0; i < m_spline.cvCount(); ++i) {
+            const double t = m_spline.knots[i];
+            if (t == m_spline.knots[i + m_spline.degree - 1] &&
+                (!m_sections.closed || (t >= m_spline.start() && t < m_spline.end())))
+                found.push_back(i);
+        }
+        return found;
+    }
+    int ringCount() const { return m_sections.closed ? m_spline.spans : m_spline.cvCount(); }
+
     /// What lies before a joint is fitted apart from what lies behind it, also where a ring closes. Where the way is smooth they would meet
     /// at an angle that nobody sees, but that balls stumble over.
     void alignParts() {
-        const int degree = m_spline.degree, last = m_spline.cvCount() - 1;
-        if (m_sections.closed) {
-            const int count = m_spline.spans;
-            for (int i = 0; i < count; ++i)
-                if (!(m_spline.knots[i + degree - 1] > m_spline.knots[i]))
-                    align((i + count - 1) % count, i, i, (i + 1) % count);
-            std::copy_n(m_spline.cv(0), degree * m_size, m_spline.cv(count));  // they are there again
-            return;
-        }
-        for (int i = 1; i < last; ++i)
-            if (!(m_spline.knots[i + degree - 1] > m_spline.knots[i])) align(i - 1, i, i, i + 1);
-        align(last - 1, last, 0, 1);
+        const int count = ringCount(), last = count - 1;
+        for (const int joint : joints())
+            if (const int i = joint % count; m_sections.closed || (i > 0 && i < last))
+                align((i + last) % count, i, i, (i + 1) % count, m_spline.knots[joint],
+                      m_spline.knots[joint]);
+        if (m_sections.closed)
+            std::copy_n(m_spline.cv(0), m_spline.degree * m_size,
+                        m_spline.cv(count));  // they are there again
+        else
+            align(last - 1, last, 0, 1, m_spline.end(), m_spline.start());
     }
     /// A row ends in one control point, and the next one starts in another: the same, or there is no joint.
-    void align(int before, int end, int start, int after) {
+    void align(int before, int end, int start, int after, double from, double to) {
         for (int c = 0; c < m_points; c += 3) {
-            const Point to(m_spline.cv(end) + c), from(m_spline.cv(start) + c);
-            Vector in = to - Point(m_spline.cv(before) + c), out = Point(m_spline.cv(after) + c) - from;
-            const double legs[] = {in.length(), out.length()};
+            const Point in(m_spline.cv(end) + c), out(m_spline.cv(start) + c);
             constexpr double kSame = 0.01;  // of the tolerance
-            if (distance(to, from) > kSame * m_tolerance || !in.normalize() || !out.normalize()) continue;
-            // Either nobody would take it for a corner, or it may all come of the fit.
-            constexpr double kNone = 1e-3, kCorner = 0.01, kInDoubt = 5;
-            const double turn = (out - in).length();
-            if (turn > kNone &&
-                (turn > kCorner || turn * std::max(legs[0], legs[1]) > kInDoubt * m_tolerance))
-                continue;
-            Vector way = legs[0] * in + legs[1] * out;  // so that neither of them moves much
-            way.normalize();
-            const Point last = to - legs[0] * way, first = from + legs[1] * way;
+            if (distance(in, out) > kSame * m_tolerance) continue;
+            const Ways& ways = waysAt(from, to);
+            const Vector &arrives = ways.in[c / 3], &leaves = ways.out[c / 3];
+            Vector way = arrives + leaves;
+            constexpr double kStraight = 1e-3;  // nobody would take it for a corner
+            if ((leaves - arrives).length() > kStraight || !way.normalize()) continue;
+            const Point last = in + dot(Point(m_spline.cv(before) + c) - in, way) * way,
+                        first = out + dot(Point(m_spline.cv(after) + c) - out, way) * way;
             std::copy_n(last.data(), 3, m_spline.cv(before) + c);
             std::copy_n(first.data(), 3, m_spline.cv(after) + c);
         }
+    }
+
+    /// In which directions the section's control points come to one place of the rail, and leave another.
+    struct Ways {
+        std::vector<Vector> in, out;
+    };
+    const Ways& waysAt(double from, double to) {
+        const auto [found, isNew] = m_ways.try_emplace(from);
+        if (isNew) found->second = {waysBeside(from, -1), waysBeside(to, 1)};
+        return found->second;
+    }
+    /// At the joint itself sections may belong to either side. Those that rest, or aren't there, have no direction.
+    std::vector<Vector> waysBeside(double at, int side) const {
+        std::vector<Vector> ways(m_points / 3);
+        double room = HUGE_VAL;
+        for (const Span& span : m_spans)
+            if (side < 0 ? span.to == at : span.from == at) room = span.to - span.from;
+        constexpr double kStep = 1e-4;
+        constexpr double kShares[] = {-2.5, 4, -1.5};  // the slope at 0 of a parabola through 1, 2 and 3
+        std::vector<double> row(m_points);
+        for (int k = 0; k < 3; ++k) {
+            if (!m_sections.at(at + (k + 1) * side * kStep * room, row.data()))
+                return std::vector<Vector>(ways.size());
+            for (size_t i = 0; i < ways.size(); ++i) ways[i] += side * kShares[k] * Vector(&row[3 * i]);
+        }
+        for (Vector& way : ways)
+            if (!way.normalize()) way = Vector();
+        return ways;
     }
 
     bool measure() {
@@ -264,15 +300,16 @@ class FitOnRail {
             const double parts = m_spans[i].count(), share = m_errors[i] / (kAim * m_tolerance);
             m_spans[i].parts = std::max(parts + 1, parts * std::pow(share, 1.0 / (m_rail.degree + 1)));
         }
-        // A span suffers from much shorter ones beside it: lengths change little by little.
-        const auto follow = [&](Span& span, const Span& beside) {
+        // A span suffers from much shorter ones beside it: lengths change little by little. What lies behind a joint is apart.
+        const auto follow = [&](Span& span, const Span& beside, const Span& later) {
             const double most = kMostLonger * beside.partLength();
-            if (span.partLength() > most) span.parts = std::ceil((span.to - span.from) / most - 1e-9);
+            if (later.copies < m_rail.degree && span.partLength() > most)
+                span.parts = std::ceil((span.to - span.from) / most - 1e-9);
         };
-        for (size_t i = 1; i < m_spans.size(); ++i) follow(m_spans[i], m_spans[i - 1]);
-        if (m_sections.closed)
-            follow(m_spans.front(), m_spans.back()), follow(m_spans.back(), m_spans.front());
-        for (size_t i = m_spans.size() - 1; i-- > 0;) follow(m_spans[i], m_spans[i + 1]);
+        for (size_t i = 1; i < m_spans.size(); ++i) follow(m_spans[i], m_spans[i - 1], m_spans[i]);
+        if (Span& first = m_spans.front(), &last = m_spans.back(); m_sections.closed)
+            follow(first, last, first), follow(last, first, first);
+        for (size_t i = m_spans.size() - 1; i-- > 0;) follow(m_spans[i], m_spans[i + 1], m_spans[i + 1]);
         double spans = 0;
         for (const Span& span : m_spans) spans += span.parts;
         return spans <= m_mostSpans;
@@ -287,8 +324,9 @@ class FitOnRail {
     std::vector<Span> m_spans;
     std::vector<Place> m_places;
     nurbs::Polygon m_spline;
-    std::vector<int> m_owners;     ///< of each of its spans, the rail's; -1 for empty ones
-    std::vector<double> m_errors;  ///< of the rail's spans
+    std::map<double, Ways> m_ways;  ///< by where they come in
+    std::vector<int> m_owners;      ///< of each of its spans, the rail's; -1 for empty ones
+    std::vector<double> m_errors;   ///< of the rail's spans
 };
 
 /// A row beside an edge that is off by a little turns the joint by that over its distance, and bends it by that over the square of

@@ -37,7 +37,7 @@ VoStatusCode dress(const VoSubdiv* wrapper, Shader* shader,
     if (!body || !shader) return kInvalidWrapper;
     if (!VoIsValid(shader)) return kInvalidArgument;
     VoStatusCode status = kSuccess;
-    body->eachFace([&](const qxDMD::SubdivFace& face) {
+    body->keeper().eachFace([&](const qxDMD::SubdivFace& face) {
         for (Dag_node* patch : face.patches)
             if (status == kSuccess) status = assign(patch, shader, 0);
     });

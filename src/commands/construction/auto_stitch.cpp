@@ -15,6 +15,7 @@
 #include "nurbs/surfaces/surfaces.h"
 #include "shapes/fillets/surface_blends.h"
 #include "shapes/patchworks/facing.h"
+#include "shapes/sweeps/sections.h"
 
 using qxLinear::Point;
 
@@ -74,9 +75,20 @@ int AutoStitch::run() {
         }
         side.facing.emplace(side.faces.all(), along, setback);
         if (side.facing->gap() <= tolerances.gap) continue;
-        side.seam = MS_blend_joints(side.facing->joint(), along, options, {}, chain.isClosedSmooth()).surface;
+        const auto seam = [&] {
+            return MS_blend_joints(side.facing->joint(), along, options, {}, chain.isClosedSmooth()).surface;
+        };
+        side.seam = seam();
+        if (!side.seam) {
+            const Side& other = sides[&side == sides];
+            side.facing->endAtLine(other.faces.all());
+            if (side.facing->endsAtLine()) side.seam = seam();
+            // Without a setback there is hardly a way down to the rail, where curvatures could run out.
+            const bool isNarrow = setback == 0 && options.orders[0] > JointOrder::Tangent;
+            if (side.seam && isNarrow && foldsAlong(*side.seam)) return NoSeam;
+        }
         if (!side.seam) return NoSeam;
-        if (setback == 0 || trim == EndTrim::None) continue;
+        if ((setback == 0 && !side.facing->endsAtLine()) || trim == EndTrim::None) continue;
         FilletEnds ends(tolerances);
         const double reach = 2 * (setback + side.facing->gap());  // where the side's own borders slant
         auto lines = side.facing->lines(tolerances.gap, isRough);

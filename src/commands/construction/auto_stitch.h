@@ -19,7 +19,7 @@ struct AutoStitch final : CommandOf<AutoStitch> {
 
     std::vector<Input<MoContact>> rail;         ///< in the gap, or along an edge of the first side
     std::vector<Input<Dag_node*>> first, last;  ///< the sides
-    double setback = 0;                         ///< how far before its edge a side ends
+    double setback = 0;                         ///< how far before its edge, or a rail on it, a side ends
     int32_t continuity = 1;                     ///< with which seams leave the sides
     std::array<bool, 2> closesEnds = {true,
                                       true};  ///< of the groove, where the rail starts and where it ends

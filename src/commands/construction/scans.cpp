@@ -42,26 +42,42 @@ void addPoints(const qxGeom::CompactMesh& mesh, const qxLinear::AffineMatrix& pl
                std::vector<Point>& points) {
     const size_t first = points.size();
     addVertices(mesh, place, points);
-    const auto cornersOf = [&](const qxGeom::Triangle& triangle) {
-        return std::array{points[first + triangle[0]], points[first + triangle[1]],
-                          points[first + triangle[2]]};
+    struct Sides {
+        Point a, b, c;  ///< from a to b is the longest one
+        double longest, height;
     };
-    double area = 0;
+    const auto sidesOf = [&](const qxGeom::Triangle& triangle) {
+        Sides longest{};
+        for (int i = 0; i < 3; ++i) {
+            const Point &a = points[first + triangle[i]], &b = points[first + triangle[(i + 1) % 3]],
+                        &c = points[first + triangle[(i + 2) % 3]];
+            if (const double length = distance(a, b); length > longest.longest)
+                longest = {a, b, c, length, cross(b - a, c - a).length() / length};
+        }
+        return longest;
+    };
+    double area = 0, lengths = 0;
     for (const qxGeom::Triangle& triangle : mesh.triangles) {
-        const auto [a, b, c] = cornersOf(triangle);
-        area += cross(b - a, c - a).length() / 2;
+        const Sides its = sidesOf(triangle);
+        area += its.longest * its.height / 2, lengths += its.longest;
     }
+    // Each narrow triangle has a row of points. There can be a great many of them, as where a scan was stretched.
     constexpr size_t kEnough = 10'000;
-    const double apart = std::sqrt(area / double(std::max(mesh.vertices.size(), kEnough)));
+    constexpr double kMostInRows = 10, kLarge = 3, kMostSteps = 300;
+    const auto enough = double(std::max(mesh.vertices.size(), kEnough));
+    const double apart = std::max(std::sqrt(area / enough), lengths / (kMostInRows * enough));
     for (const qxGeom::Triangle& triangle : mesh.triangles) {
-        const auto [a, b, c] = cornersOf(triangle);
-        const double longest = std::max({distance(a, b), distance(b, c), distance(c, a)});
-        constexpr double kLarge = 3, kMostSteps = 300;
-        if (!(longest > kLarge * apart)) continue;
-        const int steps = int(std::min(std::ceil(longest / apart), kMostSteps));
-        for (int i = 0; i < steps; ++i)
-            for (int j = 0; j < steps - i; ++j)
-                points.push_back(a + (b - a) * ((i + 1. / 3) / steps) + (c - a) * ((j + 1. / 3) / steps));
+        const Sides its = sidesOf(triangle);
+        if (!(its.longest > kLarge * apart)) continue;
+        const auto stepsOf = [=](double length) {
+            return int(std::clamp(std::ceil(length / apart), 1., kMostSteps));
+        };
+        const int along = stepsOf(its.longest), across = stepsOf(its.height);
+        for (int j = 0; j < across; ++j)
+            for (int i = 0; i < along; ++i) {
+                const double x = (i + 1. / 3) / along, y = (j + 1. / 3) / across;
+                if (x + y < 1) points.push_back(its.a + (its.b - its.a) * x + (its.c - its.a) * y);
+            }
     }
 }
 

@@ -14,6 +14,7 @@
 #include "bodies/subdiv_edits.h"
 #include "commands/command.h"
 #include "commands/common_move.h"
+#include "commands/deform/bearing.h"
 #include "commands/deform/drivers.h"
 #include "commands/deform/fitted.h"
 #include "commands/deform/settings.h"
@@ -107,6 +108,7 @@ struct Deform final : CommandOf<Deform>,
     bool showsBoth = false;
     std::vector<ThingPlace> places;  ///< of all that it reads, and of bodies: see `goAlong`
     FormerWaysOf formerWays;         ///< of surfaces that targets are snapped from and onto
+    DeformBearing bearing;           ///< of those that lie down on the ground
 
     template <class Io>
     void fields(Io& io) {
@@ -127,6 +129,7 @@ struct Deform final : CommandOf<Deform>,
         io("showsBoth", showsBoth);
         io("cache", cache, ByHand);
         io("formerWays", formerWays, NotCopied, Since(2));
+        io("bearing", bearing, NotCopied, Since(3));
     }
 
     int validate() const override;

@@ -107,9 +107,10 @@ std::vector<DeformMove> Deform::conformed(std::string&) {
     for (const double x : {size.min().x(), size.max().x()})
         for (const double y : {size.min().y(), size.max().y()})
             farthest = std::max(farthest, std::hypot(x, y));
-    const auto [ground, along, across] =
-        flat.spotFor(placeOfSpot(), there.along, there.across, farthest * std::abs(there.scale));
-    there.along = along, there.across = across;
+    const auto [ground, along, across, turn, bearingNow] = flat.spotFor(
+        placeOfSpot(), there.along, there.across, farthest * std::abs(there.scale), bearing.inWorld(onto));
+    there.along = along, there.across = across, there.turn += turn;
+    if (!bearing.ground) bearing = DeformBearing(onto, bearingNow);
     // Parallel heights stand as they do in the middle.
     const auto middle = ground.at(there.along, there.across);
     if (!middle) return {};

@@ -18,7 +18,7 @@ using qxGeom::CompactMesh;
 
 namespace {
 
-const CommandRow deviationRow(DeviationMap::kNumber, kRunsWhenTrimmed | kRunsWhenUntrimmed,
+const CommandRow deviationRow(DeviationMap::kNumber, kRunsWhenTrimmed | kRunsWhenUntrimmed | kFollowsOpposite,
                               makeCommand<DeviationMap>);
 const CommandRow contactRow(ContactAnalysis::kNumber, kRunsWhenTrimmed | kRunsWhenUntrimmed,
                             makeCommand<ContactAnalysis>);

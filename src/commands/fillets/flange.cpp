@@ -160,7 +160,7 @@ int FilletFlange::run() {
         made = MS_lead_flange(side.faces(), made->fillet, *stands, own, flangeLength, options);
         if (!made) return HasNoFlange;
     }
-    const bool lacksFlange = !made->flange && flangeLength(0) > 0;
+    const bool lacksFlange = !made->flange && flangeLength(0) > 0, isWhole = made->fillet.isWhole;
     settings.clip(made->fillet, &side.faces());
     if (made->flange) made->flange = settings.clipped(std::move(made->flange));
     bool isCut = true, areAsAsked = true;
@@ -182,6 +182,7 @@ int FilletFlange::run() {
     if (lacksFlange) return HasNoFlange;
     if (settings.trim == EndTrim::Surfaces && (!isCut || MO_leave_uncut(onPanel, settings.tolerances)))
         return IsNotTrimmed;
+    if (!isWhole) return IsIncomplete;
     return areAsAsked ? 0 : HasTooManySpans;
 }
 

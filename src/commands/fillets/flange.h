@@ -67,7 +67,7 @@ extern template class CommandOf<TubeFlange>;
 struct FilletFlange final : WithHand<DirectedCommand<FilletFlange>> {
     static constexpr int kNumber = 44;
     enum Status : int {
-        IsIncomplete = 1,
+        IsIncomplete = 1,  ///< there is no line to go along, or the fillet has room on a part of it alone
         HasTooManySpans = 8,
         IsNotTrimmed = 11,
         HasNoWall = 20,

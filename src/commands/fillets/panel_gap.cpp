@@ -442,6 +442,7 @@ int PanelGap::run() {
     }
     const bool lacksFlange =
         (firstLength > 0 && !made.near.flange) || (made.far && secondLength > 0 && !made.far->flange);
+    const bool areWhole = made.near.fillet.isWhole && (!made.far || made.far->fillet.isWhole);
     checked.clear();
     if (made.far && made.near.flange && made.far->flange) {
         checked = measured(*m_first->wall, *made.near.flange, *made.far->flange, plan.asked);
@@ -461,6 +462,7 @@ int PanelGap::run() {
     areCut &= !MO_leave_uncut(onFirst, settings.tolerances) && !MO_leave_uncut(onSecond, settings.tolerances);
     if (lacksFlange) return HasNoFlange;
     if (settings.trim == EndTrim::Surfaces && !areCut) return IsNotTrimmed;
+    if (!areWhole) return IsIncomplete;
     return areAsAsked ? 0 : HasTooManySpans;
 }
 

@@ -102,7 +102,8 @@ struct PanelGap final : WithHand<DirectedCommand<PanelGap>> {
         HasNoSecondFillet = 10,
         IsNotTrimmed = 12,
         HasTooManySpans = 13,
-        HasNoFlange = 14  ///< one of them has no room; the fillets are there
+        HasNoFlange = 14,  ///< one of them has no room; the fillets are there
+        IsIncomplete = 15  ///< a fillet has room on a part of its way alone
     };
     int validate() const override;
     bool isSameAnywhere() const override {

@@ -266,6 +266,8 @@ SurfaceEnds FilletEnds::take(EndTrim trim) {
                     out.isOut || m_lines[i].widths[atEnd] == 0;  // what ends a fillet stops where that does
                 if (out.line) m_ends[m_lines[i].surface].curves.push_back({std::move(out.line)});
             }
+    // What a fillet leaves along a line, it may also touch in one point: where the line comes to the face's border.
+    std::erase_if(m_gone, [&](const auto& gone) { return m_onFace.contains(gone.second); });
     // Fillets' own lines may run along the border, where they cut nothing.
     for (const Line& line : m_lines)
         if (m_ends[line.surface].behind.empty()) m_gone.emplace_back(line.surface, line.face);

@@ -110,8 +110,8 @@ std::vector<SurfaceFillet> FilletSrf::build(const PickedSide& a, const PickedSid
 int FilletSrf::run() {
     const PickedSide a(first, onFirst, isFirstFlipped, settings.tolerances),
         b(second, onSecond, isSecondFlipped, settings.tolerances);
-    if (!a.isUsable()) return FirstSideParts;
-    if (!b.isUsable()) return SecondSideParts;
+    if (!a.isUsableWithEdges()) return FirstSideParts;
+    if (!b.isUsableWithEdges()) return SecondSideParts;
     std::vector<SurfaceFillet> fillets = build(a, b, false);
     // A ring's radius runs on where it begins. Only now it is known for one.
     if (isVariable && std::ranges::any_of(fillets, &SurfaceFillet::isRing)) fillets = build(a, b, true);

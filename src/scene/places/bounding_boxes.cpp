@@ -212,10 +212,13 @@ void MO_KeptBoxes::noteChange(const Dag_node* node, bool isGone) {
         while (group && group->prevInstance) group = group->prevInstance;
         return group;
     };
+    // Answers one that will be known when the child leaves.
     const auto changeGroup = [&](const Dag_node* any, const Dag_node* child, bool holdsChild) {
+        const Dag_node* known = any;
         for (const Dag_node* group = firstOf(any); group; group = group->nextInstance) {
             const auto found = m_kept.find(group);
             if (found == m_kept.end()) continue;
+            if (found->second.holdsNodes) known = group;
             if (found->second.version) changed.push_back(group);
             Children* const children = childrenOf(group);
             if (children && holdsChild) {
@@ -226,17 +229,18 @@ void MO_KeptBoxes::noteChange(const Dag_node* node, bool isGone) {
                 children->boxes.put(child, MO_Box::empty());
             }
         }
+        return known;
     };
     while (!changed.empty()) {
         const Dag_node* each = changed.back();
         changed.pop_back();
-        changeGroup(each->parent, each, each != node || !isGone);
+        const Dag_node* const parent = changeGroup(each->parent, each, each != node || !isGone);
         const auto kept = m_kept.find(each);
         if (kept == m_kept.end()) continue;
         kept->second.version = 0;
-        const Dag_node* formerParent = std::exchange(kept->second.parent, each->parent);
+        const Dag_node* formerParent = std::exchange(kept->second.parent, parent);
         // It may have left its group since. One that isn't kept any more may be gone.
-        if (formerParent != each->parent && m_kept.contains(formerParent) &&
+        if (formerParent != parent && m_kept.contains(formerParent) &&
             firstOf(formerParent) != firstOf(each->parent))
             changeGroup(formerParent, each, false);
     }
