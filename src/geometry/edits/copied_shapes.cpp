@@ -40,6 +40,14 @@ std::vector<MO_Curve_on_Surface*> curvesOf(const Dag_node* surface) {
     return curves;
 }
 
+/// Only copies that others have trimmed have stages that can be cut again.
+bool isUsersCut(const MO_Curve_on_Surface* curve) {
+    const Dag_node* const copy = curve->surfaceNode;
+    if (!MO_cos_is_trim_boundary(curve) || !MO_trim_cmd_find(copy)) return false;
+    const TrimStage* const its = MO_trim_record_stage(DAG_get_trim_face(copy), int(curve->trimStage) + 1);
+    return its && !its->isForGood;
+}
+
 /// Others may have drawn on the copy, too. Before it follows for the first time, the original's are those that came first.
 std::vector<MO_Curve_on_Surface*> curvesOfOriginal(const Dag_node* copy, size_t count) {
     std::vector<MO_Curve_on_Surface*> curves = curvesOf(copy);
@@ -50,7 +58,8 @@ std::vector<MO_Curve_on_Surface*> curvesOfOriginal(const Dag_node* copy, size_t 
     }
     const Dependence* const graph = VO_getDependence();
     std::erase_if(curves, [=](const MO_Curve_on_Surface* curve) {
-        return graph && !graph->linkedWith(curve, DependenceLink::Makes).empty();
+        return isUsersCut(curve) ||
+               (graph && !graph->linkedWith(curve, DependenceLink::Makes).empty());
     });
     if (curves.size() > count) curves.resize(count);
     return curves;
