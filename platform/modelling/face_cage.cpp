@@ -5,6 +5,7 @@
 #include <array>
 #include <cmath>
 #include <functional>
+#include <map>
 #include <utility>
 
 #include "base/os/tasks.h"
@@ -158,10 +159,26 @@ class Squares {
                     if (const int32_t e = cage.find(a, b); e != qxGeom::kNone)
                         cage.editEdge(e) = qxDGD::kSharp;
         }
+        // Nothing but these vertices tells where an open end is.
+        isOnEnd.assign(cage.vertexCount(), 0);
+        for (size_t i = 0; i < layout.lines.size(); ++i) {
+            if (!layout.lines[i].isOpen) continue;
+            const Point &from = layout.places[layout.lines[i].nodes[0]],
+                        &to = layout.places[layout.lines[i].nodes[1]];
+            for (size_t k = 0; k < onLines[i].size(); ++k) {
+                held.emplace_back(onLines[i][k],
+                                  from + (to - from) * (double(k) / double(onLines[i].size() - 1)));
+                isOnEnd[onLines[i][k]] = 1;
+            }
+        }
         // Where that many creases and borders meet, the surface goes through the vertex.
         constexpr int kMeet = 3;
         for (size_t i = 0; i < layout.places.size(); ++i) {
             const bool isOnOutline = i < layout.corners.size();
+            const bool isOnEnd = std::ranges::any_of(layout.lines, [&](const PanelLayout::Line& line) {
+                return line.isOpen && std::ranges::count(line.nodes, int(i)) > 0;
+            });
+            if (isOnEnd) continue;
             const auto folds = std::ranges::count_if(layout.lines, [&](const PanelLayout::Line& line) {
                 return line.isFolded && std::ranges::count(line.nodes, int(i)) > 0;
             });
@@ -173,6 +190,13 @@ class Squares {
     SubdivControlCage cage;
     std::vector<int32_t> counts;
     std::vector<std::pair<int32_t, Point>> held;  ///< vertices that the surface goes through, and where
+    std::vector<char> isOnEnd;                    ///< vertices at the open ends of tubes; none without any
+
+    /// Of the cage, where the faces have their outline.
+    bool isOnOutline(int32_t e) const {
+        return cage.twin(e) == qxGeom::kNone &&
+               (isOnEnd.empty() || !isOnEnd[cage.from(e)] || !isOnEnd[cage.to(e)]);
+    }
 
     FlatPoint flatAt(const LimitPlace& place) const {
         const Square& square = m_squares[place.face];
@@ -232,7 +256,7 @@ class Fit {
             int side = 0;
             cage.eachSide(f, [&](int32_t e) {
                 const int number = side++;
-                for (int i = 0; cage.twin(e) == qxGeom::kNone && i < kAcross; ++i) {
+                for (int i = 0; m_squares.isOnOutline(e) && i < kAcross; ++i) {
                     const auto [u, v] = onSide(number, (i + 0.5) / kAcross);
                     add(f, u, v, true);
                 }
@@ -434,7 +458,7 @@ class Fit {
             cage.eachSide(faces[f], [&](int32_t e) {
                 const int number = side++;
                 constexpr int kAlong = 8;
-                for (int i = 0; cage.twin(e) == qxGeom::kNone && i < kAlong; ++i) {
+                for (int i = 0; m_squares.isOnOutline(e) && i < kAlong; ++i) {
                     std::pair<Point, Point> piece;
                     for (const int end : {0, 1}) {
                         const auto [u, v] = onSide(number, double(i + end) / kAlong);
@@ -517,15 +541,45 @@ FaceCage cageWithCorners(const zq_face* faces, const FaceOutline& outline, const
     return result;
 }
 
-/// Panels between the places where they meet are squares of the cage already, with creases where they meet at such an angle. None
-/// without any.
-FaceCage cageOnPanels(const zq_face* faces, const FaceOutline& outline, const FaceGround& ground,
-                      const FaceCageTask& task, double folded) {
+nurbs::MeshLimits roughLimits(const FaceOutline& outline) {
     constexpr int kAlongOutline = 80;
     nurbs::MeshLimits limits;
     limits.maxEdge = outline.length() / kAlongOutline;
     limits.chord = limits.maxEdge / 4, limits.turn = 0.3;
-    FaceNet net(faces, limits);
+    return limits;
+}
+
+/// Another way round them is nearly as long, and they stand upright on it: a body would close that end with a dome.
+bool isTube(const zq_face* faces, const FaceOutline& outline) {
+    const FaceNet net(faces, roughLimits(outline));
+    const std::vector<int32_t> own = net.border(outline.pointAt(0));
+    std::map<std::pair<int32_t, int32_t>, Normal> beside;
+    for (const qxGeom::Triangle& t : net.triangles)
+        for (int k = 0; k < 3; ++k)
+            beside[{t[k], t[(k + 1) % 3]}] =
+                Normal(cross(net.points[t[1]] - net.points[t[0]], net.points[t[2]] - net.points[t[0]]));
+    return std::ranges::any_of(net.borders(), [&](const std::vector<int32_t>& ring) {
+        constexpr double kNearly = 0.5, kUpright = 0.5;
+        if (std::ranges::count(own, ring[0]) > 0) return false;
+        Vector area;
+        for (size_t i = 1; i < ring.size(); ++i)
+            area += cross(net.points[ring[i - 1]] - net.points[ring[0]],
+                          net.points[ring[i]] - net.points[ring[0]]);
+        const Normal up(area);
+        double length = 0, leaning = 0;
+        for (size_t i = 1; i < ring.size(); ++i) {
+            const double step = distance(net.points[ring[i - 1]], net.points[ring[i]]);
+            length += step, leaning += step * std::abs(dot(up, beside[{ring[i - 1], ring[i]}]));
+        }
+        return length > kNearly * outline.length() && leaning < kUpright * length;
+    });
+}
+
+/// Panels between the places where they meet are squares of the cage already, with creases where they meet at such an angle. None
+/// without any.
+FaceCage cageOnPanels(const zq_face* faces, const FaceOutline& outline, const FaceGround& ground,
+                      const FaceCageTask& task, double folded) {
+    FaceNet net(faces, roughLimits(outline));
     PanelLayout layout(net, outline);
     if (layout) layout.findFolds(net, ground, folded);
     if (std::ranges::none_of(layout.lines, &PanelLayout::Line::isFolded)) {
@@ -570,17 +624,22 @@ FaceCage cageOnFaces(const zq_face* faces, const FaceCageTask& task) {
     result.status = FaceCageStatus::NoCorners;
     if (corners.empty()) return result;
     const FaceGround ground(faces);
-    if (!task.corners.empty()) {
-        result = cageWithCorners(faces, outline, ground, std::move(corners), task);
-        // Folds may end in all of these, as on a pyramid.
-        if (result.status != FaceCageStatus::Folds) return result;
-        return cageOnPanels(faces, outline, ground, task, kFolded);
+    if (isTube(faces, outline)) {
+        result = cageOnPanels(faces, outline, ground, task, kFolded);
+        if (result.cells.empty()) result.status = FaceCageStatus::NoOutline;
+        return result;
     }
     const auto takeBetter = [&](FaceCage other) {
         if (result.cells.empty() || (!other.cells.empty() && other.deviation < result.deviation))
             result = std::move(other);
         return result.status == FaceCageStatus::Done;
     };
+    if (!task.corners.empty()) {
+        // Folds may end in all of these, as on a pyramid, or run where no square between them does.
+        if (!takeBetter(cageWithCorners(faces, outline, ground, std::move(corners), task)))
+            takeBetter(cageOnPanels(faces, outline, ground, task, kFolded));
+        return result;
+    }
     constexpr double kSlightly = std::numbers::pi / 180;
     if (!takeBetter(cageOnPanels(faces, outline, ground, task, kFolded)) &&
         !takeBetter(cageBetweenTurns(faces, outline, ground, std::move(corners), task)))

@@ -253,7 +253,8 @@ using Held = std::vector<std::pair<int, FlatPoint>>;
 
 static Held heldOutline(const FaceNet& net, const FaceOutline& outline, const OutlinePolygon& polygon) {
     Held held;
-    for (const int32_t i : net.border()) held.emplace_back(i, polygon.flatAt(outline.nearest(net.points[i])));
+    for (const int32_t i : net.border(polygon.corner(0)))
+        held.emplace_back(i, polygon.flatAt(outline.nearest(net.points[i])));
     for (int k = 0; k < polygon.count() && !held.empty(); ++k) {
         const Point corner = polygon.corner(k);
         std::ranges::min_element(held, {}, [&](const auto& each) {

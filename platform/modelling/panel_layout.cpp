@@ -10,15 +10,21 @@
 using namespace qxDGA;
 using qxGeom::FlatPoint;
 
+static bool hasFourSides(const PanelLayout::Panel& panel) {
+    return panel.nodes.size() == 4;
+}
+
 PanelLayout::PanelLayout(const FaceNet& net, const FaceOutline& outline) {
     std::vector<Loop> loops;
     if (!findLoops(net, loops)) return;
+    const size_t faces = loops.size();
+    if (!findHoles(net, outline, loops)) return;
     findNodes(net, outline, loops);
     constexpr size_t kFewest = 3;
     const bool isDone = corners.size() >= kFewest &&
-                        std::ranges::all_of(loops, [&](const Loop& loop) { return findPanel(net, loop); }) &&
-                        !areHolesBetween(net);
+                        std::ranges::all_of(loops, [&](const Loop& loop) { return findPanel(net, loop); });
     if (!isDone) panels.clear();
+    for (size_t i = faces; i < panels.size(); ++i) panels[i].isHole = true;
 }
 
 /// The way round each face. False where one touches itself.
@@ -59,7 +65,7 @@ void PanelLayout::findNodes(const FaceNet& net, const FaceOutline& outline, cons
     std::vector<int> facesAt(net.points.size(), 0);
     for (const Loop& loop : loops)
         for (const int32_t point : loop) ++facesAt[point];
-    const std::vector<int32_t> border = net.border();
+    const std::vector<int32_t> border = net.border(outline.pointAt(0));
     std::vector<char> isOnBorder(net.points.size(), 0), isCorner = isOnBorder;
     for (const int32_t point : border) isOnBorder[point] = 1, isCorner[point] = facesAt[point] > 1;
     for (const double at : cageCorners(outline, {}, outline.corners().size()))
@@ -106,17 +112,35 @@ bool PanelLayout::findPanel(const FaceNet& net, const Loop& loop) {
     return true;
 }
 
-/// There a line has one panel only.
-bool PanelLayout::areHolesBetween(const FaceNet& net) const {
-    std::vector<int> uses(lines.size(), 0);
-    for (const Panel& panel : panels)
-        for (const int line : panel.lines) ++uses[line];
-    std::vector<char> isOnBorder(net.points.size(), 0);
-    for (const int32_t point : net.border()) isOnBorder[point] = 1;
-    for (size_t i = 0; i < lines.size(); ++i)
-        if (uses[i] == 1 && !std::ranges::all_of(lines[i].points, [&](int32_t p) { return isOnBorder[p]; }))
-            return true;
-    return false;
+/// Adds the ways round what several faces leave open between them. False where such holes touch.
+bool PanelLayout::findHoles(const FaceNet& net, const FaceOutline& outline, std::vector<Loop>& loops) {
+    std::map<std::pair<int32_t, int32_t>, int> uses;
+    for (const qxGeom::Triangle& t : net.triangles)
+        for (int k = 0; k < 3; ++k) ++uses[std::minmax(t[k], t[(k + 1) % 3])];
+    const std::vector<int32_t> border = net.border(outline.pointAt(0));
+    for (size_t i = 0; i < border.size(); ++i)
+        uses[std::minmax(border[i], border[(i + 1) % border.size()])] = 0;
+    std::map<int32_t, std::pair<int32_t, int>> next;  // with the face beside it
+    for (size_t t = 0; t < net.triangles.size(); ++t)
+        for (int k = 0; k < 3; ++k) {
+            const int32_t from = net.triangles[t][(k + 1) % 3], to = net.triangles[t][k];
+            if (uses[std::minmax(from, to)] == 1 &&
+                !next.emplace(from, std::pair(to, net.corners[t][0].face)).second)
+                return false;
+        }
+    while (!next.empty()) {
+        const int face = next.begin()->second.second;
+        bool isBetween = false;
+        Loop loop;
+        for (auto way = next.begin(); way != next.end();) {
+            const auto [to, beside] = way->second;
+            loop.push_back(way->first), isBetween |= beside != face;
+            next.erase(way);
+            way = next.find(to);
+        }
+        if (isBetween) loops.push_back(std::move(loop));
+    }
+    return true;
 }
 
 void PanelLayout::findFolds(const FaceNet& net, const FaceGround& ground, double angle) {
@@ -146,12 +170,62 @@ void PanelLayout::findFolds(const FaceNet& net, const FaceGround& ground, double
             lines[step.line].isFolded |= step.isKnown && isFolded(0) && isFolded(1);
             step.normals = normals, step.isKnown = true;
         }
+    if (!foldHoles()) panels.clear(), lines.clear();
+}
+
+bool PanelLayout::foldHoles() {
+    const size_t count = panels.size();
+    bool hasOpenEnds = false;
+    for (size_t p = 0; p < count; ++p) {
+        if (!panels[p].isHole) continue;
+        const std::vector<int> its = panels[p].nodes, round = panels[p].lines;
+        std::vector<size_t> ends;
+        for (size_t k = 0; k < its.size(); ++k)
+            if (std::ranges::any_of(lines, [&](const Line& line) {
+                    return line.isFolded && std::ranges::count(line.nodes, its[k]) > 0;
+                }))
+                ends.push_back(k);
+        if (ends.size() < 2) continue;
+        if (ends.size() > 2) {
+            for (const int line : round) {
+                Line& side = lines[line];
+                constexpr double kBent = 1e-6;
+                if (side.length > (1 + kBent) * distance(places[side.nodes[0]], places[side.nodes[1]]))
+                    return false;
+                side.isOpen = true;
+            }
+            hasOpenEnds = true;
+            continue;
+        }
+        const size_t a = ends[0], b = ends[1];
+        if (b == a + 1 || (a == 0 && b + 1 == its.size())) {
+            lines[round[b == a + 1 ? a : b]].isFolded = true;
+            continue;
+        }
+        const int across = int(lines.size());
+        lines.push_back({{its[a], its[b]},
+                         {nodes[its[a]], nodes[its[b]]},
+                         distance(places[its[a]], places[its[b]]),
+                         across,
+                         true});
+        Panel parts[2];
+        for (size_t k = 0; k < its.size(); ++k) {
+            Panel& part = parts[k >= a && k < b];
+            part.nodes.push_back(its[k]), part.lines.push_back(round[k]);
+        }
+        parts[1].nodes.push_back(its[b]), parts[1].lines.push_back(across);
+        const auto after = std::ptrdiff_t(a);
+        parts[0].nodes.insert(parts[0].nodes.begin() + after, its[a]);
+        parts[0].lines.insert(parts[0].lines.begin() + after, across);
+        panels[p] = std::move(parts[0]);
+        panels.push_back(std::move(parts[1]));
+    }
+    std::erase_if(panels, [&](const Panel& panel) { return panel.isHole && lines[panel.lines[0]].isOpen; });
+    return !hasOpenEnds || std::ranges::all_of(panels, hasFourSides);
 }
 
 void PanelLayout::makeFourSided(std::vector<FlatPoint>& flat) {
-    constexpr size_t kSides = 4;
-    if (std::ranges::all_of(panels, [](const Panel& panel) { return panel.nodes.size() == kSides; }))
-        return findGroups();
+    if (std::ranges::all_of(panels, hasFourSides)) return findGroups();
     const auto addNode = [&](const std::vector<int>& between) {
         FlatPoint middle{};
         for (const int node : between)

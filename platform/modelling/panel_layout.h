@@ -15,7 +15,7 @@ class PanelLayout {
  public:
     /// Reads the net, which has to stay as it is.
     PanelLayout(const FaceNet& net, const FaceOutline& outline);
-    /// False where there are holes between panels, where less than two of these meet, or where one has less than three sides.
+    /// False where less than two panels meet, where one has less than three sides, or where holes between them touch.
     explicit operator bool() const { return !panels.empty(); }
 
     /// The same on both of its panels. Opposite lines of a panel have the same group, so that squares can run through.
@@ -25,10 +25,12 @@ class PanelLayout {
         double length;
         int group;
         bool isFolded = false;  ///< the panels meet there at an angle
+        bool isOpen = false;    ///< straight, and at the open end of a tube
     };
     struct Panel {
         std::vector<int> nodes,
-            lines;  ///< line k starts or ends at node k, and does the other at the next one
+            lines;            ///< line k starts or ends at node k, and does the other at the next one
+        bool isHole = false;  ///< between the others; there is nothing in the net
     };
     std::vector<Panel> panels;
     std::vector<Line> lines;
@@ -38,7 +40,8 @@ class PanelLayout {
     std::vector<int> panelsAt;            ///< how many meet there
     int groups = 0;
 
-    /// Tells which lines are folded by so much.
+    /// Tells which lines are folded by so much. Folds that end at a hole go on through it. Where more than two do, it is the end of a
+    /// tube, and stays open. There is no layout any more where that isn't straight from fold to fold, or panels have other than four sides.
     void findFolds(const FaceNet& net, const FaceGround& ground, double angle);
     /// Each node inside amid its neighbours, so that no panel folds.
     std::vector<qxGeom::FlatPoint> spread(const OutlinePolygon& polygon) const;
@@ -51,7 +54,8 @@ class PanelLayout {
     bool findLoops(const FaceNet& net, std::vector<Loop>& loops) const;
     void findNodes(const FaceNet& net, const FaceOutline& outline, const std::vector<Loop>& loops);
     bool findPanel(const FaceNet& net, const Loop& loop);
-    bool areHolesBetween(const FaceNet& net) const;
+    static bool findHoles(const FaceNet& net, const FaceOutline& outline, std::vector<Loop>& loops);
+    bool foldHoles();
     void findGroups();
 };
 

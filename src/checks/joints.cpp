@@ -178,7 +178,7 @@ void McheckJoints::joinCurves() {
         const zq_mmbox* box = zq_box(m_shapes[curves[i]].spline.get());
         return box ? qx::Box(Point(box->min), Point(box->max)) : qx::Box();
     };
-    const double reach = m_settings.tolerances.topologicalG0;
+    const double reach = m_reach;
     std::vector<std::pair<size_t, size_t>> pairs;
     qx::BoxTree(curves.size(), boxOf)
         .forPairs([&](const qx::Box& a, const qx::Box& b) { return distance2(a, b) <= reach * reach; },

@@ -1,6 +1,7 @@
 #include "commands/former_ways.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "nurbs/surfaces/surfaces.h"
 
@@ -8,6 +9,12 @@ void FormerWays::follow(const NewParameters& now) {
     if (now.areSwapped) areSwapped = !areSwapped;
     isUReversed ^= now.isReversed(areSwapped);
     isVReversed ^= now.isReversed(!areSwapped);
+}
+
+void FormerWays::countBy(const NewParameters& now) {
+    if (now.areSwapped) areSwapped = !areSwapped, std::swap(isUReversed, isVReversed);
+    isUReversed ^= now.isReversed(false);
+    isVReversed ^= now.isReversed(true);
 }
 
 std::array<double, 2> FormerWays::now(double u, double v) const {
@@ -30,6 +37,14 @@ FormerWays FormerWaysOf::of(const Dag_node* node) const {
 void FormerWaysOf::follow(Dag_node* node, const NewParameters& now) {
     FormerWays ways = of(node);
     ways.follow(now);
+    set(node, ways);
+}
+void FormerWaysOf::countBy(Dag_node* node, const NewParameters& now) {
+    FormerWays ways = of(node);
+    ways.countBy(now);
+    set(node, ways);
+}
+void FormerWaysOf::set(Dag_node* node, const FormerWays& ways) {
     forget(node);
     if (!(ways == FormerWays())) m_all.push_back({node, ways});
 }

@@ -270,6 +270,25 @@ TEST_F(ModelCheck, FindsFaultsBeyondTheirLimitWhereverTheyStand) {
             }
 }
 
+/// Also where they are farther apart than what usually belongs together.
+TEST_F(ModelCheck, HearsOfGapsBeyondAWideLimit) {
+    McheckSettings settings = everything();
+    settings.kinds.reset(), settings.want(McheckKind::G0, true);
+    settings.tolerances.maxContinuityGap = 2 * settings.tolerances.topologicalG0;
+    for (const double share : {0.95, 1.05}) {
+        m_group = make("group");
+        const double gap = share * settings.tolerances.maxContinuityGap;
+        sheet("a", 0, 0, flat), sheet("b", 5, 0, [=](double, double) { return gap; });
+        curve("c", 1, {0, 1}, {{0, 20, 0}, {5, 20, 0}}),
+            curve("d", 1, {0, 1}, {{5 + gap, 20, 0}, {9, 20, 0}});
+        if (share < 1)
+            EXPECT_THAT(faults(settings), IsEmpty());
+        else
+            EXPECT_THAT(faults(settings), ElementsAre(Pair("G0", "a b c d")));
+        end();
+    }
+}
+
 TEST_F(ModelCheck, FindsNothingInACleanModel) {
     const auto wave = [](double x, double y) { return x * y / 20; };
     for (int i = 0; i < 3; ++i)

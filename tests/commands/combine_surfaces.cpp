@@ -6,11 +6,13 @@
 #include "geometry/edits/parameter_edits.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_measure.h"
+#include "scene/look/render_info.h"
 #include "scene/shapes/surface_curves.h"
 #include "shapes/offsets/offset_surface.h"
 #include "with_commands.h"
 
 using namespace scene_test;
+using qxLinear::Point;
 
 namespace {
 
@@ -48,6 +50,31 @@ TEST_F(CombinedSurfaces, AreOneAndFollow) {
     const auto start = at(combine.result, 0, 0), along = at(combine.result, 1, 0);
     EXPECT_NEAR(start[0], 3, 1e-3);
     EXPECT_NEAR(along[1], 2, 1e-3);
+}
+
+/// As their normals, and the side that users see of them, say.
+TEST_F(CombinedSurfaces, ShowTheSideThatTheFirstOneShows) {
+    Dag_node *const first = strip(0), *const second = strip(1);
+    auto made = std::make_unique<CombineSurfaces>();
+    made->surfaces.emplace_back(first), made->surfaces.emplace_back(second);
+    const CombineSurfaces& combine = install(std::move(made));
+    auto raised = std::make_unique<VariableSurfaceOffset>();
+    raised->surfaces = {DagNodeInstance(first), DagNodeInstance(second)};
+    std::copy_n(std::array{1., 2., 4., 3.}.begin(), 4, raised->distances);
+    VariableSurfaceOffset& offset = install(std::move(raised));
+    const double heightOfOffset = at(offset.result, 0.2, 0.4)[2];
+    const auto up = [&] {
+        const auto place = [&](double u, double v) { return Point(at(combine.result, u, v).data()); };
+        return cross(place(1, 0) - place(0, 0), place(0, 1) - place(0, 0)).z() > 0;
+    };
+    const bool before = up();
+    for (const bool isOther : {true, false}) {
+        edit([&] { DAG_show_other_side(first), MSG_send_update(); });
+        EXPECT_EQ(up(), before != isOther);
+        change(&offset, &VariableSurfaceOffset::tolerance, isOther ? 2e-3 : 1e-3);
+        MSG_send_update();
+        EXPECT_NEAR(at(offset.result, 0.2, 0.4)[2], heightOfOffset, 1e-3) << "offsets stay";
+    }
 }
 
 /// Folded at any angle, with corners given or not, and with the degrees and spans that were asked for

@@ -1,8 +1,10 @@
 // What is made beside its inputs stays on its side, whatever happens to these and to the groups that they lie in.
 #include <gtest/gtest.h>
 
+#include <functional>
 #include <memory>
 #include <numeric>
+#include <optional>
 #include <random>
 #include <string>
 #include <utility>
@@ -29,6 +31,7 @@
 #include "geometry/edits/parameter_edits.h"
 #include "geometry/trims/stages.h"
 #include "geometry/world_copies.h"
+#include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/surfaces/primitives.h"
@@ -48,16 +51,23 @@ class KeptSides : public WithCommands {
     struct Made {
         std::vector<Dag_node*> inputs;
         Dag_node* result;
+        std::optional<Point> beside = {};  ///< where it is looked at, if not in its middle
     };
 
-    /// The middle of the result, seen from the space that the first input was drawn in.
+    /// A place of the result, seen from the space that the first input was drawn in.
     static Point placeOf(const Made& made) {
         const ZqOwned<zq_spline> curve = MO_copy_world_spline(made.result);
         const ZqOwned<zq_surface> surface = MO_copy_world_surface(made.result);
+        const AffineMatrix toWorld = MO_drawn_to_world(DagNodeInstance(made.inputs[0]));
+        if (made.beside) {
+            double uv[2];
+            EXPECT_EQ(qxZQ::closestPoint(surface.get(), (*made.beside * toWorld).data(), uv), 0);
+            return nurbs::pointAt(*surface, uv[0], uv[1]) * *toWorld.inverse();
+        }
         const auto middle = [](const auto& along) { return std::midpoint(along.start(), along.end()); };
         const Point place = curve ? nurbs::pointAt(*curve, middle(*curve))
                                   : nurbs::pointAt(*surface, middle(surface->u), middle(surface->v));
-        return place * *MO_drawn_to_world(DagNodeInstance(made.inputs[0])).inverse();
+        return place * *toWorld.inverse();
     }
 
     static Dag_node* arch(double rise) { return line({{0, 0, 0}, {3, 4, rise}, {7, 5, -rise}, {9, 0, 0}}); }
@@ -72,13 +82,21 @@ class KeptSides : public WithCommands {
             return made->chains = {on(curve)}, install(std::move(made)).resultsOn(0)[0];
     }
 
-    static Made offsetOfTwo() {
-        Dag_node* const sheets[] = {sheet({0, 0, 0}, {9, 0, 0}, {0, 9, 0}),
-                                    sheet({9, 0, 0}, {9, 0, 0}, {0, 9, 0})};
+    /// Each of its corners at another distance
+    static Made offsetOf(std::vector<Dag_node*> sheets) {
         auto made = std::make_unique<VariableSurfaceOffset>();
-        made->surfaces = {DagNodeInstance(sheets[0]), DagNodeInstance(sheets[1])};
+        for (Dag_node* sheet : sheets) made->surfaces.emplace_back(DagNodeInstance(sheet));
         for (int i = 0; i < 4; ++i) made->distances[i] = 1 + 0.2 * i;
-        return {{sheets[0], sheets[1]}, install(std::move(made)).result};
+        return {sheets, install(std::move(made)).result, Point(1, 2, 0)};
+    }
+    static Made offsetOfTwo() {
+        return offsetOf({sheet({0, 0, 0}, {9, 0, 0}, {0, 9, 0}), sheet({9, 0, 0}, {9, 0, 0}, {0, 9, 0})});
+    }
+    /// No two of them share a whole side.
+    static Made offsetOfAPinwheel() {
+        return offsetOf({sheet({0, 0, 0}, {12, 0, 0}, {0, 6, 0}), sheet({12, 0, 0}, {6, 0, 0}, {0, 12, 0}),
+                         sheet({6, 12, 0}, {12, 0, 0}, {0, 6, 0}), sheet({0, 6, 0}, {6, 0, 0}, {0, 12, 0}),
+                         sheet({6, 6, 0}, {6, 0, 0}, {0, 6, 0})});
     }
     static Made copyOnPoint() {
         Dag_node* const ground = sheet({0, 0, 0}, {9, 0, 0}, {0, 9, 0});
@@ -110,6 +128,17 @@ class KeptSides : public WithCommands {
         made->sources = {tile};
         made->path = {middleOf(right), middleOf(left)}, made->isByCount = true, made->PathStretch::count = 3;
         return {{right, left, tile}, install(std::move(made)).copies[1].value};
+    }
+    template <int kWhich>
+    static Made copyBesideHalves() {
+        const auto [right, left] = halves();
+        Dag_node* const tile = sheet({0, 0, 1}, {1, 0, 0}, {0, 1, 0});
+        auto made = std::make_unique<SurfaceArray>();
+        made->sources = {tile}, made->path = {middleOf(right), middleOf(left)};
+        made->across.count = 2, made->across.sides = SurfacePlaces::First;
+        made->across.direction = SurfacePlaces::AlongV, made->across.extent[0] = 0.6;
+        made->offset[1] = 0.3, made->offset[2] = 0.5;
+        return {{right, left, tile}, install(std::move(made)).copies[kWhich].value};
     }
     static Made badgeOverHalves() {
         const auto [right, left] = halves();
@@ -177,6 +206,9 @@ TEST_F(KeptSides, WhateverHappensToInputsAndGroups) {
         {"wall over two halves", wallOverHalves},
         {"copy where halves meet", copyWhereHalvesMeet},
         {"badge over two halves", badgeOverHalves},
+        {"copy beside the first half", copyBesideHalves<1>},
+        {"copy beside the second half", copyBesideHalves<5>},
+        {"sheets in a pinwheel", offsetOfAPinwheel},
     };
     for (const auto& [name, makeIt] : kinds)
         for (unsigned seed = 0; seed < 12 && !HasFailure(); ++seed) {
@@ -279,6 +311,159 @@ TEST_F(KeptSides, HalvesOfAPipeInAMirroredGroup) {
         MSG_send_dag_modified(group), MSG_send_update();
         EXPECT_TRUE(!isThere(M_PI / 2) && isThere(3 * M_PI / 2)) << axis;
     }
+}
+
+namespace {
+
+/// What stands on two halves in a row, near the places that it had over one of them.
+class KeptSidesOnHalves : public KeptSides {
+ protected:
+    using Contacts = std::vector<Input<MoContact>>;
+    using Results = std::function<std::vector<Dag_node*>()>;
+    struct Kind {
+        const char* name;
+        Results (*make)(const Contacts& halves);
+    };
+
+    static std::vector<Point> placesOf(const std::vector<Dag_node*>& results, double fromX, double toX) {
+        std::vector<Point> places;
+        for (Dag_node* node : results)
+            if (const ZqOwned<zq_surface> surface = node ? MO_copy_world_surface(node) : nullptr)
+                for (int i = 0; i <= 20; ++i)
+                    for (int j = 0; j <= 20; ++j) {
+                        const Point place =
+                            nurbs::pointAt(*surface, std::lerp(surface->u.start(), surface->u.end(), i / 20.),
+                                           std::lerp(surface->v.start(), surface->v.end(), j / 20.));
+                        if (place.x() > fromX && place.x() < toX) places.push_back(place);
+                    }
+        return places;
+    }
+    static double awayFrom(const std::vector<Dag_node*>& results, const std::vector<Point>& places,
+                           bool mayBeMirrored) {
+        double most = places.empty() ? HUGE_VAL : 0;
+        for (const Point& place : places) {
+            double least = HUGE_VAL;
+            for (Dag_node* node : results)
+                for (const double side : {1., -1.}) {
+                    const ZqOwned<zq_surface> surface = node ? MO_copy_world_surface(node) : nullptr;
+                    const Point there(place.x(), side * place.y(), place.z());
+                    double uv[2];
+                    if ((side > 0 || mayBeMirrored) && surface &&
+                        qxZQ::closestPoint(surface.get(), there.data(), uv) == 0)
+                        least = std::min(least, distance(there, nurbs::pointAt(*surface, uv[0], uv[1])));
+                }
+            most = std::max(most, least);
+        }
+        return most;
+    }
+};
+
+}  // namespace
+
+TEST_F(KeptSidesOnHalves, WhicheverOfThemIsTurnedReplacedOrTakenAway) {
+    const Kind kinds[] = {
+        {"rolled edge",
+         [](const Contacts& halves) -> Results {
+             auto made = std::make_unique<TubeFlange>();
+             made->edges = halves;
+             made->radius.add(0, 0.5), made->angle.add(0, 60), made->length.add(0, 1);
+             return [&its = install(std::move(made))] { return std::vector{its.sheet.value}; };
+         }},
+        {"fillet flange",
+         [](const Contacts& halves) -> Results {
+             auto made = std::make_unique<FilletFlange>();
+             made->edges = halves, made->standsOnSurface = true;
+             made->settings.radius = 0.5, made->length.add(0, 1);
+             return [&its = install(std::move(made))] { return std::vector{its.flange.value}; };
+         }},
+        {"wall",
+         [](const Contacts& halves) -> Results {
+             auto made = std::make_unique<Draft>();
+             made->curves = halves, made->standsOnSurface = true;
+             made->angle.add(0, 20), made->height.add(0, 2);
+             return [&its = install(std::move(made))] {
+                 return std::vector<Dag_node*>(its.walls.begin(), its.walls.end());
+             };
+         }},
+        {"tube",
+         [](const Contacts& halves) -> Results {
+             auto made = std::make_unique<TubularOffset>();
+             made->edges = halves;
+             made->radius.add(0, 0.5), made->above = 0.5, made->aside = 0.5;
+             return [&its = install(std::move(made))] {
+                 return std::vector<Dag_node*>(its.tubes.begin(), its.tubes.end());
+             };
+         }},
+        {"accelerated surface",
+         [](const Contacts& halves) -> Results {
+             auto made = std::make_unique<AcceleratedSurface>();
+             made->contacts = halves, made->length = 1;
+             return [&its = install(std::move(made))] {
+                 return std::vector<Dag_node*>(its.surfaces.begin(), its.surfaces.end());
+             };
+         }},
+        {"copies on a path",
+         [](const Contacts& halves) -> Results {
+             auto made = std::make_unique<PathArray>();
+             made->sources = {sheet({-0.5, -0.5, 1}, {1, 0, 0}, {0, 1, 0})};
+             made->path = halves, made->isByCount = false, made->PathStretch::spacing = 3;
+             return [&its = install(std::move(made))] {
+                 std::vector<Dag_node*> copies;
+                 for (const ArrayCopy& copy : its.copies) copies.push_back(copy.value);
+                 return copies;
+             };
+         }},
+        {"copies across surfaces",
+         [](const Contacts& halves) -> Results {
+             auto made = std::make_unique<SurfaceArray>();
+             made->sources = {sheet({-0.5, -0.5, 1}, {1, 0, 0}, {0, 1, 0})};
+             made->path = halves, made->rows = {.spacing = 3};
+             made->across.count = 2, made->across.sides = SurfacePlaces::First;
+             made->across.direction = SurfacePlaces::AlongV, made->across.extent[0] = 0.6;
+             return [&its = install(std::move(made))] {
+                 std::vector<Dag_node*> copies;
+                 for (const ArrayCopy& copy : its.copies) copies.push_back(copy.value);
+                 return copies;
+             };
+         }},
+    };
+    using Change = void (*)(Dag_node*);
+    const std::pair<const char*, Change> changes[] = {
+        {"turned in u", [](Dag_node* half) { mo_srf_node_reverse_dir(half, UvChange::ReverseU); }},
+        {"turned in v", [](Dag_node* half) { mo_srf_node_reverse_dir(half, UvChange::ReverseV); }},
+        {"swapped", [](Dag_node* half) { mo_srf_node_reverse_dir(half, UvChange::Swap); }},
+        {"mirrored",
+         [](Dag_node* half) {
+             DagTransform mirror;
+             mirror.scale[1] = -1;
+             DAG_transform_set(half, mirror), MSG_send_dag_modified(half);
+         }},
+        {"replaced by one that was drawn from the other end",
+         [](Dag_node* half) {
+             const double x = at(*DAG_get_zq_surface(half), 1, 0)[0];
+             const CommandThing other(middleOf(sheet({0, 9, 0}, {x, 0, 0}, {0, -18, 0})));
+             for (MO_Command* command : MO_commands())
+                 EXPECT_TRUE(MO_cmd_replace(command, CommandThing(middleOf(half)), other));
+         }},
+        {"deleted", [](Dag_node* half) { DAG_delete_node(half); }},
+    };
+    for (const Kind& kind : kinds)
+        for (const int which : {0, 1})
+            for (const auto& [name, change] : changes) {
+                SCOPED_TRACE(std::string(kind.name) + " where half " + std::to_string(which) + " is " + name);
+                const auto both = halves();
+                const Results results = kind.make({middleOf(both[0]), middleOf(both[1])});
+                const bool isDeleted = std::string(name) == "deleted";
+                const std::vector<Point> before = isDeleted
+                                                      ? placesOf(results(), which ? 1 : -8, which ? 8 : -1)
+                                                      : placesOf(results(), -10, 10);
+                EXPECT_FALSE(before.empty());
+                edit([&] { change(both[which]), MSG_send_update(); });
+                for (const MO_Command* command : MO_commands()) EXPECT_EQ(command->status, 0);
+                EXPECT_LT(awayFrom(results(), before, !isDeleted && !std::string(name).starts_with("turned")),
+                          0.01);
+                TearDown(), SetUp();
+            }
 }
 
 namespace {

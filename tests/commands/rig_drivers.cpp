@@ -340,18 +340,38 @@ TEST_F(RigDrivers, BadgesStayWhenTheirGroundIsCut) {
                                                                                        {18, 0, 0}, {0, 7, 0});
     auto made = rigFor(badge);
     made->rig = DeformRig::Conform, made->onto = {DagNodeInstance(ground)};
-    Dag_node* const result = install(std::move(made)).results()[0];
+    const Deform& rig = install(std::move(made));
+    Dag_node* const result = rig.results()[0];
     const std::array<double, 3> corner = at(result, 0, 0), middle = at(result, 0.5, 0.5);
     auto drawn = std::make_unique<Project>();
-    drawn->curves = {on(line({{-60, 20, 9}, {60, 20, 9}}))}, drawn->surface = ground;
+    for (const double y : {20., 30.}) drawn->curves.emplace_back(on(line({{-60, y, 9}, {60, y, 9}})));
+    drawn->surface = ground;
     install(std::move(drawn));
-    edit([&] {
-        const std::pair beyond(0.9, 0.5);
-        ASSERT_TRUE(mo_trim_node_with_picks(ground, TrimSide::Discard, {&beyond, 1}));
+    for (const double u : {0.75, 0.9}) {  // in two parts at first
+        edit([&] {
+            const std::pair beyond(u, 0.5);
+            ASSERT_TRUE(mo_trim_node_with_picks(ground, TrimSide::Discard, {&beyond, 1}));
+            MSG_send_update();
+        });
+        EXPECT_EQ(rig.command()->status, 0) << u;
+        EXPECT_LT(distance(Point(at(result, 0, 0).data()), Point(corner.data())), 1e-3) << u;
+        EXPECT_LT(distance(Point(at(result, 0.5, 0.5).data()), Point(middle.data())), 1e-3) << u;
+    }
+}
+
+/// Of two panels it lies on the first, or nowhere: not in the air between them, nor on what the first one would be there.
+TEST_F(RigDrivers, BadgesDontLeaveThePartThatTheyLieOn) {
+    auto made = rigFor(sheet({-2, -2, 0}, {4, 0, 0}, {0, 4, 0}));
+    made->rig = DeformRig::Conform;
+    for (const double x : {-50., 60.})
+        made->onto.emplace_back(DagNodeInstance(sheet({x, -50, -9}, {100, 0, 0}, {0, 100, 0})));
+    Deform& rig = install(std::move(made));
+    EXPECT_EQ(rig.command()->status, 0);
+    for (const auto& [along, isThere] : {std::pair(40., true), {58., false}, {0., true}}) {
+        change(&rig, &Deform::placement, {.along = along});
         MSG_send_update();
-    });
-    EXPECT_LT(distance(Point(at(result, 0, 0).data()), Point(corner.data())), 1e-3);
-    EXPECT_LT(distance(Point(at(result, 0.5, 0.5).data()), Point(middle.data())), 1e-3);
+        EXPECT_EQ(rig.command()->status == 0, isThere) << along;
+    }
 }
 
 TEST_F(RigDrivers, WhatHasABottomLiesOnIt) {

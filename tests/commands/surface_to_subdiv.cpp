@@ -9,6 +9,7 @@
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/surfaces/primitives.h"
+#include "scene/look/render_info.h"
 #include "scene/places/transform.h"
 #include "scene/shapes/surface_curves.h"
 
@@ -107,6 +108,27 @@ TEST_F(SurfacesToSubdiv, TheBodyFollows) {
     edit([&] { change(&command, &SurfaceToSubdiv::tolerance, 1e-4), MSG_send_update(); });
     EXPECT_GT(Subdiv::get(body)->getControlCage().vertexCount(), before.vertexCount());
     EXPECT_LT(awayFrom(surface, body), 1e-4);
+}
+
+TEST_F(SurfacesToSubdiv, TheBodyShowsTheSideThatUsersSee) {
+    Dag_node* const surface = sheet(0);
+    const SurfaceToSubdiv& command = install({DagNodeInstance(surface)});
+    const auto up = [&] {
+        double sum = 0;
+        Subdiv::get(command.body)->eachFace([&](const qxDMD::SubdivFace& face) {
+            const auto its = MO_copy_world_surface(face.node);
+            double point[3], u[3], v[3], normal[3];
+            zq_eval2_1normal(0.5, 0.5, its.get(), ZQ_AFTER, point, u, v, normal);
+            sum += DAG_get_surface_orientation(face.node) ? -normal[2] : normal[2];
+        });
+        return sum > 0;
+    };
+    const bool before = up();
+    for (const bool isOther : {true, false}) {
+        edit([&] { DAG_show_other_side(surface), MSG_send_update(); });
+        EXPECT_EQ(up(), before != isOther);
+        EXPECT_LT(awayFrom(surface, command.body), command.tolerance);
+    }
 }
 
 TEST_F(SurfacesToSubdiv, PanelsMayMeetAlongALine) {

@@ -129,7 +129,8 @@ TEST(FaceCages, LieOnJoinedFacesAndCloseTheirHoles) {
 /// Flat panels between four corners each.
 struct Panels {
     std::vector<std::array<Point, 4>> corners;
-    bool isPierced = false;  ///< the first one has a hole in its middle
+    bool isPierced = false;                          ///< the first one has a hole in its middle
+    std::vector<std::array<Point, 4>> windows = {};  ///< what others leave open, and a body closes
 
     Shell shell() const {
         std::vector<zq_face*> faces;
@@ -154,6 +155,36 @@ struct Panels {
                      z = length * std::sin(angle);
         return {{{{{-10, 0, 0}, {0, 0, 0}, {0, width, 0}, {-10, width, 0}}},
                  {{{0, 0, 0}, {x, 0, z}, {x, width, z}, {0, width, 0}}}}};
+    }
+    /// Four rows of three, folded behind some of them, with a window in the second row or the second and third.
+    static Panels grid(double degrees, int rows, int open) {
+        const double angle = degrees * std::numbers::pi / 180;
+        const auto at = [=](int i, int j) {
+            const double flat = std::min(i, rows), folded = i - flat;
+            return Point(5 * (flat + folded * std::cos(angle)), 5. * j, 5 * folded * std::sin(angle));
+        };
+        Panels made;
+        for (int i = 0; i < 4; ++i)
+            for (int j = 0; j < 3; ++j)
+                (j == 1 && i >= 1 && i <= open ? made.windows : made.corners)
+                    .push_back({at(i, j), at(i + 1, j), at(i + 1, j + 1), at(i, j + 1)});
+        return made;
+    }
+    /// Without ends.
+    static Panels tube(int count, double radius, double far, double length) {
+        const auto at = [=](int i, bool isFar) {
+            const double angle = 2 * std::numbers::pi * i / count, its = isFar ? far : radius;
+            return Point(its * std::cos(angle), its * std::sin(angle), isFar ? length : 0);
+        };
+        Panels made;
+        for (int i = 0; i < count; ++i)
+            made.corners.push_back({at(i, false), at(i + 1, false), at(i + 1, true), at(i, true)});
+        return made;
+    }
+    static Panels roof(double length, double width, double height, double hip) {
+        const Point a(0, 0, 0), b(length, 0, 0), c(length, width, 0), d(0, width, 0),
+            from(hip, width / 2, height), to(length - hip, width / 2, height);
+        return {{{{a, b, to, from}}, {{c, d, from, to}}, {{b, c, to, to}}, {{d, a, from, from}}}};
     }
     static Panels box(double x, double y, double z) {
         return {{{{{0, 0, 0}, {x, 0, 0}, {x, y, 0}, {0, y, 0}}},
@@ -228,12 +259,12 @@ TEST(FaceCages, LieOnFoldedPanels) {
         for (const int count : {3, 4, 6})
             cases.emplace_back("pyramid, " + std::to_string(count) + " by " + std::to_string(height),
                                Panels::pyramid(count, 40 / height, height));
-    const Point ridge[] = {{3, 6, 10}, {17, 6, 10}};
-    cases.push_back({"roof",
-                     {{{{{0, 0, 0}, {20, 0, 0}, ridge[1], ridge[0]}},
-                       {{{20, 12, 0}, {0, 12, 0}, ridge[0], ridge[1]}},
-                       {{{20, 0, 0}, {20, 12, 0}, ridge[1], ridge[1]}},
-                       {{{0, 12, 0}, {0, 0, 0}, ridge[0], ridge[0]}}}}});
+    cases.emplace_back("roof", Panels::roof(20, 12, 10, 3));
+    cases.emplace_back("duct", Panels::tube(4, 10, 10, 30));
+    cases.emplace_back("funnel", Panels::tube(6, 10, 6, 10));
+    cases.emplace_back("window beside a fold", Panels::grid(40, 2, 1));
+    cases.emplace_back("window behind a fold", Panels::grid(70, 1, 1));
+    cases.emplace_back("window across a fold", Panels::grid(90, 2, 2));
     cases.emplace_back("narrow tray", Panels::tray(13, 50, 26));
     cases.emplace_back("folded, with a hole", Panels::folded(90, 10)).second.isPierced = true;
     for (const auto& [name, panels] : cases) {
@@ -243,6 +274,7 @@ TEST(FaceCages, LieOnFoldedPanels) {
         EXPECT_EQ(made.status, FaceCageStatus::Done) << made.deviation;
         Panels whole = panels;
         whole.isPierced = false;
+        whole.corners.insert(whole.corners.end(), panels.windows.begin(), panels.windows.end());
         expectOn(whole.shell()->first, made, 0.01, 1.3);
     }
 }
@@ -262,9 +294,17 @@ TEST(FaceCages, TakeCornersAndAStarThatAreGiven) {
             std::ranges::any_of(three.corners, [&](const Point& p) { return distance(p, corner) < 0.01; }));
     EXPECT_LT(distance(three.star.value(), star), 0.5);
 
-    const Point base[] = {{8, 0, 0}, {0, 8, 0}, {-8, 0, 0}, {0, -8, 0}};
-    const FaceCage pyramid = cageOnFaces(Panels::pyramid(4, 8, 12).shell()->first, {.corners = base});
-    EXPECT_EQ(pyramid.status, FaceCageStatus::Done) << pyramid.deviation;
+    // Folds end in them, or in a gable between two.
+    const struct {
+        Panels panels;
+        std::vector<Point> base;
+    } folded[] = {{Panels::pyramid(4, 8, 12), {{8, 0, 0}, {0, 8, 0}, {-8, 0, 0}, {0, -8, 0}}},
+                  {Panels::roof(30, 10, 5, 0), {{0, 0, 0}, {30, 0, 0}, {30, 10, 0}, {0, 10, 0}}},
+                  {Panels::roof(30, 6, 10, 3), {{0, 0, 0}, {30, 0, 0}, {30, 6, 0}, {0, 6, 0}}}};
+    for (const auto& [panels, base] : folded) {
+        const FaceCage made = cageOnFaces(panels.shell()->first, {.corners = base});
+        EXPECT_EQ(made.status, FaceCageStatus::Done) << made.deviation;
+    }
 
     EXPECT_EQ(cageOnFaces(disc.get(), {.corners = std::span(corners).first(2)}).status,
               FaceCageStatus::NoCorners);
@@ -273,6 +313,19 @@ TEST(FaceCages, TakeCornersAndAStarThatAreGiven) {
     const Surface sphere = makeSphere(5);
     const Face closed(zq_face_srf(sphere.get()));
     EXPECT_EQ(cageOnFaces(closed.get(), {}).status, FaceCageStatus::NoOutline);
+    // A pipe is no bowl.
+    std::vector<zq_face*> halves;
+    for (const double from : {0., std::numbers::pi}) {
+        zq_surface* half = makeSheet(12, 10, [](double, double) { return 0.; }).release();
+        for (size_t i = 0; i < half->cvs.size(); i += 3) {
+            const double angle = from + half->cvs[i] / 10 * std::numbers::pi;
+            half->cvs[i] = 10 * std::cos(angle), half->cvs[i + 2] = 10 * std::sin(angle);
+        }
+        halves.push_back(zq_face_srf(half));
+    }
+    const auto pipe = nurbs::stitched(halves, 1e-4);
+    ASSERT_EQ(pipe.size(), 1U);
+    EXPECT_EQ(cageOnFaces(pipe[0]->first, {}).status, FaceCageStatus::NoOutline);
 }
 
 TEST(FaceCages, NeverFold) {

@@ -114,16 +114,17 @@ void check(const Case& its, Lies how, unsigned order) {
     }
     std::vector<NetworkCurve> curves;
     for (const auto& curve : drawing.curves) curves.push_back({curve.get()});
-    double sum = 0;
+    double sum = 0, missed = 0;
     std::map<int, int> faces;
     int open = 0;
     std::vector<NetworkEdge> edges;
-    for (const NetworkFace& face : MS_curve_network(curves, {}, nullptr, &edges, &open)) {
+    for (const NetworkFace& face : MS_curve_network(curves, {}, &missed, &edges, &open)) {
         sum += zq_area_srf(face.surface.get(), 1e-4), ++faces[face.number];
         EXPECT_FALSE(face.foldsBack);
         EXPECT_LT(face.left.gap, 1e-3);
     }
     EXPECT_EQ(open, 0);
+    EXPECT_EQ(missed, 0);
     for (const NetworkEdge& edge : edges) {
         EXPECT_LT(edge.left.gap, 1e-3);
         if (edge.isJoint && !edge.isCrease) {
@@ -223,6 +224,9 @@ TEST(DrawnNetworks, FollowRimsWallsAndFloors) {
         std::vector<Ring> rings;
     };
     std::vector<Rings> drawings{
+        {"ledge that is narrow on two sides",
+         4,
+         {{60, 60, 0}, {40, 40, 0}, {40, 40, -10}, {30, 38, -10}, {30, 38, -15}}},
         {"tray with upright walls", 4, {{40, 40, 0}, {20, 20, 0}, {20, 20, -10}}},
         {"tray with walls that lean out", 4, {{40, 40, 0}, {20, 20, 0}, {24, 24, -10}}},
         {"hat", 4, {{40, 30, 0}, {20, 14, 0}, {16, 10, 10}}},
@@ -270,6 +274,8 @@ TEST(DrawnNetworks, FollowRimsWallsAndFloors) {
         cases.push_back({what, area + areaOf(floor), corners * (rings.size() - 1) + 1, draw, false});
     }
     checkAll(cases);
+    // The corners of the ledge are nearly in line, and no digit may decide.
+    for (unsigned order = 2; order < 12; ++order) check(cases[0], Lies::Flat, order);
 }
 
 /// A round rim that isn't flat, in any number of pieces: nothing is known but that it lies on a bent panel.
@@ -303,6 +309,67 @@ TEST(DrawnNetworks, FillRoundOpeningsInBentPanels) {
                     EXPECT_LT(off, 0.6 * 25 / (2 * bend)) << gap;
                 }
             }
+}
+
+/// However sharp its ends are, it is one surface.
+TEST(DrawnNetworks, KeepNarrowStripsWhole) {
+    Drawing drawing(Lies::Tilted);
+    drawing.path({{0, 0, 0}, {40, 0, 0}, {35, 1, 0}, {5, 1, 0}, {0, 0, 0}});
+    std::vector<NetworkCurve> curves;
+    for (const auto& curve : drawing.curves) curves.push_back({curve.get()});
+    const auto faces = MS_curve_network(curves);
+    ASSERT_EQ(faces.size(), 1U);
+    EXPECT_NEAR(zq_area_srf(faces[0].surface.get(), 1e-4), 35, 1e-3);
+}
+
+/// The side of a box stays flat, and its round edge is one: the curvature leaps where a line goes on into an arc.
+TEST(DrawnNetworks, KeepFlatSidesBesideRoundEdges) {
+    constexpr double kWidth = 30, kRadius = 5, kLength = 20;
+    Drawing drawing(Lies::Flat);
+    const auto round = [=](double x, double t) {
+        const double angle = pi / 2 * t;
+        return Point(x, kWidth + kRadius * std::sin(angle), kRadius * (1 - std::cos(angle)));
+    };
+    for (const double x : {0., kLength}) {
+        drawing.path({{x, 0, 0}, {x, kWidth, 0}});
+        drawing.curve([&](double t) { return round(x, t); });
+    }
+    drawing.path({{0, 0, 0}, {kLength, 0, 0}});
+    for (const double t : {0., 1.}) drawing.path({round(0, t), round(kLength, t)});
+    std::vector<NetworkCurve> curves;
+    for (const auto& curve : drawing.curves) curves.push_back({curve.get()});
+    const auto faces = MS_curve_network(curves);
+    ASSERT_EQ(faces.size(), 2U);
+    for (const NetworkFace& face : faces) {
+        EXPECT_LT(face.left.angle, 1e-3);
+        const zq_surface& s = *face.surface;
+        for (const double u : {0.2, 0.5, 0.9})
+            for (const double v : {0.1, 0.5, 0.7}) {
+                double p[4];
+                zq_eval_srf_0(std::lerp(s.u.start(), s.u.end(), u), std::lerp(s.v.start(), s.v.end(), v), &s,
+                              p);
+                EXPECT_NEAR(p[1] < kWidth ? p[2] : std::hypot(p[1] - kWidth, p[2] - kRadius) - kRadius, 0,
+                            1e-3);
+            }
+    }
+}
+
+/// A strongly bulging vase with two lines on one side has a wall on the other side as well.
+TEST(DrawnNetworks, CloseTheLongWayRoundAVase) {
+    constexpr double kHeight = 10;
+    const auto radius = [](double t) { return 10 + 2.5 * t + 4 * std::sin(pi * t); };
+    Drawing drawing(Lies::Flat);
+    for (const double t : {0., 1.})
+        drawing.curve([&](double s) {
+            return Point(radius(t) * std::cos(2 * pi * s), radius(t) * std::sin(2 * pi * s), kHeight * t);
+        });
+    for (const double angle : {0., 2 * pi / 3})
+        drawing.curve([&](double t) {
+            return Point(radius(t) * std::cos(angle), radius(t) * std::sin(angle), kHeight * t);
+        });
+    std::vector<NetworkCurve> curves;
+    for (const auto& curve : drawing.curves) curves.push_back({curve.get()});
+    EXPECT_EQ(MS_curve_network(curves).size(), 2U);
 }
 
 /// Their faces have far too many control points to be made smooth. Whoever tries that is busy for minutes.
@@ -469,6 +536,24 @@ TEST(DrawnNetworks, TellWhereEndsStopShort) {
             EXPECT_EQ(MS_curve_network(curves, {}, &missed).size(), 1U);
             EXPECT_NEAR(missed, off, 1e-3 * off);
         }
+}
+
+/// Two loose ends that make a corner were meant to meet, also where they are farther apart. Lines side by side weren't.
+TEST(DrawnNetworks, TellOfCornersThatStayOpen) {
+    for (const bool isCorner : {true, false}) {
+        Drawing drawing(Lies::Tilted);
+        drawing.box(0, 0, 50, 60);
+        drawing.path({{50, 0, 0}, {100, 0, 0}});
+        if (isCorner)
+            drawing.path({{100, 0, 0}, {100, 60, 0}}), drawing.path({{50, 60, 0}, {99, 60, 0}});
+        else
+            drawing.path({{50, 60, 0}, {100, 60, 0}}), drawing.path({{50, 59, 0}, {100, 59, 0}});
+        std::vector<NetworkCurve> curves;
+        for (const auto& curve : drawing.curves) curves.push_back({curve.get()});
+        double missed = 0;
+        EXPECT_EQ(MS_curve_network(curves, {}, &missed).size(), 1U);
+        EXPECT_NEAR(missed, isCorner ? 1 : 0, 1e-3);
+    }
 }
 
 }  // namespace

@@ -213,6 +213,24 @@ TEST(SweptDrawings, ProfilesThatRunAlongTheirRailMakeNoSurface) {
     }
 }
 
+/// One that is drawn from a frame's corner inwards lies on the rail for a while. What it is held by doesn't depend on how either runs.
+TEST(SweptDrawings, ProfilesInsideAFrameAreHeldByItsCorner) {
+    const double flat = 40 * 50 - 34 * 44;
+    for (const double height : {0., 2.})
+        for (const bool isProfileTurned : {false, true})
+            for (const bool isRailTurned : {false, true}) {
+                std::vector<Point> corners{{0, 0, 0}, {3, 0, 0}};
+                if (height > 0) corners.emplace_back(3, 0, height);
+                const Spline profile(polyline(corners)),
+                    frame(polyline({{0, 0, 0}, {40, 0, 0}, {40, 50, 0}, {0, 50, 0}, {0, 0, 0}}));
+                if (isProfileTurned) zq_bs_dir_rev(profile.get());
+                if (isRailTurned) zq_bs_dir_rev(frame.get());
+                const Swept made = MO_sweep({.profiles = {{profile.get()}}, .rails = {frame.get()}}, {});
+                ASSERT_TRUE(made.surface);
+                EXPECT_NEAR(zq_area_srf(made.surface.get(), 1e-4), flat + 2 * height * (34 + 44), 0.1);
+            }
+}
+
 /// Smooth curves of any kind: whatever is said to be a success holds its rails and profiles.
 TEST(SweptDrawings, AtRandom) {
     std::mt19937 random(11);

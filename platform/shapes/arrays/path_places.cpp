@@ -110,16 +110,26 @@ AffineMatrix MS_turned(const double rotation[3], const double step[3], double st
     return turn;
 }
 
+PathPlaces PathPlaces::mirrored() const {
+    PathPlaces other = *this;
+    other.offset[1] = -offset[1];
+    for (const int axis : {0, 2})
+        other.rotation[axis] = -rotation[axis], other.rotationStep[axis] = -rotationStep[axis];
+    return other;
+}
+
 std::vector<AffineMatrix> MS_path_places(const zq_spline& path, const std::vector<double>& stations,
                                          const PathPlaces& places,
-                                         const std::function<Vector(double t)>& normalAt) {
+                                         const std::function<PathGround(double t)>& groundAt) {
     std::vector<AffineMatrix> found;
     if (stations.empty()) return found;
     const CopyFrames frames(path, places.turn, stations.front());
     for (size_t i = 0; i < stations.size(); ++i) {
-        AffineMatrix matrix = frames.at(stations[i], normalAt ? normalAt(stations[i]) : Vector());
-        matrix.translate(Vector(places.offset));
-        matrix.preMult(MS_turned(places.rotation, places.rotationStep, static_cast<double>(i)));
+        const PathGround ground = groundAt ? groundAt(stations[i]) : PathGround();
+        const PathPlaces its = ground.isMirrored ? places.mirrored() : places;
+        AffineMatrix matrix = frames.at(stations[i], ground.normal);
+        matrix.translate(Vector(its.offset));
+        matrix.preMult(MS_turned(its.rotation, its.rotationStep, static_cast<double>(i)));
         if (stations.size() > 1)
             matrix.scale(std::lerp(1, places.endScale, static_cast<double>(i) / (stations.size() - 1)));
         found.push_back(matrix);

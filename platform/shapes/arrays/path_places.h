@@ -40,6 +40,9 @@ struct PathPlaces {
     double rotation[3] = {0, 0, 0};      ///< about x, y and z, in degrees
     double rotationStep[3] = {0, 0, 0};  ///< more of it from copy to copy
     double endScale = 1;                 ///< of the last one; those between have their share
+
+    /// Left and right of the path have changed places.
+    PathPlaces mirrored() const;
 };
 
 template <class Io>
@@ -55,10 +58,15 @@ void fields(Io& io, PathPlaces& places) {
 /// spacing become 500.
 std::vector<double> MS_path_stations(const zq_spline& path, const PathStretch& stretch);
 
-/// For an original at the origin. `normalAt` is that of the surface on which the path lies at the parameter, or 0; it may be empty.
-std::vector<qxLinear::AffineMatrix> MS_path_places(
-    const zq_spline& path, const std::vector<double>& stations, const PathPlaces& places,
-    const std::function<qxLinear::Vector(double t)>& normalAt = {});
+/// The surface that a path lies on somewhere.
+struct PathGround {
+    qxLinear::Vector normal;  ///< 0 for none
+    bool isMirrored = false;  ///< since copies came to it
+};
+/// For an original at the origin. `groundAt` a parameter of the path; it may be empty.
+std::vector<qxLinear::AffineMatrix> MS_path_places(const zq_spline& path, const std::vector<double>& stations,
+                                                   const PathPlaces& places,
+                                                   const std::function<PathGround(double t)>& groundAt = {});
 
 // ---- For those who stand beside a path
 

@@ -18,6 +18,10 @@ using qxLinear::Vector;
 
 namespace {
 
+SurfaceWays waysOn(const SurfaceTrack& track, const SurfaceSpot& spot) {
+    return spot.surface < track.ways.size() ? track.ways[spot.surface] : SurfaceWays();
+}
+
 struct Ground {
     Point place;
     Vector u, v, normal;
@@ -25,8 +29,9 @@ struct Ground {
 Ground groundAt(const SurfaceTrack& track, const SurfaceSpot& spot) {
     double P[3] = {}, u[3] = {}, v[3] = {}, normal[3] = {};
     zq_eval2_1normal(spot.u, spot.v, track.surfaces[spot.surface], ZQ_AFTER, P, u, v, normal);
-    const bool isTurned = spot.surface < track.areTurned.size() && track.areTurned[spot.surface];
-    return {Point(P), Vector(u), Vector(v), Vector(normal) * (isTurned ? -1 : 1)};
+    const SurfaceWays ways = waysOn(track, spot);
+    const double side = ways.isTurned != ways.isMirrored ? -1 : 1;
+    return {Point(P), Vector(u), Vector(v), Vector(normal) * side};
 }
 
 /// In parameters, the step whose way in space is the nearest to a direction.
@@ -167,13 +172,13 @@ class Section {
 struct Row {
     Row(const SurfaceTrack& track, double t, SurfacePlaces::Direction direction) : start(track.spotAt(t)) {
         if (!start) return;
-        std::array<double, 2> step = {direction == SurfacePlaces::AlongU ? 1. : 0.,
-                                      direction == SurfacePlaces::AlongV ? 1. : 0.};
+        const SurfaceWays ways = waysOn(track, *start);
+        std::array<double, 2> step = direction == SurfacePlaces::AlongU ? ways.u : ways.v;
         if (direction == SurfacePlaces::AcrossPath) {
             double P[4] = {}, along[4] = {};
             zq_eval_bs_1(t, &track.path, P, along);
             const Ground ground = groundAt(track, *start);
-            step = stepTowards(ground, cross(ground.normal, Vector(along)));
+            step = stepTowards(ground, cross(ground.normal, Vector(along)) * (ways.isMirrored ? -1 : 1));
         }
         sides.emplace_back(track, *start, step);
         sides.emplace_back(track, *start, std::array{-step[0], -step[1]});
@@ -252,13 +257,19 @@ std::vector<AffineMatrix> MS_surface_places(const SurfaceTrack& track, const Pat
             if (!spot || (!across.keepsOutside && track.isInFace && !track.isInFace(*spot))) continue;
             const Ground ground = groundAt(track, *spot);
             AffineMatrix matrix = frames.at(stations[r], ground.normal);
-            const Vector offset = inRow.offset[0] * ground.normal +
-                                  inRow.offset[1] * Vector(Normal(ground.u)) +
-                                  inRow.offset[2] * Vector(Normal(ground.v));
+            const SurfaceWays ways = waysOn(track, *spot);
+            const auto along = [&](const std::array<double, 2>& way) {
+                return Vector(Normal(way[0] * ground.u + way[1] * ground.v));
+            };
+            const Vector offset = inRow.offset[0] * ground.normal + inRow.offset[1] * along(ways.u) +
+                                  inRow.offset[2] * along(ways.v);
             matrix.setTranslation(ground.place + offset);
-            matrix.preMult(MS_turned(inRow.rotation, inRow.rotationStep, static_cast<double>(r)));
-            constexpr double kNone[3] = {0, 0, 0};
-            matrix.preMult(MS_turned(kNone, across.rotationStep, column.number));
+            PathPlaces its = inRow,
+                       besidePath{.rotationStep = {across.rotationStep[0], across.rotationStep[1],
+                                                   across.rotationStep[2]}};
+            if (ways.isMirrored) its = its.mirrored(), besidePath = besidePath.mirrored();
+            matrix.preMult(MS_turned(its.rotation, its.rotationStep, static_cast<double>(r)));
+            matrix.preMult(MS_turned(besidePath.rotation, besidePath.rotationStep, column.number));
             if (stations.size() > 1)
                 matrix.scale(std::lerp(1, inRow.endScale, static_cast<double>(r) / (stations.size() - 1)));
             if (columns.size() > 1)

@@ -1,5 +1,6 @@
 // Where copies stand across surfaces: in rows that begin on a path, to one side of it or both.
 #pragma once
+#include <array>
 #include <functional>
 #include <optional>
 #include <span>
@@ -59,15 +60,22 @@ struct SurfaceSpot {
     double u = 0, v = 0;
 };
 
+/// How copies see a surface that has been turned round, or mirrored without them, since they came to it.
+struct SurfaceWays {
+    bool isTurned = false;  ///< they stand on its other side
+    bool isMirrored = false;
+    std::array<double, 2> u = {1, 0}, v = {0, 1};  ///< what counts as these, in its parameters
+};
+
 /// A path, and the surfaces that it lies on.
 struct SurfaceTrack {
     const zq_spline& path;
     std::span<const zq_surface* const> surfaces;
     std::function<std::optional<SurfaceSpot>(double t)> spotAt;  ///< of a parameter of the path
     std::function<bool(const SurfaceSpot&)>
-        isInFace;                      ///< may be empty: all of them are whole. Else rows end at its border
-    double gap = 0.01;                 ///< rows go on to a surface that is no further away
-    std::vector<bool> areTurned = {};  ///< surfaces on whose other side copies stand; none: no one
+        isInFace;                        ///< may be empty: all of them are whole. Else rows end at its border
+    double gap = 0.01;                   ///< rows go on to a surface that is no further away
+    std::vector<SurfaceWays> ways = {};  ///< of each surface, or none
 };
 
 /// For an original at the origin. Ends soon where there are too many.

@@ -175,6 +175,8 @@ double largestMiss(const std::vector<Source>& curves, const Graph& graph, double
 /// than the angle. Straight lines and flat outlines leave no room to turn: between these the second angle counts. Each sheet between
 /// creases is smooth by itself.
 void cutCreases(Graph& graph, double angle, double stiffAngle);
+/// Where lines across an edge go on into bends, as beside the round edge of a box, each side has its own curvature, and flat faces stay flat.
+void freeBesideLines(Graph& graph);
 /// Sides that run straight through a corner of a face are one. For faces that know how their corners turn, which they forget then.
 void joinSides(Graph& graph);
 /// Whether no middle sees all of the face.

@@ -38,6 +38,24 @@ double turningOf(const Graph& graph, const Part& part) {
     return turning;
 }
 
+/// Where it encloses the most, seen from the side on which the loop goes round to the left.
+Vector aboveOf(const std::vector<Vector>& places) {
+    Vector up;
+    for (size_t i = 0; i < places.size(); ++i)
+        up += cross(places[i] - places[0], places[(i + 1) % places.size()] - places[0]);
+    up.normalize();
+    return up;
+}
+std::vector<Vector> placesRound(const Graph& graph, const Face& face) {
+    constexpr int kSteps = 20;
+    std::vector<Vector> places;
+    for (const Side& side : face.sides)
+        for (int step = 0; step < kSteps; ++step)
+            places.push_back(derivativesAt(*graph.edges[side.parts[0].edge].curve,
+                                           side.parts[0].parameterAt(double(step) / kSteps))[0]);
+    return places;
+}
+
 /// A loop through corners of folds: there the planes of its own corners tell how it turns, not those of the crossings. Answers how far
 /// it turns in all; 0 where it runs over a fold, as the rim of a step does.
 double turnInOwnPlane(const Graph& graph, Face& face) {
@@ -49,6 +67,8 @@ double turnInOwnPlane(const Graph& graph, Face& face) {
     // Once round to find a plane, and once to measure.
     for (size_t k = 0; k < 2 * count; ++k) {
         const size_t i = k % count;
+        // All corners of a narrow strip are nearly in line.
+        if (k == count && !(up.length() > 0)) up = aboveOf(placesRound(graph, face));
         const Part &part = face.sides[i].parts[0], &next = face.sides[(i + 1) % count].parts[0];
         Vector before = wayAt(graph, part, false);
         for (int step = 1; step <= kSteps; ++step) {
@@ -76,23 +96,6 @@ double turnInOwnPlane(const Graph& graph, Face& face) {
     return std::abs(sum);
 }
 
-/// Where it encloses the most, seen from the side on which the loop goes round to the left.
-Vector aboveOf(const std::vector<Vector>& places) {
-    Vector up;
-    for (size_t i = 0; i < places.size(); ++i)
-        up += cross(places[i] - places[0], places[(i + 1) % places.size()] - places[0]);
-    up.normalize();
-    return up;
-}
-std::vector<Vector> placesRound(const Graph& graph, const Face& face) {
-    constexpr int kSteps = 20;
-    std::vector<Vector> places;
-    for (const Side& side : face.sides)
-        for (int step = 0; step < kSteps; ++step)
-            places.push_back(derivativesAt(*graph.edges[side.parts[0].edge].curve,
-                                           side.parts[0].parameterAt(double(step) / kSteps))[0]);
-    return places;
-}
 /// Of the plane in which an outline lies; 0 where it lies in none.
 Vector planeOf(const Graph& graph, const Face& face) {
     constexpr double kNothing = 1e-4;
@@ -210,7 +213,10 @@ void findFaces(Graph& graph) {
                     for (size_t i = 0; i < face.sides.size(); ++i)
                         turning += (isAbove[i] ? -1 : 1) * turningOf(graph, face.sides[i].parts[0]);
                     if (turning < -kWholeTurn) rims.push_back(face);
-                    if (turning < (isSmooth ? kWholeTurn : kPi / 2)) {
+                    // What bulges between its corners turns less, and is a face all the same.
+                    const bool isBetweenCorners =
+                        inwards > 1.5 * kPi && std::ranges::min(face.turns) > -kCorner;
+                    if (turning < (isSmooth ? kWholeTurn : isBetweenCorners ? -kPi / 2 : kPi / 2)) {
                         (isAlone ? lone : graph.leftOpen).push_back(std::move(face));
                         continue;
                     }
@@ -368,8 +374,35 @@ void cutCreases(Graph& graph, double angle, double stiffAngle) {
     graph.findPlanes();
 }
 
+void freeBesideLines(Graph& graph) {
+    constexpr double kOn = 0.999;   // cosine: a curve that goes straight on behind the crossing
+    constexpr double kBends = 0.1;  // radians over its length
+    std::vector<char> isLine;
+    for (const Edge& edge : graph.edges) isLine.push_back(isStraight(*edge.curve));
+    // Whether a line that crosses the edge there goes on into a bend.
+    const auto endsLine = [&](int edge, int vertex) {
+        const auto& ends = graph.vertices[vertex].ends;
+        for (const auto& line : ends)
+            for (const auto& bend : ends) {
+                if (line.first == edge || bend.first == edge || !isLine[line.first] || isLine[bend.first])
+                    continue;
+                if (dot(graph.wayFrom(line), graph.wayFrom(bend)) > -kOn) continue;
+                const auto d = derivativesAt(*graph.edges[bend.first].curve, bend.second);
+                if (cross(d[1], d[2]).length() > kBends * d[1].length2()) return true;
+            }
+        return false;
+    };
+    for (size_t e = 0; e < graph.edges.size(); ++e) {
+        Edge& edge = graph.edges[e];
+        const auto ends = [&](int vertex) { return endsLine(static_cast<int>(e), vertex); };
+        if (!edge.isRim() && !edge.neighbour && std::ranges::all_of(edge.vertices, ends))
+            edge.isTangent = true;
+    }
+}
+
 void joinSides(Graph& graph) {
-    constexpr double kStraight = 0.3;  // radians
+    constexpr double kMostStraight = 0.3, kLeastCorner = 0.05;  // radians
+    constexpr size_t kPlain = 4;
     const auto speedAt = [&](const Part& part, bool atEnd) {
         return derivativesAt(*graph.edges[part.edge].curve,
                              part.parameterAt(atEnd ? part.end : part.start))[1]
@@ -378,7 +411,17 @@ void joinSides(Graph& graph) {
     };
     for (Face& face : graph.faces) {
         const size_t count = face.sides.size();
-        const auto isStraight = [&](size_t after) { return std::abs(face.turns[after % count]) < kStraight; };
+        double straight = kMostStraight;
+        // A narrow strip between slanting ends has two sharp corners and two slight ones.
+        if (std::ranges::count_if(face.turns, [](double turn) { return std::abs(turn) >= kMostStraight; }) ==
+                2 &&
+            count >= kPlain) {
+            std::vector<double> turns;
+            for (const double turn : face.turns) turns.push_back(std::abs(turn));
+            std::ranges::sort(turns, std::greater());
+            if (turns[kPlain - 1] > kLeastCorner) straight = turns[kPlain - 1];
+        }
+        const auto isStraight = [&](size_t after) { return std::abs(face.turns[after % count]) < straight; };
         size_t first = 0;
         while (first < count && isStraight(first + count - 1)) ++first;
         // A smooth outline has two halves.

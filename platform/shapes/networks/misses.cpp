@@ -59,32 +59,63 @@ double largestMiss(const std::vector<Source>& curves, const Graph& graph, double
         return qx::Box(graph.vertices[i].at, graph.vertices[i].at);
     });
     std::vector<std::optional<nurbs::CurveSearch>> searches(curves.size());
-    for (size_t i = 0; i < curves.size(); ++i) {
+    struct End {
+        int curve;
+        Point at;
+        qxLinear::Normal way;
+        double length2;  ///< from one end of its curve to the other
+        double size;
+    };
+    std::vector<End> ends;
+    for (int i = 0; i < static_cast<int>(curves.size()); ++i) {
         const zq_spline& curve = *curves[i].curve;
         if (curve.form == ZQ_FORM_PERIODIC) continue;
-        constexpr double kNear = 0.01, kFarther = 3;
         const qx::Box box = boxOf(curve);
-        const double reach = kNear * distance(box.min(), box.max());
-        const Point ends[] = {nurbs::pointAt(curve, curve.start()), nurbs::pointAt(curve, curve.end())};
-        const double length2 = distance2(ends[0], ends[1]);
-        for (const Point& end : ends) {
-            double off2 = reach * reach;
-            const int32_t nearest = tree.nearest(end, off2, [&](int32_t other) {
-                if (other == static_cast<int32_t>(i)) return length2;
-                if (!searches[other]) searches[other].emplace(curves[other].curve);
-                nurbs::CurvePoint found;
-                return searches[other]->closest(end.data(), found) ? found.distance * found.distance
-                                                                   : HUGE_VAL;
-            });
-            // One that has met it goes on a little.
-            double beside2 = std::max(kFarther * kFarther * off2, 4 * gap * gap);
-            if (nearest >= 0 && crossings.nearest(end, beside2, [&](int32_t v) {
-                    const std::vector<int>& its = graph.vertices[v].sources;
-                    const bool meets = std::ranges::find(its, static_cast<int>(i)) != its.end();
-                    return meets ? distance2(graph.vertices[v].at, end) : HUGE_VAL;
-                }) < 0)
-                most = std::max(most, std::sqrt(off2));
-        }
+        const double size = distance(box.min(), box.max()),
+                     length2 =
+                         distance2(nurbs::pointAt(curve, curve.start()), nurbs::pointAt(curve, curve.end()));
+        if (length2 <= gap * gap) continue;  // a ring has none
+        for (const double t : {curve.start(), curve.end()})
+            ends.push_back(
+                {i, nurbs::pointAt(curve, t), qxLinear::Normal(nurbs::wayAt(curve, t)), length2, size});
+    }
+    // One that has met a curve goes on a little.
+    const auto isLoose = [&](const End& end, double off2) {
+        constexpr double kFarther = 3;
+        double beside2 = std::max(kFarther * kFarther * off2, 4 * gap * gap);
+        return crossings.nearest(end.at, beside2, [&](int32_t v) {
+            const bool meets = std::ranges::count(graph.vertices[v].sources, end.curve) > 0;
+            return meets ? distance2(graph.vertices[v].at, end.at) : HUGE_VAL;
+        }) < 0;
+    };
+    for (const End& end : ends) {
+        constexpr double kNear = 0.01;
+        double off2 = kNear * kNear * end.size * end.size;
+        const int32_t nearest = tree.nearest(end.at, off2, [&](int32_t other) {
+            if (other == end.curve) return end.length2;
+            if (!searches[other]) searches[other].emplace(curves[other].curve);
+            nurbs::CurvePoint found;
+            return searches[other]->closest(end.at.data(), found) ? found.distance * found.distance
+                                                                  : HUGE_VAL;
+        });
+        if (nearest >= 0 && isLoose(end, off2)) most = std::max(most, std::sqrt(off2));
+    }
+
+    // Two loose ends that make a corner may be farther apart. Side by side they are only as long as each other.
+    const qx::BoxTree corners(ends.size(), [&](int32_t i) { return qx::Box(ends[i].at, ends[i].at); });
+    for (const End& end : ends) {
+        constexpr double kNear = 0.03, kAskew = 0.3;
+        double off2 = kNear * kNear * end.size * end.size;
+        const int32_t nearest = corners.nearest(end.at, off2, [&](int32_t i) {
+            const End& other = ends[i];
+            const double its2 = distance2(other.at, end.at);
+            const bool isCorner = other.curve != end.curve &&
+                                  its2 < kNear * kNear * other.size * other.size &&
+                                  cross(other.way, end.way).length() > kAskew;
+            return isCorner ? its2 : HUGE_VAL;
+        });
+        if (nearest >= 0 && isLoose(end, off2) && isLoose(ends[nearest], off2))
+            most = std::max(most, std::sqrt(off2));
     }
     return most;
 }

@@ -1,6 +1,7 @@
 #include "shapes/rebuild/face_net.h"
 
 #include <algorithm>
+#include <cmath>
 #include <unordered_map>
 
 #include "nurbs/build.h"
@@ -35,7 +36,7 @@ FaceNet::FaceNet(const zq_face* faces, const nurbs::MeshLimits& limits) {
     }
 }
 
-std::vector<int32_t> FaceNet::border() const {
+std::vector<std::vector<int32_t>> FaceNet::borders() const {
     std::unordered_map<int64_t, int> uses;
     const auto edge = [](int32_t a, int32_t b) { return int64_t(std::min(a, b)) << 32 | std::max(a, b); };
     const auto forEdges = [&](const auto& visit) {
@@ -47,17 +48,24 @@ std::vector<int32_t> FaceNet::border() const {
     forEdges([&](int32_t a, int32_t b) {
         if (uses[edge(a, b)] == 1) next.emplace(a, b);
     });
-    std::vector<int32_t> longest;
-    double most = 0;
+    std::vector<std::vector<int32_t>> rings;
     while (!next.empty()) {
-        std::vector<int32_t> ring{next.begin()->first};
-        double length = 0;
+        std::vector<int32_t>& ring = rings.emplace_back(1, next.begin()->first);
         for (auto way = next.begin(); way != next.end(); way = next.find(ring.back())) {
-            length += distance(points[way->first], points[way->second]);
             ring.push_back(way->second);
             next.erase(way);
         }
-        if (length > most) most = length, longest = std::move(ring);
     }
-    return longest;
+    return rings;
+}
+
+std::vector<int32_t> FaceNet::border(const Point& beside) const {
+    std::vector<std::vector<int32_t>> rings = borders();
+    const auto away2 = [&](const std::vector<int32_t>& ring) {
+        double least2 = HUGE_VAL;
+        for (const int32_t i : ring) least2 = std::min(least2, distance2(points[i], beside));
+        return least2;
+    };
+    if (rings.empty()) return {};
+    return std::move(*std::ranges::min_element(rings, {}, away2));
 }

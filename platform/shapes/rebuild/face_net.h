@@ -15,6 +15,8 @@ struct FaceNet {
 
     FaceNet(const zq_face* faces, const nurbs::MeshLimits& limits);
 
-    /// The longest way along edges that have one triangle.
-    std::vector<int32_t> border() const;
+    /// The ways along edges that have one triangle. Each ends where it begins.
+    std::vector<std::vector<int32_t>> borders() const;
+    /// The one of them next to a point. Both ends of a tube are as long as each other.
+    std::vector<int32_t> border(const qxLinear::Point& beside) const;
 };

@@ -47,7 +47,7 @@ namespace {
 std::vector<std::pair<int, FlatPoint>> heldBySides(const FaceNet& net, const SquareSides& sides) {
     constexpr FlatPoint kCorners[] = {{0, 0}, {1, 0}, {1, 1}, {0, 1}};
     std::vector<std::pair<int, FlatPoint>> held;
-    for (const int32_t i : net.border()) held.emplace_back(i, sides.inSquare(net.points[i]));
+    for (const int32_t i : net.border(sides.corner(0))) held.emplace_back(i, sides.inSquare(net.points[i]));
     for (int k = 0; k < 4 && !held.empty(); ++k) {
         const Point corner = sides.corner(k);
         const auto nearest = std::ranges::min_element(

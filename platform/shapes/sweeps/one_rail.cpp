@@ -250,7 +250,7 @@ class AlongOne final : SweepSteps {
         const bool staysApart = m_options.fit == SweepFit::Turned || m_options.fit == SweepFit::TurnedAndCut;
         for (const SweepCurves::Profile& profile : m_curves.profiles) {
             profiles.emplace_back(zq_bs_copy(profile.curve));
-            const NearestPair nearest = MC_nearest_pair(*profile.curve, rail);
+            const NearestPair nearest = heldInCorner(*profile.curve, rail);
             const bool isFree = staysApart || surrounds(*profile.curve, nearest);
             const NearestPair pair = isFree ? nearest : picked(profile, rail, nearest);
             places.push_back(pair.t2);
@@ -295,6 +295,31 @@ class AlongOne final : SweepSteps {
     }
 
  private:
+    /// Where both come nearest. A profile that is drawn from a corner of the rail may run along that for a while, and touches it in many
+    /// places: then the corner is meant.
+    NearestPair heldInCorner(const zq_spline& profile, const zq_spline& rail) const {
+        const NearestPair pair = MC_nearest_pair(profile, rail);
+        if (pair.distance > m_curves.reach || isRound(profile)) return pair;
+        std::vector<double> corners = nurbs::kinks(&rail, std::cos(qxLinear::toRadians(1)));
+        corners.push_back(rail.start()), corners.push_back(rail.end());
+        const auto touches = [&](const Point& place) {
+            double t = 0;
+            return zq_cls_pt_bs(&rail, place.data(), &t) == 1 &&
+                   distance(place, pointAt(rail, t)) <= m_curves.reach;
+        };
+        for (const double end : {profile.start(), profile.end()}) {
+            const Point from = pointAt(profile, end);
+            if (!touches(pointAt(profile, std::midpoint(end, pair.t1)))) continue;
+            for (const double corner : corners) {
+                const Point to = pointAt(rail, corner);
+                if (distance(from, to) > m_curves.reach) continue;
+                NearestPair held{.t1 = end, .t2 = corner, .distance = distance(from, to)};
+                std::copy_n(from.data(), 3, held.places[0]), std::copy_n(to.data(), 3, held.places[1]);
+                return held;
+            }
+        }
+        return pair;
+    }
     /// A profile that doesn't touch the rail is joined to it where it was picked.
     NearestPair picked(const SweepCurves::Profile& profile, const zq_spline& rail, NearestPair pair) const {
         if (profile.picked < 0 || pair.distance <= m_curves.reach || m_options.mode == SweepMode::Rail)

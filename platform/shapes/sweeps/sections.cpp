@@ -247,8 +247,8 @@ class FitOnRail {
     }
 
     bool measure() {
-        // Also where a span starts: what bends all at once there is off the most.
-        std::vector<double> looks{0};
+        // Also where a span starts: what bends all at once there is off the most. What is symmetric is so in the middle.
+        std::vector<double> looks{0, 0.5};
         // Not evenly: a section that goes round several times would look the same at each.
         constexpr double kAside[] = {0.382, 0.618};
         for (int k = 0; k <= m_rail.degree; ++k) looks.push_back((k + kAside[k % 2]) / (m_rail.degree + 1));

@@ -4,6 +4,7 @@
 
 #include "commands/command.h"
 #include "commands/common_move.h"
+#include "commands/former_ways.h"
 #include "commands/group_moves.h"
 #include "commands/hand.h"
 #include "commands/tolerances.h"
@@ -25,6 +26,33 @@ struct ArrayCopy : Output<Dag_node*> {
     bool operator==(const ArrayCopy&) const = default;
 };
 
+/// Surfaces below a path, and whether each was a mirror image when copies came to it. One that is mirrored without the array keeps them on its
+/// outside.
+struct GroundHands {
+    struct Entry {
+        Dag_node* node = nullptr;
+        bool isMirrored = false;
+        bool operator==(const Entry&) const = default;
+        template <class Io>
+        void fields(Io& io) {
+            io("node", node);
+            io("isMirrored", isMirrored);
+        }
+    };
+    std::vector<Entry> all;
+
+    /// `space`: of the whole array.
+    bool hasChanged(const DagNodeInstance& ground, const qxLinear::AffineMatrix& space);
+    void forget(const void* node) {
+        std::erase_if(all, [=](const Entry& its) { return its.node == node; });
+    }
+    bool operator==(const GroundHands&) const = default;
+    template <class Io>
+    void fields(Io& io) {
+        io("all", all);
+    }
+};
+
 /// What all of them have in common.
 template <class Kind>
 struct ArrayOf : CommandOf<Kind> {
@@ -34,6 +62,7 @@ struct ArrayOf : CommandOf<Kind> {
     Dag_node* firstPath = nullptr;
     std::vector<ArrayCopy> otherGroups;  ///< along each other one
     TurnedGrounds turnedGrounds;         ///< below the path
+    GroundHands groundHands;
 
     template <class Io>
     void fields(Io& io) {
@@ -117,6 +146,7 @@ struct PathArray final : WithHand<ArrayOf<PathArray>>, PathStretch, PathPlaces {
         io("otherGroups", otherGroups, Since(4));
         io("turnedGrounds", turnedGrounds, NotCopied, Since(5));
         io("hand", hand, Range(Hand::Unknown, Hand::AsSeen), NotCopied, Since(6));
+        io("groundHands", groundHands, NotCopied, Since(7));
     }
     int validate() const override;
     int run() override;
@@ -136,9 +166,10 @@ struct SurfaceArray final : ArrayOf<SurfaceArray>, PathPlaces {
 
     std::vector<Input<MoContact>> path;
     PathStretch rows{.isByCount = true, .count = 3, .spacing = 10, .isFitted = true};
-    SurfacePlaces across;
+    SurfacePlaces across;  ///< u and v are those of the first surface
     ArraySpace space;
     Tolerances tolerances;
+    FormerWaysOf formerWays;  ///< against the first one's u and v
 
     template <class Io>
     void fields(Io& io) {
@@ -152,9 +183,13 @@ struct SurfaceArray final : ArrayOf<SurfaceArray>, PathPlaces {
         io("otherGroups", otherGroups, Since(3));
         io("turnedGrounds", turnedGrounds, NotCopied, Since(4));
         io("tolerances", tolerances, Since(5));
+        io("formerWays", formerWays, NotCopied, Since(6));
+        io("groundHands", groundHands, NotCopied, Since(6));
     }
     int validate() const override;
     int run() override;
+    bool replace(const CommandThing& input, const CommandThing& replacement) override;
+    void forget(const void* record) override;
     bool onNewParameters(Dag_node* node, const NewParameters& parameters) override;
 };
 extern template class CommandOf<SurfaceArray>;

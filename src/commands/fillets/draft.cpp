@@ -47,6 +47,7 @@ bool Draft::build(const std::vector<Input<MoContact>>& chain, const qxLinear::Ve
                   const FaceSide* target, std::vector<ZqOwned<zq_surface>> (&made)[2]) {
     const DirectionLaw pulls = standsOnSurface ? DirectionLaw() : pull.law(picked);
     const ChainLines lines(chain, {}, {turnedGrounds.has(chain[0]->node()), areSidesAsSeen()}, outer);
+    MO_keep_in_line(curves, lines, turnedGrounds);
     static constexpr double kLowest = 0.001;
     const FlangeLaw angles = [its = lines.law(angle, 0, std::numbers::pi / 180)](double share) {
         return std::clamp(its(share), -std::numbers::pi, std::numbers::pi);

@@ -66,8 +66,9 @@ int TubeFlange::validate() const {
 }
 
 int TubeFlange::run() {
-    const ChainLines lines(edges, {}, {.isAsSeen = areSidesAsSeen()});
+    const ChainLines lines(edges, {}, {turnedGrounds.has(edges[0]->node()), areSidesAsSeen()});
     if (!lines.areOneOnSurfaces()) return HasNoRoll;
+    MO_keep_in_line(edges, lines, turnedGrounds);
     FlangeOptions options = lines.options(tolerances, control, {&radius, &angle, &length});
     if (options.side == 0) options.side = isFlipped ? -1 : 1;
     if (hasRange) options.from = from, options.to = to, options.isClosed = false;
@@ -116,8 +117,9 @@ int FilletFlange::validate() const {
 
 int FilletFlange::run() {
     leaveTrimEdges();
-    const ChainLines lines(edges, onPanel, {.isAsSeen = areSidesAsSeen()});
+    const ChainLines lines(edges, onPanel, {turnedGrounds.has(edges[0]->node()), areSidesAsSeen()});
     if (!lines.areOneOnSurfaces()) return IsIncomplete;
+    MO_keep_in_line(edges, lines, turnedGrounds);
     const Joint line = lines.whole();
     FilletOptions options = settings.options();
     if (!settings.hasExplicitControl) options.mostSpans = lines.spanLimit(options.mostSpans);
@@ -143,7 +145,8 @@ int FilletFlange::run() {
 
     // The fillet lies on the side of the panel on which the wall stands.
     const bool isBelow = dot((*middle)[1] - (*middle)[0], ground->normal) < 0;
-    const PickedSide side(MO_surfaces_below(edges), onPanel, isBelow, settings.tolerances);
+    const PickedSide side(MO_surfaces_below(edges), onPanel, isBelow != turnedGrounds.has(edges[0]->node()),
+                          settings.tolerances);
     if (!side.isUsable()) return IsIncomplete;
     const bool isBehind = MS_lies_behind(line, *stands, wallOptions.side);
     const double size = options.radius = radii(0.5);
@@ -285,8 +288,9 @@ struct TubularOffset::Made {
 };
 
 /// Along edges that join.
-bool TubularOffset::build(const std::vector<Input<MoContact>>& chain, Made& made) const {
+bool TubularOffset::build(const std::vector<Input<MoContact>>& chain, Made& made) {
     const ChainLines lines(chain, onSurfaces, {turnedGrounds.has(chain[0]->node()), areSidesAsSeen()});
+    MO_keep_in_line(edges, lines, turnedGrounds);
     auto law = radius;
     const FlangeLaw radii = lines.law(law, 1);
     const std::vector<Input<Dag_node*>> panels = MO_surfaces_below(chain);

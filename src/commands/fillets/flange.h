@@ -9,7 +9,7 @@
 #include "shapes/curves/value_law.h"
 
 /// An edge that rolls over with a radius, and a sheet that goes on from there.
-struct TubeFlange final : WithHand<DirectedCommand<TubeFlange>> {
+struct TubeFlange final : WithHand<OnSeveralGrounds<DirectedCommand<TubeFlange>>> {
     static constexpr int kNumber = 43;
 
     std::vector<Input<MoContact>> edges;
@@ -43,7 +43,7 @@ struct TubeFlange final : WithHand<DirectedCommand<TubeFlange>> {
         io("radius", radius);
         io("angle", angle);
         io("length", length);
-        io("isTurned", isTurned, SideOf(edges));
+        io("isTurned", isTurned);
         io("makesSheet", makesSheet);
         io("goesByDirection", goesByDirection);
         io("partingLine", partingLine);
@@ -52,10 +52,11 @@ struct TubeFlange final : WithHand<DirectedCommand<TubeFlange>> {
         io("to", to, Range(0., 1.));
         io("control", control);
         io("form", form, Since(2));
-        io("isFlipped", isFlipped, SideOf(edges), Since(2));
+        io("isFlipped", isFlipped, Since(2));
         io("pieces", pieces, Since(3));
         io("tolerances", tolerances, NotCopied, Since(4));
         io("hand", hand, Range(Hand::Unknown, Hand::AsSeen), Since(5));
+        io("turnedGrounds", turnedGrounds, NotCopied, Since(6));
     }
     int validate() const override;
     bool isSameAnywhere() const override { return !goesByDirection; }
@@ -64,7 +65,7 @@ struct TubeFlange final : WithHand<DirectedCommand<TubeFlange>> {
 extern template class CommandOf<TubeFlange>;
 
 /// A wall along the edge with a fillet at its foot.
-struct FilletFlange final : WithHand<DirectedCommand<FilletFlange>> {
+struct FilletFlange final : WithHand<OnSeveralGrounds<DirectedCommand<FilletFlange>>> {
     static constexpr int kNumber = 44;
     enum Status : int {
         IsIncomplete = 1,  ///< there is no line to go along, or the fillet has room on a part of it alone
@@ -108,15 +109,16 @@ struct FilletFlange final : WithHand<DirectedCommand<FilletFlange>> {
         io("standsOnSurface", standsOnSurface);
         io("angle", angle, Range(-90., 90.));
         io("pull", pull);
-        io("isTurned", isTurned, SideOf(edges, &standsOnSurface));
+        io("isTurned", isTurned);
         io("makesFlange", makesFlange);
         io("showsWall", showsWall);
         io("hasOwnWay", hasOwnWay);
         io("way", way);
         io("wayAngle", wayAngle, Since(2));
-        io("isFlipped", isFlipped, SideOf(edges), Since(2));
+        io("isFlipped", isFlipped, Since(2));
         io("pieces", pieces, Since(3));
         io("hand", hand, Range(Hand::Unknown, Hand::AsSeen), Since(4));
+        io("turnedGrounds", turnedGrounds, NotCopied, Since(5));
     }
     int validate() const override;
     int run() override;
@@ -179,6 +181,6 @@ struct TubularOffset final : WithHand<OnSeveralGrounds<CommandOf<TubularOffset>>
 
  private:
     struct Made;
-    bool build(const std::vector<Input<MoContact>>& chain, Made& made) const;
+    bool build(const std::vector<Input<MoContact>>& chain, Made& made);
 };
 extern template class CommandOf<TubularOffset>;

@@ -18,7 +18,7 @@ using qxDMD::Subdiv;
 
 namespace {
 
-const CommandRow row(SurfaceToSubdiv::kNumber, kRunsWhenTrimmed | kRunsWhenUntrimmed,
+const CommandRow row(SurfaceToSubdiv::kNumber, kRunsWhenTrimmed | kRunsWhenUntrimmed | kFollowsOpposite,
                      makeCommand<SurfaceToSubdiv>);
 
 /// With the same squares it keeps what users have done to them, and only its vertices move.

@@ -17,7 +17,8 @@
 
 namespace {
 
-const CommandRow row(CombineSurfaces::kNumber, kMakesSurfaces, makeCommand<CombineSurfaces>);
+const CommandRow row(CombineSurfaces::kNumber, kMakesSurfaces | kFollowsOpposite,
+                     makeCommand<CombineSurfaces>);
 
 int statusOf(WholeStatus status) {
     switch (status) {
