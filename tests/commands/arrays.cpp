@@ -281,6 +281,18 @@ TEST_F(Arrays, KeepWhatIsCutOffTheirCopies) {
         MSG_send_update();
     });
     EXPECT_NEAR(areaOf(copied), 70, 1e-6) << "on other parameters";
+
+    Dag_node* const drawnOn = sheet({0, 0, 0}, {10, 0, 0}, {0, 10, 0});
+    const double from[] = {-0.1, 0.8, 0}, to[] = {1.1, 0.8, 0};
+    DAG_create_curve_on_surface(drawnOn, zq_bs_line_2pt(from, to));
+    made = std::make_unique<GridArray>();
+    made->sources = {drawnOn}, made->count[0] = 2;
+    Dag_node* const other = install(std::move(made)).copies[0];
+    cutHalf(other, 0.3, 0.1, 0.5, false);  // along its original's curve as well
+    edit([&] { lift(drawnOn, 5); });
+    EXPECT_NEAR(areaOf(other), 76, 1e-6);
+    EXPECT_EQ(DAG_count_curves_on_surface(DAG_get_curve_on_surface_n(other, 2)), 2);
+    EXPECT_FALSE(DAG_get_curve_on_surface_n(other, 3));
 }
 
 TEST_F(Arrays, KeepTheirCopiesOfShells) {

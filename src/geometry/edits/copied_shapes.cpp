@@ -15,6 +15,7 @@
 #include "geometry/trims/trim_records.h"
 #include "nurbs/build.h"
 #include "nurbs/rings.h"
+#include "scene/copies/copies.h"
 #include "scene/flags.h"
 #include "scene/node.h"
 #include "scene/places/transform.h"
@@ -48,7 +49,7 @@ bool isUsersCut(const MO_Curve_on_Surface* curve) {
     return its && !its->isForGood;
 }
 
-/// Others may have drawn on the copy, too. Before it follows for the first time, the original's are those that came first.
+/// Others may have drawn on the copy, too. In older files nothing tells, and the original's are those that came first.
 std::vector<MO_Curve_on_Surface*> curvesOfOriginal(const Dag_node* copy, size_t count) {
     std::vector<MO_Curve_on_Surface*> curves = curvesOf(copy);
     const auto isKnown = [](const MO_Curve_on_Surface* curve) { return curve->flags & kOfOriginal; };
@@ -162,6 +163,16 @@ bool followContents(const Dag_node* original, Dag_node* copy) {
 }
 
 }  // namespace
+
+Dag_node* MO_copy_to_follow(Dag_node* original) {
+    Dag_node* const copy = DAG_copy_node(original);
+    const auto note = [](const auto& self, Dag_node* node) -> void {
+        for (MO_Curve_on_Surface* curve : curvesOf(node)) curve->flags |= kOfOriginal;
+        for (Dag_node* child = DAG_get_first_child(node); child; child = DAG_get_next(child)) self(self, child);
+    };
+    if (copy) note(note, copy);
+    return copy;
+}
 
 bool MO_copy_follow(const Dag_node* original, Dag_node* copy) {
     if (DAG_get_type(original) != DAG_GROUP) return followContents(original, copy);
