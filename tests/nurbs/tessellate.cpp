@@ -383,11 +383,13 @@ TEST(Tessellate, FlattenedFacesTakeFewTriangles) {
                     const Face face = makeFace(
                         surface.get(), {makeLoop({place(0.02, 0.01), place(0.99, 0.02), place(0.98, 0.99),
                                                   place(0.01, 0.98)}),
-                                        makeLoop({place(0.3, 0.3), place(0.3, 0.6), place(0.7, 0.5)})});
+                                        makeLoop({place(0.3, 0.3), place(0.3, 0.6), place(0.7, 0.5)}),
+                                        makeCircle(place(0.8, 0.8)[0], place(0.8, 0.8)[1],
+                                                   0.1 * std::min(d[2] - d[0], d[3] - d[1]))});
                     const Tessellation t = tessellate(face.get(), {});
                     EXPECT_LT(t.faces[0].triangles.size(), 10'000u);
-                    // A flat sheet may become a line, which has none.
-                    EXPECT_TRUE(t.done() || t.status[0] == MeshStatus::Empty);
+                    const bool isPoint = along == 3 && shape.name == std::string("flat");
+                    EXPECT_TRUE(t.done() || isPoint);
                 }
     // What is left of a sphere is its disc, as round as before.
     const Surface disc = makeSphere(5);

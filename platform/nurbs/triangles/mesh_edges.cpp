@@ -227,8 +227,8 @@ std::vector<double> EdgeLine::piecesUpTo(double from, double to, const MeshLimit
                                         crossed(s.knotsV, s.spansV + 2 * s.degreeV - 1, a[1], b[1]));
     const int steps = std::clamp((limits.maxEdge > 0 ? 16 : 4) * pieces, 8, 4000);
     constexpr double kShare = 0.9, kEdgeShare = 0.98;  // leave room for where the samples judge too little
-    // Where a curve lies folded it runs back on itself, and the chord there is next to nothing.
-    const double mostTurn = m_isFolded || m_isOtherFolded ? 2 * M_PI : HUGE_VAL;
+    // Where a curve runs back on itself, as rings on a flattened surface do, the chord there is next to nothing.
+    constexpr double kMostTurn = 8 * M_PI;
     std::vector<double> points(3 * (steps + 1)), share(steps + 1);
     double uv[2];
     for (int i = 0; i <= steps; ++i)
@@ -237,7 +237,7 @@ std::vector<double> EdgeLine::piecesUpTo(double from, double to, const MeshLimit
         const double *p = &points[3 * i], off = std::sqrt(offChord2(p, p - 3, p + 3));
         // An arc that lies so far off its chord turns by eight times that over the chord's length.
         const double chord = zq_v_dist(p - 3, p + 3, 3);
-        const double turn = chord > 0 ? std::min(8 * off / chord, mostTurn) / limits.turn : 0;
+        const double turn = chord > 0 ? std::min(8 * off / chord, kMostTurn) / limits.turn : 0;
         const double edge = limits.maxEdge > 0 ? chord / (kEdgeShare * limits.maxEdge) : 0;
         share[i] = 0.5 * std::max({std::sqrt(off / (kShare * limits.chord)), turn, edge});
     }
