@@ -4,6 +4,7 @@
 #include "display/entities/displayables.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/surfaces/primitives.h"
+#include "nurbs/surfaces/surface_knots.h"
 #include "with_commands.h"
 
 using namespace scene_test;
@@ -48,6 +49,22 @@ TEST_F(ImpactLinesOnCars, LieWhereTheTapeEnds) {
     change(&lines, &ImpactLines::lengths, std::vector<double>{1000, 170});
     MSG_send_update();
     EXPECT_EQ(lines.lines[1].value, second);
+}
+
+TEST_F(ImpactLinesOnCars, TellOfPartsThatCannotBeCut) {
+    Dag_node* const body = car();
+    const double across[] = {0, 1, 0};
+    Dag_node* const rail = line({{{100, -20, 90}}, {{130, -20, 90}}});
+    ZqOwned<zq_surface> sheet(zq_srf_extr_bs(DAG_get_zq_spline(rail), across, 40, 0, 1));
+    for (const int direction : {0, 0, 1, 1}) sheet.reset(zq_srf_deg_up(sheet.get(), direction));
+    sheet->cv(1, 1)[0] += 400, sheet->cv(1, 1)[1] += 300;  // folded over within its plane
+    Dag_node* const folded = DAG_new_surface_node(sheet.release(), "folded");
+    DAG_insert_below(VO_getWorld(), folded);
+    auto made = std::make_unique<ImpactLines>();
+    made->nodes = {DagNodeInstance(body), DagNodeInstance(folded)};
+    made->lengths = {100};
+    made->spacing = 10;
+    install(std::move(made), ImpactLines::IsIncomplete);
 }
 
 TEST_F(ImpactLinesOnCars, SayWhatTheyAre) {

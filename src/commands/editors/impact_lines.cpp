@@ -98,10 +98,13 @@ int ImpactLines::run() {
         isAny |= command_fields::showFor(int32_t(k), lines, linesOf, [&](auto& its) {
             return showAll(its, joined(ends[k], kFurthest * spacing, tolerance), "impact");
         });
-    if (!isAny) return 1;
+    if (!isAny) return HasNoLines;
     gather(group, {lines.begin(), lines.end()}, "pedpro", 1);
     showLabel();
-    return 0;
+    const bool isAllCut = std::ranges::all_of(cuts, [](const std::vector<NodeSection>& ofNode) {
+        return std::ranges::all_of(ofNode, &NodeSection::isWhole);
+    });
+    return isAllCut ? 0 : IsIncomplete;
 }
 
 /// Another text is another annotation: an undo brings the former one back, and runs nothing.

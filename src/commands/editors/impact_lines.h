@@ -6,6 +6,10 @@
 
 struct ImpactLines final : CommandOf<ImpactLines> {
     static constexpr int kNumber = 65;
+    enum Status : int {
+        HasNoLines = 1,
+        IsIncomplete = 2  ///< parts of the skin can't be cut, so lines may be elsewhere
+    };
 
     std::vector<Input<DagNodeInstance>> nodes;  ///< the vehicle's outer skin, without groups
     std::vector<Output<Dag_node*>> lines;
