@@ -120,18 +120,24 @@ void divide(const double (*h)[4], double (*out)[3]) {
 }
 
 /// What the derivatives cost in units of the limits. `size` is that of the rectangle.
-Bending::Sample weigh(const double (*d)[3], const double* size, const MeshLimits& limits) {
+Bending::Sample weigh(const double (*d)[3], const double* size, const MeshLimits& limits, bool isFolded) {
+    constexpr double kShare = 0.90;  // leaves room for what lies between samples
     double normal[3];
     zq_V_AxB(d[1], d[2], normal);
     const double area = zq_v_len(normal, 3), su2 = zq_v_dot(d[1], d[1], 3), sv2 = zq_v_dot(d[2], d[2], 3);
     Bending::Sample s{.speedU = float(std::sqrt(su2)),
                       .speedV = float(std::sqrt(sv2)),
                       .lean = float(zq_v_dot(d[1], d[2], 3))};
+    if (isFolded) {
+        const double unit = 1 / (8 * kShare * limits.chord);
+        s.a = float(unit * zq_v_len(d[3], 3)), s.b = float(unit * zq_v_len(d[4], 3));
+        s.c = float(unit * zq_v_len(d[5], 3));
+        return s;
+    }
     // At a pole every direction is as good as its neighbours say. Far from the origin its speed is rounding.
     const double reach = std::min(s.speedU * size[0], s.speedV * size[1]);
     constexpr double kPole = 1e-12, kStill = 1e-11;
     if (!(area > kPole * (su2 + sv2)) || reach <= kStill * zq_v_len(d[0], 3)) return s;
-    constexpr double kShare = 0.90;  // leaves room for what lies between samples
     const double unit = 1 / (8 * kShare * limits.chord * area);
     double a = zq_v_dot(d[3], normal, 3) * unit, b = zq_v_dot(d[4], normal, 3) * unit,
            c = zq_v_dot(d[5], normal, 3) * unit;
@@ -248,7 +254,7 @@ namespace {
 /// Row by row. One sum over a row's functions serves every column.
 std::vector<Bending::Sample> samplesAt(const SurfaceView& s, const std::vector<Station>& columns,
                                        const std::vector<Station>& rows, const double (&size)[2],
-                                       const MeshLimits& limits) {
+                                       const MeshLimits& limits, bool isFolded) {
     std::vector<Bending::Sample> samples;
     samples.reserve(columns.size() * rows.size());
     const bool rational = s.stride > s.dim;
@@ -277,18 +283,70 @@ std::vector<Bending::Sample> samplesAt(const SurfaceView& s, const std::vector<S
                 divide(h, d);
             else
                 for (int k = 0; k < 6; ++k) std::copy_n(h[k], 3, d[k]);
-            samples.push_back(weigh(d, size, limits));
+            samples.push_back(weigh(d, size, limits, isFolded));
         }
     }
     return samples;
 }
 
+/// Whether the control points lie in one plane, or nearly so.
+bool isFlat(const SurfaceView& s, double tolerance) {
+    const int count = (s.spansU + s.degreeU) * (s.spansV + s.degreeV);
+    std::vector<std::array<double, 3>> points(count);
+    for (int i = 0; i < count; ++i) {
+        const double* cv = s.cvs + static_cast<size_t>(i) * s.stride;
+        const double weight = s.stride > s.dim ? cv[s.dim] : 1;
+        if (!(weight > 0)) return false;
+        for (int c = 0; c < 3; ++c) points[i][c] = cv[c] / weight - (i > 0 ? points[0][c] : 0);
+    }
+    points[0] = {};
+    // Through the point that lies furthest from the first one, and that furthest from the line through both.
+    double way[3] = {}, normal[3] = {}, length = 0, area = 0;
+    for (const auto& p : points)
+        if (const double here = zq_v_len(p.data(), 3); here > length)
+            length = here, zq_V_copy(p.data(), way, 3);
+    for (const auto& p : points) {
+        double across[3];
+        zq_V_AxB(way, p.data(), across);
+        if (const double here = zq_v_len(across, 3); here > area) area = here, zq_V_copy(across, normal, 3);
+    }
+    constexpr double kThin = 1e-3;  // of the length, however coarse the tolerance is
+    const double most = std::min(tolerance, kThin * length) * area;
+    return std::ranges::all_of(
+        points, [&](const auto& p) { return std::abs(zq_v_dot(p.data(), normal, 3)) <= most; });
+}
+
 }  // namespace
+
+bool liesFolded(const SurfaceView& s, double tolerance) {
+    if (s.dim != 3 || !isFlat(s, tolerance)) return false;
+    constexpr int kPlaces = 3;  // in each span
+    constexpr double kParallel = 1e-12;
+    double first[3];
+    bool isAny = false;
+    const auto placeIn = [](const double* knots, int degree, int i) {
+        const double *span = knots + degree - 1 + i / kPlaces, share = (i % kPlaces + 0.5) / kPlaces;
+        return std::lerp(span[0], span[1], share);
+    };
+    for (int j = 0; j < kPlaces * s.spansV; ++j)
+        for (int i = 0; i < kPlaces * s.spansU; ++i) {
+            double d[9], normal[3];
+            if (!evaluate(s, placeIn(s.knotsU, s.degreeU, i), placeIn(s.knotsV, s.degreeV, j), 1, d))
+                continue;
+            zq_V_AxB(d + 3, d + 6, normal);
+            if (!(zq_v_len(normal, 3) > kParallel * zq_v_len(d + 3, 3) * zq_v_len(d + 6, 3))) continue;
+            if (!isAny) zq_V_copy(normal, first, 3);
+            isAny = true;
+            if (zq_v_dot(first, normal, 3) < 0) return true;
+        }
+    return !isAny;
+}
 
 Bending::Bending(const SurfaceView& s, const Rectangle& r, const MeshLimits& given) {
     MeshLimits limits = given;
     constexpr double kFinest = 1e-10;  // of the surface: second derivatives tell no more
     chord = limits.chord = std::max(given.chord, kFinest * sizeOf(s));
+    isFolded = liesFolded(s, chord);
     if (given.maxEdge > 0) {
         constexpr double kShare = 0.95;  // leaves room for what lies between samples
         const double longest = kShare * std::max(given.maxEdge, kFinest * sizeOf(s));
@@ -300,7 +358,7 @@ Bending::Bending(const SurfaceView& s, const Rectangle& r, const MeshLimits& giv
     for (const Station& c : columns) u.push_back(c.t);
     for (const Station& c : rows) v.push_back(c.t);
     const double size[2] = {r.u1 - r.u0, r.v1 - r.v0};
-    samples = samplesAt(s, columns, rows, size, limits);
+    samples = samplesAt(s, columns, rows, size, limits, isFolded);
 
     double sumA = 0, sumC = 0, sumU = 0, sumV = 0;
     for (const Sample& sample : samples) {

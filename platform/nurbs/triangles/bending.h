@@ -32,6 +32,10 @@ struct Creases {
     std::vector<double> u, v;
 };
 
+/// Whether a surface was squeezed flat, or to a line, and lies folded there: its normals jump from side to side, or mean nothing,
+/// and no triangle is small enough to follow them. Only how far triangles lie off counts, in any direction.
+bool liesFolded(const SurfaceView& surface, double tolerance);
+
 class Bending {
  public:
     /// The second derivatives' part along the normal, in units of what the limits allow: a step (du, dv) has the error
@@ -86,6 +90,7 @@ class Bending {
     double perLongest2 = 0;  ///< one over the square of the longest edge; 0 for any
     bool takesTooManyCells = false;
     bool usable = false;
+    bool isFolded = false;  ///< see liesFolded
 
  private:
     void coverPeaks();

@@ -12,17 +12,6 @@
 namespace nurbs {
 namespace {
 
-/// Distance of a point from the chord between two others, squared.
-double offChord2(const double* p, const double* a, const double* b) {
-    double d[3], e[3];
-    zq_V_AmB(b, a, d, 3), zq_V_AmB(p, a, e, 3);
-    const double length2 = zq_v_dot(d, d, 3);
-    const double f = length2 > 0 ? std::clamp(zq_v_dot(d, e, 3) / length2, 0.0, 1.0) : 0;
-    double sum = 0;
-    for (int c = 0; c < 3; ++c) sum += (e[c] - f * d[c]) * (e[c] - f * d[c]);
-    return sum;
-}
-
 bool turns(const double* before, const double* after, int n) {
     constexpr double kStraight = 0.9995;  // the cosine of about 2 degrees
     return zq_v_dot(before, after, n) < kStraight * zq_v_len(before, n) * zq_v_len(after, n);
@@ -36,6 +25,16 @@ void snapTo(const std::vector<double>& lines, double tolerance, double& value) {
 
 }  // namespace
 
+double offChord2(const double* p, const double* a, const double* b) {
+    double d[3], e[3];
+    zq_V_AmB(b, a, d, 3), zq_V_AmB(p, a, e, 3);
+    const double length2 = zq_v_dot(d, d, 3);
+    const double f = length2 > 0 ? std::clamp(zq_v_dot(d, e, 3) / length2, 0.0, 1.0) : 0;
+    double sum = 0;
+    for (int c = 0; c < 3; ++c) sum += (e[c] - f * d[c]) * (e[c] - f * d[c]);
+    return sum;
+}
+
 const zq_tedge* EdgeLine::leader(const zq_tedge* edge) {
     const zq_tedge* twin = edge->twin;
     if (!twin || !twin->pedge || !edge->pedge) return edge;
@@ -47,7 +46,7 @@ const zq_tedge* EdgeLine::leader(const zq_tedge* edge) {
 
 EdgeLine::EdgeLine(const zq_tedge* edge, const Across& across, const Across& acrossTwin,
                    const MeshLimits& given, int leastPieces)
-    : m_edge(edge), m_curve(edge) {
+    : m_edge(edge), m_curve(edge), m_isFolded(across.isFolded), m_isOtherFolded(acrossTwin.isFolded) {
     if (!m_curve) return;
     // A finer polygon would be all points and no edge.
     constexpr double kFinest = 1e-7;
@@ -200,8 +199,8 @@ std::vector<double> EdgeLine::windings(double from, double to, int steps) const 
             sum[i] = std::max(sum[i], turned);
         }
     };
-    add(m_curve, from, to);
-    if (!m_other) return sum;
+    if (!m_isFolded) add(m_curve, from, to);
+    if (!m_other || m_isOtherFolded) return sum;
     const auto onOther = [&](double t) {  // twins mostly run at proportional speeds
         const double f = (t - m_curve.start()) / (m_curve.end() - m_curve.start());
         return m_other.start() + (m_against ? 1 - f : f) * (m_other.end() - m_other.start());
@@ -228,6 +227,8 @@ std::vector<double> EdgeLine::piecesUpTo(double from, double to, const MeshLimit
                                         crossed(s.knotsV, s.spansV + 2 * s.degreeV - 1, a[1], b[1]));
     const int steps = std::clamp((limits.maxEdge > 0 ? 16 : 4) * pieces, 8, 4000);
     constexpr double kShare = 0.9, kEdgeShare = 0.98;  // leave room for where the samples judge too little
+    // Where a curve runs back on itself, as rings on a flattened surface do, the chord there is next to nothing.
+    constexpr double kMostTurn = 8 * M_PI;
     std::vector<double> points(3 * (steps + 1)), share(steps + 1);
     double uv[2];
     for (int i = 0; i <= steps; ++i)
@@ -236,7 +237,7 @@ std::vector<double> EdgeLine::piecesUpTo(double from, double to, const MeshLimit
         const double *p = &points[3 * i], off = std::sqrt(offChord2(p, p - 3, p + 3));
         // An arc that lies so far off its chord turns by eight times that over the chord's length.
         const double chord = zq_v_dist(p - 3, p + 3, 3);
-        const double turn = chord > 0 ? 8 * off / chord / limits.turn : 0;
+        const double turn = chord > 0 ? std::min(8 * off / chord, kMostTurn) / limits.turn : 0;
         const double edge = limits.maxEdge > 0 ? chord / (kEdgeShare * limits.maxEdge) : 0;
         share[i] = 0.5 * std::max({std::sqrt(off / (kShare * limits.chord)), turn, edge});
     }

@@ -7,6 +7,9 @@
 
 namespace nurbs {
 
+/// Distance of a point from the chord between two others, squared.
+double offChord2(const double* p, const double* a, const double* b);
+
 /// An edge and, where it has one, its twin, sampled once.
 class EdgeLine {
  public:
@@ -19,8 +22,9 @@ class EdgeLine {
 
     /// What a face's surface has across the line.
     struct Across {
-        Creases creases;  ///< the line has a point on each
-        StepLines steps;  ///< likewise, unless another one lies close by
+        Creases creases;        ///< the line has a point on each
+        StepLines steps;        ///< likewise, unless another one lies close by
+        bool isFolded = false;  ///< see liesFolded
     };
     EdgeLine(const zq_tedge* edge, const Across& across, const Across& acrossTwin, const MeshLimits& limits,
              int leastPieces);
@@ -55,6 +59,7 @@ class EdgeLine {
     const zq_tedge* m_edge;
     const zq_tedge* m_twin = nullptr;
     TrimCurve m_curve, m_other;
+    bool m_isFolded, m_isOtherFolded;
     bool m_against = true;
     std::vector<Point> m_points;
 };

@@ -7,6 +7,7 @@
 #include "base/finite.h"
 #include "nurbs/numbers/triangulation.h"
 #include "nurbs/numbers/vectors.h"
+#include "nurbs/triangles/mesh_edges.h"
 
 namespace nurbs {
 
@@ -47,6 +48,7 @@ class Strip {
     Facet facetOf(const Triangle& triangle) const;
     void normalAt(const MeshVertex& vertex, const Triangulation::Point (&triangle)[3], double* normal) const;
     int sideToHalve(const Facet& facet, unsigned heldSides, unsigned creases) const;
+    bool leavesChord(const MeshVertex& from, const MeshVertex& to) const;
     bool leavesCrease(const MeshVertex& from, const MeshVertex& to) const;
     bool halve(const Triangle& triangle, const Facet& facet, int side);
     bool accepts(Triangulation::Point p, const MeshVertex& vertex, int a, int b, bool fixed,
@@ -260,9 +262,19 @@ Strip::Facet Strip::facetOf(const Triangle& triangle) const {
     f.isTooLong = length2 * m_bending.perLongest2 > 1;
     zq_V_AxB(side[0], side[1], f.normal);
     f.twiceArea = zq_v_len(f.normal, 3);
+    if (m_bending.isFolded) return f;
     for (const auto& normal : f.surfaceNormal)
         f.folded = f.folded || zq_v_dot(f.normal, normal, 3) < kFolded * f.twiceArea;
     return f;
+}
+
+bool Strip::leavesChord(const MeshVertex& from, const MeshVertex& to) const {
+    return std::ranges::any_of(std::array{0.5, 0.25, 0.75}, [&](double share) {
+        double p[3];
+        return evaluate(m_mesh.view, std::lerp(from.uv[0], to.uv[0], share),
+                        std::lerp(from.uv[1], to.uv[1], share), 0, p) &&
+               offChord2(p, from.point, to.point) > m_bending.chord * m_bending.chord;
+    });
 }
 
 /// Creases are seen as lines: the chord has to keep to them within the surface, too.
@@ -292,6 +304,12 @@ int Strip::sideToHalve(const Facet& f, unsigned heldSides, unsigned creases) con
     for (int side = 0; side < 3; ++side)
         if (creases >> side & 1 && leavesCrease(*f.corner[(side + 1) % 3], *f.corner[(side + 2) % 3]))
             return side;
+    if (m_bending.isFolded) {
+        for (int side = 0; side < 3; ++side)
+            if (!(heldSides >> side & 1) && leavesChord(*f.corner[(side + 1) % 3], *f.corner[(side + 2) % 3]))
+                return side;
+        return -1;
+    }
     double normal[3];
     for (int c = 0; c < 3; ++c)
         normal[c] = f.surfaceNormal[0][c] + f.surfaceNormal[1][c] + f.surfaceNormal[2][c];

@@ -157,7 +157,8 @@ EdgeLine::Across ShellMesher::acrossOf(const zq_face* face) const {
     double d[4];
     if (!face || zq_domain(face->surface, d) != 0) return {};
     const SurfaceView surface(*face->surface);
-    return {Creases(surface, {d[0], d[1], d[2], d[3]}), StepLines(surface, m_limits)};
+    return {Creases(surface, {d[0], d[1], d[2], d[3]}), StepLines(surface, m_limits),
+            liesFolded(surface, m_limits.chord)};
 }
 
 void ShellMesher::drawLines() {

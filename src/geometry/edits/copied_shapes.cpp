@@ -59,8 +59,7 @@ std::vector<MO_Curve_on_Surface*> curvesOfOriginal(const Dag_node* copy, size_t 
     }
     const Dependence* const graph = VO_getDependence();
     std::erase_if(curves, [=](const MO_Curve_on_Surface* curve) {
-        return isUsersCut(curve) ||
-               (graph && !graph->linkedWith(curve, DependenceLink::Makes).empty());
+        return isUsersCut(curve) || (graph && !graph->linkedWith(curve, DependenceLink::Makes).empty());
     });
     if (curves.size() > count) curves.resize(count);
     return curves;
@@ -155,8 +154,7 @@ bool followContents(const Dag_node* original, Dag_node* copy) {
     if (const MO_Mesh* mesh = DAG_get_mesh(original)) {
         const MO_Mesh* const former = DAG_get_mesh(copy);
         if (!former) return false;
-        if (!MO_is_same_shape(mesh->mesh, former->mesh))
-            DAG_replace_mesh(copy, MO_meshCopy(mesh));
+        if (!MO_is_same_shape(mesh->mesh, former->mesh)) DAG_replace_mesh(copy, MO_meshCopy(mesh));
         return true;
     }
     return false;
@@ -168,7 +166,8 @@ Dag_node* MO_copy_to_follow(Dag_node* original) {
     Dag_node* const copy = DAG_copy_node(original);
     const auto note = [](const auto& self, Dag_node* node) -> void {
         for (MO_Curve_on_Surface* curve : curvesOf(node)) curve->flags |= kOfOriginal;
-        for (Dag_node* child = DAG_get_first_child(node); child; child = DAG_get_next(child)) self(self, child);
+        for (Dag_node* child = DAG_get_first_child(node); child; child = DAG_get_next(child))
+            self(self, child);
     };
     if (copy) note(note, copy);
     return copy;
