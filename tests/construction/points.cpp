@@ -187,8 +187,7 @@ TEST_F(Points, FollowASurfaceThatHasNoNormalThere) {
     edit([&] {
         zq_surface* crushed = zq_copy(DAG_get_zq_surface(ground.surface));
         for (int i = 0; i < crushed->u.cvCount(); ++i)
-            for (int j = 0; j < crushed->v.cvCount(); ++j)
-                crushed->cv(i, j)[1] = 0, crushed->cv(i, j)[2] = 5;
+            for (int j = 0; j < crushed->v.cvCount(); ++j) crushed->cv(i, j)[1] = 0, crushed->cv(i, j)[2] = 5;
         DAG_replace_zq_surface(ground.surface, crushed);
     });
     EXPECT_LT(distance(point->position(), qxLinear::Point(before[0], 0, 5)), 1e-6);

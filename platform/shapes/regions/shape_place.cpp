@@ -100,7 +100,7 @@ bool ShapePlace::follow(const zq_ob* shape, bool corresponds, const zq_surface* 
     const ShapePlace before = *this, witness = before.witness();
     const bool isSameRange = std::ranges::equal(domain, before.m_domain);
     *this = !before.m_spot.isKnown || isSameRange ? ShapePlace(shape, u(), v(), under)
-                                             : before.along(shape, domain, 0, under);
+                                                  : before.along(shape, domain, 0, under);
     if (!before.m_spot.isKnown || isNear(before)) return true;
 
     const int ways = isSurface(shape) ? 8 : 2;
