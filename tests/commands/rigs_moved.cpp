@@ -195,6 +195,36 @@ TEST_F(RigsMoved, StayAsTheyAreWithATargetThatWasTurnedRound) {
     EXPECT_LT(distance(middle(), before * move), 1e-3);
 }
 
+/// Of such a ground it makes much of the least difference how it is laid flat.
+TEST_F(RigsMoved, LieAsAtFirstOnACrumpledGroundThatComesBack) {
+    const double above[][2] = {{5, -5}, {15, -5}, {15, 5}, {5, 5}, {5, -5}};
+    zq_surface* s = zq_bld_srf(3, 1, 1, 4, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN);
+    s->u.knots = {0, 1, 2, 3, 4}, s->v.knots = {0, 1};
+    for (int i = 0; i < 5; ++i) {
+        const double low[] = {-20 + 5. * i, -20, 0}, high[] = {above[i][0], above[i][1], 30};
+        std::copy_n(low, 3, s->cv(i, 0)), std::copy_n(high, 3, s->cv(i, 1));
+    }
+    Dag_node* const ground = into(VO_getWorld(), DAG_new_surface_node(s, "ground"));
+    auto made = std::make_unique<Deform>();
+    made->rig = DeformRig::Conform, made->onto = {DagNodeInstance(ground)};
+    made->targets = {DagNodeInstance(line({{5, -5, 30}, {15, -5, 30}, {15, 5, 30}, {5, 5, 30}}))};
+    const Deform& rig = install(std::move(made));
+    const auto places = [&] {
+        const auto result = MO_copy_world_spline(rig.results().at(0));
+        std::vector<Point> all;
+        for (const double share : {0., 0.3, 0.5, 0.8, 1.})
+            all.push_back(nurbs::pointAt(*result, std::lerp(result->start(), result->end(), share)));
+        return all;
+    };
+    const std::vector<Point> before = places();
+    AffineMatrix away;
+    away.translate(0, 0, 64);
+    for (const AffineMatrix& where : {away, AffineMatrix()})
+        edit([&] { place(ground, where), MSG_send_update(); });
+    EXPECT_EQ(rig.command()->status, 0);
+    EXPECT_LT(farthest(before, {}, places()), 1e-3);
+}
+
 TEST_F(RigsMoved, StayAsTheyAreBehindOtherCommands) {
     // What another rig makes moves by its shape, and its node stays where it is.
     Dag_node *target = plate(VO_getWorld()), *about = curve(VO_getWorld(), straight(20)),

@@ -16,6 +16,7 @@
 #include "geometry/meshes/meshes.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/knots.h"
+#include "nurbs/evaluate/evaluate.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "scene/copies/instances.h"
@@ -177,6 +178,41 @@ TEST_F(Points, StayOnWhatIsMadeAnewElsewhere) {
     EXPECT_NEAR(points[0]->position()[0], before[0][0] + 100, 1e-6);
     redo();
     EXPECT_NEAR(points[0]->position()[0], before[0][0], 1e-6);
+}
+
+TEST_F(Points, FollowASurfaceThatHasNoNormalThere) {
+    const Ground ground;
+    const Held point = onSurface(ground, 0.7, 0.2);
+    const qxLinear::Point before = point->position();
+    edit([&] {
+        zq_surface* crushed = zq_copy(DAG_get_zq_surface(ground.surface));
+        for (int i = 0; i < crushed->u.cvCount(); ++i)
+            for (int j = 0; j < crushed->v.cvCount(); ++j) crushed->cv(i, j)[1] = 0, crushed->cv(i, j)[2] = 5;
+        DAG_replace_zq_surface(ground.surface, crushed);
+    });
+    EXPECT_LT(distance(point->position(), qxLinear::Point(before[0], 0, 5)), 1e-6);
+    undo();
+    EXPECT_LT(distance(point->position(), before), 1e-9);
+}
+
+/// It looks as if it had been turned round, from there alone.
+TEST_F(Points, StayAtTheirParametersWhereWhatIsMadeAnewMeetsThemByChance) {
+    const Ground ground;
+    const Held point = onLine(ground, 1);
+    const double end = DAG_get_zq_spline(ground.line)->end(), start = DAG_get_zq_spline(ground.line)->start();
+    const auto placeAt = [&](double t) {
+        qxLinear::Point place;
+        zq_eval_bs_0(t, DAG_get_zq_spline(ground.line), place.data());
+        return place;
+    };
+    const qxLinear::Vector way = placeAt(1) - placeAt(start + end - 1);
+    edit([&] {
+        zq_spline* line = zq_copy(DAG_get_zq_spline(ground.line));
+        for (int i = 0; i < line->cvCount(); ++i)
+            for (int c = 0; c < 3; ++c) line->cv(i)[c] += way[c];
+        DAG_replace_zq_spline(ground.line, line);
+    });
+    EXPECT_LT(distance(point->position(), placeAt(1)), 1e-6);
 }
 
 TEST_F(Points, AreWhereTheyWereAfterARedo) {

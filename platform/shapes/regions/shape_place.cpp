@@ -31,21 +31,42 @@ double shareOf(double t, double from, double to) {
 
 }  // namespace
 
+ShapePlace::Spot::Spot(const zq_ob* shape, double u, double v, const zq_surface* under) {
+    const int status = isSurface(shape) ? zq_eval2_0(u, v, shape, point) : zq_eval1_0(u, shape, point);
+    isKnown = status == 0;
+    isOnSurface = under && isKnown && zq_eval2_0(point[0], point[1], under, onSurface) == 0;
+}
+
+void ShapePlace::Spot::move(const qxLinear::AffineMatrix& by, bool isOnSurface) {
+    double* const moved = isOnSurface ? onSurface : point;
+    std::copy_n((qxLinear::Point(moved) * by).data(), 3, moved);
+}
+
 ShapePlace::ShapePlace(const zq_ob* shape, double u, double v, const zq_surface* under) : m_at{u, v} {
     if (!domainOf(shape, m_domain)) return;
-    const int status = isSurface(shape) ? zq_eval2_0(u, v, shape, m_point) : zq_eval1_0(u, shape, m_point);
-    m_isKnown = status == 0;
-    m_isOnSurface = under && m_isKnown && zq_eval2_0(m_point[0], m_point[1], under, m_onSurface) == 0;
+    m_spot = Spot(shape, u, v, under);
+    const ShapePlace other = witness();
+    m_witness = Spot(shape, other.u(), other.v(), under);
+}
+
+/// At shares that no other way has in common.
+ShapePlace ShapePlace::witness() const {
+    constexpr double kU = 0.37, kV = 0.21;
+    ShapePlace other = *this;
+    other.m_at[0] = std::lerp(m_domain[0], m_domain[2], kU);
+    other.m_at[1] = std::lerp(m_domain[1], m_domain[3], kV);
+    other.m_spot = m_witness;
+    return other;
 }
 
 void ShapePlace::move(const qxLinear::AffineMatrix& by, bool isOnSurface) {
-    double* const point = isOnSurface ? m_onSurface : m_point;
-    std::copy_n((qxLinear::Point(point) * by).data(), 3, point);
+    m_spot.move(by, isOnSurface);
+    m_witness.move(by, isOnSurface);
 }
 
 bool ShapePlace::isInDomain() const {
     const bool isInV = m_at[1] >= m_domain[1] && m_at[1] <= m_domain[3];
-    return m_isKnown && m_at[0] >= m_domain[0] && m_at[0] <= m_domain[2] &&
+    return m_spot.isKnown && m_at[0] >= m_domain[0] && m_at[0] <= m_domain[2] &&
            (isInV || m_domain[1] == m_domain[3]);
 }
 
@@ -56,9 +77,10 @@ bool ShapePlace::isOn(const zq_ob* shape, const zq_surface* under) const {
 
 bool ShapePlace::isNear(const ShapePlace& other) const {
     constexpr double kSame = 1e-6;
-    const bool areOnSurface = m_isOnSurface && other.m_isOnSurface;
-    return m_isKnown && (zq_q_dist(m_point, other.m_point, kSame, 3) ||
-                         (areOnSurface && zq_q_dist(m_onSurface, other.m_onSurface, kSame, 3)));
+    const Spot &a = m_spot, &b = other.m_spot;
+    const bool areOnSurface = a.isOnSurface && b.isOnSurface;
+    return a.isKnown && (zq_q_dist(a.point, b.point, kSame, 3) ||
+                         (areOnSurface && zq_q_dist(a.onSurface, b.onSurface, kSame, 3)));
 }
 
 /// Where it is when the parameters have taken one of eight ways over the same shape: u turned round (1), v turned round (2),
@@ -75,19 +97,20 @@ ShapePlace ShapePlace::along(const zq_ob* shape, const double domain[4], int way
 bool ShapePlace::follow(const zq_ob* shape, bool corresponds, const zq_surface* under) {
     double domain[4];
     if (!domainOf(shape, domain)) return false;
-    const ShapePlace before = *this;
+    const ShapePlace before = *this, witness = before.witness();
     const bool isSameRange = std::ranges::equal(domain, before.m_domain);
-    *this = !before.m_isKnown || isSameRange ? ShapePlace(shape, u(), v(), under)
-                                             : before.along(shape, domain, 0, under);
-    if (!before.m_isKnown || isNear(before)) return true;
+    *this = !before.m_spot.isKnown || isSameRange ? ShapePlace(shape, u(), v(), under)
+                                                  : before.along(shape, domain, 0, under);
+    if (!before.m_spot.isKnown || isNear(before)) return true;
 
     const int ways = isSurface(shape) ? 8 : 2;
     for (int way = 1; way < ways; ++way)
-        if (const ShapePlace other = before.along(shape, domain, way, under); other.isNear(before))
+        if (const ShapePlace other = before.along(shape, domain, way, under);
+            other.isNear(before) && witness.along(shape, domain, way, under).isNear(witness))
             return *this = other, true;
     if (isSameRange || corresponds) return true;
 
     double at[2] = {0, 0};
-    if (zq_close_point(shape, before.m_point, at) > 0) *this = ShapePlace(shape, at[0], at[1], under);
+    if (zq_close_point(shape, before.m_spot.point, at) > 0) *this = ShapePlace(shape, at[0], at[1], under);
     return isNear(before);
 }

@@ -33,11 +33,21 @@ class ShapePlace {
  private:
     bool isNear(const ShapePlace& other) const;
     ShapePlace along(const zq_ob* shape, const double domain[4], int way, const zq_surface* under) const;
+    ShapePlace witness() const;
 
+    struct Spot {
+        double point[3] = {0, 0, 0};
+        double onSurface[3] = {0, 0, 0};
+        bool isKnown = false;  ///< there was a shape
+        bool isOnSurface = false;
+
+        Spot() = default;
+        Spot(const zq_ob* shape, double u, double v, const zq_surface* under);
+        void move(const qxLinear::AffineMatrix& by, bool isOnSurface);
+        bool operator==(const Spot&) const = default;
+    };
     double m_at[2] = {0, 0};
     double m_domain[4] = {0, 0, 0, 0};  ///< smallest u and v, then the largest; of a curve, u alone
-    double m_point[3] = {0, 0, 0};
-    double m_onSurface[3] = {0, 0, 0};
-    bool m_isKnown = false;  ///< there was a shape
-    bool m_isOnSurface = false;
+    Spot m_spot;
+    Spot m_witness;  ///< elsewhere on the shape: a shape made anew may run through the place by chance
 };

@@ -120,7 +120,7 @@ std::optional<Point> Deform::placeOfSpot() const {
     return nurbs::pointAt(*curve, even.parameterAt(even.length() * spotShare));
 }
 
-std::vector<DeformMove> Deform::conformed(std::string&) {
+std::vector<DeformMove> Deform::conformed(std::string& problem) {
     if (onto.empty() || !findRestPlane()) return {};
     const std::optional<Point> spotPlace = placeOfSpot();
     const std::optional<qxWarp::FlatShape::Bearing> before = bearing.inWorld(onto);
@@ -138,7 +138,11 @@ std::vector<DeformMove> Deform::conformed(std::string&) {
     const auto [ground, along, across, turn, bearingNow] =
         flat.spotFor(spotPlace, there.along, there.across, farthest * std::abs(there.scale), before);
     there.along = along, there.across = across, there.turn += turn;
-    if (!bearing.ground) bearing = DeformBearing(onto, bearingNow);
+    if (!bearing.ground) {
+        // Where shapes can't lie flat, the least difference shows. So it is laid from the start as it will be each time from now on.
+        bearing = DeformBearing(onto, bearingNow);
+        if (bearing.inWorld(onto)) return conformed(problem);
+    }
     // Parallel heights stand as they do in the middle.
     const auto middle = ground.at(there.along, there.across);
     if (!middle) return {};

@@ -245,8 +245,11 @@ const zq_ob* SurfacePoint::shape() const {
 }
 std::optional<GroundedPoint::Spot> SurfacePoint::evaluate() const {
     double point[3], normal[3];
-    if (zq_eval_srf_0_n(place().u(), place().v(), surface(), point, normal) != 0) return std::nullopt;
+    if (zq_eval_srf_0(place().u(), place().v(), surface(), point) != 0) return std::nullopt;
     const AffineMatrix toWorld = instance().worldMatrix();
+    // On a fold there is a place all the same.
+    if (zq_eval_srf_n(place().u(), place().v(), surface(), normal) != 0)
+        return Spot{qxLinear::Point(point) * toWorld, spot().direction};
     return Spot{qxLinear::Point(point) * toWorld, qxLinear::Normal(normal) * toWorld.normalMatrix()};
 }
 
