@@ -145,50 +145,6 @@ const std::vector<Program::Action> Program::finalActions = {
         shell->addToShell(p.anyPart(&VoObject::asTrimRegionPtr));
         p.keep(shell->unstitchShell());
     },
-    [](Program& p) {
-        const VoTrimRegion* region = p.anyPart(&VoObject::asTrimRegionPtr);
-        if (!region) return;
-        double d[4] = {};
-        VoTrimRegionExt::domain(region, d);
-        const int direction = static_cast<int>(p.below(2));
-        switch (p.below(11)) {
-            case 0:
-                VoTrimRegionExt::shrink(region, p.below(2));
-                break;
-            case 1:
-                VoTrimRegionExt::cleanup(region);
-                break;
-            case 2:
-                VoTrimRegionExt::raiseDegree(region, 1 + static_cast<int>(p.below(2)), 4);
-                break;
-            case 3:
-                VoTrimRegionExt::reparameterizeUKnotVector(region, p.number(), p.number());
-                break;
-            case 4:
-                VoTrimRegionExt::periodicToNonPeriodic(region);
-                break;
-            case 5:
-                VoTrimRegionExt::removeRedundantKnots(region, 3, 0.01);
-                break;
-            case 6:
-                VoTrimRegionExt::divide(region, 1 + direction,
-                                        std::lerp(d[direction], d[direction + 2], 0.1 * double(p.below(11))));
-                break;
-            case 7:
-                VoTrimRegionExt::dividePeriodic(region);
-                break;
-            case 8:
-                VoTrimRegionExt::divideSingleBoundaries(region);
-                break;
-            case 9:
-                VoTrimRegionExt::reparameterize(region, direction, 0.01);
-                break;
-            case 10:
-                if (const std::unique_ptr<VoSurface> alone{VoTrimRegionExt::getSurface(region)})
-                    alone->deleteObject();
-                break;
-        }
-    },
 
     [](Program& p) {
         auto point = std::make_unique<VoSurfacePoint>();
@@ -304,50 +260,6 @@ const std::vector<Program::Action> Program::finalActions = {
             }
         }
         p.keepPart(curve.release());
-    },
-    [](Program& p) {
-        const VoTrimRegion* region = p.anyPart(&VoObject::asTrimRegionPtr);
-        if (!region) return;
-        const int directions = 1 + static_cast<int>(p.below(3)), degree = static_cast<int>(p.below(5)),
-                  spans = static_cast<int>(p.below(6));
-        switch (p.below(11)) {
-            case 0:
-                VoTrimRegionExt::bSplineToBezierPatches(region);
-                break;
-            case 1:
-                VoTrimRegionExt::removeAllMultipleknots(region, directions);
-                break;
-            case 2:
-                VoTrimRegionExt::periodicToOpenU(region);
-                break;
-            case 3:
-                VoTrimRegionExt::periodicToOpenV(region);
-                break;
-            case 4:
-                VoTrimRegionExt::rationalToNonRational(region, 0.1);
-                break;
-            case 5:
-                VoTrimRegionExt::rebuildNonRational(region, degree, degree, 0.1, spans, spans);
-                break;
-            case 6:
-                VoTrimRegionExt::convertToUniformNonRational(region, degree, degree, spans, spans,
-                                                             directions);
-                break;
-            case 7:
-                VoTrimRegionExt::uniformParameterizationRebuild(region, spans, spans, degree, degree,
-                                                                directions, p.below(2));
-                break;
-            case 8:
-                VoTrimRegionExt::reparameterizeArcLength(region, 0.01);
-                break;
-            case 9:
-                VoTrimRegionExt::reparameterizeChordLength(region);
-                break;
-            case 10:
-                if (const std::unique_ptr<VoSurface> part{VoTrimRegionExt::getShrunkSurface(region)})
-                    p.show(*part);
-                break;
-        }
     },
     [](Program& p) {
         const VoDagNode* node = p.anyNode();

@@ -295,7 +295,8 @@ TEST_F(StoredScenes, StandWhateverIsDoneToThem) {
             program.check();  // it goes on with what it finds
             {
                 const auto group = program.below(4) ? std::make_unique<VoUndoStep>("random") : nullptr;
-                for (size_t i = program.below(4); i; --i) program.below(2) ? program.cut() : program.edit();
+                for (size_t i = program.below(4); i; --i)
+                    program.below(2) ? program.edit() : program.below(2) ? program.cut() : program.rebuild();
             }
             for (size_t i = program.below(4); i; --i) program.travel();
         }
