@@ -8,14 +8,17 @@
 #include "base/os/files.h"
 #include "program.h"
 #include "vorel/VoAttributes.h"
+#include "vorel/VoBoxPick.h"
 #include "vorel/VoCurveCV.h"
 #include "vorel/VoCurveNode.h"
 #include "vorel/VoCurveOnSurface.h"
+#include "vorel/VoEvaluate.h"
 #include "vorel/VoGroupNode.h"
 #include "vorel/VoLayer.h"
 #include "vorel/VoMesh.h"
 #include "vorel/VoMeshExt.h"
 #include "vorel/VoMeshNode.h"
+#include "vorel/VoModelTool.h"
 #include "vorel/VoPersistentID.h"
 #include "vorel/VoPolygon.h"
 #include "vorel/VoPolyset.h"
@@ -25,6 +28,7 @@
 #include "vorel/VoSetMember.h"
 #include "vorel/VoShell.h"
 #include "vorel/VoShellNode.h"
+#include "vorel/VoStlExt.h"
 #include "vorel/VoSurfaceCV.h"
 #include "vorel/VoSurfaceExt.h"
 #include "vorel/VoSurfaceNode.h"
@@ -278,6 +282,28 @@ const std::vector<Program::Action> Program::finalActions = {
         if (!p.below(8)) VoMeshExt::optimizeForDraw();
     },
 
+    [](Program& p) {
+        VoDagNode *one = p.anyNode(), *other = p.anyNode();
+        VoToolMeshMerge tool(p.below(2));
+        if (!one || tool.addNode(one) != kSuccess || tool.addNode(other) != kSuccess) return;
+        p.edit();  // which may take away what the tool was given
+        if (tool.execute() == kSuccess) p.keep(tool.getMesh()->copyWrapper()->asDagNodePtr());
+    },
+    [](Program& p) {
+        // Hits name what they were found on, also when it has gone since.
+        const double low[] = {-10, -10, -10}, high[] = {p.number(), 10, 10};
+        VoBoxPick pick(low, high);
+        for (int i = 0; i < 3; ++i) pick.add(p.anyNode());
+        p.edit();
+        for (auto hit = pick.iterator(); hit; ++hit) hit.getHit();
+    },
+    [](Program& p) {
+        VoEvaluate check;
+        check.wantG0Check(true, 0.1), check.wantG1Check(true, 1);
+        EXPECT_EQ(check.runEvaluation(), 0);
+        if (p.below(2)) check.displayResults();
+    },
+
     // ---- Polygons and meshes
     [](Program& p) {
         const auto* node = p.any(&VoObject::asPolysetNodePtr);
@@ -373,6 +399,12 @@ const std::vector<Program::Action> Program::finalActions = {
         EXPECT_EQ(stored == kSuccess, std::filesystem::exists(path + ".igs"));
         std::filesystem::remove(path);
         std::filesystem::remove(path + ".igs");
+    },
+    [](Program& p) {
+        const std::string path = qxOS::CreateTemporaryFileName();
+        p.below(2) ? VoUniverse::writeSDL(path.c_str(), p.below(2))
+                   : VoStlExt::store(path.c_str(), p.below(2) ? p.anyNode() : nullptr, 0.5, p.below(2));
+        std::filesystem::remove(path);
     },
     [](Program&) { VoUniverse::deleteAll(); },
     [](Program& p) {
