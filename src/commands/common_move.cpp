@@ -93,6 +93,13 @@ AffineMatrix moveBetween(const std::vector<ThingPlace>& before, const std::vecto
     return from == to ? AffineMatrix() : qxWarp::nearestRigid(from, to);
 }
 
+/// A curve or surface may run another way since. Where its node tells of the move, any mark at an end or corner will do for another.
+bool mayRunAnotherWay(const ThingPlace& before, const AffineMatrix& move, const ThingPlace& now) {
+    constexpr size_t kLeastOfShapes = 3 + std::size(kAside);
+    return now.marks.size() >= kLeastOfShapes && !(before.matrix == now.matrix) &&
+           equivalent(before.matrix * move, now.matrix, qx::kNothing);
+}
+
 /// All marks have gone along, but for how closely commands work, which is nothing beside the move.
 bool hasMovedAll(const AffineMatrix& move, const std::vector<ThingPlace>& before,
                  const std::vector<ThingPlace>& now) {
@@ -101,9 +108,15 @@ bool hasMovedAll(const AffineMatrix& move, const std::vector<ThingPlace>& before
     for (size_t i = 0; i < before.size(); ++i) {
         const size_t known = before[i].marks.size(), count = now[i].marks.size();
         if (known != count && known + std::size(kAside) != count) return false;
-        for (size_t k = 0; k < known; ++k) {
+        const bool isAnyRight = mayRunAnotherWay(before[i], move, now[i]);
+        const size_t told = isAnyRight ? std::min(known, count - std::size(kAside)) : known;
+        for (size_t k = 0; k < told; ++k) {
+            const Point there = before[i].marks[k] * move;
+            double itsOff = distance(there, now[i].marks[k]);
+            for (size_t other = 0; isAnyRight && other < told; ++other)
+                itsOff = std::min(itsOff, distance(there, now[i].marks[other]));
             way = std::max(way, distance(before[i].marks[k], now[i].marks[k]));
-            off = std::max(off, distance(before[i].marks[k] * move, now[i].marks[k]));
+            off = std::max(off, itsOff);
         }
     }
     return way > 0 && off <= std::min(kBesideMove * way, get_max_continuity_gap());

@@ -14,6 +14,7 @@
 #include "display/entities/vectors.h"
 #include "events/events.h"
 #include "geometry/meshes/meshes.h"
+#include "geometry/edits/parameter_edits.h"
 #include "geometry/trims/stages.h"
 #include "geometry/world_copies.h"
 #include "meshes/polyset.h"
@@ -245,6 +246,53 @@ TEST_F(Arrays, FollowTrimsAndCurvesOnSurfaces) {
         });
         EXPECT_FALSE(DAG_get_first_trim_region(copied())) << isGrouped;
     }
+}
+
+/// What users have drawn on a copy and cut off it stays, and follows, whatever its original has by then.
+TEST_F(Arrays, KeepWhatIsCutOffTheirCopies) {
+    Dag_node* const plate = sheet({0, 0, 0}, {10, 0, 0}, {0, 10, 0});
+    auto made = std::make_unique<GridArray>();
+    made->sources = {plate}, made->count[0] = 2;
+    Dag_node* const copied = install(std::move(made)).copies[0];
+    const auto areaOf = [](const Dag_node* node) {
+        const zq_face* face = DAG_get_first_trim_region(node);
+        return face ? zq_mp_area_fac(face, 1e-6) : 0;
+    };
+    const auto cutHalf = [&](Dag_node* node, double at, double u, double v, bool isAcross) {
+        const double from[] = {isAcross ? -0.1 : at, isAcross ? at : -0.1, 0},
+                     to[] = {isAcross ? 1.1 : at, isAcross ? at : 1.1, 0};
+        const std::pair picked(u, v);
+        edit([&] {
+            DAG_create_curve_on_surface(node, zq_bs_line_2pt(from, to));
+            EXPECT_TRUE(mo_trim_node_with_picks(node, TrimSide::Discard, {&picked, 1}));
+            MSG_send_update();
+        });
+    };
+    cutHalf(copied, 0.3, 0.1, 0.5, false);
+    EXPECT_NEAR(areaOf(copied), 70, 1e-6);
+    edit([&] { lift(plate, 5); });
+    EXPECT_NEAR(areaOf(copied), 70, 1e-6) << "moved";
+    cutHalf(plate, 0.5, 0.5, 0.1, true);
+    EXPECT_NEAR(areaOf(copied), 35, 1e-6) << "the original is trimmed";
+    undo();
+    EXPECT_NEAR(areaOf(copied), 70, 1e-6);
+    edit([&] {
+        MO_reparam_surface_node(plate, true, 3, 8);
+        MSG_send_update();
+    });
+    EXPECT_NEAR(areaOf(copied), 70, 1e-6) << "on other parameters";
+
+    Dag_node* const drawnOn = sheet({0, 0, 0}, {10, 0, 0}, {0, 10, 0});
+    const double from[] = {-0.1, 0.8, 0}, to[] = {1.1, 0.8, 0};
+    DAG_create_curve_on_surface(drawnOn, zq_bs_line_2pt(from, to));
+    made = std::make_unique<GridArray>();
+    made->sources = {drawnOn}, made->count[0] = 2;
+    Dag_node* const other = install(std::move(made)).copies[0];
+    cutHalf(other, 0.3, 0.1, 0.5, false);  // along its original's curve as well
+    edit([&] { lift(drawnOn, 5); });
+    EXPECT_NEAR(areaOf(other), 76, 1e-6);
+    EXPECT_EQ(DAG_count_curves_on_surface(DAG_get_curve_on_surface_n(other, 2)), 2);
+    EXPECT_FALSE(DAG_get_curve_on_surface_n(other, 3));
 }
 
 TEST_F(Arrays, KeepTheirCopiesOfShells) {

@@ -238,6 +238,47 @@ TEST_F(AskedFillets, RunOnAlongLongerWalls) {
     EXPECT_NEAR(left(wall), 0.5, 0.021);
 }
 
+/// The longer wall ends below the fillet, however far the corner lies from where a fillet leaves it.
+TEST_F(AskedFillets, EndBesideShorterWallsAtAnyAngle) {
+    for (const double angle : {15., 25., 35., 60., 110.}) {
+        const double radians = angle * std::numbers::pi / 180, reach = 10;
+        Dag_node* const floor = sheet({0, 0, 0}, {0, 140, 0}, {20, 0, 0});
+        Dag_node* const wall =
+            sheet({0, 0, 0}, {0, 100, 0}, {20 * std::cos(radians), 0, 20 * std::sin(radians)});
+        auto made = std::make_unique<FilletSrf>();
+        made->first = {floor}, made->second = {wall};
+        made->isFirstFlipped = true;  // what lies between them
+        made->settings.radius = reach * std::tan(radians / 2), made->settings.trim = EndTrim::Surfaces;
+        FilletSrf* fillet;
+        EXPECT_EQ(run(std::move(made), fillet), 0) << angle;
+        EXPECT_NEAR(left(floor), 1 - 100. / 140 / 2, 0.021) << angle;
+        EXPECT_NEAR(left(wall), 0.5, 0.021) << angle;
+    }
+}
+
+/// Narrow strips lie below it from border to border, where it has no line; what stands behind the wall is another room.
+TEST_F(AskedFillets, TakeStripsThatTheyPassOver) {
+    const double ends[] = {-5, 0, 4, 7, 40}, radius = 10;
+    std::vector<Dag_node*> strips, steps;
+    for (int i = 0; i < 4; ++i) {
+        const double from = ends[i], wide = ends[i + 1] - from;
+        strips.push_back(sheet({from, 0, 0}, {wide, 0, 0}, {0, 50, 0}));
+        if (i > 0) steps.push_back(sheet({0, 0, from}, {0, 50, 0}, {0, 0, wide}));
+    }
+    auto made = std::make_unique<FilletSrf>();
+    made->first.assign(strips.begin(), strips.end()), made->second.assign(steps.begin(), steps.end());
+    made->settings.radius = radius, made->settings.trim = EndTrim::Surfaces;
+    FilletSrf* fillet;
+    EXPECT_EQ(run(std::move(made), fillet), 0);
+    const double rest = (40 - radius) / (40 - 7);
+    const auto share = [&](Dag_node* strip) { return DAG_is_trimmed_away(strip) ? 0 : left(strip); };
+    for (const auto& [strip, stays] :
+         {std::pair{strips[0], 1.}, {strips[1], 0.}, {strips[2], 0.}, {strips[3], rest}})
+        EXPECT_NEAR(share(strip), stays, 0.021);
+    for (const auto& [step, stays] : {std::pair{steps[0], 0.}, {steps[1], 0.}, {steps[2], rest}})
+        EXPECT_NEAR(share(step), stays, 0.021);
+}
+
 /// The walls are trimmed by the fillet between them first, and the others end there, before or behind the corner.
 TEST_F(AskedFillets, BallCornersCloseTrimmedFillets) {
     for (const double middle : {4., 10., 14., 20.}) {

@@ -46,6 +46,22 @@ TEST_F(BridgeFillets, CutWallsThatAreWiderBelow) {
     for (Dag_node* node : walls) EXPECT_TRUE(isThere(node, -11) && !isThere(node, -9));
 }
 
+/// The fillet passes over the upper part, or ends right at its border.
+TEST_F(BridgeFillets, TakeStripsThatTheyPassOver) {
+    for (const double high : {6., 10.}) {
+        auto made = std::make_unique<BridgeFillet>();
+        std::vector<Dag_node*> upper;
+        for (const double y : {0., 20.}) {
+            upper.push_back(sheet({0, y, -high}, {100, y, -high}, {0, y, 0}));
+            auto& side = y > 0 ? made->second : made->first;
+            side = {upper.back(), sheet({0, y, -50}, {100, y, -50}, {0, y, -high})};
+        }
+        made->bridge = {sheet({0, 0, 0}, {100, 0, 0}, {0, 20, 0})}, made->trim = EndTrim::Surfaces;
+        install(std::move(made));
+        for (const Dag_node* strip : upper) EXPECT_TRUE(DAG_is_trimmed_away(strip)) << high;
+    }
+}
+
 /// The parameters of one side leap, and no line on it follows them.
 TEST_F(BridgeFillets, TellWhenTheLinesOnTheirSidesTakeTooManySpans) {
     zq_surface* const leaping = zq_bld_srf(3, 1, 1, 3, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN);

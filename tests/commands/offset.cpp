@@ -487,6 +487,10 @@ TEST_F(OffsetShells, FollowTheirSurfacesAndKeepWhatFails) {
     ASSERT_EQ(tool->surfaces[0].first.curves.size(), 1u) << "not the one along which the hole was cut";
     EXPECT_EQ(tool->surfaces[0].first.curves[0]->surfaceNode, results[0]);
 
+    edit([&] { DAG_create_curve_on_surface(floor, ring(0.9, 0.03)); });
+    MSG_send_update();
+    EXPECT_EQ(tool->surfaces[0].first.curves.size(), 2u) << "drawn later";
+
     // The pipe has no room for so much.
     set(&SurfaceOffsetTool::distance, -4.);
     EXPECT_EQ(tool->command()->status, SurfaceOffsetTool::NotAllMade);

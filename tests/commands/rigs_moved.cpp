@@ -3,14 +3,18 @@
 
 #include <cmath>
 #include <functional>
+#include <numeric>
 
 #include "commands/commands.h"
 #include "commands/deform/deform.h"
 #include "events/events.h"
 #include "geometry/edits/node_transforms.h"
+#include "geometry/world_copies.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/surfaces/primitives.h"
+#include "scene/described/attribute_edits.h"
 #include "scene/edits.h"
 #include "scene/places/transform.h"
 #include "scene/places/world_matrices.h"
@@ -53,6 +57,11 @@ class RigsMoved : public WithCommands {
     static zq_spline* arc() {
         const double centre[] = {300, 100, 0}, normal[] = {0, 0, 1}, start[] = {301, 100, 0};
         return zq_bs_carc_ang(centre, normal, 100, start, 0, 2);
+    }
+    /// 400 by 400, about the origin.
+    static Dag_node* newFloor() {
+        const double corners[][3] = {{-200, -200, 0}, {200, -200, 0}, {-200, 200, 0}};
+        return DAG_new_surface_node(zq_srf_pln(corners[0], corners[1], corners[2]), "floor");
     }
     static void place(Dag_node* node, const AffineMatrix& at) {
         MO_set_transform_from_affine(at, node);
@@ -165,6 +174,25 @@ TEST_F(RigsMoved, StayAsTheyAre) {
             step([&] { place(group, move); });
             EXPECT_LT(farthest(before, move * move, placesOf(rig)), kRounding);
         }
+}
+
+TEST_F(RigsMoved, StayAsTheyAreWithATargetThatWasTurnedRound) {
+    Dag_node *const group = RigsMoved::make("all"), *const ring = curve(group, arc());
+    auto made = std::make_unique<Deform>();
+    made->rig = DeformRig::Conform, made->targets = {DagNodeInstance(ring)};
+    made->onto = {DagNodeInstance(into(group, newFloor()))};
+    const Deform& rig = install(std::move(made));
+    const auto middle = [&] {
+        const auto result = MO_copy_world_spline(rig.results().at(0));
+        return nurbs::pointAt(*result, std::midpoint(result->start(), result->end()));
+    };
+    const Point before = middle();
+    edit([&] { MO_reverse_curve(DAG_get_spline_surface(ring)), MSG_send_update(); });
+    AffineMatrix move;
+    move.translate(900, -30, 50);
+    edit([&] { place(group, move), MSG_send_update(); });
+    EXPECT_EQ(rig.command()->status, 0);
+    EXPECT_LT(distance(middle(), before * move), 1e-3);
 }
 
 TEST_F(RigsMoved, StayAsTheyAreBehindOtherCommands) {

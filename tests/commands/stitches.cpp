@@ -158,6 +158,27 @@ TEST_F(Stitches, CutAPanelAtARailOnIt) {
         }
 }
 
+/// The same where it lies on the panel to the last digit, as drawn on a grid: the seam that lies flat is there with a setback alone. It may
+/// go on beyond the panel's ends.
+TEST_F(Stitches, CutAPanelAtARailThatLiesOnIt) {
+    for (const double setback : {0., 3.})
+        for (const double inside : {0., 3.})
+            for (const double longer : {0., 5.}) {
+                SCOPED_TRACE(testing::Message() << setback << ' ' << inside << ' ' << longer);
+                Dag_node *a = plate(0, 100, 0, 40), *b = plate(0, 100, 45, 85);
+                const double y = 40 - inside, end = y - setback;
+                auto made = between({a}, {b}, on(line({{-longer, y, 0}, {100 + longer, y, 0}})));
+                made->setback = setback;
+                const AutoStitch& stitch = install(std::move(made));
+                EXPECT_EQ(stitch.command()->status, 0);
+                EXPECT_EQ(stitch.seams.size(), setback > 0 ? 2u : 1u);
+                for (const double x : {0.1, 30., 99.9}) {
+                    EXPECT_TRUE(isThere(a, x, end - 0.05)) << x;
+                    EXPECT_EQ(isThere(a, x, 39.99), end == 40) << x;
+                }
+            }
+}
+
 /// Within a tenth of its depth of the border, the rail leaves it at the panel's corner, too.
 TEST_F(Stitches, GoStraightToTheEndOfTheirBorder) {
     Dag_node *a = plate(0, 100, 0, 40), *b = plate(0, 100, 43, 83);

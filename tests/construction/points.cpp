@@ -150,6 +150,35 @@ TEST_F(Points, FollowTheirGround) {
     }
 }
 
+/// As commands do, whose results have parameters by length: these differ a little wherever the inputs lie.
+TEST_F(Points, StayOnWhatIsMadeAnewElsewhere) {
+    const Ground ground;
+    const Held points[] = {onSurface(ground, 0.7, 0.2), onLine(ground, 0.7)};
+    const qxLinear::Point before[] = {points[0]->position(), points[1]->position()};
+    for (const double way : {100., 0.}) {
+        edit([&] {
+            zq_surface* surface = zq_copy(DAG_get_zq_surface(ground.surface));
+            zq_spline* line = zq_copy(DAG_get_zq_spline(ground.line));
+            const double by = way > 0 ? 100 : -100;
+            for (int i = 0; i < surface->u.cvCount(); ++i)
+                for (int j = 0; j < surface->v.cvCount(); ++j) surface->cv(i, j)[0] += by;
+            for (int i = 0; i < line->cvCount(); ++i) line->cv(i)[0] += by;
+            const double end = way > 0 ? 1e-9 : 0;
+            zq_srf_chv_lnu(surface, surface->u.start(), surface->u.start() + 4 + end);
+            zq_bs_chv_ln(line, line->start(), line->start() + 4 + end);
+            DAG_replace_zq_surface(ground.surface, surface), DAG_replace_zq_spline(ground.line, line);
+        });
+        for (const int i : {0, 1}) {
+            const qxLinear::Point wanted(before[i][0] + way, before[i][1], before[i][2]);
+            EXPECT_LT(distance(points[i]->position(), wanted), 1e-6) << way << ' ' << i;
+        }
+    }
+    undo();
+    EXPECT_NEAR(points[0]->position()[0], before[0][0] + 100, 1e-6);
+    redo();
+    EXPECT_NEAR(points[0]->position()[0], before[0][0], 1e-6);
+}
+
 TEST_F(Points, AreWhereTheyWereAfterARedo) {
     const Ground ground;
     const Held point(new Point);

@@ -173,6 +173,23 @@ TEST(UvRegions, NothingIsLostWhateverCrosses) {
     }
 }
 
+/// They leave both sides with their curvature, and touch them all along their first bit.
+TEST(UvRegions, SoftCornersAreCutOff) {
+    const Surface plane = makePlane(7, 4);
+    const Face whole(zq_face_srf(plane.get()));
+    for (int i = 1; i <= 200; ++i) {
+        SCOPED_TRACE(i);
+        const double a = 0.01 * i, b = 0.01 * (7 * i % 200 + 1), x = i % 4 < 2 ? 4 : 0, y = i % 2 ? 4 : 0;
+        const double toX = x > 0 ? -a : a, toY = y > 0 ? -b : b;
+        Spline corner(zq_bld_bs_kn(2, nullptr, nullptr, 0, 5, 1, 0, ZQ_FORM_OPEN, 1));
+        constexpr double kShares[] = {1, 0.7, 0.4, 0, 0, 0};
+        for (int k = 0; k < 6; ++k)
+            corner->cv(k)[0] = x + toX * kShares[k], corner->cv(k)[1] = y + toY * kShares[5 - k];
+        const zq_spline* const curves[] = {corner.get()};
+        EXPECT_EQ(MO_uv_regions(whole.get(), curves, 1e-4).size(), 2u);
+    }
+}
+
 TEST(UvRegions, RunOnAcrossSeams) {
     const Surface sphere = makeSphere(2);  // u from 0 to 4, v from 0 to 2
     const Face whole(zq_face_srf(sphere.get()));

@@ -180,6 +180,8 @@ std::vector<Body> bodies() {
         .add(plane({10, 0, 0}, {20, 0, 0}, {10, 0, 8}));
     all.push_back({"two panels whose ends slant", 1, {}, {}});
     all.back().add(plane({0, 0, 0}, {20, 0, 0}, {2, 10, 0})).add(plane({0, 0, 0}, {20, 0, 0}, {-3, -6, 8}));
+    all.push_back({"a wedge of 19 degrees", 1, {}, {}});
+    all.back().add(plane({0, 0, 0}, {30, 0, 0}, {0, 20, 0})).add(plane({0, 0, 0}, {30, 0, 10}, {0, 20, 0}));
     all.push_back({"a hole across two plates at an angle", 1, {}, {}});
     for (const int side : {0, 1}) {
         Surface half =
@@ -235,6 +237,20 @@ TEST(OffsetShell, WhatMetGoesOnMeeting) {
                 for (const Surface& wall : made.walls) all.push_back({wall.get()});
                 EXPECT_NEAR(openLength(all), 0, 1e-3);
             }
+}
+
+/// Those that all but turn back would meet too far away. They tell how far they stay apart.
+TEST(OffsetShell, TellsWhatComesApart) {
+    for (const double height : {2., 8.}) {
+        const Surface sheets[] = {plane({0, 0, 0}, {30, 0, 0}, {0, 20, 0}),
+                                  plane({0, 0, 0}, {30, 0, height}, {0, 20, 0})};
+        ShellOffset how;
+        how.distance = 1;
+        const ShellPart parts[] = {{sheets[0].get()}, {sheets[1].get()}};
+        const OffsetShell made = MS_offset_shell(parts, how);
+        for (const ShellPiece& piece : made.sides[0])
+            EXPECT_NEAR(piece.made.deviation, height < 5 ? 2 : 0, 1e-3);
+    }
 }
 
 /// Three sheets along one line, and two that lie on each other: not all can go on meeting.

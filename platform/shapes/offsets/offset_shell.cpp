@@ -78,6 +78,8 @@ class Shell {
             if (piece.shape.faces) made[i].faces.reset(TR_face_list_copy(piece.shape.faces.get()));
         });
         closeEdges(made);
+        for (const ShellLoop& loop : m_loops)
+            if (loop.comesApart()) made[loop.piece].made.deviation = 2 * std::abs(distance);
         return made;
     }
 

@@ -21,6 +21,11 @@ bool ShellLoop::hasSharp() const {
     return std::ranges::any_of(stretches, [](const EdgeStretch& s) { return s.kind == EdgeStretch::Sharp; });
 }
 
+bool ShellLoop::comesApart() const {
+    return std::ranges::any_of(
+        stretches, [](const EdgeStretch& s) { return s.kind == EdgeStretch::Free && s.other >= 0; });
+}
+
 std::vector<EdgeReach> reachesOf(const ShellLoop& loop, const OffsetEdges& edges) {
     const size_t count = loop.stretches.size();
     std::vector<EdgeReach> reaches(count);
@@ -218,7 +223,8 @@ void ShellLayout::addStretches(const zq_tedge& edge, std::vector<Side>& sides, P
 /// How far the offsets would lie apart if their edges stayed where they are decides.
 EdgeStretch::Kind ShellLayout::kindOf(const EdgeStretch& stretch) const {
     constexpr int kPlaces = 8;
-    constexpr double kKnife = 0.1;  // sheets that all but turn back would meet far away
+    constexpr double kKnife =
+        0.02;  // sheets that all but turn back would meet farther away than ten distances
     double most = 0;
     for (int i = 0; i <= kPlaces; ++i) {
         const double share = double(i) / kPlaces;

@@ -15,6 +15,7 @@ struct ShellLoop {
     std::vector<EdgeStretch> stretches;
 
     bool hasSharp() const;
+    bool comesApart() const;  ///< from a neighbour that all but turns back
 };
 
 /// Where a stretch begins and ends on an offset, in its shares. Where the next one doesn't follow, a line leads there.

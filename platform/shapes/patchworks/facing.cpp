@@ -20,6 +20,37 @@ FacingFaces::FacingFaces(std::span<const zq_face* const> faces, const Joint& lin
     }
 }
 
+bool FacingFaces::reachLine(double tolerance) const {
+    constexpr int kLooks = 32;
+    constexpr double kAhead = 0.5;  // of the distance
+    bool isBeside = false;
+    for (int k = 0; k <= kLooks; ++k) {
+        const auto there = m_line.at(double(k) / kLooks, JointOrder::Position);
+        const Vector along = wayAt(double(k) / kLooks);
+        const auto place = there ? across(there->place, along) : std::nullopt;
+        if (!place) return false;
+        const Vector off = place->at - there->place;
+        if (off.length() <= tolerance)
+            isBeside = true;
+        else if (std::abs(dot(off, along)) < kAhead * off.length())
+            return false;
+    }
+    return isBeside;
+}
+
+bool FacingFaces::passLine(double tolerance) const {
+    constexpr int kLooks = 32;
+    const double probe = 4 * tolerance;
+    for (int k = 0; k <= kLooks; ++k) {
+        const auto place = at(double(k) / kLooks);
+        if (!place || place->hold != Hold::None) continue;
+        const Point beyond = place->at + place->towards * probe;
+        const auto back = nearest(beyond);
+        if (back && distance(back->at, beyond) < probe / 2) return true;
+    }
+    return false;
+}
+
 std::optional<FacingFaces::Place> FacingFaces::nearest(const Point& point) const {
     return nearestOn(m_faces, point);
 }
@@ -144,9 +175,9 @@ std::optional<FacingFaces::Place> FacingFaces::at(double share) const {
         if (!place || !place->towards.normalize()) return std::nullopt;
     }
     if (m_setback == 0) return place;
-    constexpr double kStraight = 1e-6;  // of the distance
-    const bool isBeyond =
-        std::abs(dot(along, place->at - there->place)) > kStraight * distance(place->at, there->place);
+    constexpr double kStraight = 1e-6, kOnFace = 1e-7;  // of the distance, and where there is none
+    const bool isBeyond = std::abs(dot(along, place->at - there->place)) >
+                          kStraight * distance(place->at, there->place) + kOnFace;
     const Vector towards = place->towards;
     const Point wanted = place->at - towards * m_setback;
     place = nearest(wanted);

@@ -21,6 +21,10 @@ class FacingFaces {
 
     /// How far they are from the line, at most; infinite where there are none.
     double gap() const { return m_gap; }
+    /// Wherever the line runs beside them it lies on them, however far it goes on beyond their ends.
+    bool reachLine(double tolerance) const;
+    /// They go on behind the line, as where that lies on them and is no border. It has to end them.
+    bool passLine(double tolerance) const;
     /// It has to be gone before this is.
     Joint joint() const;
     /// Where strips take over, over the line's shares: none along borders, nothing where that can't be told. `isRough` becomes true

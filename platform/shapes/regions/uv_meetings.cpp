@@ -68,6 +68,25 @@ Point aheadOf(const zq_spline& curve, double end) {
     return length != 0 ? Point{D[0] / length, D[1] / length} : Point{};
 }
 
+/// A curve that leaves another one smoothly touches it all along its first bit, and may be said to meet it anywhere there: it does so at its
+/// end. Else a cut would begin beside a stretch without length.
+void meetAtEnd(const zq_spline& curve, double& t, const zq_spline& other, double& there, double tolerance) {
+    constexpr double kFar = 1e6;  // tolerances: no touch is as long
+    const auto touches = [&](double at, double& on) {
+        const Point place = pointAt(curve, at);
+        const double target[3] = {place[0], place[1], 0};
+        return zq_cls_pt_bs(&other, target, &on) && distance(pointAt(other, on), place) <= tolerance;
+    };
+    for (const double end : {curve.start(), curve.end()}) {
+        double on, between;
+        if (t == end || distance(pointAt(curve, t), pointAt(curve, end)) > kFar * tolerance ||
+            !touches(end, on) || !touches(std::midpoint(t, end), between))
+            continue;
+        t = end, there = on;
+        return;
+    }
+}
+
 /// What runs back over itself turns at a corner: between them, its stretches meet as different curves do.
 void splitAtCorners(UvCutter& cutter, std::vector<UvCutter>& stretches) {
     std::vector<double> corners = std::exchange(cutter.meetings, {});
@@ -112,7 +131,11 @@ void findMeetings(std::vector<UvCutter>& cutters, double tolerance) {
         const auto first = asCurve(a), second = asCurve(b);
         const auto found = zq_bld_ccxh_eps(first.get(), second.get(), tolerance);
         if (!found || zq_x_crv_crv_eps(found.get()) != 0) return;
-        for (const zq_ccxd& place : found->hits) {
+        for (zq_ccxd& place : found->hits) {
+            if (!place.overlap) {
+                meetAtEnd(*a.curve, place.t1, *b.curve, place.t2, tolerance);
+                meetAtEnd(*b.curve, place.t2, *a.curve, place.t1, tolerance);
+            }
             a.meetings.push_back(place.t1);
             b.meetings.push_back(place.t2);
             if (!place.overlap) continue;

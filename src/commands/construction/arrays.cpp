@@ -219,7 +219,7 @@ int ArrayOf<Kind>::put(const std::vector<AffineMatrix>& places, From from, const
             continue;
         }
         if (isThere) command_fields::remove(copy);
-        Dag_node* const made = DAG_copy_node(source);
+        Dag_node* const made = MO_copy_to_follow(source);
         copy.value = nullptr;
         if (!made) continue;
         if (from == From::World) DU_hide_control_points(made);  // they would hide what lies there

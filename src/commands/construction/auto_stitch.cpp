@@ -74,20 +74,25 @@ int AutoStitch::run() {
             return NoSide;
         }
         side.facing.emplace(side.faces.all(), along, setback);
-        if (side.facing->gap() <= tolerances.gap) continue;
+        const Side& other = sides[&side == sides];
+        const bool isReached = side.facing->reachLine(tolerances.gap);
+        if (isReached) {
+            if (!chain.anyFreeCurve()) continue;
+            side.facing->endAtLine(other.faces.all());
+            if (!side.facing->passLine(tolerances.gap)) continue;
+        }
         const auto seam = [&] {
             return MS_blend_joints(side.facing->joint(), along, options, {}, chain.isClosedSmooth()).surface;
         };
-        side.seam = seam();
-        if (!side.seam) {
-            const Side& other = sides[&side == sides];
+        if (!isReached || setback > 0) side.seam = seam();
+        if (!side.seam && !isReached) {
             side.facing->endAtLine(other.faces.all());
             if (side.facing->endsAtLine()) side.seam = seam();
             // Without a setback there is hardly a way down to the rail, where curvatures could run out.
             const bool isNarrow = setback == 0 && options.orders[0] > JointOrder::Tangent;
             if (side.seam && isNarrow && foldsAlong(*side.seam)) return NoSeam;
         }
-        if (!side.seam) return NoSeam;
+        if (!side.seam && !isReached) return NoSeam;
         if ((setback == 0 && !side.facing->endsAtLine()) || trim == EndTrim::None) continue;
         FilletEnds ends(tolerances);
         const double reach = 2 * (setback + side.facing->gap());  // where the side's own borders slant

@@ -16,13 +16,27 @@ namespace {
 
 const CommandRow row(BridgeFillet::kNumber, kMakesSurfaces | kDrawsOnSurfaces, makeCommand<BridgeFillet>);
 
-SurfaceEnds endsOn(const PickedSide& side, std::vector<FaceLine>& lines, double width,
-                   const Tolerances& tolerances, bool& areCut) {
+SurfaceEnds endsOn(const PickedSide& side, std::vector<FaceLine>& lines, const zq_surface& fillet, int which,
+                   EndTrim trim, const Tolerances& tolerances, bool& areCut) {
+    const double width = distance(nurbs::pointAt(fillet, fillet.u.start(), fillet.v.start()),
+                                  nurbs::pointAt(fillet, fillet.u.end(), fillet.v.start()));
+    // Along the border of a face that it covers, a line cuts nothing.
+    const auto isAtBorder = [&](const FaceLine& line) {
+        const double *const from = side.faces().domainStart(line.face), *const to =
+                                                                            side.faces().domainEnd(line.face);
+        for (const int c : {0, 1})
+            if (!side.faces().isClosed(line.face, c) && (line.behind[c] < from[c] || line.behind[c] > to[c]))
+                return true;
+        return false;
+    };
+    std::erase_if(lines, isAtBorder);
     FilletEnds ends(tolerances);
     for (FaceLine& line : lines)
         ends.add(side.nodeOf(line.face), *side.faces()[line.face].face, std::move(line.line),
                  {line.behind[0], line.behind[1]}, width);
-    SurfaceEnds taken = ends.take();
+    const FilletCover covers[] = {{&fillet}};
+    ends.addCovered(side, covers, which);
+    SurfaceEnds taken = ends.take(trim);
     areCut &= ends.cutAll();
     return taken;
 }
@@ -78,9 +92,7 @@ int BridgeFillet::build() {
     options.reach = std::max(tolerances.together, tolerances.gap);
     TouchingFillet made = MS_bridge_fillet(sides[0].faces(), sides[1].faces(), sides[2].faces(), options);
     if (!made.surface || !(from < to)) return NoFillet;
-    const zq_surface& whole = *made.surface;
-    const double width = distance(nurbs::pointAt(whole, whole.u.start(), whole.v.start()),
-                                  nurbs::pointAt(whole, whole.u.end(), whole.v.start()));
+    const ZqOwned<zq_surface> whole(zq_srf_copy(made.surface.get()));
     show(fillet, MO_part_of_fillet(std::move(made.surface), from, to).release(), "fillet");
     std::vector<ZqOwned<zq_spline>> curves;
     if (showsContact && made.bridge) curves.push_back(std::move(made.bridge));
@@ -92,8 +104,10 @@ int BridgeFillet::build() {
     const bool isCut = trim != EndTrim::None && from <= 0 && to >= 1;
     bool areCut = true;
     for (const int i : {0, 1})
-        showEnds(i ? onSecond : onFirst,
-                 isCut ? endsOn(sides[i], made.contacts[i], width, tolerances, areCut) : SurfaceEnds(), trim);
+        showEnds(
+            i ? onSecond : onFirst,
+            isCut ? endsOn(sides[i], made.contacts[i], *whole, i, trim, tolerances, areCut) : SurfaceEnds(),
+            trim);
     areCut &= !MO_leave_uncut(onFirst, tolerances) && !MO_leave_uncut(onSecond, tolerances);
     if (isCut && made.isRough) return HasTooManySpans;
     return trim == EndTrim::Surfaces && !areCut ? IsNotTrimmed : 0;

@@ -21,7 +21,7 @@
 
 namespace {
 
-const CommandRow row(SurfaceOffsetTool::kNumber, kMakesSurfaces | kDrawsOnSurfaces,
+const CommandRow row(SurfaceOffsetTool::kNumber, kMakesSurfaces | kDrawsOnSurfaces | kReadsCurvesOnSurfaces,
                      makeCommand<SurfaceOffsetTool>);
 
 /// Drawn by something that the command leads to: it can't follow that.

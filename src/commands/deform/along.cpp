@@ -36,7 +36,8 @@ void Deform::goAlong() {
     for (const DeformBody& body : bodies) now.push_back(placeOf(body));
     const std::vector<ThingPlace> before = std::exchange(places, std::move(now));
     if (before.empty()) settleDrivers();
-    if (command()->hasTurnedInputs)
+    const auto isStill = [](const ThingPlace& a, const ThingPlace& b) { return a.matrix == b.matrix; };
+    if (command()->hasTurnedInputs && std::ranges::equal(before, places, isStill))
         return;  // a flat sheet that runs another way seems to have been turned over
     if (const auto move = MO_common_move(before, places)) moveRest(*move);
 }

@@ -12,6 +12,7 @@
 #include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/faces.h"
+#include "nurbs/faces/region.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/surfaces.h"
@@ -106,7 +107,86 @@ ZqOwned<zq_spline> lineOver(const zq_face& face) {
     return ZqOwned<zq_spline>(zq_bs_line_2pt(from, to, 2));
 }
 
+/// How far it is from where the fillet leaves a side to the corner between both tangents. Sides that are nearly parallel have none in reach.
+double cornerBelow(const zq_surface& fillet, int side, double v, double width) {
+    constexpr double kMost = 10;  // widths: 6 degrees
+    double P[4], Q[4];
+    Vector into, along;
+    if (zq_eval2_1(side ? fillet.u.end() : fillet.u.start(), v, &fillet, P, into.data(), along.data()) != 0 ||
+        !into.normalize())
+        return 0;
+    zq_eval_srf_0(side ? fillet.u.start() : fillet.u.end(), v, &fillet, Q);
+    const double ahead = std::abs(dot(into, Point(Q) - Point(P)));
+    return width * width < 2 * kMost * width * ahead ? width * width / (2 * ahead) : 0;
+}
+
+/// Where a place of a side lies, seen from the fillet: between where that leaves both sides, or elsewhere.
+enum class Under { Yes, No, OnEdge };
+Under isUnder(std::span<const FilletCover> fillets, int side, const Point& place) {
+    const FilletCover* its = nullptr;
+    double at[2] = {}, least = HUGE_VAL;
+    Vector off;
+    for (const FilletCover& fillet : fillets) {
+        double uv[2], P[4];
+        if (!fillet.surface || zq_cls_pt_srf(fillet.surface, place.data(), uv) != 1 ||
+            zq_eval_srf_0(uv[0], uv[1], fillet.surface, P) != 0 || distance(Point(P), place) >= least)
+            continue;
+        its = &fillet, off = place - Point(P), least = off.length();
+        std::copy_n(uv, 2, at);
+    }
+    if (!its) return Under::No;
+    const zq_surface* const nearest = its->surface;
+    const auto &u = nearest->u, &v = nearest->v;
+    Point here, there;
+    Vector into, along, out, aside;
+    const double own = side ? u.end() : u.start(), other = side ? u.start() : u.end();
+    if (zq_eval2_1(own, at[1], nearest, here.data(), into.data(), along.data()) != 0 ||
+        zq_eval2_1(other, at[1], nearest, there.data(), out.data(), aside.data()) != 0)
+        return Under::No;
+    Vector up = cross(out, aside);
+    if (!into.normalize() || !along.normalize() || !up.normalize()) return Under::No;
+    constexpr double kHair = 1e-3;  // of the fillet's width
+    const double hair = kHair * distance(here, there);
+    const bool isFreeEnd = (at[1] <= v.start() && its->endsFree[0]) || (at[1] >= v.end() && its->endsFree[1]);
+    if (isFreeEnd && std::abs(dot(along, off)) > hair) return Under::No;
+    if (side) into = -into;
+    if (dot(up, here - there) < 0) up = -up;
+    const double behindLine = dot(into, place - here), beforeOther = dot(up, place - there);
+    if (std::min(behindLine, beforeOther) < -hair) return Under::No;
+    return std::min(behindLine, beforeOther) > hair ? Under::Yes : Under::OnEdge;
+}
+
+/// Whether all of a face lies there, or none of it. Nothing where a part does.
+std::optional<bool> isCovered(const zq_face& face, std::span<const FilletCover> fillets, int side) {
+    constexpr int kLooks = 5;
+    const zq_surface& surface = *face.surface;
+    const nurbs::Region region(&face);
+    bool isAnyUnder = false, isAnyElsewhere = false;
+    for (int i = 0; i < kLooks * kLooks; ++i) {
+        const double u = std::lerp(surface.u.start(), surface.u.end(), (i / kLooks + 0.5) / kLooks),
+                     v = std::lerp(surface.v.start(), surface.v.end(), (i % kLooks + 0.5) / kLooks);
+        double P[4];
+        if ((face.outer && !region.contains(u, v, 0)) || zq_eval_srf_0(u, v, &surface, P) != 0) continue;
+        const Under under = isUnder(fillets, side, Point(P));
+        isAnyUnder |= under == Under::Yes, isAnyElsewhere |= under == Under::No;
+    }
+    if (isAnyUnder && isAnyElsewhere) return std::nullopt;
+    return isAnyUnder;
+}
+
 }  // namespace
+
+void FilletEnds::addCovered(const PickedSide& side, std::span<const FilletCover> fillets, int which) {
+    for (int i = 0; i < side.faces().count(); ++i) {
+        const zq_face* const face = side.faces()[i].face;
+        if (m_onFace.contains(face) ||
+            std::ranges::any_of(m_gone, [=](const auto& gone) { return gone.second == face; }))
+            continue;
+        const std::optional<bool> goes = isCovered(*face, fillets, which);
+        m_cutAll &= goes.has_value();
+        if (goes.value_or(false)) addGone(side.nodeOf(i), *face);
+    }
+}
 
 void FilletEnds::add(Dag_node* surface, const zq_face& face, FilletContact contact,
                      const SurfaceFillet& fillet, int side) {
@@ -118,7 +198,7 @@ void FilletEnds::add(Dag_node* surface, const zq_face& face, FilletContact conta
 
 void FilletEnds::add(Dag_node* surface, const zq_face& face, FilletContact contact, const zq_surface& fillet,
                      int side, std::array<bool, 2> stopsEarly) {
-    Line line{surface, &face, nullptr, stopsEarly, {}, {}, {}, {}, nullptr, nullptr};
+    Line line{surface, &face, nullptr, stopsEarly, {}, {}, {}, {}, {}, nullptr, nullptr};
     for (const int atEnd : {0, 1}) {
         double uv[3];
         const auto place = MS_behind_fillet(contact, fillet, side, 1, atEnd);
@@ -138,6 +218,7 @@ void FilletEnds::add(Dag_node* surface, const zq_face& face, FilletContact conta
         double first[4], second[4];
         zq_eval_srf_0(fillet.u.start(), v, &fillet, first), zq_eval_srf_0(fillet.u.end(), v, &fillet, second);
         line.widths[atEnd] = distance(Point(first), Point(second));
+        line.toCorner[atEnd] = cornerBelow(fillet, side, v, line.widths[atEnd]);
         line.ends[atEnd] = Point(side ? second : first);
     }
     keep(std::move(line));
@@ -145,7 +226,8 @@ void FilletEnds::add(Dag_node* surface, const zq_face& face, FilletContact conta
 
 void FilletEnds::add(Dag_node* surface, const zq_face& face, ZqOwned<zq_spline> line,
                      const std::pair<double, double>& behind, double reach) {
-    Line end{surface, &face, std::move(line), {}, {reach, reach}, {}, {}, {{0.5, behind}}, nullptr, nullptr};
+    Line end{surface, &face, std::move(line), {},      {reach, reach}, {},
+             {},      {},    {{0.5, behind}}, nullptr, nullptr};
     for (const int atEnd : {0, 1}) {
         double uv[3], P[4] = {};
         zq_eval_bs_0(atEnd ? end.curve->end() : end.curve->start(), end.curve.get(), uv);
@@ -229,10 +311,9 @@ WayOut FilletEnds::wayFrom(const Line& line, bool atEnd) const {
     const double reach = line.stopsEarly[atEnd] ? 2 * m_tolerances.lines : line.widths[atEnd];
     WayOut straight = wayOut(*line.face, uv, {out * uv[2], out * uv[3]}, reach, m_tolerances.lines);
     if ((straight.isOut && !straight.line) || !line.under[atEnd]) return straight;
-    constexpr double kToCorner =
-        1.5;  // between the tangents of a fillet that turns by a little more than 90 degrees
-    WayOut under =
-        wayOut(*line.face, uv, *line.under[atEnd], kToCorner * line.widths[atEnd], m_tolerances.lines);
+    constexpr double kWidths = 1.5, kBehindCorner = 1.1;  // sides may go on a little behind the corner
+    const double below = std::max(kWidths * line.widths[atEnd], kBehindCorner * line.toCorner[atEnd]);
+    WayOut under = wayOut(*line.face, uv, *line.under[atEnd], below, m_tolerances.lines);
     constexpr double kNearer = 0.9;  // the fillet ends there, so what lies further on stays
     return straight.isOut && (!under.line || straight.length < kNearer * under.length) ? std::move(straight)
                                                                                        : std::move(under);

@@ -3,6 +3,7 @@
 #include <array>
 #include <memory>
 #include <optional>
+#include <span>
 #include <unordered_map>
 #include <vector>
 
@@ -55,6 +56,12 @@ class PickedSide {
     std::optional<FaceSide> m_side;
 };
 
+/// What sides lose faces to.
+struct FilletCover {
+    const zq_surface* surface;
+    std::array<bool, 2> endsFree = {true, true};  ///< else another one meets it there, or itself
+};
+
 /// How the end of a line gets out of its face.
 struct WayOut {
     bool isOut = false;  ///< false where the border is farther than the reach
@@ -79,6 +86,9 @@ class FilletEnds {
              const std::pair<double, double>& behind, double reach = 0);
     /// Nothing is left of the face, though no line lies on it.
     void addGone(Dag_node* surface, const zq_face& face) { m_gone.emplace_back(surface, &face); }
+    /// Faces that fillets pass over from border to border have none of their lines, and go all the same. Behind the lines, of which `which`
+    /// tells the side.
+    void addCovered(const PickedSide& side, std::span<const FilletCover> fillets, int which);
     /// What is trimmed away altogether gets a line for the trim to follow.
     SurfaceEnds take(EndTrim trim = EndTrim::Curves);
     /// Of those that were taken: false where a line ends on its surface, and cuts nothing off.
@@ -91,6 +101,7 @@ class FilletEnds {
         ZqOwned<zq_spline> curve;
         std::array<bool, 2> stopsEarly;
         double widths[2];                               ///< of the fillet at both ends
+        double toCorner[2];                             ///< of both sides there
         std::optional<std::array<double, 2>> under[2];  ///< the way to below the fillet there, in parameters
         qxLinear::Point ends[2];
         /// Places of what stays, if anything does, and at which share of the line. What stays may be in pieces.

@@ -55,6 +55,12 @@ SurfaceEnds endsOn(const PickedSide& side, std::vector<SurfaceFillet>& fillets, 
         for (const FilletContact& point : fillet.points[which])
             ends.addGone(side.nodeOf(point.face), *side.faces()[point.face].face);
     }
+    std::vector<FilletCover> covers;
+    for (const SurfaceFillet& fillet : fillets)
+        covers.push_back(
+            {fillet.surface.get(),
+             {!fillet.isAtCorner[0] && !fillet.isClosed, !fillet.isAtCorner[1] && !fillet.isClosed}});
+    ends.addCovered(side, covers, which);
     SurfaceEnds taken = ends.take(trim);
     areCut &= ends.cutAll();
     return taken;

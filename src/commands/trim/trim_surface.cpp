@@ -97,6 +97,13 @@ void MO_trim_again(Dag_node* surface, ZqOwnedFaces made) {
     MO_trim_cmd_ensure(surface, !own);
 }
 
+const zq_face* MO_faces_made_so(const Dag_node* surface) {
+    const Trim_info* const trims = DAG_get_trim_face(surface);
+    const std::optional<int> stage = trims ? stageMadeSo(trims) : std::nullopt;
+    const TrimStage* const its = stage ? MO_trim_record_stage(trims, *stage) : nullptr;
+    return its && its->isForGood && its->faces ? its->faces->ring.get() : nullptr;
+}
+
 void TrimSurface::findCurves() {
     const std::vector<MO_Curve_on_Surface*> found = MO_trim_boundaries_and_others(surface);
     curves.assign(found.begin(), found.end());

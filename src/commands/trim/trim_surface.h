@@ -46,6 +46,8 @@ void MO_trim_cmd_ensure(Dag_node* surface, bool hasFurtherStage = false);
 void MO_trim_cmd_follow(Dag_node* surface);
 /// The command that makes the surface leaves these faces of it now; null is all. What others have cut off, before or since, stays away.
 void MO_trim_again(Dag_node* surface, ZqOwnedFaces made);
+/// What it has left of it, where others have cut something off since. Null is all.
+const zq_face* MO_faces_made_so(const Dag_node* surface);
 /// Ready-made faces, in the surface's parameters, are what a stage has left from now on, and the later ones cut them. Curves lie along
 /// their edges, which the stage follows; where the faces are made like those before, these are the same curves. False, with nothing
 /// changed, for other nodes and stages.

@@ -135,7 +135,7 @@ class PlacedPoint : public Base {
     void followTo(Place place) {
         if (place == m_place) return;
         if (this->isUndoable() && qxHearthBase::undoGetGroup())
-            qxHearthBase::runCommand<FollowCommand>(*this);
+            qxHearthBase::runCommand<FollowCommand>(*this, place);
         m_place = std::move(place);
     }
     /// Without undo, and nobody is told.
@@ -159,17 +159,20 @@ class PlacedPoint : public Base {
         Place m_other;
     };
 
-    /// Undone, the point is back where it was before what it lies on is. Redone, it follows again by itself.
+    /// Undone or redone, the point is where it was by then before what it lies on is.
     class FollowCommand final : public qxHearthBase::ModelCommand<FollowCommand> {
      public:
-        FollowCommand(qxUndo::Group* group, PlacedPoint& point)
-            : qxHearthBase::ModelCommand<FollowCommand>(group), m_point(&point), m_before(point.m_place) {}
-        bool apply() override { return true; }
+        FollowCommand(qxUndo::Group* group, PlacedPoint& point, Place place)
+            : qxHearthBase::ModelCommand<FollowCommand>(group),
+              m_point(&point),
+              m_before(point.m_place),
+              m_now(std::move(place)) {}
+        bool apply() override { return m_point->m_place = m_now, true; }
         bool undo() override { return m_point->m_place = m_before, true; }
 
      private:
         qx::Reference<PlacedPoint> m_point;
-        Place m_before;
+        Place m_before, m_now;
     };
 
     Place m_place;

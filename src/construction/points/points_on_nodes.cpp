@@ -65,6 +65,12 @@ struct GroundEvents {
             if (point.isThere()) follow(point);
         });
     }
+    /// The node whose shape is being replaced by one with corresponding parameters.
+    static inline const Dag_node* replacedAlike = nullptr;
+    static void replacementComes(int, Dag_node* node, int corresponds) {
+        replacedAlike = corresponds ? node : nullptr;
+    }
+    static void replaced(int, Dag_node*) { replacedAlike = nullptr; }
     /// Some stand in for others: all know of it before points are put from one to another.
     static void turned(const void* ground, bool isAway) {
         std::vector<qx::Reference<GroundedPoint>> points;
@@ -108,7 +114,9 @@ void MO_points_listen() {
     MSG_connect_dag_undeleted(GroundEvents::returned);
     MSG_connect_dag_destroyed(GroundEvents::freed);
     MSG_connect_dag_instanced(GroundEvents::passed);
+    MSG_connect_dag_replace_geometry_pre(GroundEvents::replacementComes);
     NodeChanges<[](Dag_node* node) { GroundEvents::changed(node); }>::connect();
+    MSG_connect_dag_replace_geometry(GroundEvents::replaced);
     MSG_connect_cos_deleted(GroundEvents::left);
     MSG_connect_cos_undeleted(GroundEvents::returned);
     MSG_connect_cos_destroyed(GroundEvents::freed);
@@ -194,7 +202,7 @@ void GroundedPoint::placeChanged() {
 
 void ShapePoint::follow() {
     PlaceOnNode now = place();
-    now.follow(instance().node(), shape(), false, under());
+    now.follow(instance().node(), shape(), instance().node() == GroundEvents::replacedAlike, under());
     followTo(now);
     placeChanged();
 }
