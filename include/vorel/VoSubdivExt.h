@@ -60,7 +60,7 @@ class VOREL_API VoSubdivExt : public VoObject {
     VoStatusCode creasedVertices(VoCreasedInfo* vertices);
 
     // ---- The surfaces that are drawn, as new wrappers for the caller to delete. Null behind the last one, and for a surface of
-    // another body.
+    // another body. An instance has none: they are its original's.
 
     static VoSurface* firstLimitSurface(const VoSubdiv* body);
     static VoSurface* nextLimitSurface(const VoSubdiv* body, const VoSurface* surface);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <memory>
 #include <unordered_set>
 
@@ -135,11 +136,13 @@ struct FreeEdge {
 /// Edges that part between the places where they meet by more than what passes for a joint. They leave a slit; a hole is wider.
 void McheckJoints::joinSlits(Joined joined) {
     constexpr double kHardly = 0.1;
+    // Rounding is coarser than the reach on longer ones.
+    const double longest = m_reach / std::numeric_limits<double>::epsilon();
     std::vector<FreeEdge> free;
     for (size_t i = 0; i < m_shapes.size(); ++i)
         for (const McheckEdge& edge : m_shapes[i].edges)
             if (const auto its = joined.find(&edge);
-                !edge.edge->twin && (its == joined.end() || its->second < kHardly))
+                edge.length < longest && !edge.edge->twin && (its == joined.end() || its->second < kHardly))
                 free.emplace_back(i, edge, m_reach);
     std::vector<std::pair<int32_t, int32_t>> pairs;
     qx::BoxTree(free.size(), [&](int32_t i) { return free[i].near; })

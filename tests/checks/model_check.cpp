@@ -601,6 +601,15 @@ TEST_F(ModelCheck, SurvivesWhatIsNoShape) {
     EXPECT_EQ(run.curves() + run.surfaces(), 3);
 }
 
+/// Nobody can tell how far apart they are, and to look for it would take minutes.
+TEST_F(ModelCheck, LeavesEdgesThatAreTooLongForAnyTolerance) {
+    constexpr double bottom[] = {1e38, 0, -1e38}, top[] = {1e38, 0, 0};
+    for (const char* name : {"a", "b"}) add(DAG_new_surface_node(zq_srf_cyl(bottom, top, 1), name));
+    McheckSettings settings = everything();
+    settings.kinds.reset(), settings.want(McheckKind::G0, true);
+    EXPECT_EQ(McheckRun(settings).surfaces(), 2);
+}
+
 TEST_F(ModelCheck, TakesSharpEdgesAndCornersForWhatTheyAre) {
     // A box whose faces all look outwards, one of them in two parts.
     const auto side = [&](const char* name, std::array<double, 3> P, std::array<double, 3> Q,

@@ -8,14 +8,17 @@
 #include "base/os/files.h"
 #include "program.h"
 #include "vorel/VoAttributes.h"
+#include "vorel/VoBoxPick.h"
 #include "vorel/VoCurveCV.h"
 #include "vorel/VoCurveNode.h"
 #include "vorel/VoCurveOnSurface.h"
+#include "vorel/VoEvaluate.h"
 #include "vorel/VoGroupNode.h"
 #include "vorel/VoLayer.h"
 #include "vorel/VoMesh.h"
 #include "vorel/VoMeshExt.h"
 #include "vorel/VoMeshNode.h"
+#include "vorel/VoModelTool.h"
 #include "vorel/VoPersistentID.h"
 #include "vorel/VoPolygon.h"
 #include "vorel/VoPolyset.h"
@@ -25,6 +28,7 @@
 #include "vorel/VoSetMember.h"
 #include "vorel/VoShell.h"
 #include "vorel/VoShellNode.h"
+#include "vorel/VoStlExt.h"
 #include "vorel/VoSurfaceCV.h"
 #include "vorel/VoSurfaceExt.h"
 #include "vorel/VoSurfaceNode.h"
@@ -145,50 +149,6 @@ const std::vector<Program::Action> Program::finalActions = {
         shell->addToShell(p.anyPart(&VoObject::asTrimRegionPtr));
         p.keep(shell->unstitchShell());
     },
-    [](Program& p) {
-        const VoTrimRegion* region = p.anyPart(&VoObject::asTrimRegionPtr);
-        if (!region) return;
-        double d[4] = {};
-        VoTrimRegionExt::domain(region, d);
-        const int direction = static_cast<int>(p.below(2));
-        switch (p.below(11)) {
-            case 0:
-                VoTrimRegionExt::shrink(region, p.below(2));
-                break;
-            case 1:
-                VoTrimRegionExt::cleanup(region);
-                break;
-            case 2:
-                VoTrimRegionExt::raiseDegree(region, 1 + static_cast<int>(p.below(2)), 4);
-                break;
-            case 3:
-                VoTrimRegionExt::reparameterizeUKnotVector(region, p.number(), p.number());
-                break;
-            case 4:
-                VoTrimRegionExt::periodicToNonPeriodic(region);
-                break;
-            case 5:
-                VoTrimRegionExt::removeRedundantKnots(region, 3, 0.01);
-                break;
-            case 6:
-                VoTrimRegionExt::divide(region, 1 + direction,
-                                        std::lerp(d[direction], d[direction + 2], 0.1 * double(p.below(11))));
-                break;
-            case 7:
-                VoTrimRegionExt::dividePeriodic(region);
-                break;
-            case 8:
-                VoTrimRegionExt::divideSingleBoundaries(region);
-                break;
-            case 9:
-                VoTrimRegionExt::reparameterize(region, direction, 0.01);
-                break;
-            case 10:
-                if (const std::unique_ptr<VoSurface> alone{VoTrimRegionExt::getSurface(region)})
-                    alone->deleteObject();
-                break;
-        }
-    },
 
     [](Program& p) {
         auto point = std::make_unique<VoSurfacePoint>();
@@ -306,50 +266,6 @@ const std::vector<Program::Action> Program::finalActions = {
         p.keepPart(curve.release());
     },
     [](Program& p) {
-        const VoTrimRegion* region = p.anyPart(&VoObject::asTrimRegionPtr);
-        if (!region) return;
-        const int directions = 1 + static_cast<int>(p.below(3)), degree = static_cast<int>(p.below(5)),
-                  spans = static_cast<int>(p.below(6));
-        switch (p.below(11)) {
-            case 0:
-                VoTrimRegionExt::bSplineToBezierPatches(region);
-                break;
-            case 1:
-                VoTrimRegionExt::removeAllMultipleknots(region, directions);
-                break;
-            case 2:
-                VoTrimRegionExt::periodicToOpenU(region);
-                break;
-            case 3:
-                VoTrimRegionExt::periodicToOpenV(region);
-                break;
-            case 4:
-                VoTrimRegionExt::rationalToNonRational(region, 0.1);
-                break;
-            case 5:
-                VoTrimRegionExt::rebuildNonRational(region, degree, degree, 0.1, spans, spans);
-                break;
-            case 6:
-                VoTrimRegionExt::convertToUniformNonRational(region, degree, degree, spans, spans,
-                                                             directions);
-                break;
-            case 7:
-                VoTrimRegionExt::uniformParameterizationRebuild(region, spans, spans, degree, degree,
-                                                                directions, p.below(2));
-                break;
-            case 8:
-                VoTrimRegionExt::reparameterizeArcLength(region, 0.01);
-                break;
-            case 9:
-                VoTrimRegionExt::reparameterizeChordLength(region);
-                break;
-            case 10:
-                if (const std::unique_ptr<VoSurface> part{VoTrimRegionExt::getShrunkSurface(region)})
-                    p.show(*part);
-                break;
-        }
-    },
-    [](Program& p) {
         const VoDagNode* node = p.anyNode();
         VoSurfaceTessellator tessellator;
         tessellator.params().setTolerance(0.5);
@@ -364,6 +280,28 @@ const std::vector<Program::Action> Program::finalActions = {
         if (VoDagNode* node = p.anyNode()) nodes.push_back(node);
         VoMeshExt::createMeshFromNurbs(nodes, 0, 0.5, nullptr, false, true);
         if (!p.below(8)) VoMeshExt::optimizeForDraw();
+    },
+
+    [](Program& p) {
+        VoDagNode *one = p.anyNode(), *other = p.anyNode();
+        VoToolMeshMerge tool(p.below(2));
+        if (!one || tool.addNode(one) != kSuccess || tool.addNode(other) != kSuccess) return;
+        p.edit();  // which may take away what the tool was given
+        if (tool.execute() == kSuccess) p.keep(tool.getMesh()->copyWrapper()->asDagNodePtr());
+    },
+    [](Program& p) {
+        // Hits name what they were found on, also when it has gone since.
+        const double low[] = {-10, -10, -10}, high[] = {p.number(), 10, 10};
+        VoBoxPick pick(low, high);
+        for (int i = 0; i < 3; ++i) pick.add(p.anyNode());
+        p.edit();
+        for (auto hit = pick.iterator(); hit; ++hit) hit.getHit();
+    },
+    [](Program& p) {
+        VoEvaluate check;
+        check.wantG0Check(true, 0.1), check.wantG1Check(true, 1);
+        EXPECT_EQ(check.runEvaluation(), 0);
+        if (p.below(2)) check.displayResults();
     },
 
     // ---- Polygons and meshes
@@ -461,6 +399,12 @@ const std::vector<Program::Action> Program::finalActions = {
         EXPECT_EQ(stored == kSuccess, std::filesystem::exists(path + ".igs"));
         std::filesystem::remove(path);
         std::filesystem::remove(path + ".igs");
+    },
+    [](Program& p) {
+        const std::string path = qxOS::CreateTemporaryFileName();
+        p.below(2) ? VoUniverse::writeSDL(path.c_str(), p.below(2))
+                   : VoStlExt::store(path.c_str(), p.below(2) ? p.anyNode() : nullptr, 0.5, p.below(2));
+        std::filesystem::remove(path);
     },
     [](Program&) { VoUniverse::deleteAll(); },
     [](Program& p) {

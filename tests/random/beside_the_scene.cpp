@@ -4,12 +4,17 @@
 #include <string>
 
 #include "program.h"
+#include "vorel/VoAnnotationLocator.h"
 #include "vorel/VoCanvas.h"
 #include "vorel/VoCloud.h"
 #include "vorel/VoConstructionPlane.h"
+#include "vorel/VoConstructionVector.h"
+#include "vorel/VoCurveOnSurface.h"
 #include "vorel/VoCurvePoint.h"
+#include "vorel/VoDeviationLocator.h"
 #include "vorel/VoDistanceLocator.h"
 #include "vorel/VoMesh.h"
+#include "vorel/VoMinmaxLocator.h"
 #include "vorel/VoRadialLocator.h"
 #include "vorel/VoReferenceFile.h"
 #include "vorel/VoReferenceFileSet.h"
@@ -133,6 +138,29 @@ const std::vector<Program::Action> Program::besides = {
     [](Program& p) {
         if (const auto curve = p.anyCurve())
             make<VoRadialLocator>(p, const_cast<const VoCurve*>(curve.get()), 0.5);
+    },
+    [](Program& p) {
+        const VoPoint *a = p.anyPart<VoPoint>(), *b = p.anyPart<VoPoint>();
+        if (a && b && p.below(2)) return make<VoConstructionVector>(p, a, b);
+        make<VoAnnotationLocator>(p, p.number(), p.number(), p.number(), "here", 1, 2, 3);
+    },
+    [](Program& p) {
+        const auto curve = p.anyCurve(), other = p.anyCurve();
+        const auto surface = p.anySurface();
+        const std::unique_ptr<VoCurveOnSurface> drawn(surface ? surface->firstCurveOnSurface() : nullptr);
+        if (!curve || !other || !surface) return;
+        const VoCurve *from = curve.get(), *to = other.get();
+        switch (p.below(4)) {
+            case 0:
+                return make<VoDeviationLocator>(p, from, to, 0.5);
+            case 1:
+                return make<VoMinmaxLocator>(p, from, to);
+            case 2:
+                return make<VoMinmaxLocator>(p, from, const_cast<const VoSurface*>(surface.get()));
+            default:
+                if (drawn)
+                    make<VoDeviationLocator>(p, const_cast<const VoCurveOnSurface*>(drawn.get()), to, 0.5);
+        }
     },
     [](Program& p) {
         VoObject* entity =

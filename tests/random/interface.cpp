@@ -276,7 +276,9 @@ class StoredScenes : public Random {
     static std::vector<std::string> all() {
         std::vector<std::string> paths;
         for (const auto& file : std::filesystem::recursive_directory_iterator(VOREL_TESTS))
-            if (file.path().extension() == ".wire") paths.push_back(file.path());
+            // One reaches so far that each look at its lines takes seconds.
+            if (file.path().extension() == ".wire" && file.path().stem() != "extrude-far")
+                paths.push_back(file.path());
         std::ranges::sort(paths);
         return paths;
     }
@@ -295,7 +297,8 @@ TEST_F(StoredScenes, StandWhateverIsDoneToThem) {
             program.check();  // it goes on with what it finds
             {
                 const auto group = program.below(4) ? std::make_unique<VoUndoStep>("random") : nullptr;
-                for (size_t i = program.below(4); i; --i) program.below(2) ? program.cut() : program.edit();
+                for (size_t i = program.below(4); i; --i)
+                    program.below(2) ? program.edit() : program.below(2) ? program.cut() : program.rebuild();
             }
             for (size_t i = program.below(4); i; --i) program.travel();
         }

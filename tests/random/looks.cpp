@@ -21,7 +21,9 @@
 #include "vorel/VoShader.h"
 #include "vorel/VoSpotLight.h"
 #include "vorel/VoSurfaceNode.h"
+#include "vorel/VoSwitchShader.h"
 #include "vorel/VoTexture.h"
+#include "vorel/VoTextureNode.h"
 #include "vorel/VoUniverse.h"
 #include "vorel/VoUserCommand.h"
 
@@ -196,6 +198,30 @@ const std::vector<Program::Action> Program::finalLooks = {
         }
         if (shader) p.below(3) ? layered->addShader(shader) : layered->removeShader(shader);
         if (!p.below(6)) layered->deleteObject();
+    },
+
+    [](Program& p) {
+        const VoShader* shader = p.anyPart(&VoObject::asShaderPtr);
+        auto* choice = p.anyPart(&VoObject::asSwitchShaderPtr);
+        if (!choice) {
+            auto made = std::make_unique<VoSwitchShader>();
+            made->create();
+            return p.keepPart(made.release());
+        }
+        if (shader) p.below(3) ? choice->addShader(shader) : choice->removeShader(shader);
+        choice->setActiveShader(shader);
+        if (const auto surface = p.anySurface()) surface->assignSwitchShader(choice);
+        if (!p.below(6)) choice->deleteObject();
+    },
+    [](Program& p) {
+        VoTexture* texture = p.anyPart(&VoObject::asTexturePtr);
+        const std::unique_ptr<VoTextureNode> place(texture ? texture->textureNode() : nullptr);
+        if (!texture) return;
+        if (place) p.below(4) ? place->setTranslation(p.number(), 2, 3) : place->deleteObject();
+        if (!VoIsValid(texture)) return;
+        VoTexture* within = nullptr;
+        texture->addTexture("color1", "Wood", &within);
+        p.keepPart(within);
     },
 
     [](Program& p) {

@@ -280,7 +280,8 @@ void Program::act(const std::vector<Action>& actions) {
                                                                             {&finalLooks, "look final"},
                                                                             {&walks, "walk"},
                                                                             {&besides, "beside"},
-                                                                            {&cuts, "cut"}};
+                                                                            {&cuts, "cut"},
+                                                                            {&rebuilds, "rebuild"}};
         for (const auto& [list, name] : names)
             if (list == &actions) std::fprintf(stderr, "%s %zu\n", name, number);
     }

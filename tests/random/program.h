@@ -24,15 +24,22 @@ class Program {
 
     /// Makes or changes something in a way that undo takes back.
     void edit() { act(below(8) ? edits : below(3) == 0 ? lookEdits : below(2) ? builtEdits : besides); }
-    /// Does something that is for good: meshes, trims, layers, looks, keys, commands, files, stages, scans, references, walks, and reading
-    /// through wrappers.
+    /// Does something that is for good: meshes, trims, layers, looks, keys, commands, files, stages, scans, references, walks, rebuilt
+    /// shapes, and reading through wrappers.
     void actForGood() {
-        act(below(8) ? (below(4) ? finalActions : finalLooks) : (below(2) ? walks : besides));
+        const size_t kind = below(16);
+        act(kind < 9    ? finalActions
+            : kind < 12 ? finalLooks
+            : kind < 14 ? rebuilds
+            : kind < 15 ? walks
+                        : besides);
     }
 
     void lookForGood() { act(finalLooks); }
     /// Draws on surfaces, trims them and takes them apart: what scenes with a history stand on.
     void cut() { act(cuts); }
+    /// Gives shapes, and what lies on them, other knots and vertices.
+    void rebuild() { act(rebuilds); }
     /// Undoes or redoes a step.
     void travel();
 
@@ -86,7 +93,7 @@ class Program {
 
  private:
     static const std::vector<Action> edits, lookEdits, builtEdits, finalActions, finalLooks, walks, besides,
-        cuts;
+        cuts, rebuilds;
 
     void act(const std::vector<Action>& actions);
     void checkNodes();

@@ -36,7 +36,9 @@ Dag_node* patchFrom(Dag_node* node, const Subdiv& body) {
         const bool isOurs = Subdiv::findOwner(node) == &body;
         if (isOurs && DAG_get_spline_surface(node)) return node;
         Dag_node* child = isOurs ? MO_symm_first_child(node) : nullptr;
-        node = child ? child : nextBeside(node, top);
+        // From the children of an instance the way up leads to the node that has them.
+        const bool leadsBack = child && MO_symm_parent(child) == node;
+        node = leadsBack ? child : nextBeside(node, top);
     }
     return nullptr;
 }

@@ -377,15 +377,17 @@ VoStatusCode Ext::reparameterizeChordLength(VoSurface* surface) {
 
 VoStatusCode Ext::convertEdgesToNonRational(VoSurface* surface) {
     if (!VoFriend::isValid(surface)) return kFailure;
-    api::makeEdgesNonRational(getFacePtr(surface), recordOf<Spline_surface>(surface)->node);
+    auto* record = recordOf<Spline_surface>(surface);
+    api::makeEdgesNonRational(getFacePtr(surface), record->node);
+    record->drawCache.reset();
     return kSuccess;
 }
 
 VoStatusCode Ext::addKnotsToEdgesAtSurfaceIsoParms(VoSurface* surface) {
     auto* record = recordOf<Spline_surface>(surface);
     if (!record) return kFailure;
-    zq_face* faces = getFacePtr(surface);
-    if (!api::addKnotsToEdges(faces)) return kFailure;
+    record->drawCache.reset();
+    if (!api::addKnotsToEdges(getFacePtr(surface))) return kFailure;
     for (MO_Curve_on_Surface* curve = record->curvesOnSurface; curve; curve = curve->next) {
         if (curve->flags & COS_TRIM_EDGE || !curve->spline) continue;
         const bool done = api::editCurveOnSurface(curve, [&](zq_spline* spline) {

@@ -235,6 +235,7 @@ Forms formsOf(const Spline_surface* ss) {
     return {surface.u.form, surface.v.form};
 }
 void exchangeForms(Forms& other, Spline_surface* ss, Dag_node*) {
+    show(*ss);  // edges that close onto others aren't drawn
     if (ss->geometry->kind == ZqKind::Spline) std::swap(DAG_ss_get_zq_spline(ss)->form, other[0]);
     if (ss->geometry->kind != ZqKind::Surface) return;
     zq_surface& surface = *DAG_ss_get_zq_surface(ss);

@@ -6,6 +6,7 @@
 
 #include "base/undo.h"
 #include "../nodes.h"
+#include "geometry/meshes/shown.h"
 #include "scene/copies/copies.h"
 #include "scene/edits.h"
 #include "scene/hanging/metadata.h"
@@ -131,11 +132,18 @@ TEST_F(Undo, SurfacesCloseAsTheyDidBefore) {
     node.create(&sheet);
     const std::function<void()> edits[] = {[&] { VoSurfaceExt::setForm(&sheet, kClosed, 1); },
                                            [&] { VoSurfaceExt::getSrfForm(&sheet, 1, 100); }};
+    /// An edge that closes onto another one isn't drawn.
+    const auto isLastEdgeDrawn = [&] {
+        return !(*MO_shown_lines(VoFriend::recordOf<Spline_surface>(&sheet)))[3].empty();
+    };
     for (const auto& edit : edits) {
+        EXPECT_TRUE(isLastEdgeDrawn());
         step(edit);
         EXPECT_EQ(VoSurfaceExt::uForm(&sheet), kClosed);
+        EXPECT_FALSE(isLastEdgeDrawn());
         VoUndo::undo();
         EXPECT_EQ(VoSurfaceExt::uForm(&sheet), kOpen);
+        EXPECT_TRUE(isLastEdgeDrawn());
     }
 }
 

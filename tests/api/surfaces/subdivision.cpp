@@ -49,8 +49,13 @@ class SubdivBodies : public Looks {
     static int patchCount(const VoSubdiv& body) {
         int count = 0;
         std::unique_ptr<VoSurface> patch(VoSubdivExt::firstLimitSurface(&body));
-        for (; patch; patch.reset(VoSubdivExt::nextLimitSurface(&body, patch.get()))) ++count;
+        for (; patch && count < 100; patch.reset(VoSubdivExt::nextLimitSurface(&body, patch.get()))) ++count;
         return count;
+    }
+    static std::unique_ptr<VoSurfaceNode> patchNodeOf(const VoSubdiv& body, int number) {
+        std::unique_ptr<VoSurface> patch(VoSubdivExt::firstLimitSurface(&body));
+        while (number-- > 0) patch.reset(VoSubdivExt::nextLimitSurface(&body, patch.get()));
+        return std::unique_ptr<VoSurfaceNode>(patch->surfaceNode());
     }
     std::vector<double> vertices;
 };
@@ -157,6 +162,19 @@ TEST_F(SubdivBodies, PatchesAreWalkedOneByOne) {
     while (VoSubdivExt::nextLimitSurfaceD(body.get(), patch.get()) == kSuccess) ++count;
     EXPECT_EQ(count, 5);
     EXPECT_EQ(VoSubdivExt::nextLimitSurfaceD(body.get(), patch.get()), kFailure);
+
+    // Instances show the same patches again.
+    VoDagNode::VoCopyOptions instance;
+    instance.setInstanceCopy(true);
+    std::unique_ptr<VoDagNode> above(patchNodeOf(*body, 1)->parentNode());
+    for (int level = 0; level < 2; ++level) {
+        const std::unique_ptr<VoDagNode> copy(above->copyObject(&instance));
+        ASSERT_TRUE(copy);
+        EXPECT_EQ(patchCount(*body), 5);
+        const std::unique_ptr<VoSubdiv> its(copy->asSubdivPtr());
+        EXPECT_TRUE(!its || patchCount(*its) == 0) << "the original has them";
+        above.reset(above->parentNode());
+    }
 }
 
 TEST_F(SubdivBodies, EachPartIsABody) {

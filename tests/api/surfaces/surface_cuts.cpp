@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "../surfaces.h"
+#include "geometry/meshes/shown.h"
 #include "nurbs/build.h"
 #include "scene/shapes/surface_curves.h"
 #include "vorel/VoCurveOnSurface.h"
@@ -157,6 +158,7 @@ TEST_F(SurfaceCuts, RepairsKeepWhatTheSurfaceShows) {
     for (const Edit& each : edits) {
         SCOPED_TRACE(each.name);
         const Shape surface = plate();
+        ASSERT_EQ(surface->insert(1.5, VoSurface::kU), kSuccess);
         draw(surface, {{1, 0}, {2, 3}});
         const auto other = draw(surface, {{2.5, 1}, {3, 1}, {3.5, 2}});
         const double u = 3, v = 1;
@@ -169,6 +171,10 @@ TEST_F(SurfaceCuts, RepairsKeepWhatTheSurfaceShows) {
             EXPECT_EQ(surface->eval(cv[0], cv[1], true, at, nullptr, nullptr, nullptr), kSuccess);
             EXPECT_NEAR(at[0], 2.5, 1e-6);
             EXPECT_NEAR(at[1], 1, 1e-6);
+            auto* const record = VoFriend::recordOf<Spline_surface>(surface.get());
+            const auto lines = MO_shown_lines(record);
+            record->drawCache.reset();
+            EXPECT_EQ(lines->points, MO_shown_lines(record)->points) << "lines of a former shape";
         };
         expectSame();
         edit([&] { EXPECT_EQ(each.run(surface.get()), kSuccess); });
