@@ -134,6 +134,12 @@ class ModelCheck : public Scene {
         return found;
     }
     static Found faults(const McheckSettings& settings = everything()) { return faults(McheckRun(settings)); }
+    /// Between a and b, and nothing else that joints can have.
+    static void expectSlit(bool isThere) {
+        McheckSettings settings = everything();
+        settings.kinds.reset(), settings.want(McheckKind::G0, true);
+        EXPECT_EQ(faults(settings), (isThere ? Found{{"G0", "a b"}} : Found{}));
+    }
 
     Dag_node* m_group = nullptr;
     double m_size = 1;
@@ -305,12 +311,7 @@ TEST_F(ModelCheck, FindsSlitsWiderThanJoints) {
         m_group = make("group");
         sheet("a", 0, 0, flat);
         sheet("b", 5, 0, [=](double x, double y) { return x == 5 && y > 0 && y < 5 ? gap : 0; });
-        McheckSettings settings = everything();
-        settings.kinds.reset(), settings.want(McheckKind::G0, true);
-        if (gap == 0)
-            EXPECT_THAT(faults(settings), IsEmpty());
-        else
-            EXPECT_THAT(faults(settings), ElementsAre(Pair("G0", "a b")));
+        expectSlit(gap > 0);
         end();
     }
 }
@@ -334,12 +335,7 @@ TEST_F(ModelCheck, FindsSlitsRoundTubes) {
                 }
                 add(DAG_new_surface_node(tube, upper ? "b" : "a"));
             }
-            McheckSettings settings = everything();
-            settings.kinds.reset(), settings.want(McheckKind::G0, true);
-            if (gap == 0)
-                EXPECT_THAT(faults(settings), IsEmpty());
-            else
-                EXPECT_THAT(faults(settings), ElementsAre(Pair("G0", "a b")));
+            expectSlit(gap > 0);
             end();
         }
 }
