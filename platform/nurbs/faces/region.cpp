@@ -358,7 +358,7 @@ void cross(const double (*bezier)[3], int degree, double v, const double* from, 
         bend = std::max(bend, distanceToSegment(q, from, to));
     }
     if (v < low || v > high) return;
-    if (bend <= flat || depth == 0) {
+    if (bend <= flat || high - low <= flat || depth == 0) {
         if ((from[1] > v) != (to[1] > v))
             found.push_back(std::lerp(from[0], to[0], (v - from[1]) / (to[1] - from[1])));
         return;
@@ -374,9 +374,10 @@ void cross(const double (*bezier)[3], int degree, double v, const double* from, 
 
 Region::Line::Line(const Region& region, double v) : m_region(region), m_crossings(region.periods(1)) {
     if (region.empty()) return;
-    constexpr double kFlat = 1e-13;
-    const double flat =
-        kFlat * std::max(region.m_max[0] - region.m_min[0], region.m_max[1] - region.m_min[1]);
+    constexpr double kFlat =
+        1e-13;  // of where it lies: digits further down are rounding, and no piece gets as flat
+    const double flat = kFlat * std::max({std::abs(region.m_min[0]), std::abs(region.m_max[0]),
+                                          std::abs(region.m_min[1]), std::abs(region.m_max[1])});
     v = region.firstAt(1, v, 0);
     for (std::vector<double>& found : m_crossings) {
         const int row = region.rowAt(v);
