@@ -62,6 +62,19 @@ TEST_F(SurfaceCurves, OfTrimEdgesComeWithTheFirstOne) {
     }
 }
 
+TEST_F(SurfaceCurves, AreDeletedOnceByWhoIsToldThatTheyGo) {
+    edit([&] {
+        for (const double height : {1, 2, 3}) draw(height);
+    });
+    const auto deleteIt = [](int, MO_Curve_on_Surface* curve) { DAG_delete_curve_on_surface(curve); };
+    MSG_connect_cos_deleted(deleteIt);
+    edit([&] { DAG_delete_curve_on_surface_n(m_node, 2); });
+    MSG_disconnect_cos_deleted(deleteIt);
+    EXPECT_EQ(curves(m_node), Heights({1, 3}));
+    undo();
+    EXPECT_EQ(curves(m_node), Heights({1, 2, 3}));
+}
+
 TEST_F(SurfaceCurves, ComeAndGoInOrder) {
     edit([&] {
         for (const double height : {1, 2, 3}) draw(height);
