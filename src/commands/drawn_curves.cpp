@@ -161,7 +161,7 @@ bool MO_are_where_they_stood(const zq_surface& surface, const std::vector<zq_spl
 }
 
 void MO_follow_drawn(const zq_surface& surface, const std::vector<zq_spline*>& curves,
-                     const std::vector<CosInside>& insides, CurveOutputs& outputs) {
+                     const std::vector<CosSides>& sides, CurveOutputs& outputs) {
     if (outputs.size() < 2 && curves.size() < 2) return;
     const Ground ground(surface);
     Standing standing(ground, outputs);
@@ -169,7 +169,7 @@ void MO_follow_drawn(const zq_surface& surface, const std::vector<zq_spline*>& c
     std::unordered_set<const MO_Curve_on_Surface*> found;
     for (size_t i = 0; i < curves.size(); ++i)
         found.insert(ordered[i].value = standing.take(*curves[i], [&](const MO_Curve_on_Surface& its) {
-            return MO_cos_inside(&its) == insides[i];
+            return MO_cos_sides(&its).areOnWallOf(sides[i]);
         }));
     std::vector<MO_Curve_on_Surface*> rest;
     std::vector<UvCourse> restCourses, courses;
@@ -188,7 +188,9 @@ void MO_follow_drawn(const zq_surface& surface, const std::vector<zq_spline*>& c
     std::vector<bool> isTaken(rest.size());
     const auto far = [&](size_t now, size_t old) { return courses[now].from(restCourses[old], ground); };
     matchNearest(matches, isTaken, far,
-                 [&](size_t now, size_t old) { return MO_cos_inside(rest[old]) == insides[open[now]]; });
+                 [&](size_t now, size_t old) {
+                     return MO_cos_sides(rest[old]).areOnWallOf(sides[open[now]]);
+                 });
     matchNearest(matches, isTaken, far, [](size_t, size_t) { return true; });
     for (size_t i = 0; i < open.size(); ++i)
         if (matches[i] >= 0) ordered[open[i]].value = rest[matches[i]];
@@ -267,7 +269,7 @@ double farBetween(const std::vector<UvCourse>& ring, const std::vector<UvCourse>
 }  // namespace
 
 std::vector<DrawnRing> MO_rings_over_seams(const zq_surface& surface, const std::vector<zq_spline*>& curves,
-                                           const std::vector<CosInside>& insides,
+                                           const std::vector<CosSides>& sides,
                                            const CurveOutputs& outputs) {
     if (curves.size() + outputs.size() < 4 || !std::ranges::all_of(outputs, &CurveOutputs::value_type::value))
         return {};
@@ -301,7 +303,9 @@ std::vector<DrawnRing> MO_rings_over_seams(const zq_surface& surface, const std:
     std::vector<bool> isTaken(old.size());
     const auto far = [&](size_t i, size_t j) { return farBetween(courses[i], oldCourses[j], ground); };
     matchNearest(matches, isTaken, far,
-                 [&](size_t i, size_t j) { return MO_cos_inside(old[j][0]) == insides[all[i].parts[0]]; });
+                 [&](size_t i, size_t j) {
+                     return MO_cos_sides(old[j][0]).areOnWallOf(sides[all[i].parts[0]]);
+                 });
     matchNearest(matches, isTaken, far, [](size_t, size_t) { return true; });
     for (size_t i = 0; i < all.size(); ++i)
         if (matches[i] >= 0) all[i].standing = std::move(old[matches[i]]);
@@ -342,42 +346,8 @@ bool DrawnOfInputs::areKnown(const CurveOutputs& outputs) const {
            std::accumulate(counts.begin(), counts.end(), size_t{0}) == outputs.size();
 }
 
-namespace {
-
-/// Each goes on as one with its inside on the same side, as long as there are any of these: what lies on the other wall of a tube is something
-/// else.
-void followBySides(const zq_surface& surface, const std::vector<zq_spline*>& curves,
-                   const std::vector<CosInside>& insides, CurveOutputs& outputs) {
-    CurveOutputs ordered(curves.size()), left;
-    const auto follow = [&](const auto& isIts) {
-        std::vector<size_t> numbers;
-        std::vector<zq_spline*> its;
-        std::vector<CosInside> sides;
-        for (size_t i = 0; i < curves.size(); ++i)
-            if (!ordered[i] && isIts(insides[i]))
-                numbers.push_back(i), its.push_back(curves[i]), sides.push_back(insides[i]);
-        const auto others = std::ranges::stable_partition(
-            outputs, [&](const auto& output) { return !output || !isIts(MO_cos_inside(output)); });
-        CurveOutputs own(others.begin(), others.end());
-        if (its.empty() || own.empty()) return;
-        outputs.erase(others.begin(), others.end());
-        MO_follow_drawn(surface, its, sides, own);
-        if (own.size() < its.size()) own.resize(its.size());
-        for (size_t i = 0; i < its.size(); ++i) ordered[numbers[i]] = own[i];
-        left.insert(left.end(), own.begin() + static_cast<ptrdiff_t>(its.size()), own.end());
-    };
-    for (const CosInside side : {CosInside::Left, CosInside::Right, CosInside::Unknown})
-        follow([=](CosInside its) { return its == side; });
-    follow([](CosInside) { return true; });
-    std::ranges::copy_if(outputs, std::back_inserter(left), [](const auto& output) { return output.value; });
-    ordered.insert(ordered.end(), left.begin(), left.end());
-    outputs = std::move(ordered);
-}
-
-}  // namespace
-
 void MO_follow_inputs(const zq_surface& surface, const std::vector<zq_spline*>& curves,
-                      const std::vector<CosInside>& insides, const DrawnOfInputs& ofInputs,
+                      const std::vector<CosSides>& sides, const DrawnOfInputs& ofInputs,
                       CurveOutputs& outputs) {
     CurveOutputs ordered, left;
     auto standing = outputs.begin();
@@ -386,17 +356,17 @@ void MO_follow_inputs(const zq_surface& surface, const std::vector<zq_spline*>& 
         CurveOutputs own(standing, standing + ofInputs.counts[input]);
         standing += ofInputs.counts[input];
         std::vector<zq_spline*> its;
-        std::vector<CosInside> sides;
+        std::vector<CosSides> itsSides;
         for (; next < curves.size() && ofInputs.inputs[next] == input; ++next)
-            its.push_back(curves[next]), sides.push_back(insides[next]);
+            its.push_back(curves[next]), itsSides.push_back(sides[next]);
         if (own.size() > its.size()) std::ranges::stable_partition(own, MO_cos_is_trim_boundary);
         if (own.size() > 1 || its.size() > 1)
-            if (!MO_are_where_they_stood(surface, its, own)) followBySides(surface, its, sides, own);
+            if (!MO_are_where_they_stood(surface, its, own)) MO_follow_drawn(surface, its, itsSides, own);
         if (own.size() < its.size()) own.resize(its.size());
         const auto end = own.begin() + static_cast<ptrdiff_t>(its.size());
         for (auto gone = end; gone != own.end(); ++gone)
             for (auto whole = own.begin(); whole != end && gone->value; ++whole)
-                if (whole->value && MO_cos_inside(*whole) == MO_cos_inside(*gone)) {
+                if (whole->value && MO_cos_sides(*whole).areOnWallOf(MO_cos_sides(*gone))) {
                     MO_go_on_along_whole(*gone, *whole);
                     break;
                 }

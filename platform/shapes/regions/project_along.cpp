@@ -230,7 +230,7 @@ UvCurves projectAlong(const zq_spline& curve, const zq_surface& surface, const V
         else if (!meetSheet(thrown, surface, way, tolerance, found))
             return {};
     }
-    for (UvCurve& each : found) each.inside = MO_inside_of_curve(curve, way, surface, *each.spline);
+    for (UvCurve& each : found) each.sides = MO_inside_of_curve(curve, way, surface, *each.spline);
     return found;
 }
 
@@ -245,6 +245,7 @@ UvCurves MO_project_along(const zq_spline& curve, const zq_surface& surface, con
         std::erase_if(found, [&](const UvCurve& each) {
             return !MO_leads_somewhere(*each.spline, nearSurface, tolerance);
         });
+        for (UvCurve& each : found) each.sides.wall = MO_wall_met(way, nearSurface, *each.spline);
         return found;
     });
 }

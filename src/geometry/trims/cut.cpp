@@ -1,6 +1,7 @@
 #include "geometry/trims/cut.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <iterator>
 #include <map>
@@ -12,6 +13,7 @@
 #include <utility>
 
 #include "application/tolerances.h"
+#include "base/linear/points.h"
 #include "commands/trim/drawers.h"
 #include "nurbs/boxes.h"
 #include "nurbs/build.h"
@@ -83,11 +85,6 @@ Ranges rest(bool increasing, Ranges others) {
     return left;
 }
 
-trim_selector::Edge& edgeAlong(trim_selector& selector, MO_Curve_on_Surface* curve) {
-    const auto its = std::ranges::find(selector.edges, curve, &trim_selector::Edge::curve);
-    return its != selector.edges.end() ? *its : selector.edges.emplace_back(KnownCurve(curve));
-}
-
 double common(const TrimEdgeRange& a, const TrimEdgeRange& b) {
     return std::max(0., std::min(a.high, b.high) - std::max(a.low, b.low));
 }
@@ -155,6 +152,34 @@ trim_selector::Edge MO_trim_edge_beside(MO_Curve_on_Surface* curve, bool isInsid
     return {KnownCurve(curve), {{0, 1, isLeft}}, MO_trim_course(*curve)};
 }
 
+/// The surface's diagonal.
+static double sizeOf(const zq_surface* surface) {
+    const zq_mmbox& box = *zq_box(surface);
+    return std::hypot(box.max[0] - box.min[0], box.max[1] - box.min[1], box.max[2] - box.min[2]);
+}
+
+/// One goes on as the other, also behind a seam.
+static bool doMeet(const MO_Curve_on_Surface& a, const MO_Curve_on_Surface& b) {
+    constexpr double kNear = 1e-3;  // of the surface's size: each is fitted by itself
+    const zq_surface* const ground = DAG_get_zq_surface(a.surfaceNode);
+    if (!ground || a.surfaceNode != b.surfaceNode) return false;
+    const auto endsOf = [=](const zq_spline& curve) {
+        std::array<qxLinear::Point, 2> ends;
+        for (const int i : {0, 1}) {
+            double uv[4] = {}, place[4] = {};
+            zq_eval_bs_0(i ? curve.end() : curve.start(), &curve, uv);
+            zq_eval_srf_0(uv[0], uv[1], ground, place);
+            ends[i] = qxLinear::Point(place);
+        }
+        return ends;
+    };
+    const double near = kNear * sizeOf(ground);
+    const auto others = endsOf(*b.spline);
+    return std::ranges::any_of(endsOf(*a.spline), [&](const qxLinear::Point& end) {
+        return distance(end, others[0]) <= near || distance(end, others[1]) <= near;
+    });
+}
+
 void MO_trim_follow_drawers(trim_selector& selector, const std::vector<MO_Curve_on_Surface*>& curves) {
     std::unordered_map<const MO_Command*, bool> isInside;  // of what the command draws
     std::unordered_set<const MO_Curve_on_Surface*> known;
@@ -164,22 +189,33 @@ void MO_trim_follow_drawers(trim_selector& selector, const std::vector<MO_Curve_
         if (const MO_Command* drawer = MO_cos_drawer(edge.curve); drawer && its)
             isInside.emplace(drawer, *its);
     }
+    std::vector<MO_Curve_on_Surface*> open;
     for (MO_Curve_on_Surface* curve : curves) {
-        const CosInside inside = MO_cos_inside(curve);
-        if (inside == CosInside::Unknown || known.contains(curve)) continue;
-        if (const auto its = isInside.find(MO_cos_drawer(curve)); its != isInside.end())
+        if (MO_cos_inside(curve) == CosInside::Unknown || known.contains(curve)) continue;
+        const auto its = isInside.find(MO_cos_drawer(curve));
+        if (its == isInside.end()) continue;
+        if (selector.sparesOthers && its->second)
+            open.push_back(curve);
+        else
             selector.edges.push_back(MO_trim_edge_beside(curve, its->second));
     }
+    // Of several insides it means the one that it lies in, which may have come to have more curves.
+    for (size_t i = 0; i < selector.edges.size() && !open.empty(); ++i) {
+        if (!MO_trim_lies_inside(selector.edges[i]).value_or(false)) continue;
+        const KnownCurve its = selector.edges[i].curve;
+        const auto goesOn = std::ranges::stable_partition(open, [&](const MO_Curve_on_Surface* curve) {
+            return !MO_cos_sides(curve).areOnWallOf(MO_cos_sides(its)) || !doMeet(*its, *curve);
+        });
+        for (MO_Curve_on_Surface* curve : goesOn)
+            selector.edges.push_back(MO_trim_edge_beside(curve, true));
+        open.erase(goesOn.begin(), goesOn.end());
+    }
+    for (MO_Curve_on_Surface* curve : open)
+        selector.edges.push_back({KnownCurve(curve), {}, MO_trim_course(*curve)});
 }
 
 double MO_trim_gap(const Dag_node* surface) {
     return MO_world_to_local_length(surface, get_cos_gap());
-}
-
-/// The surface's diagonal.
-static double sizeOf(const zq_surface* surface) {
-    const zq_mmbox& box = *zq_box(surface);
-    return std::hypot(box.max[0] - box.min[0], box.max[1] - box.min[1], box.max[2] - box.min[2]);
 }
 
 TrimCut::TrimCut(const Dag_node* surface, const zq_face* faces,
@@ -341,7 +377,12 @@ void TrimCut::remember(trim_selector& selector, const std::vector<size_t>& numbe
         for (const auto& [range, side] : sides)
             if (side != 0) ranges.push_back({range.first, range.second, side > 0});
         if (ranges.empty()) continue;
-        trim_selector::Edge& edge = edgeAlong(selector, curves[i]);
+        const auto known = std::ranges::find(selector.edges, curves[i], &trim_selector::Edge::curve);
+        if (selector.sparesOthers && known != selector.edges.end() && known->ranges.empty())
+            continue;  // it has run into one of the others for now
+        trim_selector::Edge& edge = known != selector.edges.end()
+                                        ? *known
+                                        : selector.edges.emplace_back(KnownCurve(curves[i]));
         // It lies on that side also of what is covered by now.
         if (isNew) edge.ranges = rest(ranges[0].increasing, others(i));
         if (areOnOneSide(ranges, edge.ranges)) ranges = joined(std::move(ranges), edge.ranges);
@@ -352,8 +393,18 @@ void TrimCut::remember(trim_selector& selector, const std::vector<size_t>& numbe
     MO_trim_follow_drawers(selector, curves);
     for (size_t i = count; i < selector.edges.size(); ++i) {
         trim_selector::Edge& edge = selector.edges[i];
-        edge.ranges =
-            rest(edge.ranges[0].increasing, others(std::ranges::find(curves, edge.curve) - curves.begin()));
+        const CosSides sides = MO_cos_sides(edge.curve);
+        const bool isLeft = edge.ranges[0].increasing, isInside = isLeft == (sides.inside == CosInside::Left);
+        const auto isThere = [=](const TrimEdgeRange& other) { return other.increasing == isLeft; };
+        const auto isOnOtherWall = [=](const trim_selector::Edge& its) {
+            const CosWall wall = MO_cos_sides(its.curve).wall;
+            return wall != CosWall::Unknown && sides.wall == MO_other_wall(wall);
+        };
+        if (std::ranges::none_of(others(std::ranges::find(curves, edge.curve) - curves.begin()), isThere) &&
+            !(isInside && std::ranges::any_of(selector.edges | std::views::take(count), isOnOtherWall)))
+            continue;
+        edge.ranges.clear();
+        selector.sparesOthers |= isInside;
     }
 
     std::vector<bool> isIsland = isMeant;
