@@ -42,4 +42,6 @@ std::vector<DrawnRing> MO_rings_over_seams(const zq_surface& surface, const std:
                                            const std::vector<CosSides>& sides,
                                            const CurveOutputs& outputs);
 /// The same as above for these.
-void MO_follow_rings(const std::vector<DrawnRing>& rings, CurveOutputs& outputs);
+void MO_follow_rings(const zq_surface& surface, const std::vector<DrawnRing>& rings,
+                     const std::vector<zq_spline*>& curves, const std::vector<CosSides>& sides,
+                     CurveOutputs& outputs);
