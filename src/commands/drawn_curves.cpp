@@ -192,8 +192,10 @@ void MO_follow_drawn(const zq_surface& surface, const std::vector<zq_spline*>& c
                  [&](size_t now, size_t old) {
                      return MO_cos_sides(rest[old]).areOnWallOf(sides[open[now]]);
                  });
-    matchNearest(matches, isTaken, far, [&](size_t now, size_t old) {  // a trim stays on its wall
-        return !MO_cos_is_trim_boundary(rest[old]) || MO_cos_sides(rest[old]).wall == CosWall::Unknown;
+    // A sheet that is turned over shows its other side everywhere. Else nothing goes over to the other wall.
+    matchNearest(matches, isTaken, far, [&](size_t, size_t old) {
+        const CosWall wall = MO_cos_sides(rest[old]).wall;
+        return wall == CosWall::Unknown || std::ranges::find(sides, wall, &CosSides::wall) == sides.end();
     });
     for (size_t i = 0; i < open.size(); ++i)
         if (matches[i] >= 0) ordered[open[i]].value = rest[matches[i]];

@@ -3,6 +3,7 @@
 #include <map>
 #include <numeric>
 #include <span>
+#include <utility>
 
 #include "commands/command.h"
 #include "commands/commands.h"
@@ -34,8 +35,11 @@ bool goOnAsEachOther(const zq_surface& ground, const zq_spline& a, const zq_spli
         zq_eval_srf_0(uv[0], uv[1], &ground, place);
         return qxLinear::Point(place);
     };
-    return distance(placeAt(a.end(), a), placeAt(b.start(), b)) <= near ||
-           distance(placeAt(b.end(), b), placeAt(a.start(), a)) <= near;
+    const qxLinear::Point ends[] = {placeAt(a.start(), a), placeAt(a.end(), a)},
+                          others[] = {placeAt(b.start(), b), placeAt(b.end(), b)};
+    return std::ranges::any_of(ends, [&](const qxLinear::Point& end) {
+        return distance(end, others[0]) <= near || distance(end, others[1]) <= near;
+    });
 }
 
 /// Which of the curves run where something is left of the surface.
@@ -164,6 +168,27 @@ void keepTrimmedAlong(const Dag_node* surface, const DrawnParts& parts, CurveOut
     }
 }
 
+void takePartInTrim(MO_Curve_on_Surface* curve, const MO_Curve_on_Surface* of) {
+    curve->flags |= COS_TRIM_CURVE;
+    curve->trimStage = of->trimStage;
+}
+
+/// These are new. Over the silhouette of a tube both walls are one, and a trim needs the curves of both.
+void takePartWhereTheyMeet(const Dag_node* surface, const CurveOutputs& outputs,
+                           std::vector<MO_Curve_on_Surface*> open) {
+    const zq_surface& ground = *DAG_get_zq_surface(surface);
+    for (bool isChanging = true; std::exchange(isChanging, false);)
+        std::erase_if(open, [&](MO_Curve_on_Surface* curve) {
+            if (curve->surfaceNode != surface) return true;  // who heard of it has deleted it
+            const auto other = std::ranges::find_if(outputs, [&](const auto& its) {
+                return boundsTrimOf(surface, its) && goOnAsEachOther(ground, *its->spline, *curve->spline);
+            });
+            if (other == outputs.end()) return false;
+            takePartInTrim(curve, *other);
+            return isChanging = true;
+        });
+}
+
 void redraw(MO_Curve_on_Surface* curve, zq_spline* shape, CosSides sides) {
     if (sides.wall == CosWall::Unknown) sides.wall = MO_cos_sides(curve).wall;  // it goes over both for now
     DAG_prepare_zq_spline(shape);
@@ -214,6 +239,7 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
         });
         return onItsWall == grown.standing.end() ? first : outputs[*onItsWall].value;
     };
+    std::vector<MO_Curve_on_Surface*> open;
     for (size_t i = 0; i < parts.size(); ++i) {
         if (MO_Curve_on_Surface* standing = outputs[i].value; standing && standing->surfaceNode == surface) {
             redraw(standing, parts.curves[i], parts.sides[i]);
@@ -223,15 +249,19 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
         if (!outputs[i]) continue;
         outputs[i]->ownerKey = command();
         MO_cos_set_sides(outputs[i], parts.sides[i]);
+        if (!isFollowed) continue;
+        const auto boundsItsWall = [&](const auto& output) {
+            return bounds(output) && (parts.sides[i].wall == CosWall::Unknown ||
+                                      MO_cos_sides(output).areOnWallOf(parts.sides[i]));
+        };
         const MO_Curve_on_Surface* before = goesOnAs(i);
-        if (!bounds(before))
-            if (const auto other = std::ranges::find_if(outputs, bounds); other != outputs.end())
-                before = other->value;
-        if (!isFollowed || !bounds(before)) continue;
-        outputs[i]->flags |= COS_TRIM_CURVE;
-        outputs[i]->trimStage = before->trimStage;
+        if (const auto other = std::ranges::find_if(outputs, boundsItsWall);
+            !bounds(before) && other != outputs.end())
+            before = *other;
+        bounds(before) ? takePartInTrim(outputs[i], before) : open.push_back(outputs[i]);
     }
     if (!DAG_get_zq_surface(surface)) return false;  // who heard of a curve has deleted it
+    takePartWhereTheyMeet(surface, outputs, std::move(open));
     if (ofInputs) {
         ofInputs->counts.assign(ofInputs->inputCount, 0);
         for (const size_t input : ofInputs->inputs) ++ofInputs->counts[input];
