@@ -188,10 +188,9 @@ void MO_follow_drawn(const zq_surface& surface, const std::vector<zq_spline*>& c
     std::vector<int> matches(open.size(), -1);
     std::vector<bool> isTaken(rest.size());
     const auto far = [&](size_t now, size_t old) { return courses[now].from(restCourses[old], ground); };
-    matchNearest(matches, isTaken, far,
-                 [&](size_t now, size_t old) {
-                     return MO_cos_sides(rest[old]).areOnWallOf(sides[open[now]]);
-                 });
+    matchNearest(matches, isTaken, far, [&](size_t now, size_t old) {
+        return MO_cos_sides(rest[old]).areOnWallOf(sides[open[now]]);
+    });
     // A sheet that is turned over shows its other side everywhere. Else nothing goes over to the other wall.
     matchNearest(matches, isTaken, far, [&](size_t, size_t old) {
         const CosWall wall = MO_cos_sides(rest[old]).wall;
@@ -260,8 +259,7 @@ double farBetween(const std::vector<UvCourse>& ring, const std::vector<UvCourse>
 }  // namespace
 
 std::vector<DrawnRing> MO_rings_over_seams(const zq_surface& surface, const std::vector<zq_spline*>& curves,
-                                           const std::vector<CosSides>& sides,
-                                           const CurveOutputs& outputs) {
+                                           const std::vector<CosSides>& sides, const CurveOutputs& outputs) {
     if (curves.size() + outputs.size() < 4 || !std::ranges::all_of(outputs, &CurveOutputs::value_type::value))
         return {};
     const Ground ground(surface);
@@ -292,10 +290,9 @@ std::vector<DrawnRing> MO_rings_over_seams(const zq_surface& surface, const std:
     std::vector<int> matches(all.size(), -1);
     std::vector<bool> isTaken(old.size());
     const auto far = [&](size_t i, size_t j) { return farBetween(courses[i], oldCourses[j], ground); };
-    matchNearest(matches, isTaken, far,
-                 [&](size_t i, size_t j) {
-                     return MO_cos_sides(old[j][0]).areOnWallOf(sides[all[i].parts[0]]);
-                 });
+    matchNearest(matches, isTaken, far, [&](size_t i, size_t j) {
+        return MO_cos_sides(old[j][0]).areOnWallOf(sides[all[i].parts[0]]);
+    });
     matchNearest(matches, isTaken, far, [](size_t, size_t) { return true; });
     for (size_t i = 0; i < all.size(); ++i)
         if (matches[i] >= 0) all[i].standing = std::move(old[matches[i]]);

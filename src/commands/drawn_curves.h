@@ -39,8 +39,7 @@ struct DrawnRing {
 };
 /// Nothing unless there are several, and a seam cuts one of them: then numbers alone don't tell which is which.
 std::vector<DrawnRing> MO_rings_over_seams(const zq_surface& surface, const std::vector<zq_spline*>& curves,
-                                           const std::vector<CosSides>& sides,
-                                           const CurveOutputs& outputs);
+                                           const std::vector<CosSides>& sides, const CurveOutputs& outputs);
 /// The same as above for these.
 void MO_follow_rings(const zq_surface& surface, const std::vector<DrawnRing>& rings,
                      const std::vector<zq_spline*>& curves, const std::vector<CosSides>& sides,

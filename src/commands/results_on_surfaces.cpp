@@ -159,7 +159,8 @@ void keepTrimmedAlong(const Dag_node* surface, const DrawnParts& parts, CurveOut
         if (!isPickedBeside(gone) || std::ranges::any_of(staying, isOfItsTrim)) continue;
         const auto mayGiveWay = [&](const auto& output) { return !isPickedBeside(output); };
         const auto isAlike = [&](const auto& output) {
-            return mayGiveWay(output) && parts.sides[&output - staying.data()].areOnWallOf(MO_cos_sides(gone));
+            return mayGiveWay(output) &&
+                   parts.sides[&output - staying.data()].areOnWallOf(MO_cos_sides(gone));
         };
         auto heir = std::ranges::find_if(staying, isAlike);
         if (heir == staying.end()) heir = std::ranges::find_if(staying, mayGiveWay);
@@ -235,7 +236,8 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
             rings, [=](const DrawnRing& its) { return std::ranges::find(its.parts, i) != its.parts.end(); });
         if (ring != rings.end() && !ring->standing.empty()) return ring->standing[0];
         const auto onItsWall = std::ranges::find_if(grown.standing, [&](size_t its) {
-            return ofInputs->inputs[its] == ofInputs->inputs[i] && parts.sides[its].areOnWallOf(parts.sides[i]);
+            return ofInputs->inputs[its] == ofInputs->inputs[i] &&
+                   parts.sides[its].areOnWallOf(parts.sides[i]);
         });
         return onItsWall == grown.standing.end() ? first : outputs[*onItsWall].value;
     };

@@ -94,7 +94,7 @@ CosWall MO_wall_met(const Vector& way, const zq_surface& surface, const zq_splin
         zq_eval_bs_0(std::lerp(image.start(), image.end(), (i + 0.5) / kPlaces), &image, uv);
         zq_eval2_0normal(uv[0], uv[1], &surface, at, normal);
         const double share = dot(Vector(normal), way);
-        isAgainst |= share < -kEdgeOn, isAlong |= share > kEdgeOn;
+        isAgainst |= share<-kEdgeOn, isAlong |= share> kEdgeOn;
     }
     return isAgainst == isAlong ? CosWall::Unknown : isAgainst ? CosWall::Against : CosWall::Along;
 }

@@ -193,8 +193,10 @@ class OneInside {
  public:
     OneInside(trim_selector& selector, const std::vector<MO_Curve_on_Surface*>& curves)
         : m_selector(selector), m_curves(curves) {
-        for (const trim_selector::Edge& edge : selector.edges)
-            if (m_wall == CosWall::Unknown && liesInside(edge)) m_wall = MO_cos_sides(edge.curve).wall;
+        for (const bool isThere : {true, false})
+            for (const trim_selector::Edge& edge : selector.edges)
+                if (m_wall == CosWall::Unknown && liesInside(edge) && isCutting(edge) == isThere)
+                    m_wall = MO_cos_sides(edge.curve).wall;
     }
 
     /// These are new there. It has those that go on as its own; the others aren't meant.
@@ -225,8 +227,8 @@ class OneInside {
         for (trim_selector::Edge& edge : m_selector.edges) {
             if (!isCutting(edge)) continue;
             const auto isOfRing = [&](const auto& ring) {
-                return std::ranges::any_of(
-                    ring, [&](const auto* its) { return doMeet(*its->curve, *edge.curve); });
+                return std::ranges::any_of(ring,
+                                           [&](const auto* its) { return doMeet(*its->curve, *edge.curve); });
             };
             std::vector<trim_selector::Edge*> whole{&edge};
             for (auto ring = std::ranges::find_if(rings, isOfRing); ring != rings.end();
@@ -273,7 +275,7 @@ class OneInside {
 
     trim_selector& m_selector;
     const std::vector<MO_Curve_on_Surface*>& m_curves;
-    CosWall m_wall = CosWall::Unknown;  ///< the first that it was on
+    CosWall m_wall = CosWall::Unknown;  ///< that of its first curve, if possible of one that is there
 };
 
 }  // namespace
@@ -472,9 +474,8 @@ void TrimCut::remember(trim_selector& selector, const std::vector<size_t>& numbe
             selector.sparesOthers && known != selector.edges.end() && known->ranges.empty();
         if (isOfOther && MO_cos_sides(curves[i]).wall != CosWall::Unknown)
             continue;  // they have run into each other for now, and their walls will tell them apart
-        trim_selector::Edge& edge = known != selector.edges.end()
-                                        ? *known
-                                        : selector.edges.emplace_back(KnownCurve(curves[i]));
+        trim_selector::Edge& edge =
+            known != selector.edges.end() ? *known : selector.edges.emplace_back(KnownCurve(curves[i]));
         // It lies on that side also of what is covered by now.
         if (isNew) edge.ranges = rest(ranges[0].increasing, others(i));
         if (areOnOneSide(ranges, edge.ranges)) ranges = joined(std::move(ranges), edge.ranges);
@@ -528,7 +529,8 @@ bool TrimCut::sparesOthers(const trim_selector& selector, const std::vector<bool
         if (!edge.ranges.empty() || inside == CosInside::Unknown || its == curves.end()) return false;
         const std::vector<Stretch>& stretches = m_stretches[its - curves.begin()];
         return stretches.empty() || std::ranges::any_of(stretches, [&](const Stretch& stretch) {
-                   return stretch.range.increasing == (inside == CosInside::Left) && !areMeant[stretch.region];
+                   return stretch.range.increasing == (inside == CosInside::Left) &&
+                          !areMeant[stretch.region];
                });
     });
 }

@@ -80,8 +80,7 @@ void DAG_delete_curves_on_surface(Dag_node* node);
 void DAG_delete_loose_curves_on_surface();
 /// A spline of equal degree and span count lends its values to the one that is there; another one replaces it.
 /// Nothing happens, and the spline stays the caller's, where there is no such curve.
-void DAG_replace_curve_on_surface(MO_Curve_on_Surface* cos, zq_spline* spline,
-                                  CosSides sides = {});
+void DAG_replace_curve_on_surface(MO_Curve_on_Surface* cos, zq_spline* spline, CosSides sides = {});
 void DAG_replace_curve_on_surface_n(Dag_node* node, int n, zq_spline* spline);
 
 // ---- Curves on surface: the records, without undo
