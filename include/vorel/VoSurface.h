@@ -186,10 +186,10 @@ class VOREL_API VoSurface : public VoObject {
     VoStatusCode removeCurveOnSurface(VoCurveOnSurface* curve);
 
     // Curves that follow from others are drawn on the surface, which needs a node. With `keepHistory` they are drawn anew whenever
-    // what they come from changes. They are as near as the option "mo_tol_trim_crv_fit" says, in centimetres. kFailure where
-    // there are none.
+    // what they come from changes. They are as near as the option "mo_tol_trim_crv_fit" says, in cm. kFailure where there are none.
 
-    /// The curve moved along the direction, both ways, to where it meets the surface. The direction stays so when a group turns both.
+    /// The curve moved along the direction, both ways, to where it meets the surface. With history, the direction stays while one of
+    /// the two is moved. It turns with both, in a group or one after the other, and comes back with them.
     VoStatusCode project(const VoCurveNode* curve, const double direction[3], bool keepHistory = false);
     /// Where the surface's normals lead to the curve.
     VoStatusCode projectNormal(const VoCurveNode* curve, bool keepHistory = false);

@@ -122,9 +122,8 @@ bool hasMovedAll(const AffineMatrix& move, const std::vector<ThingPlace>& before
     return way > 0 && off <= std::min(kBesideMove * way, get_max_continuity_gap());
 }
 
-/// What is flat and mirrored in its own plane has no mark elsewhere: there the nodes tell. Nothing unless all of them moved alike.
-std::optional<AffineMatrix> unseenMove(const std::vector<ThingPlace>& before,
-                                       const std::vector<ThingPlace>& now) {
+/// What is flat and mirrored in its own plane has no mark elsewhere: there the nodes tell, where all of them moved alike.
+AffineMatrix unseenMove(const std::vector<ThingPlace>& before, const std::vector<ThingPlace>& now) {
     std::optional<AffineMatrix> move;
     for (size_t i = 0; i < before.size(); ++i) {
         const auto back = before[i].drawn.inverse();
@@ -136,7 +135,7 @@ std::optional<AffineMatrix> unseenMove(const std::vector<ThingPlace>& before,
             if (distance(Point(axis) * before[i].drawn * *move, there) > qx::kNothing * size) return {};
         }
     }
-    return move == AffineMatrix() ? std::nullopt : move;
+    return move.value_or(AffineMatrix());
 }
 
 bool areWhereTheyWere(const std::vector<ThingPlace>& before, const std::vector<ThingPlace>& now) {

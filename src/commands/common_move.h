@@ -40,6 +40,6 @@ std::vector<ThingPlace> MO_places_read(Kind& command) {
     return places;
 }
 
-/// Nothing where not all has moved, or not alike.
+/// What has moved all of it, the identity where nothing has. Nothing where it lies to each other in another way.
 std::optional<qxLinear::AffineMatrix> MO_common_move(const std::vector<ThingPlace>& before,
                                                      const std::vector<ThingPlace>& now);

@@ -12,6 +12,7 @@
 #include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/surfaces/surface_knots.h"
+#include "scene/described/attribute_edits.h"
 #include "scene/hanging/hangers.h"
 #include "scene/shapes/geometry.h"
 
@@ -45,26 +46,43 @@ bool isRestored(const MO_Command* maker) {
     return maker->keepsDirection && maker->row.traits & kRestoresDirections && !maker->isActing();
 }
 
-/// How far two surfaces are from being the same, one of them turned, wherever they lie.
+/// How far two shapes are from being the same, wherever they lie. The gaps lead between places that belong together.
+template <size_t N>
+double offBeside(const std::array<Vector, N>& gaps) {
+    Vector middle;
+    for (const Vector& gap : gaps) middle += gap / double(N);
+    double off = 0;
+    for (const Vector& gap : gaps) off = std::max(off, (gap - middle).length());
+    return off;
+}
+constexpr double kShares[] = {0.05, 0.4, 0.85};  // no two of them lie alike from both ends
+constexpr double kClearly = 0.05;                // a turned fit has its points in slightly other places
+
+/// One of the surfaces is turned.
 double offTurned(const zq_surface& a, const Turns& turns, const zq_surface& b) {
-    constexpr double kShares[] = {0.05, 0.4, 0.85};  // no two of them lie alike from both ends
     const auto at = [](const zq_surface& surface, double along, double across) {
         return nurbs::pointAt(surface, std::lerp(surface.u.start(), surface.u.end(), along),
                               std::lerp(surface.v.start(), surface.v.end(), across));
     };
     std::array<Vector, 9> gaps;
-    Vector middle;
     for (size_t i = 0; i < gaps.size(); ++i) {
         const double u = kShares[i / 3], v = kShares[i % 3];
         double s = turns.swap ? v : u, t = turns.swap ? u : v;
         if (turns.swap ? turns.reverseV : turns.reverseU) s = 1 - s;
         if (turns.swap ? turns.reverseU : turns.reverseV) t = 1 - t;
         gaps[i] = at(b, u, v) - at(a, s, t);
-        middle += gaps[i] / double(gaps.size());
     }
-    double off = 0;
-    for (const Vector& gap : gaps) off = std::max(off, (gap - middle).length());
-    return off;
+    return offBeside(gaps);
+}
+
+double offTurned(const zq_spline& a, bool isReversed, const zq_spline& b) {
+    const auto at = [](const zq_spline& curve, double share) {
+        return nurbs::pointAt(curve, std::lerp(curve.start(), curve.end(), share));
+    };
+    std::array<Vector, 3> gaps;
+    for (size_t i = 0; i < gaps.size(); ++i)
+        gaps[i] = at(b, kShares[i]) - at(a, isReversed ? 1 - kShares[i] : kShares[i]);
+    return offBeside(gaps);
 }
 
 }  // namespace
@@ -72,7 +90,6 @@ double offTurned(const zq_surface& a, const Turns& turns, const zq_surface& b) {
 void MO_cmd_turn_like(Dag_node* node, const zq_surface& made) {
     const zq_surface* shown = DAG_get_zq_surface(node);
     if (!nurbs::isSound(shown) || !nurbs::isSound(&made)) return;
-    constexpr double kClearly = 0.05;  // a turned fit has its points in slightly other places
     Turns turns;
     double off = kClearly * offTurned(*shown, {}, made);
     for (int way = 1; way < 8; ++way) {
@@ -82,6 +99,12 @@ void MO_cmd_turn_like(Dag_node* node, const zq_surface& made) {
     if (turns.swap) mo_srf_node_reverse_dir(node, UvChange::Swap);
     if (turns.reverseU) mo_srf_node_reverse_dir(node, UvChange::ReverseU);
     if (turns.reverseV) mo_srf_node_reverse_dir(node, UvChange::ReverseV);
+}
+
+void MO_cmd_turn_like(Dag_node* node, const zq_spline& made) {
+    const zq_spline& shown = *DAG_get_zq_spline(node);
+    if (offTurned(shown, true, made) < kClearly * offTurned(shown, false, made))
+        MO_reverse_curve(DAG_get_spline_surface(node));
 }
 
 void MO_cmd_record_node_direction(Dag_node* node, UvChange change) {

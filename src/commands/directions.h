@@ -18,3 +18,4 @@ void MO_cmd_restore_direction(const Dag_node* node, zq_face* faces);
 /// What is going to take the place of the node's surface may be the same one, turned round, as when an input was. The node's is turned first, so
 /// that who reads it keeps sides and places. Only for commands that have such an input: a square sheet that was moved may look the same.
 void MO_cmd_turn_like(Dag_node* node, const zq_surface& made);
+void MO_cmd_turn_like(Dag_node* node, const zq_spline& made);

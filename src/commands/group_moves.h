@@ -7,23 +7,31 @@
 
 #include "base/linear/matrix.h"
 #include "commands/command.h"
+#include "commands/former_arrangements.h"
 
-/// Where the inputs of a command lay when it ran last.
+/// Where the inputs of a command lay when it ran last, and before. For a result of another command that is where its own first input lay.
 class GroupMoves {
  public:
-    /// What has moved the groups of all inputs since the last call, while these lay still inside. Nothing else does.
-    std::optional<qxLinear::AffineMatrix> follow(std::span<const DagNodeInstance> inputs);
-    std::optional<qxLinear::AffineMatrix> follow(std::span<const Input<MoContact>> inputs);
-    /// The same with the normal of a plane that was told in the world: what is to its left stays there, also in a mirror.
-    void lead(qxLinear::Vector& normal, std::span<const Input<MoContact>> inputs);
-    /// What has moved all of these as one since the last call, by themselves or in their groups: for commands that throw one thing at
-    /// another.
-    std::optional<qxLinear::AffineMatrix> followAll(std::span<const DagNodeInstance> inputs);
+    enum class Led { Direction, Line };  ///< a line has a place as well
+
+    /// What has moved the groups of all inputs since the last call, while these lay still inside. Nothing else does. Inputs may come to a
+    /// group, and leave it, one by one; and where all lies as it did before, nothing has ever moved.
+    std::optional<qxLinear::AffineMatrix> follow(std::span<const DagNodeInstance> inputs, Led led);
+    /// The same with an axis that was told in the world, or the normal of a plane: what is to its left stays there, also in a mirror. `on` is a
+    /// point on it, where that matters.
+    std::optional<qxLinear::AffineMatrix> lead(qxLinear::Vector& axis,
+                                               std::span<const Input<MoContact>> inputs,
+                                               qxLinear::Point* on = nullptr);
+    /// The same with the direction in which some of these are thrown at another. It also goes along where all of them are moved by themselves,
+    /// at once or one by one.
+    void leadThrow(qxLinear::Vector& direction, std::span<const DagNodeInstance> inputs);
 
     bool operator==(const GroupMoves&) const = default;
     template <class Io>
     void fields(Io& io) {
         io("places", m_places);
+        io("former", m_former, Since(2));
+        io("told", m_told, Since(2));
     }
 
  private:
@@ -37,10 +45,13 @@ class GroupMoves {
         }
     };
     static std::optional<Place> placeOf(const DagNodeInstance& node);
-    std::optional<qxLinear::AffineMatrix> moveTo(std::vector<Place> now);
+    std::optional<qxLinear::AffineMatrix> moveTo(std::vector<Place> now, Led led);
+    void heed(const qxLinear::Vector& told);
 
     /// One for inputs that lie alike, in a row: most do, and it is as it was when some of them have gone.
     std::vector<Place> m_places;
+    FormerArrangements<Place> m_former;
+    qxLinear::Vector m_told;  ///< as it was led last
 };
 
 /// `struct Rail final : LedByGroups<CommandOf<Rail>>`. The kind lists the moves among its fields.

@@ -8,6 +8,8 @@
 
 #include "commands/beside.h"
 #include "commands/commands.h"
+#include "commands/history.h"
+#include "commands/registry.h"
 #include "nurbs/build.h"
 #include "nurbs/evaluate/places.h"
 #include "scene/places/drawn_space.h"
@@ -19,14 +21,6 @@ using qxLinear::Point;
 using qxLinear::Vector;
 
 namespace {
-
-/// The first one that is a node, or lies on one.
-DagNodeInstance firstInput(const MO_Command& command) {
-    for (const auto* input = VO_ll_last(command.constructors); input; input = input->prev)
-        if (Dag_node* node = input->curve ? MO_cos_get_surface_node(input->curve) : input->node)
-            return DagNodeInstance(node, input->path());
-    return {};
-}
 
 /// From the space that the result was drawn in to that of the input, as they lay when it was shown last.
 AffineMatrix toInput(const Dag_node* result) {
@@ -100,7 +94,7 @@ void notePlace(Dag_node* result, const AffineMatrix& toWorld, const AffineMatrix
 
 template <class Shape>
 bool takeAlong(const MO_Command& command, Dag_node* result, const Shape* shown, const Shape& made) {
-    const DagNodeInstance first = firstInput(command);
+    const DagNodeInstance first = MO_cmd_first_input(command);
     if (!first.isValid() || first.node() == result || !shown) return false;
     const AffineMatrix input = MO_drawn_to_world(first),
                        toWorld = MO_cmd_place_of_result(command, result).worldMatrix();
@@ -115,8 +109,24 @@ bool takeAlong(const MO_Command& command, Dag_node* result, const Shape* shown, 
 
 }  // namespace
 
+const MO_Command* MO_cmd_maker(const Dag_node* result) {
+    const auto readers = MO_cmd_users(result, NodeUse::Read);
+    for (const MO_Command* maker : MO_cmd_users(result, NodeUse::Made))
+        if (!(maker->row.traits & (kIsNoHistory | kEndsWhenResultIsTrimmed)) &&
+            std::ranges::find(readers, maker) == readers.end())
+            return maker;
+    return nullptr;
+}
+
+DagNodeInstance MO_cmd_first_input(const MO_Command& command) {
+    for (const auto* input = VO_ll_last(command.constructors); input; input = input->prev)
+        if (Dag_node* node = input->curve ? MO_cos_get_surface_node(input->curve) : input->node)
+            return DagNodeInstance(node, input->path());
+    return {};
+}
+
 void MO_cmd_note_place(const MO_Command& command, Dag_node* result) {
-    const DagNodeInstance first = firstInput(command);
+    const DagNodeInstance first = MO_cmd_first_input(command);
     if (first.isValid() && first.node() != result)
         notePlace(result, MO_cmd_place_of_result(command, result).worldMatrix(), MO_drawn_to_world(first));
 }

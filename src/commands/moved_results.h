@@ -2,11 +2,16 @@
 // own space, and who has built on them has to know: it is as if they had been moved themselves (`MO_drawn_to_own`).
 #pragma once
 
+class DagNodeInstance;
 struct Dag_node;
 struct MO_Command;
 struct zq_spline;
 struct zq_surface;
 
+/// Who has made all of it, and hasn't changed a thing of the user's. Null where nobody has.
+const MO_Command* MO_cmd_maker(const Dag_node* result);
+/// The first input that is a node, or lies on one: results go by that.
+DagNodeInstance MO_cmd_first_input(const MO_Command& command);
 /// From now on, this is how the result lies to the command's first input.
 void MO_cmd_note_place(const MO_Command& command, Dag_node* result);
 /// The shape is going to take the place of the result's, in its own space. True where it was turned or mirrored with the first input.

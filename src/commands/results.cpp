@@ -145,6 +145,7 @@ bool BaseCommand::show(Output<Dag_node*>& output, zq_spline* curve, const char* 
         MO_cmd_restore_direction(output.value, curve);
         DAG_prepare_zq_spline(curve);
         zq_spline* const shown = DAG_get_zq_spline(output.value);
+        if (shown && command()->hasTurnedInputs) MO_cmd_turn_like(output.value, *curve);
         const bool areDescribed =
             MO_spline_first_attribute(curve) || (shown && MO_spline_first_attribute(shown));
         const bool isMoved = MO_cmd_take_along(*command(), output, *curve);

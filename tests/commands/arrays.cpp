@@ -8,7 +8,9 @@
 #include "../scene/shapes.h"
 #include "application/change.h"
 #include "commands/commands.h"
+#include "commands/deform/deform.h"
 #include "commands/history.h"
+#include "commands/surfaces/revolve.h"
 #include "display/entities/shown.h"
 #include "display/entities/space_points.h"
 #include "display/entities/vectors.h"
@@ -22,6 +24,7 @@
 #include "nurbs/curves/conics.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_measure.h"
+#include "scene/described/attribute_edits.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
 #include "scene/places/transform.h"
@@ -61,6 +64,42 @@ class Arrays : public WithCommands {
     }
     static AffineMatrix placeOf(Dag_node* node) { return DagNodeInstance(node).worldMatrix(); }
 };
+
+/// It runs the other way, and so does the badge that is made of it.
+TEST_F(Arrays, StayWhereTheOutlineOfTheirPathIsTurnedRound) {
+    Dag_node *const outline = circle(2, 8), *const source = curve();
+    Dag_node* const ground = sheet({-9, -9, 1}, {18, 0, 0}, {0, 18, 0});
+    auto badge = std::make_unique<Deform>();
+    badge->rig = DeformRig::Conform, badge->onto = {DagNodeInstance(ground)};
+    badge->targets = {DagNodeInstance(outline)};
+    auto made = std::make_unique<PathArray>();
+    made->path = {on(install(std::move(badge)).results().at(0))};
+    made->sources = {source}, made->isByCount = true, made->count = 3;
+    const PathArray& array = install(std::move(made));
+
+    const Point second = placeOf(array.copies.at(1)).translation();
+    for (int turns = 0; turns < 2; ++turns) {
+        MO_reverse_curve(DAG_get_spline_surface(outline));
+        for (const double up : {3, 0}) place(ground, {0, 0, up});
+        EXPECT_LT(distance(placeOf(array.copies[1]).translation(), second), 1e-6) << turns;
+    }
+}
+
+/// Its node lies outside of the group that is moved.
+TEST_F(Arrays, OfAResultGoAlongWithAllThatTheyAreMadeFrom) {
+    Dag_node *const group = show(DAG_new_node("car")), *const path = curve(), *const section = circle(2, 8);
+    for (Dag_node* node : {path, section}) DAG_group_general(group, node, true, true);
+    auto turned = std::make_unique<Revolve>();
+    turned->profiles = {on(section)}, turned->point[0] = 5, turned->to = 1;
+    turned->direction[1] = 1, turned->direction[2] = 0;
+    auto made = std::make_unique<PathArray>();
+    made->sources = {install(std::move(turned)).surfaces()[0]}, made->path = {on(path)};
+    const PathArray& array = install(std::move(made));
+    const auto corner = [&] { return Point(at(*MO_copy_world_surface(array.copies.at(0)), 0, 0).data()); };
+    const Point before = corner();
+    place(group, {100, 20, 3});
+    EXPECT_LT(distance(corner(), before + Vector(100, 20, 3)), 1e-6);
+}
 
 TEST_F(Arrays, FollowTheirOriginalAndItsPlace) {
     Dag_node* const source = curve();

@@ -145,7 +145,8 @@ const EditedInputs kKinds[] = {
                       made.curves.assign(nodes.begin(), nodes.end());
                       made.steps = {{2, false, {{{3, -5, 0}, {7, 0, 0}, true}, {{3, 0, 0}, {7, 125, 0}}}}};
                   })
-        .notOnInstances(),
+        .notOnInstances()
+        .notBackAndForth(),
     kind<FindSharpEdge>(
         "FindSharpEdge", guidesAlongEdge, 2, 2,
         [](FindSharpEdge& made, auto nodes) {

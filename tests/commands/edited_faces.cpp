@@ -432,13 +432,15 @@ const EditedInputs kKinds[] = {
     kind<SymmetricAlign>("SymmetricAlign", waveAcrossPlane, 1, 1,
                          [](SymmetricAlign& made, auto nodes) { made.node = DagNodeInstance(nodes[0]); })
         .onTheSameSide()
-        .notMirrored(),
+        .notMirrored()
+        .notBackAndForth(),
     kind<SymmetricAlign>("SymmetricAlign of sheets", sheetAcrossPlane, 1, 1,
                          [](SymmetricAlign& made, auto nodes) {
                              made.node = DagNodeInstance(nodes[0]), made.boundary = 3;
                          })
         .onTheSameSide()
-        .notMirrored(),
+        .notMirrored()
+        .notBackAndForth(),
     kind<FeatureModifier>(
         "FeatureModifier", waveByWave, 4, 3,
         [](FeatureModifier& made, auto nodes) {

@@ -544,6 +544,8 @@ struct InOneGroup {
         for (int i = 0; i < kind.count; ++i) drawn.push_back(kind.draw(i));
         std::unique_ptr<BaseCommand> made = kind.make(drawn);
         group = wholeScene(1);
+        for (Dag_node* node = DAG_get_first_child(group); node; node = DAG_get_next(node))
+            inputs.push_back(node);
         command = MO_cmd_add(kind.number, std::move(made));
         EXPECT_TRUE(MO_cmd_install(command));
         MO_cmd_execute(command);
@@ -560,6 +562,7 @@ struct InOneGroup {
         MSG_send_update();
     }
 
+    std::vector<Dag_node*> inputs;
     Dag_node* group;
     MO_Command* command;
 };
@@ -596,6 +599,50 @@ TEST_P(EditedInputsOf, StayWhereTransformsAreWrittenIntoGeometry) {
         EXPECT_EQ(difference(shapesOfScene(), before), "") << place.scale[0];
         MO_cmd_execute(its.command);
         EXPECT_EQ(difference(shapesOfScene(), before), "") << place.scale[0] << ", and run again";
+        TearDown(), SetUp();
+    }
+}
+
+/// One after the other, so that the command sees some of them here and some there.
+TEST_P(EditedInputsOf, GoBackAndForthBetweenGroups) {
+    if (!GetParam().comesBack) return;
+    DagTransform turned, mirrored = mirrorInX();
+    for (const int i : {0, 1, 2}) {
+        if (GetParam().areInGroups) turned.rotation[i] = mirrored.rotation[i] = 20 * (i + 1);
+        turned.translation[i] = mirrored.translation[i] = 20;
+    }
+    for (const DagTransform& place : {turned, mirrored}) {
+        const InOneGroup its(GetParam());
+        const std::vector<Shape> before = shapesOfScene();
+        its.place(place);
+        MO_cmd_execute(its.command);
+        const std::vector<Shape> then = shapesOfScene();
+        const bool isMadeThere = its.command->status == 0;
+        Dag_node* const other = DAG_new_node("other");
+        DAG_insert_below(VO_getWorld(), other);
+        std::vector<Dag_node*> order = its.inputs;
+        const auto moveAll = [&](Dag_node* to, bool keepsPlace = false) {
+            for (Dag_node* input : order)
+                edit([&] {
+                    DAG_group_general(to, input, keepsPlace, true);
+                    MSG_send_update();
+                });
+        };
+        for (const char* const first : {"first", "last"}) {
+            moveAll(other);
+            EXPECT_EQ(difference(shapesOfScene(), before), "")
+                << "out, the " << first << " one first, " << place.scale[0];
+            moveAll(its.group);
+            if (isMadeThere) {
+                EXPECT_EQ(difference(shapesOfScene(), then), "")
+                    << "in, the " << first << " one first, " << place.scale[0];
+            }
+            std::ranges::reverse(order);
+        }
+        if (isMadeThere && place.scale[0] > 0) {
+            moveAll(other, true);
+            EXPECT_EQ(difference(shapesOfScene(), then), "") << "out, and nothing has moved";
+        }
         TearDown(), SetUp();
     }
 }

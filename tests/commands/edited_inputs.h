@@ -37,6 +37,7 @@ struct EditedInputs {
     bool areInGroups = true;  ///< for some seeds, each in its own
     bool isMirrored = true;   ///< with the group of its inputs
     bool isOnInstances = true;
+    bool comesBack = true;  ///< as it was, when its inputs do
 
     /// For kinds that can do nothing with inputs that don't meet, or keep something of how they lay at first.
     EditedInputs unmoved() && { return std::move(*this).movedFrom(kDrawn); }
@@ -49,6 +50,8 @@ struct EditedInputs {
     /// For kinds that have worked something out from their inputs before these are told to lie elsewhere, and for those that change cages and
     /// meshes, which don't tell one appearance from another.
     EditedInputs notOnInstances() && { return isOnInstances = false, std::move(*this); }
+    /// For kinds that go on from the shape that their last run has left, wherever that was, and don't look at a mesh that is moved alone.
+    EditedInputs notBackAndForth() && { return comesBack = false, std::move(*this); }
     EditedInputs onTheSameSide() && { return keepsSide = true, std::move(*this); }
 };
 

@@ -122,13 +122,13 @@ TEST_F(PatchworkTrims, GroupsAreWhereTheyWereWhenAnInputGoes) {
         DAG_insert_below(group, inputs.back().node());
     }
     GroupMoves moves;
-    moves.follow(inputs);
+    moves.follow(inputs, GroupMoves::Led::Line);
     const GroupMoves before = moves;
     inputs.pop_back();
-    EXPECT_FALSE(moves.follow(inputs));
+    EXPECT_FALSE(moves.follow(inputs, GroupMoves::Led::Line));
     EXPECT_EQ(moves, before);
     moveTo(group, 1, 0);
-    EXPECT_TRUE(moves.follow(inputs));
+    EXPECT_TRUE(moves.follow(inputs, GroupMoves::Led::Line));
 }
 
 }  // namespace

@@ -10,6 +10,7 @@
 #include "base/rounding.h"
 #include "commands/commands.h"
 #include "commands/directions.h"
+#include "commands/moved_results.h"
 #include "commands/registry.h"
 #include "construction/contacts/contact_chain.h"
 #include "display/entities/displayables.h"
@@ -184,11 +185,16 @@ int ArrayOf<Kind>::put(const std::vector<AffineMatrix>& places, From from, const
                        const std::vector<Dag_node*>& paths) {
     std::vector<AffineMatrix> originals, pivots, inWorld;  // the last of each copy
     for (const Input<Dag_node*>& source : sources) {
-        const Vector pivot(MO_get_path_rotate_pivot(source, source.path()));
+        const AffineMatrix place = source.place().worldMatrix();
+        Vector pivot(MO_get_path_rotate_pivot(source, source.path()));
+        // A result that was moved with the whole array is another shape on a node that stands where it stood.
+        if constexpr (requires { this->self().space; })
+            if (place == AffineMatrix() && MO_cmd_maker(source))
+                pivot = Vector(Point(pivot) * this->self().space.space);
         AffineMatrix toPivot, fromPivot;
         toPivot.translate(-pivot);
         if (from == From::Source) fromPivot.translate(pivot);
-        originals.push_back(source.place().worldMatrix() * toPivot);
+        originals.push_back(place * toPivot);
         pivots.push_back(fromPivot);
     }
     for (const AffineMatrix& place : places)
@@ -245,7 +251,8 @@ bool GroundHands::hasChanged(const DagNodeInstance& ground, const AffineMatrix& 
 
 void ArraySpace::follow(std::vector<ThingPlace> now) {
     const std::vector<ThingPlace> before = std::exchange(places, std::move(now));
-    if (const auto move = MO_common_move(before, places)) space = qxWarp::drawnSpace(space * *move);
+    if (const auto move = former.follow(before, places, MO_common_move))
+        space = qxWarp::drawnSpace(space * *move);
 }
 
 void ArraySpace::bring(std::vector<AffineMatrix>& copies) const {
@@ -268,8 +275,7 @@ static void transform(Shape* shape, const AffineMatrix& matrix) {
 int GridArray::run() {
     std::vector<DagNodeInstance> nodes;
     for (const Input<Dag_node*>& source : sources) nodes.push_back(source.place());
-    if (const auto move = groupMoves.follow(nodes))
-        rowsNow = rowsNow * *move, rowsNow.setTranslation({0, 0, 0});
+    if (const auto move = groupMoves.follow(nodes, GroupMoves::Led::Direction)) rowsNow = rowsNow * *move;
     std::vector<AffineMatrix> places = MS_grid_places(*this);
     if (places.size() > kMostCopies) return 1;
     AffineMatrix plane = MO_cplane_state_affine();

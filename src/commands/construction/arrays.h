@@ -4,6 +4,7 @@
 
 #include "commands/command.h"
 #include "commands/common_move.h"
+#include "commands/former_arrangements.h"
 #include "commands/former_ways.h"
 #include "commands/group_moves.h"
 #include "commands/hand.h"
@@ -95,6 +96,7 @@ struct ArrayOf : CommandOf<Kind> {
 struct ArraySpace {
     std::vector<ThingPlace> places;  ///< of all that it reads, in the last run
     qxLinear::AffineMatrix space;    ///< from where it was made, without a scale
+    FormerArrangements<ThingPlace> former;
 
     void follow(std::vector<ThingPlace> now);
     /// Of copies that were worked out for where it was made.
@@ -105,6 +107,7 @@ template <class Io>
 void fields(Io& io, ArraySpace& array) {
     io("places", array.places);
     io("space", array.space);
+    io("former", array.former, Since(2));
 }
 
 struct GridArray final : LedByGroups<ArrayOf<GridArray>>, GridPlaces {

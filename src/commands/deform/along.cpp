@@ -39,7 +39,7 @@ void Deform::goAlong() {
     const auto isStill = [](const ThingPlace& a, const ThingPlace& b) { return a.matrix == b.matrix; };
     if (command()->hasTurnedInputs && std::ranges::equal(before, places, isStill))
         return;  // a flat sheet that runs another way seems to have been turned over
-    if (const auto move = MO_common_move(before, places)) moveRest(*move);
+    if (const auto move = formerPlaces.follow(before, places, MO_common_move)) moveRest(*move);
 }
 
 void Deform::moveRest(const AffineMatrix& move) {

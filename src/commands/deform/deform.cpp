@@ -355,7 +355,10 @@ bool Deform::onNewParameters(Dag_node* node, const NewParameters& parameters) {
         onContentsMoved(node, parameters.step);
         return !bodies.empty();
     }
-    if (!DAG_get_zq_surface(node)) return false;
+    // Who reads the result of a curve that is turned round learns of it now: later it may have another shape as well.
+    if (!DAG_get_zq_surface(node))
+        return std::ranges::any_of(targets,
+                                   [=](const DeformTarget& its) { return its.node->node() == node; });
     formerWays.follow(node, parameters);
     bearing.follow(node, parameters);
     FormerWays step;

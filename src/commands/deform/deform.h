@@ -18,6 +18,7 @@
 #include "commands/deform/drivers.h"
 #include "commands/deform/fitted.h"
 #include "commands/deform/settings.h"
+#include "commands/former_arrangements.h"
 #include "commands/former_ways.h"
 #include "nurbs/fitting/warp.h"
 #include "warps/rest_box.h"
@@ -107,8 +108,9 @@ struct Deform final : CommandOf<Deform>,
     bool showsTargets = false;
     bool showsBoth = false;
     std::vector<ThingPlace> places;  ///< of all that it reads, and of bodies: see `goAlong`
-    FormerWaysOf formerWays;         ///< of surfaces that targets are snapped from and onto
-    DeformBearing bearing;           ///< of those that lie down on the ground
+    FormerArrangements<ThingPlace> formerPlaces;
+    FormerWaysOf formerWays;  ///< of surfaces that targets are snapped from and onto
+    DeformBearing bearing;    ///< of those that lie down on the ground
 
     template <class Io>
     void fields(Io& io) {
@@ -130,6 +132,7 @@ struct Deform final : CommandOf<Deform>,
         io("cache", cache, ByHand);
         io("formerWays", formerWays, NotCopied, Since(2));
         io("bearing", bearing, NotCopied, Since(3));
+        io("formerPlaces", formerPlaces, NotCopied, Since(4));
     }
 
     int validate() const override;

@@ -1,7 +1,6 @@
 #include "commands/surfaces/project.h"
 
 #include <algorithm>
-#include <cmath>
 #include <iterator>
 #include <utility>
 
@@ -91,19 +90,19 @@ int ProjectionOf<Kind>::run() {
 int Project::validate() const {
     return vector || qxLinear::Vector(direction).length2() > 0 ? ProjectionOf::validate() : -3;
 }
-/// False where not all was moved as one.
-bool Project::followMoves() {
+void Project::followMoves() {
     std::vector<DagNodeInstance> all{surface.place()};
     for (const Input<MoContact>& curve : curves) all.push_back(curve->instance());
     for (const Input<Dag_node*>& group : groups) all.push_back(group.place());
-    const auto move = groupMoves.followAll(all);
-    if (!move || vector) return false;
-    const qxLinear::Vector before(direction);
-    qxLinear::Vector now = before * *move;
-    if (!now.normalize()) return false;
-    now = now * std::sqrt(before.length2());
-    std::copy_n(now.data(), 3, direction);
-    return true;
+    qxLinear::Vector way(direction);
+    groupMoves.leadThrow(way, all);
+    if (!vector) std::copy_n(way.data(), 3, direction);
+}
+/// False where the direction stays.
+bool Project::goAlong(const qxLinear::AffineMatrix& move) {
+    const qxLinear::Vector wanted = qxLinear::Vector(direction) * move;
+    followMoves();
+    return !vector && equivalent(qxLinear::Vector(direction), wanted, 1e-9 * wanted.length());
 }
 int Project::run() {
     followMoves();

@@ -69,7 +69,7 @@ struct Project final : LedByGroups<ProjectionOf<Project>> {
     }
     int validate() const override;
     bool isSameAnywhere() const override { return true; }
-    bool goAlong(const qxLinear::AffineMatrix&) override { return followMoves(); }
+    bool goAlong(const qxLinear::AffineMatrix& move) override;
     int run() override;
     /// It goes on in the last direction.
     bool onDisplayableDeleted(VO_Displayable* displayable) override;
@@ -78,7 +78,7 @@ struct Project final : LedByGroups<ProjectionOf<Project>> {
     uint64_t way() const;
 
  private:
-    bool followMoves();
+    void followMoves();
 };
 extern template class CommandOf<Project>;
 

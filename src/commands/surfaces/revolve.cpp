@@ -123,13 +123,13 @@ bool Revolve::followGroups() {
     followAxisNode();
     std::vector<Input<MoContact>> curves;
     for (const ProfileToTurn& profile : profiles) curves.push_back(profile.curve);
-    const auto move = groupMoves.follow(curves);
+    qxLinear::Point on(point);
+    qxLinear::Vector along(direction);
+    const auto move = groupMoves.lead(along, curves, &on);
     if (!move || axisNode || vector) return false;
-    const qxLinear::Point movedPoint = qxLinear::Point(point) * *move;
-    const qxLinear::Vector movedDirection = qxLinear::Vector(direction) * *move;
-    std::copy_n(movedPoint.data(), 3, point);
-    std::copy_n(movedDirection.data(), 3, direction);
-    if (move->det3x3() < 0) turnBack();
+    std::copy_n(on.data(), 3, point);
+    std::copy_n(along.data(), 3, direction);
+    if (move->det3x3() < 0) pitch = -pitch;
     return true;
 }
 
