@@ -194,30 +194,33 @@ void makeRoom(zq_spline& curve, size_t crossings) {
     }
 }
 
-/// Moves the curve as a whole until it passes its crossings exactly: one control point alone would kink it.
+/// Moves the curve as a whole until it passes its crossings exactly: one control point alone would kink it. A ring stays one.
 void passThrough(Spline& curve, const std::vector<Break>& breaks, const Graph& graph) {
-    const int count = curve->cvCount(), held = static_cast<int>(breaks.size());
+    const bool isRing = curve->form == ZQ_FORM_PERIODIC;
+    const int count = isRing ? curve->spans : curve->cvCount(), held = static_cast<int>(breaks.size());
     Eigen::MatrixXd equations = Eigen::MatrixXd::Zero(count + held, count + held),
                     wanted = Eigen::MatrixXd::Zero(count + held, 3);
     constexpr double kStay = 1e-6;
     for (int i = 0; i < count; ++i) equations(i, i) = kStay;
     const double second[] = {1, -2, 1};  // the moves' second differences stay even
-    for (int i = 0; i + 2 < count; ++i)
+    for (int i = 0; i < (isRing ? count : count - 2); ++i)
         for (int x = 0; x < 3; ++x)
-            for (int y = 0; y < 3; ++y) equations(i + x, i + y) += second[x] * second[y];
+            for (int y = 0; y < 3; ++y) equations((i + x) % count, (i + y) % count) += second[x] * second[y];
     for (int k = 0; k < held; ++k) {
         const int span = nurbs::findSpan(curve->knots.data(), curve->degree, curve->spans, breaks[k].t);
         double basis[nurbs::kMaxDegree + 1], P[3];
         nurbs::basisValues(curve->knots.data(), curve->degree, span, breaks[k].t, basis);
         zq_eval_bs_0(breaks[k].t, curve.get(), P);
-        for (int i = 0; i <= curve->degree; ++i)
-            equations(count + k, span + i) = equations(span + i, count + k) = basis[i];
+        for (int i = 0; i <= curve->degree; ++i) {
+            const int point = (span + i) % count;
+            equations(count + k, point) += basis[i], equations(point, count + k) += basis[i];
+        }
         const Vector off = graph.vertices[breaks[k].vertex].at - Point(P);
         for (int c = 0; c < 3; ++c) wanted(count + k, c) = off[c];
     }
     const Eigen::MatrixXd moves = equations.partialPivLu().solve(wanted);
-    for (int i = 0; i < count; ++i)
-        for (int c = 0; c < 3; ++c) curve->cv(i)[c] += moves(i, c);
+    for (int i = 0; i < curve->cvCount(); ++i)
+        for (int c = 0; c < 3; ++c) curve->cv(i)[c] += moves(i % count, c);
     zq_boxdel(curve.get());
 }
 
