@@ -220,7 +220,7 @@ void findFaces(Graph& graph) {
                         (isAlone ? lone : graph.leftOpen).push_back(std::move(face));
                         continue;
                     }
-                    if (turning > kRoundTwice && (!isAlone || turnFromAbove(graph, face) > kRoundTwice)) {
+                    if (turning > kRoundTwice && turnFromAbove(graph, face) > kRoundTwice) {
                         // It runs across itself, where curves should have met.
                         graph.tangles.push_back(std::move(face));
                         continue;
