@@ -68,26 +68,34 @@ class OnNeighbour {
 };
 
 /// Third derivatives leap at a cubic's knots, and the fields with them. Fields are calmest at an even speed. But round a wing's nose a
-/// curve has to be slow: then it takes far more spans, and goes as it was drawn. A circle's speed leaps where its arcs meet.
-Spline asQuintic(const zq_spline& curve, double tolerance, const OnNeighbour& settle) {
+/// curve has to be slow: then it takes far more spans, and goes as it was drawn. A circle's speed leaps where its arcs meet. A ring that is
+/// drawn with a slit, as wide as the gap at most, closes.
+Spline asQuintic(const zq_spline& curve, double tolerance, double gap, const OnNeighbour& settle) {
     constexpr double kEven = 1e-6;  // what is left of its waves would take knots to follow
     const EvenSpeed speed(curve, kEven);
     if (!(speed.length() > 0)) return Spline(zq_bs_copy(&curve));
     nurbs::FittedFunction function;
-    function.periodic = runsOnAtItsEnd(curve, tolerance);
+    function.periodic = runsOnAtItsEnd(curve, gap);
+    Vector slit;
+    if (function.periodic && curve.form != ZQ_FORM_PERIODIC)
+        slit = derivativesAt(curve, curve.start())[0] - derivativesAt(curve, curve.end())[0];
+    const auto place = [&](double t, double share, double* out) {
+        if (zq_eval_bs_0(t, &curve, out) != 0) return false;
+        for (int c = 0; c < 3; ++c) out[c] += (share - 0.5) * slit[c];
+        return settle(out);
+    };
     function.degree = 5;
     for (const double way : speed.joints()) function.joints.push_back(way / speed.length());
     constexpr int kMostSpans = 400, kFarMore = 2, kFew = 8;
     function.value = [&](double share, double* out) {
-        return zq_eval_bs_0(speed.parameterAt(share * speed.length()), &curve, out) == 0 && settle(out);
+        return place(speed.parameterAt(share * speed.length()), share, out);
     };
     auto quintic = nurbs::fitFunction(function, tolerance, kMostSpans);
     if (curve.rational <= 0 && (!quintic || quintic->spans > kFew)) {
         function.joints.clear();
         for (const Crossing& its : breaksOf(curve)) function.joints.push_back(its.share);
         function.value = [&](double share, double* out) {
-            return zq_eval_bs_0(std::lerp(curve.start(), curve.end(), share), &curve, out) == 0 &&
-                   settle(out);
+            return place(std::lerp(curve.start(), curve.end(), share), share, out);
         };
         auto drawn = nurbs::fitFunction(function, tolerance, kMostSpans);
         if (drawn && (!quintic || kFarMore * drawn->spans <= quintic->spans)) quintic = std::move(drawn);
@@ -555,7 +563,7 @@ Graph graphOf(const std::vector<Source>& whole, double gap) {
     for (const Source& its : sources) fine.push_back(exactGap(gap, *its.curve) / 10);
     std::vector<Spline> curves(sources.size());
     qxUtil::parallelFor(sources.size(), 1, [&](size_t i) {
-        curves[i] = asQuintic(*sources[i].curve, fine[i], OnNeighbour(sources[i], gap));
+        curves[i] = asQuintic(*sources[i].curve, fine[i], gap, OnNeighbour(sources[i], gap));
     });
     std::vector<std::vector<Break>> breaks = breaksOf(curves, graph, gap);
     joinCloseCrossings(curves, breaks, graph);
