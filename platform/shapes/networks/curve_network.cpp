@@ -63,7 +63,8 @@ bool leaves(const zq_surface& face, const Sheet& sheet) {
 ZqOwned<zq_surface> surfaceBetween(const ZqOwned<zq_spline> (&curves)[4], const Side (&sides)[4],
                                    const Graph& graph, const Face& face, const NetworkOptions& options) {
     ZqOwned<zq_surface> plain(zq_srf_4bs(curves[0].get(), curves[1].get(), curves[2].get(), curves[3].get()));
-    if (plain && !face.sheet) carryRound(*plain, graph, sides);
+    const bool isRound = !std::ranges::all_of(curves, [](const auto& curve) { return hardlyTurns(*curve); });
+    if (plain && !face.sheet && isRound) carryRound(*plain, graph, sides);
     if (!plain || !face.sheet) return plain;
     constexpr int kSheetSpans = 24;  // more of them only follow a sheet that swings, as over a fold
     ZqOwned<zq_surface> laid = face.sheet->laidOn(*plain, exactGap(options.gap, *plain) / 10,

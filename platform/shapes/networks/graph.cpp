@@ -24,6 +24,18 @@ std::array<Vector, 4> derivativesAt(const zq_spline& curve, double t, nurbs::Sid
     return {Vector(out), Vector(out + 3), Vector(out + 6), Vector(out + 9)};
 }
 
+bool hardlyTurns(const zq_spline& curve) {
+    constexpr int kSteps = 4;
+    constexpr double kHardly = 0.05;  // radians
+    const Vector first = derivativesAt(curve, curve.start())[1];
+    for (int k = 1; k <= kSteps; ++k) {
+        const Vector way = derivativesAt(curve, std::lerp(curve.start(), curve.end(), double(k) / kSteps))[1];
+        if (!(dot(first, way) > 0 && cross(first, way).length() < kHardly * first.length() * way.length()))
+            return false;
+    }
+    return true;
+}
+
 double exactGap(double gap, double size) {
     constexpr double kShare = 5e-5;
     return std::min(gap, kShare * size);
@@ -143,10 +155,8 @@ void Edge::findTilts(const std::vector<Vertex>& vertices) {
     tilts[1][0] = tilts[0][0] + std::remainder(tilts[1][0] - tilts[0][0], 2 * std::numbers::pi);
 }
 
-std::array<double, 2> Edge::leanAt(double t, nurbs::Side side) const {
+std::array<double, 2> Edge::leanAt(double t, const std::array<Vector, 4>& d, const RailFrame& frame) const {
     if (!(keepsWay > 0)) return {};
-    const auto d = derivativesAt(*curve, t, side);
-    const RailFrame frame = frames->at(t, side);
     const Vector turn = ways[1] - ways[0], way = ways[0] + t * turn, up = cross(d[1], way), normal = unit(up),
                  change = cross(d[2], way) + cross(d[1], turn);
     const double even = std::lerp(tilts[0][0], tilts[1][0], t),
@@ -169,13 +179,13 @@ JointGround Edge::groundAt(double t, JointOrder order, nurbs::Side side) const {
     const Hermite quintic(t);
     CurveField field;
     std::ranges::copy(d, field.curve);
-    auto [tilt, turn] = leanAt(t, side);
+    const RailFrame frame = frames->at(t, side);
+    auto [tilt, turn] = leanAt(t, d, frame);
     for (const int end : {0, 1})
         for (int k = 0; k < 3; ++k) {
             const double rest = tilts[end][k] - leans[end][k];
             tilt += quintic.value[3 * end + k] * rest, turn += quintic.slope[3 * end + k] * rest;
         }
-    const RailFrame frame = frames->at(t, side);
     field.normal = std::cos(tilt) * frame.x + std::sin(tilt) * frame.y;
     field.turn = turn * cross(frame.along, field.normal) - dot(field.normal, d[2]) / d[1].length2() * d[1];
     if (neighbour) return onNeighbour(*this, t, d[0], field.normal, order);

@@ -22,6 +22,8 @@ using Shape = std::array<double, 7>;
 /// At a knot, those of what follows or of what comes before.
 std::array<qxLinear::Vector, 4> derivativesAt(const zq_spline& curve, double t,
                                               nurbs::Side side = nurbs::Side::Right);
+/// So little that whatever crosses it goes on evenly.
+bool hardlyTurns(const zq_spline& curve);
 /// Where lines go on into arcs, or curves meet at a slight angle.
 std::vector<Crossing> breaksOf(const zq_spline& curve);
 
@@ -93,7 +95,8 @@ struct Edge {
     void findTilts(const std::vector<Vertex>& vertices);
     bool isRim() const { return faces[1] < 0 && !neighbour; }
     /// The part of the tilt that crossing curves tell, and how it changes.
-    std::array<double, 2> leanAt(double t, nurbs::Side side = nurbs::Side::Right) const;
+    std::array<double, 2> leanAt(double t, const std::array<qxLinear::Vector, 4>& curve,
+                                 const RailFrame& frame) const;
     /// How wide the faces beside it are, and how that changes: as their ends tell, and further where the curve leads away from the middle
     /// of the bow.
     double widthAt(double t, const qxLinear::Vector& place) const;

@@ -467,7 +467,7 @@ Vector crossingWay(const Graph& graph, const Edge& edge, int end) {
 void findLeans(const Graph& graph, Edge& edge) {
     edge.keepsWay = 0;
     for (auto& lean : edge.leans) std::ranges::fill(lean, 0);
-    if (edge.neighbour || edge.sheet || edge.isInMirror) return;
+    if (edge.neighbour || edge.sheet || edge.isInMirror || hardlyTurns(*edge.curve)) return;
     Vector turned[2];
     for (const int end : {0, 1}) {
         edge.ways[end] = crossingWay(graph, edge, end);
@@ -481,6 +481,9 @@ void findLeans(const Graph& graph, Edge& edge) {
     const double stays = (edge.ways[1] - edge.ways[0]).length2(), turns = (turned[1] - turned[0]).length2();
     if (!(stays + turns > 0)) return;
     edge.keepsWay = 1;
+    const auto leanAt = [&](double t) {
+        return edge.leanAt(t, derivativesAt(*edge.curve, t), edge.frames->at(t));
+    };
     constexpr int kSteps = 8;
     for (int k = 0; k <= kSteps; ++k) {  // no way may run along the edge
         const double t = double(k) / kSteps;
@@ -489,7 +492,7 @@ void findLeans(const Graph& graph, Edge& edge) {
         along.normalize(), way.normalize();
         constexpr double kAcross = 0.4, kFar = 1.5;
         const double even = std::lerp(edge.tilts[0][0], edge.tilts[1][0], t);
-        if (cross(along, way).length() < kAcross || std::abs(edge.leanAt(t)[0] - even) > kFar) {
+        if (cross(along, way).length() < kAcross || std::abs(leanAt(t)[0] - even) > kFar) {
             edge.keepsWay = 0;
             return;
         }
@@ -498,10 +501,10 @@ void findLeans(const Graph& graph, Edge& edge) {
     for (const int end : {0, 1}) {
         constexpr double kStep = 1e-3;
         const double step = end ? -kStep : kStep;
-        const auto here = edge.leanAt(end);
+        const auto here = leanAt(end);
         edge.leans[end][0] = here[0], edge.leans[end][1] = here[1];
         edge.leans[end][2] =
-            (4 * edge.leanAt(end + step)[1] - edge.leanAt(end + 2 * step)[1] - 3 * here[1]) / (2 * step);
+            (4 * leanAt(end + step)[1] - leanAt(end + 2 * step)[1] - 3 * here[1]) / (2 * step);
     }
 }
 
