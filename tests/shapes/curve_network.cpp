@@ -78,6 +78,18 @@ TEST(CurveNetworks, GiveBackTheSurfaceThatTheyWereCutFrom) {
     for (int i = 0; i < 4; ++i) torus.add([&](double t) { return at(1.4 * t, 0.4 + 2. / 3 * i); });
     check(MS_curve_network(torus.all), 12, 0.02, 0.05,
           [](const Point& p) { return std::hypot(std::hypot(p[0], p[1]) - 100, p[2]) - 40; });
+    // Faces that are as large as a third of the whole way round both ways, also where it is a saddle
+    Curves whole;
+    const auto round = [](double a, double b) {
+        return Point((100 + 15 * std::cos(b)) * std::cos(a), (100 + 15 * std::cos(b)) * std::sin(a),
+                     15 * std::sin(b));
+    };
+    for (int i = 0; i < 3; ++i) {
+        whole.add([&](double t) { return round(2 * pi / 3 * i, 2 * pi * t); });
+        whole.add([&](double t) { return round(2 * pi * t, 1 + 2 * pi / 3 * i); });
+    }
+    check(MS_curve_network(whole.all), 9, 0.02, 0.5,
+          [](const Point& p) { return std::hypot(std::hypot(p[0], p[1]) - 100, p[2]) - 15; });
 }
 
 /// Few lines between two rings: what lies between them is as round as these, however much narrower one is.

@@ -68,26 +68,34 @@ class OnNeighbour {
 };
 
 /// Third derivatives leap at a cubic's knots, and the fields with them. Fields are calmest at an even speed. But round a wing's nose a
-/// curve has to be slow: then it takes far more spans, and goes as it was drawn. A circle's speed leaps where its arcs meet.
-Spline asQuintic(const zq_spline& curve, double tolerance, const OnNeighbour& settle) {
+/// curve has to be slow: then it takes far more spans, and goes as it was drawn. A circle's speed leaps where its arcs meet. A ring that is
+/// drawn with a slit, as wide as the gap at most, closes.
+Spline asQuintic(const zq_spline& curve, double tolerance, double gap, const OnNeighbour& settle) {
     constexpr double kEven = 1e-6;  // what is left of its waves would take knots to follow
     const EvenSpeed speed(curve, kEven);
     if (!(speed.length() > 0)) return Spline(zq_bs_copy(&curve));
     nurbs::FittedFunction function;
-    function.periodic = runsOnAtItsEnd(curve, tolerance);
+    function.periodic = runsOnAtItsEnd(curve, gap);
+    Vector slit;
+    if (function.periodic && curve.form != ZQ_FORM_PERIODIC)
+        slit = derivativesAt(curve, curve.start())[0] - derivativesAt(curve, curve.end())[0];
+    const auto place = [&](double t, double share, double* out) {
+        if (zq_eval_bs_0(t, &curve, out) != 0) return false;
+        for (int c = 0; c < 3; ++c) out[c] += (share - 0.5) * slit[c];
+        return settle(out);
+    };
     function.degree = 5;
     for (const double way : speed.joints()) function.joints.push_back(way / speed.length());
     constexpr int kMostSpans = 400, kFarMore = 2, kFew = 8;
     function.value = [&](double share, double* out) {
-        return zq_eval_bs_0(speed.parameterAt(share * speed.length()), &curve, out) == 0 && settle(out);
+        return place(speed.parameterAt(share * speed.length()), share, out);
     };
     auto quintic = nurbs::fitFunction(function, tolerance, kMostSpans);
     if (curve.rational <= 0 && (!quintic || quintic->spans > kFew)) {
         function.joints.clear();
         for (const Crossing& its : breaksOf(curve)) function.joints.push_back(its.share);
         function.value = [&](double share, double* out) {
-            return zq_eval_bs_0(std::lerp(curve.start(), curve.end(), share), &curve, out) == 0 &&
-                   settle(out);
+            return place(std::lerp(curve.start(), curve.end(), share), share, out);
         };
         auto drawn = nurbs::fitFunction(function, tolerance, kMostSpans);
         if (drawn && (!quintic || kFarMore * drawn->spans <= quintic->spans)) quintic = std::move(drawn);
@@ -194,30 +202,33 @@ void makeRoom(zq_spline& curve, size_t crossings) {
     }
 }
 
-/// Moves the curve as a whole until it passes its crossings exactly: one control point alone would kink it.
+/// Moves the curve as a whole until it passes its crossings exactly: one control point alone would kink it. A ring stays one.
 void passThrough(Spline& curve, const std::vector<Break>& breaks, const Graph& graph) {
-    const int count = curve->cvCount(), held = static_cast<int>(breaks.size());
+    const bool isRing = curve->form == ZQ_FORM_PERIODIC;
+    const int count = isRing ? curve->spans : curve->cvCount(), held = static_cast<int>(breaks.size());
     Eigen::MatrixXd equations = Eigen::MatrixXd::Zero(count + held, count + held),
                     wanted = Eigen::MatrixXd::Zero(count + held, 3);
     constexpr double kStay = 1e-6;
     for (int i = 0; i < count; ++i) equations(i, i) = kStay;
     const double second[] = {1, -2, 1};  // the moves' second differences stay even
-    for (int i = 0; i + 2 < count; ++i)
+    for (int i = 0; i < (isRing ? count : count - 2); ++i)
         for (int x = 0; x < 3; ++x)
-            for (int y = 0; y < 3; ++y) equations(i + x, i + y) += second[x] * second[y];
+            for (int y = 0; y < 3; ++y) equations((i + x) % count, (i + y) % count) += second[x] * second[y];
     for (int k = 0; k < held; ++k) {
         const int span = nurbs::findSpan(curve->knots.data(), curve->degree, curve->spans, breaks[k].t);
         double basis[nurbs::kMaxDegree + 1], P[3];
         nurbs::basisValues(curve->knots.data(), curve->degree, span, breaks[k].t, basis);
         zq_eval_bs_0(breaks[k].t, curve.get(), P);
-        for (int i = 0; i <= curve->degree; ++i)
-            equations(count + k, span + i) = equations(span + i, count + k) = basis[i];
+        for (int i = 0; i <= curve->degree; ++i) {
+            const int point = (span + i) % count;
+            equations(count + k, point) += basis[i], equations(point, count + k) += basis[i];
+        }
         const Vector off = graph.vertices[breaks[k].vertex].at - Point(P);
         for (int c = 0; c < 3; ++c) wanted(count + k, c) = off[c];
     }
     const Eigen::MatrixXd moves = equations.partialPivLu().solve(wanted);
-    for (int i = 0; i < count; ++i)
-        for (int c = 0; c < 3; ++c) curve->cv(i)[c] += moves(i, c);
+    for (int i = 0; i < curve->cvCount(); ++i)
+        for (int c = 0; c < 3; ++c) curve->cv(i)[c] += moves(i % count, c);
     zq_boxdel(curve.get());
 }
 
@@ -552,7 +563,7 @@ Graph graphOf(const std::vector<Source>& whole, double gap) {
     for (const Source& its : sources) fine.push_back(exactGap(gap, *its.curve) / 10);
     std::vector<Spline> curves(sources.size());
     qxUtil::parallelFor(sources.size(), 1, [&](size_t i) {
-        curves[i] = asQuintic(*sources[i].curve, fine[i], OnNeighbour(sources[i], gap));
+        curves[i] = asQuintic(*sources[i].curve, fine[i], gap, OnNeighbour(sources[i], gap));
     });
     std::vector<std::vector<Break>> breaks = breaksOf(curves, graph, gap);
     joinCloseCrossings(curves, breaks, graph);

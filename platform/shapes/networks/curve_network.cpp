@@ -15,6 +15,7 @@
 #include "shapes/networks/edge_measure.h"
 #include "shapes/networks/folds.h"
 #include "shapes/networks/graph.h"
+#include "shapes/networks/round_faces.h"
 #include "shapes/networks/strips.h"
 #include "shapes/networks/turns.h"
 
@@ -59,9 +60,11 @@ bool leaves(const zq_surface& face, const Sheet& sheet) {
 }
 
 /// The calmest one between the curves of its sides. One on a sheet lies there.
-ZqOwned<zq_surface> surfaceBetween(const ZqOwned<zq_spline> (&sides)[4], const Face& face,
-                                   const NetworkOptions& options) {
-    ZqOwned<zq_surface> plain(zq_srf_4bs(sides[0].get(), sides[1].get(), sides[2].get(), sides[3].get()));
+ZqOwned<zq_surface> surfaceBetween(const ZqOwned<zq_spline> (&curves)[4], const Side (&sides)[4],
+                                   const Graph& graph, const Face& face, const NetworkOptions& options) {
+    ZqOwned<zq_surface> plain(zq_srf_4bs(curves[0].get(), curves[1].get(), curves[2].get(), curves[3].get()));
+    const bool isRound = !std::ranges::all_of(curves, [](const auto& curve) { return hardlyTurns(*curve); });
+    if (plain && !face.sheet && isRound) carryRound(*plain, graph, sides);
     if (!plain || !face.sheet) return plain;
     constexpr int kSheetSpans = 24;  // more of them only follow a sheet that swings, as over a fold
     ZqOwned<zq_surface> laid = face.sheet->laidOn(*plain, exactGap(options.gap, *plain) / 10,
@@ -156,7 +159,7 @@ NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& o
         if (face.sheet)  // joints add what they need
             zq_bs_rem_kn_red(curves[i].get(), exactGap(options.gap, *curves[i]) / 2);
     }
-    made.surface = surfaceBetween(curves, face, options);
+    made.surface = surfaceBetween(curves, sides, graph, face, options);
     if (!made.surface) return made;
     const ZqOwned<zq_surface> plain(zq_srf_copy(made.surface.get()));
     const bool isTooLarge = isTooLargeToSettle(*plain);
@@ -198,7 +201,8 @@ NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& o
         hasRims |= std::ranges::any_of(sides[i].parts, isRim);
         tasks.push_back(std::move(task));
     }
-    const JointDeviation tolerances{options.gap, options.angle, options.curvature, 0};
+    // Two faces meet in each joint, and both may be off.
+    const JointDeviation tolerances{options.gap, options.angle / 2, options.curvature, 0};
     if (hasRims) {  // what their corners tell about them is where the face starts from, no more
         if (!face.sheet && !isTooLarge) closeJoints(*made.surface, tasks, tolerances, 0);
         if (isAstray(*made.surface, *plain)) made.surface.reset(zq_srf_copy(plain.get()));
@@ -229,7 +233,7 @@ NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& o
     const bool hasLeftSides =
         isTooLarge && made.left.gap > tolerances.gap;  // its sides were only nearly these
     if (isUsable && !hasLeftSides && !(face.sheet && leaves(*made.surface, *face.sheet))) return made;
-    ZqOwned<zq_surface> calm = surfaceBetween(exact, face, options);
+    ZqOwned<zq_surface> calm = surfaceBetween(exact, sides, graph, face, options);
     JointDeviation left = largest(*calm, tasks);
     // A sheet goes smoothly through curves that have corners there. Better one that leaves it than a slit.
     if (isUsable && left.gap > tolerances.gap && made.left.gap <= tolerances.gap) return made;

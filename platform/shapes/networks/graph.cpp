@@ -24,6 +24,18 @@ std::array<Vector, 4> derivativesAt(const zq_spline& curve, double t, nurbs::Sid
     return {Vector(out), Vector(out + 3), Vector(out + 6), Vector(out + 9)};
 }
 
+bool hardlyTurns(const zq_spline& curve) {
+    constexpr int kSteps = 4;
+    constexpr double kHardly = 0.05;  // radians
+    const Vector first = derivativesAt(curve, curve.start())[1];
+    for (int k = 1; k <= kSteps; ++k) {
+        const Vector way = derivativesAt(curve, std::lerp(curve.start(), curve.end(), double(k) / kSteps))[1];
+        if (!(dot(first, way) > 0 && cross(first, way).length() < kHardly * first.length() * way.length()))
+            return false;
+    }
+    return true;
+}
+
 double exactGap(double gap, double size) {
     constexpr double kShare = 5e-5;
     return std::min(gap, kShare * size);
@@ -143,35 +155,49 @@ void Edge::findTilts(const std::vector<Vertex>& vertices) {
     tilts[1][0] = tilts[0][0] + std::remainder(tilts[1][0] - tilts[0][0], 2 * std::numbers::pi);
 }
 
+std::array<double, 2> Edge::leanAt(double t, const std::array<Vector, 4>& d, const RailFrame& frame) const {
+    if (!(keepsWay > 0)) return {};
+    const Vector turn = ways[1] - ways[0], way = ways[0] + t * turn, up = cross(d[1], way), normal = unit(up),
+                 change = cross(d[2], way) + cross(d[1], turn);
+    const double even = std::lerp(tilts[0][0], tilts[1][0], t),
+                 tilt = std::atan2(dot(normal, frame.y), dot(normal, frame.x));
+    return {keepsWay * (even + std::remainder(tilt - even, 2 * std::numbers::pi)),
+            keepsWay * dot(change, cross(frame.along, normal)) / up.length()};
+}
+double Edge::widthAt(double t, const Vector& place) const {
+    const Vector start(curve->cv(0)), end(curve->cv(curve->cvCount() - 1));
+    return std::lerp(widths[0], widths[1], t) - dot(place - start - t * (end - start), bow);
+}
+double Edge::wideningAt(const Vector& way) const {
+    const Vector start(curve->cv(0)), end(curve->cv(curve->cvCount() - 1));
+    return widths[1] - widths[0] - dot(way - (end - start), bow);
+}
+
 JointGround Edge::groundAt(double t, JointOrder order, nurbs::Side side) const {
     const auto d = derivativesAt(*curve, t, side);
     if (sheet) return sheet->groundAt(Point(d[0]), d[1], order);
     const Hermite quintic(t);
     CurveField field;
     std::ranges::copy(d, field.curve);
-    double tilt = 0, turn = 0;
+    const RailFrame frame = frames->at(t, side);
+    auto [tilt, turn] = leanAt(t, d, frame);
     for (const int end : {0, 1})
         for (int k = 0; k < 3; ++k) {
-            tilt += quintic.value[3 * end + k] * tilts[end][k];
-            turn += quintic.slope[3 * end + k] * tilts[end][k];
+            const double rest = tilts[end][k] - leans[end][k];
+            tilt += quintic.value[3 * end + k] * rest, turn += quintic.slope[3 * end + k] * rest;
         }
-    const RailFrame frame = frames->at(t, side);
     field.normal = std::cos(tilt) * frame.x + std::sin(tilt) * frame.y;
     field.turn = turn * cross(frame.along, field.normal) - dot(field.normal, d[2]) / d[1].length2() * d[1];
     if (neighbour) return onNeighbour(*this, t, d[0], field.normal, order);
     const double t2 = t * t, t3 = t2 * t;
     const double value[] = {1 - 3 * t2 + 2 * t3, t - 2 * t2 + t3, 3 * t2 - 2 * t3, t3 - t2},
                  slope[] = {6 * t2 - 6 * t, 1 - 4 * t + 3 * t2, 6 * t - 6 * t2, 3 * t2 - 2 * t};
-    const double widening = widths[1] - widths[0], width = widths[0] + t * widening;
-    for (const int end : {0, 1}) {
-        const double bend[] = {widths[end] * across[end][0],
-                               widths[end] * across[end][1] + widening * across[end][0]};
-        for (int k = 0; k < 2; ++k) {
-            field.across += value[2 * end + k] * bend[k] / width;
-            field.change += slope[2 * end + k] * bend[k] / width;
-        }
-    }
-    field.change -= field.across * widening / width;
+    const double width = widthAt(t, d[0]), widening = wideningAt(d[1]);
+    double bend = dot(field.normal, bow), change = dot(field.turn, bow);
+    for (const int end : {0, 1})
+        for (int k = 0; k < 2; ++k)
+            bend += value[2 * end + k] * rest[end][k], change += slope[2 * end + k] * rest[end][k];
+    field.across = bend / width, field.change = (change - field.across * widening) / width;
     JointGround ground = groundAlong(field);
     const double strongest = ground.height.strongest();
     for (const int end : {0, 1}) {

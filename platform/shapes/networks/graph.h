@@ -22,6 +22,8 @@ using Shape = std::array<double, 7>;
 /// At a knot, those of what follows or of what comes before.
 std::array<qxLinear::Vector, 4> derivativesAt(const zq_spline& curve, double t,
                                               nurbs::Side side = nurbs::Side::Right);
+/// So little that whatever crosses it goes on evenly.
+bool hardlyTurns(const zq_spline& curve);
 /// Where lines go on into arcs, or curves meet at a slight angle.
 std::vector<Crossing> breaksOf(const zq_spline& curve);
 
@@ -75,8 +77,16 @@ struct Edge {
     /// The normal stands at these angles to frames that the curve carries along: with their derivatives, at both ends.
     std::shared_ptr<const RailFrames> frames;
     double tilts[2][3] = {};
-    double across[2][2] = {};   ///< the curvature across, and its change
+    /// Curves that cross it may keep their way all along, as where it is swept along them. By so much they do, and by so much, with two
+    /// derivatives, the normals of both ends tilt as these tell.
+    qxLinear::Vector ways[2];
+    double keepsWay = 0;
+    double leans[2][3] = {};
     double widths[2] = {1, 1};  ///< how wide the faces beside it are at its ends, as shares of the mean
+    /// How curves across it bend, times their width. On what is swept or turned that is the same all along.
+    qxLinear::Vector bow;
+    /// The curvature across, times the width, is the normal's part of the bow and this: with its derivative, at both ends.
+    double rest[2][2] = {};
     double doubtOfAngle[2] = {},
            doubtOfBend[2] = {};  ///< what the curves' contradiction at the ends leaves open
 
@@ -84,6 +94,13 @@ struct Edge {
     /// The frames, and the tilts of the normals of its ends.
     void findTilts(const std::vector<Vertex>& vertices);
     bool isRim() const { return faces[1] < 0 && !neighbour; }
+    /// The part of the tilt that crossing curves tell, and how it changes.
+    std::array<double, 2> leanAt(double t, const std::array<qxLinear::Vector, 4>& curve,
+                                 const RailFrame& frame) const;
+    /// How wide the faces beside it are, and how that changes: as their ends tell, and further where the curve leads away from the middle
+    /// of the bow.
+    double widthAt(double t, const qxLinear::Vector& place) const;
+    double wideningAt(const qxLinear::Vector& way) const;
     void takeFace(int face) { faces[faces[0] < 0 ? 0 : 1] = face; }
     JointGround groundAt(double t, JointOrder order, nurbs::Side side = nurbs::Side::Right) const;
 };

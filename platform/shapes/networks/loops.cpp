@@ -1,5 +1,6 @@
 // Which edges of a curve network enclose faces, and where it folds.
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <map>
 #include <numbers>
@@ -220,7 +221,7 @@ void findFaces(Graph& graph) {
                         (isAlone ? lone : graph.leftOpen).push_back(std::move(face));
                         continue;
                     }
-                    if (turning > kRoundTwice && (!isAlone || turnFromAbove(graph, face) > kRoundTwice)) {
+                    if (turning > kRoundTwice && turnFromAbove(graph, face) > kRoundTwice) {
                         // It runs across itself, where curves should have met.
                         graph.tangles.push_back(std::move(face));
                         continue;
@@ -329,15 +330,25 @@ void cutCreases(Graph& graph, double angle, double stiffAngle) {
         if (uses[e].size() != 2) continue;
         const bool isAsked = graph.edges[e].isCrease;
         isCrease[e] = isAsked;
+        struct End {
+            int corners[2];
+            bool isApart, isKnown;
+        };
+        std::array<End, 2> ends;
         for (const bool end : {false, true}) {
             const int one = cornerAt(uses[e][0], end), other = cornerAt(uses[e][1], end);
             const CornerPlane a = planeAt(uses[e][0], end), b = planeAt(uses[e][1], end);
-            if (areApart(normals[one], normals[other], angle) ||
-                (a.isStiff && b.isStiff && areApart(a.normal, b.normal, stiffAngle)))
-                isCrease[e] = true;
-            else if (!isAsked)  // a crease may fade out
-                groups.join(one, other);
+            const bool areStiff = a.isStiff && b.isStiff;
+            ends[end] = {{one, other},
+                         areApart(normals[one], normals[other], angle) ||
+                             (areStiff && areApart(a.normal, b.normal, stiffAngle)),
+                         areStiff || std::min(normals[one].length(), normals[other].length()) > kNoPlane};
+            isCrease[e] = isCrease[e] || ends[end].isApart;
         }
+        // A crease may fade out, but not only because on one side nothing is drawn at its end.
+        for (const End& end : ends)
+            if (!end.isApart && !isAsked && (end.isKnown || !isCrease[e]))
+                groups.join(end.corners[0], end.corners[1]);
         isAny |= isCrease[e];
     }
     if (!isAny) return;

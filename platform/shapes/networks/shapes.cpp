@@ -4,6 +4,7 @@
 #include <Eigen/SparseCholesky>
 #include <algorithm>
 #include <cmath>
+#include <optional>
 
 #include "base/os/tasks.h"
 #include "shapes/networks/graph.h"
@@ -61,6 +62,17 @@ FieldEnd fieldEndOf(const Shape& shape, const Passage& passage, double sign) {
             passage.speed * (C(along, side) + passage.turning * (across - II(along, along))) +
                 passage.quickening * twist,
             sign * across, sign * (C(side, side) - 2 * passage.turning * twist)};
+}
+
+/// At an end of an edge, how its normal's part of the bow changes: with the curve, and with each radian that the normal tilts.
+struct BowEnd {
+    double part, change, byTilt;
+};
+BowEnd bowEndOf(const Edge& edge, const Vertex& vertex, const std::array<Vector, 4>& curve, int end) {
+    const Vector normal = (end ? edge.sign : 1) * vertex.normal;
+    const double speed2 = curve[1].length2();
+    return {dot(normal, edge.bow), -dot(normal, curve[2]) / speed2 * dot(curve[1], edge.bow),
+            dot(cross(curve[1], normal), edge.bow) / std::sqrt(speed2)};
 }
 
 /// One condition on the shapes at both ends of an edge: the sum of factors times their numbers, and a constant, is to be 0.
@@ -224,12 +236,15 @@ class Solve {
     Block blockOf(const Edge& edge) const {
         Block block{{edge.vertices[0], edge.vertices[1]}};
         FieldEnd ends[2][kNumbers];
+        BowEnd bow[2];
+        double widenings[2];
         for (const int end : {0, 1}) {
             const Vertex& vertex = m_graph.vertices[edge.vertices[end]];
             const double sign = end ? edge.sign : 1;
             const auto d = derivativesAt(*edge.curve, end);
             const Passage passage(vertex, d[1], d[2]);
             for (int k = 0; k < kNumbers; ++k) ends[end][k] = fieldEndOf(only(k), passage, sign);
+            bow[end] = bowEndOf(edge, vertex, d, end), widenings[end] = edge.wideningAt(d[1]);
             const int number = static_cast<int>(&edge - m_graph.edges.data());
             if (!vertex.isFixed) addCurve(block, end, askedAt(vertex, number, end));
         }
@@ -243,32 +258,44 @@ class Solve {
                 constexpr double kMirror = 1e3;
                 block.add(turn, kMirror), block.add(bend, kMirror);
             }
-        // The tilt's third derivative, and the second one of the curvature across.
+        // The tilt's third derivative, and the second one of the curvature across. Where the former leaves a choice, as on half a ring, the
+        // tilt changes evenly.
         const double root = std::sqrt(0.15), length = edge.length / m_size;
         const double places[] = {0.5 - root, 0.5, 0.5 + root}, weights[] = {5. / 18, 8. / 18, 5. / 18};
         for (int g = 0; g < 3; ++g) {
-            const double t = places[g], t2 = t * t;
+            const double t = places[g], t2 = t * t, t3 = t2 * t;
             const double third[] = {-60 + 360 * t - 360 * t2, -36 + 192 * t - 180 * t2, -9 + 36 * t - 30 * t2,
-                                    60 - 360 * t + 360 * t2,  -24 + 168 * t - 180 * t2, 3 - 24 * t + 30 * t2};
-            Row row;
-            for (const int end : {0, 1}) {
-                row.constant += third[3 * end] * edge.tilts[end][0];
-                for (int k = 0; k < kNumbers; ++k)
-                    row.factors[kNumbers * end + k] =
-                        third[3 * end + 1] * ends[end][k].turn + third[3 * end + 2] * ends[end][k].bend;
-            }
-            block.add(row, std::sqrt(weights[g]) / length);
+                                    60 - 360 * t + 360 * t2,  -24 + 168 * t - 180 * t2, 3 - 24 * t + 30 * t2},
+                         second[] = {-60 * t + 180 * t2 - 120 * t3, -36 * t + 96 * t2 - 60 * t3,
+                                     1 - 9 * t + 18 * t2 - 10 * t3, 60 * t - 180 * t2 + 120 * t3,
+                                     -24 * t + 84 * t2 - 60 * t3,   3 * t - 12 * t2 + 10 * t3};
+            const auto add = [&](const double* derivative, double weight) {
+                Row row;
+                for (const int end : {0, 1}) {
+                    const double* its = derivative + 3 * end;
+                    row.constant += its[0] * (edge.tilts[end][0] - edge.leans[end][0]) -
+                                    its[1] * edge.leans[end][1] - its[2] * edge.leans[end][2];
+                    for (int k = 0; k < kNumbers; ++k)
+                        row.factors[kNumbers * end + k] =
+                            its[1] * ends[end][k].turn + its[2] * ends[end][k].bend;
+                }
+                block.add(row, weight * std::sqrt(weights[g]) / length);
+            };
+            constexpr double kEven = 0.01;
+            add(third, 1), add(second, kEven);
         }
         for (const double t : {0.5 - std::sqrt(1. / 12), 0.5 + std::sqrt(1. / 12)}) {
             const double second[] = {-6 + 12 * t, -4 + 6 * t, 6 - 12 * t, -2 + 6 * t};
             Row row;
-            const double widening = edge.widths[1] - edge.widths[0];
-            for (const int end : {0, 1})
+            for (const int end : {0, 1}) {
+                const double value = second[2 * end], slope = second[2 * end + 1];
+                row.constant -= value * bow[end].part + slope * bow[end].change;
                 for (int k = 0; k < kNumbers; ++k)
                     row.factors[kNumbers * end + k] =
-                        (second[2 * end] * edge.widths[end] + second[2 * end + 1] * widening) *
-                            ends[end][k].across +
-                        second[2 * end + 1] * edge.widths[end] * ends[end][k].change;
+                        (value * edge.widths[end] + slope * widenings[end]) * ends[end][k].across +
+                        slope *
+                            (edge.widths[end] * ends[end][k].change - bow[end].byTilt * ends[end][k].turn);
+            }
             block.add(row, std::sqrt(0.5) * m_size);
         }
         return block;
@@ -356,7 +383,10 @@ void setFields(const Graph& graph, Edge& edge) {
         const FieldEnd field = fieldEndOf(vertex.shape, passage, sign);
         const Form II = bendOf(vertex.shape);
         edge.tilts[end][1] = field.turn, edge.tilts[end][2] = field.bend;
-        edge.across[end][0] = field.across, edge.across[end][1] = field.change;
+        const BowEnd bow = bowEndOf(edge, vertex, d, end);
+        edge.rest[end][0] = edge.widths[end] * field.across - bow.part;
+        edge.rest[end][1] = edge.widths[end] * field.change + edge.wideningAt(d[1]) * field.across -
+                            bow.change - bow.byTilt * field.turn;
 
         // What its curves contradict can't be asked of the faces.
         constexpr double kNoAngle = 1e-4, kNoBend = 1e-3;
@@ -369,6 +399,112 @@ void setFields(const Graph& graph, Edge& edge) {
                                     (way[0] * way[0] + way[1] * way[1]));
         }
         edge.doubtOfBend[end] = !vertex.isFixed && off * edge.length > kNoBend ? off : 0;
+    }
+}
+
+/// How curves that cross an edge bend at its end, times their width: along the edge, and along its normal. Nothing where none do.
+std::optional<Flat> crossingBend(const Graph& graph, const Edge& edge, int end) {
+    const Vertex& vertex = graph.vertices[edge.vertices[end]];
+    const auto own = derivativesAt(*edge.curve, end);
+    const double speed2 = own[1].length2();
+    const Vector along = own[1] / std::sqrt(speed2), normal = (end ? edge.sign : 1) * vertex.normal;
+    const double ownBend = dot(own[2], normal) / speed2;
+    Flat sum{};
+    double weight = 0;
+    for (const auto& [other, isEnd] : vertex.ends) {
+        const auto d = derivativesAt(*graph.edges[other].curve, isEnd);
+        const double its2 = d[1].length2(), cosine = dot(d[1], along) / std::sqrt(its2),
+                     across = 1 - cosine * cosine;
+        constexpr double kAcross = 0.25;
+        if (across < kAcross) continue;
+        const Vector bend = (d[2] - dot(d[2], d[1]) / its2 * d[1]) / its2;
+        sum[0] += dot(bend, along), sum[1] += dot(bend, normal) - cosine * cosine * ownBend;
+        weight += across;
+    }
+    if (!(weight > 0)) return std::nullopt;
+    return Flat{edge.widths[end] * sum[0] / weight, edge.widths[end] * sum[1] / weight};
+}
+
+/// Curves across an edge bend towards the same side all along it, as rings do that are carried along a line. Or they turn with it, as lines
+/// do that are carried round a ring: then there is nothing to tell. What they do at both ends shows which.
+Vector bowOf(const Graph& graph, const Edge& edge) {
+    if (edge.neighbour || edge.sheet) return {};
+    Flat bends[2];
+    Vector bows[2];
+    for (const int end : {0, 1}) {
+        const auto its = crossingBend(graph, edge, end);
+        if (!its) return {};
+        bends[end] = *its;
+        Vector along = derivativesAt(*edge.curve, end)[1];
+        along.normalize();
+        bows[end] = bends[end][0] * along +
+                    bends[end][1] * (end ? edge.sign : 1) * graph.vertices[edge.vertices[end]].normal;
+    }
+    const double stays = (bows[1] - bows[0]).length2(),
+                 turns = std::pow(bends[1][0] - bends[0][0], 2) + std::pow(bends[1][1] - bends[0][1], 2);
+    if (!(stays + turns > 0)) return {};
+    const double share = turns * turns / (stays * stays + turns * turns);
+    return share / 2 * (bows[0] + bows[1]);
+}
+
+/// Which way curves leave an edge at its end, to the side on which its normal turns left. 0 where none do.
+Vector crossingWay(const Graph& graph, const Edge& edge, int end) {
+    const Vertex& vertex = graph.vertices[edge.vertices[end]];
+    Vector along = derivativesAt(*edge.curve, end)[1], sum;
+    along.normalize();
+    const Vector left = cross((end ? edge.sign : 1) * vertex.normal, along);
+    for (const auto& [other, isEnd] : vertex.ends) {
+        Vector way = derivativesAt(*graph.edges[other].curve, isEnd)[1];
+        way.normalize();
+        const double across = dot(way, left);
+        constexpr double kAcross = 0.5;
+        if (std::abs(across) > kAcross) sum += across < 0 ? -way : way;
+    }
+    sum.normalize();
+    return sum;
+}
+
+void findLeans(const Graph& graph, Edge& edge) {
+    edge.keepsWay = 0;
+    for (auto& lean : edge.leans) std::ranges::fill(lean, 0);
+    if (edge.neighbour || edge.sheet || edge.isInMirror || hardlyTurns(*edge.curve)) return;
+    Vector turned[2];
+    for (const int end : {0, 1}) {
+        edge.ways[end] = crossingWay(graph, edge, end);
+        if (!(edge.ways[end].length2() > 0)) return;
+        Vector along = derivativesAt(*edge.curve, end)[1];
+        along.normalize();
+        const Vector normal = (end ? edge.sign : 1) * graph.vertices[edge.vertices[end]].normal;
+        turned[end] = {dot(edge.ways[end], along), dot(edge.ways[end], normal),
+                       dot(edge.ways[end], cross(normal, along))};
+    }
+    const double stays = (edge.ways[1] - edge.ways[0]).length2(), turns = (turned[1] - turned[0]).length2();
+    if (!(stays + turns > 0)) return;
+    edge.keepsWay = 1;
+    const auto leanAt = [&](double t) {
+        return edge.leanAt(t, derivativesAt(*edge.curve, t), edge.frames->at(t));
+    };
+    constexpr int kSteps = 8;
+    for (int k = 0; k <= kSteps; ++k) {  // no way may run along the edge
+        const double t = double(k) / kSteps;
+        Vector along = derivativesAt(*edge.curve, t)[1],
+               way = edge.ways[0] + t * (edge.ways[1] - edge.ways[0]);
+        along.normalize(), way.normalize();
+        constexpr double kAcross = 0.4, kFar = 1.5;
+        const double even = std::lerp(edge.tilts[0][0], edge.tilts[1][0], t);
+        if (cross(along, way).length() < kAcross || std::abs(leanAt(t)[0] - even) > kFar) {
+            edge.keepsWay = 0;
+            return;
+        }
+    }
+    edge.keepsWay = turns * turns / (stays * stays + turns * turns);
+    for (const int end : {0, 1}) {
+        constexpr double kStep = 1e-3;
+        const double step = end ? -kStep : kStep;
+        const auto here = leanAt(end);
+        edge.leans[end][0] = here[0], edge.leans[end][1] = here[1];
+        edge.leans[end][2] =
+            (4 * leanAt(end + step)[1] - leanAt(end + 2 * step)[1] - 3 * here[1]) / (2 * step);
     }
 }
 
@@ -432,6 +568,8 @@ void Graph::findShapes() {
     qxUtil::parallelFor(edges.size(), 8, [this](size_t i) {
         edges[i].findTilts(vertices);
         edges[i].isInMirror = isInMirror(*this, edges[i]);
+        edges[i].bow = bowOf(*this, edges[i]);
+        findLeans(*this, edges[i]);
     });
     Solve(*this).run();
     qxUtil::parallelFor(edges.size(), 8, [this](size_t i) { setFields(*this, edges[i]); });

@@ -50,7 +50,7 @@ Sparse differences(int countU, int countV, int timesU, int timesV) {
 }  // namespace
 
 std::shared_ptr<const Sheet> Sheet::through(std::span<const Point> places, const Vector& up,
-                                            double tolerance) {
+                                            double tolerance, double leastUpright) {
     if (places.size() < 3 || !(up.length() > 0)) return nullptr;
     const std::shared_ptr<Sheet> sheet(new Sheet);
     sheet->m_up = up, sheet->m_up.normalize();
@@ -69,7 +69,7 @@ std::shared_ptr<const Sheet> Sheet::through(std::span<const Point> places, const
     sheet->m_origin = places[0] + (low[0] - beside) * sheet->m_x + (low[1] - beside) * sheet->m_y;
 
     constexpr int kFewCells = 12, kManyCells = 48;
-    constexpr double kTooFar = 0.01, kTooSteep = 0.25;
+    constexpr double kTooFar = 0.01;
     double off = HUGE_VAL;
     for (int cells = kFewCells; cells <= kManyCells && off > tolerance; cells *= 2)
         off = sheet->fit(places, cells, tolerance);
@@ -78,7 +78,7 @@ std::shared_ptr<const Sheet> Sheet::through(std::span<const Point> places, const
         double uv[2];
         sheet->parametersAt(place, uv);
         const auto ground = groundOn(*sheet->m_surface, uv, JointOrder::Tangent);
-        return !ground || std::abs(dot(ground->normal, sheet->m_up)) < kTooSteep;
+        return !ground || std::abs(dot(ground->normal, sheet->m_up)) < leastUpright;
     });
     return isSteep ? nullptr : sheet;
 }

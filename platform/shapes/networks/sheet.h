@@ -10,9 +10,11 @@ namespace curvenet {
 
 class Sheet {
  public:
-    /// Places along the curves, seen from `up`. Null where there is no such surface, or it would stand too steeply.
+    /// Places along the curves, seen from `up`. Null where there is no such surface, or its normals lean over so far that their part
+    /// upwards is less than `leastUpright`.
     static std::shared_ptr<const Sheet> through(std::span<const qxLinear::Point> places,
-                                                const qxLinear::Vector& up, double tolerance);
+                                                const qxLinear::Vector& up, double tolerance,
+                                                double leastUpright);
 
     qxLinear::Point below(const qxLinear::Point& place) const;
     /// How it lies below a place of a curve. Where the curve isn't quite on it, the ground leans over to that.
