@@ -1,6 +1,8 @@
 // Construction history survives a file: what was made from curves still follows them.
 #include "commands/commands.h"
 
+#include <numeric>
+
 #include "../meshes/bodies.h"
 #include "../scene/shapes.h"
 #include "application/change.h"
@@ -26,6 +28,7 @@
 #include "fixture.h"
 #include "geometry/meshes/meshes.h"
 #include "geometry/trims/stages.h"
+#include "geometry/trims/trim_records.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
@@ -240,6 +243,47 @@ TEST_F(StoredHistory, TrimsStillFollowBlendCurvesThatRestOnTheirSurface) {
     ASSERT_LT(moved, 40);
     reopen();
     EXPECT_NEAR(areaWithEndAt(3.5), moved, 1e-2);
+}
+
+/// By that it finds its region again when the curves come back, whatever else has changed on the surface.
+TEST_F(StoredHistory, TrimsKnowHowTheirCurvesRanWhenTheyWerePicked) {
+    const double corners[][3] = {{-5, -5, 0}, {5, -5, 0}, {-5, 5, 0}};
+    Dag_node* const sheet = DAG_new_surface_node(zq_srf_pln(corners[0], corners[1], corners[2]), "sheet");
+    DAG_insert_beside(VO_getWorld(), sheet);
+    Dag_node* const ring = circle(1, 2, "ring");
+    auto made = std::make_unique<Project>();
+    made->curves = {MoContact(DagNodeInstance(ring))}, made->surface = sheet;
+    MO_Command* const project = MO_cmd_add(Project::kNumber, std::move(made));
+    ASSERT_TRUE(MO_cmd_install(project));
+    ASSERT_EQ(MO_cmd_execute(project), 0);
+    const zq_surface* const plane = DAG_get_zq_surface(sheet);
+    const std::pair middle(std::midpoint(plane->u.start(), plane->u.end()),
+                           std::midpoint(plane->v.start(), plane->v.end()));
+    ASSERT_TRUE(mo_trim_node_with_picks(sheet, TrimSide::Discard, {&middle, 1}));
+    DagTransform aside;
+    aside.translation[0] = 3;
+    DAG_transform_set(ring, aside);
+    MSG_send_dag_modified(ring);
+    MSG_send_update();
+
+    /// Where the region's point and its curve were: now, and when it was picked.
+    const auto known = [] {
+        std::vector<double> all;
+        const trim_selector& pick =
+            DAG_get_spline_surface(find("sheet"))->trimInfo->stages.at(0)->picks.at(0);
+        for (const trim_selector* each : {&pick, pick.asPicked.get()}) {
+            if (!each) continue;
+            all.insert(all.end(), {each->u, each->v});
+            for (const auto& [curve, ranges, course] : each->edges)
+                all.insert(all.end(), {course.start[0], course.start[1], course.bulge});
+        }
+        return all;
+    };
+    const std::vector<double> before = known();
+    ASSERT_EQ(before.size(), 10U);
+    ASSERT_GT(std::abs(before[0] - before[5]), 0.01);
+    reopen();
+    EXPECT_EQ(known(), before);
 }
 
 TEST_F(StoredHistory, OpeningsThatWereCutOneByOneStillFollowTogether) {
