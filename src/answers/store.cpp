@@ -24,8 +24,7 @@ void hpfStoreWindows(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreBookmarkGroups(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreBookmarks(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreHardwareShading(hpfWriteInterface& out, VO_Universe& universe);
-void hpfStoreCommands(hpfWriteInterface& out, VO_Universe& universe);
-void hpfStoreBlendCurves(hpfWriteInterface& out, VO_Universe& universe);
+void hpfStoreHistory(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreImagePlanes(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreCanvases(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreSets(hpfWriteInterface& out, VO_Universe& universe);
@@ -64,8 +63,7 @@ static constinit const hpfStoreRow rows[] = {
     {hpfStep::Windows, hpfStoreWindows},
     {hpfStep::Sets, hpfStoreSets},
     {hpfStep::Actions, hpfStoreActions},
-    {hpfStep::Commands, hpfStoreCommands},
-    {hpfStep::BlendNetwork, hpfStoreBlendCurves},
+    {hpfStep::History, hpfStoreHistory},
     {hpfStep::ViewBookmarkGroups, hpfStoreBookmarkGroups},
     {hpfStep::ViewBookmarks, hpfStoreBookmarks},
     {hpfStep::PrintPreviewBookmarks, hpfStorePrintPreviews},

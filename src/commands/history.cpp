@@ -111,11 +111,13 @@ MO_Command* MO_cmd_find(const Dag_node* node, NodeUse use, int kind, const MO_Co
 }
 
 MO_Command* MO_cmd_find_by_type(int kind, const MO_Command* after) {
+    MO_Command* eldest = nullptr;
     for (MO_Command* command : MO_commands()) {
-        const bool isBehind = !after || command->age() > after->age();
-        if (isBehind && command->row.number == kind && command->object->validate() == 0) return command;
+        const bool isNext =
+            (!after || command->age() > after->age()) && (!eldest || command->age() < eldest->age());
+        if (isNext && command->row.number == kind && command->object->validate() == 0) eldest = command;
     }
-    return nullptr;
+    return eldest;
 }
 
 MO_Command* MO_cmd_find_by_serial(uint32_t serial) {

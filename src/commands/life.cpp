@@ -92,7 +92,6 @@ void putInList(MO_Command* command) {
     command->list = VO_getCommandList();
     command->place = command->list->all.size();
     command->list->all.push_back(command);
-    command->becomeYoungest();
 }
 
 void takeFromList(MO_Command* command) {
@@ -200,6 +199,7 @@ bool MO_cmd_install(MO_Command* command) {
     }
     command->object->declare();
     putInList(command);
+    command->becomeYoungest();
     qxHearthBase::runCommand<PresenceCommand>(command, true);
     MSG_send_cmd_install(command);
     return true;

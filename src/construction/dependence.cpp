@@ -352,7 +352,7 @@ bool Dependent::isActing() const {
 /// In a circle of dependents the elder ones don't follow the younger: that might never end.
 bool Dependent::isElderInLoop(const Dependent& atWork) const {
     const bool isInLoop = m_loop && m_loop == atWork.m_loop && m_mark.search == atWork.m_mark.search;
-    return isInLoop && !goesRound() && isElder(this, &atWork);
+    return isInLoop && !goesRound() && !atWork.goesRound() && isElder(this, &atWork);
 }
 
 void Dependent::touch() {

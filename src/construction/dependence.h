@@ -73,8 +73,8 @@ class Dependent {
     virtual void inputChanged(const DependenceLink& input) {}
     /// False: it stays as it is for now, however stale. Who changes that calls Dependence::wake.
     virtual bool mayRun() const { return true; }
-    /// In a circle it follows the younger ones as well. Good for what finds its place after a few rounds: the update ends those that
-    /// don't.
+    /// In a circle it follows the younger ones as well, and the elder ones follow it. Good for what finds its place after a few rounds:
+    /// the update ends those that don't.
     virtual bool goesRound() const { return false; }
     /// Somebody sees what it makes. It runs for them, and for those that depend on it.
     virtual bool isShown() const { return true; }

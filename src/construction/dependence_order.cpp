@@ -144,8 +144,10 @@ class Dependence::Search {
             found.push_back(vertex.dependent);
         } while (!isFirst);
         for (size_t i = start; i < found.size(); ++i) found[i]->m_loopSize = found.size() - start;
-        std::sort(found.begin() + static_cast<ptrdiff_t>(start), found.end(),
-                  [](Dependent* a, Dependent* b) { return isElder(b, a); });
+        // Those that go round come before the others.
+        std::sort(found.begin() + static_cast<ptrdiff_t>(start), found.end(), [](Dependent* a, Dependent* b) {
+            return a->goesRound() == b->goesRound() ? isElder(b, a) : b->goesRound();
+        });
     }
 
     Dependence& m_graph;

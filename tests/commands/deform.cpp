@@ -121,6 +121,26 @@ TEST_F(DeformRigs, ResultsLieBesideReflectedTargets) {
     EXPECT_EQ(MO_symm_parent(result), MO_symm_parent(target));
 }
 
+/// The second one has nothing to do when the first one makes the same again.
+TEST_F(DeformRigs, ShowTheLastOfSeveralInARow) {
+    const auto lifted = [](Dag_node* target) {
+        auto made = std::make_unique<Deform>();
+        made->rig = DeformRig::Lattice, made->lattices.resize(1);
+        made->lattices[0].moves.assign(64, {0, 0, 7});
+        return &install(std::move(made), {target});
+    };
+    Dag_node* const panel = patches()[0];
+    Deform* const first = lifted(panel);
+    Deform* const second = lifted(first->results()[0]);
+    MO_cmd_execute(first->command());
+    MSG_send_update();
+    EXPECT_TRUE(DAG_get_disp_invisible(panel));
+    EXPECT_TRUE(DAG_get_disp_invisible(first->results()[0]));
+    EXPECT_FALSE(DAG_get_disp_invisible(second->results()[0]));
+    second->setShown(true, false);
+    EXPECT_FALSE(DAG_get_disp_invisible(first->results()[0]));
+}
+
 TEST_F(DeformRigs, SurfacesFollowTheirDriversAndStayJoined) {
     const std::vector<Dag_node*> panel = patches();
     Dag_node *driver = line({0, 100, 0}, {400, 100, 0}), *fixed = line({0, 0, 0}, {400, 0, 0});

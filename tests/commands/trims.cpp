@@ -4,6 +4,7 @@
 #include <optional>
 #include <random>
 
+#include "animation/constraints/constraints.h"
 #include "application/change.h"
 #include "application/tolerances.h"
 #include "commands/commands.h"
@@ -198,6 +199,17 @@ TEST_F(Holes, FollowTheirCurvesAgainAfterAnUndo) {
     undo();
     widen(hole.ring, 2);
     EXPECT_NEAR(area(), 100 - 2 * M_PI, 1e-2);
+}
+
+/// The sheet is held by the curve that it is cut along: it moves after the hole was made anew for the curve's new place.
+TEST_F(Holes, StayWhenTheirCurveTakesTheSheetAlong) {
+    const Hole hole = cut(3.5, 0, 1);
+    ASSERT_TRUE(CN_make_constraint(CN_Kind::Point, sheet, hole.ring));
+    for (const double x : {1., -2.}) {
+        move(hole.ring, x, 0);
+        EXPECT_NEAR(DAG_transform_get(sheet).translation[0], x, 1e-9);
+        EXPECT_NEAR(area(), 100 - M_PI, 1e-2) << x;
+    }
 }
 
 TEST_F(Holes, GoOnWithoutALaterOneThatWasUndone) {

@@ -1,6 +1,8 @@
 // Construction history survives a file: what was made from curves still follows them.
 #include "commands/commands.h"
 
+#include <numeric>
+
 #include "../meshes/bodies.h"
 #include "../scene/shapes.h"
 #include "application/change.h"
@@ -15,6 +17,7 @@
 #include "commands/surfaces/project.h"
 #include "commands/surfaces/revolve.h"
 #include "commands/surfaces/skin.h"
+#include "construction/blends/blend_curves.h"
 #include "construction/points/points_in_space.h"
 #include "construction/points/points_on_nodes.h"
 #include "display/entities/shown.h"
@@ -25,6 +28,7 @@
 #include "fixture.h"
 #include "geometry/meshes/meshes.h"
 #include "geometry/trims/stages.h"
+#include "geometry/trims/trim_records.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
@@ -203,6 +207,83 @@ TEST_F(StoredHistory, TrimsStillFollowTheirCurves) {
     MO_cmd_execute(MO_cmd_find(find("wall"), NodeUse::Made, Extrude::kNumber));
     EXPECT_NEAR(zq_area_srf(DAG_get_zq_surface(find("wall")), 1e-6), 40, 1e-6)
         << "it stands on the whole line, which was there before the hole";
+}
+
+/// The curve rests on the sheet, which is cut along its shadow: whoever came later follows who came first.
+TEST_F(StoredHistory, TrimsStillFollowBlendCurvesThatRestOnTheirSurface) {
+    const double corners[][3] = {{-5, -5, 0}, {5, -5, 0}, {-5, 5, 0}};
+    Dag_node* const sheet = DAG_new_surface_node(zq_srf_pln(corners[0], corners[1], corners[2]), "sheet");
+    DAG_insert_beside(VO_getWorld(), sheet);
+    const auto share = [&](double u, double v) {
+        const zq_surface* plane = DAG_get_zq_surface(sheet);
+        return std::pair(std::lerp(plane->u.start(), plane->u.end(), u),
+                         std::lerp(plane->v.start(), plane->v.end(), v));
+    };
+    MO_Blend_Curve* const line = MO_blend_curve_create();
+    MO_Blend_Curve_Pt* const start = MO_blend_curve_append(line, {-5, 0, 0});
+    MO_blend_curve_append(line, {9, 0, 3});
+    const auto [u, v] = share(0, 0.5);
+    ASSERT_TRUE(MO_blend_point_attach(start, new qxDMD::SurfacePoint(DagNodeInstance(sheet), u, v)));
+    MSG_send_update();
+    auto made = std::make_unique<Project>();
+    made->curves = {MoContact(DagNodeInstance(line->node))}, made->surface = sheet;
+    MO_Command* const project = MO_cmd_add(Project::kNumber, std::move(made));
+    ASSERT_TRUE(MO_cmd_install(project));
+    ASSERT_EQ(MO_cmd_execute(project), 0);
+    const std::pair below = share(0.5, 0.2);
+    ASSERT_TRUE(mo_trim_node_with_picks(sheet, TrimSide::Discard, {&below, 1}));
+
+    const auto areaWithEndAt = [](double y) {
+        MO_blend_point_set_position(MO_blend_curve_first()->points.back().get(), {9, y, 3});
+        MSG_send_update();
+        return zq_mp_area_fac(DAG_get_first_trim_region(find("sheet")), 1e-6);
+    };
+    const double moved = areaWithEndAt(3.5);
+    ASSERT_NEAR(areaWithEndAt(0), 50, 1e-2);
+    ASSERT_LT(moved, 40);
+    reopen();
+    EXPECT_NEAR(areaWithEndAt(3.5), moved, 1e-2);
+}
+
+/// By that it finds its region again when the curves come back, whatever else has changed on the surface.
+TEST_F(StoredHistory, TrimsKnowHowTheirCurvesRanWhenTheyWerePicked) {
+    const double corners[][3] = {{-5, -5, 0}, {5, -5, 0}, {-5, 5, 0}};
+    Dag_node* const sheet = DAG_new_surface_node(zq_srf_pln(corners[0], corners[1], corners[2]), "sheet");
+    DAG_insert_beside(VO_getWorld(), sheet);
+    Dag_node* const ring = circle(1, 2, "ring");
+    auto made = std::make_unique<Project>();
+    made->curves = {MoContact(DagNodeInstance(ring))}, made->surface = sheet;
+    MO_Command* const project = MO_cmd_add(Project::kNumber, std::move(made));
+    ASSERT_TRUE(MO_cmd_install(project));
+    ASSERT_EQ(MO_cmd_execute(project), 0);
+    const zq_surface* const plane = DAG_get_zq_surface(sheet);
+    const std::pair middle(std::midpoint(plane->u.start(), plane->u.end()),
+                           std::midpoint(plane->v.start(), plane->v.end()));
+    ASSERT_TRUE(mo_trim_node_with_picks(sheet, TrimSide::Discard, {&middle, 1}));
+    DagTransform aside;
+    aside.translation[0] = 3;
+    DAG_transform_set(ring, aside);
+    MSG_send_dag_modified(ring);
+    MSG_send_update();
+
+    /// Where the region's point and its curve were: now, and when it was picked.
+    const auto known = [] {
+        std::vector<double> all;
+        const trim_selector& pick =
+            DAG_get_spline_surface(find("sheet"))->trimInfo->stages.at(0)->picks.at(0);
+        for (const trim_selector* each : {&pick, pick.asPicked.get()}) {
+            if (!each) continue;
+            all.insert(all.end(), {each->u, each->v});
+            for (const auto& [curve, ranges, course] : each->edges)
+                all.insert(all.end(), {course.start[0], course.start[1], course.bulge});
+        }
+        return all;
+    };
+    const std::vector<double> before = known();
+    ASSERT_EQ(before.size(), 10U);
+    ASSERT_GT(std::abs(before[0] - before[5]), 0.01);
+    reopen();
+    EXPECT_EQ(known(), before);
 }
 
 TEST_F(StoredHistory, OpeningsThatWereCutOneByOneStillFollowTogether) {

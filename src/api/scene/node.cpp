@@ -48,7 +48,7 @@ VoStatusCode VoDagNode::deleteObject() {
         return fail(20001);
     }
     DAG_delete_node(node);
-    performUpdateIfPending();
+    performUpdate();  // what read it may go on with others, or with its next instance
     return kSuccess;
 }
 

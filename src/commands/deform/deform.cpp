@@ -12,6 +12,7 @@
 #include "base/os/tasks.h"
 #include "base/rounding.h"
 #include "commands/commands.h"
+#include "commands/history.h"
 #include "geometry/meshes/meshes.h"
 #include "geometry/meshes/tessellation.h"
 #include "geometry/world_copies.h"
@@ -289,6 +290,21 @@ void Deform::setShown(bool targets, bool both) {
     showTargetsOrResults();
 }
 
+namespace {
+
+/// Another rig goes on from there, and shows its own result instead. It needn't run each time, and hide this one again.
+bool isSeenFurtherOn(const Dag_node* result) {
+    return std::ranges::any_of(MO_cmd_users(result, NodeUse::Read), [=](const MO_Command* user) {
+        const auto* other = dynamic_cast<const Deform*>(user->object.get());
+        return other && takesPlaceOfTargets(other->rig) && !other->showsTargets && !other->showsBoth &&
+               std::ranges::any_of(other->targets, [=](const DeformTarget& target) {
+                   return target.node->node() == result && !target.results.empty();
+               });
+    });
+}
+
+}  // namespace
+
 void Deform::showTargetsOrResults() {
     if (!takesPlaceOfTargets(rig)) return;
     const auto see = [](Dag_node* node, bool isSeen) {
@@ -298,7 +314,8 @@ void Deform::showTargetsOrResults() {
     const qxHearthBase::RecordsStay stay;
     std::vector<Dag_node*> drawn;
     for (const DeformTarget& target : targets) drawn.push_back(target.node->node());
-    for (Dag_node* result : results()) see(result, !showsTargets || showsBoth);
+    for (Dag_node* result : results())
+        if (!isSeenFurtherOn(result)) see(result, !showsTargets || showsBoth);
     for (Dag_node* target : drawn) {
         see(target, showsTargets || showsBoth);
         if (!DAG_is_deleted(target)) DAG_set_templated(target, showsBoth || !showsTargets);

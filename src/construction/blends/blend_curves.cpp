@@ -500,7 +500,6 @@ void VO_mergeBlends(VO_Merge& merge) {
     if (!merge.source.blends) return;
     for (const auto& [age, curve] : std::exchange(merge.source.blends->curves, {})) {
         curve->moveTo(*VO_getDependence());
-        curve->becomeYoungest();
         putInList(curve.get());
     }
 }

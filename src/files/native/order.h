@@ -29,8 +29,7 @@ enum class hpfStep : uint8_t {
     Windows,
     Sets,
     Actions,  ///< these two before what programs' commands may name; curves of values, and what runs along curves
-    Commands,
-    BlendNetwork,
+    History,                ///< commands and blend curves, in the order of their age
     ViewBookmarkGroups,     ///< these two not with active objects only, except for publishing
     ViewBookmarks,          //
     PrintPreviewBookmarks,  ///< not with active objects only

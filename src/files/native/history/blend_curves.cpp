@@ -4,10 +4,10 @@
 #include <algorithm>
 
 #include "display/entities/displayables.h"
+#include "files/native/history/dependents.h"
 #include "files/native/history/points.h"
 #include "files/native/interfaces.h"
 #include "files/native/registry.h"
-#include "universe/universe.h"
 
 using Pt = MO_Blend_Curve_Pt;
 
@@ -42,17 +42,14 @@ const hpfPacketKind curves("qx.ht.cmd.blendCurve", readCurve);
 
 }  // namespace
 
-void hpfStoreBlendCurves(hpfWriteInterface& out, VO_Universe& universe) {
-    if (!universe.blends) return;
-    for (const auto& [age, curve] : universe.blends->curves) {
-        if (!isStored(out, *curve)) continue;
-        out.io.startPacket(curves.name, curve.get());
-        out.io.writeReference(curve->node);
-        out.io(curve->isStale(), *curve);
-        out.io(static_cast<uint64_t>(curve->points.size()));
-        for (const auto& point : curve->points) out.io(point->place, *point);
-        out.io.chunk();
-        out.io.writeReference(out.io.isReferenceDefined(curve->plane) ? curve->plane : nullptr);
-        out.io.endPacket();
-    }
+void hpfStoreBlendCurve(hpfWriteInterface& out, MO_Blend_Curve& curve) {
+    if (!isStored(out, curve)) return;
+    out.io.startPacket(curves.name, &curve);
+    out.io.writeReference(curve.node);
+    out.io(curve.isStale(), curve);
+    out.io(static_cast<uint64_t>(curve.points.size()));
+    for (const auto& point : curve.points) out.io(point->place, *point);
+    out.io.chunk();
+    out.io.writeReference(out.io.isReferenceDefined(curve.plane) ? curve.plane : nullptr);
+    out.io.endPacket();
 }

@@ -8,6 +8,7 @@
 
 #include "commands/moved_results.h"
 #include "display/entities/displayables.h"
+#include "files/native/history/dependents.h"
 #include "files/native/interfaces.h"
 #include "files/native/packet_file.h"
 #include "files/native/registry.h"
@@ -116,27 +117,20 @@ const hpfPacketKind commands("qx.ht.command", readCommand);
 
 }  // namespace
 
-void hpfStoreCommands(hpfWriteInterface& out, VO_Universe& universe) {
-    // Each gets its age when it is read, and where they go in circles the eldest runs first: a trim and what it is drawn with.
-    std::vector<MO_Command*> byAge;
-    for (MO_Command* command : MO_commands()) byAge.push_back(command);
-    std::ranges::stable_sort(byAge, {}, &MO_Command::age);
-    for (MO_Command* command : byAge) {
-        if (!isStored(out, *command)) continue;
-        out.io.startPacket(commands.name, command);
-        const bool hasPlainGap = makesPlainSurfaces(*command);
-        const std::vector<BaseCommand::PickedPlace> places = command->object->pickedPlaces();
-        out.io(command->row.number + kList * command->object->formerLists() +
-               (hasPlainGap ? kWithPlainGap : 0) + (command->hasTurnedInputs ? kWithTurnedInputs : 0) +
-               (places.empty() ? 0 : kWithPlaces));
-        settings(out.io, *command);
-        if (hasPlainGap) out.io(command->plainGap);
-        if (!places.empty()) {
-            out.io(static_cast<uint64_t>(places.size()));
-            for (const auto& [input, place] : places) out.io(input, place);
-        }
-        out.io(command->isStale());
-        command->object->write(out.io);
-        out.io.endPacket();
+void hpfStoreCommand(hpfWriteInterface& out, MO_Command& command) {
+    if (!isStored(out, command)) return;
+    out.io.startPacket(commands.name, &command);
+    const bool hasPlainGap = makesPlainSurfaces(command);
+    const std::vector<BaseCommand::PickedPlace> places = command.object->pickedPlaces();
+    out.io(command.row.number + kList * command.object->formerLists() + (hasPlainGap ? kWithPlainGap : 0) +
+           (command.hasTurnedInputs ? kWithTurnedInputs : 0) + (places.empty() ? 0 : kWithPlaces));
+    settings(out.io, command);
+    if (hasPlainGap) out.io(command.plainGap);
+    if (!places.empty()) {
+        out.io(static_cast<uint64_t>(places.size()));
+        for (const auto& [input, place] : places) out.io(input, place);
     }
+    out.io(command.isStale());
+    command.object->write(out.io);
+    out.io.endPacket();
 }

@@ -61,12 +61,20 @@ void fields(Io& io, TrimEdgeRange& range) {
     io("increasing", range.increasing);
 }
 template <class Io>
+void fields(Io& io, TrimCourse& course) {
+    io("start", course.start);
+    io("end", course.end);
+    io("bulge", course.bulge);
+    io("inside", course.inside, Range(CosInside::Unknown, CosInside::Right));
+}
+template <class Io>
 void fields(Io& io, trim_selector::Edge& edge) {
     if constexpr (Io::isReading)
         edge.curve = KnownCurve(io.template lookAtReference<MO_Curve_on_Surface>());
     else
         io.writeReference(edge.curve);
     io("ranges", edge.ranges);
+    io("course", edge.course, Since(2));
 }
 
 namespace {
@@ -76,6 +84,10 @@ struct FiledPick {
     trim_selector pick;
     TrimSide side = TrimSide::Keep;
     int32_t stage = 0;  ///< counts from 0
+    bool tellsCourses = false;
+    // As it was when somebody picked it
+    double firstU = 0, firstV = 0;
+    std::vector<trim_selector::Edge> firstEdges = {};
 };
 template <class Io>
 void fields(Io& io, FiledPick& filed) {
@@ -84,6 +96,29 @@ void fields(Io& io, FiledPick& filed) {
     io("side", filed.side);
     io("stage", filed.stage);
     io("edges", filed.pick.edges);
+    io("tellsCourses", filed.tellsCourses, Since(2));
+    io("firstU", filed.firstU, Since(2));
+    io("firstV", filed.firstV, Since(2));
+    io("firstEdges", filed.firstEdges, Since(2));
+}
+FiledPick filedOf(const trim_selector& pick, TrimSide side, size_t stage) {
+    FiledPick filed{pick, side, static_cast<int32_t>(stage), true};
+    if (const trim_selector* first = pick.asPicked.get())
+        filed.firstU = first->u, filed.firstV = first->v, filed.firstEdges = first->edges;
+    return filed;
+}
+trim_selector pickOf(FiledPick filed) {
+    trim_selector pick = std::move(filed.pick);
+    if (!filed.tellsCourses) {  // an older file: they count as if they had been picked now
+        for (trim_selector::Edge& edge : pick.edges)
+            if (edge.curve) edge.course = MO_trim_course(*edge.curve);
+        filed.firstU = pick.u, filed.firstV = pick.v, filed.firstEdges = pick.edges;
+    }
+    if (filed.firstEdges.empty()) return pick;
+    trim_selector first = pick;
+    first.u = filed.firstU, first.v = filed.firstV, first.edges = std::move(filed.firstEdges);
+    pick.asPicked = std::make_shared<const trim_selector>(std::move(first));
+    return pick;
 }
 struct FiledStage {
     TrimSide side = TrimSide::Discard;
@@ -174,7 +209,7 @@ void readTrims(hpfReadInterface& read) {
     stages.resize(std::max({static_cast<size_t>(count), stages.size(), filed.size()}));
     for (FiledPick& pick : picks) {
         stages[pick.stage].side = pick.side;
-        stages[pick.stage].picks.push_back(std::move(pick.pick));
+        stages[pick.stage].picks.push_back(pickOf(std::move(pick)));
     }
     for (size_t i = 0; i < filed.size(); ++i) {
         stages[i].side = filed[i].side;
@@ -215,7 +250,7 @@ void writeTrims(hpfWriteInterface& out, const Trim_info& info) {
         gaps.push_back(stage->gap);
         for (const trim_selector& pick : stage->picks) {
             spared.push_back(pick.sparesIslands | pick.sparesOthers << 1);
-            FiledPick its{pick, stage->side, static_cast<int32_t>(filed.size())};
+            FiledPick its = filedOf(pick, stage->side, filed.size());
             out.io(true, its);
         }
         filed.push_back({stage->side, stage->owner, stage->leavesNothing()});
@@ -270,10 +305,12 @@ void takeSurfaceCurves(hpfReadInterface& read, Spline_surface& surface) {
     for (std::shared_ptr<const TrimStage>& stage : surface.trimInfo->stages) {
         TrimStage whole = *stage;
         for (trim_selector& pick : whole.picks) {
-            std::erase_if(pick.edges,
-                          [&](const trim_selector::Edge& edge) { return !own.contains(edge.curve); });
-            for (trim_selector::Edge& edge : pick.edges) edge.course = MO_trim_course(*edge.curve);
-            if (!pick.edges.empty()) pick.asPicked = std::make_shared<const trim_selector>(pick);
+            const auto isElsewhere = [&](const trim_selector::Edge& edge) {
+                return !own.contains(edge.curve);
+            };
+            std::erase_if(pick.edges, isElsewhere);
+            if (pick.asPicked && std::ranges::any_of(pick.asPicked->edges, isElsewhere))
+                pick.asPicked = nullptr;
         }
         stage = std::make_shared<const TrimStage>(std::move(whole));
     }
