@@ -205,9 +205,9 @@ class VOREL_API VoSurface : public VoObject {
     /// With boundaries that are made of several curves each, one behind the other: as many as `counts` says.
     VoStatusCode trim(int count, const int counts[], const VoCurveOnSurface* const curves[]);
     /// The curves on the surface cut what the trims leave into regions, and those that hold one of the points stay; without `keep`, they
-    /// go. Curves that have bounded a trim cut no more, and ends that miss a neighbour by no more than the option "mo_tol_cos_gap" reach
-    /// it. When the curves move, the surface is trimmed anew. kInvalidArgument for points beside the surface, kFailure where no region
-    /// would go or none would stay. This can be undone.
+    /// go. Curves that have bounded a trim cut no more, unless they enclose a point with others: that trim goes on with it then. Ends that
+    /// miss a neighbour by up to the option "mo_tol_cos_gap" reach it. When curves move, the surface is trimmed anew. kInvalidArgument for
+    /// points beside the surface, kFailure where no region would go or none would stay. This can be undone.
     VoStatusCode trim(int count, const double* u, const double* v, bool keep = true);
     /// A new surface of the same shape that belongs to no node and has its own four edges as a trim. Null for a trimmed one.
     VoSurface* untrimmedToTrimmedSurface() const;

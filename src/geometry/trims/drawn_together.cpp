@@ -1,0 +1,150 @@
+#include "geometry/trims/drawn_together.h"
+
+#include <algorithm>
+#include <cmath>
+#include <set>
+#include <tuple>
+
+#include "geometry/trims/cut.h"
+#include "geometry/trims/replay.h"
+#include "geometry/trims/trim_stages.h"
+#include "nurbs/faces/faces.h"
+#include "nurbs/numbers/tolerances.h"
+#include "nurbs/rings.h"
+#include "nurbs/surfaces/surface_measure.h"
+#include "scene/shapes/geometry.h"
+#include "scene/shapes/surface_curves.h"
+
+namespace {
+
+using Curves = std::vector<MO_Curve_on_Surface*>;
+
+bool mayGoOn(const TrimStage& stage) {
+    return stage.owner == 0 && !stage.isForGood && !stage.isStencil;
+}
+
+/// Some curve of it goes on beyond what was picked.
+bool leavesLines(const TrimStage& stage) {
+    constexpr double kWhole = 1 - 1e-6;
+    const auto isPartlyUsed = [](const trim_selector::Edge& edge) {
+        double used = 0;
+        for (const TrimEdgeRange& range : edge.ranges) used += range.high - range.low;
+        return used < kWhole;
+    };
+    return std::ranges::any_of(stage.picks, [&](const trim_selector& pick) {
+        return std::ranges::any_of(pick.edges, isPartlyUsed);
+    });
+}
+
+double areaOf(const zq_face* faces) {
+    constexpr double kExact = 1e-3;
+    double area = 0;
+    zq_for_ring(faces, [&](const zq_face* face) { area += zq_mp_area_fac(face, kExact); });
+    return area;
+}
+
+/// The edge lies along a whole end of its curve: there an outline may go on with another one.
+bool isAtEnd(const zq_tedge* edge, const Curves& curves, bool atEnd) {
+    const zq_spline &curve = *curves[std::abs(edge->mark) - 1]->spline, &part = *edge->pedge->first;
+    const bool isLast = atEnd == (edge->mark > 0);
+    const double room = ZQ_tol_knot * (curve.end() - curve.start());
+    return isLast ? part.end() > curve.end() - room : part.start() < curve.start() + room;
+}
+
+bool isBounded(const UvRegion& region) {
+    bool isBounded = false;
+    zq_for_ring_edges(region.get(), [&](const zq_tedge* edge) { isBounded |= edge->mark != 0; });
+    return isBounded;
+}
+
+/// The last stage whose curves part what lies there from the rest; 0 for none.
+int stageAround(Dag_node* surface, const std::pair<double, double>& point) {
+    for (int stage = DAG_get_trim_face_list(surface); stage > 0; --stage) {
+        const Curves curves = MO_trim_boundaries(surface, stage);
+        if (curves.size() < 2) continue;  // one leaves no islands
+        const auto before = trimFacesAt(surface, stage - 1);
+        const TrimCut cut(surface, before ? before->ring.get() : nullptr, curves);
+        const auto region = cut.regionAt(point.first, point.second);
+        if (region && isBounded(cut.regions[*region]))
+            return mayGoOn(*MO_trim_record_stage(DAG_get_trim_face(surface), stage)) ? stage : 0;
+    }
+    return 0;
+}
+
+}  // namespace
+
+std::optional<EarlierStage> MO_stage_that_goes_on(Dag_node* surface, const TrimWish& wish) {
+    const int last = DAG_get_trim_face_list(surface);
+    if (last == 0) return std::nullopt;
+    const Trim_info* const trims = DAG_get_trim_face(surface);
+    Curves former;
+    for (int stage = 1; stage <= last; ++stage)
+        if (const TrimStage& its = *MO_trim_record_stage(trims, stage); mayGoOn(its) && leavesLines(its))
+            std::ranges::copy(MO_trim_boundaries(surface, stage), std::back_inserter(former));
+    const zq_face* const shown = DAG_get_first_trim_region(surface);
+    if (former.empty() && (!shown || shown->next == shown)) return std::nullopt;
+    const auto present = trimFacesAt(surface, last);
+    if (!present || !present->ring) return std::nullopt;
+
+    Curves all = MO_curves_cutting_at_stage(surface, last + 1);
+    const size_t own = all.size();
+    const TrimCut alone(surface, present->ring.get(), all);
+    all.insert(all.end(), former.begin(), former.end());
+    const TrimCut together(surface, present->ring.get(), all);
+
+    constexpr double kMost = 0.5;
+    const double whole = areaOf(present->ring.get());
+    std::set<int> stages;
+    std::set<MO_Curve_on_Surface*> needed;
+    bool areMeant = false;
+    for (const auto& [u, v] : wish.points) {
+        const auto cell = together.regionAt(u, v), region = alone.regionAt(u, v);
+        if (!cell || !region) return std::nullopt;
+        std::set<int> its;
+        bool goesOn = false;  // an outline of which a part has gone with the earlier stage
+        zq_for_ring_edges(together.regions[*cell].get(), [&](const zq_tedge* edge) {
+            if (edge->mark == 0) return;
+            const size_t number = std::abs(edge->mark) - 1;
+            needed.insert(all[number]);
+            if (number >= own) its.insert(int(all[number]->trimStage) + 1);
+            const zq_tedge* const next = edge->next;
+            goesOn |= next->mark != 0 && (number < own) != (size_t(std::abs(next->mark)) - 1 < own) &&
+                      isAtEnd(edge, all, true) && isAtEnd(next, all, false);
+        });
+        if (!its.empty()) {
+            const double size = areaOf(together.regions[*cell].get()),
+                         taken = areaOf(alone.regions[*region].get());
+            areMeant |=
+                goesOn || alone.regions.size() == 1 || (size < kMost * taken && taken > kMost * whole);
+        } else if (alone.regions.size() > 1 && !isBounded(alone.regions[*region])) {
+            // An island: only the curves around it know where it is once they have moved.
+            if (const int stage = stageAround(surface, {u, v})) its.insert(stage), areMeant = true;
+        }
+        stages.merge(its);
+    }
+    if (!areMeant || stages.size() != 1) return std::nullopt;
+
+    EarlierStage made{*stages.begin(), {}};
+    Curves curves = MO_trim_boundaries(surface, made.number);
+    for (size_t i = 0; i < own; ++i)
+        if (needed.contains(all[i])) curves.push_back(all[i]), made.wish.further.push_back(all[i]);
+    const auto before = trimFacesAt(surface, made.number - 1), behind = trimFacesAt(surface, made.number);
+    const TrimCut cut(surface, before ? before->ring.get() : nullptr, curves);
+    const TrimStage& its = *MO_trim_record_stage(trims, made.number);
+    std::vector<std::pair<double, double>> picked = wish.points;
+    for (const trim_selector& pick : its.picks) picked.emplace_back(pick.u, pick.v);
+    made.wish.side = wish.side == TrimSide::Keep ? wish.side : its.side;
+    for (size_t i = 0; i < cut.regions.size(); ++i) {
+        const auto isHeld = [&](const auto& at) { return cut.holds(i, at.first, at.second, 0); };
+        const bool isPicked = std::ranges::any_of(wish.points, isHeld);
+        double u, v;
+        if (const auto point = std::ranges::find_if(picked, isHeld); point != picked.end())
+            std::tie(u, v) = *point;
+        else if (!zq_uv_f_act(cut.regions[i].get(), &u, &v, 100 * ZQ_tol_knot))
+            continue;
+        const bool wasThere = ZQI_isParameterValueActive(behind->ring.get(), u, v) == 1,
+                   stays = wasThere && isPicked == (wish.side == TrimSide::Keep);
+        if (stays == (made.wish.side == TrimSide::Keep)) made.wish.points.emplace_back(u, v);
+    }
+    return made;
+}
