@@ -71,33 +71,26 @@ int stageAround(Dag_node* surface, const std::pair<double, double>& point) {
     return 0;
 }
 
-}  // namespace
+/// The stage that the points mean, and which of the other curves it is cut along then.
+struct MeantStage {
+    int number;
+    Curves further;
+};
 
-std::optional<EarlierStage> MO_stage_that_goes_on(Dag_node* surface, const TrimWish& wish) {
-    const int last = DAG_get_trim_face_list(surface);
-    if (last == 0) return std::nullopt;
-    const Trim_info* const trims = DAG_get_trim_face(surface);
-    Curves former;
-    for (int stage = 1; stage <= last; ++stage)
-        if (const TrimStage& its = *MO_trim_record_stage(trims, stage); mayGoOn(its) && leavesLines(its))
-            std::ranges::copy(MO_trim_boundaries(surface, stage), std::back_inserter(former));
-    const zq_face* const shown = DAG_get_first_trim_region(surface);
-    if (former.empty() && (!shown || shown->next == shown)) return std::nullopt;
-    const auto present = trimFacesAt(surface, last);
-    if (!present || !present->ring) return std::nullopt;
-
-    Curves all = MO_curves_cutting_at_stage(surface, last + 1);
+std::optional<MeantStage> findMeant(Dag_node* surface, const zq_face* present, const Curves& former,
+                                    UvPoints points) {
+    Curves all = MO_curves_cutting_at_stage(surface, DAG_get_trim_face_list(surface) + 1);
     const size_t own = all.size();
-    const TrimCut alone(surface, present->ring.get(), all);
+    const TrimCut alone(surface, present, all);
     all.insert(all.end(), former.begin(), former.end());
-    const TrimCut together(surface, present->ring.get(), all);
+    const TrimCut together(surface, present, all);
 
     constexpr double kMost = 0.5;
-    const double whole = areaOf(present->ring.get());
+    const double whole = areaOf(present);
     std::set<int> stages;
-    std::set<MO_Curve_on_Surface*> needed;
+    std::set<size_t> needed;
     bool areMeant = false;
-    for (const auto& [u, v] : wish.points) {
+    for (const auto& [u, v] : points) {
         const auto cell = together.regionAt(u, v), region = alone.regionAt(u, v);
         if (!cell || !region) return std::nullopt;
         std::set<int> its;
@@ -105,8 +98,10 @@ std::optional<EarlierStage> MO_stage_that_goes_on(Dag_node* surface, const TrimW
         zq_for_ring_edges(together.regions[*cell].get(), [&](const zq_tedge* edge) {
             if (edge->mark == 0) return;
             const size_t number = std::abs(edge->mark) - 1;
-            needed.insert(all[number]);
-            if (number >= own) its.insert(int(all[number]->trimStage) + 1);
+            if (number < own)
+                needed.insert(number);
+            else
+                its.insert(int(all[number]->trimStage) + 1);
             const zq_tedge* const next = edge->next;
             goesOn |= next->mark != 0 && (number < own) != (size_t(std::abs(next->mark)) - 1 < own) &&
                       isAtEnd(edge, all, true) && isAtEnd(next, all, false);
@@ -123,17 +118,38 @@ std::optional<EarlierStage> MO_stage_that_goes_on(Dag_node* surface, const TrimW
         stages.merge(its);
     }
     if (!areMeant || stages.size() != 1) return std::nullopt;
+    MeantStage meant{*stages.begin(), {}};
+    for (const size_t number : needed) meant.further.push_back(all[number]);
+    return meant;
+}
 
-    EarlierStage made{*stages.begin(), {}};
-    Curves curves = MO_trim_boundaries(surface, made.number);
-    for (size_t i = 0; i < own; ++i)
-        if (needed.contains(all[i])) curves.push_back(all[i]), made.wish.further.push_back(all[i]);
-    const auto before = trimFacesAt(surface, made.number - 1), behind = trimFacesAt(surface, made.number);
+}  // namespace
+
+std::optional<EarlierStage> MO_stage_that_goes_on(Dag_node* surface, const TrimWish& wish) {
+    const int last = DAG_get_trim_face_list(surface);
+    const Trim_info* const trims = DAG_get_trim_face(surface);
+    Curves former;
+    for (int stage = 1; stage <= last; ++stage)
+        if (const TrimStage& its = *MO_trim_record_stage(trims, stage); mayGoOn(its) && leavesLines(its))
+            std::ranges::copy(MO_trim_boundaries(surface, stage), std::back_inserter(former));
+    const zq_face* const shown = DAG_get_first_trim_region(surface);
+    if (former.empty() && (!shown || shown->next == shown)) return std::nullopt;
+    const auto present = trimFacesAt(surface, last);
+    if (!present || !present->ring) return std::nullopt;
+    auto meant = findMeant(surface, present->ring.get(), former, wish.points);
+    if (!meant) return std::nullopt;
+
+    Curves curves = MO_trim_boundaries(surface, meant->number);
+    curves.insert(curves.end(), meant->further.begin(), meant->further.end());
+    const auto before = trimFacesAt(surface, meant->number - 1), behind = trimFacesAt(surface, meant->number);
+    if (!behind || !behind->ring) return std::nullopt;
     const TrimCut cut(surface, before ? before->ring.get() : nullptr, curves);
-    const TrimStage& its = *MO_trim_record_stage(trims, made.number);
+    const TrimStage& its = *MO_trim_record_stage(trims, meant->number);
     std::vector<std::pair<double, double>> picked = wish.points;
     for (const trim_selector& pick : its.picks) picked.emplace_back(pick.u, pick.v);
+    EarlierStage made{meant->number, {}};
     made.wish.side = wish.side == TrimSide::Keep ? wish.side : its.side;
+    made.wish.further = std::move(meant->further);
     for (size_t i = 0; i < cut.regions.size(); ++i) {
         const auto isHeld = [&](const auto& at) { return cut.holds(i, at.first, at.second, 0); };
         const bool isPicked = std::ranges::any_of(wish.points, isHeld);
