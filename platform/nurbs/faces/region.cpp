@@ -285,11 +285,10 @@ void Region::index() {
     const double wanted = std::max(1.0, 8 * count * height / std::max(heights, height));
     const int rows = static_cast<int>(std::min({wanted, count, 4096.0}));
     std::vector<std::vector<int>> lists(rows);
-    const double scale = rows / height;
     for (size_t i = 0; i < m_spans.size(); ++i) {
-        const int first = qx::wholeWithin((m_spans[i].min[1] - m_min[1]) * scale, 0, rows - 1);
-        const int last = qx::wholeWithin((m_spans[i].max[1] - m_min[1]) * scale, 0, rows - 1);
-        for (int row = first; row <= last; ++row) lists[row].push_back(static_cast<int>(i));
+        const int last = rowAt(m_spans[i].max[1], rows);
+        for (int row = rowAt(m_spans[i].min[1], rows); row <= last; ++row)
+            lists[row].push_back(static_cast<int>(i));
     }
     m_rowStart.push_back(0);
     for (const auto& list : lists) {
@@ -298,8 +297,8 @@ void Region::index() {
     }
 }
 
-int Region::rowAt(double v) const {
-    const int rows = static_cast<int>(m_rowStart.size()) - 1;
+/// For spans and places alike: rounded otherwise, a place as high as a span's end could miss its row.
+int Region::rowAt(double v, int rows) const {
     return qx::wholeWithin((v - m_min[1]) * rows / std::max(m_max[1] - m_min[1], 1e-300), 0, rows - 1);
 }
 double Region::firstAt(int direction, double t, double tolerance) const {
@@ -329,7 +328,8 @@ Crossings Region::atExactly(double u, double v, double tolerance) const {
         !(v >= m_min[1] - tolerance && v <= m_max[1] + tolerance))
         return {};
     // A point near the edge of its strip may touch a curve of the next one.
-    const int own = rowAt(v), low = rowAt(v - tolerance), high = rowAt(v + tolerance);
+    const int rows = static_cast<int>(m_rowStart.size()) - 1;
+    const int own = rowAt(v, rows), low = rowAt(v - tolerance, rows), high = rowAt(v + tolerance, rows);
     Crossings found;
     for (int row = low; row <= high; ++row) {
         Crossings there;
@@ -380,7 +380,7 @@ Region::Line::Line(const Region& region, double v) : m_region(region), m_crossin
                                           std::abs(region.m_min[1]), std::abs(region.m_max[1])});
     v = region.firstAt(1, v, 0);
     for (std::vector<double>& found : m_crossings) {
-        const int row = region.rowAt(v);
+        const int row = region.rowAt(v, static_cast<int>(region.m_rowStart.size()) - 1);
         for (int i = region.m_rowStart[row]; i < region.m_rowStart[row + 1]; ++i) {
             const Span& s = region.m_spans[region.m_rows[i]];
             const auto* bezier = reinterpret_cast<const double(*)[3]>(&region.m_points[s.points]);
