@@ -813,6 +813,31 @@ TEST_F(Flanges, TellOfFilletsThatStopOnTheirWay) {
     }
 }
 
+/// Round a soft square there is room at two sides of it alone, wherever the edge begins.
+TEST_F(Flanges, TellOfFilletsWithRoomAtSomeSides) {
+    constexpr int kSides = 4;
+    for (int first = 0; first < 2 * kSides; ++first) {
+        constexpr double kWidth = 60, kHeight = 50, kInner = 10;
+        Dag_node* const panel = sheet({-kWidth / 2, -kHeight / 2, 0}, {kWidth, 0, 0}, {0, kHeight, 0});
+        auto made = std::make_unique<FilletFlange>();
+        for (int i = first; i < first + 2 * kSides; ++i) {
+            const double angle = i / 2 * M_PI / 2, x = kInner * std::cos(angle), y = kInner * std::sin(angle);
+            const double middle[] = {x - y, x + y}, along[] = {x, y}, across[] = {-y, x},
+                         from[] = {x - 2 * y, 2 * x + y}, to[] = {-x - 2 * y, 2 * x - y};
+            zq_spline* const line =
+                i % 2 ? zq_bs_line_2pt(from, to, 2) : zq_bs_ell(middle, along, across, 0, M_PI / 2, 2);
+            for (int k = 0; k < line->cvCount(); ++k)
+                line->cv(k)[0] = line->cv(k)[0] / kWidth + line->weight(k) / 2,
+                line->cv(k)[1] = line->cv(k)[1] / kHeight + line->weight(k) / 2;
+            made->edges.emplace_back(
+                MoContact(DagNodeInstance(panel), DAG_create_curve_on_surface(panel, line)));
+        }
+        made->settings.radius = 7, made->length.add(0, 5), made->isFlipped = true;
+        SCOPED_TRACE(first);
+        install(std::move(made), FilletFlange::IsIncomplete);
+    }
+}
+
 /// In an opening, where it would run into itself: the roll is there, and the status tells.
 TEST_F(Flanges, TellOfSheetsWithoutRoom) {
     for (const auto& [length, status] : {std::pair(23., 0), {24., int{TubeFlange::HasNoFlange}}, {0., 0}}) {
