@@ -95,6 +95,27 @@ TEST_F(Flanges, WallsStandRoundSeveralOpenings) {
     }
 }
 
+/// Sides of a triangle, which turn by more than a right angle, and of a square: all lean to the same side of their line.
+TEST_F(Flanges, WallsLeanToOneSideRoundSharpCorners) {
+    for (const int count : {3, 4})
+        for (const bool isFlipped : {false, true}) {
+            const auto corner = [=](int i) {
+                return std::array{20 * std::cos(2 * M_PI * i / count), 20 * std::sin(2 * M_PI * i / count),
+                                  0.};
+            };
+            auto made = std::make_unique<Draft>();
+            for (int i = 0; i < count; ++i) made->curves.emplace_back(on(line({corner(i), corner(i + 1)})));
+            made->angle.add(0, 30), made->height.add(0, 4), made->isFlipped = isFlipped;
+            const Draft& draft = install(std::move(made));
+            ASSERT_EQ(draft.walls.size(), size_t(count));
+            const double inner = 20 * std::cos(M_PI / count);
+            for (const auto& wall : draft.walls) {
+                const Point top = at(wall, 1, 0.5);
+                EXPECT_NEAR(std::hypot(top[0], top[1]), inner + (isFlipped ? -2 : 2), 1e-2) << count;
+            }
+        }
+}
+
 /// Four sides of a frame that don't reach its corners, drawn one way or the other.
 TEST_F(Flanges, WallsLeanOffBrokenFrames) {
     const Point corners[] = {{1000, 1000, 7}, {1100, 1033, 7}, {1067, 1133, 7}, {967, 1100, 7}};
