@@ -170,7 +170,7 @@ class Holes : public FollowedTrims {
 TEST_F(Holes, AreCutOneByOneThoughAllWereDrawnFirst) {
     for (const bool isThirdDrawn : {false, true}) {
         SCOPED_TRACE(isThirdDrawn);
-        SetUp();
+        TearDown(), SetUp();
         std::vector<Hole> rings = {draw(-0.5, 0, 1), draw(0.5, 0, 1)};
         if (isThirdDrawn) rings.push_back(draw(3, 3, 1));  // without it, nothing would bound the second pick
         const double common = 2 * M_PI / 3 - std::sqrt(3) / 2, rest = M_PI - common;

@@ -57,70 +57,50 @@ bool isBounded(const UvRegion& region) {
     return isBounded;
 }
 
-/// The last stage whose curves part what lies there from the rest; 0 for none.
-int stageAround(Dag_node* surface, const std::pair<double, double>& point) {
-    for (int stage = DAG_get_trim_face_list(surface); stage > 0; --stage) {
-        const Curves curves = MO_trim_boundaries(surface, stage);
-        if (curves.size() < 2) continue;  // one leaves no islands
-        const auto before = trimFacesAt(surface, stage - 1);
-        const TrimCut cut(surface, before ? before->ring.get() : nullptr, curves);
-        const auto region = cut.regionAt(point.first, point.second);
-        if (region && isBounded(cut.regions[*region]))
-            return mayGoOn(*MO_trim_record_stage(DAG_get_trim_face(surface), stage)) ? stage : 0;
-    }
-    return 0;
-}
-
-/// The stage that the points mean, and which of the other curves it is cut along then.
+/// A stage that the points mean, and which of the other curves it is cut along then.
 struct MeantStage {
     int number;
     Curves further;
 };
 
-std::optional<MeantStage> findMeant(Dag_node* surface, const zq_face* present, const Curves& former,
-                                    UvPoints points) {
-    Curves all = MO_curves_cutting_at_stage(surface, DAG_get_trim_face_list(surface) + 1);
-    const size_t own = all.size();
-    const TrimCut alone(surface, present, all);
-    all.insert(all.end(), former.begin(), former.end());
-    const TrimCut together(surface, present, all);
-
-    constexpr double kMost = 0.5;
-    const double whole = areaOf(present);
-    std::set<int> stages;
-    std::set<size_t> needed;
-    bool areMeant = false;
-    for (const auto& [u, v] : points) {
-        const auto cell = together.regionAt(u, v), region = alone.regionAt(u, v);
-        if (!cell || !region) return std::nullopt;
-        std::set<int> its;
-        bool goesOn = false;  // an outline of which a part has gone with the earlier stage
+/// The last stage whose curves bound the cell in which the point lies, among them and the others. Cut is what was there before it: curves
+/// that run along what they have left would only cut slivers off.
+std::optional<MeantStage> findMeant(Dag_node* surface, const TrimCut& others, double whole,
+                                    const std::pair<double, double>& point) {
+    const auto region = others.regionAt(point.first, point.second);
+    if (!region) return std::nullopt;
+    const size_t own = others.curves.size();
+    const bool isIsland = others.regions.size() > 1 && !isBounded(others.regions[*region]);
+    for (int stage = DAG_get_trim_face_list(surface); stage > 0; --stage) {
+        const TrimStage& its = *MO_trim_record_stage(DAG_get_trim_face(surface), stage);
+        if (!mayGoOn(its) || !(isIsland || leavesLines(its))) continue;
+        Curves all = others.curves;
+        std::ranges::copy(MO_trim_boundaries(surface, stage), std::back_inserter(all));
+        const auto before = trimFacesAt(surface, stage - 1);
+        const TrimCut together(surface, before ? before->ring.get() : nullptr, all);
+        const auto cell = together.regionAt(point.first, point.second);
+        if (!cell) return std::nullopt;
+        std::set<size_t> needed;
+        bool isIts = false, goesOn = false;  // with an outline of which the stage has taken a part
         zq_for_ring_edges(together.regions[*cell].get(), [&](const zq_tedge* edge) {
             if (edge->mark == 0) return;
             const size_t number = std::abs(edge->mark) - 1;
-            if (number < own)
-                needed.insert(number);
-            else
-                its.insert(int(all[number]->trimStage) + 1);
+            if (number < own) needed.insert(number);
+            isIts |= number >= own;
             const zq_tedge* const next = edge->next;
             goesOn |= next->mark != 0 && (number < own) != (size_t(std::abs(next->mark)) - 1 < own) &&
                       isAtEnd(edge, all, true) && isAtEnd(next, all, false);
         });
-        if (!its.empty()) {
-            const double size = areaOf(together.regions[*cell].get()),
-                         taken = areaOf(alone.regions[*region].get());
-            areMeant |=
-                goesOn || alone.regions.size() == 1 || (size < kMost * taken && taken > kMost * whole);
-        } else if (alone.regions.size() > 1 && !isBounded(alone.regions[*region])) {
-            // An island: only the curves around it know where it is once they have moved.
-            if (const int stage = stageAround(surface, {u, v})) its.insert(stage), areMeant = true;
-        }
-        stages.merge(its);
+        if (!isIts) continue;
+        constexpr double kMost = 0.5;
+        const double size = areaOf(together.regions[*cell].get()),
+                     taken = areaOf(others.regions[*region].get());
+        if (!isIsland && !goesOn && !(size < kMost * taken && taken > kMost * whole)) return std::nullopt;
+        MeantStage meant{stage, {}};
+        for (const size_t number : needed) meant.further.push_back(all[number]);
+        return meant;
     }
-    if (!areMeant || stages.size() != 1) return std::nullopt;
-    MeantStage meant{*stages.begin(), {}};
-    for (const size_t number : needed) meant.further.push_back(all[number]);
-    return meant;
+    return std::nullopt;
 }
 
 }  // namespace
@@ -128,15 +108,25 @@ std::optional<MeantStage> findMeant(Dag_node* surface, const zq_face* present, c
 std::optional<EarlierStage> MO_stage_that_goes_on(Dag_node* surface, const TrimWish& wish) {
     const int last = DAG_get_trim_face_list(surface);
     const Trim_info* const trims = DAG_get_trim_face(surface);
-    Curves former;
-    for (int stage = 1; stage <= last; ++stage)
-        if (const TrimStage& its = *MO_trim_record_stage(trims, stage); mayGoOn(its) && leavesLines(its))
-            std::ranges::copy(MO_trim_boundaries(surface, stage), std::back_inserter(former));
     const zq_face* const shown = DAG_get_first_trim_region(surface);
-    if (former.empty() && (!shown || shown->next == shown)) return std::nullopt;
-    const auto present = trimFacesAt(surface, last);
+    bool mayBe = shown && shown->next != shown;  // islands
+    for (int stage = 1; stage <= last && !mayBe; ++stage)
+        mayBe = leavesLines(*MO_trim_record_stage(trims, stage));
+    const auto present = mayBe ? trimFacesAt(surface, last) : nullptr;
     if (!present || !present->ring) return std::nullopt;
-    auto meant = findMeant(surface, present->ring.get(), former, wish.points);
+    const TrimCut others(surface, present->ring.get(), MO_curves_cutting_at_stage(surface, last + 1));
+    const double whole = areaOf(present->ring.get());
+    std::optional<MeantStage> meant;
+    for (const auto& point : wish.points) {
+        auto its = findMeant(surface, others, whole, point);
+        if (!its || (meant && meant->number != its->number)) return std::nullopt;
+        if (!meant)
+            meant = std::move(its);
+        else
+            for (MO_Curve_on_Surface* curve : its->further)
+                if (std::ranges::find(meant->further, curve) == meant->further.end())
+                    meant->further.push_back(curve);
+    }
     if (!meant) return std::nullopt;
 
     Curves curves = MO_trim_boundaries(surface, meant->number);
