@@ -178,6 +178,11 @@ void cross(const double (*bezier)[3], int degree, const double* p, const double*
 
 constexpr int kMaxHalvings = 50;
 
+/// Rounded alike for places and for spans, which may begin at the place's very height, between two rows.
+int rowOf(double v, double least, double height, int rows) {
+    return qx::wholeWithin((v - least) * rows / height, 0, rows - 1);
+}
+
 Box hullOf(const SpanRef& s) {
     Box hull;
     for (int i = 0; i <= s.curve.degree; ++i) {
@@ -286,9 +291,9 @@ void Region::index() {
     const int rows = static_cast<int>(std::min({wanted, count, 4096.0}));
     std::vector<std::vector<int>> lists(rows);
     for (size_t i = 0; i < m_spans.size(); ++i) {
-        const int last = rowAt(m_spans[i].max[1], rows);
-        for (int row = rowAt(m_spans[i].min[1], rows); row <= last; ++row)
-            lists[row].push_back(static_cast<int>(i));
+        const int first = rowOf(m_spans[i].min[1], m_min[1], height, rows);
+        const int last = rowOf(m_spans[i].max[1], m_min[1], height, rows);
+        for (int row = first; row <= last; ++row) lists[row].push_back(static_cast<int>(i));
     }
     m_rowStart.push_back(0);
     for (const auto& list : lists) {
@@ -297,9 +302,9 @@ void Region::index() {
     }
 }
 
-/// For spans and places alike: rounded otherwise, a place as high as a span's end could miss its row.
-int Region::rowAt(double v, int rows) const {
-    return qx::wholeWithin((v - m_min[1]) * rows / std::max(m_max[1] - m_min[1], 1e-300), 0, rows - 1);
+int Region::rowAt(double v) const {
+    const int rows = static_cast<int>(m_rowStart.size()) - 1;
+    return rowOf(v, m_min[1], std::max(m_max[1] - m_min[1], 1e-300), rows);
 }
 double Region::firstAt(int direction, double t, double tolerance) const {
     const double period = m_period[direction];
@@ -328,8 +333,7 @@ Crossings Region::atExactly(double u, double v, double tolerance) const {
         !(v >= m_min[1] - tolerance && v <= m_max[1] + tolerance))
         return {};
     // A point near the edge of its strip may touch a curve of the next one.
-    const int rows = static_cast<int>(m_rowStart.size()) - 1;
-    const int own = rowAt(v, rows), low = rowAt(v - tolerance, rows), high = rowAt(v + tolerance, rows);
+    const int own = rowAt(v), low = rowAt(v - tolerance), high = rowAt(v + tolerance);
     Crossings found;
     for (int row = low; row <= high; ++row) {
         Crossings there;
@@ -380,7 +384,7 @@ Region::Line::Line(const Region& region, double v) : m_region(region), m_crossin
                                           std::abs(region.m_min[1]), std::abs(region.m_max[1])});
     v = region.firstAt(1, v, 0);
     for (std::vector<double>& found : m_crossings) {
-        const int row = region.rowAt(v, static_cast<int>(region.m_rowStart.size()) - 1);
+        const int row = region.rowAt(v);
         for (int i = region.m_rowStart[row]; i < region.m_rowStart[row + 1]; ++i) {
             const Span& s = region.m_spans[region.m_rows[i]];
             const auto* bezier = reinterpret_cast<const double(*)[3]>(&region.m_points[s.points]);

@@ -53,7 +53,7 @@ class Region {
     template <class Spans>
     void add(const Spans& spans);
     void index();
-    int rowAt(double v, int rows) const;
+    int rowAt(double v) const;
     /// The same parameter where the region begins, or as soon after that as whole periods allow.
     double firstAt(int direction, double t, double tolerance) const;
     int periods(int direction) const;  ///< to look at

@@ -114,8 +114,7 @@ class ReplaceTrimsCommand final : public ModelCommand<ReplaceTrimsCommand> {
         m_shape = shape;
         for (size_t i = 0; i < m_roles.size(); ++i) {
             // Where a curve's inside lies goes with its course, which may have changed since for good.
-            constexpr uint32_t kOfRole = ~(COS_INSIDE_LEFT | COS_INSIDE_RIGHT);
-            const uint32_t change = ((*m_curves)[i]->flags ^ m_roles[i].flags) & kOfRole;
+            const uint32_t change = ((*m_curves)[i]->flags ^ m_roles[i].flags) & ~COS_SIDES;
             (*m_curves)[i]->flags ^= change;
             m_roles[i].flags ^= change;
             std::swap((*m_curves)[i]->trimStage, m_roles[i].trimStage);
