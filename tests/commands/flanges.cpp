@@ -95,6 +95,27 @@ TEST_F(Flanges, WallsStandRoundSeveralOpenings) {
     }
 }
 
+/// Sides of a triangle, which turn by more than a right angle, and of a square: all lean to the same side of their line.
+TEST_F(Flanges, WallsLeanToOneSideRoundSharpCorners) {
+    for (const int count : {3, 4})
+        for (const bool isFlipped : {false, true}) {
+            const auto corner = [=](int i) {
+                return std::array{20 * std::cos(2 * M_PI * i / count), 20 * std::sin(2 * M_PI * i / count),
+                                  0.};
+            };
+            auto made = std::make_unique<Draft>();
+            for (int i = 0; i < count; ++i) made->curves.emplace_back(on(line({corner(i), corner(i + 1)})));
+            made->angle.add(0, 30), made->height.add(0, 4), made->isFlipped = isFlipped;
+            const Draft& draft = install(std::move(made));
+            ASSERT_EQ(draft.walls.size(), size_t(count));
+            const double inner = 20 * std::cos(M_PI / count);
+            for (const auto& wall : draft.walls) {
+                const Point top = at(wall, 1, 0.5);
+                EXPECT_NEAR(std::hypot(top[0], top[1]), inner + (isFlipped ? -2 : 2), 1e-2) << count;
+            }
+        }
+}
+
 /// Four sides of a frame that don't reach its corners, drawn one way or the other.
 TEST_F(Flanges, WallsLeanOffBrokenFrames) {
     const Point corners[] = {{1000, 1000, 7}, {1100, 1033, 7}, {1067, 1133, 7}, {967, 1100, 7}};
@@ -810,6 +831,31 @@ TEST_F(Flanges, TellOfFilletsThatStopOnTheirWay) {
         MO_Command* const command = MO_cmd_add(FilletFlange::kNumber, std::move(made));
         ASSERT_TRUE(MO_cmd_install(command));
         EXPECT_EQ(MO_cmd_execute(command), status) << radius;
+    }
+}
+
+/// Round a soft square there is room at two sides of it alone, wherever the edge begins.
+TEST_F(Flanges, TellOfFilletsWithRoomAtSomeSides) {
+    constexpr int kSides = 4;
+    for (int first = 0; first < 2 * kSides; ++first) {
+        constexpr double kWidth = 60, kHeight = 50, kInner = 10;
+        Dag_node* const panel = sheet({-kWidth / 2, -kHeight / 2, 0}, {kWidth, 0, 0}, {0, kHeight, 0});
+        auto made = std::make_unique<FilletFlange>();
+        for (int i = first; i < first + 2 * kSides; ++i) {
+            const double angle = i / 2 * M_PI / 2, x = kInner * std::cos(angle), y = kInner * std::sin(angle);
+            const double middle[] = {x - y, x + y}, along[] = {x, y}, across[] = {-y, x},
+                         from[] = {x - 2 * y, 2 * x + y}, to[] = {-x - 2 * y, 2 * x - y};
+            zq_spline* const line =
+                i % 2 ? zq_bs_line_2pt(from, to, 2) : zq_bs_ell(middle, along, across, 0, M_PI / 2, 2);
+            for (int k = 0; k < line->cvCount(); ++k)
+                line->cv(k)[0] = line->cv(k)[0] / kWidth + line->weight(k) / 2,
+                line->cv(k)[1] = line->cv(k)[1] / kHeight + line->weight(k) / 2;
+            made->edges.emplace_back(
+                MoContact(DagNodeInstance(panel), DAG_create_curve_on_surface(panel, line)));
+        }
+        made->settings.radius = 7, made->length.add(0, 5), made->isFlipped = true;
+        SCOPED_TRACE(first);
+        install(std::move(made), FilletFlange::IsIncomplete);
     }
 }
 

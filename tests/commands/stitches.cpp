@@ -139,23 +139,27 @@ TEST_F(Stitches, CutTheirSidesFromEndToEnd) {
         }
 }
 
-/// People draw rails on a panel, or nearly so. It ends there, or by the setback before, and nothing of it stays over the seams.
+/// People draw rails on a panel, or nearly so. It ends there, or by the setback before, and nothing of it stays over the seams. Rails may go on
+/// beyond its ends.
 TEST_F(Stitches, CutAPanelAtARailOnIt) {
     for (const double setback : {0., 3.})
-        for (const double depth : {0.02, 0.2}) {
-            SCOPED_TRACE(testing::Message() << setback << ' ' << depth);
-            Dag_node *a = plate(0, 100, 0, 40), *b = plate(0, 100, 45, 85);
-            auto made = between({a}, {b}, on(line({{0, 37, -depth}, {100, 38, -depth}})));
-            made->setback = setback;
-            AutoStitch& stitch = install(std::move(made));
-            ASSERT_EQ(stitch.seams.size(), 2u);
-            for (const double x : {0.1, 30., 99.9}) {
-                const double end = 37 + x / 100 - setback;
-                EXPECT_TRUE(isThere(a, x, end - 0.05) && !isThere(a, x, end + 0.05)) << x;
-                EXPECT_FALSE(isThere(a, x, 39.99)) << x;
-                EXPECT_TRUE(isThere(b, x, 45.05 + setback)) << x;
+        for (const double depth : {0.02, 0.2, 1.1})
+            for (const double longer : {0., 5.}) {
+                SCOPED_TRACE(testing::Message() << setback << ' ' << depth << ' ' << longer);
+                Dag_node *a = plate(0, 100, 0, 40), *b = plate(0, 100, 45, 85);
+                const double aside = longer / 100;
+                auto made = between(
+                    {a}, {b}, on(line({{-longer, 37 - aside, -depth}, {100 + longer, 38 + aside, -depth}})));
+                made->setback = setback;
+                AutoStitch& stitch = install(std::move(made));
+                ASSERT_EQ(stitch.seams.size(), 2u);
+                for (const double x : {0.1, 30., 99.9}) {
+                    const double end = 37 + x / 100 - setback;
+                    EXPECT_TRUE(isThere(a, x, end - 0.05) && !isThere(a, x, end + 0.05)) << x;
+                    EXPECT_FALSE(isThere(a, x, 39.99)) << x;
+                    EXPECT_TRUE(isThere(b, x, 45.05 + setback)) << x;
+                }
             }
-        }
 }
 
 /// The same where it lies on the panel to the last digit, as drawn on a grid: the seam that lies flat is there with a setback alone. It may

@@ -167,6 +167,31 @@ class Holes : public FollowedTrims {
     }
 };
 
+/// A curve takes part in one trim alone, and the first one takes along what the next one needs.
+TEST_F(Holes, AreCutOneByOneThoughAllWereDrawnFirst) {
+    for (const bool isThirdDrawn : {false, true}) {
+        SCOPED_TRACE(isThirdDrawn);
+        TearDown(), SetUp();
+        std::vector<Hole> rings = {draw(-0.5, 0, 1), draw(0.5, 0, 1)};
+        if (isThirdDrawn) rings.push_back(draw(3, 3, 1));  // without it, nothing would bound the second pick
+        const double common = 2 * M_PI / 3 - std::sqrt(3) / 2, rest = M_PI - common;
+        discardAt(-1, 0);
+        EXPECT_NEAR(area(), 100 - rest, 1e-2);
+        discardAt(1, 0);
+        EXPECT_NEAR(area(), 100 - 2 * rest, 1e-2);
+        discardAt(0, 0);
+        const double left = 100 - 2 * rest - common;
+        EXPECT_NEAR(area(), left, 1e-2);
+        edit([&] {
+            for (const Hole& ring : rings) move(ring.ring, -1, 1);
+        });
+        EXPECT_NEAR(area(), left, 1e-2);
+        if (!isThirdDrawn) continue;
+        discardAt(2, 4);
+        EXPECT_NEAR(area(), left - M_PI, 1e-2);
+    }
+}
+
 /// Each trim makes the surface's edges anew: who reads one goes on with that which runs there now.
 TEST_F(Holes, LeaveOtherEdgesToThoseWhoReadThem) {
     cut(0, 0, 1);

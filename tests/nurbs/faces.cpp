@@ -70,6 +70,17 @@ TEST(Faces, PointsAreInsideOutsideOrOnTheBoundary) {
     EXPECT_EQ(zq_q_f_uv_act(nullptr, 1, 1, &error), 0);
 }
 
+/// As high as the places where arcs meet, wherever rounding takes these.
+TEST(Faces, CirclesHoldTheirMiddle) {
+    const Surface plane = makePlane();
+    constexpr int kPlaces = 2000;
+    for (int i = 0; i < kPlaces; ++i) {
+        const double v = 0.3 + 0.2 * i / kPlaces, radius = v * (0.5 + 0.5 * (i % 17) / 17);
+        const Face disc = makeFace(plane.get(), {makeCircle(1, v, radius)});
+        ASSERT_TRUE(nurbs::Region(disc.get()).contains(1, v, 0)) << v << ' ' << radius;
+    }
+}
+
 /// Rows of spans begin at joints, and so do rays from these places.
 TEST(Faces, PointsLevelWithJointsAreInside) {
     const Surface plane = makePlane();

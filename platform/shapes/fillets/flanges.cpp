@@ -256,15 +256,22 @@ ZqOwned<zq_surface> flangeBehind(const SurfaceFillet& fillet, const zq_surface& 
 /// It goes along all of its wall, but for what a panel takes away that ends aslant. `speed`: of the wall's v.
 bool followsAll(const SurfaceFillet& fillet, const zq_surface& wall, double speed, double size) {
     if (fillet.isRing || wall.v.form == ZQ_FORM_PERIODIC) return fillet.isRing;
-    double from = HUGE_VAL, to = -HUGE_VAL;
-    for (const FilletContact& contact : fillet.contacts[1])
-        for (const double t : {contact.line->start(), contact.line->end()}) {
-            double uv[2];
-            if (zq_eval_bs_0(t, contact.line.get(), uv) == 0)
-                from = std::min(from, uv[1]), to = std::max(to, uv[1]);
-        }
-    constexpr double kAslant = 4;
-    return std::max(from - wall.v.start(), wall.v.end() - to) * speed < kAslant * size;
+    double from = HUGE_VAL, to = -HUGE_VAL, left = wall.v.end() - wall.v.start();
+    for (const FilletContact& contact : fillet.contacts[1]) {
+        double ends[2][2];
+        if (zq_eval_bs_0(contact.line->start(), contact.line.get(), ends[0]) != 0 ||
+            zq_eval_bs_0(contact.line->end(), contact.line.get(), ends[1]) != 0)
+            continue;
+        from = std::min({from, ends[0][1], ends[1][1]}), to = std::max({to, ends[0][1], ends[1][1]});
+        left -= std::abs(ends[1][1] - ends[0][1]);
+    }
+    double first[4], last[4];
+    zq_eval_srf_0(wall.u.start(), wall.v.start(), &wall, first);
+    zq_eval_srf_0(wall.u.start(), wall.v.end(), &wall, last);
+    constexpr double kAslant = 4, kSamePlace = 0.01;
+    // It may pass the place where a wall comes round to its beginning, and stop elsewhere.
+    const bool comesRound = distance(Point(first), Point(last)) < kSamePlace * size;
+    return (comesRound ? left : std::max(from - wall.v.start(), wall.v.end() - to)) * speed < kAslant * size;
 }
 
 /// Fillets run along the product of both sides' normals: here against the wall's v.

@@ -20,6 +20,27 @@ FacingFaces::FacingFaces(std::span<const zq_face* const> faces, const Joint& lin
     }
 }
 
+bool FacingFaces::areCrossed(const FacingFaces& others) const {
+    constexpr int kLooks = 32;
+    constexpr double kInside = M_SQRT1_2;
+    for (int k = 0; k <= kLooks; ++k) {
+        const double share = double(k) / kLooks;
+        const auto there = m_line.at(share, JointOrder::Position);
+        const Vector along = wayAt(share);
+        const auto place = there ? across(there->place, along) : std::nullopt;
+        if (!place || isBeyond(*place, there->place, along) ||
+            outwards(*place, there->place, along).length2() > 0)
+            continue;
+        const auto border = borderBeside(*place, there->place, along);
+        if (!border) return true;
+        const auto other = others.at(share);
+        const Vector off = there->place - border->at,
+                     gap = other ? border->towards - other->towards : border->towards;
+        if (dot(gap, off) < -kInside * gap.length() * off.length()) return true;
+    }
+    return false;
+}
+
 bool FacingFaces::reachLine(double tolerance) const {
     constexpr int kLooks = 32;
     constexpr double kAhead = 0.5;  // of the distance
@@ -97,22 +118,28 @@ std::optional<FacingFaces::Place> FacingFaces::across(const Point& there, const 
     return place;
 }
 
+bool FacingFaces::isBeyond(const Place& place, const Point& there, const Vector& along) {
+    constexpr double kStraight = 1e-6, kOnFace = 1e-7;  // of the distance, and where there is none
+    return std::abs(dot(along, place.at - there)) > kStraight * distance(place.at, there) + kOnFace;
+}
+
 Vector FacingFaces::outwards(const Place& place, const Point& there, const Vector& along) const {
     const Vector normal = nurbs::normalAt(*m_faces[place.face]->surface, place.uv[0], place.uv[1]);
     Vector way = cross(normal, along);
     if (!way.normalize()) return {};
     const Vector off = there - place.at;
-    constexpr double kBeside = 1e-3, kProbe = 0.05;  // of the distance
+    constexpr double kBeside = 0.1;  // of the distance
     const double aside = dot(off, way);
-    if (std::abs(aside) > kBeside * off.length()) return aside > 0 ? way : -way;
-    // The line lies straight below the border: the face tells where it ends.
-    const double probe = kProbe * off.length();
-    for (const double sign : {1., -1.}) {
-        const Point beyond = place.at + way * (sign * probe);
-        const auto back = nearest(beyond);
-        if (back && distance(back->at, beyond) > probe / 2) return way * sign;
-    }
-    return {};
+    return std::abs(aside) > kBeside * off.length() ? aside > 0 ? way : -way : Vector();
+}
+
+bool FacingFaces::isOnBorder(const Place& place, const Point& there, const Vector& along) const {
+    if (outwards(place, there, along).length2() > 0) return true;
+    constexpr double kProbe = 1e-4;  // of the distance
+    const double probe = kProbe * distance(place.at, there);
+    const Point beyond = place.at + place.towards * probe;
+    const auto back = nearest(beyond);
+    return back && distance(back->at, beyond) > probe / 2;
 }
 
 std::optional<FacingFaces::Place> FacingFaces::borderBeside(const Place& place, const Point& there,
@@ -156,9 +183,8 @@ std::optional<FacingFaces::Place> FacingFaces::aboveLine(Place place, const Poin
     place.towards = cross(normal, along);
     if (!other || !place.towards.normalize()) return std::nullopt;
     if (dot(place.towards, other->at - there) < 0) place.towards = -place.towards;
-    constexpr double kAside = 1e-3, kOnFace = 1e-7;  // of the distance, and where there is none
-    const Vector off = there - place.at;
-    if (m_setback == 0 && cross(normal, off).length() > kAside * off.length() + kOnFace)
+    constexpr double kOnFace = 1e-7;
+    if (m_setback == 0 && distance(place.at, there) > kOnFace && isOnBorder(place, there, along))
         place.hold = Hold::Room;
     return place;
 }
@@ -174,17 +200,18 @@ std::optional<FacingFaces::Place> FacingFaces::at(double share) const {
             endsAtLine() ? aboveLine(*place, there->place, along) : borderBeside(*place, there->place, along);
         if (!place || !place->towards.normalize()) return std::nullopt;
     }
-    if (m_setback == 0) return place;
-    constexpr double kStraight = 1e-6, kOnFace = 1e-7;  // of the distance, and where there is none
-    const bool isBeyond = std::abs(dot(along, place->at - there->place)) >
-                          kStraight * distance(place->at, there->place) + kOnFace;
+    const bool isHeld = isBeyond(*place, there->place, along);
+    if (m_setback == 0) {
+        if (isHeld) place->hold = Hold::End;
+        return place;
+    }
     const Vector towards = place->towards;
     const Point wanted = place->at - towards * m_setback;
     place = nearest(wanted);
     if (!place) return std::nullopt;
     constexpr double kNoShare = 1e-7;
     const Vector up = nurbs::normalAt(*m_faces[place->face]->surface, place->uv[0], place->uv[1]);
-    if (isBeyond)
+    if (isHeld)
         place->hold = Hold::End;
     else if (cross(up, wanted - place->at).length() > kNoShare * m_setback)
         place->hold = Hold::Room;
@@ -199,7 +226,6 @@ FacingFaces::Hold FacingFaces::holdAt(double share) const {
 
 std::vector<Crossing> FacingFaces::turns() const {
     constexpr int kLooks = 64, kHalvings = 40, kMostBetween = 2;
-    if (m_setback == 0 && !endsAtLine()) return {};
     std::vector<Crossing> turns;
     Hold before = holdAt(0);
     for (int i = 1; i <= kLooks; ++i) {
@@ -224,10 +250,17 @@ std::vector<Crossing> FacingFaces::turns() const {
 Joint FacingFaces::joint() const {
     Joint joint;
     joint.breaks = turns();
+    // Strips that go on with the line, beyond the faces, leave their corners.
+    double from = 0, to = 1;
+    if (!joint.breaks.empty()) {
+        const double first = joint.breaks.front().share, last = joint.breaks.back().share;
+        if (holdAt(first / 2) == Hold::End) from = first;
+        if (holdAt((last + 1) / 2) == Hold::End) to = last;
+    }
     joint.breaks.insert(joint.breaks.end(), m_line.breaks.begin(), m_line.breaks.end());
     std::ranges::sort(joint.breaks, {}, &Crossing::share);
-    joint.at = [this](double share, JointOrder order) -> std::optional<JointGround> {
-        const auto place = at(share);
+    joint.at = [this, from, to](double share, JointOrder order) -> std::optional<JointGround> {
+        const auto place = at(std::clamp(share, from, to));
         auto ground = place ? groundOn(*m_faces[place->face]->surface, place->uv, order) : std::nullopt;
         if (ground) ground->beyond = place->towards;
         return ground;

@@ -21,6 +21,9 @@ class FacingFaces {
 
     /// How far they are from the line, at most; infinite where there are none.
     double gap() const { return m_gap; }
+    /// The line is drawn on them, or nearly so: somewhere it runs farther inside of their border than it is off, seen from the middle between
+    /// them and the others.
+    bool areCrossed(const FacingFaces& others) const;
     /// Wherever the line runs beside them it lies on them, however far it goes on beyond their ends.
     bool reachLine(double tolerance) const;
     /// They go on behind the line, as where that lies on them and is no border. It has to end them.
@@ -45,9 +48,13 @@ class FacingFaces {
     /// How the line runs there; 0 where that can't be told.
     qxLinear::Vector wayAt(double share) const;
     std::optional<Place> across(const qxLinear::Point& there, const qxLinear::Vector& along) const;
-    /// Off the face beside its border, and along it: straight across the line, however deep that lies below. 0 inside of a face.
+    /// The line goes on where the faces have ended.
+    static bool isBeyond(const Place& place, const qxLinear::Point& there, const qxLinear::Vector& along);
+    /// Off the face towards a line beside it, straight across that and along the face. 0 where the line runs above or below.
     qxLinear::Vector outwards(const Place& place, const qxLinear::Point& there,
                               const qxLinear::Vector& along) const;
+    /// There is no more of the face towards the others.
+    bool isOnBorder(const Place& place, const qxLinear::Point& there, const qxLinear::Vector& along) const;
     /// The line runs over the face: strips leave that from its border nevertheless, where one is about as near.
     std::optional<Place> borderBeside(const Place& place, const qxLinear::Point& there,
                                       const qxLinear::Vector& along) const;

@@ -15,7 +15,6 @@
 #include "nurbs/surfaces/surfaces.h"
 #include "shapes/fillets/surface_blends.h"
 #include "shapes/patchworks/facing.h"
-#include "shapes/sweeps/sections.h"
 
 using qxLinear::Point;
 
@@ -66,33 +65,31 @@ int AutoStitch::run() {
     options.orders[0] = JointOrder(continuity);
     options.orders[1] = chain.anyFreeCurve() ? JointOrder::Position : options.orders[0];
     options.staysBetween = staysInGap;
-    options.tolerances = {tolerances.gap, tolerances.angle, tolerances.curvature};
+    options.tolerances = {tolerances.gap, tolerances.angle,
+                          options.orders[0] > JointOrder::Tangent ? tolerances.curvature : 0};
     bool isRough = false, areCut = true;
     for (Side& side : sides) {
-        if (side.faces.all().empty()) {
-            if (&side == sides && !chain.anyFreeCurve()) continue;  // the rail's own surfaces
+        const bool mayBeMissing = &side == sides && !chain.anyFreeCurve();  // the rail's own surfaces
+        if (!side.faces.all().empty())
+            side.facing.emplace(side.faces.all(), along, setback);
+        else if (!mayBeMissing)
             return NoSide;
-        }
-        side.facing.emplace(side.faces.all(), along, setback);
+    }
+    const bool areCrossed[] = {sides[0].facing && sides[0].facing->areCrossed(*sides[1].facing),
+                               sides[0].facing && sides[1].facing->areCrossed(*sides[0].facing)};
+    for (Side& side : sides) {
+        if (!side.facing) continue;
         const Side& other = sides[&side == sides];
         const bool isReached = side.facing->reachLine(tolerances.gap);
-        if (isReached) {
-            if (!chain.anyFreeCurve()) continue;
-            side.facing->endAtLine(other.faces.all());
-            if (!side.facing->passLine(tolerances.gap)) continue;
+        if (isReached && !chain.anyFreeCurve()) continue;
+        if (isReached || areCrossed[&side - sides]) side.facing->endAtLine(other.faces.all());
+        if (isReached && !side.facing->passLine(tolerances.gap)) continue;
+        if (!isReached || setback > 0) {
+            options.leavesStraight = side.facing->endsAtLine();
+            side.seam =
+                MS_blend_joints(side.facing->joint(), along, options, {}, chain.isClosedSmooth()).surface;
+            if (!side.seam && !isReached) return NoSeam;
         }
-        const auto seam = [&] {
-            return MS_blend_joints(side.facing->joint(), along, options, {}, chain.isClosedSmooth()).surface;
-        };
-        if (!isReached || setback > 0) side.seam = seam();
-        if (!side.seam && !isReached) {
-            side.facing->endAtLine(other.faces.all());
-            if (side.facing->endsAtLine()) side.seam = seam();
-            // Without a setback there is hardly a way down to the rail, where curvatures could run out.
-            const bool isNarrow = setback == 0 && options.orders[0] > JointOrder::Tangent;
-            if (side.seam && isNarrow && foldsAlong(*side.seam)) return NoSeam;
-        }
-        if (!side.seam && !isReached) return NoSeam;
         if ((setback == 0 && !side.facing->endsAtLine()) || trim == EndTrim::None) continue;
         FilletEnds ends(tolerances);
         const double reach = 2 * (setback + side.facing->gap());  // where the side's own borders slant

@@ -17,7 +17,8 @@ struct AutoStitch final : CommandOf<AutoStitch> {
         IsNotTrimmed = 12  ///< something of a side is left in front of its seam
     };
 
-    std::vector<Input<MoContact>> rail;         ///< in the gap, or along an edge of the first side
+    std::vector<Input<MoContact>>
+        rail;  ///< in the gap, along an edge of the first side, or on a side: that ends there
     std::vector<Input<Dag_node*>> first, last;  ///< the sides
     double setback = 0;                         ///< how far before its edge, or a rail on it, a side ends
     int32_t continuity = 1;                     ///< with which seams leave the sides

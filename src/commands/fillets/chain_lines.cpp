@@ -187,7 +187,9 @@ void ChainLines::alignNormals(size_t first, const LineGround& ground) {
         if (!m_parts[from] || !m_parts[to]) return;
         const auto a = m_parts[from].at(end, JointOrder::Tangent),
                    b = m_parts[to].at(start, JointOrder::Tangent);
-        if (a && b && liesBehind(a->normal, b->normal))
+        // Strips stand on one side of their line by themselves, and turn with it at corners.
+        const bool areStrips = !m_chain[from].isOnSurface() && !m_chain[to].isOnSurface();
+        if (areStrips ? m_areBehind[from] : a && b && liesBehind(a->normal, b->normal))
             m_parts[to] = behind(std::move(m_parts[to])), m_areBehind[to] = true;
     };
     // Reflected surfaces have theirs on the same side as before.

@@ -23,6 +23,7 @@ struct TrimWish {
     /// That it is cut along: no others, whenever it is cut again. Without any, a new stage takes all that lie on the surface by then,
     /// and one that was there its own.
     std::vector<MO_Curve_on_Surface*> curves = {};
+    std::vector<MO_Curve_on_Surface*> further = {};  ///< beside those that a stage has already
     uint64_t owner = 0;
     /// It may go altogether, or stay whole, as a patch among others. Without points, Keep and Discard mean that. What an owner takes
     /// along curves is there again when these have gone.
