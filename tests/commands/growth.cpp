@@ -3,6 +3,8 @@
 #include "commands/group_moves.h"
 #include "commands/surfaces/project.h"
 #include "commands/trim/trim_surface.h"
+#include "geometry/trims/drawings.h"
+#include "geometry/trims/replay.h"
 #include "geometry/trims/stages.h"
 #include "patchwork_sheet.h"
 
@@ -34,6 +36,12 @@ TEST_F(PatchworkTrims, AHoleMoreConcernsNoOther) {
     }
     EXPECT_NEAR(areaOf(panel), kSide * kSide * (1 - 0.09 * M_PI), 1e-2);
     EXPECT_LT(bytes.back(), 2 * bytes[kSide]);
+
+    // Nobody has looked at the others, and each stage is labelled as if somebody had.
+    EXPECT_TRUE(MO_are_trims_up_to_date(panel));
+    const auto& stages = DAG_get_trim_face(panel)->stages;
+    const std::vector<uint64_t> drawings = MO_trim_drawings(panel, stages.size());
+    for (size_t i = 0; i < stages.size(); ++i) EXPECT_EQ(stages[i]->asPicked->among, drawings[i + 1]) << i;
 }
 
 /// Counts itself.

@@ -73,6 +73,10 @@ class TrimReplay {
     bool cutTogether(std::span<HoleStage> stages);
     bool cutHoles(std::span<HoleStage> stages);
     void keepPresent();
+    void dropFaces();
+    struct Labels;
+    std::optional<Labels> labelsWithOneMore() const;
+    void label(int first, const Labels& labels);
     using Curves = std::vector<MO_Curve_on_Surface*>;
     Curves cuttersOf(int stage) const;
     std::pair<Curves, Curves> cuttersAsPicked(int stage) const;
@@ -81,7 +85,10 @@ class TrimReplay {
 
     static const Dag_node* s_installing;
     Dag_node* m_surface;
-    std::vector<uint64_t> m_courses;   ///< how the curves up to each stage run, from 0 on
+    /// The surface shows the last stage, and nothing has changed that lies there since that was cut: nobody looks at the curves.
+    bool m_isFollowed;
+    std::vector<uint64_t>
+        m_courses;  ///< how the curves up to each stage run, from 0 on; not known while that isn't asked
     std::vector<uint64_t> m_drawings;  ///< what the curves up to each stage are, once somebody has asked
     std::shared_ptr<TrimFaces> m_faces;
     bool m_takesHoles = false;
