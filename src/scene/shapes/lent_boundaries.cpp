@@ -52,6 +52,7 @@ LentBoundaries::Rings LentBoundaries::ringsOf(const Trim_info* trims) {
     Rings rings;
     zq_for_ring(trims ? trims->face : nullptr, [&](const zq_face* face) {
         auto& ring = rings.emplace_back();
+        ring.reserve(zq_ring_length(face->outer));
         zq_for_ring(face->outer, [&](zq_boundary* boundary) { ring.push_back({boundary, false}); });
     });
     return rings;
