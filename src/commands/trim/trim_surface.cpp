@@ -175,7 +175,9 @@ void MO_trim_cmd_ensure(Dag_node* surface, bool hasFurtherStage) {
     });
     // Whoever has just cut along all of them leaves it nothing to do, and a run looks at everything that follows. If the former curves have
     // changed since, it has heard of that.
-    if (command->status == 0 && !isEarlierCut && MO_is_last_trim_up_to_date(surface)) return;
+    if (command->status == 0 && !isEarlierCut &&
+        MO_is_last_trim_up_to_date(surface, hasFurtherStage ? added : MO_trim_boundaries(surface, shown)))
+        return;
     command->touch();
     command->graph().wake(*command);
 }

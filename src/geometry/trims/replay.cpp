@@ -42,6 +42,10 @@ std::vector<MO_Curve_on_Surface*> MO_trim_boundaries(const Dag_node* surface, st
 
 namespace {
 
+bool boundsTrim(uint32_t flags) {
+    return flags & (COS_TRIM_EDGE | COS_TRIM_CURVE) && !(flags & COS_INTERNAL);
+}
+
 uint64_t courseOf(const zq_spline* spline) {
     uint64_t course = 1;
     if (spline)
@@ -64,7 +68,7 @@ std::vector<uint64_t> coursesBy(const Dag_node* surface, size_t stages,
         if (!changed.empty())
             if (const auto role = changed.find(curve); role != changed.end())
                 flags = role->second->flags, stage = role->second->trimStage;
-        if (!(flags & (COS_TRIM_EDGE | COS_TRIM_CURVE)) || flags & COS_INTERNAL) continue;
+        if (!boundsTrim(flags)) continue;
         if (stage >= stages || stage + 1 < first) continue;
         courses[stage + 1] = MO_mixed(courses[stage + 1], courseOf(curve->spline));
     }
@@ -150,20 +154,27 @@ std::unique_ptr<Trim_info> MO_trims_to_go_on_with(Dag_node* surface) {
     return next;
 }
 
-static bool areUpToDate(const Dag_node* surface, bool areFormerKnown) {
+/// Null where it shows something else than this has left.
+static const TrimStage* shownStage(const Dag_node* surface) {
     const Trim_info* now = DAG_get_trim_face(surface);
     const TrimStage* shown = MO_trim_record_stage(now, now ? now->currentStage : 0);
-    if (!shown || !(now->face || shown->leavesNothing())) return false;
-    std::vector<uint64_t> known;
-    if (areFormerKnown && now->currentStage > 1)
-        known.assign(now->currentStage, now->stages[now->currentStage - 2]->cutAlong);
-    return shown->cutAlong == coursesBy(surface, now->currentStage, {}, std::move(known))[now->currentStage];
+    return shown && (now->face || shown->leavesNothing()) ? shown : nullptr;
 }
 bool MO_are_trims_up_to_date(const Dag_node* surface) {
-    return areUpToDate(surface, false);
+    const TrimStage* const shown = shownStage(surface);
+    const int stage = DAG_get_trim_face_count(surface);
+    return shown && shown->cutAlong == coursesBy(surface, stage)[stage];
 }
-bool MO_is_last_trim_up_to_date(const Dag_node* surface) {
-    return areUpToDate(surface, true);
+bool MO_is_last_trim_up_to_date(const Dag_node* surface, const std::vector<MO_Curve_on_Surface*>& curves) {
+    const TrimStage* const shown = shownStage(surface);
+    const int stage = DAG_get_trim_face_count(surface);
+    if (!shown || stage < 2) return MO_are_trims_up_to_date(surface);
+    uint64_t course = 1;
+    for (const MO_Curve_on_Surface* curve : curves)
+        if (boundsTrim(curve->flags) && static_cast<int>(curve->trimStage) == stage - 1)
+            course = MO_mixed(course, courseOf(curve->spline));
+    return shown->cutAlong ==
+           MO_mixed(course, MO_trim_record_stage(DAG_get_trim_face(surface), stage - 1)->cutAlong);
 }
 
 uint64_t MO_trim_courses(const Dag_node* surface, int stage) {
@@ -498,8 +509,7 @@ std::optional<TrimReplay::Labels> TrimReplay::labelsWithOneMore() const {
     std::vector<const MO_Curve_on_Surface*> its;
     for (const CurveRole& role : roles) {
         if (role.trimStage != uint32_t(last - 1) || !MO_is_drawn_alone(role.curve)) return std::nullopt;
-        if (role.flags & (COS_TRIM_EDGE | COS_TRIM_CURVE) && !(role.flags & COS_INTERNAL))
-            its.push_back(role.curve);
+        if (boundsTrim(role.flags)) its.push_back(role.curve);
     }
     const auto countBehind = [](const MO_Curve_on_Surface* curve) {
         int count = 0;

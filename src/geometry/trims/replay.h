@@ -17,8 +17,8 @@ std::vector<MO_Curve_on_Surface*> MO_trim_boundaries(const Dag_node* surface, st
 std::unique_ptr<Trim_info> MO_trims_to_go_on_with(Dag_node* surface);
 /// The surface shows what its curves cut out of it where they are now.
 bool MO_are_trims_up_to_date(const Dag_node* surface);
-/// The same for whoever knows that those before the last stage are.
-bool MO_is_last_trim_up_to_date(const Dag_node* surface);
+/// The same for whoever knows that those before the last stage are, and the curves that this may be cut along, in their order.
+bool MO_is_last_trim_up_to_date(const Dag_node* surface, const std::vector<MO_Curve_on_Surface*>& curves);
 /// What `TrimStage::cutAlong` is for faces that are cut now.
 uint64_t MO_trim_courses(const Dag_node* surface, int stage);
 

@@ -52,7 +52,6 @@ LentBoundaries::Rings LentBoundaries::ringsOf(const Trim_info* trims) {
     Rings rings;
     zq_for_ring(trims ? trims->face : nullptr, [&](const zq_face* face) {
         auto& ring = rings.emplace_back();
-        ring.reserve(zq_ring_length(face->outer));
         zq_for_ring(face->outer, [&](zq_boundary* boundary) { ring.push_back({boundary, false}); });
     });
     return rings;
@@ -129,7 +128,8 @@ bool LentBoundaries::passOn(Trim_info* shown, Trim_info* next, bool takesHoles) 
         std::vector<zq_boundary*> left;
         auto& ring = rings[number++];
         for (Member& member : ring) {
-            member.isLent = !faces.contains(member.boundary->face);
+            const zq_face* const its = member.boundary->face;
+            member.isLent = its != face && !faces.contains(its);
             if (!member.isLent) left.push_back(member.boundary);
         }
         if (left.size() < ring.size()) setRing(face, left);
