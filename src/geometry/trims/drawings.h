@@ -39,9 +39,6 @@ bool MO_is_drawn_alone(const MO_Curve_on_Surface* curve);
 /// For each stage what all of these look like that it and earlier ones have, in whatever order they were drawn.
 std::vector<uint64_t> MO_trim_drawings(const Dag_node* surface, size_t stages,
                                        const std::vector<CurveRole>& roles = {});
-/// What one more stage makes of it, whose curves are all drawn alone.
-uint64_t MO_trim_drawing_with(const Dag_node* surface, uint64_t before,
-                              const std::vector<const MO_Curve_on_Surface*>& its);
 /// The surface is about to get other parameters, in which all may be drawn a little differently. Stages whose curves are where they were when
 /// it was picked know them again afterwards.
 void MO_trims_get_new_parameters(Dag_node* surface);

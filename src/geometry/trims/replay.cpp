@@ -506,24 +506,26 @@ std::optional<TrimReplay::Labels> TrimReplay::labelsWithOneMore() const {
     if (!m_isFollowed || m_firstReplaced != last || m_done != last ||
         last != DAG_get_trim_face(m_surface)->currentStage + 1)
         return std::nullopt;
-    std::vector<const MO_Curve_on_Surface*> its;
-    for (const CurveRole& role : roles) {
-        if (role.trimStage != uint32_t(last - 1) || !MO_is_drawn_alone(role.curve)) return std::nullopt;
-        if (boundsTrim(role.flags)) its.push_back(role.curve);
-    }
     const auto countBehind = [](const MO_Curve_on_Surface* curve) {
         int count = 0;
         while ((curve = curve->next)) ++count;
         return count;
     };
-    std::ranges::sort(its, std::greater(), countBehind);  // as `coursesBy` comes upon them
+    std::vector<std::pair<int, const MO_Curve_on_Surface*>> its;
+    for (const CurveRole& role : roles) {
+        if (role.trimStage != uint32_t(last - 1) || !MO_is_drawn_alone(role.curve)) return std::nullopt;
+        if (boundsTrim(role.flags)) its.emplace_back(countBehind(role.curve), role.curve);
+    }
+    std::ranges::sort(its, std::greater());  // as `coursesBy` comes upon them
     const TrimStage& before = *record->stages[last - 2];
     Labels labels{std::vector<uint64_t>(last + 1, before.cutAlong),
                   std::vector<uint64_t>(last + 1, before.drawn)};
     uint64_t& course = labels.courses[last] = 1;
-    for (const MO_Curve_on_Surface* curve : its) course = MO_mixed(course, courseOf(curve->spline));
+    for (const auto& [behind, curve] : its) course = MO_mixed(course, courseOf(curve->spline));
     course = MO_mixed(course, before.cutAlong);
-    labels.drawings[last] = MO_trim_drawing_with(m_surface, before.drawn, its);
+    uint64_t& drawing = labels.drawings[last] = 1;
+    for (const auto& [behind, curve] : its) drawing += DrawnCourses(m_surface)(curve);
+    drawing = MO_mixed(drawing, before.drawn);
     return labels;
 }
 
