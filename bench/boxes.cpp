@@ -69,7 +69,11 @@ void boxOfAGroup(benchmark::State& state) {
     afterAMove(state, [](Dag_node* top) { benchmark::DoNotOptimize(MO_bbox_update(top)); });
 }
 
-BENCHMARK(boxOfTheScene)->Name("box of a scene after a move")->Arg(10000)->Arg(400000)->UseManualTime();
-BENCHMARK(boxOfAGroup)->Name("box of a group after a move")->Arg(10000)->Arg(400000)->UseManualTime();
+// Without a number of iterations the scene would be built several times, to find one.
+void measure(benchmark::internal::Benchmark* its) {
+    its->Arg(10000)->Arg(400000)->UseManualTime()->Iterations(1000);
+}
+BENCHMARK(boxOfTheScene)->Name("box of a scene after a move")->Apply(measure);
+BENCHMARK(boxOfAGroup)->Name("box of a group after a move")->Apply(measure);
 
 }  // namespace

@@ -56,8 +56,8 @@ void whitePaperInScene(benchmark::State& state) {
     storeAndRead(state, [=] { showPicture(PaintPicture(side, side, PaintPixel{255, 255, 255, 255})); });
 }
 void bytesInScene(benchmark::State& state) {
+    std::vector<uint32_t> pixels = noise(state.range(0));  // the node only knows where they are
     storeAndRead(state, [&] {
-        std::vector<uint32_t> pixels = noise(state.range(0));
         Dag_node* const node = DAG_new_node("bytes");
         DAG_insert_beside(VO_getWorld(), node);
         MO_set_item_int_hanger(ITEM_NODE, node, HL_BLIND_DATA, 1, static_cast<int32_t>(4 * pixels.size()),

@@ -150,12 +150,14 @@ void AlongMany(benchmark::State& state) {
 BENCHMARK(AlongMany<Round>)->Name("edges rounded by one command")->Arg(1000)->Unit(benchmark::kMillisecond);
 BENCHMARK(AlongMany<FreeformBlend>)->Name("edges along one blend")->Arg(1000)->Unit(benchmark::kMillisecond);
 
+// Without a number of iterations the scene would be built several times, to find one.
 #define FAMILY(Kind, name)                \
     BENCHMARK(Among<Kind>)                \
         ->Name("one among others: " name) \
         ->Arg(100)                        \
         ->Arg(5000)                       \
-        ->Unit(benchmark::kMicrosecond)
+        ->Unit(benchmark::kMicrosecond)   \
+        ->Iterations(200)
 FAMILY(FilletSrf, "fillet that trims");
 FAMILY(Round, "round");
 FAMILY(FreeformBlend, "blend");

@@ -212,6 +212,7 @@ BENCHMARK(EditOneOfMany)
     ->Arg(1)
     ->Arg(100)
     ->Arg(1000)
+    ->Iterations(50)  // or all corners would be closed several times, to find how many
     ->Unit(benchmark::kMillisecond);
 
 }  // namespace

@@ -92,6 +92,7 @@ BENCHMARK(openData)
     ->Name("open a referenced scene")
     ->Arg(2000)
     ->Arg(20000)
+    ->Iterations(200)  // or the file would be made several times, to find how many
     ->Unit(benchmark::kMillisecond)
     ->UseRealTime();
 BENCHMARK(makeData)

@@ -62,6 +62,7 @@ BENCHMARK(moveVertex)
     ->Name("body's vertex moved")
     ->Arg(1000)
     ->Arg(100'000)
+    ->Iterations(200)  // or the body would be built several times, to find how many
     ->Unit(benchmark::kMicrosecond)
     ->UseRealTime();
 

@@ -1,5 +1,6 @@
 // Areas of trimmed faces: parts have to make up the whole, on surfaces that bend.
 #include <cmath>
+#include <ctime>
 #include <numbers>
 
 #include <gtest/gtest.h>
@@ -90,6 +91,26 @@ TEST(FaceArea, HighDegreesAreMeasuredAsWell) {
     const Face face(zq_face_crv_uv_arr_t(wave.get(), 1, whole, 1e-9, nullptr));
     const double area = zq_area_srf(wave.get(), 1e-9);
     EXPECT_NEAR(zq_mp_area_fac(face.get(), 1e-7), area, 1e-7 * area);
+}
+
+/// Its own last digits are nothing but rounding.
+TEST(FaceArea, AHoleNextToNothingTakesNoTime) {
+    const Surface cylinder(zq_srf_cyl(kOrigin, kTop, 2));
+    double d[4];
+    ASSERT_EQ(zq_domain(cylinder.get(), d), 0);
+    // Two halves, each of which goes aside and comes back again.
+    const double u = (d[0] + d[2]) / 2, v = (d[1] + d[3]) / 2, wide = 1e-7, thick = 1e-9, knots[] = {0, 1};
+    zq_curve* sliver = zq_bld_crv(2);
+    for (const int way : {1, -1}) {
+        const double a = u - way * wide, b = u + way * wide, aside = v - way * thick;
+        const double points[] = {a, v, a, aside, b, aside, b, v};
+        zq_crv_app_bs(sliver, zq_bs_data(2, 3, 1, 0, knots, points));
+    }
+    const std::clock_t start = std::clock();
+    EXPECT_NEAR(areaWithin(cylinder.get(),
+                           {polygon({{d[0], d[1]}, {d[2], d[1]}, {d[2], d[3]}, {d[0], d[3]}}), sliver}),
+                12 * pi, 1e-4);
+    EXPECT_LT(std::clock() - start, CLOCKS_PER_SEC / 5);
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <array>
 #include <chrono>
 #include <cmath>
+#include <ctime>
 #include <functional>
 #include <sstream>
 #include <vector>
@@ -265,6 +266,19 @@ TEST(SurfacesMeet, WavySheets) {
         EXPECT_EQ(header->segments.size(), countBranches(height, 10)) << "round " << round << listed(*header);
         expectTogether(*header, "sheets");
     }
+}
+
+/// A sheet that is folded over within its plane: no branch leads over the fold.
+TEST(SurfacesMeet, AFoldIsSaidAtOnce) {
+    const Surface folded = patch(3, std::vector<double>(16));
+    folded->cv(1, 1)[0] += 30, folded->cv(1, 1)[1] += 20;
+    const std::clock_t start = std::clock();
+    for (const double y : {2.5, 3., 3.5, 4.}) {
+        const double origin[] = {0, y, 0}, across[] = {0, 1, 0};
+        zq_Hsegs header;
+        EXPECT_EQ(zq_srf_contour_2crv(folded.get(), origin, across, 1e-3, &header), ZQ_SECTION_UNFINISHED);
+    }
+    EXPECT_LT(std::clock() - start, CLOCKS_PER_SEC / 2);
 }
 
 TEST(SurfacesMeet, OverAnAreaIsSaid) {

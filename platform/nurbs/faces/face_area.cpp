@@ -70,11 +70,6 @@ class Strip {
     std::vector<double> m_bounds;
 };
 
-struct Stretch {
-    const zq_spline* spline;
-    double from, to, estimate;
-};
-
 /// How the area inside a boundary grows along it, after Green.
 auto growthAlong(const zq_spline* spline, const Strip& strip) {
     return [spline, &strip](double t) {
@@ -84,6 +79,24 @@ auto growthAlong(const zq_spline* spline, const Strip& strip) {
     };
 }
 
+struct Stretch {
+    Stretch(const zq_spline* on, double start, double end, const Strip& strip)
+        : spline(on), from(start), to(end) {
+        const auto growth = growthAlong(spline, strip);
+        const auto both = [&](double t) {
+            const double grown = growth(t);
+            return Vector(grown, std::abs(grown), 0);
+        };
+        const Vector sums = gauss16(both, from, to);
+        estimate = sums[0], swept = sums[1];
+    }
+
+    const zq_spline* spline;
+    double from, to;
+    double estimate;
+    double swept;  ///< There and back again counts twice.
+};
+
 std::vector<Stretch> stretchesOf(const std::vector<const zq_tedge*>& loop, const Strip& strip) {
     std::vector<Stretch> stretches;
     for (const zq_tedge* edge : loop) {
@@ -91,8 +104,7 @@ std::vector<Stretch> stretchesOf(const std::vector<const zq_tedge*>& loop, const
         zq_for_ring(edge->pedge->first, [&](const zq_spline* piece) {
             for (int i = piece->degree; i < piece->degree + piece->spans; ++i) {
                 const double from = piece->knots[i - 1], to = piece->knots[i];
-                if (from < to)
-                    stretches.push_back({piece, from, to, gauss16(growthAlong(piece, strip), from, to)});
+                if (from < to) stretches.emplace_back(piece, from, to, strip);
             }
         });
     }
@@ -109,16 +121,23 @@ double zq_mp_area_fac(const zq_face* face, double tolerance, int* error, const z
     if (!usable) return 0;
 
     const Strip strip(*surface, tolerance);
-    double sum = 0;
     const FaceLoops loops(face);
+    std::vector<std::vector<Stretch>> all;
+    // A hole that is next to nothing, beside all the rest, isn't worth the last digits of its own size.
+    double size = 0, count = 0;
+    for (const auto& loop : loops.all()) {
+        all.push_back(stretchesOf(loop, strip));
+        for (const Stretch& s : all.back()) size += s.swept;
+        count += static_cast<double>(all.back().size());
+    }
+    const double allowed = worthMeasuring(tolerance, size) / std::sqrt(count);
+
+    double sum = 0;
     const std::vector<bool> holes = holesAmong(loops);  // whichever way round each of them runs
     for (size_t i = 0; i < holes.size(); ++i) {
-        const std::vector<Stretch> stretches = stretchesOf(loops.all()[i], strip);
-        double size = 0, area = 0;
-        for (const Stretch& s : stretches) size += std::abs(s.estimate);
-        const double allowed = worthMeasuring(tolerance, size) / std::sqrt(stretches.size());
-        int halvings = 4096 * static_cast<int>(stretches.size());
-        for (const Stretch& s : stretches)
+        double area = 0;
+        int halvings = 4096 * static_cast<int>(all[i].size());
+        for (const Stretch& s : all[i])
             area +=
                 integrate(growthAlong(s.spline, strip), s.from, s.to, s.estimate, allowed, 0, 12, halvings);
         sum += holes[i] ? -std::abs(area) : std::abs(area);

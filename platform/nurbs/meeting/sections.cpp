@@ -52,7 +52,8 @@ class Sections {
     }
 
     int run() {
-        Seeds seeds = findSeeds(*m_header.surface1, *m_header.surface2, m_pair);
+        Seeds seeds = findSeeds(*m_header.surface1, *m_header.surface2, m_pair,
+                                [this](const PairPlace& x) { return isLost(x); });
         if (seeds.coincident) return ZQ_SECTION_COINCIDENT;
         for (zq_xseg& edge : seeds.edges) {
             // Two edges that lie on each other are one branch.
@@ -123,6 +124,17 @@ class Sections {
     }
     /// Beside a touch they may bend apart more slowly than on it, but not by much.
     bool isSteep(const Frame& frame) const { return frame.sine > 4 * steepest(frame.x); }
+
+    /// Whether the surfaces cross there, and the branch leads to where it can't be followed. What lies beside an edge may belong to that.
+    bool isLost(const PairPlace& x) const {
+        constexpr double kBeside = 1e-3;
+        for (int i = 0; i < 4; ++i) {
+            const double room = kBeside * (m_pair.to()[i] - m_pair.from()[i]);
+            if (x[i] < m_pair.from()[i] + room || x[i] > m_pair.to()[i] - room) return false;
+        }
+        std::vector<zq_xseg> branches;
+        return isSteep(m_pair.frameAt(x)) && !trace(m_pair, x, branches).isWhole();
+    }
 
     /// Whether the surfaces keep together from a place to the ridge beside it. Then the frame is the ridge's.
     bool isTouch(PairPlace x, Frame& frame) const {

@@ -16,6 +16,8 @@ namespace {
 /// Touching along a curve with the same bend across takes up to 200000; only surfaces that keep the tolerance's distance over an area
 /// need more than this.
 constexpr int kMostSteps = 400000;
+/// Most surfaces take less. Around a fold there is no end of places, and no branch leads over it.
+constexpr int kLong = 4000;
 /// Normals of a patch that turn by less than this let one walk find the crossing, and a few places tell the gap.
 constexpr double kFlat = 0.35;
 /// Parts of the tolerance: patches of this size hold nothing that could be told apart, and feet lie on the normal this exactly.
@@ -25,8 +27,9 @@ constexpr double kBorder = 1.3;
 
 class SeedSearch {
  public:
-    SeedSearch(const SurfacePair& pair, const SurfaceSearch& onA, const SurfaceSearch& onB, Seeds& seeds)
-        : m_pair(pair), m_ridge(pair), m_onA(onA), m_onB(onB), m_seeds(seeds) {}
+    SeedSearch(const SurfacePair& pair, const SurfaceSearch& onA, const SurfaceSearch& onB,
+               const std::function<bool(const PairPlace&)>& isLost, Seeds& seeds)
+        : m_pair(pair), m_ridge(pair), m_onA(onA), m_onB(onB), m_isLost(isLost), m_seeds(seeds) {}
 
     void run() {
         const std::vector<Patch> a = patches(m_onA, 0), b = patches(m_onB, 1);
@@ -65,6 +68,10 @@ class SeedSearch {
         for (int c = 0; c < 3; ++c)
             if (a.min[c] - b.max[c] > reach || b.min[c] - a.max[c] > reach) return;
         if (++m_steps >= kMostSteps || m_seeds.coincident) return;
+        if (m_steps >= m_nextLook && !m_seeds.places.empty()) {
+            m_nextLook = 2 * m_steps;
+            if (m_isLost(m_seeds.places.back())) m_steps = kMostSteps;
+        }
         for (const Patch* p : {&a, &b})
             if (gapAlong(p->normals.axis, a.points, b.points) > reach) return;
 
@@ -376,18 +383,20 @@ class SeedSearch {
     const SurfacePair& m_pair;
     const Ridge m_ridge;
     const SurfaceSearch &m_onA, &m_onB;
+    const std::function<bool(const PairPlace&)>& m_isLost;
     Seeds& m_seeds;
     std::unordered_map<const Patch*, std::vector<Window>>
         m_examined;  ///< feet under patches that are understood
-    int m_steps = 0;
+    int m_steps = 0, m_nextLook = kLong;
 };
 
 }  // namespace
 
-Seeds findSeeds(const zq_surface& a, const zq_surface& b, const SurfacePair& pair) {
+Seeds findSeeds(const zq_surface& a, const zq_surface& b, const SurfacePair& pair,
+                const std::function<bool(const PairPlace&)>& isLost) {
     const SurfaceSearch onA(&a), onB(&b);
     Seeds seeds;
-    SeedSearch(pair, onA, onB, seeds).run();
+    SeedSearch(pair, onA, onB, isLost, seeds).run();
     if (seeds.coincident) return seeds;
     std::vector<PairPlace> inside;
     inside.swap(seeds.places);

@@ -6,6 +6,8 @@
 // tells what is there: nothing, a ridge, a loop, two branches. Everything else is halved. Branches that end are found at
 // their ends: the edges of each surface are met with the other one.
 #pragma once
+#include <functional>
+
 #include "nurbs/meeting/surface_pair.h"
 
 namespace nurbs {
@@ -17,6 +19,8 @@ struct Seeds {
     bool complete = true;     ///< false when the search had to be given up
 };
 
-Seeds findSeeds(const zq_surface& a, const zq_surface& b, const SurfacePair& pair);
+/// `isLost` tells whether the branch from a place can't be followed. A long search asks now and then, and is given up where it is so.
+Seeds findSeeds(const zq_surface& a, const zq_surface& b, const SurfacePair& pair,
+                const std::function<bool(const PairPlace&)>& isLost);
 
 }  // namespace nurbs

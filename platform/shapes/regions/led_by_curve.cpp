@@ -35,6 +35,7 @@ class Led {
 
     ZqOwned<zq_spline> like(const zq_spline& found, const zq_spline* beside) {
         if (!follow(found, beside)) return nullptr;
+        correctSteps();
         nurbs::FittedFunction function;
         function.from = m_steps.front().t, function.to = m_steps.back().t;
         function.size = function.dim = m_weights ? 3 : 2;
@@ -164,6 +165,14 @@ class Led {
             m_extent = std::max(m_extent, 0.5 * m_speeds[c] * (most.uv[c] - least.uv[c]));
         }
         return true;
+    }
+
+    /// What was found may be off by the tolerance, and cross a line of the surface elsewhere.
+    void correctSteps() {
+        for (size_t i = 1; i + 1 < m_steps.size(); ++i) {
+            double uv[2];
+            if (at(m_steps[i].t, uv)) std::copy_n(uv, 2, m_steps[i].uv);
+        }
     }
 
     /// By how much a place misses the way that leads to the curve's, how that changes with both parameters, and as the curve's place moves.

@@ -15,6 +15,7 @@
 #include "nurbs/fitting/function_fit.h"
 #include "nurbs/numbers/basis.h"
 #include "nurbs/numbers/normal_equations.h"
+#include "nurbs/numbers/quick_basis.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/surfaces/surface_forms.h"
@@ -74,6 +75,10 @@ class FitOnRail {
         double from, to;
         int copies;  ///< of the knot that it starts at
         double parts = 1;
+        int first = 0;  ///< of its parts, among the spans of the spline
+        /// The sections at the places that are fitted, and at those that are only looked at, one part after the other. They are kept while
+        /// the number of parts is.
+        std::vector<double> fitted = {}, seen = {};
 
         /// Whole, but int may not hold it before `divide` has found that there are too many.
         double count() const { return std::ceil(parts - 1e-9); }
@@ -102,6 +107,14 @@ class FitOnRail {
     }
 
     void choosePlaces() {
+        const int degree = m_rail.degree, fits = degree + 2;
+        for (int k = 0; k < fits; ++k) m_fits.push_back((k + 0.5) / fits);
+        // Also where a span starts: what bends all at once there is off the most. What is symmetric is so in the middle.
+        m_looks = {0};
+        if (fits % 2 == 0) m_looks.push_back(0.5);
+        // Not evenly: a section that goes round several times would look the same at each.
+        constexpr double kAside[] = {0.382, 0.618};
+        for (int k = 0; k <= degree; ++k) m_looks.push_back((k + kAside[k % 2]) / (degree + 1));
         const zq_spline& section = m_sections.section;
         const double* knot = section.knots.data() + section.degree - 1;
         const auto add = [&](int span, double u) {
@@ -125,45 +138,53 @@ class FitOnRail {
         add(last, knot[last + 1]);
     }
 
+    /// Adds the section at t to those that are kept.
+    bool keep(double t, std::vector<double>& kept) const {
+        const size_t size = kept.size();
+        kept.resize(size + m_points);
+        return m_sections.at(t, &kept[size]) && qx::areFinite(&kept[size], m_points);
+    }
     /// As the spline has it: multiplied by the rail's weight.
-    bool valueAt(double t, double* out) const {
-        if (!m_sections.at(t, out) || !qx::areFinite(out, m_points)) return false;
-        if (m_size == m_points) return true;
+    void weigh(double t, const double* section, double* out) const {
+        std::copy_n(section, m_points, out);
+        if (m_size == m_points) return;
         double& weight = out[m_points];
         nurbs::evaluatePolygon(m_weights, t, &weight);
         for (int i = 0; i < m_points; ++i) out[i] *= weight;
-        return true;
     }
 
     bool fit() {
         const int degree = m_rail.degree;
         std::vector<double> knots;
-        m_owners.clear();
-        for (size_t i = 0; i < m_spans.size(); ++i) {
-            const Span& span = m_spans[i];
+        for (Span& span : m_spans) {
             const int parts = static_cast<int>(span.count());
             knots.insert(knots.end(), span.copies, span.from);
-            m_owners.insert(m_owners.end(), span.copies - 1, -1);
+            span.first = static_cast<int>(knots.size()) - 1;
             for (int k = 1; k < parts; ++k)
                 knots.push_back(std::lerp(span.from, span.to, static_cast<double>(k) / parts));
-            m_owners.insert(m_owners.end(), parts, static_cast<int>(i));
         }
         knots.push_back(m_spans.back().to);
         m_spline = nurbs::polygonOver(knots, degree, m_size, m_sections.closed);
 
         nurbs::NormalEquations equations(m_spline, m_sections.closed);
         std::vector<double> value(m_size);
-        const int perSpan = degree + 2;
-        for (int i = 0; i < m_spline.spans; ++i) {
-            for (int k = 0; knots[i + 1] > knots[i] && k < perSpan; ++k) {
-                const double t = std::lerp(knots[i], knots[i + 1], (k + 0.5) / perSpan);
-                if (!valueAt(t, value.data())) return false;
-                equations.add(t, 0, value.data(), knots[i + 1] - knots[i]);
-            }
+        for (Span& span : m_spans) {
+            const bool isKept = !span.fitted.empty();
+            size_t place = 0;
+            for (int i = span.first; i < span.first + static_cast<int>(span.count()); ++i)
+                for (const double into : m_fits) {
+                    const double t = std::lerp(knots[i], knots[i + 1], into);
+                    if (!isKept && !keep(t, span.fitted)) return false;
+                    weigh(t, &span.fitted[m_points * place++], value.data());
+                    equations.add(t, 0, value.data(), knots[i + 1] - knots[i]);
+                }
         }
         // Ends and corners are control points themselves.
+        std::vector<double> section;
         for (const int joint : joints()) {
-            if (!valueAt(m_spline.knots[joint], value.data())) return false;
+            section.clear();
+            if (!keep(m_spline.knots[joint], section)) return false;
+            weigh(m_spline.knots[joint], section.data(), value.data());
             for (int i = joint % ringCount(); i < m_spline.cvCount(); i += ringCount())
                 std::ranges::copy(value, m_spline.cv(i)), equations.hold(i);
         }
@@ -246,55 +267,70 @@ class FitOnRail {
         return ways;
     }
 
+    /// What is off in the middle of parts, where it is known already, needn't be looked at elsewhere.
     bool measure() {
-        // Also where a span starts: what bends all at once there is off the most. What is symmetric is so in the middle.
-        std::vector<double> looks{0, 0.5};
-        // Not evenly: a section that goes round several times would look the same at each.
-        constexpr double kAside[] = {0.382, 0.618};
-        for (int k = 0; k <= m_rail.degree; ++k) looks.push_back((k + kAside[k % 2]) / (m_rail.degree + 1));
         m_errors.assign(m_spans.size(), 0.0);
-        const double* knot = m_spline.knots.data() + m_spline.degree - 1;
-        const int order = m_spline.degree + 1;
-        std::vector<double> wanted(m_size), found(m_size), ways(m_size), basis(2 * order);
-        for (int i = 0; i < m_spline.spans; ++i) {
-            if (!(knot[i + 1] > knot[i])) continue;
-            for (const double into : looks) {
-                const double t = std::lerp(knot[i], knot[i + 1], into);
-                if (!m_sections.at(t, wanted.data())) return false;
-                nurbs::basisDerivatives(m_spline.knots.data(), m_spline.degree, i, t, 1, basis.data());
-                std::ranges::fill(found, 0.0), std::ranges::fill(ways, 0.0);
-                for (int r = 0; r < order; ++r) {
-                    const double* cv = m_spline.cv(i + r);
-                    for (int c = 0; c < m_size; ++c)
-                        found[c] += basis[r] * cv[c], ways[c] += basis[order + r] * cv[c];
+        const size_t fits = m_fits.size(), middle = fits / 2;
+        for (size_t s = 0; s < m_spans.size(); ++s) {
+            Span& span = m_spans[s];
+            double& error = m_errors[s];
+            const int parts = static_cast<int>(span.count());
+            for (int i = 0; i < parts; ++i)
+                look(span.first + i, m_fits[middle], &span.fitted[(i * fits + middle) * m_points], error);
+            const bool isOff = error > m_tolerance;
+            const std::vector<double>& places = isOff ? m_fits : m_looks;
+            std::vector<double>& sections = isOff ? span.fitted : span.seen;
+            size_t at = 0;
+            for (int i = span.first; i < span.first + parts; ++i)
+                for (const double into : places) {
+                    if (at == sections.size() && !keep(placeIn(i, into), sections)) return false;
+                    look(i, into, &sections[at], error);
+                    at += m_points;
                 }
-                if (m_size > m_points) {
-                    const double weight = found[m_points], change = ways[m_points] / weight;
-                    for (int c = 0; c < m_points; ++c)
-                        ways[c] = (ways[c] - found[c] * change) / weight, found[c] /= weight;
-                }
-                double& error = m_errors[m_owners[i]];
-                for (const Place& place : m_places)
-                    error = std::max(error, beside(place, wanted, found, ways));
-            }
         }
         return true;
     }
-    static double beside(const Place& place, const std::vector<double>& wanted,
-                         const std::vector<double>& found, const std::vector<double>& ways) {
-        Vector off, way;
-        for (size_t k = 0; k < place.shares.size(); ++k) {
-            const size_t i = 3 * (place.first + k);
-            off += (Point(&found[i]) - Point(&wanted[i])) * place.shares[k];
-            way += Vector(&ways[i]) * place.shares[k];
+    double placeIn(int span, double into) const {
+        const double* knot = &m_spline.knots[m_spline.degree - 1 + span];
+        return std::lerp(knot[0], knot[1], into);
+    }
+    /// Raises the error to that at one place.
+    void look(int span, double into, const double* wanted, double& error) {
+        const int order = m_spline.degree + 1;
+        m_basis.resize(2 * order);
+        nurbs::quickBasisDerivatives(m_spline.knots.data(), m_spline.degree, span, placeIn(span, into), 1,
+                                     m_basis.data());
+        m_off.assign(m_size, 0), m_moves.assign(m_size, 0);
+        for (int r = 0; r < order; ++r) {
+            const double *cv = m_spline.cv(span + r), value = m_basis[r], change = m_basis[order + r];
+            for (int c = 0; c < m_size; ++c) m_off[c] += value * cv[c], m_moves[c] += change * cv[c];
         }
-        if (way.normalize()) off -= way * dot(off, way);
-        return off.length();
+        if (m_size > m_points) {
+            const double weight = m_off[m_points], change = m_moves[m_points] / weight;
+            for (int c = 0; c < m_points; ++c)
+                m_moves[c] = (m_moves[c] - m_off[c] * change) / weight, m_off[c] /= weight;
+        }
+        for (int c = 0; c < m_points; ++c) m_off[c] -= wanted[c];
+        for (const Place& place : m_places) {
+            Vector off = at(place, m_off.data());
+            if (off.length2() <= error * error) continue;
+            Vector way = at(place, m_moves.data());
+            if (way.normalize()) off -= way * dot(off, way);
+            error = std::max(error, off.length());
+        }
+    }
+    static Vector at(const Place& place, const double* section) {
+        Vector sum;
+        for (size_t k = 0; k < place.shares.size(); ++k)
+            sum += Vector(section + 3 * (place.first + k)) * place.shares[k];
+        return sum;
     }
 
     /// False where no span can be divided.
     bool divide() {
         constexpr double kAim = 0.45, kMostLonger = 1.6;
+        std::vector<double> counts;
+        for (const Span& span : m_spans) counts.push_back(span.count());
         for (size_t i = 0; i < m_spans.size(); ++i) {
             if (m_errors[i] <= m_tolerance) continue;
             const double parts = m_spans[i].count(), share = m_errors[i] / (kAim * m_tolerance);
@@ -311,7 +347,11 @@ class FitOnRail {
             follow(first, last, first), follow(last, first, first);
         for (size_t i = m_spans.size() - 1; i-- > 0;) follow(m_spans[i], m_spans[i + 1], m_spans[i + 1]);
         double spans = 0;
-        for (const Span& span : m_spans) spans += span.parts;
+        for (size_t i = 0; i < m_spans.size(); ++i) {
+            Span& span = m_spans[i];
+            spans += span.parts;
+            if (span.count() != counts[i]) span.fitted.clear(), span.seen.clear();
+        }
         return spans <= m_mostSpans;
     }
 
@@ -325,8 +365,10 @@ class FitOnRail {
     std::vector<Place> m_places;
     nurbs::Polygon m_spline;
     std::map<double, Ways> m_ways;  ///< by where they come in
-    std::vector<int> m_owners;      ///< of each of its spans, the rail's; -1 for empty ones
     std::vector<double> m_errors;   ///< of the rail's spans
+    std::vector<double> m_fits,
+        m_looks;  ///< where each part is fitted, and where it is only looked at, as shares
+    std::vector<double> m_basis, m_off, m_moves;  ///< at one place
 };
 
 /// A row beside an edge that is off by a little turns the joint by that over its distance, and bends it by that over the square of
