@@ -153,6 +153,7 @@ void MO_trim_cmd_ensure(Dag_node* surface, bool hasFurtherStage) {
         if (!MO_cmd_install(command)) MO_cmd_free(&command);
         return;
     }
+    const qxHearthBase::RecordsStay stay;  // who hears of its inputs may delete curves
     if (hasFurtherStage) command->comeLast();
     auto& trim = static_cast<TrimSurface&>(*command->object);
     const std::vector<Input<MO_Curve_on_Surface*>> before = trim.curves;

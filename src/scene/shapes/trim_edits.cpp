@@ -88,6 +88,7 @@ class ReplaceTrimsCommand final : public ModelCommand<ReplaceTrimsCommand> {
           m_shape(areDrawn ? shapeOf(*DAG_ss_get_zq_surface(ss)) : 0) {
         Touched(this, ss->node);
         TouchedAll(this, curvesOf(ss));  // selectors may know them
+        for (const CurveRole& role : m_roles) Touched(this, role.curve);
         const bool isFirst = m_trims && m_trims->face && !(ss->trimInfo && ss->trimInfo->face);
         if (ss->renderInfo) m_adaptive = isFirst || ss->renderInfo->subdivision.adaptive;
     }
