@@ -70,7 +70,7 @@ class VOREL_API VoCurveExt {
     static VoStatusCode shiftCurve(VoCurve* curve, const double direction[3], double distance,
                                    double tolerance);
 
-    // ---- Rebuilding
+    // ---- Rebuilding. Construction points on the curve stay in their places.
 
     static VoStatusCode curvatureRebuild(VoCurve* curve, int degree, int spans, double tolerance, int reparam,
                                          int keepRange);

@@ -206,8 +206,10 @@ class VOREL_API VoSurface : public VoObject {
     VoStatusCode trim(int count, const int counts[], const VoCurveOnSurface* const curves[]);
     /// The curves on the surface cut what the trims leave into regions, and those that hold one of the points stay; without `keep`, they
     /// go. Curves that have bounded a trim cut no more, and ends that miss a neighbour by no more than the option "mo_tol_cos_gap" reach
-    /// it. When the curves move, the surface is trimmed anew. kInvalidArgument for points beside the surface, kFailure where no region
-    /// would go or none would stay. This can be undone.
+    /// it. kInvalidArgument for points beside the surface, kFailure where no region would go or none would stay. This can be undone.
+    /// When the curves change, the surface is trimmed anew, on the same side of each curve and of each surface that cuts: the points no
+    /// longer count, and who turns or mirrors what cuts turns or mirrors that side. Of the two walls of a tube or a ball, a hole stays in
+    /// the one that it was cut out of.
     VoStatusCode trim(int count, const double* u, const double* v, bool keep = true);
     /// A new surface of the same shape that belongs to no node and has its own four edges as a trim. Null for a trimmed one.
     VoSurface* untrimmedToTrimmedSurface() const;

@@ -1,6 +1,9 @@
 // One region of a trimmed surface, or one face of a shell: a surface, and the boundaries that cut it out. Regions follow
 // each other as the surface or shell has them. VoObject.h tells how wrappers live.
 //
+// When the curves move that a surface is trimmed along, or the surface beside them, it gets other regions: ask for them anew. They have
+// the identifiers and the data that programs have hung on those before them.
+//
 // The conventions for knots and control vertices are those of VoSurface. Operations answer kInvalidWrapper, null, -1 or
 // false when the region is gone. Wrappers that they answer are new ones, for the caller to delete.
 #pragma once

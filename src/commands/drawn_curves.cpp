@@ -1,6 +1,7 @@
 #include "commands/drawn_curves.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <iterator>
 #include <map>
@@ -161,7 +162,7 @@ bool MO_are_where_they_stood(const zq_surface& surface, const std::vector<zq_spl
 }
 
 void MO_follow_drawn(const zq_surface& surface, const std::vector<zq_spline*>& curves,
-                     const std::vector<CosInside>& insides, CurveOutputs& outputs) {
+                     const std::vector<CosSides>& sides, CurveOutputs& outputs) {
     if (outputs.size() < 2 && curves.size() < 2) return;
     const Ground ground(surface);
     Standing standing(ground, outputs);
@@ -169,7 +170,7 @@ void MO_follow_drawn(const zq_surface& surface, const std::vector<zq_spline*>& c
     std::unordered_set<const MO_Curve_on_Surface*> found;
     for (size_t i = 0; i < curves.size(); ++i)
         found.insert(ordered[i].value = standing.take(*curves[i], [&](const MO_Curve_on_Surface& its) {
-            return MO_cos_inside(&its) == insides[i];
+            return MO_cos_sides(&its).areOnWallOf(sides[i]);
         }));
     std::vector<MO_Curve_on_Surface*> rest;
     std::vector<UvCourse> restCourses, courses;
@@ -187,9 +188,14 @@ void MO_follow_drawn(const zq_surface& surface, const std::vector<zq_spline*>& c
     std::vector<int> matches(open.size(), -1);
     std::vector<bool> isTaken(rest.size());
     const auto far = [&](size_t now, size_t old) { return courses[now].from(restCourses[old], ground); };
-    matchNearest(matches, isTaken, far,
-                 [&](size_t now, size_t old) { return MO_cos_inside(rest[old]) == insides[open[now]]; });
-    matchNearest(matches, isTaken, far, [](size_t, size_t) { return true; });
+    matchNearest(matches, isTaken, far, [&](size_t now, size_t old) {
+        return MO_cos_sides(rest[old]).areOnWallOf(sides[open[now]]);
+    });
+    // A sheet that is turned over shows its other side everywhere. Else nothing goes over to the other wall.
+    matchNearest(matches, isTaken, far, [&](size_t, size_t old) {
+        const CosWall wall = MO_cos_sides(rest[old]).wall;
+        return wall == CosWall::Unknown || std::ranges::find(sides, wall, &CosSides::wall) == sides.end();
+    });
     for (size_t i = 0; i < open.size(); ++i)
         if (matches[i] >= 0) ordered[open[i]].value = rest[matches[i]];
     for (size_t i = 0; i < rest.size(); ++i)
@@ -201,56 +207,42 @@ void MO_follow_drawn(const zq_surface& surface, const std::vector<zq_spline*>& c
 
 namespace {
 
-class Seams {
- public:
-    explicit Seams(const Ground& ground) : m_ground(ground) {}
-
-    /// For each curve the first one of its ring.
-    std::vector<size_t> rings(const std::vector<const zq_spline*>& curves) const {
-        std::vector<size_t> first(curves.size());
-        std::iota(first.begin(), first.end(), size_t{0});
-        std::vector<size_t> cut;  // the others reach no seam
-        for (size_t i = 0; i < curves.size(); ++i)
-            if (endsOnSeam(*curves[i])) cut.push_back(i);
-        for (const size_t i : cut)
-            for (const size_t j : cut)
-                if (j < i && first[i] != first[j] && part(*curves[i], *curves[j])) {
-                    const auto [low, high] = std::minmax(first[i], first[j]);
-                    std::ranges::replace(first, size_t{high}, size_t{low});
-                }
-        return first;
+/// For each curve the first one of its ring: what goes on as it, also behind a seam.
+std::vector<size_t> ringsOf(const std::vector<const zq_spline*>& curves, const Ground& ground) {
+    using Place = std::array<double, 2>;
+    const auto far = [&](const Place& p, const Place& q, int c) {
+        return std::abs(ground.closes(c) ? std::remainder(p[c] - q[c], ground.size(c)) : p[c] - q[c]);
+    };
+    const auto isSame = [&](const Place& p, const Place& q) {
+        const double across[] = {std::abs(p[0] - q[0]), std::abs(p[1] - q[1])};
+        const auto isBehindSeam = [&](int c) { return across[c] > ground.size(c) / 2; };
+        const bool goesOver = isBehindSeam(0) || isBehindSeam(1);  // each part was fitted by itself there
+        for (const int c : {0, 1})
+            if (far(p, q, c) > (goesOver && !isBehindSeam(c) ? ground.slack : 1e-3 * ground.size(c)))
+                return false;
+        return true;
+    };
+    std::vector<size_t> first(curves.size());
+    std::iota(first.begin(), first.end(), size_t{0});
+    std::vector<std::pair<size_t, std::array<Place, 2>>> open;
+    for (size_t i = 0; i < curves.size(); ++i) {
+        double from[4] = {}, to[4] = {};
+        zq_eval_bs_0(curves[i]->start(), curves[i], from), zq_eval_bs_0(curves[i]->end(), curves[i], to);
+        const std::array<Place, 2> ends{{{from[0], from[1]}, {to[0], to[1]}}};
+        if (std::hypot(from[0] - to[0], from[1] - to[1]) > 0) open.emplace_back(i, ends);
     }
-
- private:
-    /// One goes on behind a seam as the other.
-    bool part(const zq_spline& a, const zq_spline& b) const {
-        for (const double s : {a.start(), a.end()})
-            for (const double t : {b.start(), b.end()}) {
-                double p[4] = {}, q[4] = {};
-                zq_eval_bs_0(s, &a, p), zq_eval_bs_0(t, &b, q);
-                for (const int c : {0, 1}) {
-                    const double period = m_ground.size(c);
-                    if (m_ground.closes(c) && std::abs(std::abs(p[c] - q[c]) - period) <= 1e-3 * period &&
-                        std::abs(p[1 - c] - q[1 - c]) <= m_ground.slack)
-                        return true;
-                }
-            }
-        return false;
-    }
-    bool endsOnSeam(const zq_spline& curve) const {
-        for (const double t : {curve.start(), curve.end()}) {
-            double p[4] = {};
-            zq_eval_bs_0(t, &curve, p);
-            for (const int c : {0, 1}) {
-                const double from = p[c] - m_ground.start(c), near = 1e-3 * m_ground.size(c);
-                if (m_ground.closes(c) && (from <= near || m_ground.size(c) - from <= near)) return true;
-            }
+    for (const auto& [i, ends] : open)
+        for (const auto& [j, others] : open) {
+            if (j >= i || first[i] == first[j]) continue;
+            const auto meets = [&, &its = others](const Place& end) {
+                return isSame(end, its[0]) || isSame(end, its[1]);
+            };
+            if (!meets(ends[0]) && !meets(ends[1])) continue;
+            const auto [low, high] = std::minmax(first[i], first[j]);
+            std::ranges::replace(first, size_t{high}, size_t{low});
         }
-        return false;
-    }
-
-    const Ground& m_ground;
-};
+    return first;
+}
 
 /// How far two rings lie apart: where the parts of the first are, seen from the nearest ones of the other.
 double farBetween(const std::vector<UvCourse>& ring, const std::vector<UvCourse>& other,
@@ -267,17 +259,15 @@ double farBetween(const std::vector<UvCourse>& ring, const std::vector<UvCourse>
 }  // namespace
 
 std::vector<DrawnRing> MO_rings_over_seams(const zq_surface& surface, const std::vector<zq_spline*>& curves,
-                                           const std::vector<CosInside>& insides,
-                                           const CurveOutputs& outputs) {
+                                           const std::vector<CosSides>& sides, const CurveOutputs& outputs) {
     if (curves.size() + outputs.size() < 4 || !std::ranges::all_of(outputs, &CurveOutputs::value_type::value))
         return {};
     const Ground ground(surface);
     if (!ground.closes(0) && !ground.closes(1)) return {};
-    const Seams seams(ground);
     std::vector<const zq_spline*> standing;
     for (const MO_Curve_on_Surface* output : outputs) standing.push_back(output->spline);
-    const std::vector<size_t> now = seams.rings({curves.begin(), curves.end()}),
-                              before = seams.rings(standing);
+    const std::vector<size_t> now = ringsOf({curves.begin(), curves.end()}, ground),
+                              before = ringsOf(standing, ground);
     std::map<size_t, DrawnRing> rings, former;
     for (size_t i = 0; i < now.size(); ++i) rings[now[i]].parts.push_back(i);
     for (size_t i = 0; i < before.size(); ++i) former[before[i]].standing.push_back(outputs[i]);
@@ -300,8 +290,9 @@ std::vector<DrawnRing> MO_rings_over_seams(const zq_surface& surface, const std:
     std::vector<int> matches(all.size(), -1);
     std::vector<bool> isTaken(old.size());
     const auto far = [&](size_t i, size_t j) { return farBetween(courses[i], oldCourses[j], ground); };
-    matchNearest(matches, isTaken, far,
-                 [&](size_t i, size_t j) { return MO_cos_inside(old[j][0]) == insides[all[i].parts[0]]; });
+    matchNearest(matches, isTaken, far, [&](size_t i, size_t j) {
+        return MO_cos_sides(old[j][0]).areOnWallOf(sides[all[i].parts[0]]);
+    });
     matchNearest(matches, isTaken, far, [](size_t, size_t) { return true; });
     for (size_t i = 0; i < all.size(); ++i)
         if (matches[i] >= 0) all[i].standing = std::move(old[matches[i]]);
@@ -315,21 +306,29 @@ std::vector<DrawnRing> MO_rings_over_seams(const zq_surface& surface, const std:
     for (DrawnRing& ring : all) std::ranges::stable_partition(ring.standing, MO_cos_is_trim_boundary);
     for (DrawnRing& ring : all)  // one that has become two
         for (DrawnRing& other : all)
-            while (ring.standing.size() < ring.parts.size() && other.standing.size() > other.parts.size()) {
+            while (ring.standing.size() < ring.parts.size() && other.standing.size() > other.parts.size() &&
+                   (ring.standing.empty() || !MO_cos_is_trim_boundary(other.standing[other.parts.size()]))) {
                 ring.standing.push_back(other.standing[other.parts.size()]);
                 other.standing.erase(other.standing.begin() + std::ptrdiff_t(other.parts.size()));
             }
     return all;
 }
 
-void MO_follow_rings(const std::vector<DrawnRing>& rings, CurveOutputs& outputs) {
-    size_t count = 0;
-    for (const DrawnRing& ring : rings) count += ring.parts.size();
-    CurveOutputs ordered(count);
+void MO_follow_rings(const zq_surface& surface, const std::vector<DrawnRing>& rings,
+                     const std::vector<zq_spline*>& curves, const std::vector<CosSides>& sides,
+                     CurveOutputs& outputs) {
+    CurveOutputs ordered(curves.size());
     std::unordered_set<const MO_Curve_on_Surface*> found;
-    for (const DrawnRing& ring : rings)
-        for (size_t i = 0; i < std::min(ring.parts.size(), ring.standing.size()); ++i)
-            found.insert(ordered[ring.parts[i]].value = ring.standing[i]);
+    for (const DrawnRing& ring : rings) {
+        std::vector<zq_spline*> its;
+        std::vector<CosSides> itsSides;
+        for (const size_t part : ring.parts) its.push_back(curves[part]), itsSides.push_back(sides[part]);
+        const size_t count = std::min(ring.parts.size(), ring.standing.size());
+        CurveOutputs own(ring.standing.begin(), ring.standing.begin() + std::ptrdiff_t(count));
+        MO_follow_drawn(surface, its, itsSides, own);
+        for (size_t i = 0; i < std::min(ring.parts.size(), own.size()); ++i)
+            found.insert(ordered[ring.parts[i]].value = own[i].value);
+    }
     std::ranges::copy_if(outputs, std::back_inserter(ordered),
                          [&](MO_Curve_on_Surface* output) { return !found.contains(output); });
     outputs = std::move(ordered);
@@ -342,42 +341,8 @@ bool DrawnOfInputs::areKnown(const CurveOutputs& outputs) const {
            std::accumulate(counts.begin(), counts.end(), size_t{0}) == outputs.size();
 }
 
-namespace {
-
-/// Each goes on as one with its inside on the same side, as long as there are any of these: what lies on the other wall of a tube is something
-/// else.
-void followBySides(const zq_surface& surface, const std::vector<zq_spline*>& curves,
-                   const std::vector<CosInside>& insides, CurveOutputs& outputs) {
-    CurveOutputs ordered(curves.size()), left;
-    const auto follow = [&](const auto& isIts) {
-        std::vector<size_t> numbers;
-        std::vector<zq_spline*> its;
-        std::vector<CosInside> sides;
-        for (size_t i = 0; i < curves.size(); ++i)
-            if (!ordered[i] && isIts(insides[i]))
-                numbers.push_back(i), its.push_back(curves[i]), sides.push_back(insides[i]);
-        const auto others = std::ranges::stable_partition(
-            outputs, [&](const auto& output) { return !output || !isIts(MO_cos_inside(output)); });
-        CurveOutputs own(others.begin(), others.end());
-        if (its.empty() || own.empty()) return;
-        outputs.erase(others.begin(), others.end());
-        MO_follow_drawn(surface, its, sides, own);
-        if (own.size() < its.size()) own.resize(its.size());
-        for (size_t i = 0; i < its.size(); ++i) ordered[numbers[i]] = own[i];
-        left.insert(left.end(), own.begin() + static_cast<ptrdiff_t>(its.size()), own.end());
-    };
-    for (const CosInside side : {CosInside::Left, CosInside::Right, CosInside::Unknown})
-        follow([=](CosInside its) { return its == side; });
-    follow([](CosInside) { return true; });
-    std::ranges::copy_if(outputs, std::back_inserter(left), [](const auto& output) { return output.value; });
-    ordered.insert(ordered.end(), left.begin(), left.end());
-    outputs = std::move(ordered);
-}
-
-}  // namespace
-
 void MO_follow_inputs(const zq_surface& surface, const std::vector<zq_spline*>& curves,
-                      const std::vector<CosInside>& insides, const DrawnOfInputs& ofInputs,
+                      const std::vector<CosSides>& sides, const DrawnOfInputs& ofInputs,
                       CurveOutputs& outputs) {
     CurveOutputs ordered, left;
     auto standing = outputs.begin();
@@ -386,17 +351,17 @@ void MO_follow_inputs(const zq_surface& surface, const std::vector<zq_spline*>& 
         CurveOutputs own(standing, standing + ofInputs.counts[input]);
         standing += ofInputs.counts[input];
         std::vector<zq_spline*> its;
-        std::vector<CosInside> sides;
+        std::vector<CosSides> itsSides;
         for (; next < curves.size() && ofInputs.inputs[next] == input; ++next)
-            its.push_back(curves[next]), sides.push_back(insides[next]);
+            its.push_back(curves[next]), itsSides.push_back(sides[next]);
         if (own.size() > its.size()) std::ranges::stable_partition(own, MO_cos_is_trim_boundary);
         if (own.size() > 1 || its.size() > 1)
-            if (!MO_are_where_they_stood(surface, its, own)) followBySides(surface, its, sides, own);
+            if (!MO_are_where_they_stood(surface, its, own)) MO_follow_drawn(surface, its, itsSides, own);
         if (own.size() < its.size()) own.resize(its.size());
         const auto end = own.begin() + static_cast<ptrdiff_t>(its.size());
         for (auto gone = end; gone != own.end(); ++gone)
             for (auto whole = own.begin(); whole != end && gone->value; ++whole)
-                if (whole->value && MO_cos_inside(*whole) == MO_cos_inside(*gone)) {
+                if (whole->value && MO_cos_sides(*whole).areOnWallOf(MO_cos_sides(*gone))) {
                     MO_go_on_along_whole(*gone, *whole);
                     break;
                 }

@@ -11,10 +11,10 @@ using CurveOutputs = std::vector<Output<MO_Curve_on_Surface*>>;
 /// Each lies where one of the outputs does, whichever way it runs: these have the new curves' order then.
 bool MO_are_where_they_stood(const zq_surface& surface, const std::vector<zq_spline*>& curves,
                              CurveOutputs& outputs);
-/// Brings the outputs into the order of the new curves. One goes on as what lies there and encloses the same side, the rest as they stood:
-/// both sides of a tube are met by what is thrown through it, and have its inside on other sides. What is left over stands behind them.
+/// Brings the outputs into the order of the new curves. One goes on as what lies there, the rest as the nearest, on the same wall of a
+/// tube if they can. What is left over stands behind them.
 void MO_follow_drawn(const zq_surface& surface, const std::vector<zq_spline*>& curves,
-                     const std::vector<CosInside>& insides, CurveOutputs& outputs);
+                     const std::vector<CosSides>& sides, CurveOutputs& outputs);
 
 /// Somebody has trimmed along one of them, or has gone on from it.
 bool MO_are_built_on(const CurveOutputs& outputs);
@@ -29,7 +29,7 @@ struct DrawnOfInputs {
 };
 /// Brings the outputs into the order of the new curves, so that each goes on as what its input made. Others stand behind them.
 void MO_follow_inputs(const zq_surface& surface, const std::vector<zq_spline*>& curves,
-                      const std::vector<CosInside>& insides, const DrawnOfInputs& ofInputs,
+                      const std::vector<CosSides>& sides, const DrawnOfInputs& ofInputs,
                       CurveOutputs& outputs);
 
 /// What is one curve in space: on a closed surface the seam may cut it, or have cut it before.
@@ -39,7 +39,8 @@ struct DrawnRing {
 };
 /// Nothing unless there are several, and a seam cuts one of them: then numbers alone don't tell which is which.
 std::vector<DrawnRing> MO_rings_over_seams(const zq_surface& surface, const std::vector<zq_spline*>& curves,
-                                           const std::vector<CosInside>& insides,
-                                           const CurveOutputs& outputs);
+                                           const std::vector<CosSides>& sides, const CurveOutputs& outputs);
 /// The same as above for these.
-void MO_follow_rings(const std::vector<DrawnRing>& rings, CurveOutputs& outputs);
+void MO_follow_rings(const zq_surface& surface, const std::vector<DrawnRing>& rings,
+                     const std::vector<zq_spline*>& curves, const std::vector<CosSides>& sides,
+                     CurveOutputs& outputs);

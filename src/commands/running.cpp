@@ -7,6 +7,7 @@
 
 #include "application/redraw.h"
 #include "base/report.h"
+#include "bodies/subdiv.h"
 #include "commands/commands.h"
 #include "commands/recording.h"
 #include "commands/taking_back.h"
@@ -265,6 +266,16 @@ int takeBack(BaseCommand& object) {
     return object.undo();
 }
 
+/// Surfaces of bodies follow their cages with the next update, and would tell those who read them then.
+void updateCages(const MO_Command& command) {
+    const qxHearthBase::RecordsStay stay;
+    std::vector<Dag_node*> bodies;
+    for (const MO_CmdReference* input = command.constructors; input; input = input->next)
+        if (qxDMD::Subdiv::isSubdiv(input->node)) bodies.push_back(input->node);
+    for (Dag_node* body : bodies)
+        if (!DAG_is_deleted(body)) qxDMD::Subdiv::get(body)->update();
+}
+
 }  // namespace
 
 bool MO_cmd_takes_back(const MO_Command& command) {
@@ -276,8 +287,10 @@ int MO_cmd_undo(MO_Command* command, bool freeIfInvalid) {
     const CommandsInUse inUse;
     if (!isReady(command, freeIfInvalid)) return statusOf(command);
     work(*command, "Undo", takeBack);
-    if (!command->isDeleted && !command->isFreed) command->settle();  // it has changed its inputs back itself
-    return command->status;                                           // some end with that
+    const auto isGone = [=] { return command->isDeleted || command->isFreed; };
+    if (!isGone()) updateCages(*command);
+    if (!isGone()) command->settle();  // it has changed its inputs back itself
+    return command->status;            // some end with that
 }
 
 // ---- Stopping them

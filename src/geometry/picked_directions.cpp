@@ -34,7 +34,8 @@ namespace {
 bool reverseCurveOnSurface(MO_Curve_on_Surface* curve) {
     zq_spline* turned = zq_copy(DAG_cos_get_spline(curve));
     if (zq_bs_dir_rev(turned) != 0) return zq_delete(&turned), false;
-    DAG_replace_curve_on_surface(curve, turned, MO_other_side(MO_cos_inside(curve)));
+    const CosSides before = MO_cos_sides(curve);
+    DAG_replace_curve_on_surface(curve, turned, {MO_other_side(before.inside), before.wall});
     return true;
 }
 

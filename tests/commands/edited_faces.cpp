@@ -297,6 +297,17 @@ const EditedInputs kKinds[] = {
                     for (Dag_node* node : nodes) made.curves.emplace_back(on(node));
                     made.angle.add(0, 10), made.height.add(0, 5), made.standsOnSurface = true;
                 }).onTheSameSide(),
+    // Opposite sides change their parameters.
+    kind<Draft>("Draft round a plate", plates, 1, 1,
+                [](Draft& made, auto nodes) {
+                    const zq_surface& s = *DAG_get_zq_surface(nodes[0]);
+                    for (const auto& [type, value] : {std::pair(MO_CmdContact::AtV, s.v.start()),
+                                                      {MO_CmdContact::AtU, s.u.end()},
+                                                      {MO_CmdContact::AtV, s.v.end()},
+                                                      {MO_CmdContact::AtU, s.u.start()}})
+                        made.curves.emplace_back(MoContact(DagNodeInstance(nodes[0]), type, value));
+                    made.angle.add(0, 10), made.height.add(0, 5), made.standsOnSurface = true;
+                }, true, 1).onTheSameSide(),
     kind<CurveOffsetTool>("CurveOffsetTool of edges", plates, 3, 1,
                           [](CurveOffsetTool& made, auto nodes) {
                               for (Dag_node* node : nodes) made.chains.emplace_back(on(node));

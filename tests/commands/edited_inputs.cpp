@@ -734,6 +734,7 @@ TEST_P(EditedInputsOf, AreAsDrawnWhereResultsAreTakenAway) {
     MO_Command* const command = MO_cmd_add(kind.number, kind.make(drawn));
     MSG_send_update();
     const std::string before = dumpScene();
+    const std::vector<Shape> asDrawn = shapesOfScene();
     ASSERT_TRUE(MO_cmd_install(command));
     MO_cmd_execute(command);
     const std::vector<Shape> made = shapesOfScene();
@@ -747,6 +748,12 @@ TEST_P(EditedInputsOf, AreAsDrawnWhereResultsAreTakenAway) {
     if (endsWithThat) return;
     edit([&] { MO_cmd_execute(command); });
     EXPECT_EQ(difference(shapesOfScene(), made), "");
+    MSG_send_update();
+    MO_cmd_undo(command);
+    for (int cycle = 0; cycle < 2; ++cycle) MSG_send_update();
+    std::vector<Shape> left = shapesOfScene();
+    std::erase_if(left, [](const Shape& its) { return !its.isPlace; });
+    EXPECT_EQ(difference(std::move(left), asDrawn), "") << "outside of all steps, once all have followed";
     CD_delete_all_clouds();
 }
 

@@ -5,6 +5,7 @@
 #include "base/undo.h"
 #include "base/uuid.h"
 #include "commands/fillets/surface_fillet.h"
+#include "commands/surfaces/intersect.h"
 #include "commands/surfaces/offset.h"
 #include "commands/surfaces/project.h"
 #include "commands/trim/trim_patchwork.h"
@@ -114,7 +115,12 @@ const Case cases[] = {
      {8, 1, 0},
      TrimSide::Keep,
      6,
-     {{{0, 0.5, 0}, 6}, {{-1, 0.5, 0}, 8}, {{0, 0, 0}, 6}, {{0, 0.5, 0}, 6}}},
+     {{{0, 0.5, 0}, 6},
+      {{-1, 0.5, 0}, 8},
+      {{0, 0, 0}, 6},
+      {{0, 0.5, 0}, 6},
+      {{0, 0, 0}, 6},
+      {{-1, -0.5, 0}, 6}}},  // along the other side, in one piece
     {"over two sides",
      panel,
      ring<8500, 8500, 1800>,
@@ -235,6 +241,73 @@ TEST_F(ReturningTrims, KnowWhatWasPicked) {
                 TearDown();
                 SetUp();
             }
+}
+
+/// What is thrown through a tube, or stuck through it, meets two walls. The hole stays in the one that it was cut out of.
+TEST_F(ReturningTrims, StayOnTheirWall) {
+    constexpr double kTube = 5, kHalf = 1.5;
+    enum Shape { Disc, SquareAtTheEnd, Pin };
+    const auto cutterOf = [](Shape shape) {
+        if (shape == Disc) return DAG_new_spline_node(ring<12000, 1000, 1500>(), "cutter");
+        if (shape == Pin) {
+            const double from[] = {12, 1, -20}, to[] = {12, 1, 20};
+            return DAG_new_surface_node(zq_srf_cyl(from, to, kHalf), "cutter");
+        }
+        const double corners[][2] = {{5, -0.5}, {9, -0.5}, {9, 2.5}, {5, 2.5}, {5, -0.5}};
+        zq_spline* square = zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, 4, 0, ZQ_FORM_OPEN, 1);
+        for (int i = 0; i < 5; ++i) std::copy_n(corners[i], 2, square->cv(i)), square->cv(i)[2] = 20;
+        return DAG_new_spline_node(square, "cutter");
+    };
+    const auto holeAt = [](Shape shape, double y) {
+        constexpr int kSteps = 1000;
+        double area = 0;
+        for (int i = 0; i < kSteps; ++i) {
+            const double off = std::lerp(-kHalf, kHalf, (i + 0.5) / kSteps);
+            const double width = shape == SquareAtTheEnd ? 4 : 2 * std::sqrt(kHalf * kHalf - off * off);
+            area += width * kTube / std::sqrt(kTube * kTube - (y + off) * (y + off)) * 2 * kHalf / kSteps;
+        }
+        return area;
+    };
+    const struct {
+        const char* what;
+        DagTransform to;
+        double y;  ///< of its middle; beyond the tube nobody knows
+    } steps[] = {{"as it was picked", {}, 1},
+                 {"moved a little", {.translation = {0, 0.5, 0}}, 1.5},
+                 {"mirrored", {.scale = {1, -1, 1}}, -1},
+                 {"turned round", {.rotation = {180, 0, 0}}, -1},
+                 {"over the silhouette", {.translation = {0, 3.5, 0}}, 9},
+                 {"beside its first place", {.translation = {0, -0.4, 0}}, 0.6}};
+    for (const Shape shape : {Disc, SquareAtTheEnd, Pin})
+        for (const double side : {1., -1.}) {
+            SCOPED_TRACE(testing::Message() << "shape " << shape << ", side " << side);
+            Dag_node* const ground = showAs("ground", DAG_new_surface_node(shiftedTube(), "ground"));
+            Dag_node* const cutter = showAs("cutter", cutterOf(shape));
+            if (shape == Pin) {
+                auto made = std::make_unique<Intersect>();
+                made->first = cutter, made->target = ground;
+                made->tolerance = 1e-4;
+                install(std::move(made));
+            } else {
+                project(ground, cutter, kDown);
+            }
+            const double x = shape == SquareAtTheEnd ? 7.1 : 12.1, whole = areaOf(ground);
+            const auto pick = nearestTo(ground, {x, 1, 5 * side});
+            ASSERT_TRUE(mo_trim_node_with_picks(ground, TrimSide::Discard, {&pick, 1}));
+            for (const auto& [what, to, y] : steps) {
+                edit([&, &to = to] {
+                    DAG_transform_set(cutter, to);
+                    MSG_send_dag_modified(cutter);
+                    MSG_send_update();
+                });
+                if (y > kTube) continue;
+                EXPECT_NEAR(whole - areaOf(ground), holeAt(shape, y), kNear) << what;
+                const auto [u, v] = nearestTo(ground, {x, y, 5 * side});
+                EXPECT_FALSE(ZQI_isParameterValueActive(DAG_get_first_trim_region(ground), u, v)) << what;
+            }
+            TearDown();
+            SetUp();
+        }
 }
 
 /// The disc parts the corner from the rest, unless it is moved towards that.

@@ -178,6 +178,11 @@ void cross(const double (*bezier)[3], int degree, const double* p, const double*
 
 constexpr int kMaxHalvings = 50;
 
+/// Rounded alike for places and for spans, which may begin at the place's very height, between two rows.
+int rowOf(double v, double least, double height, int rows) {
+    return qx::wholeWithin((v - least) * rows / height, 0, rows - 1);
+}
+
 Box hullOf(const SpanRef& s) {
     Box hull;
     for (int i = 0; i <= s.curve.degree; ++i) {
@@ -285,10 +290,9 @@ void Region::index() {
     const double wanted = std::max(1.0, 8 * count * height / std::max(heights, height));
     const int rows = static_cast<int>(std::min({wanted, count, 4096.0}));
     std::vector<std::vector<int>> lists(rows);
-    const double scale = rows / height;
     for (size_t i = 0; i < m_spans.size(); ++i) {
-        const int first = qx::wholeWithin((m_spans[i].min[1] - m_min[1]) * scale, 0, rows - 1);
-        const int last = qx::wholeWithin((m_spans[i].max[1] - m_min[1]) * scale, 0, rows - 1);
+        const int first = rowOf(m_spans[i].min[1], m_min[1], height, rows);
+        const int last = rowOf(m_spans[i].max[1], m_min[1], height, rows);
         for (int row = first; row <= last; ++row) lists[row].push_back(static_cast<int>(i));
     }
     m_rowStart.push_back(0);
@@ -300,7 +304,7 @@ void Region::index() {
 
 int Region::rowAt(double v) const {
     const int rows = static_cast<int>(m_rowStart.size()) - 1;
-    return qx::wholeWithin((v - m_min[1]) * rows / std::max(m_max[1] - m_min[1], 1e-300), 0, rows - 1);
+    return rowOf(v, m_min[1], std::max(m_max[1] - m_min[1], 1e-300), rows);
 }
 double Region::firstAt(int direction, double t, double tolerance) const {
     const double period = m_period[direction];

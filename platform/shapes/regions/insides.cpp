@@ -85,6 +85,20 @@ CosInside MO_inside_of_curve(const zq_spline& curve, const zq_surface& surface, 
     return insideOf(curve, middle.normal, middle, kAcross);
 }
 
+CosWall MO_wall_met(const Vector& way, const zq_surface& surface, const zq_spline& image) {
+    constexpr int kPlaces = 16;
+    constexpr double kEdgeOn = 1e-3;
+    bool isAgainst = false, isAlong = false;
+    for (int i = 0; i < kPlaces; ++i) {
+        double uv[4] = {}, at[4], normal[4] = {};
+        zq_eval_bs_0(std::lerp(image.start(), image.end(), (i + 0.5) / kPlaces), &image, uv);
+        zq_eval2_0normal(uv[0], uv[1], &surface, at, normal);
+        const double share = dot(Vector(normal), way);
+        isAgainst |= share<-kEdgeOn, isAlong |= share> kEdgeOn;
+    }
+    return isAgainst == isAlong ? CosWall::Unknown : isAgainst ? CosWall::Against : CosWall::Along;
+}
+
 static CosInside sideAgainstNormals(const zq_surface& cutter, double sense, const zq_surface& surface,
                                     const zq_spline& section) {
     const Middle middle(surface, section);

@@ -168,6 +168,19 @@ ZqOwned<zq_spline> withoutStops(const zq_spline& curve, const Vector& way, const
         zq_bs_trim(end(stretch.from, stretch.to), end(stretch.to, stretch.from), &curve));
 }
 
+/// A ring that was found from its start on comes back there but for rounding. Trims along a border see what is left between both.
+void closeRing(zq_spline& uvCurve) {
+    constexpr double kRounding = 1e-5;  // of the ring's size
+    double *start = uvCurve.cv(0), *end = uvCurve.cv(uvCurve.cvCount() - 1);
+    const zq_mmbox& box = *zq_box(&uvCurve);
+    const double size = std::hypot(box.max[0] - box.min[0], box.max[1] - box.min[1]),
+                 weight = uvCurve.weightOf(end) / uvCurve.weightOf(start),
+                 gap = std::hypot(end[0] - start[0] * weight, end[1] - start[1] * weight);
+    if (gap > kRounding * size) return;
+    for (const int axis : {0, 1}) end[axis] = start[axis] * weight;
+    zq_boxdel(&uvCurve);
+}
+
 /// Where the sheet that a curve leaves behind meets the surface.
 bool meetSheet(const zq_spline& curve, const zq_surface& surface, const Vector& way, double tolerance,
                UvCurves& all) {
@@ -186,6 +199,7 @@ bool meetSheet(const zq_spline& curve, const zq_surface& surface, const Vector& 
         }
         if (auto led = MO_led_by_curve(*found[i].spline, &along, curve, surface, &way, tolerance))
             found[i].spline = std::move(led);
+        closeRing(*found[i].spline);
     }
     std::ranges::move(inOrder(std::move(found), onSheet), std::back_inserter(all));
     return true;
@@ -230,7 +244,7 @@ UvCurves projectAlong(const zq_spline& curve, const zq_surface& surface, const V
         else if (!meetSheet(thrown, surface, way, tolerance, found))
             return {};
     }
-    for (UvCurve& each : found) each.inside = MO_inside_of_curve(curve, way, surface, *each.spline);
+    for (UvCurve& each : found) each.sides = MO_inside_of_curve(curve, way, surface, *each.spline);
     return found;
 }
 
@@ -245,6 +259,7 @@ UvCurves MO_project_along(const zq_spline& curve, const zq_surface& surface, con
         std::erase_if(found, [&](const UvCurve& each) {
             return !MO_leads_somewhere(*each.spline, nearSurface, tolerance);
         });
+        for (UvCurve& each : found) each.sides.wall = MO_wall_met(way, nearSurface, *each.spline);
         return found;
     });
 }

@@ -260,7 +260,7 @@ UvCurves partsOf(UvCurves found, const zq_spline& curve, const zq_surface& surfa
     for (UvCurve& way : found)
         for (UvCurve& part : partsBetweenSeams(std::move(way.spline), surface, least))
             if (MO_leads_somewhere(*part.spline, surface, least)) parts.push_back(std::move(part));
-    for (UvCurve& part : parts) part.inside = MO_inside_of_curve(curve, surface, *part.spline);
+    for (UvCurve& part : parts) part.sides = MO_inside_of_curve(curve, surface, *part.spline);
     return parts;
 }
 

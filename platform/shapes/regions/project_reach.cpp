@@ -71,9 +71,9 @@ UvCurves MO_within_reach(UvCurves images, const zq_spline& curve, const zq_surfa
         bool wasWithin = isWithin(from);
         const auto end = [&](double t) {
             if (start == its.start() && t == its.end())
-                within.push_back({ZqOwned<zq_spline>(zq_bs_copy(&its)), image.inside});
+                within.push_back({ZqOwned<zq_spline>(zq_bs_copy(&its)), image.sides});
             else if (zq_spline* part = zq_bs_trim(start, t, &its))
-                within.push_back({ZqOwned<zq_spline>(part), image.inside});
+                within.push_back({ZqOwned<zq_spline>(part), image.sides});
         };
         for (int i = 1; i <= steps; ++i) {
             const double to = i == steps ? its.end() : std::lerp(its.start(), its.end(), double(i) / steps);

@@ -109,7 +109,18 @@ bool ShapePlace::follow(const zq_ob* shape, bool corresponds, const zq_surface* 
             other.isNear(before) && witness.along(shape, domain, way, under).isNear(witness))
             return *this = other, true;
     if (isSameRange || corresponds) return true;
+    return takeNearest(shape, before, under);
+}
 
+bool ShapePlace::stay(const zq_ob* shape) {
+    double domain[4];
+    if (!domainOf(shape, domain)) return false;
+    const ShapePlace before = *this;
+    *this = ShapePlace(shape, u(), v());
+    return !before.m_spot.isKnown || isNear(before) || takeNearest(shape, before, nullptr);
+}
+
+bool ShapePlace::takeNearest(const zq_ob* shape, const ShapePlace& before, const zq_surface* under) {
     double at[2] = {0, 0};
     if (zq_close_point(shape, before.m_spot.point, at) > 0) *this = ShapePlace(shape, at[0], at[1], under);
     return isNear(before);

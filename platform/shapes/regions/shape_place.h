@@ -24,6 +24,9 @@ class ShapePlace {
     /// case, and without a shape, which changes nothing.
     bool follow(const zq_ob* shape, bool corresponds = false, const zq_surface* under = nullptr);
 
+    /// The same where the shape is known to be what it was, with other parameters: the nearest place is taken, in any range.
+    bool stay(const zq_ob* shape);
+
     /// The whole shape has moved; of a curve on a surface, the surface has.
     void move(const qxLinear::AffineMatrix& by, bool isOnSurface = false);
 
@@ -34,6 +37,7 @@ class ShapePlace {
     bool isNear(const ShapePlace& other) const;
     ShapePlace along(const zq_ob* shape, const double domain[4], int way, const zq_surface* under) const;
     ShapePlace witness() const;
+    bool takeNearest(const zq_ob* shape, const ShapePlace& before, const zq_surface* under);
 
     struct Spot {
         double point[3] = {0, 0, 0};

@@ -10,8 +10,29 @@ inline CosInside MO_other_side(CosInside side) {
     return side == CosInside::Unknown ? side : side == CosInside::Left ? CosInside::Right : CosInside::Left;
 }
 
+/// What is thrown through a closed surface meets two walls. The normals of one lead against its way, those of the other along it,
+/// whichever way the curve runs.
+enum class CosWall { Unknown, Against, Along };
+inline CosWall MO_other_wall(CosWall wall) {
+    return wall == CosWall::Unknown ? wall : wall == CosWall::Against ? CosWall::Along : CosWall::Against;
+}
+
+struct CosSides {
+    CosSides(CosInside its = CosInside::Unknown, CosWall itsWall = CosWall::Unknown)
+        : inside(its), wall(itsWall) {}
+    bool operator==(const CosSides&) const = default;
+    /// For curves that the same thing has drawn, now or before. Without walls the insides tell them apart.
+    bool areOnWallOf(const CosSides& other) const {
+        return wall == CosWall::Unknown || other.wall == CosWall::Unknown ? inside == other.inside
+                                                                          : wall == other.wall;
+    }
+
+    CosInside inside;
+    CosWall wall;
+};
+
 struct UvCurve {
     ZqOwned<zq_spline> spline;
-    CosInside inside = CosInside::Unknown;
+    CosSides sides{};
 };
 using UvCurves = std::vector<UvCurve>;

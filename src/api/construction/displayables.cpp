@@ -4,6 +4,7 @@
 #include <string>
 
 #include "api/core/guards.h"
+#include "api/core/messages/updates.h"
 #include "display/entities/displayables.h"
 #include "display/entities/shown.h"
 #include "scene/edits.h"
@@ -14,6 +15,7 @@ VoStatusCode api::deleteDisplayable(VoHashable* wrapper) {
     auto* displayable = recordOf<VO_Displayable>(wrapper);
     if (!displayable) return kInvalidWrapper;
     DISP_delete(displayable);
+    performUpdateIfPending();
     return kSuccess;
 }
 

@@ -50,6 +50,7 @@ VoStatusCode VoCurve::deleteObject() {
     else
         DAG_free_spline_surface(nullptr, record);
     m_ownsRecord = false;
+    performUpdateIfPending();
     return kSuccess;
 }
 

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "api/core/guards.h"
+#include "api/core/messages/updates.h"
 #include "api/core/records/blind_data.h"
 #include "api/curves/knot_moves.h"
 #include "api/curves/numbers.h"
@@ -59,6 +60,7 @@ VoStatusCode VoCurveOnSurface::deleteObject() {
         DAG_delete_curve_on_surface(curve);
     else
         MO_cos_free(&curve);
+    performUpdateIfPending();
     return kSuccess;
 }
 

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "api/core/guards.h"
+#include "api/core/messages/updates.h"
 #include "base/finite.h"
 #include "clouds/clouds.h"
 #include "clouds/files/import.h"
@@ -69,6 +70,7 @@ VoStatusCode VoCloud::deleteObject() {
     CD_Cloud* const cloud = of(this);
     if (!cloud) return kInvalidWrapper;
     CD_delete_cloud(cloud);
+    performUpdateIfPending();
     return kSuccess;
 }
 

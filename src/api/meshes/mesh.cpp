@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "api/core/guards.h"
+#include "api/core/messages/updates.h"
 #include "api/look/worn.h"
 #include "api/scene/graph.h"
 #include "application/undo.h"
@@ -92,6 +93,7 @@ VoStatusCode VoMesh::deleteObject() {
         DAG_delete_node(node);
     else
         MO_meshFree(record);
+    performUpdateIfPending();
     return kSuccess;
 }
 

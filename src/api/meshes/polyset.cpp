@@ -58,6 +58,7 @@ VoStatusCode VoPolyset::deleteObject() {
         DAG_delete_node(node);
     else
         polygonAsks.freePolyset(record, nullptr);
+    performUpdateIfPending();
     return kSuccess;
 }
 

@@ -8,7 +8,6 @@
 #include "api/core/kinds.h"
 #include "api/core/messages/updates.h"
 #include "api/scene/graph.h"
-#include "application/application.h"
 #include "application/undo.h"
 #include "commands/history.h"
 #include "display/views/drawable.h"
@@ -49,7 +48,7 @@ VoStatusCode VoDagNode::deleteObject() {
         return fail(20001);
     }
     DAG_delete_node(node);
-    if (qxHearthBase_get_update_pending()) performUpdate();
+    performUpdateIfPending();
     return kSuccess;
 }
 

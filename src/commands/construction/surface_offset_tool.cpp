@@ -201,7 +201,7 @@ void SurfaceOffsetTool::showCurves(SurfaceInShell& its) {
         for (Dag_node* node : side->nodes) {
             UvCurves copies;
             for (MO_Curve_on_Surface* each : its.curves)
-                copies.push_back({ZqOwned<zq_spline>(zq_copy(each->spline)), MO_cos_inside(each)});
+                copies.push_back({ZqOwned<zq_spline>(zq_copy(each->spline)), MO_cos_sides(each)});
             if (node && !copies.empty()) drawn.emplace_back(node, std::move(copies));
         }
         showOnEach(side->curves, std::move(drawn));

@@ -309,7 +309,7 @@ int AlignPair::joinOnSurface() {
     if (const int status = bringTogether(*now[0], *now[1])) return status;
     for (const int i : {0, 1})
         if (!isSameCurve(*now[i], *curves[i]->spline))
-            DAG_replace_curve_on_surface(curves[i], now[i].release(), MO_cos_inside(curves[i]));
+            DAG_replace_curve_on_surface(curves[i], now[i].release(), MO_cos_sides(curves[i]));
     return ALIGN_DONE;
 }
 

@@ -47,13 +47,16 @@ int ProjectionOf<Kind>::run() {
     const nurbs::EvenSpans wanted{first ? first->degree : degree, first ? first->spans : spans};
     for (const auto& [node, inWorld] : grounds) {
         UvCurves its;
+        const bool isMirrored = DagNodeInstance(node).isMirrored();  // its normals lead to its other side
         const uint64_t ground = Fingerprint::of(inWorld.get(), tolerance, this->self().way());
         for (const auto& [input, spline] : splines) {
             const auto parts = thrownBefore.get(Fingerprint::of(ground, spline),
                                                 [&] { return this->self().thrown(*spline, *inWorld); });
-            for (const UvCurve& part : *parts)
-                its.push_back({ZqOwned<zq_spline>(zq_copy(part.spline.get())), part.inside}),
-                    ofInputs.inputs.push_back(input);
+            for (const auto& [part, sides] : *parts) {
+                const CosWall wall = isMirrored ? MO_other_wall(sides.wall) : sides.wall;
+                its.push_back({ZqOwned<zq_spline>(zq_copy(part.get())), {sides.inside, wall}});
+                ofInputs.inputs.push_back(input);
+            }
         }
         if (its.empty()) continue;
         if (!isInSpace) {

@@ -154,10 +154,10 @@ void TrimPatchwork::followCurves(Dag_node* piece) {
                 MO_Curve_on_Surface* made = DAG_create_curve_on_surface(patchCopy, zq_copy(curve->spline));
                 if (!made) continue;
                 made->trimStage = curve->trimStage;
-                MO_cos_set_inside(made, MO_cos_inside(curve));
+                MO_cos_set_sides(made, MO_cos_sides(curve));
                 drawn.push_back({curve, made});
             } else if (!MO_is_same_shape(*curve->spline, *known->second->spline)) {
-                DAG_replace_curve_on_surface(known->second, zq_copy(curve->spline), MO_cos_inside(curve));
+                DAG_replace_curve_on_surface(known->second, zq_copy(curve->spline), MO_cos_sides(curve));
             }
         }
     }

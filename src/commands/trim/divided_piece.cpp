@@ -60,7 +60,7 @@ bool DividedPiece::followNewCurves() {
     for (const auto& [curve, sibling] : found) {
         MO_Curve_on_Surface* made = DAG_create_curve_on_surface(piece, zq_copy(curve->spline));
         if (!made) continue;
-        MO_cos_set_inside(made, MO_cos_inside(curve));
+        MO_cos_set_sides(made, MO_cos_sides(curve));
         made->flags |= COS_TRIM_CURVE;
         made->trimStage = sibling->trimStage;
         curves.push_back({curve, made});
@@ -77,7 +77,7 @@ int DividedPiece::run() {
         const bool areThere = curve && counterpart && curve->surfaceNode == source.value &&
                               counterpart->surfaceNode == piece.value;
         if (areThere && !MO_is_same_shape(*curve->spline, *counterpart->spline))
-            DAG_replace_curve_on_surface(counterpart, zq_copy(curve->spline), MO_cos_inside(curve));
+            DAG_replace_curve_on_surface(counterpart, zq_copy(curve->spline), MO_cos_sides(curve));
     }
     if (followNewCurves()) MO_trim_cmd_ensure(piece);
     if (!place || equivalent(*place, placeOf(piece), kStill)) MO_take_over_place(source, piece);

@@ -201,8 +201,15 @@ void GroundedPoint::placeChanged() {
 }
 
 void ShapePoint::follow() {
+    const Dag_node* const node = instance().node();
     PlaceOnNode now = place();
-    now.follow(instance().node(), shape(), instance().node() == GroundEvents::replacedAlike, under());
+    // The history has no place of those that it doesn't hold.
+    const bool isBack =
+        !isUndoable() && VO_undo_is_active() && shape() && m_left.takeBack(now, node, shape(), under());
+    if (!isBack) {
+        now.follow(node, shape(), node == GroundEvents::replacedAlike, under());
+        if (!isUndoable() && (now.u() != place().u() || now.v() != place().v())) m_left.add(place());
+    }
     followTo(now);
     placeChanged();
 }

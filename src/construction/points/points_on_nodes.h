@@ -76,6 +76,10 @@ class ShapePoint : public PlacedPoint<PlaceOnNode, GroundedPoint> {
     ShapePoint(const ShapePlace& place, const DagNodeInstance& instance, bool undoable,
                MO_Curve_on_Surface* curve = nullptr)
         : PlacedPoint(PlaceOnNode(instance.node(), place), instance, undoable, curve) {}
+    void moveTo(PlaceOnNode place) {
+        m_left.clear();
+        PlacedPoint::moveTo(std::move(place));
+    }
     PlaceOnNode placeAt(double u, double v = 0) const {
         return {instance().node(), ShapePlace(shape(), u, v, under())};
     }
@@ -83,6 +87,9 @@ class ShapePoint : public PlacedPoint<PlaceOnNode, GroundedPoint> {
     /// Of a curve on surface: the surface.
     virtual const zq_surface* under() const { return nullptr; }
     void follow() final;
+
+ private:
+    LeftPlaces m_left;
 };
 
 /// On a curve.

@@ -22,7 +22,7 @@ class DISP_HeldPlace {
 
  private:
     PlaceOnNode m_place;
-    std::vector<PlaceOnNode> m_left;  ///< places that edits took away, the last one at the end: for an undo
+    LeftPlaces m_left;
     std::optional<bool> m_correspondsToNext;  ///< while the shape is being replaced
 };
 

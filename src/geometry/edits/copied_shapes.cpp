@@ -91,7 +91,7 @@ void followCurves(const Dag_node* original, Dag_node* copy, std::vector<CurveRol
         if (i == to.size())
             to.push_back(DAG_create_curve_on_surface(copy, zq_copy(from[i]->spline)));
         else if (!MO_is_same_shape(*from[i]->spline, *to[i]->spline))
-            DAG_replace_curve_on_surface(to[i], zq_copy(from[i]->spline), MO_cos_inside(from[i]));
+            DAG_replace_curve_on_surface(to[i], zq_copy(from[i]->spline), MO_cos_sides(from[i]));
         if (!to[i]) continue;
         to[i]->flags |= kOfOriginal;
         roles.push_back({to[i], from[i]->flags | kOfOriginal, from[i]->trimStage});

@@ -47,7 +47,9 @@ void MO_cos_list_remap_uv(MO_Curve_on_Surface* first, const AffineMatrix& map, c
         const qxLinear::Point moved = qxLinear::Point(curve->uvPoint[0], curve->uvPoint[1], 0) * map;
         curve->uvPoint[0] = moved[0], curve->uvPoint[1] = moved[1];
         curve->flags |= COS_CHANGED;
-        if (matrix.mirrors()) MO_cos_set_inside(curve, MO_other_side(MO_cos_inside(curve)));
+        if (!matrix.mirrors()) continue;
+        const CosSides before = MO_cos_sides(curve);
+        MO_cos_set_sides(curve, {MO_other_side(before.inside), MO_other_wall(before.wall)});
     }
 }
 

@@ -1,7 +1,9 @@
 #include "geometry/trims/cut.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
+#include <functional>
 #include <iterator>
 #include <map>
 #include <numeric>
@@ -12,6 +14,7 @@
 #include <utility>
 
 #include "application/tolerances.h"
+#include "base/linear/points.h"
 #include "commands/trim/drawers.h"
 #include "nurbs/boxes.h"
 #include "nurbs/build.h"
@@ -83,11 +86,6 @@ Ranges rest(bool increasing, Ranges others) {
     return left;
 }
 
-trim_selector::Edge& edgeAlong(trim_selector& selector, MO_Curve_on_Surface* curve) {
-    const auto its = std::ranges::find(selector.edges, curve, &trim_selector::Edge::curve);
-    return its != selector.edges.end() ? *its : selector.edges.emplace_back(KnownCurve(curve));
-}
-
 double common(const TrimEdgeRange& a, const TrimEdgeRange& b) {
     return std::max(0., std::min(a.high, b.high) - std::max(a.low, b.low));
 }
@@ -155,31 +153,161 @@ trim_selector::Edge MO_trim_edge_beside(MO_Curve_on_Surface* curve, bool isInsid
     return {KnownCurve(curve), {{0, 1, isLeft}}, MO_trim_course(*curve)};
 }
 
+/// The surface's diagonal.
+static double sizeOf(const zq_surface* surface) {
+    const zq_mmbox& box = *zq_box(surface);
+    return std::hypot(box.max[0] - box.min[0], box.max[1] - box.min[1], box.max[2] - box.min[2]);
+}
+
+/// One goes on as the other, also behind a seam.
+static bool doMeet(const MO_Curve_on_Surface& a, const MO_Curve_on_Surface& b) {
+    constexpr double kNear = 1e-3;  // of the surface's size: each is fitted by itself
+    const zq_surface* const ground = DAG_get_zq_surface(a.surfaceNode);
+    if (!ground || a.surfaceNode != b.surfaceNode) return false;
+    const auto endsOf = [=](const zq_spline& curve) {
+        std::array<qxLinear::Point, 2> ends;
+        for (const int i : {0, 1}) {
+            double uv[4] = {}, place[4] = {};
+            zq_eval_bs_0(i ? curve.end() : curve.start(), &curve, uv);
+            zq_eval_srf_0(uv[0], uv[1], ground, place);
+            ends[i] = qxLinear::Point(place);
+        }
+        return ends;
+    };
+    const double near = kNear * sizeOf(ground);
+    const auto others = endsOf(*b.spline);
+    return std::ranges::any_of(endsOf(*a.spline), [&](const qxLinear::Point& end) {
+        return distance(end, others[0]) <= near || distance(end, others[1]) <= near;
+    });
+}
+
+namespace {
+
+bool liesInside(const trim_selector::Edge& edge) {
+    return MO_trim_lies_inside(edge).value_or(false);
+}
+
+/// One of several insides that the same thing encloses on the surface. It may have run into others for a while, and gone on along their
+/// curves.
+class OneInside {
+ public:
+    OneInside(trim_selector& selector, const std::vector<MO_Curve_on_Surface*>& curves)
+        : m_selector(selector), m_curves(curves) {
+        for (const bool isThere : {true, false})
+            for (const trim_selector::Edge& edge : selector.edges)
+                if (m_wall == CosWall::Unknown && liesInside(edge) && isCutting(edge) == isThere)
+                    m_wall = MO_cos_sides(edge.curve).wall;
+    }
+
+    /// These are new there. It has those that go on as its own; the others aren't meant.
+    void follow(std::vector<MO_Curve_on_Surface*> open) {
+        std::vector<trim_selector::Edge>& edges = m_selector.edges;
+        for (trim_selector::Edge& edge : edges)
+            if (liesInside(edge) && isOnOtherWall(edge.curve)) edge.ranges.clear();
+        const bool isLost = std::ranges::none_of(edges, [this](const auto& edge) { return isCutting(edge); });
+        const auto take = [&](auto isIts) {
+            const auto its = std::ranges::stable_partition(open, std::not_fn(isIts));
+            for (MO_Curve_on_Surface* curve : its) edges.push_back(MO_trim_edge_beside(curve, true));
+            open.erase(its.begin(), its.end());
+        };
+        if (isLost && m_wall != CosWall::Unknown)
+            take([this](const auto* curve) { return MO_cos_sides(curve).wall == m_wall; });
+        for (size_t i = 0; i < edges.size() && !open.empty(); ++i)
+            if (isCutting(edges[i]))
+                take([this, its = KnownCurve(edges[i].curve)](const auto* curve) {
+                    return !isOnOtherWall(curve) && doMeet(*its, *curve);
+                });
+        for (MO_Curve_on_Surface* curve : open)
+            edges.push_back({KnownCurve(curve), {}, MO_trim_course(*curve)});
+    }
+
+    /// Its curves enclose several places by now. It is the one next to where it was picked.
+    void keepToNearest() {
+        std::vector<std::vector<trim_selector::Edge*>> rings;
+        for (trim_selector::Edge& edge : m_selector.edges) {
+            if (!isCutting(edge)) continue;
+            const auto isOfRing = [&](const auto& ring) {
+                return std::ranges::any_of(ring,
+                                           [&](const auto* its) { return doMeet(*its->curve, *edge.curve); });
+            };
+            std::vector<trim_selector::Edge*> whole{&edge};
+            for (auto ring = std::ranges::find_if(rings, isOfRing); ring != rings.end();
+                 ring = std::ranges::find_if(rings, isOfRing)) {
+                whole.insert(whole.end(), ring->begin(), ring->end());
+                rings.erase(ring);
+            }
+            rings.push_back(std::move(whole));
+        }
+        if (rings.size() < 2) return;
+        const auto farFrom = [this](const std::vector<trim_selector::Edge*>& ring) {
+            double least = HUGE_VAL;
+            for (const trim_selector::Edge* edge : ring) least = std::min(least, farFromPlace(*edge->curve));
+            return least;
+        };
+        const auto nearest = std::ranges::min_element(rings, {}, farFrom);
+        for (auto ring = rings.begin(); ring != rings.end(); ++ring)
+            for (trim_selector::Edge* edge : *ring)
+                if (ring != nearest) edge->ranges.clear();
+    }
+
+ private:
+    bool isOnOtherWall(const MO_Curve_on_Surface* curve) const {
+        return m_wall != CosWall::Unknown && MO_cos_sides(curve).wall == MO_other_wall(m_wall);
+    }
+    bool isCutting(const trim_selector::Edge& edge) const {
+        return liesInside(edge) && std::ranges::find(m_curves, edge.curve) != m_curves.end();
+    }
+    double farFromPlace(const MO_Curve_on_Surface& curve) const {
+        constexpr int kPlaces = 16;
+        const zq_surface* const ground = DAG_get_zq_surface(curve.surfaceNode);
+        double place[4] = {}, least = HUGE_VAL;
+        const trim_selector& picked = m_selector.asPicked ? *m_selector.asPicked : m_selector;
+        zq_eval_srf_0(picked.u, picked.v, ground, place);
+        for (int i = 0; i < kPlaces; ++i) {
+            double uv[4] = {}, at[4] = {};
+            zq_eval_bs_0(std::lerp(curve.spline->start(), curve.spline->end(), double(i) / kPlaces),
+                         curve.spline, uv);
+            zq_eval_srf_0(uv[0], uv[1], ground, at);
+            least = std::min(least, distance(qxLinear::Point(place), qxLinear::Point(at)));
+        }
+        return least;
+    }
+
+    trim_selector& m_selector;
+    const std::vector<MO_Curve_on_Surface*>& m_curves;
+    CosWall m_wall = CosWall::Unknown;  ///< that of its first curve, if possible of one that is there
+};
+
+}  // namespace
+
 void MO_trim_follow_drawers(trim_selector& selector, const std::vector<MO_Curve_on_Surface*>& curves) {
     std::unordered_map<const MO_Command*, bool> isInside;  // of what the command draws
     std::unordered_set<const MO_Curve_on_Surface*> known;
     for (const trim_selector::Edge& edge : selector.edges) {
         known.insert(edge.curve);
-        const std::optional<bool> its = MO_trim_lies_inside(edge);
+        std::optional<bool> its = MO_trim_lies_inside(edge);
+        if (selector.sparesOthers && edge.ranges.empty()) its = true;
         if (const MO_Command* drawer = MO_cos_drawer(edge.curve); drawer && its)
             isInside.emplace(drawer, *its);
     }
+    std::vector<MO_Curve_on_Surface*> open;
     for (MO_Curve_on_Surface* curve : curves) {
-        const CosInside inside = MO_cos_inside(curve);
-        if (inside == CosInside::Unknown || known.contains(curve)) continue;
-        if (const auto its = isInside.find(MO_cos_drawer(curve)); its != isInside.end())
+        if (MO_cos_inside(curve) == CosInside::Unknown || known.contains(curve)) continue;
+        const auto its = isInside.find(MO_cos_drawer(curve));
+        if (its == isInside.end()) continue;
+        if (selector.sparesOthers && its->second)
+            open.push_back(curve);
+        else
             selector.edges.push_back(MO_trim_edge_beside(curve, its->second));
     }
+    if (!selector.sparesOthers) return;
+    OneInside inside(selector, curves);
+    inside.follow(std::move(open));
+    inside.keepToNearest();
 }
 
 double MO_trim_gap(const Dag_node* surface) {
     return MO_world_to_local_length(surface, get_cos_gap());
-}
-
-/// The surface's diagonal.
-static double sizeOf(const zq_surface* surface) {
-    const zq_mmbox& box = *zq_box(surface);
-    return std::hypot(box.max[0] - box.min[0], box.max[1] - box.min[1], box.max[2] - box.min[2]);
 }
 
 TrimCut::TrimCut(const Dag_node* surface, const zq_face* faces,
@@ -341,7 +469,13 @@ void TrimCut::remember(trim_selector& selector, const std::vector<size_t>& numbe
         for (const auto& [range, side] : sides)
             if (side != 0) ranges.push_back({range.first, range.second, side > 0});
         if (ranges.empty()) continue;
-        trim_selector::Edge& edge = edgeAlong(selector, curves[i]);
+        const auto known = std::ranges::find(selector.edges, curves[i], &trim_selector::Edge::curve);
+        const bool isOfOther =
+            selector.sparesOthers && known != selector.edges.end() && known->ranges.empty();
+        if (isOfOther && MO_cos_sides(curves[i]).wall != CosWall::Unknown)
+            continue;  // they have run into each other for now, and their walls will tell them apart
+        trim_selector::Edge& edge =
+            known != selector.edges.end() ? *known : selector.edges.emplace_back(KnownCurve(curves[i]));
         // It lies on that side also of what is covered by now.
         if (isNew) edge.ranges = rest(ranges[0].increasing, others(i));
         if (areOnOneSide(ranges, edge.ranges)) ranges = joined(std::move(ranges), edge.ranges);
@@ -352,9 +486,19 @@ void TrimCut::remember(trim_selector& selector, const std::vector<size_t>& numbe
     MO_trim_follow_drawers(selector, curves);
     for (size_t i = count; i < selector.edges.size(); ++i) {
         trim_selector::Edge& edge = selector.edges[i];
-        edge.ranges =
-            rest(edge.ranges[0].increasing, others(std::ranges::find(curves, edge.curve) - curves.begin()));
+        const CosSides sides = MO_cos_sides(edge.curve);
+        const bool isLeft = edge.ranges[0].increasing, isInside = isLeft == (sides.inside == CosInside::Left);
+        const auto isThere = [=](const TrimEdgeRange& other) { return other.increasing == isLeft; };
+        const auto isOnOtherWall = [=](const trim_selector::Edge& its) {
+            const CosWall wall = MO_cos_sides(its.curve).wall;
+            return wall != CosWall::Unknown && sides.wall == MO_other_wall(wall);
+        };
+        if (std::ranges::none_of(others(std::ranges::find(curves, edge.curve) - curves.begin()), isThere) &&
+            !(isInside && std::ranges::any_of(selector.edges | std::views::take(count), isOnOtherWall)))
+            continue;
+        edge.ranges.clear();
     }
+    selector.sparesOthers = sparesOthers(selector, isMeant);
 
     std::vector<bool> isIsland = isMeant;
     isIsland.flip();
@@ -378,11 +522,35 @@ void TrimCut::remember(trim_selector& selector, const std::vector<size_t>& numbe
         selector.sparesIslands = isIsland[i] && mayLieThere(i) && liesIn(i, whole, meant);
 }
 
+bool TrimCut::sparesOthers(const trim_selector& selector, const std::vector<bool>& areMeant) const {
+    return std::ranges::any_of(selector.edges, [&](const trim_selector::Edge& edge) {
+        const CosInside inside = MO_cos_inside(edge.curve);
+        const auto its = std::ranges::find(curves, edge.curve);
+        if (!edge.ranges.empty() || inside == CosInside::Unknown || its == curves.end()) return false;
+        const std::vector<Stretch>& stretches = m_stretches[its - curves.begin()];
+        return stretches.empty() || std::ranges::any_of(stretches, [&](const Stretch& stretch) {
+                   return stretch.range.increasing == (inside == CosInside::Left) &&
+                          !areMeant[stretch.region];
+               });
+    });
+}
+
 std::vector<MO_Curve_on_Surface*> TrimCut::idleCurves() const {
     std::vector<MO_Curve_on_Surface*> idle;
     for (size_t i = 0; i < curves.size(); ++i)
         if (m_stretches[i].empty()) idle.push_back(curves[i]);
     return idle;
+}
+
+bool MO_is_trim_picked_beside(const MO_Curve_on_Surface* curve) {
+    const TrimStage* const stage =
+        MO_trim_record_stage(DAG_get_trim_face(curve->surfaceNode), static_cast<int>(curve->trimStage) + 1);
+    if (!stage || !MO_cos_is_trim_boundary(curve)) return false;
+    const auto lies = [=](const trim_selector& pick) {
+        const auto its = std::ranges::find(pick.edges, curve, &trim_selector::Edge::curve);
+        return its == pick.edges.end() ? !pick.sparesOthers : !its->ranges.empty();
+    };
+    return stage->picks.empty() || std::ranges::any_of(stage->picks, lies);
 }
 
 std::vector<CurveRole> MO_trim_roles(const std::vector<MO_Curve_on_Surface*>& curves, zq_face* left,

@@ -32,6 +32,8 @@ struct TrimCut {
     bool liesIn(size_t number, const TrimCut& whole, const std::vector<size_t>& numbers) const;
     /// The selector stands for these from now on, and its point lies there.
     void remember(trim_selector& selector, const std::vector<size_t>& numbers) const;
+    /// Some of what was drawn with its curves encloses something else than these regions.
+    bool sparesOthers(const trim_selector& selector, const std::vector<bool>& areMeant) const;
 
     std::vector<MO_Curve_on_Surface*> curves;
     std::vector<UvRegion> regions;
@@ -64,6 +66,9 @@ trim_selector::Edge MO_trim_edge_beside(MO_Curve_on_Surface* curve, bool isInsid
 /// Commands may have drawn further curves since. What the selector stands for lies inside or outside of them like it does of the others
 /// that the command draws.
 void MO_trim_follow_drawers(trim_selector& selector, const std::vector<MO_Curve_on_Surface*>& curves);
+
+/// A region that was picked lies beside the curve: it isn't only one of those that were drawn with others.
+bool MO_is_trim_picked_beside(const MO_Curve_on_Surface* curve);
 
 /// What the curves of a stage do from then on: they bound the faces that it has left, or would if these came to them again. Clears the marks of the edges.
 std::vector<CurveRole> MO_trim_roles(const std::vector<MO_Curve_on_Surface*>& curves, zq_face* left,

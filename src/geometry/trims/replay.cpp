@@ -375,7 +375,8 @@ bool TrimReplay::cutAgain(int stage) {
         std::erase_if(lost, [](const auto* curve) { return !(curve->flags & COS_TRIM_EDGE); });
         return lost;
     };
-    for (auto lost = lostCurves(); !lost.empty(); lost = lostCurves()) {
+    // Where all is as it was picked in, those that cut nothing off didn't then, either.
+    for (auto lost = lostCurves(); !lost.empty() && !isAsPicked(stage); lost = lostCurves()) {
         areAllCutting = false;
         std::erase_if(cut.curves, [&](auto* curve) { return std::ranges::find(lost, curve) != lost.end(); });
         cut = TrimCut(m_surface, faces(), std::move(cut.curves), its.gap);

@@ -36,11 +36,15 @@ struct Picks {
             if (const auto region = cut.regionAt(u, v)) {
                 all.push_back({{u, v, {}}, *region});
                 cut.remember(all.back().first, {*region});
-                keep(all.back().first);
                 isPicked[*region] = true;
             } else {
                 areSomeOnCut = areSomeOnCut || cut.isOnCut(u, v);
             }
+        }
+        for (auto& [pick, region] :
+             all) {  // who picks all that curves enclose means what they will enclose, too
+            pick.sparesOthers = pick.sparesOthers && cut.sparesOthers(pick, isPicked);
+            keep(pick);
         }
     }
     static void keep(trim_selector& pick) {

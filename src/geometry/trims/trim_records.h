@@ -66,6 +66,9 @@ struct trim_selector {
     std::vector<Edge> edges;  ///< what bounded the region, in the order of the surface's curves
     /// Islands that none of these bounds lay on the same sides by then, and it didn't mean them.
     bool sparesIslands = false;
+    /// What its curves were drawn with encloses other regions, as on the far wall of a tube, and it didn't mean them. Edges without
+    /// ranges lie there.
+    bool sparesOthers = false;
 
     /// As it was when somebody picked it. Curves that come back find the same regions there, whatever these had become meanwhile.
     std::shared_ptr<const trim_selector> asPicked = nullptr;

@@ -201,8 +201,8 @@ class SurfaceCurveCommand final : public ModelCommand<SurfaceCurveCommand> {
 class ReplaceSurfaceCurveCommand final : public ModelCommand<ReplaceSurfaceCurveCommand> {
  public:
     ReplaceSurfaceCurveCommand(qxUndo::Group* group, MO_Curve_on_Surface* cos, zq_spline* spline, bool lends,
-                               CosInside inside)
-        : ModelCommand(group), m_curve(this, cos), m_change(spline, lends), m_inside(inside) {
+                               CosSides sides)
+        : ModelCommand(group), m_curve(this, cos), m_change(spline, lends), m_sides(sides) {
         Touched(this, cos->surfaceNode);
     }
     bool apply() override { return exchange(); }
@@ -215,8 +215,8 @@ class ReplaceSurfaceCurveCommand final : public ModelCommand<ReplaceSurfaceCurve
         m_change.exchange(spline);
         m_curve->spline = static_cast<zq_spline*>(spline);
         m_curve->flags |= COS_CHANGED;
-        const CosInside inside = MO_cos_inside(m_curve);
-        MO_cos_set_inside(m_curve, std::exchange(m_inside, inside));
+        const CosSides sides = MO_cos_sides(m_curve);
+        MO_cos_set_sides(m_curve, std::exchange(m_sides, sides));
         MSG_send_cos_modified(m_curve);
         sceneAsks.drawCurvesOnSurface(m_curve->surfaceNode);
         dag_undo_refresh(m_curve->surfaceNode);
@@ -225,7 +225,7 @@ class ReplaceSurfaceCurveCommand final : public ModelCommand<ReplaceSurfaceCurve
 
     Touched<MO_Curve_on_Surface> m_curve;
     GeometryChange m_change;
-    CosInside m_inside;
+    CosSides m_sides;
 };
 
 }  // namespace
@@ -278,12 +278,12 @@ void DAG_delete_loose_curves_on_surface() {
     for (Dag_node* top = VO_getWorld(); top; top = top->next) DAG_for_each_below(top, deleteLooseOnes);
 }
 
-void DAG_replace_curve_on_surface(MO_Curve_on_Surface* cos, zq_spline* spline, CosInside inside) {
+void DAG_replace_curve_on_surface(MO_Curve_on_Surface* cos, zq_spline* spline, CosSides sides) {
     if (!cos || !cos->surfaceNode || !spline || cos->spline == spline) return;
     DAG_prepare_zq_spline(spline);
     if (MO_cos_is_trim_boundary(cos)) MSG_send_pre_cos_modified(cos);  // trim edges along it are about to go
     const bool lends = GeometryChange::haveSameMake(spline, cos->spline);
-    runCommand<ReplaceSurfaceCurveCommand>(cos, spline, lends, inside);
+    runCommand<ReplaceSurfaceCurveCommand>(cos, spline, lends, sides);
 }
 void DAG_replace_curve_on_surface_n(Dag_node* node, int n, zq_spline* spline) {
     DAG_replace_curve_on_surface(DAG_get_curve_on_surface_n(node, n), spline);
@@ -396,10 +396,12 @@ void MO_cos_set_spline(MO_Curve_on_Surface* cos, const zq_spline* spline) {
     cos->flags |= COS_CHANGED;
 }
 
-void MO_cos_set_inside(MO_Curve_on_Surface* cos, CosInside inside) {
-    cos->flags &= ~(COS_INSIDE_LEFT | COS_INSIDE_RIGHT);
-    if (inside == CosInside::Left) cos->flags |= COS_INSIDE_LEFT;
-    if (inside == CosInside::Right) cos->flags |= COS_INSIDE_RIGHT;
+void MO_cos_set_sides(MO_Curve_on_Surface* cos, CosSides sides) {
+    cos->flags &= ~COS_SIDES;
+    if (sides.inside == CosInside::Left) cos->flags |= COS_INSIDE_LEFT;
+    if (sides.inside == CosInside::Right) cos->flags |= COS_INSIDE_RIGHT;
+    if (sides.wall == CosWall::Against) cos->flags |= COS_WALL_AGAINST;
+    if (sides.wall == CosWall::Along) cos->flags |= COS_WALL_ALONG;
 }
 
 void MO_cos_take(MO_Curve_on_Surface* cos) {

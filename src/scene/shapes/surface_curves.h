@@ -21,6 +21,9 @@ enum CosFlags : uint32_t {
     COS_LEAVING = 0x10000,        ///< only while its end is being announced
     COS_INSIDE_LEFT = 0x20000,    ///< what it was drawn of encloses what lies to its left
     COS_INSIDE_RIGHT = 0x40000,   ///< or to its right
+    COS_WALL_AGAINST = 0x400000,  ///< see `CosWall`
+    COS_WALL_ALONG = 0x800000,
+    COS_SIDES = COS_INSIDE_LEFT | COS_INSIDE_RIGHT | COS_WALL_AGAINST | COS_WALL_ALONG,
 };
 
 // ---- Curves on surface: reading
@@ -58,6 +61,11 @@ inline CosInside MO_cos_inside(const MO_Curve_on_Surface* cos) {
            : cos->flags & COS_INSIDE_RIGHT ? CosInside::Right
                                            : CosInside::Unknown;
 }
+inline CosSides MO_cos_sides(const MO_Curve_on_Surface* cos) {
+    return {MO_cos_inside(cos), cos->flags & COS_WALL_AGAINST ? CosWall::Against
+                                : cos->flags & COS_WALL_ALONG ? CosWall::Along
+                                                              : CosWall::Unknown};
+}
 
 // ---- Curves on surface: undoable edits
 
@@ -72,8 +80,7 @@ void DAG_delete_curves_on_surface(Dag_node* node);
 void DAG_delete_loose_curves_on_surface();
 /// A spline of equal degree and span count lends its values to the one that is there; another one replaces it.
 /// Nothing happens, and the spline stays the caller's, where there is no such curve.
-void DAG_replace_curve_on_surface(MO_Curve_on_Surface* cos, zq_spline* spline,
-                                  CosInside inside = CosInside::Unknown);
+void DAG_replace_curve_on_surface(MO_Curve_on_Surface* cos, zq_spline* spline, CosSides sides = {});
 void DAG_replace_curve_on_surface_n(Dag_node* node, int n, zq_spline* spline);
 
 // ---- Curves on surface: the records, without undo
@@ -97,7 +104,7 @@ std::vector<std::pair<MO_Curve_on_Surface*, MO_Curve_on_Surface*>> MO_cos_counte
 void DAG_copy_curves_on_surface(const Dag_node* from, Dag_node* to);
 /// Gives the record a copy of the spline.
 void MO_cos_set_spline(MO_Curve_on_Surface* cos, const zq_spline* spline);
-void MO_cos_set_inside(MO_Curve_on_Surface* cos, CosInside inside);
+void MO_cos_set_sides(MO_Curve_on_Surface* cos, CosSides sides);
 
 /// Takes the record out of its surface's list. It is the caller's then.
 void MO_cos_take(MO_Curve_on_Surface* cos);

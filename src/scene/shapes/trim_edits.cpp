@@ -126,8 +126,7 @@ class ReplaceTrimsCommand final : public ModelCommand<ReplaceTrimsCommand> {
         m_shape = shape;
         for (auto& [curve, flags, trimStage] : m_roles) {
             // Where a curve's inside lies goes with its course, which may have changed since for good.
-            constexpr uint32_t kOfRole = ~(COS_INSIDE_LEFT | COS_INSIDE_RIGHT);
-            const uint32_t change = (curve->flags ^ flags) & kOfRole;
+            const uint32_t change = (curve->flags ^ flags) & ~COS_SIDES;
             curve->flags ^= change;
             flags ^= change;
             std::swap(curve->trimStage, trimStage);

@@ -1,11 +1,16 @@
 // Points on curves and on curves on surface: what they tell, and how they fare when their ground changes.
 #include <cmath>
+#include <functional>
+#include <memory>
 #include <numbers>
 
 #include "../curve_fixture.h"
 #include "display/entities/displayables.h"
 #include "display/entities/shown.h"
 #include "nurbs/build.h"
+#include "vorel/VoBlendCurve.h"
+#include "vorel/VoBlendPoint.h"
+#include "vorel/VoCurveExt.h"
 #include "vorel/VoCurveOnSurface.h"
 #include "vorel/VoCurveOnSurfacePoint.h"
 #include "vorel/VoCurvePoint.h"
@@ -94,6 +99,47 @@ TEST_F(CurvePoints, StayWhereTheyAreWhenTheCurveIsTurnedRound) {
     manager()->undo();
     expectNear(ask(point, &VoCurvePoint::worldPosition), {2, 0, 0});
     EXPECT_NEAR(ask(point, &VoCurvePoint::arcLength), 0, 1e-4);
+}
+
+/// The range stays the same, and the corner gets another parameter in it.
+TEST_F(CurvePoints, StayWhereTheyAreWhenParametersAreSpreadAnew) {
+    using Ext = VoCurveExt;
+    const std::pair<const char*, std::function<VoStatusCode(VoCurve&)>> edits[] = {
+        {"by chords", [](VoCurve& c) { return Ext::bSplineToBezierChordLength(&c); }},
+        {"by length", [](VoCurve& c) { return Ext::bSplineToBezierArcLength(&c, 1e-4); }},
+        {"rebuilt", [](VoCurve& c) { return Ext::curvatureRebuild(&c, 3, 0, 1e-4, true, true); }},
+    };
+    const double corners[][4] = {{0, 0, 0, 1}, {2, 0, 0, 1}, {10, 0, 0, 1}}, knots[] = {0, 5, 10};
+    const double places[][3] = {{6, 0, 0}, {6, 5, 9}};
+    for (const auto& [name, edit] : edits) {
+        SCOPED_TRACE(name);
+        VoCurve line;
+        VoCurveNode shown;
+        VoCurvePoint point;
+        VoBlendCurve blend;
+        ASSERT_EQ(line.create(1, kOpen, 3, knots, 3, corners), kSuccess);
+        ASSERT_EQ(shown.create(&line), kSuccess);
+        ASSERT_EQ(point.create(&line, 7.5), kSuccess);
+        ASSERT_EQ(blend.create(3, VoBlendCurve::kByDistance, 2, places), kSuccess);
+        const std::unique_ptr<VoBlendPoint> end(blend.getPoint(0));
+        ASSERT_EQ(end->attachConstraint(&line, 7.5), kSuccess);
+        const auto expectThere = [&] {
+            expectNear(ask(point, &VoCurvePoint::worldPosition), {6, 0, 0});
+            expectNear(ask(*end, &VoBlendPoint::point), {6, 0, 0});
+        };
+        {
+            Step step;
+            ASSERT_EQ(edit(line), kSuccess);
+            shown.sendGeometryModifiedMessage();
+        }
+        expectThere();
+        for (int i = 0; i < 2; ++i) {
+            manager()->undo();
+            expectThere();
+            manager()->redo();
+            expectThere();
+        }
+    }
 }
 
 TEST_F(CurvePoints, OnSurfacesGoAndComeWithTheirCurve) {

@@ -105,6 +105,19 @@ TEST_F(FollowedTrims, HolesGoWhereTheirCurvesGo) {
     EXPECT_NEAR(area(), 97, 1e-3);
 }
 
+TEST_F(FollowedTrims, GoOnWithTheNextInstanceOfTheirCurve) {
+    Stamp stamp(*sheet, 2, 2);
+    ASSERT_EQ(trim(2, 2), kSuccess);
+    VoDagNode::VoCopyOptions beside;
+    beside.setInstanceCopy(true);
+    beside.setTranslation(5, 0, 0);
+    const std::unique_ptr<VoDagNode> other(stamp.node.copyObject(&beside));
+    EXPECT_FALSE(sheet->isPointActive(2, 2));
+    ASSERT_EQ(stamp.node.deleteObject(), kSuccess);
+    EXPECT_TRUE(sheet->isPointActive(2, 2));
+    EXPECT_FALSE(sheet->isPointActive(7, 2));
+}
+
 TEST_F(FollowedTrims, StayInFilesWithoutTheirCurve) {
     {
         const Stamp first(*sheet, 2, 5), second(*sheet, 5, 5), last(*sheet, 8, 5);

@@ -121,6 +121,18 @@ TEST_F(SurfacePoints, StayWhereTheyAreWhenTheSurfaceIsReplaced) {
     expectNear(ask(point, &VoSurfacePoint::worldPosition), before, 1e-7);
 }
 
+TEST_F(SurfacePoints, StayWhereTheyAreWhenParametersAreSpreadAnew) {
+    Arrays bent{{1, 1}, {kOpen, kOpen}, {{0, 5, 10}, {0, 10}}, {3, 2}, {}, true};
+    bent.points = {{0, 0, 0, 1}, {0, 10, 0, 1}, {2, 0, 0, 1}, {2, 10, 0, 1}, {10, 0, 0, 1}, {10, 10, 0, 1}};
+    VoSurface flat;
+    ASSERT_EQ(bent.create(flat), kSuccess);
+    ASSERT_EQ(node.create(&flat), kSuccess);
+    ASSERT_EQ(point.create(&flat, 7.5, 5), kSuccess);
+    expectNear(ask(point, &VoSurfacePoint::worldPosition), {6, 5, 0});
+    ASSERT_EQ(VoSurfaceExt::reparameterizeChordLength(&flat), kSuccess);  // of which the range stays the same
+    expectNear(ask(point, &VoSurfacePoint::worldPosition), {6, 5, 0}, 1e-7);
+}
+
 TEST_F(SurfacePoints, GoAndComeWithTheirSurface) {
     surface.createSphere(kOrigin, 5);
     edit([&] { node.create(&surface); });

@@ -116,16 +116,19 @@ TEST_F(Trimming, HolesWithoutAreaAreLeftOutAndTold) {
 TEST_F(Trimming, RegionEditsThatChangeNothingKeepTheHistory) {
     using Ext = VoTrimRegionExt;
     using Region = const VoTrimRegion*;
+    double domain[4];
     const std::pair<const char*, std::function<VoStatusCode(Region)>> edits[] = {
         {"raiseDegree", [](Region r) { return Ext::raiseDegree(r, 0, 4); }},
         {"setForm", [](Region r) { return Ext::setForm(r, kOpen, 0); }},
         {"fixNegativeWeights", [](Region r) { return Ext::fixNegativeWeights(r, false); }},
         {"divide", [](Region r) { return Ext::divide(r, 1, 1e6); }},
         {"shrink", [](Region r) { return Ext::shrink(r, false); }},
+        {"dividePeriodic", Ext::dividePeriodic},
+        {"rationalToNonRational", [](Region r) { return Ext::rationalToNonRational(r, 1e-3); }},
+        {"range", [&](Region r) { return Ext::reparameterizeUKnotVector(r, domain[0], domain[2]); }},
     };
     const auto hole = rectangle(0.25, 0.25, 0.75, 0.75);
     ASSERT_EQ(surface->addCurveOnSurface(hole.get()), kSuccess);
-    double domain[4];
     zq_domain(VoFriend::getSurfacePtr(surface.get()), domain);
     for (const auto& [name, change] : edits) {
         SCOPED_TRACE(name);
@@ -147,6 +150,8 @@ TEST_F(Trimming, RegionEditsForGoodLeaveNoStep) {
         {"degree", [](Region r) { return Ext::raiseDegree(r, 1, 5); }},
         {"range", [](Region r) { return Ext::reparameterizeUKnotVector(r, 0, 5); }},
         {"lengths", [](Region r) { return Ext::reparameterizeArcLength(r, 1e-4); }},
+        {"the surface's lengths", [&](Region) { return VoSurfaceExt::reparameterizeArcLength(surface.get(), 1e-4); }},
+        {"its chords", [&](Region) { return VoSurfaceExt::reparameterizeChordLength(surface.get()); }},
     };
     const double centre[] = {2, 1.5, 5}, up[] = {0, 0, 1}, side[] = {3, 1.5, 5};
     VoCurve ring;

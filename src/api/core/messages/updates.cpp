@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "application/application.h"
 #include "application/undo.h"
 #include "commands/history.h"
 #include "events/events.h"
@@ -31,6 +32,10 @@ LastingEdit::~LastingEdit() {
 void performUpdate() {
     updateNeeded = !areUpdatesOn;
     if (areUpdatesOn) MSG_send_update();
+}
+
+void performUpdateIfPending() {
+    if (qxHearthBase_get_update_pending()) performUpdate();
 }
 
 void performUpdate(bool immediate, bool& pending) {

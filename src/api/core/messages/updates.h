@@ -37,6 +37,8 @@ class LastingEdit {
 
 /// What depends on the changed model follows now, or when the program switches updates on again.
 void performUpdate();
+/// The same where something has gone, if somebody goes on without it.
+void performUpdateIfPending();
 /// The same as the last line of an operation that has succeeded.
 inline VoStatusCode updated() {
     performUpdate();

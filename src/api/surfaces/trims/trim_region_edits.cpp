@@ -139,6 +139,8 @@ VoStatusCode Ext::fixNegativeWeights(const VoTrimRegion* region, bool all) {
 }
 VoStatusCode Ext::rationalToNonRational(const VoTrimRegion* region, double tolerance) {
     return change(region, [&](zq_surface* s) {
+        int isRational = 0;
+        if (Surface::isReallyRational(s, isRational, 0) == kSuccess && !isRational) return kSuccess;
         zq_surface* nearest = Surface::rationalToNonRational(s, tolerance);
         return nearest && zq_srf_transfer(&nearest, s) == 0 ? kSuccess : kFailure;
     });
