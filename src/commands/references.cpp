@@ -123,8 +123,15 @@ MO_CmdReference::MO_CmdReference(MO_Command& c, Role r, CommandThing thing)
         });
     }
     if (r == Makes) return;
-    if (curve && !node)
-        if (const Dag_node* surface = MO_cos_get_surface_node(curve)) m_links.emplace_front(c, r, surface);
+    const Dag_node* const ground = curve && !node ? MO_cos_get_surface_node(curve) : nullptr;
+    if (ground) {
+        // There may be thousands on it, and each event there goes through its links.
+        const MO_CmdReference* const newest = c.constructors;
+        const bool isShared = newest && newest->m_surface && newest->m_surface->isWith(ground);
+        m_surface = isShared ? newest->m_surface : std::make_shared<const DependenceLink>(c, r, ground);
+    }
+    if (c.row.traits & kReadsCurvesOnSurfaces && !cage)
+        if (const Dag_node* const watched = node ? node : ground) m_links.emplace_front(c, Watches, watched);
     if (const Dag_path* way = path())
         for (const Dag_node* group : way->nodes) m_links.emplace_front(c, r, group);
 }

@@ -79,6 +79,8 @@ struct MO_CmdReference : VO_ll_links<MO_CmdReference>, CommandThing {
     void followPoint();
 
     std::forward_list<DependenceLink> m_links, m_grounds;
+    std::shared_ptr<const DependenceLink>
+        m_surface;  ///< that the curve lies on; entries beside each other share it
     qxRTB::SignalClient m_client;
 };
 

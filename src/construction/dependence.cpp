@@ -66,6 +66,10 @@ void DependenceLink::detach() {
         m_thing->graph->m_things.erase(m_thing->object);
 }
 
+bool DependenceLink::isWith(const void* thing) const {
+    return m_thing->object == thing;
+}
+
 // ---- Dependents
 
 Dependent::Dependent() : m_graph(VO_getDependence()->shared_from_this()), m_age(nextDependenceNumber()) {}

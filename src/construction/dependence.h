@@ -32,6 +32,9 @@ class Dependent {
     /// count. Undo and redo bring the answer back, with the things that it had made by then.
     void touch();
     bool isStale() const { return m_inputs != m_results; }
+    /// Another number with each change of what it reads, and the same again after an undo; no two dependents share one. 0 while it has
+    /// missed some of that, in a circle.
+    uint64_t inputState() const { return m_missed ? 0 : m_inputs; }
     /// Since it ran last, somebody has touched it for something else than a change of what it reads.
     bool isToldAnew() const { return m_isToldAnew; }
     /// What it makes is as its inputs want it: it needn't run for what has changed until now.
@@ -99,8 +102,8 @@ class Dependent {
     DependenceLink*& linksOf(int role);
     DependenceLink *m_made = nullptr, *m_others = nullptr;
     uint64_t m_age;
-    uint64_t m_inputs = 0;   ///< the state that its inputs are in
-    uint64_t m_results = 0;  ///< the one that its things were made from
+    uint64_t m_inputs = m_age;   ///< the state that its inputs are in
+    uint64_t m_results = m_age;  ///< the one that its things were made from
     uint64_t m_missed =
         0;  ///< how many the circle had in which it didn't follow a younger one; 0 once it ran again
     uint64_t m_replay = 0;          ///< the last undo or redo that brought one of them back
@@ -129,8 +132,9 @@ class Dependent {
 class DependenceLink {
  public:
     /// Who only names a thing hears when its record is freed, and of nothing else. Who reads a point that lies on a thing comes
-    /// behind it, and goes on without it.
-    enum Role : uint8_t { Reads, Makes, Names, ComesBehind, kRoleCount };
+    /// behind it, and goes on without it. Some also watch a surface that they read, for what is drawn there, or cut off: thousands may read
+    /// one that needn't know.
+    enum Role : uint8_t { Reads, Makes, Names, ComesBehind, Watches, kRoleCount };
     /// Who makes a node makes what lies below it, and on it.
     DependenceLink(Dependent& dependent, Role role, const Dag_node* node);
     DependenceLink(Dependent& dependent, Role role, const MO_Curve_on_Surface* curve);
@@ -139,6 +143,8 @@ class DependenceLink {
     ~DependenceLink();
     DependenceLink(const DependenceLink&) = delete;
     DependenceLink& operator=(const DependenceLink&) = delete;
+
+    bool isWith(const void* thing) const;
 
  private:
     friend class Dependence;

@@ -3,6 +3,8 @@
 #include "commands/group_moves.h"
 #include "commands/surfaces/project.h"
 #include "commands/trim/trim_surface.h"
+#include "geometry/trims/drawings.h"
+#include "geometry/trims/replay.h"
 #include "geometry/trims/stages.h"
 #include "patchwork_sheet.h"
 
@@ -34,6 +36,36 @@ TEST_F(PatchworkTrims, AHoleMoreConcernsNoOther) {
     }
     EXPECT_NEAR(areaOf(panel), kSide * kSide * (1 - 0.09 * M_PI), 1e-2);
     EXPECT_LT(bytes.back(), 2 * bytes[kSide]);
+
+    const auto ring = [](int x, double radius) {
+        const double centre[] = {1. * x / kSide, 1. / kSide, 0}, up[] = {0, 0, 1};
+        return zq_bs_cir_CrN(centre, radius / kSide, up);
+    };
+    const auto cutAt = [&](std::vector<int> places) {  // between the others
+        std::vector<std::pair<double, double>> picks;
+        MO_Curve_on_Surface* last = nullptr;
+        for (const int x : places) {
+            last = DAG_create_curve_on_surface(panel, ring(x, 0.1));
+            picks.emplace_back(1. * x / kSide, 1. / kSide);
+        }
+        EXPECT_TRUE(mo_trim_node_with_picks(panel, TrimSide::Discard, picks));
+        return last;
+    };
+    const double left = areaOf(panel);
+    edit([&] {
+        MO_Curve_on_Surface* const wider = cutAt({3, 1, 2});
+        cutAt({4});
+        // Nobody has looked at the others, and each stage is labelled as if somebody had.
+        const auto& stages = DAG_get_trim_face(panel)->stages;
+        const std::vector<uint64_t> drawings = MO_trim_drawings(panel, stages.size());
+        for (size_t i = 0; i < stages.size(); ++i)
+            EXPECT_EQ(stages[i]->asPicked->among, drawings[i + 1]) << i;
+
+        DAG_replace_curve_on_surface(wider, ring(2, 0.2));
+        cutAt({5});  // before anybody has run for the other one
+        EXPECT_NEAR(areaOf(panel), left - 0.08 * M_PI, 1e-3);
+        EXPECT_TRUE(MO_are_trims_up_to_date(panel));
+    });
 }
 
 /// Counts itself.

@@ -215,6 +215,25 @@ TEST_F(Holes, LeaveOtherEdgesToThoseWhoReadThem) {
     EXPECT_TRUE(MO_is_edge_of(sheet, edge.contact().edge));
 }
 
+/// Also where others have cut the surface since.
+TEST_F(Holes, ComeWithFurtherCurvesOfTheirCommand) {
+    const Hole hole = cut(-3, 0, 1);
+    for (const double y : {-3., 3.}) {
+        const Dag_node* const ring = draw(0, y, 0.5).ring;
+        edit([&] {
+            MO_cmd_edit(hole.project.command(), [&](BaseCommand& object) {
+                static_cast<Project&>(object).curves.emplace_back(
+                    MoContact(DagNodeInstance(const_cast<Dag_node*>(ring))));
+                return true;
+            });
+            MSG_send_update();
+        });
+        EXPECT_NEAR(area(), 100 - (y < 0 ? 1.25 : 2.5) * M_PI, 1e-2) << y;
+        cut(3, y, 1);
+        EXPECT_NEAR(area(), 100 - (y < 0 ? 2.25 : 3.5) * M_PI, 1e-2) << y;
+    }
+}
+
 TEST_F(Holes, FollowTheirCurvesAgainAfterAnUndo) {
     const Hole hole = cut(0, 0, 1);
     edit([&] {

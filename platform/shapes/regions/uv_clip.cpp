@@ -19,6 +19,7 @@
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/surface_forms.h"
 #include "nurbs/transform.h"
+#include "shapes/regions/uv_regions.h"
 #include "shapes/splines.h"
 
 namespace {
@@ -309,6 +310,9 @@ std::vector<CurveStretch> stretchesIn(const std::vector<const zq_face*>& faces, 
 std::vector<CurveStretch> MO_uv_stretches_in_faces(const zq_spline* uvCurve, const zq_face* faces) {
     std::vector<const zq_face*> all;
     zq_for_ring(faces, [&](const zq_face* face) { all.push_back(face); });
+    const bool isOne = all.size() == 1 && isUvCurve(uvCurve);
+    const ZqOwnedFaces outline = isOne ? MO_face_without_holes(*faces, {&uvCurve, 1}, 0) : nullptr;
+    if (outline) all[0] = outline.get();
     return stretchesIn(all, uvCurve);
 }
 std::vector<CurveStretch> MO_uv_stretches_in_face(const zq_spline* uvCurve, const zq_face* face) {

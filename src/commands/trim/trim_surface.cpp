@@ -153,20 +153,32 @@ void MO_trim_cmd_ensure(Dag_node* surface, bool hasFurtherStage) {
         if (!MO_cmd_install(command)) MO_cmd_free(&command);
         return;
     }
+    const qxHearthBase::RecordsStay stay;  // who hears of its inputs may delete curves
     if (hasFurtherStage) command->comeLast();
     auto& trim = static_cast<TrimSurface&>(*command->object);
     const std::vector<Input<MO_Curve_on_Surface*>> before = trim.curves;
     trim.findCurves();
     // There may be thousands, and mostly one more.
-    if (trim.curves.size() >= before.size() &&
-        std::ranges::equal(before, std::span(trim.curves).first(before.size())))
-        for (size_t i = before.size(); i < trim.curves.size(); ++i)
-            MO_cmd_add_constructor(command, trim.curves[i].value);
+    const auto [other, next] = std::ranges::mismatch(before, trim.curves);
+    std::vector<MO_Curve_on_Surface*> added;
+    std::unordered_set<const MO_Curve_on_Surface*> known;
+    for (auto its = other; its != before.end(); ++its) known.insert(its->value);
+    for (auto its = next; its != trim.curves.end(); ++its)
+        if (!known.contains(its->value)) added.push_back(its->value);
+    if (known.empty())
+        for (MO_Curve_on_Surface* curve : added) MO_cmd_add_constructor(command, curve);
     else
         trim.declare();
+    // A command may have drawn one more for a stage that has others behind it.
+    const int shown = DAG_get_trim_face_count(surface);
+    const bool isEarlierCut = std::ranges::any_of(added, [=](const MO_Curve_on_Surface* curve) {
+        return MO_cos_is_trim_boundary(curve) && static_cast<int>(curve->trimStage) + 1 < shown;
+    });
     // Whoever has just cut along all of them leaves it nothing to do, and a run looks at everything that follows. If the former curves have
     // changed since, it has heard of that.
-    if (command->status == 0 && MO_is_last_trim_up_to_date(surface)) return;
+    if (command->status == 0 && !isEarlierCut &&
+        MO_is_last_trim_up_to_date(surface, hasFurtherStage ? added : MO_trim_boundaries(surface, shown)))
+        return;
     command->touch();
     command->graph().wake(*command);
 }

@@ -52,7 +52,9 @@ void MO_Blend_Curve_Pt::declare() {
     links.base = base, links.node = instance.node();
     links.all.clear();
     MO_history_changed();
-    if (ground) ground->addLinks(links.all, *curve, DependenceLink::Reads);
+    if (!ground) return;
+    ground->addLinks(links.all, *curve, DependenceLink::Reads);
+    ground->addLinks(links.all, *curve, DependenceLink::Watches);
 }
 
 void announceChange(MO_Blend_Curve* curve) {
@@ -420,7 +422,7 @@ void onDeleted(int, Dag_node* node) {
 }
 
 void onTrimmed(int, Dag_node* node, int) {
-    for (MO_Blend_Curve* curve : curvesLinkedWith(node, DependenceLink::Reads)) announceChange(curve);
+    for (MO_Blend_Curve* curve : curvesLinkedWith(node, DependenceLink::Watches)) announceChange(curve);
 }
 
 /// What the node held is on another one now, also when that is taken back.

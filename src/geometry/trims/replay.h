@@ -17,8 +17,8 @@ std::vector<MO_Curve_on_Surface*> MO_trim_boundaries(const Dag_node* surface, st
 std::unique_ptr<Trim_info> MO_trims_to_go_on_with(Dag_node* surface);
 /// The surface shows what its curves cut out of it where they are now.
 bool MO_are_trims_up_to_date(const Dag_node* surface);
-/// The same for whoever knows that those before the last stage are.
-bool MO_is_last_trim_up_to_date(const Dag_node* surface);
+/// The same for whoever knows that those before the last stage are, and the curves that this may be cut along, in their order.
+bool MO_is_last_trim_up_to_date(const Dag_node* surface, const std::vector<MO_Curve_on_Surface*>& curves);
 /// What `TrimStage::cutAlong` is for faces that are cut now.
 uint64_t MO_trim_courses(const Dag_node* surface, int stage);
 
@@ -73,6 +73,10 @@ class TrimReplay {
     bool cutTogether(std::span<HoleStage> stages);
     bool cutHoles(std::span<HoleStage> stages);
     void keepPresent();
+    void dropFaces();
+    struct Labels;
+    std::optional<Labels> labelsWithOneMore() const;
+    void label(int first, const Labels& labels);
     using Curves = std::vector<MO_Curve_on_Surface*>;
     Curves cuttersOf(int stage) const;
     std::pair<Curves, Curves> cuttersAsPicked(int stage) const;
@@ -81,7 +85,10 @@ class TrimReplay {
 
     static const Dag_node* s_installing;
     Dag_node* m_surface;
-    std::vector<uint64_t> m_courses;   ///< how the curves up to each stage run, from 0 on
+    /// The surface shows the last stage, and nothing has changed that lies there since that was cut: nobody looks at the curves.
+    bool m_isFollowed;
+    std::vector<uint64_t>
+        m_courses;  ///< how the curves up to each stage run, from 0 on; not known while that isn't asked
     std::vector<uint64_t> m_drawings;  ///< what the curves up to each stage are, once somebody has asked
     std::shared_ptr<TrimFaces> m_faces;
     bool m_takesHoles = false;

@@ -213,7 +213,8 @@ TrimStatus replaceTrimStages(Dag_node* surface, int first, int count, std::span<
         return TrimStatus::NothingPicked;
 
     TrimReplay replay(surface);
-    for (MO_Curve_on_Surface* curve : MO_trim_boundaries(surface)) {
+    for (MO_Curve_on_Surface* curve :
+         count > 0 ? MO_trim_boundaries(surface) : std::vector<MO_Curve_on_Surface*>()) {
         const int stage = static_cast<int>(curve->trimStage) + 1;
         if (stage >= first && stage < first + count)
             replay.roles.push_back(

@@ -121,6 +121,7 @@ void KnownCurve::free(MO_Curve_on_Surface* curve) {
 std::unique_ptr<Trim_info> MO_trim_record_clone_header(const Trim_info* trims) {
     if (!trims) return nullptr;
     auto copy = std::make_unique<Trim_info>();
+    copy->stages.reserve(trims->stages.size() + 1);  // mostly there is one more
     copy->stages = trims->stages;
     copy->currentStage = trims->currentStage;
     copy->flags = trims->flags;
@@ -227,6 +228,7 @@ zq_face* MO_trim_record_stage_faces(const Trim_info* trims, int stage) {
 
 TrimStage MO_trim_stage_copy(const TrimStage& stage) {
     TrimStage copy = stage;
+    copy.state = 0;
     if (!copy.faces || copy.leavesNothing()) return copy;
     copy.faces = copy.isForGood ? copyOf(copy.faces->ring.get()) : nullptr;
     return copy;
@@ -236,7 +238,7 @@ void MO_trim_record_distrust(Trim_info* trims) {
     if (!trims || trims->currentStage < 1 || trims->currentStage > std::ssize(trims->stages)) return;
     std::shared_ptr<const TrimStage>& present = trims->stages[trims->currentStage - 1];
     TrimStage its = *present;
-    its.cutAlong = 0;
+    its.cutAlong = its.state = 0;
     present = std::make_shared<const TrimStage>(std::move(its));
 }
 

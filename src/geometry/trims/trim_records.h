@@ -116,6 +116,9 @@ struct TrimStage {
     double gap = 0;
     std::shared_ptr<const TrimAsPicked> asPicked = nullptr;
     uint64_t cutAlong = 0;  ///< how all curves up to this stage ran when the faces were cut
+    uint64_t drawn = 0;     ///< what `TrimAsPicked::among` would have been by then
+    /// Both hold while the command that follows the curves is in this state. 0: nobody can tell.
+    uint64_t state = 0;
 
     bool leavesNothing() const { return faces && !faces->ring; }
 };

@@ -27,7 +27,7 @@ void forEachCurve(const Dag_node* surface, Visit visit) {
 
 bool MO_cos_active_at_stage(const MO_Curve_on_Surface* curve, int stage) {
     constexpr uint32_t kNever = COS_TRIM_EDGE | COS_INVISIBLE | COS_INTERNAL | COS_IN_NO_STAGE;
-    if (!curve || !curve->spline || curve->spline->spans < 1 || curve->flags & kNever) return false;
+    if (!curve || curve->flags & kNever || !curve->spline || curve->spline->spans < 1) return false;
     const auto own = static_cast<int>(curve->trimStage);
     return curve->flags & COS_TRIM_CURVE ? own == stage - 1 : own < stage;
 }

@@ -128,7 +128,8 @@ bool LentBoundaries::passOn(Trim_info* shown, Trim_info* next, bool takesHoles) 
         std::vector<zq_boundary*> left;
         auto& ring = rings[number++];
         for (Member& member : ring) {
-            member.isLent = !faces.contains(member.boundary->face);
+            const zq_face* const its = member.boundary->face;
+            member.isLent = its != face && !faces.contains(its);
             if (!member.isLent) left.push_back(member.boundary);
         }
         if (left.size() < ring.size()) setRing(face, left);

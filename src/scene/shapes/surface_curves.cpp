@@ -88,7 +88,7 @@ int DAG_cos_index_of_cv(const Dag_node* node, const zq_cnode* cv) {
 }
 
 bool MO_cos_is_trim_boundary(const MO_Curve_on_Surface* cos) {
-    return cos && cos->spline && cos->spline->spans > 0 && (cos->flags & (COS_TRIM_EDGE | COS_TRIM_CURVE));
+    return cos && (cos->flags & (COS_TRIM_EDGE | COS_TRIM_CURVE)) && cos->spline && cos->spline->spans > 0;
 }
 
 MO_Curve_on_Surface* DAG_find_picked_curve_on_surface(const Dag_node* node, const void* item) {
