@@ -133,8 +133,8 @@ TEST_F(Patchworks, TrimsKnowWhatTheyLeftOfPatches) {
         MsfTrimStage first{1, {{0.5, 0.5, 0.}}, {{a, 0}, {c, 1}}};
         MsfTrimStage second{1, {{1.5, 0.5, 0.}}, {{a, 1}, {b, 0}}};
         patchwork->setTrimInfo({{first, second}, 9});
-        const TrimWish keepsAll{TrimSide::Discard, {}, {}, 0, true},
-            takesAll{TrimSide::Keep, {}, {}, 0, true};
+        const TrimWish keepsAll{TrimSide::Discard, {}, {}, {}, 0, true},
+            takesAll{TrimSide::Keep, {}, {}, {}, 0, true};
         EXPECT_EQ(replaceTrimStages(a, 1, 0, std::array{keepsAll, takesAll, keepsAll}), TrimStatus::Done);
     });
     EXPECT_EQ(patchwork->getTrimInfo().currentStage, 2);
