@@ -101,8 +101,10 @@ class Follower final : public Dependent {
     bool mayRun() const override { return isEnabled; }
     bool goesRound() const override { return true; }
     void inputChanged(const DependenceLink& input) override {
-        if (MO_constraint_s* constraint = static_cast<const Input&>(input).constraint)
-            m_changed.insert(constraint);
+        MO_constraint_s* constraint = static_cast<const Input&>(input).constraint;
+        if (!constraint) return;
+        CN_follow_shape(*constraint);
+        m_changed.insert(constraint);
     }
     void run() override {
         const qxHearthBase::RecordsStay stay;
@@ -177,6 +179,7 @@ void setDestination(MO_constraint_s& constraint, Dag_node* destination) {
         Uses& uses = usesOf[destination];
         uses.byAge.emplace(constraint.age, &constraint);
         if (constraint.isTied) ++uses.tied;
+        CN_hold_place(constraint);
     }
     markTarget(before);
     markTarget(destination);
@@ -268,6 +271,8 @@ MO_constraint_s* findBetween(const Dag_node* source, const Dag_node* destination
 }  // namespace
 
 void announceChange(MO_constraint_s* constraint) {
+    const ShapePlace& held = constraint->held.place();
+    if (constraint->uv[0] != held.u() || constraint->uv[1] != held.v()) CN_hold_place(*constraint);
     lookAgainAt(constraint);
     MSG_send_dag_modified_constraint(constraint->source);
 }
