@@ -44,6 +44,7 @@ void fields(Io& io, MO_constraint_s& constraint) {
     io("destination", constraint.destination, ByHand);
     io("parameters", constraint.parameters, ByHand);
     io("uv", constraint.uv);
+    io("held", constraint.held, ByHand);
     io("isOn", constraint.isOn);
     io("weight", constraint.weight, AtLeast(0));
     io("aimAxis", constraint.aimAxis, Range(0, 2));
