@@ -243,6 +243,23 @@ TEST_F(ReturningTrims, KnowWhatWasPicked) {
             }
 }
 
+/// Two of the disc's four arcs lie in a strip that was cut off before, and one of these may be all that is left of it for a while.
+TEST_F(ReturningTrims, BehindOthersKnowAllThatIsDrawn) {
+    Dag_node* const ground = showAs("ground", DAG_new_surface_node(panel(), "ground"));
+    const double from[] = {-5, 7.5, 20}, to[] = {15, 7.5, 20};
+    project(ground, showAs("line", DAG_new_spline_node(zq_bs_line_2pt(from, to), "line")), kDown);
+    const auto strip = nearestTo(ground, {5, 9, 0});
+    ASSERT_TRUE(mo_trim_node_with_picks(ground, TrimSide::Discard, {&strip, 1}));
+    project(ground, showAs("disc", DAG_new_spline_node(ring<5000, 5000, 6000>(), "disc")), kDown);
+    const auto middle = nearestTo(ground, {5, 5, 0});
+    ASSERT_TRUE(mo_trim_node_with_picks(ground, TrimSide::Discard, {&middle, 1}));
+    MSG_send_update();
+    for (const auto& [y, area] : {std::pair(0., 2.45), {-4., 37.95}, {0., 2.45}, {-4.5, 42.95}, {0., 2.45}}) {
+        edit([&, y = y] { moveTo(ground, {0, y, 0}); });
+        EXPECT_NEAR(areaOf(ground), area, kNear) << y;
+    }
+}
+
 /// What is thrown through a tube, or stuck through it, meets two walls. The hole stays in the one that it was cut out of.
 TEST_F(ReturningTrims, StayOnTheirWall) {
     constexpr double kTube = 5, kHalf = 1.5;

@@ -372,7 +372,9 @@ static void follow(trim_selector::Edge& edge) {
     for (TrimEdgeRange& range : edge.ranges) range = {1 - range.high, 1 - range.low, !range.increasing};
 }
 
+/// Not one that has gone, though what is left of it tells how it ran.
 static bool runsAsBefore(const trim_selector::Edge& edge) {
+    if (!edge.curve->surfaceNode) return false;
     const TrimCourse &before = edge.course, now = MO_trim_course(*edge.curve);
     const auto distance = [](const std::array<double, 2>& a, const std::array<double, 2>& b) {
         return std::hypot(a[0] - b[0], a[1] - b[1]);
