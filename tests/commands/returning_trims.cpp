@@ -14,6 +14,7 @@
 #include "files/native/interfaces.h"
 #include "geometry/edits/parameter_edits.h"
 #include "geometry/trims/stages.h"
+#include "nurbs/curves/knots.h"
 #include "nurbs/surfaces/primitives.h"
 #include "patchwork_sheet.h"
 #include "scene/hanging/program_data.h"
@@ -260,6 +261,58 @@ TEST_F(ReturningTrims, BehindOthersKnowAllThatIsDrawn) {
     }
 }
 
+/// A line that is cut along is drawn in the hole as well from then on, and an outline with another knot is fitted anew.
+TEST_F(ReturningTrims, AreKnownWhereTheirCurvesAreDrawnAnew) {
+    enum Way { Cut, Divided, Knot };
+    for (const Way way : {Cut, Divided, Knot}) {
+        SCOPED_TRACE(way);
+        const double foot[] = {0, 0, -15}, top[] = {0, 0, 15},
+                     centre[] = {40. * (way != Knot), 40. * (way == Knot), 0},
+                     up[] = {centre[0] / 40, centre[1] / 40, 0};
+        Dag_node *const ground = showAs(
+                            "ground",
+                            DAG_new_surface_node(zq_srf_cne(foot, top, way == Knot ? 5 : 8, 5), "ground")),
+                        *const ring =
+                            showAs("ring", DAG_new_spline_node(zq_bs_cir_CrN(centre, 1.5, up), "ring"));
+        const std::array<double, 3> in = {-up[0], -up[1], 0};
+        project(ground, ring, in);
+        const auto hole = nearestTo(ground, {6.5 * up[0], 6.5 * up[1], 0});
+        ASSERT_TRUE(mo_trim_node_with_picks(ground, TrimSide::Discard, {&hole, 1}));
+        if (way != Knot) {
+            const double from[] = {40, -30, 0.625}, to[] = {40, 30, 0.625};
+            project(ground, showAs("line", DAG_new_spline_node(zq_bs_line_2pt(from, to), "line")), in);
+            const auto half = nearestTo(ground, {6, 0, 5});
+            ASSERT_TRUE(way == Cut ? mo_trim_node_with_picks(ground, TrimSide::Keep, {&half, 1})
+                                   : mo_extract_regions(ground, {&half, 1}));
+        }
+        MSG_send_update();
+        const double area = areaOf(ground);
+        const auto turn = [&](const DagTransform& to) {
+            edit([&] {
+                DAG_transform_set(ground, to);
+                MSG_send_dag_modified(ground);
+                MSG_send_update();
+            });
+        };
+        turn(way == Knot ? DagTransform{.translation = {0, 0, -15}, .rotation = {-30, 0, 0}}
+                         : DagTransform{.rotation = {90, 0, 0}});
+        if (way == Knot)
+            edit([&] {
+                zq_spline* const outline = zq_copy(DAG_get_zq_spline(ring));
+                zq_bs_ins_kn(std::lerp(outline->start(), outline->end(), 0.4), 1, outline);
+                DAG_replace_zq_spline(ring, outline);
+                MSG_send_dag_modified(ring);
+                MSG_send_update();
+            });
+        turn({});
+        EXPECT_NEAR(areaOf(ground), area, 0.01);
+        const auto [u, v] = hole;
+        EXPECT_FALSE(ZQI_isParameterValueActive(DAG_get_first_trim_region(ground), u, v));
+        TearDown();
+        SetUp();
+    }
+}
+
 /// What is thrown through a tube, or stuck through it, meets two walls. The hole stays in the one that it was cut out of.
 TEST_F(ReturningTrims, StayOnTheirWall) {
     constexpr double kTube = 5, kHalf = 1.5;
@@ -294,7 +347,7 @@ TEST_F(ReturningTrims, StayOnTheirWall) {
                  {"mirrored", {.scale = {1, -1, 1}}, -1},
                  {"turned round", {.rotation = {180, 0, 0}}, -1},
                  {"over the silhouette", {.translation = {0, 3.5, 0}}, 9},
-                 {"beside its first place", {.translation = {0, -0.4, 0}}, 0.6}};
+                 {"beside its first place", {.translation = {0, -0.4, 0}}, 0.625}};
     for (const Shape shape : {Disc, SquareAtTheEnd, Pin})
         for (const double side : {1., -1.}) {
             SCOPED_TRACE(testing::Message() << "shape " << shape << ", side " << side);

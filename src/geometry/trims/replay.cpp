@@ -318,9 +318,39 @@ std::pair<TrimReplay::Curves, TrimReplay::Curves> TrimReplay::cuttersAsPicked(in
 bool TrimReplay::isAsPicked(int stage) {
     const TrimStage& its = *record->stages[stage - 1];
     if (!its.asPicked || its.asPicked->among == 0 || its.isForGood || its.isStencil) return false;
-    if (m_drawings.size() <= record->stages.size())
+    if (m_drawings.size() <= record->stages.size()) {
         m_drawings = MO_trim_drawings(m_surface, record->stages.size());
-    return m_drawings[stage] == its.asPicked->among;
+        m_areAsPicked.assign(m_drawings.size(), std::nullopt);
+    }
+    std::optional<bool>& isSo = m_areAsPicked[stage];
+    if (!isSo) isSo = m_drawings[stage] == its.asPicked->among || runsAsPicked(stage);
+    return *isSo;
+}
+
+/// Something may be drawn by other parts than then, as where an earlier trim covered some of it, or be fitted anew.
+bool TrimReplay::runsAsPicked(int stage) const {
+    const TrimStage& its = *record->stages[stage - 1];
+    const auto isKnown = [](const trim_selector& pick) { return pick.asPicked != nullptr; };
+    if (its.picks.empty() || !std::ranges::all_of(its.picks, isKnown)) return false;
+    const std::vector<DrawnFor> drawn = MO_drawn_for_trims(m_surface, record->stages.size());
+    std::vector<bool> areKnown(drawn.size(), false);
+    for (const trim_selector& pick : its.picks)
+        for (const trim_selector::Edge& edge : pick.asPicked->edges) {
+            bool isThere = false;
+            for (size_t i = 0; i < drawn.size(); ++i)
+                if (MO_runs_where(edge.course, *drawn[i].curve)) isThere = areKnown[i] = true;
+            if (!isThere) return false;
+        }
+    for (size_t i = 0; i < drawn.size(); ++i)
+        if (!areKnown[i] && drawn[i].stage == static_cast<size_t>(stage) &&
+            (!faces() || MO_runs_through(*drawn[i].curve->spline, faces())))
+            return false;
+    for (int before = stage - 1; before > 0; --before) {
+        const TrimStage& other = *record->stages[before - 1];
+        if (!isCut(other)) continue;
+        return other.asPicked && other.asPicked->among == m_drawings[before];
+    }
+    return true;
 }
 
 bool TrimReplay::cutAgain(int stage) {
@@ -365,6 +395,7 @@ bool TrimReplay::cutAgain(int stage) {
             itsRoles.push_back(
                 {*curve, ((*curve)->flags & ~COS_TRIM_EDGE) | COS_TRIM_CURVE, uint32_t(stage - 1)});
     const bool areSomeIdle = idle != curves.end();
+    const Curves drawn = areSomeIdle ? curves : Curves();
     curves.erase(idle, curves.end());
 
     TrimCut cut(m_surface, faces(), std::move(curves), its.gap);
@@ -427,8 +458,10 @@ bool TrimReplay::cutAgain(int stage) {
     for (size_t i = 0; i < its.picks.size(); ++i)
         if (!picked[i].empty()) cut.remember(its.picks[i], picked[i]);
     if (isPickedAgain)
-        for (trim_selector& pick : its.picks)
+        for (trim_selector& pick : its.picks) {
             if (!pick.edges.empty()) pick.asPicked = std::make_shared<const trim_selector>(pick);
+            MO_trim_follow_drawers(pick, drawn);  // one that is idle may be all that is left for a while
+        }
     std::vector<UvRegion> left;
     for (size_t i = 0; i < cut.regions.size(); ++i)
         if (isPicked[i] == picksStay) left.push_back(std::move(cut.regions[i]));

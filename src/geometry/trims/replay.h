@@ -83,6 +83,7 @@ class TrimReplay {
     Curves cuttersOf(int stage) const;
     std::pair<Curves, Curves> cuttersAsPicked(int stage) const;
     bool isAsPicked(int stage);
+    bool runsAsPicked(int stage) const;
     const zq_surface* surface() const;
 
     static const Dag_node* s_installing;
@@ -92,6 +93,7 @@ class TrimReplay {
     std::vector<uint64_t>
         m_courses;  ///< how the curves up to each stage run, from 0 on; not known while that isn't asked
     std::vector<uint64_t> m_drawings;  ///< what the curves up to each stage are, once somebody has asked
+    std::vector<std::optional<bool>> m_areAsPicked;  ///< the same
     std::shared_ptr<TrimFaces> m_faces;
     bool m_takesHoles = false;
     bool m_areShown = false;  ///< they are the surface's own

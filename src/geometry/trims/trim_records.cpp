@@ -5,17 +5,21 @@
 #include <mutex>
 #include <numeric>
 #include <random>
+#include <tuple>
 #include <unordered_map>
 
 #include "base/os/memory.h"
 #include "geometry/edits/uv_remap.h"
+#include "nurbs/boxes.h"
 #include "nurbs/build.h"
+#include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/rings.h"
 #include "scene/places/instance.h"
 #include "scene/shapes/geometry.h"
 #include "shapes/faces.h"
+#include "shapes/splines.h"
 
 using qxLinear::Vector;
 
@@ -267,7 +271,6 @@ void MO_trim_record_forget_cos(Trim_info* trims, const MO_Curve_on_Surface* curv
         std::vector<trim_selector> left;
         for (trim_selector& pick : std::exchange(without.picks, {})) {
             const bool knewIt = std::erase_if(pick.edges, isIts) > 0;
-            pick.asPicked = nullptr;
             // One that knows no side any more would mean whatever lies there.
             if (!knewIt || !pick.edges.empty() || without.isForGood) left.push_back(std::move(pick));
         }
@@ -314,21 +317,27 @@ bool TrimCourse::isClosed() const {
     return std::hypot(end[0] - start[0], end[1] - start[1]) <= 1e-3 * std::abs(bulge);
 }
 
-TrimCourse MO_trim_course(const MO_Curve_on_Surface& cos) {
-    const zq_spline& curve = *cos.spline;
+/// Of a stretch, which may lead backwards.
+static TrimCourse courseOf(const zq_spline& curve, double from, double to) {
     const int steps = 8 * curve.spans;
     double first[4] = {}, before[4] = {}, at[4] = {};
-    zq_eval_bs_0(curve.start(), &curve, first);
+    zq_eval_bs_0(from, &curve, first);
     std::ranges::copy(first, before);
     double area = 0, length = 0;
     for (int i = 1; i <= steps; ++i) {
-        zq_eval_bs_0(std::lerp(curve.start(), curve.end(), static_cast<double>(i) / steps), &curve, at);
+        zq_eval_bs_0(std::lerp(from, to, static_cast<double>(i) / steps), &curve, at);
         area +=
             ((before[0] - first[0]) * (at[1] - first[1]) - (at[0] - first[0]) * (before[1] - first[1])) / 2;
         length += std::hypot(at[0] - before[0], at[1] - before[1]);
         std::ranges::copy(at, before);
     }
-    return {{first[0], first[1]}, {at[0], at[1]}, length > 0 ? area / length : 0, MO_cos_inside(&cos)};
+    return {{first[0], first[1]}, {at[0], at[1]}, length > 0 ? area / length : 0};
+}
+
+TrimCourse MO_trim_course(const MO_Curve_on_Surface& cos) {
+    TrimCourse course = courseOf(*cos.spline, cos.spline->start(), cos.spline->end());
+    std::tie(course.inside, course.wall) = std::pair(MO_cos_inside(&cos), MO_cos_sides(&cos).wall);
+    return course;
 }
 
 namespace {
@@ -372,30 +381,57 @@ static void follow(trim_selector::Edge& edge) {
     for (TrimEdgeRange& range : edge.ranges) range = {1 - range.high, 1 - range.low, !range.increasing};
 }
 
+static double distance(const std::array<double, 2>& a, const std::array<double, 2>& b) {
+    return std::hypot(a[0] - b[0], a[1] - b[1]);
+}
+
 /// Not one that has gone, though what is left of it tells how it ran.
 static bool runsAsBefore(const trim_selector::Edge& edge) {
     if (!edge.curve->surfaceNode) return false;
     const TrimCourse &before = edge.course, now = MO_trim_course(*edge.curve);
-    const auto distance = [](const std::array<double, 2>& a, const std::array<double, 2>& b) {
-        return std::hypot(a[0] - b[0], a[1] - b[1]);
-    };
     const double near = 1e-6 * (std::abs(before.bulge) + distance(before.start, before.end));
     return distance(before.start, now.start) <= near && distance(before.end, now.end) <= near &&
            std::abs(before.bulge - now.bulge) <= near;
 }
 
-bool MO_is_still_there(const Dag_node* surface, const trim_selector::Edge& edge) {
-    constexpr double kNear = 1e-3;  // of what it measures: whoever draws it fits it anew
-    if (edge.curve->surfaceNode != surface) return false;
-    const TrimCourse &before = edge.course, now = MO_trim_course(*edge.curve);
-    const auto distance = [](const std::array<double, 2>& a, const std::array<double, 2>& b) {
-        return std::hypot(a[0] - b[0], a[1] - b[1]);
-    };
-    const double near = kNear * (std::abs(before.bulge) + distance(before.start, before.end));
+/// Whoever draws it fits it anew.
+static double slackOf(const TrimCourse& course) {
+    constexpr double kNear = 1e-3;  // of what it measures
+    return kNear * (std::abs(course.bulge) + distance(course.start, course.end));
+}
+static bool isSamePlace(const TrimCourse& before, const TrimCourse& now) {
     const double straight = std::max(distance(before.start, now.start), distance(before.end, now.end)),
                  turned = std::max(distance(before.start, now.end), distance(before.end, now.start));
-    return std::min(straight, turned) <= near &&
-           std::abs(std::abs(before.bulge) - std::abs(now.bulge)) <= near;
+    return std::min(straight, turned) <= slackOf(before) &&
+           std::abs(std::abs(before.bulge) - std::abs(now.bulge)) <= slackOf(before);
+}
+
+bool MO_is_still_there(const Dag_node* surface, const trim_selector::Edge& edge) {
+    return edge.curve->surfaceNode == surface && isSamePlace(edge.course, MO_trim_course(*edge.curve));
+}
+
+bool MO_runs_where(const TrimCourse& before, const MO_Curve_on_Surface& curve) {
+    const zq_spline& spline = *curve.spline;
+    const zq_mmbox& box = *zq_box(const_cast<zq_spline*>(&spline));
+    const double near = slackOf(before);
+    for (const int i : {0, 1})
+        if (before.start[i] < box.min[i] - near || before.start[i] > box.max[i] + near) return false;
+    const CosWall wall = MO_cos_sides(&curve).wall;
+    const bool isOnWall = before.wall == CosWall::Unknown ? before.inside == CosInside::Unknown
+                                                          : wall == CosWall::Unknown || wall == before.wall;
+    if (!isOnWall) return false;
+    // What has no inside is told by its way: turned round, it has the other half on that side.
+    const auto runsSo = [&](double from, double to) {
+        const TrimCourse now = courseOf(spline, from, to);
+        return isSamePlace(before, now) &&
+               (before.inside != CosInside::Unknown || distance(before.start, now.start) <= near);
+    };
+    if (runsSo(spline.start(), spline.end())) return true;
+    const ZqOwned<zq_spline> track(MC_copy_to_xy(&spline));
+    double from[2] = {}, to[2] = {};
+    return !before.isClosed() && zq_pt_on_bs_eps(before.start.data(), track.get(), near, from) > 0 &&
+           zq_pt_on_bs_eps(before.end.data(), track.get(), near, to) > 0 &&
+           (before.inside != CosInside::Unknown || from[0] < to[0]) && runsSo(from[0], to[0]);
 }
 
 void MO_trim_follow(trim_selector& pick) {

@@ -25,6 +25,7 @@ struct TrimCourse {
     std::array<double, 2> start{}, end{};
     double bulge = 0;  ///< to its right
     CosInside inside = CosInside::Unknown;
+    CosWall wall = CosWall::Unknown;  ///< files don't tell
 
     bool isClosed() const;
 };
@@ -182,10 +183,12 @@ void MO_trim_record_keep_less(Trim_info* waiting, const Trim_info* shown);
 template <class Edit>
 void MO_trim_record_edit_stages(Trim_info* trims, Edit edit);
 
-/// No stage remembers the curve any more.
+/// No stage is cut along the curve any more. What somebody picked still tells how it ran.
 void MO_trim_record_forget_cos(Trim_info* trims, const MO_Curve_on_Surface* curve);
 /// The curve lies where it did when the edge was noted, whichever way it runs.
 bool MO_is_still_there(const Dag_node* surface, const trim_selector::Edge& edge);
+/// The curve, or a stretch of it, runs where the other one did, on the same wall. It may be drawn by other parts, or fitted anew.
+bool MO_runs_where(const TrimCourse& before, const MO_Curve_on_Surface& curve);
 /// Its curves run as they do now. They may have been turned round, or have come back.
 void MO_trim_follow(trim_selector& pick);
 /// Takes the picked points through a map of the parameter plane, and with them the faces that are kept. See `MO_trims_get_new_parameters`.
