@@ -428,18 +428,24 @@ TEST(DrawnNetworks, LeadRibsAlongWings) {
     struct Case {
         const char* what;
         std::vector<double> ribs, lines;  ///< shares of the span, and angles in half turns
+        bool isSharp = false;             ///< at its tail
     };
     const Case cases[] = {{"lines along nose and tail", {-1, 0, 1}, {0, 1}},
                           {"lines beside them", {-1, -0.2, 0.5, 1}, {0.2, 0.9, 1.4}},
-                          {"lines alone tell how it grows", {-1, 1}, {0, 0.6, 1, 1.5}}};
+                          {"lines alone tell how it grows", {-1, 1}, {0, 0.6, 1, 1.5}},
+                          {"a sharp tail", {-1, 0, 1}, {0, 1}, true}};
     constexpr double kSpan = 600, kChord = 100, kHeight = 12;
     const auto middle = [](double y) { return Vector(90 * y * y, kSpan * y, -50 * y * y); };
     const auto size = [](double y) { return 1 - 0.4 * y * y; };
-    for (const auto& [what, ribs, lines] : cases) {
+    for (const auto& [what, ribs, lines, isSharp] : cases) {
         SCOPED_TRACE(what);
         const auto at = [&](double y, double angle) {
-            return Point(middle(y) +
-                         size(y) * Vector(kChord * std::cos(angle * pi), 0, kHeight * std::sin(angle * pi)));
+            const double w = angle - 1, x = isSharp ? 2 * w * w - 1 : std::cos(angle * pi),
+                         z = isSharp ? w * (1 - w * w) : std::sin(angle * pi);
+            return Point(middle(y) + size(y) * Vector(kChord * x, 0, kHeight * z));
+        };
+        const auto height2 = [&](double x) {
+            return isSharp ? (1 + x) / 2 * std::pow((1 - x) / 2, 2) : 1 - x * x;
         };
         Drawing drawing(Lies::Flat);
         for (const double y : ribs) drawing.curve([&](double t) { return at(y, 2 * t); });
@@ -460,12 +466,14 @@ TEST(DrawnNetworks, LeadRibsAlongWings) {
                     const double y = p[1] / kSpan;
                     const Vector its = (Point(p) - Point(middle(y))) / size(y);
                     const double x = its[0] / kChord, z = its[2] / kHeight;
-                    off =
-                        std::max(off, std::abs(x * x + z * z - 1) / 2 / std::hypot(x / kChord, z / kHeight));
+                    constexpr double kStep = 1e-4;
+                    const double slope = (height2(x + kStep) - height2(x - kStep)) / (2 * kStep);
+                    off = std::max(off, std::abs(z * z - height2(x)) /
+                                            std::hypot(slope / kChord, 2 * z / kHeight, 1e-4));
                 }
         EXPECT_LT(off, 0.2);
         for (const NetworkEdge& edge : edges)
-            if (edge.isJoint) {
+            if (edge.isJoint && !edge.isCrease) {
                 EXPECT_LE(edge.left.angle, kCloseJoint.angle);
             }
     }

@@ -24,17 +24,18 @@ std::optional<Place> placeOn(const zq_surface& surface, double u, double v) {
     return Place{u, v, cross(Vector(alongU), Vector(alongV))};
 }
 
-/// Round a tight nose normals turn fast, but over a fold they leap.
-bool foldsBetween(const zq_surface& surface, const Place& a, const Place& b, int halvings = 6) {
+bool foldsBetween(const zq_surface& surface, const Place& a, const Place& b, int halvings) {
     if (!(dot(a.normal, b.normal) < 0)) return false;
+    if (halvings == 0) return true;
     const auto middle = placeOn(surface, (a.u + b.u) / 2, (a.v + b.v) / 2);
-    return halvings == 0 || !middle || foldsBetween(surface, a, *middle, halvings - 1) ||
+    return !middle || foldsBetween(surface, a, *middle, halvings - 1) ||
            foldsBetween(surface, *middle, b, halvings - 1);
 }
 
 }  // namespace
 
-bool foldsBack(const zq_surface& surface, double beside) {
+bool foldsBack(const zq_surface& surface, double beside, bool hasNose) {
+    const int halvings = hasNose ? 6 : 0;
     const auto stepsFor = [](int spans) { return std::clamp(6 * spans, 10, 30); };
     const int along = stepsFor(surface.u.spans), across = stepsFor(surface.v.spans);
     const auto parameter = [&](const zq_surface::Direction& d, int i, int steps) {
@@ -46,8 +47,8 @@ bool foldsBack(const zq_surface& surface, double beside) {
             const auto place =
                 placeOn(surface, parameter(surface.u, i, along), parameter(surface.v, j, across));
             if (!place) continue;
-            if ((i > 0 && foldsBetween(surface, before[j], *place)) ||
-                (j > 0 && foldsBetween(surface, before[j - 1], *place)))
+            if ((i > 0 && foldsBetween(surface, before[j], *place, halvings)) ||
+                (j > 0 && foldsBetween(surface, before[j - 1], *place, halvings)))
                 return true;
             before[j] = *place;
         }

@@ -494,7 +494,8 @@ bool weave(Graph& graph, const Grid& grid, double gap) {
             }
         }
         zq_srf_chv_lnu(surface.get(), 0, 1), zq_srf_chv_lnv(surface.get(), 0, 1);
-        if (!foldsBack(*surface)) made[k].reset(surface.release(), ZqDelete());
+        constexpr double kBeside = 0.01;
+        if (!foldsBack(*surface, kBeside, true)) made[k].reset(surface.release(), ZqDelete());
     });
     if (std::ranges::any_of(made, [](const auto& its) { return !its; })) return false;
     for (size_t k = 0; k < made.size(); ++k) {
