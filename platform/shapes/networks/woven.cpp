@@ -1,7 +1,6 @@
 // Grids of curves that turn sharply between their crossings, as the ribs and lines of a wing.
 #include <Eigen/Dense>
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <functional>
 #include <map>
@@ -27,8 +26,8 @@ namespace {
 struct Step {
     double length, turn;
 };
-std::array<Step, 64> stepsAlong(const zq_spline& curve) {
-    std::array<Step, 64> steps;
+std::vector<Step> stepsAlong(const zq_spline& curve, size_t count) {
+    std::vector<Step> steps(count);
     Vector before = derivativesAt(curve, curve.start())[1];
     for (size_t k = 0; k < steps.size(); ++k) {
         const double share = (k + 1.) / steps.size();
@@ -47,10 +46,10 @@ double turnOf(std::span<const Step> steps) {
 /// Half of what it turns, if that is much, lies in small parts of it.
 bool turnsSharply(const zq_spline& curve) {
     constexpr double kMuch = 1, kSmall = 0.3;
-    if (hardlyTurns(curve)) return false;
-    auto steps = stepsAlong(curve);
+    constexpr size_t kFew = 6, kMany = 64;
+    if (turnOf(stepsAlong(curve, kFew)) < kMuch) return false;
+    std::vector<Step> steps = stepsAlong(curve, kMany);
     const double turn = turnOf(steps);
-    if (turn < kMuch) return false;
     std::ranges::sort(steps, std::greater(), [](const Step& its) { return its.turn / its.length; });
     double left = turn / 2, part = 0, whole = 0;
     for (const Step& its : steps) {
@@ -225,8 +224,9 @@ class Strand {
         std::copy_n(derivativesAt(*m_pieces[i], m_speeds[i].parameterAt(way - ways[i]))[0].data(), 3, out);
     }
     bool turnsBy(double angle) const {
+        constexpr size_t kSteps = 64;
         return std::ranges::any_of(m_pieces,
-                                   [=](const auto& its) { return turnOf(stepsAlong(*its)) > angle; });
+                                   [=](const auto& its) { return turnOf(stepsAlong(*its, kSteps)) > angle; });
     }
     /// Where a piece has done half of its turning. Nothing where that is little.
     std::optional<double> middleOfTurn(size_t i) const {
