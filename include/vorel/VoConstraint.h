@@ -5,8 +5,8 @@
 //     hold.create(cup, hand);
 //
 // Nodes follow in each update, whoever moves the destination. A place on a curve or surface can be the destination, too: `uv` are
-// its parameters. A joint follows its IK handle, and so a constraint on the joint goes to the handle's node. Constraints take no
-// channels. All changes can be undone.
+// its parameters, and others when the shape gets such, for the place stays where it is. A joint follows its IK handle, and so a
+// constraint on the joint goes to the handle's node. Constraints take no channels. All changes can be undone.
 #pragma once
 #include "vorel/VoAnimatable.h"
 #include "vorel/VoObject.h"

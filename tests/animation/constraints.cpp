@@ -8,6 +8,7 @@
 #include "animation/skeletons/chains.h"
 #include "animation/skeletons/joints.h"
 #include "events/events.h"
+#include "geometry/edits/parameter_edits.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "scene/copies/copies.h"
 #include "scene/copies/instances.h"
@@ -276,7 +277,29 @@ TEST_F(Constraints, HoldNodesToPlacesOnSurfaces) {
     MSG_send_update();
     Point place;
     ASSERT_EQ(zq_eval_srf_0(uv[0], uv[1], surface, place.data()), 0);
-    expectNear(Vector(at(b)), Vector(place * MO_global_affine(sheet, true)));
+    const Vector inWorld(place * MO_global_affine(sheet, true));
+    expectNear(Vector(at(b)), inWorld);
+
+    // Whoever gives the sheet other parameters moves nothing on it.
+    const std::pair<const char*, std::function<void()>> edits[] = {
+        {"u turned round", [&] { mo_srf_node_reverse_dir(sheet, UvChange::ReverseU); }},
+        {"exchanged", [&] { mo_srf_node_reverse_dir(sheet, UvChange::Swap); }},
+        {"another range", [&] { MO_reparam_surface_node(sheet, true, -3, 40); }},
+    };
+    for (const auto& [name, change] : edits) {
+        SCOPED_TRACE(name);
+        const double before[2] = {held->uv[0], held->uv[1]};
+        edit(change);
+        EXPECT_THAT(held->uv, testing::Not(ElementsAreArray(before)));
+        expectNear(Vector(at(b)), inWorld);
+        undo();
+        EXPECT_THAT(held->uv, ElementsAreArray(before));
+        expectNear(Vector(at(b)), inWorld);
+        redo();
+        move(group, {5, 0, 0}, {0, 0, 90});
+        MSG_send_update();
+        expectNear(Vector(at(b)), inWorld);
+    }
 }
 
 TEST_F(Constraints, OfJointsBelongToTheirHandles) {

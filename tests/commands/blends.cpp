@@ -176,6 +176,12 @@ TEST_F(Blends, CurvesRunOnIntoBothEnds) {
     expectSmooth(0);
     move(rail, {0, 0, 2});
     expectSmooth(2);
+    for (const auto& [degree, status] : {std::pair(4, 0), {3, int(CurveBlend::NotSmooth)}}) {
+        change(&blend, &CurveBlend::degree, degree);
+        MSG_send_update();
+        EXPECT_EQ(blend.command()->status, status);
+        if (status == 0) expectSmooth(2);
+    }
 }
 
 // Also in its corners, which lie on two edges, and whichever end of the blend it is.

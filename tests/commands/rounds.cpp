@@ -598,18 +598,25 @@ TEST_F(Rounds, LeaveCornersOfFiveEdgesOpen) {
     EXPECT_EQ(round->corners.size(), 5u);
 }
 
-/// Four edges meet in the tip.
+/// Four edges meet in the tip, however sharp that is: a smaller pyramid with a ball all over it.
 TEST_F(Rounds, CloseTheTipOfAPyramid) {
-    const Outline foot = rectangle(-30, -30, 30, 30, 0);
-    const Place tip{0, 0, 40};
-    face({foot});
-    for (size_t i = 0; i < 4; ++i) {
-        face({{foot[i], foot[(i + 1) % 4], tip}});
-        edge(foot[i], tip, 4);
+    struct Case {
+        double width, height, radius, volume;
+    };
+    for (const Case& its : {Case{60, 40, 4, 44611.7}, {20, 45, 3, 5436.4}, {20, 45, 7, 3047.84}}) {
+        SCOPED_TRACE(its.radius);
+        faces.clear(), edges.clear();
+        const double x = its.width / 2;
+        const Outline foot = rectangle(-x, -x, x, x, 0);
+        const Place tip{0, 0, its.height};
+        face({foot});
+        for (size_t i = 0; i < 4; ++i) {
+            face({{foot[i], foot[(i + 1) % 4], tip}});
+            edge(foot[i], tip, its.radius);
+        }
+        rim(foot, its.radius);
+        EXPECT_NEAR(run() / its.volume, 1, 5e-4);
     }
-    rim(foot, 4);
-    // A smaller pyramid with a ball all over it
-    EXPECT_NEAR(run(), 44613, 50);
 }
 
 /// A long edge has one panel beside it, or two, or none for a part of its way. Its radii run along what is rounded.

@@ -1,4 +1,5 @@
 // What is made along the edges of a trim goes on when the surface is trimmed anew.
+#include <array>
 #include <cstdlib>
 #include <ctime>
 #include <optional>
@@ -190,6 +191,35 @@ TEST_F(Holes, AreCutOneByOneThoughAllWereDrawnFirst) {
         discardAt(2, 4);
         EXPECT_NEAR(area(), left - M_PI, 1e-2);
     }
+}
+
+/// Whichever cell is picked next, only what the drawn lines close goes.
+TEST_F(Holes, AreCutCellByCellInAnyOrder) {
+    const double common = 2 * std::acos(0.6) - 0.96, side = M_PI - common, middle = M_PI - 2 * common;
+    const std::pair<double, double> cells[] = {
+        {-1.5, side}, {-0.6, common}, {0, middle}, {0.6, common}, {1.5, side}};
+    for (const auto& order : {std::array{0, 4, 1, 3, 2}, {0, 1, 3, 2, 4}, {2, 0, 4, 3, 1}}) {
+        TearDown(), SetUp();
+        for (const double x : {-1.2, 0., 1.2}) draw(x, 0, 1);
+        double left = 100;
+        for (const int cell : order) {
+            discardAt(cells[cell].first, 0);
+            EXPECT_NEAR(area(), left -= cells[cell].second, 1e-2) << order[1] << ": " << cell;
+        }
+    }
+}
+
+TEST_F(Holes, StayWhereOneComesToLieInAnother) {
+    draw(-0.5, 0, 1);
+    const Hole small = draw(0.5, 0, 0.5);
+    for (const double x : {-1., 0.2, 0.8}) discardAt(x, 0);
+    const double left = area();
+    edit([&] { move(small.ring, -1, 0); });
+    EXPECT_NEAR(area(), 100 - M_PI, 1e-2);
+    edit([&] { move(small.ring, -2, 0); });
+    EXPECT_NEAR(area(), left, 1e-2) << "at the other side";
+    undo();
+    EXPECT_NEAR(area(), 100 - M_PI, 1e-2);
 }
 
 /// Each trim makes the surface's edges anew: who reads one goes on with that which runs there now.

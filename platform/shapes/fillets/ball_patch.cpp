@@ -4,7 +4,9 @@
 #include <array>
 #include <cmath>
 #include <functional>
+#include <numbers>
 #include <optional>
+#include <vector>
 
 #include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/evaluate.h"
@@ -75,7 +77,7 @@ struct Fan {
     const Arc* across;
     Vector tip;
 };
-std::optional<Fan> fanOf(const std::array<Arc, 3>& arcs, const Ball& ball, double tolerance) {
+std::optional<Fan> fanOf(const std::vector<Arc>& arcs, const Ball& ball, double tolerance) {
     std::optional<Fan> best;
     double least = HUGE_VAL;
     for (int i = 0; i < 3; ++i) {
@@ -95,15 +97,46 @@ std::optional<Fan> fanOf(const std::array<Arc, 3>& arcs, const Ball& ball, doubl
     return best;
 }
 
-/// Arcs from one place of the ball to a line on it.
-ZqOwned<zq_surface> fanSurface(const Ball& ball, const Vector& tip,
-                               const std::function<std::optional<Point>(double share)>& across,
-                               const FilletOptions& options) {
+/// Two of four arcs that lie across from each other.
+struct Facing {
+    const Arc *first, *second;
+    bool runsBack;  ///< the second one, beside the first
+};
+/// Those from which the other one is nearer.
+std::optional<Facing> facingOf(const std::vector<Arc>& arcs, const Ball& ball, double tolerance) {
+    std::optional<Facing> best;
+    double least = std::numbers::pi - 0.01;  // beyond that no arc between two places is the shorter one
+    for (const int i : {0, 1}) {
+        const Arc &first = arcs[i], &side = arcs[i + 1], &second = arcs[i + 2];
+        const auto gap = [&](const Point& end) {
+            return std::min(distance(end, side.places.front()), distance(end, side.places.back()));
+        };
+        const auto leavesAtBack = [&](const Arc& arc) {
+            return gap(arc.places.back()) < gap(arc.places.front());
+        };
+        const bool runsBack = leavesAtBack(first) != leavesAtBack(second);
+        double longest = 0;
+        for (const Arc* arc : {&first, &second})
+            if (std::min(gap(arc->places.front()), gap(arc->places.back())) >= tolerance) return std::nullopt;
+        for (int k = 0; k < kPlaces; ++k)
+            longest =
+                std::max(longest, qxLinear::angle(ball.to(first.places[k]),
+                                                  ball.to(second.places[runsBack ? kPlaces - 1 - k : k])));
+        if (longest < least) least = longest, best = Facing{&first, &second, runsBack};
+    }
+    return best;
+}
+
+using BallLine = std::function<std::optional<Point>(double share)>;
+
+/// Arcs from one line on the ball to another one.
+ZqOwned<zq_surface> arcsBetween(const Ball& ball, const BallLine& from, const BallLine& to,
+                                const FilletOptions& options) {
     const auto section = MS_empty_section(MS_section_degree(options.order));
     const Sections sections{*section, [&](double share, double* points) {
-                                const auto place = across(share);
-                                if (!place) return false;
-                                const Vector a = tip, b = ball.to(*place);
+                                const auto start = from(share), end = to(share);
+                                if (!start || !end) return false;
+                                const Vector a = ball.to(*start), b = ball.to(*end);
                                 SectionEnd sides[] = {{ball.centre + ball.radius * a, b, -a},
                                                       {ball.centre + ball.radius * b, a, -b}};
                                 for (SectionEnd& side : sides) {
@@ -122,21 +155,37 @@ ZqOwned<zq_surface> fanSurface(const Ball& ball, const Vector& tip,
     return fitSections(sections, tolerances, options.mostSpans).surface;
 }
 
+/// Arcs from one place of the ball.
+ZqOwned<zq_surface> fanSurface(const Ball& ball, const Vector& tip, const BallLine& across,
+                               const FilletOptions& options) {
+    const Point from = ball.centre + ball.radius * tip;
+    return arcsBetween(
+        ball, [&](double) { return from; }, across, options);
+}
+
 }  // namespace
 
 ZqOwned<zq_surface> MS_ball_patch(std::span<const FilletEdge> ends, const FilletOptions& options) {
-    if (ends.size() != 3 || options.order != SectionOrder::Tangent) return nullptr;
-    std::array<Arc, 3> arcs;
-    for (int i = 0; i < 3; ++i) {
-        const auto arc = arcOf(ends[i]);
+    if (ends.size() < 3 || ends.size() > 4 || options.order != SectionOrder::Tangent) return nullptr;
+    std::vector<Arc> arcs;
+    for (const FilletEdge& end : ends) {
+        const auto arc = arcOf(end);
         if (!arc) return nullptr;
-        arcs[i] = *arc;
+        arcs.push_back(*arc);
     }
     const auto ball = ballOn(arcs[0]);
     if (!ball) return nullptr;
     for (const Arc& arc : arcs)
         if (!ball->touches(arc, options.gap, options.angle / 2)) return nullptr;
-    const auto fan = fanOf(arcs, *ball, std::max(options.gap, options.reach));
+    const double tolerance = std::max(options.gap, options.reach);
+    if (arcs.size() == 4) {
+        const auto facing = facingOf(arcs, *ball, tolerance);
+        if (!facing) return nullptr;
+        return arcsBetween(
+            *ball, [&](double share) { return facing->first->at(share); },
+            [&](double share) { return facing->second->at(facing->runsBack ? 1 - share : share); }, options);
+    }
+    const auto fan = fanOf(arcs, *ball, tolerance);
     if (!fan) return nullptr;
 
     return fanSurface(

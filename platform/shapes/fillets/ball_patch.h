@@ -1,4 +1,4 @@
-// The part of a ball between three fillets of its size.
+// The part of a ball between three or four fillets of its size.
 #pragma once
 #include <optional>
 #include <span>

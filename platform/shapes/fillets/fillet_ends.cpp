@@ -288,17 +288,31 @@ bool isNearStart(const zq_surface& fillet, const FilletEnd& end, const std::opti
     return middle - fillet.v.start() < fillet.v.end() - middle;
 }
 
-/// One ball lies where three fillets of its size begin: their own sections end them there.
+/// One ball lies where all fillets begin: their own sections end them there.
 bool meetOnBall(std::span<const SurfaceFillet* const> fillets, std::span<const CornerEnd> ends) {
-    if (fillets.size() != 3) return false;
+    std::optional<Point> centre;
     for (size_t i = 0; i < fillets.size(); ++i) {
         const zq_surface& s = *fillets[i]->surface;
         const double(&at)[2] = ends[i].line.at;
         double P[4], across[4], along[4];
         constexpr double kSame = 1e-5;  // of the width
-        if (zq_eval2_1(s.u.start(), at[0], &s, P, across, along) != 0 ||
-            std::abs(at[1] - at[0]) * Vector(along).length() > kSame * width(s) * Vector(across).length())
-            return false;
+        if (zq_eval2_1(s.u.start(), at[0], &s, P, across, along) != 0) return false;
+        const double same = kSame * width(s) * Vector(across).length();
+        if (std::abs(at[1] - at[0]) * Vector(along).length() > same) return false;
+        if (fillets.size() == 3) continue;
+        // Round a tip of four edges, narrow and wide fillets in turn end so, too.
+        double feet[2][3];
+        Vector normals[2];
+        for (const int side : {0, 1})
+            if (zq_eval2_0normal(side ? s.u.end() : s.u.start(), at[side], &s, feet[side],
+                                 normals[side].data()) != 0)
+                return false;
+        const Vector turn = normals[1] - normals[0];
+        if (!(turn.length2() > 0)) return false;
+        const Point its =
+            Point(feet[0]) - dot(Point(feet[1]) - Point(feet[0]), turn) / turn.length2() * normals[0];
+        if (!centre) centre = its;
+        if (distance(*centre, its) > same) return false;
     }
     return true;
 }

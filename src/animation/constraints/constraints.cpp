@@ -13,6 +13,7 @@
 #include "animation/skeletons/joints.h"
 #include "animation/skeletons/poses.h"
 #include "base/os/memory.h"
+#include "base/replays.h"
 #include "base/signals.h"
 #include "construction/dependence.h"
 #include "events/deletions.h"
@@ -177,6 +178,7 @@ void setDestination(MO_constraint_s& constraint, Dag_node* destination) {
         Uses& uses = usesOf[destination];
         uses.byAge.emplace(constraint.age, &constraint);
         if (constraint.isTied) ++uses.tied;
+        CN_hold_place(constraint);
     }
     markTarget(before);
     markTarget(destination);
@@ -268,6 +270,8 @@ MO_constraint_s* findBetween(const Dag_node* source, const Dag_node* destination
 }  // namespace
 
 void announceChange(MO_constraint_s* constraint) {
+    const ShapePlace& held = constraint->held.place();
+    if (constraint->uv[0] != held.u() || constraint->uv[1] != held.v()) CN_hold_place(*constraint);
     lookAgainAt(constraint);
     MSG_send_dag_modified_constraint(constraint->source);
 }
@@ -400,6 +404,15 @@ void onFrameChanged(Dag_node* node) {
     for (MO_constraint_s* each : CN_constraints_towards(node)) lookAgainAt(each);
 }
 
+/// Places on it go along, with an undo or redo once all of the shape is back.
+void onShapeChanged(int, Dag_node* node) {
+    if (!DAG_get_constraint_target(node)) return;
+    const auto follow = [=] {
+        for (MO_constraint_s* each : CN_constraints_towards(node)) CN_follow_shape(*each);
+    };
+    VO_undo_is_active() ? qxUndo::whenReplayedOnce(node, follow) : follow();
+}
+
 void onListModified(int, int kind, void* item, MSG_NodeRoutine routine, void* data) {
     if (kind != ITEM_NODE || !isEnabled) return;
     for (const MO_constraint_s* each : CN_constraints_towards(static_cast<Dag_node*>(item)))
@@ -427,6 +440,11 @@ void CN_listen() {
     // Also when that is taken back
     MSG_connect_dag_instanced([](int, Dag_node* node, Dag_node* instance) { moveUses(node, instance); });
 
+    MSG_connect_dag_modified_geometry(onShapeChanged);
+    MSG_connect_dag_replace_geometry_pre([](int, Dag_node* node, int sameRange) {
+        for (MO_constraint_s* each : CN_constraints_towards(node)) each->held.prepareReplacement(sameRange);
+    });
+    MSG_connect_dag_replace_geometry(onShapeChanged);
     MSG_connect_dag_pivot_modified([](int, Dag_node* node) { onFrameChanged(node); });
     MSG_connect_local_axes_modified([](int, Dag_node* node) { onFrameChanged(node); });
     MSG_connect_joint_modified([](int, Dag_node* node) { onFrameChanged(node); });

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "application/change.h"
+#include "display/entities/shape_points.h"
 
 struct Dag_node;
 
@@ -22,6 +23,7 @@ struct MO_constraint_s {
     /// How many of the uv name a place on the destination: 1 on a curve, 2 on a surface, 0 for the node itself.
     int32_t parameters = 0;
     double uv[2] = {0, 0};
+    DISP_HeldPlace held;  ///< the same place, which stays where it is when the shape gets other parameters
     bool isOn = true;
     double weight = 2;
     int32_t aimAxis = 0, upAxis = 1;  ///< never the same
@@ -42,6 +44,7 @@ void fields(Io& io, MO_constraint_s& constraint) {
     io("destination", constraint.destination, ByHand);
     io("parameters", constraint.parameters, ByHand);
     io("uv", constraint.uv);
+    io("held", constraint.held, ByHand);
     io("isOn", constraint.isOn);
     io("weight", constraint.weight, AtLeast(0));
     io("aimAxis", constraint.aimAxis, Range(0, 2));

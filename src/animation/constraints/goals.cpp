@@ -42,9 +42,29 @@ std::optional<AffineMatrix> frameOn(const Dag_node* shape, const MO_constraint_s
     return frame;
 }
 
+/// Null where the constraint has no place on one.
+const zq_ob* shapeOf(const MO_constraint_s& constraint) {
+    if (constraint.parameters == 1) return DAG_get_zq_spline(constraint.destination);
+    return constraint.parameters == 2 ? DAG_get_zq_surface(constraint.destination) : nullptr;
+}
+
 using qx::kNothing;
 
 }  // namespace
+
+void CN_hold_place(MO_constraint_s& constraint) {
+    const zq_ob* shape = shapeOf(constraint);
+    if (!shape) return;
+    constraint.held.moveTo(constraint.destination, ShapePlace(shape, constraint.uv[0], constraint.uv[1]));
+}
+
+void CN_follow_shape(MO_constraint_s& constraint) {
+    const zq_ob* shape = shapeOf(constraint);
+    if (!shape) return;
+    constraint.held.follow(constraint.destination, shape, nullptr, false);
+    constraint.uv[0] = constraint.held.place().u();
+    constraint.uv[1] = constraint.held.place().v();
+}
 
 void CN_constraint_apply(MO_constraint_s& constraint) {
     const Dag_node* destination = constraint.destination;

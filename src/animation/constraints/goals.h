@@ -9,6 +9,10 @@
 
 /// Looks at the destination anew. Where there is none, or no such place on it, the goal stays.
 void CN_constraint_apply(MO_constraint_s& constraint);
+/// The parameters of a place on the destination are new ones.
+void CN_hold_place(MO_constraint_s& constraint);
+/// The shape has changed: the place has other parameters where it got such.
+void CN_follow_shape(MO_constraint_s& constraint);
 
 /// Places and axes, each times its weight.
 struct CN_Wishes {

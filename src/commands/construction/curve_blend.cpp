@@ -1,5 +1,6 @@
 #include "commands/construction/curve_blend.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "commands/fillets/chain_lines.h"
@@ -66,11 +67,13 @@ int CurveBlend::run() {
     hands.resize(2, Hand::AsDrawn);
     const auto start = pointOf(*first, ends[0], hands[0], false),
                end = pointOf(*second, ends[1], hands[1], true);
-    if (!start || !end) return 1;
+    if (!start || !end) return NoCurve;
     MO_Blend_Geom_Curve blend;
     blend.degree = degree;
     blend.points = {*start, *end};
-    return show(curve, MO_blend_crv_geom_calculate(blend).release(), "curve_blend") ? 0 : 1;
+    if (!show(curve, MO_blend_crv_geom_calculate(blend).release(), "curve_blend")) return NoCurve;
+    const auto hasRoom = [this](const BlendEndSettings& end) { return end.continuity < degree; };
+    return std::ranges::all_of(ends, hasRoom) ? 0 : NotSmooth;
 }
 
 void CurveBlend::read(ioReadContext& io) {

@@ -36,10 +36,12 @@ void fields(Io& io, BlendEndSettings& end) {
 
 struct CurveBlend final : CommandOf<CurveBlend> {
     static constexpr int kNumber = 80;
+    /// The curve is there when its degree has no room for an order that was asked for.
+    enum Status : int { NoCurve = 1, NotSmooth = 2 };
 
     Input<MoContact> first, second;
     std::vector<BlendEndSettings> ends = std::vector<BlendEndSettings>(2);
-    int32_t degree = 7;  ///< 7 has room for all orders at both ends
+    int32_t degree = 7;  ///< 3 has no room for changes of curvature
     Output<Dag_node*> curve;
     std::vector<Hand> hands = {Hand::AsDrawn, Hand::AsDrawn};  ///< at each end
 

@@ -191,11 +191,12 @@ bool liesInside(const trim_selector::Edge& edge) {
 /// curves.
 class OneInside {
  public:
-    OneInside(trim_selector& selector, const std::vector<MO_Curve_on_Surface*>& curves)
-        : m_selector(selector), m_curves(curves) {
+    OneInside(trim_selector& selector, const std::vector<MO_Curve_on_Surface*>& curves,
+              const MO_Command* drawer)
+        : m_selector(selector), m_curves(curves), m_drawer(drawer) {
         for (const bool isThere : {true, false})
             for (const trim_selector::Edge& edge : selector.edges)
-                if (m_wall == CosWall::Unknown && liesInside(edge) && isCutting(edge) == isThere)
+                if (m_wall == CosWall::Unknown && isIts(edge) && isCutting(edge) == isThere)
                     m_wall = MO_cos_sides(edge.curve).wall;
     }
 
@@ -203,7 +204,7 @@ class OneInside {
     void follow(std::vector<MO_Curve_on_Surface*> open) {
         std::vector<trim_selector::Edge>& edges = m_selector.edges;
         for (trim_selector::Edge& edge : edges)
-            if (liesInside(edge) && isOnOtherWall(edge.curve)) edge.ranges.clear();
+            if (isIts(edge) && isOnOtherWall(edge.curve)) edge.ranges.clear();
         const bool isLost = std::ranges::none_of(edges, [this](const auto& edge) { return isCutting(edge); });
         const auto take = [&](auto isIts) {
             const auto its = std::ranges::stable_partition(open, std::not_fn(isIts));
@@ -254,8 +255,11 @@ class OneInside {
     bool isOnOtherWall(const MO_Curve_on_Surface* curve) const {
         return m_wall != CosWall::Unknown && MO_cos_sides(curve).wall == MO_other_wall(m_wall);
     }
+    bool isIts(const trim_selector::Edge& edge) const {
+        return liesInside(edge) && MO_cos_drawer(edge.curve) == m_drawer;
+    }
     bool isCutting(const trim_selector::Edge& edge) const {
-        return liesInside(edge) && std::ranges::find(m_curves, edge.curve) != m_curves.end();
+        return isIts(edge) && std::ranges::find(m_curves, edge.curve) != m_curves.end();
     }
     double farFromPlace(const MO_Curve_on_Surface& curve) const {
         constexpr int kPlaces = 16;
@@ -275,6 +279,7 @@ class OneInside {
 
     trim_selector& m_selector;
     const std::vector<MO_Curve_on_Surface*>& m_curves;
+    const MO_Command* m_drawer;         ///< others may enclose the same place
     CosWall m_wall = CosWall::Unknown;  ///< that of its first curve, if possible of one that is there
 };
 
@@ -282,28 +287,32 @@ class OneInside {
 
 void MO_trim_follow_drawers(trim_selector& selector, const std::vector<MO_Curve_on_Surface*>& curves) {
     std::unordered_map<const MO_Command*, bool> isInside;  // of what the command draws
+    std::vector<const MO_Command*> drawers;
     std::unordered_set<const MO_Curve_on_Surface*> known;
     for (const trim_selector::Edge& edge : selector.edges) {
         known.insert(edge.curve);
         std::optional<bool> its = MO_trim_lies_inside(edge);
         if (selector.sparesOthers && edge.ranges.empty()) its = true;
         if (const MO_Command* drawer = MO_cos_drawer(edge.curve); drawer && its)
-            isInside.emplace(drawer, *its);
+            if (isInside.emplace(drawer, *its).second) drawers.push_back(drawer);
     }
-    std::vector<MO_Curve_on_Surface*> open;
+    std::unordered_map<const MO_Command*, std::vector<MO_Curve_on_Surface*>> open;
     for (MO_Curve_on_Surface* curve : curves) {
         if (MO_cos_inside(curve) == CosInside::Unknown || known.contains(curve)) continue;
         const auto its = isInside.find(MO_cos_drawer(curve));
         if (its == isInside.end()) continue;
         if (selector.sparesOthers && its->second)
-            open.push_back(curve);
+            open[its->first].push_back(curve);
         else
             selector.edges.push_back(MO_trim_edge_beside(curve, its->second));
     }
     if (!selector.sparesOthers) return;
-    OneInside inside(selector, curves);
-    inside.follow(std::move(open));
-    inside.keepToNearest();
+    for (const MO_Command* drawer : drawers) {
+        if (!isInside[drawer]) continue;
+        OneInside inside(selector, curves, drawer);
+        inside.follow(std::move(open[drawer]));
+        inside.keepToNearest();
+    }
 }
 
 double MO_trim_gap(const Dag_node* surface) {
@@ -414,8 +423,71 @@ std::vector<size_t> TrimCut::regionsOf(const trim_selector& selector) const {
             if (holds(i, selector.u, selector.v, m_near)) found.push_back(i);
         return found;
     }
+    found = regionsBeside(selector.edges);
+    const std::vector<Edges> rings = ringsOf(selector.edges);
+    if (rings.size() < 2) return found;
+    // Where windows overlap, a piece knows where it came to each of them. Others may come to them there once they have moved, and the piece
+    // to other places; but it stays on its side of all of them.
+    std::erase_if(found, [&](size_t number) {
+        return std::ranges::any_of(rings,
+                                   [&](const Edges& ring) { return liesBeside(number, ring) == false; });
+    });
+    size_t count = 0;
+    for (const Edges& ring : rings) count += ring.size();
+    const auto isMeant = [](const trim_selector::Edge& edge) { return !edge.ranges.empty(); };
+    if (found.empty() && std::cmp_equal(count, std::ranges::count_if(selector.edges, isMeant)))
+        for (size_t i = 0; i < regions.size(); ++i)
+            if (std::ranges::all_of(rings, [&](const Edges& ring) { return liesBeside(i, ring) == true; }))
+                found.push_back(i);
+    return found;
+}
+
+/// What encloses something, by what was drawn as one: who lies inside lies in some part of that, who lies outside in none.
+std::vector<TrimCut::Edges> TrimCut::ringsOf(const Edges& edges) const {
+    std::vector<Edges> rings;
+    for (const trim_selector::Edge& edge : edges) {
+        const std::optional<bool> isInside = MO_trim_lies_inside(edge);
+        if (!isInside || edge.curve->surfaceNode != m_surface || MO_cos_is_internal(edge.curve)) continue;
+        const MO_Command* const drawer = MO_cos_drawer(edge.curve);
+        const auto isIts = [&](const Edges& ring) {
+            return drawer && MO_cos_drawer(ring[0].curve) == drawer &&
+                   MO_trim_lies_inside(ring[0]) == isInside;
+        };
+        const auto ring = std::ranges::find_if(rings, isIts);
+        (ring == rings.end() ? rings.emplace_back() : *ring).push_back(edge);
+    }
+    return rings;
+}
+
+std::optional<bool> TrimCut::liesBeside(size_t number, const Edges& ring) const {
+    bool isRight = false, isWrong = false;
+    std::vector<MO_Curve_on_Surface*> its;
+    for (const trim_selector::Edge& edge : ring) {
+        its.push_back(edge.curve);
+        const auto curve = std::ranges::find(curves, edge.curve);
+        if (curve == curves.end()) continue;
+        double agreement = 0;
+        for (const auto& [region, range] : m_stretches[curve - curves.begin()])
+            if (region == number)
+                agreement +=
+                    (range.high - range.low) * (range.increasing == edge.ranges[0].increasing ? 1 : -1);
+        isRight |= agreement > 0;
+        isWrong |= agreement < 0;
+    }
+    if (isRight || isWrong) return liesInside(ring[0]) ? isRight : !isWrong;
+    if (const MO_Command* const drawer = MO_cos_drawer(ring[0].curve))
+        for (MO_Curve_on_Surface* part = DAG_get_curves_on_surface(m_surface); part; part = part->next)
+            if (MO_cos_drawer(part) == drawer && std::ranges::find(its, part) == its.end())
+                its.push_back(part);
+    const TrimCut alone(m_surface, nullptr, std::move(its), gap);
+    const std::vector<size_t> meant = alone.regionsBeside(ring);
+    if (meant.empty()) return std::nullopt;
+    return liesIn(number, alone, meant);
+}
+
+std::vector<size_t> TrimCut::regionsBeside(const Edges& edges) const {
     std::map<size_t, std::pair<bool, bool>> isOnSide;  // the wrong one of a curve, and the right one
-    for (const trim_selector::Edge& edge : selector.edges) {
+    for (const trim_selector::Edge& edge : edges) {
         const auto curve = std::ranges::find(curves, edge.curve);
         if (curve == curves.end()) continue;
         std::map<size_t, double> agreements;
@@ -428,6 +500,7 @@ std::vector<size_t> TrimCut::regionsOf(const trim_selector& selector) const {
             isOnSide[region].second |= agreement > 0;
         }
     }
+    std::vector<size_t> found;
     for (const auto& [region, sides] : isOnSide)
         if (sides.second && !sides.first) found.push_back(region);
     return found;

@@ -46,6 +46,11 @@ struct TrimCut {
     };
     using Insides = std::vector<nurbs::Region>;  ///< of the faces that a region consists of
     const Insides& insidesOf(size_t number) const;
+    using Edges = std::vector<trim_selector::Edge>;
+    std::vector<size_t> regionsBeside(const Edges& edges) const;
+    std::vector<Edges> ringsOf(const Edges& edges) const;
+    /// The region lies on the ring's side that the edges tell, whether it comes to it or not. Nothing where the ring encloses nothing.
+    std::optional<bool> liesBeside(size_t number, const Edges& ring) const;
 
     const Dag_node* m_surface;
     double m_near;  ///< in the parameters

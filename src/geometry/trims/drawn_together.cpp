@@ -37,18 +37,10 @@ bool leavesLines(const TrimStage& stage) {
 }
 
 double areaOf(const zq_face* faces) {
-    constexpr double kExact = 1e-3;
+    constexpr double kExact = 1e-4;
     double area = 0;
     zq_for_ring(faces, [&](const zq_face* face) { area += zq_mp_area_fac(face, kExact); });
     return area;
-}
-
-/// The edge lies along a whole end of its curve: there an outline may go on with another one.
-bool isAtEnd(const zq_tedge* edge, const Curves& curves, bool atEnd) {
-    const zq_spline &curve = *curves[std::abs(edge->mark) - 1]->spline, &part = *edge->pedge->first;
-    const bool isLast = atEnd == (edge->mark > 0);
-    const double room = ZQ_tol_knot * (curve.end() - curve.start());
-    return isLast ? part.end() > curve.end() - room : part.start() < curve.start() + room;
 }
 
 bool isBounded(const UvRegion& region) {
@@ -63,44 +55,48 @@ struct MeantStage {
     Curves further;
 };
 
-/// The last stage whose curves bound the cell in which the point lies, among them and the others. Cut is what was there before it: curves
-/// that run along what they have left would only cut slivers off.
-std::optional<MeantStage> findMeant(Dag_node* surface, const TrimCut& others, double whole,
+/// The last stage whose curves, among the others, close a cell around the point that the others alone would leave open: that is the cell
+/// which the user sees. An island has none but those around it, which would no longer know it once they have moved. Cut is what was there
+/// before the stage: curves that run along what they have left would only cut slivers off.
+std::optional<MeantStage> findMeant(Dag_node* surface, const TrimCut& others,
                                     const std::pair<double, double>& point) {
+    constexpr double kSame = 0.999;  // of the area
     const auto region = others.regionAt(point.first, point.second);
     if (!region) return std::nullopt;
     const size_t own = others.curves.size();
     const bool isIsland = others.regions.size() > 1 && !isBounded(others.regions[*region]);
+    const double open = areaOf(others.regions[*region].get());
+    std::optional<MeantStage> around;
     for (int stage = DAG_get_trim_face_list(surface); stage > 0; --stage) {
         const TrimStage& its = *MO_trim_record_stage(DAG_get_trim_face(surface), stage);
         if (!mayGoOn(its) || !(isIsland || leavesLines(its))) continue;
+        const Curves lines = MO_trim_boundaries(surface, stage);
+        const bool mayClose = std::ranges::any_of(lines, [&](const MO_Curve_on_Surface* curve) {
+            return MO_runs_through(*curve->spline, others.regions[*region].get());
+        });
+        if (!mayClose && (!isIsland || around)) continue;
         Curves all = others.curves;
-        std::ranges::copy(MO_trim_boundaries(surface, stage), std::back_inserter(all));
+        all.insert(all.end(), lines.begin(), lines.end());
         const auto before = trimFacesAt(surface, stage - 1);
         const TrimCut together(surface, before ? before->ring.get() : nullptr, all);
         const auto cell = together.regionAt(point.first, point.second);
-        if (!cell) return std::nullopt;
+        if (!cell) continue;
         std::set<size_t> needed;
-        bool isIts = false, goesOn = false;  // with an outline of which the stage has taken a part
+        bool isIts = false;
         zq_for_ring_edges(together.regions[*cell].get(), [&](const zq_tedge* edge) {
             if (edge->mark == 0) return;
             const size_t number = std::abs(edge->mark) - 1;
             if (number < own) needed.insert(number);
             isIts |= number >= own;
-            const zq_tedge* const next = edge->next;
-            goesOn |= next->mark != 0 && (number < own) != (size_t(std::abs(next->mark)) - 1 < own) &&
-                      isAtEnd(edge, all, true) && isAtEnd(next, all, false);
         });
-        if (!isIts) continue;
-        constexpr double kMost = 0.5;
-        const double size = areaOf(together.regions[*cell].get()),
-                     taken = areaOf(others.regions[*region].get());
-        if (!isIsland && !goesOn && !(size < kMost * taken && taken > kMost * whole)) return std::nullopt;
+        const bool isClosed = areaOf(together.regions[*cell].get()) < kSame * open;
+        if (!isIts || !(isClosed || (isIsland && !around))) continue;
         MeantStage meant{stage, {}};
         for (const size_t number : needed) meant.further.push_back(all[number]);
-        return meant;
+        if (isClosed) return meant;
+        around = std::move(meant);
     }
-    return std::nullopt;
+    return around;
 }
 
 }  // namespace
@@ -115,10 +111,9 @@ std::optional<EarlierStage> MO_stage_that_goes_on(Dag_node* surface, const TrimW
     const auto present = mayBe ? trimFacesAt(surface, last) : nullptr;
     if (!present || !present->ring) return std::nullopt;
     const TrimCut others(surface, present->ring.get(), MO_curves_cutting_at_stage(surface, last + 1));
-    const double whole = areaOf(present->ring.get());
     std::optional<MeantStage> meant;
     for (const auto& point : wish.points) {
-        auto its = findMeant(surface, others, whole, point);
+        auto its = findMeant(surface, others, point);
         if (!its || (meant && meant->number != its->number)) return std::nullopt;
         if (!meant)
             meant = std::move(its);

@@ -9,6 +9,6 @@ struct EarlierStage {
     int number;
     TrimWish wish;  ///< what it is asked for then
 };
-/// Where a picked point lies in a cell that lines of an earlier stage bound, and the others alone would take far more along, that stage
+/// Where a picked point lies in a cell that lines of an earlier stage close, and the others alone would take more along, that stage
 /// goes on with it: it takes, or keeps, what both mean. So it does with islands that it has left. Touches nothing.
 std::optional<EarlierStage> MO_stage_that_goes_on(Dag_node* surface, const TrimWish& wish);

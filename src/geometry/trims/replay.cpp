@@ -111,8 +111,9 @@ bool isCut(const TrimStage& stage) {
     return stage.side != TrimSide::Divided && (stage.side != TrimSide::Discard || !stage.picks.empty());
 }
 
-/// Whether some of the curve has the faces on both sides. Along their boundaries it has them on one.
-bool runsThrough(const zq_spline& curve, const zq_face* faces) {
+}  // namespace
+
+bool MO_runs_through(const zq_spline& curve, const zq_face* faces) {
     constexpr int kPlaces = 16;
     int forms[2] = {};
     zq_q_srfp(faces->surface, ZQ_tol_knot, ZQ_tol_dist, &forms[0], &forms[1]);
@@ -138,8 +139,6 @@ bool runsThrough(const zq_spline& curve, const zq_face* faces) {
                 return true;
     return false;
 }
-
-}  // namespace
 
 std::unique_ptr<Trim_info> MO_trims_to_go_on_with(Dag_node* surface) {
     const Trim_info* now = DAG_get_trim_face(surface, true);
@@ -273,7 +272,7 @@ void TrimReplay::cutOut(const TrimFaces& stencil) {
     std::vector<const zq_spline*> outlines;
     zq_for_ring_edges(stencil.ring.get(), [&](const zq_tedge* edge) {
         zq_for_ring(edge->pedge ? edge->pedge->first : nullptr, [&](const zq_spline* piece) {
-            if (runsThrough(*piece, faces())) outlines.push_back(piece);
+            if (MO_runs_through(*piece, faces())) outlines.push_back(piece);
         });
     });
     std::vector<nurbs::Region> insides;
@@ -354,7 +353,7 @@ bool TrimReplay::cutAgain(int stage) {
     }
     // A hole that has come to lie in an older one cuts nothing, for as long as it is there.
     const auto isInFaces = [&](const MO_Curve_on_Surface* curve) {
-        return !faces() || runsThrough(*curve->spline, faces());
+        return !faces() || MO_runs_through(*curve->spline, faces());
     };
     const auto idle = std::stable_partition(curves.begin(), curves.end(), isInFaces);
     std::vector<CurveRole> itsRoles;

@@ -19,6 +19,8 @@ std::unique_ptr<Trim_info> MO_trims_to_go_on_with(Dag_node* surface);
 bool MO_are_trims_up_to_date(const Dag_node* surface);
 /// The same for whoever knows that those before the last stage are, and the curves that this may be cut along, in their order.
 bool MO_is_last_trim_up_to_date(const Dag_node* surface, const std::vector<MO_Curve_on_Surface*>& curves);
+/// Whether some of the curve has the faces on both sides. Along their boundaries it has them on one.
+bool MO_runs_through(const zq_spline& curve, const zq_face* faces);
 /// What `TrimStage::cutAlong` is for faces that are cut now.
 uint64_t MO_trim_courses(const Dag_node* surface, int stage);
 

@@ -19,6 +19,7 @@
 #include "vorel/VoCurve.h"
 #include "vorel/VoCurveNode.h"
 #include "vorel/VoCurveOnSurface.h"
+#include "vorel/VoMeasure.h"
 #include "vorel/VoOptions.h"
 #include "vorel/VoRenderInfo.h"
 #include "vorel/VoSurface.h"
@@ -152,6 +153,31 @@ TEST_F(FollowedTrims, GoOnAfterDivisionsThatCutNothing) {
     EXPECT_EQ(VoSurfaceExt::splitSurface(sheet.get()), kSuccess);
     stamp.place(5, 5, 2);
     EXPECT_NEAR(area(), 98, 1e-3);
+}
+
+/// The regions are cut for good, and nobody cuts them otherwise again.
+TEST_F(FollowedTrims, StayDividedWhenTheStepIsUndone) {
+    const double low[] = {5, 5, -10}, high[] = {5, 5, 0};
+    sheet = std::make_unique<VoSurface>();
+    ASSERT_EQ(sheet->createCone(low, 4, high, 2), kSuccess);
+    ASSERT_EQ(VoSurfaceNode().create(sheet.get()), kSuccess);
+    Stamp stamp(*sheet, 8, 5);
+    const double place[] = {8, 5, -5};
+    double u, v;
+    ASSERT_EQ(VoMeasure::minDist(sheet.get(), place, &u, &v, nullptr), kSuccess);
+    ASSERT_EQ(sheet->trim(1, &u, &v, false), kSuccess);
+    const auto regions = [&] { return zq_ring_length(VoSurfaceExt::getFacePtr(sheet.get())); };
+    ASSERT_EQ(regions(), 1);
+    {
+        const VoUndoStep step("Split");
+        EXPECT_EQ(VoSurfaceExt::splitSurface(sheet.get()), kSuccess);
+        EXPECT_EQ(regions(), 2);
+        stamp.node.setTranslation(8, 5.2, 0);
+    }
+    VoUndo::undo();
+    EXPECT_EQ(regions(), 2);
+    stamp.place(8, 4.8, 1);
+    EXPECT_EQ(regions(), 2);
 }
 
 TEST_F(FollowedTrims, WhatIsKeptStaysOnItsSideOfAWall) {
