@@ -80,6 +80,16 @@ ThingPlace MO_place_of(const VO_Displayable* displayable) {
 
 namespace {
 
+/// What has moved the first result or other node that was drawn elsewhere. Nothing where none was, or files don't tell.
+std::optional<AffineMatrix> moveAsDrawn(const std::vector<ThingPlace>& before,
+                                        const std::vector<ThingPlace>& now) {
+    for (size_t i = 0; i < before.size(); ++i)
+        if (const auto back = before[i].drawn.inverse();
+            back && now[i].drawn.isInvertible() && !equivalent(before[i].drawn, now[i].drawn, qx::kNothing))
+            return *back * now[i].drawn;
+    return {};
+}
+
 /// What may have moved all: that of the first node that has moved, or else what brings the marks together.
 AffineMatrix moveBetween(const std::vector<ThingPlace>& before, const std::vector<ThingPlace>& now) {
     std::vector<Point> from, to;
@@ -96,8 +106,10 @@ AffineMatrix moveBetween(const std::vector<ThingPlace>& before, const std::vecto
 /// A curve or surface may run another way since. Where its node tells of the move, any mark at an end or corner will do for another.
 bool mayRunAnotherWay(const ThingPlace& before, const AffineMatrix& move, const ThingPlace& now) {
     constexpr size_t kLeastOfShapes = 3 + std::size(kAside);
-    return now.marks.size() >= kLeastOfShapes && !(before.matrix == now.matrix) &&
-           equivalent(before.matrix * move, now.matrix, qx::kNothing);
+    const auto tells = [&](AffineMatrix ThingPlace::*place) {
+        return !(before.*place == now.*place) && equivalent(before.*place * move, now.*place, qx::kNothing);
+    };
+    return now.marks.size() >= kLeastOfShapes && (tells(&ThingPlace::matrix) || tells(&ThingPlace::drawn));
 }
 
 /// All marks have gone along, but for how closely commands work, which is nothing beside the move.
@@ -153,6 +165,8 @@ std::optional<AffineMatrix> MO_common_move(const std::vector<ThingPlace>& before
                                            const std::vector<ThingPlace>& now) {
     if (before.size() != now.size()) return {};
     if (areWhereTheyWere(before, now)) return unseenMove(before, now);
+    // Marks in one plane don't tell a turn from a mirror.
+    if (const auto move = moveAsDrawn(before, now); move && hasMovedAll(*move, before, now)) return move;
     const AffineMatrix move = moveBetween(before, now);
     if (!move.isInvertible() || !hasMovedAll(move, before, now)) return {};
     return move;

@@ -619,6 +619,30 @@ TEST_F(Arrays, TurnAsAWhole) {
     }
 }
 
+/// The original makes up for its new transforms, and so does each copy: an array of one goes by its pivot.
+TEST_F(Arrays, OfCopiesStayWhereTheOriginalComesToAMirroredGroup) {
+    const double from[] = {10, -20, 20}, to[] = {10, 20, 20};
+    Dag_node* const source = curve();
+    Dag_node* const line = show(DAG_new_spline_node(zq_bs_line_2pt(from, to), "line"));
+    const auto along = [&](Dag_node* original) -> const PathArray& {
+        auto made = std::make_unique<PathArray>();
+        made->sources = {original}, made->path = {MoContact(DagNodeInstance(line))};
+        made->isByCount = true, made->PathStretch::count = 3;
+        return install(std::move(made));
+    };
+    const PathArray& copies = along(source);
+    const PathArray& further = along(copies.copies[1].value);
+    const std::vector<Point> before = endsOf(further);
+    Dag_node* const group = show(DAG_new_node("mirrored"));
+    AffineMatrix mirror;
+    mirror.translate(1, 2, 3), mirror.scale(-1, 1, 1);
+    MO_set_transform_from_affine(mirror, group);
+    DAG_group_general(group, source, true, true);
+    MSG_send_update();
+    const std::vector<Point> after = endsOf(further);
+    for (size_t i = 0; i < before.size(); ++i) EXPECT_LT(distance(before[i], after[i]), 1e-6) << i;
+}
+
 /// Its start, middle and end stay where they are in a turn about the line that these lie on.
 TEST_F(Arrays, KnowARingFromALine) {
     const double centre[] = {0, 0, 0}, normal[] = {0, 0, 1};

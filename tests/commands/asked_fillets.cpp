@@ -1,6 +1,7 @@
 // What fillets and their kin leave behind in shapes as people draw them: it is what was asked for, or the status says otherwise.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <numbers>
 
@@ -256,27 +257,46 @@ TEST_F(AskedFillets, EndBesideShorterWallsAtAnyAngle) {
     }
 }
 
-/// Narrow strips lie below it from border to border, where it has no line; what stands behind the wall is another room.
+/// Narrow strips lie below it from border to border, where it has no line; what stands behind the wall is another room. Where it ends right at a
+/// joint, the next strip stays whole, or becomes so again.
 TEST_F(AskedFillets, TakeStripsThatTheyPassOver) {
-    const double ends[] = {-5, 0, 4, 7, 40}, radius = 10;
-    std::vector<Dag_node*> strips, steps;
-    for (int i = 0; i < 4; ++i) {
-        const double from = ends[i], wide = ends[i + 1] - from;
-        strips.push_back(sheet({from, 0, 0}, {wide, 0, 0}, {0, 50, 0}));
-        if (i > 0) steps.push_back(sheet({0, 0, from}, {0, 50, 0}, {0, 0, wide}));
+    const double reach = 10;
+    const struct {
+        double angle, joint;
+        bool isOuterFirst;  // of two strips, the first one has what lies on their joint
+    } cases[] = {{90, 7, false}, {40, reach, false}, {110, reach, false}, {90, 7, true}};
+    for (const auto& [angle, joint, isOuterFirst] : cases) {
+        SCOPED_TRACE(angle);
+        const double ends[] = {-5, 0, 6, joint, 40}, radians = angle * std::numbers::pi / 180;
+        const qxLinear::Vector up(std::cos(radians), 0, std::sin(radians));
+        std::vector<Dag_node*> strips, steps;
+        for (int i = 0; i < 4; ++i) {
+            const double from = ends[i], wide = ends[i + 1] - from;
+            strips.push_back(sheet({from, 0, 0}, {wide, 0, 0}, {0, 50, 0}));
+            if (i > 0)
+                steps.push_back(
+                    sheet({from * up[0], 0, from * up[2]}, {0, 50, 0}, {wide * up[0], 0, wide * up[2]}));
+        }
+        auto made = std::make_unique<FilletSrf>();
+        made->first.assign(strips.begin(), strips.end()), made->second.assign(steps.begin(), steps.end());
+        if (isOuterFirst) std::ranges::reverse(made->first), std::ranges::reverse(made->second);
+        made->settings.radius = reach * std::tan(radians / 2), made->settings.trim = EndTrim::Surfaces;
+        FilletSrf& fillet = install(std::move(made));
+        for (const double edited : {reach, 6., reach}) {
+            SCOPED_TRACE(edited);
+            FilletSettings settings = fillet.settings;
+            settings.radius = edited * std::tan(radians / 2);
+            change(&fillet, &FilletSrf::settings, settings);
+            MSG_send_update();
+            EXPECT_EQ(fillet.command()->status, 0);
+            for (int i = 0; i < 4; ++i) {
+                const double stays =
+                    i == 0 ? 1 : std::clamp((ends[i + 1] - edited) / (ends[i + 1] - ends[i]), 0., 1.);
+                for (Dag_node* strip : {strips[i], i > 0 ? steps[i - 1] : strips[i]})
+                    EXPECT_NEAR(DAG_is_trimmed_away(strip) ? 0 : left(strip), stays, 0.021) << i;
+            }
+        }
     }
-    auto made = std::make_unique<FilletSrf>();
-    made->first.assign(strips.begin(), strips.end()), made->second.assign(steps.begin(), steps.end());
-    made->settings.radius = radius, made->settings.trim = EndTrim::Surfaces;
-    FilletSrf* fillet;
-    EXPECT_EQ(run(std::move(made), fillet), 0);
-    const double rest = (40 - radius) / (40 - 7);
-    const auto share = [&](Dag_node* strip) { return DAG_is_trimmed_away(strip) ? 0 : left(strip); };
-    for (const auto& [strip, stays] :
-         {std::pair{strips[0], 1.}, {strips[1], 0.}, {strips[2], 0.}, {strips[3], rest}})
-        EXPECT_NEAR(share(strip), stays, 0.021);
-    for (const auto& [step, stays] : {std::pair{steps[0], 0.}, {steps[1], 0.}, {steps[2], rest}})
-        EXPECT_NEAR(share(step), stays, 0.021);
 }
 
 /// The walls are trimmed by the fillet between them first, and the others end there, before or behind the corner.

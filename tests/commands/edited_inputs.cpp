@@ -639,7 +639,7 @@ TEST_P(EditedInputsOf, GoBackAndForthBetweenGroups) {
             }
             std::ranges::reverse(order);
         }
-        if (isMadeThere && place.scale[0] > 0) {
+        if (isMadeThere) {
             moveAll(other, true);
             EXPECT_EQ(difference(shapesOfScene(), then), "") << "out, and nothing has moved";
         }

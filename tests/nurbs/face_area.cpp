@@ -93,23 +93,29 @@ TEST(FaceArea, HighDegreesAreMeasuredAsWell) {
     EXPECT_NEAR(zq_mp_area_fac(face.get(), 1e-7), area, 1e-7 * area);
 }
 
-/// Its own last digits are nothing but rounding.
-TEST(FaceArea, AHoleNextToNothingTakesNoTime) {
+/// Their own last digits are nothing but rounding.
+TEST(FaceArea, HolesAndRegionsNextToNothingTakeNoTime) {
     const Surface cylinder(zq_srf_cyl(kOrigin, kTop, 2));
     double d[4];
     ASSERT_EQ(zq_domain(cylinder.get(), d), 0);
+    const double u = (d[0] + d[2]) / 2, v = (d[1] + d[3]) / 2;
     // Two halves, each of which goes aside and comes back again.
-    const double u = (d[0] + d[2]) / 2, v = (d[1] + d[3]) / 2, wide = 1e-7, thick = 1e-9, knots[] = {0, 1};
-    zq_curve* sliver = zq_bld_crv(2);
-    for (const int way : {1, -1}) {
-        const double a = u - way * wide, b = u + way * wide, aside = v - way * thick;
-        const double points[] = {a, v, a, aside, b, aside, b, v};
-        zq_crv_app_bs(sliver, zq_bs_data(2, 3, 1, 0, knots, points));
-    }
+    const auto sliver = [&](double wide, double thick) {
+        const double knots[] = {0, 1};
+        zq_curve* curve = zq_bld_crv(2);
+        for (const int way : {1, -1}) {
+            const double a = u - way * wide, b = u + way * wide, aside = v - way * thick;
+            const double points[] = {a, v, a, aside, b, aside, b, v};
+            zq_crv_app_bs(curve, zq_bs_data(2, 3, 1, 0, knots, points));
+        }
+        return curve;
+    };
     const std::clock_t start = std::clock();
-    EXPECT_NEAR(areaWithin(cylinder.get(),
-                           {polygon({{d[0], d[1]}, {d[2], d[1]}, {d[2], d[3]}, {d[0], d[3]}}), sliver}),
+    EXPECT_NEAR(areaWithin(cylinder.get(), {polygon({{d[0], d[1]}, {d[2], d[1]}, {d[2], d[3]}, {d[0], d[3]}}),
+                                            sliver(1e-7, 1e-9)}),
                 12 * pi, 1e-4);
+    const Face alone = makeFace(cylinder.get(), {sliver(0.3, 4e-15)});
+    EXPECT_NEAR(zq_mp_area_fac(alone.get(), 1e-3), 0, 1e-10);
     EXPECT_LT(std::clock() - start, CLOCKS_PER_SEC / 5);
 }
 

@@ -198,9 +198,14 @@ const std::vector<Program::Action> Program::rebuilds = {
         const auto curve = anyDrawn(p);
         if (!curve) return;
         double point[] = {0, 0, 0}, axis[] = {0, 0, 1};
+        // These make a new curve, which lies nowhere and is the program's own.
+        const auto deleteLoose = [&] {
+            if (!std::unique_ptr<VoSurface>(curve->surface())) curve->deleteObject();
+        };
         switch (p.below(6)) {
             case 0:
-                return void(VoCurveOnSurfaceExt::reOrient(curve.get()));
+                VoCurveOnSurfaceExt::reOrient(curve.get());
+                return deleteLoose();
             case 1:
                 return void(
                     VoCurveOnSurfaceExt::trim(curve.get(), between(p, 0, 1), between(p, 0, 1), p.below(2)));
@@ -212,7 +217,7 @@ const std::vector<Program::Action> Program::rebuilds = {
                 const auto line = p.anyCurve();
                 const VoCurve* lines[] = {line.get()};
                 if (line) VoCurveOnSurfaceExt::createCONSFromWorldSpaceCurves(curve.get(), 1, lines);
-                return;
+                return deleteLoose();
             }
             default:
                 if (const std::unique_ptr<VoSurface> wall{

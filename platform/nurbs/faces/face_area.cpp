@@ -1,6 +1,7 @@
 // Areas of trimmed faces, as integrals along their boundaries.
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 #include <vector>
 
 #include "base/linear.h"
@@ -37,6 +38,8 @@ class Strip {
             const double to = u.knots[u.degree + i];
             if (m_bounds.back() < to) addBounds(v, m_bounds.back(), to, allowed, 6);
         }
+        const double farthest = std::max(std::abs(v.start()), std::abs(v.end()));
+        m_rounding = 1e-14 * farthest * upTo(u.end(), std::midpoint(v.start(), v.end()));
     }
 
     double upTo(double u, double v) const {
@@ -46,6 +49,9 @@ class Strip {
             if (from < m_bounds[i]) sum += gauss16(speed, from, m_bounds[i]);
         return sum + gauss16(speed, from, u);
     }
+
+    /// What the rounding of parameters adds to an area. Along a line of constant v there is nothing else.
+    double rounding() const { return m_rounding; }
 
  private:
     /// Between two bounds sixteen places have to be enough, which they aren't for a whole span of a high degree.
@@ -68,6 +74,7 @@ class Strip {
 
     SurfaceView m_view;
     std::vector<double> m_bounds;
+    double m_rounding;
 };
 
 /// How the area inside a boundary grows along it, after Green.
@@ -130,7 +137,7 @@ double zq_mp_area_fac(const zq_face* face, double tolerance, int* error, const z
         for (const Stretch& s : all.back()) size += s.swept;
         count += static_cast<double>(all.back().size());
     }
-    const double allowed = worthMeasuring(tolerance, size) / std::sqrt(count);
+    const double allowed = std::max(worthMeasuring(tolerance, size) / std::sqrt(count), strip.rounding());
 
     double sum = 0;
     const std::vector<bool> holes = holesAmong(loops);  // whichever way round each of them runs

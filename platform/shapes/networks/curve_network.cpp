@@ -138,6 +138,12 @@ ZqOwned<zq_spline> pointBehind(const zq_spline& before, bool atEnd) {
 }
 
 NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& options) {
+    NetworkFace made;
+    made.sides = face.sidesBefore;
+    if (face.woven) {
+        made.surface.reset(zq_srf_copy(face.woven.get()));
+        return made;
+    }
     Side sides[4];
     ZqOwned<zq_spline> curves[4], exact[4];
     for (int i = 0; i < 4; ++i) {
@@ -148,8 +154,6 @@ NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& o
         const int before = (i + 3) % 4;
         if (sides[i].parts.empty() && curves[before]) curves[i] = pointBehind(*curves[before], before < 2);
     }
-    NetworkFace made;
-    made.sides = face.sidesBefore;
     if (std::ranges::any_of(curves, [](const auto& curve) { return !curve; })) return made;
     std::vector<Crossing> breaks[4];
     for (int i = 0; i < 4; ++i) {
@@ -289,7 +293,7 @@ Patches patchesOf(Graph graph, const std::vector<std::vector<int>>& loops, const
     qxUtil::parallelFor(faces.size(), 1, [&](size_t i) {
         faces[i] = closed(graph, graph.faces[i], options);
         faces[i].number = graph.faces[i].loop, faces[i].curves = loops[faces[i].number];
-        faces[i].foldsBack = faces[i].surface && foldsBack(*faces[i].surface);
+        faces[i].foldsBack = faces[i].surface && !graph.faces[i].woven && foldsBack(*faces[i].surface);
     });
     std::set<int> round;
     for (const int lost : graph.partsLost) round.insert(loops[lost].begin(), loops[lost].end());
@@ -361,6 +365,7 @@ Patches patchesBetween(const std::vector<Source>& sources, const NetworkOptions&
     joinSides(graph);
     const std::vector<std::vector<int>> loops = curvesRound(graph, numbers);
     graph.findShapes();
+    weaveGrids(graph, options.gap);
     const Graph whole = graph;
     laySheets(graph, options.gap);
     Patches patches = patchesOf(std::move(graph), loops, options);

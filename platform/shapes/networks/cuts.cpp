@@ -194,6 +194,7 @@ Cut acrossWaist(const Graph& graph, const Face& face) {
 
 /// Each cut takes a corner away, and may leave a face with two sides. Where curves lie on each other, it would go on for ever.
 int cutsNeeded(const Graph& graph, const Face& face) {
+    if (face.woven) return 0;
     const auto outwards = std::ranges::count_if(face.turns, [](double turn) { return turn < -kOutwards; });
     if (face.sides.size() == 2) {
         // Halves of an outline without corners have two sides, too.

@@ -4,7 +4,8 @@
 
 namespace curvenet {
 
-bool foldsBack(const zq_surface& surface, double beside = 0.01);
+/// Round a tight nose normals turn fast, too, but over a fold they leap: with `hasNose` that counts alone.
+bool foldsBack(const zq_surface& surface, double beside = 0.01, bool hasNose = false);
 /// Whether a surface straight between the four sides of a face would, as where one bulges far towards the others.
 bool wouldFold(const Graph& graph, const Face& face);
 

@@ -397,6 +397,19 @@ bool hasOneUpside(const Graph& graph, int number) {
            std::max(-dot(left, end.left), -dot(right, end.right));
 }
 
+/// Whether two ways lean together as above and below a sharp tail: they part across the plane, not in it.
+bool hasSharpEdge(const std::vector<Vector>& ways, const Vector& normal) {
+    constexpr double kTouch = 0.06, kSharp = 0.5, kAcross = 0.9;
+    for (size_t i = 0; i < ways.size(); ++i)
+        for (size_t k = 0; k < i; ++k) {
+            const Vector apart = ways[i] - ways[k];
+            const double length = apart.length();
+            if (length > kTouch && length < kSharp && std::abs(dot(apart, normal)) > kAcross * length)
+                return true;
+        }
+    return false;
+}
+
 void setPlane(Vertex& vertex, const Vector& normal, const Vector& x) {
     vertex.normal = normal, vertex.x = x, vertex.y = cross(normal, x);
 }
@@ -467,8 +480,9 @@ void Graph::findPlanes() {
         if (vertex.isFixed || vertex.ends.empty()) continue;
         Eigen::Matrix3d spread = Eigen::Matrix3d::Zero();
         Vector sum;
+        std::vector<Vector> ways;
         for (const auto& end : vertex.ends) {
-            const Vector way = leaving(end);
+            const Vector way = ways.emplace_back(leaving(end));
             const Eigen::Vector3d w(way[0], way[1], way[2]);
             spread += w * w.transpose(), sum += way;
         }
@@ -480,7 +494,7 @@ void Graph::findPlanes() {
             vertex.misfit =
                 std::max(vertex.misfit, std::asin(std::min(1., std::abs(dot(vertex.normal, leaving(end))))));
         constexpr double kNoPlane = 0.25;  // the curves leave to all sides: the plane lies across their sum
-        if (vertex.misfit > kNoPlane && sum.length() > 0.5) {
+        if (sum.length() > 0.5 && (vertex.misfit > kNoPlane || hasSharpEdge(ways, vertex.normal))) {
             const Vector up = unit(sum);
             setPlane(vertex, up, up.orthogonalVector());
             vertex.isFolded = true;

@@ -140,6 +140,7 @@ struct Face {
     int cutsLeft = 0;                      ///< so often it may still be divided
     int holeIn = -1;                       ///< it is no face, but the outline of a hole in this one
     std::shared_ptr<const Sheet> sheet{};  ///< it lies there
+    std::shared_ptr<const zq_surface> woven{};  ///< its surface, as a part of a grid
 };
 
 struct Graph {
@@ -196,6 +197,9 @@ void cutCreases(Graph& graph, double angle, double stiffAngle);
 void freeBesideLines(Graph& graph);
 /// Sides that run straight through a corner of a face are one. For faces that know how their corners turn, which they forget then.
 void joinSides(Graph& graph);
+/// Where curves turn sharply between their crossings, as round a wing's nose, these tell too little. Whole grids of such curves become
+/// surfaces at once: what runs one way is carried along what runs the other way.
+void weaveGrids(Graph& graph, double gap);
 /// Whether no middle sees all of the face.
 bool needsCuts(const Graph& graph, const Face& face);
 /// Faces that have to be divided where nothing is drawn get sheets, and lie on these. So do others whose numbers are asked for.

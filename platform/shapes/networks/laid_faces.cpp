@@ -179,8 +179,8 @@ class Laying {
         });
         // Curves say less of how a sheet lies where it is steep: there crossings know better, if they know anything.
         constexpr double kUpright = 0.7, kSlightly = 0.25;
-        const bool isAsked =
-            std::ranges::any_of(region.faces, [&](size_t f) { return m_asked.contains(static_cast<int>(f)); });
+        const bool isAsked = std::ranges::any_of(
+            region.faces, [&](size_t f) { return m_asked.contains(static_cast<int>(f)); });
         return Sheet::through(places, up, exactGap(m_gap, size) / 100, isAsked ? kSlightly : kUpright);
     }
 

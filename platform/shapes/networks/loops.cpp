@@ -78,6 +78,9 @@ double turnInOwnPlane(const Graph& graph, Face& face) {
             way.normalize();
             if (part.isReversed) way = -way;
             if (k >= count) sum += dot(up, cross(before, way));
+            // Round a tight nose a step may turn by a quarter: `up` turns with it.
+            up -= dot(up, before) * before;
+            up -= dot(up, way) / (1 + std::max(0., dot(before, way))) * (before + way);
             up -= dot(up, way) * way, up.normalize(), before = way;
         }
         const Vector in = wayAt(graph, part, true), out = wayAt(graph, next, false);
@@ -205,7 +208,14 @@ void findFaces(Graph& graph) {
                 const bool isFolded =
                     std::ranges::any_of(face.sides, [&](const Side& its) { return startOf(its).isFolded; });
                 if (isFolded) {
-                    if (isSmooth || turnInOwnPlane(graph, face) < kPi) {
+                    // The end of a wing has one corner, at its tail, and stays as open as that of a tube.
+                    const auto hasOneCorner = [&] {
+                        constexpr double kTurns = 0.5;
+                        return !isAlone && std::ranges::count_if(face.turns, [](double turn) {
+                                               return std::abs(turn) > kTurns;
+                                           }) == 1;
+                    };
+                    if (isSmooth || turnInOwnPlane(graph, face) < kPi || hasOneCorner()) {
                         graph.leftOpen.push_back(std::move(face));
                         continue;
                     }
@@ -324,6 +334,16 @@ void cutCreases(Graph& graph, double angle, double stiffAngle) {
         return a.length() > kNoPlane && b.length() > kNoPlane &&
                cross(a, b).length() > std::sin(least) * a.length() * b.length();
     };
+    // Faces above and below a sharp tail lie in nearly the same plane. But they pass their edge the same way round.
+    const auto turnsBack = [&](const Use& a, const Use& b, int one, int other) {
+        const auto upside = [&](const Use& use, int corner) {
+            const Face& face = graph.faces[use.face];
+            const bool isOutwards = face.turns[corner - first[use.face]] < 0;
+            return (face.sides[use.side].parts[0].isReversed != isOutwards ? -1 : 1) * normals[corner];
+        };
+        return std::min(normals[one].length(), normals[other].length()) > kNoPlane &&
+               dot(upside(a, one), upside(b, other)) > 0;
+    };
     std::vector<bool> isCrease(graph.edges.size());
     bool isAny = false;
     for (size_t e = 0; e < uses.size(); ++e) {
@@ -341,6 +361,8 @@ void cutCreases(Graph& graph, double angle, double stiffAngle) {
             const bool areStiff = a.isStiff && b.isStiff;
             ends[end] = {{one, other},
                          areApart(normals[one], normals[other], angle) ||
+                             (graph.vertices[graph.edges[e].vertices[end]].isFolded &&
+                              turnsBack(uses[e][0], uses[e][1], one, other)) ||
                              (areStiff && areApart(a.normal, b.normal, stiffAngle)),
                          areStiff || std::min(normals[one].length(), normals[other].length()) > kNoPlane};
             isCrease[e] = isCrease[e] || ends[end].isApart;

@@ -49,8 +49,8 @@ Sparse differences(int countU, int countV, int timesU, int timesV) {
 
 }  // namespace
 
-std::shared_ptr<const Sheet> Sheet::through(std::span<const Point> places, const Vector& up,
-                                            double tolerance, double leastUpright) {
+std::shared_ptr<const Sheet> Sheet::through(std::span<const Point> places, const Vector& up, double tolerance,
+                                            double leastUpright) {
     if (places.size() < 3 || !(up.length() > 0)) return nullptr;
     const std::shared_ptr<Sheet> sheet(new Sheet);
     sheet->m_up = up, sheet->m_up.normalize();

@@ -18,6 +18,7 @@
 #include "scene/edits.h"
 #include "scene/flags.h"
 #include "scene/look/display_modes.h"
+#include "scene/places/drawn_space.h"
 #include "scene/places/instance.h"
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/geometry.h"
@@ -90,8 +91,10 @@ template class CommandOf<FitScan>;
 int SurfaceFromMesh::run() {
     const ReadMesh input = mesh.read();
     if (!input) return NoSurface;
-    const qxLinear::AffineMatrix now = input.toWorld();
-    if (const auto back = place ? place->inverse() : std::nullopt; back && !(*place == now))
+    const qxLinear::AffineMatrix now = MO_drawn_to_world(mesh.node.place());
+    // Older files have the place of the node, which may have got another one without a move.
+    if (const auto back = place && *place != input.toWorld() ? place->inverse() : std::nullopt;
+        back && *place != now)
         for (Point& corner : corners) corner = corner * *back * now;
     place = now;
     std::vector<Point> points;

@@ -1,6 +1,7 @@
 #include "commands/fillets/picked_side.h"
 
 #include <algorithm>
+#include <cmath>
 #include <numeric>
 #include <set>
 
@@ -120,6 +121,31 @@ double cornerBelow(const zq_surface& fillet, int side, double v, double width) {
     return width * width < 2 * kMost * width * ahead ? width * width / (2 * ahead) : 0;
 }
 
+/// The farthest place of a face on the way from a line's place to the wanted one that is nearer than `room`. Nothing where it would be nearer
+/// than `least`.
+std::optional<std::pair<double, double>> insideTowards(const zq_face& face, const double* from,
+                                                       const double* wanted, double room, double least) {
+    const zq_surface& ground = *face.surface;
+    double P[4] = {}, Q[4] = {};
+    zq_eval_srf_0(from[0], from[1], &ground, P);
+    for (double share = 1;; share /= 2) {
+        double uv[2];
+        for (const int c : {0, 1}) {
+            const auto& way = c ? ground.v : ground.u;
+            const double period = way.end() - way.start();
+            uv[c] = std::lerp(from[c], wanted[c], share);
+            if (way.form > ZQ_FORM_OPEN) uv[c] -= period * std::floor((uv[c] - way.start()) / period);
+        }
+        const auto isWithin = [](double t, const auto& way) { return t > way.start() && t < way.end(); };
+        const bool isInside = isWithin(uv[0], ground.u) && isWithin(uv[1], ground.v) &&
+                              ZQI_isParameterValueActive(&face, uv[0], uv[1]) == 1;
+        zq_eval_srf_0(uv[0], uv[1], &ground, Q);
+        const double away = distance(Point(P), Point(Q));
+        if (isInside && away < room) return std::pair(uv[0], uv[1]);
+        if (away < least) return std::nullopt;
+    }
+}
+
 /// Where a place of a side lies, seen from the fillet: between where that leaves both sides, or elsewhere.
 enum class Under { Yes, No, OnEdge };
 Under isUnder(std::span<const FilletCover> fillets, int side, const Point& place) {
@@ -209,6 +235,18 @@ void FilletEnds::add(Dag_node* surface, const zq_face& face, FilletContact conta
     for (const double share : {0.5, 0.05, 0.95})  // what stays lies a little way behind the line
         if (const auto place = MS_behind_fillet(contact, fillet, side, 1, share))
             line.behind.emplace_back(share, *place);
+    // Past the end of a joint, a line may go on by a hair beside the next face's corner: it takes nothing of that.
+    const bool isOnFace = std::ranges::any_of(line.behind, [&](const auto& place) {
+        const auto& [share, stays] = place;
+        double from[3];
+        zq_eval_bs_0(std::lerp(contact.line->start(), contact.line->end(), share), contact.line.get(), from);
+        const double behind[] = {stays.first, stays.second},
+                     ahead[] = {2 * from[0] - behind[0], 2 * from[1] - behind[1]};
+        const double least = m_tolerances.together / 8;
+        return insideTowards(face, from, behind, HUGE_VAL, least) ||
+               insideTowards(face, from, ahead, HUGE_VAL, least);
+    });
+    if (!line.behind.empty() && !isOnFace) return;
     line.curve = std::move(contact.line);
     const ZqOwned<zq_spline> rim(zq_bs_srf_u(side ? fillet.u.end() : fillet.u.start(), &fillet));
     if (rim) line.rim.reset(zq_bs_trim(line.curve->start(), line.curve->end(), rim.get()));
@@ -257,7 +295,7 @@ std::optional<std::pair<double, double>> FilletEnds::placeBehind(
     if (!own.rim) return there;
     const zq_surface& ground = *own.face->surface;
     const double wanted[] = {there.first, there.second}, least = m_tolerances.together / 4;
-    double from[3], P[4] = {}, Q[4] = {};
+    double from[3], P[4] = {};
     zq_eval_bs_0(std::lerp(own.curve->start(), own.curve->end(), along), own.curve.get(), from);
     zq_eval_srf_0(from[0], from[1], &ground, P);
     double room = 1e300;  // until another line
@@ -271,22 +309,7 @@ std::optional<std::pair<double, double>> FilletEnds::placeBehind(
     const zq_mmbox& box = *zq_box(own.rim.get());
     room = std::min(
         room, distance(Point(box.min), Point(box.max)) / 4);  // what a small ring encloses lies within that
-    for (double share = 1;; share /= 2) {
-        double uv[2];
-        for (const int c : {0, 1}) {
-            const auto& way = c ? ground.v : ground.u;
-            const double period = way.end() - way.start();
-            uv[c] = std::lerp(from[c], wanted[c], share);
-            if (way.form > ZQ_FORM_OPEN) uv[c] -= period * std::floor((uv[c] - way.start()) / period);
-        }
-        const auto isWithin = [](double t, const auto& way) { return t > way.start() && t < way.end(); };
-        const bool isInside = isWithin(uv[0], ground.u) && isWithin(uv[1], ground.v) &&
-                              ZQI_isParameterValueActive(own.face, uv[0], uv[1]) == 1;
-        zq_eval_srf_0(uv[0], uv[1], &ground, Q);
-        const double away = distance(Point(P), Point(Q));
-        if (isInside && away < room) return std::pair(uv[0], uv[1]);
-        if (away < least / 2) return std::nullopt;
-    }
+    return insideTowards(*own.face, from, wanted, room, least / 2);
 }
 
 namespace {

@@ -52,6 +52,8 @@ SurfaceEnds endsOn(const PickedSide& side, std::vector<SurfaceFillet>& fillets, 
             const int face = contact.face;
             ends.add(side.nodeOf(face), *side.faces()[face].face, std::move(contact), fillet, which);
         }
+        // One with lines on other faces may touch the next one in its corner alone.
+        if (!fillet.contacts[which].empty()) continue;
         for (const FilletContact& point : fillet.points[which])
             ends.addGone(side.nodeOf(point.face), *side.faces()[point.face].face);
     }

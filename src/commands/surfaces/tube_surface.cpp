@@ -2,8 +2,10 @@
 
 #include "commands/registry.h"
 #include "construction/contacts/contact_chain.h"
+#include "geometry/edits/parameter_edits.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/transform.h"
+#include "scene/places/drawn_space.h"
 #include "shapes/curves/rail_ways.h"
 #include "shapes/curves/segments.h"
 #include "shapes/sweeps/tube.h"
@@ -17,14 +19,22 @@ const CommandRow row(TubeSurface::kNumber, kMakesSurfaces, makeCommand<TubeSurfa
 
 template class CommandOf<TubeSurface>;
 
+bool TubeSurface::wouldChangeSides() const {
+    return !rail.empty() &&
+           (rail[0]->instance().isMirrored() || MO_drawn_to_own(rail[0]->node()) != qxLinear::AffineMatrix());
+}
+
 int TubeSurface::run() {
     const MoMultiContact chain(rail);
     ZqOwned<zq_spline> along = chain.spaceCurve();
     if (!along || radius.samples.empty()) return NoRail;
     along.reset(MC_without_rests(*along));
     // Built as its rail was drawn, a tube turns with it, and so does what lies on it.
-    qxLinear::AffineMatrix drawn = qxWarp::drawnSpace(rail[0]->instance().worldMatrix());
-    if (drawn.det3x3() < 0) drawn.scale(1, 1, -1);  // its outside stays outside in a mirror
+    const DagNodeInstance first = rail[0]->instance();
+    qxLinear::AffineMatrix drawn =
+        qxWarp::drawnSpace(areSidesAsSeen() ? first.worldMatrix() : MO_drawn_to_world(first));
+    const bool isMirrored = drawn.det3x3() < 0;
+    if (isMirrored && areSidesAsSeen()) drawn.scale(1, 1, -1);
     double toWorld[4][4], fromWorld[4][4];
     drawn.get(toWorld), drawn.inverse()->get(fromWorld);
     zq_transform(along.get(), fromWorld);
@@ -39,5 +49,7 @@ int TubeSurface::run() {
     };
     ZqOwned<zq_surface> tube = MO_tube_surface(*along, radiusAt, {tolerance, isSingleSpan});
     if (tube) zq_transform(tube.get(), toWorld);
+    if (tube && isMirrored && !areSidesAsSeen())
+        MO_turn_surface(tube.get(), UvChange::ReverseU);  // its outside stays outside
     return show(surface, tube.release(), "tubeSurface") ? 0 : NoTube;
 }

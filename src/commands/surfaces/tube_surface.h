@@ -2,9 +2,10 @@
 #pragma once
 #include "application/tolerances.h"
 #include "commands/command.h"
+#include "commands/hand.h"
 #include "shapes/curves/value_law.h"
 
-struct TubeSurface final : CommandOf<TubeSurface> {
+struct TubeSurface final : WithHand<CommandOf<TubeSurface>> {
     static constexpr int kNumber = 58;
     enum Status : int { NoRail = 1, NoTube = 2 };
 
@@ -21,8 +22,13 @@ struct TubeSurface final : CommandOf<TubeSurface> {
         io("isSingleSpan", isSingleSpan);
         io("tolerance", tolerance, FitTolerance);
         io("surface", surface);
+        io("hand", hand, Range(Hand::Unknown, Hand::AsSeen), Since(2));
     }
     int validate() const override { return rail.empty() ? -1 : CommandOf::validate(); }
     int run() override;
+
+ protected:
+    /// Its seam would lie elsewhere.
+    bool wouldChangeSides() const override;
 };
 extern template class CommandOf<TubeSurface>;

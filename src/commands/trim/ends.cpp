@@ -42,8 +42,12 @@ void MO_trim_ends(const SurfaceEnds& ends, std::span<const Output<MO_Curve_on_Su
             const int stage = static_cast<int>((*own)->trimStage) + 1;
             const bool wasThere = !MO_trims_leave_nothing(DAG_get_trim_face(surface), stage);
             const bool areSeveral = count != before.end() && (count->second > 1 || wish.curves.size() > 1);
-            if (areSeveral || wish.points.empty() || !wasThere)
-                replaceTrimStages(surface, stage, 1, {&wish, 1});
+            if (!areSeveral && !wish.points.empty() && wasThere) continue;
+            const bool isLeftBefore = !MO_trims_leave_nothing(DAG_get_trim_face(surface), stage - 1);
+            // Along its border nothing is cut off: what had gone is whole again.
+            if (replaceTrimStages(surface, stage, 1, {&wish, 1}) == TrimStatus::NothingCutOff && !wasThere &&
+                isLeftBefore && !qxDMD::MultiSurfacePatch::isMultiSurfacePatch(surface))
+                replaceTrimStages(surface, stage, 1, {});
         }
     }
 }

@@ -206,6 +206,7 @@ void pickAmong(trim_selector& pick, const std::vector<MO_Curve_on_Surface*>& alo
 
 TrimStatus replaceTrimStages(Dag_node* surface, int first, int count, std::span<const TrimWish> by) {
     if (!DAG_get_zq_surface(surface)) return TrimStatus::NoSurface;
+    const nesting::Postponed messages;  // who hears of a trim may delete the surface
     MO_record_trim_selectors_from_faces(surface);
     const int before = DAG_get_trim_face_list(surface), added = static_cast<int>(by.size());
     const bool isAtEnd = first + count == before + 1;
@@ -295,6 +296,7 @@ bool showTrimStage(Dag_node* surface, int stage) {
     MO_record_trim_selectors_from_faces(surface);
     if (stage < 0 || stage > DAG_get_trim_face_list(surface)) return false;
     if (stage == DAG_get_trim_face_count(surface)) return true;
+    const nesting::Postponed messages;
     TrimReplay replay(surface);
     replay.cutTo(stage);
     replay.install();
@@ -349,12 +351,12 @@ bool mo_untrim_node(Dag_node* surface, bool all) {
         return false;
     }
     api_prompt_printf("Untrimming surface: %s\n", surface->name.c_str());
+    const nesting::Postponed messages;
     MO_record_trim_selectors_from_faces(surface);
     const bool isDivided =
         last > 1 && MO_trim_record_stage(DAG_get_trim_face(surface), last)->side == TrimSide::Divided;
     const int first = all ? 1 : last - isDivided;
     if (first > 1) {  // what is left counts as a trim anew
-        const qxHearthBase::RecordsStay stay;
         MSG_send_dag_untrim_surface(surface, last);
         if (DAG_is_deleted(surface)) return true;  // a listener deleted it
     }

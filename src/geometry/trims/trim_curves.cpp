@@ -11,6 +11,7 @@
 #include "nurbs/rings.h"
 #include "scene/shapes/surface_curves.h"
 #include "shapes/chains/pieces.h"
+#include "system/nesting.h"
 
 void MO_record_trim_selectors_from_faces(Dag_node* surface) {
     Trim_info* const trims = DAG_get_trim_face(surface);
@@ -41,6 +42,7 @@ static bool isMaking = false;
 void MO_cos_rebuild_from_trims(Dag_node* surface) {
     const Trim_info* const trims = DAG_get_trim_face(surface);
     if (!trims || !trims->face || std::exchange(isMaking, true)) return;
+    const nesting::Postponed messages;  // programs may trim the surface anew
     // Where a command cuts the faces again, those without curves are about to go.
     if (!DAG_get_curves_on_surface(surface) && !MO_trim_cmd_find(surface)) {
         zq_for_ring_edges(trims->face, [&](const zq_tedge* edge) { makeCurveOf(edge, surface); });

@@ -25,6 +25,7 @@
 #include "scene/shapes/trim_edits.h"
 #include "scene/undo.h"
 #include "shapes/faces.h"
+#include "system/nesting.h"
 #include "universe/universe.h"
 
 using qxHearthBase::ModelCommand;
@@ -232,6 +233,7 @@ class ReplaceSurfaceCurveCommand final : public ModelCommand<ReplaceSurfaceCurve
 
 MO_Curve_on_Surface* DAG_create_curve_on_surface(Dag_node* node, zq_spline* spline) {
     if (!canLieOn(node, spline)) return nullptr;
+    const nesting::Postponed messages;  // who hears of the curves of trim edges may change what the node is
     sceneAsks.curvesFromTrimEdges(node);
 
     Spline_surface* ss = surfaceRecord(node);
@@ -246,6 +248,7 @@ MO_Curve_on_Surface* DAG_create_curve_on_surface(Dag_node* node, zq_spline* spli
 
 bool DAG_add_curve_on_surface(Dag_node* node, MO_Curve_on_Surface* cos) {
     if (!cos || cos->surfaceNode || !canLieOn(node, cos->spline)) return false;
+    const nesting::Postponed messages;
     sceneAsks.curvesFromTrimEdges(node);
     Spline_surface* ss = surfaceRecord(node);
     cos->trimStage = DAG_get_trim_face_list(node);

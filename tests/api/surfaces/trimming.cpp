@@ -150,7 +150,8 @@ TEST_F(Trimming, RegionEditsForGoodLeaveNoStep) {
         {"degree", [](Region r) { return Ext::raiseDegree(r, 1, 5); }},
         {"range", [](Region r) { return Ext::reparameterizeUKnotVector(r, 0, 5); }},
         {"lengths", [](Region r) { return Ext::reparameterizeArcLength(r, 1e-4); }},
-        {"the surface's lengths", [&](Region) { return VoSurfaceExt::reparameterizeArcLength(surface.get(), 1e-4); }},
+        {"the surface's lengths",
+         [&](Region) { return VoSurfaceExt::reparameterizeArcLength(surface.get(), 1e-4); }},
         {"its chords", [&](Region) { return VoSurfaceExt::reparameterizeChordLength(surface.get()); }},
     };
     const double centre[] = {2, 1.5, 5}, up[] = {0, 0, 1}, side[] = {3, 1.5, 5};

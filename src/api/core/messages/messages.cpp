@@ -201,12 +201,12 @@ struct Message {
 };
 Message messagesByType[kFirstUserMessage];
 
-/// What tells of a node, a shader, a texture, a layer, the picks or a scene after the fact. Who hears that it goes, or gets
-/// other geometry, has to see it before.
+/// What tells of a node, a curve on surface, a shader, a texture, a layer, the picks or a scene after the fact. Who hears that it goes, or
+/// gets other geometry, has to see it before.
 template <int event, class First = void, class... Rest>
 constexpr bool canWait() {
-    for (const int before : {MSG_code_dag_deleted, MSG_code_dag_replace_geometry_pre, MSG_code_shader_deleted,
-                             MSG_code_texture_deleted})
+    for (const int before : {MSG_code_dag_deleted, MSG_code_dag_replace_geometry_pre, MSG_code_cos_deleted,
+                             MSG_code_shader_deleted, MSG_code_texture_deleted})
         if (event == before) return false;
     for (const int told :
          {MSG_code_dag_instanced, MSG_code_layer_assign, MSG_code_layer_symmetry_modified,
@@ -214,7 +214,8 @@ constexpr bool canWait() {
           MSG_code_layer_minor_attribute_modified, MSG_code_pick_list_modified, MSG_code_universe_created,
           MSG_code_universe_active, MSG_code_universe_merged, MSG_code_universe_deleted})
         if (event == told) return true;
-    constexpr bool isKnown = std::is_same_v<First, Dag_node*> || std::is_same_v<First, IR_ShaderEntry*>;
+    constexpr bool isKnown = std::is_same_v<First, Dag_node*> || std::is_same_v<First, IR_ShaderEntry*> ||
+                             std::is_same_v<First, MO_Curve_on_Surface*>;
     return isKnown && (std::is_arithmetic_v<Rest> && ...);
 }
 
@@ -225,6 +226,9 @@ struct StillThere {
     template <class... Rest>
     explicit StillThere(IR_ShaderEntry* entry, Rest...)
         : wrapper(VoFriend::construct<VoShader>(VoHashKey(entry))) {}
+    template <class... Rest>
+    explicit StillThere(MO_Curve_on_Surface* curve, Rest...)
+        : wrapper(static_cast<VoObject*>(seen(VoFriend::constructCurveOnSurface(curve)))) {}
     explicit operator bool() const { return !wrapper || VoIsValid(wrapper.get()); }
     std::shared_ptr<VoObject> wrapper;
 };

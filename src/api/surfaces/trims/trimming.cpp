@@ -37,6 +37,7 @@
 #include "shapes/knots/spline_knots.h"
 #include "shapes/regions/bounded_faces.h"
 #include "shapes/regions/uv_regions.h"
+#include "system/nesting.h"
 #include "universe/universe.h"
 #include "vorel/VoCurveOnSurface.h"
 #include "vorel/VoSurface.h"
@@ -243,6 +244,7 @@ VoStatusCode VoSurface::trim(int count, const int counts[], const VoCurveOnSurfa
     if (!faces) return drop(), fail(47076);
     if (const VoStatusCode status = addFaces(node, faces)) return status;
 
+    const nesting::Postponed messages;  // who hears of it may delete the surface
     for (const VoCurveOnSurface* curve : std::span(curves, all))
         if (auto* record = recordOf<MO_Curve_on_Surface>(curve)) record->flags |= COS_TRIM_EDGE;
     MO_record_trim_selectors_from_faces(node);
@@ -303,6 +305,7 @@ VoStatusCode VoSurface::addCurveOnSurface(VoCurveOnSurface* curve) {
     Dag_node* const node = VoFriend::getSurfaceDagNode(this);
     if (!node || !VoFriend::getSurfacePtr(this)) return fail(47062);
     if (MO_cos_is_internal(record)) return kInvalidWrapper;
+    const nesting::Postponed messages;  // who hears of it may delete it
     if (record->surfaceNode || !DAG_add_curve_on_surface(node, record)) return fail(47063);
     MSG_send_cos_modified(record);
     return kSuccess;
