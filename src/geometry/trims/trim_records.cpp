@@ -429,9 +429,14 @@ bool MO_runs_where(const TrimCourse& before, const MO_Curve_on_Surface& curve) {
     if (runsSo(spline.start(), spline.end())) return true;
     const ZqOwned<zq_spline> track(MC_copy_to_xy(&spline));
     double from[2] = {}, to[2] = {};
-    return !before.isClosed() && zq_pt_on_bs_eps(before.start.data(), track.get(), near, from) > 0 &&
-           zq_pt_on_bs_eps(before.end.data(), track.get(), near, to) > 0 &&
-           (before.inside != CosInside::Unknown || from[0] < to[0]) && runsSo(from[0], to[0]);
+    if (before.isClosed()) return false;
+    const int starts = zq_pt_on_bs_eps(before.start.data(), track.get(), near, from),
+              ends = zq_pt_on_bs_eps(before.end.data(), track.get(), near, to);
+    for (int i = 0; i < starts; ++i)  // a closed one passes its joint twice
+        for (int j = 0; j < ends; ++j)
+            if ((before.inside != CosInside::Unknown || from[i] < to[j]) && runsSo(from[i], to[j]))
+                return true;
+    return false;
 }
 
 void MO_trim_follow(trim_selector& pick) {
