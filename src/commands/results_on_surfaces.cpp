@@ -25,21 +25,10 @@
 
 namespace {
 
-/// Also behind a seam. Each is fitted by itself, and meets the other nearly.
+/// Each is fitted by itself, and meets the other nearly.
 bool goOnAsEachOther(const zq_surface& ground, const zq_spline& a, const zq_spline& b) {
-    const zq_mmbox& box = *zq_box(&ground);
-    const double near = 2e-4 * distance(qxLinear::Point(box.min), qxLinear::Point(box.max));
-    const auto placeAt = [&](double t, const zq_spline& curve) {
-        double uv[4] = {}, place[4] = {};
-        zq_eval_bs_0(t, &curve, uv);
-        zq_eval_srf_0(uv[0], uv[1], &ground, place);
-        return qxLinear::Point(place);
-    };
-    const qxLinear::Point ends[] = {placeAt(a.start(), a), placeAt(a.end(), a)},
-                          others[] = {placeAt(b.start(), b), placeAt(b.end(), b)};
-    return std::ranges::any_of(ends, [&](const qxLinear::Point& end) {
-        return distance(end, others[0]) <= near || distance(end, others[1]) <= near;
-    });
+    constexpr double kNear = 2e-4;
+    return MO_do_ends_meet(ground, a, b, kNear);
 }
 
 /// Which of the curves run where something is left of the surface.

@@ -154,10 +154,9 @@ class Grid {
 /// How steep the smoothest curve through values is at each of them. An end may have to be flat.
 class Slopes {
  public:
-    Slopes(std::vector<double> steps, bool isClosed, bool isFlatAtStart, bool isFlatAtEnd)
-        : m_steps(std::move(steps)), m_isClosed(isClosed) {
-        const int count = static_cast<int>(m_steps.size()), places = isClosed ? count : count + 1;
-        const auto& h = m_steps;
+    /// `h`: the steps between their places.
+    Slopes(const std::vector<double>& h, bool isClosed, bool isFlatAtStart, bool isFlatAtEnd) {
+        const int count = static_cast<int>(h.size()), places = isClosed ? count : count + 1;
         Eigen::MatrixXd factors = Eigen::MatrixXd::Zero(places, places);
         m_rises = Eigen::MatrixXd::Zero(places, count);
         for (int k = isClosed ? 0 : 1; k < count; ++k) {
@@ -187,12 +186,7 @@ class Slopes {
     /// By how much values rise over each step, for each unit of it.
     Eigen::VectorXd of(const Eigen::VectorXd& rises) const { return m_solver.solve(m_rises * rises); }
 
-    const std::vector<double>& steps() const { return m_steps; }
-    bool isClosed() const { return m_isClosed; }
-
  private:
-    std::vector<double> m_steps;
-    bool m_isClosed;
     Eigen::MatrixXd m_rises;
     Eigen::PartialPivLU<Eigen::MatrixXd> m_solver;
 };

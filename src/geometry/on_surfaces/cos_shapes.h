@@ -48,6 +48,8 @@ UvRun MO_cos_uv_polyline_run_at(const MO_Curve_on_Surface* curve, double t);
 /// Sides of the domain (`UvSide`) that the whole curve runs along, or beyond.
 int MO_cos_on_domain_side(const MO_Curve_on_Surface* curve, double tolerance);
 
+/// One of them ends where the other does, also behind a seam. `near`: a share of the surface's size, for each is fitted by itself.
+bool MO_do_ends_meet(const zq_surface& ground, const zq_spline& a, const zq_spline& b, double near);
 /// Two curves with one parameter, each on its own surface: where both lie on what the nodes show.
 std::vector<CurveStretch> MO_meeting_within_faces(const Dag_node* a, const zq_spline& onA, const Dag_node* b,
                                                   const zq_spline& onB);

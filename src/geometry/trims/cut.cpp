@@ -1,7 +1,6 @@
 #include "geometry/trims/cut.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <functional>
 #include <iterator>
@@ -16,6 +15,7 @@
 #include "application/tolerances.h"
 #include "base/linear/points.h"
 #include "commands/trim/drawers.h"
+#include "geometry/on_surfaces/cos_shapes.h"
 #include "nurbs/boxes.h"
 #include "nurbs/build.h"
 #include "nurbs/evaluate/evaluate.h"
@@ -159,26 +159,11 @@ static double sizeOf(const zq_surface* surface) {
     return std::hypot(box.max[0] - box.min[0], box.max[1] - box.min[1], box.max[2] - box.min[2]);
 }
 
-/// One goes on as the other, also behind a seam.
+/// One goes on as the other.
 static bool doMeet(const MO_Curve_on_Surface& a, const MO_Curve_on_Surface& b) {
-    constexpr double kNear = 1e-3;  // of the surface's size: each is fitted by itself
+    constexpr double kNear = 1e-3;
     const zq_surface* const ground = DAG_get_zq_surface(a.surfaceNode);
-    if (!ground || a.surfaceNode != b.surfaceNode) return false;
-    const auto endsOf = [=](const zq_spline& curve) {
-        std::array<qxLinear::Point, 2> ends;
-        for (const int i : {0, 1}) {
-            double uv[4] = {}, place[4] = {};
-            zq_eval_bs_0(i ? curve.end() : curve.start(), &curve, uv);
-            zq_eval_srf_0(uv[0], uv[1], ground, place);
-            ends[i] = qxLinear::Point(place);
-        }
-        return ends;
-    };
-    const double near = kNear * sizeOf(ground);
-    const auto others = endsOf(*b.spline);
-    return std::ranges::any_of(endsOf(*a.spline), [&](const qxLinear::Point& end) {
-        return distance(end, others[0]) <= near || distance(end, others[1]) <= near;
-    });
+    return ground && a.surfaceNode == b.surfaceNode && MO_do_ends_meet(*ground, *a.spline, *b.spline, kNear);
 }
 
 namespace {
