@@ -175,8 +175,8 @@ Bending::Sample weigh(const double (*d)[3], const double* size, const MeshLimits
     return s;
 }
 
-/// Whether the surface has an edge along a knot line that is as multiple as the degree: its normal jumps, or the way
-/// across turns.
+/// Whether the surface has an edge along a knot line that is as multiple as the degree: its normal jumps, or the way across turns, as at the
+/// corners of a flat frame.
 bool isCrease(const SurfaceView& s, bool alongV, double t, double from, double to) {
     constexpr int kSamples = 33;
     constexpr double kSmooth = 0.9999;  // the cosine of about 0.8 degrees
@@ -189,8 +189,12 @@ bool isCrease(const SurfaceView& s, bool alongV, double t, double from, double t
             continue;
         if (!evaluate(s, u, v, 1, after)) continue;
         zq_V_AxB(before + 3, before + 6, n), zq_V_AxB(after + 3, after + 6, m);
-        const double sizes = zq_v_len(n, 3) * zq_v_len(m, 3);
-        if (sizes > 0 && zq_v_dot(n, m, 3) < kSmooth * sizes) return true;
+        const int across = alongV ? 3 : 6;
+        const auto turns = [](const double* a, const double* b) {
+            const double sizes = zq_v_len(a, 3) * zq_v_len(b, 3);
+            return sizes > 0 && zq_v_dot(a, b, 3) < kSmooth * sizes;
+        };
+        if (turns(n, m) || turns(before + across, after + across)) return true;
     }
     return false;
 }
