@@ -12,12 +12,15 @@
 #include "geometry/trims/stages.h"
 #include "geometry/world_copies.h"
 #include "nurbs/closest/closest.h"
+#include "nurbs/curves/conics.h"
+#include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/stitch.h"
 #include "nurbs/fitting/fit.h"
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surfaces.h"
+#include "nurbs/transform.h"
 #include "nurbs/triangles/tessellate.h"
 #include "scene/shapes/surface_curves.h"
 #include "shapes/regions/planar_face.h"
@@ -723,6 +726,72 @@ TEST_F(Rounds, GoOnAlongEdgesInParts) {
                 whole = volume;
         }
     }
+}
+
+/// A wall that is one surface over an outline with corners, as `Extrude` makes it, is as good as a sheet for each side.
+TEST_F(Rounds, TakeWallsWithEdgesInside) {
+    struct Foot {
+        int sharp;
+        std::vector<ZqOwned<zq_spline>> sides;
+        std::vector<Place> corners;
+    };
+    std::vector<Foot> feet;
+    const auto at = [](double angle) { return Place{60 * std::cos(angle), 60 * std::sin(angle), 0}; };
+    const auto between = [](const Place& a, const Place& b, double share) {
+        return Place{std::lerp(a[0], b[0], share), std::lerp(a[1], b[1], share), 0};
+    };
+    for (const int rounded : {6, 5, 4, 1}) {  // its corners from that one on are arcs
+        Foot& foot = feet.emplace_back(rounded);
+        for (int i = 0; i < 6; ++i) {
+            const Place before = at((i - 1) * pi / 3), corner = at(i * pi / 3), next = at((i + 1) * pi / 3);
+            const auto isRound = [=](int k) { return k % 6 >= rounded; };
+            if (isRound(i)) {
+                const Place start = between(corner, before, 0.1), end = between(corner, next, 0.1);
+                const double radius = 6 * std::sqrt(3.), reach = 60 - radius * (1 / std::cos(pi / 6) - 1);
+                const Place middle{reach * corner[0] / 60, reach * corner[1] / 60, 0};
+                foot.sides.emplace_back(zq_bs_carc_3pt(start.data(), middle.data(), end.data()));
+            } else {
+                foot.corners.push_back(corner);
+            }
+            foot.sides.emplace_back(lineBetween(between(corner, next, isRound(i) ? 0.1 : 0),
+                                                between(corner, next, isRound(i + 1) ? 0.9 : 1)));
+        }
+    }
+
+    const double up[] = {0, 0, 1}, h = 30;
+    const auto joined = [&](const Foot& foot, double z) {
+        zq_spline* whole = nullptr;
+        for (const auto& side : foot.sides) {
+            zq_spline* next = zq_copy(side.get());
+            if (whole)
+                zq_bs_merge(whole, &next);
+            else
+                whole = next;
+        }
+        const double way[] = {0, 0, z};
+        zq_translate(whole, way);
+        return whole;
+    };
+    for (const Foot& foot : feet)
+        for (const auto& [rim, uprights] : {std::pair{4., 0.}, {0., 4.}, {2., 4.}}) {
+            SCOPED_TRACE(testing::Message()
+                         << foot.sharp << " sharp corners, " << rim << " and " << uprights);
+            double volumes[2];
+            for (const bool isOne : {false, true}) {
+                faces.clear(), edges.clear();
+                face({}, {joined(foot, 0)}), face({}, {joined(foot, h)});
+                if (isOne)
+                    show(zq_srf_extr_bs(ZqOwned<zq_spline>(joined(foot, 0)).get(), up, h, 0, 1));
+                else
+                    for (const auto& side : foot.sides) show(zq_srf_extr_bs(side.get(), up, h, 0, 1));
+                if (rim > 0) edge(joined(foot, h), rim);
+                for (const Place& corner : foot.corners)
+                    if (uprights > 0) edge(corner, {corner[0], corner[1], h}, uprights);
+                volumes[isOne] = run();
+            }
+            EXPECT_GT(volumes[1], 1e4);
+            EXPECT_NEAR(volumes[1], volumes[0], 1);
+        }
 }
 
 /// The rim of a can, picked as one ring, whatever its lid is made of.
