@@ -728,6 +728,26 @@ TEST_F(Rounds, GoOnAlongEdgesInParts) {
     }
 }
 
+/// Also opposite the seam of their wall.
+TEST_F(Rounds, MayBePickedFromAnywhereOnARing) {
+    const double low[] = {0, 0, 0}, high[] = {0, 0, 15}, up[] = {0, 0, 1};
+    const auto ring = [&](const double* centre, double radius, double from) {
+        const double start[] = {radius * std::cos(from), radius * std::sin(from), centre[2]};
+        return zq_bs_carc_ang(centre, up, radius, start, 0, 2 * pi);
+    };
+    double first = 0;
+    for (const double from : {0., 1., pi / 2, pi, 3 * pi / 2}) {
+        faces.clear(), edges.clear();
+        face({}, {ring(low, 30, 0)}), face({}, {ring(high, 25, 0)});
+        show(zq_srf_cne(low, high, 30, 25));
+        edge(ring(high, 25, from), 3);
+        const double volume = run();
+        if (first == 0) first = volume;
+        EXPECT_GT(volume, 3e4) << from;
+        EXPECT_NEAR(volume, first, 1) << from;
+    }
+}
+
 /// A wall that is one surface over an outline with corners, as `Extrude` makes it, is as good as a sheet for each side.
 TEST_F(Rounds, TakeWallsWithEdgesInside) {
     struct Foot {
