@@ -465,25 +465,38 @@ TEST(DrawnNetworks, LeadRibsAlongWings) {
     }
 }
 
-/// A crease goes on where a line ends on it, though nothing is drawn on its other side there.
+/// A crease goes on where lines end on it, though nothing is drawn on its other side there.
 TEST(DrawnNetworks, FoldWhereLinesEnd) {
     constexpr double kWidth = 100, kHeight = 60, kCrease = 25;
     const auto panel = [](double x, double y) {
         const double crown = 5 * std::sin(pi * x / kWidth) + 4 * std::sin(pi * y / kHeight);
         return Point(x, y, crown - 0.8 * std::max(0., y - kCrease));
     };
-    Drawing drawing(Lies::Flat);
-    for (const double y : {0., kCrease, kHeight})
-        drawing.curve([&](double t) { return panel(kWidth * t, y); });
-    for (const double x : {0., 35., 70., kWidth}) {
-        drawing.curve([&](double t) { return panel(x, kCrease * t); });
-        if (x != 35) drawing.curve([&](double t) { return panel(x, std::lerp(kCrease, kHeight, t)); });
+    struct Case {
+        const char* what;
+        std::vector<double> below, above;  ///< lines that end on the crease
+    };
+    const Case cases[] = {{"one that goes on", {35, 70}, {70}},
+                          {"two side by side", {35, 70}, {}},
+                          {"many", {}, {20, 40, 60, 80}},
+                          {"by turns", {20, 60}, {40, 80}}};
+    for (const auto& [what, below, above] : cases) {
+        SCOPED_TRACE(what);
+        Drawing drawing(Lies::Flat);
+        for (const double y : {0., kCrease, kHeight})
+            drawing.curve([&](double t) { return panel(kWidth * t, y); });
+        for (const double x : {0., kWidth})
+            drawing.curve([&](double t) { return panel(x, kCrease * t); }),
+                drawing.curve([&](double t) { return panel(x, std::lerp(kCrease, kHeight, t)); });
+        for (const double x : below) drawing.curve([&](double t) { return panel(x, kCrease * t); });
+        for (const double x : above)
+            drawing.curve([&](double t) { return panel(x, std::lerp(kCrease, kHeight, t)); });
+        const auto faces = MS_curve_network(drawing.network());
+        EXPECT_EQ(faces.size(), below.size() + above.size() + 2);
+        const double off =
+            farthestOff(faces, [&](const Point& p) { return std::abs(p[2] - panel(p[0], p[1])[2]); });
+        EXPECT_LT(off, 0.5);
     }
-    const auto faces = MS_curve_network(drawing.network());
-    EXPECT_EQ(faces.size(), 5U);
-    const double off =
-        farthestOff(faces, [&](const Point& p) { return std::abs(p[2] - panel(p[0], p[1])[2]); });
-    EXPECT_LT(off, 0.5);
 }
 
 /// Their faces have far too many control points to be made smooth. Whoever tries that is busy for minutes.
