@@ -148,7 +148,7 @@ void check(const Case& its, Lies how, unsigned order) {
     for (const NetworkEdge& edge : edges) {
         EXPECT_LT(edge.left.gap, 1e-3);
         if (edge.isJoint && !edge.isCrease) {
-            EXPECT_LT(edge.left.angle, 5e-3);
+            EXPECT_LT(edge.left.angle, pi / 1800);
         }
     }
     // What an outline alone tells of a surface that isn't flat leaves it some room.
@@ -608,14 +608,20 @@ TEST(DrawnNetworks, StayWholeBelowOtherFaces) {
 }
 
 TEST(DrawnNetworks, FollowCurvesThatTouchOrOverlap) {
-    const double lens = 50 * std::acos(0.6) - 24;
+    const auto lensOf = [](double apart, double r, double s) {
+        const double a = (apart * apart + r * r - s * s) / (2 * apart), b = apart - a;
+        return r * r * std::acos(a / r) + s * s * std::acos(b / s) - apart * std::sqrt(r * r - a * a);
+    };
     checkAll({{"one side", 100, 2, [](Drawing& d) { d.box(0, 0, 10, 10), d.arc(5, 2.5, 2.5); }},
               {"two sides", 100, 3, [](Drawing& d) { d.box(0, 0, 10, 10), d.arc(3, 3, 3); }},
               {"four sides", 100, 5, [](Drawing& d) { d.box(0, 0, 10, 10), d.arc(5, 5, 5); }},
               {"from outside", 100 + pi * 4, 2, [](Drawing& d) { d.box(0, 0, 10, 10), d.arc(5, 12, 2); }},
               {"circles", 8 * pi, 2, [](Drawing& d) { d.arc(0, 0, 2), d.arc(4, 0, 2); }},
               {"circle in a circle", 16 * pi, 2, [](Drawing& d) { d.arc(0, 0, 4), d.arc(2, 0, 2); }},
-              {"circles that overlap", 50 * pi - lens, 3, [](Drawing& d) { d.arc(0, 0, 5), d.arc(6, 0, 5); }},
+              {"circles that overlap", 50 * pi - lensOf(6, 5, 5), 3,
+               [](Drawing& d) { d.arc(0, 0, 5), d.arc(6, 0, 5); }},
+              {"a small and a large circle", 125 * pi - lensOf(std::sqrt(50), 10, 5), 3,
+               [](Drawing& d) { d.arc(15, -10, 10), d.arc(10, -15, 5); }},
               {"circle over a corner", 100 + pi * 27 / 4, 3,
                [](Drawing& d) { d.box(0, 0, 10, 10), d.arc(0, 0, 3); }},
               {"line that ends inside", 100, 1,
