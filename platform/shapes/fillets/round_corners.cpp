@@ -453,6 +453,7 @@ bool Rounding::cut(size_t number) {
     double from = whole.v.start(), to = whole.v.end();
     if (m_extends[number])  // the other end is where it would be without
         for (const auto& contacts : edge.fillet.contacts) {
+            if (contacts.empty()) continue;  // all along that side it touches one point, or what lies beyond
             from = std::max(from, contacts.front().line->start());
             to = std::min(to, contacts.back().line->end());
         }

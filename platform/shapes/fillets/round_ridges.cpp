@@ -74,7 +74,10 @@ std::vector<CornerEnd> Rounding::endOnRidge(Rounds::Corner& corner,
         room[i] = *radius;
     }
     const int narrow = static_cast<int>(std::ranges::min_element(room) - room), across = (narrow + 2) % 4;
-    if (room[narrow] > least - m_options.gap / 10) return {};
+    const double lacks = least - room[narrow];
+    if (lacks < m_options.gap / 10) return {};
+    // Between dented faces it is too narrow both ways.
+    if (least - std::min(room[(narrow + 1) % 4], room[(narrow + 3) % 4]) > lacks / 2) return {};
 
     // Of a ball that has just room, nothing would be left between both ends. The larger it is, the more do its corners turn.
     constexpr double kMore = 0.2;
