@@ -651,6 +651,19 @@ TEST_F(Rounds, CloseTheTipOfAPyramid) {
     }
 }
 
+/// Of faces that end in a point there is nothing beyond the tip on which a ball could go on.
+TEST_F(Rounds, TellWhereFacesEndInAPoint) {
+    const Outline foot = rectangle(-30, -30, 30, 30, 0);
+    const Place tip{0, 0, 15};
+    face({foot});
+    for (size_t i = 0; i < 4; ++i) {
+        const ZqOwned<zq_spline> rim(lineBetween(foot[i], foot[(i + 1) % 4])), point(lineBetween(tip, tip));
+        show(zq_srf_rule(rim.get(), point.get(), 0, 1));
+        edge(foot[i], tip, i % 2 ? 3.5 : 4);
+    }
+    run(Round::IsOpenAtCorner);
+}
+
 /// A long edge has one panel beside it, or two, or none for a part of its way. Its radii run along what is rounded.
 TEST_F(Rounds, RunAsFarAsTwoFacesMeet) {
     using Walls = std::vector<std::array<double, 2>>;
