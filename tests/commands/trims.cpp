@@ -209,6 +209,19 @@ TEST_F(Holes, AreCutCellByCellInAnyOrder) {
     }
 }
 
+/// Two cuts have taken one line each of the cell between them.
+TEST_F(Holes, AreCutBetweenLinesOfSeveralOthers) {
+    const double common = 2 * std::acos(0.6) - 0.96;
+    for (const double x : {-1.8, -0.6, 0.6, 1.8}) draw(x, 0, 1);
+    double left = 100;
+    for (const double x : {-2.3, 2.3}) {
+        discardAt(x, 0);
+        EXPECT_NEAR(area(), left -= M_PI - common, 1e-2);
+    }
+    discardAt(0, 0);
+    EXPECT_NEAR(area(), left -= common, 1e-2);
+}
+
 TEST_F(Holes, StayWhereOneComesToLieInAnother) {
     draw(-0.5, 0, 1);
     const Hole small = draw(0.5, 0, 0.5);
