@@ -16,7 +16,7 @@
 #include "scene/hanging/hangers.h"
 #include "scene/shapes/geometry.h"
 
-using qxLinear::Vector;
+using qxLinear::AffineMatrix, qxLinear::Point, qxLinear::Vector;
 
 namespace {
 
@@ -42,15 +42,28 @@ void forEachTurn(const Dag_node* node, Turn turn) {
     if (turns.reverseV) turn(UvChange::ReverseV);
 }
 
-bool isRestored(const MO_Command* maker) {
-    return maker->keepsDirection && maker->row.traits & kRestoresDirections && !maker->isActing();
+bool isRestored(const MO_Command& maker) {
+    return maker.keepsDirection && maker.row.traits & kRestoresDirections;
 }
 
-/// How far two shapes are from being the same, wherever they lie. The gaps lead between places that belong together.
+void addTurn(Dag_node* node, UvChange change) {
+    Hanger* hanger = DAG_find_hanger(node, HL_REVERSED_SURFACE);
+    Turns turns = hanger ? *static_cast<const Turns*>(hanger->data) : Turns();
+    turns.add(change);
+    if (hanger) DAG_delete_hanger(node, hanger);
+    if (turns == Turns()) return;
+    auto* record = qx::newRecord<Turns>();
+    *record = turns;
+    DAG_add_hanger(node, HL_REVERSED_SURFACE, -1, record);
+}
+
+/// How far two shapes are from being the same, wherever they lie, or where the step has led the first. The gaps lead between places that
+/// belong together.
 template <size_t N>
-double offBeside(const std::array<Vector, N>& gaps) {
+double offBeside(const std::array<Vector, N>& gaps, const AffineMatrix* step) {
     Vector middle;
-    for (const Vector& gap : gaps) middle += gap / double(N);
+    for (const Vector& gap : gaps)
+        if (!step) middle += gap / double(N);
     double off = 0;
     for (const Vector& gap : gaps) off = std::max(off, (gap - middle).length());
     return off;
@@ -58,8 +71,12 @@ double offBeside(const std::array<Vector, N>& gaps) {
 constexpr double kShares[] = {0.05, 0.4, 0.85};  // no two of them lie alike from both ends
 constexpr double kClearly = 0.05;                // a turned fit has its points in slightly other places
 
+Point led(const Point& place, const AffineMatrix* step) {
+    return step ? place * *step : place;
+}
+
 /// One of the surfaces is turned.
-double offTurned(const zq_surface& a, const Turns& turns, const zq_surface& b) {
+double offTurned(const zq_surface& a, const Turns& turns, const zq_surface& b, const AffineMatrix* step) {
     const auto at = [](const zq_surface& surface, double along, double across) {
         return nurbs::pointAt(surface, std::lerp(surface.u.start(), surface.u.end(), along),
                               std::lerp(surface.v.start(), surface.v.end(), across));
@@ -70,19 +87,33 @@ double offTurned(const zq_surface& a, const Turns& turns, const zq_surface& b) {
         double s = turns.swap ? v : u, t = turns.swap ? u : v;
         if (turns.swap ? turns.reverseV : turns.reverseU) s = 1 - s;
         if (turns.swap ? turns.reverseU : turns.reverseV) t = 1 - t;
-        gaps[i] = at(b, u, v) - at(a, s, t);
+        gaps[i] = at(b, u, v) - led(at(a, s, t), step);
     }
-    return offBeside(gaps);
+    return offBeside(gaps, step);
 }
 
-double offTurned(const zq_spline& a, bool isReversed, const zq_spline& b) {
+double offTurned(const zq_spline& a, bool isReversed, const zq_spline& b, const AffineMatrix* step) {
     const auto at = [](const zq_spline& curve, double share) {
         return nurbs::pointAt(curve, std::lerp(curve.start(), curve.end(), share));
     };
     std::array<Vector, 3> gaps;
     for (size_t i = 0; i < gaps.size(); ++i)
-        gaps[i] = at(b, kShares[i]) - at(a, isReversed ? 1 - kShares[i] : kShares[i]);
-    return offBeside(gaps);
+        gaps[i] = at(b, kShares[i]) - led(at(a, isReversed ? 1 - kShares[i] : kShares[i]), step);
+    return offBeside(gaps, step);
+}
+
+/// What makes the first run as the second does. None where that isn't clear.
+Turns turnsBetween(const zq_surface& shown, const zq_surface& made, const AffineMatrix* step) {
+    Turns turns;
+    double off = kClearly * offTurned(shown, {}, made, step);
+    for (int way = 1; way < 8; ++way) {
+        const Turns its{way & 1, way >> 1 & 1, way >> 2};
+        if (const double itsOff = offTurned(shown, its, made, step); itsOff < off) turns = its, off = itsOff;
+    }
+    return turns;
+}
+bool isTurned(const zq_spline& shown, const zq_spline& made, const AffineMatrix* step) {
+    return offTurned(shown, true, made, step) < kClearly * offTurned(shown, false, made, step);
 }
 
 }  // namespace
@@ -90,33 +121,35 @@ double offTurned(const zq_spline& a, bool isReversed, const zq_spline& b) {
 void MO_cmd_turn_like(Dag_node* node, const zq_surface& made) {
     const zq_surface* shown = DAG_get_zq_surface(node);
     if (!nurbs::isSound(shown) || !nurbs::isSound(&made)) return;
-    Turns turns;
-    double off = kClearly * offTurned(*shown, {}, made);
-    for (int way = 1; way < 8; ++way) {
-        const Turns its{way & 1, way >> 1 & 1, way >> 2};
-        if (const double itsOff = offTurned(*shown, its, made); itsOff < off) turns = its, off = itsOff;
-    }
+    const Turns turns = turnsBetween(*shown, made, nullptr);
     if (turns.swap) mo_srf_node_reverse_dir(node, UvChange::Swap);
     if (turns.reverseU) mo_srf_node_reverse_dir(node, UvChange::ReverseU);
     if (turns.reverseV) mo_srf_node_reverse_dir(node, UvChange::ReverseV);
 }
 
 void MO_cmd_turn_like(Dag_node* node, const zq_spline& made) {
-    const zq_spline& shown = *DAG_get_zq_spline(node);
-    if (offTurned(shown, true, made) < kClearly * offTurned(shown, false, made))
-        MO_reverse_curve(DAG_get_spline_surface(node));
+    if (isTurned(*DAG_get_zq_spline(node), made, nullptr)) MO_reverse_curve(DAG_get_spline_surface(node));
+}
+
+void MO_cmd_run_on(const MO_Command& maker, Dag_node* node, const AffineMatrix& step, zq_surface& made) {
+    const zq_surface* shown = DAG_get_zq_surface(node);
+    if (!isRestored(maker) || !nurbs::isSound(shown) || !nurbs::isSound(&made)) return;
+    const Turns turns = turnsBetween(*shown, made, &step);
+    const auto turnBack = [&](UvChange change) { MO_turn_surface(&made, change), addTurn(node, change); };
+    if (turns.reverseV) turnBack(UvChange::ReverseV);
+    if (turns.reverseU) turnBack(UvChange::ReverseU);
+    if (turns.swap) turnBack(UvChange::Swap);
+}
+
+void MO_cmd_run_on(const MO_Command& maker, Dag_node* node, const AffineMatrix& step, zq_spline& made) {
+    if (!isRestored(maker) || !isTurned(*DAG_get_zq_spline(node), made, &step)) return;
+    zq_bs_dir_rev(&made);
+    addTurn(node, UvChange::ReverseU);
 }
 
 void MO_cmd_record_node_direction(Dag_node* node, UvChange change) {
-    if (std::ranges::none_of(MO_cmd_users(node, NodeUse::Made), isRestored)) return;
-    Hanger* hanger = DAG_find_hanger(node, HL_REVERSED_SURFACE);
-    Turns turns = hanger ? *static_cast<const Turns*>(hanger->data) : Turns();
-    turns.add(change);
-    if (hanger) DAG_delete_hanger(node, hanger);
-    if (turns == Turns()) return;
-    auto* record = qx::newRecord<Turns>();
-    *record = turns;
-    DAG_add_hanger(node, HL_REVERSED_SURFACE, -1, record);
+    const auto keepsIt = [](const MO_Command* maker) { return isRestored(*maker) && !maker->isActing(); };
+    if (std::ranges::any_of(MO_cmd_users(node, NodeUse::Made), keepsIt)) addTurn(node, change);
 }
 
 void MO_cmd_restore_direction(const Dag_node* node, zq_spline* made) {

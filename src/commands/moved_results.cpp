@@ -3,15 +3,18 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <concepts>
 #include <optional>
 #include <vector>
 
 #include "commands/beside.h"
 #include "commands/commands.h"
+#include "commands/directions.h"
 #include "commands/history.h"
 #include "commands/registry.h"
 #include "nurbs/build.h"
 #include "nurbs/evaluate/places.h"
+#include "scene/look/render_info.h"
 #include "scene/places/drawn_space.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
@@ -93,7 +96,7 @@ void notePlace(Dag_node* result, const AffineMatrix& toWorld, const AffineMatrix
 }
 
 template <class Shape>
-bool takeAlong(const MO_Command& command, Dag_node* result, const Shape* shown, const Shape& made) {
+bool takeAlong(const MO_Command& command, Dag_node* result, const Shape* shown, Shape& made) {
     const DagNodeInstance first = MO_cmd_first_input(command);
     if (!first.isValid() || first.node() == result || !shown) return false;
     const AffineMatrix input = MO_drawn_to_world(first),
@@ -101,8 +104,14 @@ bool takeAlong(const MO_Command& command, Dag_node* result, const Shape* shown, 
     const auto back = toWorld.inverse(), toDrawn = MO_drawn_to_own(result).inverse();
     if (!back || !toDrawn) return false;
     const AffineMatrix step = *toDrawn * toInput(result) * input * *back;
-    const bool isMoved = turnsOrMirrors(step) && hasTaken(step, *shown, made);
-    if (isMoved) MO_note_taken_over(result, step);
+    const bool mayMove = turnsOrMirrors(step);
+    if (mayMove || !command.hasTurnedInputs) MO_cmd_run_on(command, result, step, made);
+    const bool isMoved = mayMove && hasTaken(step, *shown, made);
+    if (isMoved) {
+        MO_note_taken_over(result, step);
+        // Users go on seeing the side that they saw.
+        if (std::same_as<Shape, zq_surface> && step.det3x3() < 0) DAG_show_other_side(result);
+    }
     notePlace(result, toWorld, input);
     return isMoved;
 }
@@ -131,9 +140,9 @@ void MO_cmd_note_place(const MO_Command& command, Dag_node* result) {
         notePlace(result, MO_cmd_place_of_result(command, result).worldMatrix(), MO_drawn_to_world(first));
 }
 
-bool MO_cmd_take_along(const MO_Command& command, Dag_node* result, const zq_surface& made) {
+bool MO_cmd_take_along(const MO_Command& command, Dag_node* result, zq_surface& made) {
     return takeAlong(command, result, DAG_get_zq_surface(result), made);
 }
-bool MO_cmd_take_along(const MO_Command& command, Dag_node* result, const zq_spline& made) {
+bool MO_cmd_take_along(const MO_Command& command, Dag_node* result, zq_spline& made) {
     return takeAlong<zq_spline>(command, result, DAG_get_zq_spline(result), made);
 }
