@@ -692,6 +692,33 @@ TEST_F(KeptSidesInChains, WhenTheGroupOfTheFirstInputsIsMirroredOrTurned) {
             for (const auto& second : onSurfaces) test(first, second);
 }
 
+/// In between their results are other shapes.
+TEST_F(KeptSidesInChains, WhenTheFirstInputsAreMirroredAsOneAndBackOneByOne) {
+    for (First (*const make)() : {extrudedArc, skinOfLines})
+        for (const int axis : {0, 1, 2})
+            for (const bool isFirstLast : {false, true}) {
+                SCOPED_TRACE((make == skinOfLines ? "skin " : "extrusion ") + std::to_string(axis) +
+                             (isFirstLast ? ", the first one last" : ""));
+                First made = make();
+                auto raised = std::make_unique<Offset>();
+                raised->surfaces.emplace_back().surface = made.result;
+                Dag_node* const result = install(std::move(raised)).results()[0];
+                const Point before = placeOf({made.inputs, result});
+                const auto setScale = [=](Dag_node* node, double scale) {
+                    DagTransform to;
+                    to.scale[axis] = scale;
+                    DAG_transform_set(node, to);
+                    MSG_send_dag_modified(node);
+                };
+                for (Dag_node* input : made.inputs) setScale(input, -1);
+                MSG_send_update();
+                if (isFirstLast) std::ranges::reverse(made.inputs);
+                for (Dag_node* input : made.inputs) setScale(input, 1), MSG_send_update();
+                EXPECT_LT(distance(placeOf({made.inputs, result}), before), 1e-3);
+                EXPECT_FALSE(DagNodeInstance(made.result).isFlipped());
+            }
+}
+
 /// They don't tell how results lay to their inputs. What stands on these stays where it was seen, and is mirrored from there.
 TEST_F(KeptSidesInChains, ThatAnOlderFileHas) {
     Dag_node* const group = DAG_new_node("group");
