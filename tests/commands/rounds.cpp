@@ -13,6 +13,7 @@
 #include "geometry/world_copies.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/faces/stitch.h"
 #include "nurbs/fitting/fit.h"
 #include "nurbs/rings.h"
@@ -598,25 +599,69 @@ TEST_F(Rounds, LeaveCornersOfFiveEdgesOpen) {
     EXPECT_EQ(round->corners.size(), 5u);
 }
 
-/// Four edges meet in the tip, however sharp that is: a smaller pyramid with a ball all over it.
+/// Edges meet in the tip, however sharp that is: a smaller pyramid, or hipped roof, with a ball all over it. Radii take turns from edge to edge;
+/// where they differ, the tip is as high as a ball of one of them leaves it, or between.
 TEST_F(Rounds, CloseTheTipOfAPyramid) {
     struct Case {
-        double width, height, radius, volume;
+        Outline foot;
+        double within, height, radii[2], volume;  ///< `within`: the radius of the foot's largest circle
     };
-    for (const Case& its : {Case{60, 40, 4, 44611.7}, {20, 45, 3, 5436.4}, {20, 45, 7, 3047.84}}) {
-        SCOPED_TRACE(its.radius);
+    const auto foot = [](double x, double y) { return rectangle(-x, -y, x, y, 0); };
+    const Outline triangle{{-10, -10 * std::sqrt(3), 0}, {20, 0, 0}, {-10, 10 * std::sqrt(3), 0}};
+    for (const Case& its : {Case{foot(30, 30), 30, 40, {4, 4}, 44611.7},
+                            {foot(10, 10), 10, 45, {3, 3}, 5436.4},
+                            {foot(10, 10), 10, 45, {7, 7}, 3047.84},
+                            {foot(10, 10.01), 10, 45, {3, 3}, 5442.15},
+                            {foot(10, 15), 10, 45, {3, 3}, 8306.4},
+                            {foot(20, 10), 10, 45, {5, 5}, 9567.49},
+                            {foot(10, 10), 10, 45, {3, 2}, 0},
+                            {foot(10, 15), 10, 45, {3, 2}, 0},
+                            {triangle, 10, 45, {3, 2.7}, 0}}) {
+        SCOPED_TRACE(testing::Message() << its.foot.size() << " edges, " << its.foot[0][0] << " by "
+                                        << its.foot[0][1] << ", " << its.radii[0] << " and " << its.radii[1]);
         faces.clear(), edges.clear();
-        const double x = its.width / 2;
-        const Outline foot = rectangle(-x, -x, x, x, 0);
         const Place tip{0, 0, its.height};
-        face({foot});
-        for (size_t i = 0; i < 4; ++i) {
-            face({{foot[i], foot[(i + 1) % 4], tip}});
-            edge(foot[i], tip, its.radius);
+        const size_t count = its.foot.size();
+        face({its.foot});
+        for (size_t i = 0; i < count; ++i) {
+            face({{its.foot[i], its.foot[(i + 1) % count], tip}});
+            edge(its.foot[i], tip, its.radii[i % 2]);
         }
-        rim(foot, its.radius);
-        EXPECT_NEAR(run() / its.volume, 1, 5e-4);
+        rim(its.foot, its.radii[1]);
+        const double volume = run();
+        EXPECT_GT(volume, 0);
+        if (its.volume > 0) {
+            EXPECT_NEAR(volume / its.volume, 1, 5e-4);
+        }
+
+        double top = 0;
+        for (const auto* nodes : {&round->fillets, &round->corners})
+            for (Dag_node* node : *nodes) {
+                const zq_surface& s = *DAG_get_zq_surface(node);
+                for (int i = 0; i <= 16; ++i)
+                    for (int j = 0; j <= 16; ++j)
+                        top = std::max(top, nurbs::pointAt(s, std::lerp(s.u.start(), s.u.end(), i / 16.),
+                                                           std::lerp(s.v.start(), s.v.end(), j / 16.))[2]);
+            }
+        const auto topOf = [&](double radius) {
+            return its.height + radius * (1 - std::hypot(1, its.height / its.within));
+        };
+        EXPECT_LT(top, topOf(its.radii[1]) + 0.01);
+        EXPECT_GT(top, topOf(its.radii[0]) - 0.05);
     }
+}
+
+/// Of faces that end in a point there is nothing beyond the tip on which a ball could go on.
+TEST_F(Rounds, TellWhereFacesEndInAPoint) {
+    const Outline foot = rectangle(-30, -30, 30, 30, 0);
+    const Place tip{0, 0, 15};
+    face({foot});
+    for (size_t i = 0; i < 4; ++i) {
+        const ZqOwned<zq_spline> rim(lineBetween(foot[i], foot[(i + 1) % 4])), point(lineBetween(tip, tip));
+        show(zq_srf_rule(rim.get(), point.get(), 0, 1));
+        edge(foot[i], tip, i % 2 ? 3.5 : 4);
+    }
+    run(Round::IsOpenAtCorner);
 }
 
 /// A long edge has one panel beside it, or two, or none for a part of its way. Its radii run along what is rounded.

@@ -233,13 +233,16 @@ void Rounding::findMitres(const std::vector<bool>& areNew) {
 std::vector<int> Rounding::endTooEarly(const Rounds::Corner& corner) const {
     const std::vector<int>& edges = corner.edges;
     const auto isLikeFirst = [&](int edge) { return m_tasks[edge].radius == m_tasks[edges[0]].radius; };
-    if (edges.size() != 3 || std::ranges::all_of(edges, isLikeFirst)) return {};
+    if (edges.size() < 3 || edges.size() > 4 ||
+        (edges.size() == 3 && std::ranges::all_of(edges, isLikeFirst)))
+        return {};
     std::vector<int> early;
-    const SurfaceFillet halves[] = {halfAt(edges[0], corner.at), halfAt(edges[1], corner.at),
-                                    halfAt(edges[2], corner.at)};
-    for (const int i : {0, 1, 2})
-        if (const int next = (i + 1) % 3; !MS_contact_crossing(halves[i], halves[next], corner.at))
-            early.push_back(edges[i]), early.push_back(edges[next]);
+    std::vector<SurfaceFillet> halves;
+    for (const int edge : edges) halves.push_back(halfAt(edge, corner.at));
+    for (size_t i = 0; i < edges.size(); ++i)
+        for (size_t j = 0; j < i; ++j)
+            if (shareAFace(edges[i], edges[j]) && !MS_contact_crossing(halves[i], halves[j], corner.at))
+                early.push_back(edges[i]), early.push_back(edges[j]);
     return early;
 }
 
@@ -329,7 +332,8 @@ void Rounding::join(Rounds::Corner& corner) {
                                           ZqOwned<zq_spline>(zq_bs_copy(mitre->line.get()))});
         }
     } else if (edges.size() <= 4) {
-        ends = MS_corner_ends(fillets, corner.at);
+        ends = endOnRidge(corner, fillets);
+        if (ends.empty()) ends = MS_corner_ends(fillets, corner.at);
     }
     if (ends.empty()) {
         for (const int edge : edges) m_rounds.edges[edge].status = RoundStatus::OpenAtCorner;
@@ -449,6 +453,7 @@ bool Rounding::cut(size_t number) {
     double from = whole.v.start(), to = whole.v.end();
     if (m_extends[number])  // the other end is where it would be without
         for (const auto& contacts : edge.fillet.contacts) {
+            if (contacts.empty()) continue;  // all along that side it touches one point, or what lies beyond
             from = std::max(from, contacts.front().line->start());
             to = std::min(to, contacts.back().line->end());
         }
@@ -481,20 +486,30 @@ void Rounding::fill(Rounds::Corner& corner) const {
         if (!fillet) return;
         ends.push_back({*fillet, atStart[i]});
     }
-    if ((corner.surface = MS_ball_patch(ends, m_options))) return;
-    CornerPatch patch = MS_corner_between(ends, m_options);
-    corner.surface = std::move(patch.surface);
-    for (size_t i = 0; i < ends.size(); ++i) {
-        corner.left.gap = std::max(corner.left.gap, patch.joints[i].gap);
-        corner.left.angle = std::max(corner.left.angle, patch.joints[i].angle);
-        corner.left.curvature = std::max(corner.left.curvature, patch.joints[i].curvature);
+    const auto close = [&](std::span<const FilletEdge> between) {
+        if (auto ball = MS_ball_patch(between, m_options)) return ball;
+        CornerPatch patch = MS_corner_between(between, m_options);
+        for (size_t i = 0; i < between.size(); ++i) {
+            corner.left.gap = std::max(corner.left.gap, patch.joints[i].gap);
+            corner.left.angle = std::max(corner.left.angle, patch.joints[i].angle);
+            corner.left.curvature = std::max(corner.left.curvature, patch.joints[i].curvature);
+        }
+        return std::move(patch.surface);
+    };
+    const zq_surface* const ridge = corner.ridge.surface.get();
+    if (!ridge) {
+        corner.surface = close(ends);
+        return;
     }
+    const FilletEdge first[] = {ends[0], ends[1], {*ridge, true}},
+                     last[] = {ends[2], ends[3], {*ridge, false}};
+    corner.surface = close(first), corner.beyondRidge = close(last);
 }
 
 void Rounding::tellIfOpen(Rounds::Corner& corner) {
     constexpr double kRough = 10;  // times the tolerance
-    const bool isClosed =
-        corner.surface && corner.left.gap < reach() && corner.left.angle < kRough * m_options.angle;
+    const bool isClosed = corner.surface && (corner.beyondRidge || !corner.ridge.surface) &&
+                          corner.left.gap < reach() && corner.left.angle < kRough * m_options.angle;
     if (corner.edges.size() < 3 || corner.isOpen || isClosed) return;
     corner.isOpen = true;
     for (const int edge : corner.edges) m_rounds.edges[edge].status = RoundStatus::OpenAtCorner;

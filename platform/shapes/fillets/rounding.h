@@ -130,7 +130,8 @@ class Rounding {
     void findMitres(const std::vector<bool>& areNew);
     /// Where the third edge lies inside, two fillets meet only beyond the ends of their walls. So do those of different radii.
     void extendIntoCorners();
-    /// Of three with different radii, those whose lines on a face stop before they cross, as where that has an obtuse corner.
+    /// Of three with different radii, or four, those whose lines on a face stop before they cross, as where that has an obtuse corner, or
+    /// is much wider than the one beside it.
     std::vector<int> endTooEarly(const Rounds::Corner& corner) const;
     bool shareAFace(int a, int b) const;
     void join(Rounds::Corner& corner);
@@ -155,6 +156,16 @@ class Rounding {
     /// The other edge with a fillet that comes to that end of this one, which leans on one of its faces. -1 for none, or several.
     int neighbourOf(int edge, bool atEnd) const;
     bool isClosedApart(size_t number, bool atStart) const;
+
+    // ---- Tips that are longer than a ball: round_ridges.cpp
+
+    double radiusAt(int edge, const qxLinear::Point& corner) const;
+    /// Nothing where two edges have none in common, or lie inside and outside of it.
+    std::optional<SideFace> faceBetween(int a, int b) const;
+    /// Where the four fillets end beside the corner's ridge, which is made here. Empty where they need none. The edges that meet its start
+    /// become the first two.
+    std::vector<CornerEnd> endOnRidge(Rounds::Corner& corner,
+                                      std::vector<const SurfaceFillet*>& fillets) const;
 
     // ---- Beside edges of the other kind: round_ledges.cpp
 
