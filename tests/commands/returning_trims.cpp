@@ -304,16 +304,19 @@ TEST_F(ReturningTrims, BehindOthersKnowAllThatIsDrawn) {
 /// A line that is cut along is drawn in the hole as well from then on, and an outline with another knot is fitted anew.
 TEST_F(ReturningTrims, AreKnownWhereTheirCurvesAreDrawnAnew) {
     enum Way { Cut, Divided, Knot };
-    for (const Way way : {Cut, Divided, Knot}) {
-        SCOPED_TRACE(way);
+    for (const auto& [way, isStored] : {std::pair(Cut, false),
+                                        {Divided, false},
+                                        {Knot, false},
+                                        {Cut, true},
+                                        {Divided, true},
+                                        {Knot, true}}) {
+        SCOPED_TRACE(testing::Message() << way << (isStored ? ", read from a file" : ""));
         const double foot[] = {0, 0, -15}, top[] = {0, 0, 15},
                      centre[] = {40. * (way != Knot), 40. * (way == Knot), 0},
                      up[] = {centre[0] / 40, centre[1] / 40, 0};
-        Dag_node *const ground = showAs(
-                            "ground",
-                            DAG_new_surface_node(zq_srf_cne(foot, top, way == Knot ? 5 : 8, 5), "ground")),
-                        *const ring =
-                            showAs("ring", DAG_new_spline_node(zq_bs_cir_CrN(centre, 1.5, up), "ring"));
+        Dag_node *ground = showAs(
+                     "ground", DAG_new_surface_node(zq_srf_cne(foot, top, way == Knot ? 5 : 8, 5), "ground")),
+                 *ring = showAs("ring", DAG_new_spline_node(zq_bs_cir_CrN(centre, 1.5, up), "ring"));
         const std::array<double, 3> in = {-up[0], -up[1], 0};
         project(ground, ring, in);
         const auto hole = nearestTo(ground, {6.5 * up[0], 6.5 * up[1], 0});
@@ -327,6 +330,11 @@ TEST_F(ReturningTrims, AreKnownWhereTheirCurvesAreDrawnAnew) {
         }
         MSG_send_update();
         const double area = areaOf(ground);
+        if (isStored) {
+            storeAndRead();
+            ground = findNamed("ground"), ring = findNamed("ring");
+            ASSERT_TRUE(ground && ring);
+        }
         const auto turn = [&](const DagTransform& to) {
             edit([&] {
                 DAG_transform_set(ground, to);

@@ -66,6 +66,7 @@ void fields(Io& io, TrimCourse& course) {
     io("end", course.end);
     io("bulge", course.bulge);
     io("inside", course.inside, Range(CosInside::Unknown, CosInside::Right));
+    io("wall", course.wall, Range(CosWall::Unknown, CosWall::Along), Since(2));
 }
 template <class Io>
 void fields(Io& io, trim_selector::Edge& edge) {
