@@ -5,6 +5,7 @@
 #include "base/undo.h"
 #include "base/uuid.h"
 #include "commands/fillets/surface_fillet.h"
+#include "commands/history.h"
 #include "commands/surfaces/intersect.h"
 #include "commands/surfaces/offset.h"
 #include "commands/surfaces/project.h"
@@ -282,6 +283,24 @@ TEST_F(ReturningTrims, KnowWhatWasPicked) {
                 TearDown();
                 SetUp();
             }
+}
+
+/// Right above a tube its own outline covers all of it, and there is no curve to cut along. The other one is drawn all the same.
+TEST_F(ReturningTrims, SayWhereACurveCantBeTold) {
+    Dag_node *const ground = showAs("ground", DAG_new_surface_node(uprightTube(), "ground")),
+                    *const outline = showAs("outline", DAG_new_spline_node(ring<3000, 0, 5000>(), "outline"));
+    auto made = std::make_unique<Project>();
+    made->curves = {on(outline), on(showAs("disc", DAG_new_spline_node(ring<5000, 0, 1000>(), "disc")))};
+    made->surface = ground;
+    made->tolerance = 1e-4;
+    install(std::move(made));
+    const MO_Command* const drawer = MO_cmd_users(DAG_get_curves_on_surface(ground), NodeUse::Made)[0];
+    EXPECT_EQ(drawer->status, 0);
+    edit([&] { moveTo(outline, {-3, 0, 0}); });
+    EXPECT_NE(drawer->status, 0);
+    EXPECT_TRUE(DAG_get_curves_on_surface(ground));
+    edit([&] { moveTo(outline, {0, 0, 0}); });
+    EXPECT_EQ(drawer->status, 0);
 }
 
 /// Two of the disc's four arcs lie in a strip that was cut off before, and one of these may be all that is left of it for a while.
