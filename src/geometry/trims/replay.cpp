@@ -14,6 +14,7 @@
 #include "commands/trim/trim_surface.h"
 #include "geometry/tolerance_record.h"
 #include "geometry/trims/cut.h"
+#include "geometry/trims/divisions.h"
 #include "geometry/trims/drawings.h"
 #include "geometry/trims/edge_weights.h"
 #include "geometry/trims/trim_records.h"
@@ -266,9 +267,12 @@ void TrimReplay::replace(int stage, TrimStage value) {
 
 void TrimReplay::accept(int stage, TrimStage value, ZqOwnedFaces left,
                         const std::vector<CurveRole>& itsRoles) {
+    if (const TrimStage* const before = MO_trim_record_stage(record.get(), stage))
+        value.divisions = before->divisions;
     replace(stage, std::move(value));
     setFaces(std::move(left));
     m_done = stage;
+    divide();
     std::ranges::copy(itsRoles, std::back_inserter(roles));
 }
 
@@ -504,9 +508,18 @@ bool TrimReplay::cutTo(int last) {
     bool isWhole = true;
     while (m_done < last) {
         isWhole = cutNext(last) && isWhole;
+        divide();
         keepPresent();
     }
     return isWhole;
+}
+
+/// As users have divided what the stage leaves.
+void TrimReplay::divide() {
+    const std::vector<TrimDivision>& divisions = record->stages[m_done - 1]->divisions;
+    if (divisions.empty() || !faces()) return;
+    setFaces(ZqOwnedFaces(TR_face_list_copy(m_faces->ring.get())));
+    MO_divide_trim_again(m_faces->ring.get(), divisions);
 }
 
 void TrimReplay::keepPresent() {

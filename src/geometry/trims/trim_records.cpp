@@ -309,6 +309,10 @@ void MO_trim_record_transform_uv(Trim_info* trims, const double matrix[4][4]) {
             movePick(first);
             pick.asPicked = std::make_shared<const trim_selector>(std::move(first));
         }
+        for (TrimDivision& division : stage.divisions) {
+            move(division.u, division.v);
+            if (std::abs(matrix[0][1]) > std::abs(matrix[0][0])) division.direction = 3 - division.direction;
+        }
         if (!stage.asPicked) return;
         TrimAsPicked moved = *stage.asPicked;
         for (auto& [u, v] : moved.points) move(u, v);

@@ -25,9 +25,9 @@ struct TrimCourse {
     std::array<double, 2> start{}, end{};
     double bulge = 0;  ///< to its right
     CosInside inside = CosInside::Unknown;
-    CosWall wall = CosWall::Unknown;  ///< files don't tell
+    CosWall wall = CosWall::Unknown;  ///< older files don't tell
     std::optional<std::array<double, 2>> middle =
-        {};  ///< of all its points; the same: rings may begin at one place, and lie on either side of it
+        {};  ///< of all its points; files don't tell: rings may begin at one place, and lie on either side of it
 
     bool isClosed() const;
 };
@@ -104,6 +104,13 @@ struct TrimFaces {
 /// it belongs to the surface: who takes trims back means those before it.
 inline constexpr uint64_t kTrimMadeSo = 1;
 
+/// A line of constant u (direction 1) or v (2) that divides a region, and a place on it there.
+struct TrimDivision {
+    int32_t direction = 1;
+    double u = 0, v = 0;
+    int32_t number = 0, count = 1;  ///< of the region by then, from 0 on, and how many there were
+};
+
 /// Which curves a stage is cut along is said by these (COS_TRIM_EDGE, COS_TRIM_CURVE and trimStage), for commands draw further ones.
 struct TrimStage {
     TrimSide side = TrimSide::Discard;
@@ -122,6 +129,7 @@ struct TrimStage {
     uint64_t drawn = 0;     ///< what `TrimAsPicked::among` would have been by then
     /// Both hold while the command that follows the curves is in this state. 0: nobody can tell.
     uint64_t state = 0;
+    std::vector<TrimDivision> divisions = {};  ///< of the regions that it has left, one after the other
 
     bool leavesNothing() const { return faces && !faces->ring; }
 };
