@@ -91,8 +91,34 @@ zq_spline* boxOnASide() {
     return made;
 }
 
+/// Its ends lie one above the other.
+template <int Rise>
+zq_spline* squareOverBall() {
+    const double corners[][2] = {{-0.5, -0.5}, {2.5, -0.5}, {2.5, 2.5}, {-0.5, 2.5}, {-0.5, -0.5}};
+    zq_spline* made = zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, 4, 0, ZQ_FORM_OPEN, 1);
+    for (int i = 0; i < 5; ++i) std::copy_n(corners[i], 2, made->cv(i)), made->cv(i)[2] = 20;
+    made->cv(0)[2] += Rise;
+    return made;
+}
+
 constexpr std::array<double, 3> kDown = {0, 0, -1};
 const Case cases[] = {
+    {"a square over the silhouette of a ball",
+     ball,
+     squareOverBall<0>,
+     kDown,
+     {1, 1, 4.8},
+     TrimSide::Discard,
+     304.39,
+     {{{1.7, 0, 0}, 301.91}, {{3.2, 0, 0}, 284.93}, {{0, 0, 0}, 304.39}}},
+    {"what closes only as it is seen from above",
+     ball,
+     squareOverBall<2>,
+     kDown,
+     {1, 1, 4.8},
+     TrimSide::Discard,
+     304.39,
+     {{{1.7, 0, 0}, 301.91}, {{0, 0, 0}, 304.39}}},
     {"over the silhouette of a ball",
      ball,
      ringBesideBall,

@@ -47,23 +47,31 @@ struct Middle {
     Vector left;  ///< from the curve, along the surface
 };
 
-/// Positive where it runs counter-clockwise for whom the direction points at, and 1 for a flat curve that lies across it.
-double roundness(const zq_spline& curve, const Vector& way) {
-    double normal[3];
-    return zq_q_bs_clsd(&curve) && MC_cv_polygon_normal(&curve, normal) ? -dot(Vector(normal), way) : 0;
-}
-
-CosInside insideOf(const zq_spline& curve, const Vector& way, const Middle& middle, double leastRoundness) {
-    const double round = roundness(curve, way);
-    if (std::abs(round) < leastRoundness) return CosInside::Unknown;
-    const ZqOwned<zq_spline> shadow(zq_bs_copy(&curve));
+/// As it is seen along the direction, in the plane across it through the place.
+ZqOwned<zq_spline> shadowOf(const zq_spline& curve, const Vector& way, const Point& place) {
+    ZqOwned<zq_spline> shadow(zq_bs_copy(&curve));
     for (int i = 0; i < shadow->cvCount(); ++i) {
         double* cv = shadow->cv(i);
         const double weight = shadow->weightOf(cv);
-        const double height = dot(Vector(cv) - Vector(middle.place) * weight, way);
+        const double height = dot(Vector(cv) - Vector(place) * weight, way);
         for (int axis = 0; axis < 3; ++axis) cv[axis] -= height * way[axis];
     }
     zq_boxdel(shadow.get());
+    return shadow;
+}
+
+/// Positive where the curve runs counter-clockwise for whom the direction points at, and 1 for a flat one that lies across it.
+double roundness(const zq_spline& curve, const Vector& way) {
+    double normal[3];
+    return MC_cv_polygon_normal(&curve, normal) ? -dot(Vector(normal), way) : 0;
+}
+
+CosInside insideOf(const zq_spline& curve, const Vector& way, const Middle& middle, double leastRoundness) {
+    const ZqOwned<zq_spline> shadow = shadowOf(curve, way, middle.place);
+    if (!zq_q_bs_clsd(shadow.get()))
+        return CosInside::Unknown;  // in space its ends may lie one above the other
+    const double round = roundness(curve, way);
+    if (std::abs(round) < leastRoundness) return CosInside::Unknown;
     double t, at[4], along[4];
     const double target[] = {middle.place[0], middle.place[1], middle.place[2]};
     if (!zq_cls_pt_bs(shadow.get(), target, &t)) return CosInside::Unknown;
