@@ -270,6 +270,41 @@ TEST_F(ReturningTrims, KnowWhatWasPicked) {
             }
 }
 
+/// A torus meets the corners of a panel, and two of these are one while it lies further to the right.
+TEST_F(ReturningTrims, KnowTheirCornerWhenAnotherHasRunIntoIt) {
+    for (const int corner : {0, 1}) {
+        const double corners[][3] = {{0, -10, 0}, {20, -10, 0}, {0, 10, 0}}, centre[] = {10, 0, 0},
+                     up[] = {0, 0, 1};
+        Dag_node *const ground = showAs(
+                            "ground",
+                            DAG_new_surface_node(zq_srf_pln(corners[0], corners[1], corners[2]), "ground")),
+                        *const cutter =
+                            showAs("cutter", DAG_new_surface_node(zq_srf_tor(centre, up, 15, 4), "cutter"));
+        auto made = std::make_unique<Intersect>();
+        made->first = cutter, made->target = ground;
+        install(std::move(made));
+        const std::array picks = {nearestTo(ground, {0.5, -9.5, 0}), nearestTo(ground, {0.5, 9.5, 0})};
+        ASSERT_TRUE(mo_trim_node_with_picks(ground, TrimSide::Discard, {&picks[corner], 1}));
+        for (const double x : {1., 0.6, 1., 0.})
+            for (const double together : {2., 0.}) {
+                edit([&] {
+                    for (const auto& [node, to] : {std::pair(cutter, x + together), {ground, together}}) {
+                        DAG_transform_set(node, {.translation = {to, 0, 0}});
+                        MSG_send_dag_modified(node);
+                    }
+                    MSG_send_update();
+                });
+                for (const int i : {0, 1})
+                    EXPECT_EQ(ZQI_isParameterValueActive(DAG_get_first_trim_region(ground), picks[i].first,
+                                                         picks[i].second),
+                              i != corner && x < 1)
+                        << corner << ", " << i << " at " << x;
+            }
+        TearDown();
+        SetUp();
+    }
+}
+
 /// Two of the disc's four arcs lie in a strip that was cut off before, and one of these may be all that is left of it for a while.
 TEST_F(ReturningTrims, BehindOthersKnowAllThatIsDrawn) {
     Dag_node* const ground = showAs("ground", DAG_new_surface_node(panel(), "ground"));

@@ -417,8 +417,8 @@ bool MO_runs_where(const TrimCourse& before, const MO_Curve_on_Surface& curve) {
     for (const int i : {0, 1})
         if (before.start[i] < box.min[i] - near || before.start[i] > box.max[i] + near) return false;
     const CosWall wall = MO_cos_sides(&curve).wall;
-    const bool isOnWall = before.wall == CosWall::Unknown ? before.inside == CosInside::Unknown
-                                                          : wall == CosWall::Unknown || wall == before.wall;
+    const bool isOnWall = wall == CosWall::Unknown || wall == before.wall ||
+                          (before.wall == CosWall::Unknown && before.inside == CosInside::Unknown);
     if (!isOnWall) return false;
     // What has no inside is told by its way: turned round, it has the other half on that side.
     const auto runsSo = [&](double from, double to) {
