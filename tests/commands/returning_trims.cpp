@@ -270,39 +270,53 @@ TEST_F(ReturningTrims, KnowWhatWasPicked) {
             }
 }
 
-/// A torus meets the corners of a panel, and two of these are one while it lies further to the right.
-TEST_F(ReturningTrims, KnowTheirCornerWhenAnotherHasRunIntoIt) {
-    for (const int corner : {0, 1}) {
-        const double corners[][3] = {{0, -10, 0}, {20, -10, 0}, {0, 10, 0}}, centre[] = {10, 0, 0},
-                     up[] = {0, 0, 1};
-        Dag_node *const ground = showAs(
-                            "ground",
-                            DAG_new_surface_node(zq_srf_pln(corners[0], corners[1], corners[2]), "ground")),
-                        *const cutter =
-                            showAs("cutter", DAG_new_surface_node(zq_srf_tor(centre, up, 15, 4), "cutter"));
-        auto made = std::make_unique<Intersect>();
-        made->first = cutter, made->target = ground;
-        install(std::move(made));
-        const std::array picks = {nearestTo(ground, {0.5, -9.5, 0}), nearestTo(ground, {0.5, 9.5, 0})};
-        ASSERT_TRUE(mo_trim_node_with_picks(ground, TrimSide::Discard, {&picks[corner], 1}));
-        for (const double x : {1., 0.6, 1., 0.})
-            for (const double together : {2., 0.}) {
+/// A torus meets the corners of a panel. Two of these are one while it lies further to the right, and when it stands upright, it meets a disc
+/// alone. Another trim stands behind that.
+TEST_F(ReturningTrims, KnowTheirCornerWhateverTheOthersBecame) {
+    const DagTransform steps[] = {{.translation = {1, 0, 0}},
+                                  {.translation = {0.6, 0, 0}},
+                                  {.translation = {10, 15, 10}, .rotation = {0, 90, 0}},
+                                  {}};
+    for (const double side : {-1., 1.})
+        for (const bool isTurned : {false, true}) {
+            SCOPED_TRACE(testing::Message() << side << (isTurned ? ", turned round meanwhile" : ""));
+            const double corners[][3] = {{0, -10, 0}, {20, -10, 0}, {0, 10, 0}}, centre[] = {10, 0, 0},
+                         up[] = {0, 0, 1}, from[] = {17, -30, 20}, to[] = {17, 30, 20};
+            Dag_node* const ground = showAs(
+                "ground", DAG_new_surface_node(zq_srf_pln(corners[0], corners[1], corners[2]), "ground"));
+            Dag_node* const cutter =
+                showAs("cutter", DAG_new_surface_node(zq_srf_tor(centre, up, 15, 4), "cutter"));
+            auto made = std::make_unique<Intersect>();
+            made->first = cutter, made->target = ground;
+            install(std::move(made));
+            const auto corner = nearestTo(ground, {0.5, 9.5 * side, 0});
+            ASSERT_TRUE(mo_trim_node_with_picks(ground, TrimSide::Discard, {&corner, 1}));
+            project(ground, showAs("line", DAG_new_spline_node(zq_bs_line_2pt(from, to), "line")), kDown);
+            const auto strip = nearestTo(ground, {18.5, 0, 0});
+            ASSERT_TRUE(mo_trim_node_with_picks(ground, TrimSide::Discard, {&strip, 1}));
+            MSG_send_update();
+            const double area = areaOf(ground);
+            for (const DagTransform& step : steps) {
                 edit([&] {
-                    for (const auto& [node, to] : {std::pair(cutter, x + together), {ground, together}}) {
-                        DAG_transform_set(node, {.translation = {to, 0, 0}});
-                        MSG_send_dag_modified(node);
-                    }
+                    DAG_transform_set(cutter, step);
+                    MSG_send_dag_modified(cutter);
                     MSG_send_update();
                 });
-                for (const int i : {0, 1})
-                    EXPECT_EQ(ZQI_isParameterValueActive(DAG_get_first_trim_region(ground), picks[i].first,
-                                                         picks[i].second),
-                              i != corner && x < 1)
-                        << corner << ", " << i << " at " << x;
+                const bool isUpright = step.rotation[1] != 0;
+                for (const double y : {-1., 1.}) {
+                    const auto [u, v] = nearestTo(ground, {0.5, 9.5 * y, 0});
+                    EXPECT_EQ(ZQI_isParameterValueActive(DAG_get_first_trim_region(ground), u, v),
+                              isUpright || (y != side && step.translation[0] < 1))
+                        << y << " at " << step.translation[0];
+                }
+                if (!isUpright || !isTurned) continue;
+                ASSERT_TRUE(mo_srf_node_reverse_dir(ground, UvChange::ReverseV));
+                MSG_send_update();
             }
-        TearDown();
-        SetUp();
-    }
+            EXPECT_NEAR(areaOf(ground), area, 1e-3);
+            TearDown();
+            SetUp();
+        }
 }
 
 /// Two of the disc's four arcs lie in a strip that was cut off before, and one of these may be all that is left of it for a while.

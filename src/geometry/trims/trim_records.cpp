@@ -294,6 +294,7 @@ void MO_trim_record_transform_uv(Trim_info* trims, const double matrix[4][4]) {
             if (!isMirrored) continue;
             edge.course.bulge *= -1;  // what lay to the left of the curve lies to its right
             edge.course.inside = MO_other_side(edge.course.inside);
+            edge.course.wall = MO_other_wall(edge.course.wall);  // the normals are turned
             for (TrimEdgeRange& range : edge.ranges) range.increasing = !range.increasing;
         }
     };
@@ -309,7 +310,8 @@ void MO_trim_record_transform_uv(Trim_info* trims, const double matrix[4][4]) {
         if (!stage.asPicked) return;
         TrimAsPicked moved = *stage.asPicked;
         for (auto& [u, v] : moved.points) move(u, v);
-        stage.asPicked = moved.among == 0 ? std::make_shared<const TrimAsPicked>(std::move(moved)) : nullptr;
+        if (moved.among != 0) moved.among = TrimAsPicked::kAmongOthers, moved.along.clear();
+        stage.asPicked = std::make_shared<const TrimAsPicked>(std::move(moved));
     });
 }
 
