@@ -277,14 +277,15 @@ TEST_F(ReturningTrims, KnowTheirCornerWhateverTheOthersBecame) {
                                   {.translation = {0.6, 0, 0}},
                                   {.translation = {10, 15, 10}, .rotation = {0, 90, 0}},
                                   {}};
+    enum Meanwhile { Nothing, TurnedRound, Read };
     for (const double side : {-1., 1.})
-        for (const bool isTurned : {false, true}) {
-            SCOPED_TRACE(testing::Message() << side << (isTurned ? ", turned round meanwhile" : ""));
+        for (const Meanwhile meanwhile : {Nothing, TurnedRound, Read}) {
+            SCOPED_TRACE(testing::Message() << side << ", " << meanwhile);
             const double corners[][3] = {{0, -10, 0}, {20, -10, 0}, {0, 10, 0}}, centre[] = {10, 0, 0},
                          up[] = {0, 0, 1}, from[] = {17, -30, 20}, to[] = {17, 30, 20};
-            Dag_node* const ground = showAs(
+            Dag_node* ground = showAs(
                 "ground", DAG_new_surface_node(zq_srf_pln(corners[0], corners[1], corners[2]), "ground"));
-            Dag_node* const cutter =
+            Dag_node* cutter =
                 showAs("cutter", DAG_new_surface_node(zq_srf_tor(centre, up, 15, 4), "cutter"));
             auto made = std::make_unique<Intersect>();
             made->first = cutter, made->target = ground;
@@ -309,9 +310,15 @@ TEST_F(ReturningTrims, KnowTheirCornerWhateverTheOthersBecame) {
                               isUpright || (y != side && step.translation[0] < 1))
                         << y << " at " << step.translation[0];
                 }
-                if (!isUpright || !isTurned) continue;
-                ASSERT_TRUE(mo_srf_node_reverse_dir(ground, UvChange::ReverseV));
-                MSG_send_update();
+                if (isUpright && meanwhile == TurnedRound) {
+                    ASSERT_TRUE(mo_srf_node_reverse_dir(ground, UvChange::ReverseV));
+                    MSG_send_update();
+                }
+                if (isUpright && meanwhile == Read) {
+                    storeAndRead();
+                    ground = findNamed("ground"), cutter = findNamed("cutter");
+                    ASSERT_TRUE(ground && cutter);
+                }
             }
             EXPECT_NEAR(areaOf(ground), area, 1e-3);
             TearDown();

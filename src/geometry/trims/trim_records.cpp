@@ -389,7 +389,7 @@ static double distance(const std::array<double, 2>& a, const std::array<double, 
 
 /// Not one that has gone, though what is left of it tells how it ran.
 static bool runsAsBefore(const trim_selector::Edge& edge) {
-    if (!edge.curve->surfaceNode) return false;
+    if (!edge.curve || !edge.curve->surfaceNode) return false;
     const TrimCourse &before = edge.course, now = MO_trim_course(*edge.curve);
     const double near = 1e-6 * (std::abs(before.bulge) + distance(before.start, before.end));
     return distance(before.start, now.start) <= near && distance(before.end, now.end) <= near &&

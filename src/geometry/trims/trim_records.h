@@ -25,7 +25,7 @@ struct TrimCourse {
     std::array<double, 2> start{}, end{};
     double bulge = 0;  ///< to its right
     CosInside inside = CosInside::Unknown;
-    CosWall wall = CosWall::Unknown;  ///< files don't tell
+    CosWall wall = CosWall::Unknown;  ///< older files don't tell
 
     bool isClosed() const;
 };
