@@ -101,8 +101,23 @@ zq_spline* squareOverBall() {
     return made;
 }
 
+/// It crosses itself at a corner.
+zq_spline* loopOverBall() {
+    zq_spline* const made = squareOverBall<0>();
+    made->cv(0)[0] -= 1, made->cv(4)[1] -= 1;
+    return made;
+}
+
 constexpr std::array<double, 3> kDown = {0, 0, -1};
 const Case cases[] = {
+    {"the loop of a line that crosses itself",
+     ball,
+     loopOverBall,
+     kDown,
+     {1, 1, 4.8},
+     TrimSide::Discard,
+     304.39,
+     {{{-2.2, -1, 0}, 304.54}, {{1.7, 0, 0}, 301.91}, {{3.2, 0, 0}, 284.93}, {{0, 0, 0}, 304.39}}},
     {"a square over the silhouette of a ball",
      ball,
      squareOverBall<0>,

@@ -10,6 +10,7 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/surface_forms.h"
+#include "shapes/regions/loops.h"
 #include "shapes/splines.h"
 
 using qxLinear::Point;
@@ -67,11 +68,9 @@ double roundness(const zq_spline& curve, const Vector& way) {
 }
 
 CosInside insideOf(const zq_spline& curve, const Vector& way, const Middle& middle, double leastRoundness) {
-    const ZqOwned<zq_spline> shadow = shadowOf(curve, way, middle.place);
-    if (!zq_q_bs_clsd(shadow.get()))
-        return CosInside::Unknown;  // in space its ends may lie one above the other
     const double round = roundness(curve, way);
     if (std::abs(round) < leastRoundness) return CosInside::Unknown;
+    const ZqOwned<zq_spline> shadow = shadowOf(curve, way, middle.place);
     double t, at[4], along[4];
     const double target[] = {middle.place[0], middle.place[1], middle.place[2]};
     if (!zq_cls_pt_bs(shadow.get(), target, &t)) return CosInside::Unknown;
@@ -80,6 +79,16 @@ CosInside insideOf(const zq_spline& curve, const Vector& way, const Middle& midd
 }
 
 }  // namespace
+
+ZqOwned<zq_spline> MO_enclosing_part(const zq_spline& curve, const Vector& way) {
+    const ZqOwned<zq_spline> shadow = shadowOf(curve, way, Point());
+    if (zq_q_bs_clsd(shadow.get())) return ZqOwned<zq_spline>(zq_bs_copy(&curve));
+    const auto meetings = MC_self_meetings(shadow.get());
+    double from = 0, to = 0;
+    for (const zq_ccxd& meeting : meetings ? *meetings : std::vector<zq_ccxd>())
+        if (!meeting.overlap && meeting.t2 - meeting.t1 > to - from) from = meeting.t1, to = meeting.t2;
+    return ZqOwned<zq_spline>(to > from ? zq_bs_trim(from, to, &curve) : nullptr);
+}
 
 CosInside MO_inside_of_curve(const zq_spline& curve, const Vector& way, const zq_surface& surface,
                              const zq_spline& image) {

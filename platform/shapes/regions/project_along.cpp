@@ -244,7 +244,8 @@ UvCurves projectAlong(const zq_spline& curve, const zq_surface& surface, const V
         else if (!meetSheet(thrown, surface, way, tolerance, found))
             return {};
     }
-    for (UvCurve& each : found) each.sides = MO_inside_of_curve(curve, way, surface, *each.spline);
+    if (const ZqOwned<zq_spline> ring = found.empty() ? nullptr : MO_enclosing_part(curve, way))
+        for (UvCurve& each : found) each.sides = MO_inside_of_curve(*ring, way, surface, *each.spline);
     return found;
 }
 
