@@ -189,8 +189,15 @@ bool isCrease(const SurfaceView& s, bool alongV, double t, double from, double t
             continue;
         if (!evaluate(s, u, v, 1, after)) continue;
         zq_V_AxB(before + 3, before + 6, n), zq_V_AxB(after + 3, after + 6, m);
-        const double sizes = zq_v_len(n, 3) * zq_v_len(m, 3);
-        if (sizes > 0 && zq_v_dot(n, m, 3) < kSmooth * sizes) return true;
+        const auto turns = [](const double* a, const double* b) {
+            const double sizes = zq_v_len(a, 3) * zq_v_len(b, 3);
+            return sizes > 0 && zq_v_dot(a, b, 3) < kSmooth * sizes;
+        };
+        if (turns(n, m)) return true;
+        // A body turned about its own outline has no normals on its axis.
+        const int across = alongV ? 3 : 6;
+        const bool hasNormals = zq_v_len(n, 3) > 0 && zq_v_len(m, 3) > 0;
+        if (!hasNormals && turns(before + across, after + across)) return true;
     }
     return false;
 }
