@@ -333,13 +333,17 @@ bool TrimReplay::isAsPicked(int stage) {
         m_drawings = MO_trim_drawings(m_surface, record->stages.size());
         m_areAsPicked.assign(m_drawings.size(), std::nullopt);
     }
-    std::optional<bool>& isSo = m_areAsPicked[stage];
-    if (!isSo) isSo = m_drawings[stage] == its.asPicked->among || runsAsPicked(stage);
-    return *isSo;
+    if (!m_areAsPicked[stage]) {
+        int before = stage - 1;
+        while (before > 0 && !isCut(*record->stages[before - 1])) --before;
+        m_areAsPicked[stage] = m_drawings[stage] == its.asPicked->among ||
+                               (runsAsPicked(stage) && (before == 0 || isAsPicked(before)));
+    }
+    return *m_areAsPicked[stage];
 }
 
 /// Something may be drawn by other parts than then, as where an earlier trim covered some of it, or be fitted anew.
-bool TrimReplay::runsAsPicked(int stage) {
+bool TrimReplay::runsAsPicked(int stage) const {
     const TrimStage& its = *record->stages[stage - 1];
     const auto isKnown = [](const trim_selector& pick) { return pick.asPicked != nullptr; };
     if (its.picks.empty() || !std::ranges::all_of(its.picks, isKnown)) return false;
@@ -356,9 +360,7 @@ bool TrimReplay::runsAsPicked(int stage) {
         if (!areKnown[i] && drawn[i].stage == static_cast<size_t>(stage) &&
             (!faces() || MO_runs_through(*drawn[i].curve->spline, faces())))
             return false;
-    int before = stage - 1;
-    while (before > 0 && !isCut(*record->stages[before - 1])) --before;
-    return before == 0 || isAsPicked(before);
+    return true;
 }
 
 bool TrimReplay::cutAgain(int stage) {
