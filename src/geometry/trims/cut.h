@@ -19,6 +19,8 @@ struct TrimCut {
     /// The region that a point lies in, by its number. Nothing on a cut, and beside all of them.
     std::optional<size_t> regionAt(double u, double v) const;
     bool isOnCut(double u, double v) const;
+    /// In the parameters.
+    double areaOf(size_t number) const;
     /// By their numbers, whether closed curves enclose them: but for what others enclose in there, and so on.
     std::vector<bool> closedRegions() const;
     /// Those that cut nothing off.
@@ -26,6 +28,9 @@ struct TrimCut {
     /// The regions that lie on the sides of the curves that the selector remembers, by their numbers. There are several where curves
     /// cross now that didn't then, and none where they no longer cut anything off.
     std::vector<size_t> regionsOf(const trim_selector& selector) const;
+    /// Where the picks were all that their curves enclosed, these are all that they enclose now: windows may overlap that didn't. Else
+    /// none.
+    std::vector<size_t> regionsEnclosedWith(const std::vector<trim_selector>& picks) const;
     /// Those that the curves don't bound: older trims alone do.
     std::vector<size_t> regionsApart() const;
     /// The region is a part of these, which the curves cut out of the whole surface.
@@ -67,6 +72,9 @@ double MO_trim_gap(const Dag_node* surface);
 std::optional<bool> MO_trim_lies_inside(const trim_selector::Edge& edge);
 /// For a region that does, all along a curve that encloses something.
 trim_selector::Edge MO_trim_edge_beside(MO_Curve_on_Surface* curve, bool isInside);
+
+/// They are parts of one ring, or would be but for the surface's sides: some of it may enclose a region together with other curves.
+bool MO_is_window_of_both(const MO_Curve_on_Surface* a, const MO_Curve_on_Surface* b);
 
 /// Commands may have drawn further curves since. What the selector stands for lies inside or outside of them like it does of the others
 /// that the command draws.

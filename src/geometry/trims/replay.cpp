@@ -115,15 +115,28 @@ bool isCut(const TrimStage& stage) {
 
 bool MO_runs_through(const zq_spline& curve, const zq_face* faces) {
     constexpr int kPlaces = 16;
+    const std::vector<CurveStretch> stretches = MO_uv_stretches_in_faces(&curve, faces);
+    if (stretches.empty()) return false;
     int forms[2] = {};
     zq_q_srfp(faces->surface, ZQ_tol_knot, ZQ_tol_dist, &forms[0], &forms[1]);
+    const bool isOpen = forms[0] == ZQ_FORM_OPEN && forms[1] == ZQ_FORM_OPEN;
+    zq_mmbox around = *zq_box(&curve);
+    for (const int c : {0, 1}) {
+        const double room = 0.01 * (around.max[0] - around.min[0] + around.max[1] - around.min[1]);
+        around.min[c] -= room, around.max[c] += room;
+    }
+    std::vector<nurbs::Region> insides;
+    zq_for_ring(faces, [&](const zq_face* face) {
+        isOpen ? insides.emplace_back(face, around) : insides.emplace_back(face);
+    });
     const auto isActive = [&](double u, double v) {  // beyond a seam the surface goes on at its other side
         const auto within = [](const zq_surface::Direction& d, int form, double t) {
             const double period = d.end() - d.start();
             return form == ZQ_FORM_OPEN ? t : t < d.start() ? t + period : t > d.end() ? t - period : t;
         };
-        return ZQI_isParameterValueActive(faces, within(faces->surface->u, forms[0], u),
-                                          within(faces->surface->v, forms[1], v)) != 0;
+        const double at[] = {within(faces->surface->u, forms[0], u), within(faces->surface->v, forms[1], v)};
+        return std::ranges::any_of(
+            insides, [&](const nurbs::Region& its) { return its.contains(at[0], at[1], ZQ_tol_knot); });
     };
     const auto isThrough = [&](double t, double step) {
         double at[4] = {}, next[4] = {};
@@ -132,7 +145,7 @@ bool MO_runs_through(const zq_spline& curve, const zq_face* faces) {
         const double aside[] = {at[1] - next[1], next[0] - at[0]};
         return isActive(at[0] + aside[0], at[1] + aside[1]) && isActive(at[0] - aside[0], at[1] - aside[1]);
     };
-    for (const CurveStretch& stretch : MO_uv_stretches_in_faces(&curve, faces))
+    for (const CurveStretch& stretch : stretches)
         for (int i = 0; i < kPlaces; ++i)
             if (isThrough(std::lerp(stretch.from, stretch.to, (i + 0.5) / kPlaces),
                           1e-5 * (stretch.to - stretch.from)))
@@ -456,6 +469,8 @@ bool TrimReplay::cutAgain(int stage) {
         areSomeMeant |= !found.empty() || isWaiting;
         for (const size_t number : found) isPicked[number] = true;
     }
+    if (!isPickedAgain && its.picks.size() > 1)
+        for (const size_t number : cut.regionsEnclosedWith(its.picks)) isPicked[number] = true;
     if (its.side == TrimSide::AllClosed) {
         isPicked = cut.closedRegions();
         areSomeMeant = true;

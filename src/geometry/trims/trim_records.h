@@ -26,6 +26,8 @@ struct TrimCourse {
     double bulge = 0;  ///< to its right
     CosInside inside = CosInside::Unknown;
     CosWall wall = CosWall::Unknown;  ///< older files don't tell
+    std::optional<std::array<double, 2>> middle =
+        {};  ///< of all its points; files don't tell. Rings may begin at one place, and lie on either side of it
 
     bool isClosed() const;
 };

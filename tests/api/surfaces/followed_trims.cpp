@@ -223,6 +223,28 @@ TEST_F(FollowedTrims, WhatACurveNoLongerCutsOffIsThereAgain) {
     }
 }
 
+/// Thrown through a tube, they enclose as much of its lower wall.
+TEST_F(FollowedTrims, OverlappingHolesStayInTheirWall) {
+    const double from[] = {0, 5, 0}, to[] = {10, 5, 0};
+    sheet = std::make_unique<VoSurface>();
+    ASSERT_EQ(sheet->createCylinder(from, to, 2), kSuccess);
+    ASSERT_EQ(VoSurfaceNode().create(sheet.get()), kSuccess);
+    Stamp first(*sheet, 4, 5), second(*sheet, 4.5, 5);
+    for (const double x : {3.75, 4.25, 4.75}) {
+        const double place[] = {x, 5, 2};
+        double u, v;
+        ASSERT_LT(VoMeasure::minDist(sheet.get(), place, &u, &v, nullptr), 1e-6);
+        ASSERT_EQ(sheet->trim(1, &u, &v, false), kSuccess);
+    }
+    const double whole = 40 * std::numbers::pi, hole = 4 * std::asin(0.25);
+    EXPECT_NEAR(area(), whole - 1.5 * hole, 1e-2);
+    ASSERT_EQ(first.node.deleteObject(), kSuccess);
+    second.place(4.5, 7, 1);
+    EXPECT_NEAR(area(), whole - hole - 4 * std::acos(0.75), 1e-2) << "both walls are one there";
+    second.place(6, 5, 1);
+    EXPECT_NEAR(area(), whole - 2 * hole, 1e-2);
+}
+
 TEST_F(FollowedTrims, OutlinesGoWhereTheirCurvesGo) {
     Stamp window(*sheet, 2, 2), hole(*sheet, 2, 2);
     hole.node.setScale(0.5, 0.5, 1);
