@@ -115,8 +115,49 @@ zq_spline* squareInFront() {
     return made;
 }
 
+/// Its ends lie one above the other.
+template <int Rise>
+zq_spline* squareOverBall() {
+    const double corners[][2] = {{-0.5, -0.5}, {2.5, -0.5}, {2.5, 2.5}, {-0.5, 2.5}, {-0.5, -0.5}};
+    zq_spline* made = zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, 4, 0, ZQ_FORM_OPEN, 1);
+    for (int i = 0; i < 5; ++i) std::copy_n(corners[i], 2, made->cv(i)), made->cv(i)[2] = 20;
+    made->cv(0)[2] += Rise;
+    return made;
+}
+
+/// It crosses itself at a corner.
+zq_spline* loopOverBall() {
+    zq_spline* const made = squareOverBall<0>();
+    made->cv(0)[0] -= 1, made->cv(4)[1] -= 1;
+    return made;
+}
+
 constexpr std::array<double, 3> kDown = {0, 0, -1};
 const Case cases[] = {
+    {"the loop of a line that crosses itself",
+     ball,
+     loopOverBall,
+     kDown,
+     {1, 1, 4.8},
+     TrimSide::Discard,
+     304.39,
+     {{{-2.2, -1, 0}, 304.54}, {{1.7, 0, 0}, 301.91}, {{3.2, 0, 0}, 284.93}, {{0, 0, 0}, 304.39}}},
+    {"a square over the silhouette of a ball",
+     ball,
+     squareOverBall<0>,
+     kDown,
+     {1, 1, 4.8},
+     TrimSide::Discard,
+     304.39,
+     {{{1.7, 0, 0}, 301.91}, {{3.2, 0, 0}, 284.93}, {{0, 0, 0}, 304.39}}},
+    {"what closes only as it is seen from above",
+     ball,
+     squareOverBall<2>,
+     kDown,
+     {1, 1, 4.8},
+     TrimSide::Discard,
+     304.39,
+     {{{1.7, 0, 0}, 301.91}, {{0, 0, 0}, 304.39}}},
     {"over the silhouette of a ball",
      ball,
      ringBesideBall,
@@ -301,6 +342,62 @@ TEST_F(ReturningTrims, SayWhereACurveCantBeTold) {
     EXPECT_TRUE(DAG_get_curves_on_surface(ground));
     edit([&] { moveTo(outline, {0, 0, 0}); });
     EXPECT_EQ(drawer->status, 0);
+}
+
+/// A torus meets the corners of a panel. Two of these are one while it lies further to the right, and when it stands upright, it meets a disc
+/// alone. Another trim stands behind that.
+TEST_F(ReturningTrims, KnowTheirCornerWhateverTheOthersBecame) {
+    const DagTransform steps[] = {{.translation = {1, 0, 0}},
+                                  {.translation = {0.6, 0, 0}},
+                                  {.translation = {10, 15, 10}, .rotation = {0, 90, 0}},
+                                  {}};
+    enum Meanwhile { Nothing, TurnedRound, Read };
+    for (const double side : {-1., 1.})
+        for (const Meanwhile meanwhile : {Nothing, TurnedRound, Read}) {
+            SCOPED_TRACE(testing::Message() << side << ", " << meanwhile);
+            const double corners[][3] = {{0, -10, 0}, {20, -10, 0}, {0, 10, 0}}, centre[] = {10, 0, 0},
+                         up[] = {0, 0, 1}, from[] = {17, -30, 20}, to[] = {17, 30, 20};
+            Dag_node* ground = showAs(
+                "ground", DAG_new_surface_node(zq_srf_pln(corners[0], corners[1], corners[2]), "ground"));
+            Dag_node* cutter =
+                showAs("cutter", DAG_new_surface_node(zq_srf_tor(centre, up, 15, 4), "cutter"));
+            auto made = std::make_unique<Intersect>();
+            made->first = cutter, made->target = ground;
+            install(std::move(made));
+            const auto corner = nearestTo(ground, {0.5, 9.5 * side, 0});
+            ASSERT_TRUE(mo_trim_node_with_picks(ground, TrimSide::Discard, {&corner, 1}));
+            project(ground, showAs("line", DAG_new_spline_node(zq_bs_line_2pt(from, to), "line")), kDown);
+            const auto strip = nearestTo(ground, {18.5, 0, 0});
+            ASSERT_TRUE(mo_trim_node_with_picks(ground, TrimSide::Discard, {&strip, 1}));
+            MSG_send_update();
+            const double area = areaOf(ground);
+            for (const DagTransform& step : steps) {
+                edit([&] {
+                    DAG_transform_set(cutter, step);
+                    MSG_send_dag_modified(cutter);
+                    MSG_send_update();
+                });
+                const bool isUpright = step.rotation[1] != 0;
+                for (const double y : {-1., 1.}) {
+                    const auto [u, v] = nearestTo(ground, {0.5, 9.5 * y, 0});
+                    EXPECT_EQ(ZQI_isParameterValueActive(DAG_get_first_trim_region(ground), u, v),
+                              isUpright || (y != side && step.translation[0] < 1))
+                        << y << " at " << step.translation[0];
+                }
+                if (isUpright && meanwhile == TurnedRound) {
+                    ASSERT_TRUE(mo_srf_node_reverse_dir(ground, UvChange::ReverseV));
+                    MSG_send_update();
+                }
+                if (isUpright && meanwhile == Read) {
+                    storeAndRead();
+                    ground = findNamed("ground"), cutter = findNamed("cutter");
+                    ASSERT_TRUE(ground && cutter);
+                }
+            }
+            EXPECT_NEAR(areaOf(ground), area, 1e-3);
+            TearDown();
+            SetUp();
+        }
 }
 
 /// Two of the disc's four arcs lie in a strip that was cut off before, and one of these may be all that is left of it for a while.

@@ -246,7 +246,8 @@ std::optional<UvCurves> projectAlong(const zq_spline& curve, const zq_surface& s
         else if (!meetSheet(thrown, surface, way, tolerance, found))
             return std::nullopt;
     }
-    for (UvCurve& each : found) each.sides = MO_inside_of_curve(curve, way, surface, *each.spline);
+    if (const ZqOwned<zq_spline> ring = found.empty() ? nullptr : MO_enclosing_part(curve, way))
+        for (UvCurve& each : found) each.sides = MO_inside_of_curve(*ring, way, surface, *each.spline);
     return found;
 }
 

@@ -84,7 +84,7 @@ class TrimReplay {
     Curves cuttersOf(int stage) const;
     std::pair<Curves, Curves> cuttersAsPicked(int stage) const;
     bool isAsPicked(int stage);
-    bool runsAsPicked(int stage);
+    bool runsAsPicked(int stage) const;
     const zq_surface* surface() const;
 
     static const Dag_node* s_installing;

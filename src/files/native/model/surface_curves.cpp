@@ -335,8 +335,11 @@ void takeSurfaceCurves(hpfReadInterface& read, Spline_surface& surface) {
                 return !own.contains(edge.curve);
             };
             std::erase_if(pick.edges, isElsewhere);
-            if (pick.asPicked && std::ranges::any_of(pick.asPicked->edges, isElsewhere))
-                pick.asPicked = nullptr;
+            if (!pick.asPicked || std::ranges::none_of(pick.asPicked->edges, isElsewhere)) continue;
+            trim_selector first = *pick.asPicked;
+            for (trim_selector::Edge& edge : first.edges)
+                if (isElsewhere(edge)) edge.curve = {};  // how it ran is known without it
+            pick.asPicked = std::make_shared<const trim_selector>(std::move(first));
         }
         stage = std::make_shared<const TrimStage>(std::move(whole));
     }
