@@ -376,6 +376,20 @@ TEST_F(Fillets, TellOfStripsWithoutWidth) {
     }
 }
 
+/// Where the wall has a joint exactly there, its lower strip only goes as far as the fillet runs.
+TEST_F(Fillets, MayEndOnAJointOfALongerWall) {
+    Dag_node* const strip = sheet({-20, 0, 0}, {0, 0, 10}, {140, 0, 0});
+    Dag_node* const above = sheet({-20, 0, 10}, {0, 0, 30}, {140, 0, 0});
+    auto made = std::make_unique<FilletSrf>();
+    made->first = {sheet({0, 0, 0}, {100, 0, 0}, {0, 50, 0})}, made->second = {strip, above};
+    made->settings.radius = 10, made->settings.trim = EndTrim::Surfaces;
+    install(std::move(made));
+    for (const double along : {0.05, 0.5, 0.95}) {
+        EXPECT_EQ(isThere(strip, 0.5, along), along != 0.5) << along;
+        EXPECT_TRUE(isThere(above, 0.1, along)) << along;
+    }
+}
+
 /// A side that was moved, and put back by an undo, still ends at the fillet in the stored scene, and follows it there.
 TEST_F(Fillets, TrimSidesAfterAnUndoAndInStoredScenes) {
     Dag_node* const floor = sheet({-10, -10, 0}, {20, 0, 0}, {0, 20, 0});

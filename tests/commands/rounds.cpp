@@ -15,6 +15,7 @@
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/faces/stitch.h"
 #include "nurbs/fitting/fit.h"
 #include "nurbs/rings.h"
@@ -601,25 +602,69 @@ TEST_F(Rounds, LeaveCornersOfFiveEdgesOpen) {
     EXPECT_EQ(round->corners.size(), 5u);
 }
 
-/// Four edges meet in the tip, however sharp that is: a smaller pyramid with a ball all over it.
+/// Edges meet in the tip, however sharp that is: a smaller pyramid, or hipped roof, with a ball all over it. Radii take turns from edge to edge;
+/// where they differ, the tip is as high as a ball of one of them leaves it, or between.
 TEST_F(Rounds, CloseTheTipOfAPyramid) {
     struct Case {
-        double width, height, radius, volume;
+        Outline foot;
+        double within, height, radii[2], volume;  ///< `within`: the radius of the foot's largest circle
     };
-    for (const Case& its : {Case{60, 40, 4, 44611.7}, {20, 45, 3, 5436.4}, {20, 45, 7, 3047.84}}) {
-        SCOPED_TRACE(its.radius);
+    const auto foot = [](double x, double y) { return rectangle(-x, -y, x, y, 0); };
+    const Outline triangle{{-10, -10 * std::sqrt(3), 0}, {20, 0, 0}, {-10, 10 * std::sqrt(3), 0}};
+    for (const Case& its : {Case{foot(30, 30), 30, 40, {4, 4}, 44611.7},
+                            {foot(10, 10), 10, 45, {3, 3}, 5436.4},
+                            {foot(10, 10), 10, 45, {7, 7}, 3047.84},
+                            {foot(10, 10.01), 10, 45, {3, 3}, 5442.15},
+                            {foot(10, 15), 10, 45, {3, 3}, 8306.4},
+                            {foot(20, 10), 10, 45, {5, 5}, 9567.49},
+                            {foot(10, 10), 10, 45, {3, 2}, 0},
+                            {foot(10, 15), 10, 45, {3, 2}, 0},
+                            {triangle, 10, 45, {3, 2.7}, 0}}) {
+        SCOPED_TRACE(testing::Message() << its.foot.size() << " edges, " << its.foot[0][0] << " by "
+                                        << its.foot[0][1] << ", " << its.radii[0] << " and " << its.radii[1]);
         faces.clear(), edges.clear();
-        const double x = its.width / 2;
-        const Outline foot = rectangle(-x, -x, x, x, 0);
         const Place tip{0, 0, its.height};
-        face({foot});
-        for (size_t i = 0; i < 4; ++i) {
-            face({{foot[i], foot[(i + 1) % 4], tip}});
-            edge(foot[i], tip, its.radius);
+        const size_t count = its.foot.size();
+        face({its.foot});
+        for (size_t i = 0; i < count; ++i) {
+            face({{its.foot[i], its.foot[(i + 1) % count], tip}});
+            edge(its.foot[i], tip, its.radii[i % 2]);
         }
-        rim(foot, its.radius);
-        EXPECT_NEAR(run() / its.volume, 1, 5e-4);
+        rim(its.foot, its.radii[1]);
+        const double volume = run();
+        EXPECT_GT(volume, 0);
+        if (its.volume > 0) {
+            EXPECT_NEAR(volume / its.volume, 1, 5e-4);
+        }
+
+        double top = 0;
+        for (const auto* nodes : {&round->fillets, &round->corners})
+            for (Dag_node* node : *nodes) {
+                const zq_surface& s = *DAG_get_zq_surface(node);
+                for (int i = 0; i <= 16; ++i)
+                    for (int j = 0; j <= 16; ++j)
+                        top = std::max(top, nurbs::pointAt(s, std::lerp(s.u.start(), s.u.end(), i / 16.),
+                                                           std::lerp(s.v.start(), s.v.end(), j / 16.))[2]);
+            }
+        const auto topOf = [&](double radius) {
+            return its.height + radius * (1 - std::hypot(1, its.height / its.within));
+        };
+        EXPECT_LT(top, topOf(its.radii[1]) + 0.01);
+        EXPECT_GT(top, topOf(its.radii[0]) - 0.05);
     }
+}
+
+/// Of faces that end in a point there is nothing beyond the tip on which a ball could go on.
+TEST_F(Rounds, TellWhereFacesEndInAPoint) {
+    const Outline foot = rectangle(-30, -30, 30, 30, 0);
+    const Place tip{0, 0, 15};
+    face({foot});
+    for (size_t i = 0; i < 4; ++i) {
+        const ZqOwned<zq_spline> rim(lineBetween(foot[i], foot[(i + 1) % 4])), point(lineBetween(tip, tip));
+        show(zq_srf_rule(rim.get(), point.get(), 0, 1));
+        edge(foot[i], tip, i % 2 ? 3.5 : 4);
+    }
+    run(Round::IsOpenAtCorner);
 }
 
 /// A long edge has one panel beside it, or two, or none for a part of its way. Its radii run along what is rounded.
@@ -751,7 +796,7 @@ TEST_F(Rounds, MayBePickedFromAnywhereOnARing) {
 /// A wall that is one surface over an outline with corners, as `Extrude` makes it, is as good as a sheet for each side.
 TEST_F(Rounds, TakeWallsWithEdgesInside) {
     struct Foot {
-        int sharp;
+        int count, sharp;
         std::vector<ZqOwned<zq_spline>> sides;
         std::vector<Place> corners;
     };
@@ -760,14 +805,16 @@ TEST_F(Rounds, TakeWallsWithEdgesInside) {
     const auto between = [](const Place& a, const Place& b, double share) {
         return Place{std::lerp(a[0], b[0], share), std::lerp(a[1], b[1], share), 0};
     };
-    for (const int rounded : {6, 5, 4, 1}) {  // its corners from that one on are arcs
-        Foot& foot = feet.emplace_back(rounded);
-        for (int i = 0; i < 6; ++i) {
-            const Place before = at((i - 1) * pi / 3), corner = at(i * pi / 3), next = at((i + 1) * pi / 3);
-            const auto isRound = [=](int k) { return k % 6 >= rounded; };
+    for (const auto& [count, sharp] :
+         {std::pair{6, 6}, {6, 5}, {6, 4}, {6, 1}, {3, 1}}) {  // the other corners are arcs
+        Foot& foot = feet.emplace_back(count, sharp);
+        const double turn = 2 * pi / count, radius = 12 * std::sin(turn / 2) / std::tan(turn / 2);
+        for (int i = 0; i < count; ++i) {
+            const Place before = at((i - 1) * turn), corner = at(i * turn), next = at((i + 1) * turn);
+            const auto isRound = [&](int k) { return k % count >= sharp; };
             if (isRound(i)) {
                 const Place start = between(corner, before, 0.1), end = between(corner, next, 0.1);
-                const double radius = 6 * std::sqrt(3.), reach = 60 - radius * (1 / std::cos(pi / 6) - 1);
+                const double reach = 60 - radius * (1 / std::cos(turn / 2) - 1);
                 const Place middle{reach * corner[0] / 60, reach * corner[1] / 60, 0};
                 foot.sides.emplace_back(zq_bs_carc_3pt(start.data(), middle.data(), end.data()));
             } else {
@@ -794,8 +841,8 @@ TEST_F(Rounds, TakeWallsWithEdgesInside) {
     };
     for (const Foot& foot : feet)
         for (const auto& [rim, uprights] : {std::pair{4., 0.}, {0., 4.}, {2., 4.}}) {
-            SCOPED_TRACE(testing::Message()
-                         << foot.sharp << " sharp corners, " << rim << " and " << uprights);
+            SCOPED_TRACE(testing::Message() << foot.sharp << " of " << foot.count << " corners sharp, " << rim
+                                            << " and " << uprights);
             double volumes[2];
             for (const bool isOne : {false, true}) {
                 faces.clear(), edges.clear();

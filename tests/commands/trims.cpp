@@ -209,6 +209,19 @@ TEST_F(Holes, AreCutCellByCellInAnyOrder) {
     }
 }
 
+/// Two cuts have taken one line each of the cell between them.
+TEST_F(Holes, AreCutBetweenLinesOfSeveralOthers) {
+    const double common = 2 * std::acos(0.6) - 0.96;
+    for (const double x : {-1.8, -0.6, 0.6, 1.8}) draw(x, 0, 1);
+    double left = 100;
+    for (const double x : {-2.3, 2.3}) {
+        discardAt(x, 0);
+        EXPECT_NEAR(area(), left -= M_PI - common, 1e-2);
+    }
+    discardAt(0, 0);
+    EXPECT_NEAR(area(), left -= common, 1e-2);
+}
+
 TEST_F(Holes, StayWhereOneComesToLieInAnother) {
     draw(-0.5, 0, 1);
     const Hole small = draw(0.5, 0, 0.5);
@@ -219,6 +232,50 @@ TEST_F(Holes, StayWhereOneComesToLieInAnother) {
     edit([&] { move(small.ring, -2, 0); });
     EXPECT_NEAR(area(), left, 1e-2) << "at the other side";
     undo();
+    EXPECT_NEAR(area(), 100 - M_PI, 1e-2);
+}
+
+/// Once the last line cuts, it is drawn behind the others, too, and goes round both places.
+TEST_F(Holes, LeaveWhatTheirLineEnclosesBeyondOthers) {
+    for (const double x : {-0.7, 0.7}) cut(x, 0, 0.8);
+    draw(0, 0, 1);
+    const double before = area();
+    discardAt(0, 0.8);
+    const double cap = before - area();
+    EXPECT_GT(cap, 0.1);
+    discardAt(0, -0.8);
+    EXPECT_NEAR(area(), before - 2 * cap, 1e-2);
+}
+
+/// It leaves crumbs of what the others have in common, which nobody picks.
+TEST_F(Holes, StayWholeWithoutTheOneThatLayOverThem) {
+    constexpr double kAside = 1.3, kWide = 1.5, kOver = 0.745;
+    const Hole over = draw(0, 0, kOver);
+    for (const double side : {-1, 1}) draw(side * kAside, 0, kWide);
+    for (const double x : {-2., -0.5, 0., 0.5, 2.}) discardAt(x, 0);
+    edit([&] { move(over.ring, 0, 4); });
+    const double common =
+        2 * (kWide * kWide * std::acos(kAside / kWide) - kAside * std::sqrt(kWide * kWide - kAside * kAside));
+    EXPECT_NEAR(area(), 100 - M_PI * (2 * kWide * kWide + kOver * kOver) + common, 1e-2);
+}
+
+/// Over a border a ring has two parts, and the cells beside it may need one of them.
+TEST_F(Holes, OfRingsOverABorderAreTheSameWhenTheseAreWhole) {
+    std::vector<Hole> rings;
+    for (const double y : {0, 1, 2}) rings.push_back(draw(-4.8, y, 1));
+    for (const double y : {-0.5, 0.5, 1.5, 2.5}) discardAt(-4.8, y);
+    const double half = M_PI - std::acos(0.2) + 0.2 * std::sqrt(0.96);
+    EXPECT_NEAR(area(), 100 - 2 * half, 1e-2);
+    edit([&] { move(rings[1].ring, 3, 0); });
+    EXPECT_NEAR(area(), 100 - 2 * half, 1e-2) << "alone, it enclosed nothing that was picked";
+    edit([&] { move(rings[2].ring, 3, 3); });
+    EXPECT_NEAR(area(), 100 - half - M_PI / 2, 1e-2);
+}
+
+/// The ring begins where the sheet is reflected, and goes on at the other side of it.
+TEST_F(Holes, StayWhereTheirSheetIsReflected) {
+    cut(-1, 0, 1);
+    edit([&] { transform(sheet, [](DagTransform& its) { its.scale[0] = -1; }); });
     EXPECT_NEAR(area(), 100 - M_PI, 1e-2);
 }
 

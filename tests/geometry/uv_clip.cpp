@@ -1,11 +1,13 @@
 #include "shapes/regions/uv_clip.h"
 
 #include <array>
+#include <numeric>
 
 #include "../nurbs/face_fixtures.h"
 #include "../scene/scene.h"
 #include "geometry/on_surfaces/cos_shapes.h"
 #include "nurbs/curves/conics.h"
+#include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/primitives.h"
 #include "scene/edits.h"
 #include "scene/shapes/geometry.h"
@@ -92,6 +94,24 @@ TEST_F(UvClip, HolesAreLeftOut) {
     // A curve along the hole's edge bounds the face.
     const ZqOwned<zq_curve> edge(makeCircle(1, 1, 0.5));
     EXPECT_EQ(MO_uv_stretches_in_faces(edge->first, face.get()).size(), 1u);
+}
+
+/// Between a hole and the end of a curve there is mostly a speck that rounding has made.
+TEST_F(UvClip, ShortBitsCountWhereTheCurveGoesOnBehindASeam) {
+    const double bit = 5 * ZQ_tol_dist, foot[] = {0, 0, 0}, top[] = {0, 0, 2};
+    const ZqOwned<zq_surface> tube(zq_srf_cyl(foot, top, 1));
+    MS_set_formuv(tube.get(), 1e-9);
+    const Surface plane = makePlane();
+    for (const zq_surface* surface : {tube.get(), plane.get()}) {
+        double d[4];
+        ASSERT_EQ(zq_domain(surface, d), 0);
+        const double end = d[2], middle = std::midpoint(d[1], d[3]), low = middle - 0.5, high = middle + 0.5;
+        const Face face = makeFace(
+            surface, {makeLoop({{d[0], d[1]}, {end, d[1]}, {end, d[3]}, {d[0], d[3]}}),
+                      makeLoop({{end - 1, low}, {end - 1, high}, {end - bit, high}, {end - bit, low}})});
+        const Spline curve = line(end - 0.5, middle, end, middle);
+        EXPECT_EQ(MO_uv_stretches_in_faces(curve.get(), face.get()).size(), surface == tube.get());
+    }
 }
 
 TEST_F(UvClip, CurvesOnNodesAreMadeOfTheParts) {

@@ -155,6 +155,17 @@ Faces tubeWithDividedSeam() {
     return {tube};
 }
 
+/// One side of a wall with a sharp corner, cut a hair behind it, and the sheet that it stands on.
+Faces sideOfFoldedWall() {
+    const Points foot{{0, 0, 0}, {6, 0, 0}, {3, 5, 0}};
+    zq_face* whole = makeStrip(foot, shifted(foot, 0, 2), 1);
+    const double end = 1 + 1e-8;
+    zq_face* side = makeFace(whole->surface, {makeLoop({{0, 0}, {end, 0}, {end, 1}, {0, 1}})}).release();
+    zq_db_face_l(&whole);
+    for (const int corner : {3, 2, 1}) zq_te_divide(side->outer->first, corner);
+    return {side, makeStrip({foot[0], foot[1]}, {{0, -4, 0}, {6, -4, 0}}, 1)};
+}
+
 TEST(EdgesTogether, ShapesAreStitchedAsFarAsTheyMeet) {
     constexpr double kUp[] = {0, 0, 1}, kAlong[] = {1, 0, 0};
     const struct {
@@ -171,6 +182,7 @@ TEST(EdgesTogether, ShapesAreStitchedAsFarAsTheyMeet) {
         {"notched pillow", [] { return pillow(true); }, 2},
         {"thin plate", thinPlate, 0},
         {"divided seam", tubeWithDividedSeam, 2},
+        {"side of a folded wall", sideOfFoldedWall, 6},
     };
     const struct {
         double size;

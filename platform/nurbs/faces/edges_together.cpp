@@ -247,8 +247,10 @@ class Search {
         const auto [low, high] = std::minmax(from, to);
         const auto [itsLow, itsHigh] = std::minmax(itsFrom, itsTo);
         double guess = from == low ? itsFrom : itsTo;
-        int senses = 0;  // closed edges meet at their ends whichever way they run
-        const auto isNearAt = [&](double t) {
+        // Closed edges meet at their ends whichever way they run. Long stretches tell: one that is next to nothing may lie round a
+        // corner already.
+        double sameWay = 0;
+        const auto isNearAt = [&](double t, double step) {
             const Point point = edge.at(t);
             DrawnEdge::Foot foot = other.footFrom(point, guess, itsLow, itsHigh);
             if (!(foot.distance <= m_tolerance))
@@ -258,8 +260,9 @@ class Search {
             if (!(foot.distance <= m_tolerance)) return false;
             guess = foot.t;
             gap = std::max(gap, foot.distance);
-            const double along = dot(edge.directionAt(t), other.directionAt(foot.t));
-            senses += (along > 0) - (along < 0);
+            const qxLinear::Vector way = other.directionAt(foot.t);
+            if (const double speed = way.length(); speed > 0)
+                sameWay += step * dot(edge.directionAt(t), way) / speed;
             return true;
         };
         const auto isNearOnAll = [&](const auto& visit) {
@@ -270,13 +273,13 @@ class Search {
         };
         if (!isNearOnAll([&](double start, double end) {
                 return std::ranges::all_of(
-                    kFew, [&](double share) { return isNearAt(std::lerp(start, end, share)); });
+                    kFew, [&](double share) { return isNearAt(std::lerp(start, end, share), end - start); });
             }))
             return false;
-        if ((to - from) * (itsTo - itsFrom) * senses < 0) return false;
+        if ((to - from) * (itsTo - itsFrom) * sameWay < 0) return false;
         return gap <= m_tolerance / 2 || isNearOnAll([&](double start, double end) {
                    for (int i = 0; i < kMany; ++i)
-                       if (!isNearAt(std::lerp(start, end, (i + 0.5) / kMany))) return false;
+                       if (!isNearAt(std::lerp(start, end, (i + 0.5) / kMany), 0)) return false;
                    return true;
                });
     }

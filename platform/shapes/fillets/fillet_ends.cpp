@@ -283,6 +283,59 @@ bool leave(const zq_surface& fillet, int side, double at, const Vector& directio
     return slope.has_value();
 }
 
+/// How a fillet leaves a face in one place, and how it bends there.
+struct Leaving {
+    Vector du, dv, duu, duv, dvv;
+    Vector along, into;  ///< its line, and the way across it; both of length 1
+    double size = 0;     ///< of the fillet, across
+
+    static std::optional<Leaving> of(const zq_surface& fillet, int side, double v) {
+        Leaving own;
+        double P[3];
+        if (zq_eval2_2(side ? fillet.u.end() : fillet.u.start(), v, &fillet, P, own.du.data(), own.dv.data(),
+                       own.duu.data(), own.duv.data(), own.dvv.data()) != 0)
+            return std::nullopt;
+        own.size = own.du.length() * width(fillet);
+        own.along = own.dv, own.into = side ? -own.du : own.du;
+        if (!own.along.normalize()) return std::nullopt;
+        own.into -= dot(own.into, own.along) * own.along;
+        if (!own.into.normalize()) return std::nullopt;
+        return own;
+    }
+    /// Towards the normal, for a step of length 1 along a tangent.
+    double bend(const Vector& way, const Vector& normal) const {
+        const double E = dot(du, du), F = dot(du, dv), G = dot(dv, dv), D = E * G - F * F, a = dot(way, du),
+                     b = dot(way, dv), u = (G * a - F * b) / D, v = (E * b - F * a) / D;
+        return dot(normal, u * u * duu + 2 * u * v * duv + v * v * dvv);
+    }
+};
+
+/// Where the contact lines of two fillets cross, a patch between their ends closes if the ways on which both leave the face have the same
+/// mixed bend on either fillet. They have it where each goes on as the other's line does, but at steep tips that leads almost along the
+/// fillets, and far beyond the tip. Of all such pairs this is the one that leaves the lines most squarely.
+std::array<Vector, 2> waysOut(const SurfaceFillet& a, const SurfaceFillet& b, const LineCrossing& crossing) {
+    const std::array likeLines{crossing.directions[1], crossing.directions[0]};
+    const std::optional<Leaving> own[] = {Leaving::of(*a.surface, crossing.sides[0], crossing.at[0]),
+                                          Leaving::of(*b.surface, crossing.sides[1], crossing.at[1])};
+    if (!own[0] || !own[1]) return likeLines;
+    Vector normal = cross(own[0]->du, own[0]->dv);
+    if (!normal.normalize()) return likeLines;
+    // Along its own line a fillet bends as the face does, and across that by so much more.
+    double more[2], leans[2];
+    for (const int i : {0, 1}) {
+        const Vector& way = own[1 - i]->along;
+        leans[1 - i] = dot(way, own[i]->into);
+        more[i] = (own[i]->bend(way, normal) - own[1 - i]->bend(way, normal)) / (leans[1 - i] * leans[1 - i]);
+    }
+    constexpr double kAlike = 1e-3;  // where curvatures run on, only the other's line serves them, too
+    const double both = more[0] * more[0] + more[1] * more[1];
+    if (!(std::sqrt(both) * std::min(own[0]->size, own[1]->size) > kAlike)) return likeLines;
+    const double turn = dot(own[0]->into, own[1]->into), share = turn * (more[0] + more[1]) / both;
+    std::array<Vector, 2> ways;
+    for (const int i : {0, 1}) ways[i] = own[i]->into + (more[i] * share - turn) / leans[i] * own[i]->along;
+    return ways;
+}
+
 /// Without a corner the shorter part goes.
 bool isNearStart(const zq_surface& fillet, const FilletEnd& end, const std::optional<Point>& corner) {
     if (corner) return MS_is_near_start(fillet, *corner);
@@ -449,14 +502,18 @@ std::vector<CornerEnd> MS_corner_ends(std::span<const SurfaceFillet* const> fill
         if (!crossing) return {};
         crossings.push_back(*crossing);
     }
+    std::vector<std::array<Vector, 2>> ways;
+    for (size_t i = 0; i < count; ++i)
+        ways.push_back(waysOut(*fillets[i], *fillets[(i + 1) % count], crossings[i]));
     std::vector<CornerEnd> ends;
     for (size_t i = 0; i < count; ++i) {
         const zq_surface& fillet = *fillets[i]->surface;
-        const LineCrossing &before = crossings[(i + count - 1) % count], &after = crossings[i];
+        const size_t last = (i + count - 1) % count;
+        const LineCrossing &before = crossings[last], &after = crossings[i];
         CornerEnd& end = ends.emplace_back();
         if (before.sides[1] == after.sides[0] ||
-            !leave(fillet, before.sides[1], before.at[1], before.directions[0], end.line) ||
-            !leave(fillet, after.sides[0], after.at[0], after.directions[1], end.line))
+            !leave(fillet, before.sides[1], before.at[1], ways[last][1], end.line) ||
+            !leave(fillet, after.sides[0], after.at[0], ways[i][0], end.line))
             return {};
         end.line = FilletEnd::calm(fillet, end.line.at, end.line.slope);
         end.atStart = isNearStart(fillet, end.line, corner);

@@ -56,7 +56,7 @@ struct CornerEnd {
     bool atStart = true;  ///< the corner lies at the start of v, else at its end
 };
 /// Of three fillets or more, in the order round their corner: neighbours lean on one face, where their contact lines cross. Each ends
-/// there as the other's line would go on, so that a patch between the ends closes whatever the radii. Empty where neighbours have no face
+/// there on such a way that a patch between the ends closes whatever the radii. Empty where neighbours have no face
 /// in common, or lines don't cross. Of several crossings the one nearest to the `corner` counts. For two: mitre.h.
 std::vector<CornerEnd> MS_corner_ends(std::span<const SurfaceFillet* const> fillets,
                                       const std::optional<qxLinear::Point>& corner = {});

@@ -11,6 +11,7 @@
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/faces/trim_curve.h"
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/surfaces.h"
@@ -204,6 +205,8 @@ void Rounding::findCorners() {
 
 bool Rounding::runOn(const Rounds::Corner& corner) const {
     if (corner.edges.size() != 2) return false;
+    if (const size_t number = &corner - m_rounds.corners.data(); number < m_joints.size() && m_joints[number])
+        return true;
     Point ends[2][2];
     for (const int i : {0, 1}) {
         const zq_surface& s = *filletOf(corner.edges[i]).surface;
@@ -217,6 +220,22 @@ bool Rounding::runOn(const Rounds::Corner& corner) const {
                reach();
     };
     return match(0, 1) || match(1, 0);
+}
+
+void Rounding::endAtJoint(const Rounds::Corner& corner) {
+    const auto& joint = m_joints[&corner - m_rounds.corners.data()];
+    for (const int edge : corner.edges) {
+        if (!joint || !m_extends[m_lead[edge]]) continue;
+        const zq_surface& s = *filletOf(edge).surface;
+        double at[2] = {};
+        for (const Point& place : *joint) {
+            double uv[2];
+            if (zq_cls_pt_srf(&s, place.data(), uv) != 1) return;
+            at[uv[0] > std::midpoint(s.u.start(), s.u.end())] = uv[1];
+        }
+        Ends& own = m_ends[m_lead[edge]];
+        (startsAt(edge, corner.at) ? own.start : own.end) = FilletEnd::straight(s, at[0], at[1]);
+    }
 }
 
 void Rounding::findMitres(const std::vector<bool>& areNew) {
@@ -233,17 +252,29 @@ void Rounding::findMitres(const std::vector<bool>& areNew) {
 std::vector<int> Rounding::endTooEarly(const Rounds::Corner& corner) const {
     const std::vector<int>& edges = corner.edges;
     const auto isLikeFirst = [&](int edge) { return m_tasks[edge].radius == m_tasks[edges[0]].radius; };
-    if (edges.size() != 3 || std::ranges::all_of(edges, isLikeFirst)) return {};
+    if (edges.size() < 3 || edges.size() > 4 ||
+        (edges.size() == 3 && std::ranges::all_of(edges, isLikeFirst)))
+        return {};
     std::vector<int> early;
-    const SurfaceFillet halves[] = {halfAt(edges[0], corner.at), halfAt(edges[1], corner.at),
-                                    halfAt(edges[2], corner.at)};
-    for (const int i : {0, 1, 2})
-        if (const int next = (i + 1) % 3; !MS_contact_crossing(halves[i], halves[next], corner.at))
-            early.push_back(edges[i]), early.push_back(edges[next]);
+    std::vector<SurfaceFillet> halves;
+    for (const int edge : edges) halves.push_back(halfAt(edge, corner.at));
+    for (size_t i = 0; i < edges.size(); ++i)
+        for (size_t j = 0; j < i; ++j)
+            if (shareAFace(edges[i], edges[j]) && !MS_contact_crossing(halves[i], halves[j], corner.at))
+                early.push_back(edges[i]), early.push_back(edges[j]);
     return early;
 }
 
 void Rounding::extendIntoCorners() {
+    std::vector<std::optional<std::array<Point, 2>>> joints;
+    for (const Rounds::Corner& corner : m_rounds.corners) {
+        auto& joint = joints.emplace_back();
+        if (!runOn(corner)) continue;
+        const zq_surface& s = *filletOf(corner.edges[0]).surface;
+        const double v = startsAt(corner.edges[0], corner.at) ? s.v.start() : s.v.end();
+        joint = {nurbs::pointAt(s, s.u.start(), v), nurbs::pointAt(s, s.u.end(), v)};
+    }
+    m_joints = std::move(joints);
     findMitres(std::vector<bool>(m_tasks.size(), true));
     std::vector<bool> isWanted(m_tasks.size());
     std::vector<int> wanted;
@@ -308,7 +339,10 @@ bool Rounding::shareAFace(int a, int b) const {
 }
 
 void Rounding::join(Rounds::Corner& corner) {
-    if (runOn(corner)) return;
+    if (runOn(corner)) {
+        endAtJoint(corner);
+        return;
+    }
     std::vector<int>& edges = corner.edges;
     for (size_t i = 1; i + 1 < edges.size(); ++i)  // round the corner, neighbours lean on one face
         if (const auto next = std::find_if(edges.begin() + i, edges.end(),
@@ -329,7 +363,8 @@ void Rounding::join(Rounds::Corner& corner) {
                                           ZqOwned<zq_spline>(zq_bs_copy(mitre->line.get()))});
         }
     } else if (edges.size() <= 4) {
-        ends = MS_corner_ends(fillets, corner.at);
+        ends = endOnRidge(corner, fillets);
+        if (ends.empty()) ends = MS_corner_ends(fillets, corner.at);
     }
     if (ends.empty()) {
         for (const int edge : edges) m_rounds.edges[edge].status = RoundStatus::OpenAtCorner;
@@ -449,6 +484,7 @@ bool Rounding::cut(size_t number) {
     double from = whole.v.start(), to = whole.v.end();
     if (m_extends[number])  // the other end is where it would be without
         for (const auto& contacts : edge.fillet.contacts) {
+            if (contacts.empty()) continue;  // all along that side it touches one point, or what lies beyond
             from = std::max(from, contacts.front().line->start());
             to = std::min(to, contacts.back().line->end());
         }
@@ -481,20 +517,30 @@ void Rounding::fill(Rounds::Corner& corner) const {
         if (!fillet) return;
         ends.push_back({*fillet, atStart[i]});
     }
-    if ((corner.surface = MS_ball_patch(ends, m_options))) return;
-    CornerPatch patch = MS_corner_between(ends, m_options);
-    corner.surface = std::move(patch.surface);
-    for (size_t i = 0; i < ends.size(); ++i) {
-        corner.left.gap = std::max(corner.left.gap, patch.joints[i].gap);
-        corner.left.angle = std::max(corner.left.angle, patch.joints[i].angle);
-        corner.left.curvature = std::max(corner.left.curvature, patch.joints[i].curvature);
+    const auto close = [&](std::span<const FilletEdge> between) {
+        if (auto ball = MS_ball_patch(between, m_options)) return ball;
+        CornerPatch patch = MS_corner_between(between, m_options);
+        for (size_t i = 0; i < between.size(); ++i) {
+            corner.left.gap = std::max(corner.left.gap, patch.joints[i].gap);
+            corner.left.angle = std::max(corner.left.angle, patch.joints[i].angle);
+            corner.left.curvature = std::max(corner.left.curvature, patch.joints[i].curvature);
+        }
+        return std::move(patch.surface);
+    };
+    const zq_surface* const ridge = corner.ridge.surface.get();
+    if (!ridge) {
+        corner.surface = close(ends);
+        return;
     }
+    const FilletEdge first[] = {ends[0], ends[1], {*ridge, true}},
+                     last[] = {ends[2], ends[3], {*ridge, false}};
+    corner.surface = close(first), corner.beyondRidge = close(last);
 }
 
 void Rounding::tellIfOpen(Rounds::Corner& corner) {
     constexpr double kRough = 10;  // times the tolerance
-    const bool isClosed =
-        corner.surface && corner.left.gap < reach() && corner.left.angle < kRough * m_options.angle;
+    const bool isClosed = corner.surface && (corner.beyondRidge || !corner.ridge.surface) &&
+                          corner.left.gap < reach() && corner.left.angle < kRough * m_options.angle;
     if (corner.edges.size() < 3 || corner.isOpen || isClosed) return;
     corner.isOpen = true;
     for (const int edge : corner.edges) m_rounds.edges[edge].status = RoundStatus::OpenAtCorner;

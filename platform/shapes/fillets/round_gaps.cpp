@@ -22,7 +22,9 @@ std::vector<Point> Rounding::looseBorders() const {
     };
     for (const Rounds::Edge& edge : m_rounds.edges)
         edge.rest ? addAll(edge.rest.get()) : addWhole(edge.fillet.surface.get());
-    for (const Rounds::Corner& corner : m_rounds.corners) addWhole(corner.surface.get());
+    for (const Rounds::Corner& corner : m_rounds.corners)
+        for (const auto* surface : {&corner.surface, &corner.ridge.surface, &corner.beyondRidge})
+            addWhole(surface->get());
     for (const ZqOwnedFaces& patch : m_rounds.patches) addAll(patch.get());
 
     std::vector<Point> loose;

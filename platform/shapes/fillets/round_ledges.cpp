@@ -137,6 +137,7 @@ void Rounding::closeLedges() {
         if (close(ledge)) continue;
         for (const int edge : {ledge.edge, ledge.beside})
             m_rounds.edges[edge].status = RoundStatus::OpenAtCorner;
-        m_rounds.corners.push_back({ledge.corner, {ledge.edge, ledge.beside}, nullptr, true, {}});
+        Rounds::Corner& open = m_rounds.corners.emplace_back();
+        open.at = ledge.corner, open.edges = {ledge.edge, ledge.beside}, open.isOpen = true;
     }
 }

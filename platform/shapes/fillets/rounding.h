@@ -126,11 +126,14 @@ class Rounding {
     void findCorners();
     /// Along edges that touch each other smoothly.
     bool runOn(const Rounds::Corner& corner) const;
+    /// Where they do. Those that were made longer for their other corner still end there.
+    void endAtJoint(const Rounds::Corner& corner);
     /// Of each corner of two edges, where their fillets meet. Only those of new fillets are sought.
     void findMitres(const std::vector<bool>& areNew);
     /// Where the third edge lies inside, two fillets meet only beyond the ends of their walls. So do those of different radii.
     void extendIntoCorners();
-    /// Of three with different radii, those whose lines on a face stop before they cross, as where that has an obtuse corner.
+    /// Of three with different radii, or four, those whose lines on a face stop before they cross, as where that has an obtuse corner, or
+    /// is much wider than the one beside it.
     std::vector<int> endTooEarly(const Rounds::Corner& corner) const;
     bool shareAFace(int a, int b) const;
     void join(Rounds::Corner& corner);
@@ -155,6 +158,16 @@ class Rounding {
     /// The other edge with a fillet that comes to that end of this one, which leans on one of its faces. -1 for none, or several.
     int neighbourOf(int edge, bool atEnd) const;
     bool isClosedApart(size_t number, bool atStart) const;
+
+    // ---- Tips that are longer than a ball: round_ridges.cpp
+
+    double radiusAt(int edge, const qxLinear::Point& corner) const;
+    /// Nothing where two edges have none in common, or lie inside and outside of it.
+    std::optional<SideFace> faceBetween(int a, int b) const;
+    /// Where the four fillets end beside the corner's ridge, which is made here. Empty where they need none. The edges that meet its start
+    /// become the first two.
+    std::vector<CornerEnd> endOnRidge(Rounds::Corner& corner,
+                                      std::vector<const SurfaceFillet*>& fillets) const;
 
     // ---- Beside edges of the other kind: round_ledges.cpp
 
@@ -241,6 +254,8 @@ class Rounding {
     std::vector<int> m_openEnds;
     std::vector<std::vector<Cap>> m_caps;      ///< of each fillet: what it ends on
     std::vector<std::vector<bool>> m_atStart;  ///< of each corner's edges
+    /// Of each corner that is only a joint: where its fillets begin and end across, before any was made longer.
+    std::vector<std::optional<std::array<qxLinear::Point, 2>>> m_joints;
     std::vector<EndLine> m_endLines;
     std::vector<std::optional<Mitre>> m_mitres;  ///< of each corner
     std::vector<int> m_rolledOver;               ///< faces that fillets lean beyond

@@ -217,6 +217,9 @@ std::vector<int> Rounding::facesUnderFillets() const {
         for (const auto& contacts : edge.fillet.contacts)
             for (const FilletContact& contact : contacts) surfaces.insert(contact.surface);
     }
+    for (const Rounds::Corner& corner : m_rounds.corners)
+        for (const auto& contacts : corner.ridge.contacts)
+            for (const FilletContact& contact : contacts) surfaces.insert(contact.surface);
     std::vector<int> under;
     for (size_t i = 0; i < m_faces.size(); ++i)
         if (surfaces.contains(m_faces[i]->surface)) under.push_back(static_cast<int>(i));

@@ -45,7 +45,11 @@ struct Rounds {
         qxLinear::Point at;
         std::vector<int> edges;       ///< in their order round it
         ZqOwned<zq_surface> surface;  ///< null where two fillets meet in a mitre, and where it is open
-        bool isOpen = false;          ///< they can't be joined
+        /// Over a tip of four edges that is longer than a ball: between two of its faces, from the first two edges to the others, where a
+        /// patch of its own closes it.
+        SurfaceFillet ridge;
+        ZqOwned<zq_surface> beyondRidge;
+        bool isOpen = false;  ///< they can't be joined
         JointDeviation left;
     };
     std::vector<Edge> edges;  ///< in the order of the task

@@ -301,7 +301,16 @@ std::vector<CurveStretch> stretchesIn(const std::vector<const zq_face*>& faces, 
         return isInside(uv[0], uv[1]) || (u != uv[0] && isInside(u, uv[1])) ||
                (v != uv[1] && isInside(uv[0], v));
     });
-    std::erase_if(inside, [&](const CurveStretch& part) { return isSpeck(*uvCurve, part, 10 * tolerance); });
+    // Where the curve ends at a seam, it goes on at the other side: without that bit, the line that both draw would have a gap.
+    const auto goesOnAt = [&](double t) {
+        double uv[4] = {};
+        return (t == uvCurve->start() || t == uvCurve->end()) && zq_eval_bs_0(t, uvCurve, uv) == 0 &&
+               (otherSide.of(0, uv[0]) != uv[0] || otherSide.of(1, uv[1]) != uv[1]);
+    };
+    std::erase_if(inside, [&](const CurveStretch& part) {
+        const bool goesOn = goesOnAt(part.from) || goesOnAt(part.to);
+        return isSpeck(*uvCurve, part, goesOn ? tolerance : 10 * tolerance);
+    });
     return inside;
 }
 

@@ -14,6 +14,8 @@
 #include "nurbs/meeting/intersect.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/surfaces.h"
+#include "shapes/fingerprint.h"
+#include "shapes/regions/known_meetings.h"
 
 namespace uvnet {
 namespace {
@@ -105,43 +107,69 @@ void splitAtCorners(UvCutter& cutter, std::vector<UvCutter>& stretches) {
     }
 }
 
+ZqOwned<zq_curve> asCurve(const zq_spline& spline) {
+    return ZqOwned<zq_curve>(zq_crv_bs(zq_bs_copy(&spline)));
+}
+
+Meetings withItself(const zq_spline& spline, double tolerance) {
+    Meetings all;
+    const auto curve = asCurve(spline);
+    const auto found = zq_bld_ccxh_eps(curve.get(), curve.get(), tolerance);
+    if (!found || zq_x_crv_self(found.get()) != 0) return all;
+    for (const zq_ccxd& place : found->hits) {
+        all.onFirst.insert(all.onFirst.end(), {place.t1, place.t2});
+        all.areSomeLong |= place.overlap != 0;
+    }
+    return all;
+}
+
+Meetings between(const zq_spline& a, const zq_spline& b, double tolerance) {
+    Meetings all;
+    const auto first = asCurve(a), second = asCurve(b);
+    const auto found = zq_bld_ccxh_eps(first.get(), second.get(), tolerance);
+    if (!found || zq_x_crv_crv_eps(found.get()) != 0) return all;
+    for (zq_ccxd& place : found->hits) {
+        if (!place.overlap) {
+            meetAtEnd(a, place.t1, b, place.t2, tolerance);
+            meetAtEnd(b, place.t2, a, place.t1, tolerance);
+        }
+        all.onFirst.push_back(place.t1);
+        all.onSecond.push_back(place.t2);
+        if (!place.overlap) continue;
+        all.onFirst.push_back(place.end1);
+        all.onSecond.push_back(place.end2);
+    }
+    return all;
+}
+
 }  // namespace
 
 void findMeetings(std::vector<UvCutter>& cutters, double tolerance) {
-    const auto asCurve = [](const UvCutter& cutter) {
-        return ZqOwned<zq_curve>(zq_crv_bs(zq_bs_copy(cutter.curve.get())));
+    const auto add = [](UvCutter& cutter, const std::vector<double>& meetings) {
+        cutter.meetings.insert(cutter.meetings.end(), meetings.begin(), meetings.end());
     };
+    static KnownMeetings known;
     std::vector<UvCutter> stretches;
     for (UvCutter& cutter : cutters) {
         if (cutter.isBoundary) continue;
-        const auto curve = asCurve(cutter);
-        const auto found = zq_bld_ccxh_eps(curve.get(), curve.get(), tolerance);
-        if (!found || zq_x_crv_self(found.get()) != 0) continue;
-        if (!cutter.meetings.empty() && std::ranges::any_of(found->hits, &zq_ccxd::overlap)) {
+        const zq_spline* const curve = cutter.curve.get();
+        const auto its =
+            known.get(Fingerprint::of(curve, tolerance), [=] { return withItself(*curve, tolerance); });
+        if (!cutter.meetings.empty() && its->areSomeLong)
             splitAtCorners(cutter, stretches);
-            continue;
-        }
-        for (const zq_ccxd& place : found->hits)
-            cutter.meetings.insert(cutter.meetings.end(), {place.t1, place.t2});
+        else
+            add(cutter, its->onFirst);
     }
     std::ranges::move(stretches, std::back_inserter(cutters));
+    std::vector<uint64_t> prints;
+    for (const UvCutter& cutter : cutters) prints.push_back(Fingerprint::of(cutter.curve.get()));
     forNeighbours(cutters, tolerance, [&](size_t i, size_t j) {
         UvCutter &a = cutters[i], &b = cutters[j];
         if (a.isBoundary && b.isBoundary) return;  // they meet at their ends
-        const auto first = asCurve(a), second = asCurve(b);
-        const auto found = zq_bld_ccxh_eps(first.get(), second.get(), tolerance);
-        if (!found || zq_x_crv_crv_eps(found.get()) != 0) return;
-        for (zq_ccxd& place : found->hits) {
-            if (!place.overlap) {
-                meetAtEnd(*a.curve, place.t1, *b.curve, place.t2, tolerance);
-                meetAtEnd(*b.curve, place.t2, *a.curve, place.t1, tolerance);
-            }
-            a.meetings.push_back(place.t1);
-            b.meetings.push_back(place.t2);
-            if (!place.overlap) continue;
-            a.meetings.push_back(place.end1);
-            b.meetings.push_back(place.end2);
-        }
+        const auto both = known.get(Fingerprint::of(prints[i], prints[j], tolerance),
+                                    [&] { return between(*a.curve, *b.curve, tolerance); });
+        add(a, both->onFirst);
+        add(b, both->onSecond);
     });
 }
 

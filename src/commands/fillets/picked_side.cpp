@@ -205,22 +205,28 @@ Under isUnder(std::span<const FilletCover> fillets, int side, const Point& place
     return std::min(behindLine, beforeOther) > hair ? Under::Yes : Under::OnEdge;
 }
 
-/// Whether all of a face lies there, or none of it. Nothing where a part does.
-std::optional<bool> isCovered(const zq_face& face, std::span<const FilletCover> fillets, int side) {
+/// What of a face lies there.
+struct Coverage {
+    bool isAnyUnder = false;
+    std::vector<std::pair<double, double>> elsewhere;  ///< places that don't
+
+    bool isWhole() const { return isAnyUnder && elsewhere.empty(); }
+};
+Coverage coverageOf(const zq_face& face, std::span<const FilletCover> fillets, int side) {
     constexpr int kLooks = 5;
     const zq_surface& surface = *face.surface;
     const nurbs::Region region(&face);
-    bool isAnyUnder = false, isAnyElsewhere = false;
+    Coverage coverage;
     for (int i = 0; i < kLooks * kLooks; ++i) {
         const double u = std::lerp(surface.u.start(), surface.u.end(), (i / kLooks + 0.5) / kLooks),
                      v = std::lerp(surface.v.start(), surface.v.end(), (i % kLooks + 0.5) / kLooks);
         double P[4];
         if ((face.outer && !region.contains(u, v, 0)) || zq_eval_srf_0(u, v, &surface, P) != 0) continue;
         const Under under = isUnder(fillets, side, Point(P));
-        isAnyUnder |= under == Under::Yes, isAnyElsewhere |= under == Under::No;
+        coverage.isAnyUnder |= under == Under::Yes;
+        if (under == Under::No) coverage.elsewhere.emplace_back(u, v);
     }
-    if (isAnyUnder && isAnyElsewhere) return std::nullopt;
-    return isAnyUnder;
+    return coverage;
 }
 
 }  // namespace
@@ -228,13 +234,29 @@ std::optional<bool> isCovered(const zq_face& face, std::span<const FilletCover> 
 void FilletEnds::addCovered(const PickedSide& side, std::span<const FilletCover> fillets, int which) {
     for (int i = 0; i < side.faces().count(); ++i) {
         const zq_face* const face = side.faces()[i].face;
-        if (m_onFace.contains(face) ||
-            std::ranges::any_of(m_gone, [=](const auto& gone) { return gone.second == face; }))
+        const bool hasLines = m_onFace.contains(face);
+        if (hasLines ? leavesAnythingBehind(face)
+                     : std::ranges::any_of(m_gone, [=](const auto& gone) { return gone.second == face; }))
             continue;
-        const std::optional<bool> goes = isCovered(*face, fillets, which);
-        m_cutAll &= goes.has_value();
-        if (goes.value_or(false)) addGone(side.nodeOf(i), *face);
+        const Coverage coverage = coverageOf(*face, fillets, which);
+        if (hasLines) {
+            // They run along its border. What lies beyond their ends stays.
+            if (coverage.isAnyUnder)
+                std::ranges::copy(coverage.elsewhere, std::back_inserter(m_ends[side.nodeOf(i)].behind));
+            continue;
+        }
+        m_cutAll &= !coverage.isAnyUnder || coverage.isWhole();
+        if (coverage.isWhole()) addGone(side.nodeOf(i), *face);
     }
+}
+
+bool FilletEnds::leavesAnythingBehind(const zq_face* face) const {
+    return std::ranges::any_of(m_onFace.at(face), [&](size_t number) {
+        const Line& line = m_lines[number];
+        return std::ranges::any_of(line.behind, [&](const auto& wanted) {
+            return placeBehind(line, wanted.first, wanted.second).has_value();
+        });
+    });
 }
 
 void FilletEnds::add(Dag_node* surface, const zq_face& face, FilletContact contact,

@@ -88,8 +88,8 @@ class FilletEnds {
              const std::pair<double, double>& behind, double reach = 0);
     /// Nothing is left of the face, though no line lies on it.
     void addGone(Dag_node* surface, const zq_face& face) { m_gone.emplace_back(surface, &face); }
-    /// Faces that fillets pass over from border to border have none of their lines, and go all the same. Behind the lines, of which `which`
-    /// tells the side.
+    /// Faces that fillets pass over from border to border have none of their lines, or some along their border, and go all the same: but
+    /// for what lies beyond the fillets' ends. `which` tells the side.
     void addCovered(const PickedSide& side, std::span<const FilletCover> fillets, int which);
     /// What is trimmed away altogether gets a line for the trim to follow.
     SurfaceEnds take(EndTrim trim = EndTrim::Curves);
@@ -113,6 +113,7 @@ class FilletEnds {
     };
     WayOut wayFrom(const Line& line, bool atEnd) const;
     void keep(Line line);
+    bool leavesAnythingBehind(const zq_face* face) const;
     /// A surface's further faces stay as they are, as a door that is cut free in its panel.
     void keepOthers();
     bool meetsAnother(size_t line, bool atEnd) const;

@@ -154,22 +154,25 @@ bool crossesItself(const zq_spline& line) {
 /// Where the faces end for the fillets.
 FilletEnds endsOf(Rounds& rounds, const PickedFaces& faces, const Tolerances& tolerances, bool areTrimmed) {
     FilletEnds ends(tolerances);
-    for (Rounds::Edge& edge : rounds.edges) {
-        for (RoundCap& cap : edge.caps)
-            ends.add(faces.nodeOf(cap.surface), *faces.faceOf(cap.surface), std::move(cap.line), cap.behind);
-        if (!edge.fillet.surface) continue;
+    const auto addLines = [&](SurfaceFillet& fillet) {
         for (const int side : {0, 1})
-            for (FilletContact& contact : edge.fillet.contacts[side]) {
+            for (FilletContact& contact : fillet.contacts[side]) {
                 const zq_surface* const surface = contact.surface;
                 if (areTrimmed && crossesItself(*contact.line))
                     api_error_printf(
                         "Round: a trim curve on %s self-intersects.  This may cause problems.  Reducing the "
                         "radius may help.",
                         DAG_get_name(faces.nodeOf(surface)));
-                ends.add(faces.nodeOf(surface), *faces.faceOf(surface), std::move(contact),
-                         *edge.fillet.surface, side);
+                ends.add(faces.nodeOf(surface), *faces.faceOf(surface), std::move(contact), *fillet.surface,
+                         side);
             }
+    };
+    for (Rounds::Edge& edge : rounds.edges) {
+        for (RoundCap& cap : edge.caps)
+            ends.add(faces.nodeOf(cap.surface), *faces.faceOf(cap.surface), std::move(cap.line), cap.behind);
+        if (edge.fillet.surface) addLines(edge.fillet);
     }
+    for (Rounds::Corner& corner : rounds.corners) addLines(corner.ridge);
     for (const int face : rounds.goneFaces) ends.addGone(faces.nodeOf(face), *faces.all()[face]);
     return ends;
 }
@@ -181,13 +184,16 @@ std::vector<ZqOwnedFaces> filletsOf(Rounds& rounds) {
         if (!edge.rest) edge.rest.reset(zq_face_srf(edge.fillet.surface.get()));
         fillets.push_back(std::move(edge.rest));
     }
+    for (const Rounds::Corner& corner : rounds.corners)
+        if (corner.ridge.surface) fillets.emplace_back(zq_face_srf(corner.ridge.surface.get()));
     return fillets;
 }
 
 std::vector<ZqOwnedFaces> cornersOf(Rounds& rounds) {
     std::vector<ZqOwnedFaces> corners;
     for (const Rounds::Corner& corner : rounds.corners)
-        if (corner.surface) corners.emplace_back(zq_face_srf(corner.surface.get()));
+        for (const auto* surface : {&corner.surface, &corner.beyondRidge})
+            if (*surface) corners.emplace_back(zq_face_srf(surface->get()));
     std::ranges::move(rounds.patches, std::back_inserter(corners));
     return corners;
 }

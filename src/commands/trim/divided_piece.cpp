@@ -63,6 +63,7 @@ bool DividedPiece::followNewCurves() {
         MO_cos_set_sides(made, MO_cos_sides(curve));
         made->flags |= COS_TRIM_CURVE;
         made->trimStage = sibling->trimStage;
+        made->ownerKey = curve->ownerKey;
         curves.push_back({curve, made});
     }
     return !found.empty();
@@ -153,8 +154,11 @@ void MO_follow_source(Dag_node* source, Dag_node* piece) {
     made->piece = piece;
     made->place = placeOf(source);
     for (const auto& [curve, counterpart] :
-         MO_cos_counterparts(DAG_get_spline_surface(source), DAG_get_spline_surface(piece)))
+         MO_cos_counterparts(DAG_get_spline_surface(source), DAG_get_spline_surface(piece))) {
+        counterpart->ownerKey =
+            curve->ownerKey;  // it counts as drawn like its original, also when both have gone
         made->curves.push_back({curve, counterpart});
+    }
     MO_Command* command = MO_cmd_add(DividedPiece::kNumber, std::move(made));
     if (!MO_cmd_install(command)) MO_cmd_free(&command);
 }

@@ -8,6 +8,7 @@
 #include <numeric>
 #include <optional>
 #include <ranges>
+#include <span>
 #include <unordered_map>
 #include <unordered_set>
 #include <utility>
@@ -19,6 +20,7 @@
 #include "nurbs/boxes.h"
 #include "nurbs/build.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/numbers/integrate.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/rings.h"
 #include "scene/places/world_matrices.h"
@@ -106,6 +108,13 @@ zq_mmbox boxOf(const UvRegion& region) {
     return box;
 }
 
+/// Curves that it was cut out with bound all of it.
+bool isDrawnAround(const UvRegion& region) {
+    bool isDrawn = true;
+    zq_for_ring_edges(region.get(), [&](const zq_tedge* edge) { isDrawn &= edge->mark != 0; });
+    return isDrawn;
+}
+
 struct Extent {
     double area = 0, length = 0;  ///< of its boundaries
 };
@@ -166,10 +175,41 @@ static bool doMeet(const MO_Curve_on_Surface& a, const MO_Curve_on_Surface& b) {
     return ground && a.surfaceNode == b.surfaceNode && MO_do_ends_meet(*ground, *a.spline, *b.spline, kNear);
 }
 
+bool MO_is_window_of_both(const MO_Curve_on_Surface* a, const MO_Curve_on_Surface* b) {
+    return MO_cos_inside(a) != CosInside::Unknown && MO_cos_inside(b) != CosInside::Unknown &&
+           MO_cos_drawer(a) == MO_cos_drawer(b) && doMeet(*a, *b);
+}
+
+/// By the same command or, once that has gone, in parts that go on as each other.
+static bool areDrawnAsOne(const MO_Curve_on_Surface* a, const MO_Curve_on_Surface* b) {
+    const MO_Command* const drawer = MO_cos_drawer(a);
+    return drawer == MO_cos_drawer(b) && (drawer || doMeet(*a, *b));
+}
+
 namespace {
 
 bool liesInside(const trim_selector::Edge& edge) {
     return MO_trim_lies_inside(edge).value_or(false);
+}
+
+double farFromPicked(const trim_selector& selector, const Dag_node& surface, const zq_spline& curve) {
+    constexpr int kPlaces = 16;
+    const zq_surface* const ground = DAG_get_zq_surface(&surface);
+    double place[4] = {}, least = HUGE_VAL;
+    const trim_selector& picked = selector.asPicked ? *selector.asPicked : selector;
+    zq_eval_srf_0(picked.u, picked.v, ground, place);
+    for (int i = 0; i < kPlaces; ++i) {
+        double uv[4] = {}, at[4] = {};
+        zq_eval_bs_0(std::lerp(curve.start(), curve.end(), double(i) / kPlaces), &curve, uv);
+        zq_eval_srf_0(uv[0], uv[1], ground, at);
+        least = std::min(least, distance(qxLinear::Point(place), qxLinear::Point(at)));
+    }
+    return least;
+}
+
+/// Also of a curve that has gone.
+const MO_Command* drawerOf(const MO_Curve_on_Surface* curve) {
+    return curve->surfaceNode ? MO_cos_drawer(curve) : static_cast<const MO_Command*>(curve->ownerKey);
 }
 
 /// One of several insides that the same thing encloses on the surface. It may have run into others for a while, and gone on along their
@@ -190,7 +230,11 @@ class OneInside {
         std::vector<trim_selector::Edge>& edges = m_selector.edges;
         for (trim_selector::Edge& edge : edges)
             if (isIts(edge) && isOnOtherWall(edge.curve)) edge.ranges.clear();
-        const bool isLost = std::ranges::none_of(edges, [this](const auto& edge) { return isCutting(edge); });
+        const auto areGone = [this, &edges] {
+            return std::ranges::none_of(edges, [this](const auto& edge) { return isCutting(edge); });
+        };
+        if (areGone()) takeWhole();
+        const bool isLost = areGone();
         const auto take = [&](auto isIts) {
             const auto its = std::ranges::stable_partition(open, std::not_fn(isIts));
             for (MO_Curve_on_Surface* curve : its) edges.push_back(MO_trim_edge_beside(curve, true));
@@ -227,7 +271,9 @@ class OneInside {
         if (rings.size() < 2) return;
         const auto farFrom = [this](const std::vector<trim_selector::Edge*>& ring) {
             double least = HUGE_VAL;
-            for (const trim_selector::Edge* edge : ring) least = std::min(least, farFromPlace(*edge->curve));
+            for (const trim_selector::Edge* edge : ring)
+                least = std::min(least,
+                                 farFromPicked(m_selector, *edge->curve->surfaceNode, *edge->curve->spline));
             return least;
         };
         const auto nearest = std::ranges::min_element(rings, {}, farFrom);
@@ -241,25 +287,18 @@ class OneInside {
         return m_wall != CosWall::Unknown && MO_cos_sides(curve).wall == MO_other_wall(m_wall);
     }
     bool isIts(const trim_selector::Edge& edge) const {
-        return liesInside(edge) && MO_cos_drawer(edge.curve) == m_drawer;
+        return liesInside(edge) && drawerOf(edge.curve) == m_drawer;
     }
     bool isCutting(const trim_selector::Edge& edge) const {
         return isIts(edge) && std::ranges::find(m_curves, edge.curve) != m_curves.end();
     }
-    double farFromPlace(const MO_Curve_on_Surface& curve) const {
-        constexpr int kPlaces = 16;
-        const zq_surface* const ground = DAG_get_zq_surface(curve.surfaceNode);
-        double place[4] = {}, least = HUGE_VAL;
-        const trim_selector& picked = m_selector.asPicked ? *m_selector.asPicked : m_selector;
-        zq_eval_srf_0(picked.u, picked.v, ground, place);
-        for (int i = 0; i < kPlaces; ++i) {
-            double uv[4] = {}, at[4] = {};
-            zq_eval_bs_0(std::lerp(curve.spline->start(), curve.spline->end(), double(i) / kPlaces),
-                         curve.spline, uv);
-            zq_eval_srf_0(uv[0], uv[1], ground, at);
-            least = std::min(least, distance(qxLinear::Point(place), qxLinear::Point(at)));
-        }
-        return least;
+    /// A ring that was drawn in parts is one by now, or has fewer, and those that went were the ones beside it.
+    void takeWhole() {
+        for (trim_selector::Edge& edge : m_selector.edges)
+            if (edge.ranges.empty() && m_wall != CosWall::Unknown &&
+                MO_cos_sides(edge.curve).wall == m_wall && MO_cos_drawer(edge.curve) == m_drawer &&
+                std::ranges::find(m_curves, edge.curve) != m_curves.end())
+                edge = MO_trim_edge_beside(edge.curve, true);
     }
 
     trim_selector& m_selector;
@@ -270,17 +309,34 @@ class OneInside {
 
 }  // namespace
 
+/// Where the parts of a ring have gone that lay beside the selector, the others tell.
+static void stayOutside(trim_selector& selector, const std::vector<MO_Curve_on_Surface*>& curves,
+                        const MO_Command* drawer) {
+    const auto isCutting = [&](const trim_selector::Edge& edge) {
+        return MO_cos_drawer(edge.curve) == drawer && std::ranges::find(curves, edge.curve) != curves.end();
+    };
+    if (std::ranges::any_of(selector.edges,
+                            [&](const auto& edge) { return !edge.ranges.empty() && isCutting(edge); }))
+        return;
+    for (trim_selector::Edge& edge : selector.edges)
+        if (isCutting(edge)) edge = MO_trim_edge_beside(edge.curve, false);
+}
+
 void MO_trim_follow_drawers(trim_selector& selector, const std::vector<MO_Curve_on_Surface*>& curves) {
     std::unordered_map<const MO_Command*, bool> isInside;  // of what the command draws
     std::vector<const MO_Command*> drawers;
     std::unordered_set<const MO_Curve_on_Surface*> known;
+    const auto note = [&](const trim_selector::Edge& edge, std::optional<bool> its) {
+        if (const MO_Command* drawer = drawerOf(edge.curve); drawer && its)
+            if (isInside.emplace(drawer, *its).second) drawers.push_back(drawer);
+    };
     for (const trim_selector::Edge& edge : selector.edges) {
         known.insert(edge.curve);
-        std::optional<bool> its = MO_trim_lies_inside(edge);
-        if (selector.sparesOthers && edge.ranges.empty()) its = true;
-        if (const MO_Command* drawer = MO_cos_drawer(edge.curve); drawer && its)
-            if (isInside.emplace(drawer, *its).second) drawers.push_back(drawer);
+        note(edge, MO_trim_lies_inside(edge));
     }
+    if (selector.sparesOthers)
+        for (const trim_selector::Edge& edge : selector.edges)
+            if (edge.ranges.empty()) note(edge, true);
     std::unordered_map<const MO_Command*, std::vector<MO_Curve_on_Surface*>> open;
     for (MO_Curve_on_Surface* curve : curves) {
         if (MO_cos_inside(curve) == CosInside::Unknown || known.contains(curve)) continue;
@@ -293,7 +349,10 @@ void MO_trim_follow_drawers(trim_selector& selector, const std::vector<MO_Curve_
     }
     if (!selector.sparesOthers) return;
     for (const MO_Command* drawer : drawers) {
-        if (!isInside[drawer]) continue;
+        if (!isInside[drawer]) {
+            stayOutside(selector, curves, drawer);
+            continue;
+        }
         OneInside inside(selector, curves, drawer);
         inside.follow(std::move(open[drawer]));
         inside.keepToNearest();
@@ -362,6 +421,27 @@ std::optional<size_t> TrimCut::regionAt(double u, double v) const {
 
 bool TrimCut::isOnCut(double u, double v) const {
     return std::ranges::count_if(m_simplestFirst, [&](size_t i) { return holds(i, u, v, m_near); }) > 1;
+}
+
+double TrimCut::areaOf(size_t number) const {
+    double area = 0;
+    const auto addBelow = [&](const zq_spline& piece) {
+        const auto growth = [&](double t) {
+            double at[4] = {}, along[4] = {};
+            zq_eval_bs_1(t, &piece, at, along);
+            return (at[0] * along[1] - at[1] * along[0]) / 2;
+        };
+        for (size_t i = 0; i + 1 < piece.knots.size(); ++i) {
+            const double from = std::max(piece.knots[i], piece.start()),
+                         to = std::min(piece.knots[i + 1], piece.end());
+            if (to > from) area += nurbs::gauss16(growth, from, to);
+        }
+    };
+    zq_for_ring_edges(regions[number].get(), [&](const zq_tedge* edge) {
+        zq_for_ring(edge->pedge ? edge->pedge->first : nullptr,
+                    [&](const zq_spline* piece) { addBelow(*piece); });
+    });
+    return area;
 }
 
 std::vector<bool> TrimCut::closedRegions() const {
@@ -433,13 +513,15 @@ std::vector<TrimCut::Edges> TrimCut::ringsOf(const Edges& edges) const {
     for (const trim_selector::Edge& edge : edges) {
         const std::optional<bool> isInside = MO_trim_lies_inside(edge);
         if (!isInside || edge.curve->surfaceNode != m_surface || MO_cos_is_internal(edge.curve)) continue;
-        const MO_Command* const drawer = MO_cos_drawer(edge.curve);
-        const auto isIts = [&](const Edges& ring) {
-            return drawer && MO_cos_drawer(ring[0].curve) == drawer &&
-                   MO_trim_lies_inside(ring[0]) == isInside;
-        };
-        const auto ring = std::ranges::find_if(rings, isIts);
-        (ring == rings.end() ? rings.emplace_back() : *ring).push_back(edge);
+        Edges whole{edge};
+        std::erase_if(rings, [&](const Edges& ring) {
+            const auto isDrawnWithIt = [&](const auto& its) { return areDrawnAsOne(its.curve, edge.curve); };
+            if (MO_trim_lies_inside(ring[0]) != isInside || std::ranges::none_of(ring, isDrawnWithIt))
+                return false;
+            whole.insert(whole.begin(), ring.begin(), ring.end());
+            return true;
+        });
+        rings.push_back(std::move(whole));
     }
     return rings;
 }
@@ -460,10 +542,9 @@ std::optional<bool> TrimCut::liesBeside(size_t number, const Edges& ring) const 
         isWrong |= agreement < 0;
     }
     if (isRight || isWrong) return liesInside(ring[0]) ? isRight : !isWrong;
-    if (const MO_Command* const drawer = MO_cos_drawer(ring[0].curve))
+    for (size_t i = 0; i < its.size(); ++i)
         for (MO_Curve_on_Surface* part = DAG_get_curves_on_surface(m_surface); part; part = part->next)
-            if (MO_cos_drawer(part) == drawer && std::ranges::find(its, part) == its.end())
-                its.push_back(part);
+            if (areDrawnAsOne(its[i], part) && std::ranges::find(its, part) == its.end()) its.push_back(part);
     const TrimCut alone(m_surface, nullptr, std::move(its), gap);
     const std::vector<size_t> meant = alone.regionsBeside(ring);
     if (meant.empty()) return std::nullopt;
@@ -489,6 +570,35 @@ std::vector<size_t> TrimCut::regionsBeside(const Edges& edges) const {
     for (const auto& [region, sides] : isOnSide)
         if (sides.second && !sides.first) found.push_back(region);
     return found;
+}
+
+std::vector<size_t> TrimCut::regionsEnclosedWith(const std::vector<trim_selector>& picks) const {
+    std::unordered_map<const MO_Curve_on_Surface*, Ranges> insides;  // where picks lie inside of the curve
+    for (const trim_selector& pick : picks)
+        for (const trim_selector::Edge& edge : (pick.asPicked ? *pick.asPicked : pick).edges) {
+            if (edge.ranges.empty()) continue;
+            Ranges& its = insides[edge.curve];
+            if (edge.course.inside == CosInside::Unknown || !edge.course.isClosed()) continue;
+            const bool isLeft = edge.course.inside == CosInside::Left;
+            std::ranges::copy_if(edge.ranges, std::back_inserter(its),
+                                 [=](const TrimEdgeRange& range) { return range.increasing == isLeft; });
+        }
+    const auto isPartlyPicked = [](const auto& its) {
+        constexpr double kWhole = 0.99;  // between windows there may be crumbs that nobody picks
+        double length = 0;
+        if (!its.second.empty())
+            for (const TrimEdgeRange& range : joined(its.second, {})) length += range.high - range.low;
+        return length < kWhole;
+    };
+    std::vector<size_t> enclosed;
+    if (std::ranges::any_of(insides, isPartlyPicked)) return enclosed;
+    for (size_t i = 0; i < curves.size(); ++i) {
+        if (!insides.contains(curves[i])) continue;
+        const bool isLeft = MO_cos_inside(curves[i]) == CosInside::Left;
+        for (const auto& [region, range] : m_stretches[i])
+            if (range.increasing == isLeft) enclosed.push_back(region);
+    }
+    return enclosed;
 }
 
 std::vector<size_t> TrimCut::regionsApart() const {
@@ -567,6 +677,16 @@ void TrimCut::remember(trim_selector& selector, const std::vector<size_t>& numbe
             isIsland[stretch.region] = false;
     }
     if (its.empty() || std::ranges::find(isIsland, true) == isIsland.end()) return;
+    if (std::ranges::all_of(numbers, [this](size_t i) { return isDrawnAround(regions[i]); })) {
+        std::vector<zq_mmbox> own;
+        for (const size_t i : numbers) own.push_back(boxOf(regions[i]));
+        const auto mayBeWithin = [&](size_t i) {
+            return isIsland[i] && std::ranges::any_of(own, [its = boxOf(regions[i])](const zq_mmbox& box) {
+                       return zq_box_Xin(&its, &box, 2) != 0;
+                   });
+        };
+        if (std::ranges::none_of(std::views::iota(size_t{0}, regions.size()), mayBeWithin)) return;
+    }
     const TrimCut whole(m_surface, nullptr, std::move(its), gap);
     const std::vector<size_t> meant = whole.regionsOf(selector);
     std::vector<zq_mmbox> boxes;
@@ -609,6 +729,18 @@ bool MO_is_trim_picked_beside(const MO_Curve_on_Surface* curve) {
         return its == pick.edges.end() ? !pick.sparesOthers : !its->ranges.empty();
     };
     return stage->picks.empty() || std::ranges::any_of(stage->picks, lies);
+}
+
+double MO_trim_picked_from(const MO_Curve_on_Surface* curve, const zq_spline& other) {
+    const TrimStage* const stage =
+        MO_trim_record_stage(DAG_get_trim_face(curve->surfaceNode), static_cast<int>(curve->trimStage) + 1);
+    double least = HUGE_VAL;
+    for (const trim_selector& pick : stage ? std::span(stage->picks) : std::span<const trim_selector>()) {
+        const auto its = std::ranges::find(pick.edges, curve, &trim_selector::Edge::curve);
+        if (its != pick.edges.end() && !its->ranges.empty())
+            least = std::min(least, farFromPicked(pick, *curve->surfaceNode, other));
+    }
+    return least == HUGE_VAL ? 0 : least;
 }
 
 std::vector<CurveRole> MO_trim_roles(const std::vector<MO_Curve_on_Surface*>& curves, zq_face* left,

@@ -19,6 +19,8 @@ struct TrimCut {
     /// The region that a point lies in, by its number. Nothing on a cut, and beside all of them.
     std::optional<size_t> regionAt(double u, double v) const;
     bool isOnCut(double u, double v) const;
+    /// In the parameters.
+    double areaOf(size_t number) const;
     /// By their numbers, whether closed curves enclose them: but for what others enclose in there, and so on.
     std::vector<bool> closedRegions() const;
     /// Those that cut nothing off.
@@ -26,6 +28,9 @@ struct TrimCut {
     /// The regions that lie on the sides of the curves that the selector remembers, by their numbers. There are several where curves
     /// cross now that didn't then, and none where they no longer cut anything off.
     std::vector<size_t> regionsOf(const trim_selector& selector) const;
+    /// Where the picks were all that their curves enclosed, these are all that they enclose now: windows may overlap that didn't. Else
+    /// none.
+    std::vector<size_t> regionsEnclosedWith(const std::vector<trim_selector>& picks) const;
     /// Those that the curves don't bound: older trims alone do.
     std::vector<size_t> regionsApart() const;
     /// The region is a part of these, which the curves cut out of the whole surface.
@@ -68,12 +73,18 @@ std::optional<bool> MO_trim_lies_inside(const trim_selector::Edge& edge);
 /// For a region that does, all along a curve that encloses something.
 trim_selector::Edge MO_trim_edge_beside(MO_Curve_on_Surface* curve, bool isInside);
 
+/// They are parts of one ring, or would be but for the surface's sides: some of it may enclose a region together with other curves.
+bool MO_is_window_of_both(const MO_Curve_on_Surface* a, const MO_Curve_on_Surface* b);
+
 /// Commands may have drawn further curves since. What the selector stands for lies inside or outside of them like it does of the others
 /// that the command draws.
 void MO_trim_follow_drawers(trim_selector& selector, const std::vector<MO_Curve_on_Surface*>& curves);
 
 /// A region that was picked lies beside the curve: it isn't only one of those that were drawn with others.
 bool MO_is_trim_picked_beside(const MO_Curve_on_Surface* curve);
+
+/// How far the place where somebody picked a region beside the curve lies from another one on the surface, in its own space. 0 where nobody did.
+double MO_trim_picked_from(const MO_Curve_on_Surface* curve, const zq_spline& other);
 
 /// What the curves of a stage do from then on: they bound the faces that it has left, or would if these came to them again. Clears the marks of the edges.
 std::vector<CurveRole> MO_trim_roles(const std::vector<MO_Curve_on_Surface*>& curves, zq_face* left,

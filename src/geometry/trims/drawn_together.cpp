@@ -1,17 +1,21 @@
 #include "geometry/trims/drawn_together.h"
 
 #include <algorithm>
+#include <climits>
 #include <cmath>
+#include <iterator>
 #include <set>
 #include <tuple>
 
+#include "commands/trim/drawers.h"
 #include "geometry/trims/cut.h"
 #include "geometry/trims/replay.h"
 #include "geometry/trims/trim_stages.h"
+#include "nurbs/boxes.h"
 #include "nurbs/faces/faces.h"
+#include "nurbs/faces/region.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/rings.h"
-#include "nurbs/surfaces/surface_measure.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 
@@ -36,67 +40,111 @@ bool leavesLines(const TrimStage& stage) {
     });
 }
 
-double areaOf(const zq_face* faces) {
-    constexpr double kExact = 1e-4;
-    double area = 0;
-    zq_for_ring(faces, [&](const zq_face* face) { area += zq_mp_area_fac(face, kExact); });
-    return area;
+/// Which of the curves that it was cut out with bound the region, by their numbers.
+std::set<size_t> boundsOf(const UvRegion& region) {
+    std::set<size_t> bounds;
+    zq_for_ring_edges(region.get(), [&](const zq_tedge* edge) {
+        if (edge->mark != 0) bounds.insert(std::abs(edge->mark) - 1);
+    });
+    return bounds;
 }
 
-bool isBounded(const UvRegion& region) {
-    bool isBounded = false;
-    zq_for_ring_edges(region.get(), [&](const zq_tedge* edge) { isBounded |= edge->mark != 0; });
-    return isBounded;
+/// The nearest line first that may run past the point: whoever looks for one needn't look at all, mostly.
+Curves nearestFirst(Curves lines, const std::pair<double, double>& point) {
+    const auto wayTo = [&](const MO_Curve_on_Surface* line) {
+        const zq_mmbox& box = *zq_box(line->spline);
+        const double du = std::max({0., box.min[0] - point.first, point.first - box.max[0]}),
+                     dv = std::max({0., box.min[1] - point.second, point.second - box.max[1]});
+        return std::hypot(du, dv);
+    };
+    std::ranges::stable_sort(lines, {}, wayTo);
+    return lines;
 }
 
-/// A stage that the points mean, and which of the other curves it is cut along then.
-struct MeantStage {
-    int number;
+/// Stages that the points mean, mostly one, and which of the other curves they are cut along then.
+struct MeantStages {
+    int first, last;
     Curves further;
+
+    bool isSameAs(const MeantStages& other) const { return first == other.first && last == other.last; }
 };
 
 /// The last stage whose curves, among the others, close a cell around the point that the others alone would leave open: that is the cell
 /// which the user sees. An island has none but those around it, which would no longer know it once they have moved. Cut is what was there
 /// before the stage: curves that run along what they have left would only cut slivers off.
-std::optional<MeantStage> findMeant(Dag_node* surface, const TrimCut& others,
-                                    const std::pair<double, double>& point) {
+std::optional<MeantStages> findMeant(Dag_node* surface, const TrimCut& others,
+                                     const std::pair<double, double>& point) {
     constexpr double kSame = 0.999;  // of the area
     const auto region = others.regionAt(point.first, point.second);
     if (!region) return std::nullopt;
     const size_t own = others.curves.size();
-    const bool isIsland = others.regions.size() > 1 && !isBounded(others.regions[*region]);
-    const double open = areaOf(others.regions[*region].get());
-    std::optional<MeantStage> around;
-    for (int stage = DAG_get_trim_face_list(surface); stage > 0; --stage) {
-        const TrimStage& its = *MO_trim_record_stage(DAG_get_trim_face(surface), stage);
-        if (!mayGoOn(its) || !(isIsland || leavesLines(its))) continue;
-        const Curves lines = MO_trim_boundaries(surface, stage);
-        const bool mayClose = std::ranges::any_of(lines, [&](const MO_Curve_on_Surface* curve) {
-            return MO_runs_through(*curve->spline, others.regions[*region].get());
-        });
-        if (!mayClose && (!isIsland || around)) continue;
+    const std::set<size_t> bounds = boundsOf(others.regions[*region]);
+    const bool isIsland = others.regions.size() > 1 && bounds.empty();
+    double open = others.areaOf(*region);
+    const auto furtherOf = [&](const std::set<size_t>& needed) {
+        Curves further;
+        for (const size_t number : needed)
+            if (number < own) further.push_back(others.curves[number]);
+        return further;
+    };
+    const auto cutWith = [&](const Curves& lines, int stage) {
         Curves all = others.curves;
         all.insert(all.end(), lines.begin(), lines.end());
         const auto before = trimFacesAt(surface, stage - 1);
-        const TrimCut together(surface, before ? before->ring.get() : nullptr, all);
+        return TrimCut(surface, before ? before->ring.get() : nullptr, all);
+    };
+
+    std::optional<MeantStages> meant, around;
+    std::vector<Curves> ofStages(DAG_get_trim_face_list(surface));
+    for (MO_Curve_on_Surface* line : MO_trim_boundaries(surface))
+        if (line->trimStage < ofStages.size()) ofStages[line->trimStage].push_back(line);
+    std::vector<int> closing;
+    for (int stage = static_cast<int>(ofStages.size()); stage > 0; --stage) {
+        const TrimStage& its = *MO_trim_record_stage(DAG_get_trim_face(surface), stage);
+        if (!mayGoOn(its)) continue;
+        const Curves& lines = ofStages[stage - 1];
+        const bool hasRest = std::ranges::any_of(bounds, [&](size_t bound) {
+            return std::ranges::any_of(lines, [&](const MO_Curve_on_Surface* line) {
+                return MO_is_window_of_both(line, others.curves[bound]);
+            });
+        });
+        if (!(isIsland || hasRest || leavesLines(its))) continue;
+        const bool mayClose =
+            hasRest || std::ranges::any_of(nearestFirst(lines, point), [&](const MO_Curve_on_Surface* curve) {
+                return MO_runs_through(*curve->spline, others.regions[*region].get());
+            });
+        if (mayClose) closing.push_back(stage);
+        if (meant || (!mayClose && (!isIsland || around))) continue;
+        const TrimCut together = cutWith(lines, stage);
         const auto cell = together.regionAt(point.first, point.second);
         if (!cell) continue;
-        std::set<size_t> needed;
-        bool isIts = false;
-        zq_for_ring_edges(together.regions[*cell].get(), [&](const zq_tedge* edge) {
-            if (edge->mark == 0) return;
-            const size_t number = std::abs(edge->mark) - 1;
-            if (number < own) needed.insert(number);
-            isIts |= number >= own;
-        });
-        const bool isClosed = areaOf(together.regions[*cell].get()) < kSame * open;
+        const std::set<size_t> needed = boundsOf(together.regions[*cell]);
+        const bool isIts = hasRest || (!needed.empty() && *needed.rbegin() >= own);
+        const bool isClosed = hasRest || together.areaOf(*cell) < kSame * open;
         if (!isIts || !(isClosed || (isIsland && !around))) continue;
-        MeantStage meant{stage, {}};
-        for (const size_t number : needed) meant.further.push_back(all[number]);
-        if (isClosed) return meant;
-        around = std::move(meant);
+        (isClosed ? meant : around) = {stage, stage, furtherOf(needed)};
+        if (isClosed) open = together.areaOf(*cell);
     }
-    return around;
+    if (!meant) meant = std::move(around);
+    if (closing.size() < 2) return meant;
+
+    // Each may have taken some of the lines that close the cell.
+    Curves lines;
+    for (const int stage : closing)
+        lines.insert(lines.end(), ofStages[stage - 1].begin(), ofStages[stage - 1].end());
+    const TrimCut seen = cutWith(lines, closing.back());
+    const auto cell = seen.regionAt(point.first, point.second);
+    if (!cell || seen.areaOf(*cell) >= kSame * open) return meant;
+    const std::set<size_t> needed = boundsOf(seen.regions[*cell]);
+    MeantStages all{INT_MAX, 0, furtherOf(needed)};
+    for (const size_t number : needed)
+        if (number >= own) {
+            const int stage = static_cast<int>(seen.curves[number]->trimStage) + 1;
+            all.first = std::min(all.first, stage), all.last = std::max(all.last, stage);
+        }
+    for (int stage = all.first; stage <= all.last; ++stage)
+        if (!mayGoOn(*MO_trim_record_stage(DAG_get_trim_face(surface), stage))) return meant;
+    return all.last > 0 ? all : meant;
 }
 
 }  // namespace
@@ -111,10 +159,10 @@ std::optional<EarlierStage> MO_stage_that_goes_on(Dag_node* surface, const TrimW
     const auto present = mayBe ? trimFacesAt(surface, last) : nullptr;
     if (!present || !present->ring) return std::nullopt;
     const TrimCut others(surface, present->ring.get(), MO_curves_cutting_at_stage(surface, last + 1));
-    std::optional<MeantStage> meant;
+    std::optional<MeantStages> meant;
     for (const auto& point : wish.points) {
         auto its = findMeant(surface, others, point);
-        if (!its || (meant && meant->number != its->number)) return std::nullopt;
+        if (!its || (meant && !meant->isSameAs(*its))) return std::nullopt;
         if (!meant)
             meant = std::move(its);
         else
@@ -124,16 +172,34 @@ std::optional<EarlierStage> MO_stage_that_goes_on(Dag_node* surface, const TrimW
     }
     if (!meant) return std::nullopt;
 
-    Curves curves = MO_trim_boundaries(surface, meant->number);
+    for (int stage = meant->first + 1; stage <= meant->last; ++stage)
+        std::ranges::copy(MO_trim_boundaries(surface, stage), std::back_inserter(meant->further));
+    Curves curves = MO_trim_boundaries(surface, meant->first);
     curves.insert(curves.end(), meant->further.begin(), meant->further.end());
-    const auto before = trimFacesAt(surface, meant->number - 1), behind = trimFacesAt(surface, meant->number);
+    // What the same drawings enclose on the far wall of a tube isn't meant: the picks have to know of it.
+    std::set<std::pair<const MO_Command*, CosWall>> farWalls;
+    for (const MO_Curve_on_Surface* curve : curves)
+        if (const CosWall wall = MO_cos_sides(curve).wall; wall != CosWall::Unknown && MO_cos_drawer(curve))
+            farWalls.emplace(MO_cos_drawer(curve), MO_other_wall(wall));
+    for (MO_Curve_on_Surface* curve : others.curves)
+        if (farWalls.contains({MO_cos_drawer(curve), MO_cos_sides(curve).wall}) &&
+            std::ranges::find(curves, curve) == curves.end()) {
+            meant->further.push_back(curve);
+            curves.push_back(curve);
+        }
+    const auto before = trimFacesAt(surface, meant->first - 1), behind = trimFacesAt(surface, meant->last);
     if (!behind || !behind->ring) return std::nullopt;
     const TrimCut cut(surface, before ? before->ring.get() : nullptr, curves);
-    const TrimStage& its = *MO_trim_record_stage(trims, meant->number);
+    std::vector<nurbs::Region> left;
+    zq_for_ring(behind->ring.get(), [&](const zq_face* face) { left.emplace_back(face); });
     std::vector<std::pair<double, double>> picked = wish.points;
-    for (const trim_selector& pick : its.picks) picked.emplace_back(pick.u, pick.v);
-    EarlierStage made{meant->number, {}};
-    made.wish.side = wish.side == TrimSide::Keep ? wish.side : its.side;
+    EarlierStage made{meant->first, meant->last - meant->first + 1, {}};
+    made.wish.side = wish.side;
+    for (int stage = meant->first; stage <= meant->last; ++stage) {
+        const TrimStage& its = *MO_trim_record_stage(trims, stage);
+        for (const trim_selector& pick : its.picks) picked.emplace_back(pick.u, pick.v);
+        if (its.side == TrimSide::Keep) made.wish.side = TrimSide::Keep;
+    }
     made.wish.further = std::move(meant->further);
     for (size_t i = 0; i < cut.regions.size(); ++i) {
         const auto isHeld = [&](const auto& at) { return cut.holds(i, at.first, at.second, 0); };
@@ -143,8 +209,9 @@ std::optional<EarlierStage> MO_stage_that_goes_on(Dag_node* surface, const TrimW
             std::tie(u, v) = *point;
         else if (!zq_uv_f_act(cut.regions[i].get(), &u, &v, 100 * ZQ_tol_knot))
             continue;
-        const bool wasThere = ZQI_isParameterValueActive(behind->ring.get(), u, v) == 1,
-                   stays = wasThere && isPicked == (wish.side == TrimSide::Keep);
+        const bool wasThere = std::ranges::any_of(
+            left, [&](const nurbs::Region& face) { return face.contains(u, v, ZQ_tol_knot); });
+        const bool stays = wasThere && isPicked == (wish.side == TrimSide::Keep);
         if (stays == (made.wish.side == TrimSide::Keep)) made.wish.points.emplace_back(u, v);
     }
     return made;

@@ -75,6 +75,7 @@ class TrimReplay {
     bool cutTogether(std::span<HoleStage> stages);
     bool cutHoles(std::span<HoleStage> stages);
     void keepPresent();
+    void divide();
     void dropFaces();
     struct Labels;
     std::optional<Labels> labelsWithOneMore() const;

@@ -326,7 +326,7 @@ bool mo_trim_node_with_picks(Dag_node* surface, TrimSide side, UvPoints points) 
     const TrimWish wish{side, {points.begin(), points.end()}};
     const auto goesOn = MO_stage_that_goes_on(surface, wish);
     const TrimStatus status =
-        goesOn ? replaceTrimStages(surface, goesOn->number, 1, {&goesOn->wish, 1})
+        goesOn ? replaceTrimStages(surface, goesOn->number, goesOn->count, {&goesOn->wish, 1})
                : replaceTrimStages(surface, DAG_get_trim_face_list(surface) + 1, 0, {&wish, 1});
     return status == TrimStatus::Done || status == TrimStatus::PartlyDone || reportNoRegions();
 }

@@ -1,10 +1,12 @@
 #include "geometry/trims/trim_records.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <mutex>
 #include <numeric>
 #include <random>
+#include <span>
 #include <tuple>
 #include <unordered_map>
 
@@ -291,9 +293,11 @@ void MO_trim_record_transform_uv(Trim_info* trims, const double matrix[4][4]) {
         move(pick.u, pick.v);
         for (trim_selector::Edge& edge : pick.edges) {
             for (auto* end : {&edge.course.start, &edge.course.end}) move((*end)[0], (*end)[1]);
+            if (auto& middle = edge.course.middle) move((*middle)[0], (*middle)[1]);
             if (!isMirrored) continue;
             edge.course.bulge *= -1;  // what lay to the left of the curve lies to its right
             edge.course.inside = MO_other_side(edge.course.inside);
+            edge.course.wall = MO_other_wall(edge.course.wall);  // the normals are turned
             for (TrimEdgeRange& range : edge.ranges) range.increasing = !range.increasing;
         }
     };
@@ -306,10 +310,15 @@ void MO_trim_record_transform_uv(Trim_info* trims, const double matrix[4][4]) {
             movePick(first);
             pick.asPicked = std::make_shared<const trim_selector>(std::move(first));
         }
+        for (TrimDivision& division : stage.divisions) {
+            move(division.u, division.v);
+            if (std::abs(matrix[0][1]) > std::abs(matrix[0][0])) division.direction = 3 - division.direction;
+        }
         if (!stage.asPicked) return;
         TrimAsPicked moved = *stage.asPicked;
         for (auto& [u, v] : moved.points) move(u, v);
-        stage.asPicked = moved.among == 0 ? std::make_shared<const TrimAsPicked>(std::move(moved)) : nullptr;
+        if (moved.among != 0) moved.among = TrimAsPicked::kAmongOthers, moved.along.clear();
+        stage.asPicked = std::make_shared<const TrimAsPicked>(std::move(moved));
     });
 }
 
@@ -317,25 +326,45 @@ bool TrimCourse::isClosed() const {
     return std::hypot(end[0] - start[0], end[1] - start[1]) <= 1e-3 * std::abs(bulge);
 }
 
-/// Of a stretch, which may lead backwards.
-static TrimCourse courseOf(const zq_spline& curve, double from, double to) {
+namespace {
+
+/// Of a curve, from one parameter to the other; it may lead backwards.
+struct Way {
+    double from, to;
+};
+
+/// Of stretches that follow each other, as over the joint of a closed curve.
+TrimCourse courseOf(const zq_spline& curve, std::span<const Way> ways) {
     const int steps = 8 * curve.spans;
     double first[4] = {}, before[4] = {}, at[4] = {};
-    zq_eval_bs_0(from, &curve, first);
+    zq_eval_bs_0(ways[0].from, &curve, first);
     std::ranges::copy(first, before);
     double area = 0, length = 0;
-    for (int i = 1; i <= steps; ++i) {
-        zq_eval_bs_0(std::lerp(from, to, static_cast<double>(i) / steps), &curve, at);
-        area +=
-            ((before[0] - first[0]) * (at[1] - first[1]) - (at[0] - first[0]) * (before[1] - first[1])) / 2;
-        length += std::hypot(at[0] - before[0], at[1] - before[1]);
-        std::ranges::copy(at, before);
-    }
-    return {{first[0], first[1]}, {at[0], at[1]}, length > 0 ? area / length : 0};
+    std::array<double, 2> moment{};
+    for (const Way& way : ways)
+        for (int i = 1; i <= steps; ++i) {
+            zq_eval_bs_0(std::lerp(way.from, way.to, static_cast<double>(i) / steps), &curve, at);
+            area +=
+                ((before[0] - first[0]) * (at[1] - first[1]) - (at[0] - first[0]) * (before[1] - first[1])) /
+                2;
+            const double step = std::hypot(at[0] - before[0], at[1] - before[1]);
+            for (const int c : {0, 1}) moment[c] += step * std::midpoint(before[c], at[c]);
+            length += step;
+            std::ranges::copy(at, before);
+        }
+    TrimCourse course{{first[0], first[1]}, {at[0], at[1]}};
+    if (length > 0) course.bulge = area / length, course.middle = {moment[0] / length, moment[1] / length};
+    return course;
 }
 
+TrimCourse courseOf(const zq_spline& curve) {
+    return courseOf(curve, std::array{Way{curve.start(), curve.end()}});
+}
+
+}  // namespace
+
 TrimCourse MO_trim_course(const MO_Curve_on_Surface& cos) {
-    TrimCourse course = courseOf(*cos.spline, cos.spline->start(), cos.spline->end());
+    TrimCourse course = courseOf(*cos.spline);
     std::tie(course.inside, course.wall) = std::pair(MO_cos_inside(&cos), MO_cos_sides(&cos).wall);
     return course;
 }
@@ -385,13 +414,20 @@ static double distance(const std::array<double, 2>& a, const std::array<double, 
     return std::hypot(a[0] - b[0], a[1] - b[1]);
 }
 
+/// Two rings that begin at the same place may lie on both sides of it.
+static bool areMiddlesNear(const TrimCourse& a, const TrimCourse& b) {
+    constexpr double kNear = 0.05;  // of what they measure, which depends on where the chords lie
+    return !a.middle || !b.middle ||
+           distance(*a.middle, *b.middle) <= kNear * (std::abs(a.bulge) + distance(a.start, a.end));
+}
+
 /// Not one that has gone, though what is left of it tells how it ran.
 static bool runsAsBefore(const trim_selector::Edge& edge) {
-    if (!edge.curve->surfaceNode) return false;
+    if (!edge.curve || !edge.curve->surfaceNode) return false;
     const TrimCourse &before = edge.course, now = MO_trim_course(*edge.curve);
     const double near = 1e-6 * (std::abs(before.bulge) + distance(before.start, before.end));
     return distance(before.start, now.start) <= near && distance(before.end, now.end) <= near &&
-           std::abs(before.bulge - now.bulge) <= near;
+           std::abs(before.bulge - now.bulge) <= near && areMiddlesNear(before, now);
 }
 
 /// Whoever draws it fits it anew.
@@ -399,11 +435,12 @@ static double slackOf(const TrimCourse& course) {
     constexpr double kNear = 1e-3;  // of what it measures
     return kNear * (std::abs(course.bulge) + distance(course.start, course.end));
 }
-static bool isSamePlace(const TrimCourse& before, const TrimCourse& now) {
+static bool isSamePlace(const TrimCourse& before, const TrimCourse& now, double slackOfBulge = 0) {
     const double straight = std::max(distance(before.start, now.start), distance(before.end, now.end)),
                  turned = std::max(distance(before.start, now.end), distance(before.end, now.start));
-    return std::min(straight, turned) <= slackOf(before) &&
-           std::abs(std::abs(before.bulge) - std::abs(now.bulge)) <= slackOf(before);
+    return std::min(straight, turned) <= slackOf(before) && areMiddlesNear(before, now) &&
+           std::abs(std::abs(before.bulge) - std::abs(now.bulge)) <=
+               slackOf(before) + slackOfBulge * std::abs(before.bulge);
 }
 
 bool MO_is_still_there(const Dag_node* surface, const trim_selector::Edge& edge) {
@@ -417,25 +454,34 @@ bool MO_runs_where(const TrimCourse& before, const MO_Curve_on_Surface& curve) {
     for (const int i : {0, 1})
         if (before.start[i] < box.min[i] - near || before.start[i] > box.max[i] + near) return false;
     const CosWall wall = MO_cos_sides(&curve).wall;
-    const bool isOnWall = before.wall == CosWall::Unknown ? before.inside == CosInside::Unknown
-                                                          : wall == CosWall::Unknown || wall == before.wall;
+    const bool isOnWall = wall == CosWall::Unknown || wall == before.wall ||
+                          (before.wall == CosWall::Unknown && before.inside == CosInside::Unknown);
     if (!isOnWall) return false;
     // What has no inside is told by its way: turned round, it has the other half on that side.
-    const auto runsSo = [&](double from, double to) {
-        const TrimCourse now = courseOf(spline, from, to);
-        return isSamePlace(before, now) &&
-               (before.inside != CosInside::Unknown || distance(before.start, now.start) <= near);
+    const bool mayLeadBack = before.inside != CosInside::Unknown;
+    const auto runsSo = [&](const TrimCourse& now) {
+        constexpr double kOtherSteps =
+            0.03;  // a stretch is measured along other chords than a curve of its own
+        return isSamePlace(before, now, kOtherSteps) &&
+               (mayLeadBack || distance(before.start, now.start) <= near);
     };
-    if (runsSo(spline.start(), spline.end())) return true;
+    const TrimCourse whole = courseOf(spline);
+    if (runsSo(whole)) return true;
+    if (before.isClosed()) return false;
     const ZqOwned<zq_spline> track(MC_copy_to_xy(&spline));
     double from[2] = {}, to[2] = {};
-    if (before.isClosed()) return false;
     const int starts = zq_pt_on_bs_eps(before.start.data(), track.get(), near, from),
               ends = zq_pt_on_bs_eps(before.end.data(), track.get(), near, to);
     for (int i = 0; i < starts; ++i)  // a closed one passes its joint twice
-        for (int j = 0; j < ends; ++j)
-            if ((before.inside != CosInside::Unknown || from[i] < to[j]) && runsSo(from[i], to[j]))
+        for (int j = 0; j < ends; ++j) {
+            const bool leadsBack = from[i] > to[j];
+            if ((mayLeadBack || !leadsBack) && runsSo(courseOf(spline, std::array{Way{from[i], to[j]}})))
                 return true;
+            if (!whole.isClosed() || !(mayLeadBack || leadsBack)) continue;
+            const auto [joint, behind] =
+                leadsBack ? std::pair(spline.end(), spline.start()) : std::pair(spline.start(), spline.end());
+            if (runsSo(courseOf(spline, std::array{Way{from[i], joint}, Way{behind, to[j]}}))) return true;
+        }
     return false;
 }
 

@@ -435,7 +435,6 @@ void MO_cos_free(MO_Curve_on_Surface** handle) {
     free_hanger_list(std::exchange(cos->hangers, nullptr));
     qxHearthBase::undoForget(cos);
     cos->surfaceNode = nullptr;
-    cos->ownerKey = nullptr;
     KnownCurve::free(cos);
     *handle = nullptr;
 }

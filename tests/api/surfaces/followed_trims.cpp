@@ -11,7 +11,9 @@
 #include <vector>
 
 #include "../surfaces.h"
+#include "nurbs/boxes.h"
 #include "nurbs/curves/conics.h"
+#include "nurbs/faces/faces.h"
 #include "nurbs/rings.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
@@ -25,6 +27,8 @@
 #include "vorel/VoSurface.h"
 #include "vorel/VoSurfaceExt.h"
 #include "vorel/VoSurfaceNode.h"
+#include "vorel/VoTrimRegion.h"
+#include "vorel/VoTrimRegionExt.h"
 #include "vorel/VoUndo.h"
 #include "vorel/VoUniverse.h"
 
@@ -180,6 +184,60 @@ TEST_F(FollowedTrims, StayDividedWhenTheStepIsUndone) {
     EXPECT_EQ(regions(), 2);
 }
 
+/// Along x = 5, and one part along y = 3. A hole lies in one of them, then in the other, and then over the line.
+TEST_F(FollowedTrims, RegionsStayDivided) {
+    Stamp stamp(*sheet, 2, 5);
+    ASSERT_EQ(trim(2, 5), kSuccess);
+    double d[4];
+    VoSurfaceExt::domain(sheet.get(), d);
+    const std::unique_ptr<VoTrimRegion> region(sheet->firstTrimRegion());
+    ASSERT_EQ(VoTrimRegionExt::divide(region.get(), 1, std::lerp(d[0], d[2], 0.5)), kSuccess);
+    ASSERT_EQ(VoTrimRegionExt::divide(region.get(), 2, std::lerp(d[1], d[3], 0.3)), kSuccess);
+    const auto expectParts = [&](const char* when) {
+        std::vector<double> sizes;
+        double range[4];
+        VoSurfaceExt::domain(sheet.get(), range);
+        zq_for_ring(VoSurfaceExt::getFacePtr(sheet.get()), [&](const zq_face* part) {
+            const zq_mmbox& box = *zq_box(zq_outermost(part));
+            sizes.push_back(100 * (box.max[0] - box.min[0]) / (range[2] - range[0]) *
+                            (box.max[1] - box.min[1]) / (range[3] - range[1]));
+        });
+        std::ranges::sort(sizes);
+        ASSERT_EQ(sizes.size(), 3u) << when;
+        EXPECT_NEAR(sizes[0], 15, 1e-3) << when;
+        EXPECT_NEAR(sizes[1], 35, 1e-3) << when;
+        EXPECT_NEAR(sizes[2], 50, 1e-3) << when;
+    };
+    expectParts("divided");
+    for (const double x : {8., 5., 2.}) {
+        stamp.place(x, 5, 2);
+        expectParts("moved");
+        EXPECT_NEAR(area(), 98, 1e-3) << x;
+    }
+    VoUndo::undo();
+    expectParts("undone");
+    const Stamp second(*sheet, 8, 8);
+    ASSERT_EQ(trim(8, 8), kSuccess);
+    stamp.place(3, 5, 2);
+    expectParts("trimmed again");
+    EXPECT_NEAR(area(), 97, 1e-3);
+    EXPECT_EQ(VoSurfaceExt::reparameterizeUKnotVector(sheet.get(), 0, 50), kSuccess);
+    stamp.place(2, 5, 2);
+    expectParts("in other parameters");
+    const std::string file = testing::TempDir() + "divided regions.wire";
+    ASSERT_EQ(VoUniverse::store(file.c_str()), kSuccess);
+    ASSERT_EQ(VoUniverse::deleteAll(), kSuccess);
+    ASSERT_EQ(VoUniverse::retrieve(file.c_str()), kSuccess);
+    std::filesystem::remove(file);
+    for (std::unique_ptr<VoDagNode> each(VoUniverse::firstDagNode()); each; each.reset(each->nextNode()))
+        if (const VoSurfaceNode* its = each->asSurfaceNodePtr())
+            sheet.reset(its->surface());
+        else
+            each->setScale(1, 0.5, 1);
+    expectParts("read from a file");
+    EXPECT_NEAR(area(), 99, 1e-3) << "each hole is half a square";
+}
+
 TEST_F(FollowedTrims, WhatIsKeptStaysOnItsSideOfAWall) {
     const double normal[] = {1, 0, 0}, low[] = {0, -1, -1}, high[] = {0, 11, 1};
     const std::unique_ptr<VoSurface> wall(VoSurfaceExt::createPlane(low, normal, low, high));
@@ -221,6 +279,28 @@ TEST_F(FollowedTrims, WhatACurveNoLongerCutsOffIsThereAgain) {
         VoUndo::undo();
         EXPECT_NEAR(area(), before, 1e-3);
     }
+}
+
+/// Thrown through a tube, they enclose as much of its lower wall.
+TEST_F(FollowedTrims, OverlappingHolesStayInTheirWall) {
+    const double from[] = {0, 5, 0}, to[] = {10, 5, 0};
+    sheet = std::make_unique<VoSurface>();
+    ASSERT_EQ(sheet->createCylinder(from, to, 2), kSuccess);
+    ASSERT_EQ(VoSurfaceNode().create(sheet.get()), kSuccess);
+    Stamp first(*sheet, 4, 5), second(*sheet, 4.5, 5);
+    for (const double x : {3.75, 4.25, 4.75}) {
+        const double place[] = {x, 5, 2};
+        double u, v;
+        ASSERT_LT(VoMeasure::minDist(sheet.get(), place, &u, &v, nullptr), 1e-6);
+        ASSERT_EQ(sheet->trim(1, &u, &v, false), kSuccess);
+    }
+    const double whole = 40 * std::numbers::pi, hole = 4 * std::asin(0.25);
+    EXPECT_NEAR(area(), whole - 1.5 * hole, 1e-2);
+    ASSERT_EQ(first.node.deleteObject(), kSuccess);
+    second.place(4.5, 7, 1);
+    EXPECT_NEAR(area(), whole - hole - 4 * std::acos(0.75), 1e-2) << "both walls are one there";
+    second.place(6, 5, 1);
+    EXPECT_NEAR(area(), whole - 2 * hole, 1e-2);
 }
 
 TEST_F(FollowedTrims, OutlinesGoWhereTheirCurvesGo) {
