@@ -657,7 +657,7 @@ TEST_F(Rounds, CloseTheTipOfAPyramid) {
 /// Of faces that end in a point there is nothing beyond the tip on which a ball could go on.
 TEST_F(Rounds, TellWhereFacesEndInAPoint) {
     const Outline foot = rectangle(-30, -30, 30, 30, 0);
-    const Place tip{0, 0, 15};
+    const Place tip{12, 5, 15};
     face({foot});
     for (size_t i = 0; i < 4; ++i) {
         const ZqOwned<zq_spline> rim(lineBetween(foot[i], foot[(i + 1) % 4])), point(lineBetween(tip, tip));
@@ -665,6 +665,29 @@ TEST_F(Rounds, TellWhereFacesEndInAPoint) {
         edge(foot[i], tip, i % 2 ? 3.5 : 4);
     }
     run(Round::IsOpenAtCorner);
+}
+
+/// Where nobody has to go on there, triangles may be surfaces with four sides, one of which is a point.
+TEST_F(Rounds, CloseTipsOfFacesThatEndInAPoint) {
+    const Outline foot = rectangle(-30, -30, 30, 30, 0);
+    const Place tip{0, 0, 15};
+    double volumes[2];
+    for (const bool isPoint : {false, true}) {
+        faces.clear(), edges.clear();
+        face({foot});
+        for (size_t i = 0; i < 4; ++i) {
+            const Place &a = foot[i], &b = foot[(i + 1) % 4];
+            const ZqOwned<zq_spline> rim(lineBetween(a, b)), point(lineBetween(tip, tip));
+            if (isPoint)
+                show(zq_srf_rule(rim.get(), point.get(), 0, 1));
+            else
+                face({{a, b, tip}});
+            edge(a, tip, i % 2 ? 3.5 : 4);
+        }
+        volumes[isPoint] = run();
+    }
+    EXPECT_GT(volumes[0], 17900);
+    EXPECT_NEAR(volumes[1], volumes[0], 0.5);
 }
 
 /// A long edge has one panel beside it, or two, or none for a part of its way. Its radii run along what is rounded.
