@@ -256,6 +256,7 @@ TEST(DrawnNetworks, FollowRimsWallsAndFloors) {
         {"two steps down", 4, {{60, 60, 0}, {40, 40, 0}, {36, 36, -10}, {20, 20, -10}, {18, 18, -20}}},
         {"hat that hardly rises", 4, {{100, 160, 0}, {20, 80, 10}}},
         {"three-cornered tray", 3, {{40, 40, 0}, {20, 20, 0}, {16, 16, -10}}},
+        {"hat with a corner in line with its rim", 3, {{40, 90, 0}, {26, 76, 0}, {26, 76, 17}}},
         {"six-cornered tray", 6, {{40, 40, 0}, {20, 20, 0}, {16, 16, -10}}}};
     for (const double opening : {12., 20., 32.})
         for (const double floor : {0.3, 0.6, 0.9})
