@@ -1,36 +1,18 @@
 #include "commands/directions.h"
 
 #include <algorithm>
-#include <array>
-#include <cmath>
-#include <utility>
 
-#include "base/os/memory.h"
 #include "commands/history.h"
+#include "commands/moved_results.h"
 #include "geometry/edits/parameter_edits.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/curves.h"
-#include "nurbs/evaluate/places.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "scene/described/attribute_edits.h"
-#include "scene/hanging/hangers.h"
+#include "scene/hanging/hung_values.h"
 #include "scene/shapes/geometry.h"
 
-using qxLinear::Vector;
-
 namespace {
-
-/// Hangs on the node, as 0 or 1: u and v are exchanged first, then turned round.
-struct Turns {
-    int32_t reverseU = 0, reverseV = 0, swap = 0;
-    bool operator==(const Turns&) const = default;
-
-    void add(UvChange change) {
-        if (change == UvChange::Swap) std::swap(reverseU, reverseV), swap ^= 1;
-        if (change == UvChange::ReverseU || change == UvChange::ReverseBoth) reverseU ^= 1;
-        if (change == UvChange::ReverseV || change == UvChange::ReverseBoth) reverseV ^= 1;
-    }
-};
 
 template <class Turn>
 void forEachTurn(const Dag_node* node, Turn turn) {
@@ -42,47 +24,15 @@ void forEachTurn(const Dag_node* node, Turn turn) {
     if (turns.reverseV) turn(UvChange::ReverseV);
 }
 
-bool isRestored(const MO_Command* maker) {
-    return maker->keepsDirection && maker->row.traits & kRestoresDirections && !maker->isActing();
+bool isRestored(const MO_Command& maker) {
+    return maker.keepsDirection && maker.row.traits & kRestoresDirections;
 }
 
-/// How far two shapes are from being the same, wherever they lie. The gaps lead between places that belong together.
-template <size_t N>
-double offBeside(const std::array<Vector, N>& gaps) {
-    Vector middle;
-    for (const Vector& gap : gaps) middle += gap / double(N);
-    double off = 0;
-    for (const Vector& gap : gaps) off = std::max(off, (gap - middle).length());
-    return off;
-}
-constexpr double kShares[] = {0.05, 0.4, 0.85};  // no two of them lie alike from both ends
-constexpr double kClearly = 0.05;                // a turned fit has its points in slightly other places
-
-/// One of the surfaces is turned.
-double offTurned(const zq_surface& a, const Turns& turns, const zq_surface& b) {
-    const auto at = [](const zq_surface& surface, double along, double across) {
-        return nurbs::pointAt(surface, std::lerp(surface.u.start(), surface.u.end(), along),
-                              std::lerp(surface.v.start(), surface.v.end(), across));
-    };
-    std::array<Vector, 9> gaps;
-    for (size_t i = 0; i < gaps.size(); ++i) {
-        const double u = kShares[i / 3], v = kShares[i % 3];
-        double s = turns.swap ? v : u, t = turns.swap ? u : v;
-        if (turns.swap ? turns.reverseV : turns.reverseU) s = 1 - s;
-        if (turns.swap ? turns.reverseU : turns.reverseV) t = 1 - t;
-        gaps[i] = at(b, u, v) - at(a, s, t);
-    }
-    return offBeside(gaps);
-}
-
-double offTurned(const zq_spline& a, bool isReversed, const zq_spline& b) {
-    const auto at = [](const zq_spline& curve, double share) {
-        return nurbs::pointAt(curve, std::lerp(curve.start(), curve.end(), share));
-    };
-    std::array<Vector, 3> gaps;
-    for (size_t i = 0; i < gaps.size(); ++i)
-        gaps[i] = at(b, kShares[i]) - at(a, isReversed ? 1 - kShares[i] : kShares[i]);
-    return offBeside(gaps);
+void addTurn(Dag_node* node, UvChange change) {
+    const auto* standing = DAG_record_on<Turns>(node, HL_REVERSED_SURFACE);
+    Turns turns = standing ? *standing : Turns();
+    turns.add(change);
+    MO_hang_value(node, HL_REVERSED_SURFACE, turns != Turns() ? std::optional(turns) : std::nullopt);
 }
 
 }  // namespace
@@ -90,33 +40,37 @@ double offTurned(const zq_spline& a, bool isReversed, const zq_spline& b) {
 void MO_cmd_turn_like(Dag_node* node, const zq_surface& made) {
     const zq_surface* shown = DAG_get_zq_surface(node);
     if (!nurbs::isSound(shown) || !nurbs::isSound(&made)) return;
-    Turns turns;
-    double off = kClearly * offTurned(*shown, {}, made);
-    for (int way = 1; way < 8; ++way) {
-        const Turns its{way & 1, way >> 1 & 1, way >> 2};
-        if (const double itsOff = offTurned(*shown, its, made); itsOff < off) turns = its, off = itsOff;
-    }
+    const Turns turns = PlacesOver(*shown).turnsTo(PlacesOver(made), nullptr);
     if (turns.swap) mo_srf_node_reverse_dir(node, UvChange::Swap);
     if (turns.reverseU) mo_srf_node_reverse_dir(node, UvChange::ReverseU);
     if (turns.reverseV) mo_srf_node_reverse_dir(node, UvChange::ReverseV);
 }
 
 void MO_cmd_turn_like(Dag_node* node, const zq_spline& made) {
-    const zq_spline& shown = *DAG_get_zq_spline(node);
-    if (offTurned(shown, true, made) < kClearly * offTurned(shown, false, made))
+    if (PlacesOver(*DAG_get_zq_spline(node)).turnsTo(PlacesOver(made), nullptr).reverseU)
         MO_reverse_curve(DAG_get_spline_surface(node));
 }
 
+bool MO_cmd_turn_back(const MO_Command& maker, Dag_node* result, const Turns& turns, zq_surface& made) {
+    if (turns == Turns() || !isRestored(maker)) return false;
+    const auto turn = [&](UvChange change) { MO_turn_surface(&made, change), addTurn(result, change); };
+    if (turns.reverseV) turn(UvChange::ReverseV);
+    if (turns.reverseU) turn(UvChange::ReverseU);
+    if (turns.swap) turn(UvChange::Swap);
+    return true;
+}
+
+bool MO_cmd_turn_back(const MO_Command& maker, Dag_node* result, const Turns& turns, zq_spline& made) {
+    if (turns == Turns() || !isRestored(maker)) return false;
+    zq_bs_dir_rev(&made);
+    addTurn(result, UvChange::ReverseU);
+    return true;
+}
+
 void MO_cmd_record_node_direction(Dag_node* node, UvChange change) {
-    if (std::ranges::none_of(MO_cmd_users(node, NodeUse::Made), isRestored)) return;
-    Hanger* hanger = DAG_find_hanger(node, HL_REVERSED_SURFACE);
-    Turns turns = hanger ? *static_cast<const Turns*>(hanger->data) : Turns();
-    turns.add(change);
-    if (hanger) DAG_delete_hanger(node, hanger);
-    if (turns == Turns()) return;
-    auto* record = qx::newRecord<Turns>();
-    *record = turns;
-    DAG_add_hanger(node, HL_REVERSED_SURFACE, -1, record);
+    MO_cmd_forget_former_stand(node);
+    const auto keepsIt = [](const MO_Command* maker) { return isRestored(*maker) && !maker->isActing(); };
+    if (std::ranges::any_of(MO_cmd_users(node, NodeUse::Made), keepsIt)) addTurn(node, change);
 }
 
 void MO_cmd_restore_direction(const Dag_node* node, zq_spline* made) {

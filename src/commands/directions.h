@@ -1,9 +1,10 @@
 // Curves and surfaces that commands make keep the directions that users have given them: what was turned round, or had u and v exchanged,
 // is so again after each run.
 #pragma once
-#include "geometry/edits/uv_remap.h"
+#include "commands/places_over.h"
 
 struct Dag_node;
+struct MO_Command;
 struct zq_face;
 struct zq_spline;
 struct zq_surface;
@@ -19,3 +20,7 @@ void MO_cmd_restore_direction(const Dag_node* node, zq_face* faces);
 /// that who reads it keeps sides and places. Only for commands that have such an input: a square sheet that was moved may look the same.
 void MO_cmd_turn_like(Dag_node* node, const zq_surface& made);
 void MO_cmd_turn_like(Dag_node* node, const zq_spline& made);
+/// Some kinds have their normals outside, or run clockwise, in a mirror as well: `turns` makes the result run as what was made anew. That runs on
+/// as the result does instead, now and after later runs, so nobody who reads it has to know. False where it stays.
+bool MO_cmd_turn_back(const MO_Command& maker, Dag_node* result, const Turns& turns, zq_surface& made);
+bool MO_cmd_turn_back(const MO_Command& maker, Dag_node* result, const Turns& turns, zq_spline& made);

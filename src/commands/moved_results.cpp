@@ -2,23 +2,24 @@
 
 #include <algorithm>
 #include <array>
-#include <cmath>
+#include <concepts>
 #include <optional>
-#include <vector>
 
 #include "commands/beside.h"
 #include "commands/commands.h"
+#include "commands/directions.h"
 #include "commands/history.h"
 #include "commands/registry.h"
 #include "nurbs/build.h"
-#include "nurbs/evaluate/places.h"
+#include "nurbs/curves/knots.h"
+#include "nurbs/surfaces/surface_knots.h"
+#include "scene/hanging/hung_values.h"
+#include "scene/look/render_info.h"
 #include "scene/places/drawn_space.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 
-using qxLinear::AffineMatrix;
-using qxLinear::Point;
-using qxLinear::Vector;
+using qxLinear::AffineMatrix, qxLinear::Vector;
 
 namespace {
 
@@ -27,51 +28,19 @@ AffineMatrix toInput(const Dag_node* result) {
     return MO_hung_matrix(result, HL_TO_FIRST_INPUT);
 }
 
-constexpr std::array kShares = {0.05, 0.4, 0.85};
-using Ways = std::array<Vector, 2>;
-
-/// The ways between places all over it, along u and v.
-std::vector<Ways> waysOver(const zq_surface& surface) {
-    const auto at = [&](double u, double v) {
-        return nurbs::pointAt(surface, std::lerp(surface.u.start(), surface.u.end(), u),
-                              std::lerp(surface.v.start(), surface.v.end(), v));
-    };
-    std::vector<Ways> ways;
-    for (const double share : kShares)
-        for (size_t i = 1; i < kShares.size(); ++i)
-            ways.push_back({at(kShares[i], share) - at(kShares[i - 1], share),
-                            at(share, kShares[i]) - at(share, kShares[i - 1])});
-    return ways;
-}
-std::vector<Ways> waysOver(const zq_spline& curve) {
-    const auto at = [&](double t) { return nurbs::pointAt(curve, std::lerp(curve.start(), curve.end(), t)); };
-    std::vector<Ways> ways;
-    for (size_t i = 1; i < kShares.size(); ++i) ways.push_back({at(kShares[i]) - at(kShares[i - 1])});
-    return ways;
-}
-
-/// How much the ways lead where the others did before the step: 1 where they do, but for their lengths.
-double agreement(const AffineMatrix& step, const std::vector<Ways>& before, const std::vector<Ways>& now) {
-    double least = 1;
-    for (const int side : {0, 1}) {
-        double same = 0, all = 0;
-        for (size_t i = 0; i < before.size(); ++i) {
-            const Vector way = before[i][side] * step;
-            same += dot(way, now[i][side]), all += way.length() * now[i][side].length();
-        }
-        if (all > 0) least = std::min(least, same / all);
-    }
-    return least;
-}
+/// How a result lay to the first input. One hangs on it where it didn't go along with that: others may follow one by one, as into a mirrored
+/// group, and then all of it has. Files don't keep it.
+struct Stand {
+    AffineMatrix toInput, toOwn;  ///< from the space that it was drawn in
+    PlacesOver places;            ///< in its own
+};
 
 /// One was the other before the step, but for its size and what a fit makes of it. What stayed as it was, such as an upright wall on a line
 /// that turns a little, has not taken it.
-template <class Shape>
-bool hasTaken(const AffineMatrix& step, const Shape& before, const Shape& now) {
+bool hasTaken(const AffineMatrix& step, const PlacesOver& before, const PlacesOver& now) {
     constexpr double kSameWay = 0.9, kAlike = 1e-6;
-    const std::vector<Ways> from = waysOver(before), to = waysOver(now);
-    const double taken = agreement(step, from, to);
-    return taken >= kSameWay && taken >= agreement(AffineMatrix(), from, to) - kAlike;
+    const double taken = before.agreement(step, now);
+    return taken >= kSameWay && taken >= before.agreement(AffineMatrix(), now) - kAlike;
 }
 
 bool turnsOrMirrors(const AffineMatrix& step) {
@@ -83,9 +52,20 @@ bool turnsOrMirrors(const AffineMatrix& step) {
                                });
 }
 
+bool isMirror(const AffineMatrix& matrix) {
+    return matrix.det3x3() < 0;
+}
+
+/// The first input was a mirror image of what was drawn when the result was shown last.
+bool wasMadeInMirror(const Dag_node* result) {
+    return DAG_find_hanger(result, HL_MADE_IN_MIRROR);
+}
+
 void notePlace(Dag_node* result, const AffineMatrix& toWorld, const AffineMatrix& input) {
     const auto toDrawnInput = input.inverse();
     if (!toDrawnInput) return;  // it is pressed flat
+    if (wasMadeInMirror(result) != isMirror(input))
+        MO_hang_value(result, HL_MADE_IN_MIRROR, isMirror(input) ? std::optional<int32_t>(1) : std::nullopt);
     const AffineMatrix now = MO_drawn_to_own(result) * toWorld * *toDrawnInput;
     constexpr double kStill = 1e-9;
     if (equivalent(now, toInput(result), kStill)) return;
@@ -93,16 +73,40 @@ void notePlace(Dag_node* result, const AffineMatrix& toWorld, const AffineMatrix
 }
 
 template <class Shape>
-bool takeAlong(const MO_Command& command, Dag_node* result, const Shape* shown, const Shape& made) {
+bool takeAlong(const MO_Command& command, Dag_node* result, const Shape* shown, Shape& made) {
     const DagNodeInstance first = MO_cmd_first_input(command);
-    if (!first.isValid() || first.node() == result || !shown) return false;
+    if (!first.isValid() || first.node() == result || !nurbs::isSound(shown) || !nurbs::isSound(&made))
+        return false;
     const AffineMatrix input = MO_drawn_to_world(first),
                        toWorld = MO_cmd_place_of_result(command, result).worldMatrix();
     const auto back = toWorld.inverse(), toDrawn = MO_drawn_to_own(result).inverse();
     if (!back || !toDrawn) return false;
-    const AffineMatrix step = *toDrawn * toInput(result) * input * *back;
-    const bool isMoved = turnsOrMirrors(step) && hasTaken(step, *shown, made);
-    if (isMoved) MO_note_taken_over(result, step);
+    bool isMoved = false;
+    const bool isOtherHand = wasMadeInMirror(result) != isMirror(input);
+    const auto hasGoneAlong = [&](const Stand& since) {
+        const auto toDrawnThen = since.toOwn.inverse();
+        if (!toDrawnThen) return false;
+        const AffineMatrix drawn = since.toInput * input * *back, step = *toDrawnThen * drawn;
+        PlacesOver now(made);
+        // Where nothing has moved, the kind means what it does.
+        const bool runsOn = isOtherHand || turnsOrMirrors(step);
+        if (runsOn && MO_cmd_turn_back(command, result, since.places.turnsTo(now, &step), made))
+            now = PlacesOver(made);
+        if (!hasTaken(step, since.places, now)) return false;
+        const AffineMatrix sinceLastRun = *toDrawn * drawn;
+        if (!turnsOrMirrors(sinceLastRun)) return true;
+        isMoved = true;
+        MO_note_taken_over(result, sinceLastRun);
+        // Users go on seeing the side that they saw.
+        if (std::same_as<Shape, zq_surface> && isMirror(sinceLastRun)) DAG_show_other_side(result);
+        return true;
+    };
+    const Stand last{toInput(result), MO_drawn_to_own(result), PlacesOver(*shown)};
+    const auto* const former = DAG_record_on<Stand>(result, HL_FORMER_STAND);
+    if (former && hasGoneAlong(*former))
+        MO_cmd_forget_former_stand(result);
+    else if (!hasGoneAlong(last) && !former)
+        MO_hang_value(result, HL_FORMER_STAND, std::optional(last));
     notePlace(result, toWorld, input);
     return isMoved;
 }
@@ -125,15 +129,19 @@ DagNodeInstance MO_cmd_first_input(const MO_Command& command) {
     return {};
 }
 
+void MO_cmd_forget_former_stand(Dag_node* result) {
+    if (DAG_find_hanger(result, HL_FORMER_STAND)) MO_hang_value<Stand>(result, HL_FORMER_STAND, {});
+}
+
 void MO_cmd_note_place(const MO_Command& command, Dag_node* result) {
     const DagNodeInstance first = MO_cmd_first_input(command);
     if (first.isValid() && first.node() != result)
         notePlace(result, MO_cmd_place_of_result(command, result).worldMatrix(), MO_drawn_to_world(first));
 }
 
-bool MO_cmd_take_along(const MO_Command& command, Dag_node* result, const zq_surface& made) {
+bool MO_cmd_take_along(const MO_Command& command, Dag_node* result, zq_surface& made) {
     return takeAlong(command, result, DAG_get_zq_surface(result), made);
 }
-bool MO_cmd_take_along(const MO_Command& command, Dag_node* result, const zq_spline& made) {
+bool MO_cmd_take_along(const MO_Command& command, Dag_node* result, zq_spline& made) {
     return takeAlong<zq_spline>(command, result, DAG_get_zq_spline(result), made);
 }

@@ -14,6 +14,8 @@ const MO_Command* MO_cmd_maker(const Dag_node* result);
 DagNodeInstance MO_cmd_first_input(const MO_Command& command);
 /// From now on, this is how the result lies to the command's first input.
 void MO_cmd_note_place(const MO_Command& command, Dag_node* result);
+/// Who reads the result has been told that it was turned round.
+void MO_cmd_forget_former_stand(Dag_node* result);
 /// The shape is going to take the place of the result's, in its own space. True where it was turned or mirrored with the first input.
-bool MO_cmd_take_along(const MO_Command& command, Dag_node* result, const zq_surface& made);
-bool MO_cmd_take_along(const MO_Command& command, Dag_node* result, const zq_spline& made);
+bool MO_cmd_take_along(const MO_Command& command, Dag_node* result, zq_surface& made);
+bool MO_cmd_take_along(const MO_Command& command, Dag_node* result, zq_spline& made);

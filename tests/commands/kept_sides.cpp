@@ -1,6 +1,7 @@
 // What is made beside its inputs stays on its side, whatever happens to these and to the groups that they lie in.
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <functional>
 #include <memory>
 #include <numeric>
@@ -24,6 +25,7 @@
 #include "commands/surfaces/offset.h"
 #include "commands/surfaces/revolve.h"
 #include "commands/surfaces/skin.h"
+#include "commands/surfaces/tube_surface.h"
 #include "commands/surfaces/variable_offset.h"
 #include "display/entities/surface_points.h"
 #include "edited_inputs.h"
@@ -514,6 +516,20 @@ class KeptSidesInChains : public KeptSides {
         made->align();
         return {{first, second}, install(std::move(made)).surface};
     }
+    /// Their normals are outside in a mirror as well, or what runs up goes on doing so.
+    static First tubeAlongALine() {
+        Dag_node* const rail = line({{1, 2, 5}, {9, 4, 5}});
+        auto made = std::make_unique<TubeSurface>();
+        made->rail = {on(rail)}, made->radius.add(0, 2);
+        return {{rail}, install(std::move(made)).surface};
+    }
+    static First flangeOfASheet() {
+        Dag_node* const floor = sheet({1, 2, 5}, {9, 0, 0}, {0, 9, 0});
+        auto made = std::make_unique<FilletFlange>();
+        made->edges = {MoContact(DagNodeInstance(floor), MO_CmdContact::AtV, 0)};
+        made->standsOnSurface = true, made->settings.radius = 1, made->length.add(0, 8);
+        return {{floor}, install(std::move(made)).flange.value};
+    }
     static First offsetArch() {
         Dag_node* const curve = arch(0);
         return {{curve}, offset<Offset>(curve)};
@@ -531,7 +547,8 @@ TEST_F(KeptSidesInChains, WhenTheGroupOfTheFirstInputsIsMirroredOrTurned) {
     const std::pair<const char*, First (*)()> firsts[] = {
         {"offset", offsetSheet<Offset>}, {"offset tool", offsetSheet<SurfaceOffsetTool>},
         {"revolve", revolvedLine},       {"extrusion", extrudedArc},
-        {"skin", skinOfLines},           {"curve offset", offsetArch},
+        {"skin", skinOfLines},           {"tube", tubeAlongALine},
+        {"flange", flangeOfASheet},      {"curve offset", offsetArch},
         {"line offset", offsetLine},
     };
     const std::pair<const char*, Make> onSurfaces[] = {
@@ -587,6 +604,25 @@ TEST_F(KeptSidesInChains, WhenTheGroupOfTheFirstInputsIsMirroredOrTurned) {
              auto made = std::make_unique<AcceleratedSurface>();
              made->contacts = {middleOf(on)}, made->length = 1;
              return install(std::move(made)).surfaces[0].value;
+         }},
+        {"tube along a line nearer to one end",
+         [](Dag_node* on) {
+             const zq_surface& ground = *DAG_get_zq_surface(on);
+             auto made = std::make_unique<TubeSurface>();
+             made->rail = {MoContact(DagNodeInstance(on), MO_CmdContact::AtV,
+                                     std::lerp(ground.v.start(), ground.v.end(), 0.2))};
+             made->radius.add(0, 0.5);
+             return install(std::move(made)).surface.value;
+         }},
+        {"badge",
+         [](Dag_node* on) {
+             auto made = std::make_unique<Deform>();
+             made->rig = DeformRig::Conform, made->placement.up = 0.5;
+             const double corner[] = {-0.5, -0.5, 40}, right[] = {0.5, -0.5, 40}, left[] = {-0.5, 0.5, 40};
+             Dag_node* const badge =
+                 commands_test::put(DAG_new_surface_node(zq_srf_pln(corner, right, left), "badge"));
+             made->targets = {DagNodeInstance(badge)}, made->onto = {DagNodeInstance(on)};
+             return install(std::move(made)).results()[0];
          }},
         {"copies on a path",
          [](Dag_node* on) {
@@ -654,6 +690,33 @@ TEST_F(KeptSidesInChains, WhenTheGroupOfTheFirstInputsIsMirroredOrTurned) {
             for (const auto& second : onCurves) test(first, second);
         else
             for (const auto& second : onSurfaces) test(first, second);
+}
+
+/// In between their results are other shapes.
+TEST_F(KeptSidesInChains, WhenTheFirstInputsAreMirroredAsOneAndBackOneByOne) {
+    for (First (*const make)() : {extrudedArc, skinOfLines})
+        for (const int axis : {0, 1, 2})
+            for (const bool isFirstLast : {false, true}) {
+                SCOPED_TRACE((make == skinOfLines ? "skin " : "extrusion ") + std::to_string(axis) +
+                             (isFirstLast ? ", the first one last" : ""));
+                First made = make();
+                auto raised = std::make_unique<Offset>();
+                raised->surfaces.emplace_back().surface = made.result;
+                Dag_node* const result = install(std::move(raised)).results()[0];
+                const Point before = placeOf({made.inputs, result});
+                const auto setScale = [=](Dag_node* node, double scale) {
+                    DagTransform to;
+                    to.scale[axis] = scale;
+                    DAG_transform_set(node, to);
+                    MSG_send_dag_modified(node);
+                };
+                for (Dag_node* input : made.inputs) setScale(input, -1);
+                MSG_send_update();
+                if (isFirstLast) std::ranges::reverse(made.inputs);
+                for (Dag_node* input : made.inputs) setScale(input, 1), MSG_send_update();
+                EXPECT_LT(distance(placeOf({made.inputs, result}), before), 1e-3);
+                EXPECT_FALSE(DagNodeInstance(made.result).isFlipped());
+            }
 }
 
 /// They don't tell how results lay to their inputs. What stands on these stays where it was seen, and is mirrored from there.

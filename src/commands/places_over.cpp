@@ -1,0 +1,84 @@
+#include "commands/places_over.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "nurbs/build.h"
+#include "nurbs/evaluate/places.h"
+
+using qxLinear::AffineMatrix, qxLinear::Point, qxLinear::Vector;
+
+namespace {
+
+/// Seen from the other end they are the same ones.
+constexpr double kShares[] = {0.05, 0.15, 0.4, 0.6, 0.85, 0.95};
+/// No two of these lie alike from both ends.
+constexpr int kSome[] = {0, 2, 4};
+
+}  // namespace
+
+void Turns::add(UvChange change) {
+    if (change == UvChange::Swap) std::swap(reverseU, reverseV), swap ^= 1;
+    if (change == UvChange::ReverseU || change == UvChange::ReverseBoth) reverseU ^= 1;
+    if (change == UvChange::ReverseV || change == UvChange::ReverseBoth) reverseV ^= 1;
+}
+
+PlacesOver::PlacesOver(const zq_surface& surface) {
+    for (int i = 0; i < kCount; ++i)
+        for (int j = 0; j < kCount; ++j)
+            m_at[i][j] = nurbs::pointAt(surface, std::lerp(surface.u.start(), surface.u.end(), kShares[i]),
+                                        std::lerp(surface.v.start(), surface.v.end(), kShares[j]));
+}
+PlacesOver::PlacesOver(const zq_spline& curve) : m_isCurve(true) {
+    for (int i = 0; i < kCount; ++i)
+        m_at[i].fill(nurbs::pointAt(curve, std::lerp(curve.start(), curve.end(), kShares[i])));
+}
+
+double PlacesOver::offTurned(const Turns& turns, const PlacesOver& other, const AffineMatrix* step) const {
+    std::array<Vector, std::size(kSome) * std::size(kSome)> gaps;  // between places that belong together
+    Vector middle;
+    auto gap = gaps.begin();
+    for (const int i : kSome)
+        for (const int j : kSome) {
+            int k = turns.swap ? j : i, l = turns.swap ? i : j;
+            if (turns.swap ? turns.reverseV : turns.reverseU) k = kCount - 1 - k;
+            if (turns.swap ? turns.reverseU : turns.reverseV) l = kCount - 1 - l;
+            *gap = other.m_at[i][j] - (step ? m_at[k][l] * *step : m_at[k][l]);
+            if (!step) middle += *gap / double(gaps.size());
+            ++gap;
+        }
+    double off = 0;
+    for (const Vector& each : gaps) off = std::max(off, (each - middle).length());
+    return off;
+}
+
+Turns PlacesOver::turnsTo(const PlacesOver& other, const AffineMatrix* step) const {
+    constexpr double kClearly = 0.05;  // a turned fit has its points in slightly other places
+    Turns turns;
+    double off = kClearly * offTurned({}, other, step);
+    for (int way = 1; way < (m_isCurve ? 2 : 8); ++way) {
+        const Turns its{way & 1, way >> 1 & 1, way >> 2};
+        if (const double itsOff = offTurned(its, other, step); itsOff < off) turns = its, off = itsOff;
+    }
+    return turns;
+}
+
+double PlacesOver::agreement(const AffineMatrix& step, const PlacesOver& now) const {
+    double least = 1;
+    for (const bool alongV : {false, true}) {
+        double same = 0, all = 0;
+        const auto way = [=](const PlacesOver& its, int from, int to, int beside) {
+            return alongV ? its.m_at[beside][to] - its.m_at[beside][from]
+                          : its.m_at[to][beside] - its.m_at[from][beside];
+        };
+        for (const int beside : kSome)
+            for (size_t i = 1; i < std::size(kSome); ++i) {
+                const Vector before = way(*this, kSome[i - 1], kSome[i], beside) * step,
+                             after = way(now, kSome[i - 1], kSome[i], beside);
+                same += dot(before, after), all += before.length() * after.length();
+            }
+        if (all > 0) least = std::min(least, same / all);
+    }
+    return least;
+}

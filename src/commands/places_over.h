@@ -1,0 +1,38 @@
+// Places all over a curve or surface: they tell whether another one is the same shape, where it has gone since, and which way it runs.
+#pragma once
+#include <array>
+#include <cstdint>
+
+#include "base/linear/matrix.h"
+#include "base/linear/points.h"
+#include "geometry/edits/uv_remap.h"
+
+struct zq_spline;
+struct zq_surface;
+
+/// Another way to run, as 0 or 1: u and v are exchanged first, then turned round. Curves have no v.
+struct Turns {
+    int32_t reverseU = 0, reverseV = 0, swap = 0;
+    bool operator==(const Turns&) const = default;
+    void add(UvChange change);
+};
+
+class PlacesOver {
+ public:
+    PlacesOver() = default;
+    explicit PlacesOver(const zq_surface& surface);
+    explicit PlacesOver(const zq_spline& curve);
+
+    /// What makes this shape run as the other one does. None where that isn't clear. With a step, that has led this one to where the other is;
+    /// without, they may lie anywhere.
+    Turns turnsTo(const PlacesOver& other, const qxLinear::AffineMatrix* step) const;
+    /// How much the ways between places lead where they did before the step: 1 where they do, but for their lengths.
+    double agreement(const qxLinear::AffineMatrix& step, const PlacesOver& now) const;
+
+ private:
+    double offTurned(const Turns& turns, const PlacesOver& other, const qxLinear::AffineMatrix* step) const;
+
+    static constexpr int kCount = 6;
+    int32_t m_isCurve = false;
+    std::array<std::array<qxLinear::Point, kCount>, kCount> m_at;  ///< along u, then along v
+};
