@@ -1,18 +1,17 @@
 // Windows on a patchwork may overlap, and all be drawn before the first is cut. As on single surfaces (geometry/trims/drawn_together.h), a
 // stage that has taken lines which a later pick needs goes on with that.
 #include <algorithm>
-#include <array>
 #include <climits>
 #include <iterator>
 #include <memory>
 #include <unordered_map>
 
-#include "application/tolerances.h"
 #include "bodies/patchwork_pieces.h"
 #include "bodies/patchwork_search.h"
 #include "bodies/patchworks.h"
 #include "commands/commands.h"
 #include "commands/history.h"
+#include "commands/trim/drawers.h"
 #include "commands/trim/trim_patchwork.h"
 #include "geometry/trims/replay.h"
 #include "geometry/trims/stages.h"
@@ -71,38 +70,6 @@ std::vector<MO_Command*> commandsThatGoOn(const Dag_node* whole, int stages) {
     return commands;
 }
 
-/// In the world.
-std::array<qxLinear::Point, 2> endsOf(const MO_Curve_on_Surface& curve) {
-    std::array<qxLinear::Point, 2> ends;
-    for (const int i : {0, 1}) {
-        double uv[4] = {}, place[4] = {};
-        zq_eval_bs_0(i ? curve.spline->end() : curve.spline->start(), curve.spline, uv);
-        zq_eval_srf_0(uv[0], uv[1], DAG_get_zq_surface(curve.surfaceNode), place);
-        ends[i] = qxLinear::Point(place) * DagNodeInstance(curve.surfaceNode).worldMatrix();
-    }
-    return ends;
-}
-
-/// The curves of a ring go on as each other over joints. These are all that do so with the first one, which stands among them.
-std::vector<MO_Curve_on_Surface*> ringOf(MO_Curve_on_Surface* first,
-                                         std::vector<MO_Curve_on_Surface*> curves) {
-    std::vector<MO_Curve_on_Surface*> ring{first};
-    for (size_t i = 0; i < ring.size(); ++i) {
-        const auto ends = endsOf(*ring[i]);
-        const auto others = std::ranges::partition(curves, [&](const MO_Curve_on_Surface* curve) {
-            const auto doesMeet = [&](const qxLinear::Point& end) {
-                return std::ranges::any_of(
-                    ends, [&](const qxLinear::Point& its) { return (its - end).length() <= get_cos_gap(); });
-            };
-            return std::ranges::none_of(endsOf(*curve), doesMeet);
-        });
-        std::ranges::copy_if(others, std::back_inserter(ring),
-                             [=](const auto* curve) { return curve != first; });
-        curves.erase(others.begin(), others.end());
-    }
-    return ring;
-}
-
 }  // namespace
 
 /// Those that have taken lines around the cell that the user sees.
@@ -133,11 +100,8 @@ std::optional<TrimPatchwork::EarlierStages> TrimPatchwork::findEarlier(Dag_node*
         });
     }
     const DagNodeInstance instance(whole);
-    MsfPaintRegions cell(instance, MO_msf_before_stage(patchwork, first, lines)), alone(instance);
-    for (const qxLinear::Point& pick : picks) {
-        cell.paint(pick * instance.worldMatrix());
-        alone.paint(pick * instance.worldMatrix());
-    }
+    MsfPaintRegions cell(instance, MO_msf_before_stage(patchwork, first, lines));
+    for (const qxLinear::Point& pick : picks) cell.paint(pick * instance.worldMatrix());
     const LeftByStage left(patchwork, last);
     const auto between =
         cell.curvesAround([&](const Dag_node* patch, double u, double v) { return left.holds(patch, u, v); });
@@ -149,15 +113,20 @@ std::optional<TrimPatchwork::EarlierStages> TrimPatchwork::findEarlier(Dag_node*
         take(stageOf(curve));
         if (stageOf(curve) > 0) continue;
         found.curves.push_back(curve);
-        for (int stage = first; stage <= last; ++stage) {  // one that has taken the rest of the ring
-            const auto& its = static_cast<const TrimPatchwork&>(*commands[stage]->object).curves;
-            if (std::ranges::find(its, curve, &Input<MO_Curve_on_Surface*>::value) != its.end())
-                for (const MO_Curve_on_Surface* other : ringOf(curve, {its.begin(), its.end()}))
-                    take(stageOf(other));
-        }
+        const auto isOfDrawing = [source = MO_cos_source(curve)](const MO_Curve_on_Surface* other) {
+            return source && MO_cos_source(other) == source;
+        };
+        for (const MO_Curve_on_Surface* line : lines)  // the rest of a ring, on other patches
+            if (stageOf(line) > 0 && isOfDrawing(line)) take(stageOf(line));
     }
     // An island has no lines but those around it, and nothing else would know it again once they have moved.
-    if (between.empty() && !alone.isAllPainted())
+    const auto isAllPicked = [&](Dag_node* patch) {
+        return cell.isGone(patch) || std::ranges::all_of(cell.places(patch), [&](const auto& at) {
+                   return cell.isPainted(patch, at.first, at.second) ||
+                          !left.holds(patch, at.first, at.second);
+               });
+    };
+    if (between.empty() && !std::ranges::all_of(patchwork.getPatchNodes(), isAllPicked))
         for (const MO_Curve_on_Surface* curve : cell.curvesAround([](auto...) { return true; }))
             found.first = found.last = std::max(found.last, stageOf(curve));
     if (found.last == 0) return std::nullopt;

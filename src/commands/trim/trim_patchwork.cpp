@@ -215,9 +215,10 @@ void TrimPatchwork::noteCells() {
         double area = 0;
     };
     std::vector<Known> found;
+    std::unordered_set<const Dag_node*> seen;
     for (const MO_Curve_on_Surface* curve : cutting) {
         Dag_node* const patch = curve->surfaceNode;
-        if (pieces.isGone(patch)) continue;
+        if (pieces.isGone(patch) || !seen.insert(patch).second) continue;
         for (const auto& [u, v] : pieces.places(patch)) {
             const std::vector<Dag_node*> around = drawn.around(patch, u, v);
             const auto piece = pieces.paint(patch, u, v);
