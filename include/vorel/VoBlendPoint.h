@@ -49,7 +49,7 @@ class VOREL_API VoBlendPoint : public VoObject {
     VoStatusCode directionType(VoDirectionType& type) const;
     VoStatusCode setDirectionType(VoDirectionType type);
 
-    // ---- How it goes on from what the point lies on
+    // ---- How it goes on from what the point lies on. At a corner of a curve, that is the way in which the curve leaves it.
 
     enum VoConstraintContinuityType : int { kPosition = 0, kTangent = 1, kCurvature = 2, kThirdOrder = 3 };
     // kInvalidArgument for kWorld

@@ -83,9 +83,10 @@ class VOREL_API VoCurve : public VoObject {
     VoStatusCode createPoint(const double point[3]);
 
     /// The same as create, but the node that shows this curve shows the new one instead, and all its wrappers stand for
-    /// that, where the node stands: points are in its own space. Where it has more or fewer vertices, single ones leave their
-    /// clusters. A curve without a node stays as it is: kSuccess all the same. For the second form, a new curve without a node tells
-    /// its vertices by CVsUnaffectedPositionInclMultiples, and by realKnotVector all knots but the first and the last.
+    /// that, where the node stands: points are in its own space, and where they are to be seen, whatever clusters do. Single vertices
+    /// leave their clusters, unless only their places or the knots are others and the former curve wasn't made as a line, an arc or
+    /// the like. A curve without a node stays as it is: kSuccess all the same. For the second form, a new curve without a node
+    /// tells its vertices by CVsUnaffectedPositionInclMultiples, and by realKnotVector all knots but the first and the last.
     VoStatusCode replace(int deg, curveFormType form, int numKnots, const double knotVector[],
                          int numControlPts, const double controlPoint[][4],
                          const int multiplicity[] = nullptr);

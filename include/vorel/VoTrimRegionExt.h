@@ -99,8 +99,8 @@ class VOREL_API VoTrimRegionExt {
 
     // ---- Cutting. The parts are regions next to each other.
 
-    /// Along a line of constant parameter. The wrapper stands for a part behind it then. kFailure where it passes the region
-    /// by.
+    /// Along a line of constant parameter. The wrapper stands for a part behind it then. The region stays divided there when its
+    /// trims follow their curves. kFailure where the line passes it by.
     static VoStatusCode divide(const VoTrimRegion* region, int direction, double parameter);
     /// Where the region runs over the seam of a closed surface.
     static VoStatusCode dividePeriodic(const VoTrimRegion* region);

@@ -157,6 +157,38 @@ void keepTrimmedAlong(const Dag_node* surface, const std::vector<CosSides>& side
     }
 }
 
+/// One end of the curve is that of one part by now, and the other end that of the other.
+bool hasComeInTwo(const zq_spline& curve, const zq_spline& part, const zq_spline& other) {
+    constexpr double kClearly = 0.25;
+    const auto endOf = [](const zq_spline& its, bool isLast) {
+        double uv[4] = {};
+        zq_eval_bs_0(isLast ? its.end() : its.start(), &its, uv);
+        return qxLinear::Point(uv[0], uv[1], 0);
+    };
+    const auto far = [&](bool isLast, const zq_spline& its) {
+        const qxLinear::Point end = endOf(curve, isLast);
+        return std::min(distance(end, endOf(its, false)), distance(end, endOf(its, true)));
+    };
+    const auto isOf = [&](bool isLast, const zq_spline& its, const zq_spline& notIts) {
+        return far(isLast, its) < kClearly * far(isLast, notIts);
+    };
+    return (isOf(false, part, other) && isOf(true, other, part)) ||
+           (isOf(true, part, other) && isOf(false, other, part));
+}
+
+/// Two pieces may have run into each other, and part again: then a trim goes on along the one next to where it was picked.
+void keepToPicked(const Dag_node* surface, const DrawnParts& parts, CurveOutputs& outputs) {
+    for (size_t i = 0; i < parts.size(); ++i)
+        for (size_t j = 0; j < parts.size() && boundsTrimOf(surface, outputs[i]); ++j) {
+            if (outputs[j].value || !hasComeInTwo(*outputs[i]->spline, *parts.curves[i], *parts.curves[j]))
+                continue;
+            const auto far = [its = outputs[i].value](const zq_spline* part) {
+                return MO_trim_picked_from(its, *part);
+            };
+            if (far(parts.curves[j]) < far(parts.curves[i])) std::swap(outputs[i], outputs[j]);
+        }
+}
+
 void takePartInTrim(MO_Curve_on_Surface* curve, const MO_Curve_on_Surface* of) {
     curve->flags |= COS_TRIM_CURVE;
     curve->trimStage = of->trimStage;
@@ -218,6 +250,7 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
     keepFirst(parts.size(), outputs);
     outputs.resize(parts.size());
 
+    if (isFollowed) keepToPicked(surface, parts, outputs);
     Grown grown = moveOntoRest(surface, parts, ofInputs, outputs);
     /// Which one's trim a new curve takes part in.
     const auto goesOnAs = [&](size_t i) -> const MO_Curve_on_Surface* {

@@ -5,6 +5,7 @@
 #include "base/undo.h"
 #include "base/uuid.h"
 #include "commands/fillets/surface_fillet.h"
+#include "commands/history.h"
 #include "commands/surfaces/intersect.h"
 #include "commands/surfaces/offset.h"
 #include "commands/surfaces/project.h"
@@ -91,8 +92,72 @@ zq_spline* boxOnASide() {
     return made;
 }
 
+zq_surface* vase() {
+    const double points[][2] = {{4, -5}, {6, -3}, {5, 0}, {3.5, 3}, {4.5, 5}}, foot[] = {0, 0, -5},
+                 top[] = {0, 0, 5};
+    const ZqOwned<zq_spline> profile(zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, 2, 0, ZQ_FORM_OPEN, 1));
+    for (int i = 0; i < 5; ++i)
+        profile->cv(i)[0] = points[i][0], profile->cv(i)[1] = 0, profile->cv(i)[2] = points[i][1];
+    return zq_srf_rev_fit(profile.get(), foot, top);
+}
+zq_surface* uprightTube() {
+    const double foot[] = {0, 0, -5}, top[] = {0, 0, 5};
+    return zq_srf_cyl(foot, top, 5);
+}
+/// Upright, in front of these. Its lower side, where it begins, is so many ten-thousandths above -5, or the upper one at 5.
+template <int Above>
+zq_spline* squareInFront() {
+    const double low = Above ? Above / 1e4 - 5 : 2, high = Above ? -2 : 5;
+    const double corners[][2] = {{-1.2, low}, {1.2, low}, {1.2, high}, {-1.2, high}, {-1.2, low}};
+    zq_spline* made = zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, 4, 0, ZQ_FORM_OPEN, 1);
+    for (int i = 0; i < 5; ++i)
+        made->cv(i)[0] = corners[i][0], made->cv(i)[1] = -20, made->cv(i)[2] = corners[i][1];
+    return made;
+}
+
+/// Its ends lie one above the other.
+template <int Rise>
+zq_spline* squareOverBall() {
+    const double corners[][2] = {{-0.5, -0.5}, {2.5, -0.5}, {2.5, 2.5}, {-0.5, 2.5}, {-0.5, -0.5}};
+    zq_spline* made = zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, 4, 0, ZQ_FORM_OPEN, 1);
+    for (int i = 0; i < 5; ++i) std::copy_n(corners[i], 2, made->cv(i)), made->cv(i)[2] = 20;
+    made->cv(0)[2] += Rise;
+    return made;
+}
+
+/// It crosses itself at a corner.
+zq_spline* loopOverBall() {
+    zq_spline* const made = squareOverBall<0>();
+    made->cv(0)[0] -= 1, made->cv(4)[1] -= 1;
+    return made;
+}
+
 constexpr std::array<double, 3> kDown = {0, 0, -1};
 const Case cases[] = {
+    {"the loop of a line that crosses itself",
+     ball,
+     loopOverBall,
+     kDown,
+     {1, 1, 4.8},
+     TrimSide::Discard,
+     304.39,
+     {{{-2.2, -1, 0}, 304.54}, {{1.7, 0, 0}, 301.91}, {{3.2, 0, 0}, 284.93}, {{0, 0, 0}, 304.39}}},
+    {"a square over the silhouette of a ball",
+     ball,
+     squareOverBall<0>,
+     kDown,
+     {1, 1, 4.8},
+     TrimSide::Discard,
+     304.39,
+     {{{1.7, 0, 0}, 301.91}, {{3.2, 0, 0}, 284.93}, {{0, 0, 0}, 304.39}}},
+    {"what closes only as it is seen from above",
+     ball,
+     squareOverBall<2>,
+     kDown,
+     {1, 1, 4.8},
+     TrimSide::Discard,
+     304.39,
+     {{{1.7, 0, 0}, 301.91}, {{0, 0, 0}, 304.39}}},
     {"over the silhouette of a ball",
      ball,
      ringBesideBall,
@@ -162,6 +227,22 @@ const Case cases[] = {
      TrimSide::Keep,
      659.23,
      {{{4.5, 0, 0}, kSomeArea}, {{-2.75, 0, 0}, kSomeArea}, {{0, 0, 0}, 659.23}}},
+    {"a square up to the end of a vase",
+     vase,
+     squareInFront<0>,
+     {0, 1, 0},
+     {0, -3.7, 3.5},
+     TrimSide::Keep,
+     7.6,
+     {{{0, 0, -1}, kSomeArea}, {{0, 0, 1}, kSomeArea}, {{0, 0, 0}, 7.6}}},
+    {"a square that begins just within the end of a tube",
+     uprightTube,
+     squareInFront<1>,
+     {0, 1, 0},
+     {0, -5, -3.5},
+     TrimSide::Keep,
+     7.27,
+     {{{0, 0, 1}, 7.27}, {{0, 0, -1}, 4.85}, {{0, 0, 0}, 7.27}}},
 };
 
 class ReturningTrims : public PatchworkTrims {
@@ -178,11 +259,12 @@ class ReturningTrims : public PatchworkTrims {
         DAG_set_name(node, name);
         return put(node);  // files have what lies beside the world
     }
-    static void project(Dag_node* ground, Dag_node* cutter, const std::array<double, 3>& way) {
+    static void project(Dag_node* ground, Dag_node* cutter, const std::array<double, 3>& way,
+                        double tolerance = 1e-4) {
         auto made = std::make_unique<Project>();
         made->curves = {on(cutter)};
         made->surface = ground;
-        made->tolerance = 1e-4;
+        made->tolerance = tolerance;
         std::ranges::copy(way, made->direction);
         install(std::move(made));
     }
@@ -219,7 +301,7 @@ TEST_F(ReturningTrims, KnowWhatWasPicked) {
                                                 << (isStored ? ", read from a file" : ""));
                 Dag_node* ground = showAs("ground", DAG_new_surface_node(its.ground(), "ground"));
                 Dag_node* cutter = showAs("cutter", DAG_new_spline_node(its.cutter(), "cutter"));
-                project(ground, cutter, its.way);
+                project(ground, cutter, its.way, 1e-3);
                 const auto pick = nearestTo(ground, its.pick);
                 ASSERT_TRUE(mo_trim_node_with_picks(ground, its.side, {&pick, 1}));
                 if (isTurned) {
@@ -244,6 +326,80 @@ TEST_F(ReturningTrims, KnowWhatWasPicked) {
             }
 }
 
+/// Right above a tube its own outline covers all of it, and there is no curve to cut along. The other one is drawn all the same.
+TEST_F(ReturningTrims, SayWhereACurveCantBeTold) {
+    Dag_node *const ground = showAs("ground", DAG_new_surface_node(uprightTube(), "ground")),
+                    *const outline = showAs("outline", DAG_new_spline_node(ring<3000, 0, 5000>(), "outline"));
+    auto made = std::make_unique<Project>();
+    made->curves = {on(outline), on(showAs("disc", DAG_new_spline_node(ring<5000, 0, 1000>(), "disc")))};
+    made->surface = ground;
+    made->tolerance = 1e-4;
+    install(std::move(made));
+    const MO_Command* const drawer = MO_cmd_users(DAG_get_curves_on_surface(ground), NodeUse::Made)[0];
+    EXPECT_EQ(drawer->status, 0);
+    edit([&] { moveTo(outline, {-3, 0, 0}); });
+    EXPECT_NE(drawer->status, 0);
+    EXPECT_TRUE(DAG_get_curves_on_surface(ground));
+    edit([&] { moveTo(outline, {0, 0, 0}); });
+    EXPECT_EQ(drawer->status, 0);
+}
+
+/// A torus meets the corners of a panel. Two of these are one while it lies further to the right, and when it stands upright, it meets a disc
+/// alone. Another trim stands behind that.
+TEST_F(ReturningTrims, KnowTheirCornerWhateverTheOthersBecame) {
+    const DagTransform steps[] = {{.translation = {1, 0, 0}},
+                                  {.translation = {0.6, 0, 0}},
+                                  {.translation = {10, 15, 10}, .rotation = {0, 90, 0}},
+                                  {}};
+    enum Meanwhile { Nothing, TurnedRound, Read };
+    for (const double side : {-1., 1.})
+        for (const Meanwhile meanwhile : {Nothing, TurnedRound, Read}) {
+            SCOPED_TRACE(testing::Message() << side << ", " << meanwhile);
+            const double corners[][3] = {{0, -10, 0}, {20, -10, 0}, {0, 10, 0}}, centre[] = {10, 0, 0},
+                         up[] = {0, 0, 1}, from[] = {17, -30, 20}, to[] = {17, 30, 20};
+            Dag_node* ground = showAs(
+                "ground", DAG_new_surface_node(zq_srf_pln(corners[0], corners[1], corners[2]), "ground"));
+            Dag_node* cutter =
+                showAs("cutter", DAG_new_surface_node(zq_srf_tor(centre, up, 15, 4), "cutter"));
+            auto made = std::make_unique<Intersect>();
+            made->first = cutter, made->target = ground;
+            install(std::move(made));
+            const auto corner = nearestTo(ground, {0.5, 9.5 * side, 0});
+            ASSERT_TRUE(mo_trim_node_with_picks(ground, TrimSide::Discard, {&corner, 1}));
+            project(ground, showAs("line", DAG_new_spline_node(zq_bs_line_2pt(from, to), "line")), kDown);
+            const auto strip = nearestTo(ground, {18.5, 0, 0});
+            ASSERT_TRUE(mo_trim_node_with_picks(ground, TrimSide::Discard, {&strip, 1}));
+            MSG_send_update();
+            const double area = areaOf(ground);
+            for (const DagTransform& step : steps) {
+                edit([&] {
+                    DAG_transform_set(cutter, step);
+                    MSG_send_dag_modified(cutter);
+                    MSG_send_update();
+                });
+                const bool isUpright = step.rotation[1] != 0;
+                for (const double y : {-1., 1.}) {
+                    const auto [u, v] = nearestTo(ground, {0.5, 9.5 * y, 0});
+                    EXPECT_EQ(ZQI_isParameterValueActive(DAG_get_first_trim_region(ground), u, v),
+                              isUpright || (y != side && step.translation[0] < 1))
+                        << y << " at " << step.translation[0];
+                }
+                if (isUpright && meanwhile == TurnedRound) {
+                    ASSERT_TRUE(mo_srf_node_reverse_dir(ground, UvChange::ReverseV));
+                    MSG_send_update();
+                }
+                if (isUpright && meanwhile == Read) {
+                    storeAndRead();
+                    ground = findNamed("ground"), cutter = findNamed("cutter");
+                    ASSERT_TRUE(ground && cutter);
+                }
+            }
+            EXPECT_NEAR(areaOf(ground), area, 1e-3);
+            TearDown();
+            SetUp();
+        }
+}
+
 /// Two of the disc's four arcs lie in a strip that was cut off before, and one of these may be all that is left of it for a while.
 TEST_F(ReturningTrims, BehindOthersKnowAllThatIsDrawn) {
     Dag_node* const ground = showAs("ground", DAG_new_surface_node(panel(), "ground"));
@@ -264,16 +420,19 @@ TEST_F(ReturningTrims, BehindOthersKnowAllThatIsDrawn) {
 /// A line that is cut along is drawn in the hole as well from then on, and an outline with another knot is fitted anew.
 TEST_F(ReturningTrims, AreKnownWhereTheirCurvesAreDrawnAnew) {
     enum Way { Cut, Divided, Knot };
-    for (const Way way : {Cut, Divided, Knot}) {
-        SCOPED_TRACE(way);
+    for (const auto& [way, isStored] : {std::pair(Cut, false),
+                                        {Divided, false},
+                                        {Knot, false},
+                                        {Cut, true},
+                                        {Divided, true},
+                                        {Knot, true}}) {
+        SCOPED_TRACE(testing::Message() << way << (isStored ? ", read from a file" : ""));
         const double foot[] = {0, 0, -15}, top[] = {0, 0, 15},
                      centre[] = {40. * (way != Knot), 40. * (way == Knot), 0},
                      up[] = {centre[0] / 40, centre[1] / 40, 0};
-        Dag_node *const ground = showAs(
-                            "ground",
-                            DAG_new_surface_node(zq_srf_cne(foot, top, way == Knot ? 5 : 8, 5), "ground")),
-                        *const ring =
-                            showAs("ring", DAG_new_spline_node(zq_bs_cir_CrN(centre, 1.5, up), "ring"));
+        Dag_node *ground = showAs(
+                     "ground", DAG_new_surface_node(zq_srf_cne(foot, top, way == Knot ? 5 : 8, 5), "ground")),
+                 *ring = showAs("ring", DAG_new_spline_node(zq_bs_cir_CrN(centre, 1.5, up), "ring"));
         const std::array<double, 3> in = {-up[0], -up[1], 0};
         project(ground, ring, in);
         const auto hole = nearestTo(ground, {6.5 * up[0], 6.5 * up[1], 0});
@@ -287,6 +446,11 @@ TEST_F(ReturningTrims, AreKnownWhereTheirCurvesAreDrawnAnew) {
         }
         MSG_send_update();
         const double area = areaOf(ground);
+        if (isStored) {
+            storeAndRead();
+            ground = findNamed("ground"), ring = findNamed("ring");
+            ASSERT_TRUE(ground && ring);
+        }
         const auto turn = [&](const DagTransform& to) {
             edit([&] {
                 DAG_transform_set(ground, to);

@@ -7,6 +7,7 @@
 
 #include "nurbs/meeting/sections.h"
 #include "nurbs/numbers/vectors.h"
+#include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "pairs.h"
 #include "rounds.h"
@@ -107,6 +108,16 @@ Shape fillet(double r, double half) {
     return part(tube(r, half), false, 0, 0.25);
 }
 
+/// Upright and as wide as a drop, which comes back to its corner at a right angle. The seam is there.
+Shape drop(double half) {
+    const Spline outline(zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, 1, 0, ZQ_FORM_OPEN, 1));
+    constexpr double points[][2] = {{0, 0}, {4, -4}, {4, 4}, {0, 0}}, up[] = {0, 0, 1};
+    for (int i = 0; i < 4; ++i)
+        outline->cv(i)[0] = points[i][0], outline->cv(i)[1] = points[i][1], outline->cv(i)[2] = -half;
+    const auto unknown = [](const Point&) { return 0.; };
+    return {Surface(zq_srf_extr_bs(outline.get(), up, 2 * half, 0, 1)), unknown, unknown, {}, false};
+}
+
 /// Shapes that once went wrong, with what is right.
 TEST(SurfacePairs, ThatOnceFailed) {
     const double pi = M_PI;
@@ -139,6 +150,11 @@ TEST(SurfacePairs, ThatOnceFailed) {
         {"a ring centred on a sheet's edge got lost there", torus(3, 1), plane(10).move(5, 0, 0), 6 * pi},
         {"a section through the end of a cone's seam got lost there", cone(15, -0.5, 10),
          plane(100).turn({1, 0, 0}, pi / 2).turn({0, 0, 1}, -pi / 4).move(5, 5, 0), 0},
+        {"a tube across the corner of a seam got lost there", drop(4),
+         tube(0.8, 9).turn({0, 1, 0}, pi / 2).turn({0, 0, 1}, 0.3).move(0, 0.2, 0), 0},
+        {"a section over the corner of a seam went round twice", drop(4).turn({0, 0, 1}, 1),
+         plane().turn({1, 2, 0}, 0.5), 0},
+        {"seams with corners that cross got lost there", drop(4), drop(4).turn({1, 0, 0}, 1), 20.712},
         {"coordinates of 1e12 ran for 25 s", sphere(1e12), tube(0.7e12, 2e12), 4 * pi * 0.7e12},
     };
     for (const auto& c : cases) {
@@ -150,6 +166,31 @@ TEST(SurfacePairs, ThatOnceFailed) {
             EXPECT_NEAR(found.length, length, 0.001 * length) << c.name << found.text;
         }
     }
+}
+
+/// Where a surface closes with a corner, horizons end. The same surface with a slit there has the same ones.
+TEST(SurfacePairs, HorizonsEndAtCorners) {
+    const auto lengthOf = [](zq_surface& surface, const Point& direction, double cosine) {
+        zq_Hsegs found;
+        found.surface1 = &surface, found.tolerance = kTolerance, found.value = cosine;
+        EXPECT_EQ(zq_horizon_2crv(direction.data(), &found), ZQ_SECTION_DONE);
+        double length = 0;
+        for (const zq_xseg& s : found.segments) length += s.points.back().length;
+        return length;
+    };
+    const Shape whole = drop(4), slit = drop(4);
+    for (const Shape* shape : {&whole, &slit}) {
+        zq_surface& surface = *shape->surface;
+        zq_srf_up_mu_mv(&surface, 3, 2);
+        for (int i = 0; i < 4; ++i) surface.cv(i, 1)[0] -= 1, surface.cv(i, 1)[1] *= 1.5;  // a belly
+    }
+    slit.surface->u.form = ZQ_FORM_OPEN;
+    for (int j = 0; j < 3; ++j) slit.surface->cv(0, j)[0] += 10 * kTolerance;
+    for (const double cosine : {0., 0.5, -0.8})
+        for (const Point& direction : {Point{1, 0, 0.2}, {0.1, 1, -0.1}, {1, 1, 1}, {-1, 2, 0.5}}) {
+            const double length = lengthOf(*whole.surface, direction, cosine);
+            EXPECT_NEAR(length, lengthOf(*slit.surface, direction, cosine), 0.01) << direction[0] << cosine;
+        }
 }
 
 /// Steps near a ball's pole came back over the seam and closed a loop of their own. Where a plane nearly touches a ring's saddle,

@@ -148,7 +148,7 @@ void check(const Case& its, Lies how, unsigned order) {
     for (const NetworkEdge& edge : edges) {
         EXPECT_LT(edge.left.gap, 1e-3);
         if (edge.isJoint && !edge.isCrease) {
-            EXPECT_LT(edge.left.angle, 5e-3);
+            EXPECT_LT(edge.left.angle, pi / 1800);
         }
     }
     // What an outline alone tells of a surface that isn't flat leaves it some room.
@@ -465,25 +465,38 @@ TEST(DrawnNetworks, LeadRibsAlongWings) {
     }
 }
 
-/// A crease goes on where a line ends on it, though nothing is drawn on its other side there.
+/// A crease goes on where lines end on it, though nothing is drawn on its other side there.
 TEST(DrawnNetworks, FoldWhereLinesEnd) {
     constexpr double kWidth = 100, kHeight = 60, kCrease = 25;
     const auto panel = [](double x, double y) {
         const double crown = 5 * std::sin(pi * x / kWidth) + 4 * std::sin(pi * y / kHeight);
         return Point(x, y, crown - 0.8 * std::max(0., y - kCrease));
     };
-    Drawing drawing(Lies::Flat);
-    for (const double y : {0., kCrease, kHeight})
-        drawing.curve([&](double t) { return panel(kWidth * t, y); });
-    for (const double x : {0., 35., 70., kWidth}) {
-        drawing.curve([&](double t) { return panel(x, kCrease * t); });
-        if (x != 35) drawing.curve([&](double t) { return panel(x, std::lerp(kCrease, kHeight, t)); });
+    struct Case {
+        const char* what;
+        std::vector<double> below, above;  ///< lines that end on the crease
+    };
+    const Case cases[] = {{"one that goes on", {35, 70}, {70}},
+                          {"two side by side", {35, 70}, {}},
+                          {"many", {}, {20, 40, 60, 80}},
+                          {"by turns", {20, 60}, {40, 80}}};
+    for (const auto& [what, below, above] : cases) {
+        SCOPED_TRACE(what);
+        Drawing drawing(Lies::Flat);
+        for (const double y : {0., kCrease, kHeight})
+            drawing.curve([&](double t) { return panel(kWidth * t, y); });
+        for (const double x : {0., kWidth})
+            drawing.curve([&](double t) { return panel(x, kCrease * t); }),
+                drawing.curve([&](double t) { return panel(x, std::lerp(kCrease, kHeight, t)); });
+        for (const double x : below) drawing.curve([&](double t) { return panel(x, kCrease * t); });
+        for (const double x : above)
+            drawing.curve([&](double t) { return panel(x, std::lerp(kCrease, kHeight, t)); });
+        const auto faces = MS_curve_network(drawing.network());
+        EXPECT_EQ(faces.size(), below.size() + above.size() + 2);
+        const double off =
+            farthestOff(faces, [&](const Point& p) { return std::abs(p[2] - panel(p[0], p[1])[2]); });
+        EXPECT_LT(off, 0.5);
     }
-    const auto faces = MS_curve_network(drawing.network());
-    EXPECT_EQ(faces.size(), 5U);
-    const double off =
-        farthestOff(faces, [&](const Point& p) { return std::abs(p[2] - panel(p[0], p[1])[2]); });
-    EXPECT_LT(off, 0.5);
 }
 
 /// Their faces have far too many control points to be made smooth. Whoever tries that is busy for minutes.
@@ -595,14 +608,20 @@ TEST(DrawnNetworks, StayWholeBelowOtherFaces) {
 }
 
 TEST(DrawnNetworks, FollowCurvesThatTouchOrOverlap) {
-    const double lens = 50 * std::acos(0.6) - 24;
+    const auto lensOf = [](double apart, double r, double s) {
+        const double a = (apart * apart + r * r - s * s) / (2 * apart), b = apart - a;
+        return r * r * std::acos(a / r) + s * s * std::acos(b / s) - apart * std::sqrt(r * r - a * a);
+    };
     checkAll({{"one side", 100, 2, [](Drawing& d) { d.box(0, 0, 10, 10), d.arc(5, 2.5, 2.5); }},
               {"two sides", 100, 3, [](Drawing& d) { d.box(0, 0, 10, 10), d.arc(3, 3, 3); }},
               {"four sides", 100, 5, [](Drawing& d) { d.box(0, 0, 10, 10), d.arc(5, 5, 5); }},
               {"from outside", 100 + pi * 4, 2, [](Drawing& d) { d.box(0, 0, 10, 10), d.arc(5, 12, 2); }},
               {"circles", 8 * pi, 2, [](Drawing& d) { d.arc(0, 0, 2), d.arc(4, 0, 2); }},
               {"circle in a circle", 16 * pi, 2, [](Drawing& d) { d.arc(0, 0, 4), d.arc(2, 0, 2); }},
-              {"circles that overlap", 50 * pi - lens, 3, [](Drawing& d) { d.arc(0, 0, 5), d.arc(6, 0, 5); }},
+              {"circles that overlap", 50 * pi - lensOf(6, 5, 5), 3,
+               [](Drawing& d) { d.arc(0, 0, 5), d.arc(6, 0, 5); }},
+              {"a small and a large circle", 125 * pi - lensOf(std::sqrt(50), 10, 5), 3,
+               [](Drawing& d) { d.arc(15, -10, 10), d.arc(10, -15, 5); }},
               {"circle over a corner", 100 + pi * 27 / 4, 3,
                [](Drawing& d) { d.box(0, 0, 10, 10), d.arc(0, 0, 3); }},
               {"line that ends inside", 100, 1,

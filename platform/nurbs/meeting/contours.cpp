@@ -19,7 +19,7 @@ namespace {
 class Horizon : public Locus {
  public:
     Horizon(const zq_surface& surface, const Vector3& direction, double cosine, double tolerance)
-        : m_surface(surface), m_direction(direction), m_cosine(cosine) {
+        : m_surface(viewToFollow(surface)), m_direction(direction), m_cosine(cosine) {
         m_from = {surface.u.start(), surface.v.start(), 0, 0};
         m_to = {surface.u.end(), surface.v.end(), 0, 0};
         m_tolerance = tolerance;

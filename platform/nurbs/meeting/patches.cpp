@@ -63,6 +63,7 @@ Cone normalsOf(const Chords& u, const Chords& v) {
         const double size = length(normal);
         if (size > nothing) least = std::min(least, dot(normal, unknown.axis) / size);
     });
+    if (least <= 0) return unknown;  // what lies among them needn't lie in a cone that is so wide
     return {unknown.axis, std::acos(std::max(-1.0, least)) + 1.1 * (u.turned + v.turned)};
 }
 

@@ -9,7 +9,7 @@
 namespace nurbs {
 
 SurfacePair::SurfacePair(const zq_surface& first, const zq_surface& second, double tolerance)
-    : m_surfaces{SurfaceView(first), SurfaceView(second)} {
+    : m_surfaces{viewToFollow(first), viewToFollow(second)} {
     m_from = {first.u.start(), first.v.start(), second.u.start(), second.v.start()};
     m_to = {first.u.end(), first.v.end(), second.u.end(), second.v.end()};
     m_size = HUGE_VAL, m_tolerance = tolerance;

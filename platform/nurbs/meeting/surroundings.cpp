@@ -1,5 +1,9 @@
 #include "nurbs/meeting/surroundings.h"
 
+#include <cmath>
+
+#include "nurbs/records.h"
+
 namespace nurbs {
 namespace {
 
@@ -34,6 +38,25 @@ Vector3 normalOf(const SurfaceView& surface, const Window& domain, double u, dou
     const int k = dot(alongU, alongU) > dot(alongV, alongV) ? 0 : 1;
     const double inwards = uv[k] < 0.5 * (domain.from[k] + domain.to[k]) ? 1 : -1;
     return unit(inwards * (k == 0 ? cross(d[1], d[4]) : cross(d[4], d[2])));
+}
+
+SurfaceView viewToFollow(const zq_surface& surface) {
+    constexpr int kSteps = 8;
+    constexpr double kSmooth = 0.9999;
+    SurfaceView view(surface);
+    const Window domain = {{surface.u.start(), surface.v.start()}, {surface.u.end(), surface.v.end()}};
+    for (const int i : {0, 1}) {
+        bool& goesOn = i == 0 ? view.periodicU : view.periodicV;
+        for (int k = 0; k <= kSteps && goesOn; ++k) {
+            double first[2], last[2];
+            first[i] = domain.from[i], last[i] = domain.to[i];
+            first[!i] = last[!i] = std::lerp(domain.from[!i], domain.to[!i], static_cast<double>(k) / kSteps);
+            const Vector3 before = normalOf(view, domain, last[0], last[1]),
+                          behind = normalOf(view, domain, first[0], first[1]);
+            goesOn = before == Vector3{} || behind == Vector3{} || dot(before, behind) > kSmooth;
+        }
+    }
+    return view;
 }
 
 Surroundings surroundingsOf(const SurfaceView& surface, const Window& domain, double u, double v) {

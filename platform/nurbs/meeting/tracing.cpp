@@ -18,6 +18,17 @@ constexpr double kRounding = 1e-9;
 /// A curve takes some hundred steps. More than this are taken only where one winds without end between extreme weights.
 constexpr int kMostSteps = 20000;
 
+/// The first border on which a place lies and over which a direction leads, or -1.
+int borderAhead(const Locus& locus, const Locus::Frame& here, const Vector3& direction) {
+    const PairPlace change = locus.along(here.x, direction);
+    for (int i = 0; i < 4; ++i) {
+        const double from = locus.from()[i], to = locus.to()[i], near = kRounding * (to - from);
+        if ((here.x[i] <= from + near && change[i] < -near) || (here.x[i] >= to - near && change[i] > near))
+            return i;
+    }
+    return -1;
+}
+
 class Tracer {
  public:
     explicit Tracer(const Locus& locus) : m_locus(locus), m_longest(kLongest * locus.size()) {}
@@ -50,7 +61,7 @@ class Tracer {
                 isRough(here, next, step) || leaps(here, next)) {
                 step *= 0.5;
                 if (step > (m_locus.endsWhereItParts() ? 1 : 1e-3) * m_locus.tolerance()) continue;
-                m_edge = edgeAhead(here, direction);
+                m_edge = borderAhead(m_locus, here, direction);
                 if (m_edge >= 0) return BranchEnd::Edge;
                 if (!here.crosses() && !m_locus.endsWhereItParts() &&
                     leapOver(known, here, next, direction)) {
@@ -185,18 +196,6 @@ class Tracer {
         return m_locus.arrived(x, here.x, 2 * dot(chord, direction) * chord - direction);
     }
 
-    /// The border on which a place lies and over which a direction leads, or -1.
-    int edgeAhead(const Locus::Frame& here, const Vector3& direction) const {
-        const PairPlace change = m_locus.along(here.x, direction);
-        for (int i = 0; i < 4; ++i) {
-            const double from = m_locus.from()[i], to = m_locus.to()[i], near = kRounding * (to - from);
-            if ((here.x[i] <= from + near && change[i] < -near) ||
-                (here.x[i] >= to - near && change[i] > near))
-                return i;
-        }
-        return -1;
-    }
-
     /// Whether a branch that stands on an edge goes into the domain from there.
     bool leadsIn(const Locus::Frame& here, const Vector3& direction, int edge) const {
         const double from = m_locus.from()[edge], to = m_locus.to()[edge], near = kRounding * (to - from);
@@ -268,7 +267,8 @@ class Tracer {
         if (!(run >= -1e-6 && run <= 1 + 1e-6) || length(way - run * chord) > 0.2 * length(chord))
             return false;
         PairPlace x;
-        for (int i = 0; i < 4; ++i) x[i] = here.x[i] + run * (next.x[i] - here.x[i]);
+        for (int i = 0; i < 4; ++i)  // a digit beyond a seam lies on its other side
+            x[i] = std::clamp(std::lerp(here.x[i], next.x[i], run), m_locus.from()[i], m_locus.to()[i]);
         const Vector3 across = unit(chord);
         m_locus.join(x, m_locus.from(), m_locus.to(), &start.place, across);
         x = arrived(x, here, across);
@@ -314,21 +314,47 @@ bool changeSides(const Locus& locus, int seam, const PairPlace& beyond, Points& 
     return true;
 }
 
+/// The same place from the other side of a seam. Where the surface closes with a corner, the way goes on in another direction there.
+Locus::Frame behindSeam(const Locus& locus, const Locus::Frame& before, const PairPlace& x,
+                        Vector3& direction) {
+    const Locus::Frame behind = locus.frameAt(x);
+    if (before.keepsSide && before.crosses() && behind.crosses())
+        direction = dot(before.direction, direction) < 0 ? -1 * behind.direction : behind.direction;
+    return behind;
+}
+
+/// A horizon ends at such a corner: the normals behind it are others.
+bool isOff(const Locus& locus, const Locus::Frame& frame) {
+    return frame.distance > kSamePlace * locus.tolerance();
+}
+
 Chase chase(const Locus& locus, const Locus::Frame& start, Vector3 direction) {
     constexpr int kMostParts = 64;
     Tracer tracer(locus);
-    Chase chase;
+    Chase chase{{}, BranchEnd::Edge};
     Locus::Frame from = start;
     from.x = locus.entered(start.x, direction);
+    for (int i = 0; i < 4; ++i)
+        if (locus.isSeam(i) && from.x[i] != start.x[i]) from = behindSeam(locus, start, from.x, direction);
     chase.parts.emplace_back();
+    if (isOff(locus, from)) return chase;
     for (int part = 0; part < kMostParts; ++part) {
         Points& points = chase.parts.back();
         chase.end = tracer.run(from, direction, start, points);
         if (chase.end != BranchEnd::Edge) return chase;
         direction = vectorOf(points.back().direction);
         PairPlace x = placeOf(points.back());
-        if (tracer.edge() < 0 || !locus.passBorder(tracer.edge(), x, direction)) return chase;
-        from = locus.frameAt(x);
+        const Locus::Frame last = locus.frameAt(x);
+        int edge = tracer.edge();
+        // Over two seams at once it goes in the same order both ways.
+        if (const int first = borderAhead(locus, last, direction);
+            edge >= 0 && locus.isSeam(edge) && first >= 0 && locus.isSeam(first))
+            edge = first;
+        if (edge < 0 || !locus.passBorder(edge, x, direction)) return chase;
+        from = locus.isSeam(edge) ? behindSeam(locus, last, x, direction) : locus.frameAt(x);
+        // Where corners of both surfaces cross, it may lead round them, and nowhere on.
+        constexpr int kRound = 4;
+        if (isOff(locus, from) || (part >= kRound && !tracer.hasLeft())) return chase;
         // Between two seams the last part can be as short as the tolerance.
         const Vector3 left = start.place - from.place;
         const bool isHere =
@@ -337,7 +363,7 @@ Chase chase(const Locus& locus, const Locus::Frame& start, Vector3 direction) {
             chase.end = BranchEnd::Closed;
             return chase;
         }
-        if (!changeSides(locus, tracer.edge(), x, points)) chase.parts.emplace_back();
+        if (!changeSides(locus, edge, x, points)) chase.parts.emplace_back();
     }
     chase.end = BranchEnd::Lost;
     return chase;
@@ -358,6 +384,15 @@ bool goesOn(const Locus& locus, const zq_xseg::Point& a, const zq_xseg::Point& b
         if (std::abs(x - y) > 0.01 * (locus.to()[i] - locus.from()[i])) return false;
     }
     return true;
+}
+
+/// Where corners of both surfaces cross, either way round them may lead to the same branch.
+bool leadSameWay(const Locus& locus, const Chase& a, const Chase& b) {
+    const auto isWay = [](const Points& part) { return part.size() > 1; };
+    const auto first = std::ranges::find_if(a.parts, isWay), second = std::ranges::find_if(b.parts, isWay);
+    return first != a.parts.end() && second != b.parts.end() &&
+           goesOn(locus, first->front(), second->front()) &&
+           dot(vectorOf(first->front().direction), vectorOf(second->front().direction)) > kStraight;
 }
 
 /// A part that ended where it began has no points.
@@ -393,6 +428,7 @@ BranchEnds trace(const Locus& locus, const PairPlace& x, std::vector<zq_xseg>& b
         Chase back = chase(locus, start, -1 * start.direction);
         ends.back = back.end;
         if (back.end == BranchEnd::Closed) parts.clear(), ends.ahead = back.end;  // all the way round
+        if (leadSameWay(locus, ahead, back)) back.parts.assign(1, {});
         for (Points& part : back.parts) turnRound(part);
         if (!parts.empty() && join(locus, back.parts.front(), parts.front())) {
             parts.front() = std::move(back.parts.front());

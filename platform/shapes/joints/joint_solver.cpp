@@ -235,7 +235,7 @@ struct JointSpan {
 class Net {
  public:
     Net(zq_surface& surface, const SolverTask& task);
-    void solve();
+    double solve();
 
  private:
     struct Off {
@@ -250,6 +250,7 @@ class Net {
     Off askForPlane(int row, PointEquations& equations) const;
     void keepToDirections(MatrixXd& changes, const std::vector<int>& points) const;
     void step(PointEquations& equations, double calm);
+    double workOfStep() const;
 
     zq_surface& m_surface;
     const SolverTask& m_task;
@@ -464,10 +465,17 @@ void Net::step(PointEquations& equations, double calm) {
         if (m_numbers[point] >= 0) m_points.col(point) += moves.col(m_numbers[point]);
 }
 
-/// Ends as soon as the conditions hold or hardly come nearer: what they barely determine would drift away.
-void Net::solve() {
-    if (m_moving == 0) return;
-    constexpr double kEnough = 0.1, kProgress = 0.8, kCalmer = 600, kFreer = 0.1;
+/// About how many multiplications it takes.
+double Net::workOfStep() const {
+    const double all = 3. * m_asked, reach = 3. * m_reach;
+    return m_reach + 1 < m_asked ? all * reach * reach : all * all * all / 6;
+}
+
+/// Ends as soon as the conditions hold or hardly come nearer: what they barely determine would drift away. After much work each step has
+/// to pay.
+double Net::solve() {
+    if (m_moving == 0) return 0;
+    constexpr double kEnough = 0.1, kProgress = 0.8, kGreatProgress = 0.1, kCalmer = 600, kFreer = 0.1;
     constexpr int kPasses = 20, kMostInVain = 4;  // a calmer step still leads back to the start in the end
     const Matrix3Xd now = m_points;
     if (isWhole() && !m_start.isApprox(m_points, 1e-12)) {  // the inside follows its edges first
@@ -479,33 +487,36 @@ void Net::solve() {
     double calm = 1 / (m_points.colwise() - m_points.col(0)).colwise().squaredNorm().maxCoeff();
     bool tooFar = false;
     int inVain = 0;
+    double work = 0;
     for (int pass = 0; pass < kPasses; ++pass) {
         PointEquations equations(m_asked, m_reach);
         Off off;
         for (JointSpan& span : m_spans) off += ask(span, equations);
         for (int row = 1; row < m_rows - 1 && m_task.planarRows; ++row) off += askForPlane(row, equations);
-        const bool isWorse = !(off.sum <= least);
-        if (isWorse && (tooFar || !isWhole() || ++inVain == kMostInVain)) break;
+        const bool isWorse = !(off.sum <= least), isLong = work > kMuchWork;
+        if (isWorse && (tooFar || !isWhole() || isLong || ++inVain == kMostInVain)) break;
         if (isWorse) {
             m_points = best, calm *= kCalmer, tooFar = true;
             continue;
         }
-        const bool isDone = off.worst < kEnough || (off.sum > kProgress * least && !tooFar);
+        const double progress = isLong ? kGreatProgress : kProgress;
+        const bool isDone = off.worst < kEnough || (off.sum > progress * least && !tooFar);
         if (off.sum < least) inVain = 0;
         best = m_points, least = off.sum;
         if (isDone) break;
-        step(equations, calm);
+        step(equations, calm), work += workOfStep();
         calm *= tooFar ? 1 : kFreer, tooFar = false;
     }
     for (int point = 0; point < now.cols(); ++point)
         if (m_numbers[point] >= 0) movePoint(m_surface, point, best.col(point) - now.col(point));
     zq_boxdel(&m_surface);
+    return work;
 }
 
 }  // namespace
 
-void solveJoints(zq_surface& surface, const SolverTask& task) {
-    Net(surface, task).solve();
+double solveJoints(zq_surface& surface, const SolverTask& task) {
+    return Net(surface, task).solve();
 }
 
 void calmRows(zq_surface& surface, SurfaceEdge edge, int first, int count) {

@@ -16,8 +16,9 @@ struct SolverTask {
     const zq_surface* before = nullptr;
     bool planarRows = false;
 };
-/// Moves control points until tangent planes and all that follows hold. Edges stay.
-void solveJoints(zq_surface& surface, const SolverTask& task);
+constexpr double kMuchWork = 2e9;  ///< multiplications: half a second
+/// Moves control points until tangent planes and all that follows hold. Edges stay. Answers about how many multiplications that took.
+double solveJoints(zq_surface& surface, const SolverTask& task);
 
 /// Rows behind an edge, counted inwards, take the way across with the least bend between their neighbours.
 void calmRows(zq_surface& surface, SurfaceEdge edge, int first, int count);

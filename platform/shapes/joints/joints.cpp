@@ -71,7 +71,9 @@ class Settling {
             const double gain = m_isWhole ? 0.5 : 0.7;
             if (!best || off == 0 || off < gain * least)
                 least = off, idle = 0, result = next, best = std::move(now);
-            if (off == 0 || (m_isWhole && leastExcess(*best) > gain * least) || !refine()) break;
+            result.gaveUp = !isWorthMore(least, result.left.angle);
+            if (off == 0 || (m_isWhole && leastExcess(*best) > gain * least) || result.gaveUp || !refine())
+                break;
         }
         result.lacksSpans = m_lacksSpans;
         zq_surface* better = best.release();
@@ -84,9 +86,10 @@ class Settling {
     JointAlignment asItIs() const;
     void makeRoom();
     void addPoints();
-    Surface moved() const;
+    Surface moved();
     JointAlignment measure(const zq_surface& surface, double& off);
     double leastExcess(const zq_surface& surface) const;
+    bool isWorthMore(double off, double angle) const;
     bool refine();
 
     zq_surface& m_surface;
@@ -95,6 +98,7 @@ class Settling {
     const int m_maxSpans;
     const bool m_isWhole, m_planarRows;
     bool m_lacksSpans = false, m_isInDoubt = false;
+    double m_work = 0;                          ///< that the last try took
     std::vector<JointTask> m_all;               ///< with those of sides that are points
     Surface m_start;                            ///< as it was, but for its knots
     std::set<std::pair<bool, double>> m_knots;  ///< that would help, in v or in u
@@ -165,7 +169,7 @@ void Settling::addPoints() {
     }
 }
 
-Surface Settling::moved() const {
+Surface Settling::moved() {
     constexpr double kNear = 1e-3,
                      kEnough = 1e-2;  // an edge that swings about its joint leaves the tangent planes
     Surface now(zq_srf_copy(m_start.get()));
@@ -188,7 +192,7 @@ Surface Settling::moved() const {
         fitEdge(*even, task, true, 0, enough);
         if (gapOf(*even) < 0.5 * gapOf(*now)) now = std::move(even);
     }
-    solveJoints(*now, {m_all, m_tolerances, m_isWhole ? m_start.get() : nullptr, m_planarRows});
+    m_work = solveJoints(*now, {m_all, m_tolerances, m_isWhole ? m_start.get() : nullptr, m_planarRows});
     for (const JointTask& task : m_all)
         if (!m_isWhole) calmRows(*now, task.edge, static_cast<int>(task.order) + 1, task.manner.calmRows);
     return now;
@@ -224,6 +228,14 @@ double Settling::leastExcess(const zq_surface& surface) const {
         least = std::max(least, excess(fault, tolerancesOf(task), task.order));
     }
     return least;
+}
+
+/// Twice as many spans are much more work. Who is far from the tangent planes then, as between curves that weave wildly, hardly ever
+/// reaches them.
+bool Settling::isWorthMore(double off, double angle) const {
+    constexpr double kMoreWork = 8, kFar = 0.2;
+    const bool isInPlanes = off < std::pow(kNextOrder, 2);
+    return kMoreWork * m_work < kMuchWork || isInPlanes || angle < kFar;
 }
 
 /// False when nothing is left to try.
@@ -289,7 +301,7 @@ JointAlignment closeJoints(zq_surface& surface, std::span<const JointTask> tasks
     JointAlignment result = settle(surface, tasks, tolerances, maxSpans, true, planarRows);
     const bool asksForBends =
         std::ranges::any_of(tasks, [](const JointTask& task) { return task.order > JointOrder::Tangent; });
-    if (!start || !asksForBends || !(result.left.angle > tolerances.angle)) return result;
+    if (!start || !asksForBends || result.gaveUp || !(result.left.angle > tolerances.angle)) return result;
 
     // Curvatures that contradict each other, as where round fillets meet, mustn't cost the tangent planes.
     constexpr double kLoose = 1000, kGain = 0.5;

@@ -147,6 +147,7 @@ struct JointAlignment {
     JointDeviation left;               ///< the largest ones of all joints
     std::vector<JointDeviation> each;  ///< in the order of the tasks
     bool lacksSpans = false;           ///< more of them than allowed would perhaps have done it
+    bool gaveUp = false;               ///< after much work tangent planes were still far away
 };
 
 /// Moves as many rows beside each edge as its order needs, and no others. Knots are added along an edge only while the tolerances ask

@@ -166,7 +166,7 @@ NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& o
     made.surface = surfaceBetween(curves, sides, graph, face, options);
     if (!made.surface) return made;
     const ZqOwned<zq_surface> plain(zq_srf_copy(made.surface.get()));
-    const bool isTooLarge = isTooLargeToSettle(*plain);
+    bool isTooLarge = isTooLargeToSettle(*plain);
 
     std::vector<JointTask> tasks;
     bool hasRims = false;
@@ -208,8 +208,8 @@ NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& o
     // Two faces meet in each joint, and both may be off.
     const JointDeviation tolerances{options.gap, options.angle / 2, options.curvature, 0};
     if (hasRims) {  // what their corners tell about them is where the face starts from, no more
-        if (!face.sheet && !isTooLarge) closeJoints(*made.surface, tasks, tolerances, 0);
-        if (isAstray(*made.surface, *plain)) made.surface.reset(zq_srf_copy(plain.get()));
+        if (!face.sheet && !isTooLarge) isTooLarge = closeJoints(*made.surface, tasks, tolerances, 0).gaveUp;
+        if (isTooLarge || isAstray(*made.surface, *plain)) made.surface.reset(zq_srf_copy(plain.get()));
         for (int i = 0; i < 4; ++i) {
             if (std::ranges::none_of(sides[i].parts, isRim)) continue;
             if (std::ranges::all_of(sides[i].parts, isRim)) tasks[i].order = JointOrder::Position;
@@ -221,8 +221,11 @@ NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& o
             };
         }
     }
-    made.left = isTooLarge ? largest(*made.surface, tasks)
-                           : closeJoints(*made.surface, tasks, tolerances, options.mostSpans).left;
+    if (!isTooLarge) {
+        const JointAlignment closing = closeJoints(*made.surface, tasks, tolerances, options.mostSpans);
+        made.left = closing.left, isTooLarge = closing.gaveUp;
+    }
+    if (isTooLarge) made.surface.reset(zq_srf_copy(plain.get())), made.left = largest(*plain, tasks);
     double least = 0;
     for (size_t i = 0; i < 4; ++i)
         if (tasks[i].order > JointOrder::Position) least = std::max(least, leastAngle(graph, face, i));

@@ -431,8 +431,8 @@ void Graph::findPlanesNextDoor() {
                                 [&](const auto& end) { return cross(first, wayFrom(end)).length() > most; }))
             continue;
         ways[v] = dot(first, last) < 0 ? unit(first - last) : first;
-        if (const Vector area = vertex.around ? vertex.around->normal : acrossRing(*this, vertex);
-            area.length() > 0) {
+        if (vertex.around) {
+            const Vector& area = vertex.around->normal;
             setPlane(vertex, unit(area - dot(ways[v], area) * ways[v]), ways[v]);
             vertex.misfit = 0;
             continue;
@@ -450,6 +450,11 @@ void Graph::findPlanesNextDoor() {
                 sum += dot(sum, normal) < 0 ? -normal : normal;
             }
             if (sum.length() > 0) found.emplace_back(v, sum);
+        }
+        if (found.empty()) {  // outlines without corners
+            for (const int v : open)
+                if (const Vector area = acrossRing(*this, vertices[v]); area.length() > 0)
+                    found.emplace_back(v, area);
         }
         if (found.empty()) found.emplace_back(open[0], acrossEdges(*this, vertices[open[0]]));
         for (const auto& [v, normal] : found) {

@@ -169,6 +169,11 @@ struct Graph {
     void findWidths();
 };
 
+/// How a whole edge begins or ends as a side, by a vector of length 1.
+qxLinear::Vector wayAt(const Graph& graph, const Part& part, bool atEnd);
+/// Across the plane in which an outline lies; 0 where it lies in none.
+qxLinear::Vector planeOf(const Graph& graph, const Face& face);
+
 /// Leaves the part of a normal that the curve lets it have, from place to place.
 qxLinear::Vector carried(const zq_spline& curve, qxLinear::Vector normal, bool backwards);
 /// From where the edges of a fold's corner are seen in the order of more faces. Nothing where its normal does as well.

@@ -69,7 +69,8 @@ class Laying {
                needsCuts(m_graph, m_graph.faces[face]);
     }
 
-    /// Faces that meet where curves touch belong together: there crossings tell nothing.
+    /// Faces that meet where curves touch belong together: there crossings tell nothing. So do those that meet along a curve, as where
+    /// circles overlap: of a curve that goes round with most of a circle, its ends tell little.
     std::vector<Region> regions() {
         const size_t count = m_graph.faces.size();
         qx::Groups<int> groups(count);
@@ -80,6 +81,9 @@ class Laying {
                 for (const int f : edge.faces)
                     if (f >= 0) around[v].push_back(faceOf(f));
         qxUtil::parallelFor(count, 4, [&](size_t f) { isIn[f] = m_graph.faces[f].holeIn < 0 && isAsked(f); });
+        const auto isWhole = [&](int f) { return f >= 0 && m_graph.faces[f].holeIn < 0 && isIn[f]; };
+        for (const Edge& edge : m_graph.edges)
+            if (std::ranges::all_of(edge.faces, isWhole)) groups.join(edge.faces[0], edge.faces[1]);
         for (size_t v = 0; v < around.size(); ++v) {
             if (!isTouch(m_graph.vertices[v])) continue;
             for (const int f : around[v]) isIn[f] = true, groups.join(f, around[v][0]);

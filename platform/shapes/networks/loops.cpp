@@ -1,26 +1,25 @@
-// Which edges of a curve network enclose faces, and where it folds.
+// Which edges of a curve network enclose faces.
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <map>
 #include <numbers>
 #include <set>
 
-#include "base/groups.h"
 #include "shapes/networks/graph.h"
 
 using qxLinear::Vector;
 
 namespace curvenet {
-namespace {
-
-constexpr double kPi = std::numbers::pi;
 
 Vector wayAt(const Graph& graph, const Part& part, bool atEnd) {
     Vector way = derivativesAt(*graph.edges[part.edge].curve, part.isReversed != atEnd)[1];
     way.normalize();
     return part.isReversed ? -way : way;
 }
+
+namespace {
+
+constexpr double kPi = std::numbers::pi;
 
 /// How far an edge turns to the left in the surface.
 double turningOf(const Graph& graph, const Part& part) {
@@ -100,19 +99,6 @@ double turnInOwnPlane(const Graph& graph, Face& face) {
     return std::abs(sum);
 }
 
-/// Of the plane in which an outline lies; 0 where it lies in none.
-Vector planeOf(const Graph& graph, const Face& face) {
-    constexpr double kNothing = 1e-4;
-    const std::vector<Vector> places = placesRound(graph, face);
-    const Vector up = aboveOf(places);
-    double size = 0, off = 0;
-    for (const Vector& place : places) {
-        size = std::max(size, (place - places[0]).length());
-        off = std::max(off, std::abs(dot(up, place - places[0])));
-    }
-    return off <= kNothing * size ? up : Vector();
-}
-
 double turnFrom(const Vector& up, const Vector& in, const Vector& out) {
     return std::atan2(dot(up, cross(in, out)), dot(in, out) - dot(up, in) * dot(up, out));
 }
@@ -137,6 +123,18 @@ void turnCornersFromAbove(const Graph& graph, Face& face) {
 }
 
 }  // namespace
+
+Vector planeOf(const Graph& graph, const Face& face) {
+    constexpr double kNothing = 1e-4;
+    const std::vector<Vector> places = placesRound(graph, face);
+    const Vector up = aboveOf(places);
+    double size = 0, off = 0;
+    for (const Vector& place : places) {
+        size = std::max(size, (place - places[0]).length());
+        off = std::max(off, std::abs(dot(up, place - places[0])));
+    }
+    return off <= kNothing * size ? up : Vector();
+}
 
 /// From edge to edge, always the next one round the crossing. Crossings may call opposite sides up: the side is taken along.
 void findFaces(Graph& graph) {
@@ -271,166 +269,6 @@ int countOpenEnds(const Graph& graph) {
         });
     };
     return static_cast<int>(std::ranges::count_if(graph.leftOpen, isEnd));
-}
-
-namespace {
-
-/// How a face leaves an edge at a corner of it.
-struct CornerPlane {
-    Vector normal;
-    bool isStiff;  ///< a straight line leads there, or the whole outline lies in it: it has no room to turn
-};
-
-bool isStraight(const zq_spline& curve) {
-    constexpr int kSteps = 8;
-    constexpr double kNothing = 1e-3;
-    const Vector chord = derivativesAt(curve, 1)[0] - derivativesAt(curve, 0)[0];
-    for (int k = 0; k <= kSteps; ++k) {
-        const Vector way = derivativesAt(curve, double(k) / kSteps)[1];
-        if (!(cross(chord, way).length() <= kNothing * chord.length() * way.length())) return false;
-    }
-    return true;
-}
-
-}  // namespace
-
-void cutCreases(Graph& graph, double angle, double stiffAngle) {
-    // Corners that hang together over edges that are no creases share a crossing afterwards.
-    std::vector<int> first{0};
-    for (const Face& face : graph.faces) first.push_back(first.back() + static_cast<int>(face.sides.size()));
-    qx::Groups<int> groups(first.back());
-    struct Use {
-        int face, side;
-    };
-    std::vector<std::vector<Use>> uses(graph.edges.size());
-    std::vector<Vector> normals(first.back()), planes;
-    std::vector<char> isLine;
-    for (const Face& face : graph.faces) planes.push_back(planeOf(graph, face));
-    for (const Edge& edge : graph.edges) isLine.push_back(isStraight(*edge.curve));
-    for (int f = 0; f < static_cast<int>(graph.faces.size()); ++f) {
-        const std::vector<Side>& sides = graph.faces[f].sides;
-        for (size_t i = 0; i < sides.size(); ++i) {
-            uses[sides[i].parts[0].edge].push_back({f, static_cast<int>(i)});
-            normals[first[f] + i] = cross(wayAt(graph, sides[i].parts[0], true),
-                                          wayAt(graph, sides[(i + 1) % sides.size()].parts[0], false));
-        }
-    }
-    const auto cornerAt = [&](const Use& use, bool edgeEnd) {
-        const std::vector<Side>& sides = graph.faces[use.face].sides;
-        const int count = static_cast<int>(sides.size());
-        const bool isLast = sides[use.side].parts[0].isReversed != edgeEnd;
-        return first[use.face] + (isLast ? use.side : (use.side + count - 1) % count);
-    };
-    constexpr double kNoPlane = 0.1;  // both sides run on into each other there
-    const auto planeAt = [&](const Use& use, bool edgeEnd) -> CornerPlane {
-        const std::vector<Side>& sides = graph.faces[use.face].sides;
-        const size_t count = sides.size();
-        const bool isLast = sides[use.side].parts[0].isReversed != edgeEnd;
-        const Vector &own = normals[cornerAt(use, edgeEnd)], &whole = planes[use.face];
-        if (own.length() <= kNoPlane) return {whole, whole.length() > 0};
-        return {own, isLine[sides[(use.side + (isLast ? 1 : count - 1)) % count].parts[0].edge] != 0};
-    };
-    const auto areApart = [](const Vector& a, const Vector& b, double least) {
-        return a.length() > kNoPlane && b.length() > kNoPlane &&
-               cross(a, b).length() > std::sin(least) * a.length() * b.length();
-    };
-    // Faces above and below a sharp tail lie in nearly the same plane. But they pass their edge the same way round.
-    const auto turnsBack = [&](const Use& a, const Use& b, int one, int other) {
-        const auto upside = [&](const Use& use, int corner) {
-            const Face& face = graph.faces[use.face];
-            const bool isOutwards = face.turns[corner - first[use.face]] < 0;
-            return (face.sides[use.side].parts[0].isReversed != isOutwards ? -1 : 1) * normals[corner];
-        };
-        return std::min(normals[one].length(), normals[other].length()) > kNoPlane &&
-               dot(upside(a, one), upside(b, other)) > 0;
-    };
-    std::vector<bool> isCrease(graph.edges.size());
-    bool isAny = false;
-    for (size_t e = 0; e < uses.size(); ++e) {
-        if (uses[e].size() != 2) continue;
-        const bool isAsked = graph.edges[e].isCrease;
-        isCrease[e] = isAsked;
-        struct End {
-            int corners[2];
-            bool isApart, isKnown;
-        };
-        std::array<End, 2> ends;
-        for (const bool end : {false, true}) {
-            const int one = cornerAt(uses[e][0], end), other = cornerAt(uses[e][1], end);
-            const CornerPlane a = planeAt(uses[e][0], end), b = planeAt(uses[e][1], end);
-            const bool areStiff = a.isStiff && b.isStiff;
-            ends[end] = {{one, other},
-                         areApart(normals[one], normals[other], angle) ||
-                             (graph.vertices[graph.edges[e].vertices[end]].isFolded &&
-                              turnsBack(uses[e][0], uses[e][1], one, other)) ||
-                             (areStiff && areApart(a.normal, b.normal, stiffAngle)),
-                         areStiff || std::min(normals[one].length(), normals[other].length()) > kNoPlane};
-            isCrease[e] = isCrease[e] || ends[end].isApart;
-        }
-        // A crease may fade out, but not only because on one side nothing is drawn at its end.
-        for (const End& end : ends)
-            if (!end.isApart && !isAsked && (end.isKnown || !isCrease[e]))
-                groups.join(end.corners[0], end.corners[1]);
-        isAny |= isCrease[e];
-    }
-    if (!isAny) return;
-
-    std::map<int, int> names;
-    std::vector<Vertex> vertices;
-    std::vector<Edge> edges;
-    const auto vertexOf = [&](int corner, int old) {
-        const auto [name, isNew] = names.insert({groups.of(corner), static_cast<int>(vertices.size())});
-        if (isNew) {
-            Vertex& vertex = vertices.emplace_back();
-            vertex.at = graph.vertices[old].at, vertex.around = graph.vertices[old].around;
-        }
-        return name->second;
-    };
-    std::vector<std::pair<Part*, int>> moved;
-    for (size_t e = 0; e < uses.size(); ++e)
-        for (size_t k = 0; k < uses[e].size(); ++k) {
-            const Use& use = uses[e][k];
-            if (k == 0 || isCrease[e]) {
-                Edge edge = graph.edges[e];
-                for (const int end : {0, 1})
-                    edge.vertices[end] = vertexOf(cornerAt(use, end), graph.edges[e].vertices[end]);
-                edge.faces[0] = use.face, edge.faces[1] = -1;
-                edges.push_back(std::move(edge));
-            } else {
-                edges.back().faces[1] = use.face;
-            }
-            moved.push_back(
-                {&graph.faces[use.face].sides[use.side].parts[0], static_cast<int>(edges.size()) - 1});
-        }
-    for (const auto& [part, edge] : moved) part->edge = edge;
-    graph.edges = std::move(edges), graph.vertices = std::move(vertices);
-    graph.findPlanes();
-}
-
-void freeBesideLines(Graph& graph) {
-    constexpr double kOn = 0.999;   // cosine: a curve that goes straight on behind the crossing
-    constexpr double kBends = 0.1;  // radians over its length
-    std::vector<char> isLine;
-    for (const Edge& edge : graph.edges) isLine.push_back(isStraight(*edge.curve));
-    // Whether a line that crosses the edge there goes on into a bend.
-    const auto endsLine = [&](int edge, int vertex) {
-        const auto& ends = graph.vertices[vertex].ends;
-        for (const auto& line : ends)
-            for (const auto& bend : ends) {
-                if (line.first == edge || bend.first == edge || !isLine[line.first] || isLine[bend.first])
-                    continue;
-                if (dot(graph.wayFrom(line), graph.wayFrom(bend)) > -kOn) continue;
-                const auto d = derivativesAt(*graph.edges[bend.first].curve, bend.second);
-                if (cross(d[1], d[2]).length() > kBends * d[1].length2()) return true;
-            }
-        return false;
-    };
-    for (size_t e = 0; e < graph.edges.size(); ++e) {
-        Edge& edge = graph.edges[e];
-        const auto ends = [&](int vertex) { return endsLine(static_cast<int>(e), vertex); };
-        if (!edge.isRim() && !edge.neighbour && std::ranges::all_of(edge.vertices, ends))
-            edge.isTangent = true;
-    }
 }
 
 void joinSides(Graph& graph) {

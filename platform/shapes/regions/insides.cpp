@@ -10,6 +10,7 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/surface_forms.h"
+#include "shapes/regions/loops.h"
 #include "shapes/splines.h"
 
 using qxLinear::Point;
@@ -47,23 +48,29 @@ struct Middle {
     Vector left;  ///< from the curve, along the surface
 };
 
-/// Positive where it runs counter-clockwise for whom the direction points at, and 1 for a flat curve that lies across it.
+/// As it is seen along the direction, in the plane across it through the place.
+ZqOwned<zq_spline> shadowOf(const zq_spline& curve, const Vector& way, const Point& place) {
+    ZqOwned<zq_spline> shadow(zq_bs_copy(&curve));
+    for (int i = 0; i < shadow->cvCount(); ++i) {
+        double* cv = shadow->cv(i);
+        const double weight = shadow->weightOf(cv);
+        const double height = dot(Vector(cv) - Vector(place) * weight, way);
+        for (int axis = 0; axis < 3; ++axis) cv[axis] -= height * way[axis];
+    }
+    zq_boxdel(shadow.get());
+    return shadow;
+}
+
+/// Positive where the curve runs counter-clockwise for whom the direction points at, and 1 for a flat one that lies across it.
 double roundness(const zq_spline& curve, const Vector& way) {
     double normal[3];
-    return zq_q_bs_clsd(&curve) && MC_cv_polygon_normal(&curve, normal) ? -dot(Vector(normal), way) : 0;
+    return MC_cv_polygon_normal(&curve, normal) ? -dot(Vector(normal), way) : 0;
 }
 
 CosInside insideOf(const zq_spline& curve, const Vector& way, const Middle& middle, double leastRoundness) {
     const double round = roundness(curve, way);
     if (std::abs(round) < leastRoundness) return CosInside::Unknown;
-    const ZqOwned<zq_spline> shadow(zq_bs_copy(&curve));
-    for (int i = 0; i < shadow->cvCount(); ++i) {
-        double* cv = shadow->cv(i);
-        const double weight = shadow->weightOf(cv);
-        const double height = dot(Vector(cv) - Vector(middle.place) * weight, way);
-        for (int axis = 0; axis < 3; ++axis) cv[axis] -= height * way[axis];
-    }
-    zq_boxdel(shadow.get());
+    const ZqOwned<zq_spline> shadow = shadowOf(curve, way, middle.place);
     double t, at[4], along[4];
     const double target[] = {middle.place[0], middle.place[1], middle.place[2]};
     if (!zq_cls_pt_bs(shadow.get(), target, &t)) return CosInside::Unknown;
@@ -72,6 +79,16 @@ CosInside insideOf(const zq_spline& curve, const Vector& way, const Middle& midd
 }
 
 }  // namespace
+
+ZqOwned<zq_spline> MO_enclosing_part(const zq_spline& curve, const Vector& way) {
+    const ZqOwned<zq_spline> shadow = shadowOf(curve, way, Point());
+    if (zq_q_bs_clsd(shadow.get())) return ZqOwned<zq_spline>(zq_bs_copy(&curve));
+    const auto meetings = MC_self_meetings(shadow.get());
+    double from = 0, to = 0;
+    for (const zq_ccxd& meeting : meetings ? *meetings : std::vector<zq_ccxd>())
+        if (!meeting.overlap && meeting.t2 - meeting.t1 > to - from) from = meeting.t1, to = meeting.t2;
+    return ZqOwned<zq_spline>(to > from ? zq_bs_trim(from, to, &curve) : nullptr);
+}
 
 CosInside MO_inside_of_curve(const zq_spline& curve, const Vector& way, const zq_surface& surface,
                              const zq_spline& image) {

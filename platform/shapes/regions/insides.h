@@ -4,7 +4,11 @@
 #include "nurbs/build.h"
 #include "shapes/regions/uv_curve.h"
 
-/// Of the image that a curve has on a surface, looked at along a direction. Curves that don't close have no inside.
+/// What of the curve encloses something where it is looked at along the direction: all of one that closes there, though its ends may lie one
+/// above the other, and the largest loop of one that crosses itself. Null for others.
+ZqOwned<zq_spline> MO_enclosing_part(const zq_spline& curve, const qxLinear::Vector& way);
+
+/// Of the image that such a part has on a surface, looked at along the same direction.
 CosInside MO_inside_of_curve(const zq_spline& curve, const qxLinear::Vector& way, const zq_surface& surface,
                              const zq_spline& image);
 /// The same for one that is thrown along the surface's normals. Where it goes round the surface, both sides are alike.

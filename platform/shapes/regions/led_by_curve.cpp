@@ -36,6 +36,7 @@ class Led {
     ZqOwned<zq_spline> like(const zq_spline& found, const zq_spline* beside) {
         if (!follow(found, beside)) return nullptr;
         correctSteps();
+        closeRing();
         nurbs::FittedFunction function;
         function.from = m_steps.front().t, function.to = m_steps.back().t;
         function.size = function.dim = m_weights ? 3 : 2;
@@ -174,6 +175,16 @@ class Led {
             if (at(m_steps[i].t, uv)) std::copy_n(uv, 2, m_steps[i].uv);
         }
     }
+    /// A ring that comes by a border may have been found to begin on that, and to end beside it.
+    void closeRing() {
+        Step &first = m_steps.front(), &last = m_steps.back();
+        const Point start = nurbs::pointAt(m_curve, first.t), end = nurbs::pointAt(m_curve, last.t);
+        double uv[] = {first.uv[0], first.uv[1]};
+        const double off = std::hypot(m_speeds[0] * (last.uv[0] - uv[0]), m_speeds[1] * (last.uv[1] - uv[1]));
+        if (off == 0 || off > m_tolerance || distance(start, end) > 1e-3 * m_tolerance || !settle(start, uv))
+            return;
+        for (Step* step : {&first, &last}) std::copy_n(uv, 2, step->uv);
+    }
 
     /// By how much a place misses the way that leads to the curve's, how that changes with both parameters, and as the curve's place moves.
     struct Miss {
@@ -208,7 +219,10 @@ class Led {
         const auto next = std::ranges::upper_bound(m_steps.begin() + 1, m_steps.end() - 1, t, {}, &Step::t);
         const Step &a = *(next - 1), &b = *next;
         for (int c = 0; c < 2; ++c) uv[c] = std::lerp(a.uv[c], b.uv[c], (t - a.t) / (b.t - a.t));
-        const Point place = nurbs::pointAt(m_curve, t);
+        return settle(nurbs::pointAt(m_curve, t), uv);
+    }
+    /// From parameters nearby to those that a place of the curve has.
+    bool settle(const Point& place, double* uv) const {
         constexpr double kRounding = 1e-4;
         double last = HUGE_VAL;
         for (int step = 0; step < 20; ++step) {

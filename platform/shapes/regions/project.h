@@ -5,9 +5,9 @@
 #include "shapes/regions/uv_curve.h"
 
 /// Where the curve meets the surface when it moves along a direction, forwards or back. The parts run as the curve does,
-/// and stand in its order.
+/// and stand in its order. Nothing as well, and `isKnown` false, where it can't be told: it may cover an area.
 UvCurves MO_project_along(const zq_spline& curve, const zq_surface& surface,
-                          const qxLinear::Vector& direction, double tolerance);
+                          const qxLinear::Vector& direction, double tolerance, bool* isKnown = nullptr);
 
 /// How far a curve may come, in its direction and against it; below 0: to wherever there is something.
 struct ProjectionReach {

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <iterator>
 #include <numeric>
+#include <optional>
 
 #include "nurbs/boxes.h"
 #include "nurbs/curves/conics.h"
@@ -216,17 +217,18 @@ void addParts(ZqOwned<zq_spline> uvCurve, const zq_surface& surface, double tole
     }
 }
 
-UvCurves projectAlong(const zq_spline& curve, const zq_surface& surface, const Vector& way,
-                      double tolerance) {
+/// Nothing where it can't be told what lies on the surface.
+std::optional<UvCurves> projectAlong(const zq_spline& curve, const zq_surface& surface, const Vector& way,
+                                     double tolerance) {
     const auto even = nurbs::evenSheetSeen(surface, way, 1e-3 * tolerance);
     const std::vector<Stretch> stretches = stretchesAcross(curve, way, even.has_value());
-    if (stretches.empty()) return {};
     UvCurves found;
+    if (stretches.empty()) return found;
     if (const auto line = straightShadow(curve, way, stretches, tolerance)) {
         if (even)
             addParts(even->inParameters(*line), surface, tolerance, found);
         else if (!meetSheet(*line, surface, way, tolerance, found))
-            return {};
+            return std::nullopt;
         return found;
     }
     for (const Stretch& stretch : stretches) {
@@ -237,25 +239,29 @@ UvCurves projectAlong(const zq_spline& curve, const zq_surface& surface, const V
         if (!isWhole)
             part = even ? ZqOwned<zq_spline>(zq_bs_trim(stretch.from, stretch.to, &curve))
                         : withoutStops(curve, way, stretch, tolerance);
-        if (!isWhole && !part) return {};
+        if (!isWhole && !part) return std::nullopt;
         const zq_spline& thrown = isWhole ? curve : *part;
         if (even)
             addParts(even->inParameters(thrown), surface, tolerance, found);
         else if (!meetSheet(thrown, surface, way, tolerance, found))
-            return {};
+            return std::nullopt;
     }
-    for (UvCurve& each : found) each.sides = MO_inside_of_curve(curve, way, surface, *each.spline);
+    if (const ZqOwned<zq_spline> ring = found.empty() ? nullptr : MO_enclosing_part(curve, way))
+        for (UvCurve& each : found) each.sides = MO_inside_of_curve(*ring, way, surface, *each.spline);
     return found;
 }
 
 }  // namespace
 
 UvCurves MO_project_along(const zq_spline& curve, const zq_surface& surface, const Vector& direction,
-                          double tolerance) {
+                          double tolerance, bool* isKnown) {
+    if (isKnown) *isKnown = true;
     Vector way = direction;
     if (curve.spans < 1 || curve.dim != 3 || !way.normalize()) return {};
     return projectNearOrigin(curve, surface, [=](const zq_spline& nearCurve, const zq_surface& nearSurface) {
-        UvCurves found = projectAlong(nearCurve, nearSurface, way, tolerance);
+        std::optional<UvCurves> all = projectAlong(nearCurve, nearSurface, way, tolerance);
+        if (isKnown) *isKnown = all.has_value();
+        UvCurves found = all ? std::move(*all) : UvCurves();
         std::erase_if(found, [&](const UvCurve& each) {
             return !MO_leads_somewhere(*each.spline, nearSurface, tolerance);
         });

@@ -20,6 +20,7 @@
 #include "shapes/regions/led_by_curve.h"
 #include "shapes/regions/near_origin.h"
 #include "shapes/regions/uv_clip.h"
+#include "shapes/splines.h"
 
 using qxLinear::Point;
 using qxLinear::Vector;
@@ -260,7 +261,10 @@ UvCurves partsOf(UvCurves found, const zq_spline& curve, const zq_surface& surfa
     for (UvCurve& way : found)
         for (UvCurve& part : partsBetweenSeams(std::move(way.spline), surface, least))
             if (MO_leads_somewhere(*part.spline, surface, least)) parts.push_back(std::move(part));
-    for (UvCurve& part : parts) part.sides = MO_inside_of_curve(curve, surface, *part.spline);
+    qxLinear::Vector across;  // a flat curve lies across the normals, or has no inside there
+    if (parts.empty() || !MC_cv_polygon_normal(&curve, across.data())) return parts;
+    if (const ZqOwned<zq_spline> ring = MO_enclosing_part(curve, across))
+        for (UvCurve& part : parts) part.sides = MO_inside_of_curve(*ring, surface, *part.spline);
     return parts;
 }
 

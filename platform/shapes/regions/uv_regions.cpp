@@ -43,15 +43,14 @@ void addBoundaries(const zq_face& face, std::vector<UvCutter>& cutters) {
     });
 }
 
-/// Where a curve runs along a seam it lies on both sides of the surface. What runs beside one as near as projections come to it is moved
-/// onto it: nobody means the sliver between them. Answers these stretches as they are on the other side.
-std::vector<Spline> alongSeams(zq_spline& curve, const zq_surface& surface) {
-    constexpr double kNear = 1e-5;  // of the way round
+/// What runs beside a side of the surface as near as projections come to it is moved onto it: nobody means the sliver between them. Where
+/// that is a seam, the curve lies on both sides of the surface. Answers these stretches as they are on the other one.
+std::vector<Spline> alongSides(zq_spline& curve, const zq_surface& surface) {
+    constexpr double kNear = 1e-5;  // of the way across
     std::vector<Spline> others;
     int forms[2] = {};
     zq_q_srfp(&surface, ZQ_tol_knot, ZQ_tol_dist, &forms[0], &forms[1]);
     for (const int c : {0, 1}) {
-        if (forms[c] == ZQ_FORM_OPEN) continue;
         const zq_surface::Direction& d = nurbs::directionOf(surface, c);
         const double ends[] = {d.start(), d.end()}, period = ends[1] - ends[0];
         for (const int side : {0, 1}) {
@@ -70,6 +69,7 @@ std::vector<Spline> alongSeams(zq_spline& curve, const zq_surface& surface) {
                 while (span + 1 < curve.spans && isAlong(span + 1)) ++span;
                 for (int i = first; i <= span + curve.degree; ++i)
                     curve.cv(i)[c] = ends[side] * curve.weightOf(curve.cv(i));
+                if (forms[c] == ZQ_FORM_OPEN) continue;
                 const double* const knots = &curve.knots[curve.degree - 1];
                 Spline other(zq_bs_trim(knots[first], knots[span + 1], &curve));
                 if (!other) continue;
@@ -93,7 +93,7 @@ void addCurve(const zq_spline* uvCurve, int number, const zq_surface& surface, c
     const Spline flat(MC_copy_to_xy(uvCurve));
     if (!flat) return;
     zq_bs_end_trim(flat.get());
-    std::vector<Spline> others = alongSeams(*flat, surface);
+    std::vector<Spline> others = alongSides(*flat, surface);
     const std::vector<double> corners = nurbs::kinks(flat.get(), ZQ_tol_parall);  // edges end there
     const nurbs::SurfaceView view(surface);
     const zq_mmbox& box = *zq_box(flat.get());

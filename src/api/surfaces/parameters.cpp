@@ -32,6 +32,7 @@ void api::carryAlong(Spline_surface* record, const zq_surface* surface, zq_face*
         map.apply(curve->spline);
     MO_trim_record_edit_stages(record->trimInfo.get(), [&](TrimStage& stage) {
         for (trim_selector& pick : stage.picks) map.apply(pick.u, pick.v);
+        for (TrimDivision& division : stage.divisions) map.apply(division.u, division.v);
         if (stage.faces && stage.faces->ring) map.apply(stage.faces->ring.get());
     });
 }

@@ -43,15 +43,17 @@ int ProjectionOf<Kind>::run() {
     DrawnOfInputs ofInputs{{}, partCounts, curves.size() + groups.size()};
     std::vector<ZqOwned<zq_spline>> inSpace;
     const zq_spline* const first = matchesInput && !splines.empty() ? splines[0].second : nullptr;
+    bool areAllKnown = true;
     const nurbs::EvenSpans wanted{first ? first->degree : degree, first ? first->spans : spans};
     for (const auto& [node, inWorld] : grounds) {
         UvCurves its;
         const bool isMirrored = DagNodeInstance(node).isMirrored();  // its normals lead to its other side
         const uint64_t ground = Fingerprint::of(inWorld.get(), tolerance, this->self().way());
         for (const auto& [input, spline] : splines) {
-            const auto parts = thrownBefore.get(Fingerprint::of(ground, spline),
-                                                [&] { return this->self().thrown(*spline, *inWorld); });
-            for (const auto& [part, sides] : *parts) {
+            const auto made = thrownBefore.get(Fingerprint::of(ground, spline),
+                                               [&] { return this->self().thrown(*spline, *inWorld); });
+            areAllKnown = areAllKnown && made->isKnown;
+            for (const auto& [part, sides] : made->parts) {
                 const CosWall wall = isMirrored ? MO_other_wall(sides.wall) : sides.wall;
                 its.push_back({ZqOwned<zq_spline>(zq_copy(part.get())), {sides.inside, wall}});
                 ofInputs.inputs.push_back(input);
@@ -84,7 +86,7 @@ int ProjectionOf<Kind>::run() {
         return 1;
     isInSpace ? this->keepFirst(0, results) : this->keepFirst(0, curvesInSpace);
     this->gather(group, {curvesInSpace.begin(), curvesInSpace.end()}, "projected_curves");
-    return 0;
+    return areAllKnown ? 0 : 1;
 }
 
 int Project::validate() const {
@@ -122,12 +124,15 @@ bool Project::onDisplayableDeleted(VO_Displayable* displayable) {
 uint64_t Project::way() const {
     return Fingerprint::of(direction[0], direction[1], direction[2], reach.along, reach.against);
 }
-UvCurves Project::thrown(const zq_spline& curve, const zq_surface& onto) const {
+ThrownCurve Project::thrown(const zq_spline& curve, const zq_surface& onto) const {
     const qxLinear::Vector way(direction);
-    return MO_within_reach(MO_project_along(curve, onto, way, tolerance), curve, onto, way, reach);
+    ThrownCurve made;
+    made.parts = MO_within_reach(MO_project_along(curve, onto, way, tolerance, &made.isKnown), curve, onto,
+                                 way, reach);
+    return made;
 }
-UvCurves ProjectNormal::thrown(const zq_spline& curve, const zq_surface& onto) const {
-    return MO_project_normal(curve, onto, tolerance);
+ThrownCurve ProjectNormal::thrown(const zq_spline& curve, const zq_surface& onto) const {
+    return {MO_project_normal(curve, onto, tolerance)};
 }
 
 template struct ProjectionOf<Project>;

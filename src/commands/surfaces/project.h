@@ -8,6 +8,12 @@
 #include "commands/remembered.h"
 #include "shapes/regions/project.h"
 
+/// What one of them comes to on one surface, where that can be told.
+struct ThrownCurve {
+    UvCurves parts;
+    bool isKnown = true;
+};
+
 /// What both ways to throw them have in common.
 template <class Kind>
 struct ProjectionOf : CommandOf<Kind> {
@@ -24,7 +30,7 @@ struct ProjectionOf : CommandOf<Kind> {
     int32_t spans = 0;                ///< so many even ones; 0: as many as the tolerance asks for, and cubic
     bool matchesInput = false;        ///< degree and spans are those of the first curve
     std::vector<int32_t> partCounts;  ///< so many of the results come from each curve
-    Remembered<UvCurves> thrownBefore;
+    Remembered<ThrownCurve> thrownBefore;
     Remembered<ZqOwned<zq_spline>> drawnBefore;  ///< in space
 
     template <class Io>
@@ -73,7 +79,7 @@ struct Project final : LedByGroups<ProjectionOf<Project>> {
     int run() override;
     /// It goes on in the last direction.
     bool onDisplayableDeleted(VO_Displayable* displayable) override;
-    UvCurves thrown(const zq_spline& curve, const zq_surface& onto) const;
+    ThrownCurve thrown(const zq_spline& curve, const zq_surface& onto) const;
     /// Of what else that depends on.
     uint64_t way() const;
 
@@ -94,7 +100,7 @@ struct ProjectNormal final : ProjectionOf<ProjectNormal> {
         io("group", group, Since(4));
     }
     bool isSameAnywhere() const override { return true; }
-    UvCurves thrown(const zq_spline& curve, const zq_surface& onto) const;
+    ThrownCurve thrown(const zq_spline& curve, const zq_surface& onto) const;
     uint64_t way() const { return 0; }
 };
 extern template class CommandOf<ProjectNormal>;

@@ -8,6 +8,7 @@
 #include <numeric>
 #include <optional>
 #include <ranges>
+#include <span>
 #include <unordered_map>
 #include <unordered_set>
 #include <utility>
@@ -191,6 +192,21 @@ bool liesInside(const trim_selector::Edge& edge) {
     return MO_trim_lies_inside(edge).value_or(false);
 }
 
+double farFromPicked(const trim_selector& selector, const Dag_node& surface, const zq_spline& curve) {
+    constexpr int kPlaces = 16;
+    const zq_surface* const ground = DAG_get_zq_surface(&surface);
+    double place[4] = {}, least = HUGE_VAL;
+    const trim_selector& picked = selector.asPicked ? *selector.asPicked : selector;
+    zq_eval_srf_0(picked.u, picked.v, ground, place);
+    for (int i = 0; i < kPlaces; ++i) {
+        double uv[4] = {}, at[4] = {};
+        zq_eval_bs_0(std::lerp(curve.start(), curve.end(), double(i) / kPlaces), &curve, uv);
+        zq_eval_srf_0(uv[0], uv[1], ground, at);
+        least = std::min(least, distance(qxLinear::Point(place), qxLinear::Point(at)));
+    }
+    return least;
+}
+
 /// Also of a curve that has gone.
 const MO_Command* drawerOf(const MO_Curve_on_Surface* curve) {
     return curve->surfaceNode ? MO_cos_drawer(curve) : static_cast<const MO_Command*>(curve->ownerKey);
@@ -255,7 +271,9 @@ class OneInside {
         if (rings.size() < 2) return;
         const auto farFrom = [this](const std::vector<trim_selector::Edge*>& ring) {
             double least = HUGE_VAL;
-            for (const trim_selector::Edge* edge : ring) least = std::min(least, farFromPlace(*edge->curve));
+            for (const trim_selector::Edge* edge : ring)
+                least = std::min(least,
+                                 farFromPicked(m_selector, *edge->curve->surfaceNode, *edge->curve->spline));
             return least;
         };
         const auto nearest = std::ranges::min_element(rings, {}, farFrom);
@@ -281,21 +299,6 @@ class OneInside {
                 MO_cos_sides(edge.curve).wall == m_wall && MO_cos_drawer(edge.curve) == m_drawer &&
                 std::ranges::find(m_curves, edge.curve) != m_curves.end())
                 edge = MO_trim_edge_beside(edge.curve, true);
-    }
-    double farFromPlace(const MO_Curve_on_Surface& curve) const {
-        constexpr int kPlaces = 16;
-        const zq_surface* const ground = DAG_get_zq_surface(curve.surfaceNode);
-        double place[4] = {}, least = HUGE_VAL;
-        const trim_selector& picked = m_selector.asPicked ? *m_selector.asPicked : m_selector;
-        zq_eval_srf_0(picked.u, picked.v, ground, place);
-        for (int i = 0; i < kPlaces; ++i) {
-            double uv[4] = {}, at[4] = {};
-            zq_eval_bs_0(std::lerp(curve.spline->start(), curve.spline->end(), double(i) / kPlaces),
-                         curve.spline, uv);
-            zq_eval_srf_0(uv[0], uv[1], ground, at);
-            least = std::min(least, distance(qxLinear::Point(place), qxLinear::Point(at)));
-        }
-        return least;
     }
 
     trim_selector& m_selector;
@@ -726,6 +729,18 @@ bool MO_is_trim_picked_beside(const MO_Curve_on_Surface* curve) {
         return its == pick.edges.end() ? !pick.sparesOthers : !its->ranges.empty();
     };
     return stage->picks.empty() || std::ranges::any_of(stage->picks, lies);
+}
+
+double MO_trim_picked_from(const MO_Curve_on_Surface* curve, const zq_spline& other) {
+    const TrimStage* const stage =
+        MO_trim_record_stage(DAG_get_trim_face(curve->surfaceNode), static_cast<int>(curve->trimStage) + 1);
+    double least = HUGE_VAL;
+    for (const trim_selector& pick : stage ? std::span(stage->picks) : std::span<const trim_selector>()) {
+        const auto its = std::ranges::find(pick.edges, curve, &trim_selector::Edge::curve);
+        if (its != pick.edges.end() && !its->ranges.empty())
+            least = std::min(least, farFromPicked(pick, *curve->surfaceNode, other));
+    }
+    return least == HUGE_VAL ? 0 : least;
 }
 
 std::vector<CurveRole> MO_trim_roles(const std::vector<MO_Curve_on_Surface*>& curves, zq_face* left,

@@ -83,6 +83,9 @@ void MO_trim_follow_drawers(trim_selector& selector, const std::vector<MO_Curve_
 /// A region that was picked lies beside the curve: it isn't only one of those that were drawn with others.
 bool MO_is_trim_picked_beside(const MO_Curve_on_Surface* curve);
 
+/// How far the place where somebody picked a region beside the curve lies from another one on the surface, in its own space. 0 where nobody did.
+double MO_trim_picked_from(const MO_Curve_on_Surface* curve, const zq_spline& other);
+
 /// What the curves of a stage do from then on: they bound the faces that it has left, or would if these came to them again. Clears the marks of the edges.
 std::vector<CurveRole> MO_trim_roles(const std::vector<MO_Curve_on_Surface*>& curves, zq_face* left,
                                      int stage);

@@ -4,14 +4,18 @@
 #include <cmath>
 #include <unordered_map>
 #include <unordered_set>
+#include <utility>
 
 #include "commands/commands.h"
 #include "commands/references.h"
 #include "commands/trim/drawers.h"
+#include "geometry/on_surfaces/cos_shapes.h"
 #include "geometry/trims/replay.h"
 #include "nurbs/build.h"
+#include "nurbs/curves/forms.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
+#include "scene/shapes/waiting_curves.h"
 
 std::vector<MO_Curve_on_Surface*> MO_trim_boundaries_and_others(const Dag_node* surface) {
     std::vector<MO_Curve_on_Surface*> curves, others;
@@ -24,6 +28,43 @@ std::vector<MO_Curve_on_Surface*> MO_trim_boundaries_and_others(const Dag_node* 
         if (const MO_Command* const drawer = MO_cos_drawer(curve); drawer && drawers.contains(drawer))
             curves.push_back(curve);
     return curves;
+}
+
+void MO_add_those_over_silhouettes(const Dag_node* surface, std::vector<MO_Curve_on_Surface*>& curves) {
+    std::unordered_set<const MO_Command*> drawers;
+    for (const MO_Curve_on_Surface* curve : curves)
+        if (!zq_q_bs_clsd(curve->spline) && MO_cos_sides(curve).wall != CosWall::Unknown &&
+            !MO_is_drawn_alone(curve))
+            drawers.insert(MO_cos_drawer(curve));
+    if (drawers.empty()) return;
+    struct Part {
+        MO_Curve_on_Surface* curve;
+        bool isNew, isOver;  ///< it is one of those that go over from one wall to the other
+    };
+    std::vector<Part> parts;
+    for (MO_Curve_on_Surface* curve = DAG_get_curves_on_surface(surface); curve; curve = curve->next) {
+        if (!drawers.contains(MO_cos_drawer(curve)) || zq_q_bs_clsd(curve->spline)) continue;
+        const bool isNew = std::ranges::find(curves, curve) == curves.end();
+        if (!isNew ||
+            !(MO_cos_is_trim_boundary(curve) || MO_cos_is_internal(curve) || DAG_is_curve_waiting(curve)))
+            parts.push_back({curve, isNew, false});
+    }
+    constexpr double kNear = 1e-3;
+    const zq_surface& ground = *DAG_get_zq_surface(surface);
+    const auto goesOn = [&](const Part& part, const Part& other) {
+        return MO_cos_drawer(part.curve) == MO_cos_drawer(other.curve) &&
+               MO_do_ends_meet(ground, *part.curve->spline, *other.curve->spline, kNear);
+    };
+    const auto wallOf = [](const Part& part) { return MO_cos_sides(part.curve).wall; };
+    for (bool isChanging = true; std::exchange(isChanging, false);)
+        for (Part& part : parts) {
+            const auto leadsOver = [&](const Part& other) {
+                return (other.isOver || wallOf(part) != wallOf(other)) && goesOn(part, other);
+            };
+            if (part.isOver || std::ranges::none_of(parts, leadsOver)) continue;
+            part.isOver = isChanging = true;
+            if (part.isNew) curves.push_back(part.curve);
+        }
 }
 
 static bool drawsNothingElse(const MO_Command* drawer, const MO_Curve_on_Surface* curve) {

@@ -78,6 +78,7 @@ std::vector<TrimReplay::HoleStage> TrimReplay::holesFrom(int stage, int last) co
         };
         if (std::ranges::any_of(stages, reachesTo)) break;
         stages.push_back(std::move(next));
+        if (!stages.back().value.divisions.empty()) break;  // later ones cut its parts
     }
     return stages;
 }

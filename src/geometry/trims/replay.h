@@ -75,6 +75,7 @@ class TrimReplay {
     bool cutTogether(std::span<HoleStage> stages);
     bool cutHoles(std::span<HoleStage> stages);
     void keepPresent();
+    void divide();
     void dropFaces();
     struct Labels;
     std::optional<Labels> labelsWithOneMore() const;
@@ -83,7 +84,7 @@ class TrimReplay {
     Curves cuttersOf(int stage) const;
     std::pair<Curves, Curves> cuttersAsPicked(int stage) const;
     bool isAsPicked(int stage);
-    bool runsAsPicked(int stage);
+    bool runsAsPicked(int stage) const;
     const zq_surface* surface() const;
 
     static const Dag_node* s_installing;

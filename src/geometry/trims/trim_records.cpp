@@ -297,6 +297,7 @@ void MO_trim_record_transform_uv(Trim_info* trims, const double matrix[4][4]) {
             if (!isMirrored) continue;
             edge.course.bulge *= -1;  // what lay to the left of the curve lies to its right
             edge.course.inside = MO_other_side(edge.course.inside);
+            edge.course.wall = MO_other_wall(edge.course.wall);  // the normals are turned
             for (TrimEdgeRange& range : edge.ranges) range.increasing = !range.increasing;
         }
     };
@@ -309,10 +310,15 @@ void MO_trim_record_transform_uv(Trim_info* trims, const double matrix[4][4]) {
             movePick(first);
             pick.asPicked = std::make_shared<const trim_selector>(std::move(first));
         }
+        for (TrimDivision& division : stage.divisions) {
+            move(division.u, division.v);
+            if (std::abs(matrix[0][1]) > std::abs(matrix[0][0])) division.direction = 3 - division.direction;
+        }
         if (!stage.asPicked) return;
         TrimAsPicked moved = *stage.asPicked;
         for (auto& [u, v] : moved.points) move(u, v);
-        stage.asPicked = moved.among == 0 ? std::make_shared<const TrimAsPicked>(std::move(moved)) : nullptr;
+        if (moved.among != 0) moved.among = TrimAsPicked::kAmongOthers, moved.along.clear();
+        stage.asPicked = std::make_shared<const TrimAsPicked>(std::move(moved));
     });
 }
 
@@ -417,7 +423,7 @@ static bool areMiddlesNear(const TrimCourse& a, const TrimCourse& b) {
 
 /// Not one that has gone, though what is left of it tells how it ran.
 static bool runsAsBefore(const trim_selector::Edge& edge) {
-    if (!edge.curve->surfaceNode) return false;
+    if (!edge.curve || !edge.curve->surfaceNode) return false;
     const TrimCourse &before = edge.course, now = MO_trim_course(*edge.curve);
     const double near = 1e-6 * (std::abs(before.bulge) + distance(before.start, before.end));
     return distance(before.start, now.start) <= near && distance(before.end, now.end) <= near &&
@@ -448,8 +454,8 @@ bool MO_runs_where(const TrimCourse& before, const MO_Curve_on_Surface& curve) {
     for (const int i : {0, 1})
         if (before.start[i] < box.min[i] - near || before.start[i] > box.max[i] + near) return false;
     const CosWall wall = MO_cos_sides(&curve).wall;
-    const bool isOnWall = before.wall == CosWall::Unknown ? before.inside == CosInside::Unknown
-                                                          : wall == CosWall::Unknown || wall == before.wall;
+    const bool isOnWall = wall == CosWall::Unknown || wall == before.wall ||
+                          (before.wall == CosWall::Unknown && before.inside == CosInside::Unknown);
     if (!isOnWall) return false;
     // What has no inside is told by its way: turned round, it has the other half on that side.
     const bool mayLeadBack = before.inside != CosInside::Unknown;

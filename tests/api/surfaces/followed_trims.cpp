@@ -11,7 +11,9 @@
 #include <vector>
 
 #include "../surfaces.h"
+#include "nurbs/boxes.h"
 #include "nurbs/curves/conics.h"
+#include "nurbs/faces/faces.h"
 #include "nurbs/rings.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
@@ -25,6 +27,8 @@
 #include "vorel/VoSurface.h"
 #include "vorel/VoSurfaceExt.h"
 #include "vorel/VoSurfaceNode.h"
+#include "vorel/VoTrimRegion.h"
+#include "vorel/VoTrimRegionExt.h"
 #include "vorel/VoUndo.h"
 #include "vorel/VoUniverse.h"
 
@@ -178,6 +182,60 @@ TEST_F(FollowedTrims, StayDividedWhenTheStepIsUndone) {
     EXPECT_EQ(regions(), 2);
     stamp.place(8, 4.8, 1);
     EXPECT_EQ(regions(), 2);
+}
+
+/// Along x = 5, and one part along y = 3. A hole lies in one of them, then in the other, and then over the line.
+TEST_F(FollowedTrims, RegionsStayDivided) {
+    Stamp stamp(*sheet, 2, 5);
+    ASSERT_EQ(trim(2, 5), kSuccess);
+    double d[4];
+    VoSurfaceExt::domain(sheet.get(), d);
+    const std::unique_ptr<VoTrimRegion> region(sheet->firstTrimRegion());
+    ASSERT_EQ(VoTrimRegionExt::divide(region.get(), 1, std::lerp(d[0], d[2], 0.5)), kSuccess);
+    ASSERT_EQ(VoTrimRegionExt::divide(region.get(), 2, std::lerp(d[1], d[3], 0.3)), kSuccess);
+    const auto expectParts = [&](const char* when) {
+        std::vector<double> sizes;
+        double range[4];
+        VoSurfaceExt::domain(sheet.get(), range);
+        zq_for_ring(VoSurfaceExt::getFacePtr(sheet.get()), [&](const zq_face* part) {
+            const zq_mmbox& box = *zq_box(zq_outermost(part));
+            sizes.push_back(100 * (box.max[0] - box.min[0]) / (range[2] - range[0]) *
+                            (box.max[1] - box.min[1]) / (range[3] - range[1]));
+        });
+        std::ranges::sort(sizes);
+        ASSERT_EQ(sizes.size(), 3u) << when;
+        EXPECT_NEAR(sizes[0], 15, 1e-3) << when;
+        EXPECT_NEAR(sizes[1], 35, 1e-3) << when;
+        EXPECT_NEAR(sizes[2], 50, 1e-3) << when;
+    };
+    expectParts("divided");
+    for (const double x : {8., 5., 2.}) {
+        stamp.place(x, 5, 2);
+        expectParts("moved");
+        EXPECT_NEAR(area(), 98, 1e-3) << x;
+    }
+    VoUndo::undo();
+    expectParts("undone");
+    const Stamp second(*sheet, 8, 8);
+    ASSERT_EQ(trim(8, 8), kSuccess);
+    stamp.place(3, 5, 2);
+    expectParts("trimmed again");
+    EXPECT_NEAR(area(), 97, 1e-3);
+    EXPECT_EQ(VoSurfaceExt::reparameterizeUKnotVector(sheet.get(), 0, 50), kSuccess);
+    stamp.place(2, 5, 2);
+    expectParts("in other parameters");
+    const std::string file = testing::TempDir() + "divided regions.wire";
+    ASSERT_EQ(VoUniverse::store(file.c_str()), kSuccess);
+    ASSERT_EQ(VoUniverse::deleteAll(), kSuccess);
+    ASSERT_EQ(VoUniverse::retrieve(file.c_str()), kSuccess);
+    std::filesystem::remove(file);
+    for (std::unique_ptr<VoDagNode> each(VoUniverse::firstDagNode()); each; each.reset(each->nextNode()))
+        if (const VoSurfaceNode* its = each->asSurfaceNodePtr())
+            sheet.reset(its->surface());
+        else
+            each->setScale(1, 0.5, 1);
+    expectParts("read from a file");
+    EXPECT_NEAR(area(), 99, 1e-3) << "each hole is half a square";
 }
 
 TEST_F(FollowedTrims, WhatIsKeptStaysOnItsSideOfAWall) {

@@ -1,0 +1,255 @@
+// Where a curve network folds.
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <map>
+#include <numbers>
+#include <optional>
+
+#include "base/groups.h"
+#include "shapes/networks/graph.h"
+
+using qxLinear::Vector;
+
+namespace curvenet {
+namespace {
+
+bool isStraight(const zq_spline& curve) {
+    constexpr int kSteps = 8;
+    constexpr double kNothing = 1e-3;
+    const Vector chord = derivativesAt(curve, 1)[0] - derivativesAt(curve, 0)[0];
+    for (int k = 0; k <= kSteps; ++k) {
+        const Vector way = derivativesAt(curve, double(k) / kSteps)[1];
+        if (!(cross(chord, way).length() <= kNothing * chord.length() * way.length())) return false;
+    }
+    return true;
+}
+
+class Creases {
+ public:
+    Creases(Graph& graph, double angle, double stiffAngle)
+        : m_graph(graph), m_angle(angle), m_stiffAngle(stiffAngle), m_uses(graph.edges.size()) {
+        for (const Edge& edge : graph.edges) m_isLine.push_back(isStraight(*edge.curve));
+        for (int f = 0; f < static_cast<int>(graph.faces.size()); ++f) {
+            const std::vector<Side>& sides = graph.faces[f].sides;
+            m_planes.push_back(planeOf(graph, graph.faces[f]));
+            m_first.push_back(static_cast<int>(m_normals.size()));
+            for (size_t i = 0; i < sides.size(); ++i) {
+                const Part &its = sides[i].parts[0], &next = sides[(i + 1) % sides.size()].parts[0];
+                m_uses[its.edge].push_back({f, static_cast<int>(i)});
+                m_normals.push_back(cross(wayAt(graph, its, true), wayAt(graph, next, false)));
+            }
+        }
+    }
+
+    void cut() {
+        findEnds();
+        if (std::ranges::none_of(m_ends, isCrease)) return;
+        followLines();
+        open();
+    }
+
+ private:
+    struct Use {
+        int face, side;
+    };
+    /// How a face leaves an edge at a corner of it.
+    struct CornerPlane {
+        Vector normal;
+        bool
+            isStiff;  ///< a straight line leads there, or the whole outline lies in it: it has no room to turn
+    };
+    /// How both faces beside an edge stand to each other at its end.
+    struct End {
+        int corners[2];
+        double angle, most;  ///< between them, and up to which they are smooth
+        bool isKnown;        ///< not where a face has no corner, as no line ends there on its side
+        bool isApart() const { return angle > most; }
+    };
+    struct Ends {
+        bool isAsked = false;
+        std::vector<End> both{};  ///< none where there is but one face
+    };
+    static bool isCrease(const Ends& ends) {
+        return !ends.both.empty() && (ends.isAsked || std::ranges::any_of(ends.both, &End::isApart));
+    }
+    static constexpr double kNoPlane = 0.1;  ///< both sides run on into each other there
+
+    const std::vector<Side>& sidesOf(const Use& use) const { return m_graph.faces[use.face].sides; }
+    /// Whether the side ends there.
+    bool isLast(const Use& use, bool edgeEnd) const {
+        return sidesOf(use)[use.side].parts[0].isReversed != edgeEnd;
+    }
+    int cornerAt(const Use& use, bool edgeEnd) const {
+        const int count = static_cast<int>(sidesOf(use).size());
+        return m_first[use.face] + (isLast(use, edgeEnd) ? use.side : (use.side + count - 1) % count);
+    }
+    int nextEdge(const Use& use, bool edgeEnd) const {
+        const size_t count = sidesOf(use).size();
+        return sidesOf(use)[(use.side + (isLast(use, edgeEnd) ? 1 : count - 1)) % count].parts[0].edge;
+    }
+    CornerPlane planeAt(const Use& use, bool edgeEnd) const {
+        const Vector &own = m_normals[cornerAt(use, edgeEnd)], &whole = m_planes[use.face];
+        if (own.length() <= kNoPlane) return {whole, whole.length() > 0};
+        return {own, m_isLine[nextEdge(use, edgeEnd)] != 0};
+    }
+    static double angleBetween(const Vector& a, const Vector& b) {
+        if (!(a.length() > kNoPlane && b.length() > kNoPlane)) return 0;
+        return std::asin(std::min(1., cross(a, b).length() / (a.length() * b.length())));
+    }
+    /// Faces above and below a sharp tail lie in nearly the same plane. But they pass their edge the same way round.
+    bool turnsBack(const std::vector<Use>& uses, const int (&corners)[2]) const {
+        const auto upside = [&](int k) {
+            const Face& face = m_graph.faces[uses[k].face];
+            const bool isOutwards = face.turns[corners[k] - m_first[uses[k].face]] < 0;
+            return (face.sides[uses[k].side].parts[0].isReversed != isOutwards ? -1 : 1) *
+                   m_normals[corners[k]];
+        };
+        return dot(upside(0), upside(1)) > 0;
+    }
+
+    End endOf(int edge, bool end) const {
+        const std::vector<Use>& uses = m_uses[edge];
+        End its{{cornerAt(uses[0], end), cornerAt(uses[1], end)}, 0, m_angle, false};
+        const Vector &one = m_normals[its.corners[0]], &other = m_normals[its.corners[1]];
+        const bool haveCorners = std::min(one.length(), other.length()) > kNoPlane;
+        const bool isFolded = m_graph.vertices[m_graph.edges[edge].vertices[end]].isFolded;
+        its.angle = haveCorners && isFolded && turnsBack(uses, its.corners) ? std::numbers::pi
+                                                                            : angleBetween(one, other);
+        const CornerPlane a = planeAt(uses[0], end), b = planeAt(uses[1], end);
+        const bool areStiff = a.isStiff && b.isStiff;
+        if (const double angle = areStiff ? angleBetween(a.normal, b.normal) : 0;
+            !its.isApart() && angle > m_stiffAngle)
+            its.angle = angle, its.most = m_stiffAngle;
+        its.isKnown = haveCorners || areStiff;
+        return its;
+    }
+    void findEnds() {
+        for (int e = 0; e < static_cast<int>(m_uses.size()); ++e) {
+            m_ends.push_back({m_graph.edges[e].isCrease});
+            if (m_uses[e].size() == 2) m_ends.back().both = {endOf(e, false), endOf(e, true)};
+        }
+    }
+
+    /// The next end that is known along the line, and how far away it is.
+    struct Known {
+        const End& end;
+        double way;
+    };
+    std::optional<Known> knownFrom(int edge, bool end) const {
+        double way = 0;
+        for (size_t steps = 0; steps < m_ends.size() && !m_ends[edge].both.empty(); ++steps) {
+            if (const End& its = m_ends[edge].both[end]; its.isKnown) return Known{its, way};
+            const auto runsOn = [&](const Use& use) {
+                const int corner = cornerAt(use, end);
+                constexpr double kSpike = 1;
+                return m_normals[corner].length() <= kNoPlane &&
+                       std::abs(m_graph.faces[use.face].turns[corner - m_first[use.face]]) < kSpike;
+            };
+            const auto use = std::ranges::find_if(m_uses[edge], runsOn);
+            if (use == m_uses[edge].end()) break;
+            const int vertex = m_graph.edges[edge].vertices[end];
+            edge = nextEdge(*use, end), end = m_graph.edges[edge].vertices[0] == vertex;
+            way += m_graph.edges[edge].length;
+        }
+        return std::nullopt;
+    }
+    /// Where lines end on a crease, its faces have corners on one side only. Between ends that are known it opens and closes evenly.
+    void followLines() {
+        for (int e = 0; e < static_cast<int>(m_ends.size()); ++e)
+            for (size_t k = 0; k < m_ends[e].both.size(); ++k) {
+                End& its = m_ends[e].both[k];
+                if (its.isKnown) continue;
+                const auto one = knownFrom(e, k == 1), other = knownFrom(e, k == 0);
+                if (!one && !other) continue;
+                const End &a = one ? one->end : other->end, &b = other ? other->end : one->end;
+                const double toOne = one ? one->way : 0,
+                             toOther = other ? other->way + m_graph.edges[e].length : 1;
+                its.angle = std::lerp(a.angle, b.angle, toOne / (toOne + toOther));
+                its.most = std::max(a.most, b.most);
+            }
+    }
+
+    /// Corners that hang together over edges that are no creases share a crossing afterwards.
+    void open() {
+        qx::Groups<int> groups(static_cast<int>(m_normals.size()));
+        for (const Ends& ends : m_ends)
+            for (const End& end : ends.both)
+                // A crease may fade out, but not only because on one side nothing is drawn at its end.
+                if (!ends.isAsked && !end.isApart() && (end.isKnown || !isCrease(ends)))
+                    groups.join(end.corners[0], end.corners[1]);
+
+        std::map<int, int> names;
+        std::vector<Vertex> vertices;
+        std::vector<Edge> edges;
+        const auto vertexOf = [&](int corner, int old) {
+            const auto [name, isNew] = names.insert({groups.of(corner), static_cast<int>(vertices.size())});
+            if (isNew) {
+                Vertex& vertex = vertices.emplace_back();
+                vertex.at = m_graph.vertices[old].at, vertex.around = m_graph.vertices[old].around;
+            }
+            return name->second;
+        };
+        std::vector<std::pair<Part*, int>> moved;
+        for (size_t e = 0; e < m_uses.size(); ++e)
+            for (size_t k = 0; k < m_uses[e].size(); ++k) {
+                const Use& use = m_uses[e][k];
+                if (k == 0 || isCrease(m_ends[e])) {
+                    Edge edge = m_graph.edges[e];
+                    for (const int end : {0, 1})
+                        edge.vertices[end] = vertexOf(cornerAt(use, end), m_graph.edges[e].vertices[end]);
+                    edge.faces[0] = use.face, edge.faces[1] = -1;
+                    edges.push_back(std::move(edge));
+                } else {
+                    edges.back().faces[1] = use.face;
+                }
+                moved.push_back(
+                    {&m_graph.faces[use.face].sides[use.side].parts[0], static_cast<int>(edges.size()) - 1});
+            }
+        for (const auto& [part, edge] : moved) part->edge = edge;
+        m_graph.edges = std::move(edges), m_graph.vertices = std::move(vertices);
+        m_graph.findPlanes();
+    }
+
+    Graph& m_graph;
+    const double m_angle, m_stiffAngle;
+    std::vector<std::vector<Use>> m_uses;  ///< of each edge
+    std::vector<char> m_isLine;
+    std::vector<int> m_first;                 ///< of each face, the number of its first corner
+    std::vector<Vector> m_normals, m_planes;  ///< of all corners, and of flat faces
+    std::vector<Ends> m_ends;                 ///< of each edge
+};
+
+}  // namespace
+
+void cutCreases(Graph& graph, double angle, double stiffAngle) {
+    Creases(graph, angle, stiffAngle).cut();
+}
+
+void freeBesideLines(Graph& graph) {
+    constexpr double kOn = 0.999;   // cosine: a curve that goes straight on behind the crossing
+    constexpr double kBends = 0.1;  // radians over its length
+    std::vector<char> isLine;
+    for (const Edge& edge : graph.edges) isLine.push_back(isStraight(*edge.curve));
+    // Whether a line that crosses the edge there goes on into a bend.
+    const auto endsLine = [&](int edge, int vertex) {
+        const auto& ends = graph.vertices[vertex].ends;
+        for (const auto& line : ends)
+            for (const auto& bend : ends) {
+                if (line.first == edge || bend.first == edge || !isLine[line.first] || isLine[bend.first])
+                    continue;
+                if (dot(graph.wayFrom(line), graph.wayFrom(bend)) > -kOn) continue;
+                const auto d = derivativesAt(*graph.edges[bend.first].curve, bend.second);
+                if (cross(d[1], d[2]).length() > kBends * d[1].length2()) return true;
+            }
+        return false;
+    };
+    for (size_t e = 0; e < graph.edges.size(); ++e) {
+        Edge& edge = graph.edges[e];
+        const auto ends = [&](int vertex) { return endsLine(static_cast<int>(e), vertex); };
+        if (!edge.isRim() && !edge.neighbour && std::ranges::all_of(edge.vertices, ends))
+            edge.isTangent = true;
+    }
+}
+
+}  // namespace curvenet
