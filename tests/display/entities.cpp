@@ -485,25 +485,6 @@ TEST_F(Entities, SurfacePointsMoveAlongAndFindTheLinesOfTheirSurface) {
     EXPECT_NEAR((quarter - at(on)).length(), along / 4, 1e-6);
 }
 
-/// Longer sheets have more parameters.
-TEST_F(Entities, SurfacePointsStayOnWhatIsMadeAnewElsewhere) {
-    Dag_node* const node = show(DAG_new_surface_node(newSurface(2), "sheet"));
-    VO_Displayable* const on = add(DISP_create_surface_point(node, 0.5, 0.25));
-    const Point before = at(on);
-    const auto showAt = [&](double x, double size) {
-        zq_surface* const next = newSurface(2);
-        for (double& knot : next->u.knots) knot *= size;
-        for (int i = 0; i < next->u.cvCount(); ++i)
-            for (int j = 0; j < next->v.cvCount(); ++j) next->cv(i, j)[0] += x;
-        DAG_replace_zq_surface(node, next);
-        MSG_send_update();
-    };
-    showAt(100, 2);
-    EXPECT_NEAR((at(on) - before).length(), 100, 1e-6);
-    showAt(0, 1);
-    EXPECT_LT((at(on) - before).length(), 1e-6);
-}
-
 TEST_F(Entities, ChainsMayBeLong) {
     VO_Displayable* first = point(0, 0, 0);
     VO_Displayable* last = first;

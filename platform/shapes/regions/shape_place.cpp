@@ -109,10 +109,7 @@ bool ShapePlace::follow(const zq_ob* shape, bool corresponds, const zq_surface* 
             other.isNear(before) && witness.along(shape, domain, way, under).isNear(witness))
             return *this = other, true;
     if (isSameRange || corresponds) return true;
-    const ShapePlace atItsShare = *this;
-    if (takeNearest(shape, before, under)) return true;
-    if (!isClearlyNearer(atItsShare, before)) *this = atItsShare;
-    return false;
+    return takeNearest(shape, before, under);
 }
 
 bool ShapePlace::stay(const zq_ob* shape) {
@@ -127,13 +124,4 @@ bool ShapePlace::takeNearest(const zq_ob* shape, const ShapePlace& before, const
     double at[2] = {0, 0};
     if (zq_close_point(shape, before.m_spot.point, at) > 0) *this = ShapePlace(shape, at[0], at[1], under);
     return isNear(before);
-}
-
-/// The place is nearer by so much that it isn't the whole shape that has gone elsewhere.
-bool ShapePlace::isClearlyNearer(const ShapePlace& than, const ShapePlace& to) const {
-    constexpr double kClearly = 0.1;
-    const auto from = [&](const ShapePlace& its) {
-        return distance(qxLinear::Point(its.m_spot.point), qxLinear::Point(to.m_spot.point));
-    };
-    return from(*this) < kClearly * from(than);
 }

@@ -20,8 +20,8 @@ class ShapePlace {
 
     /// Finds its parameters on the shape as it is now. Where that still runs through the place, the place stays in space, also
     /// when parameters run the other way, were exchanged or got another range. Where it doesn't, the parameters stay what they
-    /// are in their range, if it is the same one or `corresponds` to it, or if all of the shape has gone elsewhere; else the nearest place is
-    /// taken. False where the range is another one, and without a shape, which changes nothing.
+    /// are in their range, if it is the same one or `corresponds` to it; else the nearest place is taken. False in that last
+    /// case, and without a shape, which changes nothing.
     bool follow(const zq_ob* shape, bool corresponds = false, const zq_surface* under = nullptr);
 
     /// The same where the shape is known to be what it was, with other parameters: the nearest place is taken, in any range.
@@ -38,7 +38,6 @@ class ShapePlace {
     ShapePlace along(const zq_ob* shape, const double domain[4], int way, const zq_surface* under) const;
     ShapePlace witness() const;
     bool takeNearest(const zq_ob* shape, const ShapePlace& before, const zq_surface* under);
-    bool isClearlyNearer(const ShapePlace& than, const ShapePlace& to) const;
 
     struct Spot {
         double point[3] = {0, 0, 0};
