@@ -238,6 +238,27 @@ TEST_F(FollowedTrims, RegionsStayDivided) {
     EXPECT_NEAR(area(), 99, 1e-3) << "each hole is half a square";
 }
 
+TEST_F(FollowedTrims, RingsStayDivided) {
+    const double centre[] = {5, 5, 5}, up[] = {0, 0, 1}, side[] = {6, 5, 5}, down[] = {0, 0, -1};
+    VoCurve circle;
+    VoCurveNode ring;
+    ASSERT_EQ(circle.createArc(centre, up, side, 1, 0, 2 * std::numbers::pi, 3, false), kSuccess);
+    ASSERT_EQ(ring.create(&circle), kSuccess);
+    ASSERT_EQ(sheet->project(&ring, down, true), kSuccess);
+    ASSERT_EQ(trim(5, 5, true), kSuccess);
+    const auto edges = [&] {
+        return zq_ring_length(zq_outermost(VoSurfaceExt::getFacePtr(sheet.get()))->first);
+    };
+    ASSERT_EQ(edges(), 1);
+    const std::unique_ptr<VoTrimRegion> region(sheet->firstTrimRegion());
+    ASSERT_EQ(VoTrimRegionExt::divideSingleBoundaries(region.get()), kSuccess);
+    EXPECT_EQ(edges(), 2);
+    ring.setTranslation(3, 0, 0);
+    VoUniverse::redrawScreen();
+    EXPECT_TRUE(sheet->isPointActive(8, 5));
+    EXPECT_EQ(edges(), 2);
+}
+
 TEST_F(FollowedTrims, WhatIsKeptStaysOnItsSideOfAWall) {
     const double normal[] = {1, 0, 0}, low[] = {0, -1, -1}, high[] = {0, 11, 1};
     const std::unique_ptr<VoSurface> wall(VoSurfaceExt::createPlane(low, normal, low, high));
