@@ -378,6 +378,30 @@ TEST_F(ReturningTrims, StayInTheWallThatABodyWasPickedOn) {
     }
 }
 
+/// Thrown down slantwise, it meets the one wall 5 above the other, and one of them alone when it is moved over an end of the tube.
+TEST_F(ReturningTrims, ComeBackToTheirWall) {
+    for (const double side : {-1., 1.}) {
+        const double centre[] = {-20, 0, 10.5}, way[] = {1, 0, 0};
+        Dag_node *const ground = showAs("ground", DAG_new_surface_node(uprightTube(), "ground")),
+                        *const disc =
+                            showAs("disc", DAG_new_spline_node(zq_bs_cir_CrN(centre, 1, way), "disc"));
+        project(ground, disc, {1, 0, -0.5});
+        const auto hole = nearestTo(ground, {5 * side, 0.1, 0.5 - 2.5 * side});
+        ASSERT_TRUE(mo_trim_node_with_picks(ground, TrimSide::Discard, {&hole, 1}));
+        for (const double z : {0., -4 * side, 0.1}) {
+            edit([&] { moveTo(disc, {0, 0, z}); });
+            if (std::abs(z) > 1) continue;
+            for (const double its : {-1., 1.}) {
+                const auto [u, v] = nearestTo(ground, {5 * its, 0.1, 0.5 - 2.5 * its});
+                EXPECT_EQ(ZQI_isParameterValueActive(DAG_get_first_trim_region(ground), u, v), its != side)
+                    << its << " of " << side << " at " << z;
+            }
+        }
+        TearDown();
+        SetUp();
+    }
+}
+
 /// Right above a tube its own outline covers all of it, and there is no curve to cut along. The other one is drawn all the same.
 TEST_F(ReturningTrims, SayWhereACurveCantBeTold) {
     Dag_node *const ground = showAs("ground", DAG_new_surface_node(uprightTube(), "ground")),
