@@ -1,0 +1,206 @@
+#include "shapes/regions/touched_outline.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+#include <utility>
+
+#include "nurbs/curves/curves.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
+
+using qxLinear::Point;
+using qxLinear::Vector;
+
+namespace {
+
+struct Image {
+    ZqOwned<zq_spline> onSurface, onSheet;
+    CosWall wall = CosWall::Unknown;  ///< also of what runs over both
+    bool isOutline = false;
+};
+
+ZqOwned<zq_spline> copyOf(const ZqOwned<zq_spline>& spline) {
+    return ZqOwned<zq_spline>(zq_bs_copy(spline.get()));
+}
+
+class Images {
+ public:
+    Images(const zq_surface& surface, const zq_surface& sheet, const Vector& way, double tolerance)
+        : m_surface(surface), m_way(way), m_near(10 * tolerance), m_length(sheet.u.end() - sheet.u.start()) {}
+
+    void add(ZqOwned<zq_spline> onSurface, ZqOwned<zq_spline> onSheet) {
+        m_all.push_back({std::move(onSurface), std::move(onSheet)});
+    }
+
+    /// False where they touch nothing.
+    bool part() {
+        std::vector<std::vector<double>> changes;
+        for (const Image& image : m_all) changes.push_back(changesOf(*image.onSurface));
+        std::vector<Point> ends;  // of all that keeps to a wall
+        for (size_t i = 0; i < m_all.size(); ++i) {
+            const zq_spline& curve = *m_all[i].onSurface;
+            for (const double t : changes[i]) ends.insert(ends.end(), 2, placeAt(curve, t));
+            for (const double t : {curve.start(), curve.end()})
+                if (std::abs(leanAt(curve, t)) < kOnOutline) ends.push_back(placeAt(curve, t));
+        }
+        // Where a curve goes beyond the outline, its image comes from one wall to the other, and nothing else ends there.
+        const auto isTouched = [&](const Point& place) {
+            return std::ranges::count_if(
+                       ends, [&](const Point& end) { return distance(end, place) < m_near; }) > 2;
+        };
+        if (std::ranges::none_of(ends, isTouched)) return false;
+        for (size_t i = 0, count = m_all.size(); i < count; ++i) {
+            const Image whole = std::move(m_all[i]);
+            std::erase_if(changes[i],
+                          [&](double t) { return !isTouched(placeAt(*whole.onSurface, t)); });
+            cut(whole, changes[i]);
+        }
+        std::erase_if(m_all, [](const Image& image) { return !image.onSurface; });
+        return true;
+    }
+
+    void join() {
+        // What runs along the outline bounds what lies on either wall.
+        for (size_t i = 0, count = m_all.size(); i < count; ++i)
+            if (m_all[i].isOutline) {
+                m_all[i].wall = CosWall::Against;
+                m_all.push_back({copyOf(m_all[i].onSurface), copyOf(m_all[i].onSheet), CosWall::Along, true});
+            }
+        for (size_t i = 0; i < m_all.size(); ++i)
+            for (size_t next = 0; next < m_all.size(); ++next) {
+                if (!goesOnAs(m_all[i], m_all[next])) continue;
+                append(m_all[i], std::move(m_all[next]));
+                m_all.erase(m_all.begin() + next);
+                if (next < i) --i;
+                next = SIZE_MAX;
+            }
+        std::erase_if(m_all,
+                      [](const Image& image) { return image.isOutline && image.wall == CosWall::Along; });
+        for (Image& image : m_all)
+            if (doMeet(*image.onSurface, *image.onSurface))
+                zq_bs_join_ends(image.onSurface.get(), image.onSurface.get());
+    }
+
+    std::vector<Image>& all() { return m_all; }
+
+ private:
+    static constexpr double kEdgeOn = 1e-3, kOnOutline = 0.01;
+
+    Point placeAt(const zq_spline& curve, double t) const {
+        const Point uv = nurbs::pointAt(curve, t);
+        return nurbs::pointAt(m_surface, uv[0], uv[1]);
+    }
+    /// Above 0 on one wall, and below on the other.
+    double leanAt(const zq_spline& curve, double t) const {
+        const Point uv = nurbs::pointAt(curve, t);
+        return dot(nurbs::normalAt(m_surface, uv[0], uv[1]), m_way);
+    }
+    template <class See>
+    static void forPlaces(const zq_spline& curve, See see) {
+        constexpr int kSteps = 8;  // in a span
+        for (size_t i = 0; i + 1 < curve.knots.size(); ++i) {
+            const double from = std::max(curve.knots[i], curve.start()),
+                         to = std::min(curve.knots[i + 1], curve.end());
+            for (int k = 0; to > from && k < kSteps; ++k) see(std::lerp(from, to, (k + 0.5) / kSteps));
+        }
+    }
+    bool isOutline(const zq_spline& curve) const {
+        bool isEdgeOn = true;
+        forPlaces(curve, [&](double t) { isEdgeOn = isEdgeOn && std::abs(leanAt(curve, t)) < kEdgeOn; });
+        return isEdgeOn;
+    }
+
+    /// Where it comes to the other wall, other than at its ends.
+    std::vector<double> changesOf(const zq_spline& curve) const {
+        std::vector<double> found;
+        if (isOutline(curve)) return found;
+        double before = curve.start(), lean = 0;
+        forPlaces(curve, [&](double t) {
+            const double here = leanAt(curve, t);
+            if (here * lean < 0) {
+                double low = before, high = t;
+                while (high - low > 1e-12 * (curve.end() - curve.start())) {
+                    const double middle = std::midpoint(low, high);
+                    (leanAt(curve, middle) * lean > 0 ? low : high) = middle;
+                }
+                found.push_back(std::midpoint(low, high));
+            }
+            before = t, lean = here;
+        });
+        const Point ends[] = {placeAt(curve, curve.start()), placeAt(curve, curve.end())};
+        std::erase_if(found, [&](double t) {
+            const Point place = placeAt(curve, t);
+            return distance(place, ends[0]) < m_near || distance(place, ends[1]) < m_near;
+        });
+        return found;
+    }
+
+    void cut(const Image& whole, std::vector<double> places) {
+        const zq_spline& curve = *whole.onSurface;
+        places.push_back(curve.end());
+        double from = curve.start();
+        for (const double to : places) {
+            Image part{ZqOwned<zq_spline>(zq_bs_trim(from, to, &curve)),
+                       ZqOwned<zq_spline>(zq_bs_trim(from, to, whole.onSheet.get()))};
+            from = to;
+            if (!part.onSurface || !part.onSheet) continue;
+            if (nurbs::pointAt(*part.onSheet, part.onSheet->start())[0] >
+                nurbs::pointAt(*part.onSheet, part.onSheet->end())[0]) {
+                zq_bs_rev_dir(part.onSurface.get());
+                zq_bs_rev_dir(part.onSheet.get());
+            }
+            part.isOutline = isOutline(*part.onSurface);
+            if (!part.isOutline && changesOf(*part.onSurface).empty()) {
+                double lean = 0;
+                forPlaces(*part.onSurface, [&](double t) { lean += leanAt(*part.onSurface, t); });
+                part.wall = lean < 0 ? CosWall::Against : CosWall::Along;
+            }
+            m_all.push_back(std::move(part));
+        }
+    }
+
+    /// One ends where the other begins, and on the same side of a seam.
+    bool doMeet(const zq_spline& curve, const zq_spline& next) const {
+        constexpr double kTogether = 0.01;  // of the domain
+        const Point end = nurbs::pointAt(curve, curve.end()), start = nurbs::pointAt(next, next.start());
+        const auto isNear = [&](int c, const zq_surface::Direction& direction) {
+            return std::abs(end[c] - start[c]) < kTogether * (direction.end() - direction.start());
+        };
+        return isNear(0, m_surface.u) && isNear(1, m_surface.v) &&
+               distance(placeAt(curve, curve.end()), placeAt(next, next.start())) < m_near;
+    }
+    bool goesOnAs(const Image& image, const Image& next) const {
+        if (&image == &next || image.wall == CosWall::Unknown || image.wall != next.wall) return false;
+        const double from = nurbs::pointAt(*image.onSheet, image.onSheet->end())[0],
+                     to = nurbs::pointAt(*next.onSheet, next.onSheet->start())[0];
+        return std::abs(from - to) < 0.01 * m_length && doMeet(*image.onSurface, *next.onSurface);
+    }
+    static void append(Image& image, Image next) {
+        zq_spline *onSurface = next.onSurface.release(), *onSheet = next.onSheet.release();
+        if (zq_bs_merge(image.onSurface.get(), &onSurface) != 0) zq_delete(&onSurface);
+        if (zq_bs_merge(image.onSheet.get(), &onSheet) != 0) zq_delete(&onSheet);
+        image.isOutline = image.isOutline && next.isOutline;
+    }
+
+    const zq_surface& m_surface;
+    const Vector m_way;
+    const double m_near, m_length;
+    std::vector<Image> m_all;
+};
+
+}  // namespace
+
+void MO_keep_to_walls(const zq_surface& surface, const zq_surface& sheet, const Vector& way, double tolerance,
+                      UvCurves& found, UvCurves& onSheet) {
+    Images images(surface, sheet, way, tolerance);
+    for (size_t i = 0; i < found.size(); ++i)
+        images.add(copyOf(found[i].spline), copyOf(onSheet[i].spline));
+    if (!images.part()) return;
+    images.join();
+    found.clear(), onSheet.clear();
+    for (Image& image : images.all()) {
+        found.push_back({std::move(image.onSurface)});
+        onSheet.push_back({std::move(image.onSheet)});
+    }
+}
