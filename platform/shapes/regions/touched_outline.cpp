@@ -5,6 +5,7 @@
 #include <numeric>
 #include <utility>
 
+#include "nurbs/boxes.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
@@ -57,6 +58,7 @@ class Images {
             cut(whole, changes[i]);
         }
         std::erase_if(m_all, [](const Image& image) { return !image.onSurface; });
+        endTogether(isTouched);
         return true;
     }
 
@@ -77,15 +79,13 @@ class Images {
             }
         std::erase_if(m_all,
                       [](const Image& image) { return image.isOutline && image.wall == CosWall::Along; });
-        for (Image& image : m_all)
-            if (doMeet(*image.onSurface, *image.onSurface))
-                zq_bs_join_ends(image.onSurface.get(), image.onSurface.get());
     }
 
     std::vector<Image>& all() { return m_all; }
 
  private:
     static constexpr double kEdgeOn = 1e-3, kOnOutline = 0.01;
+    static constexpr double kTogether = 0.01, kOnSide = 1e-5;  ///< of a whole direction
 
     Point placeAt(const zq_spline& curve, double t) const {
         const Point uv = nurbs::pointAt(curve, t);
@@ -160,9 +160,35 @@ class Images {
         }
     }
 
+    /// Each was traced by itself. On both sides of a seam, too, all that ends in a place that is touched ends in the same one.
+    template <class IsTouched>
+    void endTogether(IsTouched isTouched) {
+        std::vector<std::pair<Point, Point>> touched;  // in space, and in the parameters
+        for (const Image& image : m_all)
+            for (const bool isEnd : {false, true}) {
+                zq_spline& curve = *image.onSurface;
+                const double t = isEnd ? curve.end() : curve.start();
+                const Point place = placeAt(curve, t), uv = nurbs::pointAt(curve, t);
+                if (!isTouched(place)) continue;
+                auto known = std::ranges::find_if(
+                    touched, [&](const auto& its) { return distance(its.first, place) < m_near; });
+                if (known == touched.end()) known = touched.insert(known, {place, uv});
+                double* const cv = curve.cv(isEnd ? curve.cvCount() - 1 : 0);
+                for (const int c : {0, 1}) {
+                    const zq_surface::Direction& direction = c ? m_surface.v : m_surface.u;
+                    const double period = direction.end() - direction.start(),
+                                 off = std::remainder(uv[c] - known->second[c], period);
+                    double at = std::abs(off) < kTogether * period ? uv[c] - off : uv[c];
+                    for (const double side : {direction.start(), direction.end()})
+                        if (std::abs(at - side) < kOnSide * period) at = side;
+                    cv[c] = at * curve.weightOf(cv);
+                }
+                zq_boxdel(&curve);
+            }
+    }
+
     /// One ends where the other begins, and on the same side of a seam.
     bool doMeet(const zq_spline& curve, const zq_spline& next) const {
-        constexpr double kTogether = 0.01;  // of the domain
         const Point end = nurbs::pointAt(curve, curve.end()), start = nurbs::pointAt(next, next.start());
         const auto isNear = [&](int c, const zq_surface::Direction& direction) {
             return std::abs(end[c] - start[c]) < kTogether * (direction.end() - direction.start());
@@ -174,7 +200,7 @@ class Images {
         if (&image == &next || image.wall == CosWall::Unknown || image.wall != next.wall) return false;
         const double from = nurbs::pointAt(*image.onSheet, image.onSheet->end())[0],
                      to = nurbs::pointAt(*next.onSheet, next.onSheet->start())[0];
-        return std::abs(from - to) < 0.01 * m_length && doMeet(*image.onSurface, *next.onSurface);
+        return std::abs(from - to) < kTogether * m_length && doMeet(*image.onSurface, *next.onSurface);
     }
     static void append(Image& image, Image next) {
         zq_spline *onSurface = next.onSurface.release(), *onSheet = next.onSheet.release();
