@@ -2,6 +2,7 @@
 
 #include <cmath>
 #include <numeric>
+#include <optional>
 
 #include "nurbs/boxes.h"
 #include "nurbs/closest/closest.h"
@@ -28,10 +29,11 @@ double farFromCorners(const zq_spline& curve) {
     return std::midpoint(curve.knots[longest], curve.knots[longest + 1]);
 }
 
-/// The same among the spans where the surface isn't seen edge-on, if there are any: it has no sides there.
-double farFromOutline(const zq_spline& uvCurve, const zq_surface& surface, const Vector& way) {
+/// The same among the spans where the surface isn't seen edge-on: it has no sides there.
+std::optional<double> farFromOutline(const zq_spline& uvCurve, const zq_surface& surface, const Vector& way) {
     constexpr double kEdgeOn = 1e-3;
-    double place = farFromCorners(uvCurve), longest = 0;
+    std::optional<double> place;
+    double longest = 0;
     for (size_t span = 0; span + 1 < uvCurve.knots.size(); ++span) {
         const double length = uvCurve.knots[span + 1] - uvCurve.knots[span];
         if (!(length > longest)) continue;
@@ -111,7 +113,8 @@ ZqOwned<zq_spline> MO_enclosing_part(const zq_spline& curve, const Vector& way) 
 CosInside MO_inside_of_curve(const zq_spline& curve, const Vector& way, const zq_surface& surface,
                              const zq_spline& image) {
     constexpr double kEdgeOn = 0.01;
-    return insideOf(curve, way, Middle(surface, image, farFromOutline(image, surface, way)), kEdgeOn);
+    const std::optional<double> place = farFromOutline(image, surface, way);
+    return place ? insideOf(curve, way, Middle(surface, image, *place), kEdgeOn) : CosInside::Unknown;
 }
 
 CosInside MO_inside_of_curve(const zq_spline& curve, const zq_surface& surface, const zq_spline& image) {
