@@ -9,6 +9,7 @@
 #include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
+#include "shapes/regions/loops.h"
 
 using qxLinear::Point;
 using qxLinear::Vector;
@@ -28,7 +29,10 @@ ZqOwned<zq_spline> copyOf(const ZqOwned<zq_spline>& spline) {
 class Images {
  public:
     Images(const zq_surface& surface, const zq_surface& sheet, const Vector& way, double tolerance)
-        : m_surface(surface), m_way(way), m_near(10 * tolerance), m_length(sheet.u.end() - sheet.u.start()) {}
+        : m_surface(surface), m_way(way), m_near(10 * tolerance), m_length(sheet.u.end() - sheet.u.start()) {
+        const zq_mmbox& box = *zq_box(&surface);
+        m_nearAlong = std::sqrt(tolerance * distance(Point(box.min), Point(box.max)));
+    }
 
     void add(ZqOwned<zq_spline> onSurface, ZqOwned<zq_spline> onSheet) {
         m_all.push_back({std::move(onSurface), std::move(onSheet)});
@@ -71,6 +75,16 @@ class Images {
                 if (next < i) --i;
                 next = SIZE_MAX;
             }
+    }
+
+    /// Both ways to a place that is touched may run so near to each other that they cross before it.
+    void cutLoops() {
+        for (Image& image : m_all) {
+            const auto meetings = MC_self_meetings(image.onSurface.get());
+            for (const zq_ccxd& meeting : meetings ? *meetings : std::vector<zq_ccxd>())
+                if (!meeting.overlap && cutLoop(image, std::min(meeting.t1, meeting.t2), std::max(meeting.t1, meeting.t2)))
+                    break;
+        }
     }
 
     std::vector<Image>& all() { return m_all; }
@@ -179,6 +193,28 @@ class Images {
             }
     }
 
+    bool cutLoop(Image& image, double from, double to) const {
+        const zq_spline& curve = *image.onSurface;
+        const double start = curve.start(), end = curve.end();
+        const Point place = placeAt(curve, from);
+        const auto isSmall = [&](double a, double b) {
+            constexpr int kPlaces = 4;
+            for (int i = 0; i <= kPlaces; ++i)
+                if (distance(placeAt(curve, std::lerp(a, b, double(i) / kPlaces)), place) > m_nearAlong)
+                    return false;
+            return true;
+        };
+        const bool isWithin = isSmall(from, to), isAround = isSmall(start, from) && isSmall(to, end);
+        if (isWithin == isAround) return false;
+        const std::vector<CurveStretch> kept =
+            isWithin ? std::vector<CurveStretch>{{start, from}, {to, end}} : std::vector<CurveStretch>{{from, to}};
+        ZqOwned<zq_spline> onSurface = MC_join_stretches(curve, kept, isAround),
+                           onSheet = MC_join_stretches(*image.onSheet, kept, false);
+        if (!onSurface || !onSheet) return false;
+        image.onSurface = std::move(onSurface), image.onSheet = std::move(onSheet);
+        return true;
+    }
+
     /// One ends where the other begins, and on the same side of a seam.
     bool doMeet(const zq_spline& curve, const zq_spline& next) const {
         const Point end = nurbs::pointAt(curve, curve.end()), start = nurbs::pointAt(next, next.start());
@@ -204,6 +240,7 @@ class Images {
     const zq_surface& m_surface;
     const Vector m_way;
     const double m_near, m_length;
+    double m_nearAlong;  ///< so far from where they touch, a way and the outline are still as near as that
     std::vector<Image> m_all;
 };
 
@@ -216,6 +253,7 @@ void MO_keep_to_walls(const zq_surface& surface, const zq_surface& sheet, const 
         images.add(copyOf(found[i].spline), copyOf(onSheet[i].spline));
     if (!images.part()) return;
     images.join();
+    images.cutLoops();
     found.clear(), onSheet.clear();
     for (Image& image : images.all()) {
         found.push_back({std::move(image.onSurface)});
