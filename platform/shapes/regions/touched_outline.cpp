@@ -67,6 +67,12 @@ class Images {
     }
 
     void join() {
+        // What runs along the outline bounds what lies on either wall.
+        for (size_t i = 0, count = m_all.size(); i < count; ++i)
+            if (m_all[i].isOutline) {
+                m_all[i].wall = CosWall::Against;
+                m_all.push_back({copyOf(m_all[i].onSurface), copyOf(m_all[i].onSheet), CosWall::Along, true});
+            }
         for (size_t i = 0; i < m_all.size(); ++i)
             for (size_t next = 0; next < m_all.size(); ++next) {
                 if (!goesOnAs(m_all[i], m_all[next])) continue;
@@ -75,6 +81,8 @@ class Images {
                 if (next < i) --i;
                 next = SIZE_MAX;
             }
+        std::erase_if(m_all,
+                      [](const Image& image) { return image.isOutline && image.wall == CosWall::Along; });
     }
 
     /// Both ways to a place that is touched may run so near to each other that they cross before it.
