@@ -178,8 +178,7 @@ TEST(ProjectAlong, RingsThatTouchTheOutlineKeepToTheirWall) {
         const double z = 3 * side;
         const std::tuple<const char*, Spline> curves[] = {
             {"a circle", circle({10, 9, z}, 2, {0, 1, 0})},
-            {"a corner",
-             through({{10, 9, z + 2}, {12, 9, z}, {10, 9, z - 2}, {8, 9, z}, {10, 9, z + 2}}, 1)},
+            {"a corner", through({{10, 9, z + 2}, {12, 9, z}, {10, 9, z - 2}, {8, 9, z}, {10, 9, z + 2}}, 1)},
             {"a side",
              through({{12, 9, z + 2}, {8, 9, z + 2}, {8, 9, z - 2}, {12, 9, z - 2}, {12, 9, z + 2}}, 1)}};
         for (const auto& [name, curve] : curves) {
@@ -191,11 +190,12 @@ TEST(ProjectAlong, RingsThatTouchTheOutlineKeepToTheirWall) {
             for (const UvCurve& ring : rings) {
                 constexpr int kSteps = 1000;
                 const auto at = [&](int i) {
-                    return nurbs::pointAt(*ring.spline,
-                                          std::lerp(ring.spline->start(), ring.spline->end(), double(i) / kSteps));
+                    return nurbs::pointAt(*ring.spline, std::lerp(ring.spline->start(), ring.spline->end(),
+                                                                  double(i) / kSteps));
                 };
                 double area = 0;
-                for (int i = 0; i < kSteps; ++i) area += (at(i)[0] * at(i + 1)[1] - at(i)[1] * at(i + 1)[0]) / 2;
+                for (int i = 0; i < kSteps; ++i)
+                    area += (at(i)[0] * at(i + 1)[1] - at(i)[1] * at(i + 1)[0]) / 2;
                 EXPECT_LT(distance(at(0), at(kSteps)), 1e-6);
                 EXPECT_EQ(ring.sides.inside, area > 0 ? CosInside::Left : CosInside::Right);
             }

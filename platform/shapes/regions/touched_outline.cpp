@@ -7,7 +7,6 @@
 
 #include "nurbs/boxes.h"
 #include "nurbs/curves/curves.h"
-#include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
 #include "shapes/regions/loops.h"
 
@@ -17,8 +16,8 @@ using qxLinear::Vector;
 namespace {
 
 struct Image {
-    ZqOwned<zq_spline> onSurface, onSheet;
-    CosWall wall = CosWall::Unknown;  ///< also of what runs over both
+    ZqOwned<zq_spline> onSurface, onSheet;  ///< on the same parameters
+    CosWall wall = CosWall::Unknown;        ///< so it is with what runs over both
     bool isOutline = false;
 };
 
@@ -51,14 +50,13 @@ class Images {
         }
         // Where a curve goes beyond the outline, its image comes from one wall to the other, and nothing else ends there.
         const auto isTouched = [&](const Point& place) {
-            return std::ranges::count_if(
-                       ends, [&](const Point& end) { return distance(end, place) < m_near; }) > 2;
+            return std::ranges::count_if(ends,
+                                         [&](const Point& end) { return distance(end, place) < m_near; }) > 2;
         };
         if (std::ranges::none_of(ends, isTouched)) return false;
         for (size_t i = 0, count = m_all.size(); i < count; ++i) {
             const Image whole = std::move(m_all[i]);
-            std::erase_if(changes[i],
-                          [&](double t) { return !isTouched(placeAt(*whole.onSurface, t)); });
+            std::erase_if(changes[i], [&](double t) { return !isTouched(placeAt(*whole.onSurface, t)); });
             cut(whole, changes[i]);
         }
         std::erase_if(m_all, [](const Image& image) { return !image.onSurface; });
@@ -90,7 +88,8 @@ class Images {
         for (Image& image : m_all) {
             const auto meetings = MC_self_meetings(image.onSurface.get());
             for (const zq_ccxd& meeting : meetings ? *meetings : std::vector<zq_ccxd>())
-                if (!meeting.overlap && cutLoop(image, std::min(meeting.t1, meeting.t2), std::max(meeting.t1, meeting.t2)))
+                if (!meeting.overlap &&
+                    cutLoop(image, std::min(meeting.t1, meeting.t2), std::max(meeting.t1, meeting.t2)))
                     break;
         }
     }
@@ -177,7 +176,6 @@ class Images {
     /// Each was traced by itself. On both sides of a seam, too, all that ends in a place that is touched ends in the same one.
     template <class IsTouched>
     void endTogether(IsTouched isTouched) {
-        std::vector<std::pair<Point, Point>> touched;  // in space, and in the parameters
         for (const Image& image : m_all)
             for (const bool isEnd : {false, true}) {
                 zq_spline& curve = *image.onSurface;
@@ -185,8 +183,8 @@ class Images {
                 const Point place = placeAt(curve, t), uv = nurbs::pointAt(curve, t);
                 if (!isTouched(place)) continue;
                 auto known = std::ranges::find_if(
-                    touched, [&](const auto& its) { return distance(its.first, place) < m_near; });
-                if (known == touched.end()) known = touched.insert(known, {place, uv});
+                    m_touched, [&](const auto& its) { return distance(its.first, place) < m_near; });
+                if (known == m_touched.end()) known = m_touched.insert(known, {place, uv});
                 double* const cv = curve.cv(isEnd ? curve.cvCount() - 1 : 0);
                 for (const int c : {0, 1}) {
                     const zq_surface::Direction& direction = c ? m_surface.v : m_surface.u;
@@ -205,6 +203,9 @@ class Images {
         const zq_spline& curve = *image.onSurface;
         const double start = curve.start(), end = curve.end();
         const Point place = placeAt(curve, from);
+        if (std::ranges::none_of(m_touched,
+                                 [&](const auto& its) { return distance(its.first, place) < m_nearAlong; }))
+            return false;
         const auto isSmall = [&](double a, double b) {
             constexpr int kPlaces = 4;
             for (int i = 0; i <= kPlaces; ++i)
@@ -214,8 +215,8 @@ class Images {
         };
         const bool isWithin = isSmall(from, to), isAround = isSmall(start, from) && isSmall(to, end);
         if (isWithin == isAround) return false;
-        const std::vector<CurveStretch> kept =
-            isWithin ? std::vector<CurveStretch>{{start, from}, {to, end}} : std::vector<CurveStretch>{{from, to}};
+        const std::vector<CurveStretch> kept = isWithin ? std::vector<CurveStretch>{{start, from}, {to, end}}
+                                                        : std::vector<CurveStretch>{{from, to}};
         ZqOwned<zq_spline> onSurface = MC_join_stretches(curve, kept, isAround),
                            onSheet = MC_join_stretches(*image.onSheet, kept, false);
         if (!onSurface || !onSheet) return false;
@@ -248,8 +249,9 @@ class Images {
     const zq_surface& m_surface;
     const Vector m_way;
     const double m_near, m_length;
-    double m_nearAlong;  ///< so far from where they touch, a way and the outline are still as near as that
+    double m_nearAlong;  ///< so far from the place that is touched, both ways to it may still cross
     std::vector<Image> m_all;
+    std::vector<std::pair<Point, Point>> m_touched;  ///< places in space, and in the parameters
 };
 
 }  // namespace
@@ -257,8 +259,7 @@ class Images {
 void MO_keep_to_walls(const zq_surface& surface, const zq_surface& sheet, const Vector& way, double tolerance,
                       UvCurves& found, UvCurves& onSheet) {
     Images images(surface, sheet, way, tolerance);
-    for (size_t i = 0; i < found.size(); ++i)
-        images.add(copyOf(found[i].spline), copyOf(onSheet[i].spline));
+    for (size_t i = 0; i < found.size(); ++i) images.add(copyOf(found[i].spline), copyOf(onSheet[i].spline));
     if (!images.part()) return;
     images.join();
     images.cutLoops();

@@ -622,7 +622,8 @@ bool TrimCut::liesIn(size_t number, const TrimCut& whole, const std::vector<size
 static void leaveOtherWalls(trim_selector& selector) {
     const auto liesWithin = [&](const MO_Command* drawer, CosWall wall) {
         return std::ranges::any_of(selector.edges, [=](const trim_selector::Edge& edge) {
-            return liesInside(edge) && MO_cos_drawer(edge.curve) == drawer && MO_cos_sides(edge.curve).wall == wall;
+            return liesInside(edge) && MO_cos_drawer(edge.curve) == drawer &&
+                   MO_cos_sides(edge.curve).wall == wall;
         });
     };
     for (trim_selector::Edge& edge : selector.edges) {
