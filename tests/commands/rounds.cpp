@@ -12,6 +12,8 @@
 #include "geometry/trims/stages.h"
 #include "geometry/world_copies.h"
 #include "nurbs/closest/closest.h"
+#include "nurbs/curves/conics.h"
+#include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/faces/stitch.h"
@@ -19,6 +21,7 @@
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surfaces.h"
+#include "nurbs/transform.h"
 #include "nurbs/triangles/tessellate.h"
 #include "scene/shapes/surface_curves.h"
 #include "shapes/regions/planar_face.h"
@@ -654,7 +657,7 @@ TEST_F(Rounds, CloseTheTipOfAPyramid) {
 /// Of faces that end in a point there is nothing beyond the tip on which a ball could go on.
 TEST_F(Rounds, TellWhereFacesEndInAPoint) {
     const Outline foot = rectangle(-30, -30, 30, 30, 0);
-    const Place tip{0, 0, 15};
+    const Place tip{12, 5, 15};
     face({foot});
     for (size_t i = 0; i < 4; ++i) {
         const ZqOwned<zq_spline> rim(lineBetween(foot[i], foot[(i + 1) % 4])), point(lineBetween(tip, tip));
@@ -662,6 +665,29 @@ TEST_F(Rounds, TellWhereFacesEndInAPoint) {
         edge(foot[i], tip, i % 2 ? 3.5 : 4);
     }
     run(Round::IsOpenAtCorner);
+}
+
+/// Where nobody has to go on there, triangles may be surfaces with four sides, one of which is a point.
+TEST_F(Rounds, CloseTipsOfFacesThatEndInAPoint) {
+    const Outline foot = rectangle(-30, -30, 30, 30, 0);
+    const Place tip{0, 0, 15};
+    double volumes[2];
+    for (const bool isPoint : {false, true}) {
+        faces.clear(), edges.clear();
+        face({foot});
+        for (size_t i = 0; i < 4; ++i) {
+            const Place &a = foot[i], &b = foot[(i + 1) % 4];
+            const ZqOwned<zq_spline> rim(lineBetween(a, b)), point(lineBetween(tip, tip));
+            if (isPoint)
+                show(zq_srf_rule(rim.get(), point.get(), 0, 1));
+            else
+                face({{a, b, tip}});
+            edge(a, tip, i % 2 ? 3.5 : 4);
+        }
+        volumes[isPoint] = run();
+    }
+    EXPECT_GT(volumes[0], 17900);
+    EXPECT_NEAR(volumes[1], volumes[0], 0.5);
 }
 
 /// A long edge has one panel beside it, or two, or none for a part of its way. Its radii run along what is rounded.
@@ -768,6 +794,94 @@ TEST_F(Rounds, GoOnAlongEdgesInParts) {
                 whole = volume;
         }
     }
+}
+
+/// Also opposite the seam of their wall.
+TEST_F(Rounds, MayBePickedFromAnywhereOnARing) {
+    const double low[] = {0, 0, 0}, high[] = {0, 0, 15}, up[] = {0, 0, 1};
+    const auto ring = [&](const double* centre, double radius, double from) {
+        const double start[] = {radius * std::cos(from), radius * std::sin(from), centre[2]};
+        return zq_bs_carc_ang(centre, up, radius, start, 0, 2 * pi);
+    };
+    double first = 0;
+    for (const double from : {0., 1., pi / 2, pi, 3 * pi / 2}) {
+        faces.clear(), edges.clear();
+        face({}, {ring(low, 30, 0)}), face({}, {ring(high, 25, 0)});
+        show(zq_srf_cne(low, high, 30, 25));
+        edge(ring(high, 25, from), 3);
+        const double volume = run();
+        if (first == 0) first = volume;
+        EXPECT_GT(volume, 3e4) << from;
+        EXPECT_NEAR(volume, first, 1) << from;
+    }
+}
+
+/// A wall that is one surface over an outline with corners, as `Extrude` makes it, is as good as a sheet for each side.
+TEST_F(Rounds, TakeWallsWithEdgesInside) {
+    struct Foot {
+        int count, sharp;
+        std::vector<ZqOwned<zq_spline>> sides;
+        std::vector<Place> corners;
+    };
+    std::vector<Foot> feet;
+    const auto at = [](double angle) { return Place{60 * std::cos(angle), 60 * std::sin(angle), 0}; };
+    const auto between = [](const Place& a, const Place& b, double share) {
+        return Place{std::lerp(a[0], b[0], share), std::lerp(a[1], b[1], share), 0};
+    };
+    for (const auto& [count, sharp] :
+         {std::pair{6, 6}, {6, 5}, {6, 4}, {6, 1}, {3, 1}}) {  // the other corners are arcs
+        Foot& foot = feet.emplace_back(count, sharp);
+        const double turn = 2 * pi / count, radius = 12 * std::sin(turn / 2) / std::tan(turn / 2);
+        for (int i = 0; i < count; ++i) {
+            const Place before = at((i - 1) * turn), corner = at(i * turn), next = at((i + 1) * turn);
+            const auto isRound = [&](int k) { return k % count >= sharp; };
+            if (isRound(i)) {
+                const Place start = between(corner, before, 0.1), end = between(corner, next, 0.1);
+                const double reach = 60 - radius * (1 / std::cos(turn / 2) - 1);
+                const Place middle{reach * corner[0] / 60, reach * corner[1] / 60, 0};
+                foot.sides.emplace_back(zq_bs_carc_3pt(start.data(), middle.data(), end.data()));
+            } else {
+                foot.corners.push_back(corner);
+            }
+            foot.sides.emplace_back(lineBetween(between(corner, next, isRound(i) ? 0.1 : 0),
+                                                between(corner, next, isRound(i + 1) ? 0.9 : 1)));
+        }
+    }
+
+    const double up[] = {0, 0, 1}, h = 30;
+    const auto joined = [&](const Foot& foot, double z) {
+        zq_spline* whole = nullptr;
+        for (const auto& side : foot.sides) {
+            zq_spline* next = zq_copy(side.get());
+            if (whole)
+                zq_bs_merge(whole, &next);
+            else
+                whole = next;
+        }
+        const double way[] = {0, 0, z};
+        zq_translate(whole, way);
+        return whole;
+    };
+    for (const Foot& foot : feet)
+        for (const auto& [rim, uprights] : {std::pair{4., 0.}, {0., 4.}, {2., 4.}}) {
+            SCOPED_TRACE(testing::Message() << foot.sharp << " of " << foot.count << " corners sharp, " << rim
+                                            << " and " << uprights);
+            double volumes[2];
+            for (const bool isOne : {false, true}) {
+                faces.clear(), edges.clear();
+                face({}, {joined(foot, 0)}), face({}, {joined(foot, h)});
+                if (isOne)
+                    show(zq_srf_extr_bs(ZqOwned<zq_spline>(joined(foot, 0)).get(), up, h, 0, 1));
+                else
+                    for (const auto& side : foot.sides) show(zq_srf_extr_bs(side.get(), up, h, 0, 1));
+                if (rim > 0) edge(joined(foot, h), rim);
+                for (const Place& corner : foot.corners)
+                    if (uprights > 0) edge(corner, {corner[0], corner[1], h}, uprights);
+                volumes[isOne] = run();
+            }
+            EXPECT_GT(volumes[1], 1e4);
+            EXPECT_NEAR(volumes[1], volumes[0], 1);
+        }
 }
 
 /// The rim of a can, picked as one ring, whatever its lid is made of.

@@ -241,6 +241,21 @@ TEST(Tessellate, FlatFacesTakeFewTriangles) {
     EXPECT_EQ(tessellate(face.get(), {}).faces[0].triangles.size(), 8u);
 }
 
+/// Its lines have corners, though its normal never turns.
+TEST(Tessellate, FlatFramesKeepTheirCorners) {
+    const Surface frame(zq_bld_srf(3, 1, 1, 1, 4, 0, ZQ_FORM_OPEN, ZQ_FORM_CLOSED));
+    frame->u.knots = {0, 1}, frame->v.knots = {0, 1, 2, 3, 4};
+    for (int j = 0; j < 5; ++j)
+        for (const int i : {0, 1}) {
+            const double x[] = {-30, 30, 30, -30}, y[] = {-20, -20, 20, 20}, wide = i ? 1.1 : 1;
+            zq_V_set3(wide * x[j % 4], wide * y[j % 4], 0, frame->cv(i, j));
+        }
+    const Tessellation t = tessellate(frame.get(), {});
+    EXPECT_EQ(t.faces[0].triangles.size(), 8u);
+    const Face face(zq_face_srf(frame.get()));
+    EXPECT_NEAR(measure(t, face.get()).area, 60 * 40 * 0.21, 1e-9);
+}
+
 TEST(Tessellate, StraightDirectionsAreNotDivided) {
     // A tube of radius 5 needs a hundred triangles for this chord: fifty strips.
     const Surface tube = revolve({{{5, 0, 1}, {5, 5, 1}, {5, 10, 1}}, ZQ_FORM_OPEN});

@@ -20,6 +20,7 @@
 #include "shapes/faces.h"
 #include "shapes/offsets/calm_extension.h"
 #include "shapes/offsets/offset_pieces.h"
+#include "shapes/regions/planar_face.h"
 #include "shapes/regions/uv_regions.h"
 
 namespace {
@@ -93,8 +94,9 @@ double openLength(std::span<const ShellPart> parts) {
         const nurbs::TrimCurve curve(edge);
         double uv[2], length = 0;
         Point last, next;
-        for (int i = 0; i <= 200; ++i, last = next) {
-            curve.at(std::lerp(from, to, i / 200.), uv, next.data());
+        constexpr int kSteps = 1000;
+        for (int i = 0; i <= kSteps; ++i, last = next) {
+            curve.at(std::lerp(from, to, double(i) / kSteps), uv, next.data());
             if (i) length += distance(last, next);
         }
         return length;
@@ -164,6 +166,22 @@ std::vector<Body> bodies() {
     all.back().add(sheet([](double u, double v) {
         return Point(20 * std::sin(M_PI * u), 10 * std::sin(2 * M_PI * u), 30 * v);
     }));
+    const std::vector<Point> rectangle{{0, 0, 0}, {60, 0, 0}, {60, 40, 0}, {0, 40, 0}, {0, 0, 0}},
+        drop{{0, 0, 0}, {60, -40, 0}, {60, 40, 0}, {0, 0, 0}};
+    for (const auto& [name, points] :
+         {std::pair("a tray with one wall", rectangle), {"one round a drop", drop}}) {
+        const int degree = points.size() == drop.size() ? 3 : 1;
+        const ZqOwned<zq_spline> foot(
+            zq_bld_bs_kn(3, nullptr, nullptr, 0, degree, int(points.size()) - degree, 0, ZQ_FORM_OPEN, 1));
+        for (size_t i = 0; i < points.size(); ++i) std::copy_n(points[i].data(), 3, foot->cv(int(i)));
+        const double up[] = {0, 0, 1};
+        ZqOwnedFaces floor = MO_new_planar_faces({foot.get()});
+        Surface ground(zq_copy(floor->surface));
+        all.push_back({name, 1, {}, {}});
+        all.back()
+            .add(Surface(zq_srf_extr_bs(foot.get(), up, 20, 0, 1)))
+            .add(std::move(ground), std::move(floor));
+    }
     for (const auto& [name, away] : {std::pair("a curved corner", 0.), {"the same 10 km off", 1e7}}) {
         const auto bulge = [](double a, double b) { return -2 * std::sin(3 * a) * std::sin(3 * b); };
         const auto put = [=](double x, double y, double z) { return Point(x + away, y - away, z + away); };
@@ -237,6 +255,30 @@ TEST(OffsetShell, WhatMetGoesOnMeeting) {
                 for (const Surface& wall : made.walls) all.push_back({wall.get()});
                 EXPECT_NEAR(openLength(all), 0, 1e-3);
             }
+}
+
+/// Flat facets all round stay one surface, and so do their rims.
+TEST(OffsetShell, FacetsRunRoundTheirSeam) {
+    const Surface ring(zq_bld_srf(3, 1, 1, 4, 1, 0, ZQ_FORM_CLOSED, ZQ_FORM_OPEN));
+    ring->u.knots = {0, 1, 2, 3, 4}, ring->v.knots = {0, 1};
+    const double x[] = {0, 60, 60, 0}, y[] = {0, 0, 40, 40};
+    for (int i = 0; i < 5; ++i)
+        for (const int j : {0, 1}) {
+            const double point[] = {x[i % 4], y[i % 4], 20. * j};
+            std::copy_n(point, 3, ring->cv(i, j));
+        }
+    for (const double distance : {1., -1.}) {
+        ShellOffset how;
+        how.distance = distance, how.hasWalls = true;
+        const ShellPart part{ring.get()};
+        const OffsetShell made = MS_offset_shell({&part, 1}, how);
+        ASSERT_EQ(made.sides[0].size(), 1u);
+        ASSERT_EQ(made.walls.size(), 2u);
+        const std::vector<ShellPart> all{
+            part, {made.sides[0][0].made.surface.get()}, {made.walls[0].get()}, {made.walls[1].get()}};
+        EXPECT_NEAR(openLength(all), 0, 1e-6);
+        EXPECT_NEAR(zq_area_srf(made.walls[0].get(), 1e-6), 200 + 4 * distance, 1e-3);
+    }
 }
 
 /// Those that all but turn back would meet too far away. They tell how far they stay apart.

@@ -175,8 +175,8 @@ Bending::Sample weigh(const double (*d)[3], const double* size, const MeshLimits
     return s;
 }
 
-/// Whether the surface has an edge along a knot line that is as multiple as the degree: its normal jumps, or the way
-/// across turns.
+/// Whether the surface has an edge along a knot line that is as multiple as the degree: its normal jumps, or the way across turns. That tells of
+/// the corners of a flat frame, and of those on the axis of a body that was turned about its own outline.
 bool isCrease(const SurfaceView& s, bool alongV, double t, double from, double to) {
     constexpr int kSamples = 33;
     constexpr double kSmooth = 0.9999;  // the cosine of about 0.8 degrees
@@ -189,15 +189,12 @@ bool isCrease(const SurfaceView& s, bool alongV, double t, double from, double t
             continue;
         if (!evaluate(s, u, v, 1, after)) continue;
         zq_V_AxB(before + 3, before + 6, n), zq_V_AxB(after + 3, after + 6, m);
+        const int across = alongV ? 3 : 6;
         const auto turns = [](const double* a, const double* b) {
             const double sizes = zq_v_len(a, 3) * zq_v_len(b, 3);
             return sizes > 0 && zq_v_dot(a, b, 3) < kSmooth * sizes;
         };
-        if (turns(n, m)) return true;
-        // A body turned about its own outline has no normals on its axis.
-        const int across = alongV ? 3 : 6;
-        const bool hasNormals = zq_v_len(n, 3) > 0 && zq_v_len(m, 3) > 0;
-        if (!hasNormals && turns(before + across, after + across)) return true;
+        if (turns(n, m) || turns(before + across, after + across)) return true;
     }
     return false;
 }

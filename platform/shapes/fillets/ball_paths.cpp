@@ -424,6 +424,12 @@ bool BallPath::contactAt(const BallTask& task, double way, BallContact& contact)
             for (int c = 0; c < 6; ++c)
                 contact.uv[c / 2][c % 2] += share * around[i]->contact.uv[c / 2][c % 2];
         }
+        if (task.settle(planeAt(way), way / length(), contact)) return true;
+        // Beside a bend, a long step between short ones sends the cubic far off.
+        return std::any_of(around, around + count, [&](const Stop* stop) {
+            contact = stop->contact;
+            return task.settle(planeAt(way), way / length(), contact);
+        });
     }
     return task.settle(planeAt(way), way / length(), contact);
 }

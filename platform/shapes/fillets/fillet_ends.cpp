@@ -253,6 +253,8 @@ ZqOwned<zq_spline> contactAlong(const FilletContact& contact, const WayBetween& 
         return true;
     };
     function.size = function.dim = 2;
+    for (const double place : nurbs::softKnots(line->knots, line->degree, from, to))
+        function.joints.push_back(way.shareOf(place, side));
     auto polygon = nurbs::fitFunction(function, options.gap / 4);
     if (!polygon) return nullptr;
     ZqOwned<zq_spline> made(nurbs::asSpline(std::move(*polygon)));
@@ -449,13 +451,13 @@ bool MS_cut_fillet(SurfaceFillet& fillet, const FilletEnd& start, const FilletEn
     if (!isAhead(start, end)) return false;
     WayBetween way(start, end);
     auto part = along(*fillet.surface, way, options, changesAlong(fillet, way));
-    if (!part) {
-        const auto other = wayClearOfChanges(fillet, start, end);
-        if (!other) return false;
-        way = *other;
-        part = along(*fillet.surface, way, options, changesAlong(fillet, way));
-        if (!part) return false;
-    }
+    constexpr int kDear = 3;  // a slant over such places takes many more spans than the fillet has
+    if (!part || part->v.spans > kDear * fillet.surface->v.spans)
+        if (const auto other = wayClearOfChanges(fillet, start, end)) {
+            auto clear = along(*fillet.surface, *other, options, changesAlong(fillet, *other));
+            if (clear && (!part || clear->v.spans < part->v.spans)) way = *other, part = std::move(clear);
+        }
+    if (!part) return false;
     const double first = part->v.start(), length = part->v.end() - first;
     for (const int side : {0, 1}) {
         for (FilletContact& contact : fillet.contacts[side]) {

@@ -30,7 +30,8 @@ class Parts {
     Parts(const FaceSide& whole, double gap, double angle) : m_whole(whole) {
         std::vector<std::array<std::vector<double>, 2>> edges;
         for (int i = 0; i < whole.count(); ++i)
-            edges.push_back({edgesOf(whole, i, false, angle), edgesOf(whole, i, true, angle)});
+            edges.push_back({MS_cuts_between_parts(*whole[i].surface, false, angle),
+                             MS_cuts_between_parts(*whole[i].surface, true, angle)});
         if (whole.count() == 1 && edges[0][0].empty() && edges[0][1].empty()) return;
         for (int i = 0; i < whole.count(); ++i) cut(i, {edges[i][0], edges[i][1]});
         std::vector<const zq_face*> faces;
@@ -72,22 +73,6 @@ class Parts {
         std::optional<FaceSide> side;
         std::vector<int> from;
     };
-
-    /// Where a ring has only one, and wouldn't come apart there, also the place opposite.
-    static std::vector<double> edgesOf(const FaceSide& whole, int face, bool inV, double angle) {
-        const zq_surface& surface = *whole[face].surface;
-        const zq_surface::Direction& way = inV ? surface.v : surface.u;
-        std::vector<double> edges = MS_creases(surface, inV, angle);
-        const double middle = std::midpoint(way.start(), way.end()), half = middle - way.start();
-        if (way.form == ZQ_FORM_PERIODIC && edges.size() == 1) {
-            edges.push_back(edges[0] + (edges[0] < middle ? half : -half));
-            std::ranges::sort(edges);
-        }
-        int forms[2] = {};
-        zq_q_srfp(&surface, ZQ_tol_knot, ZQ_tol_dist, &forms[0], &forms[1]);
-        if (edges.empty() && forms[inV] != ZQ_FORM_OPEN && !whole.isClosed(face, inV)) edges = {middle};
-        return edges;
-    }
 
     void cut(int number, const std::vector<double> (&edges)[2]) {
         const SideFace& face = m_whole[number];

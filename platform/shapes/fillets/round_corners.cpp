@@ -11,6 +11,7 @@
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/faces/trim_curve.h"
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/surfaces.h"
@@ -204,6 +205,8 @@ void Rounding::findCorners() {
 
 bool Rounding::runOn(const Rounds::Corner& corner) const {
     if (corner.edges.size() != 2) return false;
+    if (const size_t number = &corner - m_rounds.corners.data(); number < m_joints.size() && m_joints[number])
+        return true;
     Point ends[2][2];
     for (const int i : {0, 1}) {
         const zq_surface& s = *filletOf(corner.edges[i]).surface;
@@ -217,6 +220,22 @@ bool Rounding::runOn(const Rounds::Corner& corner) const {
                reach();
     };
     return match(0, 1) || match(1, 0);
+}
+
+void Rounding::endAtJoint(const Rounds::Corner& corner) {
+    const auto& joint = m_joints[&corner - m_rounds.corners.data()];
+    for (const int edge : corner.edges) {
+        if (!joint || !m_extends[m_lead[edge]]) continue;
+        const zq_surface& s = *filletOf(edge).surface;
+        double at[2] = {};
+        for (const Point& place : *joint) {
+            double uv[2];
+            if (zq_cls_pt_srf(&s, place.data(), uv) != 1) return;
+            at[uv[0] > std::midpoint(s.u.start(), s.u.end())] = uv[1];
+        }
+        Ends& own = m_ends[m_lead[edge]];
+        (startsAt(edge, corner.at) ? own.start : own.end) = FilletEnd::straight(s, at[0], at[1]);
+    }
 }
 
 void Rounding::findMitres(const std::vector<bool>& areNew) {
@@ -247,6 +266,15 @@ std::vector<int> Rounding::endTooEarly(const Rounds::Corner& corner) const {
 }
 
 void Rounding::extendIntoCorners() {
+    std::vector<std::optional<std::array<Point, 2>>> joints;
+    for (const Rounds::Corner& corner : m_rounds.corners) {
+        auto& joint = joints.emplace_back();
+        if (!runOn(corner)) continue;
+        const zq_surface& s = *filletOf(corner.edges[0]).surface;
+        const double v = startsAt(corner.edges[0], corner.at) ? s.v.start() : s.v.end();
+        joint = {nurbs::pointAt(s, s.u.start(), v), nurbs::pointAt(s, s.u.end(), v)};
+    }
+    m_joints = std::move(joints);
     findMitres(std::vector<bool>(m_tasks.size(), true));
     std::vector<bool> isWanted(m_tasks.size());
     std::vector<int> wanted;
@@ -311,7 +339,10 @@ bool Rounding::shareAFace(int a, int b) const {
 }
 
 void Rounding::join(Rounds::Corner& corner) {
-    if (runOn(corner)) return;
+    if (runOn(corner)) {
+        endAtJoint(corner);
+        return;
+    }
     std::vector<int>& edges = corner.edges;
     for (size_t i = 1; i + 1 < edges.size(); ++i)  // round the corner, neighbours lean on one face
         if (const auto next = std::find_if(edges.begin() + i, edges.end(),

@@ -126,6 +126,8 @@ class Rounding {
     void findCorners();
     /// Along edges that touch each other smoothly.
     bool runOn(const Rounds::Corner& corner) const;
+    /// Where they do. Those that were made longer for their other corner still end there.
+    void endAtJoint(const Rounds::Corner& corner);
     /// Of each corner of two edges, where their fillets meet. Only those of new fillets are sought.
     void findMitres(const std::vector<bool>& areNew);
     /// Where the third edge lies inside, two fillets meet only beyond the ends of their walls. So do those of different radii.
@@ -252,6 +254,8 @@ class Rounding {
     std::vector<int> m_openEnds;
     std::vector<std::vector<Cap>> m_caps;      ///< of each fillet: what it ends on
     std::vector<std::vector<bool>> m_atStart;  ///< of each corner's edges
+    /// Of each corner that is only a joint: where its fillets begin and end across, before any was made longer.
+    std::vector<std::optional<std::array<qxLinear::Point, 2>>> m_joints;
     std::vector<EndLine> m_endLines;
     std::vector<std::optional<Mitre>> m_mitres;  ///< of each corner
     std::vector<int> m_rolledOver;               ///< faces that fillets lean beyond

@@ -46,14 +46,18 @@ std::optional<Rim> rimAt(const zq_face& face, const Point& place, const Vector& 
     const double wide = size[0] * size[0] * E, high = size[1] * size[1] * G;
     constexpr double kFlat = 1e-8;  // at poles, and where two borders touch, there is no telling how it lies
     if (!(D > kFlat * E * G) || std::min(wide, high) <= kFlat * std::max(wide, high)) return std::nullopt;
-    const double step = 1e-3 / std::max(std::abs(move[0]) / size[0], std::abs(move[1]) / size[1]);
+    const double step = 1e-3 / std::max(std::abs(move[0]) / size[0], std::abs(move[1]) / size[1]),
+                 onSeam = 1e-6 * std::min(size[0], size[1]);  // the face doesn't end there
     const nurbs::Region region(&face);
     const auto isOn = [&](double sign) {
-        const double u = uv[0] + sign * step * move[0], v = uv[1] + sign * step * move[1];
-        const auto isIn = [](double t, const zq_surface::Direction& d) {
-            return d.form > ZQ_FORM_OPEN || (t >= d.start() && t <= d.end());
+        const auto isIn = [](double& t, const zq_surface::Direction& d) {
+            const double period = d.end() - d.start();
+            if (d.form == ZQ_FORM_OPEN) return t >= d.start() && t <= d.end();
+            t -= period * std::floor((t - d.start()) / period);  // beyond a seam the surface goes on
+            return true;
         };
-        return isIn(u, s.u) && isIn(v, s.v) && region.contains(u, v, 0);
+        double u = uv[0] + sign * step * move[0], v = uv[1] + sign * step * move[1];
+        return isIn(u, s.u) && isIn(v, s.v) && region.contains(u, v, onSeam);
     };
     const bool ahead = isOn(1), behind = isOn(-1);
     if (ahead == behind) return std::nullopt;

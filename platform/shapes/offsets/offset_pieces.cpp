@@ -38,15 +38,6 @@ ZqOwnedFaces cutFaces(zq_face* uncutFaces, const std::vector<double> (&cuts)[2])
 
 }  // namespace
 
-std::vector<SurfacePiece> MS_cut_at_creases(const zq_surface& surface, zq_face* faces,
-                                            const PiecewiseOffset& offset) {
-    std::vector<double> cuts[2];
-    const bool isFaceted = surface.u.degree == 1 && surface.v.degree == 1;
-    if (offset.cutCreases && (!isFaceted || offset.cutFacets))
-        for (const int v : {0, 1}) cuts[v] = MS_creases(surface, v, MS_crease_angle(offset));
-    return MS_cut_along_lines(surface, faces, cuts);
-}
-
 std::vector<SurfacePiece> MS_cut_along_lines(const zq_surface& surface, zq_face* faces,
                                              const std::vector<double> (&cuts)[2]) {
     std::vector<double> bounds[2];  // behind the start come the cuts, then the end
@@ -83,8 +74,12 @@ std::vector<SurfacePiece> MS_cut_along_lines(const zq_surface& surface, zq_face*
 
 std::vector<OffsetPiece> MS_offset_pieces(const zq_surface& surface, zq_face* faces,
                                           const PiecewiseOffset& offset) {
+    std::vector<double> cuts[2];
+    const bool isFaceted = surface.u.degree == 1 && surface.v.degree == 1;
+    if (offset.cutCreases && (!isFaceted || offset.cutFacets))
+        for (const int v : {0, 1}) cuts[v] = MS_creases(surface, v, MS_crease_angle(offset));
     std::vector<OffsetPiece> made;
-    for (SurfacePiece& piece : MS_cut_at_creases(surface, faces, offset))
+    for (SurfacePiece& piece : MS_cut_along_lines(surface, faces, cuts))
         made.push_back({MS_offset_surface_fit(*piece.surface, offset), std::move(piece.faces)});
     return made;
 }

@@ -20,9 +20,6 @@ struct SurfacePiece {
 /// away are left out.
 std::vector<SurfacePiece> MS_cut_along_lines(const zq_surface& surface, zq_face* faces,
                                              const std::vector<double> (&cuts)[2]);
-/// `faces` are those that trim it, or null. Pieces that the trims have taken away are left out.
-std::vector<SurfacePiece> MS_cut_at_creases(const zq_surface& surface, zq_face* faces,
-                                            const PiecewiseOffset& offset);
 
 struct OffsetPiece {
     OffsetSurface made;

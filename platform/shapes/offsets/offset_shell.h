@@ -14,7 +14,7 @@ struct ShellPart {
 };
 
 /// Distances count towards the normal of the first surface among those that hang together; the others go to the same side.
-struct ShellOffset : PiecewiseOffset {
+struct ShellOffset : SurfaceOffset {
     double gap = 1e-3;        ///< edges no farther apart than this meet
     bool isTwoSided = false;  ///< it is there on the other side, too
     bool hasWalls = false;    ///< from free edges to where they have gone, or from one side to the other

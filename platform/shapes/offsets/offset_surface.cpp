@@ -3,6 +3,7 @@
 #include <Eigen/Dense>
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 #include <utility>
 
 #include "application/tolerances.h"
@@ -10,6 +11,7 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/lines.h"
 #include "nurbs/fitting/function_fit.h"
+#include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/surface_forms.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surfaces.h"
@@ -287,6 +289,22 @@ std::vector<double> MS_creases(const zq_surface& surface, bool inV, double angle
         knot = next;
     }
     return creases;
+}
+
+std::vector<double> MS_cuts_between_parts(const zq_surface& surface, bool inV, double angle) {
+    std::vector<double> cuts = MS_creases(surface, inV, angle);
+    if (cuts.size() > 1) return cuts;
+    const Direction& d = nurbs::directionOf(surface, inV);
+    const double middle = std::midpoint(d.start(), d.end()), half = middle - d.start();
+    if (d.form == ZQ_FORM_PERIODIC && !cuts.empty()) {
+        cuts.push_back(cuts[0] + (cuts[0] < middle ? half : -half));
+        std::ranges::sort(cuts);
+    }
+    int forms[2] = {};
+    zq_q_srfp(&surface, ZQ_tol_knot, ZQ_tol_dist, &forms[0], &forms[1]);
+    if (cuts.empty() && forms[inV] != ZQ_FORM_OPEN && isCrease(surface, inV, d.end(), d.start(), angle))
+        cuts = {middle};
+    return cuts;
 }
 
 namespace {

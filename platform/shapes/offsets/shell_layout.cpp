@@ -68,7 +68,7 @@ Vector placeFarOff(const std::vector<ShellGround>& pieces) {
 }
 
 /// Gives it faces with boundaries.
-void layOut(ShellGround& piece) {
+void addBoundaries(ShellGround& piece) {
     zq_surface* const surface = piece.shape.surface.get();
     if (piece.shape.faces) {
         piece.faces.reset(TR_face_list_copy(piece.shape.faces.get()));
@@ -78,6 +78,16 @@ void layOut(ShellGround& piece) {
     piece.faces.reset(zq_face_srf(surface));
     if (!piece.faces->outer && (piece.faces->outer = zq_bld_srf_bnd(surface, 0)))
         piece.faces->outer->face = piece.faces.get();
+}
+
+/// It is made of flat facets.
+bool isNet(const zq_surface& surface) {
+    return surface.u.degree == 1 && surface.v.degree == 1;
+}
+
+bool isRowOfFacets(const zq_surface& surface, double angle) {
+    return isNet(surface) &&
+           MS_creases(surface, false, angle).empty() != MS_creases(surface, true, angle).empty();
 }
 
 std::vector<double> cornersOf(const nurbs::TrimCurve& curve) {
@@ -99,20 +109,40 @@ std::vector<double> cornersOf(const nurbs::TrimCurve& curve) {
 
 }  // namespace
 
+/// Flat facets stay joined when all of them move. Only those in a row can do without that: at the points of a net, four planes needn't meet
+/// again.
 ShellLayout::ShellLayout(std::span<const ShellPart> parts, const ShellOffset& offset) : m_offset(offset) {
-    for (size_t i = 0; i < parts.size(); ++i)
-        if (parts[i].surface && nurbs::isSound(parts[i].surface) && parts[i].surface->dim == 3)
-            for (SurfacePiece& piece : MS_cut_at_creases(*parts[i].surface, parts[i].faces, offset)) {
-                m_pieces.push_back({i, std::move(piece), nullptr, nullptr});
-                m_isTurned.push_back(parts[i].isTurned);
-            }
+    std::vector<char> cutsFacets(parts.size());
+    layOut(parts, cutsFacets);
+    bool areMore = false;
+    for (const ShellLoop& loop : m_loops) {
+        const ShellGround& piece = m_pieces[loop.piece];
+        if (loop.hasSharp() && isRowOfFacets(*piece.shape.surface, MS_crease_angle(m_offset)))
+            cutsFacets[piece.part] = areMore = true;
+    }
+    if (areMore) layOut(parts, cutsFacets);
+    lengthen();
+}
+
+void ShellLayout::layOut(std::span<const ShellPart> parts, const std::vector<char>& cutsFacets) {
+    m_pieces.clear(), m_isTurned.clear(), m_loops.clear();
+    for (size_t i = 0; i < parts.size(); ++i) {
+        if (!parts[i].surface || !nurbs::isSound(parts[i].surface) || parts[i].surface->dim != 3) continue;
+        const zq_surface& surface = *parts[i].surface;
+        std::vector<double> cuts[2];
+        if (!isNet(surface) || cutsFacets[i])
+            for (const int v : {0, 1}) cuts[v] = MS_cuts_between_parts(surface, v, MS_crease_angle(m_offset));
+        for (SurfacePiece& piece : MS_cut_along_lines(surface, parts[i].faces, cuts)) {
+            m_pieces.push_back({i, std::move(piece), nullptr, nullptr});
+            m_isTurned.push_back(parts[i].isTurned);
+        }
+    }
     m_away = placeFarOff(m_pieces);
     for (ShellGround& piece : m_pieces) {
         if (m_away.length2() > 0) zq_translate(piece.shape.surface.get(), (-m_away).data());
-        layOut(piece);
+        addBoundaries(piece);
     }
     findStretches();
-    lengthen();
 }
 
 /// The part of an edge that runs beside another one, from its own lower parameter on.
@@ -222,6 +252,8 @@ void ShellLayout::addStretches(const zq_tedge& edge, std::vector<Side>& sides, P
 
 /// How far the offsets would lie apart if their edges stayed where they are decides.
 EdgeStretch::Kind ShellLayout::kindOf(const EdgeStretch& stretch) const {
+    if (stretch.piece == stretch.other && isNet(*m_pieces[stretch.piece].shape.surface))
+        return EdgeStretch::Smooth;  // facets stay joined over their seam, too
     constexpr int kPlaces = 8;
     constexpr double kKnife =
         0.02;  // sheets that all but turn back would meet farther away than ten distances

@@ -57,6 +57,8 @@ class ShellLayout {
 
  private:
     struct Side;
+    /// `cutsFacets`: which of the parts come apart between their facets, too.
+    void layOut(std::span<const ShellPart> parts, const std::vector<char>& cutsFacets);
     void findStretches();
     template <class PieceAt>
     void turnAlike(const std::vector<nurbs::EdgeJoint>& joints, PieceAt pieceAt);

@@ -19,12 +19,34 @@
 #include "nurbs/surfaces/surfaces.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
+#include "shapes/faces.h"
+#include "shapes/offsets/offset_pieces.h"
 
 using qxLinear::Point;
 using qxLinear::Vector;
 
+namespace {
+
+/// The faces of one surface, cut at its edges of more than an angle.
+ZqOwnedFaces partedAtEdges(ZqOwnedFaces faces, double angle) {
+    const zq_surface& surface = *faces->surface;
+    const std::vector<double> edges[] = {MS_cuts_between_parts(surface, false, angle),
+                                         MS_cuts_between_parts(surface, true, angle)};
+    if (edges[0].empty() && edges[1].empty()) return faces;
+    zq_face* parts = nullptr;
+    for (SurfacePiece& piece : MS_cut_along_lines(surface, faces->outer ? faces.get() : nullptr, edges)) {
+        if (!piece.faces) piece.faces.reset(zq_face_srf(piece.surface.get()));
+        TR_setFaceSurface(piece.faces.get(), piece.surface.get());
+        zq_for_ring(piece.faces.get(), [&](const zq_face* face) { zq_join_ring(parts, zq_face_copy(face)); });
+    }
+    return ZqOwnedFaces(parts);
+}
+
+}  // namespace
+
 PickedFaces::PickedFaces(const std::vector<Input<Dag_node*>>& surfaces,
-                         const std::vector<Output<MO_Curve_on_Surface*>>& drawn) {
+                         const std::vector<Output<MO_Curve_on_Surface*>>& drawn,
+                         std::optional<double> edgeAngle) {
     for (const Input<Dag_node*>& node : surfaces) {
         if (MO_is_absent(node)) continue;
         const Dag_path* const path = node.path();
@@ -38,6 +60,7 @@ PickedFaces::PickedFaces(const std::vector<Input<Dag_node*>>& surfaces,
         if (!shown)
             if (const ZqOwned<zq_surface> surface = MO_copy_world_surface(node, path))
                 faces.reset(zq_face_srf(surface.get()));
+        if (faces && edgeAngle) faces = partedAtEdges(std::move(faces), *edgeAngle);
         zq_for_ring(faces.get(),
                     [&](const zq_face* face) { m_all.push_back(face), m_nodes.push_back(node); });
         if (faces) m_rings.push_back(std::move(faces));

@@ -19,8 +19,10 @@ class CurveSearch;
 /// The faces of picked surfaces in the world, as they were before a command drew these curves on them.
 class PickedFaces {
  public:
+    /// With an angle, surfaces come apart at their edges of more than that: each part is a face of its own, over the same parameters.
     PickedFaces(const std::vector<Input<Dag_node*>>& surfaces,
-                const std::vector<Output<MO_Curve_on_Surface*>>& drawn);
+                const std::vector<Output<MO_Curve_on_Surface*>>& drawn,
+                std::optional<double> edgeAngle = std::nullopt);
 
     const std::vector<const zq_face*>& all() const { return m_all; }
     Dag_node* nodeOf(int face) const { return m_nodes[face]; }

@@ -235,7 +235,7 @@ bool RoundOf<Kind>::copySettings(const BaseCommand& from) {
 template <class Kind>
 int RoundOf<Kind>::run() {
     this->leaveTrimEdges();
-    const PickedFaces faces(surfaces, contacts);
+    const PickedFaces faces(surfaces, contacts, tolerances.angle);
     const double together = std::max(tolerances.together, tolerance);
     int status = 0;
     RoundTasks tasks(faces, together, tolerance);
