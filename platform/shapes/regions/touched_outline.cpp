@@ -2,12 +2,14 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <numeric>
 #include <utility>
 
 #include "nurbs/boxes.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/places.h"
+#include "nurbs/transform.h"
 #include "shapes/regions/loops.h"
 
 using qxLinear::Point;
@@ -18,7 +20,7 @@ namespace {
 struct Image {
     ZqOwned<zq_spline> onSurface, onSheet;  ///< on the same parameters
     CosWall wall = CosWall::Unknown;        ///< so it is with what runs over both
-    bool isOutline = false;
+    int outline = -1;  ///< the number of the one that runs there, if it is no more than that
 };
 
 ZqOwned<zq_spline> copyOf(const ZqOwned<zq_spline>& spline) {
@@ -65,22 +67,30 @@ class Images {
     }
 
     void join() {
-        // What runs along the outline bounds what lies on either wall.
-        for (size_t i = 0, count = m_all.size(); i < count; ++i)
-            if (m_all[i].isOutline) {
-                m_all[i].wall = CosWall::Against;
-                m_all.push_back({copyOf(m_all[i].onSurface), copyOf(m_all[i].onSheet), CosWall::Along, true});
-            }
+        // What runs along the outline bounds what lies on either wall, and on either side of a seam.
+        const auto firstOutline =
+            std::ranges::stable_partition(m_all, [](const Image& image) { return image.outline < 0; });
+        std::vector<Image> outlines(std::make_move_iterator(firstOutline.begin()),
+                                    std::make_move_iterator(firstOutline.end()));
+        m_all.erase(firstOutline.begin(), firstOutline.end());
+        std::vector<bool> areJoined(outlines.size(), false);
+        for (size_t i = 0; i < outlines.size(); ++i)
+            for (const CosWall wall : {CosWall::Against, CosWall::Along})
+                for (ZqOwned<zq_spline>& its : onBothSides(*outlines[i].onSurface))
+                    m_all.push_back({std::move(its), copyOf(outlines[i].onSheet), wall, static_cast<int>(i)});
         for (size_t i = 0; i < m_all.size(); ++i)
             for (size_t next = 0; next < m_all.size(); ++next) {
                 if (!goesOnAs(m_all[i], m_all[next])) continue;
+                for (const int outline : {m_all[i].outline, m_all[next].outline})
+                    if (outline >= 0) areJoined[outline] = true;
                 append(m_all[i], std::move(m_all[next]));
                 m_all.erase(m_all.begin() + next);
                 if (next < i) --i;
                 next = SIZE_MAX;
             }
-        std::erase_if(m_all,
-                      [](const Image& image) { return image.isOutline && image.wall == CosWall::Along; });
+        std::erase_if(m_all, [](const Image& image) { return image.outline >= 0; });
+        for (size_t i = 0; i < outlines.size(); ++i)
+            if (!areJoined[i]) m_all.push_back(std::move(outlines[i]));
     }
 
     /// Both ways to a place that is touched may run so near to each other that they cross before it.
@@ -163,8 +173,8 @@ class Images {
                 zq_bs_rev_dir(part.onSurface.get());
                 zq_bs_rev_dir(part.onSheet.get());
             }
-            part.isOutline = isOutline(*part.onSurface);
-            if (!part.isOutline && changesOf(*part.onSurface).empty()) {
+            part.outline = isOutline(*part.onSurface) ? 0 : -1;
+            if (part.outline < 0 && changesOf(*part.onSurface).empty()) {
                 double lean = 0;
                 forPlaces(*part.onSurface, [&](double t) { lean += leanAt(*part.onSurface, t); });
                 part.wall = lean < 0 ? CosWall::Against : CosWall::Along;
@@ -197,6 +207,27 @@ class Images {
                 }
                 zq_boxdel(&curve);
             }
+    }
+
+    /// As it is, and where it runs along a seam as it is on the other side.
+    std::vector<ZqOwned<zq_spline>> onBothSides(const zq_spline& curve) const {
+        std::vector<ZqOwned<zq_spline>> all;
+        all.emplace_back(zq_bs_copy(&curve));
+        const double middle = std::midpoint(curve.start(), curve.end());
+        const Point uv = nurbs::pointAt(curve, middle);
+        for (const int c : {0, 1}) {
+            const zq_surface::Direction& direction = c ? m_surface.v : m_surface.u;
+            const double period = direction.end() - direction.start();
+            const bool isAtStart = std::abs(uv[c] - direction.start()) < kOnSide * period;
+            if (!isAtStart && std::abs(uv[c] - direction.end()) > kOnSide * period) continue;
+            ZqOwned<zq_spline> other(zq_bs_copy(&curve));
+            double way[2] = {};
+            way[c] = isAtStart ? period : -period;
+            zq_tr_bs_trn(other.get(), way);
+            if (distance(placeAt(*other, middle), placeAt(curve, middle)) < m_near)
+                all.push_back(std::move(other));
+        }
+        return all;
     }
 
     bool cutLoop(Image& image, double from, double to) const {
@@ -234,7 +265,9 @@ class Images {
                distance(placeAt(curve, curve.end()), placeAt(next, next.start())) < m_near;
     }
     bool goesOnAs(const Image& image, const Image& next) const {
-        if (&image == &next || image.wall == CosWall::Unknown || image.wall != next.wall) return false;
+        if (&image == &next || image.wall == CosWall::Unknown || image.wall != next.wall ||
+            (image.outline >= 0 && next.outline >= 0))
+            return false;
         const double from = nurbs::pointAt(*image.onSheet, image.onSheet->end())[0],
                      to = nurbs::pointAt(*next.onSheet, next.onSheet->start())[0];
         return std::abs(from - to) < kTogether * m_length && doMeet(*image.onSurface, *next.onSurface);
@@ -243,7 +276,7 @@ class Images {
         zq_spline *onSurface = next.onSurface.release(), *onSheet = next.onSheet.release();
         if (zq_bs_merge(image.onSurface.get(), &onSurface) != 0) zq_delete(&onSurface);
         if (zq_bs_merge(image.onSheet.get(), &onSheet) != 0) zq_delete(&onSheet);
-        image.isOutline = image.isOutline && next.isOutline;
+        image.outline = -1;
     }
 
     const zq_surface& m_surface;
