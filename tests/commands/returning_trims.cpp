@@ -595,11 +595,12 @@ TEST_F(ReturningTrims, StayOnTheirWall) {
     };
     const auto holeAt = [](Shape shape, double y) {
         constexpr int kSteps = 1000;
+        const double from = std::asin((y - kHalf) / kTube), to = std::asin((y + kHalf) / kTube);
         double area = 0;
         for (int i = 0; i < kSteps; ++i) {
-            const double off = std::lerp(-kHalf, kHalf, (i + 0.5) / kSteps);
+            const double off = kTube * std::sin(std::lerp(from, to, (i + 0.5) / kSteps)) - y;
             const double width = shape == SquareAtTheEnd ? 4 : 2 * std::sqrt(kHalf * kHalf - off * off);
-            area += width * kTube / std::sqrt(kTube * kTube - (y + off) * (y + off)) * 2 * kHalf / kSteps;
+            area += width * kTube * (to - from) / kSteps;
         }
         return area;
     };
@@ -607,10 +608,13 @@ TEST_F(ReturningTrims, StayOnTheirWall) {
         const char* what;
         DagTransform to;
         double y;  ///< of its middle; beyond the tube nobody knows
+        bool isForCurves = false;
     } steps[] = {{"as it was picked", {}, 1},
                  {"moved a little", {.translation = {0, 0.5, 0}}, 1.5},
                  {"mirrored", {.scale = {1, -1, 1}}, -1},
                  {"turned round", {.rotation = {180, 0, 0}}, -1},
+                 {"touching the silhouette", {.translation = {0, 2.5, 0}}, 3.5, true},
+                 {"touching the other one", {.translation = {0, -4.5, 0}}, -3.5, true},
                  {"over the silhouette", {.translation = {0, 3.5, 0}}, 9},
                  {"beside its first place", {.translation = {0, -0.4, 0}}, 0.625}};
     for (const Shape shape : {Disc, SquareAtTheEnd, Pin})
@@ -629,7 +633,8 @@ TEST_F(ReturningTrims, StayOnTheirWall) {
             const double x = shape == SquareAtTheEnd ? 7.1 : 12.1, whole = areaOf(ground);
             const auto pick = nearestTo(ground, {x, 1, 5 * side});
             ASSERT_TRUE(mo_trim_node_with_picks(ground, TrimSide::Discard, {&pick, 1}));
-            for (const auto& [what, to, y] : steps) {
+            for (const auto& [what, to, y, isForCurves] : steps) {
+                if (isForCurves && shape == Pin) continue;
                 edit([&, &to = to] {
                     DAG_transform_set(cutter, to);
                     MSG_send_dag_modified(cutter);

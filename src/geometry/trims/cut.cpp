@@ -676,6 +676,23 @@ bool TrimCut::liesIn(size_t number, const TrimCut& whole, const std::vector<size
     return std::ranges::any_of(numbers, [&](size_t i) { return whole.holds(i, u, v, m_near); });
 }
 
+/// Holes in both walls may have a side in common, where what was thrown through them runs along the silhouette. It is only one of these for as
+/// long as that does.
+static void leaveOtherWalls(trim_selector& selector) {
+    const auto liesWithin = [&](const MO_Command* drawer, CosWall wall) {
+        return std::ranges::any_of(selector.edges, [=](const trim_selector::Edge& edge) {
+            return liesInside(edge) && MO_cos_drawer(edge.curve) == drawer &&
+                   MO_cos_sides(edge.curve).wall == wall;
+        });
+    };
+    for (trim_selector::Edge& edge : selector.edges) {
+        const CosWall wall = MO_cos_sides(edge.curve).wall;
+        if (wall != CosWall::Unknown && MO_trim_lies_inside(edge) == false &&
+            liesWithin(MO_cos_drawer(edge.curve), MO_other_wall(wall)))
+            edge.ranges.clear();
+    }
+}
+
 void TrimCut::remember(trim_selector& selector, const std::vector<size_t>& numbers) const {
     if (std::ranges::none_of(numbers, [&](size_t i) { return holds(i, selector.u, selector.v, m_near); }))
         findInside(regions[numbers[0]].get(), selector.u, selector.v);
@@ -708,6 +725,7 @@ void TrimCut::remember(trim_selector& selector, const std::vector<size_t>& numbe
         if (areOnOneSide(ranges, edge.ranges)) ranges = joined(std::move(ranges), edge.ranges);
         edge = {KnownCurve(curves[i]), std::move(ranges), MO_trim_course(*curves[i])};
     }
+    leaveOtherWalls(selector);
     if (!isNew) return;
     const size_t count = selector.edges.size();
     MO_trim_follow_drawers(selector, curves);
