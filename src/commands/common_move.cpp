@@ -136,8 +136,9 @@ bool hasMovedAll(const AffineMatrix& move, const std::vector<ThingPlace>& before
     return way > 0 && off <= std::min(kBesideMove * way, get_max_continuity_gap());
 }
 
-/// What has moved all nodes alike. Nothing where they went different ways, or none is known.
-std::optional<AffineMatrix> moveOfNodes(const std::vector<ThingPlace>& before, const std::vector<ThingPlace>& now) {
+/// What has moved all nodes alike. Nothing where they went different ways.
+std::optional<AffineMatrix> moveOfNodes(const std::vector<ThingPlace>& before,
+                                        const std::vector<ThingPlace>& now) {
     std::optional<AffineMatrix> move;
     for (size_t i = 0; i < before.size(); ++i) {
         const auto back = before[i].drawn.inverse();
@@ -149,7 +150,7 @@ std::optional<AffineMatrix> moveOfNodes(const std::vector<ThingPlace>& before, c
             if (distance(Point(axis) * before[i].drawn * *move, there) > qx::kNothing * size) return {};
         }
     }
-    return move;
+    return move.value_or(AffineMatrix());
 }
 
 bool areWhereTheyWere(const std::vector<ThingPlace>& before, const std::vector<ThingPlace>& now) {
@@ -167,7 +168,7 @@ std::optional<AffineMatrix> MO_common_move(const std::vector<ThingPlace>& before
                                            const std::vector<ThingPlace>& now) {
     if (before.size() != now.size()) return {};
     // What is flat and mirrored in its own plane has no mark elsewhere.
-    if (areWhereTheyWere(before, now)) return moveOfNodes(before, now).value_or(AffineMatrix());
+    if (areWhereTheyWere(before, now)) return moveOfNodes(before, now);
     // Marks in one plane don't tell a turn from a mirror.
     if (const auto move = moveAsDrawn(before, now); move && hasMovedAll(*move, before, now)) return move;
     const AffineMatrix move = moveBetween(before, now);
