@@ -272,6 +272,17 @@ TEST(SurfaceFillets, VaryFromEndToEnd) {
         EXPECT_NEAR(P[0], 20 * slant, 1e-3);
         EXPECT_NEAR(P[1], 20, 1e-3);
     }
+
+    // One that gets too narrow before it ends has room for a part alone.
+    const Surface floor = sheet({0, 0, 0}, {60, 0, 0}, {0, 40, 0}),
+                  wall = sheet({0, 0, 0}, {0, 0, 40}, {60, 0, 0});
+    floor->cv(0, 1)[1] = 10;
+    const SideFace a{floor.get()}, b{wall.get()};
+    FilletOptions options;
+    options.law = [](double share) { return 0.1 + 1.1 * share; };  // 1 to 12
+    const auto fillets = MS_fillet_sides(FaceSide({&a, 1}), FaceSide({&b, 1}), options);
+    ASSERT_EQ(fillets.size(), 1u);
+    EXPECT_FALSE(fillets[0].isWhole);
 }
 
 /// A floor that ends on a slant: the fillet ends along the line from its corner to the wall's.

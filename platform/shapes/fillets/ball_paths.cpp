@@ -246,7 +246,7 @@ class Followed {
         const BallPath::Stop& last = atEnd ? m_guide->stops.back() : m_guide->stops.front();
         const double out = atEnd ? 1 : -1;
         BallTask beyond = m_task;
-        constexpr double kFar = 4, kMostLean = 2;
+        constexpr double kFar = 4;
         beyond.runsOn = kFar * std::max(m_task.radius, last.contact.radius);
         BallContact there;
         if (!Followed(beyond, m_guide).start(last.way, there)) return last.way;
@@ -263,10 +263,30 @@ class Followed {
         if (most < exact || fits(other) == isOn) return last.way;
         const double border =
             isOn ? lastGood(last.way, other, exact, fits) : lastGood(other, last.way, exact, fits);
+        if (!isOn && !isAtEnd(border, out, last.contact, there)) return last.way;
         return border - out * exact;  // so that it is on its sides there, whatever rounding does
     }
 
  private:
+    static constexpr double kMostLean = 1.25;  ///< of an end, along the way by across it
+
+    /// Whether a ball leaves its sides over their end there. Else they are too narrow for it, though they go on.
+    bool isAtEnd(double way, double out, const BallContact& guides, BallContact ball) const {
+        if (!m_task.settle(m_guide->planeAt(way), 0, ball)) return false;
+        for (const int i : {0, 1}) {
+            const Foot& foot = ball.feet[i];
+            Vector aside = guides.feet[i].at - foot.at;
+            aside -= dot(aside, ball.ahead) * ball.ahead;
+            if (!aside.normalize()) continue;
+            constexpr double kStep = 1e-3;  // of the radius
+            const Vector step = kStep * ball.radius * (aside + out * kMostLean * ball.ahead);
+            const auto by = foot.along(step - dot(step, foot.normal) * foot.normal);
+            const double uv[] = {ball.uv[i][0] + by[0], ball.uv[i][1] + by[1]};
+            if (m_task.side(i).beyond(ball.faces[i], uv, foot, ball.ahead) > 0) return true;
+        }
+        return false;
+    }
+
     /// From a ball of another size, in steps.
     bool reach(double way, BallContact& contact) const {
         const double share = way / m_length, wanted = m_task.sizeAt(share), before = contact.radius;
