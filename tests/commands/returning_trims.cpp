@@ -477,6 +477,31 @@ TEST_F(ReturningTrims, AreKnownWhereTheirCurvesAreDrawnAnew) {
     }
 }
 
+/// What is thrown at it meets the other wall first, and a line that had ended at the hole runs through it.
+TEST_F(ReturningTrims, StayOnTheirHalfOfAMirroredBall) {
+    for (const bool isDivided : {false, true}) {
+        const double centre[] = {0, 0, 0}, middle[] = {1, 40, -2}, up[] = {0, 1, 0}, from[] = {1.25, 40, -32},
+                     to[] = {1.25, 40, 28};
+        Dag_node* const ball = showAs("ball", DAG_new_surface_node(zq_srf_sph(centre, 7), "ball"));
+        project(ball, showAs("ring", DAG_new_spline_node(zq_bs_cir_CrN(middle, 1, up), "ring")), {0, -1, 0});
+        const auto hole = nearestTo(ball, {1, 6.6, -2}), half = nearestTo(ball, {-7, 0, 0});
+        ASSERT_TRUE(mo_trim_node_with_picks(ball, TrimSide::Discard, {&hole, 1}));
+        project(ball, showAs("line", DAG_new_spline_node(zq_bs_line_2pt(from, to), "line")), {0, -1, 0});
+        ASSERT_TRUE(isDivided ? mo_extract_regions(ball, {&half, 1})
+                              : mo_trim_node_with_picks(ball, TrimSide::Discard, {&half, 1}));
+        MSG_send_update();
+        const double area = areaOf(ball);
+        for (const double scale : {-1, 1}) {
+            DAG_transform_set(ball, {.scale = {1, scale, 1}});
+            MSG_send_dag_modified(ball);
+            MSG_send_update();
+            EXPECT_NEAR(areaOf(ball), area, 0.01) << isDivided << ' ' << scale;
+        }
+        TearDown();
+        SetUp();
+    }
+}
+
 /// What is thrown through a tube, or stuck through it, meets two walls. The hole stays in the one that it was cut out of.
 TEST_F(ReturningTrims, StayOnTheirWall) {
     constexpr double kTube = 5, kHalf = 1.5;

@@ -572,33 +572,64 @@ std::vector<size_t> TrimCut::regionsBeside(const Edges& edges) const {
     return found;
 }
 
-std::vector<size_t> TrimCut::regionsEnclosedWith(const std::vector<trim_selector>& picks) const {
-    std::unordered_map<const MO_Curve_on_Surface*, Ranges> insides;  // where picks lie inside of the curve
+std::unordered_map<const MO_Curve_on_Surface*, bool> MO_are_insides_picked(
+    const std::vector<trim_selector>& picks, bool countsArcs) {
+    std::unordered_map<const MO_Curve_on_Surface*, Ranges> insides;
     for (const trim_selector& pick : picks)
         for (const trim_selector::Edge& edge : (pick.asPicked ? *pick.asPicked : pick).edges) {
             if (edge.ranges.empty()) continue;
             Ranges& its = insides[edge.curve];
-            if (edge.course.inside == CosInside::Unknown || !edge.course.isClosed()) continue;
+            if (edge.course.inside == CosInside::Unknown || !(countsArcs || edge.course.isClosed())) continue;
             const bool isLeft = edge.course.inside == CosInside::Left;
             std::ranges::copy_if(edge.ranges, std::back_inserter(its),
                                  [=](const TrimEdgeRange& range) { return range.increasing == isLeft; });
         }
-    const auto isPartlyPicked = [](const auto& its) {
+    std::unordered_map<const MO_Curve_on_Surface*, bool> arePicked;
+    for (const auto& [curve, its] : insides) {
         constexpr double kWhole = 0.99;  // between windows there may be crumbs that nobody picks
         double length = 0;
-        if (!its.second.empty())
-            for (const TrimEdgeRange& range : joined(its.second, {})) length += range.high - range.low;
-        return length < kWhole;
-    };
-    std::vector<size_t> enclosed;
-    if (std::ranges::any_of(insides, isPartlyPicked)) return enclosed;
-    for (size_t i = 0; i < curves.size(); ++i) {
-        if (!insides.contains(curves[i])) continue;
-        const bool isLeft = MO_cos_inside(curves[i]) == CosInside::Left;
-        for (const auto& [region, range] : m_stretches[i])
-            if (range.increasing == isLeft) enclosed.push_back(region);
+        if (!its.empty())
+            for (const TrimEdgeRange& range : joined(its, {})) length += range.high - range.low;
+        arePicked[curve] = length >= kWhole;
     }
+    return arePicked;
+}
+
+std::vector<size_t> TrimCut::regionsInside(size_t curve) const {
+    std::vector<size_t> enclosed;
+    const CosInside inside = MO_cos_inside(curves[curve]);
+    if (inside == CosInside::Unknown) return enclosed;
+    std::map<size_t, double> agreements;
+    for (const auto& [region, range] : m_stretches[curve])
+        agreements[region] +=
+            (range.high - range.low) * (range.increasing == (inside == CosInside::Left) ? 1 : -1);
+    for (const auto& [region, agreement] : agreements)
+        if (agreement > 0) enclosed.push_back(region);
     return enclosed;
+}
+
+std::vector<size_t> TrimCut::regionsEnclosedWith(const std::vector<trim_selector>& picks) const {
+    const auto arePicked = MO_are_insides_picked(picks, false);
+    std::vector<size_t> enclosed;
+    if (!std::ranges::all_of(arePicked, [](const auto& its) { return its.second; })) return enclosed;
+    for (size_t i = 0; i < curves.size(); ++i)
+        if (arePicked.contains(curves[i])) std::ranges::copy(regionsInside(i), std::back_inserter(enclosed));
+    return enclosed;
+}
+
+std::vector<MO_Curve_on_Surface*> TrimCut::curvesBetween(const std::vector<bool>& these,
+                                                         const std::vector<bool>& others) const {
+    std::vector<MO_Curve_on_Surface*> between;
+    for (size_t i = 0; i < curves.size(); ++i) {
+        const auto isPartedFrom = [&](const Stretch& stretch) {
+            return these[stretch.region] && std::ranges::any_of(m_stretches[i], [&](const Stretch& other) {
+                       return others[other.region] && other.range.increasing != stretch.range.increasing &&
+                              common(stretch.range, other.range) > 0;
+                   });
+        };
+        if (std::ranges::any_of(m_stretches[i], isPartedFrom)) between.push_back(curves[i]);
+    }
+    return between;
 }
 
 std::vector<size_t> TrimCut::regionsApart() const {
