@@ -395,8 +395,8 @@ BallPath endedByLaw(const BallTask& task, BallPath guide) {
     const auto whole = std::make_shared<BallPath>(std::move(guide));
     BallPath::Stop ends[] = {whole->stops.front(), whole->stops.back()};
     for (const int atEnd : {0, 1}) {
-        const double size = task.sizeAt(atEnd);
-        if (!(size > 0)) continue;
+        constexpr double kLeast = 1e-3;  // for one that fades out there
+        const double size = std::max(kLeast, task.sizeAt(atEnd));
         const BallTask last = task.ofSize(size * task.radius, size * task.width);
         ends[atEnd].way = Followed(last, whole).leavesAt(atEnd);
         const CrossPlane plane = whole->planeAt(ends[atEnd].way);
