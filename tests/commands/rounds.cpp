@@ -716,6 +716,31 @@ TEST_F(Rounds, RunAsFarAsTwoFacesMeet) {
     }
 }
 
+/// Their ends needn't be square to the edge, nor alike.
+TEST_F(Rounds, EndAsTheirPanelsDo) {
+    struct Case {
+        double floor, wall;  ///< how far their ends lean along the edge, on 50
+    };
+    constexpr double r = 5;
+    for (const Case& its : {Case{1, 1}, {10, 10}, {0, -10}, {10, -5}}) {
+        faces.clear(), edges.clear();
+        face({{{0, 0, 0}, {100, 0, 0}, {100 + its.floor, 50, 0}, {its.floor, 50, 0}}});
+        face({{{0, 0, 0}, {100, 0, 0}, {100 + its.wall, 0, 50}, {its.wall, 0, 50}}});
+        edge({0, 0, 0}, {100, 0, 0}, r);
+        run();
+        ASSERT_EQ(round->fillets.size(), 1u);
+        for (const double end : {0., 100.}) {
+            const double out = end > 0 ? 1 : -1;
+            for (const Place& foot :
+                 {Place{end + its.floor * r / 50, r, 0}, {end + its.wall * r / 50, 0, r}}) {
+                EXPECT_LT(awayFromFillet(foot), 0.01) << its.floor << " " << its.wall;
+                EXPECT_GT(awayFromFillet({foot[0] + out, foot[1], foot[2]}), 0.5);
+            }
+        }
+        EXPECT_EQ(shells().size(), 1u);
+    }
+}
+
 /// Wherever the edge begins, each radius is where it was put, and the last one passes over to the first.
 TEST_F(Rounds, HaveTheirRadiiInPlaceOnRings) {
     const double R = 40, h = 30, up[] = {0, 0, 1};

@@ -481,15 +481,17 @@ bool Rounding::cut(size_t number) {
     if (!edge.fillet.surface) return true;
     if (!ends.start && !ends.end && !m_extends[number]) return reachesCaps(number) && !stopsShort(number);
     const zq_surface& whole = *edge.fillet.surface;
-    double from = whole.v.start(), to = whole.v.end();
+    double from[] = {whole.v.start(), whole.v.start()}, to[] = {whole.v.end(), whole.v.end()};
     if (m_extends[number])  // the other end is where it would be without
-        for (const auto& contacts : edge.fillet.contacts) {
+        for (const int side : {0, 1}) {
+            const auto& contacts = edge.fillet.contacts[side];
             if (contacts.empty()) continue;  // all along that side it touches one point, or what lies beyond
-            from = std::max(from, contacts.front().line->start());
-            to = std::min(to, contacts.back().line->end());
+            from[side] = contacts.front().line->start(), to[side] = contacts.back().line->end();
         }
-    FilletEnd start = ends.start.value_or(FilletEnd::straight(whole, from, from)),
-              end = ends.end.value_or(FilletEnd::straight(whole, to, to));
+    if (!m_endsWithFaces[number][0]) from[0] = from[1] = std::max(from[0], from[1]);
+    if (!m_endsWithFaces[number][1]) to[0] = to[1] = std::min(to[0], to[1]);
+    FilletEnd start = ends.start.value_or(FilletEnd::straight(whole, from[0], from[1])),
+              end = ends.end.value_or(FilletEnd::straight(whole, to[0], to[1]));
     const auto left = leftBetween(number, start, end);
     // Others take less for gone than would be left.
     const double least = std::min(reach() / 2, 0.01 * m_tasks[number].radius);

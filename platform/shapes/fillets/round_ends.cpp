@@ -171,19 +171,32 @@ bool Rounding::findCaps(size_t number) {
         if ((atStart ? m_ends[number].start : m_ends[number].end) || isClosedApart(number, atStart)) continue;
         const Point middle = middleOfEnd(*fillet.surface, atStart);
         std::optional<Point> corner;
+        Vector out;
         for (size_t i = 0; i < m_tasks.size(); ++i) {
             if (m_lead[i] != static_cast<int>(number)) continue;
-            for (const Point& end : m_courses[i].ends)
-                if (!corner || distance(end, middle) < distance(*corner, middle)) corner = end;
+            for (const int end : {0, 1})
+                if (const Point& place = m_courses[i].ends[end];
+                    !corner || distance(place, middle) < distance(*corner, middle))
+                    corner = place, out = m_courses[i].out[end];
         }
         const auto isHere = [&](const Rounds::Corner& other) {
             return distance(other.at, *corner) < reach();
         };
         if (!corner || std::ranges::any_of(m_rounds.corners, isHere)) continue;
+        const std::vector<const zq_face*> faces = facesAt(*corner);
         std::vector<const zq_face*> caps;
-        for (const zq_face* face : facesAt(*corner))
+        for (const zq_face* face : faces)
             if (!leansOn(fillet, *face)) caps.push_back(face);
         if (!caps.empty()) ++m_openEnds[number];
+        const auto goesOn = [&](const zq_face* face) {
+            return placeOn(*face, *corner + 4 * reach() * out).has_value();
+        };
+        if (caps.empty() && std::ranges::none_of(faces, goesOn)) {
+            m_endsWithFaces[number][!atStart] = true;
+            for (const int side : {0, 1})
+                isFlush &= std::abs(dot(pointOn(*fillet.surface, side, atStart ? 0 : 1) - *corner, out)) <
+                           m_options.gap;
+        }
         if (caps.size() != 1) continue;
         double uv[2], P[3], Q[4], N[3], across[4], along[4];
         if (zq_cls_pt_srf(caps[0]->surface, middle.data(), uv) != 1 ||

@@ -250,6 +250,8 @@ class Rounding {
     /// The fillets as they were before they were cut: others touch them, and are cut at the same time.
     std::vector<ZqOwned<zq_surface>> m_wholes;
     std::vector<char> m_extends;  ///< of each fillet: it goes on beyond its faces
+    /// Of each fillet, at its start and its end: both faces end there, with nothing beyond.
+    std::vector<std::array<bool, 2>> m_endsWithFaces;
     /// Of each fillet: how many of its ends other faces come to without closing them, as one that runs on smoothly.
     std::vector<int> m_openEnds;
     std::vector<std::vector<Cap>> m_caps;      ///< of each fillet: what it ends on
