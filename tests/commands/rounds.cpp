@@ -716,16 +716,18 @@ TEST_F(Rounds, RunAsFarAsTwoFacesMeet) {
     }
 }
 
-/// Their ends needn't be square to the edge, nor alike.
+/// Their ends needn't be square to the edge, nor alike. Where one panel goes on, the fillet ends there beside the other's corner.
 TEST_F(Rounds, EndAsTheirPanelsDo) {
     struct Case {
         double floor, wall;  ///< how far their ends lean along the edge, on 50
+        double beyond = 0;   ///< so far the wall goes on
     };
     constexpr double r = 5;
-    for (const Case& its : {Case{1, 1}, {10, 10}, {0, -10}, {10, -5}}) {
+    for (const Case& its : {Case{1, 1}, {10, 10}, {0, -10}, {10, -5}, {10, 0, 20}}) {
         faces.clear(), edges.clear();
         face({{{0, 0, 0}, {100, 0, 0}, {100 + its.floor, 50, 0}, {its.floor, 50, 0}}});
-        face({{{0, 0, 0}, {100, 0, 0}, {100 + its.wall, 0, 50}, {its.wall, 0, 50}}});
+        const double from = -its.beyond, to = 100 + its.beyond;
+        face({{{from, 0, 0}, {to, 0, 0}, {to + its.wall, 0, 50}, {from + its.wall, 0, 50}}});
         edge({0, 0, 0}, {100, 0, 0}, r);
         run();
         ASSERT_EQ(round->fillets.size(), 1u);

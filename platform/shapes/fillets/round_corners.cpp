@@ -2,6 +2,7 @@
 #include "shapes/fillets/rounding.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <functional>
 #include <numeric>
@@ -481,15 +482,8 @@ bool Rounding::cut(size_t number) {
     if (!edge.fillet.surface) return true;
     if (!ends.start && !ends.end && !m_extends[number]) return reachesCaps(number) && !stopsShort(number);
     const zq_surface& whole = *edge.fillet.surface;
-    double from[] = {whole.v.start(), whole.v.start()}, to[] = {whole.v.end(), whole.v.end()};
-    if (m_extends[number])  // the other end is where it would be without
-        for (const int side : {0, 1}) {
-            const auto& contacts = edge.fillet.contacts[side];
-            if (contacts.empty()) continue;  // all along that side it touches one point, or what lies beyond
-            from[side] = contacts.front().line->start(), to[side] = contacts.back().line->end();
-        }
-    if (!m_endsWithFaces[number][0]) from[0] = from[1] = std::max(from[0], from[1]);
-    if (!m_endsWithFaces[number][1]) to[0] = to[1] = std::min(to[0], to[1]);
+    std::array from{whole.v.start(), whole.v.start()}, to{whole.v.end(), whole.v.end()};
+    if (m_extends[number]) from = endOnSides(number, false), to = endOnSides(number, true);
     FilletEnd start = ends.start.value_or(FilletEnd::straight(whole, from[0], from[1])),
               end = ends.end.value_or(FilletEnd::straight(whole, to[0], to[1]));
     const auto left = leftBetween(number, start, end);
