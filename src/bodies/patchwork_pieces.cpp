@@ -4,11 +4,13 @@
 #include <array>
 #include <cmath>
 #include <iterator>
+#include <numeric>
 
 #include "bodies/patchworks.h"
 #include "commands/commands.h"
 #include "commands/history.h"
 #include "commands/trim/trim_patchwork.h"
+#include "geometry/tolerance_record.h"
 #include "geometry/trims/cut.h"
 #include "geometry/trims/stages.h"
 #include "geometry/trims/trim_stages.h"
@@ -53,8 +55,7 @@ MsfUncutPatch MSF_before_next_trim(Dag_node* patch) {
 
 namespace {
 
-constexpr double kLeast = 1e-4;     ///< what is shorter joins nothing
-constexpr double kTogether = 1e-4;  ///< what is nearer to a side lies on it
+constexpr double kLeast = 1e-4;  ///< what is shorter joins nothing
 
 struct Stretch {
     double from, to;
@@ -81,7 +82,21 @@ std::vector<Stretch> without(const Stretch& stretch, const std::vector<Stretch>&
 
 /// The sides of a surface, numbered as patchworks do.
 struct Domain {
-    explicit Domain(const zq_surface* surface) { zq_domain(surface, d.data()); }
+    explicit Domain(const Dag_node* node) {
+        const zq_surface* const surface = DAG_get_zq_surface(node);
+        zq_domain(surface, d.data());
+        const auto middleOf = [&](int side) {
+            const auto [u, v] = at(side, 0.5);
+            double place[4] = {};
+            zq_eval_srf_0(u, v, surface, place);
+            return qxLinear::Point(place);
+        };
+        for (const int side : {0, 1}) {
+            constexpr double kLeastNear = 1e-4, kMostNear = 0.01;
+            const double across = (middleOf(side) - middleOf(side + 2)).length();
+            near[side] = std::clamp(MO_trim_crv_fit_tolerance(node) / across, kLeastNear, kMostNear);
+        }
+    }
     double start(int side) const { return side % 2 ? d[1] : d[0]; }
     double width(int side) const { return side % 2 ? d[3] - d[1] : d[2] - d[0]; }
     /// How far along a side, and how far from it.
@@ -92,16 +107,19 @@ struct Domain {
         const double edges[] = {d[1], d[2], d[3], d[0]};
         return std::abs((side % 2 ? u : v) - edges[side]) / width(side + 1);
     }
+    /// A curve there lies on the side, as far as it was fitted.
+    bool isOn(int side, double u, double v) const { return beside(side, u, v) <= near[side % 2]; }
     std::pair<double, double> at(int side, double share) const {
         const double along = start(side) + share * width(side);
         const double edges[] = {d[1], d[2], d[3], d[0]};
         return side % 2 ? std::pair(edges[side], along) : std::pair(along, edges[side]);
     }
     std::array<double, 4> d{};
+    std::array<double, 2> near{};
 };
 
-/// Curves on both sides of a joint end there only as nearly in the same place as they were drawn. Between two ends that belong together it
-/// is closed. All in shares of one side, which this surface has.
+/// Curves meet a joint from both sides only as nearly in the same place as they were drawn, and regions end there. Between two ends that
+/// belong together it is closed. All in shares of one side, which this surface has.
 std::vector<Stretch> gapsBetween(const std::vector<double>& here, const std::vector<double>& there, int side,
                                  const Dag_node* surface, const Domain& domain) {
     const auto nearest = [](const std::vector<double>& ends, double to) {
@@ -130,7 +148,7 @@ void addStretchesAlong(const zq_spline& curve, int side, const Domain& domain, s
         double uv[4] = {};
         zq_eval_bs_0(t, &curve, uv);
         along = domain.along(side, uv[0], uv[1]);
-        return domain.beside(side, uv[0], uv[1]) <= kTogether;
+        return domain.isOn(side, uv[0], uv[1]);
     };
     const int steps = kPlacesPerSpan * curve.spans;
     const auto parameter = [&](int step) {
@@ -158,14 +176,6 @@ void addStretchesAlong(const zq_spline& curve, int side, const Domain& domain, s
     }
 }
 
-void addEndsOn(const zq_spline& curve, int side, const Domain& domain, std::vector<double>& ends) {
-    for (const double t : {curve.start(), curve.end()}) {
-        double uv[4] = {};
-        zq_eval_bs_0(t, &curve, uv);
-        if (domain.beside(side, uv[0], uv[1]) <= kTogether) ends.push_back(domain.along(side, uv[0], uv[1]));
-    }
-}
-
 std::pair<double, double> insideOf(const UvRegion& region) {
     std::pair<double, double> place;
     zq_find_in_ring(region.get(), [&](const zq_face* face) {
@@ -174,14 +184,68 @@ std::pair<double, double> insideOf(const UvRegion& region) {
     return place;
 }
 
-}  // namespace
-
-bool MSF_runs_along_joint(const MO_Curve_on_Surface& curve) {
-    const Domain domain(DAG_get_zq_surface(curve.surfaceNode));
+bool runsAlongSide(const MO_Curve_on_Surface& curve, const Domain& domain) {
     std::vector<Stretch> found;
     for (int side = 0; side < 4; ++side) addStretchesAlong(*curve.spline, side, domain, found);
     constexpr double kNoCrossing = 0.02;  // whatever meets a side keeps near it for a while
     return std::ranges::any_of(found, [](const Stretch& stretch) { return stretch.length() > kNoCrossing; });
+}
+
+/// Beside the middle of a curve, in what it encloses. Nothing where it encloses nothing, and beyond the surface.
+std::optional<std::pair<double, double>> placeInside(const MO_Curve_on_Surface& curve,
+                                                     const std::array<double, 4>& domain) {
+    constexpr double kAside = 1e-3;
+    const CosInside inside = MO_cos_inside(&curve);
+    if (inside == CosInside::Unknown) return std::nullopt;
+    double at[4] = {}, along[4] = {};
+    zq_eval_bs_1(std::midpoint(curve.spline->start(), curve.spline->end()), curve.spline, at, along);
+    const double aside = (inside == CosInside::Left ? kAside : -kAside) / std::hypot(along[0], along[1]);
+    const double u = at[0] - aside * along[1] * (domain[2] - domain[0]),
+                 v = at[1] + aside * along[0] * (domain[3] - domain[1]);
+    if (!(u > domain[0] && u < domain[2] && v > domain[1] && v < domain[3])) return std::nullopt;
+    return std::pair(u, v);
+}
+
+}  // namespace
+
+std::vector<MO_Curve_on_Surface*> MSF_curves_along_joints(
+    const DagNodeInstance& whole, const std::function<bool(const qxLinear::Point&)>& isThere) {
+    constexpr double kAside = 1e-3;
+    constexpr int kPlacesPerSpan = 8;
+    std::vector<MO_Curve_on_Surface*> between;
+    for (Dag_node* patch : MultiSurface::find(whole.node())->getPatchNodes()) {
+        if (!DAG_get_curves_on_surface(patch)) continue;
+        const Domain domain(patch);
+        const qxLinear::AffineMatrix toWorld = DagNodeInstance(patch).worldMatrix();
+        const auto placeAt = [&](double u, double v) {
+            double at[4] = {};
+            zq_eval_srf_0(u, v, DAG_get_zq_surface(patch), at);
+            return qxLinear::Point(at) * toWorld;
+        };
+        const auto partsAt = [&](const zq_spline& curve, double t) {
+            double uv[4] = {};
+            zq_eval_bs_0(t, &curve, uv);
+            for (int side = 0; side < 4; ++side) {
+                if (!domain.isOn(side, uv[0], uv[1])) continue;
+                const double aside = (side == 0 || side == 3 ? kAside : -kAside) * domain.width(side + 1);
+                const qxLinear::Point at = placeAt(uv[0], uv[1]),
+                                      inside = side % 2 ? placeAt(uv[0] + aside, uv[1])
+                                                        : placeAt(uv[0], uv[1] + aside);
+                if (isThere(inside) != isThere(at + (at - inside))) return true;
+            }
+            return false;
+        };
+        for (MO_Curve_on_Surface* curve :
+             MO_curves_active_at_stage(patch, DAG_get_trim_face_list(patch) + 1)) {
+            const zq_spline& its = *curve->spline;
+            const int places = kPlacesPerSpan * its.spans;
+            if (!MSF_is_waiting(*curve) && runsAlongSide(*curve, domain))
+                for (int i = 0; i < places && (between.empty() || between.back() != curve); ++i)
+                    if (partsAt(its, std::lerp(its.start(), its.end(), (i + 0.5) / places)))
+                        between.push_back(curve);
+        }
+    }
+    return between;
 }
 
 // ---- A patch that a piece has come to
@@ -192,8 +256,7 @@ struct MsfPaintRegions::Patch {
         Stretch stretch;
     };
 
-    Patch(Dag_node* node, const MsfUncutPatch& uncut)
-        : node(node), before(uncut), domain(DAG_get_zq_surface(node)) {
+    Patch(Dag_node* node, const MsfUncutPatch& uncut) : node(node), before(uncut), domain(node) {
         if (before.isGone) return;
         if (before.curves.empty() && !before.faces) {
             for (auto& side : sides) side.push_back({0, {0, 1}});
@@ -206,16 +269,16 @@ struct MsfPaintRegions::Patch {
             zq_for_ring_edges(cut->regions[i].get(), [&](const zq_tedge* edge) {
                 const int side = edge->mark ? -1 : zq_te_on_srf_e(edge);
                 const zq_mmbox* box = side < 0 ? nullptr : zq_box(edge);
-                if (box)
-                    sides[side].push_back({i,
-                                           {domain.along(side, box->min[0], box->min[1]),
-                                            domain.along(side, box->max[0], box->max[1])}});
+                if (!box) return;
+                const Stretch reach{domain.along(side, box->min[0], box->min[1]),
+                                    domain.along(side, box->max[0], box->max[1])};
+                sides[side].push_back({i, reach});
+                for (const double end : {reach.from, reach.to})
+                    if (end > kLeast && end < 1 - kLeast) ends[side].push_back(end);
             });
         for (const MO_Curve_on_Surface* curve : before.curves)
-            for (int side = 0; side < 4; ++side) {
+            for (int side = 0; side < 4; ++side)
                 addStretchesAlong(*curve->spline, side, domain, closed[side]);
-                addEndsOn(*curve->spline, side, domain, ends[side]);
-            }
     }
 
     std::optional<size_t> regionAt(double u, double v) const {
@@ -235,7 +298,7 @@ struct MsfPaintRegions::Patch {
     std::vector<size_t> pieceOf;
     std::array<std::vector<Reach>, 4> sides;
     std::array<std::vector<Stretch>, 4> closed;  ///< by curves that run along there
-    std::array<std::vector<double>, 4> ends;     ///< of curves
+    std::array<std::vector<double>, 4> ends;     ///< of regions
 };
 
 MsfPaintRegions::MsfPaintRegions(const DagNodeInstance& whole, MsfBefore before)
@@ -337,6 +400,24 @@ void MsfPaintRegions::paint(Dag_node* node, trim_selector selector) {
     for (const size_t region : patch.cut->regionsOf(selector)) flood(node, region);
 }
 
+void MsfPaintRegions::paintEnclosed(Dag_node* node) {
+    const Patch& patch = patchAt(node);
+    if (patch.before.isGone || !patch.cut) return;
+    for (size_t i = 0; i < patch.cut->curves.size(); ++i) {
+        const std::vector<size_t> inside = patch.cut->regionsInside(i);
+        for (const size_t region : inside) flood(node, region);
+        if (!inside.empty()) continue;
+        // Along a joint it has all of the patch on one side.
+        if (const auto place = placeInside(*patch.cut->curves[i], patch.domain.d))
+            paint(node, place->first, place->second);
+    }
+}
+
+std::optional<size_t> MsfPaintRegions::paint(Dag_node* node, double u, double v) {
+    const auto region = patchAt(node).regionAt(u, v);
+    return region ? std::optional(flood(node, *region)) : std::nullopt;
+}
+
 std::vector<MsfPaintRegions::Painted> MsfPaintRegions::painted() const {
     std::vector<Painted> all;
     for (Dag_node* node : m_reached) {
@@ -368,4 +449,40 @@ bool MsfPaintRegions::isPainted(const Dag_node* patch) const {
     const auto found = m_patches.find(patch);
     return found != m_patches.end() &&
            std::ranges::any_of(found->second->pieceOf, [](size_t piece) { return piece != Patch::kNone; });
+}
+
+bool MsfPaintRegions::isPainted(Dag_node* node, double u, double v) {
+    const Patch& patch = patchAt(node);
+    const auto region = patch.regionAt(u, v);
+    return region && patch.pieceOf[*region] != Patch::kNone;
+}
+
+double MsfPaintRegions::areaAt(Dag_node* node, double u, double v) {
+    const Patch& patch = patchAt(node);
+    const auto region = patch.regionAt(u, v);
+    if (!region || !patch.cut) return region ? 1 : 0;
+    return patch.cut->areaOf(*region) / (patch.domain.width(0) * patch.domain.width(1));
+}
+
+std::vector<std::pair<double, double>> MsfPaintRegions::places(Dag_node* node) {
+    const Patch& patch = patchAt(node);
+    std::vector<std::pair<double, double>> all;
+    for (size_t i = 0; i < patch.pieceOf.size(); ++i) all.push_back(patch.inside(i));
+    return all;
+}
+
+std::vector<MO_Curve_on_Surface*> MsfPaintRegions::curvesAround(const AtPlace& isOther) const {
+    std::vector<MO_Curve_on_Surface*> around;
+    for (Dag_node* node : m_reached) {
+        const Patch& patch = *m_patches.at(node);
+        if (!patch.cut) continue;
+        std::vector<bool> arePainted, areOthers;
+        for (size_t i = 0; i < patch.pieceOf.size(); ++i) {
+            const auto [u, v] = patch.inside(i);
+            arePainted.push_back(patch.pieceOf[i] != Patch::kNone);
+            areOthers.push_back(!arePainted[i] && isOther(node, u, v));
+        }
+        std::ranges::copy(patch.cut->curvesBetween(arePainted, areOthers), std::back_inserter(around));
+    }
+    return around;
 }

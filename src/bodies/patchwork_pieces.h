@@ -27,8 +27,9 @@ using MsfBefore = std::function<MsfUncutPatch(Dag_node*)>;
 MsfUncutPatch MSF_before_next_trim(Dag_node* patch);
 /// The curve has stayed where its command last found a place for it: it has left the patch, and cuts nothing until it comes back.
 bool MSF_is_waiting(const MO_Curve_on_Surface& curve);
-/// Some of the curve lies on a side of its surface.
-bool MSF_runs_along_joint(const MO_Curve_on_Surface& curve);
+/// Curves that could trim it next, and run along joints where this holds on one side alone, for places in the world.
+std::vector<MO_Curve_on_Surface*> MSF_curves_along_joints(
+    const DagNodeInstance& whole, const std::function<bool(const qxLinear::Point&)>& isThere);
 
 /// For one operation, or for a tool until something changes. Nothing in the scene does.
 class MsfPaintRegions {
@@ -42,6 +43,10 @@ class MsfPaintRegions {
     std::optional<size_t> paint(const qxLinear::Point& point);
     /// The pieces on the sides of the curves that the selector remembers.
     void paint(Dag_node* patch, trim_selector selector);
+    /// All pieces that lie in what curves on the patch enclose.
+    void paintEnclosed(Dag_node* patch);
+    /// The piece that holds a place on the patch.
+    std::optional<size_t> paint(Dag_node* patch, double u, double v);
 
     struct Painted {
         Dag_node* patch;
@@ -52,6 +57,14 @@ class MsfPaintRegions {
     /// In the order in which they were reached.
     std::vector<Painted> painted() const;
     bool isPainted(const Dag_node* patch) const;
+    bool isPainted(Dag_node* patch, double u, double v);
+    /// How large the region is there, as a share of the patch.
+    double areaAt(Dag_node* patch, double u, double v);
+    /// One in each region of the patch.
+    std::vector<std::pair<double, double>> places(Dag_node* patch);
+    /// The curves that have something painted on one side, and on the other something else where this holds for a place in it.
+    using AtPlace = std::function<bool(Dag_node*, double, double)>;
+    std::vector<MO_Curve_on_Surface*> curvesAround(const AtPlace& isOther) const;
     /// Nothing else is left.
     bool isAllPainted();
     bool isGone(Dag_node* patch) { return uncut(patch).isGone; }

@@ -161,6 +161,28 @@ bool MO_are_where_they_stood(const zq_surface& surface, const std::vector<zq_spl
     return true;
 }
 
+std::vector<CosSides> MO_sides_as_they_stood(const zq_surface& surface, const std::vector<zq_spline*>& curves,
+                                             std::vector<CosSides> sides, const CurveOutputs& outputs) {
+    const auto isKnown = [](const CosSides& its) { return its.wall != CosWall::Unknown; };
+    if (outputs.size() + curves.size() < 3 || std::ranges::none_of(sides, isKnown)) return sides;
+    const Ground ground(surface);
+    const auto doSomeStand = [&](bool onOtherWall) {
+        Standing standing(ground, outputs);
+        for (size_t i = 0; i < curves.size(); ++i) {
+            const CosWall wall = onOtherWall ? MO_other_wall(sides[i].wall) : sides[i].wall;
+            const auto isThere = [&, course = UvCourse(*curves[i])](const MO_Curve_on_Surface& its) {
+                return MO_cos_sides(&its).wall == wall &&
+                       course.middleFrom(UvCourse(*its.spline), ground) <= ground.slack;
+            };
+            if (wall != CosWall::Unknown && standing.take(*curves[i], isThere)) return true;
+        }
+        return false;
+    };
+    if (!doSomeStand(false) && doSomeStand(true))
+        for (CosSides& its : sides) its.wall = MO_other_wall(its.wall);
+    return sides;
+}
+
 void MO_follow_drawn(const zq_surface& surface, const std::vector<zq_spline*>& curves,
                      const std::vector<CosSides>& sides, CurveOutputs& outputs) {
     if (outputs.size() < 2 && curves.size() < 2) return;

@@ -11,6 +11,10 @@ using CurveOutputs = std::vector<Output<MO_Curve_on_Surface*>>;
 /// Each lies where one of the outputs does, whichever way it runs: these have the new curves' order then.
 bool MO_are_where_they_stood(const zq_surface& surface, const std::vector<zq_spline*>& curves,
                              CurveOutputs& outputs);
+/// These sides as the outputs have them: a surface that alone is mirrored along the way shows its other side, and what lies where it lay does so
+/// on the other wall.
+std::vector<CosSides> MO_sides_as_they_stood(const zq_surface& surface, const std::vector<zq_spline*>& curves,
+                                             std::vector<CosSides> sides, const CurveOutputs& outputs);
 /// Brings the outputs into the order of the new curves. One goes on as what lies there, the rest as the nearest, on the same wall of a
 /// tube if they can. What is left over stands behind them.
 void MO_follow_drawn(const zq_surface& surface, const std::vector<zq_spline*>& curves,

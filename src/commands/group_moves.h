@@ -62,7 +62,7 @@ struct LedByGroups : Base {
     /// An input that takes the place of one in another group has moved nothing.
     bool replace(const CommandThing& input, const CommandThing& replacement) override {
         if (!Base::replace(input, replacement)) return false;
-        groupMoves = {};
+        if (!replacement.isSameInput) groupMoves = {};
         return true;
     }
 };

@@ -281,6 +281,23 @@ TEST(BoundarySurface, RunsThroughItsFourCurves) {
     }
 }
 
+/// A ring ends where it starts, whichever way it runs.
+TEST(BoundarySurface, IsTheWallBetweenTwoRings) {
+    const double pi = std::numbers::pi, up[] = {0, 0, 1}, low[] = {0, 0, 0}, high[] = {0, 0, 5};
+    for (const double start : {0., 0.7, 1.5, 3.}) {
+        const double from[] = {3 * std::cos(start), 3 * std::sin(start), 0},
+                     to[] = {3 * std::cos(start), 3 * std::sin(start), 5};
+        const Spline line(zq_bs_line_2pt(from, to)), floor(zq_bs_carc_ang(low, up, 3, from, 0, 2 * pi)),
+            rim(zq_bs_carc_ang(high, up, 3, to, 0, 2 * pi));
+        for (const bool isTurned : {false, true}) {
+            if (isTurned) zq_bs_dir_rev(rim.get());
+            const Surface wall(zq_srf_4bs(floor.get(), line.get(), rim.get(), line.get()));
+            ASSERT_TRUE(wall);
+            EXPECT_NEAR(zq_area_srf(wall.get(), 1e-6), 30 * pi, 1e-3) << start << isTurned;
+        }
+    }
+}
+
 TEST(BoundarySurface, AMissingSideIsALineOrAPoint) {
     const double a[] = {0, 0, 0}, b[] = {4, 0, 0}, c[] = {4, 3, 0}, d[] = {0, 3, 0};
     const Spline ab(zq_bs_line_2pt(a, b)), bc(zq_bs_line_2pt(b, c)), cd(zq_bs_line_2pt(c, d)),

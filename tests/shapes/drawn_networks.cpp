@@ -55,6 +55,15 @@ class Drawing {
         arc(right, low, radius, -0.5, 0), arc(right, high, radius, 0, 0.5);
         arc(left, high, radius, 0.5, 1), arc(left, low, radius, 1, 1.5);
     }
+    /// Those from that one on become one curve.
+    void join(size_t first) {
+        zq_spline* whole = curves[first].release();
+        for (size_t i = first + 1; i < curves.size(); ++i) {
+            zq_spline* next = curves[i].release();
+            zq_bs_merge(whole, &next);
+        }
+        curves.resize(first), curves.emplace_back(whole);
+    }
     /// Two copies of a profile, 30 apart, and lines between their corners.
     void extrude(const std::vector<Point>& profile) {
         const Vector aside(0, 30, 0);
@@ -256,6 +265,7 @@ TEST(DrawnNetworks, FollowRimsWallsAndFloors) {
         {"two steps down", 4, {{60, 60, 0}, {40, 40, 0}, {36, 36, -10}, {20, 20, -10}, {18, 18, -20}}},
         {"hat that hardly rises", 4, {{100, 160, 0}, {20, 80, 10}}},
         {"three-cornered tray", 3, {{40, 40, 0}, {20, 20, 0}, {16, 16, -10}}},
+        {"hat with a corner in line with its rim", 3, {{40, 90, 0}, {26, 76, 0}, {26, 76, 17}}},
         {"six-cornered tray", 6, {{40, 40, 0}, {20, 20, 0}, {16, 16, -10}}}};
     for (const double opening : {12., 20., 32.})
         for (const double floor : {0.3, 0.6, 0.9})
@@ -360,6 +370,38 @@ TEST(DrawnNetworks, KeepFlatSidesBesideRoundEdges) {
     }
 }
 
+/// Lines stand where sides go over into arcs. Where an outline begins doesn't matter, nor in how many pieces it is drawn.
+TEST(DrawnNetworks, RaiseWallsOverRoundOutlines) {
+    constexpr double kHeight = 10, kRadius = 8, kX = 37, kY = 12;  // of the middles of the arcs
+    for (const double lean : {0., 4.})
+        for (const bool isOne : {false, true}) {
+            SCOPED_TRACE("lean: " + std::to_string(lean) + (isOne ? ", outlines as one curve" : ""));
+            Drawing drawing(Lies::Flat);
+            const auto at = [&](int arc, double quarters, double z) {
+                const double angle = (arc + quarters) * pi / 2, radius = kRadius - lean * z / kHeight;
+                return Point((arc == 0 || arc == 3 ? kX : -kX) + radius * std::cos(angle),
+                             (arc < 2 ? kY : -kY) + radius * std::sin(angle), z);
+            };
+            for (const double z : {0., kHeight}) {
+                const size_t first = drawing.curves.size();
+                for (int arc = 0; arc < 4; ++arc) {
+                    drawing.curve([&](double t) { return at(arc, t, z); });
+                    drawing.path({at(arc, 1, z), at((arc + 1) % 4, 0, z)});
+                }
+                if (isOne) drawing.join(first);
+            }
+            for (int arc = 0; arc < 4; ++arc)
+                for (const int end : {0, 1}) drawing.path({at(arc, end, 0), at(arc, end, kHeight)});
+            const auto faces = MS_curve_network(drawing.network());
+            EXPECT_EQ(faces.size(), 8U);
+            const double off = farthestOff(faces, [&](const Point& p) {
+                const double x = std::max(std::abs(p[0]) - kX, 0.), y = std::max(std::abs(p[1]) - kY, 0.);
+                return std::abs(std::hypot(x, y) - kRadius + lean * p[2] / kHeight);
+            });
+            EXPECT_LT(off, 5e-3);
+        }
+}
+
 /// Where few lines speak, a body is as round between them as they are, also the long way round.
 TEST(DrawnNetworks, AreRoundBetweenFewLines) {
     struct Case {
@@ -372,7 +414,10 @@ TEST(DrawnNetworks, AreRoundBetweenFewLines) {
     };
     const auto vase = [](double z) { return 10 + z / 4 + 4 * std::sin(pi * z / 10); };
     const auto ball = [](double z) { return std::sqrt(400 - z * z); };
-    const Case cases[] = {{"vase with two lines on one side", vase, 0, 10, {0, 10}, {0, 2 * pi / 3}, 2},
+    const auto cone = [](double z) { return 20 - z / 2; };
+    const Case cases[] = {{"cone with one line on the seams of its rings", cone, 0, 10, {0, 10}, {0}, 1},
+                          {"cone with one line", cone, 0, 10, {0, 10}, {1.5}, 1},
+                          {"vase with two lines on one side", vase, 0, 10, {0, 10}, {0, 2 * pi / 3}, 2},
                           {"vase with a line on the seams of its rings",
                            vase,
                            0,
@@ -533,6 +578,19 @@ TEST(DrawnNetworks, HaveHoles) {
                }},
               {"plate on a tailgate", 4800, 2,
                [](Drawing& d) { d.box(0, 0, 120, 40), d.window(34, 14, 52, 11, 1); }},
+              {"window with small round corners", 7700, 2,
+               [](Drawing& d) { d.box(0, 0, 110, 70), d.window(8, 8, 94, 54, 2); }, false},
+              {"the same as one curve", 7700, 2,
+               [](Drawing& d) {
+                   for (const int i : {0, 1, 2, 3}) {
+                       const double x = i == 0 || i == 3 ? 100 : 10, y = i < 2 ? 60 : 10;
+                       const Vector out(2 * std::cos((i + 1) * pi / 2), 2 * std::sin((i + 1) * pi / 2), 0);
+                       const Point next(i < 2 ? 10 : 100, i == 0 || i == 3 ? 60 : 10, 0);
+                       d.arc(x, y, 2, i / 2., (i + 1) / 2.), d.path({Point(x, y, 0) + out, next + out});
+                   }
+                   d.join(0), d.box(0, 0, 110, 70);
+               },
+               false},
               {"row", 300, 6,
                [](Drawing& d) {
                    d.box(0, 0, 30, 10);

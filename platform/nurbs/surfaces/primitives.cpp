@@ -13,6 +13,7 @@
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/curves/measure.h"
+#include "nurbs/evaluate/evaluate.h"
 #include "nurbs/numbers/basis.h"
 #include "nurbs/numbers/polygon.h"
 #include "nurbs/numbers/rounding.h"
@@ -350,22 +351,37 @@ double gap(const Spline& a, int endA, const Spline& b, int endB) {
     return (endOf(a, endA) - endOf(b, endB)).length();
 }
 
-/// Turns four curves so that each ends where the next one starts, or as near as any choice of directions gets.
+/// Turns four curves so that each ends where the next one starts, or as near as any choice of directions gets. Closed ones do that either
+/// way: then opposite ones run beside each other, and the first ones stay as they are.
 void orient(Spline (&ring)[4]) {
-    Vector ends[4][2];
-    for (int i = 0; i < 8; ++i) ends[i / 2][i % 2] = endOf(ring[i / 2], i % 2);
+    Vector ends[4][2], quarters[4][2];
+    for (const int i : {0, 1, 2, 3})
+        for (const int end : {0, 1}) {
+            ends[i][end] = endOf(ring[i], end);
+            double place[5] = {};
+            zq_eval_bs_0(std::lerp(ring[i]->start(), ring[i]->end(), end ? 0.75 : 0.25), ring[i].get(),
+                         place);
+            quarters[i][end] = Vector(place);
+        }
+    constexpr double kBeside = 1e-3, kBetter = 1 - 1e-6;
     int best = 0;
     double least = std::numeric_limits<double>::max();
     for (int turned = 0; turned < 16; ++turned) {
-        double gaps = 0;
-        for (int i = 0; i < 4; ++i) {
-            const int next = (i + 1) % 4, lastOfThis = !(turned >> i & 1), firstOfNext = turned >> next & 1;
-            gaps += (ends[i][lastOfThis] - ends[next][firstOfNext]).length();
+        const auto isTurned = [=](int i) { return turned >> (3 - i) & 1; };
+        double off = 0;
+        for (const int i : {0, 1, 2, 3}) {
+            const int next = (i + 1) % 4;
+            off += (ends[i][!isTurned(i)] - ends[next][isTurned(next)]).length();
         }
-        if (gaps < least) least = gaps, best = turned;
+        for (const int i : {0, 1})
+            for (const int end : {0, 1}) {
+                const int itsEnd = isTurned(i) == isTurned(i + 2) ? !end : end;
+                off += kBeside * (quarters[i][end] - quarters[i + 2][itsEnd]).length();
+            }
+        if (off < kBetter * least) least = off, best = turned;
     }
-    for (int i = 0; i < 4; ++i)
-        if (best >> i & 1) zq_bs_dir_rev(ring[i].get());
+    for (const int i : {0, 1, 2, 3})
+        if (best >> (3 - i) & 1) zq_bs_dir_rev(ring[i].get());
 }
 
 /// Ends of weight 1, so that curves agree at their corners as weighted points too. Unequal ends take a common factor in

@@ -13,10 +13,12 @@ namespace {
 
 using End = std::pair<int, bool>;  ///< an edge, and whether it ends there
 
+constexpr double kInLine = 0.1;
+
 /// Leaves one edge on its left, and always turns left as far as the plane of the face allows. True where that comes back along the other.
 /// Where a rim turns down steeply, its face and the wall below it both lie nearly in that plane: the one that lies in it best goes on.
-bool enclosesFace(const Graph& graph, const End& first, const End& last) {
-    constexpr double kInLine = 0.1, kSamePlane = 0.8, kSameSheet = 0.02;
+bool enclosesFace(const Graph& graph, const End& first, const End& last, Vector normal) {
+    constexpr double kSamePlane = 0.8, kSameSheet = 0.02;
     constexpr double kTouch = 0.02;  // edges that lean together have a plane, unlike those that run on
     struct Way {
         End end;
@@ -24,9 +26,6 @@ bool enclosesFace(const Graph& graph, const End& first, const End& last) {
         Vector plane;
     };
     constexpr int kMostSides = 100;
-    Vector normal = cross(graph.wayFrom(first), graph.wayFrom(last));
-    if (normal.length() < kInLine) return false;
-    normal.normalize();
     const Vector corner = normal;
     End leaving = first;
     for (int side = 0; side < kMostSides; ++side) {
@@ -58,6 +57,24 @@ bool enclosesFace(const Graph& graph, const End& first, const End& last) {
         leaving = next->end, normal = next->plane;
     }
     return false;
+}
+
+/// The plane in which a face leaves one edge on its left and comes back along the other. 0 where there is none. Of edges in line with each
+/// other only the next corner tells it.
+Vector planeBetween(const Graph& graph, const End& first, const End& last) {
+    std::vector<Vector> planes{cross(graph.wayFrom(first), graph.wayFrom(last))};
+    if (planes[0].length() < kInLine) {
+        planes.clear();
+        const Edge& edge = graph.edges[first.first];
+        const End arriving{first.first, !first.second};
+        for (const End& end : graph.vertices[edge.vertices[arriving.second]].ends)
+            if (const Vector plane = cross(-graph.wayFrom(arriving), graph.wayFrom(end));
+                plane.length() >= kInLine)
+                planes.push_back(carried(*edge.curve, plane, arriving.second));
+    }
+    for (Vector& plane : planes)
+        if (plane.normalize() && enclosesFace(graph, first, last, plane)) return plane;
+    return {};
 }
 
 /// Evenly over a half of the ball: from the other half everything is seen in the mirror.
@@ -92,15 +109,14 @@ std::optional<Vector> clearerView(const Graph& graph, const Vertex& vertex) {
     if (count < kAnyOrder) return std::nullopt;
     std::vector<Vector> ways;
     for (const End& end : vertex.ends) ways.push_back(graph.wayFrom(end));
-    std::map<std::pair<int, int>, bool> known;
-    const auto isFace = [&](int i, int k) {
+    std::map<std::pair<int, int>, Vector> known;
+    const auto planeOf = [&](int i, int k) {
         const auto [a, b] = std::minmax(i, k);
-        const auto [found, isNew] = known.insert({{a, b}, false});
+        const auto [found, isNew] = known.insert({{a, b}, {}});
         // What only seems to close, over a fold, does so one way round.
-        if (isNew)
-            found->second = enclosesFace(graph, vertex.ends[a], vertex.ends[b]) &&
-                            enclosesFace(graph, vertex.ends[b], vertex.ends[a]);
-        return found->second;
+        if (isNew && planeBetween(graph, vertex.ends[b], vertex.ends[a]).length() > 0)
+            found->second = planeBetween(graph, vertex.ends[a], vertex.ends[b]);
+        return i < k ? found->second : -found->second;
     };
     /// How many faces there are, and how far the view is from seeing one of them from the side.
     struct View {
@@ -114,10 +130,7 @@ std::optional<Vector> clearerView(const Graph& graph, const Vertex& vertex) {
         const std::vector<int> order = seenFrom(ways, up);
         for (int k = 0; k < count; ++k) {
             const int i = order[k], next = order[(k + 1) % count];
-            if (!isFace(i, next)) continue;
-            Vector normal = cross(ways[i], ways[next]);
-            normal.normalize();
-            const double facing = dot(normal, up);
+            const double facing = dot(planeOf(i, next), up);
             if (std::abs(facing) < kFromTheSide) continue;
             ++view.faces, view.least = std::min(view.least, facing);
         }

@@ -229,26 +229,36 @@ void cutCreases(Graph& graph, double angle, double stiffAngle) {
 void freeBesideLines(Graph& graph) {
     constexpr double kOn = 0.999;   // cosine: a curve that goes straight on behind the crossing
     constexpr double kBends = 0.1;  // radians over its length
-    std::vector<char> isLine;
-    for (const Edge& edge : graph.edges) isLine.push_back(isStraight(*edge.curve));
-    // Whether a line that crosses the edge there goes on into a bend.
-    const auto endsLine = [&](int edge, int vertex) {
+    constexpr double kHardly = 0.02;
+    const auto curvatureAt = [&](const std::pair<int, bool>& end, double way) {
+        const auto d = derivativesAt(*graph.edges[end.first].curve, end.second ? 1 - way : way);
+        return cross(d[1], d[2]).length() / std::pow(d[1].length(), 3);
+    };
+    // A line that crosses the edge there and goes on into a bend, and that bend. It may do so again at its other end.
+    using End = std::pair<int, bool>;
+    const auto leapAt = [&](int edge, int vertex) -> std::optional<std::array<End, 2>> {
         const auto& ends = graph.vertices[vertex].ends;
-        for (const auto& line : ends)
-            for (const auto& bend : ends) {
-                if (line.first == edge || bend.first == edge || !isLine[line.first] || isLine[bend.first])
-                    continue;
+        for (const End& line : ends)
+            for (const End& bend : ends) {
+                if (line.first == edge || bend.first == edge) continue;
                 if (dot(graph.wayFrom(line), graph.wayFrom(bend)) > -kOn) continue;
-                const auto d = derivativesAt(*graph.edges[bend.first].curve, bend.second);
-                if (cross(d[1], d[2]).length() > kBends * d[1].length2()) return true;
+                constexpr double kFurther = 0.05;
+                const double bends = curvatureAt(bend, 0);
+                if (bends * graph.edges[bend.first].length > kBends &&
+                    std::max(curvatureAt(line, 0), curvatureAt(line, kFurther)) < kHardly * bends)
+                    return {{line, bend}};
             }
-        return false;
+        return std::nullopt;
     };
     for (size_t e = 0; e < graph.edges.size(); ++e) {
         Edge& edge = graph.edges[e];
-        const auto ends = [&](int vertex) { return endsLine(static_cast<int>(e), vertex); };
-        if (!edge.isRim() && !edge.neighbour && std::ranges::all_of(edge.vertices, ends))
-            edge.isTangent = true;
+        if (edge.isRim() || edge.neighbour) continue;
+        const auto start = leapAt(static_cast<int>(e), edge.vertices[0]),
+                   end = leapAt(static_cast<int>(e), edge.vertices[1]);
+        if (!start || !end) continue;
+        edge.isTangent = true;
+        for (const auto& leap : {*start, *end})
+            for (const auto& [other, isEnd] : leap) graph.edges[other].leaps[isEnd] = true;
     }
 }
 

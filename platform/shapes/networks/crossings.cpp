@@ -67,9 +67,30 @@ class OnNeighbour {
     double m_gap;
 };
 
+/// As where a ring begins with a line that ends an arc.
+bool bendLeapsAtItsEnd(const zq_spline& curve) {
+    constexpr double kLeap = 0.3;
+    Vector bends[2];
+    for (const int end : {0, 1}) {
+        const auto d = derivativesAt(curve, end ? curve.end() : curve.start());
+        bends[end] = cross(d[1], d[2]) / std::pow(d[1].length(), 3);
+    }
+    return (bends[0] - bends[1]).length() > kLeap * (bends[0].length() + bends[1].length());
+}
+/// Of the stretches between these places from 0 to 1.
+double middleOfLongest(std::vector<double> joints) {
+    joints.push_back(1);
+    double middle = 0, longest = 0, before = 0;
+    for (const double joint : joints) {
+        if (joint - before > longest) longest = joint - before, middle = (before + joint) / 2;
+        before = joint;
+    }
+    return middle;
+}
+
 /// Third derivatives leap at a cubic's knots, and the fields with them. Fields are calmest at an even speed. But round a wing's nose a
 /// curve has to be slow: then it takes far more spans, and goes as it was drawn. A circle's speed leaps where its arcs meet. A ring that is
-/// drawn with a slit, as wide as the gap at most, closes.
+/// drawn with a slit, as wide as the gap at most, closes. Where its bend leaps at its beginning it is fitted from elsewhere on.
 Spline asQuintic(const zq_spline& curve, double tolerance, double gap, const OnNeighbour& settle) {
     constexpr double kEven = 1e-6;  // what is left of its waves would take knots to follow
     const EvenSpeed speed(curve, kEven);
@@ -85,19 +106,30 @@ Spline asQuintic(const zq_spline& curve, double tolerance, double gap, const OnN
         return settle(out);
     };
     function.degree = 5;
-    for (const double way : speed.joints()) function.joints.push_back(way / speed.length());
-    constexpr int kMostSpans = 400, kFarMore = 2, kFew = 8;
-    function.value = [&](double share, double* out) {
-        return place(speed.parameterAt(share * speed.length()), share, out);
-    };
-    auto quintic = nurbs::fitFunction(function, tolerance, kMostSpans);
-    if (curve.rational <= 0 && (!quintic || quintic->spans > kFew)) {
-        function.joints.clear();
-        for (const Crossing& its : breaksOf(curve)) function.joints.push_back(its.share);
-        function.value = [&](double share, double* out) {
-            return place(std::lerp(curve.start(), curve.end(), share), share, out);
+    const bool beginsElsewhere = function.periodic && bendLeapsAtItsEnd(curve);
+    /// `parameterAt` tells the curve's parameter at a share of it.
+    const auto fitted = [&](std::vector<double> joints, const std::function<double(double)>& parameterAt) {
+        const double first = beginsElsewhere ? middleOfLongest(joints) : 0;
+        if (beginsElsewhere) joints.push_back(0);
+        for (double& joint : joints) joint -= joint < first ? first - 1 : first;
+        function.joints = std::move(joints);
+        function.value = [&, first](double share, double* out) {
+            share += share + first > 1 ? first - 1 : first;
+            return place(parameterAt(share), share, out);
         };
-        auto drawn = nurbs::fitFunction(function, tolerance, kMostSpans);
+        constexpr int kMostSpans = 400;
+        return nurbs::fitFunction(function, tolerance, kMostSpans);
+    };
+    std::vector<double> joints;
+    for (const double way : speed.joints()) joints.push_back(way / speed.length());
+    constexpr int kFarMore = 2, kFew = 8;
+    auto quintic =
+        fitted(std::move(joints), [&](double share) { return speed.parameterAt(share * speed.length()); });
+    if (curve.rational <= 0 && (!quintic || quintic->spans > kFew)) {
+        joints.clear();
+        for (const Crossing& its : breaksOf(curve)) joints.push_back(its.share);
+        auto drawn = fitted(std::move(joints),
+                            [&](double share) { return std::lerp(curve.start(), curve.end(), share); });
         if (drawn && (!quintic || kFarMore * drawn->spans <= quintic->spans)) quintic = std::move(drawn);
     }
     return Spline(quintic ? nurbs::asSpline(std::move(*quintic), function.periodic) : zq_bs_copy(&curve));
@@ -327,12 +359,23 @@ void dissolve(Graph& graph, double tolerance) {
     const auto lengthRound = [&](const Vertex& vertex) {
         return graph.edges[vertex.ends[0].first].length + graph.edges[vertex.ends[1].first].length;
     };
-    /// The crossing behind that one, where nothing else meets it.
-    const auto beyond = [&](int v, int edge) {
-        const auto& ends = graph.vertices[v].ends;
-        if (ends.size() != 2) return -1 - v;
-        const auto& [next, isEnd] = ends[ends[0].first == edge];
-        return graph.edges[next].vertices[!isEnd];
+    constexpr int kRing = 4;
+    /// Where a way leads until others meet it, and over how many edges.
+    const auto follow = [&](size_t from, std::pair<int, bool> leaving) {
+        for (int edges = 1;; ++edges) {
+            const std::pair arriving(leaving.first, !leaving.second);
+            const size_t at = graph.edges[arriving.first].vertices[arriving.second];
+            const auto& ends = graph.vertices[at].ends;
+            if (at == from || ends.size() != 2 || edges > kRing) return std::pair(at, edges);
+            leaving = ends[ends[0] == arriving];
+        }
+    };
+    /// Of a ring that meets others in one place at most four edges stay: its normals need that many to turn with it.
+    const auto isNeeded = [&](size_t number) {
+        const auto& ends = graph.vertices[number].ends;
+        const auto [one, before] = follow(number, ends[0]);
+        const auto [other, after] = follow(number, ends[1]);
+        return one == other && (one == number ? before : before + after) <= kRing;
     };
     using Waiting = std::pair<double, size_t>;
     std::priority_queue<Waiting, std::vector<Waiting>, std::greater<>> waiting;
@@ -349,9 +392,7 @@ void dissolve(Graph& graph, double tolerance) {
         const auto [a, aEnds] = vertex.ends[0];
         const auto [b, bEnds] = vertex.ends[1];
         const Edge &one = graph.edges[a], &other = graph.edges[b];
-        // Of a ring four edges stay: its normals need that many to turn with it.
-        const int before = one.vertices[!aEnds], after = other.vertices[!bEnds];
-        if (before == after || beyond(before, a) == after || beyond(before, a) == beyond(after, b)) continue;
+        if (isNeeded(number)) continue;
         if (a == b || one.neighbour != other.neighbour || one.isCrease != other.isCrease ||
             one.isTangent != other.isTangent)
             continue;

@@ -1,5 +1,6 @@
 // Faces that no middle sees all of: those with two sides, and those with corners that turn outwards.
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <numbers>
 #include <optional>
@@ -45,11 +46,32 @@ double lengthOf(const Graph& graph, const Side& side) {
 }
 
 /// After each side: the normal, on the side from which the face goes round to the left, and how far the corner turns inwards, and the
-/// side before it.
+/// side before it, in all and at each of its steps.
 struct Corner {
     Vector normal;
     double turn, sideTurn;
+    std::array<double, kSteps> steps;
+
+    /// The middle of the sharpest bend outwards that is hardly longer than a corner, as in a window's round one. Waves have none.
+    std::optional<double> roundCorner() const {
+        constexpr int kShort = kSteps / 8;
+        constexpr double kSharp = -1, kCalm = 0.5;
+        double sharpest = kSharp;
+        std::optional<double> middle;
+        for (int first = 0; first + kShort <= kSteps; ++first) {
+            double bend = 0, moment = 0, beside = 0;
+            for (int k = first; k < first + kShort; ++k) bend += steps[k], moment += k * steps[k];
+            if (bend >= sharpest) continue;
+            for (int k = std::max(0, first - kShort); k < std::min(kSteps, first + 2 * kShort); ++k)
+                if (k < first || k >= first + kShort) beside += std::abs(steps[k]);
+            if (beside < -kCalm * bend) sharpest = bend, middle = moment / bend / kSteps;
+        }
+        return middle;
+    }
 };
+bool hasRoundCorner(const Corner& corner) {
+    return corner.roundCorner().has_value();
+}
 std::vector<Corner> cornersOf(const Graph& graph, const Face& face) {
     std::vector<Corner> corners;
     const Point origin = pointAt(graph, face.sides[0], 0);
@@ -58,23 +80,21 @@ std::vector<Corner> cornersOf(const Graph& graph, const Face& face) {
     Vector normal = graph.groundAt(face.sides[0], 0, JointOrder::Tangent).normal;
     for (size_t i = 0; i < face.sides.size(); ++i) {
         const Side &side = face.sides[i], &next = face.sides[(i + 1) % face.sides.size()];
-        Vector before = wayAt(graph, side, false);
-        const double start = round;
-        for (int k = 1; k <= kSteps; ++k) {
-            const Point from = pointAt(graph, side, (k - 1.) / kSteps);
-            Vector way = pointAt(graph, side, double(k) / kSteps) - from;
+        CarriedNormal its(normal, wayAt(graph, side, false));
+        Corner corner{};
+        for (int k = 0; k < kSteps; ++k) {
+            const Point from = pointAt(graph, side, double(k) / kSteps);
+            Vector way = pointAt(graph, side, (k + 1.) / kSteps) - from;
             area += cross(from - origin, way);
-            if (!way.normalize()) continue;
-            round += std::atan2(dot(normal, cross(before, way)), dot(before, way));
-            normal -= dot(normal, way) * way, normal.normalize();
-            before = way;
+            if (way.normalize()) corner.steps[k] = its.turnTo(way);
+            corner.sideTurn += corner.steps[k];
         }
-        const double sideTurn = round - start;
         const Vector there = graph.groundAt(side, 1, JointOrder::Tangent).normal;
-        normal = dot(there, normal) < 0 ? -there : there;
+        normal = dot(there, its.normal) < 0 ? -there : there;
         const Vector in = wayAt(graph, side, true), out = wayAt(graph, next, false);
-        corners.push_back({normal, std::atan2(dot(normal, cross(in, out)), dot(in, out)), sideTurn});
-        round += corners.back().turn;
+        corner.normal = normal, corner.turn = std::atan2(dot(normal, cross(in, out)), dot(in, out));
+        round += corner.sideTurn + corner.turn;
+        corners.push_back(corner);
     }
     // Sides that touch have a point between them, which turns back, but to which side? There the area tells how the face goes round.
     constexpr double kTouch = 0.02;
@@ -87,8 +107,19 @@ std::vector<Corner> cornersOf(const Graph& graph, const Face& face) {
             if (isPoint(corner)) corner.turn = std::copysign(corner.turn, round);
     }
     if (round < 0)
-        for (Corner& corner : corners) corner = {-corner.normal, -corner.turn, -corner.sideTurn};
+        for (Corner& corner : corners) {
+            corner.normal = -corner.normal, corner.turn = -corner.turn, corner.sideTurn = -corner.sideTurn;
+            for (double& step : corner.steps) step = -step;
+        }
     return corners;
+}
+
+/// Only a flat face follows small round corners with few spans.
+bool areInPlane(const std::vector<Corner>& corners) {
+    constexpr double kFlat = 1 - 1e-6;
+    return std::ranges::all_of(corners, [&](const Corner& corner) {
+        return std::abs(dot(corner.normal, corners[0].normal)) > kFlat;
+    });
 }
 
 /// The corner that turns least, by either number. Of several like it the first one: their last digits change with the place of the drawing.
@@ -100,17 +131,21 @@ std::vector<Corner>::const_iterator least(const std::vector<Corner>& corners, do
 }
 
 /// From the sharpest corner that turns outwards, one of its sides goes straight on until it meets another one. Without such a corner, a
-/// line leaves the middle of the side that bulges most into the face.
-std::optional<Cut> cutAt(const Graph& graph, const Face& face) {
+/// line leaves the middle of a round one, if that is asked for, or of the side that bulges most into the face.
+std::optional<Cut> cutAt(const Graph& graph, const Face& face, bool atRoundCorners) {
     constexpr double kCorner = 0.08, kBeside = 0.5, kInLine = 0.1, kNearer = 1 - 1e-4;
     const std::vector<Corner> corners = cornersOf(graph, face);
     const auto sharpest = least(corners, &Corner::turn);
     const int count = static_cast<int>(face.sides.size()),
               last = static_cast<int>(sharpest - corners.begin()), next = (last + 1) % count;
-    const auto roundest = least(corners, &Corner::sideTurn);
-    const bool isBulge = sharpest->turn >= -kOutwards && roundest->sideTurn < -kBulges;
+    auto roundest =
+        atRoundCorners && areInPlane(corners) ? std::ranges::find_if(corners, hasRoundCorner) : corners.end();
+    const std::optional<double> middle = roundest == corners.end() ? std::nullopt : roundest->roundCorner();
+    if (!middle) roundest = least(corners, &Corner::sideTurn);
+    const bool isBulge = sharpest->turn >= -kOutwards && (middle || roundest->sideTurn < -kBulges);
     const int bulge = static_cast<int>(roundest - corners.begin());
-    const Place from = isBulge ? Place{bulge, graph.middleOf(face.sides[bulge])} : Place{last, 1};
+    const Place from =
+        isBulge ? Place{bulge, middle.value_or(graph.middleOf(face.sides[bulge]))} : Place{last, 1};
     const Point at = pointAt(graph, face.sides[from.side], from.share);
     const Vector normal = isBulge ? roundest->normal : sharpest->normal;
     std::vector<Vector> ways{wayAt(graph, face.sides[last], true), -wayAt(graph, face.sides[next], false)};
@@ -193,7 +228,7 @@ Cut acrossWaist(const Graph& graph, const Face& face) {
 }
 
 /// Each cut takes a corner away, and may leave a face with two sides. Where curves lie on each other, it would go on for ever.
-int cutsNeeded(const Graph& graph, const Face& face) {
+int cutsNeeded(const Graph& graph, const Face& face, bool atRoundCorners = false) {
     if (face.woven) return 0;
     const auto outwards = std::ranges::count_if(face.turns, [](double turn) { return turn < -kOutwards; });
     if (face.sides.size() == 2) {
@@ -201,8 +236,10 @@ int cutsNeeded(const Graph& graph, const Face& face) {
         return 2 * static_cast<int>(outwards + (isRound(face) ? 4 : 2));
     }
     const std::vector<Corner> corners = cornersOf(graph, face);
-    auto bulges =
-        std::ranges::count_if(corners, [](const Corner& corner) { return corner.sideTurn < -kBulges; });
+    atRoundCorners &= areInPlane(corners);
+    auto bulges = std::ranges::count_if(corners, [=](const Corner& corner) {
+        return corner.sideTurn < -kBulges || (atRoundCorners && hasRoundCorner(corner));
+    });
     if (face.sides.size() == 4 && bulges > 0 && !wouldFold(graph, face)) bulges = 0;  // as half a ring
     return 2 * static_cast<int>(outwards + bulges);
 }
@@ -213,7 +250,7 @@ bool needsCuts(const Graph& graph, const Face& face) {
     return cutsNeeded(graph, face) > 0;
 }
 
-void cutFaces(Graph& graph, int attempt) {
+void cutFaces(Graph& graph, int attempt, bool atRoundCorners) {
     size_t oldVertices = graph.vertices.size(), oldEdges = graph.edges.size();
     /// Answers which faces are new.
     const auto finish = [&] {
@@ -231,7 +268,7 @@ void cutFaces(Graph& graph, int attempt) {
     for (Face& face : graph.faces) face.sidesBefore = static_cast<int>(face.sides.size());
     openHoles(graph, attempt);
     if (graph.edges.size() > oldEdges) finish();
-    for (Face& face : graph.faces) face.cutsLeft = cutsNeeded(graph, face);
+    for (Face& face : graph.faces) face.cutsLeft = cutsNeeded(graph, face, atRoundCorners);
     while (true) {
         oldVertices = graph.vertices.size(), oldEdges = graph.edges.size();
         std::vector<Face> faces;
@@ -242,7 +279,7 @@ void cutFaces(Graph& graph, int attempt) {
                           ? acrossWaist(graph, face)
                           : Cut{{0, graph.middleOf(face.sides[0])}, {1, graph.middleOf(face.sides[1])}};
             else if (face.cutsLeft > 0)
-                cut = cutAt(graph, face);
+                cut = cutAt(graph, face, atRoundCorners);
             if (cut)
                 divide(graph, face, *cut, faces);
             else
@@ -254,8 +291,8 @@ void cutFaces(Graph& graph, int attempt) {
         for (size_t i = 0; i + 1 < made.size(); i += 2) {
             Face &one = graph.faces[made[i]], &other = graph.faces[made[i + 1]];
             // What is left is shared as they need it, and none is for those that need no more.
-            const int left = one.cutsLeft, itsNeeds = cutsNeeded(graph, one),
-                      all = itsNeeds + cutsNeeded(graph, other);
+            const int left = one.cutsLeft, itsNeeds = cutsNeeded(graph, one, atRoundCorners),
+                      all = itsNeeds + cutsNeeded(graph, other, atRoundCorners);
             one.cutsLeft = all > 0 ? (left * itsNeeds + all - 1) / all : 0;
             other.cutsLeft = all > itsNeeds ? left - left * itsNeeds / all : 0;
         }

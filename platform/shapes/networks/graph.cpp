@@ -293,14 +293,24 @@ double Graph::middleOf(const Side& side) const {
 
 // ---- Planes
 
+CarriedNormal::CarriedNormal(const Vector& normal, const Vector& way)
+    : normal(unit(normal - dot(normal, way) * way)), way(way) {}
+double CarriedNormal::turnTo(const Vector& next) {
+    const double cosine = dot(way, next), turn = std::atan2(dot(normal, cross(way, next)), cosine);
+    normal -= dot(normal, next) / (1 + std::max(0., cosine)) * (way + next);
+    *this = CarriedNormal(normal, next);
+    return turn;
+}
+
 Vector carried(const zq_spline& curve, Vector normal, bool backwards) {
     constexpr int kSteps = 40;
-    for (int k = 0; k <= kSteps; ++k) {
-        const double t = double(k) / kSteps;
-        const Vector way = unit(derivativesAt(curve, backwards ? 1 - t : t)[1]);
-        normal = unit(normal - dot(normal, way) * way);
-    }
-    return normal;
+    const auto wayAt = [&](int step) {
+        const double t = double(step) / kSteps;
+        return unit(derivativesAt(curve, backwards ? 1 - t : t)[1]);
+    };
+    CarriedNormal its(normal, wayAt(0));
+    for (int k = 1; k <= kSteps; ++k) its.turnTo(wayAt(k));
+    return its.normal;
 }
 
 Vector Graph::wayFrom(const std::pair<int, bool>& end) const {

@@ -70,6 +70,7 @@ struct Edge {
     std::shared_ptr<const Sheet> sheet;  ///< tells how the faces beside it lie
     bool isCrease = false, isTangent = false;
     bool isInMirror = false;  ///< a rim in the plane where another half will go on
+    bool leaps[2] = {};       ///< behind this end its curve bends otherwise: the crossing knows only the mean
     int faces[2] = {-1, -1};
 
     double length = 0;
@@ -174,7 +175,15 @@ qxLinear::Vector wayAt(const Graph& graph, const Part& part, bool atEnd);
 /// Across the plane in which an outline lies; 0 where it lies in none.
 qxLinear::Vector planeOf(const Graph& graph, const Face& face);
 
-/// Leaves the part of a normal that the curve lets it have, from place to place.
+/// A normal that goes along a curve and turns as little as that lets it.
+struct CarriedNormal {
+    qxLinear::Vector normal, way;  ///< of length 1, at right angles
+
+    CarriedNormal(const qxLinear::Vector& normal, const qxLinear::Vector& way);
+    /// On to where the curve runs that way. Answers how far it turned left.
+    double turnTo(const qxLinear::Vector& next);
+};
+/// From one end of the curve to the other.
 qxLinear::Vector carried(const zq_spline& curve, qxLinear::Vector normal, bool backwards);
 /// From where the edges of a fold's corner are seen in the order of more faces. Nothing where its normal does as well.
 std::optional<qxLinear::Vector> clearerView(const Graph& graph, const Vertex& vertex);
@@ -211,8 +220,9 @@ bool needsCuts(const Graph& graph, const Face& face);
 void laySheets(Graph& graph, double gap, const std::set<int>& asked = {});
 /// Cuts faces with holes into some without. Each attempt takes other lines, the best ones first.
 void openHoles(Graph& graph, int attempt);
-/// Divides faces with two sides, those with holes, and those with corners that turn outwards.
-void cutFaces(Graph& graph, int attempt = 0);
+/// Divides faces with two sides, those with holes, and those with corners that turn outwards: also with small round ones, if that is asked
+/// for.
+void cutFaces(Graph& graph, int attempt = 0, bool atRoundCorners = false);
 /// Faces with other than four sides get a middle, and spokes from there.
 void addMiddles(Graph& graph);
 

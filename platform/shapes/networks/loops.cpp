@@ -25,15 +25,12 @@ constexpr double kPi = std::numbers::pi;
 double turningOf(const Graph& graph, const Part& part) {
     constexpr int kSteps = 40;
     const Edge& edge = graph.edges[part.edge];
-    Vector normal = graph.vertices[edge.vertices[part.isReversed]].normal, before;
+    CarriedNormal its(graph.vertices[edge.vertices[part.isReversed]].normal, wayAt(graph, part, false));
     double turning = 0;
-    for (int k = 0; k <= kSteps; ++k) {
+    for (int k = 1; k <= kSteps; ++k) {
         Vector way = derivativesAt(*edge.curve, part.parameterAt(double(k) / kSteps))[1];
         way.normalize();
-        if (part.isReversed) way = -way;
-        if (k > 0) turning += dot(normal, cross(before, way));
-        normal -= dot(normal, way) * way, normal.normalize();
-        before = way;
+        turning += its.turnTo(part.isReversed ? -way : way);
     }
     return turning;
 }
@@ -70,18 +67,15 @@ double turnInOwnPlane(const Graph& graph, Face& face) {
         // All corners of a narrow strip are nearly in line.
         if (k == count && !(up.length() > 0)) up = aboveOf(placesRound(graph, face));
         const Part &part = face.sides[i].parts[0], &next = face.sides[(i + 1) % count].parts[0];
-        Vector before = wayAt(graph, part, false);
+        CarriedNormal its(up, wayAt(graph, part, false));
         for (int step = 1; step <= kSteps; ++step) {
             Vector way =
                 derivativesAt(*graph.edges[part.edge].curve, part.parameterAt(double(step) / kSteps))[1];
             way.normalize();
-            if (part.isReversed) way = -way;
-            if (k >= count) sum += dot(up, cross(before, way));
-            // Round a tight nose a step may turn by a quarter: `up` turns with it.
-            up -= dot(up, before) * before;
-            up -= dot(up, way) / (1 + std::max(0., dot(before, way))) * (before + way);
-            up -= dot(up, way) * way, up.normalize(), before = way;
+            const double turn = its.turnTo(part.isReversed ? -way : way);
+            if (k >= count) sum += turn;
         }
+        up = its.normal;
         const Vector in = wayAt(graph, part, true), out = wayAt(graph, next, false);
         Vector normal = cross(in, out);
         if (normal.length() > kInLine) {

@@ -243,7 +243,10 @@ class Solve {
             const double sign = end ? edge.sign : 1;
             const auto d = derivativesAt(*edge.curve, end);
             const Passage passage(vertex, d[1], d[2]);
-            for (int k = 0; k < kNumbers; ++k) ends[end][k] = fieldEndOf(only(k), passage, sign);
+            for (int k = 0; k < kNumbers; ++k) {
+                ends[end][k] = fieldEndOf(only(k), passage, sign);
+                if (edge.leaps[end]) ends[end][k].bend = 0;
+            }
             bow[end] = bowEndOf(edge, vertex, d, end), widenings[end] = edge.wideningAt(d[1]);
             const int number = static_cast<int>(&edge - m_graph.edges.data());
             if (!vertex.isFixed) addCurve(block, end, askedAt(vertex, number, end));
@@ -382,7 +385,7 @@ void setFields(const Graph& graph, Edge& edge) {
         const Passage passage(vertex, d[1], d[2]);
         const FieldEnd field = fieldEndOf(vertex.shape, passage, sign);
         const Form II = bendOf(vertex.shape);
-        edge.tilts[end][1] = field.turn, edge.tilts[end][2] = field.bend;
+        edge.tilts[end][1] = field.turn, edge.tilts[end][2] = edge.leaps[end] ? 0 : field.bend;
         const BowEnd bow = bowEndOf(edge, vertex, d, end);
         edge.rest[end][0] = edge.widths[end] * field.across - bow.part;
         edge.rest[end][1] = edge.widths[end] * field.change + edge.wideningAt(d[1]) * field.across -

@@ -201,11 +201,10 @@ int ArrayOf<Kind>::put(const std::vector<AffineMatrix>& places, From from, const
         Vector pivot(MO_get_path_rotate_pivot(source, source.path()));
         Point origin = Point() * MO_drawn_to_own(source);
         // A result that was moved with the whole array is another shape on a node that stands where it stood.
-        if constexpr (requires { this->self().space; })
-            if (place == AffineMatrix() && MO_cmd_maker(source)) {
-                origin = Point() * this->self().space.space;
-                pivot = Vector(Point(pivot) * this->self().space.space);
-            }
+        if (place == AffineMatrix() && MO_cmd_maker(source)) {
+            origin = Point() * this->self().spaceOfResults();
+            pivot = Vector(Point(pivot) * this->self().spaceOfResults());
+        }
         origins.push_back(origin);
         AffineMatrix toPivot, fromPivot;
         toPivot.translate(-pivot);
@@ -289,9 +288,13 @@ static void transform(Shape* shape, const AffineMatrix& matrix) {
 /// Each source is the first of its own rows, which run along the construction plane while one is active, and turn with the group that the
 /// sources lie in.
 int GridArray::run() {
-    std::vector<DagNodeInstance> nodes;
-    for (const Input<Dag_node*>& source : sources) nodes.push_back(source.place());
+    std::vector<DagNodeInstance> nodes, results;
+    for (const Input<Dag_node*>& source : sources) {
+        nodes.push_back(source.place());
+        if (MO_cmd_maker(source)) results.push_back(source.place());
+    }
     if (const auto move = groupMoves.follow(nodes, GroupMoves::Led::Direction)) rowsNow = rowsNow * *move;
+    if (const auto move = resultMoves.follow(results, GroupMoves::Led::Line)) resultsNow = resultsNow * *move;
     std::vector<AffineMatrix> places = MS_grid_places(*this);
     if (places.size() > kMostCopies) return 1;
     AffineMatrix plane = MO_cplane_state_affine();
@@ -299,6 +302,12 @@ int GridArray::run() {
     plane = plane * rowsNow;
     for (AffineMatrix& place : places) place = *plane.inverse() * place * plane;
     return put(places, From::Source, "array");
+}
+
+bool GridArray::replace(const CommandThing& input, const CommandThing& replacement) {
+    if (!LedByGroups::replace(input, replacement)) return false;
+    if (!replacement.isSameInput) resultMoves = {};
+    return true;
 }
 
 // ---- Along paths

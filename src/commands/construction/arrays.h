@@ -114,6 +114,8 @@ struct GridArray final : LedByGroups<ArrayOf<GridArray>>, GridPlaces {
     static constexpr int kNumber = 70;
 
     qxLinear::AffineMatrix rowsNow;  ///< what these have done to them, without the way
+    GroupMoves resultMoves;          ///< of the sources that other commands make
+    qxLinear::AffineMatrix resultsNow;
 
     template <class Io>
     void fields(Io& io) {
@@ -121,8 +123,12 @@ struct GridArray final : LedByGroups<ArrayOf<GridArray>>, GridPlaces {
         ::fields(io, static_cast<GridPlaces&>(*this));
         io("groupMoves", groupMoves, NotCopied, Since(2));
         io("rowsNow", rowsNow, NotCopied, Since(2));
+        io("resultMoves", resultMoves, NotCopied, Since(3));
+        io("resultsNow", resultsNow, NotCopied, Since(3));
     }
     int run() override;
+    bool replace(const CommandThing& input, const CommandThing& replacement) override;
+    const qxLinear::AffineMatrix& spaceOfResults() const { return resultsNow; }
 };
 extern template class CommandOf<GridArray>;
 
@@ -153,6 +159,7 @@ struct PathArray final : WithHand<ArrayOf<PathArray>>, PathStretch, PathPlaces {
     }
     int validate() const override;
     int run() override;
+    const qxLinear::AffineMatrix& spaceOfResults() const { return space.space; }
 
  protected:
     bool wouldChangeSides() const override { return space.space.det3x3() < 0; }
@@ -191,6 +198,7 @@ struct SurfaceArray final : ArrayOf<SurfaceArray>, PathPlaces {
     }
     int validate() const override;
     int run() override;
+    const qxLinear::AffineMatrix& spaceOfResults() const { return space.space; }
     bool replace(const CommandThing& input, const CommandThing& replacement) override;
     void forget(const void* record) override;
     bool onNewParameters(Dag_node* node, const NewParameters& parameters) override;

@@ -41,6 +41,15 @@ const MO_Command* MO_cos_drawer(const MO_Curve_on_Surface* curve) {
     return original ? MO_cos_drawer(original) : nullptr;
 }
 
+Dag_node* MO_cos_source(const MO_Curve_on_Surface* curve) {
+    const MO_Command* drawer = MO_cos_drawer(curve);
+    for (const MO_CmdReference* input = drawer ? drawer->constructors : nullptr; input; input = input->next)
+        if (input->node && !qxDMD::MultiSurfacePatch::find(input->node) &&
+            !MO_is_ground_of(input->node, curve))
+            return input->node;
+    return nullptr;
+}
+
 bool MO_is_ground_of(const Dag_node* node, const MO_Curve_on_Surface* curve) {
     const auto* const patch = qxDMD::MultiSurfacePatch::find(curve->surfaceNode);
     if (patch && patch->owner() && patch->owner()->dagNode() == node) return true;
@@ -66,9 +75,9 @@ std::optional<int> MO_stages_before_trims_along(const MO_Command* drawer, const 
             continue;
         if (!std::ranges::any_of(trim->sources, isRead) && !std::ranges::any_of(trim->curves, isMade))
             continue;
-        const auto& own = stages[trim->stage - 1].stageMap;
-        if (const auto number = own.find(const_cast<Dag_node*>(patch)); number != own.end())
-            least = std::min(least.value_or(number->second), int(number->second));
+        const int before =
+            MO_msf_own_stages_before(whole->getTrimInfo(), const_cast<Dag_node*>(patch), trim->stage);
+        least = std::min(least.value_or(before), before);
     }
     return least;
 }

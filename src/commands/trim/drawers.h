@@ -9,6 +9,8 @@ struct MO_Curve_on_Surface;
 /// The command that draws the curve. On a piece of a divide it is a copy, and counts as drawn like its original. Null for curves that
 /// nothing draws.
 const MO_Command* MO_cos_drawer(const MO_Curve_on_Surface* curve);
+/// What the curve is drawn from: the first thing that its command reads beside the ground.
+Dag_node* MO_cos_source(const MO_Curve_on_Surface* curve);
 /// The surface that the curve lies on, or what that is a part of: no source of the curve, though its command may read it.
 bool MO_is_ground_of(const Dag_node* node, const MO_Curve_on_Surface* curve);
 /// The command draws something that the patchwork is trimmed along, wherever its curves are now. Answers how many of the patch's own trims

@@ -27,11 +27,7 @@ using qxDMD::MsfTrimInfo;
 using qxDMD::MsfTrimStage;
 using qxDMD::MultiSurface;
 
-namespace {
-
-/// How many of the patch's own stages come before one of the whole. Each of these has a place there, also where it left the patch alone:
-/// there may be something to do for it later.
-int ownStagesBefore(const MsfTrimInfo& trims, Dag_node* patch, int stage) {
+int MO_msf_own_stages_before(const MsfTrimInfo& trims, Dag_node* patch, int stage) {
     const int there = DAG_get_trim_face_list(patch), count = static_cast<int>(trims.stages.size());
     for (int next = stage; next <= count; ++next)
         if (const auto its = trims.stages[next - 1].stageMap.find(patch);
@@ -41,6 +37,25 @@ int ownStagesBefore(const MsfTrimInfo& trims, Dag_node* patch, int stage) {
     while (last > 0 && !trims.stages[last - 1].stageMap.contains(patch)) --last;
     return there + stage - 1 - last;
 }
+
+MsfBefore MO_msf_before_stage(const MultiSurface& whole, int stage,
+                              std::span<MO_Curve_on_Surface* const> curves) {
+    std::unordered_map<const Dag_node*, std::vector<MO_Curve_on_Surface*>> curvesOn;
+    for (MO_Curve_on_Surface* curve : curves)
+        if (curve->spline && curve->spline->spans > 0) curvesOn[curve->surfaceNode].push_back(curve);
+    return [&whole, stage, curvesOn = std::move(curvesOn)](Dag_node* patch) {
+        MsfUncutPatch uncut;
+        const int own = MO_msf_own_stages_before(whole.getTrimInfo(), patch, stage);
+        if (const auto faces = trimFacesAt(patch, std::min(own, DAG_get_trim_face_list(patch)))) {
+            uncut.faces = {faces, faces->ring.get()};
+            uncut.isGone = !faces->ring;
+        }
+        if (const auto its = curvesOn.find(patch); its != curvesOn.end()) uncut.curves = its->second;
+        return uncut;
+    };
+}
+
+namespace {
 
 const TrimStage* ownStage(const MsfTrimStage& stage, const Dag_node* patch) {
     const auto its = stage.stageMap.find(const_cast<Dag_node*>(patch));
@@ -79,7 +94,7 @@ std::optional<Wishes> wishesFor(const MultiSurface& whole, TrimSide side, MsfPai
 
 /// Puts it in the stage's place, or there first.
 bool trimPatch(MsfTrimInfo& trims, Dag_node* patch, int stage, const TrimWish& wish) {
-    const int before = ownStagesBefore(trims, patch, stage), there = DAG_get_trim_face_list(patch);
+    const int before = MO_msf_own_stages_before(trims, patch, stage), there = DAG_get_trim_face_list(patch);
     std::vector<TrimWish> wishes(std::max(before - there, 0), keepsAll());
     wishes.push_back(wish);
     const int first = std::min(before, there) + 1;
@@ -106,8 +121,6 @@ std::vector<MO_Curve_on_Surface*> MO_msf_stage_curves(const Dag_node* node, int 
         if (!DAG_get_curves_on_surface(patch)) continue;
         if (const auto own = its.stageMap.find(patch); own != its.stageMap.end())
             std::ranges::copy(MO_trim_boundaries(patch, own->second + 1), std::back_inserter(curves));
-        for (MO_Curve_on_Surface* curve : MO_curves_active_at_stage(patch, DAG_get_trim_face_list(patch) + 1))
-            if (MSF_runs_along_joint(*curve)) curves.push_back(curve);
     }
     return curves;
 }
@@ -149,16 +162,6 @@ bool isAsWished(const Dag_node* patch, const TrimStage& own, const TrimWish& wis
     return false;
 }
 
-/// What it is drawn from.
-const Dag_node* sourceOf(const MO_Curve_on_Surface* curve) {
-    const MO_Command* drawer = MO_cos_drawer(curve);
-    for (const MO_CmdReference* input = drawer ? drawer->constructors : nullptr; input; input = input->next)
-        if (input->node && !qxDMD::MultiSurfacePatch::find(input->node) &&
-            !MO_is_ground_of(input->node, curve))
-            return input->node;
-    return nullptr;
-}
-
 qxLinear::Point middleOf(const MO_Curve_on_Surface& curve) {
     const zq_mmbox& box = *zq_box(curve.spline);
     double at[4] = {};
@@ -180,7 +183,7 @@ void paintWhereRingsHaveGone(MsfPaintRegions& pieces, const MsfTrimStage& stage,
             for (const trim_selector& pick : own->picks)
                 for (const trim_selector::Edge& edge : pick.edges) {
                     if (!MO_trim_lies_inside(edge) || !known.insert(edge.curve).second) continue;
-                    const Dag_node* source = sourceOf(edge.curve);
+                    const Dag_node* source = MO_cos_source(edge.curve);
                     if (cutting.contains(edge.curve))
                         there.insert(source);
                     else if (source)
@@ -192,7 +195,7 @@ void paintWhereRingsHaveGone(MsfPaintRegions& pieces, const MsfTrimStage& stage,
     std::unordered_map<const Dag_node*, std::pair<double, MO_Curve_on_Surface*>> nearest;
     for (MO_Curve_on_Surface* curve : curves) {
         if (known.contains(curve) || MO_cos_inside(curve) == CosInside::Unknown) continue;
-        const auto ring = gone.find(sourceOf(curve));
+        const auto ring = gone.find(MO_cos_source(curve));
         if (ring == gone.end()) continue;
         const double distance = (middleOf(*curve) - middleOf(*ring->second->curve)).length();
         const auto [at, isNew] = nearest.try_emplace(ring->first, distance, curve);
@@ -207,37 +210,56 @@ void paintWhereRingsHaveGone(MsfPaintRegions& pieces, const MsfTrimStage& stage,
 
 }  // namespace
 
+bool MO_msf_is_all_inside_picked(const Dag_node* node, int stage,
+                                 std::span<MO_Curve_on_Surface* const> curves) {
+    const MultiSurface* whole = MultiSurface::find(node);
+    if (!whole || stage < 1 || stage > static_cast<int>(whole->getTrimInfo().stages.size())) return false;
+    const MsfTrimStage& its = whole->getTrimInfo().stages[stage - 1];
+    std::unordered_map<const MO_Curve_on_Surface*, bool> arePicked;
+    for (const auto& [patch, number] : its.stageMap)
+        if (const TrimStage* own = ownStage(its, patch))
+            arePicked.merge(MO_are_insides_picked(own->picks, true));
+    const auto isIdle = [&](const MO_Curve_on_Surface* curve) {
+        const auto number = its.stageMap.find(curve->surfaceNode);
+        if (number == its.stageMap.end()) return false;
+        const TrimStage* const own = ownStage(its, curve->surfaceNode);
+        if (own && own->side == TrimSide::Keep && own->picks.empty()) return true;  // all has gone there
+        const auto before = trimFacesAt(curve->surfaceNode, number->second);
+        return before && (!before->ring || !MO_runs_through(*curve->spline, before->ring.get()));
+    };
+    return !arePicked.empty() && std::ranges::all_of(curves, [&](const MO_Curve_on_Surface* curve) {
+        const auto known = arePicked.find(curve);
+        return known != arePicked.end() ? known->second : isIdle(curve);
+    });
+}
+
 bool MO_msf_trim_again(Dag_node* node, int stage, TrimSide side, const PatchworkPicks& picks,
-                       std::span<MO_Curve_on_Surface* const> curves, PickedAnew isPickedAnew) {
+                       std::span<MO_Curve_on_Surface* const> curves, PiecesKnownBy known,
+                       const MsfPaintRegions::AtPlace& isPicked) {
     MultiSurface* whole = MultiSurface::find(node);
     if (!whole || stage < 1 || stage > static_cast<int>(whole->getTrimInfo().stages.size())) return false;
     MsfTrimInfo trims = whole->getTrimInfo();
     const int shown = trims.currentStage;
 
-    std::unordered_map<const Dag_node*, std::vector<MO_Curve_on_Surface*>> curvesOn;
-    for (MO_Curve_on_Surface* curve : curves)
-        if (curve && curve->spline && curve->spline->spans > 0) curvesOn[curve->surfaceNode].push_back(curve);
-    const auto before = [&](Dag_node* patch) {
-        MsfUncutPatch uncut;
-        const int own = std::min(ownStagesBefore(trims, patch, stage), DAG_get_trim_face_list(patch));
-        if (const auto faces = trimFacesAt(patch, own)) {
-            uncut.faces = {faces, faces->ring.get()};
-            uncut.isGone = !faces->ring;
-        }
-        if (const auto its = curvesOn.find(patch); its != curvesOn.end()) uncut.curves = its->second;
-        return uncut;
-    };
     const DagNodeInstance instance(node);
-    MsfPaintRegions pieces(instance, before);
-    if (isPickedAnew == PickedAnew::No) {
+    MsfPaintRegions pieces(instance, MO_msf_before_stage(*whole, stage, curves));
+    for (const MO_Curve_on_Surface* curve : curves)
+        if (known == PiecesKnownBy::Cells && !pieces.isGone(curve->surfaceNode))
+            for (const auto& [u, v] : pieces.places(curve->surfaceNode))
+                if (!pieces.isPainted(curve->surfaceNode, u, v) && isPicked(curve->surfaceNode, u, v))
+                    pieces.paint(curve->surfaceNode, u, v);
+    if (known == PiecesKnownBy::Sides) {
         for (const auto& [patch, number] : trims.stages[stage - 1].stageMap)
             if (const TrimStage* own = ownStage(trims.stages[stage - 1], patch))
                 for (const trim_selector& pick : own->picks) pieces.paint(patch, pick);
         paintWhereRingsHaveGone(pieces, trims.stages[stage - 1], curves);
     }
-    if (pieces.painted().empty())
+    if (pieces.painted().empty() && known != PiecesKnownBy::Cells)
         for (const qxLinear::Point& pick : picks) pieces.paint(pick * instance.worldMatrix());
-    const std::optional<Wishes> wishes = wishesFor(*whole, side, pieces);
+    std::optional<Wishes> wishes = wishesFor(*whole, side, pieces);
+    if (pieces.painted().empty() && known == PiecesKnownBy::Cells && side == TrimSide::Discard &&
+        !curves.empty())
+        wishes.emplace();  // all of that has gone before
     if (!wishes) return false;
 
     trims.stages[stage - 1].side = static_cast<int32_t>(side);

@@ -2,6 +2,7 @@
 // is known again when the curves have moved: by the sides of the curves that it lies on.
 #pragma once
 #include <optional>
+#include <unordered_map>
 #include <vector>
 
 #include "geometry/trims/trim_records.h"
@@ -31,6 +32,11 @@ struct TrimCut {
     /// Where the picks were all that their curves enclosed, these are all that they enclose now: windows may overlap that didn't. Else
     /// none.
     std::vector<size_t> regionsEnclosedWith(const std::vector<trim_selector>& picks) const;
+    /// Those that lie along a curve, by its number, and in what it encloses.
+    std::vector<size_t> regionsInside(size_t curve) const;
+    /// The curves that have some of these regions on one side, and some of the others on the other.
+    std::vector<MO_Curve_on_Surface*> curvesBetween(const std::vector<bool>& these,
+                                                    const std::vector<bool>& others) const;
     /// Those that the curves don't bound: older trims alone do.
     std::vector<size_t> regionsApart() const;
     /// The region is a part of these, which the curves cut out of the whole surface.
@@ -67,6 +73,11 @@ struct TrimCut {
 
 /// How far curves on the surface may end from what they are to meet, in its own space.
 double MO_trim_gap(const Dag_node* surface);
+
+/// Of each curve that bounds picked regions, whether they are all that lies inside of it. With `countsArcs`, those also do that enclose
+/// something only together with others.
+std::unordered_map<const MO_Curve_on_Surface*, bool> MO_are_insides_picked(
+    const std::vector<trim_selector>& picks, bool countsArcs);
 
 /// Whether the region lies in what the curve encloses, or around that. Nothing where it does both, or the curve encloses nothing.
 std::optional<bool> MO_trim_lies_inside(const trim_selector::Edge& edge);
