@@ -716,6 +716,33 @@ TEST_F(Rounds, RunAsFarAsTwoFacesMeet) {
     }
 }
 
+/// Their ends needn't be square to the edge, nor alike. Where one panel goes on, the fillet ends there beside the other's corner.
+TEST_F(Rounds, EndAsTheirPanelsDo) {
+    struct Case {
+        double floor, wall;  ///< how far their ends lean along the edge, on 50
+        double beyond = 0;   ///< so far the wall goes on
+    };
+    constexpr double r = 5;
+    for (const Case& its : {Case{1, 1}, {10, 10}, {0, -10}, {10, -5}, {10, 0, 20}}) {
+        faces.clear(), edges.clear();
+        face({{{0, 0, 0}, {100, 0, 0}, {100 + its.floor, 50, 0}, {its.floor, 50, 0}}});
+        const double from = -its.beyond, to = 100 + its.beyond;
+        face({{{from, 0, 0}, {to, 0, 0}, {to + its.wall, 0, 50}, {from + its.wall, 0, 50}}});
+        edge({0, 0, 0}, {100, 0, 0}, r);
+        run();
+        ASSERT_EQ(round->fillets.size(), 1u);
+        for (const double end : {0., 100.}) {
+            const double out = end > 0 ? 1 : -1;
+            for (const Place& foot :
+                 {Place{end + its.floor * r / 50, r, 0}, {end + its.wall * r / 50, 0, r}}) {
+                EXPECT_LT(awayFromFillet(foot), 0.01) << its.floor << " " << its.wall;
+                EXPECT_GT(awayFromFillet({foot[0] + out, foot[1], foot[2]}), 0.5);
+            }
+        }
+        EXPECT_EQ(shells().size(), 1u);
+    }
+}
+
 /// Wherever the edge begins, each radius is where it was put, and the last one passes over to the first.
 TEST_F(Rounds, HaveTheirRadiiInPlaceOnRings) {
     const double R = 40, h = 30, up[] = {0, 0, 1};

@@ -2,6 +2,7 @@
 #include "shapes/fillets/rounding.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <functional>
 #include <numeric>
@@ -481,15 +482,10 @@ bool Rounding::cut(size_t number) {
     if (!edge.fillet.surface) return true;
     if (!ends.start && !ends.end && !m_extends[number]) return reachesCaps(number) && !stopsShort(number);
     const zq_surface& whole = *edge.fillet.surface;
-    double from = whole.v.start(), to = whole.v.end();
-    if (m_extends[number])  // the other end is where it would be without
-        for (const auto& contacts : edge.fillet.contacts) {
-            if (contacts.empty()) continue;  // all along that side it touches one point, or what lies beyond
-            from = std::max(from, contacts.front().line->start());
-            to = std::min(to, contacts.back().line->end());
-        }
-    FilletEnd start = ends.start.value_or(FilletEnd::straight(whole, from, from)),
-              end = ends.end.value_or(FilletEnd::straight(whole, to, to));
+    std::array from{whole.v.start(), whole.v.start()}, to{whole.v.end(), whole.v.end()};
+    if (m_extends[number]) from = endOnSides(number, false), to = endOnSides(number, true);
+    FilletEnd start = ends.start.value_or(FilletEnd::straight(whole, from[0], from[1])),
+              end = ends.end.value_or(FilletEnd::straight(whole, to[0], to[1]));
     const auto left = leftBetween(number, start, end);
     // Others take less for gone than would be left.
     const double least = std::min(reach() / 2, 0.01 * m_tasks[number].radius);

@@ -163,6 +163,39 @@ std::vector<const zq_face*> Rounding::facesAt(const Point& point) const {
     return faces;
 }
 
+std::optional<Rounding::FreeEnd> Rounding::freeEndOf(const SurfaceFillet& fillet,
+                                                     std::span<const zq_face* const> faces,
+                                                     const Point& corner, const Vector& out) const {
+    FreeEnd end{corner, {}};
+    const Point beyond = corner + 4 * reach() * out;
+    for (const zq_face* face : faces)
+        for (const int side : {0, 1})
+            if (std::ranges::count(fillet.contacts[side], face->surface, &FilletContact::surface) > 0 &&
+                placeOn(*face, beyond))
+                end.goesOn[side] = true;
+    if (end.goesOn[0] && end.goesOn[1]) return std::nullopt;
+    return end;
+}
+
+std::array<double, 2> Rounding::endOnSides(size_t number, bool atEnd) const {
+    const SurfaceFillet& fillet = m_rounds.edges[number].fillet;
+    const zq_surface& whole = *fillet.surface;
+    const auto& free = m_freeEnds[number][atEnd];
+    std::array<double, 2> at;
+    for (const int side : {0, 1}) {
+        const auto& contacts = fillet.contacts[side];
+        at[side] = atEnd ? whole.v.end() : whole.v.start();
+        if (contacts.empty()) continue;  // all along that side it touches one point, or what lies beyond
+        at[side] = atEnd ? contacts.back().line->end() : contacts.front().line->start();
+        if (!free || !free->goesOn[side]) continue;
+        const ZqOwned<zq_spline> rim(zq_bs_srf_u(side ? whole.u.end() : whole.u.start(), &whole));
+        nurbs::CurvePoint near;
+        if (nurbs::CurveSearch(rim.get()).closest(free->corner.data(), near)) at[side] = near.t;
+    }
+    if (!free) at[0] = at[1] = atEnd ? std::min(at[0], at[1]) : std::max(at[0], at[1]);
+    return at;
+}
+
 bool Rounding::findCaps(size_t number) {
     const SurfaceFillet& fillet = m_rounds.edges[number].fillet;
     if (!fillet.surface || fillet.isClosed) return false;
@@ -171,19 +204,28 @@ bool Rounding::findCaps(size_t number) {
         if ((atStart ? m_ends[number].start : m_ends[number].end) || isClosedApart(number, atStart)) continue;
         const Point middle = middleOfEnd(*fillet.surface, atStart);
         std::optional<Point> corner;
+        Vector out;
         for (size_t i = 0; i < m_tasks.size(); ++i) {
             if (m_lead[i] != static_cast<int>(number)) continue;
-            for (const Point& end : m_courses[i].ends)
-                if (!corner || distance(end, middle) < distance(*corner, middle)) corner = end;
+            for (const int end : {0, 1})
+                if (const Point& place = m_courses[i].ends[end];
+                    !corner || distance(place, middle) < distance(*corner, middle))
+                    corner = place, out = m_courses[i].out[end];
         }
         const auto isHere = [&](const Rounds::Corner& other) {
             return distance(other.at, *corner) < reach();
         };
         if (!corner || std::ranges::any_of(m_rounds.corners, isHere)) continue;
+        const std::vector<const zq_face*> faces = facesAt(*corner);
         std::vector<const zq_face*> caps;
-        for (const zq_face* face : facesAt(*corner))
+        for (const zq_face* face : faces)
             if (!leansOn(fillet, *face)) caps.push_back(face);
         if (!caps.empty()) ++m_openEnds[number];
+        if (caps.empty()) m_freeEnds[number][!atStart] = freeEndOf(fillet, faces, *corner, out);
+        if (m_freeEnds[number][!atStart])
+            for (const int side : {0, 1})
+                isFlush &= std::abs(dot(pointOn(*fillet.surface, side, atStart ? 0 : 1) - *corner, out)) <
+                           m_options.gap;
         if (caps.size() != 1) continue;
         double uv[2], P[3], Q[4], N[3], across[4], along[4];
         if (zq_cls_pt_srf(caps[0]->surface, middle.data(), uv) != 1 ||

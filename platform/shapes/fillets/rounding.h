@@ -37,6 +37,11 @@ class Rounding {
         bool atStart;
         ZqOwned<zq_spline> line;
     };
+    /// There is nothing beyond, but for one of the fillet's own sides.
+    struct FreeEnd {
+        qxLinear::Point corner;
+        bool goesOn[2];
+    };
     struct Cap {
         const zq_face* face;
         bool atStart;
@@ -195,6 +200,11 @@ class Rounding {
 
     // ---- Where one ends without another: round_ends.cpp
 
+    /// Nothing where both sides go on beyond the corner. `faces`: those that have it. `out`: along the edge.
+    std::optional<FreeEnd> freeEndOf(const SurfaceFillet& fillet, std::span<const zq_face* const> faces,
+                                     const qxLinear::Point& corner, const qxLinear::Vector& out) const;
+    /// Of a fillet that goes on beyond its faces: where it ends on both sides when it meets no other there.
+    std::array<double, 2> endOnSides(size_t edge, bool atEnd) const;
     /// Whether the fillet is another one now, which goes on beyond its faces.
     bool findCaps(size_t edge);
     /// What the fillet takes from the faces that it ends on, or adds to them at edges that lie inside.
@@ -250,6 +260,8 @@ class Rounding {
     /// The fillets as they were before they were cut: others touch them, and are cut at the same time.
     std::vector<ZqOwned<zq_surface>> m_wholes;
     std::vector<char> m_extends;  ///< of each fillet: it goes on beyond its faces
+    /// Of each fillet, at its start and its end.
+    std::vector<std::array<std::optional<FreeEnd>, 2>> m_freeEnds;
     /// Of each fillet: how many of its ends other faces come to without closing them, as one that runs on smoothly.
     std::vector<int> m_openEnds;
     std::vector<std::vector<Cap>> m_caps;      ///< of each fillet: what it ends on

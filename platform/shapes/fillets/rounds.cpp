@@ -139,6 +139,7 @@ Rounds Rounding::run() {
     m_wholes.resize(m_tasks.size());
     m_caps.resize(m_tasks.size());
     m_openEnds.resize(m_tasks.size());
+    m_freeEnds.resize(m_tasks.size());
     for (size_t i = 0; i < m_tasks.size(); ++i) {
         m_courses.push_back(courseOf(m_tasks[i], m_rounds.edges[i].status, m_middles.emplace_back()));
         if (m_leftOut[i]) m_rounds.edges[i].status = RoundStatus::HasNoRoom, m_courses[i].hasCorners = false;
