@@ -97,10 +97,9 @@ class VOREL_API VoTrimRegionExt {
     /// The same for the surfaces of all regions beside this one as well: by chords (method 0) or along the surface (1).
     static VoStatusCode reparameterize(const VoTrimRegion* region, int method, double tolerance);
 
-    // ---- Cutting. The parts are regions next to each other.
+    // ---- Cutting. The parts are regions next to each other, and stay so when the region's trims follow their curves.
 
-    /// Along a line of constant parameter. The wrapper stands for a part behind it then. The region stays divided there when its
-    /// trims follow their curves. kFailure where the line passes it by.
+    /// Along a line of constant parameter. The wrapper stands for a part behind it then. kFailure where the line passes it by.
     static VoStatusCode divide(const VoTrimRegion* region, int direction, double parameter);
     /// Where the region runs over the seam of a closed surface.
     static VoStatusCode dividePeriodic(const VoTrimRegion* region);

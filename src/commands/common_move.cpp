@@ -112,9 +112,10 @@ bool mayRunAnotherWay(const ThingPlace& before, const AffineMatrix& move, const 
     return now.marks.size() >= kLeastOfShapes && (tells(&ThingPlace::matrix) || tells(&ThingPlace::drawn));
 }
 
-/// All marks have gone along, but for how closely commands work, which is nothing beside the move.
+/// All marks have gone along, but for how closely commands work, which is nothing beside the move. `isToldByNodes`: by each of them. Then the
+/// inside of a surface may show how far it went.
 bool hasMovedAll(const AffineMatrix& move, const std::vector<ThingPlace>& before,
-                 const std::vector<ThingPlace>& now) {
+                 const std::vector<ThingPlace>& now, bool isToldByNodes = false) {
     constexpr double kBesideMove = 1e-4;
     double way = 0, off = 0;
     for (size_t i = 0; i < before.size(); ++i) {
@@ -122,20 +123,22 @@ bool hasMovedAll(const AffineMatrix& move, const std::vector<ThingPlace>& before
         if (known != count && known + std::size(kAside) != count) return false;
         const bool isAnyRight = mayRunAnotherWay(before[i], move, now[i]);
         const size_t told = isAnyRight ? std::min(known, count - std::size(kAside)) : known;
+        for (size_t k = 0; k < (isToldByNodes ? known : told); ++k)
+            way = std::max(way, distance(before[i].marks[k], now[i].marks[k]));
         for (size_t k = 0; k < told; ++k) {
             const Point there = before[i].marks[k] * move;
             double itsOff = distance(there, now[i].marks[k]);
             for (size_t other = 0; isAnyRight && other < told; ++other)
                 itsOff = std::min(itsOff, distance(there, now[i].marks[other]));
-            way = std::max(way, distance(before[i].marks[k], now[i].marks[k]));
             off = std::max(off, itsOff);
         }
     }
     return way > 0 && off <= std::min(kBesideMove * way, get_max_continuity_gap());
 }
 
-/// What is flat and mirrored in its own plane has no mark elsewhere: there the nodes tell, where all of them moved alike.
-AffineMatrix unseenMove(const std::vector<ThingPlace>& before, const std::vector<ThingPlace>& now) {
+/// What has moved all nodes alike. Nothing where they went different ways.
+std::optional<AffineMatrix> moveOfNodes(const std::vector<ThingPlace>& before,
+                                        const std::vector<ThingPlace>& now) {
     std::optional<AffineMatrix> move;
     for (size_t i = 0; i < before.size(); ++i) {
         const auto back = before[i].drawn.inverse();
@@ -164,10 +167,14 @@ bool areWhereTheyWere(const std::vector<ThingPlace>& before, const std::vector<T
 std::optional<AffineMatrix> MO_common_move(const std::vector<ThingPlace>& before,
                                            const std::vector<ThingPlace>& now) {
     if (before.size() != now.size()) return {};
-    if (areWhereTheyWere(before, now)) return unseenMove(before, now);
+    // What is flat and mirrored in its own plane has no mark elsewhere.
+    if (areWhereTheyWere(before, now)) return moveOfNodes(before, now);
     // Marks in one plane don't tell a turn from a mirror.
     if (const auto move = moveAsDrawn(before, now); move && hasMovedAll(*move, before, now)) return move;
     const AffineMatrix move = moveBetween(before, now);
-    if (!move.isInvertible() || !hasMovedAll(move, before, now)) return {};
-    return move;
+    if (!move.isInvertible()) return {};
+    if (hasMovedAll(move, before, now)) return move;
+    // A crowned sheet that is mirrored in the plane of its corners keeps these.
+    const auto ofNodes = moveOfNodes(before, now);
+    return ofNodes && hasMovedAll(*ofNodes, before, now, true) ? ofNodes : std::nullopt;
 }

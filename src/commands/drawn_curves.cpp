@@ -10,10 +10,12 @@
 
 #include "commands/fillets/parted_edges.h"
 #include "commands/history.h"
+#include "construction/dependence.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/surface_forms.h"
 #include "scene/shapes/surface_curves.h"
+#include "universe/universe.h"
 
 namespace {
 
@@ -363,6 +365,40 @@ bool DrawnOfInputs::areKnown(const CurveOutputs& outputs) const {
            std::accumulate(counts.begin(), counts.end(), size_t{0}) == outputs.size();
 }
 
+/// Those who make something from it. Trims know their curves again by themselves.
+static std::vector<Dependent*> readersOf(const MO_Curve_on_Surface* curve) {
+    const Dependence* const graph = VO_getDependence();
+    if (!graph || !curve) return {};
+    std::vector<Dependent*> readers = graph->linkedWith(curve, DependenceLink::Reads);
+    std::erase_if(readers, [](Dependent* its) {
+        const auto* command = dynamic_cast<const MO_Command*>(its);
+        return command && !MO_cmd_is_history_type(command);
+    });
+    return readers;
+}
+
+/// There are sides for those that stay, and the ones behind them go. Who reads one of these, and none that stays, would lose its history:
+/// it takes the place of one that nobody reads.
+static void keepRead(const std::vector<CosSides>& sides, CurveOutputs& outputs) {
+    const size_t count = sides.size();
+    if (outputs.size() <= count) return;
+    const auto end = outputs.begin() + static_cast<ptrdiff_t>(count);
+    for (auto gone = end; gone != outputs.end(); ++gone) {
+        const auto goesOnAlong = [&](const Dependent* reader) {
+            return std::any_of(outputs.begin(), end, [=](const auto& its) {
+                const std::vector<Dependent*> readers = readersOf(its);
+                return std::ranges::find(readers, reader) != readers.end();
+            });
+        };
+        if (std::ranges::all_of(readersOf(*gone), goesOnAlong)) continue;
+        const auto heir = std::find_if(outputs.begin(), end, [&](const auto& its) {
+            return its.value && sides[&its - outputs.data()].areOnWallOf(MO_cos_sides(*gone)) &&
+                   readersOf(its).empty();
+        });
+        if (heir != end) std::swap(*heir, *gone);
+    }
+}
+
 void MO_follow_inputs(const zq_surface& surface, const std::vector<zq_spline*>& curves,
                       const std::vector<CosSides>& sides, const DrawnOfInputs& ofInputs,
                       CurveOutputs& outputs) {
@@ -380,6 +416,7 @@ void MO_follow_inputs(const zq_surface& surface, const std::vector<zq_spline*>& 
         if (own.size() > 1 || its.size() > 1)
             if (!MO_are_where_they_stood(surface, its, own)) MO_follow_drawn(surface, its, itsSides, own);
         if (own.size() < its.size()) own.resize(its.size());
+        keepRead(itsSides, own);
         const auto end = own.begin() + static_cast<ptrdiff_t>(its.size());
         for (auto gone = end; gone != own.end(); ++gone)
             for (auto whole = own.begin(); whole != end && gone->value; ++whole)

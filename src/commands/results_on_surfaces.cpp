@@ -252,6 +252,9 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
 
     if (isFollowed) keepToPicked(surface, parts, outputs);
     Grown grown = moveOntoRest(surface, parts, ofInputs, outputs);
+    auto heir = std::ranges::find(outputs, first, &CurveOutputs::value_type::value);
+    if (heir == outputs.end()) heir = std::ranges::find_if(outputs, bounds);
+    const MO_Curve_on_Surface* const trimmedAlong = heir == outputs.end() ? nullptr : heir->value;
     /// Which one's trim a new curve takes part in.
     const auto goesOnAs = [&](size_t i) -> const MO_Curve_on_Surface* {
         const auto ring = std::ranges::find_if(
@@ -261,7 +264,7 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
             return ofInputs->inputs[its] == ofInputs->inputs[i] &&
                    parts.sides[its].areOnWallOf(parts.sides[i]);
         });
-        return onItsWall == grown.standing.end() ? first : outputs[*onItsWall].value;
+        return onItsWall == grown.standing.end() ? trimmedAlong : outputs[*onItsWall].value;
     };
     std::vector<MO_Curve_on_Surface*> open;
     for (size_t i = 0; i < parts.size(); ++i) {

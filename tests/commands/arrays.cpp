@@ -4,6 +4,7 @@
 #include <gmock/gmock.h>
 
 #include <cmath>
+#include <string>
 
 #include "../scene/shapes.h"
 #include "application/change.h"
@@ -22,6 +23,7 @@
 #include "meshes/polyset.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_measure.h"
 #include "scene/described/attribute_edits.h"
@@ -648,6 +650,57 @@ TEST_F(Arrays, TurnAsAWhole) {
         place(line, {0, 0, 3});
         EXPECT_LT(distance(ends()[0], after[0]), 3.01);
     }
+}
+
+/// In the plane of its corners a crowned tile keeps these, and a flat path stays where it is.
+TEST_F(Arrays, AreMirroredWithAllThatTheyAreMadeFrom) {
+    struct Row {
+        const char* name;
+        double crown, corner, path;  ///< heights
+    };
+    for (const Row& row : {Row{"flat tile", 0, 0, 0}, Row{"crowned tile", 1, 0, 0}, Row{"bent tile", 1, 1, 0},
+                           Row{"crowned tile along a path in space", 1, 0, 3}})
+        for (const bool isOneByOne : {false, true}) {
+            SCOPED_TRACE(row.name + std::string(isOneByOne ? ", one by one" : ", in a group"));
+            Dag_node* const all = show(DAG_new_node("all"));
+            zq_surface* const tile = zq_bld_srf(3, 2, 2, 1, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN);
+            tile->u.knots = tile->v.knots = {0, 0, 1, 1};
+            for (const int i : {0, 1, 2})
+                for (const int j : {0, 1, 2}) {
+                    const double z = i == 1 && j == 1 ? row.crown : i == 2 && j == 2 ? row.corner : 0;
+                    const double place[] = {2. * i, 2. * j, z};
+                    std::ranges::copy(place, tile->cv(i, j));
+                }
+            auto made = std::make_unique<PathArray>();
+            made->sources = {show(DAG_new_surface_node(tile, "tile"), all)};
+            zq_spline* const bent = zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, 1, 0, ZQ_FORM_OPEN, 1);
+            const double places[][3] = {{0, 0, 0}, {10, 10, row.path}, {20, -10, -row.path}, {30, 0, 0}};
+            for (int i = 0; i < 4; ++i) std::ranges::copy(places[i], bent->cv(i));
+            Dag_node* const path = show(DAG_new_spline_node(bent, "path"), all);
+            made->path = {on(path)}, made->isByCount = true, made->PathStretch::count = 4;
+            const PathArray& array = install(std::move(made));
+            const auto look = [&] {
+                std::vector<Point> found;
+                for (Dag_node* copy : array.copies)
+                    for (const auto& [u, v] : {std::pair(0., 0.), {1., 0.}, {0.5, 0.5}, {0.2, 0.9}})
+                        found.push_back(nurbs::pointAt(*MO_copy_world_surface(copy), u, v));
+                return found;
+            };
+            const std::vector<Point> before = look();
+            for (const int axes : {4, 0, 1, 0, 2, 0, 3, 7, 6, 5, 4, 0}) {
+                AffineMatrix mirror;
+                mirror.scale(axes & 1 ? -1 : 1, axes & 2 ? -1 : 1, axes & 4 ? -1 : 1);
+                for (Dag_node* moved :
+                     isOneByOne ? std::vector{path, array.sources[0].value} : std::vector{all}) {
+                    MO_set_transform_from_affine(mirror, moved);
+                    MSG_send_dag_modified(moved);
+                    MSG_send_update();
+                }
+                const std::vector<Point> after = look();
+                for (size_t i = 0; i < before.size(); ++i)
+                    ASSERT_LT(distance(before[i] * mirror, after[i]), 1e-6) << axes << ", " << i;
+            }
+        }
 }
 
 /// The original makes up for its new transforms, and so does each copy: an array of one goes by its pivot.

@@ -10,8 +10,11 @@
 #include "commands/fillets/flange.h"
 #include "commands/fillets/panel_gap.h"
 #include "commands/fillets/surface_fillet.h"
+#include "commands/surfaces/accelerated_surface.h"
 #include "commands/surfaces/intersect.h"
 #include "commands/surfaces/project.h"
+#include "construction/blends/blend_curves.h"
+#include "construction/points/points_on_nodes.h"
 #include "events/events.h"
 #include "geometry/edits/parameter_edits.h"
 #include "geometry/trims/stages.h"
@@ -577,9 +580,18 @@ TEST_F(Flanges, RunAllAlongWindowsThatCrossABorder) {
     for (const auto& edge : projection.results)
         made->edges.emplace_back(MoContact(DagNodeInstance(panel), edge));
     made->radius.add(0, 2), made->angle.add(0, 90);
+    auto leaving = std::make_unique<AcceleratedSurface>();
+    leaving->contacts = made->edges, leaving->length = 2;
     const TubeFlange& tube = install(std::move(made));
+    const AcceleratedSurface& accelerated = install(std::move(leaving));
     const auto area = [&] { return zq_area_srf(DAG_get_zq_surface(tube.roll), 1e-6); };
-    const double half = area();
+    const auto areaBeside = [&] {
+        double sum = 0;
+        for (const auto& surface : accelerated.surfaces)
+            sum += zq_area_srf(DAG_get_zq_surface(surface), 1e-6);
+        return sum;
+    };
+    const double half = area(), halfBeside = areaBeside();
     for (const double x : {30., 0., 50., 0.}) {
         edit([&] {
             DagTransform place = DAG_transform_get(ring);
@@ -589,11 +601,48 @@ TEST_F(Flanges, RunAllAlongWindowsThatCrossABorder) {
             MSG_send_update();
         });
         EXPECT_NEAR(area(), x > 0 ? 2 * half : half, 0.01 * half) << x;
+        EXPECT_NEAR(areaBeside(), x > 0 ? 2 * halfBeside : halfBeside, 0.01 * halfBeside) << x;
     }
     undo();
     EXPECT_NEAR(area(), 2 * half, 0.01 * half);
     undo();
     EXPECT_NEAR(area(), half, 0.01 * half);
+}
+
+/// The ring comes in two pieces while it crosses the border, and whoever started on it goes on with the whole.
+TEST_F(Flanges, BlendsStartWhereTheyDidOnWindowsThatWereOverABorder) {
+    Dag_node* const panel = sheet({0, 0, 0}, {100, 0, 0}, {0, 100, 0});
+    Dag_node* const ring = circle(Point(50, 50, 20), 20, false);
+    auto thrown = std::make_unique<Project>();
+    thrown->curves = {on(ring)}, thrown->surface = panel;
+    const Project& projection = install(std::move(thrown));
+    ASSERT_EQ(projection.results.size(), 1u);
+    MO_Curve_on_Surface* const edge = projection.results[0];
+    std::vector<MO_Blend_Curve_Pt*> starts;
+    std::vector<Point> before;
+    edit([&] {
+        for (const double share : {0.1, 0.4, 0.7}) {
+            MO_Blend_Curve* const curve = MO_blend_curve_create();
+            starts.push_back(MO_blend_curve_append(curve, {0, 0, 50}));
+            MO_blend_curve_append(curve, {200, 0, 50});
+            const double t = std::lerp(edge->spline->start(), edge->spline->end(), share);
+            MO_blend_point_attach(starts.back(),
+                                  new qxDMD::CurveOnSurfacePoint(DagNodeInstance(panel), edge, t));
+            before.push_back(starts.back()->place->position());
+        }
+    });
+    for (const Point& by : {Point(-50, 0, 0), Point(0, 45, 0), Point(-45, -45, 0), Point(40, 0, 0)})
+        for (const Point& to : {by, Point()}) {
+            edit([&] {
+                DagTransform place = DAG_transform_get(ring);
+                for (const int c : {0, 1}) place.translation[c] = to[c];
+                DAG_transform_set(ring, place);
+                MSG_send_dag_modified(ring);
+                MSG_send_update();
+            });
+            for (size_t i = 0; i < starts.size() && to == Point(); ++i)
+                EXPECT_LT(distance(starts[i]->place->position(), before[i]), 1e-6) << i << by[0] << by[1];
+        }
 }
 
 /// An arch at the end of a pipe, thrown through both of its walls: each of the two comes in two pieces when it moves up.

@@ -342,6 +342,82 @@ TEST_F(ReturningTrims, KnowWhatWasPicked) {
             }
 }
 
+/// Turned round, it has the ends that it had, and encloses as much on their other side.
+TEST_F(ReturningTrims, GoWithARingThatTurnsAboutItsEnds) {
+    for (const bool isStored : {false, true}) {
+        Dag_node *ground = showAs("ground", DAG_new_surface_node(panel(), "ground")),
+                 *disc = showAs("disc", DAG_new_spline_node(ring<5000, 5000, 1000>(), "disc"));
+        project(ground, disc, kDown);
+        const auto middle = nearestTo(ground, {5, 5, 0});
+        ASSERT_TRUE(mo_trim_node_with_picks(ground, TrimSide::Discard, {&middle, 1}));
+        if (isStored) {
+            storeAndRead();
+            ground = findNamed("ground"), disc = findNamed("disc");
+            ASSERT_TRUE(ground && disc);
+        }
+        const zq_spline& outline = *DAG_get_zq_spline(disc);
+        double end[4];
+        zq_eval_bs_0(outline.start(), &outline, end);
+        edit([&] {
+            DAG_transform_set(disc, {.translation = {2 * end[0], 2 * end[1], 0}, .rotation = {0, 0, 180}});
+            MSG_send_dag_modified(disc);
+            MSG_send_update();
+        });
+        EXPECT_NEAR(areaOf(ground), 100 - M_PI, kNear) << (isStored ? "read from a file" : "drawn now");
+        TearDown();
+        SetUp();
+    }
+}
+
+/// Over the silhouette a body cuts one piece out of both walls, and then one of each again.
+TEST_F(ReturningTrims, StayInTheWallThatABodyWasPickedOn) {
+    for (const double side : {-1., 1.}) {
+        const double from[] = {-12, 0.6, 0}, to[] = {12, 0.6, 0};
+        Dag_node *const ground = showAs("ground", DAG_new_surface_node(uprightTube(), "ground")),
+                        *const body = showAs("body", DAG_new_surface_node(zq_srf_cyl(from, to, 1.5), "body"));
+        auto made = std::make_unique<Intersect>();
+        made->first = body, made->target = ground;
+        install(std::move(made));
+        const auto hole = nearestTo(ground, {5 * side, 0.7, 0.1});
+        ASSERT_TRUE(mo_trim_node_with_picks(ground, TrimSide::Discard, {&hole, 1}));
+        for (const double y : {3.2, 0.05, 0., 4.6, 0.05}) {
+            edit([&] { moveTo(body, {0, y, 0}); });
+            for (const double its : {-1., 1.}) {
+                const auto [u, v] = nearestTo(ground, {5 * its, 0.7, 0.1});
+                EXPECT_EQ(ZQI_isParameterValueActive(DAG_get_first_trim_region(ground), u, v),
+                          y > 1 || its != side)
+                    << its << " of " << side << " at " << y;
+            }
+        }
+        TearDown();
+        SetUp();
+    }
+}
+
+/// Thrown down slantwise, it meets the one wall 5 above the other, and one of them alone when it is moved over an end of the tube.
+TEST_F(ReturningTrims, ComeBackToTheirWall) {
+    for (const double side : {-1., 1.}) {
+        const double centre[] = {-20, 0, 10.5}, way[] = {1, 0, 0};
+        Dag_node *const ground = showAs("ground", DAG_new_surface_node(uprightTube(), "ground")),
+                        *const disc =
+                            showAs("disc", DAG_new_spline_node(zq_bs_cir_CrN(centre, 1, way), "disc"));
+        project(ground, disc, {1, 0, -0.5});
+        const auto hole = nearestTo(ground, {5 * side, 0.1, 0.5 - 2.5 * side});
+        ASSERT_TRUE(mo_trim_node_with_picks(ground, TrimSide::Discard, {&hole, 1}));
+        for (const double z : {0., -4 * side, 0.1}) {
+            edit([&] { moveTo(disc, {0, 0, z}); });
+            if (std::abs(z) > 1) continue;
+            for (const double its : {-1., 1.}) {
+                const auto [u, v] = nearestTo(ground, {5 * its, 0.1, 0.5 - 2.5 * its});
+                EXPECT_EQ(ZQI_isParameterValueActive(DAG_get_first_trim_region(ground), u, v), its != side)
+                    << its << " of " << side << " at " << z;
+            }
+        }
+        TearDown();
+        SetUp();
+    }
+}
+
 /// Right above a tube its own outline covers all of it, and there is no curve to cut along. The other one is drawn all the same.
 TEST_F(ReturningTrims, SayWhereACurveCantBeTold) {
     Dag_node *const ground = showAs("ground", DAG_new_surface_node(uprightTube(), "ground")),
@@ -535,11 +611,12 @@ TEST_F(ReturningTrims, StayOnTheirWall) {
     };
     const auto holeAt = [](Shape shape, double y) {
         constexpr int kSteps = 1000;
+        const double from = std::asin((y - kHalf) / kTube), to = std::asin((y + kHalf) / kTube);
         double area = 0;
         for (int i = 0; i < kSteps; ++i) {
-            const double off = std::lerp(-kHalf, kHalf, (i + 0.5) / kSteps);
+            const double off = kTube * std::sin(std::lerp(from, to, (i + 0.5) / kSteps)) - y;
             const double width = shape == SquareAtTheEnd ? 4 : 2 * std::sqrt(kHalf * kHalf - off * off);
-            area += width * kTube / std::sqrt(kTube * kTube - (y + off) * (y + off)) * 2 * kHalf / kSteps;
+            area += width * kTube * (to - from) / kSteps;
         }
         return area;
     };
@@ -547,10 +624,13 @@ TEST_F(ReturningTrims, StayOnTheirWall) {
         const char* what;
         DagTransform to;
         double y;  ///< of its middle; beyond the tube nobody knows
+        bool isForCurves = false;
     } steps[] = {{"as it was picked", {}, 1},
                  {"moved a little", {.translation = {0, 0.5, 0}}, 1.5},
                  {"mirrored", {.scale = {1, -1, 1}}, -1},
                  {"turned round", {.rotation = {180, 0, 0}}, -1},
+                 {"touching the silhouette", {.translation = {0, 2.5, 0}}, 3.5, true},
+                 {"touching the other one", {.translation = {0, -4.5, 0}}, -3.5, true},
                  {"over the silhouette", {.translation = {0, 3.5, 0}}, 9},
                  {"beside its first place", {.translation = {0, -0.4, 0}}, 0.625}};
     for (const Shape shape : {Disc, SquareAtTheEnd, Pin})
@@ -569,7 +649,8 @@ TEST_F(ReturningTrims, StayOnTheirWall) {
             const double x = shape == SquareAtTheEnd ? 7.1 : 12.1, whole = areaOf(ground);
             const auto pick = nearestTo(ground, {x, 1, 5 * side});
             ASSERT_TRUE(mo_trim_node_with_picks(ground, TrimSide::Discard, {&pick, 1}));
-            for (const auto& [what, to, y] : steps) {
+            for (const auto& [what, to, y, isForCurves] : steps) {
+                if (isForCurves && shape == Pin) continue;
                 edit([&, &to = to] {
                     DAG_transform_set(cutter, to);
                     MSG_send_dag_modified(cutter);

@@ -180,6 +180,34 @@ TEST_F(Points, StayOnWhatIsMadeAnewElsewhere) {
     EXPECT_NEAR(points[0]->position()[0], before[0][0], 1e-6);
 }
 
+/// As on the edge of a hole that is dragged over the border of its sheet: the part where they lay isn't drawn meanwhile.
+TEST_F(Points, ComeBackWithAllOfTheirCurve) {
+    const Ground ground;
+    const Held points[] = {onLine(ground, 0.7), onCurve(ground, 0.2)};
+    const qxLinear::Point before[] = {points[0]->position(), points[1]->position()};
+    const auto show = [&](double from, double by) {
+        edit([&] {
+            zq_spline* const line = newSpline(3, 4);
+            for (int i = 0; i < line->cvCount(); ++i) line->cv(i)[2] += by;
+            const double start[] = {0.5 + 3 * from + by / 10, from, 0}, end[] = {3.5 + by / 10, 1, 0};
+            zq_spline* const across = newLine(start, end);
+            zq_bs_chv_ln(line, 4 * from, 4), zq_bs_chv_ln(across, from, 1);
+            DAG_replace_zq_spline(ground.line, line), DAG_replace_curve_on_surface(ground.across, across);
+        });
+    };
+    show(0, 0);
+    for (const double cutAt : {0.5, 0.75}) show(cutAt, 10);
+    show(0, 5);
+    EXPECT_NEAR(points[0]->position()[2], before[0][2] + 5, 1e-6);
+    show(0.5, 10);
+    show(0, 0);
+    for (const int i : {0, 1}) EXPECT_LT(distance(points[i]->position(), before[i]), 1e-6) << i;
+    for (int i = 0; i < 4; ++i) undo();
+    EXPECT_GT(distance(points[1]->position(), before[1]), 0.1);
+    for (int i = 0; i < 4; ++i) redo();
+    for (const int i : {0, 1}) EXPECT_LT(distance(points[i]->position(), before[i]), 1e-6) << i;
+}
+
 TEST_F(Points, FollowASurfaceThatHasNoNormalThere) {
     const Ground ground;
     const Held point = onSurface(ground, 0.7, 0.2);

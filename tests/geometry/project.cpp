@@ -14,6 +14,7 @@
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "shapes/chains/pieces.h"
@@ -169,6 +170,39 @@ TEST(ProjectAlong, CurvesMayRunAlongTheDirection) {
 }
 
 /// A torus on the square that just holds its ring.
+/// What is thrown through a tube leaves a ring on each wall, also where it touches the outline in a point, with a corner or along a side.
+TEST(ProjectAlong, RingsThatTouchTheOutlineKeepToTheirWall) {
+    const double foot[] = {0, 0, 0}, top[] = {20, 0, 0};
+    const ZqOwned<zq_surface> tube(zq_srf_cyl(foot, top, 5));
+    for (const double side : {1., -1.}) {
+        const double z = 3 * side;
+        const std::tuple<const char*, Spline> curves[] = {
+            {"a circle", circle({10, 9, z}, 2, {0, 1, 0})},
+            {"a corner", through({{10, 9, z + 2}, {12, 9, z}, {10, 9, z - 2}, {8, 9, z}, {10, 9, z + 2}}, 1)},
+            {"a side",
+             through({{12, 9, z + 2}, {8, 9, z + 2}, {8, 9, z - 2}, {12, 9, z - 2}, {12, 9, z + 2}}, 1)}};
+        for (const auto& [name, curve] : curves) {
+            SCOPED_TRACE(testing::Message() << name << " at " << z);
+            const UvCurves rings = MO_project_along(*curve, *tube, {0, 1, 0}, 1e-3);
+            ASSERT_EQ(rings.size(), 2);
+            EXPECT_NE(rings[0].sides.wall, CosWall::Unknown);
+            EXPECT_EQ(rings[0].sides.wall, MO_other_wall(rings[1].sides.wall));
+            for (const UvCurve& ring : rings) {
+                constexpr int kSteps = 1000;
+                const auto at = [&](int i) {
+                    return nurbs::pointAt(*ring.spline, std::lerp(ring.spline->start(), ring.spline->end(),
+                                                                  double(i) / kSteps));
+                };
+                double area = 0;
+                for (int i = 0; i < kSteps; ++i)
+                    area += (at(i)[0] * at(i + 1)[1] - at(i)[1] * at(i + 1)[0]) / 2;
+                EXPECT_LT(distance(at(0), at(kSteps)), 1e-6);
+                EXPECT_EQ(ring.sides.inside, area > 0 ? CosInside::Left : CosInside::Right);
+            }
+        }
+    }
+}
+
 TEST(Intersect, RingsThatTouchAllEdgesStayWhole) {
     std::mt19937 random(1);
     std::uniform_real_distribution<double> share(-1, 1);

@@ -251,6 +251,41 @@ TEST(SurfaceFillets, PassOverPatchesAndVary) {
     EXPECT_NEAR(P[0], 25, 0.1);  // it runs along the product of both normals
 }
 
+/// Where sides end askew, each end lies where the ball that the law has there leaves them.
+TEST(SurfaceFillets, VaryFromEndToEnd) {
+    const double cases[][2] = {{0, 2}, {1e-6, 2}, {0.1, 2}, {-0.5, 2}, {1, 2}, {0.1, 0}, {-0.3, 0}};
+    for (const auto& [slant, least] : cases) {  // 0: it fades out there
+        SCOPED_TRACE(testing::Message() << slant << " from " << least);
+        const Surface floor = sheet({0, 0, 0}, {60, 0, 0}, {40 * slant, 40, 0}),
+                      wall = sheet({0, 0, 0}, {40 * slant, 0, 40}, {60, 0, 0});
+        const SideFace a{floor.get()}, b{wall.get()};
+        FilletOptions options;
+        options.law = [least = least](double share) { return std::lerp(least, 20, share) / 10; };
+        const auto fillets = MS_fillet_sides(FaceSide({&a, 1}), FaceSide({&b, 1}), options);
+        ASSERT_EQ(fillets.size(), 1u);
+        EXPECT_TRUE(fillets[0].isWhole);
+        const zq_surface& s = *fillets[0].surface;
+        double P[3];
+        zq_eval_srf_0(s.u.start(), s.v.start(), &s, P);
+        EXPECT_NEAR(P[0], 60 + least * slant, 0.005);
+        EXPECT_NEAR(P[1], least, 1e-3);
+        zq_eval_srf_0(s.u.start(), s.v.end(), &s, P);
+        EXPECT_NEAR(P[0], 20 * slant, 1e-3);
+        EXPECT_NEAR(P[1], 20, 1e-3);
+    }
+
+    // One that gets too narrow before it ends has room for a part alone.
+    const Surface floor = sheet({0, 0, 0}, {60, 0, 0}, {0, 40, 0}),
+                  wall = sheet({0, 0, 0}, {0, 0, 40}, {60, 0, 0});
+    floor->cv(0, 1)[1] = 10;
+    const SideFace a{floor.get()}, b{wall.get()};
+    FilletOptions options;
+    options.law = [](double share) { return 0.1 + 1.1 * share; };  // 1 to 12
+    const auto fillets = MS_fillet_sides(FaceSide({&a, 1}), FaceSide({&b, 1}), options);
+    ASSERT_EQ(fillets.size(), 1u);
+    EXPECT_FALSE(fillets[0].isWhole);
+}
+
 /// A floor that ends on a slant: the fillet ends along the line from its corner to the wall's.
 /// Where that goes on, it ends in the floor's edge alone.
 TEST(SurfaceFillets, EndAlongTheirSidesEdges) {

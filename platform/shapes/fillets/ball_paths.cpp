@@ -240,7 +240,53 @@ class Followed {
         return paths;
     }
 
+    /// Where a ball of the task's size, which has no law here, leaves its sides at that end of the guide, before it or behind it. The
+    /// guide's own end where it has no room there.
+    double leavesAt(bool atEnd) const {
+        const BallPath::Stop& last = atEnd ? m_guide->stops.back() : m_guide->stops.front();
+        const double out = atEnd ? 1 : -1;
+        BallTask beyond = m_task;
+        constexpr double kFar = 4;
+        beyond.runsOn = kFar * std::max(m_task.radius, last.contact.radius);
+        BallContact there;
+        if (!Followed(beyond, m_guide).start(last.way, there)) return last.way;
+        double aside = 0;
+        for (const int i : {0, 1})
+            aside = std::max(aside, distance(there.feet[i].at, last.contact.feet[i].at));
+        const double most = std::min(kMostLean * aside, m_length / 4), exact = 1e-8 * m_length;
+        const auto fits = [&](double way) {
+            BallContact ball = there;
+            return beyond.place(m_guide->planeAt(way), 0, ball) != BallStep::End && beyond.isInside(ball);
+        };
+        const bool isOn = fits(last.way);
+        const double other = last.way + (isOn ? out : -out) * most;
+        if (most < exact || fits(other) == isOn) return last.way;
+        const double border =
+            isOn ? lastGood(last.way, other, exact, fits) : lastGood(other, last.way, exact, fits);
+        if (!isOn && !isAtEnd(border, out, last.contact, there)) return last.way;
+        return border - out * exact;  // so that it is on its sides there, whatever rounding does
+    }
+
  private:
+    static constexpr double kMostLean = 1.25;  ///< of an end, along the way by across it
+
+    /// Whether a ball leaves its sides over their end there. Else they are too narrow for it, though they go on.
+    bool isAtEnd(double way, double out, const BallContact& guides, BallContact ball) const {
+        if (!m_task.settle(m_guide->planeAt(way), 0, ball)) return false;
+        for (const int i : {0, 1}) {
+            const Foot& foot = ball.feet[i];
+            Vector aside = guides.feet[i].at - foot.at;
+            aside -= dot(aside, ball.ahead) * ball.ahead;
+            if (!aside.normalize()) continue;
+            constexpr double kStep = 1e-3;  // of the radius
+            const Vector step = kStep * ball.radius * (aside + out * kMostLean * ball.ahead);
+            const auto by = foot.along(step - dot(step, foot.normal) * foot.normal);
+            const double uv[] = {ball.uv[i][0] + by[0], ball.uv[i][1] + by[1]};
+            if (m_task.side(i).beyond(ball.faces[i], uv, foot, ball.ahead) > 0) return true;
+        }
+        return false;
+    }
+
     /// From a ball of another size, in steps.
     bool reach(double way, BallContact& contact) const {
         const double share = way / m_length, wanted = m_task.sizeAt(share), before = contact.radius;
@@ -342,7 +388,31 @@ BallPath asGuide(BallPath path) {
     return path;
 }
 
-void addPaths(const BallTask& task, const BallTask& even, const BallContact& start,
+/// Where sides bend or end askew, balls of another size leave them before the guide's does, or after it. So the guide ends with those that
+/// the law has there, and the law runs from end to end.
+BallPath endedByLaw(const BallTask& task, BallPath guide) {
+    if (guide.isClosed || task.runsOn > 0) return guide;
+    const auto whole = std::make_shared<BallPath>(std::move(guide));
+    BallPath::Stop ends[] = {whole->stops.front(), whole->stops.back()};
+    for (const int atEnd : {0, 1}) {
+        constexpr double kLeast = 1e-3;  // for one that fades out there
+        const double size = std::max(kLeast, task.sizeAt(atEnd));
+        const BallTask last = task.ofSize(size * task.radius, size * task.width);
+        ends[atEnd].way = Followed(last, whole).leavesAt(atEnd);
+        const CrossPlane plane = whole->planeAt(ends[atEnd].way);
+        ends[atEnd].contact.middle = plane.at, ends[atEnd].contact.ahead = plane.normal;
+    }
+    BallPath ended;
+    ended.stops.push_back(ends[0]);
+    for (size_t i = 1; i + 1 < whole->stops.size(); ++i)
+        if (whole->stops[i].way > ends[0].way && whole->stops[i].way < ends[1].way)
+            ended.stops.push_back(whole->stops[i]);
+    ended.stops.push_back(ends[1]);
+    for (BallPath::Stop& stop : ended.stops) stop.way -= ends[0].way;
+    return asGuide(std::move(ended));
+}
+
+void addPaths(const BallTask& task, const BallTask& even, const BallContact& start, bool endsByLaw,
               std::vector<BallPath>& rolled, std::vector<BallPath>& paths) {
     if (std::ranges::any_of(rolled, [&](const BallPath& path) { return isOn(path, start); })) return;
     BallPath path = Roll(even, start).run();
@@ -352,7 +422,9 @@ void addPaths(const BallTask& task, const BallTask& even, const BallContact& sta
         paths.push_back(std::move(path));
         return;
     }
-    for (BallPath& part : Followed(task, std::make_shared<BallPath>(asGuide(std::move(path)))).run())
+    BallPath guide = asGuide(std::move(path));
+    if (endsByLaw) guide = endedByLaw(task, std::move(guide));
+    for (BallPath& part : Followed(task, std::make_shared<BallPath>(std::move(guide))).run())
         paths.push_back(std::move(part));
 }
 
@@ -364,14 +436,14 @@ double sizeToRoll(const BallTask& task) {
 
 /// A law runs along the path, which is known only when a ball has rolled, or one of half its size and so on where it has no room.
 template <class Starts>
-std::vector<BallPath> pathsFrom(const BallTask& task, const Starts& startsOf) {
+std::vector<BallPath> pathsFrom(const BallTask& task, bool endsByLaw, const Starts& startsOf) {
     std::vector<BallPath> rolled, paths;
     if (!(task.radius > 0) || !std::isfinite(task.radius)) return paths;
     constexpr int kMostTries = 6;
     double size = sizeToRoll(task);
     for (int i = 0; i < (task.law ? kMostTries : 1) && rolled.empty(); ++i, size /= 2) {
         const BallTask even = task.ofSize(task.radius * size, task.width * size);
-        for (const BallContact& start : startsOf(even)) addPaths(task, even, start, rolled, paths);
+        for (const BallContact& start : startsOf(even)) addPaths(task, even, start, endsByLaw, rolled, paths);
     }
     return paths;
 }
@@ -435,7 +507,7 @@ bool BallPath::contactAt(const BallTask& task, double way, BallContact& contact)
 }
 
 std::vector<BallPath> MS_ball_paths(const BallTask& task) {
-    return pathsFrom(task, [](const BallTask& even) { return MS_find_balls(even); });
+    return pathsFrom(task, true, [](const BallTask& even) { return MS_find_balls(even); });
 }
 
 BallPath MS_ball_path_through(const BallTask& task, const BallContact& start) {
@@ -443,7 +515,8 @@ BallPath MS_ball_path_through(const BallTask& task, const BallContact& start) {
 }
 
 std::vector<BallPath> MS_ball_paths_from(const BallTask& task, const Point& start) {
-    return pathsFrom(task, [&](const BallTask& even) {
+    // The law belongs to an edge, as far as that goes.
+    return pathsFrom(task, false, [&](const BallTask& even) {
         const auto contact = MS_ball_near(even, start);
         return contact ? std::vector{*contact} : std::vector<BallContact>();
     });

@@ -440,13 +440,16 @@ std::vector<SurfaceFillet> MS_fillet_sides(const FaceSide& first, const FaceSide
         fillet.isClosed = path.isClosed, fillet.isRough = isRough || areRough[0] || areRough[1];
         fillet.isRing = path.isClosed || (path.guide && path.guide->isClosed);
         const bool isSought = options.near.has_value() || runsOn || isCut(options);
-        fillet.isWhole = path.isClosed || isSought || path.guide ||
-                         (endsWithSide(task, path, false) && endsWithSide(task, path, true));
-        fillet.isWhole &=
-            !path.guide || std::ranges::all_of(std::array{path.from(), path.to()}, [&](double way) {
+        const auto endsWhole = [&](bool atEnd) {
+            if (path.guide) {
                 constexpr double kNothing = 1e-4;  // of the radius: it fades out there
-                return way == 0 || way == path.length() || task.sizeAt(way / path.length()) < kNothing;
-            });
+                const double way = atEnd ? path.to() : path.from();
+                if (task.sizeAt(way / path.length()) < kNothing) return true;
+                if (way != (atEnd ? path.length() : 0)) return false;
+            }
+            return isSought || fillet.isRing || endsWithSide(task, path, atEnd);
+        };
+        fillet.isWhole = path.isClosed || (endsWhole(false) && endsWhole(true));
         for (const int side : {0, 1})
             for (FilletContact& contact : contacts[side])
                 (contact.line ? fillet.contacts : fillet.points)[side].push_back(std::move(contact));

@@ -2,12 +2,14 @@
 
 #include <cmath>
 #include <numeric>
+#include <optional>
 
 #include "nurbs/boxes.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/surface_forms.h"
 #include "shapes/regions/loops.h"
@@ -27,11 +29,29 @@ double farFromCorners(const zq_spline& curve) {
     return std::midpoint(curve.knots[longest], curve.knots[longest + 1]);
 }
 
+/// The same among the spans where the surface isn't seen edge-on: it has no sides there.
+std::optional<double> farFromOutline(const zq_spline& uvCurve, const zq_surface& surface, const Vector& way) {
+    constexpr double kEdgeOn = 1e-3;
+    std::optional<double> place;
+    double longest = 0;
+    for (size_t span = 0; span + 1 < uvCurve.knots.size(); ++span) {
+        const double length = uvCurve.knots[span + 1] - uvCurve.knots[span];
+        if (!(length > longest)) continue;
+        const double middle = std::midpoint(uvCurve.knots[span], uvCurve.knots[span + 1]);
+        const Point uv = nurbs::pointAt(uvCurve, middle);
+        if (std::abs(dot(nurbs::normalAt(surface, uv[0], uv[1]), way)) > kEdgeOn)
+            place = middle, longest = length;
+    }
+    return place;
+}
+
 /// A place in the midst of a curve on a surface.
 struct Middle {
-    Middle(const zq_surface& surface, const zq_spline& uvCurve) {
+    Middle(const zq_surface& surface, const zq_spline& uvCurve)
+        : Middle(surface, uvCurve, farFromCorners(uvCurve)) {}
+    Middle(const zq_surface& surface, const zq_spline& uvCurve, double t) {
         double uv[4], along[4], at[4], u[4], v[4];
-        zq_eval_bs_1(farFromCorners(uvCurve), &uvCurve, uv, along);
+        zq_eval_bs_1(t, &uvCurve, uv, along);
         zq_eval2_1(uv[0], uv[1], &surface, at, u, v);
         place = Point(at);
         normal = cross(Vector(u), Vector(v));
@@ -93,7 +113,8 @@ ZqOwned<zq_spline> MO_enclosing_part(const zq_spline& curve, const Vector& way) 
 CosInside MO_inside_of_curve(const zq_spline& curve, const Vector& way, const zq_surface& surface,
                              const zq_spline& image) {
     constexpr double kEdgeOn = 0.01;
-    return insideOf(curve, way, Middle(surface, image), kEdgeOn);
+    const std::optional<double> place = farFromOutline(image, surface, way);
+    return place ? insideOf(curve, way, Middle(surface, image, *place), kEdgeOn) : CosInside::Unknown;
 }
 
 CosInside MO_inside_of_curve(const zq_spline& curve, const zq_surface& surface, const zq_spline& image) {

@@ -17,6 +17,7 @@
 #include "shapes/regions/led_by_curve.h"
 #include "shapes/regions/near_origin.h"
 #include "shapes/regions/project.h"
+#include "shapes/regions/touched_outline.h"
 #include "shapes/regions/uv_clip.h"
 
 using qxLinear::Point;
@@ -192,6 +193,7 @@ bool meetSheet(const zq_spline& curve, const zq_surface& surface, const Vector& 
     const ZqOwned<zq_surface> sheet(zq_srf_extr_bs(start.get(), way.data(), 2 * length, 0, 1));
     UvCurves found, onSheet;
     if (!sheet || !MO_intersect_surfaces(surface, *sheet, tolerance, found, onSheet)) return false;
+    MO_keep_to_walls(surface, *sheet, way, tolerance, found, onSheet);
     for (size_t i = 0; i < found.size(); ++i) {
         const zq_spline& along = *onSheet[i].spline;
         if (along.cv(0)[0] > along.cv(along.cvCount() - 1)[0]) {

@@ -42,8 +42,8 @@ void ShapePlace::Spot::move(const qxLinear::AffineMatrix& by, bool isOnSurface) 
     std::copy_n((qxLinear::Point(moved) * by).data(), 3, moved);
 }
 
-ShapePlace::ShapePlace(const zq_ob* shape, double u, double v, const zq_surface* under) : m_at{u, v} {
-    if (!domainOf(shape, m_domain)) return;
+ShapePlace::ShapePlace(const zq_ob* shape, double u, double v, const zq_surface* under) : m_now{{u, v}} {
+    if (!domainOf(shape, m_now.domain)) return;
     m_spot = Spot(shape, u, v, under);
     const ShapePlace other = witness();
     m_witness = Spot(shape, other.u(), other.v(), under);
@@ -53,8 +53,8 @@ ShapePlace::ShapePlace(const zq_ob* shape, double u, double v, const zq_surface*
 ShapePlace ShapePlace::witness() const {
     constexpr double kU = 0.37, kV = 0.21;
     ShapePlace other = *this;
-    other.m_at[0] = std::lerp(m_domain[0], m_domain[2], kU);
-    other.m_at[1] = std::lerp(m_domain[1], m_domain[3], kV);
+    other.m_now.at[0] = std::lerp(m_now.domain[0], m_now.domain[2], kU);
+    other.m_now.at[1] = std::lerp(m_now.domain[1], m_now.domain[3], kV);
     other.m_spot = m_witness;
     return other;
 }
@@ -65,14 +65,14 @@ void ShapePlace::move(const qxLinear::AffineMatrix& by, bool isOnSurface) {
 }
 
 bool ShapePlace::isInDomain() const {
-    const bool isInV = m_at[1] >= m_domain[1] && m_at[1] <= m_domain[3];
-    return m_spot.isKnown && m_at[0] >= m_domain[0] && m_at[0] <= m_domain[2] &&
-           (isInV || m_domain[1] == m_domain[3]);
+    const bool isInV = m_now.at[1] >= m_now.domain[1] && m_now.at[1] <= m_now.domain[3];
+    return m_spot.isKnown && m_now.at[0] >= m_now.domain[0] && m_now.at[0] <= m_now.domain[2] &&
+           (isInV || m_now.domain[1] == m_now.domain[3]);
 }
 
 bool ShapePlace::isOn(const zq_ob* shape, const zq_surface* under) const {
     const ShapePlace now(shape, u(), v(), under);
-    return std::ranges::equal(now.m_domain, m_domain) && now.isNear(*this);
+    return std::ranges::equal(now.m_now.domain, m_now.domain) && now.isNear(*this);
 }
 
 bool ShapePlace::isNear(const ShapePlace& other) const {
@@ -87,7 +87,8 @@ bool ShapePlace::isNear(const ShapePlace& other) const {
 /// u and v exchanged (4).
 ShapePlace ShapePlace::along(const zq_ob* shape, const double domain[4], int way,
                              const zq_surface* under) const {
-    double u = shareOf(m_at[0], m_domain[0], m_domain[2]), v = shareOf(m_at[1], m_domain[1], m_domain[3]);
+    double u = shareOf(m_now.at[0], m_now.domain[0], m_now.domain[2]),
+           v = shareOf(m_now.at[1], m_now.domain[1], m_now.domain[3]);
     if (way & 4) std::swap(u, v);
     if (way & 1) u = 1 - u;
     if (way & 2) v = 1 - v;
@@ -98,9 +99,10 @@ bool ShapePlace::follow(const zq_ob* shape, bool corresponds, const zq_surface* 
     double domain[4];
     if (!domainOf(shape, domain)) return false;
     const ShapePlace before = *this, witness = before.witness();
-    const bool isSameRange = std::ranges::equal(domain, before.m_domain);
+    const bool isSameRange = std::ranges::equal(domain, before.m_now.domain);
     *this = !before.m_spot.isKnown || isSameRange ? ShapePlace(shape, u(), v(), under)
                                                   : before.along(shape, domain, 0, under);
+    m_chosen = before.m_chosen;
     if (!before.m_spot.isKnown || isNear(before)) return true;
 
     const int ways = isSurface(shape) ? 8 : 2;
@@ -109,7 +111,14 @@ bool ShapePlace::follow(const zq_ob* shape, bool corresponds, const zq_surface* 
             other.isNear(before) && witness.along(shape, domain, way, under).isNear(witness))
             return *this = other, true;
     if (isSameRange || corresponds) return true;
-    return takeNearest(shape, before, under);
+    const Parameters chosen = before.m_chosen.value_or(before.m_now);
+    if (std::ranges::equal(domain, chosen.domain)) {
+        *this = ShapePlace(shape, chosen.at[0], chosen.at[1], under);
+        return true;
+    }
+    const bool isThere = takeNearest(shape, before, under);
+    m_chosen = chosen;
+    return isThere;
 }
 
 bool ShapePlace::stay(const zq_ob* shape) {

@@ -8,6 +8,7 @@
 #include "commands/fillets/flange.h"
 #include "commands/fillets/panel_gap.h"
 #include "commands/history.h"
+#include "commands/surfaces/accelerated_surface.h"
 
 namespace {
 
@@ -17,6 +18,7 @@ std::vector<Input<MoContact>>* edgesOf(BaseCommand& object) {
     if (auto* beading = dynamic_cast<TubularOffset*>(&object)) return &beading->edges;
     if (auto* gap = dynamic_cast<PanelGap*>(&object)) return &gap->edges;
     if (auto* walls = dynamic_cast<Draft*>(&object)) return &walls->curves;
+    if (auto* surfaces = dynamic_cast<AcceleratedSurface*>(&object)) return &surfaces->contacts;
     return nullptr;
 }
 
@@ -41,6 +43,13 @@ void MO_go_on_along_whole(const MO_Curve_on_Surface* part, MO_Curve_on_Surface* 
     for (MO_Command* reader : MO_cmd_users(part, NodeUse::Read)) {
         const auto isLikeIt = [=](const MO_Command* other) { return &other->row == &reader->row; };
         const auto* edges = edgesOf(*reader->object);
+        if (edges && std::ranges::find(others, reader) != others.end()) {
+            MO_cmd_edit(reader, [=](BaseCommand& object) {
+                return std::erase_if(*edgesOf(object),
+                                     [=](const auto& edge) { return edge->contact().curve == part; }) > 0;
+            });
+            continue;
+        }
         if (!edges || edges->size() != 1 || std::ranges::any_of(others, isLikeIt)) continue;
         MO_cmd_edit(reader, [=](BaseCommand& object) {
             edgesOf(object)->front() = MoContact(DagNodeInstance(whole->surfaceNode), whole);

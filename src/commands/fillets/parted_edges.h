@@ -5,5 +5,6 @@ struct MO_Curve_on_Surface;
 
 /// The new curve is a part of what the standing one was alone: flanges, walls and gaps along that go on along both.
 void MO_go_on_along(const MO_Curve_on_Surface* standing, MO_Curve_on_Surface* part);
-/// The part has become one with others again. Who goes along it alone goes on along them all, if nobody of its kind does.
+/// The part has become one with others again. Who goes along several of them goes on along the whole, and so does who goes along the part
+/// alone, if nobody of its kind does.
 void MO_go_on_along_whole(const MO_Curve_on_Surface* part, MO_Curve_on_Surface* whole);

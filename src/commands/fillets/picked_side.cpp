@@ -205,58 +205,41 @@ Under isUnder(std::span<const FilletCover> fillets, int side, const Point& place
     return std::min(behindLine, beforeOther) > hair ? Under::Yes : Under::OnEdge;
 }
 
-/// What of a face lies there.
-struct Coverage {
-    bool isAnyUnder = false;
-    std::vector<std::pair<double, double>> elsewhere;  ///< places that don't
-
-    bool isWhole() const { return isAnyUnder && elsewhere.empty(); }
-};
-Coverage coverageOf(const zq_face& face, std::span<const FilletCover> fillets, int side) {
+/// Whether all of a face lies there, or none of it. Nothing where a part does.
+std::optional<bool> isCovered(const zq_face& face, std::span<const FilletCover> fillets, int side) {
     constexpr int kLooks = 5;
+    constexpr double kBesideBorder = 0.01;  // a face may go on by little beyond a fillet's end
+    const auto shareOf = [](int i) {
+        return std::lerp(kBesideBorder, 1 - kBesideBorder, i / (kLooks - 1.0));
+    };
     const zq_surface& surface = *face.surface;
     const nurbs::Region region(&face);
-    Coverage coverage;
+    bool isAnyUnder = false, isAnyElsewhere = false;
     for (int i = 0; i < kLooks * kLooks; ++i) {
-        const double u = std::lerp(surface.u.start(), surface.u.end(), (i / kLooks + 0.5) / kLooks),
-                     v = std::lerp(surface.v.start(), surface.v.end(), (i % kLooks + 0.5) / kLooks);
+        const double u = std::lerp(surface.u.start(), surface.u.end(), shareOf(i / kLooks)),
+                     v = std::lerp(surface.v.start(), surface.v.end(), shareOf(i % kLooks));
         double P[4];
         if ((face.outer && !region.contains(u, v, 0)) || zq_eval_srf_0(u, v, &surface, P) != 0) continue;
         const Under under = isUnder(fillets, side, Point(P));
-        coverage.isAnyUnder |= under == Under::Yes;
-        if (under == Under::No) coverage.elsewhere.emplace_back(u, v);
+        isAnyUnder |= under == Under::Yes, isAnyElsewhere |= under == Under::No;
     }
-    return coverage;
+    if (isAnyUnder && isAnyElsewhere) return std::nullopt;
+    return isAnyUnder;
 }
 
 }  // namespace
 
 void FilletEnds::addCovered(const PickedSide& side, std::span<const FilletCover> fillets, int which) {
+    m_areAlone = true;
     for (int i = 0; i < side.faces().count(); ++i) {
         const zq_face* const face = side.faces()[i].face;
-        const bool hasLines = m_onFace.contains(face);
-        if (hasLines ? leavesAnythingBehind(face)
-                     : std::ranges::any_of(m_gone, [=](const auto& gone) { return gone.second == face; }))
+        if (m_onFace.contains(face) ||
+            std::ranges::any_of(m_gone, [=](const auto& gone) { return gone.second == face; }))
             continue;
-        const Coverage coverage = coverageOf(*face, fillets, which);
-        if (hasLines) {
-            // They run along its border. What lies beyond their ends stays.
-            if (coverage.isAnyUnder)
-                std::ranges::copy(coverage.elsewhere, std::back_inserter(m_ends[side.nodeOf(i)].behind));
-            continue;
-        }
-        m_cutAll &= !coverage.isAnyUnder || coverage.isWhole();
-        if (coverage.isWhole()) addGone(side.nodeOf(i), *face);
+        const std::optional<bool> goes = isCovered(*face, fillets, which);
+        m_cutAll &= goes.has_value();
+        if (goes.value_or(false)) addGone(side.nodeOf(i), *face);
     }
-}
-
-bool FilletEnds::leavesAnythingBehind(const zq_face* face) const {
-    return std::ranges::any_of(m_onFace.at(face), [&](size_t number) {
-        const Line& line = m_lines[number];
-        return std::ranges::any_of(line.behind, [&](const auto& wanted) {
-            return placeBehind(line, wanted.first, wanted.second).has_value();
-        });
-    });
 }
 
 void FilletEnds::add(Dag_node* surface, const zq_face& face, FilletContact contact,
@@ -357,6 +340,37 @@ std::optional<std::pair<double, double>> FilletEnds::placeBehind(
     return insideTowards(*own.face, from, wanted, room, least / 2);
 }
 
+std::optional<std::pair<double, double>> FilletEnds::placeBeyond(size_t line, bool atEnd) const {
+    const Line& own = m_lines[line];
+    double uv[5], P[4];
+    Vector along[2];
+    if (!own.under[atEnd] || meetsAnother(line, atEnd) ||
+        zq_eval_bs_1(atEnd ? own.curve->end() : own.curve->start(), own.curve.get(), uv, uv + 2) != 0 ||
+        zq_eval2_1(uv[0], uv[1], own.face->surface, P, along[0].data(), along[1].data()) != 0)
+        return std::nullopt;
+    constexpr double kSteps = 4;  // a crumb that is narrower may go
+    const double out = atEnd ? 1 : -1;
+    double wanted[] = {uv[0], uv[1]};
+    for (const std::array<double, 2>& way : {std::array{out * uv[2], out * uv[3]}, *own.under[atEnd]}) {
+        const double length = (way[0] * along[0] + way[1] * along[1]).length();
+        if (!(length > 0)) return std::nullopt;
+        for (const int c : {0, 1}) wanted[c] += kSteps * m_tolerances.together * way[c] / length;
+    }
+    return insideTowards(*own.face, uv, wanted, HUGE_VAL, m_tolerances.together);
+}
+
+void FilletEnds::keepBeyondEnds() {
+    std::vector<std::pair<Dag_node*, std::pair<double, double>>> places;
+    for (size_t i = 0; i < m_lines.size(); ++i)
+        for (const bool atEnd : {false, true}) {
+            Line& line = m_lines[i];
+            const auto place = m_ends[line.surface].behind.empty() ? placeBeyond(i, atEnd) : std::nullopt;
+            line.turnsOff[atEnd] = place.has_value();
+            if (place) places.emplace_back(line.surface, *place);
+        }
+    for (const auto& [surface, place] : places) m_ends[surface].behind.push_back(place);
+}
+
 namespace {
 
 /// A fillet takes over on the other side of its line than the place beside the line's middle.
@@ -378,10 +392,11 @@ WayOut FilletEnds::wayFrom(const Line& line, bool atEnd) const {
     // What lies straight ahead of a fillet that was cut off stays.
     const double reach = line.stopsEarly[atEnd] ? 2 * m_tolerances.lines : line.widths[atEnd];
     WayOut straight = wayOut(*line.face, uv, {out * uv[2], out * uv[3]}, reach, m_tolerances.lines);
-    if ((straight.isOut && !straight.line) || !line.under[atEnd]) return straight;
+    if ((straight.isOut && !straight.line && !line.turnsOff[atEnd]) || !line.under[atEnd]) return straight;
     constexpr double kWidths = 1.5, kBehindCorner = 1.1;  // sides may go on a little behind the corner
     const double below = std::max(kWidths * line.widths[atEnd], kBehindCorner * line.toCorner[atEnd]);
     WayOut under = wayOut(*line.face, uv, *line.under[atEnd], below, m_tolerances.lines);
+    if (line.turnsOff[atEnd]) return under;
     constexpr double kNearer = 0.9;  // the fillet ends there, so what lies further on stays
     return straight.isOut && (!under.line || straight.length < kNearer * under.length) ? std::move(straight)
                                                                                        : std::move(under);
@@ -407,6 +422,7 @@ SurfaceEnds FilletEnds::take(EndTrim trim) {
         for (const auto& [share, wanted] : line.behind)
             if (const auto place = placeBehind(line, share, wanted))
                 m_ends[line.surface].behind.push_back(*place);
+    if (m_areAlone) keepBeyondEnds();
     for (size_t i = 0; i < m_lines.size(); ++i)
         for (const bool atEnd : {false, true})
             if (!meetsAnother(i, atEnd)) {

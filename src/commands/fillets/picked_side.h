@@ -88,8 +88,8 @@ class FilletEnds {
              const std::pair<double, double>& behind, double reach = 0);
     /// Nothing is left of the face, though no line lies on it.
     void addGone(Dag_node* surface, const zq_face& face) { m_gone.emplace_back(surface, &face); }
-    /// Faces that fillets pass over from border to border have none of their lines, or some along their border, and go all the same: but
-    /// for what lies beyond the fillets' ends. `which` tells the side.
+    /// Faces that fillets pass over from border to border have none of their lines, and go all the same. Behind the lines, of which `which`
+    /// tells the side.
     void addCovered(const PickedSide& side, std::span<const FilletCover> fillets, int which);
     /// What is trimmed away altogether gets a line for the trim to follow.
     SurfaceEnds take(EndTrim trim = EndTrim::Curves);
@@ -110,20 +110,25 @@ class FilletEnds {
         std::vector<std::pair<double, std::pair<double, double>>> behind;
         ZqOwned<zq_spline> rim;                          ///< the line in space, where a fillet begins
         std::shared_ptr<const nurbs::CurveSearch> near;  ///< on that
+        std::array<bool, 2> turnsOff = {};  ///< it runs along the border, and its face goes on behind the end
     };
     WayOut wayFrom(const Line& line, bool atEnd) const;
     void keep(Line line);
-    bool leavesAnythingBehind(const zq_face* face) const;
     /// A surface's further faces stay as they are, as a door that is cut free in its panel.
     void keepOthers();
     bool meetsAnother(size_t line, bool atEnd) const;
     /// Nothing where another fillet begins at that share of the line, or the face ends there.
     std::optional<std::pair<double, double>> placeBehind(const Line& line, double share,
                                                          const std::pair<double, double>& wanted) const;
+    /// Fillets' own lines may run along the border of their face, which loses what lies below them and keeps what is beyond their ends.
+    void keepBeyondEnds();
+    /// Below the fillet as it would go on past its end. Nothing where the face ends there, or another fillet does.
+    std::optional<std::pair<double, double>> placeBeyond(size_t line, bool atEnd) const;
 
     Tolerances m_tolerances;
     SurfaceEnds m_ends;
     bool m_cutAll = true;
+    bool m_areAlone = false;  ///< other rounds of a body may take what lies beyond the ends of these
     std::vector<Line> m_lines;
     std::unordered_map<const zq_face*, std::vector<size_t>> m_onFace;  ///< their numbers
     std::vector<std::pair<Dag_node*, const zq_face*>> m_gone;

@@ -228,6 +228,9 @@ class OneInside {
     /// These are new there. It has those that go on as its own; the others aren't meant.
     void follow(std::vector<MO_Curve_on_Surface*> open) {
         std::vector<trim_selector::Edge>& edges = m_selector.edges;
+        const bool wasAlone = std::ranges::none_of(
+            edges, [this](const auto& edge) { return edge.ranges.empty() && isDrawn(edge.curve); });
+        returnToWall(open);
         for (trim_selector::Edge& edge : edges)
             if (isIts(edge) && isOnOtherWall(edge.curve)) edge.ranges.clear();
         const auto areGone = [this, &edges] {
@@ -242,6 +245,8 @@ class OneInside {
         };
         if (isLost && m_wall != CosWall::Unknown)
             take([this](const auto* curve) { return MO_cos_sides(curve).wall == m_wall; });
+        if (wasAlone && m_wall == CosWall::Unknown)  // over a silhouette they were one: it may be any of them
+            take([](const auto*) { return true; });
         for (size_t i = 0; i < edges.size() && !open.empty(); ++i)
             if (isCutting(edges[i]))
                 take([this, its = KnownCurve(edges[i].curve)](const auto* curve) {
@@ -286,18 +291,41 @@ class OneInside {
     bool isOnOtherWall(const MO_Curve_on_Surface* curve) const {
         return m_wall != CosWall::Unknown && MO_cos_sides(curve).wall == MO_other_wall(m_wall);
     }
+    /// It goes on in the other wall while nothing is drawn on its own.
+    void returnToWall(const std::vector<MO_Curve_on_Surface*>& open) {
+        const CosWall first = wallAsPicked();
+        const auto isOnIt = [=](const MO_Curve_on_Surface* curve) {
+            return MO_cos_sides(curve).wall == first;
+        };
+        const auto isKnown = [&](const trim_selector::Edge& edge) {
+            return isOnIt(edge.curve) && isDrawn(edge.curve);
+        };
+        if (first != CosWall::Unknown && std::ranges::any_of(open, isOnIt) &&
+            std::ranges::none_of(m_selector.edges, isKnown))
+            m_wall = first;
+    }
+    CosWall wallAsPicked() const {
+        if (m_selector.asPicked)
+            for (const trim_selector::Edge& edge : m_selector.asPicked->edges)
+                if (edge.curve && isIts(edge) && edge.course.wall != CosWall::Unknown)
+                    return edge.course.wall;
+        return CosWall::Unknown;
+    }
     bool isIts(const trim_selector::Edge& edge) const {
         return liesInside(edge) && drawerOf(edge.curve) == m_drawer;
     }
-    bool isCutting(const trim_selector::Edge& edge) const {
-        return isIts(edge) && std::ranges::find(m_curves, edge.curve) != m_curves.end();
+    bool isThere(const MO_Curve_on_Surface* curve) const {
+        return std::ranges::find(m_curves, curve) != m_curves.end();
     }
+    bool isDrawn(const MO_Curve_on_Surface* curve) const {
+        return MO_cos_drawer(curve) == m_drawer && isThere(curve);
+    }
+    bool isCutting(const trim_selector::Edge& edge) const { return isIts(edge) && isThere(edge.curve); }
     /// A ring that was drawn in parts is one by now, or has fewer, and those that went were the ones beside it.
     void takeWhole() {
         for (trim_selector::Edge& edge : m_selector.edges)
             if (edge.ranges.empty() && m_wall != CosWall::Unknown &&
-                MO_cos_sides(edge.curve).wall == m_wall && MO_cos_drawer(edge.curve) == m_drawer &&
-                std::ranges::find(m_curves, edge.curve) != m_curves.end())
+                MO_cos_sides(edge.curve).wall == m_wall && isDrawn(edge.curve))
                 edge = MO_trim_edge_beside(edge.curve, true);
     }
 
@@ -648,6 +676,23 @@ bool TrimCut::liesIn(size_t number, const TrimCut& whole, const std::vector<size
     return std::ranges::any_of(numbers, [&](size_t i) { return whole.holds(i, u, v, m_near); });
 }
 
+/// Holes in both walls may have a side in common, where what was thrown through them runs along the silhouette. It is only one of these for as
+/// long as that does.
+static void leaveOtherWalls(trim_selector& selector) {
+    const auto liesWithin = [&](const MO_Command* drawer, CosWall wall) {
+        return std::ranges::any_of(selector.edges, [=](const trim_selector::Edge& edge) {
+            return liesInside(edge) && MO_cos_drawer(edge.curve) == drawer &&
+                   MO_cos_sides(edge.curve).wall == wall;
+        });
+    };
+    for (trim_selector::Edge& edge : selector.edges) {
+        const CosWall wall = MO_cos_sides(edge.curve).wall;
+        if (wall != CosWall::Unknown && MO_trim_lies_inside(edge) == false &&
+            liesWithin(MO_cos_drawer(edge.curve), MO_other_wall(wall)))
+            edge.ranges.clear();
+    }
+}
+
 void TrimCut::remember(trim_selector& selector, const std::vector<size_t>& numbers) const {
     if (std::ranges::none_of(numbers, [&](size_t i) { return holds(i, selector.u, selector.v, m_near); }))
         findInside(regions[numbers[0]].get(), selector.u, selector.v);
@@ -680,6 +725,7 @@ void TrimCut::remember(trim_selector& selector, const std::vector<size_t>& numbe
         if (areOnOneSide(ranges, edge.ranges)) ranges = joined(std::move(ranges), edge.ranges);
         edge = {KnownCurve(curves[i]), std::move(ranges), MO_trim_course(*curves[i])};
     }
+    leaveOtherWalls(selector);
     if (!isNew) return;
     const size_t count = selector.edges.size();
     MO_trim_follow_drawers(selector, curves);

@@ -16,14 +16,28 @@
 
 namespace {
 
-double valueOf(const TrimDivision& division) {
-    return division.direction == 1 ? division.u : division.v;
+bool isAlongLine(const TrimDivision& division) {
+    return division.way == TrimDivisionWay::U || division.way == TrimDivisionWay::V;
+}
+
+int divide(zq_face* region, const TrimDivision& division) {
+    switch (division.way) {
+        case TrimDivisionWay::U:
+            return MO_face_split_along_line(region, 1, division.u);
+        case TrimDivisionWay::V:
+            return MO_face_split_along_line(region, 2, division.v);
+        case TrimDivisionWay::Seams:
+            return MO_face_detach_periodic(region);
+        case TrimDivisionWay::Rings:
+            return MO_face_split_single_boundaries(region) ? 2 : 1;
+    }
+    return 0;
 }
 
 /// Moves the division to the middle of the longest edge along its line.
 void putInMiddle(TrimDivision& division, const std::vector<zq_face*>& parts) {
-    const int across = division.direction - 1, along = !across;
-    const double t = valueOf(division);
+    const int across = division.way == TrimDivisionWay::V, along = !across;
+    const double t = across ? division.v : division.u;
     double longest = 0;
     for (const zq_face* part : parts)
         zq_for_face_edges(part, [&](const zq_tedge* edge) {
@@ -39,25 +53,31 @@ void putInMiddle(TrimDivision& division, const std::vector<zq_face*>& parts) {
 
 }  // namespace
 
-int MO_divide_trim_region(Trim_info& trims, zq_face* region, int direction, double t) {
-    const std::vector<zq_face*> before = zq_ring_members(trims.face);
+int MO_divide_trim_region(Trim_info* trims, zq_face* region, TrimDivisionWay way, double t) {
+    TrimDivision division{way, t, t};
+    if (!trims || !MO_trim_record_stage(trims, trims->currentStage)) return divide(region, division);
+    const std::vector<zq_face*> before = zq_ring_members(trims->face);
     const auto its = std::ranges::find(before, region);
-    const int count = MO_face_split_along_line(region, direction, t);
-    if (count <= 1 || its == before.end() || !MO_trim_record_stage(&trims, trims.currentStage)) return count;
-    TrimDivision division{direction, t, t, static_cast<int32_t>(its - before.begin()),
-                          static_cast<int32_t>(before.size())};
-    std::vector<zq_face*> parts;
-    for (zq_face* part = region; std::cmp_less(parts.size(), count); part = part->next) parts.push_back(part);
-    putInMiddle(division, parts);
-    for (size_t i = trims.currentStage - 1; i < trims.stages.size(); ++i) {
-        const bool isPresent = std::cmp_equal(i + 1, trims.currentStage);
-        TrimStage stage = *trims.stages[i];
+    division.number = static_cast<int32_t>(its - before.begin());
+    division.count = static_cast<int32_t>(before.size());
+    if (!isAlongLine(division)) zq_uv_f_act(region, &division.u, &division.v, 100 * ZQ_tol_knot);
+    const int count = divide(region, division);
+    if (count <= 1 || its == before.end()) return count;
+    if (isAlongLine(division)) {
+        std::vector<zq_face*> parts;
+        for (zq_face* part = region; std::cmp_less(parts.size(), count); part = part->next)
+            parts.push_back(part);
+        putInMiddle(division, parts);
+    }
+    for (size_t i = trims->currentStage - 1; i < trims->stages.size(); ++i) {
+        const bool isPresent = std::cmp_equal(i + 1, trims->currentStage);
+        TrimStage stage = *trims->stages[i];
         if (isPresent) stage.divisions.push_back(division);
         if (!stage.isForGood && !stage.leavesNothing())
             stage.faces = nullptr;
         else if (isPresent && !stage.isStencil)
-            stage.faces = std::make_shared<const TrimFaces>(ZqOwnedFaces(TR_face_list_copy(trims.face)));
-        trims.stages[i] = std::make_shared<const TrimStage>(std::move(stage));
+            stage.faces = std::make_shared<const TrimFaces>(ZqOwnedFaces(TR_face_list_copy(trims->face)));
+        trims->stages[i] = std::make_shared<const TrimStage>(std::move(stage));
     }
     return count;
 }
@@ -71,6 +91,6 @@ void MO_divide_trim_again(zq_face* faces, std::span<const TrimDivision> division
         auto its = std::ranges::find_if(all, hasPlace);
         if (its == all.end() && std::cmp_equal(all.size(), division.count))
             its = all.begin() + division.number;
-        if (its != all.end()) MO_face_split_along_line(*its, division.direction, valueOf(division));
+        if (its != all.end()) divide(*its, division);
     }
 }

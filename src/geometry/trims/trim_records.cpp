@@ -282,6 +282,13 @@ void MO_trim_record_forget_cos(Trim_info* trims, const MO_Curve_on_Surface* curv
     }
 }
 
+/// With u in the place of v.
+static TrimDivisionWay exchanged(TrimDivisionWay way) {
+    return way == TrimDivisionWay::U   ? TrimDivisionWay::V
+           : way == TrimDivisionWay::V ? TrimDivisionWay::U
+                                       : way;
+}
+
 void MO_trim_record_transform_uv(Trim_info* trims, const double matrix[4][4]) {
     const auto move = [matrix](double& u, double& v) {
         const double before = u;
@@ -293,7 +300,7 @@ void MO_trim_record_transform_uv(Trim_info* trims, const double matrix[4][4]) {
         move(pick.u, pick.v);
         for (trim_selector::Edge& edge : pick.edges) {
             for (auto* end : {&edge.course.start, &edge.course.end}) move((*end)[0], (*end)[1]);
-            if (auto& middle = edge.course.middle) move((*middle)[0], (*middle)[1]);
+            move(edge.course.middle[0], edge.course.middle[1]);
             if (!isMirrored) continue;
             edge.course.bulge *= -1;  // what lay to the left of the curve lies to its right
             edge.course.inside = MO_other_side(edge.course.inside);
@@ -312,7 +319,7 @@ void MO_trim_record_transform_uv(Trim_info* trims, const double matrix[4][4]) {
         }
         for (TrimDivision& division : stage.divisions) {
             move(division.u, division.v);
-            if (std::abs(matrix[0][1]) > std::abs(matrix[0][0])) division.direction = 3 - division.direction;
+            if (std::abs(matrix[0][1]) > std::abs(matrix[0][0])) division.way = exchanged(division.way);
         }
         if (!stage.asPicked) return;
         TrimAsPicked moved = *stage.asPicked;
@@ -353,6 +360,7 @@ TrimCourse courseOf(const zq_spline& curve, std::span<const Way> ways) {
             std::ranges::copy(at, before);
         }
     TrimCourse course{{first[0], first[1]}, {at[0], at[1]}};
+    course.hasMiddle = length > 0;
     if (length > 0) course.bulge = area / length, course.middle = {moment[0] / length, moment[1] / length};
     return course;
 }
@@ -417,8 +425,8 @@ static double distance(const std::array<double, 2>& a, const std::array<double, 
 /// Two rings that begin at the same place may lie on both sides of it.
 static bool areMiddlesNear(const TrimCourse& a, const TrimCourse& b) {
     constexpr double kNear = 0.05;  // of what they measure, which depends on where the chords lie
-    return !a.middle || !b.middle ||
-           distance(*a.middle, *b.middle) <= kNear * (std::abs(a.bulge) + distance(a.start, a.end));
+    return !a.hasMiddle || !b.hasMiddle ||
+           distance(a.middle, b.middle) <= kNear * (std::abs(a.bulge) + distance(a.start, a.end));
 }
 
 /// A ring over a border may come to have one of its sides where it had the opposite one: that encloses something else.

@@ -26,8 +26,9 @@ struct TrimCourse {
     double bulge = 0;  ///< to its right
     CosInside inside = CosInside::Unknown;
     CosWall wall = CosWall::Unknown;  ///< older files don't tell
-    std::optional<std::array<double, 2>> middle =
-        {};  ///< of all its points; files don't tell. Rings may begin at one place, and lie on either side of it
+    /// Of all its points: rings may begin at one place, and lie on either side of it. Older files don't tell.
+    std::array<double, 2> middle{};
+    bool hasMiddle = false;
 
     bool isClosed() const;
 };
@@ -107,9 +108,17 @@ struct TrimFaces {
 /// it belongs to the surface: who takes trims back means those before it.
 inline constexpr uint64_t kTrimMadeSo = 1;
 
-/// A line of constant u (direction 1) or v (2) that divides a region, and a place on it there.
+/// Files know the numbers.
+enum class TrimDivisionWay : int32_t {
+    U = 1,      ///< along a line of constant u
+    V = 2,      ///< or v
+    Seams = 3,  ///< where the region runs over them
+    Rings = 4,  ///< boundaries of one edge have two
+};
+
+/// A region was divided that had this place. On a line it is one of the line.
 struct TrimDivision {
-    int32_t direction = 1;
+    TrimDivisionWay way = TrimDivisionWay::U;
     double u = 0, v = 0;
     int32_t number = 0, count = 1;  ///< of the region by then, from 0 on, and how many there were
 };

@@ -10,11 +10,13 @@
 #include <string>
 #include <vector>
 
+#include "../../nurbs/face_fixtures.h"
 #include "../surfaces.h"
 #include "nurbs/boxes.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/rings.h"
+#include "nurbs/surfaces/primitives.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "shapes/weights.h"
@@ -236,6 +238,53 @@ TEST_F(FollowedTrims, RegionsStayDivided) {
             each->setScale(1, 0.5, 1);
     expectParts("read from a file");
     EXPECT_NEAR(area(), 99, 1e-3) << "each hole is half a square";
+}
+
+TEST_F(FollowedTrims, RingsStayDivided) {
+    const double centre[] = {5, 5, 5}, up[] = {0, 0, 1}, side[] = {6, 5, 5}, down[] = {0, 0, -1};
+    VoCurve circle;
+    VoCurveNode ring;
+    ASSERT_EQ(circle.createArc(centre, up, side, 1, 0, 2 * std::numbers::pi, 3, false), kSuccess);
+    ASSERT_EQ(ring.create(&circle), kSuccess);
+    ASSERT_EQ(sheet->project(&ring, down, true), kSuccess);
+    ASSERT_EQ(trim(5, 5, true), kSuccess);
+    const auto edges = [&] {
+        return zq_ring_length(zq_outermost(VoSurfaceExt::getFacePtr(sheet.get()))->first);
+    };
+    ASSERT_EQ(edges(), 1);
+    const std::unique_ptr<VoTrimRegion> region(sheet->firstTrimRegion());
+    ASSERT_EQ(VoTrimRegionExt::divideSingleBoundaries(region.get()), kSuccess);
+    EXPECT_EQ(edges(), 2);
+    ring.setTranslation(3, 0, 0);
+    VoUniverse::redrawScreen();
+    EXPECT_TRUE(sheet->isPointActive(8, 5));
+    EXPECT_EQ(edges(), 2);
+}
+
+/// Where a program's region runs over it.
+TEST_F(FollowedTrims, RegionsStayDividedAtASeam) {
+    const double foot[] = {0, 0, 0}, top[] = {0, 0, 10};
+    Face window = makeFace(zq_srf_cyl(foot, top, 3), {makeLoop({{-1, 1}, {1, 1}, {1, 9}, {-1, 9}})});
+    const std::unique_ptr<VoSurfaceNode> made(VoSurfaceExt::createSurfaceNode(window.release()));
+    ASSERT_TRUE(made);
+    sheet.reset(made->surface());
+    const double centre[] = {5, 0, 5}, side[] = {5, 1, 5}, in[] = {-1, 0, 0};
+    VoCurve circle;
+    VoCurveNode ring;
+    ASSERT_EQ(circle.createArc(centre, in, side, 1, 0, 2 * std::numbers::pi, 3, false), kSuccess);
+    ASSERT_EQ(ring.create(&circle), kSuccess);
+    ASSERT_EQ(sheet->project(&ring, in, true), kSuccess);
+    const double u = 0.1, v = 5;
+    ASSERT_EQ(sheet->trim(1, &u, &v, false), kSuccess);
+    const auto parts = [&] { return zq_ring_length(VoSurfaceExt::getFacePtr(sheet.get())); };
+    ASSERT_EQ(parts(), 1);
+    const std::unique_ptr<VoTrimRegion> region(sheet->firstTrimRegion());
+    ASSERT_EQ(VoTrimRegionExt::dividePeriodic(region.get()), kSuccess);
+    EXPECT_EQ(parts(), 2);
+    ring.setTranslation(0, 0, 2);
+    VoUniverse::redrawScreen();
+    EXPECT_TRUE(sheet->isPointActive(0.1, 5));
+    EXPECT_EQ(parts(), 2);
 }
 
 TEST_F(FollowedTrims, WhatIsKeptStaysOnItsSideOfAWall) {

@@ -67,6 +67,8 @@ void fields(Io& io, TrimCourse& course) {
     io("bulge", course.bulge);
     io("inside", course.inside, Range(CosInside::Unknown, CosInside::Right));
     io("wall", course.wall, Range(CosWall::Unknown, CosWall::Along), Since(2));
+    io("middle", course.middle, Since(2));
+    io("hasMiddle", course.hasMiddle, Since(2));
 }
 template <class Io>
 void fields(Io& io, trim_selector::Edge& edge) {
@@ -108,6 +110,15 @@ FiledPick filedOf(const trim_selector& pick, TrimSide side, size_t stage) {
         filed.firstU = first->u, filed.firstV = first->v, filed.firstEdges = first->edges;
     return filed;
 }
+/// Older files don't tell them. Curves that run as they did have theirs still.
+void findMiddles(std::vector<trim_selector::Edge>& edges) {
+    for (trim_selector::Edge& edge : edges) {
+        TrimCourse& course = edge.course;
+        if (course.hasMiddle || !edge.curve || !MO_is_still_there(edge.curve->surfaceNode, edge)) continue;
+        const TrimCourse now = MO_trim_course(*edge.curve);
+        course.middle = now.middle, course.hasMiddle = now.hasMiddle;
+    }
+}
 trim_selector pickOf(FiledPick filed) {
     trim_selector pick = std::move(filed.pick);
     if (!filed.tellsCourses) {  // an older file: they count as if they had been picked now
@@ -115,6 +126,7 @@ trim_selector pickOf(FiledPick filed) {
             if (edge.curve) edge.course = MO_trim_course(*edge.curve);
         filed.firstU = pick.u, filed.firstV = pick.v, filed.firstEdges = pick.edges;
     }
+    findMiddles(pick.edges), findMiddles(filed.firstEdges);
     if (filed.firstEdges.empty()) return pick;
     trim_selector first = pick;
     first.u = filed.firstU, first.v = filed.firstV, first.edges = std::move(filed.firstEdges);
@@ -175,7 +187,7 @@ struct FiledDivision {
 template <class Io>
 void fields(Io& io, FiledDivision& filed) {
     io("stage", filed.stage);
-    io("direction", filed.division.direction, Range(1, 2));
+    io("way", filed.division.way, Range(TrimDivisionWay::U, TrimDivisionWay::Rings));
     io("u", filed.division.u);
     io("v", filed.division.v);
     io("number", filed.division.number, AtLeast(0));
