@@ -92,6 +92,14 @@ zq_spline* boxOnASide() {
     return made;
 }
 
+/// On its corner, about the panel's.
+zq_spline* diamondAtCorner() {
+    const double corners[][2] = {{2, 0}, {0, 2}, {-2, 0}, {0, -2}, {2, 0}};
+    zq_spline* made = zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, 4, 0, ZQ_FORM_OPEN, 1);
+    for (int i = 0; i < 5; ++i) std::copy_n(corners[i], 2, made->cv(i)), made->cv(i)[2] = 20;
+    return made;
+}
+
 zq_surface* vase() {
     const double points[][2] = {{4, -5}, {6, -3}, {5, 0}, {3.5, 3}, {4.5, 5}}, foot[] = {0, 0, -5},
                  top[] = {0, 0, 5};
@@ -187,6 +195,14 @@ const Case cases[] = {
       {{0, 0.5, 0}, 6},
       {{0, 0, 0}, 6},
       {{-1, -0.5, 0}, 6}}},  // along the other side, in one piece
+    {"a square at a corner that comes to have its opposite side there",
+     panel,
+     diamondAtCorner,
+     kDown,
+     {0.5, 0.5, 0},
+     TrimSide::Discard,
+     98,
+     {{{2, 2, 0}, 92}, {{2.5, 2.5, 0}, 92}, {{0, 0, 0}, 98}}},
     {"over two sides",
      panel,
      ring<8500, 8500, 1800>,

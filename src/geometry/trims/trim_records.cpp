@@ -429,13 +429,22 @@ static bool areMiddlesNear(const TrimCourse& a, const TrimCourse& b) {
            distance(a.middle, b.middle) <= kNear * (std::abs(a.bulge) + distance(a.start, a.end));
 }
 
+/// A ring over a border may come to have one of its sides where it had the opposite one: that encloses something else.
+static bool isInsideThere(const TrimCourse& before, const TrimCourse& now) {
+    if (before.inside == CosInside::Unknown || now.inside == CosInside::Unknown || before.isClosed())
+        return true;
+    const bool leadsBack = distance(before.start, now.end) < distance(before.start, now.start);
+    return (before.inside != now.inside) == leadsBack;
+}
+
 /// Not one that has gone, though what is left of it tells how it ran.
 static bool runsAsBefore(const trim_selector::Edge& edge) {
     if (!edge.curve || !edge.curve->surfaceNode) return false;
     const TrimCourse &before = edge.course, now = MO_trim_course(*edge.curve);
     const double near = 1e-6 * (std::abs(before.bulge) + distance(before.start, before.end));
     return distance(before.start, now.start) <= near && distance(before.end, now.end) <= near &&
-           std::abs(before.bulge - now.bulge) <= near && areMiddlesNear(before, now);
+           std::abs(before.bulge - now.bulge) <= near && areMiddlesNear(before, now) &&
+           isInsideThere(before, now);
 }
 
 /// Whoever draws it fits it anew.
@@ -447,6 +456,7 @@ static bool isSamePlace(const TrimCourse& before, const TrimCourse& now, double 
     const double straight = std::max(distance(before.start, now.start), distance(before.end, now.end)),
                  turned = std::max(distance(before.start, now.end), distance(before.end, now.start));
     return std::min(straight, turned) <= slackOf(before) && areMiddlesNear(before, now) &&
+           isInsideThere(before, now) &&
            std::abs(std::abs(before.bulge) - std::abs(now.bulge)) <=
                slackOf(before) + slackOfBulge * std::abs(before.bulge);
 }
@@ -467,14 +477,16 @@ bool MO_runs_where(const TrimCourse& before, const MO_Curve_on_Surface& curve) {
     if (!isOnWall) return false;
     // What has no inside is told by its way: turned round, it has the other half on that side.
     const bool mayLeadBack = before.inside != CosInside::Unknown;
-    const auto runsSo = [&](const TrimCourse& now) {
+    const CosInside inside = MO_cos_inside(&curve);
+    const auto runsSo = [&](TrimCourse now, bool isAgainstCurve) {
+        now.inside = isAgainstCurve ? MO_other_side(inside) : inside;
         constexpr double kOtherSteps =
             0.03;  // a stretch is measured along other chords than a curve of its own
         return isSamePlace(before, now, kOtherSteps) &&
                (mayLeadBack || distance(before.start, now.start) <= near);
     };
     const TrimCourse whole = courseOf(spline);
-    if (runsSo(whole)) return true;
+    if (runsSo(whole, false)) return true;
     if (before.isClosed()) return false;
     const ZqOwned<zq_spline> track(MC_copy_to_xy(&spline));
     double from[2] = {}, to[2] = {};
@@ -483,12 +495,14 @@ bool MO_runs_where(const TrimCourse& before, const MO_Curve_on_Surface& curve) {
     for (int i = 0; i < starts; ++i)  // a closed one passes its joint twice
         for (int j = 0; j < ends; ++j) {
             const bool leadsBack = from[i] > to[j];
-            if ((mayLeadBack || !leadsBack) && runsSo(courseOf(spline, std::array{Way{from[i], to[j]}})))
+            if ((mayLeadBack || !leadsBack) &&
+                runsSo(courseOf(spline, std::array{Way{from[i], to[j]}}), leadsBack))
                 return true;
             if (!whole.isClosed() || !(mayLeadBack || leadsBack)) continue;
             const auto [joint, behind] =
                 leadsBack ? std::pair(spline.end(), spline.start()) : std::pair(spline.start(), spline.end());
-            if (runsSo(courseOf(spline, std::array{Way{from[i], joint}, Way{behind, to[j]}}))) return true;
+            if (runsSo(courseOf(spline, std::array{Way{from[i], joint}, Way{behind, to[j]}}), !leadsBack))
+                return true;
         }
     return false;
 }
