@@ -147,8 +147,9 @@ TEST_P(WalledFillets, CloseTheirCorners) {
                              {square, -0.05, 40, 10, 0},
                              Ring{square, 0, 8, 10, 0},
                              {square, 0.03, 8, 10, 0},
-                             // Too much of a bend for sections to follow it
-                             {{{0, 0}, {88, 0}, {88, 55}, {0, 55}}, 0.12, 60, 28, FilletSrf::HasOpenCorner},
+                             // So much of a bend that sections hardly follow it
+                             {{{0, 0}, {88, 0}, {88, 55}, {0, 55}}, 0.12, 60, 28, 0},
+                             {{{0, 0}, {88, 0}, {88, 55}, {0, 55}}, 0.15, 60, 28, 0},
                              // Two arcs, which meet in two corners; a drop, which has one
                              Ring{{{-50, 0}, {50, 0}}, 0.4, 60, 10, 0},
                              {{{-50, 0}}, 0, 60, 10, 0}}) {

@@ -229,7 +229,9 @@ std::vector<FilletContact> contactsOf(const BallTask& task, const FilletOptions&
                                       const std::array<double, 2>& stretch, bool& isRough) {
     ContactWay way = MS_contact_way(task, path, side);
     way.from = stretch[0], way.to = stretch[1];
-    way.tolerance = options.gap, way.joints = joints;
+    // The fillet's own edge may be off by most of the gap, and has to join what is trimmed along these lines.
+    constexpr double kShare = 0.25;
+    way.tolerance = kShare * options.gap, way.joints = joints;
     return MS_fillet_contacts(way, isRough);
 }
 
