@@ -139,22 +139,20 @@ TEST_P(WalledFillets, CloseTheirCorners) {
         double bow;    // of each side, by its length
         double floor;  // beyond the first corner
         double radius;
-        int status;
     };
     const std::vector<std::array<double, 2>> square{{-50, 0}, {0, -50}, {50, 0}, {0, 50}};
-    for (const Ring& ring : {Ring{square, 0, 40, 10, 0},
-                             {square, 0.05, 40, 10, 0},
-                             {square, -0.05, 40, 10, 0},
-                             Ring{square, 0, 8, 10, 0},
-                             {square, 0.03, 8, 10, 0},
+    for (const Ring& ring : {Ring{square, 0, 40, 10},
+                             {square, 0.05, 40, 10},
+                             {square, -0.05, 40, 10},
+                             Ring{square, 0, 8, 10},
+                             {square, 0.03, 8, 10},
                              // So much of a bend that sections hardly follow it
-                             {{{0, 0}, {88, 0}, {88, 55}, {0, 55}}, 0.12, 60, 28, 0},
-                             {{{0, 0}, {88, 0}, {88, 55}, {0, 55}}, 0.15, 60, 28, 0},
+                             {{{0, 0}, {88, 0}, {88, 55}, {0, 55}}, 0.12, 60, 28},
+                             {{{0, 0}, {88, 0}, {88, 55}, {0, 55}}, 0.15, 60, 28},
                              // Two arcs, which meet in two corners; a drop, which has one
-                             Ring{{{-50, 0}, {50, 0}}, 0.4, 60, 10, 0},
-                             {{{-50, 0}}, 0, 60, 10, 0}}) {
+                             Ring{{{-50, 0}, {50, 0}}, 0.4, 60, 10},
+                             {{{-50, 0}}, 0, 60, 10}}) {
         SCOPED_TRACE(testing::Message() << ring.corners.size() << ' ' << ring.bow << ' ' << ring.floor);
-        if (GetParam() && ring.status != 0) continue;  // between halves it comes a hair nearer
         const int count = static_cast<int>(ring.corners.size());
         zq_surface* const s = zq_bld_srf(3, 3, 1, 3 * count - 2, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN);
         s->v.knots = {0, 1}, s->u.knots.clear();
@@ -177,10 +175,9 @@ TEST_P(WalledFillets, CloseTheirCorners) {
         made->first = {floor}, made->second.assign(walls.begin(), walls.end());
         made->settings.radius = ring.radius, made->settings.trim = EndTrim::Surfaces;
         FilletSrf* fillet;
-        EXPECT_EQ(run(std::move(made), fillet), ring.status);
+        EXPECT_EQ(run(std::move(made), fillet), 0);
         ASSERT_GE(fillet->surfaces.size(), 2u);
         for (Dag_node* wall : walls) EXPECT_NEAR(left(wall), 1 - ring.radius / 40, 0.03);
-        if (ring.status != 0) continue;
         for (Dag_node* piece : fillet->surfaces) {
             const zq_surface& its = *DAG_get_zq_surface(piece);
             for (const double v : {its.v.start(), its.v.end()})
