@@ -122,6 +122,21 @@ TEST(ClosestOnSurface, BesideTheAxisOfARing) {
     }
 }
 
+// Both feet of the bump are equally far from its top.
+TEST(ClosestOnSurface, OnTopOfATurnedBump) {
+    const Spline bump(zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, 1, 0, ZQ_FORM_OPEN, 1));
+    const double profile[4][3] = {{10, 0, 0}, {11.25, 0, 1}, {13.75, 0, 1}, {15, 0, 0}};
+    for (int i = 0; i < 4; ++i) std::copy_n(profile[i], 3, bump->cv(i));
+    const double centre[3] = {0, 0, 0}, axis[3] = {0, 0, 1};
+    const Surface turned(zq_srf_rev_seg_fit(bump.get(), centre, axis, 0, M_PI / 2));
+    for (int i = 0; i <= 16; ++i) {
+        double top[3], uv[2];
+        ASSERT_EQ(zq_eval2_0(0.5, i / 16. * M_PI / 2, turned.get(), top), 0);
+        ASSERT_EQ(zq_cls_pt_srf(turned.get(), top, uv), 1);
+        EXPECT_NEAR(distanceAt(*turned, uv, top), 0, 1e-9) << i;
+    }
+}
+
 TEST(ClosestOnCurve, IsNeverALocalOne) {
     std::mt19937 engine(11);
     std::uniform_real_distribution<double> place(-9, 9);

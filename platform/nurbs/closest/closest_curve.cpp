@@ -169,7 +169,7 @@ class Search {
     void walkDown(const Piece& piece, double t) {
         const int dim = m_spline.dim;
         double d[3 * 5];
-        double last = HUGE_VAL, lastT = t;
+        double last = HUGE_VAL, lastT = t, lastSlope = 0;
         for (int step = 0; step < 40; ++step) {
             const Side side = t >= piece.to ? Side::Left : Side::Right;
             if (!evaluate(m_spline, t, 2, d, side)) return;
@@ -179,13 +179,13 @@ class Search {
                 square += r * r, slope += r * d[dim + c], speed += d[dim + c] * d[dim + c];
                 bend += r * d[2 * dim + c];
             }
-            if (square > last * (1 + kRounding)) {
+            if (square > last * (1 + kRounding) + kLeastGain * lastSlope * (t - lastT)) {
                 // Too far: back half of the way.
                 t = 0.5 * (t + lastT);
                 if (t == lastT) break;
                 continue;
             }
-            last = square, lastT = t;
+            last = square, lastT = t, lastSlope = slope;
             const double curvature = speed + bend > 0.01 * speed ? speed + bend : speed;
             if (!(curvature > 0)) break;
             const double next = std::clamp(t - slope / curvature, piece.from, piece.to);

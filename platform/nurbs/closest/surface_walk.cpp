@@ -5,6 +5,7 @@
 #include <array>
 #include <cmath>
 
+#include "nurbs/closest/closest_search.h"
 #include "nurbs/numbers/rounding.h"
 
 namespace nurbs {
@@ -91,15 +92,17 @@ SurfacePoint walkDown(const SurfaceView& s, const double* point, const Window& w
     double longer = 0.25;
     bool isTooFar = false;
     Slope slope;
+    double gu = 0, gv = 0;  // of the last place
     for (int step = 0; step < 60 && slopeAt(s, point, w, x, slope); ++step) {
-        if (!(slope.square <= lastSquare * (1 + kRounding))) {
+        const double promised = gu * (x[0] - last[0]) + gv * (x[1] - last[1]);
+        if (!(slope.square <= lastSquare * (1 + kRounding) + kLeastGain * promised)) {
             // Too far: back half of the way.
             longer *= 0.5, isTooFar = true;
             for (int i = 0; i < 2; ++i) x[i] = 0.5 * (x[i] + last[i]);
             if (x[0] == last[0] && x[1] == last[1]) break;
             continue;
         }
-        lastSquare = slope.square, last[0] = x[0], last[1] = x[1];
+        lastSquare = slope.square, last[0] = x[0], last[1] = x[1], gu = slope.gu, gv = slope.gv;
         longer *= isTooFar ? 1 : 4;
         isTooFar = false;
         const bool isWhole = take(stepFrom(x, w, slope, longer), w, x);
