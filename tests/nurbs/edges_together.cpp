@@ -8,6 +8,7 @@
 #include "bodies.h"
 #include "face_fixtures.h"
 #include "nurbs/faces/stitch.h"
+#include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/transform.h"
 
@@ -199,6 +200,21 @@ TEST(EdgesTogether, ShapesAreStitchedAsFarAsTheyMeet) {
             EXPECT_EQ(zq_n_sh_null_twin(shells[0].get()), open);
             EXPECT_EQ(shells[0]->closed, open == 0);
         }
+}
+
+// Where rounded edges meet, corners may end in a hook that is far smaller than the tolerance.
+TEST(EdgesTogether, HooksDontTurnANeighbourOver) {
+    constexpr double kHook = 5e-5;
+    const double corners[4][3] = {{0, 0, 0}, {0, 1, 0}, {2, 0, 0}, {2, 1, 0}};
+    const Surface sheet(zq_srf_bilin(corners[0], corners[1], corners[2], corners[3]));
+    const auto at = [](double x, double y) { return std::array{x / 2, y}; };
+    Face left =
+        makeRegion(sheet.get(), {at(0, 0), at(1, 0), at(1, kHook), at(1, 1 - kHook), at(1, 1), at(0, 1)});
+    Face right =
+        makeRegion(sheet.get(), {at(2, 0), at(2, 1), at(1, 1 - kHook), at(1, 1), at(1, 0), at(1, kHook)});
+    const auto shells = nurbs::stitched({left.release(), right.release()}, 0.01);
+    ASSERT_EQ(shells.size(), 1u);
+    EXPECT_EQ(shells[0]->first->flipNormal, shells[0]->first->next->flipNormal);
 }
 
 }  // namespace

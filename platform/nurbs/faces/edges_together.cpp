@@ -217,7 +217,7 @@ class Search {
                     }))
                     continue;
                 Candidate candidate{{a, b},
-                                    {{m_edges[a].edge, m_edges[b].edge}, {from, itsFrom}, {to, itsTo}, 0}};
+                                    {{m_edges[a].edge, m_edges[b].edge}, {from, itsFrom}, {to, itsTo}, 0, 0}};
                 if (areTogether(candidate)) out.push_back(candidate);
             }
     }
@@ -311,6 +311,7 @@ class Search {
                 joint.from[side] = isBackwards ? parts[side].to : parts[side].from;
                 joint.to[side] = isBackwards ? parts[side].from : parts[side].to;
             }
+            joint.length = lengthOf(m_edges[each.edges[0]].drawn, parts[0]);
             joints.push_back(joint);
         }
         return joints;
