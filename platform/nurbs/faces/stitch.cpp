@@ -1,10 +1,7 @@
 #include "nurbs/faces/stitch.h"
 
 #include <algorithm>
-#include <cmath>
 #include <map>
-#include <queue>
-#include <tuple>
 #include <unordered_map>
 
 #include "base/linear/points.h"
@@ -20,25 +17,32 @@ namespace {
 struct Neighbour {
     size_t face;
     bool isOnSameSide;
-    double length;  ///< of the edges that say so, less that of those that don't
 };
 using Neighbours = std::vector<std::vector<Neighbour>>;
 
-/// Faces with edges in common, each way round.
+/// Faces with edges in common, each way round. Where some edges of two faces say that they show the same side, and others not, most
+/// count.
 Neighbours neighboursAmong(const std::vector<zq_face*>& faces, const std::vector<EdgeJoint>& joints) {
     std::unordered_map<const zq_face*, size_t> numbers;
     for (size_t i = 0; i < faces.size(); ++i) numbers[faces[i]] = i;
-    std::map<std::pair<size_t, size_t>, double>
-        votes;  // by length: where two run next to nowhere together they say nothing
+    struct Vote {
+        std::pair<size_t, size_t> faces;
+        int forSameSide;
+    };
+    std::vector<Vote> votes;
     for (const EdgeJoint& joint : joints) {
         const zq_face *a = joint.edges[0]->boundary->face, *b = joint.edges[1]->boundary->face;
         const bool isOnSameSide = joint.runsAgainst() == (!a->flipNormal == !b->flipNormal);
-        if (a != b) votes[std::minmax(numbers[a], numbers[b])] += isOnSameSide ? joint.length : -joint.length;
+        if (a != b) votes.push_back({std::minmax(numbers[a], numbers[b]), isOnSameSide ? 1 : -1});
     }
+    std::ranges::sort(votes, {}, &Vote::faces);
     Neighbours neighbours(faces.size());
-    for (const auto& [pair, sum] : votes) {
-        neighbours[pair.first].push_back({pair.second, sum >= 0, std::abs(sum)});
-        neighbours[pair.second].push_back({pair.first, sum >= 0, std::abs(sum)});
+    for (auto vote = votes.begin(); vote != votes.end();) {
+        const auto [a, b] = vote->faces;
+        int sum = 0;
+        for (; vote != votes.end() && vote->faces == std::pair(a, b); ++vote) sum += vote->forSameSide;
+        neighbours[a].push_back({b, sum >= 0});
+        neighbours[b].push_back({a, sum >= 0});
     }
     return neighbours;
 }
@@ -81,7 +85,9 @@ std::vector<ZqOwned<zq_shell>> nurbs::stitched(const std::vector<zq_face*>& face
             if (edge->twin && (!other || other->face != face)) edge->twin = nullptr;
         });
     }
-    const std::vector<EdgeJoint> joints = edgesTogether(faces, tolerance);
+    std::vector<EdgeJoint> joints = edgesTogether(faces, tolerance);
+    // Next to nothing may run anywhere. Where longer edges meet it goes.
+    std::erase_if(joints, [&](const EdgeJoint& joint) { return joint.length <= tolerance; });
     const Neighbours neighbours = neighboursAmong(faces, joints);
     joinEdges(joints);
     for (zq_face* face : faces) closeTinyEdges(face, tolerance);
@@ -90,20 +96,19 @@ std::vector<ZqOwned<zq_shell>> nurbs::stitched(const std::vector<zq_face*>& face
     std::vector<bool> isDone(faces.size(), false);
     for (size_t first = 0; first < faces.size(); ++first) {
         if (isDone[first]) continue;
-        std::vector<size_t> members;
-        // Always on over the longest edge that leads to another face.
-        std::priority_queue<std::tuple<double, size_t, bool>> next;
-        next.emplace(HUGE_VAL, first, false);
-        while (!next.empty()) {
-            const auto [length, face, isTurned] = next.top();
-            next.pop();
-            if (isDone[face]) continue;
-            isDone[face] = true;
-            members.push_back(face);
-            for (const Neighbour& neighbour : neighbours[face])
-                next.emplace(neighbour.length, neighbour.face, isTurned != !neighbour.isOnSameSide);
-            if (isTurned) faces[face]->flipNormal = !faces[face]->flipNormal;
-        }
+        std::vector<size_t> members{first};
+        isDone[first] = true;
+        std::vector<bool> turned(1, false);
+        for (size_t i = 0; i < members.size(); ++i)
+            for (const Neighbour& next : neighbours[members[i]]) {
+                if (isDone[next.face]) continue;
+                isDone[next.face] = true;
+                members.push_back(next.face);
+                turned.push_back(turned[i] != !next.isOnSameSide);
+            }
+        for (size_t i = 0; i < members.size(); ++i)
+            if (turned[i]) faces[members[i]]->flipNormal = !faces[members[i]]->flipNormal;
+
         std::ranges::sort(members);
         zq_face* ring = nullptr;
         for (const size_t member : members) zq_join_ring(ring, faces[member]);
