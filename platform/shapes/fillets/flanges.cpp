@@ -10,6 +10,7 @@
 #include "shapes/drawn/builders.h"
 #include "shapes/fillets/framed_line.h"
 #include "shapes/joints/edge_parts.h"
+#include "shapes/offsets/calm_extension.h"
 #include "shapes/sweeps/sections.h"
 
 using qxLinear::Normal;
@@ -191,11 +192,11 @@ class WallSideOf {
         Foot foot;
         double length = 0;
     };
-    std::optional<Place> longestPart() const {
+    std::optional<Place> longestPart(double foot) const {
         std::optional<Place> longest;
         for (int i = 0; i < m_side->count(); ++i) {
             const zq_surface& s = part(i);
-            const double uv[] = {s.u.start(), std::midpoint(s.v.start(), s.v.end())};
+            const double uv[] = {foot, std::midpoint(s.v.start(), s.v.end())};
             Place place;
             if (!m_side->footAt(i, uv, place.foot)) continue;
             place.length = place.foot.dv.length() * (s.v.end() - s.v.start());
@@ -235,7 +236,8 @@ ZqOwned<zq_surface> flangeBehind(const SurfaceFillet& fillet, const zq_surface& 
                           zq_eval_srf_0(part.u.end(), uv[1], &part, top);
                           zq_eval_srf_0(uv[0], uv[1], &part, P);
                           Vector up = Point(top) - Point(P);
-                          const double share = (uv[1] - wall.v.start()) / (wall.v.end() - wall.v.start());
+                          const double share =
+                              std::clamp((uv[1] - wall.v.start()) / (wall.v.end() - wall.v.start()), 0., 1.);
                           if (!up.normalize()) return false;
                           const Point high = foot.at + length(share) * up;
                           std::copy_n(foot.at.data(), 3, points), std::copy_n(high.data(), 3, points + 3);
@@ -251,6 +253,82 @@ ZqOwned<zq_surface> flangeBehind(const SurfaceFillet& fillet, const zq_surface& 
         SectionFit fit = fitSections(sections, {within, 0, 0, 0}, options.mostSpans);
         if (fit.surface || within == options.gap) return std::move(fit.surface);
     }
+}
+
+/// How far down from a place the panel lies, or the plane in which it goes on. Nothing beside one that runs the same way.
+std::optional<double> depthOf(const FaceSide& panel, const Point& from, const Vector& down) {
+    constexpr int kSteps = 4;
+    constexpr double kLeast = 0.05;
+    double depth = 0;
+    for (int i = 0; i < kSteps; ++i) {
+        const Point at = from + down * depth;
+        const auto place = panel.nearest(at, HUGE_VAL);
+        Foot there;
+        if (!place || !panel.footAt(place->face, place->uv, there)) return std::nullopt;
+        const double slope = dot(down, there.normal);
+        if (std::abs(slope) < kLeast) return std::nullopt;
+        depth += dot(there.at - at, there.normal) / slope;
+    }
+    return depth;
+}
+
+/// Whether the panel ends where the wall does. `at`: of the wall's v.
+bool endsThere(const FaceSide& panel, const zq_surface& wall, double at) {
+    Point foot;
+    Vector up, along;
+    if (zq_eval2_1(wall.u.start(), at, &wall, foot.data(), up.data(), along.data()) != 0 ||
+        !along.normalize())
+        return false;
+    constexpr double kStep = 0.01;
+    const Point next = foot + (at > wall.v.start() ? kStep : -kStep) * along;
+    const auto place = panel.nearest(next, HUGE_VAL);
+    Foot there;
+    return place && panel.footAt(place->face, place->uv, there) &&
+           (cross(next - there.at, there.normal).length() > kStep / 2 ||
+            panel.beyond(place->face, place->uv, there, along) > 0);
+}
+
+/// The wall up to where a ball lies between it and a panel that is higher than its line, or rises across the gap, and down to where it lies
+/// below a lower one. Where the panel ends aslant, or the wall leans along its line, it goes on beyond that, so that the panel ends the
+/// fillet.
+ZqOwned<zq_surface> reaching(const zq_surface& wall, const FaceSide& panel, bool isWallTurned, double gap,
+                             double radius) {
+    double highest = 0, lowest = 0, length = HUGE_VAL;
+    for (const double share : {0., 0.25, 0.5, 0.75, 1.}) {
+        const double v = std::lerp(wall.v.start(), wall.v.end(), share);
+        Point foot, end;
+        Vector normal;
+        if (zq_eval2_0normal(wall.u.start(), v, &wall, foot.data(), normal.data()) != 0) continue;
+        zq_eval_srf_0(wall.u.end(), v, &wall, end.data());
+        Vector down = end - foot;
+        length = std::min(length, down.length());
+        if (!down.normalize()) continue;
+        constexpr double kBall[] = {0, 1,
+                                    2.2};  // radii off the gap: before it, below its centre, and behind it
+        for (const double far : kBall) {
+            const double aside = far > 0 ? gap + far * radius : 0;
+            const auto depth = depthOf(panel, foot + (isWallTurned ? -aside : aside) * normal, down);
+            if (!depth) continue;
+            highest = std::max(highest, -*depth), lowest = std::max(lowest, *depth);
+        }
+    }
+    ZqOwned<zq_surface> longer(zq_copy(&wall));
+    const double scale = (wall.u.end() - wall.u.start()) / length;
+    if (highest > 0) MS_extend_calmly(*longer, false, false, wall.u.start() - scale * highest);
+    if (lowest > 0) MS_extend_calmly(*longer, false, true, wall.u.end() + scale * lowest);
+    if (wall.v.form != ZQ_FORM_OPEN) return longer;
+    for (const bool atEnd : {false, true}) {
+        const double end = atEnd ? wall.v.end() : wall.v.start();
+        Point foot;
+        Vector up, along;
+        if (!endsThere(panel, wall, end) ||
+            zq_eval2_1(wall.u.start(), end, &wall, foot.data(), up.data(), along.data()) != 0)
+            continue;
+        const double reach = 2 * (gap + 2.2 * radius) +
+                             std::abs(dot(up, along)) / along.length() * (wall.u.end() - wall.u.start());
+        MS_extend_calmly(*longer, true, atEnd, end + (atEnd ? reach : -reach) / along.length());
+    }
+    return longer;
 }
 
 /// It goes along all of its wall, but for what a panel takes away that ends aslant. `speed`: of the wall's v.
@@ -287,8 +365,10 @@ bool runsBack(const FaceSide& panel, const Foot& onWall) {
 std::optional<FilletedWall> MS_fillet_wall(const FaceSide& panel, const zq_surface& wall, bool isWallTurned,
                                            double gap, const FlangeLaw& length,
                                            const FilletOptions& options) {
-    const WallSideOf stands(wall, isWallTurned, gap);
-    const auto middle = stands.longestPart();
+    const ZqOwned<zq_surface> longer =
+        reaching(wall, panel, isWallTurned, gap, std::max(options.radius, options.width));
+    const WallSideOf stands(*longer, isWallTurned, gap);
+    const auto middle = stands.longestPart(wall.u.start());
     if (!middle) return std::nullopt;
     FilletOptions its = options;
     if (options.law && runsBack(panel, middle->foot))
