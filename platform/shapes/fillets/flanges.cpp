@@ -272,19 +272,19 @@ std::optional<double> depthOf(const FaceSide& panel, const Point& from, const Ve
     return depth;
 }
 
-/// Whether the panel ends where the wall does. `at`: of the wall's v.
-bool endsThere(const FaceSide& panel, const zq_surface& wall, double at) {
+/// Whether the panel ends with the wall, or that little behind it. `at`: of the wall's v.
+bool endsThere(const FaceSide& panel, const zq_surface& wall, double at, double little) {
     Point foot;
     Vector up, along;
     if (zq_eval2_1(wall.u.start(), at, &wall, foot.data(), up.data(), along.data()) != 0 ||
         !along.normalize())
         return false;
-    constexpr double kStep = 0.01;
-    const Point next = foot + (at > wall.v.start() ? kStep : -kStep) * along;
+    const Point next = foot + (at > wall.v.start() ? little : -little) * along;
     const auto place = panel.nearest(next, HUGE_VAL);
     Foot there;
+    constexpr double kOff = 0.01;
     return place && panel.footAt(place->face, place->uv, there) &&
-           (cross(next - there.at, there.normal).length() > kStep / 2 ||
+           (cross(next - there.at, there.normal).length() > kOff * little ||
             panel.beyond(place->face, place->uv, there, along) > 0);
 }
 
@@ -321,7 +321,7 @@ ZqOwned<zq_surface> reaching(const zq_surface& wall, const FaceSide& panel, bool
         const double end = atEnd ? wall.v.end() : wall.v.start();
         Point foot;
         Vector up, along;
-        if (!endsThere(panel, wall, end) ||
+        if (!endsThere(panel, wall, end, gap + radius) ||
             zq_eval2_1(wall.u.start(), end, &wall, foot.data(), up.data(), along.data()) != 0)
             continue;
         const double reach = 2 * (gap + 2.2 * radius) +
@@ -331,24 +331,39 @@ ZqOwned<zq_surface> reaching(const zq_surface& wall, const FaceSide& panel, bool
     return longer;
 }
 
-/// It goes along all of its wall, but for what a panel takes away that ends aslant. `speed`: of the wall's v.
-bool followsAll(const SurfaceFillet& fillet, const zq_surface& wall, double speed, double size) {
+/// It goes along all of its wall's foot, but for what a panel takes away that ends aslant. `size`: how far off that it may lie.
+bool followsAll(const SurfaceFillet& fillet, const zq_surface& wall, double size) {
     if (fillet.isRing || wall.v.form == ZQ_FORM_PERIODIC) return fillet.isRing;
-    double from = HUGE_VAL, to = -HUGE_VAL, left = wall.v.end() - wall.v.start();
+    const auto footAt = [&](double v, Point& foot, Vector& along) {
+        Vector up;
+        return zq_eval2_1(wall.u.start(), std::clamp(v, wall.v.start(), wall.v.end()), &wall, foot.data(),
+                          up.data(), along.data()) == 0;
+    };
+    double from = HUGE_VAL, to = -HUGE_VAL, left = wall.v.end() - wall.v.start(), speed = 0;
     for (const FilletContact& contact : fillet.contacts[1]) {
-        double ends[2][2];
-        if (zq_eval_bs_0(contact.line->start(), contact.line.get(), ends[0]) != 0 ||
-            zq_eval_bs_0(contact.line->end(), contact.line.get(), ends[1]) != 0)
-            continue;
-        from = std::min({from, ends[0][1], ends[1][1]}), to = std::max({to, ends[0][1], ends[1][1]});
-        left -= std::abs(ends[1][1] - ends[0][1]);
+        double ends[2];
+        for (const int i : {0, 1}) {
+            const auto& line = *contact.line;
+            double uv[2];
+            Point at, foot;
+            Vector along;
+            if (zq_eval_bs_0(i ? line.end() : line.start(), &line, uv) != 0 || !footAt(uv[1], foot, along))
+                return false;
+            // The wall's lines may lean along it.
+            zq_eval_srf_0(uv[0], uv[1], contact.surface, at.data());
+            ends[i] =
+                std::clamp(uv[1], wall.v.start(), wall.v.end()) + dot(at - foot, along) / along.length2();
+            speed = std::max(speed, along.length());
+        }
+        from = std::min({from, ends[0], ends[1]}), to = std::max({to, ends[0], ends[1]});
+        left -= std::abs(ends[1] - ends[0]);
     }
-    double first[4], last[4];
-    zq_eval_srf_0(wall.u.start(), wall.v.start(), &wall, first);
-    zq_eval_srf_0(wall.u.start(), wall.v.end(), &wall, last);
+    Point first, last;
+    Vector along;
+    if (!footAt(wall.v.start(), first, along) || !footAt(wall.v.end(), last, along)) return false;
     constexpr double kAslant = 4, kSamePlace = 0.01;
     // It may pass the place where a wall comes round to its beginning, and stop elsewhere.
-    const bool comesRound = distance(Point(first), Point(last)) < kSamePlace * size;
+    const bool comesRound = distance(first, last) < kSamePlace * size;
     return (comesRound ? left : std::max(from - wall.v.start(), wall.v.end() - to)) * speed < kAslant * size;
 }
 
@@ -398,8 +413,7 @@ std::optional<FilletedWall> MS_fillet_wall(const FaceSide& panel, const zq_surfa
     FilletedWall made{std::move(*std::ranges::max_element(fillets, {}, sizeOf)), nullptr};
     if (made.fillet.contacts[1].empty()) return made;
     if (!options.law)  // which may leave nothing in a part of the way
-        made.fillet.isWhole &=
-            followsAll(made.fillet, wall, middle->foot.dv.length(), std::max(options.radius, options.width));
+        made.fillet.isWhole &= followsAll(made.fillet, wall, gap + std::max(options.radius, options.width));
     if (!(length(0) > 0)) return made;
     made.flange = flangeBehind(made.fillet, wall, stands, length, options);
     return made;
