@@ -227,20 +227,19 @@ ZqOwned<zq_surface> flangeBehind(const SurfaceFillet& fillet, const zq_surface& 
     const auto straight = MS_empty_section(1);
     Sections sections{*straight, [&](double way, double* points) {
                           double uv[2], top[3], P[3];
-                          Foot foot;
+                          Point foot;
                           const FilletContact& contact = contactAt(contacts, way);
                           const zq_surface& part = stands.part(contact.face);
-                          if (zq_eval_bs_0(way, contact.line.get(), uv) != 0 ||
-                              !stands.side().footAt(contact.face, uv, foot))
-                              return false;
+                          if (zq_eval_bs_0(way, contact.line.get(), uv) != 0) return false;
+                          zq_eval_srf_0(fillet.surface->u.end(), way, fillet.surface.get(), foot.data());
                           zq_eval_srf_0(part.u.end(), uv[1], &part, top);
                           zq_eval_srf_0(uv[0], uv[1], &part, P);
                           Vector up = Point(top) - Point(P);
                           const double share =
                               std::clamp((uv[1] - wall.v.start()) / (wall.v.end() - wall.v.start()), 0., 1.);
                           if (!up.normalize()) return false;
-                          const Point high = foot.at + length(share) * up;
-                          std::copy_n(foot.at.data(), 3, points), std::copy_n(high.data(), 3, points + 3);
+                          const Point high = foot + length(share) * up;
+                          std::copy_n(foot.data(), 3, points), std::copy_n(high.data(), 3, points + 3);
                           return true;
                       }};
     sections.from = contacts.front().line->start(), sections.to = contacts.back().line->end();

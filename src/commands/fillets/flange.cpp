@@ -135,7 +135,8 @@ int FilletFlange::run() {
     FlangeOptions wallOptions = lines.options(settings.tolerances, {}, {&radius, &length});
     if (wallOptions.side == 0) wallOptions.side = isFlipped ? -1 : 1;
     ZqOwned<zq_surface> stands = MS_wall(line, task, wallOptions);
-    if (!stands && task.lean == WallTask::Lean::Draft) {  // an edge that is steeper than the wall
+    const bool isSteeper = !stands && task.lean == WallTask::Lean::Draft;  // the edge than the wall
+    if (isSteeper) {
         task.lean = WallTask::Lean::Across;
         stands = MS_wall(line, task, wallOptions);
     }
@@ -182,6 +183,7 @@ int FilletFlange::run() {
     if (!showAll(pieces, std::move(further), "Fillet_piece")) keepFirst(0, pieces);
     gather(group, thoseThere({fillet, flange, wall}, pieces), "Fillet_Flange", 1);
     showEnds(onPanel, std::move(ends), settings.trim);
+    if (isSteeper) return HasNoWall;
     if (lacksFlange) return HasNoFlange;
     if (settings.trim == EndTrim::Surfaces && (!isCut || MO_leave_uncut(onPanel, settings.tolerances)))
         return IsNotTrimmed;

@@ -186,7 +186,8 @@ template class CommandOf<PanelGap>;
 struct PanelGap::FirstStages {
     Recipe recipe;
     ZqOwned<zq_surface> wall;
-    bool isBehind;  ///< the first panel lies behind the wall
+    bool isSteeper;  ///< the edge than any wall with its angle to the direction
+    bool isBehind;   ///< the first panel lies behind the wall
     FilletedWall made;
 };
 
@@ -292,7 +293,8 @@ int PanelGap::makeFirst(const Plan& plan) {
 
     auto stages = std::make_shared<FirstStages>();
     stages->wall = MS_wall(plan.line, task, plan.options);
-    if (!stages->wall && task.lean == WallTask::Lean::Draft) {  // an edge that is steeper than the wall
+    stages->isSteeper = !stages->wall && task.lean == WallTask::Lean::Draft;
+    if (stages->isSteeper) {
         task.lean = WallTask::Lean::Across;
         stages->wall = MS_wall(plan.line, task, plan.options);
     }
@@ -407,6 +409,7 @@ int PanelGap::run() {
     showEnds(onFirst, std::move(firstEnds), settings.trim);
     showEnds(onSecond, std::move(secondEnds), settings.trim);
     areCut &= !MO_leave_uncut(onFirst, settings.tolerances) && !MO_leave_uncut(onSecond, settings.tolerances);
+    if (m_first->isSteeper) return HasNoWall;
     if (lacksFlange) return HasNoFlange;
     if (settings.trim == EndTrim::Surfaces && !areCut) return IsNotTrimmed;
     if (!areWhole) return IsIncomplete;
