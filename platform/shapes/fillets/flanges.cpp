@@ -451,7 +451,7 @@ std::optional<FilletedWall> MS_lead_flange(const FaceSide& panel, const SurfaceF
                                            const zq_surface& wall, WallTask stand, const FlangeLaw& length,
                                            const FilletOptions& options) {
     const zq_surface& arcs = *fillet.surface;
-    Joint centres;
+    Joint centres = jointOnEdge(arcs, SurfaceEdge{});
     centres.at = [&](double share, JointOrder) -> std::optional<JointGround> {
         const auto ball = ballAt(arcs, share);
         if (!ball) return std::nullopt;
@@ -477,9 +477,7 @@ std::optional<FilletedWall> MS_lead_flange(const FaceSide& panel, const SurfaceF
         const auto ball = ballAt(arcs, share);
         return ball ? ball->radius : middle->radius;
     };
-    // It has to reach to both sides of where the balls touch it.
     constexpr double kRoom = 4;
-    stand.lowest = -1;
     stand.length = [&](double share) { return kRoom * middle->radius + lengths(share); };
     const ZqOwned<zq_surface> other =
         MS_wall(centres, stand, {options.gap, options.angle, 0, 1, options.mostSpans, fillet.isClosed});

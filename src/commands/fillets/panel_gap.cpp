@@ -220,11 +220,14 @@ std::vector<PanelGap::GapCheck> PanelGap::measured(const zq_surface& wall, const
         zq_eval_srf_0(nearest.u, nearest.v, &far, across.data());
         if (!onNear.closest(across.data(), nearest, HUGE_VAL)) continue;
         zq_eval_srf_0(nearest.u, nearest.v, &near, check.at.data());
+        Vector normal;
         if (!onFar.closest(check.at.data(), nearest, HUGE_VAL) ||
-            !onWall.closest(check.at.data(), foot, HUGE_VAL))
+            !onWall.closest(check.at.data(), foot, HUGE_VAL) ||
+            zq_eval2_0normal(nearest.u, nearest.v, &far, across.data(), normal.data()) != 0)
             continue;
         check.share = (foot.v - wall.v.start()) / (wall.v.end() - wall.v.start());
-        check.found = nearest.distance, check.asked = asked(check.share);
+        // On steep panels one may end above where the other begins.
+        check.found = std::abs(dot(check.at - across, normal)), check.asked = asked(check.share);
         found.push_back(check);
     }
     return found;
