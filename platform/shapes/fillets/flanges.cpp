@@ -292,6 +292,7 @@ bool endsThere(const FaceSide& panel, const zq_surface& wall, double at, double 
 /// fillet.
 ZqOwned<zq_surface> reaching(const zq_surface& wall, const FaceSide& panel, bool isWallTurned, double gap,
                              double radius) {
+    constexpr double kBehind = 2.2;  // radii off the gap: before the ball, below its centre, and behind it
     double highest = 0, lowest = 0, length = HUGE_VAL;
     for (const double share : {0., 0.25, 0.5, 0.75, 1.}) {
         const double v = std::lerp(wall.v.start(), wall.v.end(), share);
@@ -302,9 +303,7 @@ ZqOwned<zq_surface> reaching(const zq_surface& wall, const FaceSide& panel, bool
         Vector down = end - foot;
         length = std::min(length, down.length());
         if (!down.normalize()) continue;
-        constexpr double kBall[] = {0, 1,
-                                    2.2};  // radii off the gap: before it, below its centre, and behind it
-        for (const double far : kBall) {
+        for (const double far : {0., 1., kBehind}) {
             const double aside = far > 0 ? gap + far * radius : 0;
             const auto depth = depthOf(panel, foot + (isWallTurned ? -aside : aside) * normal, down);
             if (!depth) continue;
@@ -323,7 +322,7 @@ ZqOwned<zq_surface> reaching(const zq_surface& wall, const FaceSide& panel, bool
         if (!endsThere(panel, wall, end, gap + radius) ||
             zq_eval2_1(wall.u.start(), end, &wall, foot.data(), up.data(), along.data()) != 0)
             continue;
-        const double reach = 2 * (gap + 2.2 * radius) +
+        const double reach = 2 * (gap + kBehind * radius) +
                              std::abs(dot(up, along)) / along.length() * (wall.u.end() - wall.u.start());
         MS_extend_calmly(*longer, true, atEnd, end + (atEnd ? reach : -reach) / along.length());
     }
