@@ -196,6 +196,20 @@ TEST_P(WalledFillets, CloseTheirCorners) {
     }
 }
 
+/// A wall that turns by a twentieth of a degree counts as smooth.
+TEST_F(AskedFillets, SymmetricOnesPassSmoothJoints) {
+    for (const double turned : {0.04, -0.04}) {
+        Dag_node* const floor = sheet({0, 0, 0}, {100, 0, 0}, {0, 100, 0});
+        auto made = std::make_unique<SymmetricFillet>();
+        made->contacts = {MoContact(DagNodeInstance(floor), MO_CmdContact::AtV, 0.2)};
+        made->second = {sheet({0, 0, -30}, {0, 0, 80}, {50, 0, 0}),
+                        sheet({50, 0, -30}, {0, 0, 80}, {50, turned, 0})};
+        made->settings.trim = EndTrim::Surfaces;
+        install(std::move(made));
+        EXPECT_NEAR(left(floor), 0.8, 0.021) << turned;
+    }
+}
+
 TEST_F(AskedFillets, SymmetricOnesTellOfCornersTheyCantTurn) {
     Dag_node* const floor = sheet({0, 0, 0}, {100, 0, 0}, {0, 100, 0});
     zq_surface* const s = zq_bld_srf(3, 1, 1, 2, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN);

@@ -967,4 +967,103 @@ TEST_F(Flanges, GapsAreEvenRoundLinesOnBentPanels) {
     }
 }
 
+/// Their walls go along the pull direction, and lean along the line as the panel climbs. All of the line has a gap, from border to border.
+TEST_F(Flanges, GapsCrossSlopingPanels) {
+    struct Case {
+        double slope, from, to, draft;
+        bool isRing = false;
+    };
+    for (const Case& its : {Case{55, 0.5, 0.5, 3},
+                            {70, 0.5, 0.5, 0},
+                            {55, 0.3, 0.7, 0},
+                            {0, 0.2, 0.8, 0},
+                            {40, 0, 0, 3, true}}) {
+        SCOPED_TRACE(testing::Message() << its.slope << ' ' << its.from);
+        const double angle = its.slope * M_PI / 180;
+        Dag_node* const panel =
+            sheet({0, 0, 0}, {200, 0, 0}, {0, 200 * std::cos(angle), 200 * std::sin(angle)});
+        const double from[] = {its.from, 0}, to[] = {its.to, 1}, middle[] = {0.5, 0.5}, up[] = {0, 0, 1};
+        auto made = std::make_unique<PanelGap>();
+        made->edges = {
+            MoContact(DagNodeInstance(panel),
+                      DAG_create_curve_on_surface(panel, its.isRing ? zq_bs_cir_CrN(middle, 0.25, up, 2)
+                                                                    : zq_bs_line_2pt(from, to, 2)))};
+        made->wall.goesByDirection = true, made->wall.angle = its.draft;
+        made->settings.radius = made->secondRadius = 2, made->gap = 5, made->checks = 50;
+        made->firstLength = made->secondLength = 8, made->settings.trim = EndTrim::Surfaces;
+        const PanelGap& gap = install(std::move(made));
+        ASSERT_TRUE(gap.firstFlange.value && gap.secondFlange.value);
+        EXPECT_EQ(gap.checked.size(), 50u);
+        for (const auto& check : gap.checked) EXPECT_NEAR(check.found, 5, 0.01) << check.share;
+        for (const Dag_node* flange : {gap.firstFlange.value, gap.secondFlange.value})
+            for (const double v : {0.1, 0.5, 0.9}) {
+                const zq_surface& s = *DAG_get_zq_surface(flange);
+                double P[3], normal[3];
+                ASSERT_EQ(zq_eval2_0normal(s.u.start(), std::lerp(s.v.start(), s.v.end(), v), &s, P, normal),
+                          0);
+                EXPECT_NEAR(std::asin(std::abs(normal[2])) * 180 / M_PI, its.draft, 0.05);
+            }
+    }
+}
+
+/// Round a soft square in one curve, whose sides pass into arcs: along the wall, on ways of their own, and with a gap that widens.
+TEST_F(Flanges, GapsRunRoundSoftCorners) {
+    enum class Kind { Even, OwnWays, Widening };
+    for (const Kind kind : {Kind::Even, Kind::OwnWays, Kind::Widening}) {
+        SCOPED_TRACE(static_cast<int>(kind));
+        constexpr double kSize = 300, kInner = 60, kCorner = 40;
+        Dag_node* const panel = sheet({-kSize / 2, -kSize / 2, 0}, {kSize, 0, 0}, {0, kSize, 0});
+        auto made = std::make_unique<PanelGap>();
+        zq_spline* outline = nullptr;
+        for (int i = 0; i < 4; ++i) {
+            const double x = std::cos(i * M_PI / 2) / kSize, y = std::sin(i * M_PI / 2) / kSize;
+            const double middle[] = {0.5 + kInner * (x - y), 0.5 + kInner * (x + y)}, up[] = {0, 0, 1},
+                         start[] = {middle[0] + kCorner * x, middle[1] + kCorner * y},
+                         from[] = {middle[0] - kCorner * y, middle[1] + kCorner * x},
+                         to[] = {from[0] - 2 * kInner * x, from[1] - 2 * kInner * y};
+            zq_spline *side = zq_bs_carc_ang(middle, up, kCorner / kSize, start, 0, M_PI / 2, 2),
+                      *straight = zq_bs_line_2pt(from, to, 2);
+            zq_bs_merge(side, &straight);
+            if (outline)
+                zq_bs_merge(outline, &side);
+            else
+                outline = side;
+        }
+        made->edges = {MoContact(DagNodeInstance(panel), DAG_create_curve_on_surface(panel, outline))};
+        made->settings.radius = made->secondRadius = 3, made->gap = 4, made->isBalanced = true;
+        made->settings.trim = EndTrim::Surfaces;
+        made->hasFirstWay = made->hasSecondWay = kind == Kind::OwnWays;
+        made->firstWay.angle = made->secondWay.angle = 10;
+        if (kind == Kind::Widening)
+            made->gapAlong.add(0, 4), made->gapAlong.add(0.5, 6), made->gapAlong.add(1, 4);
+        const PanelGap& gap = install(std::move(made));
+        EXPECT_TRUE(gap.firstFlange.value && gap.secondFlange.value);
+    }
+}
+
+/// A mould's wall can't have the angle along an edge that is steeper.
+TEST_F(Flanges, TellWhereNoWallHasTheAngle) {
+    for (const auto& [angle, status] : {std::pair(5., 0), {30., int{FilletFlange::HasNoWall}}}) {
+        auto made = std::make_unique<FilletFlange>();
+        made->edges = {
+            MoContact(DagNodeInstance(sheet({0, 0, 0}, {100, 0, 0}, {0, 30, 90})), MO_CmdContact::AtU, 1)};
+        made->angle = angle, made->settings.radius = 2, made->length.add(0, 10);
+        install(std::move(made), status);
+    }
+}
+
+/// They end square to their line, and before one side of a panel that ends aslant.
+TEST_F(Flanges, TubesCutPanelsThatEndAslant) {
+    Dag_node* const panel = sheet({0, 0, 0}, {100, 0, 0}, {0, 100, 0});
+    const double from[] = {0.2, 0}, to[] = {0.8, 1};
+    auto made = std::make_unique<TubularOffset>();
+    made->edges = {
+        MoContact(DagNodeInstance(panel), DAG_create_curve_on_surface(panel, zq_bs_line_2pt(from, to, 2)))};
+    made->radius.add(0, 5), made->aside = 1, made->trim = EndTrim::Surfaces;
+    install(std::move(made));
+    const zq_face* const left = DAG_get_first_trim_region(panel);
+    ASSERT_TRUE(left);
+    EXPECT_TRUE(ZQI_isParameterValueActive(left, 0.2, 0.9) && ZQI_isParameterValueActive(left, 0.8, 0.1));
+}
+
 }  // namespace

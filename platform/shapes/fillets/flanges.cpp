@@ -10,6 +10,7 @@
 #include "shapes/drawn/builders.h"
 #include "shapes/fillets/framed_line.h"
 #include "shapes/joints/edge_parts.h"
+#include "shapes/offsets/calm_extension.h"
 #include "shapes/sweeps/sections.h"
 
 using qxLinear::Normal;
@@ -191,11 +192,11 @@ class WallSideOf {
         Foot foot;
         double length = 0;
     };
-    std::optional<Place> longestPart() const {
+    std::optional<Place> longestPart(double foot) const {
         std::optional<Place> longest;
         for (int i = 0; i < m_side->count(); ++i) {
             const zq_surface& s = part(i);
-            const double uv[] = {s.u.start(), std::midpoint(s.v.start(), s.v.end())};
+            const double uv[] = {foot, std::midpoint(s.v.start(), s.v.end())};
             Place place;
             if (!m_side->footAt(i, uv, place.foot)) continue;
             place.length = place.foot.dv.length() * (s.v.end() - s.v.start());
@@ -226,19 +227,19 @@ ZqOwned<zq_surface> flangeBehind(const SurfaceFillet& fillet, const zq_surface& 
     const auto straight = MS_empty_section(1);
     Sections sections{*straight, [&](double way, double* points) {
                           double uv[2], top[3], P[3];
-                          Foot foot;
+                          Point foot;
                           const FilletContact& contact = contactAt(contacts, way);
                           const zq_surface& part = stands.part(contact.face);
-                          if (zq_eval_bs_0(way, contact.line.get(), uv) != 0 ||
-                              !stands.side().footAt(contact.face, uv, foot))
-                              return false;
+                          if (zq_eval_bs_0(way, contact.line.get(), uv) != 0) return false;
+                          zq_eval_srf_0(fillet.surface->u.end(), way, fillet.surface.get(), foot.data());
                           zq_eval_srf_0(part.u.end(), uv[1], &part, top);
                           zq_eval_srf_0(uv[0], uv[1], &part, P);
                           Vector up = Point(top) - Point(P);
-                          const double share = (uv[1] - wall.v.start()) / (wall.v.end() - wall.v.start());
+                          const double share =
+                              std::clamp((uv[1] - wall.v.start()) / (wall.v.end() - wall.v.start()), 0., 1.);
                           if (!up.normalize()) return false;
-                          const Point high = foot.at + length(share) * up;
-                          std::copy_n(foot.at.data(), 3, points), std::copy_n(high.data(), 3, points + 3);
+                          const Point high = foot + length(share) * up;
+                          std::copy_n(foot.data(), 3, points), std::copy_n(high.data(), 3, points + 3);
                           return true;
                       }};
     sections.from = contacts.front().line->start(), sections.to = contacts.back().line->end();
@@ -253,24 +254,114 @@ ZqOwned<zq_surface> flangeBehind(const SurfaceFillet& fillet, const zq_surface& 
     }
 }
 
-/// It goes along all of its wall, but for what a panel takes away that ends aslant. `speed`: of the wall's v.
-bool followsAll(const SurfaceFillet& fillet, const zq_surface& wall, double speed, double size) {
-    if (fillet.isRing || wall.v.form == ZQ_FORM_PERIODIC) return fillet.isRing;
-    double from = HUGE_VAL, to = -HUGE_VAL, left = wall.v.end() - wall.v.start();
-    for (const FilletContact& contact : fillet.contacts[1]) {
-        double ends[2][2];
-        if (zq_eval_bs_0(contact.line->start(), contact.line.get(), ends[0]) != 0 ||
-            zq_eval_bs_0(contact.line->end(), contact.line.get(), ends[1]) != 0)
-            continue;
-        from = std::min({from, ends[0][1], ends[1][1]}), to = std::max({to, ends[0][1], ends[1][1]});
-        left -= std::abs(ends[1][1] - ends[0][1]);
+/// How far down from a place the panel lies, or the plane in which it goes on. Nothing beside one that runs the same way.
+std::optional<double> depthOf(const FaceSide& panel, const Point& from, const Vector& down) {
+    constexpr int kSteps = 4;
+    constexpr double kLeast = 0.05;
+    double depth = 0;
+    for (int i = 0; i < kSteps; ++i) {
+        const Point at = from + down * depth;
+        const auto place = panel.nearest(at, HUGE_VAL);
+        Foot there;
+        if (!place || !panel.footAt(place->face, place->uv, there)) return std::nullopt;
+        const double slope = dot(down, there.normal);
+        if (std::abs(slope) < kLeast) return std::nullopt;
+        depth += dot(there.at - at, there.normal) / slope;
     }
-    double first[4], last[4];
-    zq_eval_srf_0(wall.u.start(), wall.v.start(), &wall, first);
-    zq_eval_srf_0(wall.u.start(), wall.v.end(), &wall, last);
+    return depth;
+}
+
+/// Whether the panel ends with the wall, or that little behind it. `at`: of the wall's v.
+bool endsThere(const FaceSide& panel, const zq_surface& wall, double at, double little) {
+    Point foot;
+    Vector up, along;
+    if (zq_eval2_1(wall.u.start(), at, &wall, foot.data(), up.data(), along.data()) != 0 ||
+        !along.normalize())
+        return false;
+    const Point next = foot + (at > wall.v.start() ? little : -little) * along;
+    const auto place = panel.nearest(next, HUGE_VAL);
+    Foot there;
+    constexpr double kOff = 0.01;
+    return place && panel.footAt(place->face, place->uv, there) &&
+           (cross(next - there.at, there.normal).length() > kOff * little ||
+            panel.beyond(place->face, place->uv, there, along) > 0);
+}
+
+/// The wall up to where a ball lies between it and a panel that is higher than its line, or rises across the gap, and down to where it lies
+/// below a lower one. Where the panel ends aslant, or the wall leans along its line, it goes on beyond that, so that the panel ends the
+/// fillet.
+ZqOwned<zq_surface> reaching(const zq_surface& wall, const FaceSide& panel, bool isWallTurned, double gap,
+                             double radius) {
+    constexpr double kBehind = 2.2;  // radii off the gap: before the ball, below its centre, and behind it
+    double highest = 0, lowest = 0, length = HUGE_VAL;
+    for (const double share : {0., 0.25, 0.5, 0.75, 1.}) {
+        const double v = std::lerp(wall.v.start(), wall.v.end(), share);
+        Point foot, end;
+        Vector normal;
+        if (zq_eval2_0normal(wall.u.start(), v, &wall, foot.data(), normal.data()) != 0) continue;
+        zq_eval_srf_0(wall.u.end(), v, &wall, end.data());
+        Vector down = end - foot;
+        length = std::min(length, down.length());
+        if (!down.normalize()) continue;
+        for (const double far : {0., 1., kBehind}) {
+            const double aside = far > 0 ? gap + far * radius : 0;
+            const auto depth = depthOf(panel, foot + (isWallTurned ? -aside : aside) * normal, down);
+            if (!depth) continue;
+            highest = std::max(highest, -*depth), lowest = std::max(lowest, *depth);
+        }
+    }
+    ZqOwned<zq_surface> longer(zq_copy(&wall));
+    const double scale = (wall.u.end() - wall.u.start()) / length;
+    if (highest > 0) MS_extend_calmly(*longer, false, false, wall.u.start() - scale * highest);
+    if (lowest > 0) MS_extend_calmly(*longer, false, true, wall.u.end() + scale * lowest);
+    if (wall.v.form != ZQ_FORM_OPEN) return longer;
+    for (const bool atEnd : {false, true}) {
+        const double end = atEnd ? wall.v.end() : wall.v.start();
+        Point foot;
+        Vector up, along;
+        if (!endsThere(panel, wall, end, gap + radius) ||
+            zq_eval2_1(wall.u.start(), end, &wall, foot.data(), up.data(), along.data()) != 0)
+            continue;
+        const double reach = 2 * (gap + kBehind * radius) +
+                             std::abs(dot(up, along)) / along.length() * (wall.u.end() - wall.u.start());
+        MS_extend_calmly(*longer, true, atEnd, end + (atEnd ? reach : -reach) / along.length());
+    }
+    return longer;
+}
+
+/// It goes along all of its wall's foot, but for what a panel takes away that ends aslant. `size`: how far off that it may lie.
+bool followsAll(const SurfaceFillet& fillet, const zq_surface& wall, double size) {
+    if (fillet.isRing || wall.v.form == ZQ_FORM_PERIODIC) return fillet.isRing;
+    const auto footAt = [&](double v, Point& foot, Vector& along) {
+        Vector up;
+        return zq_eval2_1(wall.u.start(), std::clamp(v, wall.v.start(), wall.v.end()), &wall, foot.data(),
+                          up.data(), along.data()) == 0;
+    };
+    double from = HUGE_VAL, to = -HUGE_VAL, left = wall.v.end() - wall.v.start(), speed = 0;
+    for (const FilletContact& contact : fillet.contacts[1]) {
+        double ends[2];
+        for (const int i : {0, 1}) {
+            const auto& line = *contact.line;
+            double uv[2];
+            Point at, foot;
+            Vector along;
+            if (zq_eval_bs_0(i ? line.end() : line.start(), &line, uv) != 0 || !footAt(uv[1], foot, along))
+                return false;
+            // The wall's lines may lean along it.
+            zq_eval_srf_0(uv[0], uv[1], contact.surface, at.data());
+            ends[i] =
+                std::clamp(uv[1], wall.v.start(), wall.v.end()) + dot(at - foot, along) / along.length2();
+            speed = std::max(speed, along.length());
+        }
+        from = std::min({from, ends[0], ends[1]}), to = std::max({to, ends[0], ends[1]});
+        left -= std::abs(ends[1] - ends[0]);
+    }
+    Point first, last;
+    Vector along;
+    if (!footAt(wall.v.start(), first, along) || !footAt(wall.v.end(), last, along)) return false;
     constexpr double kAslant = 4, kSamePlace = 0.01;
     // It may pass the place where a wall comes round to its beginning, and stop elsewhere.
-    const bool comesRound = distance(Point(first), Point(last)) < kSamePlace * size;
+    const bool comesRound = distance(first, last) < kSamePlace * size;
     return (comesRound ? left : std::max(from - wall.v.start(), wall.v.end() - to)) * speed < kAslant * size;
 }
 
@@ -287,8 +378,10 @@ bool runsBack(const FaceSide& panel, const Foot& onWall) {
 std::optional<FilletedWall> MS_fillet_wall(const FaceSide& panel, const zq_surface& wall, bool isWallTurned,
                                            double gap, const FlangeLaw& length,
                                            const FilletOptions& options) {
-    const WallSideOf stands(wall, isWallTurned, gap);
-    const auto middle = stands.longestPart();
+    const ZqOwned<zq_surface> longer =
+        reaching(wall, panel, isWallTurned, gap, std::max(options.radius, options.width));
+    const WallSideOf stands(*longer, isWallTurned, gap);
+    const auto middle = stands.longestPart(wall.u.start());
     if (!middle) return std::nullopt;
     FilletOptions its = options;
     if (options.law && runsBack(panel, middle->foot))
@@ -318,8 +411,7 @@ std::optional<FilletedWall> MS_fillet_wall(const FaceSide& panel, const zq_surfa
     FilletedWall made{std::move(*std::ranges::max_element(fillets, {}, sizeOf)), nullptr};
     if (made.fillet.contacts[1].empty()) return made;
     if (!options.law)  // which may leave nothing in a part of the way
-        made.fillet.isWhole &=
-            followsAll(made.fillet, wall, middle->foot.dv.length(), std::max(options.radius, options.width));
+        made.fillet.isWhole &= followsAll(made.fillet, wall, gap + std::max(options.radius, options.width));
     if (!(length(0) > 0)) return made;
     made.flange = flangeBehind(made.fillet, wall, stands, length, options);
     return made;
@@ -358,7 +450,7 @@ std::optional<FilletedWall> MS_lead_flange(const FaceSide& panel, const SurfaceF
                                            const zq_surface& wall, WallTask stand, const FlangeLaw& length,
                                            const FilletOptions& options) {
     const zq_surface& arcs = *fillet.surface;
-    Joint centres;
+    Joint centres = jointOnEdge(arcs, SurfaceEdge{});
     centres.at = [&](double share, JointOrder) -> std::optional<JointGround> {
         const auto ball = ballAt(arcs, share);
         if (!ball) return std::nullopt;
@@ -384,9 +476,7 @@ std::optional<FilletedWall> MS_lead_flange(const FaceSide& panel, const SurfaceF
         const auto ball = ballAt(arcs, share);
         return ball ? ball->radius : middle->radius;
     };
-    // It has to reach to both sides of where the balls touch it.
     constexpr double kRoom = 4;
-    stand.lowest = -1;
     stand.length = [&](double share) { return kRoom * middle->radius + lengths(share); };
     const ZqOwned<zq_surface> other =
         MS_wall(centres, stand, {options.gap, options.angle, 0, 1, options.mostSpans, fillet.isClosed});

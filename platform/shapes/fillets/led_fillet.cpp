@@ -50,6 +50,7 @@ class LedFillet {
         ground->normal *= m_sign;
         Ball ball{*ground, {}, {}, m_options.radius};
         constexpr int kMostSteps = 50;
+        double change = 0;
         for (int i = 0; i < kMostSteps; ++i) {
             const Point centre = ground->place + ball.radius * ground->normal;
             const auto place = m_second.nearestOf(m_all, centre);
@@ -59,19 +60,29 @@ class LedFillet {
             const double open = 1 - dot(ground->normal, ball.foot.normal);
             const double radius = dot(ground->place - ball.foot.at, ball.foot.normal) / open;
             if (!(open > 1e-9) || !(radius > 0) || !std::isfinite(radius)) return std::nullopt;
-            const double change = std::abs(radius - ball.radius);
+            change = std::abs(radius - ball.radius);
             ball.radius = radius;
-            if (change < 1e-11 * radius) return isOn(ball) ? std::optional(ball) : std::nullopt;
+            if (change < 1e-11 * radius) break;
         }
-        return std::nullopt;
+        // At a joint of faces it may go to and fro between both.
+        const bool isThere = change <= m_options.angle * m_options.angle * ball.radius;
+        return isThere && isOn(ball) ? std::optional(ball) : std::nullopt;
     }
-    /// The nearest place has to be the foot of a perpendicular, not one on an edge.
+    /// The nearest place has to be the foot of a perpendicular, not one on an edge that shows.
     bool isOn(const Ball& ball) const {
         const Point centre = ball.ground.place + ball.radius * ball.ground.normal;
         const Vector off = (centre - ball.foot.at) - ball.radius * ball.foot.normal;
-        return off.length() < std::max(1e-7 * ball.radius, 0.01 * m_options.gap) &&
+        return (off.length() < std::max(1e-7 * ball.radius, 0.01 * m_options.gap) || isOnJoint(ball, off)) &&
                ball.foot.hasRoomFor(ball.radius) &&
                m_second.beyond(ball.place.face, ball.place.uv, ball.foot, {}) < 1e-7;
+    }
+    /// Where faces turn by so little that they count as smooth, the nearest place stays for a moment. At the side's end nothing is ahead.
+    bool isOnJoint(const Ball& ball, const Vector& off) const {
+        constexpr double kStep = 1e-3, kNext = 0.1;  // of the radius; of the step
+        const double step = kStep * ball.radius;
+        if (off.length() > m_options.angle * ball.radius) return false;
+        const auto next = m_second.nearestOf(m_all, ball.foot.at + step / off.length() * off);
+        return next && next->distance < kNext * step;
     }
 
     std::vector<std::pair<double, double>> stretches() const {

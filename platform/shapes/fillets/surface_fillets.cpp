@@ -336,18 +336,27 @@ std::vector<FilletContact> MS_fillet_contacts(const ContactWay& way, bool& isRou
     return contacts;
 }
 
+namespace {
+
+/// Where the fillet's edge lies on a side.
+auto edgeOn(const zq_surface& fillet, int which, const FaceSide& side, double within) {
+    return [&fillet, which, &side, within](double v) -> std::optional<FacePlace> {
+        Point rim;
+        zq_eval_srf_0(which ? fillet.u.end() : fillet.u.start(), v, &fillet, rim.data());
+        const auto place = side.nearest(rim, within);
+        if (!place) return std::nullopt;
+        return FacePlace{place->face, {place->uv[0], place->uv[1]}};
+    };
+}
+
+}  // namespace
+
 void MS_lengthen_contacts(SurfaceFillet& fillet, int which, const FaceSide& side, const double (&before)[2],
                           double gap) {
     const zq_surface& s = *fillet.surface;
     std::vector<FilletContact>& contacts = fillet.contacts[which];
     if (contacts.empty()) return;
-    const auto placeAt = [&](double v) -> std::optional<FacePlace> {
-        Point rim;
-        zq_eval_srf_0(which ? s.u.end() : s.u.start(), v, &s, rim.data());
-        const auto place = side.nearest(rim, gap);
-        if (!place) return std::nullopt;
-        return FacePlace{place->face, {place->uv[0], place->uv[1]}};
-    };
+    const auto placeAt = edgeOn(s, which, side, gap);
     constexpr int kLooks = 64, kHalvings = 40;
     for (const bool atEnd : {false, true}) {
         const double own = atEnd ? contacts.back().line->end() : contacts.front().line->start(),
@@ -437,6 +446,18 @@ std::vector<SurfaceFillet> MS_fillet_sides(const FaceSide& first, const FaceSide
                                          stretchFor(static_cast<int>(i)), areRough[i]);
         });
         if (!fit.surface) continue;
+        // Feet that stumble where a side turns by next to nothing have no line. The fillet passes over that, and its edge has one.
+        for (const int side : {0, 1}) {
+            if (!areRough[side]) continue;
+            const auto [from, to] = stretchFor(side);
+            const FaceSide& its = task.side(side);
+            bool isStillRough = false;
+            auto along = MS_fillet_contacts(
+                {edgeOn(*fit.surface, side, its, HUGE_VAL), [&](int face) { return its[face].surface; }, from,
+                 to, options.gap, rows.joints()},
+                isStillRough);
+            if (!along.empty() && !isStillRough) contacts[side] = std::move(along), areRough[side] = false;
+        }
         SurfaceFillet& fillet = fillets.emplace_back();
         fillet.surface = std::move(fit.surface), fillet.deviation = fit.deviation;
         fillet.isClosed = path.isClosed, fillet.isRough = isRough || areRough[0] || areRough[1];

@@ -391,5 +391,13 @@ ZqOwned<zq_surface> MS_shifted_wall(const zq_surface& wall, bool isTurned, const
     sections.from = v.start(), sections.to = v.end(), sections.closed = options.isClosed;
     for (const Crossing& bend : options.bends)
         sections.joints.push_back(std::lerp(v.start(), v.end(), bend.share));
+    // Off a wall that bends otherwise all at once, lengths change there, too.
+    for (auto knot = v.knots.begin(); knot != v.knots.end();) {
+        const auto next = std::upper_bound(knot, v.knots.end(), *knot);
+        if (*knot > v.start() && *knot < v.end() && next - knot > v.degree - 2)
+            sections.joints.push_back(*knot);
+        knot = next;
+    }
+    std::ranges::sort(sections.joints);
     return fitSections(sections, {options.gap, 0, 0, 0}, options.mostSpans).surface;
 }

@@ -347,6 +347,6 @@ SurfaceEnds MO_panel_ends(const PickedSide& panel, const SurfaceFillet& fillet, 
         ends.add(panel.nodeOf(face), *panel.faces()[face].face, std::move(own), fillet, 0);
     }
     SurfaceEnds taken = ends.take();
-    areCut &= ends.cutAll();
+    areCut &= ends.cutAll() && !fillet.contacts[0].empty();
     return taken;
 }

@@ -14,6 +14,7 @@
 #include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/faces.h"
+#include "nurbs/faces/region.h"
 #include "scene/shapes/surface_curves.h"
 #include "shapes/regions/insides.h"
 #include "shapes/regions/project.h"
@@ -135,7 +136,8 @@ int FilletFlange::run() {
     FlangeOptions wallOptions = lines.options(settings.tolerances, {}, {&radius, &length});
     if (wallOptions.side == 0) wallOptions.side = isFlipped ? -1 : 1;
     ZqOwned<zq_surface> stands = MS_wall(line, task, wallOptions);
-    if (!stands && task.lean == WallTask::Lean::Draft) {  // an edge that is steeper than the wall
+    const bool isSteeper = !stands && task.lean == WallTask::Lean::Draft;  // the edge than the wall
+    if (isSteeper) {
         task.lean = WallTask::Lean::Across;
         stands = MS_wall(line, task, wallOptions);
     }
@@ -182,6 +184,7 @@ int FilletFlange::run() {
     if (!showAll(pieces, std::move(further), "Fillet_piece")) keepFirst(0, pieces);
     gather(group, thoseThere({fillet, flange, wall}, pieces), "Fillet_Flange", 1);
     showEnds(onPanel, std::move(ends), settings.trim);
+    if (isSteeper) return HasNoWall;
     if (lacksFlange) return HasNoFlange;
     if (settings.trim == EndTrim::Surfaces && (!isCut || MO_leave_uncut(onPanel, settings.tolerances)))
         return IsNotTrimmed;
@@ -233,16 +236,20 @@ std::optional<std::pair<double, double>> besideCurve(const zq_spline& curve, con
     return std::pair(uv[0] - size * uv[3], uv[1] + size * uv[2]);
 }
 
-/// What lies outside of the tube stays.
-void addEnd(const Meeting& meeting, Dag_node* node, const zq_surface& surface, const zq_surface& tube,
-            SurfaceEnds& ends) {
-    const CosInside inside = MO_inside_of_body(tube, surface, *meeting.onSurface);
-    if (inside == CosInside::Unknown) return;
-    const auto stays = besideCurve(*meeting.onSurface, surface, inside == CosInside::Left ? -1 : 1);
-    if (!stays) return;
-    SurfaceEnd& end = ends[node];
-    end.behind.push_back(*stays);
-    end.curves.push_back({ZqOwned<zq_spline>(zq_copy(meeting.onSurface.get())), inside});
+/// What lies outside of the tube stays. Where the surface ends aslant, the tube ends before one side of it does.
+void addEnd(const Meeting& meeting, Dag_node* node, const PickedFaces& ground, const zq_surface& tube,
+            double radius, FilletEnds& ends) {
+    for (int i = 0; i < static_cast<int>(ground.all().size()); ++i) {
+        const zq_face& face = *ground.all()[i];
+        if (ground.nodeOf(i) != node) continue;
+        const CosInside inside = MO_inside_of_body(tube, *face.surface, *meeting.onSurface);
+        if (inside == CosInside::Unknown) return;
+        const auto stays = besideCurve(*meeting.onSurface, *face.surface, inside == CosInside::Left ? -1 : 1);
+        if (!stays) return;
+        if (face.outer && !nurbs::Region(&face).contains(stays->first, stays->second, 0)) continue;
+        ends.add(node, face, ZqOwned<zq_spline>(zq_copy(meeting.onSurface.get())), *stays, 2 * radius);
+        return;
+    }
 }
 
 /// A place of the tube beside its meeting with a surface, on the side of the normals that its edge has there.
@@ -282,8 +289,9 @@ struct TubularOffset::Made {
         ZqOwned<zq_surface> surface;
         ZqOwnedFaces faces;  ///< null for all of it
     };
+    PickedFaces ground;
+    FilletEnds ends;
     std::vector<Tube> tubes;
-    SurfaceEnds ends;
     bool areAsAsked = true;
 };
 
@@ -312,7 +320,7 @@ bool TubularOffset::build(const std::vector<Input<MoContact>>& chain, Made& made
             const ZqOwned<zq_surface> surface = MO_copy_world_surface(node);
             if (!surface || (!ends && shown != Shown::Part)) continue;
             for (Meeting& meeting : meetingsOf(node, *surface, onSurfaces, *tube, tolerances.lines)) {
-                if (ends) addEnd(meeting, node, *surface, *tube, made.ends);
+                if (ends) addEnd(meeting, node, made.ground, *tube, widest->value, made.ends);
                 if (std::ranges::find(panels, node) != panels.end())
                     if (const auto place = placeOver(meeting, *tube, stretch.line, isFlipped))
                         stays.push_back(*place);
@@ -332,7 +340,9 @@ int TubularOffset::run() {
     leaveTrimEdges();
     const MoMultiContact all(edges);
     if (!all.isComplete() || all.anyFreeCurve()) return HasNoTube;
-    Made made;
+    std::vector<Input<Dag_node*>> met = MO_surfaces_below(edges);
+    met.insert(met.end(), others.begin(), others.end());
+    Made made{PickedFaces(met, onSurfaces), FilletEnds(tolerances), {}};
     for (const auto& chain : MO_separate_chains(edges))
         if (!build(chain, made)) return HasNoTube;
     if (shown == Shown::None) made.tubes.clear();
@@ -342,7 +352,7 @@ int TubularOffset::run() {
         show(tubes[i], std::move(made.tubes[i].surface), std::move(made.tubes[i].faces),
              tubes.size() > 1 ? "Tube_piece" : "Tube_srf");
     gather(group, {tubes.begin(), tubes.end()}, "Tube");
-    showEnds(onSurfaces, std::move(made.ends), trim);
+    showEnds(onSurfaces, made.ends.take(), trim);
     if (trim == EndTrim::Surfaces && MO_leave_uncut(onSurfaces, tolerances)) return IsNotTrimmed;
     return made.areAsAsked ? 0 : HasTooManySpans;
 }

@@ -71,7 +71,7 @@ struct FilletFlange final : WithHand<OnSeveralGrounds<DirectedCommand<FilletFlan
         IsIncomplete = 1,  ///< there is no line to go along, or the fillet has room on a part of it alone
         HasTooManySpans = 8,
         IsNotTrimmed = 11,
-        HasNoWall = 20,
+        HasNoWall = 20,  ///< none has that angle to the pull direction; one may stand across the edge instead
         HasNoFillet = 21,
         HasNoFlange = 23  ///< the fillet may still be there
     };

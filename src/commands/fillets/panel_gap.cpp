@@ -16,7 +16,6 @@
 #include "nurbs/faces/faces.h"
 #include "nurbs/rings.h"
 #include "shapes/fillets/surface_blends.h"
-#include "shapes/offsets/calm_extension.h"
 
 using qxLinear::Point;
 using qxLinear::Vector;
@@ -120,53 +119,6 @@ struct Edge {
     }
 };
 
-/// How far down from a place the panel lies, or the plane in which it goes on. Nothing beside one that runs the same way.
-std::optional<double> depthOf(const FaceSide& panel, const Point& from, const Vector& down) {
-    constexpr int kSteps = 4;
-    constexpr double kLeast = 0.05;
-    double depth = 0;
-    for (int i = 0; i < kSteps; ++i) {
-        const Point at = from + down * depth;
-        const auto place = panel.nearest(at, HUGE_VAL);
-        Foot there;
-        if (!place || !panel.footAt(place->face, place->uv, there)) return std::nullopt;
-        const double slope = dot(down, there.normal);
-        if (std::abs(slope) < kLeast) return std::nullopt;
-        depth += dot(there.at - at, there.normal) / slope;
-    }
-    return depth;
-}
-
-/// The wall up to where a ball lies between it and a panel that is higher than its line, or rises across the gap, and down to where it lies
-/// below a lower one. `towards`: 1 where the panel is on the side of the wall's normals, else -1.
-ZqOwned<zq_surface> reaching(const zq_surface& wall, const FaceSide& panel, int towards, double gap,
-                             double radius) {
-    double highest = 0, lowest = 0, length = HUGE_VAL;
-    for (const double share : {0., 0.25, 0.5, 0.75, 1.}) {
-        const double v = std::lerp(wall.v.start(), wall.v.end(), share);
-        Point foot, end;
-        Vector normal;
-        if (zq_eval2_0normal(wall.u.start(), v, &wall, foot.data(), normal.data()) != 0) continue;
-        zq_eval_srf_0(wall.u.end(), v, &wall, end.data());
-        Vector down = end - foot;
-        length = std::min(length, down.length());
-        if (!down.normalize()) continue;
-        constexpr double kBall[] = {0, 1,
-                                    2.2};  // radii off the gap: before it, below its centre, and behind it
-        for (const double far : kBall) {
-            const double aside = far > 0 ? gap + far * radius : 0;
-            const auto depth = depthOf(panel, foot + normal * (towards * aside), down);
-            if (!depth) continue;
-            highest = std::max(highest, -*depth), lowest = std::max(lowest, *depth);
-        }
-    }
-    ZqOwned<zq_surface> longer(zq_copy(&wall));
-    const double scale = (wall.u.end() - wall.u.start()) / length;
-    if (highest > 0) MS_extend_calmly(*longer, false, false, wall.u.start() - scale * highest);
-    if (lowest > 0) MS_extend_calmly(*longer, false, true, wall.u.end() + scale * lowest);
-    return longer;
-}
-
 /// Whether the faces' normals point to the other side than the first panel's, at a place of the edge between them.
 bool pointsAway(const PickedSide& panel, const JointGround& ground) {
     const auto place = panel.faces().nearest(ground.place, HUGE_VAL);
@@ -234,7 +186,8 @@ template class CommandOf<PanelGap>;
 struct PanelGap::FirstStages {
     Recipe recipe;
     ZqOwned<zq_surface> wall;
-    bool isBehind;  ///< the first panel lies behind the wall
+    bool isSteeper;  ///< the edge than any wall with its angle to the direction
+    bool isBehind;   ///< the first panel lies behind the wall
     FilletedWall made;
 };
 
@@ -267,11 +220,14 @@ std::vector<PanelGap::GapCheck> PanelGap::measured(const zq_surface& wall, const
         zq_eval_srf_0(nearest.u, nearest.v, &far, across.data());
         if (!onNear.closest(across.data(), nearest, HUGE_VAL)) continue;
         zq_eval_srf_0(nearest.u, nearest.v, &near, check.at.data());
+        Vector normal;
         if (!onFar.closest(check.at.data(), nearest, HUGE_VAL) ||
-            !onWall.closest(check.at.data(), foot, HUGE_VAL))
+            !onWall.closest(check.at.data(), foot, HUGE_VAL) ||
+            zq_eval2_0normal(nearest.u, nearest.v, &far, across.data(), normal.data()) != 0)
             continue;
         check.share = (foot.v - wall.v.start()) / (wall.v.end() - wall.v.start());
-        check.found = nearest.distance, check.asked = asked(check.share);
+        // On steep panels one may end above where the other begins.
+        check.found = std::abs(dot(check.at - across, normal)), check.asked = asked(check.share);
         found.push_back(check);
     }
     return found;
@@ -340,7 +296,8 @@ int PanelGap::makeFirst(const Plan& plan) {
 
     auto stages = std::make_shared<FirstStages>();
     stages->wall = MS_wall(plan.line, task, plan.options);
-    if (!stages->wall && task.lean == WallTask::Lean::Draft) {  // an edge that is steeper than the wall
+    stages->isSteeper = !stages->wall && task.lean == WallTask::Lean::Draft;
+    if (stages->isSteeper) {
         task.lean = WallTask::Lean::Across;
         stages->wall = MS_wall(plan.line, task, plan.options);
     }
@@ -388,14 +345,9 @@ PanelGap::Plan PanelGap::planFor(const ChainLines& lines, const Joint& line, con
 std::optional<FilletedWall> PanelGap::makeSecond(const Plan& plan) const {
     const zq_surface& stands = *m_first->wall;
     const FilletOptions fillets = secondFillets(plan);
-    double widest = 0;
-    for (int i = 0; i <= 8; ++i) widest = std::max(widest, plan.asked(i / 8.));
-    const auto longer = plan.other ? reaching(stands, plan.other->faces(), m_first->isBehind ? 1 : -1, widest,
-                                              std::max(fillets.radius, fillets.width))
-                                   : nullptr;
     const WallTask way = plan.taskOf(secondWay, picked);
-    const Edge edge{plan.other ? plan.other->faces() : plan.first.faces(), longer ? *longer : stands,
-                    !m_first->isBehind, MS_even_law(secondLength), hasSecondWay ? &way : nullptr};
+    const Edge edge{plan.other ? plan.other->faces() : plan.first.faces(), stands, !m_first->isBehind,
+                    MS_even_law(secondLength), hasSecondWay ? &way : nullptr};
     return edge.turnDown(plan.partOfGap(isBalanced ? 0.5 : 1), fillets);
 }
 
@@ -460,6 +412,7 @@ int PanelGap::run() {
     showEnds(onFirst, std::move(firstEnds), settings.trim);
     showEnds(onSecond, std::move(secondEnds), settings.trim);
     areCut &= !MO_leave_uncut(onFirst, settings.tolerances) && !MO_leave_uncut(onSecond, settings.tolerances);
+    if (m_first->isSteeper) return HasNoWall;
     if (lacksFlange) return HasNoFlange;
     if (settings.trim == EndTrim::Surfaces && !areCut) return IsNotTrimmed;
     if (!areWhole) return IsIncomplete;

@@ -97,7 +97,7 @@ struct PanelGap final : WithHand<DirectedCommand<PanelGap>> {
     enum Status : int {
         PanelParts = 4,
         ChainParts = 5,
-        HasNoWall = 7,
+        HasNoWall = 7,  ///< none has that angle to the direction; one may stand across the edge instead
         HasNoFirstFillet = 8,
         HasNoSecondFillet = 10,
         IsNotTrimmed = 12,
