@@ -196,6 +196,76 @@ TEST_P(WalledFillets, CloseTheirCorners) {
     }
 }
 
+/// Round rectangles with soft corners, as recesses and bosses have them, on a slanting floor in one part or four. They are there once, and trim
+/// wherever the wall comes back to its start.
+TEST_F(AskedFillets, RunAllRoundSoftOutlines) {
+    const struct {
+        double length, corner, lean, slope, radius;
+        bool isInside, isParted;
+    } cases[] = {{80, 26, 0, 0, 1, false, false},
+                 {80, 26, 0, 0, 3, false, false},
+                 {180, 26, 0.3, -0.08, 4, false, false},
+                 {180, 26, 0, -0.08, 4, true, false},
+                 // The ball turns at once where it comes to a corner that is hardly wider.
+                 {80, 15, -0.2, -0.08, 9, true, false},
+                 // Far longer than it is wide
+                 {80, 15, 0, 0, 1, false, true},
+                 {180, 26, -0.2, 0.05, 1.3, false, true}};
+    for (const auto& [length, corner, lean, slope, radius, isInside, isParted] : cases) {
+        SCOPED_TRACE(testing::Message() << length << ' ' << corner << ' ' << lean << ' ' << radius);
+        constexpr double kWidth = 50, kHigh = 40, kRise = 0.15;
+        zq_surface* const s = zq_bld_srf(3, 2, 1, 15, 1, 1, ZQ_FORM_CLOSED, ZQ_FORM_OPEN);
+        for (int i = 0; i < s->u.knotCount(); ++i) s->u.knots[i] = i / 2;
+        s->v.knots = {0, 1};
+        for (const int j : {0, 1})
+            for (int i = 0; i < s->u.cvCount(); ++i) {
+                const int quarter = i / 4 % 4, step = i % 4, out = quarter % 2;  // a line, and an arc
+                const double high = j ? kHigh : -kHigh;
+                const double to[] = {length + lean * high, kWidth + lean * high},
+                             straight[] = {length - corner, kWidth - corner},
+                             signs[] = {quarter % 3 == 0 ? 1. : -1., quarter < 2 ? 1. : -1.};
+                const double weight = step == 3 ? std::sqrt(0.5) : 1;
+                double* const cv = s->cv(i, j);
+                cv[out] = weight * signs[out] * to[out];
+                cv[!out] = weight * signs[!out] * (step == 3 ? to[!out] : (step - 1) * straight[!out]);
+                cv[2] = weight * high, cv[3] = weight;
+            }
+        Dag_node* const wall = DAG_new_surface_node(s, "wall");
+        DAG_insert_below(VO_getWorld(), wall);
+        const double ends[] = {-length - 60, isParted ? 10 : length + 60, length + 60},
+                     sides[] = {-100, isParted ? -7. : 100, 100};
+        auto made = std::make_unique<FilletSrf>();
+        for (const int i : {0, 1})
+            for (const int k : {0, 1}) {
+                const double x = ends[i], y = sides[k], along = ends[i + 1] - x, across = sides[k + 1] - y;
+                if (along > 0 && across > 0)
+                    made->first.emplace_back(sheet({x, y, slope * x + kRise * y}, {along, 0, slope * along},
+                                                   {0, across, kRise * across}));
+            }
+        made->second = {wall}, made->isSecondFlipped = isInside;
+        made->settings.radius = radius, made->settings.trim = EndTrim::Surfaces;
+        EXPECT_EQ(install(std::move(made)).surfaces.size(), 1u);
+        EXPECT_NEAR(left(wall), 0.5 - radius / (2 * kHigh), 0.03);
+    }
+}
+
+/// What trims have left of a wall in two parts is no wall between them.
+TEST_F(AskedFillets, StopWhereTheirWallIsGone) {
+    Dag_node* const wall = sheet({0, 0, 0}, {200, 0, 0}, {0, 0, 50});
+    for (const double u : {0.4, 0.6}) {
+        const double from[] = {u, 0}, to[] = {u, 1};
+        DAG_create_curve_on_surface(wall, zq_bs_line_2pt(from, to, 2));
+    }
+    const std::pair gone(0.5, 0.5);
+    edit([&] { ASSERT_TRUE(mo_trim_node_with_picks(wall, TrimSide::Discard, {&gone, 1})); });
+    auto made = std::make_unique<FilletSrf>();
+    made->first = {sheet({0, 0, 0}, {200, 0, 0}, {0, 100, 0})}, made->second = {wall};
+    made->isSecondFlipped = true;
+    FilletSrf* fillet;
+    run(std::move(made), fillet);
+    EXPECT_EQ(fillet->surfaces.size(), 2u);
+}
+
 TEST_F(AskedFillets, SymmetricOnesTellOfCornersTheyCantTurn) {
     Dag_node* const floor = sheet({0, 0, 0}, {100, 0, 0}, {0, 100, 0});
     zq_surface* const s = zq_bld_srf(3, 1, 1, 2, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN);

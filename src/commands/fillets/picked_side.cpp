@@ -239,43 +239,57 @@ double reachBelow(double width, double toCorner) {
     return std::max(kWidths * width, kBehindCorner * toCorner);
 }
 
-/// Below the end of a fillet, from border to border of a face that has none of its lines.
-ZqOwned<zq_spline> lineBelowEnd(const zq_face& face, const zq_surface& fillet, int side, bool atEnd,
-                                double tolerance) {
+/// Where a face goes on beyond the end of a fillet that it lies below.
+struct BelowEnd {
+    ZqOwned<zq_spline> line;           ///< from border to border
+    std::pair<double, double> beyond;  ///< a place of what stays
+};
+std::optional<BelowEnd> belowEnd(const zq_face& face, const zq_surface& fillet, int side, bool atEnd,
+                                 const Tolerances& tolerances) {
     const double v = atEnd ? fillet.v.end() : fillet.v.start();
     Point rim;
     double other[4];
     Vector into, along;
     if (zq_eval2_1(side ? fillet.u.end() : fillet.u.start(), v, &fillet, rim.data(), into.data(),
                    along.data()) != 0 ||
-        zq_eval_srf_0(side ? fillet.u.start() : fillet.u.end(), v, &fillet, other) != 0 || !into.normalize())
-        return nullptr;
+        zq_eval_srf_0(side ? fillet.u.start() : fillet.u.end(), v, &fillet, other) != 0 ||
+        !into.normalize() || !along.normalize())
+        return std::nullopt;
     const double width = distance(rim, Point(other)),
                  below = reachBelow(width, cornerBelow(fillet, side, v, width));
-    const auto &ownU = face.surface->u, &ownV = face.surface->v;
+    const auto placeAt = [&](const Point& at) -> std::optional<std::array<double, 2>> {
+        const auto &u = face.surface->u, &v = face.surface->v;
+        std::array<double, 2> uv;
+        const bool isInside = zq_cls_pt_srf(face.surface, at.data(), uv.data()) == 1 && uv[0] > u.start() &&
+                              uv[0] < u.end() && uv[1] > v.start() && uv[1] < v.end() &&
+                              ZQI_isParameterValueActive(&face, uv[0], uv[1]) == 1;
+        return isInside ? std::optional(uv) : std::nullopt;
+    };
+    constexpr double kSteps = 4;  // a crumb that is narrower may go
+    const Vector out = (atEnd ? 1 : -1) * kSteps * tolerances.together * along;
     std::vector<std::array<double, 2>> inside;
+    std::optional<std::array<double, 2>> beyond;
     constexpr int kLooks = 128;
     for (int i = 0; i <= kLooks; ++i) {
         const Point at = rim + (side ? -below : below) * i / kLooks * into;
-        std::array<double, 2> uv;
-        if (zq_cls_pt_srf(face.surface, at.data(), uv.data()) == 1 && uv[0] > ownU.start() &&
-            uv[0] < ownU.end() && uv[1] > ownV.start() && uv[1] < ownV.end() &&
-            ZQI_isParameterValueActive(&face, uv[0], uv[1]) == 1)
-            inside.push_back(uv);
+        const auto place = placeAt(at);
+        if (place) inside.push_back(*place);
+        if (place && !beyond) beyond = placeAt(at + out);
     }
-    if (inside.size() < 2) return nullptr;
+    if (inside.size() < 2 || !beyond) return std::nullopt;
     const std::array<double, 2> middle = inside[inside.size() / 2];
     std::array<double, 2> ends[] = {middle, middle};
     for (const int i : {0, 1}) {
         const double sign = i ? 1 : -1;
-        const WayOut out = wayOut(
+        const WayOut way = wayOut(
             face, middle.data(),
             {sign * (inside.back()[0] - inside.front()[0]), sign * (inside.back()[1] - inside.front()[1])},
-            below, tolerance);
-        if (!out.isOut) return nullptr;
-        if (out.line) std::copy_n(out.line->cv(1), 2, ends[i].data());
+            below, tolerances.lines);
+        if (!way.isOut) return std::nullopt;
+        if (way.line) std::copy_n(way.line->cv(1), 2, ends[i].data());
     }
-    return ZqOwned<zq_spline>(zq_bs_line_2pt(ends[0].data(), ends[1].data(), 2));
+    return BelowEnd{ZqOwned<zq_spline>(zq_bs_line_2pt(ends[0].data(), ends[1].data(), 2)),
+                    {(*beyond)[0], (*beyond)[1]}};
 }
 
 }  // namespace
@@ -288,22 +302,24 @@ void FilletEnds::addCovered(const PickedSide& side, std::span<const FilletCover>
             std::ranges::any_of(m_gone, [=](const auto& gone) { return gone.second == face; }))
             continue;
         const Covered covered = coveredOf(*face, fillets, which);
-        if (!covered.isAny) continue;
-        if (covered.elsewhere.empty())
-            addGone(side.nodeOf(i), *face);
-        else
-            m_cutAll &= cutBelowEnds(side.nodeOf(i), *face, fillets, which, covered.elsewhere);
+        if (!covered.isAny || cutBelowEnds(side.nodeOf(i), *face, fillets, which, covered.elsewhere))
+            continue;
+        m_cutAll &= covered.elsewhere.empty();
+        if (covered.elsewhere.empty()) addGone(side.nodeOf(i), *face);
     }
 }
 
 bool FilletEnds::cutBelowEnds(Dag_node* surface, const zq_face& face, std::span<const FilletCover> fillets,
-                              int side, const std::vector<std::pair<double, double>>& stays) {
+                              int side, std::vector<std::pair<double, double>> stays) {
     UvCurves lines;
     for (const FilletCover& fillet : fillets)
         for (const bool atEnd : {false, true})
-            if (fillet.endsFree[atEnd])
-                if (auto line = lineBelowEnd(face, *fillet.surface, side, atEnd, m_tolerances.lines))
-                    lines.push_back({std::move(line)});
+            if (auto below = fillet.endsFree[atEnd]
+                                 ? belowEnd(face, *fillet.surface, side, atEnd, m_tolerances)
+                                 : std::nullopt) {
+                lines.push_back({std::move(below->line)});
+                stays.push_back(below->beyond);
+            }
     if (lines.empty()) return false;
     m_onFace[&face];
     SurfaceEnd& end = m_below[surface];

@@ -114,9 +114,10 @@ class FilletEnds {
     };
     WayOut wayFrom(const Line& line, bool atEnd) const;
     void keep(Line line);
-    /// A face that lies below fillets in part, and has none of their lines, ends where they do. False where that doesn't part it.
+    /// A face that lies below fillets in part, and has none of their lines, ends where they do. `stays`: places that are known. False where no
+    /// fillet ends over it.
     bool cutBelowEnds(Dag_node* surface, const zq_face& face, std::span<const FilletCover> fillets, int side,
-                      const std::vector<std::pair<double, double>>& stays);
+                      std::vector<std::pair<double, double>> stays);
     /// A surface's further faces stay as they are, as a door that is cut free in its panel.
     void keepOthers();
     bool meetsAnother(size_t line, bool atEnd) const;
