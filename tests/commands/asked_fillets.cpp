@@ -21,6 +21,7 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/rings.h"
+#include "nurbs/surfaces/primitives.h"
 #include "scene/look/display_modes.h"
 #include "scene/shapes/surface_curves.h"
 #include "shapes/joints/edge_parts.h"
@@ -249,21 +250,31 @@ TEST_F(AskedFillets, RunAllRoundSoftOutlines) {
     }
 }
 
-/// What trims have left of a wall in two parts is no wall between them.
+/// Trims have left two parts of a post, which meet at its seam: a ball doesn't roll from one to the other on what is gone.
 TEST_F(AskedFillets, StopWhereTheirWallIsGone) {
-    Dag_node* const wall = sheet({0, 0, 0}, {200, 0, 0}, {0, 0, 50});
-    for (const double u : {0.4, 0.6}) {
-        const double from[] = {u, 0}, to[] = {u, 1};
-        DAG_create_curve_on_surface(wall, zq_bs_line_2pt(from, to, 2));
+    const double low[] = {0, 0, -10}, high[] = {0, 0, 40};
+    zq_surface* const post = zq_srf_cyl(low, high, 20);
+    Dag_node* const wall = DAG_new_surface_node(post, "wall");
+    DAG_insert_below(VO_getWorld(), wall);
+    const auto at = [&](double u, double v) {
+        return std::pair(std::lerp(post->u.start(), post->u.end(), u),
+                         std::lerp(post->v.start(), post->v.end(), v));
+    };
+    for (const bool atEnd : {false, true}) {
+        const auto from = at(atEnd, 0.6), to = at(atEnd ? 0.58 : 0.42, 0);
+        const double ends[][2] = {{from.first, from.second}, {to.first, to.second}};
+        DAG_create_curve_on_surface(wall, zq_bs_line_2pt(ends[0], ends[1], 2));
     }
-    const std::pair gone(0.5, 0.5);
+    const std::pair gone = at(0.5, 0.5);
     edit([&] { ASSERT_TRUE(mo_trim_node_with_picks(wall, TrimSide::Discard, {&gone, 1})); });
     auto made = std::make_unique<FilletSrf>();
-    made->first = {sheet({0, 0, 0}, {200, 0, 0}, {0, 100, 0})}, made->second = {wall};
-    made->isSecondFlipped = true;
+    made->first = {sheet({-50, -50, 0}, {100, 0, 0}, {0, 100, 0})}, made->second = {wall};
+    made->settings.radius = 5;
     FilletSrf* fillet;
     run(std::move(made), fillet);
-    EXPECT_EQ(fillet->surfaces.size(), 2u);
+    ASSERT_EQ(fillet->surfaces.size(), 1u);
+    const zq_surface& s = *DAG_get_zq_surface(fillet->surfaces[0]);
+    EXPECT_LT(s.v.end() - s.v.start(), 0.45 * 2 * std::numbers::pi * 22.5);
 }
 
 TEST_F(AskedFillets, SymmetricOnesTellOfCornersTheyCantTurn) {
