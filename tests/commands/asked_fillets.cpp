@@ -21,6 +21,7 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/rings.h"
+#include "nurbs/surfaces/primitives.h"
 #include "scene/look/display_modes.h"
 #include "scene/shapes/surface_curves.h"
 #include "shapes/joints/edge_parts.h"
@@ -208,6 +209,86 @@ TEST_F(AskedFillets, SymmetricOnesPassSmoothJoints) {
         install(std::move(made));
         EXPECT_NEAR(left(floor), 0.8, 0.021) << turned;
     }
+}
+
+/// Round rectangles with soft corners, as recesses and bosses have them, on a slanting floor in one part or four. They are there once, and trim
+/// wherever the wall comes back to its start.
+TEST_F(AskedFillets, RunAllRoundSoftOutlines) {
+    const struct {
+        double length, corner, lean, slope, radius;
+        bool isInside, isParted;
+    } cases[] = {{80, 26, 0, 0, 1, false, false},
+                 {80, 26, 0, 0, 3, false, false},
+                 {180, 26, 0.3, -0.08, 4, false, false},
+                 {180, 26, 0, -0.08, 4, true, false},
+                 // The ball turns at once where it comes to a corner that is hardly wider.
+                 {80, 15, -0.2, -0.08, 9, true, false},
+                 // Far longer than it is wide
+                 {80, 15, 0, 0, 1, false, true},
+                 {180, 26, -0.2, 0.05, 1.3, false, true}};
+    for (const auto& [length, corner, lean, slope, radius, isInside, isParted] : cases) {
+        SCOPED_TRACE(testing::Message() << length << ' ' << corner << ' ' << lean << ' ' << radius);
+        constexpr double kWidth = 50, kHigh = 40, kRise = 0.15;
+        zq_surface* const s = zq_bld_srf(3, 2, 1, 15, 1, 1, ZQ_FORM_CLOSED, ZQ_FORM_OPEN);
+        for (int i = 0; i < s->u.knotCount(); ++i) s->u.knots[i] = i / 2;
+        s->v.knots = {0, 1};
+        for (const int j : {0, 1})
+            for (int i = 0; i < s->u.cvCount(); ++i) {
+                const int quarter = i / 4 % 4, step = i % 4, out = quarter % 2;  // a line, and an arc
+                const double high = j ? kHigh : -kHigh;
+                const double to[] = {length + lean * high, kWidth + lean * high},
+                             straight[] = {length - corner, kWidth - corner},
+                             signs[] = {quarter % 3 == 0 ? 1. : -1., quarter < 2 ? 1. : -1.};
+                const double weight = step == 3 ? std::sqrt(0.5) : 1;
+                double* const cv = s->cv(i, j);
+                cv[out] = weight * signs[out] * to[out];
+                cv[!out] = weight * signs[!out] * (step == 3 ? to[!out] : (step - 1) * straight[!out]);
+                cv[2] = weight * high, cv[3] = weight;
+            }
+        Dag_node* const wall = DAG_new_surface_node(s, "wall");
+        DAG_insert_below(VO_getWorld(), wall);
+        const double ends[] = {-length - 60, isParted ? 10 : length + 60, length + 60},
+                     sides[] = {-100, isParted ? -7. : 100, 100};
+        auto made = std::make_unique<FilletSrf>();
+        for (const int i : {0, 1})
+            for (const int k : {0, 1}) {
+                const double x = ends[i], y = sides[k], along = ends[i + 1] - x, across = sides[k + 1] - y;
+                if (along > 0 && across > 0)
+                    made->first.emplace_back(sheet({x, y, slope * x + kRise * y}, {along, 0, slope * along},
+                                                   {0, across, kRise * across}));
+            }
+        made->second = {wall}, made->isSecondFlipped = isInside;
+        made->settings.radius = radius, made->settings.trim = EndTrim::Surfaces;
+        EXPECT_EQ(install(std::move(made)).surfaces.size(), 1u);
+        EXPECT_NEAR(left(wall), 0.5 - radius / (2 * kHigh), 0.03);
+    }
+}
+
+/// Trims have left two parts of a post, which meet at its seam: a ball doesn't roll from one to the other on what is gone.
+TEST_F(AskedFillets, StopWhereTheirWallIsGone) {
+    const double low[] = {0, 0, -10}, high[] = {0, 0, 40};
+    zq_surface* const post = zq_srf_cyl(low, high, 20);
+    Dag_node* const wall = DAG_new_surface_node(post, "wall");
+    DAG_insert_below(VO_getWorld(), wall);
+    const auto at = [&](double u, double v) {
+        return std::pair(std::lerp(post->u.start(), post->u.end(), u),
+                         std::lerp(post->v.start(), post->v.end(), v));
+    };
+    for (const bool atEnd : {false, true}) {
+        const auto from = at(atEnd, 0.6), to = at(atEnd ? 0.58 : 0.42, 0);
+        const double ends[][2] = {{from.first, from.second}, {to.first, to.second}};
+        DAG_create_curve_on_surface(wall, zq_bs_line_2pt(ends[0], ends[1], 2));
+    }
+    const std::pair gone = at(0.5, 0.5);
+    edit([&] { ASSERT_TRUE(mo_trim_node_with_picks(wall, TrimSide::Discard, {&gone, 1})); });
+    auto made = std::make_unique<FilletSrf>();
+    made->first = {sheet({-50, -50, 0}, {100, 0, 0}, {0, 100, 0})}, made->second = {wall};
+    made->settings.radius = 5;
+    FilletSrf* fillet;
+    run(std::move(made), fillet);
+    ASSERT_EQ(fillet->surfaces.size(), 1u);
+    const zq_surface& s = *DAG_get_zq_surface(fillet->surfaces[0]);
+    EXPECT_LT(s.v.end() - s.v.start(), 0.45 * 2 * std::numbers::pi * 22.5);
 }
 
 TEST_F(AskedFillets, SymmetricOnesTellOfCornersTheyCantTurn) {

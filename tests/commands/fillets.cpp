@@ -376,25 +376,30 @@ TEST_F(Fillets, TellOfStripsWithoutWidth) {
     }
 }
 
-/// Where the wall has a joint exactly there, its lower strip only goes as far as the fillet runs.
+/// Where the wall has a joint there or below, its lower strip only goes as far as the fillet runs, whichever was picked first.
 TEST_F(Fillets, MayEndOnAJointOfALongerWall) {
     for (const double length : {100., 200.})
         for (const double radius : {6., 10.})
-            for (const double beyond : {1., 10., 20.}) {
-                SCOPED_TRACE(testing::Message() << length << ", " << radius << ", " << beyond);
-                const double whole = length + 2 * beyond;
-                Dag_node* const strip = sheet({-beyond, 0, 0}, {0, 0, radius}, {whole, 0, 0});
-                Dag_node* const above = sheet({-beyond, 0, radius}, {0, 0, 30}, {whole, 0, 0});
-                auto made = std::make_unique<FilletSrf>();
-                made->first = {sheet({0, 0, 0}, {length, 0, 0}, {0, 50, 0})}, made->second = {strip, above};
-                made->settings.radius = radius, made->settings.trim = EndTrim::Surfaces;
-                install(std::move(made));
-                for (const double x : {-beyond / 2, 1., length / 2, length - 1, length + beyond / 2}) {
-                    const double along = (x + beyond) / whole;
-                    EXPECT_EQ(isThere(strip, 0.5, along), x < 0 || x > length) << x;
-                    EXPECT_TRUE(isThere(above, 0.1, along)) << x;
-                }
-            }
+            for (const double beyond : {1., 10., 20.})
+                for (const double joint : {radius, 0.6 * radius})
+                    for (const bool isUpperFirst : {false, true}) {
+                        SCOPED_TRACE(testing::Message() << length << ", " << radius << ", " << beyond << ", "
+                                                        << joint << (isUpperFirst ? ", upper first" : ""));
+                        const double whole = length + 2 * beyond;
+                        Dag_node* const strip = sheet({-beyond, 0, 0}, {0, 0, joint}, {whole, 0, 0});
+                        Dag_node* const above = sheet({-beyond, 0, joint}, {0, 0, 30}, {whole, 0, 0});
+                        auto made = std::make_unique<FilletSrf>();
+                        made->first = {sheet({0, 0, 0}, {length, 0, 0}, {0, 50, 0})};
+                        made->second = {isUpperFirst ? above : strip, isUpperFirst ? strip : above};
+                        made->settings.radius = radius, made->settings.trim = EndTrim::Surfaces;
+                        install(std::move(made));
+                        for (const double x :
+                             {-beyond / 2, 1., length / 2, length - 1, length + beyond / 2}) {
+                            const double along = (x + beyond) / whole;
+                            EXPECT_EQ(isThere(strip, 0.5, along), x < 0 || x > length) << x;
+                            EXPECT_TRUE(isThere(above, 0.2, along)) << x;
+                        }
+                    }
 }
 
 /// A side that was moved, and put back by an undo, still ends at the fillet in the stored scene, and follows it there.

@@ -192,7 +192,7 @@ BallStep BallTask::place(const CrossPlane& plane, double share, BallContact& con
                 its > away && !(its < reach && contact.faces[k] == from.faces[k] && its < beyond(from, k)))
                 away = its, i = k;  // who is on the way out of a crack doesn't turn back
         if (away < kInside) return isOver ? BallStep::Over : BallStep::On;
-        const auto next = side(i).nearest(contact.feet[i].onFace, reach + 0.2 * away, contact.faces[i]);
+        const auto next = side(i).neighbour(contact.faces[i], contact.feet[i].onFace, reach + 0.2 * away);
         if (!next) return away < runsOn ? (isOver ? BallStep::Over : BallStep::On) : BallStep::End;
         BallContact there = contact;
         there.faces[i] = next->face, there.uv[i][0] = next->uv[0], there.uv[i][1] = next->uv[1];

@@ -68,9 +68,9 @@ class Roll {
             const BallStep went = rollOn(here, step, next);
             const double turn = dot(next.ahead, here.ahead), moved = distance(next.middle, here.middle);
             constexpr double kRough = 0.995, kSmooth = 0.9988;  // cosines: 0.1 and 0.05 rad
-            // Where a foot passes from a round to a flat face, or back, its speed leaps, and the way turns at once.
-            constexpr double kKink = 0.8, kAtBorder = 1e-3;
-            const bool mayTurn = went == BallStep::Over && step < kAtBorder * size;
+            // Where a foot passes from a round to a flat part of its side, or back, its speed leaps, and the way turns at once.
+            constexpr double kKink = 0.8, kAtKink = 1e-3;
+            const bool mayTurn = step < kAtKink * size;
             const bool isRough =
                 went != BallStep::End && (turn < (mayTurn ? kKink : kRough) || moved > 1.3 * step);
             if (isRough) {
@@ -354,8 +354,16 @@ class Followed {
     const std::shared_ptr<const BallPath> m_guide;
     const double m_length;
 };
-bool isOn(const BallPath& path, const BallContact& contact) {
+
+/// The ball that rolls along the path comes by there. Between its stops the path may leave their curve by more than a small ball's width, as
+/// where a straight wall passes to a round one.
+bool isOn(const BallTask& task, const BallPath& path, const BallContact& contact) {
     const double size = contact.width();
+    constexpr double kSame = 0.05, kMostBeside = 0.1;  // of its width, and of the step between both stops
+    const auto isBeside = [&](const Point& at, const Vector& ahead) {
+        const Vector off = contact.middle - at;
+        return (off - dot(off, ahead) * ahead).length() < kSame * size;
+    };
     for (size_t i = 1; i < path.stops.size(); ++i) {
         const Point& from = path.stops[i - 1].contact.middle;
         const Vector step = path.stops[i].contact.middle - from;
@@ -364,7 +372,12 @@ bool isOn(const BallPath& path, const BallContact& contact) {
         const double along = dot(contact.middle - from, step) / length;
         if (along < -1e-3 * size || along > length + 1e-3 * size) continue;
         const double way = path.stops[i - 1].way + along;
-        if (distance(path.planeAt(way).at, contact.middle) < 0.05 * size) return true;
+        const CrossPlane plane = path.planeAt(way);
+        if (isBeside(plane.at, plane.normal)) return true;
+        BallContact there;
+        if (distance(plane.at, contact.middle) < kMostBeside * length && path.contactAt(task, way, there) &&
+            isBeside(there.middle, there.ahead))
+            return true;
     }
     return false;
 }
@@ -414,7 +427,7 @@ BallPath endedByLaw(const BallTask& task, BallPath guide) {
 
 void addPaths(const BallTask& task, const BallTask& even, const BallContact& start, bool endsByLaw,
               std::vector<BallPath>& rolled, std::vector<BallPath>& paths) {
-    if (std::ranges::any_of(rolled, [&](const BallPath& path) { return isOn(path, start); })) return;
+    if (std::ranges::any_of(rolled, [&](const BallPath& path) { return isOn(even, path, start); })) return;
     BallPath path = Roll(even, start).run();
     if (path.stops.size() < 2) return;
     rolled.push_back(path);

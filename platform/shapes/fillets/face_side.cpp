@@ -165,10 +165,26 @@ double FaceSide::changeOfBend(int face, const double uv[2], const Foot& foot, co
     return dot(foot.normal, Vector(out + 9));
 }
 
-std::optional<FaceSide::Place> FaceSide::nearest(const Point& point, double within, int butFor) const {
+std::optional<FaceSide::Place> FaceSide::nearest(const Point& point, double within) const {
     std::optional<Place> best;
-    for (int i = 0; i < count(); ++i)
-        if (i != butFor) look(i, point, within, best);
+    for (int i = 0; i < count(); ++i) look(i, point, within, best);
+    return best;
+}
+
+std::optional<FaceSide::Place> FaceSide::neighbour(int face, const Point& point, double within) const {
+    std::optional<Place> best;
+    for (int i = 0; i < count(); ++i) {
+        std::optional<Place> its = best;
+        if (i != face) look(i, point, within, its);
+        if (!its || its->face != i) continue;
+        const Data& data = m_faces[i];
+        if (data.region && !data.region->contains(its->uv[0], its->uv[1], 1e-9)) {
+            nurbs::SurfacePoint edge{.distance = best ? best->distance : within};
+            if (!nurbs::closestOnEdges(*data.face.face, point.data(), edge)) continue;
+            its = Place{i, {edge.u, edge.v}, edge.distance};
+        }
+        best = its;
+    }
     return best;
 }
 

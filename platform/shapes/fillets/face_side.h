@@ -58,8 +58,10 @@ class FaceSide {
         double uv[2] = {0, 0};
         double distance = 0;
     };
-    /// What is nearest to a point, but for one of the faces. Nothing that is farther than `within`.
-    std::optional<Place> nearest(const qxLinear::Point& point, double within, int butFor = -1) const;
+    /// What is nearest to a point, whatever trims have left there. Nothing that is farther than `within`.
+    std::optional<Place> nearest(const qxLinear::Point& point, double within) const;
+    /// The same on what is there of the faces, but for one of them.
+    std::optional<Place> neighbour(int face, const qxLinear::Point& point, double within) const;
     /// The same among some of the faces.
     std::optional<Place> nearestOf(std::span<const int> faces, const qxLinear::Point& point) const;
     /// The point is that near to the surface, whatever trims have left there.

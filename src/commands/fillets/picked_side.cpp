@@ -196,7 +196,9 @@ Under isUnder(std::span<const FilletCover> fillets, int side, const Point& place
     if (!into.normalize() || !along.normalize() || !up.normalize()) return Under::No;
     constexpr double kHair = 1e-3;  // of the fillet's width
     const double hair = kHair * distance(here, there);
-    const bool isFreeEnd = (at[1] <= v.start() && its->endsFree[0]) || (at[1] >= v.end() && its->endsFree[1]);
+    const double rounding = 1e-6 * (v.end() - v.start());
+    const bool isFreeEnd = (at[1] <= v.start() + rounding && its->endsFree[0]) ||
+                           (at[1] >= v.end() - rounding && its->endsFree[1]);
     if (isFreeEnd && std::abs(dot(along, off)) > hair) return Under::No;
     if (side) into = -into;
     if (dot(up, here - there) < 0) up = -up;
@@ -205,8 +207,12 @@ Under isUnder(std::span<const FilletCover> fillets, int side, const Point& place
     return std::min(behindLine, beforeOther) > hair ? Under::Yes : Under::OnEdge;
 }
 
-/// Whether all of a face lies there, or none of it. Nothing where a part does.
-std::optional<bool> isCovered(const zq_face& face, std::span<const FilletCover> fillets, int side) {
+/// What of a face lies there.
+struct Covered {
+    bool isAny = false;
+    std::vector<std::pair<double, double>> elsewhere;  ///< places of the rest
+};
+Covered coveredOf(const zq_face& face, std::span<const FilletCover> fillets, int side) {
     constexpr int kLooks = 5;
     constexpr double kBesideBorder = 0.01;  // a face may go on by little beyond a fillet's end
     const auto shareOf = [](int i) {
@@ -214,17 +220,76 @@ std::optional<bool> isCovered(const zq_face& face, std::span<const FilletCover> 
     };
     const zq_surface& surface = *face.surface;
     const nurbs::Region region(&face);
-    bool isAnyUnder = false, isAnyElsewhere = false;
+    Covered covered;
     for (int i = 0; i < kLooks * kLooks; ++i) {
         const double u = std::lerp(surface.u.start(), surface.u.end(), shareOf(i / kLooks)),
                      v = std::lerp(surface.v.start(), surface.v.end(), shareOf(i % kLooks));
         double P[4];
         if ((face.outer && !region.contains(u, v, 0)) || zq_eval_srf_0(u, v, &surface, P) != 0) continue;
         const Under under = isUnder(fillets, side, Point(P));
-        isAnyUnder |= under == Under::Yes, isAnyElsewhere |= under == Under::No;
+        covered.isAny |= under == Under::Yes;
+        if (under == Under::No) covered.elsewhere.emplace_back(u, v);
     }
-    if (isAnyUnder && isAnyElsewhere) return std::nullopt;
-    return isAnyUnder;
+    return covered;
+}
+
+/// So far below a fillet its side may go on: a little behind the corner.
+double reachBelow(double width, double toCorner) {
+    constexpr double kWidths = 1.5, kBehindCorner = 1.1;
+    return std::max(kWidths * width, kBehindCorner * toCorner);
+}
+
+/// Where a face goes on beyond the end of a fillet that it lies below.
+struct BelowEnd {
+    ZqOwned<zq_spline> line;           ///< from border to border
+    std::pair<double, double> beyond;  ///< a place of what stays
+};
+std::optional<BelowEnd> belowEnd(const zq_face& face, const zq_surface& fillet, int side, bool atEnd,
+                                 const Tolerances& tolerances) {
+    const double v = atEnd ? fillet.v.end() : fillet.v.start();
+    Point rim;
+    double other[4];
+    Vector into, along;
+    if (zq_eval2_1(side ? fillet.u.end() : fillet.u.start(), v, &fillet, rim.data(), into.data(),
+                   along.data()) != 0 ||
+        zq_eval_srf_0(side ? fillet.u.start() : fillet.u.end(), v, &fillet, other) != 0 ||
+        !into.normalize() || !along.normalize())
+        return std::nullopt;
+    const double width = distance(rim, Point(other)),
+                 below = reachBelow(width, cornerBelow(fillet, side, v, width));
+    const auto placeAt = [&](const Point& at) -> std::optional<std::array<double, 2>> {
+        const auto &u = face.surface->u, &v = face.surface->v;
+        std::array<double, 2> uv;
+        const bool isInside = zq_cls_pt_srf(face.surface, at.data(), uv.data()) == 1 && uv[0] > u.start() &&
+                              uv[0] < u.end() && uv[1] > v.start() && uv[1] < v.end() &&
+                              ZQI_isParameterValueActive(&face, uv[0], uv[1]) == 1;
+        return isInside ? std::optional(uv) : std::nullopt;
+    };
+    constexpr double kSteps = 4;  // a crumb that is narrower may go
+    const Vector out = (atEnd ? 1 : -1) * kSteps * tolerances.together * along;
+    std::vector<std::array<double, 2>> inside;
+    std::optional<std::array<double, 2>> beyond;
+    constexpr int kLooks = 128;
+    for (int i = 0; i <= kLooks; ++i) {
+        const Point at = rim + (side ? -below : below) * i / kLooks * into;
+        const auto place = placeAt(at);
+        if (place) inside.push_back(*place);
+        if (place && !beyond) beyond = placeAt(at + out);
+    }
+    if (inside.size() < 2 || !beyond) return std::nullopt;
+    const std::array<double, 2> middle = inside[inside.size() / 2];
+    std::array<double, 2> ends[] = {middle, middle};
+    for (const int i : {0, 1}) {
+        const double sign = i ? 1 : -1;
+        const WayOut way = wayOut(
+            face, middle.data(),
+            {sign * (inside.back()[0] - inside.front()[0]), sign * (inside.back()[1] - inside.front()[1])},
+            below, tolerances.lines);
+        if (!way.isOut) return std::nullopt;
+        if (way.line) std::copy_n(way.line->cv(1), 2, ends[i].data());
+    }
+    return BelowEnd{ZqOwned<zq_spline>(zq_bs_line_2pt(ends[0].data(), ends[1].data(), 2)),
+                    {(*beyond)[0], (*beyond)[1]}};
 }
 
 }  // namespace
@@ -236,10 +301,31 @@ void FilletEnds::addCovered(const PickedSide& side, std::span<const FilletCover>
         if (m_onFace.contains(face) ||
             std::ranges::any_of(m_gone, [=](const auto& gone) { return gone.second == face; }))
             continue;
-        const std::optional<bool> goes = isCovered(*face, fillets, which);
-        m_cutAll &= goes.has_value();
-        if (goes.value_or(false)) addGone(side.nodeOf(i), *face);
+        const Covered covered = coveredOf(*face, fillets, which);
+        if (!covered.isAny || cutBelowEnds(side.nodeOf(i), *face, fillets, which, covered.elsewhere))
+            continue;
+        m_cutAll &= covered.elsewhere.empty();
+        if (covered.elsewhere.empty()) addGone(side.nodeOf(i), *face);
     }
+}
+
+bool FilletEnds::cutBelowEnds(Dag_node* surface, const zq_face& face, std::span<const FilletCover> fillets,
+                              int side, std::vector<std::pair<double, double>> stays) {
+    UvCurves lines;
+    for (const FilletCover& fillet : fillets)
+        for (const bool atEnd : {false, true})
+            if (auto below = fillet.endsFree[atEnd]
+                                 ? belowEnd(face, *fillet.surface, side, atEnd, m_tolerances)
+                                 : std::nullopt) {
+                lines.push_back({std::move(below->line)});
+                stays.push_back(below->beyond);
+            }
+    if (lines.empty()) return false;
+    m_onFace[&face];
+    SurfaceEnd& end = m_below[surface];
+    std::ranges::move(lines, std::back_inserter(end.curves));
+    end.behind.insert(end.behind.end(), stays.begin(), stays.end());
+    return true;
 }
 
 void FilletEnds::add(Dag_node* surface, const zq_face& face, FilletContact contact,
@@ -393,9 +479,8 @@ WayOut FilletEnds::wayFrom(const Line& line, bool atEnd) const {
     const double reach = line.stopsEarly[atEnd] ? 2 * m_tolerances.lines : line.widths[atEnd];
     WayOut straight = wayOut(*line.face, uv, {out * uv[2], out * uv[3]}, reach, m_tolerances.lines);
     if ((straight.isOut && !straight.line && !line.turnsOff[atEnd]) || !line.under[atEnd]) return straight;
-    constexpr double kWidths = 1.5, kBehindCorner = 1.1;  // sides may go on a little behind the corner
-    const double below = std::max(kWidths * line.widths[atEnd], kBehindCorner * line.toCorner[atEnd]);
-    WayOut under = wayOut(*line.face, uv, *line.under[atEnd], below, m_tolerances.lines);
+    WayOut under = wayOut(*line.face, uv, *line.under[atEnd],
+                          reachBelow(line.widths[atEnd], line.toCorner[atEnd]), m_tolerances.lines);
     if (line.turnsOff[atEnd]) return under;
     constexpr double kNearer = 0.9;  // the fillet ends there, so what lies further on stays
     return straight.isOut && (!under.line || straight.length < kNearer * under.length) ? std::move(straight)
@@ -446,7 +531,12 @@ SurfaceEnds FilletEnds::take(EndTrim trim) {
             line.behind.empty() ? CosInside::Unknown : sideAwayFrom(*line.curve, line.behind[0].second);
         m_ends[line.surface].curves.push_back({std::move(line.curve), taken});
     }
-    m_lines.clear(), m_gone.clear(), m_onFace.clear();
+    for (auto& [surface, below] : m_below) {
+        SurfaceEnd& end = m_ends[surface];
+        std::ranges::move(below.curves, std::back_inserter(end.curves));
+        end.behind.insert(end.behind.end(), below.behind.begin(), below.behind.end());
+    }
+    m_lines.clear(), m_gone.clear(), m_onFace.clear(), m_below.clear();
     return std::exchange(m_ends, {});
 }
 

@@ -88,8 +88,8 @@ class FilletEnds {
              const std::pair<double, double>& behind, double reach = 0);
     /// Nothing is left of the face, though no line lies on it.
     void addGone(Dag_node* surface, const zq_face& face) { m_gone.emplace_back(surface, &face); }
-    /// Faces that fillets pass over from border to border have none of their lines, and go all the same. Behind the lines, of which `which`
-    /// tells the side.
+    /// Faces that fillets pass over from border to border have none of their lines, and go all the same, as far as the fillets do. Behind the
+    /// lines, of which `which` tells the side.
     void addCovered(const PickedSide& side, std::span<const FilletCover> fillets, int which);
     /// What is trimmed away altogether gets a line for the trim to follow.
     SurfaceEnds take(EndTrim trim = EndTrim::Curves);
@@ -114,6 +114,10 @@ class FilletEnds {
     };
     WayOut wayFrom(const Line& line, bool atEnd) const;
     void keep(Line line);
+    /// A face that lies below fillets in part, and has none of their lines, ends where they do. `stays`: places that are known. False where no
+    /// fillet ends over it.
+    bool cutBelowEnds(Dag_node* surface, const zq_face& face, std::span<const FilletCover> fillets, int side,
+                      std::vector<std::pair<double, double>> stays);
     /// A surface's further faces stay as they are, as a door that is cut free in its panel.
     void keepOthers();
     bool meetsAnother(size_t line, bool atEnd) const;
@@ -126,7 +130,7 @@ class FilletEnds {
     std::optional<std::pair<double, double>> placeBeyond(size_t line, bool atEnd) const;
 
     Tolerances m_tolerances;
-    SurfaceEnds m_ends;
+    SurfaceEnds m_ends, m_below;  ///< the latter have no contact lines
     bool m_cutAll = true;
     bool m_areAlone = false;  ///< other rounds of a body may take what lies beyond the ends of these
     std::vector<Line> m_lines;
