@@ -826,6 +826,18 @@ TEST(CurveNetworks, MakeHalvesThatAreSmoothInTheirMirror) {
     EXPECT_LT(kink(), 0.1);
 }
 
+/// The front of a bonnet lies in a plane, and its corners are all but level there. It rises behind its middle all the same.
+TEST(CurveNetworks, RiseBehindRimsWithLevelCorners) {
+    const auto at = [](double x, double y) {
+        return Point(x, y, -x * x / 200 - y * y / 400 + y * (0.405 - x * x / 6250));
+    };
+    Curves lines;
+    for (const double x : {-50., 50.}) lines.add([=](double t) { return at(x, 90 * t); });
+    for (const double y : {0., 30., 60., 90.}) lines.add([=](double t) { return at(100 * t - 50, y); });
+    check(MS_curve_network(lines.all), 3, 0.02, 0.05,
+          [&](const Point& p) { return p[2] - at(p[0], p[1])[2]; });
+}
+
 /// What was drawn on beyond the border neither pulls nor counts.
 TEST(CurveNetworks, IgnoreWhatRunsOutOfThem) {
     const auto pulled = [](double end) {

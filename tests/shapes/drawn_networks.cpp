@@ -464,6 +464,41 @@ TEST(DrawnNetworks, AreRoundBetweenFewLines) {
     }
 }
 
+/// Where rings are oval or squarish, each crossing sees another part of them: what lies opposite tells how the body goes on in between.
+TEST(DrawnNetworks, FollowWhatLiesOpposite) {
+    struct Case {
+        const char* what;
+        double aspect, square;        ///< of the rings
+        double taper, bulge, height;  ///< of the profile
+        std::vector<double> lines;    ///< angles
+    };
+    const Case cases[] = {{"squarish bottle", 0.5, 0.1, 0.5, 0, 20, {0.8, 3.2, 5}},
+                          {"oval bowl with a waist", 0.6, 0, 0.5, -2, 10, {0.8, 3, 3.9, 5.5}},
+                          {"tapering bottle with a waist", 0.6, 0.05, -0.5, -2, 10, {0.3, 2.7, 4.5}}};
+    for (const auto& [what, aspect, square, taper, bulge, height, lines] : cases) {
+        SCOPED_TRACE(what);
+        const auto radius = [&](double angle, double z) {
+            const double size = 20 + taper * z + bulge * std::sin(pi * z / height);
+            return size * (1 - square * std::cos(4 * angle)) /
+                   std::hypot(std::cos(angle), std::sin(angle) / aspect);
+        };
+        const auto at = [&](double angle, double z) {
+            return Point(radius(angle, z) * std::cos(angle), radius(angle, z) * std::sin(angle), z);
+        };
+        Drawing drawing(Lies::Flat);
+        constexpr int kRings = 4;
+        for (int i = 0; i < kRings; ++i)
+            drawing.curve([&](double t) { return at(2 * pi * t, height * i / (kRings - 1)); });
+        for (const double angle : lines) drawing.curve([&](double t) { return at(angle, height * t); });
+        const auto made = MS_curve_network(drawing.network());
+        EXPECT_EQ(made.size(), (kRings - 1) * lines.size());
+        const double off = farthestOff(made, [&](const Point& p) {
+            return std::abs(std::hypot(p[0], p[1]) - radius(std::atan2(p[1], p[0]), p[2]));
+        });
+        EXPECT_LT(off, 0.06);
+    }
+}
+
 /// Round a wing's nose and tail ribs turn far more than their crossings tell. Between them they are led by lines, wherever these lie.
 TEST(DrawnNetworks, LeadRibsAlongWings) {
     struct Case {

@@ -42,6 +42,23 @@ void joinShortSpans(zq_spline& curve) {
     }
 }
 
+/// Opposite sides have all their knots in common: next to one of the other side, a knot leaves the face a span as short.
+void leaveKnotsBeside(zq_spline& curve, const zq_spline& opposite, double tolerance) {
+    constexpr double kSame = 1e-9, kBeside = 0.003;
+    const auto shareOf = [](const zq_spline& its, double knot) {
+        return (knot - its.start()) / (its.end() - its.start());
+    };
+    for (int i = 1; i < curve.spans;) {
+        const double knot = curve.knots[curve.degree - 1 + i], share = shareOf(curve, knot);
+        const bool isKink = std::ranges::count(curve.knots, knot) >= curve.degree;
+        const bool isBeside = std::ranges::any_of(opposite.knots, [&](double other) {
+            const double apart = std::abs(shareOf(opposite, other) - share);
+            return apart > kSame && apart < kBeside;
+        });
+        if (isKink || !isBeside || zq_bs_rem_kn(knot, 1, &curve, tolerance) <= 0) ++i;
+    }
+}
+
 /// A face may bulge, but stays near its sides. Curves that contradict each other, as where they touch, would lead it astray.
 bool isAstray(const zq_surface& face, const zq_surface& plain) {
     const zq_mmbox *box = zq_box(&face), *start = zq_box(&plain);
@@ -163,6 +180,7 @@ NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& o
         if (face.sheet)  // joints add what they need
             zq_bs_rem_kn_red(curves[i].get(), exactGap(options.gap, *curves[i]) / 2);
     }
+    for (int i = 0; i < 4; ++i) leaveKnotsBeside(*curves[i], *curves[(i + 2) % 4], 10 * options.gap);
     made.surface = surfaceBetween(curves, sides, graph, face, options);
     if (!made.surface) return made;
     const ZqOwned<zq_surface> plain(zq_srf_copy(made.surface.get()));

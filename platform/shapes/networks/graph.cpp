@@ -1,4 +1,4 @@
-#include "shapes/networks/graph.h"
+#include "shapes/networks/field_ends.h"
 
 #include <Eigen/Dense>
 #include <algorithm>
@@ -64,21 +64,6 @@ Vector unit(Vector v) {
     v.normalize();
     return v;
 }
-
-/// A quintic, or a cubic, by its places and derivatives at both ends: the factors of these, and of its own derivative.
-struct Hermite {
-    double value[6], slope[6];
-    explicit Hermite(double t) {
-        const double t2 = t * t, t3 = t2 * t, t4 = t3 * t, t5 = t4 * t;
-        const double v[] = {1 - 10 * t3 + 15 * t4 - 6 * t5,  t - 6 * t3 + 8 * t4 - 3 * t5,
-                            (t2 - 3 * t3 + 3 * t4 - t5) / 2, 10 * t3 - 15 * t4 + 6 * t5,
-                            -4 * t3 + 7 * t4 - 3 * t5,       (t3 - 2 * t4 + t5) / 2};
-        const double s[] = {-30 * t2 + 60 * t3 - 30 * t4,     1 - 18 * t2 + 32 * t3 - 15 * t4,
-                            t - 4.5 * t2 + 6 * t3 - 2.5 * t4, 30 * t2 - 60 * t3 + 30 * t4,
-                            -12 * t2 + 28 * t3 - 15 * t4,     1.5 * t2 - 4 * t3 + 2.5 * t4};
-        std::ranges::copy(v, value), std::ranges::copy(s, slope);
-    }
-};
 
 /// From parameters near by. Beyond that, as across a seam, the surface is searched.
 bool standOn(const Edge& edge, const Vector& place, double* uv) {
@@ -176,7 +161,7 @@ double Edge::wideningAt(const Vector& way) const {
 JointGround Edge::groundAt(double t, JointOrder order, nurbs::Side side) const {
     const auto d = derivativesAt(*curve, t, side);
     if (sheet) return sheet->groundAt(Point(d[0]), d[1], order);
-    const Hermite quintic(t);
+    const Quintic quintic(t);
     CurveField field;
     std::ranges::copy(d, field.curve);
     const RailFrame frame = frames->at(t, side);
@@ -189,14 +174,13 @@ JointGround Edge::groundAt(double t, JointOrder order, nurbs::Side side) const {
     field.normal = std::cos(tilt) * frame.x + std::sin(tilt) * frame.y;
     field.turn = turn * cross(frame.along, field.normal) - dot(field.normal, d[2]) / d[1].length2() * d[1];
     if (neighbour) return onNeighbour(*this, t, d[0], field.normal, order);
-    const double t2 = t * t, t3 = t2 * t;
-    const double value[] = {1 - 3 * t2 + 2 * t3, t - 2 * t2 + t3, 3 * t2 - 2 * t3, t3 - t2},
-                 slope[] = {6 * t2 - 6 * t, 1 - 4 * t + 3 * t2, 6 * t - 6 * t2, 3 * t2 - 2 * t};
+    const Cubic cubic(t);
     const double width = widthAt(t, d[0]), widening = wideningAt(d[1]);
     double bend = dot(field.normal, bow), change = dot(field.turn, bow);
     for (const int end : {0, 1})
         for (int k = 0; k < 2; ++k)
-            bend += value[2 * end + k] * rest[end][k], change += slope[2 * end + k] * rest[end][k];
+            bend += cubic.value[2 * end + k] * rest[end][k],
+                change += cubic.slope[2 * end + k] * rest[end][k];
     field.across = bend / width, field.change = (change - field.across * widening) / width;
     JointGround ground = groundAlong(field);
     const double strongest = ground.height.strongest();

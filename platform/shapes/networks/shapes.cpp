@@ -7,73 +7,13 @@
 #include <optional>
 
 #include "base/os/tasks.h"
-#include "shapes/networks/graph.h"
+#include "shapes/networks/field_ends.h"
+#include "shapes/networks/opposite_sides.h"
 
 using qxLinear::Vector;
 
 namespace curvenet {
 namespace {
-
-constexpr int kNumbers = 7;
-
-/// A curve's first and second derivative in the plane of a crossing.
-struct Passage {
-    Flat way, turn;
-    double speed;
-    Flat along, side;            ///< of length 1
-    double turning, quickening;  ///< how fast the direction turns to the side, and how the speed changes
-
-    Passage(const Vertex& vertex, const Vector& first, const Vector& second)
-        : way(vertex.flat(first)),
-          turn(vertex.flat(second)),
-          speed(std::hypot(way[0], way[1])),
-          along{way[0] / speed, way[1] / speed},
-          side{-along[1], along[0]},
-          turning((turn[0] * side[0] + turn[1] * side[1]) / speed),
-          quickening(turn[0] * along[0] + turn[1] * along[1]) {}
-};
-
-/// A symmetric form on the plane.
-struct Form {
-    double xx = 0, xy = 0, yy = 0;
-    Flat operator()(const Flat& a) const { return {xx * a[0] + xy * a[1], xy * a[0] + yy * a[1]}; }
-    double operator()(const Flat& a, const Flat& b) const {
-        const Flat c = (*this)(a);
-        return c[0] * b[0] + c[1] * b[1];
-    }
-};
-Form bendOf(const Shape& s) {
-    return {s[0], s[1], s[2]};
-}
-/// How II changes along a way.
-Form changeOf(const Shape& s, const Flat& way) {
-    return {s[3] * way[0] + s[4] * way[1], s[4] * way[0] + s[5] * way[1], s[5] * way[0] + s[6] * way[1]};
-}
-
-/// What a shape makes of the fields along an edge at its end: derivatives of the tilt, and the curvature across with its change.
-struct FieldEnd {
-    double turn, bend, across, change;
-};
-FieldEnd fieldEndOf(const Shape& shape, const Passage& passage, double sign) {
-    const Form II = bendOf(shape), C = changeOf(shape, passage.way);
-    const Flat &along = passage.along, &side = passage.side;
-    const double twist = II(along, side), across = II(side, side);
-    return {passage.speed * twist,
-            passage.speed * (C(along, side) + passage.turning * (across - II(along, along))) +
-                passage.quickening * twist,
-            sign * across, sign * (C(side, side) - 2 * passage.turning * twist)};
-}
-
-/// At an end of an edge, how its normal's part of the bow changes: with the curve, and with each radian that the normal tilts.
-struct BowEnd {
-    double part, change, byTilt;
-};
-BowEnd bowEndOf(const Edge& edge, const Vertex& vertex, const std::array<Vector, 4>& curve, int end) {
-    const Vector normal = (end ? edge.sign : 1) * vertex.normal;
-    const double speed2 = curve[1].length2();
-    return {dot(normal, edge.bow), -dot(normal, curve[2]) / speed2 * dot(curve[1], edge.bow),
-            dot(cross(curve[1], normal), edge.bow) / std::sqrt(speed2)};
-}
 
 /// One condition on the shapes at both ends of an edge: the sum of factors times their numbers, and a constant, is to be 0.
 struct Row {
@@ -108,7 +48,7 @@ bool isPassedStraight(const Graph& graph, const Vertex& vertex) {
 
 /// A rim that lies in a plane on which its crossings stand upright, as those of a half do: the whole will be smooth there.
 bool isInMirror(const Graph& graph, const Edge& edge) {
-    constexpr double kStraight = 0.02, kFlat = 1e-3, kUpright = 0.01;
+    constexpr double kStraight = 0.02, kFlat = 1e-3, kUpright = 0.002;
     if (!edge.isRim()) return false;
     constexpr int kSteps = 8;
     Vector ways[kSteps + 1];
@@ -123,6 +63,34 @@ bool isInMirror(const Graph& graph, const Edge& edge) {
                const Vertex& vertex = graph.vertices[v];
                return std::abs(dot(vertex.normal, across)) < kUpright && !isPassedStraight(graph, vertex);
            });
+}
+
+void setFields(const Graph& graph, Edge& edge) {
+    for (const int end : {0, 1}) {
+        const Vertex& vertex = graph.vertices[edge.vertices[end]];
+        const double sign = end ? edge.sign : 1;
+        const auto d = derivativesAt(*edge.curve, end);
+        const Passage passage(vertex, d[1], d[2]);
+        const FieldEnd field = fieldEndOf(vertex.shape, passage, sign);
+        const Form II = bendOf(vertex.shape);
+        edge.tilts[end][1] = field.turn, edge.tilts[end][2] = edge.leaps[end] ? 0 : field.bend;
+        const BowEnd bow = bowEndOf(edge, vertex, d, end);
+        edge.rest[end][0] = edge.widths[end] * field.across - bow.part;
+        edge.rest[end][1] = edge.widths[end] * field.change + edge.wideningAt(d[1]) * field.across -
+                            bow.change - bow.byTilt * field.turn;
+
+        // What its curves contradict can't be asked of the faces.
+        constexpr double kNoAngle = 1e-4, kNoBend = 1e-3;
+        edge.doubtOfAngle[end] = vertex.misfit > kNoAngle ? vertex.misfit : 0;
+        double off = 0;
+        for (const auto& [other, isEnd] : vertex.ends) {
+            const auto its = derivativesAt(*graph.edges[other].curve, isEnd);
+            const Flat way = vertex.flat(its[1]);
+            off = std::max(off, std::abs(dot(vertex.normal, its[2]) - II(way, way)) /
+                                    (way[0] * way[0] + way[1] * way[1]));
+        }
+        edge.doubtOfBend[end] = !vertex.isFixed && off * edge.length > kNoBend ? off : 0;
+    }
 }
 
 class Solve {
@@ -161,13 +129,34 @@ class Solve {
         std::vector<Block> blocks(m_graph.edges.size());
         qxUtil::parallelFor(blocks.size(), 4, [&](size_t i) { blocks[i] = blockOf(m_graph.edges[i]); });
         for (const Block& block : blocks) take(block);
-        const Eigen::VectorXd numbers = solve();
-        for (size_t v = 0; v < m_graph.vertices.size(); ++v)
-            for (int k = 0; k < kNumbers; ++k)
-                m_graph.vertices[v].shape[k] = numbers[kNumbers * v + k] * m_units[k];
+        setShapes(solve());
+    }
+
+    /// Once more, with what the sides of each face tell about each other.
+    void runAcross() {
+        std::vector<FaceBlock> blocks(m_graph.faces.size());
+        qxUtil::parallelFor(blocks.size(), 2, [&](size_t i) {
+            blocks[i] = blockOfOppositeSides(m_graph, m_graph.faces[i], m_units);
+        });
+        if (std::ranges::all_of(blocks, [](const FaceBlock& block) { return block.numbers.empty(); })) return;
+        for (const FaceBlock& block : blocks)
+            for (size_t i = 0; i < block.numbers.size(); ++i) {
+                m_right[block.numbers[i]] += block.right[i];
+                for (size_t j = 0; j <= i; ++j)
+                    m_products.emplace_back(block.numbers[i], block.numbers[j], block.products(i, j));
+            }
+        setShapes(solve());
     }
 
  private:
+    void setShapes(const Eigen::VectorXd& numbers) {
+        for (size_t v = 0; v < m_graph.vertices.size(); ++v)
+            for (int k = 0; k < kNumbers; ++k)
+                m_graph.vertices[v].shape[k] = numbers[kNumbers * v + k] * m_units[k];
+        qxUtil::parallelFor(m_graph.edges.size(), 8,
+                            [this](size_t i) { setFields(m_graph, m_graph.edges[i]); });
+    }
+
     static std::array<double, 3> bendAround(const Vertex& vertex) {
         const WorldBend& bend = *vertex.around;
         const double sign = dot(vertex.normal, bend.normal) < 0 ? -1 : 1;
@@ -377,34 +366,6 @@ class Solve {
     Eigen::VectorXd m_right;
 };
 
-void setFields(const Graph& graph, Edge& edge) {
-    for (const int end : {0, 1}) {
-        const Vertex& vertex = graph.vertices[edge.vertices[end]];
-        const double sign = end ? edge.sign : 1;
-        const auto d = derivativesAt(*edge.curve, end);
-        const Passage passage(vertex, d[1], d[2]);
-        const FieldEnd field = fieldEndOf(vertex.shape, passage, sign);
-        const Form II = bendOf(vertex.shape);
-        edge.tilts[end][1] = field.turn, edge.tilts[end][2] = edge.leaps[end] ? 0 : field.bend;
-        const BowEnd bow = bowEndOf(edge, vertex, d, end);
-        edge.rest[end][0] = edge.widths[end] * field.across - bow.part;
-        edge.rest[end][1] = edge.widths[end] * field.change + edge.wideningAt(d[1]) * field.across -
-                            bow.change - bow.byTilt * field.turn;
-
-        // What its curves contradict can't be asked of the faces.
-        constexpr double kNoAngle = 1e-4, kNoBend = 1e-3;
-        edge.doubtOfAngle[end] = vertex.misfit > kNoAngle ? vertex.misfit : 0;
-        double off = 0;
-        for (const auto& [other, isEnd] : vertex.ends) {
-            const auto its = derivativesAt(*graph.edges[other].curve, isEnd);
-            const Flat way = vertex.flat(its[1]);
-            off = std::max(off, std::abs(dot(vertex.normal, its[2]) - II(way, way)) /
-                                    (way[0] * way[0] + way[1] * way[1]));
-        }
-        edge.doubtOfBend[end] = !vertex.isFixed && off * edge.length > kNoBend ? off : 0;
-    }
-}
-
 /// How curves that cross an edge bend at its end, times their width: along the edge, and along its normal. Nothing where none do.
 std::optional<Flat> crossingBend(const Graph& graph, const Edge& edge, int end) {
     const Vertex& vertex = graph.vertices[edge.vertices[end]];
@@ -574,8 +535,8 @@ void Graph::findShapes() {
         edges[i].bow = bowOf(*this, edges[i]);
         findLeans(*this, edges[i]);
     });
-    Solve(*this).run();
-    qxUtil::parallelFor(edges.size(), 8, [this](size_t i) { setFields(*this, edges[i]); });
+    Solve solve(*this);
+    solve.run(), solve.runAcross();
 }
 
 }  // namespace curvenet

@@ -1,0 +1,194 @@
+#include "shapes/networks/opposite_sides.h"
+
+#include <map>
+#include <numbers>
+
+#include "shapes/networks/field_ends.h"
+
+using qxLinear::Vector;
+
+namespace curvenet {
+namespace {
+
+/// A value with its derivatives by the numbers of the crossings.
+struct Told {
+    double value = 0;
+    std::map<int, double> factors{};
+    void add(const Told& other, double times) {
+        value += times * other.value;
+        for (const auto& [number, factor] : other.factors) factors[number] += times * factor;
+    }
+};
+
+/// How the face lies at a place of a side. Curves cross it there at an angle to the side's direction.
+class Place {
+ public:
+    Place(const Graph& graph, const Side& side, double share, const double* units)
+        : m_graph(graph),
+          m_part(side.partAt(share)),
+          m_edge(graph.edges[m_part.edge]),
+          m_t(m_part.parameterAt(share)),
+          m_units(units) {
+        const auto d =
+            derivativesAt(*m_edge.curve, m_t, m_t >= m_part.to ? nurbs::Side::Left : nurbs::Side::Right);
+        const JointGround ground = graph.groundAt(side, share, JointOrder::Curvature);
+        at = d[0], m_second = d[2], m_speed = d[1].length();
+        m_along = (m_part.isReversed ? -1 : 1) / m_speed * d[1];
+        m_normal = ground.normal, m_aside = cross(m_along, m_normal);
+        const Vector along = ground.height.second(m_along), aside = ground.height.second(m_aside);
+        m_bends = {dot(along, m_along), dot(along, m_aside), dot(aside, m_aside)};
+    }
+
+    double angleOf(const Vector& way) const { return std::atan2(dot(way, m_aside), dot(way, m_along)); }
+    /// All places of a face show the side on which what crosses them turns left.
+    void crossAt(double angle) {
+        m_cosine = std::cos(angle), m_sine = std::abs(std::sin(angle));
+        if (std::sin(angle) > 0) return;
+        m_upside = -1, m_normal = -m_normal, m_aside = -m_aside;
+        m_bends[0] = -m_bends[0], m_bends[2] = -m_bends[2];
+    }
+
+    /// How far a way leads up from the tangent plane.
+    void addRise(Told& told, const Vector& way, double times) const {
+        told.value += times * dot(m_normal, way);
+        addField(told, times * dot(tilting(), way), 0, 0);
+    }
+    /// How the face bends along what crosses.
+    void addBend(Told& told, double times) const {
+        const double xx = m_cosine * m_cosine, xy = m_cosine * m_sine, yy = m_sine * m_sine;
+        told.value += times * (xx * m_bends[0] + 2 * xy * m_bends[1] + yy * m_bends[2]);
+        addField(told, times * xx * dot(tilting(), m_second) / (m_speed * m_speed), -times * 2 * xy / m_speed,
+                 times * m_upside * yy);
+    }
+
+    Vector at;
+
+ private:
+    /// How the normal moves as the field tilts.
+    Vector tilting() const { return m_part.isReversed ? -m_aside : m_aside; }
+
+    /// What a change of the tilt, of its derivative and of the curvature across amounts to.
+    void addField(Told& told, double byTilt, double byTurn, double byAcross) const {
+        if (m_edge.neighbour || m_edge.sheet) return;
+        const Quintic quintic(m_t);
+        const Cubic cubic(m_t);
+        const double width = m_edge.widthAt(m_t, at);
+        byTilt += byAcross * m_upside * dot(tilting(), m_edge.bow) / width;
+        for (const int end : {0, 1}) {
+            const Vertex& vertex = m_graph.vertices[m_edge.vertices[end]];
+            const auto d = derivativesAt(*m_edge.curve, end);
+            const Passage passage(vertex, d[1], d[2]);
+            const double byItsTurn =
+                             byTilt * quintic.value[3 * end + 1] + byTurn * quintic.slope[3 * end + 1],
+                         byItsBend = m_edge.leaps[end] ? 0
+                                                       : byTilt * quintic.value[3 * end + 2] +
+                                                             byTurn * quintic.slope[3 * end + 2],
+                         byRest = byAcross / width * cubic.value[2 * end],
+                         byItsChange = byAcross / width * cubic.value[2 * end + 1],
+                         widening = m_edge.wideningAt(d[1]),
+                         bowByTilt = bowEndOf(m_edge, vertex, d, end).byTilt;
+            for (int k = 0; k < kNumbers; ++k) {
+                Shape only{};
+                only[k] = m_units[k];
+                const FieldEnd its = fieldEndOf(only, passage, end ? m_edge.sign : 1);
+                told.factors[kNumbers * m_edge.vertices[end] + k] +=
+                    byItsTurn * its.turn + byItsBend * its.bend + byRest * m_edge.widths[end] * its.across +
+                    byItsChange *
+                        (m_edge.widths[end] * its.change + widening * its.across - bowByTilt * its.turn);
+            }
+        }
+    }
+
+    const Graph& m_graph;
+    const Part& m_part;
+    const Edge& m_edge;
+    const double m_t;
+    const double* const m_units;
+    Vector m_second, m_along, m_normal, m_aside;
+    double m_speed, m_cosine = 0, m_sine = 1, m_upside = 1;
+    std::array<double, 3> m_bends;
+};
+
+/// How steeply the opposite place rises above this one, apart from what a bend that changes evenly on the way there explains.
+Told riseBetween(const Place& here, const Place& there) {
+    const Vector way = there.at - here.at;
+    const double width = way.length();
+    Told told;
+    here.addRise(told, way, 1 / width);
+    here.addBend(told, -width / 3), there.addBend(told, -width / 6);
+    return told;
+}
+
+/// Two opposite sides, from what crosses them at their start to what does so at their end.
+struct Pair {
+    Side sides[2], across[2];
+};
+
+/// Along curves that are drawn the rise is known at both ends of a pair. Halfway it is the mean: so cones, and whatever is turned or
+/// swept, come out as they are.
+void addConditions(const Graph& graph, const Pair& pair, const double* units, std::vector<Told>& all) {
+    constexpr double kShares[] = {0, 0.5, 1};
+    std::vector<Place> places[2];
+    for (const int i : {0, 1}) {
+        for (const double share : kShares) places[i].emplace_back(graph, pair.sides[i], share, units);
+        double angles[2];
+        for (const int end : {0, 1}) {
+            const Part& part = pair.across[end].partAt(i);
+            const Vector way = derivativesAt(*graph.edges[part.edge].curve, part.parameterAt(i))[1];
+            angles[end] = places[i][2 * end].angleOf(part.isReversed ? -way : way);
+        }
+        const double turn = std::remainder(angles[1] - angles[0], 2 * std::numbers::pi);
+        for (const int k : {0, 1, 2}) places[i][k].crossAt(angles[0] + kShares[k] * turn);
+    }
+    for (const int k : {0, 1, 2})
+        if (!((places[1][k].at - places[0][k].at).length2() > 0)) return;
+    for (const int i : {0, 1}) {
+        const Told start = riseBetween(places[i][0], places[!i][0]),
+                   end = riseBetween(places[i][2], places[!i][2]);
+        Told middle = riseBetween(places[i][1], places[!i][1]);
+        middle.add(start, -0.5), middle.add(end, -0.5);
+        // The more both ends differ, the less they tell of the middle.
+        constexpr double kLeastDoubt = 0.01, kDoubt = 0.3;
+        all.emplace_back().add(middle, 1 / std::hypot(kLeastDoubt, kDoubt * (end.value - start.value)));
+    }
+}
+
+}  // namespace
+
+FaceBlock blockOfOppositeSides(const Graph& graph, const Face& face, const double* units) {
+    const auto isUnknown = [&](const Side& side) {
+        return side.parts.empty() || std::ranges::any_of(side.parts, [&](const Part& part) {
+                   const Edge& edge = graph.edges[part.edge];
+                   return edge.leaps[0] || edge.leaps[1];  // there crossings know only a mean
+               });
+    };
+    if (face.sides.size() != 4 || face.holeIn >= 0 || std::ranges::any_of(face.sides, isUnknown)) return {};
+    const Side &below = face.sides[0], &right = face.sides[1], above = face.sides[2].turned(),
+               left = face.sides[3].turned();
+    std::vector<Told> all;
+    addConditions(graph, {{below, above}, {left, right}}, units, all);
+    addConditions(graph, {{left, right}, {below, above}}, units, all);
+
+    std::map<int, int> columns;
+    for (const Told& told : all)
+        for (const auto& [number, factor] : told.factors) columns.emplace(number, 0);
+    FaceBlock block;
+    for (auto& [number, column] : columns)
+        column = static_cast<int>(block.numbers.size()), block.numbers.push_back(number);
+    const auto rows = static_cast<Eigen::Index>(all.size()), count = std::ssize(block.numbers);
+    Eigen::MatrixXd factors = Eigen::MatrixXd::Zero(rows, count);
+    Eigen::VectorXd values(rows), now(count);
+    for (Eigen::Index i = 0; i < rows; ++i) {
+        values[i] = all[i].value;
+        for (const auto& [number, factor] : all[i].factors) factors(i, columns[number]) = factor;
+    }
+    for (Eigen::Index i = 0; i < count; ++i) {
+        const int number = block.numbers[i];
+        now[i] = graph.vertices[number / kNumbers].shape[number % kNumbers] / units[number % kNumbers];
+    }
+    block.products = factors.transpose() * factors;
+    block.right = factors.transpose() * (factors * now - values);
+    return block;
+}
+
+}  // namespace curvenet

@@ -1,0 +1,19 @@
+// Between the ends of a side, its field follows what lies opposite.
+#pragma once
+#include <Eigen/Core>
+#include <vector>
+
+#include "shapes/networks/graph.h"
+
+namespace curvenet {
+
+/// Conditions on some of the numbers of all crossings, in ascending order: the products times these are to be what is right.
+struct FaceBlock {
+    std::vector<int> numbers;
+    Eigen::MatrixXd products;
+    Eigen::VectorXd right;
+};
+/// `units`: of the numbers of a shape. Nothing for faces with other than four sides.
+FaceBlock blockOfOppositeSides(const Graph& graph, const Face& face, const double* units);
+
+}  // namespace curvenet
