@@ -311,6 +311,7 @@ class Search {
                 joint.from[side] = isBackwards ? parts[side].to : parts[side].from;
                 joint.to[side] = isBackwards ? parts[side].from : parts[side].to;
             }
+            joint.length = lengthOf(m_edges[each.edges[0]].drawn, parts[0]);
             joints.push_back(joint);
         }
         return joints;
