@@ -311,8 +311,9 @@ void Rounding::extendIntoCorners() {
     }
     qxUtil::parallelFor(single, 1, [&](size_t i) {
         const int edge = wanted[i];
+        const double way = wayBeyond(edge);
         before[edge] = std::move(filletOf(edge));
-        m_extends[edge] = rollAlong({{{edge, false, -1, {}}}, false}, 2 * m_tasks[edge].radius);
+        m_extends[edge] = rollAlong({{{edge, false, -1, {}}}, false}, way);
         if (!m_extends[edge]) filletOf(edge) = std::move(before[edge]);
         m_rounds.edges[edge].status = RoundStatus::Done;
     });
@@ -478,7 +479,8 @@ bool Rounding::cut(size_t number) {
     Ends& ends = m_ends[number];
     if (edge.fillet.surface && m_extends[number])
         for (const Cap& cap : m_caps[number])
-            (cap.atStart ? ends.start : ends.end) = MS_end_on(edge.fillet, cap.atStart, *cap.face->surface);
+            (cap.atStart ? ends.start : ends.end) =
+                MS_end_on(edge.fillet, cap.atStart, *cap.face->surface, m_options);
     if (!edge.fillet.surface) return true;
     if (!ends.start && !ends.end && !m_extends[number]) return reachesCaps(number) && !stopsShort(number);
     const zq_surface& whole = *edge.fillet.surface;
