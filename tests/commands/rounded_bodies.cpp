@@ -301,6 +301,29 @@ TEST_F(RoundedBodies, AreClosedOrSayWhereTheyArent) {
         }
 }
 
+/// Flat faces keep surfaces along the axes, which lie otherwise round a body that is turned.
+TEST_F(RoundedBodies, AreTheSameWhicheverWayTheyLie) {
+    for (const double height : {-12., 30.}) {
+        Faces body = onPlate(rectangle(32, 26, 92, 78, 0), height, height < 0 ? -1.8 : 0.4);
+        double volumes[2];
+        for (const bool isTurned : {false, true}) {
+            if (isTurned)
+                for (auto& outlines : body)
+                    for (Outline& outline : outlines)
+                        for (auto& [x, y, z] : outline)
+                            std::tie(x, y, z) = std::tuple(0.8 * x - 0.6 * y, 0.48 * x + 0.64 * y - 0.6 * z,
+                                                           0.36 * x + 0.48 * y + 0.8 * z);
+            draw(body);
+            for (const Edge& e : edgesOf(body)) edge(e.from, e.to, 3.9);
+            const Measure found = measure();
+            EXPECT_EQ(found.status, 0) << height;
+            expectClosed(found, "on a plate");
+            volumes[isTurned] = volume();
+        }
+        EXPECT_NEAR(volumes[1], volumes[0], 1) << height;
+    }
+}
+
 TEST_F(RoundedBodies, AreClosedWithAnyOneEdge) {
     for (const auto& [name, body] : bodies())
         for (const Edge& e : edgesOf(body)) {

@@ -238,8 +238,8 @@ Rounding::EdgeEnd Rounding::edgeEndOf(size_t number, bool atStart) const {
 
 double Rounding::wayBeyond(size_t number) const {
     const SurfaceFillet& fillet = m_rounds.edges[number].fillet;
-    double way = 2 * m_tasks[number].radius;
-    if (!fillet.surface || fillet.isClosed) return way;
+    double ahead = 2 * m_tasks[number].radius, behind = 0;
+    if (!fillet.surface || fillet.isClosed) return ahead;
     for (const bool atStart : {true, false}) {
         const auto [corner, out] = edgeEndOf(number, atStart);
         for (const int side : {0, 1}) {
@@ -253,11 +253,13 @@ double Rounding::wayBeyond(size_t number) const {
             for (const Vector& border : bordersFrom(**face, corner, reach())) {
                 constexpr double kMost = 10;  // else it is the edge itself, or next to it
                 const double along = dot(border, out), aside = cross(border, out).length();
-                if (along < kMost * aside) way = std::max(way, 1.1 * width * along / aside);
+                if (std::abs(along) > kMost * aside) continue;
+                ahead = std::max(ahead, 1.1 * width * along / aside);
+                behind = std::max(behind, -1.1 * width * along / aside);
             }
         }
     }
-    return way;
+    return ahead + behind;  // it goes on from where the first border passes
 }
 
 bool Rounding::findCaps(size_t number) {
