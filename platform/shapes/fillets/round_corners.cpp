@@ -22,6 +22,14 @@
 using qxLinear::Point;
 using qxLinear::Vector;
 
+namespace {
+
+double worstAngle(const CornerPatch& patch) {
+    return patch.surface ? std::ranges::max(patch.joints, {}, &JointDeviation::angle).angle : HUGE_VAL;
+}
+
+}  // namespace
+
 bool Rounding::startsAt(int edge, const Point& corner) const {
     if (!isAlongSeveral(edge)) return MS_is_near_start(*filletOf(edge).surface, corner);
     const auto isIts = [&](const RoundRun& run) { return run.steps[0].edge == m_lead[edge]; };
@@ -518,6 +526,12 @@ void Rounding::fill(Rounds::Corner& corner) const {
     const auto close = [&](std::span<const FilletEdge> between) {
         if (auto ball = MS_ball_patch(between, m_options)) return ball;
         CornerPatch patch = MS_corner_between(between, m_options);
+        // Of three, the patch has a point where the last one meets the first: another corner may suit it better.
+        for (int first = 1; first < 3 && between.size() == 3 && !patch.closed; ++first) {
+            const FilletEdge turned[] = {between[first], between[(first + 1) % 3], between[(first + 2) % 3]};
+            CornerPatch other = MS_corner_between(turned, m_options);
+            if (worstAngle(other) < worstAngle(patch)) patch = std::move(other);
+        }
         for (size_t i = 0; i < between.size(); ++i) {
             corner.left.gap = std::max(corner.left.gap, patch.joints[i].gap);
             corner.left.angle = std::max(corner.left.angle, patch.joints[i].angle);
