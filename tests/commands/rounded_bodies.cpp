@@ -374,6 +374,9 @@ TEST_F(RoundedBodies, AreClosedWithRadiiThatChangeInCorners) {
     const Faces rib = onPlate(rectangle(20, 40, 100, 60, 0), 40, 3),
                 boss = onPlate(rectangle(20, 20, 100, 70, 0), 20, 2),
                 skew = prismOf({{0, 0, 0}, {100, 0, 0}, {70, 60, 0}, {-20, 60, 0}}, 20);
+    const Outline square{{25.77, 9.23, 0}, {-9.73, 24.54, 0}, {-22.81, -14.68, 0}, {3.81, -25.98, 0}};
+    Faces spire{{square}};
+    for (size_t i = 0; i < 4; ++i) spire.push_back({{square[i], square[(i + 1) % 4], {0, 1.66, 68.73}}});
     struct Rounded {
         Place from, to;
         double radius;
@@ -394,6 +397,12 @@ TEST_F(RoundedBodies, AreClosedWithRadiiThatChangeInCorners) {
          {{{20, 20, 20}, {100, 20, 20}, 4},
           {{20, 70, 20}, {20, 20, 20}, 2},
           {{20, 20, 20}, {22, 22, 40}, 4}}},
+        {"steep tip",
+         &spire,
+         {{{25.77, 9.23, 0}, {0, 1.66, 68.73}, 3.83},
+          {{-9.73, 24.54, 0}, {0, 1.66, 68.73}, 2.62},
+          {{-22.81, -14.68, 0}, {0, 1.66, 68.73}, 2.03},
+          {{3.81, -25.98, 0}, {0, 1.66, 68.73}, 2.64}}},
         {"boss with a sharp upright",
          &boss,
          {{{20, 20, 20}, {100, 20, 20}, 3.5}, {{100, 20, 20}, {100, 70, 20}, 4.2}}},
