@@ -24,6 +24,8 @@ using qxLinear::Vector;
 
 namespace {
 
+constexpr double kRough = 10;  // times the tolerance: plainly no smooth corner
+
 double worstAngle(const CornerPatch& patch) {
     return patch.surface ? std::ranges::max(patch.joints, {}, &JointDeviation::angle).angle : HUGE_VAL;
 }
@@ -527,7 +529,8 @@ void Rounding::fill(Rounds::Corner& corner) const {
         if (auto ball = MS_ball_patch(between, m_options)) return ball;
         CornerPatch patch = MS_corner_between(between, m_options);
         // Of three, the patch has a point where the last one meets the first: another corner may suit it better.
-        for (int first = 1; first < 3 && between.size() == 3 && !patch.closed; ++first) {
+        for (int first = 1; first < 3 && between.size() == 3 && worstAngle(patch) >= kRough * m_options.angle;
+             ++first) {
             const FilletEdge turned[] = {between[first], between[(first + 1) % 3], between[(first + 2) % 3]};
             CornerPatch other = MS_corner_between(turned, m_options);
             if (worstAngle(other) < worstAngle(patch)) patch = std::move(other);
@@ -550,7 +553,6 @@ void Rounding::fill(Rounds::Corner& corner) const {
 }
 
 void Rounding::tellIfOpen(Rounds::Corner& corner) {
-    constexpr double kRough = 10;  // times the tolerance
     const bool isClosed = corner.surface && (corner.beyondRidge || !corner.ridge.surface) &&
                           corner.left.gap < reach() && corner.left.angle < kRough * m_options.angle;
     if (corner.edges.size() < 3 || corner.isOpen || isClosed) return;
