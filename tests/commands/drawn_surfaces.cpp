@@ -19,6 +19,7 @@
 #include "display/entities/space_points.h"
 #include "display/entities/vectors.h"
 #include "nurbs/closest/closest.h"
+#include "nurbs/curves/bezier.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/surfaces/primitives.h"
@@ -161,6 +162,25 @@ TEST_F(DrawnSurfaces, SquaresLeaveSurfacesAtAnAngle) {
         double P[4], u[4], v[4];
         zq_eval2_1(std::lerp(s.u.start(), s.u.end(), share), s.v.start(), &s, P, u, v);
         EXPECT_NEAR(std::atan2(v[2], v[1]), std::atan2(30, 40), 1e-3) << share;
+    }
+}
+
+/// Over a corner that turns inwards every surface folds. A side that only reaches far into the face leaves room for one that doesn't.
+TEST_F(DrawnSurfaces, SquaresTellWhereTheyFold) {
+    const auto bow = [](const std::array<double, 3>& a, const std::array<double, 3>& by,
+                        const std::array<double, 3>& b) {
+        zq_spline* const curve = zq_bld_bs_Bez(3, 2, 0);
+        std::ranges::copy(a, curve->cv(0)), std::ranges::copy(by, curve->cv(1)),
+            std::ranges::copy(b, curve->cv(2));
+        return on(add(curve));
+    };
+    for (const auto& [corner, by, status] :
+         {std::tuple(std::array{30., 25., 0.}, std::array{50., 0., 0.}, int(Square::FoldsBack)),
+          {std::array{100., 80., 0.}, std::array{90., 140., 0.}, 0}}) {
+        const std::array<double, 3> a{0, 0, 0}, b{100, 0, 0}, d{0, 80, 0};
+        auto made = std::make_unique<Square>();
+        made->sides = {bow(a, by, b), on(line({b, corner})), on(line({corner, d})), on(line({d, a}))};
+        install(std::move(made), status);
     }
 }
 

@@ -56,6 +56,8 @@ struct EditedInputs {
 };
 
 void PrintTo(const EditedInputs& kind, std::ostream* out);  ///< for its failures
+/// Alignments that stay off are shown as well, and so are squares that fold.
+bool isShownWith(const EditedInputs& kind, int status);
 
 template <class Kind, class Fill>
 EditedInputs kind(const char* name, Dag_node* (*draw)(int), int count, int fewest, Fill fill,

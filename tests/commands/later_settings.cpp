@@ -72,10 +72,8 @@ std::vector<std::vector<double>> madeAndMoved(const EditedInputs& kind, CommandS
     command->surfaces = surfaces;
     EXPECT_TRUE(MO_cmd_install(command));
     const int status = MO_cmd_execute(command);
-    // Alignments that stay off are shown as well, and so are cubics that lose curvature.
-    const bool isAlignment = kind.number == Align::kNumber || kind.number == SurfaceAlign::kNumber;
-    EXPECT_TRUE(status == 0 || (isAlignment && status == StaysOff) || surfaces != CommandSurfaces::AsBuilt)
-        << status;
+    // Cubics that lose curvature are shown, too.
+    EXPECT_TRUE(isShownWith(kind, status) || surfaces != CommandSurfaces::AsBuilt) << status;
     meanwhile();
     if (kind.firstMoved < kind.count) {
         DagTransform transform = DAG_transform_get(nodes.back());

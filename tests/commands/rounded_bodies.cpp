@@ -301,6 +301,29 @@ TEST_F(RoundedBodies, AreClosedOrSayWhereTheyArent) {
         }
 }
 
+/// Flat faces keep surfaces along the axes, which lie otherwise round a body that is turned.
+TEST_F(RoundedBodies, AreTheSameWhicheverWayTheyLie) {
+    for (const double height : {-12., 30.}) {
+        Faces body = onPlate(rectangle(32, 26, 92, 78, 0), height, height < 0 ? -1.8 : 0.4);
+        double volumes[2];
+        for (const bool isTurned : {false, true}) {
+            if (isTurned)
+                for (auto& outlines : body)
+                    for (Outline& outline : outlines)
+                        for (auto& [x, y, z] : outline)
+                            std::tie(x, y, z) = std::tuple(0.8 * x - 0.6 * y, 0.48 * x + 0.64 * y - 0.6 * z,
+                                                           0.36 * x + 0.48 * y + 0.8 * z);
+            draw(body);
+            for (const Edge& e : edgesOf(body)) edge(e.from, e.to, 3.9);
+            const Measure found = measure();
+            EXPECT_EQ(found.status, 0) << height;
+            expectClosed(found, "on a plate");
+            volumes[isTurned] = volume();
+        }
+        EXPECT_NEAR(volumes[1], volumes[0], 1) << height;
+    }
+}
+
 TEST_F(RoundedBodies, AreClosedWithAnyOneEdge) {
     for (const auto& [name, body] : bodies())
         for (const Edge& e : edgesOf(body)) {
@@ -351,6 +374,9 @@ TEST_F(RoundedBodies, AreClosedWithRadiiThatChangeInCorners) {
     const Faces rib = onPlate(rectangle(20, 40, 100, 60, 0), 40, 3),
                 boss = onPlate(rectangle(20, 20, 100, 70, 0), 20, 2),
                 skew = prismOf({{0, 0, 0}, {100, 0, 0}, {70, 60, 0}, {-20, 60, 0}}, 20);
+    const Outline square{{25.77, 9.23, 0}, {-9.73, 24.54, 0}, {-22.81, -14.68, 0}, {3.81, -25.98, 0}};
+    Faces spire{{square}};
+    for (size_t i = 0; i < 4; ++i) spire.push_back({{square[i], square[(i + 1) % 4], {0, 1.66, 68.73}}});
     struct Rounded {
         Place from, to;
         double radius;
@@ -371,6 +397,15 @@ TEST_F(RoundedBodies, AreClosedWithRadiiThatChangeInCorners) {
          {{{20, 20, 20}, {100, 20, 20}, 4},
           {{20, 70, 20}, {20, 20, 20}, 2},
           {{20, 20, 20}, {22, 22, 40}, 4}}},
+        {"steep tip",
+         &spire,
+         {{{25.77, 9.23, 0}, {0, 1.66, 68.73}, 3.83},
+          {{-9.73, 24.54, 0}, {0, 1.66, 68.73}, 2.62},
+          {{-22.81, -14.68, 0}, {0, 1.66, 68.73}, 2.03},
+          {{3.81, -25.98, 0}, {0, 1.66, 68.73}, 2.64}}},
+        {"boss with a sharp upright",
+         &boss,
+         {{{20, 20, 20}, {100, 20, 20}, 3.5}, {{100, 20, 20}, {100, 70, 20}, 4.2}}},
         {"skew",
          &skew,
          {{{0, 0, 0}, {100, 0, 0}, 2},

@@ -362,14 +362,15 @@ TEST_F(Rounds, MeetAtAnyAngle) {
         std::vector<double> top, upright, bottom;  ///< radii
     };
     const Outline wedge{{0, 0, 0}, {60, 0, 0}, {0, 40, 0}},
-        trapezoid{{0, 0, 0}, {60, 0, 0}, {45, 30, 0}, {15, 30, 0}};
+        trapezoid{{0, 0, 0}, {60, 0, 0}, {45, 30, 0}, {15, 30, 0}},
+        bevelled{{0, 0, 0}, {80, 0, 0}, {80, 40, 0}, {60, 90, 0}, {0, 90, 0}};
     Outline octagon;
     for (int i = 0; i < 8; ++i) octagon.push_back({30 * std::cos(i * pi / 4), 30 * std::sin(i * pi / 4), 0});
-    const Case cases[] = {{trapezoid, 10, {0, 3, 3, 0}, {}, {}},
-                          {trapezoid, 40, {2, 2, 1, 5}, {}, {}},
-                          {octagon, 10, {0, 0, 0, 0, 0, 3, 2, 0}, {}, {}},
-                          {wedge, 40, {}, {0, 2, 0}, {0, 2, 0}},
-                          {wedge, 10, {10, 10, 10}, {10, 10, 10}, {}}};
+    const Case cases[] = {
+        {trapezoid, 10, {0, 3, 3, 0}, {}, {}},           {trapezoid, 40, {2, 2, 1, 5}, {}, {}},
+        {octagon, 10, {0, 0, 0, 0, 0, 3, 2, 0}, {}, {}}, {wedge, 40, {}, {0, 2, 0}, {0, 2, 0}},
+        {wedge, 10, {10, 10, 10}, {10, 10, 10}, {}},     {bevelled, 24, {}, {0, 1.5}, {3, 1.5}},
+        {bevelled, 24, {}, {0, 0, 1.5}, {0, 1.5}}};
     for (const Case& its : cases) {
         faces.clear(), edges.clear();
         prism(its.foot, its.height);
@@ -723,7 +724,7 @@ TEST_F(Rounds, EndAsTheirPanelsDo) {
         double beyond = 0;   ///< so far the wall goes on
     };
     constexpr double r = 5;
-    for (const Case& its : {Case{1, 1}, {10, 10}, {0, -10}, {10, -5}, {10, 0, 20}}) {
+    for (const Case& its : {Case{1, 1}, {10, 10}, {0, -10}, {10, -5}, {10, 0, 20}, {30, 0}, {120, -120}}) {
         faces.clear(), edges.clear();
         face({{{0, 0, 0}, {100, 0, 0}, {100 + its.floor, 50, 0}, {its.floor, 50, 0}}});
         const double from = -its.beyond, to = 100 + its.beyond;
@@ -732,7 +733,7 @@ TEST_F(Rounds, EndAsTheirPanelsDo) {
         run();
         ASSERT_EQ(round->fillets.size(), 1u);
         for (const double end : {0., 100.}) {
-            const double out = end > 0 ? 1 : -1;
+            const double out = end > 0 ? 2 : -2;  // a slanted end passes nearer
             for (const Place& foot :
                  {Place{end + its.floor * r / 50, r, 0}, {end + its.wall * r / 50, 0, r}}) {
                 EXPECT_LT(awayFromFillet(foot), 0.01) << its.floor << " " << its.wall;

@@ -217,4 +217,14 @@ TEST(EdgesTogether, HooksDontTurnANeighbourOver) {
     EXPECT_EQ(shells[0]->first->flipNormal, shells[0]->first->next->flipNormal);
 }
 
+/// A band of three whose last joint, a short one, is twisted: no side of it is told by that.
+TEST(EdgesTogether, LongEdgesTellWhichSideFacesShow) {
+    const Points tip{{0, 0, 0}, {0, 0, 0.1}}, twisted{tip[1], tip[0]}, first{{5, 0, -3}, {5, 0, 3}},
+        second{{2, 6, -3}, {2, 6, 3}};
+    const Faces faces{makeStrip(tip, first, 1), makeStrip(first, second, 1), makeStrip(second, twisted, 1)};
+    const auto shells = nurbs::stitched(faces, kTolerance);
+    ASSERT_EQ(shells.size(), 1u);
+    for (const zq_face* face : faces) EXPECT_FALSE(face->flipNormal);
+}
+
 }  // namespace

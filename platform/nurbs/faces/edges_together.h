@@ -11,7 +11,7 @@ struct EdgeJoint {
     zq_tedge* edges[2];
     double from[2], to[2];  ///< parameters of each; the second edge may run backwards
     double gap;             ///< the largest between them
-    double length;
+    double length = 0;
 
     /// So run the edges of neighbours whose surfaces show the same side.
     bool runsAgainst() const { return to[1] < from[1]; }

@@ -1,7 +1,9 @@
 #include "nurbs/faces/stitch.h"
 
 #include <algorithm>
+#include <cmath>
 #include <map>
+#include <queue>
 #include <unordered_map>
 
 #include "base/linear/points.h"
@@ -15,34 +17,38 @@ using namespace nurbs;
 namespace {
 
 struct Neighbour {
+    double length;  ///< of what they have in common
     size_t face;
-    bool isOnSameSide;
+    bool isTurned;  ///< it shows the other side
+    auto operator<=>(const Neighbour&) const = default;
 };
 using Neighbours = std::vector<std::vector<Neighbour>>;
 
-/// Faces with edges in common, each way round. Where some edges of two faces say that they show the same side, and others not, most
-/// count.
+/// Faces with edges in common, each way round. Where some edges of two faces say that they show the same side, and others not, the longer
+/// ones count.
 Neighbours neighboursAmong(const std::vector<zq_face*>& faces, const std::vector<EdgeJoint>& joints) {
     std::unordered_map<const zq_face*, size_t> numbers;
     for (size_t i = 0; i < faces.size(); ++i) numbers[faces[i]] = i;
     struct Vote {
         std::pair<size_t, size_t> faces;
-        int forSameSide;
+        double length;  ///< below 0 where they show different sides
     };
     std::vector<Vote> votes;
     for (const EdgeJoint& joint : joints) {
         const zq_face *a = joint.edges[0]->boundary->face, *b = joint.edges[1]->boundary->face;
         const bool isOnSameSide = joint.runsAgainst() == (!a->flipNormal == !b->flipNormal);
-        if (a != b) votes.push_back({std::minmax(numbers[a], numbers[b]), isOnSameSide ? 1 : -1});
+        if (a != b)
+            votes.push_back(
+                {std::minmax(numbers[a], numbers[b]), isOnSameSide ? joint.length : -joint.length});
     }
     std::ranges::sort(votes, {}, &Vote::faces);
     Neighbours neighbours(faces.size());
     for (auto vote = votes.begin(); vote != votes.end();) {
         const auto [a, b] = vote->faces;
-        int sum = 0;
-        for (; vote != votes.end() && vote->faces == std::pair(a, b); ++vote) sum += vote->forSameSide;
-        neighbours[a].push_back({b, sum >= 0});
-        neighbours[b].push_back({a, sum >= 0});
+        double sum = 0;
+        for (; vote != votes.end() && vote->faces == std::pair(a, b); ++vote) sum += vote->length;
+        neighbours[a].push_back({std::abs(sum), b, sum < 0});
+        neighbours[b].push_back({std::abs(sum), a, sum < 0});
     }
     return neighbours;
 }
@@ -96,18 +102,20 @@ std::vector<ZqOwned<zq_shell>> nurbs::stitched(const std::vector<zq_face*>& face
     std::vector<bool> isDone(faces.size(), false);
     for (size_t first = 0; first < faces.size(); ++first) {
         if (isDone[first]) continue;
-        std::vector<size_t> members{first};
-        isDone[first] = true;
-        std::vector<bool> turned(1, false);
-        for (size_t i = 0; i < members.size(); ++i)
-            for (const Neighbour& next : neighbours[members[i]]) {
-                if (isDone[next.face]) continue;
-                isDone[next.face] = true;
-                members.push_back(next.face);
-                turned.push_back(turned[i] != !next.isOnSameSide);
-            }
-        for (size_t i = 0; i < members.size(); ++i)
-            if (turned[i]) faces[members[i]]->flipNormal = !faces[members[i]]->flipNormal;
+        std::vector<size_t> members;
+        // The longest first: faces that only touch in a corner may have a splinter in common that runs any way.
+        std::priority_queue<Neighbour> next;
+        next.push({HUGE_VAL, first, false});
+        while (!next.empty()) {
+            const auto [length, face, isTurned] = next.top();
+            next.pop();
+            if (isDone[face]) continue;
+            isDone[face] = true;
+            members.push_back(face);
+            if (isTurned) faces[face]->flipNormal = !faces[face]->flipNormal;
+            for (const Neighbour& its : neighbours[face])
+                if (!isDone[its.face]) next.push({its.length, its.face, isTurned != its.isTurned});
+        }
 
         std::ranges::sort(members);
         zq_face* ring = nullptr;

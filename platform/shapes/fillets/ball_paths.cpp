@@ -61,7 +61,7 @@ class Roll {
         here.ahead = direction * m_start.ahead;
         const Vector startsTo = here.ahead;
         const double size = m_task.third ? here.radius : here.width();
-        double way = 0, step = 0.2 * size, toBorder = 0;
+        double way = 0, step = 0.2 * size, toBorder = 0, beyond = 0;
         path.stops.push_back({0, here});
         while (path.stops.size() < kMostStops && step > 1e-7 * size) {
             BallContact next = here;
@@ -81,10 +81,10 @@ class Roll {
             const bool runsOn = went == BallStep::On && m_task.isInside(here) && !m_task.isInside(next);
             const double border = went == BallStep::Over || runsOn ? whereFacesEnd(here, step) : 0;
             if (runsOn && step != toBorder) {
-                const double beyond = border + 1e-5 * size;
+                const double behind = border + 1e-5 * size;
                 BallContact there = here;
-                if (beyond < step && rollOn(here, beyond, there) == BallStep::Over) {
-                    step = toBorder = beyond;
+                if (behind < step && rollOn(here, behind, there) == BallStep::Over) {
+                    step = toBorder = behind;
                     continue;
                 }
             }
@@ -121,9 +121,22 @@ class Roll {
                 path.isClosed = true;
                 break;
             }
+            if (m_task.runsOn > 0 &&
+                !m_task.isInside(next)) {  // trims may have left much of the surfaces there
+                const double inside = m_task.isInside(here) ? border : 0,
+                             left = m_task.runsOn - beyond + inside;
+                if (step > left + 1e-3 * size) {
+                    step = left;
+                    continue;
+                }
+                beyond += step - inside;
+            } else {
+                beyond = 0;
+            }
             if (went == BallStep::Over) addChange(path, here, next, way, border);
             way += arcBetween(here, next);
             path.stops.push_back({way, next});
+            if (beyond > 0 && beyond > m_task.runsOn - 1e-3 * size) break;
             here = next;
             if (turn > kSmooth) step *= 1.5;
         }

@@ -12,6 +12,7 @@
 #include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/along.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/fitting/function_fit.h"
 #include "nurbs/meeting/intersect.h"
 #include "nurbs/surfaces/primitives.h"
@@ -336,6 +337,21 @@ std::array<Vector, 2> waysOut(const SurfaceFillet& a, const SurfaceFillet& b, co
     return ways;
 }
 
+/// How far a section that ends the fillet so is from another surface.
+double awayFrom(const zq_surface& other, const zq_surface& fillet, const FilletEnd& end, SectionOrder order) {
+    const auto section = MS_section_along(fillet, end, order);
+    const nurbs::SurfaceSearch search(&other);
+    double most = 0;
+    constexpr int kLooks = 12;
+    for (int i = 1; section && i < kLooks; ++i) {
+        nurbs::SurfacePoint near;
+        const Point place =
+            nurbs::pointAt(*section, std::lerp(section->start(), section->end(), double(i) / kLooks));
+        if (search.closest(place.data(), near)) most = std::max(most, near.distance);
+    }
+    return most;
+}
+
 /// Without a corner the shorter part goes.
 bool isNearStart(const zq_surface& fillet, const FilletEnd& end, const std::optional<Point>& corner) {
     if (corner) return MS_is_near_start(fillet, *corner);
@@ -472,14 +488,22 @@ bool MS_cut_fillet(SurfaceFillet& fillet, const FilletEnd& start, const FilletEn
     return true;
 }
 
-std::optional<FilletEnd> MS_end_on(const SurfaceFillet& fillet, bool atStart, const zq_surface& other) {
+std::optional<FilletEnd> MS_end_on(const SurfaceFillet& fillet, bool atStart, const zq_surface& other,
+                                   const FilletOptions& options) {
     double inner = atStart ? -HUGE_VAL : HUGE_VAL;
     for (const std::vector<FilletContact>& contacts : fillet.contacts) {
         if (contacts.empty()) return std::nullopt;
         inner = atStart ? std::max(inner, contacts.front().line->start())
                         : std::min(inner, contacts.back().line->end());
     }
-    return MS_line_across(*fillet.surface, other, inner);
+    auto end = MS_line_across(*fillet.surface, other, inner);
+    // Very slanted ones take a higher degree.
+    constexpr int kMostMore = 4;
+    for (int more = 2;
+         end && more <= kMostMore && awayFrom(other, *fillet.surface, *end, options.order) > options.gap;
+         more += 2)
+        end->degree = MS_section_degree(options.order) + more;
+    return end;
 }
 
 bool MS_is_near_start(const zq_surface& fillet, const Point& place) {

@@ -61,7 +61,8 @@ struct CornerEnd {
 std::vector<CornerEnd> MS_corner_ends(std::span<const SurfaceFillet* const> fillets,
                                       const std::optional<qxLinear::Point>& corner = {});
 /// Between its contact lines' ends there, where the fillet meets another surface. Nothing where it doesn't all the way across.
-std::optional<FilletEnd> MS_end_on(const SurfaceFillet& fillet, bool atStart, const zq_surface& other);
+std::optional<FilletEnd> MS_end_on(const SurfaceFillet& fillet, bool atStart, const zq_surface& other,
+                                   const FilletOptions& options);
 /// Which end of it is nearer.
 bool MS_is_near_start(const zq_surface& fillet, const qxLinear::Point& place);
 

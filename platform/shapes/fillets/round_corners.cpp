@@ -22,6 +22,16 @@
 using qxLinear::Point;
 using qxLinear::Vector;
 
+namespace {
+
+constexpr double kRough = 10;  // times the tolerance: plainly no smooth corner
+
+double worstAngle(const CornerPatch& patch) {
+    return patch.surface ? std::ranges::max(patch.joints, {}, &JointDeviation::angle).angle : HUGE_VAL;
+}
+
+}  // namespace
+
 bool Rounding::startsAt(int edge, const Point& corner) const {
     if (!isAlongSeveral(edge)) return MS_is_near_start(*filletOf(edge).surface, corner);
     const auto isIts = [&](const RoundRun& run) { return run.steps[0].edge == m_lead[edge]; };
@@ -311,8 +321,9 @@ void Rounding::extendIntoCorners() {
     }
     qxUtil::parallelFor(single, 1, [&](size_t i) {
         const int edge = wanted[i];
+        const double way = wayBeyond(edge);
         before[edge] = std::move(filletOf(edge));
-        m_extends[edge] = rollAlong({{{edge, false, -1, {}}}, false}, 2 * m_tasks[edge].radius);
+        m_extends[edge] = rollAlong({{{edge, false, -1, {}}}, false}, way);
         if (!m_extends[edge]) filletOf(edge) = std::move(before[edge]);
         m_rounds.edges[edge].status = RoundStatus::Done;
     });
@@ -478,7 +489,8 @@ bool Rounding::cut(size_t number) {
     Ends& ends = m_ends[number];
     if (edge.fillet.surface && m_extends[number])
         for (const Cap& cap : m_caps[number])
-            (cap.atStart ? ends.start : ends.end) = MS_end_on(edge.fillet, cap.atStart, *cap.face->surface);
+            (cap.atStart ? ends.start : ends.end) =
+                MS_end_on(edge.fillet, cap.atStart, *cap.face->surface, m_options);
     if (!edge.fillet.surface) return true;
     if (!ends.start && !ends.end && !m_extends[number]) return reachesCaps(number) && !stopsShort(number);
     const zq_surface& whole = *edge.fillet.surface;
@@ -516,6 +528,13 @@ void Rounding::fill(Rounds::Corner& corner) const {
     const auto close = [&](std::span<const FilletEdge> between) {
         if (auto ball = MS_ball_patch(between, m_options)) return ball;
         CornerPatch patch = MS_corner_between(between, m_options);
+        // Of three, the patch has a point where the last one meets the first: another corner may suit it better.
+        for (int first = 1; first < 3 && between.size() == 3 && worstAngle(patch) >= kRough * m_options.angle;
+             ++first) {
+            const FilletEdge turned[] = {between[first], between[(first + 1) % 3], between[(first + 2) % 3]};
+            CornerPatch other = MS_corner_between(turned, m_options);
+            if (worstAngle(other) < worstAngle(patch)) patch = std::move(other);
+        }
         for (size_t i = 0; i < between.size(); ++i) {
             corner.left.gap = std::max(corner.left.gap, patch.joints[i].gap);
             corner.left.angle = std::max(corner.left.angle, patch.joints[i].angle);
@@ -534,7 +553,6 @@ void Rounding::fill(Rounds::Corner& corner) const {
 }
 
 void Rounding::tellIfOpen(Rounds::Corner& corner) {
-    constexpr double kRough = 10;  // times the tolerance
     const bool isClosed = corner.surface && (corner.beyondRidge || !corner.ridge.surface) &&
                           corner.left.gap < reach() && corner.left.angle < kRough * m_options.angle;
     if (corner.edges.size() < 3 || corner.isOpen || isClosed) return;

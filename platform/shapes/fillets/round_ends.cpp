@@ -11,8 +11,11 @@
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/faces/faces.h"
 #include "nurbs/faces/region.h"
+#include "nurbs/faces/trim_curve.h"
 #include "nurbs/fitting/fit.h"
+#include "nurbs/rings.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "shapes/offsets/calm_extension.h"
@@ -61,6 +64,30 @@ bool reaches(const zq_surface& ground, const zq_spline& line, double within) {
             return false;
     }
     return true;
+}
+
+/// How they leave a corner, with length 1.
+std::vector<Vector> bordersFrom(const zq_face& face, const Point& corner, double reach) {
+    const ZqOwned<zq_boundary> whole(face.outer ? nullptr : zq_bld_srf_bnd(face.surface, 0));
+    std::vector<Vector> ways;
+    zq_for_ring(face.outer ? face.outer : whole.get(), [&](const zq_boundary* border) {
+        zq_for_ring(border->first, [&](const zq_tedge* edge) {
+            const nurbs::TrimCurve curve(edge->pedge, face.surface);
+            for (const bool atEnd : {false, true}) {
+                double uv[2];
+                Point from, on;
+                constexpr double kStep = 0.01;
+                const double step = curve ? kStep * (curve.end() - curve.start()) : 0;
+                if (!curve || !curve.at(atEnd ? curve.end() : curve.start(), uv, from.data()) ||
+                    distance(from, corner) > reach ||
+                    !curve.at(atEnd ? curve.end() - step : curve.start() + step, uv, on.data()))
+                    continue;
+                Vector way = on - from;
+                if (way.normalize()) ways.push_back(way);
+            }
+        });
+    });
+    return ways;
 }
 
 Point pointOn(const zq_surface& fillet, int side, double share) {
@@ -196,6 +223,45 @@ std::array<double, 2> Rounding::endOnSides(size_t number, bool atEnd) const {
     return at;
 }
 
+Rounding::EdgeEnd Rounding::edgeEndOf(size_t number, bool atStart) const {
+    const Point middle = middleOfEnd(*m_rounds.edges[number].fillet.surface, atStart);
+    EdgeEnd nearest;
+    double least = HUGE_VAL;
+    for (size_t i = 0; i < m_tasks.size(); ++i) {
+        if (m_lead[i] != static_cast<int>(number)) continue;
+        for (const int end : {0, 1})
+            if (const double away = distance(m_courses[i].ends[end], middle); away < least)
+                least = away, nearest = {m_courses[i].ends[end], m_courses[i].out[end]};
+    }
+    return nearest;
+}
+
+double Rounding::wayBeyond(size_t number) const {
+    const SurfaceFillet& fillet = m_rounds.edges[number].fillet;
+    double ahead = 2 * m_tasks[number].radius, behind = 0;
+    if (!fillet.surface || fillet.isClosed) return ahead;
+    for (const bool atStart : {true, false}) {
+        const auto [corner, out] = edgeEndOf(number, atStart);
+        for (const int side : {0, 1}) {
+            const auto& contacts = fillet.contacts[side];
+            if (contacts.empty()) continue;
+            const zq_surface* const ground = (atStart ? contacts.front() : contacts.back()).surface;
+            const auto face = std::ranges::find(m_faces, ground, &zq_face::surface);
+            if (face == m_faces.end()) continue;
+            const double width =
+                cross(pointOn(*fillet.surface, side, atStart ? 0 : 1) - corner, out).length();
+            for (const Vector& border : bordersFrom(**face, corner, reach())) {
+                constexpr double kMost = 10;  // else it is the edge itself, or next to it
+                const double along = dot(border, out), aside = cross(border, out).length();
+                if (std::abs(along) > kMost * aside) continue;
+                ahead = std::max(ahead, 1.1 * width * along / aside);
+                behind = std::max(behind, -1.1 * width * along / aside);
+            }
+        }
+    }
+    return ahead + behind;  // it goes on from where the first border passes
+}
+
 bool Rounding::findCaps(size_t number) {
     const SurfaceFillet& fillet = m_rounds.edges[number].fillet;
     if (!fillet.surface || fillet.isClosed) return false;
@@ -203,29 +269,20 @@ bool Rounding::findCaps(size_t number) {
     for (const bool atStart : {true, false}) {
         if ((atStart ? m_ends[number].start : m_ends[number].end) || isClosedApart(number, atStart)) continue;
         const Point middle = middleOfEnd(*fillet.surface, atStart);
-        std::optional<Point> corner;
-        Vector out;
-        for (size_t i = 0; i < m_tasks.size(); ++i) {
-            if (m_lead[i] != static_cast<int>(number)) continue;
-            for (const int end : {0, 1})
-                if (const Point& place = m_courses[i].ends[end];
-                    !corner || distance(place, middle) < distance(*corner, middle))
-                    corner = place, out = m_courses[i].out[end];
-        }
-        const auto isHere = [&](const Rounds::Corner& other) {
-            return distance(other.at, *corner) < reach();
-        };
-        if (!corner || std::ranges::any_of(m_rounds.corners, isHere)) continue;
-        const std::vector<const zq_face*> faces = facesAt(*corner);
+        const auto [corner, out] = edgeEndOf(number, atStart);
+        const auto isHere = [&](const Rounds::Corner& other) { return distance(other.at, corner) < reach(); };
+        if (std::ranges::any_of(m_rounds.corners, isHere)) continue;
+        const std::vector<const zq_face*> faces = facesAt(corner);
         std::vector<const zq_face*> caps;
         for (const zq_face* face : faces)
             if (!leansOn(fillet, *face)) caps.push_back(face);
         if (!caps.empty()) ++m_openEnds[number];
-        if (caps.empty()) m_freeEnds[number][!atStart] = freeEndOf(fillet, faces, *corner, out);
-        if (m_freeEnds[number][!atStart])
+        if (caps.empty()) m_freeEnds[number][!atStart] = freeEndOf(fillet, faces, corner, out);
+        if (const auto& free = m_freeEnds[number][!atStart])
             for (const int side : {0, 1})
-                isFlush &= std::abs(dot(pointOn(*fillet.surface, side, atStart ? 0 : 1) - *corner, out)) <
-                           m_options.gap;
+                isFlush &= std::abs(dot(pointOn(*fillet.surface, side, atStart ? 0 : 1) - corner, out)) <
+                               m_options.gap &&
+                           (free->goesOn[side] || !endsEarly(fillet, side, !atStart));
         if (caps.size() != 1) continue;
         double uv[2], P[3], Q[4], N[3], across[4], along[4];
         if (zq_cls_pt_srf(caps[0]->surface, middle.data(), uv) != 1 ||
@@ -236,7 +293,7 @@ bool Rounding::findCaps(size_t number) {
             continue;
         constexpr double kAcross = 0.1;  // others go on from one of the fillet's own faces
         if (std::abs(dot(Vector(along), Vector(N))) < kAcross * Vector(along).length()) continue;
-        m_caps[number].push_back({caps[0], atStart, *corner});
+        m_caps[number].push_back({caps[0], atStart, corner});
         --m_openEnds[number];
         // Beside the face, what counts is how that goes on.
         isFlush &= std::abs(dot(middle - Point(P), Vector(N))) < m_options.gap;
@@ -340,7 +397,7 @@ void Rounding::endWider(Rounds::Corner& corner, const Mitre& mitre) {
 
     const zq_spline& line = *end->besideFace;
     zq_eval_bs_0(std::midpoint(line.start(), line.end()), &line, P);
-    if (placeOn(**face, Point(P))) {
+    if (placeOn(**face, Point(P), m_options.gap)) {  // of nearly the same radius they end just beside it
         addCap(wider, **face, line, corner.at);
         return;
     }

@@ -75,7 +75,8 @@ class Rounding {
     void roll(size_t run);
     bool rollAlong(const RoundRun& run, double runsOn = 0);
     /// One of its faces goes on beyond an end, as where they end on a bent one.
-    bool endsEarly(const SurfaceFillet& fillet) const;
+    bool endsEarly(int edge) const;
+    bool endsEarly(const SurfaceFillet& fillet, int side, bool atEnd) const;
     /// It ends askew to the face there, as the upright edges of drafted housings do.
     bool endsAskew(int edge) const;
     /// Beside an obtuse corner, where one with a smaller radius comes from: its line on the face that both have ends too early.
@@ -207,6 +208,14 @@ class Rounding {
     std::array<double, 2> endOnSides(size_t edge, bool atEnd) const;
     /// Whether the fillet is another one now, which goes on beyond its faces.
     bool findCaps(size_t edge);
+    struct EdgeEnd {
+        qxLinear::Point at;
+        qxLinear::Vector out;  ///< along the edge
+    };
+    /// Where what the fillet rounds ends there.
+    EdgeEnd edgeEndOf(size_t fillet, bool atStart) const;
+    /// So far the fillet has to go on beyond its edge to pass the borders of both faces, however askew these are.
+    double wayBeyond(size_t fillet) const;
     /// What the fillet takes from the faces that it ends on, or adds to them at edges that lie inside.
     void drawCaps(size_t edge);
     /// A line in space, on the face.

@@ -286,32 +286,34 @@ void Rounding::roll(size_t number) {
             };
             // Others roll on over all of it, up to where both faces end.
             if (std::ranges::any_of(m_runs, leadsOn) &&
-                (endsEarly(filletOf(step.edge)) || endsAskew(step.edge) || endsBeforeCrossing(step.edge)))
+                (endsEarly(step.edge) || endsAskew(step.edge) || endsBeforeCrossing(step.edge)))
                 m_extends[step.edge] = rollFurther(step.edge);
         }
     m_states[number] = State::Done;
 }
 
-bool Rounding::endsEarly(const SurfaceFillet& fillet) const {
-    for (const auto& contacts : fillet.contacts)
-        for (const bool atEnd : {false, true}) {
-            if (contacts.empty() || fillet.isClosed) continue;
-            const FilletContact& contact = atEnd ? contacts.back() : contacts.front();
-            const auto face = std::ranges::find(m_faces, contact.surface, &zq_face::surface);
-            double uv[3], way[3], P[3], Pu[3], Pv[3];
-            if (face == m_faces.end() ||
-                zq_eval_bs_1(atEnd ? contact.line->end() : contact.line->start(), contact.line.get(), uv,
-                             way) != 0 ||
-                zq_eval2_1(uv[0], uv[1], contact.surface, P, Pu, Pv) != 0)
-                continue;
-            const double speed = (way[0] * Vector(Pu) + way[1] * Vector(Pv)).length(),
-                         step = (atEnd ? 2 : -2) * reach() / speed;
-            const auto &u = contact.surface->u, &v = contact.surface->v;
-            const double further[] = {uv[0] + step * way[0], uv[1] + step * way[1]};
-            if (further[0] > u.start() && further[0] < u.end() && further[1] > v.start() &&
-                further[1] < v.end() && nurbs::Region(*face).contains(further[0], further[1], 0))
-                return true;
-        }
+bool Rounding::endsEarly(const SurfaceFillet& fillet, int side, bool atEnd) const {
+    const auto& contacts = fillet.contacts[side];
+    if (contacts.empty() || fillet.isClosed) return false;
+    const FilletContact& contact = atEnd ? contacts.back() : contacts.front();
+    const auto face = std::ranges::find(m_faces, contact.surface, &zq_face::surface);
+    double uv[3], way[3], P[3], Pu[3], Pv[3];
+    if (face == m_faces.end() ||
+        zq_eval_bs_1(atEnd ? contact.line->end() : contact.line->start(), contact.line.get(), uv, way) != 0 ||
+        zq_eval2_1(uv[0], uv[1], contact.surface, P, Pu, Pv) != 0)
+        return false;
+    const double speed = (way[0] * Vector(Pu) + way[1] * Vector(Pv)).length(),
+                 step = (atEnd ? 2 : -2) * reach() / speed;
+    const auto &u = contact.surface->u, &v = contact.surface->v;
+    const double further[] = {uv[0] + step * way[0], uv[1] + step * way[1]};
+    return further[0] > u.start() && further[0] < u.end() && further[1] > v.start() && further[1] < v.end() &&
+           nurbs::Region(*face).contains(further[0], further[1], 0);
+}
+
+bool Rounding::endsEarly(int edge) const {
+    for (const int side : {0, 1})
+        for (const bool atEnd : {false, true})
+            if (endsEarly(filletOf(edge), side, atEnd)) return true;
     return false;
 }
 
@@ -355,8 +357,9 @@ RoundRun Rounding::runOf(int edge) const {
 
 bool Rounding::rollFurther(int edge) {
     const RoundRun run = runOf(edge);
+    const double way = wayBeyond(edge);
     SurfaceFillet before = std::move(filletOf(edge));
-    if (!rollAlong(run, 2 * m_tasks[edge].radius)) {
+    if (!rollAlong(run, way)) {
         filletOf(edge) = std::move(before);
         m_rounds.edges[edge].status = RoundStatus::Done;
         return false;

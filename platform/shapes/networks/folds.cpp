@@ -32,20 +32,31 @@ bool foldsBetween(const zq_surface& surface, const Place& a, const Place& b, int
            foldsBetween(surface, *middle, b, halvings - 1);
 }
 
+/// Even steps, and both sides of lines on which the surface may have a kink: folds begin there.
+std::vector<double> placesAlong(const zq_surface::Direction& way, double beside) {
+    const int steps = std::clamp(6 * way.spans, 10, 30);
+    const double length = way.end() - way.start();
+    std::vector<double> places;
+    for (int i = 0; i < steps; ++i)
+        places.push_back(way.start() + length * std::lerp(beside, 1 - beside, double(i) / (steps - 1)));
+    constexpr double kBesideKink = 1e-3;
+    for (size_t i = way.degree; i + 2 * way.degree <= way.knots.size(); ++i)
+        if (way.knots[i] == way.knots[i + way.degree - 1])
+            for (const double step : {-kBesideKink, kBesideKink})
+                places.push_back(way.knots[i] + step * length);
+    std::ranges::sort(places);
+    return places;
+}
+
 }  // namespace
 
 bool foldsBack(const zq_surface& surface, double beside, bool hasNose) {
     const int halvings = hasNose ? 6 : 0;
-    const auto stepsFor = [](int spans) { return std::clamp(6 * spans, 10, 30); };
-    const int along = stepsFor(surface.u.spans), across = stepsFor(surface.v.spans);
-    const auto parameter = [&](const zq_surface::Direction& d, int i, int steps) {
-        return std::lerp(d.start(), d.end(), std::lerp(beside, 1 - beside, double(i) / (steps - 1)));
-    };
-    std::vector<Place> before(across);
-    for (int i = 0; i < along; ++i)
-        for (int j = 0; j < across; ++j) {
-            const auto place =
-                placeOn(surface, parameter(surface.u, i, along), parameter(surface.v, j, across));
+    const std::vector<double> us = placesAlong(surface.u, beside), vs = placesAlong(surface.v, beside);
+    std::vector<Place> before(vs.size());
+    for (size_t i = 0; i < us.size(); ++i)
+        for (size_t j = 0; j < vs.size(); ++j) {
+            const auto place = placeOn(surface, us[i], vs[j]);
             if (!place) continue;
             if ((i > 0 && foldsBetween(surface, before[j], *place, halvings)) ||
                 (j > 0 && foldsBetween(surface, before[j - 1], *place, halvings)))

@@ -1,16 +1,25 @@
 #include "shapes/networks/square.h"
 
 #include <algorithm>
+#include <cmath>
+#include <numeric>
+#include <vector>
 
 #include "nurbs/curves/curves.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/primitives.h"
+#include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "shapes/joints/boolean_sum.h"
+#include "shapes/networks/folds.h"
 #include "shapes/rebuild/common_knots.h"
 #include "shapes/sweeps/profile_weights.h"
 
 namespace {
 
+using qxLinear::Point;
+using qxLinear::Vector;
 using Spline = ZqOwned<zq_spline>;
 using Surface = ZqOwned<zq_surface>;
 
@@ -61,6 +70,85 @@ Surface fromSides(const zq_surface& patch, const PatchTask& task, const SquareSh
     return made;
 }
 
+/// Where each control point counts.
+std::vector<double> placesOf(const zq_surface::Direction& way) {
+    std::vector<double> places;
+    for (int i = 0; i < way.cvCount(); ++i)
+        places.push_back(std::accumulate(&way.knots[i], &way.knots[i] + way.degree, 0.) / way.degree);
+    return places;
+}
+
+/// The same sides, and an inside that keeps away from them: between neighbours its lines share what room there is, as flow lines do. Null
+/// where knots can't be had.
+Surface spreadOut(const zq_surface& folded) {
+    Surface spread(zq_srf_copy(&folded));
+    zq_surface& s = *spread;
+    constexpr int kLeastDegree = 3, kSpans = 16, kMostSweeps = 2000;
+    if (zq_srf_up_mu_mv(&s, std::max(s.u.degree, kLeastDegree), std::max(s.v.degree, kLeastDegree)) != 0)
+        return nullptr;
+    for (int k = 1; k < kSpans; ++k) {
+        const double share = double(k) / kSpans;
+        zq_srf_add_knu(std::lerp(s.u.start(), s.u.end(), share), 1, &s, ZQ_tol_knot);
+        zq_srf_add_knv(std::lerp(s.v.start(), s.v.end(), share), 1, &s, ZQ_tol_knot);
+    }
+    const std::vector<double> u = placesOf(s.u), v = placesOf(s.v);
+    const auto at = [&](int i, int j) { return Point(s.cv(i, j)); };
+    const double size = distance(at(0, 0), at(s.u.cvCount() - 1, s.v.cvCount() - 1));
+    double moved = HUGE_VAL;
+    for (int sweep = 0; sweep < kMostSweeps && moved > 1e-5 * size; ++sweep) {
+        moved = 0;
+        for (int i = 1; i + 1 < s.u.cvCount(); ++i)
+            for (int j = 1; j + 1 < s.v.cvCount(); ++j) {
+                const double before = u[i] - u[i - 1], behind = u[i + 1] - u[i], below = v[j] - v[j - 1],
+                             above = v[j + 1] - v[j], wide = before + behind, high = below + above;
+                const Vector du = (at(i + 1, j) - at(i - 1, j)) / wide,
+                             dv = (at(i, j + 1) - at(i, j - 1)) / high,
+                             duv = ((at(i + 1, j + 1) - at(i - 1, j + 1)) -
+                                    (at(i + 1, j - 1) - at(i - 1, j - 1))) /
+                                   (wide * high);
+                const double alongU = dot(dv, dv), alongV = dot(du, du), both = dot(du, dv);
+                const double weights[] = {alongU / (before * wide), alongU / (behind * wide),
+                                          alongV / (below * high), alongV / (above * high)};
+                const Point own = at(i, j);
+                const Vector pull = weights[0] * (at(i - 1, j) - own) + weights[1] * (at(i + 1, j) - own) +
+                                    weights[2] * (at(i, j - 1) - own) + weights[3] * (at(i, j + 1) - own) -
+                                    both * duv;
+                const double sum = weights[0] + weights[1] + weights[2] + weights[3];
+                if (!(sum > 0)) continue;
+                const Point next = own + pull / sum;
+                moved = std::max(moved, distance(own, next));
+                std::copy_n(next.data(), 3, s.cv(i, j));
+            }
+    }
+    zq_boxdel(&s);
+    return spread;
+}
+
+/// Over one that does, every surface folds.
+bool hasCornerInwards(const zq_surface& s) {
+    std::vector<Vector> normals;
+    for (const double u : {s.u.start(), s.u.end()})
+        for (const double v : {s.v.start(), s.v.end()}) {
+            double P[4], along[4], across[4];
+            if (zq_eval2_1(u, v, &s, P, along, across) == 0)
+                normals.push_back(cross(Vector(along), Vector(across)));
+        }
+    const Vector all = std::accumulate(normals.begin(), normals.end(), Vector());
+    return std::ranges::any_of(normals, [&](const Vector& normal) { return dot(normal, all) < 0; });
+}
+
+/// Where sides reach far into the face, what lies evenly between them may fold.
+CornerPatch unfolded(CornerPatch patch, const PatchTask& task) {
+    if (!patch.surface || hasCornerInwards(*patch.surface) ||
+        !curvenet::foldsBack(*patch.surface, 0.001, true))
+        return patch;
+    const Surface spread = spreadOut(*patch.surface);
+    CornerPatch other = MS_fit_corner_patch(spread.get(), task);
+    const bool isBetter =
+        other.surface && other.closed >= patch.closed && !curvenet::foldsBack(*other.surface, 0.001, true);
+    return isBetter ? std::move(other) : std::move(patch);
+}
+
 }  // namespace
 
 CornerPatch MS_square(const zq_spline* const sides[4], const PatchTask& task, const SquareShape& shape) {
@@ -78,8 +166,9 @@ CornerPatch MS_square(const zq_spline* const sides[4], const PatchTask& task, co
         if (uneven) start = std::move(uneven);
     }
     CornerPatch patch = MS_fit_corner_patch(start.get(), task);
-    if (!patch.surface || !shape.isFromSides) return patch;
-    const Surface inside = fromSides(*patch.surface, task, shape);
+    if (!patch.surface) return patch;
+    const Surface inside = shape.isFromSides ? fromSides(*patch.surface, task, shape) : nullptr;
     // Nothing of that moves the joints much, but corners may need it.
-    return inside ? MS_fit_corner_patch(inside.get(), task) : std::move(patch);
+    if (inside) patch = MS_fit_corner_patch(inside.get(), task);
+    return unfolded(std::move(patch), task);
 }

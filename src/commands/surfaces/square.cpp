@@ -20,6 +20,7 @@
 #include "shapes/blends/align.h"
 #include "shapes/curves/samples.h"
 #include "shapes/curves/seams.h"
+#include "shapes/networks/folds.h"
 #include "system/user_messages.h"
 
 namespace {
@@ -341,7 +342,8 @@ int Square::run() {
         left[i] = patch.joints[i];
         left[i].gap = std::max(left[i].gap, outline.leftBehind(i));
     }
-    const bool isSmooth = patch.closed;
+    const bool isSmooth = patch.closed, isFolded = curvenet::foldsBack(*patch.surface, 0.001, true);
+    if (isFolded) api_prompt_printf("Square: The surface folds back over itself");
     show(surface, patch.surface.release(), "square");
-    return isSmooth ? 0 : IsNotSmooth;
+    return isFolded ? FoldsBack : isSmooth ? 0 : IsNotSmooth;
 }

@@ -51,8 +51,9 @@ struct Square final : CommandOf<Square>, SquareShape {
     /// Takes them as they are now; 0 where there is nothing to measure.
     void measureAngles();
 
-    /// What a run answers, beside 0. The surface is built all the same for `IsNotSmooth`.
-    enum Status : int { HasNoCurve = -2, SidesDontMeet = -3, IsNotSmooth = 1 };
+    /// What a run answers, beside 0. The surface is built all the same for `IsNotSmooth` and `FoldsBack`, as over a corner that turns
+    /// inwards.
+    enum Status : int { HasNoCurve = -2, SidesDontMeet = -3, IsNotSmooth = 1, FoldsBack = 2 };
     int validate() const override;
     bool isSameAnywhere() const override { return true; }
     int run() override;
