@@ -91,7 +91,7 @@ Dag_node* waveBesidePlates(int number) {
 Dag_node* profilesBetweenPlates(int number) {
     if (number < 2) return plates(number);
     zq_spline* curve = zq_bld_bs_kn(3, nullptr, nullptr, 0, 2, 1, 0, ZQ_FORM_OPEN, 1);
-    const Point points[] = {{3. * number, 0, 0}, {30, -2. * number, 2. * number}, {38. + 3 * number, 0, 1}};
+    const Point points[] = {{3. * number, 0, 0}, {30, -2. * number, 0.5}, {38. + 3 * number, 0, 1}};
     for (int i = 0; i < 3; ++i) std::copy_n(points[i].data(), 3, curve->cv(i));
     return put(DAG_new_spline_node(curve, "profile"));
 }

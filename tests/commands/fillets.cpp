@@ -931,6 +931,32 @@ TEST_F(Fillets, BlendsBetweenRingsDontTwist) {
     }
 }
 
+/// Its walls lean outwards: in a corner the blend leaves both of them along the edge between them.
+TEST_F(Fillets, BlendsOpenPipesIntoFunnels) {
+    const double low[] = {0, 0, -20}, high[] = {0, 0, 0};
+    Dag_node* const pipe = DAG_new_surface_node(zq_srf_cyl(low, high, 10), "pipe");
+    DAG_insert_below(VO_getWorld(), pipe);
+    const double corners[][2] = {{-12, -12}, {12, -12}, {12, 12}, {-12, 12}};
+    for (const double lean : {-5., 10., 30.}) {
+        auto made = std::make_unique<FreeformBlend>();
+        made->first = {
+            MoContact(DagNodeInstance(pipe), MO_CmdContact::AtV, DAG_get_zq_surface(pipe)->v.end())};
+        for (int i = 0; i < 4; ++i) {
+            const double *a = corners[i], *b = corners[(i + 1) % 4], x = b[0] - a[0], y = b[1] - a[1];
+            Dag_node* const wall = sheet({a[0], a[1], 30}, {x, y, 0}, {lean * y / 24, -lean * x / 24, 30});
+            made->second.emplace_back(MoContact(DagNodeInstance(wall), MO_CmdContact::AtV, 0));
+        }
+        const FreeformBlend& blend = install(std::move(made));
+        const zq_surface& s = *DAG_get_zq_surface(blend.surfaces.at(0));
+        const double across = 1 / std::hypot(lean, 30);
+        for (int k = 0; k < 100; ++k) {
+            double P[4], N[3];
+            zq_eval2_0normal(s.u.end(), std::lerp(s.v.start(), s.v.end(), (k + 0.5) / 100), &s, P, N);
+            EXPECT_NEAR(std::abs(N[2]), std::abs(lean) * across, 2e-3);
+        }
+    }
+}
+
 /// Whichever way each of them runs, and is turned round later.
 TEST_F(Fillets, BlendsBetweenOpenChainsDontTwist) {
     using Place = std::array<double, 3>;

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
 #include <cmath>
 
 #include "nurbs/closest/closest.h"
@@ -158,6 +159,54 @@ TEST(SurfaceBlends, TurnBackBetweenParallelSheets) {
             EXPECT_LT(P[2], -0.5);
         }
     }
+}
+
+/// Edges that turn away from the other side, or to it and back. Where sections have no room, the blend says so.
+TEST(SurfaceBlends, LeaveEdgesThatTurnAway) {
+    using Line = std::array<Point, 4>;
+    const auto panel = [](const Line& edge, const Line& inside) {
+        Surface s(zq_bld_srf(3, 1, 3, 1, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN));
+        s->u.knots = {0, 1}, s->v.knots = {0, 0, 0, 1, 1, 1};
+        for (int j = 0; j < 4; ++j)
+            std::copy_n(edge[j].data(), 3, s->cv(0, j)), std::copy_n(inside[j].data(), 3, s->cv(1, j));
+        return s;
+    };
+    const auto moved = [](Line line, const qxLinear::Vector& by) {
+        for (Point& point : line) point += by;
+        return line;
+    };
+    const Line straight{{{30, 0, 0}, {30, 33, 0}, {30, 67, 0}, {30, 100, 0}}},
+        wave{{{0, 0, 0}, {30, 33, 0}, {-30, 67, 0}, {0, 100, 0}}},
+        away{{{0, 0, 0}, {0, 50, 0}, {-20, 90, 0}, {-60, 80, 0}}},
+        farInside{{{-20, 0, 0}, {-20, 45, 0}, {-30, 65, 0}, {-55, 60, 0}}};
+    const struct {
+        const char* name;
+        Surface first, second;
+        double shape;
+        bool hasRoom;
+    } cases[] = {
+        {"waves between walls", panel(wave, moved(wave, {-5, 0, -40})),
+         panel(straight, moved(straight, {5, 0, -40})), 1, true},
+        {"a corner of a panel over a wall", panel(away, farInside),
+         panel(straight, moved(straight, {0, 0, -40})), 1, true},
+        {"too far along both tangents", panel(straight, moved(straight, {40, 0, 0})),
+         panel(moved(straight, {-30, 0, 1}), moved(straight, {-70, 0, 1})), 4, false},
+    };
+    for (const auto& each : cases)
+        for (const JointOrder order : {JointOrder::Tangent, JointOrder::Curvature}) {
+            SCOPED_TRACE(testing::Message() << each.name << ' ' << int(order));
+            const Joint first = jointOnEdge(*each.first, {false, false}),
+                        second = jointOnEdge(*each.second, {false, false});
+            BlendOptions options;
+            options.orders[0] = options.orders[1] = order;
+            options.shapes[0] = options.shapes[1] = each.shape;
+            const SurfaceBlend blend = MS_blend_joints(first, second, options);
+            ASSERT_TRUE(blend.surface);
+            EXPECT_EQ(blend.isPinched, !each.hasRoom);
+            EXPECT_LT(measureJoint(*blend.surface, {false, false}, first).angle, 3.5e-4);
+            EXPECT_LT(measureJoint(*blend.surface, {false, true}, second).angle, 3.5e-4);
+            EXPECT_LE(blend.surface->v.spans, 60);
+        }
 }
 
 TEST(SurfaceBlends, BulgeWhereTheyOnlyMeetTheSides) {

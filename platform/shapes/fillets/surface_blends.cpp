@@ -9,8 +9,9 @@
 
 #include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/evaluate.h"
-#include "shapes/curves/value_law.h"
+#include "shapes/fillets/blend_ways.h"
 #include "shapes/fillets/surface_fillets.h"
+#include "shapes/reading/pinches.h"
 #include "shapes/sweeps/sections.h"
 
 using qxLinear::Point;
@@ -26,111 +27,50 @@ using Moves = std::array<Vector, kMostPoints>;
 class BlendRows {
  public:
     BlendRows(const Joint& first, const Joint& second, const BlendOptions& options)
-        : m_joints{&first, &second},
+        : m_ways(first, second, options),
           m_options(options),
-          m_degree(MS_section_degree(order(0) > order(1) ? order(0) : order(1))) {
-        for (const int i : {0, 1}) (m_turns[i] = turnsOf(i)).buildSpline(false);
-    }
+          m_degree(MS_section_degree(order(0) > order(1) ? order(0) : order(1))) {}
 
     int degree() const { return m_degree; }
     SectionOrder order(int side) const { return static_cast<SectionOrder>(m_options.orders[side]); }
 
     bool at(double share, Point* points) const {
+        const auto grounds = m_ways.groundsAt(share);
+        if (!grounds) return false;
         SectionEnd ends[2];
-        std::optional<JointGround> grounds[2];
-        if (!groundsAt(share, grounds)) return false;
-        for (const int i : {0, 1}) ends[i].at = grounds[i]->place;
+        for (const int i : {0, 1}) ends[i].at = grounds->at(i).place;
         if (ends[0].at == ends[1].at) {  // lines may touch where they end
             std::fill_n(points, m_degree + 1, ends[0].at);
             return share <= 0 || share >= 1;
         }
-        if (m_options.orders[0] == JointOrder::Position && m_options.orders[1] == JointOrder::Position) {
+        if (order(0) == SectionOrder::Position && order(1) == SectionOrder::Position) {
             const Vector chord = ends[1].at - ends[0].at;
-            Vector up = grounds[0]->normal + grounds[1]->normal;
+            Vector up = grounds->at(0).normal + grounds->at(1).normal;
             up -= dot(up, chord) / chord.length2() * chord;
             up.normalize();
             return MS_crowned_section(ends[0].at, ends[1].at, up, m_options.crown, points);
         }
         for (const int i : {0, 1}) {
-            if (m_options.orders[i] == JointOrder::Position) continue;
-            const auto into = wayFrom(i, grounds);
+            if (order(i) == SectionOrder::Position) continue;
+            const JointGround& ground = grounds->at(i);
+            const auto into = m_ways.from(i, share, *grounds);
             if (!into) return false;
-            ends[i].normal = grounds[i]->normal, ends[i].into = *into;
-            if (double turn = 0; const zq_spline* turns = m_turns[i].spline()) {
-                zq_eval_bs_0(share, turns, &turn);
-                ends[i].into = std::cos(turn) * *into + std::sin(turn) * cross(ends[i].normal, *into);
-            }
-            ends[i].bend = dot(grounds[i]->height.second(ends[i].into), ends[i].into);
-            ends[i].change = dot(grounds[i]->height.third(ends[i].into), ends[i].into);
+            ends[i].normal = ground.normal, ends[i].into = *into;
+            ends[i].bend = dot(ground.height.second(*into), *into);
+            ends[i].change = dot(ground.height.third(*into), *into);
             if (!m_options.staysBetween) continue;
             constexpr double kLeast = 0.03;  // of the way: right below it there would be no room to turn
             const Vector way = ends[1 - i].at - ends[i].at;
-            ends[i].reach = std::max(std::abs(dot(way, ends[i].into)), kLeast * way.length());
+            ends[i].reach = std::max(std::abs(dot(way, *into)), kLeast * way.length());
         }
         return MS_blend_section(ends, {order(0), order(1)}, {m_options.shapes[0], m_options.shapes[1]},
                                 m_options.form, m_degree, points);
     }
 
  private:
-    using Grounds = std::optional<JointGround>[2];
-
-    bool groundsAt(double share, Grounds& grounds) const {
-        const bool bulges = m_options.crown.share != 0 || m_options.crown.height != 0;
-        for (const int i : {0, 1}) {
-            const double at = std::lerp(m_options.from[i], m_options.to[i], share);
-            // To bulge, sections have to know where up is.
-            if (bulges && m_options.orders[i] == JointOrder::Position)
-                grounds[i] = m_joints[i]->at(at, JointOrder::Tangent);
-            if (!grounds[i]) grounds[i] = m_joints[i]->at(at, m_options.orders[i]);
-            if (!grounds[i]) return false;
-            if (grounds[i]->beyond.length2() > 0) continue;
-            // In a corner the side ends in two directions: the one right beside it counts.
-            constexpr double kBeside = 1e-6;
-            if (const auto beside =
-                    m_joints[i]->at(at + (at < 0.5 ? kBeside : -kBeside), JointOrder::Tangent))
-                grounds[i]->beyond = beside->beyond;
-        }
-        return true;
-    }
-
-    /// Towards the other side.
-    std::optional<Vector> wayFrom(int i, const Grounds& grounds) const {
-        const Vector &normal = grounds[i]->normal, &beyond = grounds[i]->beyond,
-                     way = grounds[1 - i]->place - grounds[i]->place;
-        const Vector straight = beyond - dot(beyond, normal) * normal;
-        Vector into = way - dot(way, normal) * normal;
-        constexpr double kUpright = 0.1;
-        const double lean = into.length() / way.length();
-        if (dot(into, beyond) < 0 ||
-            (m_options.leavesStraight && straight.length2() > 0))  // else it would run back over its side
-            into = straight;
-        else if (lean < kUpright)  // the other side lies right above: it turns back on its way
-            into += (kUpright - lean) * way.length() * straight;
-        return into.normalize() ? std::optional(into) : std::nullopt;
-    }
-
-    /// How far sections turn about the side's normal to follow their leads.
-    MO_ValueLaw turnsOf(int i) const {
-        MO_ValueLaw turns;
-        for (const BlendLead& lead : m_options.leads[i]) {
-            Grounds grounds;
-            if (m_options.orders[i] == JointOrder::Position || !groundsAt(lead.share, grounds)) return {};
-            if (grounds[0]->place == grounds[1]->place) continue;
-            const auto into = wayFrom(i, grounds);
-            if (!into) return {};
-            double along = dot(*into, lead.way), aside = dot(cross(grounds[i]->normal, *into), lead.way);
-            if (along < 0) along = -along, aside = -aside;  // the edge's line, whichever way it runs
-            constexpr double kSteepest = 1.2;  // beyond, it runs along the side rather than off it
-            const double turn = std::atan2(aside, along);
-            turns.add(lead.share, std::abs(turn) < kSteepest ? turn : 0);
-        }
-        return turns;
-    }
-
-    const Joint* const m_joints[2];
+    const BlendWays m_ways;
     const BlendOptions& m_options;
     const int m_degree;
-    MO_ValueLaw m_turns[2];
 };
 
 /// The same Bezier curve with more points.
@@ -227,11 +167,11 @@ class ProfileMoves {
         const int free = 3 * (m_last - m_first + 1), columns[] = {free, free + m_stretches[0]},
                   count = columns[1] + m_stretches[1];
         constexpr int kPlaces = 40;
-        double start[4];
-        zq_eval_bs_0(profile.start(), &profile, start);
-        const bool isTurned = distance(Point(start), row[0]) > distance(Point(start), row[degree]);
         Knot knot{share, {}, {}};
         const nurbs::CurveSearch search(&profile);
+        // It may be drawn longer than the gap is wide.
+        nurbs::CurvePoint first, last;
+        if (!search.closest(row[0].data(), first) || !search.closest(row[degree].data(), last)) return;
         const double size = distance(row[0], row[degree]);
         for (int round = 0; round < 40; ++round) {
             Eigen::MatrixXd equations = Eigen::MatrixXd::Zero(3 * kPlaces + count, count);
@@ -259,7 +199,7 @@ class ProfileMoves {
                 }
                 const Point place = row[0] + at;
                 nurbs::CurvePoint nearest;
-                double target[4], along = std::lerp(profile.start(), profile.end(), isTurned ? 1 - t : t);
+                double target[4], along = std::lerp(first.t, last.t, t);
                 if (round > 0 && search.closest(place.data(), nearest)) along = nearest.t;
                 zq_eval_bs_0(along, &profile, target);
                 for (int c = 0; c < 3; ++c) wanted[3 * k + c] = target[c] - place[c];
@@ -356,12 +296,12 @@ bool runsOn(const Joint& joint, double share) {
 /// The largest angle between a side and the surface beside it, where that has to be tangent.
 double turnedAlong(const zq_surface& surface, const Joint& side, bool isSecond, const BlendOptions& options) {
     if (options.orders[isSecond] == JointOrder::Position) return 0;
-    constexpr int kInSpan = 4;
+    constexpr int kInSpan = 8;  // it turns most at the ends
     const double* const knots = surface.v.knots.data() + surface.v.degree - 1;
     double most = 0;
     for (int i = 0; i < surface.v.spans; ++i)
-        for (int k = 0; k < kInSpan && knots[i + 1] > knots[i]; ++k) {
-            const double v = std::lerp(knots[i], knots[i + 1], (k + 0.5) / kInSpan),
+        for (int k = 0; k <= kInSpan && knots[i + 1] > knots[i]; ++k) {
+            const double v = std::lerp(knots[i], knots[i + 1], double(k) / kInSpan),
                          share = (v - surface.v.start()) / (surface.v.end() - surface.v.start());
             const auto ground =
                 side.at(std::lerp(options.from[isSecond], options.to[isSecond], share), JointOrder::Tangent);
@@ -383,16 +323,17 @@ double turnedAlong(const zq_surface& surface, const Joint& side, bool isSecond, 
 static bool hasWidth(const zq_surface& surface) {
     constexpr int kPlaces = 9;
     constexpr double kLeast = 1e-6;
-    for (int i = 0; i < kPlaces; ++i)
-        for (int k = 0; k < kPlaces; ++k) {
-            double P[4];
-            Vector across, along;
-            if (zq_eval2_1(std::lerp(surface.u.start(), surface.u.end(), (i + 0.5) / kPlaces),
-                           std::lerp(surface.v.start(), surface.v.end(), (k + 0.5) / kPlaces), &surface, P,
-                           across.data(), along.data()) == 0 &&
-                cross(across, along).length() > kLeast * across.length() * along.length())
-                return true;
-        }
+    for (int k = 0; k < kPlaces; ++k) {
+        const double v = std::lerp(surface.v.start(), surface.v.end(), (k + 0.5) / kPlaces);
+        double P[2][4];
+        Vector across, along[2];
+        for (const int i : {0, 1})
+            zq_eval2_1(i ? surface.u.end() : surface.u.start(), v, &surface, P[i], across.data(),
+                       along[i].data());
+        const Vector way = Point(P[1]) - Point(P[0]);
+        for (const Vector& line : along)
+            if (cross(way, line).length() > kLeast * way.length() * line.length()) return true;
+    }
     return false;
 }
 
@@ -439,5 +380,6 @@ SurfaceBlend MS_blend_joints(const Joint& first, const Joint& second, const Blen
     const bool isRough = !fit.surface && options.isShownRough;
     if (isRough) fit = fitOn(options.mostSpans);
     if (fit.surface && !hasWidth(*fit.surface)) return {};
-    return {std::move(fit.surface), fit.deviation, isRough};
+    const bool isPinched = fit.surface && MS_is_pinched(*fit.surface);
+    return {std::move(fit.surface), fit.deviation, isRough, isPinched};
 }

@@ -34,6 +34,8 @@ struct SurfaceBlend {
     ZqOwned<zq_surface> surface;  ///< null where a line has no ground, or the blend can't follow it
     double deviation = 0;         ///< from the exact sections, at most
     bool isRough = false;         ///< it takes more spans than allowed
+    bool isPinched =
+        false;  ///< sections cross or turn back: there is no room for them as they were asked for
 };
 /// Profiles (may be none) give sections their shape where they lie, in the order of the lines; in between it changes smoothly. They are
 /// followed as far as the sides' tangents and curvatures let them.

@@ -111,7 +111,7 @@ int BlendSurface::run() {
     }
     SurfaceBlend blend =
         MS_blend_joints(joints[0], joints[1], options, {}, a.isSmoothRing() && b.isSmoothRing());
-    if (!blend.surface) return HasNoBlend;
+    if (!blend.surface || blend.isPinched) return HasNoBlend;
     MO_make_plain(blend.surface.get(), command()->surfaces, {tolerances.gap, tolerances.angle});
     const char* name = first[0]->node() ? DAG_get_name(first[0]->node()) : nullptr;
     return show(surface, blend.surface.release(),

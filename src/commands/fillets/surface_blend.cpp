@@ -26,10 +26,19 @@ JointOrder orderOf(int continuity, const MoMultiContact& chain) {
     return chain.anyFreeCurve() ? JointOrder::Position : static_cast<JointOrder>(continuity);
 }
 
-/// Two rings run the same way round from then on.
-RingPair matchRings(const MoMultiContact& first, MoMultiContact& second) {
-    RingPair pair = MS_pair_rings(chainAsNeighbour({first.begin(), first.end()}),
-                                  chainAsNeighbour({second.begin(), second.end()}));
+/// Two rings run the same way round from then on. Straight sections know nothing of what the rings lie on.
+RingPair matchRings(const MoMultiContact& first, MoMultiContact& second, bool areStraight) {
+    const auto joint = [=](const MoMultiContact& chain) {
+        Joint its = chainAsNeighbour({chain.begin(), chain.end()});
+        if (areStraight)
+            its.at = [at = std::move(its.at)](double share, JointOrder order) {
+                auto ground = at(share, order);
+                if (ground) ground->beyond = {};
+                return ground;
+            };
+        return its;
+    };
+    RingPair pair = MS_pair_rings(joint(first), joint(second));
     if (!pair.isOpposite) return pair;
     second.reverse();
     pair.second = pair.second > 0 ? 1 - pair.second : 0;
@@ -66,11 +75,16 @@ int BlendOf<Kind>::build(const std::vector<const zq_spline*>& profiles) {
     const MoMultiContact a(first);
     MoMultiContact b(second);
     if (!a.isComplete() || !b.isComplete()) return HasNoSurface;
-    const bool isClosed = a.isClosedSmooth() && b.isClosedSmooth();
+    BlendOptions options;
+    options.orders[0] = orderOf(settings.continuityA, a),
+    options.orders[1] = orderOf(settings.continuityB, b);
+    const bool isClosed = a.isClosedSmooth() && b.isClosedSmooth(),
+               isStraight =
+                   options.orders[0] == JointOrder::Position && options.orders[1] == JointOrder::Position;
     RingPair starts{.mayLeaveStraight = false};
     const bool areMatched = a.isClosed() && b.isClosed() && !settings.isClipped && !settings.isClippedB;
     if (areMatched)
-        starts = matchRings(a, b);
+        starts = matchRings(a, b, isStraight);
     else
         turnLike(a, b);
     const ChainOnFaces sides[] = {{a, onFirst}, {b, onSecond}};
@@ -87,10 +101,7 @@ int BlendOf<Kind>::build(const std::vector<const zq_spline*>& profiles) {
         if (begins[i] > 0) joints[i] = jointPart(joints[i], begins[i], begins[i] + 1);
     if (isByLength) joints[1] = MS_corners_together(joints[0], std::move(joints[1]));
 
-    BlendOptions options;
     options.leavesStraight = starts.mayLeaveStraight;
-    options.orders[0] = orderOf(settings.continuityA, a),
-    options.orders[1] = orderOf(settings.continuityB, b);
     options.shapes[0] = settings.shapeA, options.shapes[1] = settings.shapeB;
     if (settings.blendsByForm && options.orders[0] == options.orders[1]) options.form = settings.formFactor;
     options.crown = settings.crownOf();
@@ -108,7 +119,7 @@ int BlendOf<Kind>::build(const std::vector<const zq_spline*>& profiles) {
     options.evenSpans = settings.hasExplicitControl ? settings.evenSpans : 0;
     SurfaceBlend blend = MS_blend_joints(joints[0], joints[1], options, profiles, isClosed);
     if (!blend.surface) return HasNoSurface;
-    int status = blend.deviation > 2 * options.tolerances.gap ? IsNotSmooth : 0;
+    int status = blend.deviation > 2 * options.tolerances.gap || blend.isPinched ? IsNotSmooth : 0;
 
     FilletEnds ends[] = {FilletEnds(settings.tolerances), FilletEnds(settings.tolerances)};
     for (const int i : {0, 1})

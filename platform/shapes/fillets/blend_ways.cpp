@@ -1,0 +1,174 @@
+#include "shapes/fillets/blend_ways.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "nurbs/evaluate/evaluate.h"
+#include "shapes/fillets/surface_blends.h"
+
+using qxLinear::Vector;
+
+namespace {
+
+constexpr double kBeside = 1e-6;  // shares of a line: right beside a corner, where there is one direction
+
+/// About the normal, onto a line that may run either way.
+double turnTo(const Vector& way, const Vector& line, const Vector& normal) {
+    double along = dot(way, line), aside = dot(cross(normal, way), line);
+    if (along < 0) along = -along, aside = -aside;
+    constexpr double kSteepest = 1.2;  // beyond, it runs along the side rather than off it
+    const double turn = std::atan2(aside, along);
+    return std::abs(turn) < kSteepest ? turn : 0;
+}
+
+/// Beside a corner sections leave in one direction, and in the tangent planes of both its sides. Those of a crease have only its own.
+Vector commonWay(const Vector& before, const Vector& behind, const JointGround& ground,
+                 const JointGround& next) {
+    constexpr double kCrease = 0.1;  // radians
+    const Vector between = before + behind, crease = cross(ground.normal, next.normal);
+    if (crease.length() < kCrease) return between;
+    return dot(crease, between) < 0 ? -crease : crease;
+}
+
+}  // namespace
+
+BlendWays::BlendWays(const Joint& first, const Joint& second, const BlendOptions& options)
+    : m_joints{&first, &second}, m_options(options) {
+    for (const int i : {0, 1})
+        if (hasTangent(i)) chooseSide(i);
+    for (const int i : {0, 1})
+        if (hasTangent(i)) followLeads(i);
+}
+
+bool BlendWays::hasTangent(int side) const {
+    return m_options.orders[side] != JointOrder::Position;
+}
+
+std::optional<BlendWays::Grounds> BlendWays::groundsAt(double share) const {
+    const bool bulges = m_options.crown.share != 0 || m_options.crown.height != 0;
+    Grounds grounds;
+    for (const int i : {0, 1}) {
+        const double at = std::lerp(m_options.from[i], m_options.to[i], share);
+        std::optional<JointGround> ground;
+        // To bulge, sections have to know where up is.
+        if (bulges && !hasTangent(i)) ground = m_joints[i]->at(at, JointOrder::Tangent);
+        if (!ground) ground = m_joints[i]->at(at, m_options.orders[i]);
+        if (!ground) return std::nullopt;
+        grounds[i] = *ground;
+        if (!hasTangent(i) || ground->beyond.length2() > 0) continue;
+        const auto beside =
+            m_joints[i]->at(at + kBeside < 1 ? at + kBeside : at - kBeside, JointOrder::Tangent);
+        if (beside && beside->beyond.length2() > 0)
+            grounds[i].beyond = beside->beyond;
+        else
+            grounds[i].beyond = m_sides[i] * rightOf(i, at, *ground);
+    }
+    return grounds;
+}
+
+/// To the right of the line, off it.
+Vector BlendWays::rightOf(int side, double at, const JointGround& ground) const {
+    constexpr double kStep = 0.5 * kBeside;
+    const bool isEnd = at + kStep > 1;
+    const auto there = m_joints[side]->at(isEnd ? at - kStep : at + kStep, JointOrder::Position);
+    Vector right = there ? ground.rightOf((isEnd ? -1 : 1) * (there->place - ground.place)) : Vector();
+    right.normalize();
+    return right;
+}
+
+/// A line inside a face is left to one side all along: to that where more of the other line lies, and for rings inwards where that doesn't
+/// tell. Where a part of the line is an edge, its side counts.
+void BlendWays::chooseSide(int side) {
+    constexpr int kPlaces = 32;
+    constexpr double kInwards = 1e-3, kFirm = 100;
+    std::vector<Grounds> places;
+    Vector middle;
+    for (int k = 0; k < kPlaces; ++k)
+        if (const auto grounds = groundsAt((k + 0.5) / kPlaces))
+            places.push_back(*grounds), middle += Vector(grounds->at(side).place) / kPlaces;
+    double towards = 0;
+    for (size_t k = 0; k < places.size(); ++k) {
+        const JointGround& ground = places[k][side];
+        const double at = std::lerp(m_options.from[side], m_options.to[side], (k + 0.5) / kPlaces);
+        const Vector way = places[k][1 - side].place - ground.place;
+        towards += dot(ground.beyond.length2() > 0 ? kFirm * way.length() * ground.beyond
+                                                   : way + kInwards * (middle - Vector(ground.place)),
+                       rightOf(side, at, ground));
+    }
+    m_sides[side] = towards < 0 ? -1 : 1;
+}
+
+/// As far as the way straight ahead turns about the normal to get to the other side, but never along the edge, or back over its side: so it
+/// changes little by little wherever the other line lies.
+std::optional<Vector> BlendWays::plainWay(int side, const Grounds& grounds) const {
+    const JointGround& ground = grounds[side];
+    Vector straight = ground.beyond - dot(ground.beyond, ground.normal) * ground.normal,
+           way = grounds[1 - side].place - ground.place;
+    const bool isAway = way.normalize();
+    if (!straight.normalize()) return isAway ? std::optional(way) : std::nullopt;  // from a curve in space
+    if (m_options.leavesStraight || !isAway) return straight;
+    const Vector aside = cross(ground.normal, straight);
+    const double turn = 2 * std::atan2(dot(way, aside), 1 + dot(way, straight));
+    constexpr double kSlant = 0.5, kBack = 2.4;  // up to 60 degrees, and 74 at most
+    double ahead = std::cos(turn);
+    ahead += kBack * std::pow(std::max(0., kSlant - ahead), 3);
+    Vector into = ahead * straight + std::sin(turn) * aside;
+    into.normalize();
+    return into;
+}
+
+std::optional<Vector> BlendWays::from(int side, double share, const Grounds& grounds) const {
+    const auto way = plainWay(side, grounds);
+    const auto stretch = std::ranges::upper_bound(m_turns[side], share, {}, &Stretch::end);
+    const zq_spline* const turns =
+        m_turns[side].empty()
+            ? nullptr
+            : (stretch == m_turns[side].end() ? m_turns[side].back() : *stretch).turn.spline();
+    double turn = 0;
+    if (!way || !turns || zq_eval_bs_0(share, turns, &turn) != 0) return way;
+    return std::cos(turn) * *way + std::sin(turn) * cross(grounds[side].normal, *way);
+}
+
+/// Sections follow their leads, and beside a corner they leave in one direction on both sides of it. In between they turn little by little.
+void BlendWays::followLeads(int side) {
+    struct Stop {
+        double share;
+        Vector way;  ///< 0: as it would by itself
+    };
+    std::vector<Stop> stops;
+    const auto add = [&](double share, const Vector& way = {}) {
+        const auto isThere = [=](const Stop& stop) { return std::abs(stop.share - share) < kBeside; };
+        if (share >= 0 && share <= 1 && std::ranges::none_of(stops, isThere)) stops.push_back({share, way});
+    };
+    for (const BlendLead& lead : m_options.leads[side]) add(lead.share, lead.way);
+    add(0), add(1);
+    const double from = m_options.from[side], to = m_options.to[side];
+    for (const Crossing& its : m_joints[side]->breaks) add((its.share - from) / (to - from));
+    std::ranges::sort(stops, {}, &Stop::share);
+
+    const auto first = groundsAt(0), last = groundsAt(1);
+    const bool isRing = first && last && distance(first->at(side).place, last->at(side).place) < 1e-6;
+    MO_ValueLaw turn;
+    for (const Stop& stop : stops) {
+        const bool isFirst = stop.share == 0, isLast = stop.share == 1;
+        const double behind = isLast ? (isRing ? kBeside : 1 - kBeside) : stop.share + kBeside,
+                     before = isFirst ? (isRing ? 1 - kBeside : kBeside) : stop.share - kBeside;
+        const auto grounds = groundsAt(before), next = groundsAt(behind);
+        const auto way = grounds ? plainWay(side, *grounds) : std::nullopt,
+                   nextWay = next ? plainWay(side, *next) : std::nullopt;
+        if (!way || !nextWay) continue;
+        constexpr double kSame = 1e-3;
+        const bool isCorner = (*nextWay - *way).length() > kSame;
+        const Vector asked = stop.way.length2() > 0 || !isCorner
+                                 ? stop.way
+                                 : commonWay(*way, *nextWay, grounds->at(side), next->at(side));
+        if (isCorner && !isFirst) {
+            turn.add(stop.share, turnTo(*way, asked, grounds->at(side).normal));
+            m_turns[side].push_back({stop.share, std::exchange(turn, {})});
+        }
+        if (!isCorner || !isLast) turn.add(stop.share, turnTo(*nextWay, asked, next->at(side).normal));
+    }
+    if (!turn.samples.empty()) m_turns[side].push_back({1, turn});
+    for (Stretch& stretch : m_turns[side]) stretch.turn.buildSpline(false);
+}

@@ -1,0 +1,39 @@
+// In which directions the sections of a blend leave the two lines between which it closes the gap.
+#pragma once
+#include <array>
+#include <optional>
+#include <vector>
+
+#include "shapes/curves/value_law.h"
+#include "shapes/joints/joints.h"
+
+struct BlendOptions;
+
+class BlendWays {
+ public:
+    /// All of them have to live as long.
+    BlendWays(const Joint& first, const Joint& second, const BlendOptions& options);
+
+    using Grounds = std::array<JointGround, 2>;
+    /// What a section lies on at its ends, by its share of the lines.
+    std::optional<Grounds> groundsAt(double share) const;
+    /// In the side's tangent plane, of length 1.
+    std::optional<qxLinear::Vector> from(int side, double share, const Grounds& grounds) const;
+
+ private:
+    bool hasTangent(int side) const;
+    std::optional<qxLinear::Vector> plainWay(int side, const Grounds& grounds) const;
+    qxLinear::Vector rightOf(int side, double at, const JointGround& ground) const;
+    void chooseSide(int side);
+    void followLeads(int side);
+
+    /// How far sections turn about a side's normal, up to a corner or the end.
+    struct Stretch {
+        double end;
+        MO_ValueLaw turn;
+    };
+    const Joint* const m_joints[2];
+    const BlendOptions& m_options;
+    double m_sides[2] = {0, 0};  ///< of a line inside a face: 1 to the right of it, -1 to the left
+    std::vector<Stretch> m_turns[2];
+};

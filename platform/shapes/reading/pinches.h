@@ -1,0 +1,6 @@
+// Where a surface turns over within next to no length: its sections cross there, or come to a point.
+#pragma once
+#include "nurbs/fwd.h"
+
+/// Sections run along u, and less than a hundredth of their width counts as nothing. Corners at knots are no pinches.
+bool MS_is_pinched(const zq_surface& surface);
