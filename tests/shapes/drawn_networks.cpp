@@ -373,14 +373,23 @@ TEST(DrawnNetworks, KeepFlatSidesBesideRoundEdges) {
 /// Lines stand where sides go over into arcs. Where an outline begins doesn't matter, nor in how many pieces it is drawn.
 TEST(DrawnNetworks, RaiseWallsOverRoundOutlines) {
     constexpr double kHeight = 10, kRadius = 8, kX = 37, kY = 12;  // of the middles of the arcs
-    for (const double lean : {0., 4.})
+    struct Case {
+        double lean;
+        bool keepsRadius;  ///< and so corners lean askew
+    };
+    for (const auto& [lean, keepsRadius] : {Case{0, true}, {4, false}, {4, true}})
         for (const bool isOne : {false, true}) {
-            SCOPED_TRACE("lean: " + std::to_string(lean) + (isOne ? ", outlines as one curve" : ""));
+            SCOPED_TRACE("lean: " + std::to_string(lean) + (keepsRadius ? ", all corners alike" : "") +
+                         (isOne ? ", outlines as one curve" : ""));
             Drawing drawing(Lies::Flat);
+            const auto inwards = [&](double z) { return keepsRadius ? lean * z / kHeight : 0; };
+            const auto radiusAt = [&](double z) {
+                return keepsRadius ? kRadius : kRadius - lean * z / kHeight;
+            };
             const auto at = [&](int arc, double quarters, double z) {
-                const double angle = (arc + quarters) * pi / 2, radius = kRadius - lean * z / kHeight;
-                return Point((arc == 0 || arc == 3 ? kX : -kX) + radius * std::cos(angle),
-                             (arc < 2 ? kY : -kY) + radius * std::sin(angle), z);
+                const double angle = (arc + quarters) * pi / 2, x = kX - inwards(z), y = kY - inwards(z);
+                return Point((arc == 0 || arc == 3 ? x : -x) + radiusAt(z) * std::cos(angle),
+                             (arc < 2 ? y : -y) + radiusAt(z) * std::sin(angle), z);
             };
             for (const double z : {0., kHeight}) {
                 const size_t first = drawing.curves.size();
@@ -395,8 +404,9 @@ TEST(DrawnNetworks, RaiseWallsOverRoundOutlines) {
             const auto faces = MS_curve_network(drawing.network());
             EXPECT_EQ(faces.size(), 8U);
             const double off = farthestOff(faces, [&](const Point& p) {
-                const double x = std::max(std::abs(p[0]) - kX, 0.), y = std::max(std::abs(p[1]) - kY, 0.);
-                return std::abs(std::hypot(x, y) - kRadius + lean * p[2] / kHeight);
+                const double x = std::max(std::abs(p[0]) - kX + inwards(p[2]), 0.),
+                             y = std::max(std::abs(p[1]) - kY + inwards(p[2]), 0.);
+                return std::abs(std::hypot(x, y) - radiusAt(p[2]));
             });
             EXPECT_LT(off, 5e-3);
         }

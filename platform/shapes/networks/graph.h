@@ -70,7 +70,13 @@ struct Edge {
     std::shared_ptr<const Sheet> sheet;  ///< tells how the faces beside it lie
     bool isCrease = false, isTangent = false;
     bool isInMirror = false;  ///< a rim in the plane where another half will go on
-    bool leaps[2] = {};       ///< behind this end its curve bends otherwise: the crossing knows only the mean
+    /// Behind an end its curve may bend otherwise, as where a line goes on into an arc. The crossing knows only the mean of both sides.
+    struct Leap {
+        qxLinear::Vector along;  ///< how the edge between both sides leaves the crossing
+        qxLinear::Vector bend;   ///< by so much its own side bends more
+        double growth;           ///< of its radius, along that edge
+    };
+    std::optional<Leap> leaps[2];
     int faces[2] = {-1, -1};
 
     double length = 0;
