@@ -114,14 +114,12 @@ class Creases {
         const Vector &one = m_normals[its.corners[0]], &other = m_normals[its.corners[1]];
         const bool haveCorners = std::min(one.length(), other.length()) > kNoPlane;
         const bool isFolded = m_graph.vertices[m_graph.edges[edge].vertices[end]].isFolded;
-        its.angle = haveCorners && isFolded && turnsBack(uses, its.corners) ? std::numbers::pi
-                                                                            : angleBetween(one, other);
         const CornerPlane a = planeAt(uses[0], end), b = planeAt(uses[1], end);
-        const bool areStiff = a.isStiff && b.isStiff;
-        if (const double angle = areStiff ? angleBetween(a.normal, b.normal) : 0;
-            !its.isApart() && angle > m_stiffAngle)
-            its.angle = angle, its.most = m_stiffAngle;
-        its.isKnown = haveCorners || areStiff;
+        its.angle = haveCorners && isFolded && turnsBack(uses, its.corners)
+                        ? std::numbers::pi
+                        : angleBetween(a.normal, b.normal);
+        if (!its.isApart() && a.isStiff && b.isStiff && its.angle > m_stiffAngle) its.most = m_stiffAngle;
+        its.isKnown = std::min(a.normal.length(), b.normal.length()) > kNoPlane;
         return its;
     }
     void findEnds() {

@@ -2,6 +2,7 @@
 // enclose. curve_network.h is what others call; docs/networks.md has the equations.
 #pragma once
 #include <array>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <set>
@@ -203,9 +204,14 @@ struct Source {
 Graph graphOf(const std::vector<Source>& curves, double gap);
 /// Finds the loops that are faces. Rims aren't.
 void findFaces(Graph& graph);
-/// Rims that might have been faces: flat ones round which the surface leaves their plane everywhere.
+/// Those of the loops that were left open which are faces after all.
+void closeEnds(Graph& graph, const std::function<bool(const Face&)>& isFace);
+/// A flat loop, round which all faces leave its plane, as at the mouth of a pocket. `number`: its own, if it is a face.
+bool isMouth(const Graph& graph, const Face& loop, int number = -1);
+/// Mouths that are no faces.
 int countOpenEnds(const Graph& graph);
-/// Of outlines that no face lies beyond, takes those that lie inside a face as holes in it.
+/// Of outlines that no face lies beyond, and of mouths, takes those that lie inside a face as holes in it. Ends that stay open otherwise are
+/// faces where something lies in them.
 void findHoles(Graph& graph, std::vector<Face> rims);
 /// How far curves miss each other at most where they seem to be meant to meet. 0 where none do.
 double largestMiss(const std::vector<Source>& curves, const Graph& graph, double gap);

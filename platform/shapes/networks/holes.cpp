@@ -321,26 +321,63 @@ void findHoles(Graph& graph, std::vector<Face> rims) {
     const auto groupOf = [&](const Face& face) {
         return groups.of(graph.edges[face.sides[0].parts[0].edge].vertices[0]);
     };
-    if (rims.empty() || std::ranges::all_of(graph.faces, [&](const Face& face) {
-            return groupOf(face) == groupOf(graph.faces[0]);
+    if (std::ranges::all_of(graph.edges, [&](const Edge& edge) {
+            return groups.of(edge.vertices[0]) == groups.of(graph.edges[0].vertices[0]);
         }))
         return;
+    // An end is a face where something lies in it, or it in something.
+    closeEnds(graph, [&](const Face& end) {
+        if (!isMouth(graph, end)) return false;
+        const std::vector<Point> places = placesOf(graph, end.sides);
+        const Plan plan(places);
+        const auto belongs = [&](const Face& other) {
+            if (groupOf(other) == groupOf(end)) return false;
+            const std::vector<Point> its = placesOf(graph, other.sides);
+            return plan.holdsFlat(its) || Plan(its).holdsFlat(places);
+        };
+        return std::ranges::any_of(graph.faces, belongs) || std::ranges::any_of(graph.leftOpen, belongs);
+    });
+
     std::vector<Plan> plans;
     for (const Face& face : graph.faces) plans.emplace_back(placesOf(graph, face.sides));
     const int count = static_cast<int>(graph.faces.size());
+    /// The smallest face of those that hold an outline.
+    const auto faceAround = [&](const Face& inner, const auto& holds) {
+        int around = -1;
+        for (int f = 0; f < count; ++f)
+            if (groupOf(graph.faces[f]) != groupOf(inner) && plans[f].area() > 0 &&
+                (around < 0 || plans[f].area() <= plans[around].area()) && holds(plans[f]))
+                around = f;
+        return around >= 0 && graph.faces[around].holeIn < 0 ? around : -1;
+    };
+    const auto cutOut = [&](Face& hole, const std::vector<Point>& places, int around) {
+        if (dot(areaOf(places), plans[around].up()) > 0) turnRound(hole);
+        hole.holeIn = around;
+    };
+    // The mouth of a pocket is no lid.
+    std::vector<int> mouths;
+    for (int f = 0; f < count; ++f)
+        if (isMouth(graph, graph.faces[f], f)) mouths.push_back(f);
+    std::ranges::sort(mouths, std::greater(), [&](int f) { return plans[f].area(); });
+    for (const int f : mouths) {
+        Face& mouth = graph.faces[f];
+        const std::vector<Point> places = placesOf(graph, mouth.sides);
+        const int around = faceAround(mouth, [&](const Plan& plan) { return plan.holdsFlat(places); });
+        if (around < 0) continue;
+        for (const Side& its : mouth.sides)
+            std::ranges::replace(graph.edges[its.parts[0].edge].faces, f, around);
+        for (double& turn : mouth.turns) turn = -turn;
+        cutOut(mouth, places, around);
+    }
     for (Face& rim : rims) {
         const std::vector<Point> places = placesOf(graph, rim.sides);
-        int around = -1;
-        for (int f = 0; f < count; ++f) {
-            if (groupOf(graph.faces[f]) == groupOf(rim) || !(plans[f].area() > 0) ||
-                !plans[f].mayHold(places[0]) || (around >= 0 && plans[f].area() > plans[around].area()))
-                continue;
-            if (std::ranges::all_of(places, [&](const Point& place) { return plans[f].surrounds(place); }) &&
-                plans[f].leadsThrough(places))
-                around = f;
-        }
+        const int around = faceAround(rim, [&](const Plan& plan) {
+            return plan.mayHold(places[0]) &&
+                   std::ranges::all_of(places, [&](const Point& place) { return plan.surrounds(place); }) &&
+                   plan.leadsThrough(places);
+        });
         if (around < 0) continue;
-        if (dot(areaOf(places), plans[around].up()) > 0) turnRound(rim);
+        cutOut(rim, places, around);
         for (const Side& its : rim.sides) {
             Edge& edge = graph.edges[its.parts[0].edge];
             edge.takeFace(around);
@@ -348,7 +385,6 @@ void findHoles(Graph& graph, std::vector<Face> rims) {
                 graph.vertices[v].around =
                     std::make_shared<WorldBend>(plans[around].bendAt(graph.vertices[v].at));
         }
-        rim.holeIn = around;
         graph.faces.push_back(std::move(rim));
     }
     graph.findPlanes();  // they lie as the faces around them do
