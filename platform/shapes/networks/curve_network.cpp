@@ -206,7 +206,7 @@ NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& o
         tasks.push_back(std::move(task));
     }
     // Two faces meet in each joint, and both may be off.
-    const JointDeviation tolerances{options.gap, options.angle / 2, options.curvature, 0};
+    const JointDeviation tolerances{options.gap / 2, options.angle / 2, options.curvature, 0};
     if (hasRims) {  // what their corners tell about them is where the face starts from, no more
         if (!face.sheet && !isTooLarge) isTooLarge = closeJoints(*made.surface, tasks, tolerances, 0).gaveUp;
         if (isTooLarge || isAstray(*made.surface, *plain)) made.surface.reset(zq_srf_copy(plain.get()));
