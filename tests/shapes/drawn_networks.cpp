@@ -665,6 +665,48 @@ TEST(DrawnNetworks, HaveManyHoles) {
           Lies::Flat, 0);
 }
 
+/// What stands in a rim or in a floor makes a hole in it. With round corners a body's flat end stays open, unless something is drawn there.
+TEST(DrawnNetworks, HavePocketsAndDividedFloors) {
+    constexpr double kX = 20, kY = 15, kRadius = 4, kDeep = 8;
+    constexpr double kFloor = 4 * kX * kY - (4 - pi) * kRadius * kRadius,
+                     kRound = 4 * (kX + kY) - (8 - 2 * pi) * kRadius;
+    const auto walls = [](Drawing& d, double x, double y, double radius) {
+        const auto at = [=](int corner, double quarters, double z) {
+            const double angle = (corner + quarters) * pi / 2;
+            return Point((corner == 0 || corner == 3 ? x - radius : radius - x) + radius * std::cos(angle),
+                         (corner < 2 ? y - radius : radius - y) + radius * std::sin(angle), z);
+        };
+        for (int i = 0; i < 4; ++i) {
+            for (const double z : {0., -kDeep}) {
+                if (radius > 0) d.curve([&](double t) { return at(i, t, z); });
+                d.path({at(i, 1, z), at((i + 1) % 4, 0, z)});
+            }
+            d.path({at(i, 0, 0), at(i, 0, -kDeep)});
+            if (radius > 0) d.path({at(i, 1, 0), at(i, 1, -kDeep)});
+        }
+    };
+    checkAll(
+        {{"plate with a pocket", 60 * 50 + 4 * (kX + kY) * kDeep, 6,
+          [=](Drawing& d) { d.box(-30, -25, 60, 50), walls(d, kX, kY, 0); }, false},
+         {"plate with a round opening", 60 * 50 - kFloor + kRound * kDeep, 9,
+          [=](Drawing& d) { d.box(-30, -25, 60, 50), walls(d, kX, kY, kRadius); }, false},
+         {"thick ring", 2 * (60 * 50 - 4 * kX * kY) + (220 + 4 * (kX + kY)) * kDeep, 10,
+          [=](Drawing& d) { walls(d, 30, 25, 0), walls(d, kX, kY, 0); }, false},
+         {"round box with a disc in its floor", kFloor + kRound * kDeep, 10,
+          [=](Drawing& d) {
+              walls(d, kX, kY, kRadius);
+              d.curve(
+                  [](double t) { return Point(5 * std::cos(2 * pi * t), 5 * std::sin(2 * pi * t), -kDeep); });
+          },
+          false},
+         {"round box with a crowned floor", kFloor + kRound * kDeep, 10,
+          [=](Drawing& d) {
+              walls(d, kX, kY, kRadius);
+              d.curve([=](double t) { return Point(0, kY * (2 * t - 1), -kDeep + 0.2 * std::sin(pi * t)); });
+          },
+          false}});
+}
+
 /// Only what lies in the face's surface is a hole in it.
 TEST(DrawnNetworks, StayWholeBelowOtherFaces) {
     checkAll({{"lid", 200, 2,
