@@ -8,6 +8,7 @@
 #include <numbers>
 #include <random>
 
+#include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/fitting/function_fit.h"
@@ -42,6 +43,15 @@ class Drawing {
             const double angle = std::lerp(from, to, t) * pi;
             return Point(x + radius * std::cos(angle), y + radius * std::sin(angle), 0);
         });
+    }
+    /// As a rational curve. Only in a plane.
+    void exactArc(double x, double y, double radius, double from, double to) {
+        Point points[3];
+        for (int i = 0; i < 3; ++i) {
+            const double angle = std::lerp(from, to, i / 2.) * pi;
+            points[i] = placed({x + radius * std::cos(angle), y + radius * std::sin(angle), 0});
+        }
+        curves.emplace_back(zq_bs_carc_3pt(points[0].data(), points[1].data(), points[2].data()));
     }
     void box(double x, double y, double width, double height) {
         path({{x, y, 0}, {x + width, y, 0}, {x + width, y + height, 0}, {x, y + height, 0}, {x, y, 0}});
@@ -573,6 +583,14 @@ TEST(DrawnNetworks, EndAtCurvesThatWeave) {
 
 /// The face around ends at what lies in it, and that is a face of its own.
 TEST(DrawnNetworks, HaveHoles) {
+    /// A square with round corners, all the way round.
+    const auto frame = [](Drawing& d, double from, double size, double radius) {
+        const double low = from + radius, high = from + size - radius, end = from + size;
+        d.exactArc(low, low, radius, 1, 1.5), d.path({{low, from, 0}, {high, from, 0}});
+        d.exactArc(high, low, radius, -0.5, 0), d.path({{end, low, 0}, {end, high, 0}});
+        d.exactArc(high, high, radius, 0, 0.5), d.path({{high, end, 0}, {low, end, 0}});
+        d.exactArc(low, high, radius, 0.5, 1), d.path({{from, high, 0}, {from, low, 0}});
+    };
     checkAll({{"disc", 100, 2, [](Drawing& d) { d.box(0, 0, 10, 10), d.arc(5, 5, 2); }},
               {"disc beside a side", 100, 2, [](Drawing& d) { d.box(0, 0, 10, 10), d.arc(5, 2.2, 2); }},
               {"square", 100, 2, [](Drawing& d) { d.box(0, 0, 10, 10), d.box(3, 3, 4, 4); }},
@@ -601,6 +619,10 @@ TEST(DrawnNetworks, HaveHoles) {
                    d.join(0), d.box(0, 0, 110, 70);
                },
                false},
+              {"frame whose corners are hardly round", 4900 - (4 - pi) * 0.09, 2,
+               [=](Drawing& d) { frame(d, 0, 70, 0.3), frame(d, 5, 60, 1.5); }, false},
+              {"sharp frame with a slightly round window", 1600, 2,
+               [=](Drawing& d) { d.box(0, 0, 40, 40), frame(d, 5, 30, 1); }, false},
               {"row", 300, 6,
                [](Drawing& d) {
                    d.box(0, 0, 30, 10);
