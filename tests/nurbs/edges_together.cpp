@@ -99,6 +99,15 @@ TEST(EdgesTogether, NothingBetweenTheKnotsIsMissed) {
     EXPECT_GT(parted, kPairs / 10);
 }
 
+/// Two long sides part where the tip of a third face begins, and none of them ends there.
+TEST(EdgesTogether, AreJoinedUpToWhereTheyPart) {
+    const Points bent{{0, 0, 0}, {4, 0, 0}, {6, 2, 0}}, straight{{0, 0, 0}, {8, 0, 0}};
+    zq_face* faces[] = {makeStrip(bent, shifted(bent, 5), 1), makeStrip(shifted(straight, -1), straight, 1),
+                        makeStrip({{4, 0, 0}, {8, 0, 0}}, {{6, 2, 0}, {8, 2, 0}}, 1)};
+    EXPECT_EQ(nurbs::edgesTogether(faces, kTolerance).size(), 3U);
+    for (zq_face*& face : faces) zq_db_face_l(&face);
+}
+
 // ---- Bodies, and what is left open of them
 
 using Faces = std::vector<zq_face*>;

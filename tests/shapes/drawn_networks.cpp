@@ -8,6 +8,7 @@
 #include <numbers>
 #include <random>
 
+#include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/fitting/function_fit.h"
@@ -42,6 +43,15 @@ class Drawing {
             const double angle = std::lerp(from, to, t) * pi;
             return Point(x + radius * std::cos(angle), y + radius * std::sin(angle), 0);
         });
+    }
+    /// As a rational curve. Only in a plane.
+    void exactArc(double x, double y, double radius, double from, double to) {
+        Point points[3];
+        for (int i = 0; i < 3; ++i) {
+            const double angle = std::lerp(from, to, i / 2.) * pi;
+            points[i] = placed({x + radius * std::cos(angle), y + radius * std::sin(angle), 0});
+        }
+        curves.emplace_back(zq_bs_carc_3pt(points[0].data(), points[1].data(), points[2].data()));
     }
     void box(double x, double y, double width, double height) {
         path({{x, y, 0}, {x + width, y, 0}, {x + width, y + height, 0}, {x, y + height, 0}, {x, y, 0}});
@@ -373,14 +383,23 @@ TEST(DrawnNetworks, KeepFlatSidesBesideRoundEdges) {
 /// Lines stand where sides go over into arcs. Where an outline begins doesn't matter, nor in how many pieces it is drawn.
 TEST(DrawnNetworks, RaiseWallsOverRoundOutlines) {
     constexpr double kHeight = 10, kRadius = 8, kX = 37, kY = 12;  // of the middles of the arcs
-    for (const double lean : {0., 4.})
+    struct Case {
+        double lean;
+        bool keepsRadius;  ///< and so corners lean askew
+    };
+    for (const auto& [lean, keepsRadius] : {Case{0, true}, {4, false}, {4, true}})
         for (const bool isOne : {false, true}) {
-            SCOPED_TRACE("lean: " + std::to_string(lean) + (isOne ? ", outlines as one curve" : ""));
+            SCOPED_TRACE("lean: " + std::to_string(lean) + (keepsRadius ? ", all corners alike" : "") +
+                         (isOne ? ", outlines as one curve" : ""));
             Drawing drawing(Lies::Flat);
+            const auto inwards = [&](double z) { return keepsRadius ? lean * z / kHeight : 0; };
+            const auto radiusAt = [&](double z) {
+                return keepsRadius ? kRadius : kRadius - lean * z / kHeight;
+            };
             const auto at = [&](int arc, double quarters, double z) {
-                const double angle = (arc + quarters) * pi / 2, radius = kRadius - lean * z / kHeight;
-                return Point((arc == 0 || arc == 3 ? kX : -kX) + radius * std::cos(angle),
-                             (arc < 2 ? kY : -kY) + radius * std::sin(angle), z);
+                const double angle = (arc + quarters) * pi / 2, x = kX - inwards(z), y = kY - inwards(z);
+                return Point((arc == 0 || arc == 3 ? x : -x) + radiusAt(z) * std::cos(angle),
+                             (arc < 2 ? y : -y) + radiusAt(z) * std::sin(angle), z);
             };
             for (const double z : {0., kHeight}) {
                 const size_t first = drawing.curves.size();
@@ -395,8 +414,9 @@ TEST(DrawnNetworks, RaiseWallsOverRoundOutlines) {
             const auto faces = MS_curve_network(drawing.network());
             EXPECT_EQ(faces.size(), 8U);
             const double off = farthestOff(faces, [&](const Point& p) {
-                const double x = std::max(std::abs(p[0]) - kX, 0.), y = std::max(std::abs(p[1]) - kY, 0.);
-                return std::abs(std::hypot(x, y) - kRadius + lean * p[2] / kHeight);
+                const double x = std::max(std::abs(p[0]) - kX + inwards(p[2]), 0.),
+                             y = std::max(std::abs(p[1]) - kY + inwards(p[2]), 0.);
+                return std::abs(std::hypot(x, y) - radiusAt(p[2]));
             });
             EXPECT_LT(off, 5e-3);
         }
@@ -598,6 +618,14 @@ TEST(DrawnNetworks, EndAtCurvesThatWeave) {
 
 /// The face around ends at what lies in it, and that is a face of its own.
 TEST(DrawnNetworks, HaveHoles) {
+    /// A square with round corners, all the way round.
+    const auto frame = [](Drawing& d, double from, double size, double radius) {
+        const double low = from + radius, high = from + size - radius, end = from + size;
+        d.exactArc(low, low, radius, 1, 1.5), d.path({{low, from, 0}, {high, from, 0}});
+        d.exactArc(high, low, radius, -0.5, 0), d.path({{end, low, 0}, {end, high, 0}});
+        d.exactArc(high, high, radius, 0, 0.5), d.path({{high, end, 0}, {low, end, 0}});
+        d.exactArc(low, high, radius, 0.5, 1), d.path({{from, high, 0}, {from, low, 0}});
+    };
     checkAll({{"disc", 100, 2, [](Drawing& d) { d.box(0, 0, 10, 10), d.arc(5, 5, 2); }},
               {"disc beside a side", 100, 2, [](Drawing& d) { d.box(0, 0, 10, 10), d.arc(5, 2.2, 2); }},
               {"square", 100, 2, [](Drawing& d) { d.box(0, 0, 10, 10), d.box(3, 3, 4, 4); }},
@@ -626,6 +654,10 @@ TEST(DrawnNetworks, HaveHoles) {
                    d.join(0), d.box(0, 0, 110, 70);
                },
                false},
+              {"frame whose corners are hardly round", 4900 - (4 - pi) * 0.09, 2,
+               [=](Drawing& d) { frame(d, 0, 70, 0.3), frame(d, 5, 60, 1.5); }, false},
+              {"sharp frame with a slightly round window", 1600, 2,
+               [=](Drawing& d) { d.box(0, 0, 40, 40), frame(d, 5, 30, 1); }, false},
               {"row", 300, 6,
                [](Drawing& d) {
                    d.box(0, 0, 30, 10);
@@ -688,6 +720,48 @@ TEST(DrawnNetworks, HaveManyHoles) {
                for (int i = 0; i < kRows * kRows; ++i) d.arc(5 + 10 * (i % kRows), 5 + 10 * (i / kRows), 3);
            }},
           Lies::Flat, 0);
+}
+
+/// What stands in a rim or in a floor makes a hole in it. With round corners a body's flat end stays open, unless something is drawn there.
+TEST(DrawnNetworks, HavePocketsAndDividedFloors) {
+    constexpr double kX = 20, kY = 15, kRadius = 4, kDeep = 8;
+    constexpr double kFloor = 4 * kX * kY - (4 - pi) * kRadius * kRadius,
+                     kRound = 4 * (kX + kY) - (8 - 2 * pi) * kRadius;
+    const auto walls = [](Drawing& d, double x, double y, double radius) {
+        const auto at = [=](int corner, double quarters, double z) {
+            const double angle = (corner + quarters) * pi / 2;
+            return Point((corner == 0 || corner == 3 ? x - radius : radius - x) + radius * std::cos(angle),
+                         (corner < 2 ? y - radius : radius - y) + radius * std::sin(angle), z);
+        };
+        for (int i = 0; i < 4; ++i) {
+            for (const double z : {0., -kDeep}) {
+                if (radius > 0) d.curve([&](double t) { return at(i, t, z); });
+                d.path({at(i, 1, z), at((i + 1) % 4, 0, z)});
+            }
+            d.path({at(i, 0, 0), at(i, 0, -kDeep)});
+            if (radius > 0) d.path({at(i, 1, 0), at(i, 1, -kDeep)});
+        }
+    };
+    checkAll(
+        {{"plate with a pocket", 60 * 50 + 4 * (kX + kY) * kDeep, 6,
+          [=](Drawing& d) { d.box(-30, -25, 60, 50), walls(d, kX, kY, 0); }, false},
+         {"plate with a round opening", 60 * 50 - kFloor + kRound * kDeep, 9,
+          [=](Drawing& d) { d.box(-30, -25, 60, 50), walls(d, kX, kY, kRadius); }, false},
+         {"thick ring", 2 * (60 * 50 - 4 * kX * kY) + (220 + 4 * (kX + kY)) * kDeep, 10,
+          [=](Drawing& d) { walls(d, 30, 25, 0), walls(d, kX, kY, 0); }, false},
+         {"round box with a disc in its floor", kFloor + kRound * kDeep, 10,
+          [=](Drawing& d) {
+              walls(d, kX, kY, kRadius);
+              d.curve(
+                  [](double t) { return Point(5 * std::cos(2 * pi * t), 5 * std::sin(2 * pi * t), -kDeep); });
+          },
+          false},
+         {"round box with a crowned floor", kFloor + kRound * kDeep, 10,
+          [=](Drawing& d) {
+              walls(d, kX, kY, kRadius);
+              d.curve([=](double t) { return Point(0, kY * (2 * t - 1), -kDeep + 0.2 * std::sin(pi * t)); });
+          },
+          false}});
 }
 
 /// Only what lies in the face's surface is a hole in it.

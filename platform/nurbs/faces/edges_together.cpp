@@ -59,7 +59,7 @@ class Search {
     void add(zq_face* face) {
         if (!face->outer && (face->outer = zq_bld_srf_bnd(face->surface, 1))) face->outer->face = face;
         zq_for_face_edges(face, [&](zq_tedge* edge) {
-            if (!edge->twin && edge->pedge) m_edges.push_back({edge, m_faces, {}, {}});
+            if (!edge->twin && edge->pedge) m_edges.push_back({edge, m_faces, {}, {}, {}});
         });
         ++m_faces;
     }
@@ -94,6 +94,7 @@ class Search {
         int face;
         DrawnEdge drawn;
         std::vector<Meeting> meetings;  ///< those that its own ends have
+        std::vector<Meeting> partings;  ///< where both go on, but a third one ends
     };
     struct Candidate {
         int edges[2];
@@ -113,6 +114,7 @@ class Search {
             for (const DrawnEdge::Piece& piece : m_edges[i].drawn.pieces()) pieces.emplace_back(i, &piece);
         const qx::BoxTree tree(pieces.size(), [&](int32_t i) { return pieces[i].second->box(); });
         const double tolerance2 = m_tolerance * m_tolerance;
+        std::vector<std::vector<std::pair<Pass, Pass>>> goOn(m_edges.size());
         qxUtil::parallelFor(m_edges.size(), 16, [&](size_t i) {
             Edge& edge = m_edges[i];
             for (const double end : {edge.drawn.start(), edge.drawn.end()}) {
@@ -124,10 +126,19 @@ class Search {
                               if (mayMeet(int(i), other)) addPasses(other, *piece, point, passes);
                               return false;
                           });
-                for (const Pass& pass : onePerWay(std::move(passes), point))
-                    edge.meetings.push_back({pass.edge, end, pass.t});
+                const std::vector<Pass> kept = onePerWay(std::move(passes), point);
+                for (const Pass& pass : kept) edge.meetings.push_back({pass.edge, end, pass.t});
+                for (const Pass& a : kept)
+                    for (const Pass& b : kept)
+                        if (a.edge < b.edge && !a.isEnd && !b.isEnd && mayMeet(a.edge, b.edge))
+                            goOn[i].emplace_back(a, b);
             }
         });
+        for (const auto& each : goOn)
+            for (const auto& [a, b] : each) {
+                m_edges[a.edge].partings.push_back({b.edge, a.t, b.t});
+                m_edges[b.edge].partings.push_back({a.edge, b.t, a.t});
+            }
     }
 
     /// Where an edge comes by a point.
@@ -191,8 +202,11 @@ class Search {
 
     using Places = std::vector<std::pair<double, double>>;
 
-    Places placesOf(int a, int b) const {
+    Places placesOf(int a, int b, bool withPartings) const {
         Places places;
+        if (withPartings)
+            for (const Meeting& parting : m_edges[a].partings)
+                if (parting.other == b) places.emplace_back(parting.mine, parting.its);
         for (const Meeting& meeting : m_edges[a].meetings)
             if (meeting.other == b) places.emplace_back(meeting.mine, meeting.its);
         for (const Meeting& meeting : m_edges[b].meetings)
@@ -202,8 +216,16 @@ class Search {
         return places;
     }
 
+    /// Edges run together from end to end of either. Those that part in between do so where the one that goes on with the other ends.
     void compare(int a, int b, std::vector<Candidate>& out) const {
-        const Places places = placesOf(a, b);
+        const size_t before = out.size();
+        compareBetween(placesOf(a, b, false), a, b, out);
+        const auto isOther = [b](const Meeting& parting) { return parting.other == b; };
+        if (out.size() == before && std::ranges::any_of(m_edges[a].partings, isOther))
+            compareBetween(placesOf(a, b, true), a, b, out);
+    }
+
+    void compareBetween(const Places& places, int a, int b, std::vector<Candidate>& out) const {
         const auto isBetween = [](double value, double p, double q) {
             return value > std::min(p, q) && value < std::max(p, q);
         };

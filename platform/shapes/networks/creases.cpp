@@ -114,14 +114,12 @@ class Creases {
         const Vector &one = m_normals[its.corners[0]], &other = m_normals[its.corners[1]];
         const bool haveCorners = std::min(one.length(), other.length()) > kNoPlane;
         const bool isFolded = m_graph.vertices[m_graph.edges[edge].vertices[end]].isFolded;
-        its.angle = haveCorners && isFolded && turnsBack(uses, its.corners) ? std::numbers::pi
-                                                                            : angleBetween(one, other);
         const CornerPlane a = planeAt(uses[0], end), b = planeAt(uses[1], end);
-        const bool areStiff = a.isStiff && b.isStiff;
-        if (const double angle = areStiff ? angleBetween(a.normal, b.normal) : 0;
-            !its.isApart() && angle > m_stiffAngle)
-            its.angle = angle, its.most = m_stiffAngle;
-        its.isKnown = haveCorners || areStiff;
+        its.angle = haveCorners && isFolded && turnsBack(uses, its.corners)
+                        ? std::numbers::pi
+                        : angleBetween(a.normal, b.normal);
+        if (!its.isApart() && a.isStiff && b.isStiff && its.angle > m_stiffAngle) its.most = m_stiffAngle;
+        its.isKnown = std::min(a.normal.length(), b.normal.length()) > kNoPlane;
         return its;
     }
     void findEnds() {
@@ -230,22 +228,26 @@ void freeBesideLines(Graph& graph) {
     constexpr double kOn = 0.999;   // cosine: a curve that goes straight on behind the crossing
     constexpr double kBends = 0.1;  // radians over its length
     constexpr double kHardly = 0.02;
-    const auto curvatureAt = [&](const std::pair<int, bool>& end, double way) {
+    constexpr double kAcross = 0.2;  // a curve that only touches the edge tells nothing of what is across it
+    const auto bendAt = [&](const std::pair<int, bool>& end, double way = 0) {
         const auto d = derivativesAt(*graph.edges[end.first].curve, end.second ? 1 - way : way);
-        return cross(d[1], d[2]).length() / std::pow(d[1].length(), 3);
+        return cross(cross(d[1], d[2]), d[1]) / (d[1].length2() * d[1].length2());
     };
     // A line that crosses the edge there and goes on into a bend, and that bend. It may do so again at its other end.
     using End = std::pair<int, bool>;
-    const auto leapAt = [&](int edge, int vertex) -> std::optional<std::array<End, 2>> {
-        const auto& ends = graph.vertices[vertex].ends;
+    const auto leapAt = [&](int edge, bool isEnd) -> std::optional<std::array<End, 2>> {
+        const auto& ends = graph.vertices[graph.edges[edge].vertices[isEnd]].ends;
+        const Vector along = graph.wayFrom({edge, isEnd});
         for (const End& line : ends)
             for (const End& bend : ends) {
                 if (line.first == edge || bend.first == edge) continue;
-                if (dot(graph.wayFrom(line), graph.wayFrom(bend)) > -kOn) continue;
+                if (dot(graph.wayFrom(line), graph.wayFrom(bend)) > -kOn ||
+                    cross(graph.wayFrom(line), along).length() < kAcross)
+                    continue;
                 constexpr double kFurther = 0.05;
-                const double bends = curvatureAt(bend, 0);
+                const double bends = bendAt(bend).length();
                 if (bends * graph.edges[bend.first].length > kBends &&
-                    std::max(curvatureAt(line, 0), curvatureAt(line, kFurther)) < kHardly * bends)
+                    std::max(bendAt(line).length(), bendAt(line, kFurther).length()) < kHardly * bends)
                     return {{line, bend}};
             }
         return std::nullopt;
@@ -253,12 +255,27 @@ void freeBesideLines(Graph& graph) {
     for (size_t e = 0; e < graph.edges.size(); ++e) {
         Edge& edge = graph.edges[e];
         if (edge.isRim() || edge.neighbour) continue;
-        const auto start = leapAt(static_cast<int>(e), edge.vertices[0]),
-                   end = leapAt(static_cast<int>(e), edge.vertices[1]);
-        if (!start || !end) continue;
+        const std::optional<std::array<End, 2>> both[] = {leapAt(static_cast<int>(e), false),
+                                                          leapAt(static_cast<int>(e), true)};
+        if (!both[0] || !both[1]) continue;
         edge.isTangent = true;
-        for (const auto& leap : {*start, *end})
-            for (const auto& [other, isEnd] : leap) graph.edges[other].leaps[isEnd] = true;
+        const Vector ways[] = {graph.wayFrom({static_cast<int>(e), false}),
+                               graph.wayFrom({static_cast<int>(e), true})};
+        double bends[2];  // across the edge, times its length
+        for (const int at : {0, 1}) {
+            const End& bend = (*both[at])[1];
+            bends[at] = edge.length * std::abs(dot(bendAt(bend), graph.vertices[edge.vertices[at]].normal)) /
+                        cross(graph.wayFrom(bend), ways[at]).length2();
+        }
+        constexpr double kFlat = 0.01;
+        const bool isFlat = std::min(bends[0], bends[1]) < kFlat;
+        for (const int at : {0, 1}) {
+            const auto& [line, bend] = *both[at];
+            const Vector more = (bendAt(bend) - bendAt(line)) / 2;
+            const double growth = isFlat ? 0 : 1 / bends[1 - at] - 1 / bends[at];
+            graph.edges[line.first].leaps[line.second] = {ways[at], -more, 0};
+            graph.edges[bend.first].leaps[bend.second] = {ways[at], more, growth};
+        }
     }
 }
 

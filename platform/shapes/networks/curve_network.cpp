@@ -28,17 +28,21 @@ namespace {
 /// Edges of the surface in the order of the face's sides. The last two run against them.
 constexpr SurfaceEdge kEdges[] = {{true, false}, {false, true}, {true, true}, {false, false}};
 
-/// A cut right beside a knot leaves a span too short to bend. The patch finds its edges anew, so these needn't stay where they are.
+/// A cut right beside a knot leaves a span too short to bend. The patch finds its edges anew, so these needn't stay quite where they are.
+/// But a small round corner between long sides is no such sliver: without its knots they would swing out.
 void joinShortSpans(zq_spline& curve) {
-    constexpr double kShort = 0.02;
+    constexpr double kShort = 0.02, kNear = 1e-3;
     const double least = kShort * (curve.end() - curve.start());
+    zq_mmbox box;
+    zq_box_get(&curve, &box);
+    const double near = kNear * zq_v_dist(box.min, box.max, 3);
     for (int i = 1; i < curve.spans;) {
         const double* ends = &curve.knots[curve.degree - 1];
         const double before = ends[i] - ends[i - 1],
                      after = i + 1 == curve.spans ? ends[i + 1] - ends[i] : least;
         const bool isShort = (before > 0 && before < least) || (after > 0 && after < least);
         const bool isKink = std::ranges::count(curve.knots, ends[i]) >= curve.degree;
-        if (!isShort || isKink || zq_bs_rem_kn(ends[i], 1, &curve, HUGE_VAL) <= 0) ++i;
+        if (!isShort || isKink || zq_bs_rem_kn(ends[i], 1, &curve, near) <= 0) ++i;
     }
 }
 
@@ -224,7 +228,7 @@ NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& o
         tasks.push_back(std::move(task));
     }
     // Two faces meet in each joint, and both may be off.
-    const JointDeviation tolerances{options.gap, options.angle / 2, options.curvature, 0};
+    const JointDeviation tolerances{options.gap / 2, options.angle / 2, options.curvature, 0};
     if (hasRims) {  // what their corners tell about them is where the face starts from, no more
         if (!face.sheet && !isTooLarge) isTooLarge = closeJoints(*made.surface, tasks, tolerances, 0).gaveUp;
         if (isTooLarge || isAstray(*made.surface, *plain)) made.surface.reset(zq_srf_copy(plain.get()));

@@ -370,6 +370,18 @@ Beside planesBeside(const Graph& graph, const Vertex& vertex, const std::pair<in
     return beside;
 }
 
+/// To which side of an edge others leave it at a crossing: 1 for the left, -1 for the right, and 0 for both or none.
+int sideOfOthers(const Graph& graph, const Vertex& vertex, const std::pair<int, bool>& end) {
+    const Vector left = cross(vertex.normal, graph.wayFrom(end));
+    bool isLeft = false, isRight = false;
+    for (const auto& other : vertex.ends) {
+        constexpr double kInLine = 0.1;
+        const double aside = dot(graph.wayFrom(other), left);
+        isLeft |= aside > kInLine, isRight |= aside < -kInLine;
+    }
+    return isLeft - isRight;
+}
+
 /// Whether both ends of an edge call the same side up. Where one is the corner of a fold, its normal stands between those of its faces
 /// and may tell nothing: but one face at least goes on beside the edge, from end to end.
 bool hasOneUpside(const Graph& graph, int number) {
@@ -377,10 +389,15 @@ bool hasOneUpside(const Graph& graph, int number) {
     const Vertex &from = graph.vertices[edge.vertices[0]], &to = graph.vertices[edge.vertices[1]];
     if (!from.isFolded && !to.isFolded) {
         const double agreement = dot(carried(*edge.curve, from.normal, false), to.normal);
-        // Between corners that stand across each other that tells nothing. Those of an outline have its own upside.
         constexpr double kAcross = 0.5;
-        const Vector up = std::abs(agreement) < kAcross ? acrossRing(graph, from) : Vector();
-        return up.length() > 0 ? dot(up, from.normal) * dot(up, to.normal) >= 0 : agreement >= 0;
+        if (std::abs(agreement) >= kAcross) return agreement >= 0;
+        // Between corners that stand across each other that tells nothing. Those of an outline have its own upside.
+        if (const Vector up = acrossRing(graph, from); up.length() > 0)
+            return dot(up, from.normal) * dot(up, to.normal) >= 0;
+        // As at the foot of a wall, where a line ends on the floor's side: what leaves in other planes borders other faces.
+        const int one = sideOfOthers(graph, from, {number, false}),
+                  other = sideOfOthers(graph, to, {number, true});
+        return one * other != 0 ? one == other : agreement >= 0;
     }
     const Beside start = planesBeside(graph, from, {number, false}),
                  end = planesBeside(graph, to, {number, true});

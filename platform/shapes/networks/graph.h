@@ -2,6 +2,7 @@
 // enclose. curve_network.h is what others call; docs/networks.md has the equations.
 #pragma once
 #include <array>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <set>
@@ -70,7 +71,13 @@ struct Edge {
     std::shared_ptr<const Sheet> sheet;  ///< tells how the faces beside it lie
     bool isCrease = false, isTangent = false;
     bool isInMirror = false;  ///< a rim in the plane where another half will go on
-    bool leaps[2] = {};       ///< behind this end its curve bends otherwise: the crossing knows only the mean
+    /// Behind an end its curve may bend otherwise, as where a line goes on into an arc. The crossing knows only the mean of both sides.
+    struct Leap {
+        qxLinear::Vector along;  ///< how the edge between both sides leaves the crossing
+        qxLinear::Vector bend;   ///< by so much its own side bends more
+        double growth;           ///< of its radius, along that edge
+    };
+    std::optional<Leap> leaps[2];
     int faces[2] = {-1, -1};
 
     double length = 0;
@@ -197,9 +204,14 @@ struct Source {
 Graph graphOf(const std::vector<Source>& curves, double gap);
 /// Finds the loops that are faces. Rims aren't.
 void findFaces(Graph& graph);
-/// Rims that might have been faces: flat ones round which the surface leaves their plane everywhere.
+/// Those of the loops that were left open which are faces after all.
+void closeEnds(Graph& graph, const std::function<bool(const Face&)>& isFace);
+/// A flat loop, round which all faces leave its plane, as at the mouth of a pocket. `number`: its own, if it is a face.
+bool isMouth(const Graph& graph, const Face& loop, int number = -1);
+/// Mouths that are no faces.
 int countOpenEnds(const Graph& graph);
-/// Of outlines that no face lies beyond, takes those that lie inside a face as holes in it.
+/// Of outlines that no face lies beyond, and of mouths, takes those that lie inside a face as holes in it. Ends that stay open otherwise are
+/// faces where something lies in them.
 void findHoles(Graph& graph, std::vector<Face> rims);
 /// How far curves miss each other at most where they seem to be meant to meet. 0 where none do.
 double largestMiss(const std::vector<Source>& curves, const Graph& graph, double gap);

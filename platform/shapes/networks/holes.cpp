@@ -315,32 +315,84 @@ class OpenFace {
 
 }  // namespace
 
+namespace {
+
+/// An end is a face where something lies in it, or it in something.
+void closeUsedEnds(Graph& graph) {
+    std::vector<const Face*> flat;
+    std::vector<std::vector<Point>> places;
+    std::vector<Plan> plans;
+    const auto findFlat = [&] {
+        for (const auto* loops : {&graph.faces, &graph.leftOpen})
+            for (const Face& loop : *loops)
+                if (planeOf(graph, loop).length() > 0) {
+                    flat.push_back(&loop), places.push_back(placesOf(graph, loop.sides));
+                    plans.emplace_back(places.back());
+                }
+    };
+    closeEnds(graph, [&](const Face& end) {
+        if (!isMouth(graph, end)) return false;
+        if (flat.empty()) findFlat();
+        const size_t own = std::ranges::find(flat, &end) - flat.begin();
+        for (size_t i = 0; i < flat.size(); ++i)
+            if (i != own && (plans[own].holdsFlat(places[i]) || plans[i].holdsFlat(places[own]))) return true;
+        return false;
+    });
+}
+
+}  // namespace
+
 void findHoles(Graph& graph, std::vector<Face> rims) {
+    closeUsedEnds(graph);
+    std::vector<int> mouths;
+    for (int f = 0; f < std::ssize(graph.faces); ++f)
+        if (isMouth(graph, graph.faces[f], f)) mouths.push_back(f);
+
     qx::Groups<int> groups(graph.vertices.size());
     for (const Edge& edge : graph.edges) groups.join(edge.vertices[0], edge.vertices[1]);
     const auto groupOf = [&](const Face& face) {
         return groups.of(graph.edges[face.sides[0].parts[0].edge].vertices[0]);
     };
-    if (rims.empty() || std::ranges::all_of(graph.faces, [&](const Face& face) {
-            return groupOf(face) == groupOf(graph.faces[0]);
-        }))
-        return;
+    if (std::ranges::all_of(graph.faces,
+                            [&](const Face& face) { return groupOf(face) == groupOf(graph.faces[0]); }))
+        rims.clear();
+    if (mouths.empty() && rims.empty()) return;
     std::vector<Plan> plans;
     for (const Face& face : graph.faces) plans.emplace_back(placesOf(graph, face.sides));
-    const int count = static_cast<int>(graph.faces.size());
+    /// The smallest face of those that hold an outline.
+    const auto faceAround = [&](const auto& holds) {
+        int around = -1;
+        for (int f = 0; f < std::ssize(plans); ++f)
+            if (plans[f].area() > 0 && (around < 0 || plans[f].area() <= plans[around].area()) && holds(f))
+                around = f;
+        return around >= 0 && graph.faces[around].holeIn < 0 ? around : -1;
+    };
+    const auto cutOut = [&](Face& hole, const std::vector<Point>& places, int around) {
+        if (dot(areaOf(places), plans[around].up()) > 0) turnRound(hole);
+        hole.holeIn = around;
+    };
+    // What opens into a face has no lid there. The largest ones first: something may lie in a lid.
+    std::ranges::sort(mouths, std::greater(), [&](int f) { return plans[f].area(); });
+    for (const int mouth : mouths) {
+        Face& face = graph.faces[mouth];
+        const std::vector<Point> places = placesOf(graph, face.sides);
+        const int around = faceAround([&](int f) { return f != mouth && plans[f].holdsFlat(places); });
+        if (around < 0) continue;
+        for (const Side& its : face.sides)
+            std::ranges::replace(graph.edges[its.parts[0].edge].faces, mouth, around);
+        for (double& turn : face.turns) turn = -turn;
+        cutOut(face, places, around);
+    }
     for (Face& rim : rims) {
         const std::vector<Point> places = placesOf(graph, rim.sides);
-        int around = -1;
-        for (int f = 0; f < count; ++f) {
-            if (groupOf(graph.faces[f]) == groupOf(rim) || !(plans[f].area() > 0) ||
-                !plans[f].mayHold(places[0]) || (around >= 0 && plans[f].area() > plans[around].area()))
-                continue;
-            if (std::ranges::all_of(places, [&](const Point& place) { return plans[f].surrounds(place); }) &&
-                plans[f].leadsThrough(places))
-                around = f;
-        }
+        const int around = faceAround([&](int f) {
+            return groupOf(graph.faces[f]) != groupOf(rim) && plans[f].mayHold(places[0]) &&
+                   std::ranges::all_of(places,
+                                       [&](const Point& place) { return plans[f].surrounds(place); }) &&
+                   plans[f].leadsThrough(places);
+        });
         if (around < 0) continue;
-        if (dot(areaOf(places), plans[around].up()) > 0) turnRound(rim);
+        cutOut(rim, places, around);
         for (const Side& its : rim.sides) {
             Edge& edge = graph.edges[its.parts[0].edge];
             edge.takeFace(around);
@@ -348,7 +400,6 @@ void findHoles(Graph& graph, std::vector<Face> rims) {
                 graph.vertices[v].around =
                     std::make_shared<WorldBend>(plans[around].bendAt(graph.vertices[v].at));
         }
-        rim.holeIn = around;
         graph.faces.push_back(std::move(rim));
     }
     graph.findPlanes();  // they lie as the faces around them do

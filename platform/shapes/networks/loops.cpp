@@ -4,6 +4,7 @@
 #include <cmath>
 #include <numbers>
 #include <set>
+#include <utility>
 
 #include "shapes/networks/graph.h"
 
@@ -20,6 +21,7 @@ Vector wayAt(const Graph& graph, const Part& part, bool atEnd) {
 namespace {
 
 constexpr double kPi = std::numbers::pi;
+constexpr double kRoundTwice = 3 * kPi;
 
 /// How far an edge turns to the left in the surface.
 double turningOf(const Graph& graph, const Part& part) {
@@ -108,15 +110,35 @@ double turnFromAbove(const Graph& graph, const Face& face) {
                          places[(i + 2) % count] - places[(i + 1) % count]);
     return std::abs(turn);
 }
-void turnCornersFromAbove(const Graph& graph, Face& face) {
+
+void takeFace(Graph& graph, Face face) {
+    for (const Side& its : face.sides)
+        graph.edges[its.parts[0].edge].takeFace(static_cast<int>(graph.faces.size()));
+    graph.faces.push_back(std::move(face));
+}
+
+/// One whose own outline tells how it turns.
+void addSeenFromAbove(Graph& graph, Face face) {
     const Vector up = aboveOf(placesRound(graph, face));
     const size_t count = face.sides.size();
     for (size_t i = 0; i < count; ++i)
         face.turns[i] = turnFrom(up, wayAt(graph, face.sides[i].parts[0], true),
                                  wayAt(graph, face.sides[(i + 1) % count].parts[0], false));
+    takeFace(graph, std::move(face));
 }
 
 }  // namespace
+
+void closeEnds(Graph& graph, const std::function<bool(const Face&)>& isFace) {
+    std::vector<char> areFaces;
+    for (const Face& end : graph.leftOpen) areFaces.push_back(isFace(end));
+    std::vector<Face> ends = std::exchange(graph.leftOpen, {});
+    for (size_t i = 0; i < ends.size(); ++i)
+        if (areFaces[i])
+            addSeenFromAbove(graph, std::move(ends[i]));
+        else
+            graph.leftOpen.push_back(std::move(ends[i]));
+}
 
 Vector planeOf(const Graph& graph, const Face& face) {
     constexpr double kNothing = 1e-4;
@@ -159,7 +181,6 @@ void findFaces(Graph& graph) {
     constexpr size_t kMostSides = 1000;
     constexpr double kCorner = 0.1;           // most rims have none, however round they are,
     constexpr double kWholeTurn = 1.9 * kPi;  // but what lies flat inside a ring is a face
-    constexpr double kRoundTwice = 3 * kPi;
     std::vector<Face> rims, lone;
     for (int first = 0; first < static_cast<int>(graph.edges.size()); ++first)
         for (const int begin : {0, 1})
@@ -229,9 +250,7 @@ void findFaces(Graph& graph) {
                         continue;
                     }
                 }
-                for (const Side& its : face.sides)
-                    graph.edges[its.parts[0].edge].takeFace(static_cast<int>(graph.faces.size()));
-                graph.faces.push_back(std::move(face));
+                takeFace(graph, std::move(face));
             }
     // Corners of a wavy outline may lie in such planes that it seems to turn outwards from both sides.
     for (Face& face : lone) {
@@ -239,30 +258,28 @@ void findFaces(Graph& graph) {
             face.sides, [&](const Side& its) { return graph.edges[its.parts[0].edge].faces[0] >= 0; });
         const double turn = turnFromAbove(graph, face);
         if (isTaken || turn < kPi || turn > kRoundTwice) continue;
-        turnCornersFromAbove(graph, face);
-        for (const Side& its : face.sides)
-            graph.edges[its.parts[0].edge].takeFace(static_cast<int>(graph.faces.size()));
-        graph.faces.push_back(std::move(face));
+        addSeenFromAbove(graph, std::move(face));
     }
     findHoles(graph, std::move(rims));
 }
 
-int countOpenEnds(const Graph& graph) {
+bool isMouth(const Graph& graph, const Face& loop, int number) {
     constexpr double kOff = 0.01;
-    const auto isEnd = [&](const Face& rim) {
-        const Vector up = planeOf(graph, rim);
-        if (!(up.length() > 0)) return false;
-        const std::vector<Vector> places = placesRound(graph, rim);
-        return std::ranges::all_of(rim.sides, [&](const Side& side) {
-            const Edge& edge = graph.edges[side.parts[0].edge];
-            if (edge.faces[0] < 0 || !edge.isRim()) return false;
-            const std::vector<Vector> beside = placesRound(graph, graph.faces[edge.faces[0]]);
-            return std::ranges::any_of(beside, [&](const Vector& place) {
-                return std::abs(dot(up, place - places[0])) > kOff * edge.length;
-            });
-        });
-    };
-    return static_cast<int>(std::ranges::count_if(graph.leftOpen, isEnd));
+    const Vector up = planeOf(graph, loop);
+    if (!(up.length() > 0)) return false;
+    const Vector at = placesRound(graph, loop)[0];
+    return std::ranges::all_of(loop.sides, [&](const Side& side) {
+        const Edge& edge = graph.edges[side.parts[0].edge];
+        const int other = edge.faces[edge.faces[0] == number];
+        if (other < 0 || edge.neighbour) return false;
+        const std::vector<Vector> beside = placesRound(graph, graph.faces[other]);
+        return std::ranges::any_of(
+            beside, [&](const Vector& place) { return std::abs(dot(up, place - at)) > kOff * edge.length; });
+    });
+}
+int countOpenEnds(const Graph& graph) {
+    return static_cast<int>(
+        std::ranges::count_if(graph.leftOpen, [&](const Face& loop) { return isMouth(graph, loop); }));
 }
 
 void joinSides(Graph& graph) {

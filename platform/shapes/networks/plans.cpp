@@ -56,6 +56,14 @@ bool Plan::surrounds(const Point& place) const {
     return winding > std::numbers::pi;
 }
 
+bool Plan::holdsFlat(const std::vector<Point>& places) const {
+    constexpr double kNothing = 1e-4;
+    const auto isLow = [&](double height) { return std::abs(height) <= kNothing * m_size; };
+    return area() > 0 && mayHold(places[0]) && std::ranges::all_of(m_heights, isLow) &&
+           std::ranges::all_of(
+               places, [&](const Point& place) { return isLow(heightOf(place)) && surrounds(place); });
+}
+
 double Plan::apart2(const Flat& a, const Flat& b) const {
     return (std::pow(a[0] - b[0], 2) + std::pow(a[1] - b[1], 2)) / (m_size * m_size);
 }

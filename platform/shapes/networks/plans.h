@@ -25,6 +25,8 @@ class Plan {
     /// Whether the place is near enough to lie inside.
     bool mayHold(const qxLinear::Point& place) const;
     bool surrounds(const qxLinear::Point& place) const;
+    /// Whether both are flat, and the places lie inside.
+    bool holdsFlat(const std::vector<qxLinear::Point>& places) const;
     /// Whether a surface between the sides may well go through all the places: those of the calmest one are near.
     bool leadsThrough(const std::vector<qxLinear::Point>& places) const;
     /// How that one bends beside the place.

@@ -15,6 +15,47 @@ using qxLinear::Vector;
 namespace curvenet {
 namespace {
 
+/// n c'' = II(c', c') and n c''' = C(c', c', c') + 3 II(c', c''), as at an even speed: II(along, along) is `bend`, and
+/// C(along, along, along) + 3 II(along, aside) is `change`.
+struct Asked {
+    Flat along, aside;  ///< the latter is how the curve bends in the plane
+    double bend, change;
+};
+Asked askedBy(const Vertex& vertex, const Edge& edge, bool isEnd) {
+    const auto d = derivativesAt(*edge.curve, isEnd);
+    const Passage its(vertex, d[1], d[2]);
+    const double speed2 = its.speed * its.speed, bend = dot(vertex.normal, d[2]) / speed2,
+                 turn = its.turning / its.speed;
+    return {its.along,
+            {turn * its.side[0], turn * its.side[1]},
+            bend,
+            dot(vertex.normal, d[3]) / (speed2 * its.speed) - 3 * bend * its.quickening / speed2};
+}
+
+/// What the side of an edge has more than its crossing where that knows only the mean: it bends otherwise across the edge that parts it
+/// from the other side, and is straight along that. So its radius grows evenly there, and its third derivatives are known.
+Shape leapOf(const Vertex& vertex, const Edge& edge, int end) {
+    if (!edge.leaps[end]) return {};
+    const Edge::Leap& leap = *edge.leaps[end];
+    const Asked its = askedBy(vertex, edge, end);
+    const Flat line = vertex.flat(leap.along), across{-line[1], line[0]};
+    const auto times = [](const Flat& a, const Flat& b) { return a[0] * b[0] + a[1] * b[1]; };
+    const double share = times(its.along, across), share2 = share * share, bend = its.bend / share2,
+                 more = dot(vertex.normal, leap.bend) / share2, fading = -bend * std::abs(bend) * leap.growth,
+                 change = (its.change - 3 * bend * share * times(its.aside, across) -
+                           3 * fading * share2 * times(its.along, line)) /
+                          (share2 * share);
+    const auto& [x, y] = across;
+    const auto& [u, v] = line;
+    return {more * x * x,
+            more * x * y,
+            more * y * y,
+            change * x * x * x + 3 * fading * x * x * u,
+            change * x * x * y + fading * (x * x * v + 2 * x * y * u),
+            change * x * y * y + fading * (y * y * u + 2 * x * y * v),
+            change * y * y * y + 3 * fading * y * y * v};
+}
+
 /// One condition on the shapes at both ends of an edge: the sum of factors times their numbers, and a constant, is to be 0.
 struct Row {
     Eigen::Vector<double, 2 * kNumbers> factors = Eigen::Vector<double, 2 * kNumbers>::Zero();
@@ -71,9 +112,11 @@ void setFields(const Graph& graph, Edge& edge) {
         const double sign = end ? edge.sign : 1;
         const auto d = derivativesAt(*edge.curve, end);
         const Passage passage(vertex, d[1], d[2]);
-        const FieldEnd field = fieldEndOf(vertex.shape, passage, sign);
+        Shape shape = leapOf(vertex, edge, end);
+        for (int k = 0; k < (edge.leaps[end] ? 3 : kNumbers); ++k) shape[k] += vertex.shape[k];
+        const FieldEnd field = fieldEndOf(shape, passage, sign);
         const Form II = bendOf(vertex.shape);
-        edge.tilts[end][1] = field.turn, edge.tilts[end][2] = edge.leaps[end] ? 0 : field.bend;
+        edge.tilts[end][1] = field.turn, edge.tilts[end][2] = field.bend;
         const BowEnd bow = bowEndOf(edge, vertex, d, end);
         edge.rest[end][0] = edge.widths[end] * field.across - bow.part;
         edge.rest[end][1] = edge.widths[end] * field.change + edge.wideningAt(d[1]) * field.across -
@@ -171,29 +214,13 @@ class Solve {
         return shape;
     }
 
-    /// n c'' = II(c', c') and n c''' = C(c', c', c') + 3 II(c', c''), as at an even speed: II(along, along) is `bend`, and
-    /// C(along, along, along) + 3 II(along, aside) is `change`.
-    struct Asked {
-        Flat along, aside;  ///< the latter is how the curve bends in the plane
-        double bend, change;
-    };
-    Asked askedBy(const Vertex& vertex, int edge, bool isEnd) const {
-        const auto d = derivativesAt(*m_graph.edges[edge].curve, isEnd);
-        const Passage its(vertex, d[1], d[2]);
-        const double speed2 = its.speed * its.speed, bend = dot(vertex.normal, d[2]) / speed2,
-                     turn = its.turning / its.speed;
-        return {its.along,
-                {turn * its.side[0], turn * its.side[1]},
-                bend,
-                dot(vertex.normal, d[3]) / (speed2 * its.speed) - 3 * bend * its.quickening / speed2};
-    }
     /// Where a curve goes straight on behind the crossing, but bends otherwise there, both sides ask for the mean. If each asked for its own,
     /// the plane would twist until a slight difference of their directions makes up for all.
     Asked askedAt(const Vertex& vertex, int edge, bool isEnd) const {
-        const Asked one = askedBy(vertex, edge, isEnd);
+        const Asked one = askedBy(vertex, m_graph.edges[edge], isEnd);
         for (const auto& [other, isOthersEnd] : vertex.ends) {
             if (other == edge && isOthersEnd == isEnd) continue;
-            const Asked its = askedBy(vertex, other, isOthersEnd);
+            const Asked its = askedBy(vertex, m_graph.edges[other], isOthersEnd);
             const double sign = isEnd == isOthersEnd ? -1 : 1;  // whether both run the same way
             constexpr double kStraight = 0.999;
             if (sign * (one.along[0] * its.along[0] + one.along[1] * its.along[1]) < kStraight) continue;
@@ -207,7 +234,7 @@ class Solve {
         return one;
     }
 
-    void addCurve(Block& block, int end, const Asked& asked) const {
+    void addCurve(Block& block, int end, const Asked& asked, bool leaps) const {
         Row bend, change;
         bend.constant = -asked.bend * m_size;
         change.constant = -asked.change * m_size * m_size;
@@ -219,7 +246,8 @@ class Solve {
                 (C(asked.along, asked.along) + 3 * II(asked.along, asked.aside)) * m_size * m_size;
         }
         constexpr double kBend = 1e3, kChange = 1e2;  // the curves come before all calm
-        block.add(bend, kBend), block.add(change, kChange);
+        block.add(bend, kBend);
+        if (!leaps) block.add(change, kChange);
     }
 
     Block blockOf(const Edge& edge) const {
@@ -232,14 +260,13 @@ class Solve {
             const double sign = end ? edge.sign : 1;
             const auto d = derivativesAt(*edge.curve, end);
             const Passage passage(vertex, d[1], d[2]);
-            for (int k = 0; k < kNumbers; ++k) {
-                ends[end][k] = fieldEndOf(only(k), passage, sign);
-                if (edge.leaps[end]) ends[end][k].bend = 0;
-            }
+            for (int k = 0; k < kNumbers; ++k) ends[end][k] = fieldEndOf(only(k), passage, sign);
             bow[end] = bowEndOf(edge, vertex, d, end), widenings[end] = edge.wideningAt(d[1]);
             const int number = static_cast<int>(&edge - m_graph.edges.data());
-            if (!vertex.isFixed) addCurve(block, end, askedAt(vertex, number, end));
+            if (!vertex.isFixed)
+                addCurve(block, end, askedAt(vertex, number, end), edge.leaps[end].has_value());
         }
+        if (edge.leaps[0] || edge.leaps[1]) return block;  // its own side tells how it goes on
         if (edge.isInMirror)
             for (const int end : {0, 1}) {
                 Row turn, bend;
