@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <cmath>
 #include <utility>
+#include <vector>
 
 #include "nurbs/build.h"
+#include "nurbs/evaluate/lines.h"
 #include "nurbs/evaluate/places.h"
 
 using qxLinear::AffineMatrix, qxLinear::Point, qxLinear::Vector;
@@ -25,10 +27,14 @@ void Turns::add(UvChange change) {
 }
 
 PlacesOver::PlacesOver(const zq_surface& surface) {
-    for (int i = 0; i < kCount; ++i)
-        for (int j = 0; j < kCount; ++j)
-            m_at[i][j] = nurbs::pointAt(surface, std::lerp(surface.u.start(), surface.u.end(), kShares[i]),
-                                        std::lerp(surface.v.start(), surface.v.end(), kShares[j]));
+    std::vector<double> along;
+    for (const double share : kShares) along.push_back(std::lerp(surface.v.start(), surface.v.end(), share));
+    nurbs::SurfaceLines lines(surface, true, along);
+    for (int i = 0; i < kCount; ++i) {
+        double points[kCount][3];
+        lines.at(std::lerp(surface.u.start(), surface.u.end(), kShares[i]), false, points[0]);
+        for (int j = 0; j < kCount; ++j) m_at[i][j] = Point(points[j]);
+    }
 }
 PlacesOver::PlacesOver(const zq_spline& curve) : m_isCurve(true) {
     for (int i = 0; i < kCount; ++i)

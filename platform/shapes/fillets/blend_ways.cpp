@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <ranges>
 #include <utility>
 
 #include "nurbs/evaluate/evaluate.h"
@@ -80,7 +81,13 @@ Vector BlendWays::rightOf(int side, double at, const JointGround& ground) const 
 /// A line inside a face is left to one side all along: to that where more of the other line lies, and for rings inwards where that doesn't
 /// tell. Where a part of the line is an edge, its side counts.
 void BlendWays::chooseSide(int side) {
-    constexpr int kPlaces = 32;
+    constexpr int kPlaces = 32, kFew = 8;
+    const auto isInside = [&](int k) {
+        const double at = std::lerp(m_options.from[side], m_options.to[side], (k + 0.5) / kFew);
+        const auto ground = m_joints[side]->at(at, JointOrder::Tangent);
+        return ground && ground->beyond.length2() == 0;
+    };
+    if (std::ranges::none_of(std::views::iota(0, kFew), isInside)) return;
     constexpr double kInwards = 1e-3, kFirm = 100;
     std::vector<Grounds> places;
     Vector middle;
@@ -149,6 +156,7 @@ void BlendWays::followLeads(int side) {
 
     const auto first = groundsAt(0), last = groundsAt(1);
     const bool isRing = first && last && distance(first->at(side).place, last->at(side).place) < 1e-6;
+    if (!isRing && stops.size() == 2 && m_options.leads[side].empty()) return;
     MO_ValueLaw turn;
     for (const Stop& stop : stops) {
         const bool isFirst = stop.share == 0, isLast = stop.share == 1;

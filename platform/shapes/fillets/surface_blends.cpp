@@ -296,11 +296,11 @@ bool runsOn(const Joint& joint, double share) {
 /// The largest angle between a side and the surface beside it, where that has to be tangent.
 double turnedAlong(const zq_surface& surface, const Joint& side, bool isSecond, const BlendOptions& options) {
     if (options.orders[isSecond] == JointOrder::Position) return 0;
-    constexpr int kInSpan = 8;  // it turns most at the ends
+    constexpr int kInSpan = 4;
     const double* const knots = surface.v.knots.data() + surface.v.degree - 1;
     double most = 0;
-    for (int i = 0; i < surface.v.spans; ++i)
-        for (int k = 0; k <= kInSpan && knots[i + 1] > knots[i]; ++k) {
+    for (int i = 0; i < surface.v.spans; ++i)  // from end to end: it turns most there
+        for (int k = i > 0; k <= kInSpan && knots[i + 1] > knots[i]; ++k) {
             const double v = std::lerp(knots[i], knots[i + 1], double(k) / kInSpan),
                          share = (v - surface.v.start()) / (surface.v.end() - surface.v.start());
             const auto ground =

@@ -53,35 +53,56 @@ bool turnsOver(const zq_surface& surface, const Place& a, const Place& b, const 
            turnsOver(surface, left, right, c, d, near, halvings - 1);
 }
 
-/// Where to look, span by span.
-std::vector<std::pair<double, double>> partsOf(const zq_surface::Direction& direction, int inSpan) {
+/// Where to look within a span.
+void addParts(const zq_surface::Direction& direction, int span, int count,
+              std::vector<std::pair<double, double>>& parts) {
     constexpr double kInside = 1e-4;  // of a span: there may be corners at its ends
-    const double* const knots = direction.knots.data() + direction.degree - 1;
-    std::vector<std::pair<double, double>> parts;
-    for (int i = 0; i < direction.spans; ++i)
-        for (int k = 0; k < inSpan && knots[i + 1] > knots[i]; ++k) {
-            const auto at = [&](int place) {
-                return std::lerp(knots[i], knots[i + 1],
-                                 std::clamp(double(place) / inSpan, kInside, 1 - kInside));
-            };
-            parts.emplace_back(at(k), at(k + 1));
-        }
-    return parts;
+    const double* const knots = direction.knots.data() + direction.degree - 1 + span;
+    const auto at = [&](int place) {
+        return std::lerp(knots[0], knots[1], std::clamp(double(place) / count, kInside, 1 - kInside));
+    };
+    for (int k = 0; k < count && knots[0] < knots[1]; ++k) parts.emplace_back(at(k), at(k + 1));
+}
+
+/// Whether the control points alone tell that all normals along a span of v lie on one side. Most surfaces need no closer look.
+bool keepsItsSide(const zq_surface& s, int span) {
+    if (s.rational) return false;
+    const int first = span, last = span + s.v.degree;
+    std::vector<Vector> across, along;
+    Vector allAcross, allAlong;
+    const auto step = [&](int i, int j, int nextI, int nextJ) {
+        return Point(s.cv(nextI, nextJ)) - Point(s.cv(i, j));
+    };
+    for (int spanU = 0; spanU < s.u.spans; ++spanU) {
+        across.clear(), along.clear(), allAcross = allAlong = Vector();
+        for (int i = spanU; i <= spanU + s.u.degree; ++i)
+            for (int j = first; j <= last; ++j) {
+                if (i < spanU + s.u.degree) allAcross += across.emplace_back(step(i, j, i + 1, j));
+                if (j < last) allAlong += along.emplace_back(step(i, j, i, j + 1));
+            }
+        const Vector normal = cross(allAcross, allAlong);
+        for (Vector& way : along) way = cross(way, normal);
+        for (const Vector& way : along)
+            if (std::ranges::any_of(across, [&](const Vector& other) { return dot(other, way) < 0; }))
+                return false;
+    }
+    return true;
 }
 
 }  // namespace
 
 bool MS_is_pinched(const zq_surface& surface) {
-    constexpr int kAcross = 24;
+    constexpr int kLooks = 24;
     constexpr double kNear = 0.005;  // of its width
-    const auto partsFor = [=](const zq_surface::Direction& direction) {
-        return partsOf(direction, std::clamp(kAcross / std::max(1, direction.spans), 3, kAcross));
+    const auto countFor = [=](int spans) { return std::clamp(kLooks / std::max(1, spans), 3, kLooks); };
+    const auto widthAt = [&](double v) {
+        return distance(Place(surface, surface.u.start(), v).at, Place(surface, surface.u.end(), v).at);
     };
-    const auto across = partsFor(surface.u);
-    for (const auto& [v, nextV] : partsFor(surface.v)) {
-        const auto widthAt = [&](double at) {
-            return distance(Place(surface, surface.u.start(), at).at, Place(surface, surface.u.end(), at).at);
-        };
+    std::vector<std::pair<double, double>> across, along;
+    for (int i = 0; i < surface.u.spans; ++i) addParts(surface.u, i, countFor(surface.u.spans), across);
+    for (int i = 0; i < surface.v.spans; ++i)
+        if (!keepsItsSide(surface, i)) addParts(surface.v, i, countFor(surface.v.spans), along);
+    for (const auto& [v, nextV] : along) {
         const double near = kNear * std::min(widthAt(v), widthAt(nextV));
         Place a(surface, across[0].first, v), c(surface, across[0].first, nextV);
         for (const auto& [u, nextU] : across) {
