@@ -162,7 +162,14 @@ FaceBlock blockOfOppositeSides(const Graph& graph, const Face& face, const doubl
                    return edge.leaps[0] || edge.leaps[1];  // there crossings know only a mean
                });
     };
-    if (face.sides.size() != 4 || face.holeIn >= 0 || std::ranges::any_of(face.sides, isUnknown)) return {};
+    // Alone between its rims it may be swept as well as turned, and nothing tells which.
+    const auto isRim = [&](const Side& side) {
+        return std::ranges::all_of(side.parts,
+                                   [&](const Part& part) { return graph.edges[part.edge].isRim(); });
+    };
+    if (face.sides.size() != 4 || face.holeIn >= 0 || std::ranges::any_of(face.sides, isUnknown) ||
+        std::ranges::all_of(face.sides, isRim))
+        return {};
     const Side &below = face.sides[0], &right = face.sides[1], above = face.sides[2].turned(),
                left = face.sides[3].turned();
     std::vector<Told> all;
