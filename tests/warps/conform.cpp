@@ -193,6 +193,27 @@ TEST(Conform, BadgesKeepTheirSizeOnCones) {
     }
 }
 
+/// Where nothing else is said, badges go to a fixed place, which moves as little as the ground changes.
+TEST(Conform, BadgesStartInTheMiddle) {
+    for (const double taper : {0.1, 0.5})
+        for (const double radius : {30., 31., 45.}) {
+            SCOPED_TRACE(testing::Message() << radius << " to " << taper * radius);
+            const double from[] = {-60, 0, 0}, to[] = {60, 0, 0};
+            const ZqOwned<zq_surface> cone(zq_srf_cne(from, to, radius, taper * radius));
+            const auto shells = nurbs::stitched({zq_face_srf(zq_srf_copy(cone.get()))}, 0.01);
+            ASSERT_EQ(shells.size(), 1u);
+            for (const FlatShape& whole : {FlatShape(*cone), FlatShape(*shells[0]->first)}) {
+                ASSERT_TRUE(whole.isValid());
+                const auto spot = whole.spotFor({}, 0, 0, 10);
+                const nurbs::Warp warp = conformWarp(
+                    {}, spot.shape, {.along = spot.along, .across = spot.across, .turn = spot.turn});
+                const Point middle = moved(warp, {0, 0, 0});
+                EXPECT_LT(distance(middle, Point(0, -radius * (1 + taper) / 2, 0)), 1e-3);
+                EXPECT_LT((moved(warp, {0.1, 0, 0}) - middle - Vector(0, 0, -0.1)).length(), 1e-3);
+            }
+        }
+}
+
 TEST(Conform, ABadgeWrapsAKnob) {
     // It is as wide as the knob itself, and can't keep all lengths. None is far off.
     const double centre[] = {1, 2, 3};
