@@ -166,7 +166,7 @@ bool hasTop(const Face& face) {
 struct FlatShape::Data {
     FlatNet net;
     std::vector<Face> faces;  ///< none for a mesh: the sheet is smoother
-    /// Of the only face: what it covers of u and v.
+    /// What the first face covers of u and v.
     double from[2] = {HUGE_VAL, HUGE_VAL}, to[2] = {-HUGE_VAL, -HUGE_VAL};
     ZqOwned<zq_surface> sheet;
     bool isGrid = false;  ///< the net's, row by row along u
@@ -177,28 +177,25 @@ struct FlatShape::Data {
                       : worldTangent(net.normals[i]);
     }
 
-    /// On the only face, where half of its length lies behind each way. So it changes as evenly as the face does. None where others are joined
-    /// to it, or on what has a top.
-    std::optional<Bearing> middle() const {
-        if (faces.size() != 1 || !(from[0] < to[0]) || hasTop(faces[0])) return std::nullopt;
+    /// Where half of the first face's length lies behind each way. So it changes as evenly as the face does. None on what has a top.
+    std::optional<Bearing> middleOfFirst() const {
+        if (faces.empty() || !(from[0] < to[0]) || hasTop(faces[0])) return std::nullopt;
         double uv[] = {std::midpoint(from[0], to[0]), std::midpoint(from[1], to[1])};
         for (const int d : {1, 0}) uv[d] = halfWay(*faces[0].surface, d, from[d], to[d], uv[1 - d]);
-        const auto bearingAt = [&](const double* place) -> std::optional<Bearing> {
+        const auto bearingAt = [&](int face, const double* place) -> std::optional<Bearing> {
             Point at;
             Normal normal;
             Vector slopes[2];
-            if (!faces[0].evaluate(place[0], place[1], at, normal, slopes)) return std::nullopt;
+            if (!faces[face].evaluate(place[0], place[1], at, normal, slopes)) return std::nullopt;
             return Bearing{at, slopes[0]};
         };
-        const auto its = bearingAt(uv);
+        const auto its = bearingAt(0, uv);
         if (isGrid || !its) return its;
         // That may be in a hole.
-        double edge = 0;
-        for (const auto& [a, b, c] : net.triangles)
-            edge = std::max(
-                {edge, distance(net.points[a], net.points[b]), distance(net.points[b], net.points[c])});
         const size_t beside = nearest([&](size_t i) { return distance2(net.points[i], its->at); })[0];
-        return distance(net.points[beside], its->at) <= edge ? its : bearingAt(net.places[beside].uv);
+        return distance(net.points[beside], its->at) <= net.longestEdge()
+                   ? its
+                   : bearingAt(net.places[beside].face, net.places[beside].uv);
     }
 
     static constexpr int kCells = 32;       // each way
@@ -363,7 +360,7 @@ FlatShape::FlatShape(const zq_face& faces) {
         for (const nurbs::MeshVertex& vertex : mesh.faces[i].vertices) {
             net.points[vertex.place].set(vertex.point), net.normals[vertex.place].set(vertex.normal);
             net.places[vertex.place] = {{vertex.uv[0], vertex.uv[1]}, static_cast<int>(i)};
-            for (const int d : {0, 1}) {
+            for (int d = 0; d < 2 && i == 0; ++d) {
                 data->from[d] = std::min(data->from[d], vertex.uv[d]);
                 data->to[d] = std::max(data->to[d], vertex.uv[d]);
             }
@@ -429,6 +426,8 @@ std::array<double, 2> FlatShape::placeOf(const Point& point) const {
 
 namespace {
 
+constexpr double kTrue = 2e-3;  ///< lengths may change by this share
+
 /// By what share lengths that lie down around a place change, at most; without end where there is no place. The sheet may
 /// be off where the net isn't.
 double strainAround(const FlatShape& shape, const std::array<double, 2>& place, double reach) {
@@ -460,10 +459,27 @@ Vector FlatShape::slope(const std::array<double, 2>& place, bool across) const {
     return after && before ? (after->place - before->place) / (2 * step) : Vector();
 }
 
+/// The first face has it where others go round with it. What can lie flat has its centre there.
+std::optional<FlatShape::Bearing> FlatShape::middle(double reach) const {
+    const FlatNet& net = m_data->net;
+    if (m_data->faces.size() == 1) return m_data->middleOfFirst();
+    const qxGeom::FlatPoint centre = net.centre();
+    if (!(net.strainNear(centre, reach) <= kTrue))
+        return !m_data->faces.empty() && net.isRing() ? m_data->middleOfFirst() : std::nullopt;
+    const size_t nearest = net.nearestTo(centre);
+    const auto& [x, y] =
+        std::hypot(net.flat[nearest][0] - centre[0], net.flat[nearest][1] - centre[1]) <= net.longestEdge()
+            ? centre
+            : net.flat[nearest];  // beside a hole
+    const auto ground = at(x, y);
+    if (!ground) return std::nullopt;
+    return Bearing{ground->place, worldTangent(ground->normal)};
+}
+
 FlatShape::Spot FlatShape::spotFor(std::optional<Point> from, double along, double across, double reach,
                                    const std::optional<Bearing>& bearing) const {
     if (!bearing)
-        if (const auto middle = m_data->middle()) return spotFor(from, along, across, reach, middle);
+        if (const auto middle = this->middle(reach)) return spotFor(from, along, across, reach, middle);
     const FlatNet& net = m_data->net;
     const auto isNear = [&](size_t i, double most) {
         const auto ground = at(net.flat[i][0], net.flat[i][1]);
@@ -484,7 +500,6 @@ FlatShape::Spot FlatShape::spotFor(std::optional<Point> from, double along, doub
                     : ground ? Bearing{ground->place, slope(origin, false)}
                              : Bearing{}};
     };
-    constexpr double kTrue = 2e-3;
     const bool isNetTrue = net.strainNear(place, reach) <= kTrue;
     const double strain = isNetTrue ? strainAround(*this, place, reach) : HUGE_VAL;
     if (strain <= kTrue) return asItIs();

@@ -51,6 +51,7 @@ class FlatShape {
 
  private:
     explicit FlatShape(std::shared_ptr<const Data> data) : m_data(std::move(data)) {}
+    std::optional<Bearing> middle(double reach) const;
     qxLinear::Vector slope(const std::array<double, 2>& place, bool across) const;
     std::shared_ptr<const Data> m_data;
 };
