@@ -35,7 +35,7 @@ class FlatShape {
     /// Where the plane holds the place of the shape that is nearest to the point.
     std::array<double, 2> placeOf(const qxLinear::Point& point) const;
 
-    /// A place on the shape, and the way that x leads there. The shape's own one depends on how it was cut into triangles, and on the world.
+    /// A place on the shape, and the way that x leads there. That of a mesh or of several faces depends on their triangles, and on the world.
     struct Bearing {
         qxLinear::Point at;
         qxLinear::Vector ahead;
@@ -51,6 +51,7 @@ class FlatShape {
 
  private:
     explicit FlatShape(std::shared_ptr<const Data> data) : m_data(std::move(data)) {}
+    std::optional<Bearing> middle(double reach) const;
     qxLinear::Vector slope(const std::array<double, 2>& place, bool across) const;
     std::shared_ptr<const Data> m_data;
 };

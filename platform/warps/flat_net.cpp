@@ -2,7 +2,10 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <numbers>
+#include <utility>
+#include <vector>
 
 #include "meshes/closest.h"
 
@@ -67,6 +70,47 @@ void FlatNet::leaveLoosePoints() {
     if (!places.empty()) places.resize(count);
     for (qxGeom::Triangle& triangle : triangles)
         for (int& corner : triangle) corner = numbers[corner];
+}
+
+qxGeom::FlatPoint FlatNet::centre() const {
+    double sum = 0, x = 0, y = 0;
+    for (const auto& [a, b, c] : triangles) {
+        const auto &p = flat[a], &q = flat[b], &r = flat[c];
+        const double area = std::abs((q[0] - p[0]) * (r[1] - p[1]) - (q[1] - p[1]) * (r[0] - p[0]));
+        sum += area, x += area * (p[0] + q[0] + r[0]) / 3, y += area * (p[1] + q[1] + r[1]) / 3;
+    }
+    return sum > 0 ? qxGeom::FlatPoint{x / sum, y / sum} : qxGeom::FlatPoint{};
+}
+
+size_t FlatNet::nearestTo(const qxGeom::FlatPoint& place) const {
+    const auto away = [&](const qxGeom::FlatPoint& p) {
+        return std::hypot(p[0] - place[0], p[1] - place[1]);
+    };
+    return static_cast<size_t>(std::ranges::min_element(flat, {}, away) - flat.begin());
+}
+
+double FlatNet::longestEdge() const {
+    double most = 0;
+    for (const auto& [a, b, c] : triangles)
+        most = std::max({most, distance(points[a], points[b]), distance(points[b], points[c]),
+                         distance(points[c], points[a])});
+    return most;
+}
+
+/// Points and triangles of a disc are one more than its edges.
+bool FlatNet::isRing() const {
+    std::vector<std::pair<int, int>> edges;
+    std::vector<int> corners;
+    for (const qxGeom::Triangle& triangle : triangles)
+        for (int i = 0; i < 3; ++i) {
+            corners.push_back(triangle[i]);
+            edges.push_back(std::minmax({triangle[i], triangle[(i + 1) % 3]}));
+        }
+    const auto countOf = [](auto& all) {
+        std::ranges::sort(all);
+        return std::unique(all.begin(), all.end()) - all.begin();
+    };
+    return countOf(corners) - countOf(edges) + std::ssize(triangles) < 1;
 }
 
 double FlatNet::strainNear(const qxGeom::FlatPoint& place, double reach) const {

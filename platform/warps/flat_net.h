@@ -26,6 +26,11 @@ struct FlatNet {
                  std::optional<size_t> origin = {});
     /// Those that no triangle has. The others stay in their order.
     void leaveLoosePoints();
+    /// Of its area in the plane
+    qxGeom::FlatPoint centre() const;
+    size_t nearestTo(const qxGeom::FlatPoint& place) const;
+    double longestEdge() const;  ///< of the shape
+    bool isRing() const;         ///< it closes round something, or has a hole
     /// By what share lengths have changed, where it is farthest off; up to a distance from a place of the plane.
     double strainNear(const qxGeom::FlatPoint& place, double reach) const;
 };

@@ -313,6 +313,46 @@ TEST_F(DeformRigs, BendsTwistsAndLatticesFollowTheirInputs) {
     EXPECT_LT(distance(at(lattice.results()[1], 0.5, 0.5), at(panel[1], 0.5, 0.5) + Vector(0, 0, 7)), 1e-6);
 }
 
+/// However they were drawn, one or several above one another. They begin where their way does, and still do when they grow.
+TEST_F(DeformRigs, StripsBendAlongTheirLength) {
+    Dag_node* const way = line({0, 0, 200}, {200, 0, 200});
+    for (const double degrees : {0., 5., 45., 180.})
+        for (const int count : {1, 2}) {
+            SCOPED_TRACE(testing::Message() << count << " at " << degrees);
+            const auto strip = [&](double length, double height) {
+                qxLinear::AffineMatrix turned;
+                turned.rotateZ(degrees * M_PI / 180);
+                const Point from = Point(0, -5, height) * turned, along = Point(length, -5, height) * turned,
+                            aside = Point(0, 5, height) * turned;
+                return zq_srf_pln(from.data(), along.data(), aside.data());
+            };
+            std::vector<Dag_node*> strips;
+            for (int i = 0; i < count; ++i) {
+                strips.push_back(DAG_new_surface_node(strip(100, 2 * i), "strip"));
+                DAG_insert_below(VO_getWorld(), strips.back());
+            }
+            auto made = std::make_unique<Deform>();
+            made->rig = DeformRig::Bend;
+            made->axis = {MoContact(DagNodeInstance(way))};
+            const Deform& bend = install(std::move(made), strips);
+            for (const double length : {100., 110.}) {
+                for (int i = 0; i < count; ++i) {
+                    DAG_replace_zq_surface(strips[i], strip(length, 2 * i));
+                    MSG_send_dag_modified_geometry(strips[i]);
+                }
+                MSG_send_update();
+                qxLinear::Range3d box;
+                for (const Dag_node* result : bend.results()) {
+                    const zq_surface& s = *DAG_get_zq_surface(result);
+                    for (const double u : {s.u.start(), s.u.end()})
+                        for (const double v : {s.v.start(), s.v.end()}) box.include(at(result, u, v));
+                }
+                EXPECT_LT(distance(box.min(), Point(0, -5, 201 - count)), 1e-3);
+                EXPECT_LT(distance(box.max(), Point(length, 5, 199 + count)), 1e-3);
+            }
+        }
+}
+
 TEST_F(DeformRigs, WhatCantBeDoneLeavesTheOldResults) {
     const std::vector<Dag_node*> panel = patches();
     Dag_node *driver = line({0, 100, 0}, {400, 100, 0}), *other = line({0, 100, 0}, {400, 100, 0});

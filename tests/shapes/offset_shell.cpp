@@ -132,6 +132,25 @@ double offDistance(const ShellPiece& piece, const zq_surface& from, double dista
     return most;
 }
 
+/// Inside, its normals turn over all at once.
+bool isCrossed(const zq_surface& surface) {
+    constexpr int kSteps = 24;
+    std::vector<qxLinear::Vector> before(kSteps);
+    for (int i = 0; i < kSteps; ++i)
+        for (int j = 0; j < kSteps; ++j) {
+            const double u = std::lerp(surface.u.start(), surface.u.end(), (i + 0.5) / kSteps),
+                         v = std::lerp(surface.v.start(), surface.v.end(), (j + 0.5) / kSteps);
+            Point point;
+            qxLinear::Vector du, dv;
+            zq_eval2_1(u, v, &surface, point.data(), du.data(), dv.data());
+            const qxLinear::Vector normal = cross(du, dv);
+            if (i && dot(normal, before[j]) < 0) return true;
+            if (j && dot(normal, before[j - 1]) < 0) return true;
+            before[j] = normal;
+        }
+    return false;
+}
+
 std::vector<Body> bodies() {
     std::vector<Body> all;
     all.push_back({"a box without a lid, some normals turned", 1, {}, {}});
@@ -198,6 +217,13 @@ std::vector<Body> bodies() {
         .add(plane({10, 0, 0}, {20, 0, 0}, {10, 0, 8}));
     all.push_back({"two panels whose ends slant", 1, {}, {}});
     all.back().add(plane({0, 0, 0}, {20, 0, 0}, {2, 10, 0})).add(plane({0, 0, 0}, {20, 0, 0}, {-3, -6, 8}));
+    all.push_back({"large crowned panels whose ends slant", 100, {}, {}});
+    for (const int side : {1, -1})
+        all.back().add(sheet([=](double u, double v) {
+            const double crown = 400 * u * (1 - u);
+            return side > 0 ? Point(4000 * u + 300 * v, 2500 * v, crown - 300 * v * v)
+                            : Point(4000 * u - 400 * v, -900 * v, crown + 1500 * v);
+        }));
     all.push_back({"a wedge of 19 degrees", 1, {}, {}});
     all.back().add(plane({0, 0, 0}, {30, 0, 0}, {0, 20, 0})).add(plane({0, 0, 0}, {30, 0, 10}, {0, 20, 0}));
     all.push_back({"a hole across two plates at an angle", 1, {}, {}});
@@ -252,7 +278,10 @@ TEST(OffsetShell, WhatMetGoesOnMeeting) {
                         all.push_back({piece.made.surface.get(), piece.faces.get()});
                         EXPECT_LT(offDistance(piece, *body.surfaces[piece.part], body.distance), 1.1e-3);
                     }
-                for (const Surface& wall : made.walls) all.push_back({wall.get()});
+                for (const Surface& wall : made.walls) {
+                    all.push_back({wall.get()});
+                    EXPECT_FALSE(isCrossed(*wall));
+                }
                 EXPECT_NEAR(openLength(all), 0, 1e-3);
             }
 }

@@ -6,6 +6,7 @@
 
 #include "meshes/compact_mesh.h"
 #include "nurbs/build.h"
+#include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/faces/stitch.h"
@@ -191,6 +192,47 @@ TEST(Conform, BadgesKeepTheirSizeOnCones) {
                 EXPECT_NEAR(length / (2 * half), 1, 3e-3) << side << ' ' << isAcross;
             }
     }
+}
+
+/// Where nothing else is said, badges go to a fixed place, which moves as little as the ground changes.
+TEST(Conform, BadgesStartInTheMiddle) {
+    for (const double taper : {0.1, 0.5})
+        for (const double radius : {30., 31., 45.}) {
+            SCOPED_TRACE(testing::Message() << radius << " to " << taper * radius);
+            const double from[] = {-60, 0, 0}, to[] = {60, 0, 0};
+            const ZqOwned<zq_surface> cone(zq_srf_cne(from, to, radius, taper * radius));
+            const auto shells = nurbs::stitched({zq_face_srf(zq_srf_copy(cone.get()))}, 0.01);
+            ASSERT_EQ(shells.size(), 1u);
+            for (const FlatShape& whole : {FlatShape(*cone), FlatShape(*shells[0]->first)}) {
+                ASSERT_TRUE(whole.isValid());
+                const auto spot = whole.spotFor({}, 0, 0, 10);
+                const nurbs::Warp warp = conformWarp(
+                    {}, spot.shape, {.along = spot.along, .across = spot.across, .turn = spot.turn});
+                const Point middle = moved(warp, {0, 0, 0});
+                EXPECT_LT(distance(middle, Point(0, -radius * (1 + taper) / 2, 0)), 1e-3);
+                EXPECT_LT((moved(warp, {0.1, 0, 0}) - middle - Vector(0, 0, -0.1)).length(), 1e-3);
+            }
+        }
+}
+
+/// On two halves of a ring it is that of the first one. Of what is open, it lies where both meet.
+TEST(Conform, BadgesStartInTheMiddleOfSeveralFaces) {
+    for (const bool isRing : {false, true})
+        for (const double radius : {30., 31., 45.}) {
+            SCOPED_TRACE(testing::Message() << radius << (isRing ? " ring" : " open"));
+            const double origin[] = {0, 0, 0}, up[] = {0, 0, 1}, low[] = {radius, 0, 0},
+                         high[] = {radius / 2, 0, 120}, turn = isRing ? M_PI : M_PI / 3;
+            const ZqOwned<zq_spline> side(zq_bs_line_2pt(low, high));
+            std::vector<zq_face*> faces;
+            for (const int i : {0, 1})
+                faces.push_back(
+                    zq_face_srf(zq_srf_rev_seg_fit(side.get(), origin, up, i * turn, (i + 1) * turn)));
+            const auto shells = nurbs::stitched(faces, 0.01);
+            ASSERT_EQ(shells.size(), 1u);
+            const Point at = FlatShape(*shells[0]->first).spotFor({}, 0, 0, 10).bearing.at;
+            EXPECT_NEAR(std::atan2(at.y(), at.x()), isRing ? M_PI / 2 : M_PI / 3, 1e-4);
+            EXPECT_NEAR(at.z(), isRing ? 60 : 54, isRing ? 1e-3 : 1);
+        }
 }
 
 TEST(Conform, ABadgeWrapsAKnob) {

@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <numeric>
 #include <optional>
+#include <utility>
 
 #include "base/os/tasks.h"
 #include "nurbs/curves/conics.h"
@@ -244,43 +246,56 @@ class Shell {
         std::vector<OffsetEdges> edges;
         for (int side = 0; side < count; ++side)
             edges.push_back(m_layout.edgesAt(side ? -m_offset.distance : m_offset.distance));
+        // The second side is the surface itself where it isn't offset there.
+        const PointOnEdge pointOn = [&](EdgeNumber edge, int side, double share, double* point) {
+            const EdgeStretch& stretch = m_loops[edge.loop].stretches[edge.stretch];
+            const zq_surface* surface = side < count ? made.sides[side][stretch.piece].made.surface.get()
+                                                     : m_pieces[stretch.piece].shape.surface.get();
+            const EdgeReach reach = side < count ? reaches[side][edge.loop][edge.stretch] : EdgeReach{};
+            if (!surface) return false;
+            const auto uv = edges[side % count].at(stretch, std::lerp(reach.from, reach.to, share));
+            return uv && zq_eval_srf_0((*uv)[0], (*uv)[1], surface, point) == 0;
+        };
         for (size_t i = 0; i < m_loops.size(); ++i)
             for (size_t k = 0; k < m_loops[i].stretches.size(); ++k) {
                 const EdgeStretch& stretch = m_loops[i].stretches[k];
                 if (stretch.kind != EdgeStretch::Free) continue;
-                const auto pointOn = [&](int side, double share, double* point) {
-                    const zq_surface* surface = side < count
-                                                    ? made.sides[side][stretch.piece].made.surface.get()
-                                                    : m_pieces[stretch.piece].shape.surface.get();
-                    const EdgeReach reach = side < count ? reaches[side][i][k] : EdgeReach{};
-                    if (!surface) return false;
-                    const auto uv = edges[side % count].at(stretch, std::lerp(reach.from, reach.to, share));
-                    return uv && zq_eval_srf_0((*uv)[0], (*uv)[1], surface, point) == 0;
-                };
-                if (ZqOwned<zq_surface> wall = wallAlong(stretch, pointOn))
+                if (ZqOwned<zq_surface> wall = wallAlong({i, k}, pointOn))
                     made.walls.push_back(std::move(wall));
                 const size_t all = m_loops[i].stretches.size();
                 for (const bool isLast : {false, true}) {
-                    const EdgeStretch& beside = m_loops[i].stretches[(k + (isLast ? 1 : all - 1)) % all];
-                    if (beside.kind != EdgeStretch::Sharp) continue;
+                    const size_t beside = (k + (isLast ? 1 : all - 1)) % all;
+                    if (m_loops[i].stretches[beside].kind != EdgeStretch::Sharp) continue;
+                    WallEnd end{.crease = {i, beside}, .isLast = isLast};
+                    for (int side = 0; side < count; ++side) end.reach[side] = reaches[side][i][beside];
                     Uv uv;
-                    Point corner, from, to;
-                    if (stretch.curve.at(isLast ? stretch.to : stretch.from, uv.data(), corner.data()) &&
-                        pointOn(1, isLast, from.data()) && pointOn(0, isLast, to.data()))
-                        ends.push_back({corner, from, to, isLast});
+                    if (stretch.curve.at(isLast ? stretch.to : stretch.from, uv.data(), end.corner.data()) &&
+                        pointOn({i, k}, 0, isLast, end.at[0].data()) &&
+                        pointOn({i, k}, 1, isLast, end.at[1].data()))
+                        ends.push_back(end);
                 }
             }
         made.walls = MS_join_continuing(std::move(made.walls), m_offset.tolerance);
-        closeSlits(ends, made.walls);
+        closeSlits(ends, pointOn, made.walls);
     }
+
+    struct EdgeNumber {
+        size_t loop, stretch;
+    };
+    /// A share of what it is on a side.
+    using PointOnEdge = std::function<bool(EdgeNumber edge, int side, double share, double* point)>;
 
     /// Where a free edge runs into a crease.
     struct WallEnd {
-        Point corner, from, to;
-        bool isLast;  ///< of its edge
+        EdgeNumber crease;
+        EdgeReach reach[2] = {};  ///< of the crease, on both sides
+        bool isLast;              ///< of its edge
+        Point corner = {};
+        Point at[2] = {};  ///< on both sides
     };
-    /// Free edges that run into a crease at different angles leave it in different places: a narrow wall lies between theirs.
-    void closeSlits(const std::vector<WallEnd>& ends, std::vector<ZqOwned<zq_surface>>& walls) const {
+    /// Free edges that run into a crease at different angles leave it in different places: narrow walls lie between theirs.
+    void closeSlits(const std::vector<WallEnd>& ends, const PointOnEdge& pointOn,
+                    std::vector<ZqOwned<zq_surface>>& walls) const {
         const auto areTogether = [&](const WallEnd& a, const WallEnd& b) {
             return distance(a.corner, b.corner) <= m_offset.gap;
         };
@@ -292,21 +307,93 @@ class Shell {
                                           [&](const WallEnd& its) { return areTogether(ends[i], its); }) != 2)
                     continue;
                 const WallEnd &a = ends[ends[i].isLast ? i : j], &b = ends[ends[i].isLast ? j : i];
-                const double apart = std::max(distance(a.from, b.from), distance(a.to, b.to));
-                if (apart <= 2 * m_offset.tolerance) continue;  // as each may be off
-                const ZqOwned<zq_spline> one(zq_bs_line_2pt(a.from.data(), a.to.data())),
-                    other(zq_bs_line_2pt(b.from.data(), b.to.data()));
-                for (const auto& line : {one.get(), other.get()}) zq_bs_chv_ln01(line);
-                if (ZqOwned<zq_surface> wall{zq_srf_rule(one.get(), other.get(), 0, 1)})
-                    walls.push_back(std::move(wall));
+                // On one side this wall reaches further, on the other one that: in between they come together.
+                auto [onA, onB] = nearestPlaces(a.at, b.at);
+                if (distance(onA, onB) <= m_offset.tolerance) onA = onB = onA + (onB - onA) / 2;
+                for (const int side : {0, 1})
+                    if (ZqOwned<zq_surface> wall = slitWall(a, b, onA, onB, side, pointOn))
+                        walls.push_back(std::move(wall));
             }
     }
 
-    template <class PointOn>
-    ZqOwned<zq_surface> wallAlong(const EdgeStretch& stretch, PointOn pointOn) const {
+    /// Of two lines.
+    static std::pair<Point, Point> nearestPlaces(const Point (&a)[2], const Point (&b)[2]) {
+        const Vector u = a[0] - a[1], v = b[0] - b[1], w = a[1] - b[1];
+        const double uu = dot(u, u), uv = dot(u, v), vv = dot(v, v), det = uu * vv - uv * uv;
+        const auto share = [&](double value) { return det > 0 ? std::clamp(value / det, 0., 1.) : 0; };
+        return {a[1] + u * share(uv * dot(v, w) - vv * dot(u, w)),
+                b[1] + v * share(uu * dot(v, w) - uv * dot(u, w))};
+    }
+
+    /// From where both walls come together to the crease of the side.
+    ZqOwned<zq_surface> slitWall(const WallEnd& a, const WallEnd& b, const Point& onA, const Point& onB,
+                                 int side, const PointOnEdge& pointOn) const {
+        const double high = std::max(distance(onA, a.at[side]), distance(onB, b.at[side]));
+        if (distance(a.at[side], b.at[side]) <= 2 * m_offset.tolerance || high <= m_offset.tolerance)
+            return nullptr;  // as each may be off
+        // The face that reaches further has the crease between them.
+        const auto isFurther = [&](const WallEnd& end, const WallEnd& other) {
+            constexpr double kSome = 1e-3;
+            Point inside;
+            return pointOn(end.crease, side, end.isLast ? kSome : 1 - kSome, inside.data()) &&
+                   dot(inside - end.at[side], other.at[side] - end.at[side]) > 0;
+        };
+        const bool isA = isFurther(a, b);
+        if (!isA && !isFurther(b, a)) return nullptr;
+        const WallEnd &longer = isA ? a : b, &shorter = isA ? b : a;
+        const auto onCrease = [&](double share, double* point) {
+            return pointOn(longer.crease, side, longer.isLast ? share : 1 - share, point);
+        };
+        const std::optional<double> reach = shareAt(shorter.at[side], longer.at[side], onCrease);
+
+        const ZqOwned<zq_spline> section(zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, 1, 0, ZQ_FORM_OPEN, 1)),
+            line(zq_bs_line_2pt(a.at[side].data(), b.at[side].data()));
+        zq_bs_chv_ln01(line.get());
+        Sections sections{.section = *section, .at = [&](double t, double* points) {
+                              const Point foot = onA + (onB - onA) * t;
+                              const Point straight = a.at[side] + (b.at[side] - a.at[side]) * t;
+                              std::copy_n(foot.data(), 3, points),
+                                  std::copy_n(straight.data(), 3, points + 3);
+                              return !reach || onCrease(*reach * (isA ? t : 1 - t), points + 3);
+                          }};
+        sections.rail = line.get();
+        SectionFit wall = fitSections(sections, {.gap = m_offset.tolerance}, 1);
+        if (!reach || (wall.surface && wall.deviation <= m_offset.tolerance)) return std::move(wall.surface);
+        sections.rail = nullptr;
+        // Beyond its own end a crease goes straight on.
+        for (const double end : {0., 1.}) {
+            const auto& [from, to] = longer.reach[side];
+            const double there = (end - from) / (to - from), away = longer.isLast ? there : 1 - there;
+            if (away > 0 && away < *reach) sections.joints.push_back(isA ? away / *reach : 1 - away / *reach);
+        }
+        std::ranges::sort(sections.joints);
+        return fitSections(sections, {.gap = m_offset.tolerance}).surface;
+    }
+
+    /// How far along a crease, which starts at `from`, a place on it is. None where it ends before that.
+    template <class OnCrease>
+    static std::optional<double> shareAt(const Point& place, const Point& from, OnCrease onCrease) {
+        const Vector way = place - from;
+        double before = 0, offBefore = -way.length2(), share = 1e-3;
+        constexpr int kMostSteps = 30;
+        constexpr double kThere = 1e-9;
+        for (int i = 0; i < kMostSteps; ++i) {
+            Point at;
+            if (!onCrease(share, at.data())) return {};
+            const double off = dot(at - place, way);
+            if (std::abs(off) <= kThere * way.length2()) return share;
+            if (off == offBefore) return {};
+            const double next = std::clamp(share - off * (share - before) / (off - offBefore), 0., 1.);
+            before = std::exchange(share, next), offBefore = off;
+        }
+        return {};
+    }
+
+    ZqOwned<zq_surface> wallAlong(EdgeNumber edge, const PointOnEdge& pointOn) const {
+        const EdgeStretch& stretch = m_loops[edge.loop].stretches[edge.stretch];
         const ZqOwned<zq_spline> section(zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, 1, 0, ZQ_FORM_OPEN, 1));
         Sections sections{.section = *section, .at = [&](double t, double* points) {
-                              return pointOn(1, t, points) && pointOn(0, t, points + 3);
+                              return pointOn(edge, 1, t, points) && pointOn(edge, 0, t, points + 3);
                           }};
         sections.joints = breaksOf(stretch, {});
         const ZqOwned<zq_spline> line = lineAlong(stretch);

@@ -61,12 +61,24 @@ static std::vector<nurbs::WarpFocus> fociAlong(const qxWarp::Axis& axis) {
     return foci;
 }
 
+/// What is drawn from an end begins there: it can be made longer at the other one. Bodies have faces that run either way.
+static Vector alongMost(const std::vector<DeformTarget>& targets, const Vector& way) {
+    double there = 0, back = 0;
+    for (const DeformTarget& target : targets) {
+        if (target.node->hasMesh()) continue;
+        for (const Vector& its : deformShapeOf(target.node, false).ways())
+            (dot(its, way) < 0 ? back : there) += std::abs(dot(its, way));
+    }
+    constexpr double kMost = 0.75;
+    return back > kMost * (there + back) ? -way : way;
+}
+
 std::vector<DeformMove> Deform::bent(std::string&) {
     if (!findRestPlane()) return {};
     if (!restAxis) {
         const qxWarp::RestBox box = *restBox();
         const int longest = box.size.x() >= box.size.y() ? 0 : 1;
-        const Vector half = box.frame.axis(longest) * (box.size[longest] / 2);
+        const Vector half = alongMost(targets, box.frame.axis(longest)) * (box.size[longest] / 2);
         Point middle(box.frame.translation());
         const Vector up = restPlane.axis(2);  // what stands on a surface stands on its bottom
         if (followsSurfaces) middle -= up * dot(middle - restPlane.translation(), up);

@@ -155,7 +155,7 @@ std::optional<qxWarp::RestBox> Deform::restBox() const {
     if (all.empty() && bodies.empty()) return {};
     // Nothing tells which side of a whole body is its upper one, but how it was drawn. Where that lies across, it is the same one at least.
     const auto asDrawn = [&](const qxLinear::AffineMatrix& drawn) {
-        return qxWarp::restBox(corners, drawn, drawn.axis(0),
+        return qxWarp::restBox(corners, drawn, drawn.axis(0) + drawn.axis(1) * 1e-3,
                                drawn.axis(2) + (drawn.axis(1) + drawn.axis(0) / 2) * 1e-3);
     };
     if (all.empty()) return asDrawn(bodies[0].node.place().worldMatrix());
