@@ -602,7 +602,8 @@ FaceCage cageOnPanels(const zq_face* faces, const FaceNet& net, int32_t atEnd, c
     layout.makeFourSided(nodes);
     const int parts = nodes.size() > before ? 2 : 1;  // of a panel's side
     constexpr int kSoonClear = 3;
-    return fitted(ground, borders, flat, task, kSoonClear,
+    const int mostFolds = layout.ends.empty() ? kSoonClear : kAnyFolds;  // nothing else follows both ends
+    return fitted(ground, borders, flat, task, mostFolds,
                   [&](int cells) { return Squares(layout, nodes, cells / parts); });
 }
 
