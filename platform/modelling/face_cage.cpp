@@ -159,30 +159,18 @@ class Squares {
                     if (const int32_t e = cage.find(a, b); e != qxGeom::kNone)
                         cage.editEdge(e) = qxDGD::kSharp;
         }
-        // Nothing but these vertices tells where an open end is.
-        isOnEnd.assign(cage.vertexCount(), 0);
-        for (size_t i = 0; i < layout.lines.size(); ++i) {
-            if (!layout.lines[i].isOpen) continue;
-            const Point &from = layout.places[layout.lines[i].nodes[0]],
-                        &to = layout.places[layout.lines[i].nodes[1]];
-            for (size_t k = 0; k < onLines[i].size(); ++k) {
-                held.emplace_back(onLines[i][k],
-                                  from + (to - from) * (double(k) / double(onLines[i].size() - 1)));
-                isOnEnd[onLines[i][k]] = 1;
-            }
-        }
         // Where that many creases and borders meet, the surface goes through the vertex.
         constexpr int kMeet = 3;
         for (size_t i = 0; i < layout.places.size(); ++i) {
             const bool isOnOutline = i < layout.corners.size();
-            const bool isOnEnd = std::ranges::any_of(layout.lines, [&](const PanelLayout::Line& line) {
-                return line.isOpen && std::ranges::count(line.nodes, int(i)) > 0;
-            });
-            if (isOnEnd) continue;
+            const bool isOnBorder =
+                isOnOutline || std::ranges::any_of(layout.ends, [&](const std::vector<int>& end) {
+                    return std::ranges::count(end, int(i)) > 0;
+                });
             const auto folds = std::ranges::count_if(layout.lines, [&](const PanelLayout::Line& line) {
                 return line.isFolded && std::ranges::count(line.nodes, int(i)) > 0;
             });
-            if ((isOnOutline && layout.panelsAt[i] == 1) || folds + (isOnOutline ? 2 : 0) >= kMeet)
+            if ((isOnOutline && layout.panelsAt[i] == 1) || folds + (isOnBorder ? 2 : 0) >= kMeet)
                 held.emplace_back(atNodes[i], layout.places[i]);
         }
     }
@@ -190,13 +178,6 @@ class Squares {
     SubdivControlCage cage;
     std::vector<int32_t> counts;
     std::vector<std::pair<int32_t, Point>> held;  ///< vertices that the surface goes through, and where
-    std::vector<char> isOnEnd;                    ///< vertices at the open ends of tubes; none without any
-
-    /// Of the cage, where the faces have their outline.
-    bool isOnOutline(int32_t e) const {
-        return cage.twin(e) == qxGeom::kNone &&
-               (isOnEnd.empty() || !isOnEnd[cage.from(e)] || !isOnEnd[cage.to(e)]);
-    }
 
     FlatPoint flatAt(const LimitPlace& place) const {
         const Square& square = m_squares[place.face];
@@ -229,20 +210,22 @@ class Squares {
 
 // ---- The fit
 
+/// The outline first, then the open ends of tubes. Each lies on its outline's polygon.
+using Borders = std::vector<OutlinePolygon>;
+
 class Fit {
  public:
-    Fit(const FaceGround& ground, const FaceOutline& outline, const OutlinePolygon& polygon,
-        const FlatFaces& faces, Squares squares)
-        : m_ground(ground), m_outline(outline), m_faces(faces), m_squares(std::move(squares)) {
+    Fit(const FaceGround& ground, const Borders& borders, const FlatFaces& faces, Squares squares)
+        : m_ground(ground), m_borders(borders), m_faces(faces), m_squares(std::move(squares)) {
         SubdivControlCage& cage = m_squares.cage;
         constexpr int kAcross = 3;
         std::vector<LimitPlace> places;
-        const auto add = [&](int32_t f, double u, double v, bool isOnOutline) {
+        const auto add = [&](int32_t f, double u, double v, bool isOnBorder) {
             const LimitPlace place{f, u, v};
             const FlatPoint flat = m_squares.flatAt(place);
-            Sample sample{.isOnOutline = isOnOutline};
-            if (isOnOutline)
-                sample.side = polygon.onSide(flat), sample.to = outline.pointAt(sample.side.at);
+            Sample sample;
+            if (isOnBorder)
+                sample.takeSide(m_borders, flat);
             else if ((sample.place = faces.at(flat)).face >= 0)
                 sample.to = sample.place.point;
             else
@@ -256,7 +239,7 @@ class Fit {
             int side = 0;
             cage.eachSide(f, [&](int32_t e) {
                 const int number = side++;
-                for (int i = 0; m_squares.isOnOutline(e) && i < kAcross; ++i) {
+                for (int i = 0; cage.twin(e) == qxGeom::kNone && i < kAcross; ++i) {
                     const auto [u, v] = onSide(number, (i + 0.5) / kAcross);
                     add(f, u, v, true);
                 }
@@ -299,12 +282,19 @@ class Fit {
  private:
     using Sparse = Eigen::SparseMatrix<double>;
     struct Sample {
-        bool isOnOutline = false;
+        const FaceOutline* outline = nullptr;  ///< it is on this one
         OutlinePolygon::OnSide side = {};
         GroundPlace place = {};
         Point to = {};
         /// What it may do: slide off at right angles to the normal, or along the outline. At first it may not.
         Vector along = {};
+
+        void takeSide(const Borders& borders, const FlatPoint& flat) {
+            for (const OutlinePolygon& border : borders)
+                if (const auto its = border.onSide(flat); !outline || its.away < side.away)
+                    outline = &border.outline(), side = its;
+            to = outline->pointAt(side.at);
+        }
     };
 
     static std::pair<double, double> onSide(int side, double share) {
@@ -344,15 +334,15 @@ class Fit {
             const auto row = Eigen::Index(i);
             const Point from(points(row, 0), points(row, 1), points(row, 2));
             Sample& sample = m_samples[i];
-            if (sample.isOnOutline) {
+            if (const FaceOutline* outline = sample.outline) {
                 // Its parameter is its length, so the way along the tangent leads to the nearest place.
                 constexpr int kSteps = 4;
                 double& at = sample.side.at;
-                const double step = 1e-6 * m_outline.length();
+                const double step = 1e-6 * outline->length();
                 for (int k = 0; k <= kSteps; ++k) {
-                    sample.to = m_outline.pointAt(at);
-                    sample.along = Normal(m_outline.pointAt(at + step) -
-                                          m_outline.pointAt(at + m_outline.length() - step));
+                    sample.to = outline->pointAt(at);
+                    sample.along =
+                        Normal(outline->pointAt(at + step) - outline->pointAt(at + outline->length() - step));
                     if (k < kSteps)
                         at = std::clamp(at + dot(from - sample.to, sample.along), sample.side.from,
                                         sample.side.to);
@@ -380,9 +370,9 @@ class Fit {
                 const Sample& sample = m_samples[size_t(i)];
                 const bool isFree = sample.along.length2() == 0;
                 const double product = sample.along[row] * sample.along[column], one = row == column;
-                weight[i] = isFree               ? one
-                            : sample.isOnOutline ? one - (1 - kAside2) * product
-                                                 : kAside2 * one + (1 - kAside2) * product;
+                weight[i] = isFree           ? one
+                            : sample.outline ? one - (1 - kAside2) * product
+                                             : kAside2 * one + (1 - kAside2) * product;
                 asked[i] = weight[i] * sample.to[column], mirrored[i] = weight[i] * sample.to[row];
             }
             Sparse products = m_weights.transpose() * weight.asDiagonal() * m_weights;
@@ -458,7 +448,7 @@ class Fit {
             cage.eachSide(faces[f], [&](int32_t e) {
                 const int number = side++;
                 constexpr int kAlong = 8;
-                for (int i = 0; m_squares.isOnOutline(e) && i < kAlong; ++i) {
+                for (int i = 0; cage.twin(e) == qxGeom::kNone && i < kAlong; ++i) {
                     std::pair<Point, Point> piece;
                     for (const int end : {0, 1}) {
                         const auto [u, v] = onSide(number, double(i + end) / kAlong);
@@ -478,14 +468,19 @@ class Fit {
             }
             return std::sqrt(least2);
         };
-        for (const auto& [from, to] : border)
-            deviation = std::max(deviation, distance(from, m_outline.pointAt(m_outline.nearest(from))));
-        for (const FaceOutline::Corner& corner : m_outline.corners())
-            deviation = std::max(deviation, fromBorder(m_outline.pointAt(corner.at)));
+        for (const auto& [from, to] : border) {
+            double away = HUGE_VAL;
+            for (const OutlinePolygon& each : m_borders)
+                away = std::min(away, distance(from, each.outline().pointAt(each.outline().nearest(from))));
+            deviation = std::max(deviation, away);
+        }
+        for (const OutlinePolygon& each : m_borders)
+            for (const FaceOutline::Corner& corner : each.outline().corners())
+                deviation = std::max(deviation, fromBorder(each.outline().pointAt(corner.at)));
     }
 
     const FaceGround& m_ground;
-    const FaceOutline& m_outline;
+    const Borders& m_borders;
     const FlatFaces& m_faces;
     Squares m_squares;
     std::vector<Sample> m_samples;
@@ -496,18 +491,18 @@ class Fit {
 };
 
 /// Finer and finer, until it is near enough or that doesn't help.
-FaceCage fitted(const FaceOutline& outline, const FaceGround& ground, const OutlinePolygon& polygon,
-                const FlatFaces& flat, const FaceCageTask& task, int mostFolds,
+FaceCage fitted(const FaceGround& ground, const Borders& borders, const FlatFaces& flat,
+                const FaceCageTask& task, int mostFolds,
                 const std::function<Squares(int cells)>& squaresWith) {
     FaceCage result;
     const auto failed = [&](FaceCageStatus status) { return result.status = status, std::move(result); };
     if (!flat) return failed(FaceCageStatus::NoOutline);
-    for (int k = 0; k < polygon.count(); ++k) result.corners.push_back(polygon.corner(k));
+    for (int k = 0; k < borders[0].count(); ++k) result.corners.push_back(borders[0].corner(k));
     double before = HUGE_VAL, beforeThat = HUGE_VAL;  // how far off it was
     int folded = 0;
     for (const int cells : {4, 6, 8, 12, 16, 24, 32, 48, 64}) {
         if (cells > std::max(task.mostCells, 4) || (folded == mostFolds && result.cells.empty())) break;
-        Fit fit(ground, outline, polygon, flat, squaresWith(cells));
+        Fit fit(ground, borders, flat, squaresWith(cells));
         if (!fit.run(task.tolerance)) return failed(FaceCageStatus::NoOutline);
         if (fit.folds) {
             ++folded;
@@ -527,14 +522,15 @@ constexpr int kAnyFolds = 100;
 
 FaceCage cageWithCorners(const zq_face* faces, const FaceOutline& outline, const FaceGround& ground,
                          std::vector<double> corners, const FaceCageTask& task, int mostFolds = kAnyFolds) {
-    const OutlinePolygon polygon(outline, std::move(corners));
+    const Borders borders{OutlinePolygon(outline, std::move(corners))};
+    const OutlinePolygon& polygon = borders[0];
     const FlatFaces flat(faces, outline, polygon);
     FlatPoint star{};
     if (task.star && flat) star = flat.nearest(*task.star);
     constexpr double kMostAside = 0.7;  // of the way to a corner
     if (const double aside = std::hypot(star[0], star[1]); aside > kMostAside)
         star = {star[0] * kMostAside / aside, star[1] * kMostAside / aside};
-    FaceCage result = fitted(outline, ground, polygon, flat, task, mostFolds,
+    FaceCage result = fitted(ground, borders, flat, task, mostFolds,
                              [&](int cells) { return Squares(polygon, star, cells); });
     if (polygon.count() != 4 && !result.cells.empty())
         result.star = limitPoints(result.cage, std::array<int32_t, 1>{0})[0];
@@ -549,18 +545,18 @@ nurbs::MeshLimits roughLimits(const FaceOutline& outline) {
     return limits;
 }
 
-/// Another way round them is nearly as long, and they stand upright on it: a body would close that end with a dome.
-bool isTube(const zq_face* faces, const FaceOutline& outline) {
-    const FaceNet net(faces, roughLimits(outline));
+/// Another way round them is nearly as long, and they stand upright on it: a body would close that end with a dome. Answers a point
+/// there; none without one.
+int32_t farEnd(const FaceNet& net, const FaceOutline& outline) {
     const std::vector<int32_t> own = net.border(outline.pointAt(0));
     std::map<std::pair<int32_t, int32_t>, Normal> beside;
     for (const qxGeom::Triangle& t : net.triangles)
         for (int k = 0; k < 3; ++k)
             beside[{t[k], t[(k + 1) % 3]}] =
                 Normal(cross(net.points[t[1]] - net.points[t[0]], net.points[t[2]] - net.points[t[0]]));
-    return std::ranges::any_of(net.borders(), [&](const std::vector<int32_t>& ring) {
+    for (const std::vector<int32_t>& ring : net.borders()) {
         constexpr double kNearly = 0.5, kUpright = 0.5;
-        if (std::ranges::count(own, ring[0]) > 0) return false;
+        if (std::ranges::count(own, ring[0]) > 0) continue;
         Vector area;
         for (size_t i = 1; i < ring.size(); ++i)
             area += cross(net.points[ring[i - 1]] - net.points[ring[0]],
@@ -571,30 +567,43 @@ bool isTube(const zq_face* faces, const FaceOutline& outline) {
             const double step = distance(net.points[ring[i - 1]], net.points[ring[i]]);
             length += step, leaning += step * std::abs(dot(up, beside[{ring[i - 1], ring[i]}]));
         }
-        return length > kNearly * outline.length() && leaning < kUpright * length;
-    });
+        if (length > kNearly * outline.length() && leaning < kUpright * length) return ring[0];
+    }
+    return -1;
 }
 
 /// Panels between the places where they meet are squares of the cage already, with creases where they meet at such an angle. None
-/// without any.
-FaceCage cageOnPanels(const zq_face* faces, const FaceOutline& outline, const FaceGround& ground,
-                      const FaceCageTask& task, double folded) {
-    FaceNet net(faces, roughLimits(outline));
+/// without any, unless they are a tube with its end at that point.
+FaceCage cageOnPanels(const zq_face* faces, const FaceNet& net, int32_t atEnd, const FaceOutline& outline,
+                      const FaceGround& ground, const FaceCageTask& task, double folded) {
     PanelLayout layout(net, outline);
-    if (layout) layout.findFolds(net, ground, folded);
-    if (std::ranges::none_of(layout.lines, &PanelLayout::Line::isFolded)) {
+    if (layout) layout.findFolds(net, ground, folded, atEnd);
+    if (layout.ends.empty() && std::ranges::none_of(layout.lines, &PanelLayout::Line::isFolded)) {
         FaceCage none;
         none.status = FaceCageStatus::Folds;
         return none;
     }
-    const OutlinePolygon polygon(outline, layout.corners);
-    const FlatFaces flat(std::move(net), outline, polygon, layout);
-    std::vector<FlatPoint> nodes = layout.spread(polygon);
+    Borders borders{OutlinePolygon(outline, layout.corners)};
+    const FlatFaces flat(net, outline, borders[0], layout);
+    std::vector<FlatPoint> nodes = layout.spread(borders[0]);
+    std::vector<FaceOutline> ends;
+    ends.reserve(layout.ends.size());  // polygons keep references
+    for (const std::vector<int>& end : layout.ends) {
+        const FaceOutline& its = ends.emplace_back(faces, &layout.places[end[0]]);
+        std::vector<std::pair<double, FlatPoint>> corners;
+        for (const int node : end) corners.emplace_back(its.nearest(layout.places[node]), nodes[node]);
+        std::ranges::sort(corners);
+        std::vector<double> places;
+        std::vector<FlatPoint> there;
+        for (const auto& [at, flatAt] : corners) places.push_back(at), there.push_back(flatAt);
+        borders.emplace_back(its, std::move(places), std::move(there));
+    }
     const size_t before = nodes.size();
     layout.makeFourSided(nodes);
     const int parts = nodes.size() > before ? 2 : 1;  // of a panel's side
     constexpr int kSoonClear = 3;
-    return fitted(outline, ground, polygon, flat, task, kSoonClear,
+    const int mostFolds = layout.ends.empty() ? kSoonClear : kAnyFolds;  // nothing else follows both ends
+    return fitted(ground, borders, flat, task, mostFolds,
                   [&](int cells) { return Squares(layout, nodes, cells / parts); });
 }
 
@@ -624,8 +633,13 @@ FaceCage cageOnFaces(const zq_face* faces, const FaceCageTask& task) {
     result.status = FaceCageStatus::NoCorners;
     if (corners.empty()) return result;
     const FaceGround ground(faces);
-    if (isTube(faces, outline)) {
-        result = cageOnPanels(faces, outline, ground, task, kFolded);
+    const FaceNet net(faces, roughLimits(outline));
+    const int32_t atEnd = farEnd(net, outline);
+    const auto onPanels = [&](double folded) {
+        return cageOnPanels(faces, net, atEnd, outline, ground, task, folded);
+    };
+    if (atEnd >= 0) {
+        result = onPanels(kFolded);
         if (result.cells.empty()) result.status = FaceCageStatus::NoOutline;
         return result;
     }
@@ -637,13 +651,13 @@ FaceCage cageOnFaces(const zq_face* faces, const FaceCageTask& task) {
     if (!task.corners.empty()) {
         // Folds may end in all of these, as on a pyramid, or run where no square between them does.
         if (!takeBetter(cageWithCorners(faces, outline, ground, std::move(corners), task)))
-            takeBetter(cageOnPanels(faces, outline, ground, task, kFolded));
+            takeBetter(onPanels(kFolded));
         return result;
     }
     constexpr double kSlightly = std::numbers::pi / 180;
-    if (!takeBetter(cageOnPanels(faces, outline, ground, task, kFolded)) &&
+    if (!takeBetter(onPanels(kFolded)) &&
         !takeBetter(cageBetweenTurns(faces, outline, ground, std::move(corners), task)))
-        takeBetter(cageOnPanels(faces, outline, ground, task, kSlightly));
+        takeBetter(onPanels(kSlightly));
     return result;
 }
 

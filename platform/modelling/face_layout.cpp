@@ -12,12 +12,6 @@ using namespace qxDGA;
 using qxGeom::FlatPoint;
 using qxLinear::Point;
 
-namespace {
-
-constexpr double kLeast = 15 * std::numbers::pi / 180;  // that an outline turns by
-
-}  // namespace
-
 std::vector<double> qxDGA::cageCorners(const FaceOutline& outline, std::span<const Point> wanted,
                                        size_t most) {
     constexpr double kNear = 0.01;  // of the outline: so far from a corner may the point be that means it
@@ -37,7 +31,7 @@ std::vector<double> qxDGA::cageCorners(const FaceOutline& outline, std::span<con
         const bool areApart = std::ranges::adjacent_find(corners) == corners.end();
         return corners.size() >= kFewest && areApart ? corners : std::vector<double>();
     }
-    std::erase_if(turns, [](const FaceOutline::Corner& corner) { return corner.turn < kLeast; });
+    std::erase_if(turns, [](const FaceOutline::Corner& corner) { return corner.turn < kLeastTurn; });
     std::ranges::stable_sort(turns, std::greater(), &FaceOutline::Corner::turn);
     turns.resize(std::min(turns.size(), most));
     for (const FaceOutline::Corner& turn : turns) corners.push_back(turn.at);
@@ -64,6 +58,11 @@ OutlinePolygon::OutlinePolygon(const FaceOutline& outline, std::vector<double> c
         const double angle = 2 * std::numbers::pi * k / count();
         m_flat.push_back(count() == 4 ? kSquare[k] : FlatPoint{std::cos(angle), std::sin(angle)});
     }
+    findFolds();
+}
+OutlinePolygon::OutlinePolygon(const FaceOutline& outline, std::vector<double> corners,
+                               std::vector<FlatPoint> flat)
+    : m_outline(outline), m_corners(std::move(corners)), m_flat(std::move(flat)) {
     findFolds();
 }
 
@@ -163,7 +162,7 @@ OutlinePolygon::OnSide OutlinePolygon::onSide(const FlatPoint& flat) const {
         const double away = std::hypot(p - share * x, q - share * y);
         if (!(away < least)) continue;
         least = away;
-        best = {m_corners[k] + lengthTo(k, share), m_corners[k], m_corners[k] + length(k)};
+        best = {m_corners[k] + lengthTo(k, share), m_corners[k], m_corners[k] + length(k), away};
     }
     return best;
 }

@@ -21,6 +21,7 @@ inline qxGeom::FlatPoint mix(const qxGeom::FlatPoint& a, const qxGeom::FlatPoint
 constexpr double kFolded = 10 * std::numbers::pi / 180;
 
 constexpr size_t kMostCageCorners = 8;
+constexpr double kLeastTurn = 15 * std::numbers::pi / 180;  ///< of an outline, at its corners
 /// Places on the outline: near these, or the few where it turns most. Empty where they make no sense.
 std::vector<double> cageCorners(const FaceOutline& outline, std::span<const qxLinear::Point> wanted,
                                 size_t most = kMostCageCorners);
@@ -31,7 +32,11 @@ class OutlinePolygon {
  public:
     /// The outline has to live as long.
     OutlinePolygon(const FaceOutline& outline, std::vector<double> corners);
+    /// With corners that lie there.
+    OutlinePolygon(const FaceOutline& outline, std::vector<double> corners,
+                   std::vector<qxGeom::FlatPoint> flat);
 
+    const FaceOutline& outline() const { return m_outline; }
     int count() const { return int(m_corners.size()); }
     double length(int side) const;
     double longest() const;
@@ -53,6 +58,7 @@ class OutlinePolygon {
     /// The way back, for places on the sides. It may go on from there as far as the side does.
     struct OnSide {
         double at, from, to;
+        double away;  ///< on the flat one
     };
     OnSide onSide(const qxGeom::FlatPoint& flat) const;
 

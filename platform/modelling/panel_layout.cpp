@@ -10,6 +10,8 @@
 using namespace qxDGA;
 using qxGeom::FlatPoint;
 
+static constexpr size_t kFewest = 3;  // corners of an outline, and of a panel
+
 static bool hasFourSides(const PanelLayout::Panel& panel) {
     return panel.nodes.size() == 4;
 }
@@ -20,7 +22,6 @@ PanelLayout::PanelLayout(const FaceNet& net, const FaceOutline& outline) {
     const size_t faces = loops.size();
     if (!findHoles(net, outline, loops)) return;
     findNodes(net, outline, loops);
-    constexpr size_t kFewest = 3;
     const bool isDone = corners.size() >= kFewest &&
                         std::ranges::all_of(loops, [&](const Loop& loop) { return findPanel(net, loop); });
     if (!isDone) panels.clear();
@@ -60,7 +61,7 @@ bool PanelLayout::findLoops(const FaceNet& net, std::vector<Loop>& loops) const 
     return isPlain && loops.size() > 1;
 }
 
-/// Where three faces meet, or two on the outline, or where that turns.
+/// Where three faces meet, or two on the outline, or where that turns. Without enough of these, they are spread over it.
 void PanelLayout::findNodes(const FaceNet& net, const FaceOutline& outline, const std::vector<Loop>& loops) {
     std::vector<int> facesAt(net.points.size(), 0);
     for (const Loop& loop : loops)
@@ -68,10 +69,15 @@ void PanelLayout::findNodes(const FaceNet& net, const FaceOutline& outline, cons
     const std::vector<int32_t> border = net.border(outline.pointAt(0));
     std::vector<char> isOnBorder(net.points.size(), 0), isCorner = isOnBorder;
     for (const int32_t point : border) isOnBorder[point] = 1, isCorner[point] = facesAt[point] > 1;
-    for (const double at : cageCorners(outline, {}, outline.corners().size()))
+    const auto addCorner = [&](double at) {
         isCorner[*std::ranges::min_element(border, {}, [&](int32_t point) {
             return distance2(net.points[point], outline.pointAt(at));
         })] = 1;
+    };
+    for (const FaceOutline::Corner& corner : outline.corners())
+        if (corner.turn >= kLeastTurn) addCorner(corner.at);
+    if (std::ranges::count(isCorner, 1) < std::ptrdiff_t(kFewest))
+        std::ranges::for_each(cageCorners(outline, {}), addCorner);
     std::vector<std::pair<double, int32_t>> outer;
     for (int32_t point = 0; point < int32_t(net.points.size()); ++point)
         if (isCorner[point]) outer.emplace_back(outline.nearest(net.points[point]), point);
@@ -91,7 +97,6 @@ bool PanelLayout::findPanel(const FaceNet& net, const Loop& loop) {
     std::vector<std::pair<int, size_t>> its;  // with their places in the loop
     for (size_t i = 0; i < loop.size(); ++i)
         if (const int node = nodeAt(loop[i]); node >= 0) its.emplace_back(node, i);
-    constexpr size_t kFewest = 3;
     if (its.size() < kFewest) return false;
     Panel panel;
     for (size_t k = 0; k < its.size(); ++k) {
@@ -143,7 +148,7 @@ bool PanelLayout::findHoles(const FaceNet& net, const FaceOutline& outline, std:
     return true;
 }
 
-void PanelLayout::findFolds(const FaceNet& net, const FaceGround& ground, double angle) {
+void PanelLayout::findFolds(const FaceNet& net, const FaceGround& ground, double angle, int32_t atEnd) {
     struct Step {
         int line;
         std::array<qxLinear::Normal, 2> normals = {};  ///< of the first panel that is met there
@@ -170,34 +175,28 @@ void PanelLayout::findFolds(const FaceNet& net, const FaceGround& ground, double
             lines[step.line].isFolded |= step.isKnown && isFolded(0) && isFolded(1);
             step.normals = normals, step.isKnown = true;
         }
-    if (!foldHoles()) panels.clear(), lines.clear();
+    foldHoles(atEnd);
 }
 
-bool PanelLayout::foldHoles() {
+void PanelLayout::foldHoles(int32_t atEnd) {
     const size_t count = panels.size();
-    bool hasOpenEnds = false;
+    std::vector<size_t> open;
     for (size_t p = 0; p < count; ++p) {
         if (!panels[p].isHole) continue;
         const std::vector<int> its = panels[p].nodes, round = panels[p].lines;
-        std::vector<size_t> ends;
+        std::vector<size_t> folds;
         for (size_t k = 0; k < its.size(); ++k)
             if (std::ranges::any_of(lines, [&](const Line& line) {
                     return line.isFolded && std::ranges::count(line.nodes, its[k]) > 0;
                 }))
-                ends.push_back(k);
-        if (ends.size() < 2) continue;
-        if (ends.size() > 2) {
-            for (const int line : round) {
-                Line& side = lines[line];
-                constexpr double kBent = 1e-6;
-                if (side.length > (1 + kBent) * distance(places[side.nodes[0]], places[side.nodes[1]]))
-                    return false;
-                side.isOpen = true;
-            }
-            hasOpenEnds = true;
+                folds.push_back(k);
+        const auto isAtEnd = [&](int line) { return std::ranges::count(lines[line].points, atEnd) > 0; };
+        if (folds.size() > 2 || std::ranges::any_of(round, isAtEnd)) {
+            ends.push_back(its), open.push_back(p);
             continue;
         }
-        const size_t a = ends[0], b = ends[1];
+        if (folds.size() < 2) continue;
+        const size_t a = folds[0], b = folds[1];
         if (b == a + 1 || (a == 0 && b + 1 == its.size())) {
             lines[round[b == a + 1 ? a : b]].isFolded = true;
             continue;
@@ -220,8 +219,7 @@ bool PanelLayout::foldHoles() {
         panels[p] = std::move(parts[0]);
         panels.push_back(std::move(parts[1]));
     }
-    std::erase_if(panels, [&](const Panel& panel) { return panel.isHole && lines[panel.lines[0]].isOpen; });
-    return !hasOpenEnds || std::ranges::all_of(panels, hasFourSides);
+    while (!open.empty()) panels.erase(panels.begin() + std::ptrdiff_t(open.back())), open.pop_back();
 }
 
 void PanelLayout::makeFourSided(std::vector<FlatPoint>& flat) {

@@ -25,7 +25,6 @@ class PanelLayout {
         double length;
         int group;
         bool isFolded = false;  ///< the panels meet there at an angle
-        bool isOpen = false;    ///< straight, and at the open end of a tube
     };
     struct Panel {
         std::vector<int> nodes,
@@ -38,11 +37,12 @@ class PanelLayout {
     std::vector<double> corners;  ///< where these are on it
     std::vector<qxLinear::Point> places;  ///< of all nodes
     std::vector<int> panelsAt;            ///< how many meet there
+    std::vector<std::vector<int>> ends;   ///< nodes round what stays open
     int groups = 0;
 
-    /// Tells which lines are folded by so much. Folds that end at a hole go on through it. Where more than two do, it is the end of a
-    /// tube, and stays open. There is no layout any more where that isn't straight from fold to fold, or panels have other than four sides.
-    void findFolds(const FaceNet& net, const FaceGround& ground, double angle);
+    /// Tells which lines are folded by so much. Folds that end at a hole go on through it. Where more than two do, or at the point of the
+    /// net that is given, it is the end of a tube, and stays open.
+    void findFolds(const FaceNet& net, const FaceGround& ground, double angle, int32_t atEnd);
     /// Each node inside amid its neighbours, so that no panel folds.
     std::vector<qxGeom::FlatPoint> spread(const OutlinePolygon& polygon) const;
     /// Finds the groups. Unless all panels have four sides, each is first cut into one for each of its corners: then there are more nodes
@@ -55,7 +55,7 @@ class PanelLayout {
     void findNodes(const FaceNet& net, const FaceOutline& outline, const std::vector<Loop>& loops);
     bool findPanel(const FaceNet& net, const Loop& loop);
     static bool findHoles(const FaceNet& net, const FaceOutline& outline, std::vector<Loop>& loops);
-    bool foldHoles();
+    void foldHoles(int32_t atEnd);
     void findGroups();
 };
 

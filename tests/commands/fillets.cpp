@@ -720,6 +720,38 @@ TEST_F(Fillets, BlendsOpenPanelsIntoPipes) {
     EXPECT_FALSE(isThere(panel, 0.5, 0.5));
 }
 
+/// Where lines go on into arcs, sections turn otherwise all at once: without knots there that takes
+/// more spans than are allowed.
+TEST_F(Fillets, BlendsLeaveRoundedOpenings) {
+    Dag_node* const panel = sheet({0, 0, 0}, {200, 0, 0}, {0, 200, 0});
+    const double low[] = {100, 90, 17.7}, high[] = {100, 90, 60}, up[] = {0, 0, 1};
+    Dag_node* const pipe = DAG_new_surface_node(zq_srf_cyl(low, high, 10.5), "pipe");
+    DAG_insert_below(VO_getWorld(), pipe);
+    constexpr double kWide = 0.14, kHigh = 0.1, kRound = 0.04;
+    auto made = std::make_unique<FreeformBlend>();
+    const auto add = [&](zq_spline* piece) {
+        made->first.emplace_back(
+            MoContact(DagNodeInstance(panel), DAG_create_curve_on_surface(panel, piece)));
+    };
+    for (int k = 0; k < 4; ++k) {  // a side, and the corner behind it
+        const double angle = k * M_PI / 2, x = std::cos(angle), y = std::sin(angle),
+                     half = k % 2 ? kHigh : kWide, away = k % 2 ? kWide : kHigh;
+        const auto at = [&](double along, double out) {
+            return std::array{0.5 + along * x + out * y, 0.45 + along * y - out * x, 0.};
+        };
+        const auto from = at(kRound - half, away), to = at(half - kRound, away),
+                   centre = at(half - kRound, away - kRound);
+        zq_spline* side = zq_bld_bs_kn(2, nullptr, nullptr, 0, 1, 1, 0, ZQ_FORM_OPEN, 1);
+        std::copy_n(from.data(), 2, side->cv(0)), std::copy_n(to.data(), 2, side->cv(1));
+        add(side);
+        add(zq_bs_carc_ang(centre.data(), up, kRound, to.data(), 0, M_PI / 2, 2));
+    }
+    made->second = {
+        MoContact(DagNodeInstance(pipe), MO_CmdContact::AtV, DAG_get_zq_surface(pipe)->v.start())};
+    made->settings.continuityA = made->settings.continuityB = 1;
+    EXPECT_EQ(install(std::move(made)).surfaces.size(), 1u);
+}
+
 /// A slanted panel: the blend's own border goes on in its edge, without a corner between them.
 TEST_F(Fillets, BlendsRunOnAlongEdges) {
     Dag_node* const beyond = sheet({10, 100, 10}, {100, 0, 0}, {0, 50, 0});

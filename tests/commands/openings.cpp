@@ -3,6 +3,7 @@
 #include "commands/construction/multi_blend.h"
 #include "geometry/world_copies.h"
 #include "nurbs/surfaces/primitives.h"
+#include "nurbs/surfaces/surfaces.h"
 #include "scene/shapes/surface_curves.h"
 #include "with_commands.h"
 
@@ -129,6 +130,62 @@ TEST_F(Openings, InTheCornerOfABoxAreCalm) {
                 }
         EXPECT_GT(least, 0.45) << end;
     }
+}
+
+/// One panel turns over beside its edge, so that the opening's corners look to all sides.
+TEST_F(Openings, AmongPanelsThatTiltClose) {
+    constexpr double kFlat = M_PI / 4, kDepth = 40, kBulge = 12;
+    const auto show = [](Dag_node* node) {
+        return DAG_insert_below(VO_getWorld(), node), DagNodeInstance(node);
+    };
+    for (const double turn : {60., 85., -100., -120.}) {
+        auto made = std::make_unique<MultiBlend>();
+        const qxLinear::Point corners[2][2] = {{{-15, 0, 0}, {-15, 100, 0}}, {{15, 0, 0}, {15, 100, 0}}};
+        qxLinear::Vector ways[2][2];  // off the opening
+        for (const int side : {0, 1})
+            for (const int end : {0, 1}) {
+                const double tilt = kFlat + (side == 0 && end == 1 ? turn * M_PI / 180 : 0);
+                ways[side][end] = {(side ? 1 : -1) * std::cos(tilt), 0, -std::sin(tilt)};
+            }
+        for (const int side : {0, 1}) {
+            const qxLinear::Point *its = corners[side],
+                                  far[] = {its[0] + kDepth * ways[side][0], its[1] + kDepth * ways[side][1]};
+            zq_surface* panel = zq_srf_bilin(its[0].data(), far[0].data(), its[1].data(), far[1].data());
+            made->contacts.emplace_back(
+                MoContact(show(DAG_new_surface_node(panel, "panel")), MO_CmdContact::AtV, 0));
+        }
+        for (const int end : {0, 1}) {
+            zq_spline* line = zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, 1, 0, ZQ_FORM_OPEN, 1);
+            const qxLinear::Point points[] = {corners[0][end], corners[0][end] - kBulge * ways[0][end],
+                                              corners[1][end] - kBulge * ways[1][end], corners[1][end]};
+            for (const int i : {0, 1, 2, 3}) std::copy_n(points[i].data(), 3, line->cv(i));
+            made->contacts.emplace_back(MoContact(show(DAG_new_spline_node(line, "side"))));
+        }
+        MultiBlend& blend = install(std::move(made));
+        EXPECT_EQ(blend.command()->status, 0) << turn;
+        EXPECT_EQ(blend.surfaces.size(), 1) << turn;
+    }
+}
+
+/// Planes of its corners, taken from one to the next, would come back upside down.
+TEST_F(Openings, WithWavyOutlinesAreFound) {
+    const qxLinear::Point corners[] = {
+        {-10.1, 25.8, 6.2}, {37.4, 10.2, -5.4}, {29.6, -14.6, 9.5}, {-50.5, -16.7, -2.6}};
+    auto made = std::make_unique<MultiBlend>();
+    for (int k = 0; k < 4; ++k) {
+        const qxLinear::Point &from = corners[k], &to = corners[(k + 1) % 4];
+        qxLinear::Vector out(from[1] - to[1], to[0] - from[0], 0);
+        out.normalize();
+        const qxLinear::Point side[] = {from, from + 0.5 * (to - from) + 10 * out, to};
+        const qxLinear::Vector steep = -15 * out + qxLinear::Vector(0, 0, 26);
+        zq_surface* panel = zq_bld_srf_Bez(3, 2, 1, 0);
+        for (const int i : {0, 1, 2})
+            for (const int j : {0, 1}) std::copy_n((side[i] + j * steep).data(), 3, panel->cv(i, j));
+        Dag_node* node = DAG_new_surface_node(panel, "panel");
+        DAG_insert_below(VO_getWorld(), node);
+        made->contacts.emplace_back(MoContact(DagNodeInstance(node), MO_CmdContact::AtV, 0));
+    }
+    EXPECT_FALSE(install(std::move(made), MultiBlend::NotSmooth).surfaces.empty());
 }
 
 TEST_F(Openings, FollowWhatLiesAroundThem) {

@@ -279,6 +279,48 @@ TEST(FaceCages, LieOnFoldedPanels) {
     }
 }
 
+/// Panels round a way through, which stays open at both ends.
+TEST(FaceCages, LieOnRingsOfPanels) {
+    const struct Ring {
+        const char* name;
+        int count;
+        qxLinear::Vector lean;  ///< from one end to the other
+        double taper = 1, bulge = 0, bow = 0;
+        bool isSmooth = false;
+    } cases[] = {{"leaning in one direction", 4, {3, 0, 10}},
+                 {"leaning in both", 4, {0.02, 2, 10}},
+                 {"five, which lean far and taper", 5, {8, 3, 10}, 0.5},
+                 {"four that bulge", 4, {0, 0, 10}, 1, 0.15},
+                 {"three that bulge, lean and taper", 3, {2, 3, 10}, 0.7, 0.2},
+                 {"six with bowed ends", 6, {1, 0, 10}, 1, 0, 1.5},
+                 {"without folds", 4, {0, 3, 10}, 0.8, 0, 0, true}};
+    for (const Ring& ring : cases) {
+        SCOPED_TRACE(ring.name);
+        std::vector<zq_face*> faces;
+        const double half = std::numbers::pi / ring.count,
+                     middle = ring.isSmooth ? 1 / std::cos(half) : std::cos(half) + ring.bulge;
+        for (int k = 0; k < ring.count; ++k) {
+            zq_surface* s = zq_bld_srf(3, 2, 2, 1, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN);
+            s->u.knots = s->v.knots = {0, 0, 1, 1};
+            for (const int i : {0, 1, 2})
+                for (const int j : {0, 1, 2}) {
+                    const double angle = half * (2 * k + i), up = j / 2.,
+                                 away = 10 * (i == 1 ? middle : 1) *
+                                        (std::lerp(1, ring.taper, up) + (j == 1 ? ring.bulge : 0));
+                    const qxLinear::Vector at(away * std::cos(angle), away * std::sin(angle),
+                                              i == 1 ? ring.bow * (up - 0.5) : 0);
+                    std::copy_n((at + up * ring.lean).data(), 3, s->cv(i, j));
+                }
+            faces.push_back(zq_face_srf(s));
+        }
+        const auto shells = nurbs::stitched(faces, 1e-4);
+        ASSERT_EQ(shells.size(), 1U);
+        const FaceCage made = cageOnFaces(shells[0]->first, {});
+        EXPECT_EQ(made.status, FaceCageStatus::Done) << made.deviation;
+        expectOn(shells[0]->first, made, 0.01, 1.3);
+    }
+}
+
 TEST(FaceCages, TakeCornersAndAStarThatAreGiven) {
     const Surface sheet = hill();
     const Face disc = makeFace(sheet.get(), {makeCircle(4, 5, 3)});

@@ -48,6 +48,15 @@ class Ring {
     const std::vector<Place>& places() const { return m_places; }
     const std::vector<double>& corners() const { return m_corners; }
     double size() const { return m_size; }
+    /// Where it begins, or a little further on, if it bends otherwise there all at once: a surface that closes there would sway.
+    double calmStart() const {
+        constexpr double kStep = 1e-3, kAlike = 0.5;  // radians on all of its length
+        const auto turnTo = [&](double share) {
+            return 2 / share * (placeAt(share).along - placeAt(share / 2).along);
+        };
+        if (m_joint.breaks.empty() || (turnTo(kStep) - turnTo(-kStep)).length() < kAlike) return 0;
+        return m_joint.breaks[0].share / 2;
+    }
     /// What it lies on ends in the same direction on both sides of each corner, as the walls of a duct do.
     bool endsSteadily() const {
         return std::ranges::all_of(m_corners, [&](double share) {
@@ -186,7 +195,10 @@ class Pairing {
         constexpr double kSame = 1e-5;
         pair.second = inTurn(pair.second);
         if (std::min(pair.second, 1 - pair.second) < kSame) pair.second = 0;
-        if (m_first.corners().empty() && m_second.corners().empty()) return pair;
+        if (m_first.corners().empty() && m_second.corners().empty()) {
+            const double start = m_first.calmStart();
+            return {start, inTurn(pair.second + (isOpposite ? -start : start)), isOpposite};
+        }
         const bool isFirst = m_second.corners().empty();
         const double corner = (isFirst ? m_first : m_second).corners()[0],
                      onFirst = isFirst      ? corner

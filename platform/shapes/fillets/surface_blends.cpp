@@ -280,17 +280,23 @@ class ProfileMoves {
     std::vector<Knot> m_knots;
 };
 
-/// In the same direction, and as fast. Knots don't tell: those where the arcs of a circle meet look like corners, and where contacts follow each
-/// other there may be one.
+/// In the same direction, as fast, and bent alike. Knots don't tell: those where the arcs of a circle meet look like corners, and where
+/// contacts follow each other there may be one.
 bool runsOn(const Joint& joint, double share) {
-    constexpr double kStep = 1e-4, kSame = 1e-3;
+    constexpr double kStep = 1e-4, kSame = 1e-3, kBentAlike = 0.1;
     const auto at = [&](double way) {
         const auto ground = joint.at(std::clamp(share + way * kStep, 0., 1.), JointOrder::Position);
         return ground ? Vector(ground->place) : Vector();
     };
     const Vector here = at(0), before = 3. * here - 4. * at(-1) + at(-2),
                  behind = 4. * at(1) - at(2) - 3. * here;
-    return (behind - before).length() <= kSame * before.length();
+    if ((behind - before).length() > kSame * before.length()) return false;
+    // How far the line would turn on all of its length.
+    const auto turn = [&](int side) {
+        const Vector bend = here - 2. * at(side) + at(2 * side);
+        return cross(behind, bend) / behind.length2() * (2 / kStep);
+    };
+    return (turn(1) - turn(-1)).length() <= kBentAlike;
 }
 
 /// The largest angle between a side and the surface beside it, where that has to be tangent.

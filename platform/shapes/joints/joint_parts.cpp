@@ -61,7 +61,7 @@ Joint jointPart(const Joint& joint, double from, double to) {
     part.degree = joint.degree;
     std::vector<Crossing> breaks = joint.breaks;
     const bool goesRound = std::min(from, to) < 0 || std::max(from, to) > 1;
-    if (goesRound && hasCornerAtSeam(joint)) breaks.push_back({0, 0});
+    if (goesRound) breaks.push_back({0, hasCornerAtSeam(joint) ? 0 : 1});  // its curves meet there, too
     bool beginsAtBreak = false;
     for (const int turn : {-1, 0, 1})
         for (Crossing c : breaks) {

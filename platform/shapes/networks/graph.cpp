@@ -304,27 +304,32 @@ Vector Graph::wayFrom(const std::pair<int, bool>& end) const {
 
 namespace {
 
+/// The edges round a ring that nothing else meets, as they leave their crossings. None where the crossing lies on no such ring.
+std::vector<std::pair<int, bool>> ringThrough(const Graph& graph, const Vertex& vertex) {
+    constexpr size_t kMostEdges = 100;
+    std::vector<std::pair<int, bool>> ring;
+    const Vertex* at = &vertex;
+    while (at->ends.size() == 2 && ring.size() < kMostEdges) {
+        ring.push_back(
+            at->ends[!ring.empty() && at->ends[0] == std::pair(ring.back().first, !ring.back().second)]);
+        at = &graph.vertices[graph.edges[ring.back().first].vertices[!ring.back().second]];
+        if (at == &vertex) return ring;
+    }
+    return {};
+}
+
 /// Across the ring that a crossing lies on, if nothing else meets it.
 Vector acrossRing(const Graph& graph, const Vertex& vertex) {
-    constexpr int kSteps = 20, kMostEdges = 100;
+    constexpr int kSteps = 20;
     Vector area, before;
-    const Vertex* at = &vertex;
-    std::pair<int, bool> leaving = vertex.ends[0];
-    for (int k = 0; k < kMostEdges; ++k) {
-        if (at->ends.size() != 2) return {};
-        const auto& [edge, isEnd] = leaving;
+    for (const auto& [edge, isEnd] : ringThrough(graph, vertex))
         for (int step = 1; step <= kSteps; ++step) {
             const double t = double(step) / kSteps;
             const Vector place =
                 Point(derivativesAt(*graph.edges[edge].curve, isEnd ? 1 - t : t)[0]) - vertex.at;
             area += cross(before, place), before = place;
         }
-        at = &graph.vertices[graph.edges[edge].vertices[!isEnd]];
-        if (at == &vertex) return area;
-        if (at->ends.size() != 2) return {};
-        leaving = at->ends[at->ends[0] == std::pair(edge, !isEnd)];
-    }
-    return {};
+    return area;
 }
 
 /// Across the plane in which the edges of a crossing bend.
@@ -370,6 +375,16 @@ Beside planesBeside(const Graph& graph, const Vertex& vertex, const std::pair<in
     return beside;
 }
 
+/// Whether the surface that an edge lies on has the same upside as its crossing: 1 or -1, and 0 where they stand across each other.
+int sideOnNeighbour(const Edge& edge, int end, const Vertex& vertex) {
+    constexpr double kAcross = 0.5;
+    if (!edge.neighbour) return 0;
+    const auto ground =
+        groundOn(*edge.neighbour, end ? edge.feet.back().data() : edge.feet[0].data(), JointOrder::Tangent);
+    const double agreement = ground ? dot(ground->normal, vertex.normal) : 0;
+    return (agreement > kAcross) - (agreement < -kAcross);
+}
+
 /// To which side of an edge others leave it at a crossing: 1 for the left, -1 for the right, and 0 for both or none.
 int sideOfOthers(const Graph& graph, const Vertex& vertex, const std::pair<int, bool>& end) {
     const Vector left = cross(vertex.normal, graph.wayFrom(end));
@@ -382,30 +397,51 @@ int sideOfOthers(const Graph& graph, const Vertex& vertex, const std::pair<int, 
     return isLeft - isRight;
 }
 
-/// Whether both ends of an edge call the same side up. Where one is the corner of a fold, its normal stands between those of its faces
-/// and may tell nothing: but one face at least goes on beside the edge, from end to end.
-bool hasOneUpside(const Graph& graph, int number) {
+/// Not negative where both ends of an edge call the same side up; the nearer to 0, the less is that certain. Where one is the corner of a
+/// fold, its normal stands between those of its faces and may tell nothing: but one face at least goes on beside the edge, from end to end.
+double sameUpside(const Graph& graph, int number) {
     const Edge& edge = graph.edges[number];
     const Vertex &from = graph.vertices[edge.vertices[0]], &to = graph.vertices[edge.vertices[1]];
     if (!from.isFolded && !to.isFolded) {
+        // The surface that it lies on goes on from end to end.
+        if (const int both = sideOnNeighbour(edge, 0, from) * sideOnNeighbour(edge, 1, to)) return both;
         const double agreement = dot(carried(*edge.curve, from.normal, false), to.normal);
         constexpr double kAcross = 0.5;
-        if (std::abs(agreement) >= kAcross) return agreement >= 0;
+        if (std::abs(agreement) >= kAcross) return agreement;
         // Between corners that stand across each other that tells nothing. Those of an outline have its own upside.
         if (const Vector up = acrossRing(graph, from); up.length() > 0)
-            return dot(up, from.normal) * dot(up, to.normal) >= 0;
+            return dot(up, from.normal) * dot(up, to.normal) / up.length2();
         // As at the foot of a wall, where a line ends on the floor's side: what leaves in other planes borders other faces.
-        const int one = sideOfOthers(graph, from, {number, false}),
-                  other = sideOfOthers(graph, to, {number, true});
-        return one * other != 0 ? one == other : agreement >= 0;
+        const int both = sideOfOthers(graph, from, {number, false}) * sideOfOthers(graph, to, {number, true});
+        return both != 0 ? both : agreement;
     }
     const Beside start = planesBeside(graph, from, {number, false}),
                  end = planesBeside(graph, to, {number, true});
     const Vector left = carried(*edge.curve, start.left, false),
                  right = carried(*edge.curve, start.right, false);
     // Seen from the end, left and right are exchanged.
-    return std::max(dot(left, end.right), dot(right, end.left)) >=
+    return std::max(dot(left, end.right), dot(right, end.left)) -
            std::max(-dot(left, end.left), -dot(right, end.right));
+}
+
+/// Which edges have one upside. Round an outline that comes back as it was: else the least certain edge told it wrongly.
+void findSigns(Graph& graph) {
+    std::vector<double> certainty;
+    for (size_t i = 0; i < graph.edges.size(); ++i) {
+        certainty.push_back(sameUpside(graph, static_cast<int>(i)));
+        graph.edges[i].sign = certainty[i] >= 0 ? 1 : -1;
+    }
+    std::vector<char> isDone(graph.edges.size());
+    for (const Vertex& vertex : graph.vertices) {
+        if (vertex.ends.size() != 2 || isDone[vertex.ends[0].first]) continue;
+        double product = 1;
+        int least = vertex.ends[0].first;
+        for (const auto& [edge, isEnd] : ringThrough(graph, vertex)) {
+            isDone[edge] = true, product *= graph.edges[edge].sign;
+            if (std::abs(certainty[edge]) < std::abs(certainty[least])) least = edge;
+        }
+        graph.edges[least].sign *= product;
+    }
 }
 
 /// Whether two ways lean together as above and below a sharp tail: they part across the plane, not in it.
@@ -519,8 +555,7 @@ void Graph::findPlanes() {
         }
     }
     findPlanesNextDoor();
-    for (size_t i = 0; i < edges.size(); ++i)
-        edges[i].sign = hasOneUpside(*this, static_cast<int>(i)) ? 1 : -1;
+    findSigns(*this);
 }
 
 }  // namespace curvenet

@@ -53,7 +53,7 @@ std::vector<std::vector<Step>> waysThrough(std::vector<Loose>& edges) {
 
 }  // namespace
 
-FaceOutline::FaceOutline(const zq_face* faces) {
+FaceOutline::FaceOutline(const zq_face* faces, const Point* beside) {
     std::vector<Part> free;
     std::vector<Loose> loose;
     const auto add = [&](const zq_face* face, const zq_tedge* edge) {
@@ -72,6 +72,7 @@ FaceOutline::FaceOutline(const zq_face* faces) {
             zq_for_ring(each->first, [&](const zq_tedge* edge) { add(face, edge); });
         });
     });
+    double least = HUGE_VAL;
     for (const std::vector<Step>& way : waysThrough(loose)) {
         FaceOutline other(nullptr);
         std::vector<Part> parts;
@@ -80,7 +81,13 @@ FaceOutline::FaceOutline(const zq_face* faces) {
             parts.back().isBackwards = isBackwards;
         }
         other.follow(std::move(parts));
-        if (other.m_length <= m_length) continue;
+        if (beside) {
+            const double away = other ? distance(other.pointAt(other.nearest(*beside)), *beside) : HUGE_VAL;
+            if (away >= least) continue;
+            least = away;
+        } else if (other.m_length <= m_length) {
+            continue;
+        }
         std::swap(other.m_borders, m_borders);
         *this = std::move(other);
     }
@@ -155,7 +162,10 @@ void FaceOutline::follow(std::vector<Part> parts) {
                      out = directionAt(behind, joint.tBehind, false, next);
         double turn = angle(in, out), fold = 0;
         if (zq_eval2_normal(uv[0], uv[1], part.face, ZQ_AFTER, normal) == 0) {
-            if (dot(cross(in, out), Vector(normal)) < 0) turn = -turn;
+            // Round walls that stand on it, as at the end of a tube, the outline turns across them: that fills neither side.
+            constexpr double kClearly = 0.5;
+            const Vector axis = cross(in, out);
+            if (dot(axis, Vector(normal)) < -kClearly * axis.length()) turn = -turn;
             if (part.face != behind.face &&
                 zq_eval2_normal(next[0], next[1], behind.face, ZQ_AFTER, other) == 0)
                 fold = angle(Vector(normal), Vector(other));

@@ -10,8 +10,8 @@
 /// the first face shows, the faces lie to the left. Reads the faces, which have to stay as they are.
 class FaceOutline {
  public:
-    /// A ring of faces whose common edges are twins. Poles are no edges.
-    explicit FaceOutline(const zq_face* faces);
+    /// A ring of faces whose common edges are twins. Poles are no edges. `beside`: the way next to this point, in place of the longest one.
+    explicit FaceOutline(const zq_face* faces, const qxLinear::Point* beside = nullptr);
 
     /// False without a way that closes.
     explicit operator bool() const { return !m_samples.empty(); }
@@ -25,7 +25,8 @@ class FaceOutline {
     /// Where the outline turns at once: ends of edges, and corners in them.
     struct Corner {
         double at;
-        double turn;  ///< in radians; negative where the faces fill more than half of the surroundings
+        double
+            turn;  ///< in radians; negative where the faces clearly fill more than half of the surroundings
         double fold;  ///< between the faces that meet there, which a line ends at then
     };
     const std::vector<Corner>& corners() const { return m_corners; }
