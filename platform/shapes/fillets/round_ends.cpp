@@ -154,7 +154,7 @@ void Rounding::keepBehind(Rounds::Edge& edge, std::span<const zq_spline* const> 
     double on[3];
     zq_eval_bs_0(lines.size() > 1 ? last.start() : std::midpoint(last.start(), last.end()), &last, on);
     if (!edge.rest) edge.rest.reset(zq_face_srf(&fillet));
-    std::vector<UvRegion> regions = MO_uv_regions(edge.rest.get(), lines, m_options.gap);
+    std::vector<UvRegion> regions = MO_uv_regions(edge.rest.get(), lines, reach());
     for (const double away : {0.5, 0.1, 0.01, 0.001}) {  // it may be cut near there from the other end, too
         const std::pair place(on[0], std::lerp(on[1], atStart ? fillet.v.end() : fillet.v.start(), away));
         for (UvRegion& region : regions)

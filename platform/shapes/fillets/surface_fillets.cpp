@@ -88,10 +88,10 @@ class FilletRows {
                 if (leapOfBend(change) * radius > kLeastLeap) m_joints.push_back(change.way);
                 continue;
             }
-            // Over a longer stretch the passage would leave a way that bends otherwise all at once.
+            // Over a longer stretch the passage would leave the contacts, or a way that bends otherwise all at once.
             const double half = std::min({4 * options.gap / change.angle, 0.5 * width,
                                           std::sqrt(8 * options.gap / leapOfBend(change))}) +
-                                1e-3 * (m_to - m_from);
+                                1e-5 * (m_to - m_from);
             std::pair zone{std::max(change.way - half, std::lerp(m_from, change.way, 0.1)),
                            std::min(change.way + half, std::lerp(m_to, change.way, 0.1))};
             while (!around.empty() && zone.first < around.back().second) {
