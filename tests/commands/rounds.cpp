@@ -397,6 +397,50 @@ TEST_F(Rounds, CutShortUprightsOfDraftedWalls) {
     EXPECT_NEAR(run(), 36412, 5);
     EXPECT_EQ(round->fillets.size(), 6u);
 }
+/// The fillet round the rim passes from walls to uprights of any size, and whatever the faces do beside it.
+TEST_F(Rounds, CloseRimsOfLargeAndBulgingBodies) {
+    const auto pillow = [](double x, double y, double z) {
+        const double mx = x == 0.5, my = y == 0.5, mz = z == 0.5;
+        return Place{x + (x - 0.5) * 0.15 * (my + mz), 0.6 * y + (y - 0.5) * 0.12 * (mx + mz),
+                     0.25 * z + (z - 0.5) * 0.0625 * (mx + my)};
+    };
+    const auto wedge = [](double x, double y, double z) { return Place{x, 0.7 * y, 0.45 * z * (1 - x / 2)}; };
+    const auto drafted = [](double x, double y, double z) {
+        return Place{x + (0.5 - x) * 0.1 * z, 0.7 * y + (0.5 - y) * 0.1 * z, 0.45 * z};
+    };
+    const struct {
+        std::function<Place(double, double, double)> at;  ///< control points of three by three by three
+        double size, upright, rim;
+    } bodies[] = {{pillow, 100, 4, 2},
+                  {pillow, 100, 8, 4},
+                  {pillow, 1000, 40, 20},
+                  {wedge, 1000, 72, 40},
+                  {drafted, 4000, 189, 180}};
+    for (const auto& body : bodies) {
+        faces.clear(), edges.clear();
+        for (int side = 0; side < 6; ++side) {
+            zq_surface* made = zq_bld_srf_Bez(3, 2, 2, 0);
+            for (int i = 0; i < 3; ++i)
+                for (int j = 0; j < 3; ++j) {
+                    double share[3];
+                    share[side / 2] = side % 2;
+                    share[(side / 2 + 1) % 3] = i / 2., share[(side / 2 + 2) % 3] = j / 2.;
+                    const Place place = body.at(share[0], share[1], share[2]);
+                    for (int c = 0; c < 3; ++c) made->cv(i, j)[c] = body.size * place[c];
+                }
+            show(made);
+        }
+        const auto round = [&](int face, MO_CmdContact::Type type, double radius) {
+            for (const int end : {0, 1})
+                edges.emplace_back(MoContact(DagNodeInstance(faces[face]), type, end), radius);
+        };
+        round(0, MO_CmdContact::AtU, body.upright), round(1, MO_CmdContact::AtU, body.upright);
+        round(5, MO_CmdContact::AtU, body.rim), round(5, MO_CmdContact::AtV, body.rim);
+        run();
+        const auto made = shells();
+        EXPECT_TRUE(made.size() == 1 && made[0]->closed) << body.size << " " << body.upright;
+    }
+}
 /// One fillet turns all corners of a cross, inner and outer ones, and has as many spans as that takes.
 TEST_F(Rounds, TurnManyCorners) {
     const Outline cross{{20, 0, 0},  {40, 0, 0},  {40, 20, 0}, {60, 20, 0}, {60, 40, 0}, {40, 40, 0},

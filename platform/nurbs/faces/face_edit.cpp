@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <unordered_set>
 #include <vector>
 
 #include "nurbs/build.h"
@@ -205,9 +206,15 @@ bool leadTo(zq_tedge* edge, bool last, const double* uv, double tolerance) {
 void nurbs::closeTinyEdges(zq_face* face, double tolerance) {
     std::vector<zq_tedge*> tiny;
     zq_for_face_edges(face, [&](zq_tedge* edge) {
+        if (!edge->twin && !zq_q_te_sing(edge) && staysInPlace(edge, tolerance)) tiny.push_back(edge);
+    });
+    const std::unordered_set<const zq_tedge*> all(tiny.begin(), tiny.end());
+    std::erase_if(tiny, [&](const zq_tedge* edge) {
         const zq_tedge *before = edge->prev, *behind = edge->next;
-        if (edge->twin || !before->twin || !behind->twin || before->twin == behind) return;
-        if (!zq_q_te_sing(edge) && staysInPlace(edge, tolerance)) tiny.push_back(edge);
+        while (before != edge && all.contains(before))
+            before = before->prev;  // there may be several in a row
+        while (behind != edge && all.contains(behind)) behind = behind->next;
+        return !before->twin || !behind->twin || before->twin == behind;
     });
     for (zq_tedge* edge : tiny) {
         double from[2], to[2];

@@ -13,7 +13,7 @@ std::vector<ZqOwned<zq_shell>> stitched(const std::vector<zq_face*>& faces, doub
 /// So far apart may edges be that users take for joined: `most`, and less where a face is so narrow that its own sides would meet.
 double reachAmong(const std::vector<zq_face*>& faces, double most);
 
-/// Edges that never leave the place where they start and have no neighbour, between two that have one, go: those meet there.
+/// Edges that never leave the place where they start and have no neighbour, one or several between two that have one, go: those meet there.
 void closeTinyEdges(zq_face* face, double tolerance);
 
 }  // namespace nurbs

@@ -107,6 +107,13 @@ class Roll {
                     if (isGood) last = there;
                     return isGood;
                 });
+                // A longer step has left the next face by more than the reach, however near that begins.
+                const double behind = by + 1e-5 * size;
+                BallContact there = here;
+                if (step != toBorder && rollOn(here, behind, there) == BallStep::Over) {
+                    step = toBorder = behind;
+                    continue;
+                }
                 if (by > 1e-6 * size) path.stops.push_back({way + distance(last.middle, here.middle), last});
                 break;
             }

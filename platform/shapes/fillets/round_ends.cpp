@@ -138,14 +138,18 @@ void Rounding::endOnLine(const EndLine& end) {
                      nullptr, m_options.gap, 0, &line) != 0)
         return;
     const ZqOwned<zq_spline> cut(line);
-    keepBehind(edge, {&line, 1}, end.atStart);
+    const auto& across = fillet.u;
     for (const bool atEnd : {false, true}) {
-        double uv[3];
-        zq_eval_bs_0(atEnd ? line->end() : line->start(), line, uv);
-        const bool side = uv[0] > std::midpoint(fillet.u.start(), fillet.u.end());
+        double* const uv = line->cv(atEnd ? line->cvCount() - 1 : 0);
+        const bool side = uv[0] > std::midpoint(across.start(), across.end());
+        const double border = side ? across.end() : across.start();
+        constexpr double kBeside = 1e-3;  // balls pass edges at a share of their size, however large that is
+        if (std::abs(uv[0] - border) < kBeside * (across.end() - across.start())) uv[0] = border;
         MS_keep_contacts(edge.fillet.contacts[side], end.atStart ? uv[1] : fillet.v.start(),
                          end.atStart ? fillet.v.end() : uv[1]);
     }
+    zq_boxdel(line);
+    keepBehind(edge, {&line, 1}, end.atStart);
 }
 
 void Rounding::keepBehind(Rounds::Edge& edge, std::span<const zq_spline* const> lines, bool atStart) const {

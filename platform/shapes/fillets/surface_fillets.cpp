@@ -88,10 +88,14 @@ class FilletRows {
                 if (leapOfBend(change) * radius > kLeastLeap) m_joints.push_back(change.way);
                 continue;
             }
-            // Over a longer stretch the passage would leave a way that bends otherwise all at once.
+            if (change.angle < options.angle && leapOfBend(change) * radius > kLeastLeap) {
+                addJoint(change, 0.5 * width);
+                continue;
+            }
+            // Over a longer stretch the passage would leave the contacts, or a way that bends otherwise all at once.
             const double half = std::min({4 * options.gap / change.angle, 0.5 * width,
                                           std::sqrt(8 * options.gap / leapOfBend(change))}) +
-                                1e-3 * (m_to - m_from);
+                                1e-5 * (m_to - m_from);
             std::pair zone{std::max(change.way - half, std::lerp(m_from, change.way, 0.1)),
                            std::min(change.way + half, std::lerp(m_to, change.way, 0.1))};
             while (!around.empty() && zone.first < around.back().second) {
@@ -120,10 +124,25 @@ class FilletRows {
                 passage.at(way, m_points, points);
                 return true;
             }
-        return exact(way, points);
+        if (!exact(way, points)) return false;
+        for (const SmallStep& step : m_steps) step.close(way, m_points, points);
+        return true;
     }
 
  private:
+    /// Faces that are tangent but for the last digits: the rows step from one to the other, where the feet's way may have a corner. Both
+    /// sides pass to the middle of the step, and the corner stays.
+    struct SmallStep {
+        double way, half;
+        std::array<Vector, kMostPoints> by;
+
+        void close(double at, int count, Point* points) const {
+            const double x = 1 - std::abs(at - way) / half;
+            if (!(x > 0)) return;
+            const double share = (at < way ? 0.5 : -0.5) * x * x * x * (10 - 15 * x + 6 * x * x);
+            for (int i = 0; i < count; ++i) points[i] = points[i] + share * by[i];
+        }
+    };
     /// A quintic for each control point, with the rows' places and first two derivatives at both ends.
     struct Passage {
         double from, to;
@@ -190,6 +209,16 @@ class FilletRows {
         }
     }
 
+    void addJoint(const BallPath::Change& change, double most) {
+        Row before, after;
+        if (!sectionOf(m_task, m_options, change.before, before.data()) ||
+            !sectionOf(m_task, m_options, change.after, after.data()))
+            return;
+        SmallStep step{change.way, std::min({most, change.way - m_from, m_to - change.way}), {}};
+        for (int i = 0; i < m_points; ++i) step.by[i] = after[i] - before[i];
+        m_steps.push_back(step), m_joints.push_back(change.way);
+    }
+
     void addPassage(double from, double to) {
         Passage passage{from, to, {}};
         const double step = 0.01 * (to - from);
@@ -220,6 +249,7 @@ class FilletRows {
     const int m_points;
     const double m_from, m_to;
     std::vector<Passage> m_passages;
+    std::vector<SmallStep> m_steps;
     std::vector<double> m_joints;  ///< where the way bends otherwise all at once
 };
 
