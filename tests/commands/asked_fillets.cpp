@@ -2,11 +2,13 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <numbers>
 
 #include "application/change.h"
 #include "commands/construction/bridge_fillet.h"
+#include "commands/construction/corner_blend.h"
 #include "commands/construction/curve_fillet.h"
 #include "commands/fillets/ball_corner.h"
 #include "commands/fillets/blend_surface.h"
@@ -445,6 +447,65 @@ TEST_F(AskedFillets, BallCornersCloseTrimmedFillets) {
         }
         MO_cmd_undo(corner.command());
         EXPECT_EQ(shape(), before);
+    }
+}
+
+/// Each fillet is made between walls that the former ones have cut off. Whichever comes last, their lines cross on all three walls, nothing
+/// beside them is left, and corners close, also after an edit.
+TEST_F(AskedFillets, ThreeLeaveACornerInAnyOrder) {
+    constexpr std::array<std::array<double, 3>, 4> kRadii{{{10, 9.9, 10}, {10, 8, 10}, {8, 7, 6}, {6, 5, 9}}};
+    constexpr std::array<std::array<int, 3>, 6> kOrders{
+        {{0, 1, 2}, {0, 2, 1}, {1, 0, 2}, {1, 2, 0}, {2, 0, 1}, {2, 1, 0}}};
+    for (const std::array<double, 3>& radii : kRadii)
+        for (const std::array<int, 3>& order : kOrders) {
+            SCOPED_TRACE(testing::Message()
+                         << testing::PrintToString(radii) << testing::PrintToString(order));
+            Dag_node* const walls[] = {sheet({0, 0, 0}, {100, 0, 0}, {0, 100, 0}),
+                                       sheet({0, 0, 0}, {0, 0, 100}, {100, 0, 0}),
+                                       sheet({0, 0, 0}, {0, 100, 0}, {0, 0, 100})};
+            Dag_node* fillets[3];
+            for (const int i : order) {
+                auto made = std::make_unique<FilletSrf>();
+                made->first = {walls[i]}, made->second = {walls[(i + 1) % 3]};
+                made->settings.radius = radii[i], made->settings.trim = EndTrim::Surfaces;
+                fillets[i] = install(std::move(made)).surfaces.at(0);
+            }
+            for (const int i : {0, 1, 2})
+                for (double u = 0.5; u < 14; ++u)
+                    for (double v = 0.5; v < 14; ++v)
+                        EXPECT_EQ(isThere(walls[i], u / 100, v / 100), u > radii[(i + 2) % 3] && v > radii[i])
+                            << i << ' ' << u << ' ' << v;
+            MO_Command* corner = nullptr;
+            if (order[0] < order[1]) {
+                auto made = std::make_unique<BallCorner>();
+                made->first = fillets[0], made->middle = fillets[1], made->second = fillets[2],
+                made->base = walls[0], made->trim = EndTrim::Surfaces;
+                corner = install(std::move(made)).command();
+            } else {
+                auto made = std::make_unique<CornerBlend>();
+                for (Dag_node* fillet : fillets) made->blends.emplace_back(DagNodeInstance(fillet));
+                made->base = {DagNodeInstance(walls[0])};
+                made->trim = CornerBlend::Trim::Surfaces, made->baseTrim = EndTrim::Surfaces;
+                corner = install(std::move(made)).command();
+            }
+            lift(walls[0], 0.4), lift(walls[0], 0);
+            EXPECT_EQ(corner->status, 0);
+        }
+}
+
+/// The line of a tube that begins far inside of a wall can't cut it.
+TEST_F(AskedFillets, TubesTellAfterAMoveWhatTheyLeave) {
+    Dag_node *const shelf = sheet({0, 0, 0}, {0, 0, 100}, {0, 50, 0}), *const wall =
+                                                                           sheet({-50, 0, 0}, {0, 0, 100},
+                                                                                 {100, 0, 0});
+    auto made = std::make_unique<TubularOffset>();
+    made->edges = {MoContact(DagNodeInstance(shelf), MO_CmdContact::AtV, 0)};
+    made->radius.add(0, 4), made->trim = EndTrim::Surfaces, made->others = {wall};
+    const TubularOffset& tube = install(std::move(made));
+    for (const auto& [height, status] : {std::pair(20., int(TubularOffset::IsNotTrimmed)), {0., 0}}) {
+        lift(shelf, height);
+        EXPECT_EQ(tube.command()->status, status);
+        EXPECT_EQ(isThere(wall, 0.5, 0.5), status != 0);
     }
 }
 

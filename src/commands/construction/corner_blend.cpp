@@ -1,22 +1,63 @@
 #include "commands/construction/corner_blend.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "commands/commands.h"
 #include "commands/plain_surfaces.h"
 #include "commands/registry.h"
 #include "commands/trim/trim_surface.h"
 #include "geometry/world_copies.h"
+#include "nurbs/evaluate/evaluate.h"
 #include "scene/shapes/surface_curves.h"
 #include "shapes/fillets/corner.h"
+
+using qxLinear::Point;
 
 namespace {
 
 const CommandRow row(CornerBlend::kNumber, kMakesSurfaces | kDrawsOnSurfaces, makeCommand<CornerBlend>);
 
+/// Fillets are longer than wide.
+bool runsInV(const zq_surface& blend) {
+    const auto at = [&](double u, double v) {
+        Point place;
+        zq_eval_srf_0(std::lerp(blend.u.start(), blend.u.end(), u),
+                      std::lerp(blend.v.start(), blend.v.end(), v), &blend, place.data());
+        return place;
+    };
+    return distance(at(0.5, 0), at(0.5, 1)) > distance(at(0, 0.5), at(1, 0.5));
+}
+
+/// Where it begins or ends there is nothing left of the blend.
+bool liesBeyond(const CornerCut& cut, const zq_surface& blend) {
+    const zq_surface::Direction& along = cut.runsInV ? blend.v : blend.u;
+    constexpr double kHair = 1e-6;
+    const double hair = kHair * (along.end() - along.start());
+    return std::ranges::any_of(cut.end.at,
+                               [&](double t) { return t < along.start() - hair || t > along.end() + hair; });
+}
+
 }  // namespace
 
 template class CommandOf<CornerBlend>;
+
+CornerOfBlends MO_close_corner(std::span<const zq_surface* const> blends, const zq_surface* base,
+                               const CornerOptions& options) {
+    CornerOfBlends corner{MS_close_corner(blends, base, options), std::vector<bool>(blends.size(), false)};
+    if (corner.fault != CornerFault::Apart) return corner;
+    std::vector<ZqOwned<zq_surface>> longer;
+    std::vector<const zq_surface*> sides;
+    for (const zq_surface* blend : blends) {
+        longer.emplace_back(zq_copy(blend));
+        MO_lengthen_surface(*longer.back(), runsInV(*blend), kCornerGrowth);
+        sides.push_back(longer.back().get());
+    }
+    static_cast<ClosedCorner&>(corner) = MS_close_corner(sides, base, options);
+    for (size_t i = 0; i < blends.size() && corner.surface; ++i)
+        corner.grows[i] = liesBeyond(corner.cuts[i], *blends[i]);
+    return corner;
+}
 
 void endAt(SurfaceEnd& end, CornerCut cut) {
     end.curves.push_back({std::move(cut.line)});
@@ -24,10 +65,13 @@ void endAt(SurfaceEnd& end, CornerCut cut) {
 }
 
 bool CornerBlend::shortens(size_t blend) const {
+    return trim == Trim::Shorten && !MO_faces_to_draw_with(blends[blend]->node(), cuts) && standsOnce(blend);
+}
+
+bool CornerBlend::standsOnce(size_t blend) const {
     const Dag_node* const node = blends[blend]->node();
     const auto isIt = [=](const DagNodeInstance& other) { return other.node() == node; };
-    return trim == Trim::Shorten && !MO_faces_to_draw_with(node, cuts) &&
-           std::ranges::count_if(blends, isIt) == 1;
+    return std::ranges::count_if(blends, isIt) == 1;
 }
 
 int CornerBlend::run() {
@@ -46,18 +90,21 @@ int CornerBlend::run() {
     options.order = JointOrder(continuity), options.meetsBase = meetsBase;
     options.setback = setback, options.planarRows = planarRows;
     options.tolerances = {tolerances.gap, tolerances.angle, tolerances.curvature};
-    ClosedCorner corner = MS_close_corner(std::span(sides).first(blends.size()),
-                                          base.empty() ? nullptr : sides.back(), options);
+    CornerOfBlends corner = MO_close_corner(std::span(sides).first(blends.size()),
+                                            base.empty() ? nullptr : sides.back(), options);
     if (!corner.surface) return corner.fault == CornerFault::NoPatch ? NoPatch : NoCorner;
-    const bool isSmooth =
+    bool isSmooth =
         MO_make_plain(corner.surface.get(), command()->surfaces, {tolerances.gap, tolerances.angle}) &&
         corner.left.gap <= tolerances.gap && corner.left.angle <= tolerances.angle;
     show(patch, corner.surface.release(), "cornerblend");
 
     // It may have trimmed them before it was to shorten them.
+    const auto getsOwnEnd = [&](size_t blend) {
+        return corner.grows[blend] ? standsOnce(blend) : shortens(blend);
+    };
     const auto isCut = [&](const auto& cut) {
         for (size_t i = 0; i < blends.size(); ++i)
-            if (cut.value && cut->surfaceNode == blends[i]->node() && shortens(i)) return true;
+            if (cut.value && cut->surfaceNode == blends[i]->node() && getsOwnEnd(i)) return true;
         return false;
     };
     if (std::ranges::any_of(cuts, isCut)) showEnds(cuts, {}, EndTrim::None);
@@ -66,7 +113,10 @@ int CornerBlend::run() {
         CornerCut& cut = corner.cuts[i];
         const bool isBase = i == blends.size();
         Dag_node* const node = isBase ? base[0]->node() : blends[i]->node();
-        if (!isBase && shortens(i) && shortened.of(node).shorten(cut, options.tolerances)) continue;
+        if (!isBase && getsOwnEnd(i) &&
+            shortened.of(node).shorten(cut, options.tolerances, corner.grows[i] ? kCornerGrowth : 0))
+            continue;
+        isSmooth &= isBase || !corner.grows[i];
         if (!isBase) shortened.of(node).restore();
         if (isBase ? baseTrim == EndTrim::None : trim == Trim::None) continue;
         SurfaceEnd& end = isBase ? baseEnds[node] : ends[node];

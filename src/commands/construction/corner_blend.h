@@ -1,5 +1,8 @@
 // The patch that closes the corner where three or four fillets or other blends meet, which then end there.
 #pragma once
+#include <span>
+#include <vector>
+
 #include "commands/command.h"
 #include "commands/construction/shortened_surface.h"
 #include "commands/tolerances.h"
@@ -8,6 +11,15 @@
 
 /// The corner takes over there.
 void endAt(SurfaceEnd& end, CornerCut cut);
+
+/// Fillets whose walls others have trimmed end a little before their corner. By this share of their length they may grow up to there.
+inline constexpr double kCornerGrowth = 0.2;
+struct CornerOfBlends : ClosedCorner {
+    std::vector<bool> grows;  ///< of each blend: it ends before its cut
+};
+/// Also where blends have to grow for that. The base may be null.
+CornerOfBlends MO_close_corner(std::span<const zq_surface* const> blends, const zq_surface* base,
+                               const CornerOptions& options);
 
 struct CornerBlend final : CommandOf<CornerBlend> {
     static constexpr int kNumber = 88;
@@ -54,6 +66,7 @@ struct CornerBlend final : CommandOf<CornerBlend> {
 
  private:
     bool shortens(size_t blend) const;
+    bool standsOnce(size_t blend) const;
 };
 extern template class CommandOf<CornerBlend>;
 void readFormerList(ioReadContext& io, CornerBlend& blend);

@@ -10,6 +10,7 @@
 #include "commands/commands.h"
 #include "commands/construction/corner_blend.h"
 #include "commands/registry.h"
+#include "commands/trim/idle_ends.h"
 #include "geometry/world_copies.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
@@ -75,28 +76,6 @@ std::optional<std::array<double, 2>> placeUnder(const CornerCut& cut, const zq_s
     return place;
 }
 
-constexpr double kGrowth = 0.2;  // of its length: so far a fillet may end before the corner
-
-/// Fillets are longer than wide.
-bool runsInV(const zq_surface& blend) {
-    const auto at = [&](double u, double v) {
-        Point place;
-        zq_eval_srf_0(std::lerp(blend.u.start(), blend.u.end(), u),
-                      std::lerp(blend.v.start(), blend.v.end(), v), &blend, place.data());
-        return place;
-    };
-    return distance(at(0.5, 0), at(0.5, 1)) > distance(at(0, 0.5), at(1, 0.5));
-}
-
-/// Where it begins or ends there is nothing left of the blend.
-bool liesBeyond(const CornerCut& cut, const zq_surface& blend) {
-    const zq_surface::Direction& along = cut.runsInV ? blend.v : blend.u;
-    constexpr double kHair = 1e-6;
-    const double hair = kHair * (along.end() - along.start());
-    return std::ranges::any_of(cut.end.at,
-                               [&](double t) { return t < along.start() - hair || t > along.end() + hair; });
-}
-
 }  // namespace
 
 template class CommandOf<BallCorner>;
@@ -123,16 +102,7 @@ int BallCorner::run() {
     options.ballShares[0] = firstSetback, options.ballShares[1] = secondSetback;
     options.mostSpans = mostSpans;
     options.tolerances = {tolerances.gap, tolerances.angle, tolerances.curvature};
-    ClosedCorner closed = MS_close_corner(blends, shapes[3].get(), options);
-    std::array<bool, 4> grows{};
-    if (closed.fault == CornerFault::Apart) {
-        for (int i = 0; i < 3; ++i) MO_lengthen_surface(*shapes[i], runsInV(*shapes[i]), kGrowth);
-        closed = MS_close_corner(blends, shapes[3].get(), options);
-        for (int i = 0; i < 3 && closed.surface; ++i) {
-            const auto before = grown.of(nodes[i]).inWorld(nodes[i].place());
-            grows[i] = liesBeyond(closed.cuts[i], *before);
-        }
-    }
+    CornerOfBlends closed = MO_close_corner(blends, shapes[3].get(), options);
     if (!closed.surface) return closed.fault == CornerFault::NoPatch ? HasNoPatch : HasNoCorner;
     std::vector<std::pair<ZqOwned<zq_spline>, const char*>> drawn;
     if (keepsCurves) {
@@ -158,19 +128,17 @@ int BallCorner::run() {
     SurfaceEnds ends;
     std::vector<std::pair<Dag_node*, std::array<double, 2>>> gone;
     for (int i = 0; i < 4; ++i) {
-        if (grows[i] && grown.of(nodes[i]).shorten(closed.cuts[i], options.tolerances, kGrowth)) continue;
+        if (i < 3 && closed.grows[i] &&
+            grown.of(nodes[i]).shorten(closed.cuts[i], options.tolerances, kCornerGrowth))
+            continue;
+        if (i < 3 && closed.grows[i]) closed.left.gap = HUGE_VAL;
         if (i < 3) grown.of(nodes[i]).restore();
         if (const auto place = placeUnder(closed.cuts[i], *shapes[i])) gone.emplace_back(nodes[i], *place);
         endAt(ends[nodes[i]], std::move(closed.cuts[i]));
     }
     showEnds(cuts, std::move(ends), trim);
-    const auto stays = [](const auto& place) {
-        const zq_face* const left = DAG_get_first_trim_region(place.first);
-        bool isThere = !left;
-        zq_for_ring(left, [&](const zq_face* face) {
-            isThere |= ZQI_isParameterValueActive(face, place.second[0], place.second[1]) == 1;
-        });
-        return isThere;
+    const auto stays = [&](const auto& place) {
+        return LeftAlong(place.first, cuts).isThere(place.second[0], place.second[1]);
     };
     if (trim == EndTrim::Surfaces && std::ranges::any_of(gone, stays)) return IsNotTrimmed;
     if (!made.isAsAsked) return HasTooManySpans;

@@ -5,6 +5,7 @@
 #include <numeric>
 #include <set>
 
+#include "commands/fillets/former_lines.h"
 #include "commands/trim/absent.h"
 #include "commands/trim/trim_surface.h"
 #include "geometry/world_copies.h"
@@ -470,6 +471,23 @@ CosInside sideAwayFrom(const zq_spline& line, const std::pair<double, double>& s
 
 }  // namespace
 
+void FilletEnds::endAtFormer(Line& line, bool atEnd) {
+    if (line.stopsEarly[atEnd]) return;
+    std::optional<CrossingLines> crossing =
+        MO_crossing_with_former(line.surface, *line.face, *line.curve, atEnd, m_tolerances.lines);
+    line.meetsFormer[atEnd] = crossing.has_value();
+    if (!crossing) return;
+    for (ZqOwned<zq_spline>* each : {&crossing->own, &crossing->former})
+        if (*each) m_ends[line.surface].curves.push_back({std::move(*each)});
+    if (!crossing->passedAt) return;
+    const double before[] = {line.curve->start(), line.curve->end()},
+                 now[] = {atEnd ? before[0] : *crossing->passedAt, atEnd ? *crossing->passedAt : before[1]};
+    for (auto& [share, place] : line.behind)
+        share = (std::lerp(before[0], before[1], share) - now[0]) / (now[1] - now[0]);
+    std::erase_if(line.behind, [](const auto& place) { return place.first < 0 || place.first > 1; });
+    line.curve.reset(zq_bs_trim(now[0], now[1], line.curve.get()));
+}
+
 WayOut FilletEnds::wayFrom(const Line& line, bool atEnd) const {
     double uv[5];
     if (zq_eval_bs_1(atEnd ? line.curve->end() : line.curve->start(), line.curve.get(), uv, uv + 2) != 0)
@@ -503,6 +521,9 @@ void FilletEnds::keepOthers() {
 }
 
 SurfaceEnds FilletEnds::take(EndTrim trim) {
+    for (size_t i = 0; i < m_lines.size() && m_areAlone; ++i)
+        for (const bool atEnd : {false, true})
+            if (!meetsAnother(i, atEnd)) endAtFormer(m_lines[i], atEnd);
     for (const Line& line : m_lines)
         for (const auto& [share, wanted] : line.behind)
             if (const auto place = placeBehind(line, share, wanted))
@@ -510,7 +531,7 @@ SurfaceEnds FilletEnds::take(EndTrim trim) {
     if (m_areAlone) keepBeyondEnds();
     for (size_t i = 0; i < m_lines.size(); ++i)
         for (const bool atEnd : {false, true})
-            if (!meetsAnother(i, atEnd)) {
+            if (!m_lines[i].meetsFormer[atEnd] && !meetsAnother(i, atEnd)) {
                 WayOut out = wayFrom(m_lines[i], atEnd);
                 m_cutAll &=
                     out.isOut || m_lines[i].widths[atEnd] == 0;  // what ends a fillet stops where that does

@@ -111,6 +111,7 @@ class FilletEnds {
         ZqOwned<zq_spline> rim;                          ///< the line in space, where a fillet begins
         std::shared_ptr<const nurbs::CurveSearch> near;  ///< on that
         std::array<bool, 2> turnsOff = {};  ///< it runs along the border, and its face goes on behind the end
+        std::array<bool, 2> meetsFormer = {};  ///< it ends where it crosses an earlier fillet's line
     };
     WayOut wayFrom(const Line& line, bool atEnd) const;
     void keep(Line line);
@@ -118,6 +119,8 @@ class FilletEnds {
     /// fillet ends over it.
     bool cutBelowEnds(Dag_node* surface, const zq_face& face, std::span<const FilletCover> fillets, int side,
                       std::vector<std::pair<double, double>> stays);
+    /// What earlier fillets have left beside the corner goes with it.
+    void endAtFormer(Line& line, bool atEnd);
     /// A surface's further faces stay as they are, as a door that is cut free in its panel.
     void keepOthers();
     bool meetsAnother(size_t line, bool atEnd) const;

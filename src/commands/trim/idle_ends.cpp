@@ -2,12 +2,16 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
 #include <numeric>
 #include <set>
 
-#include "commands/command.h"
+#include "commands/commands.h"
 #include "commands/tolerances.h"
+#include "commands/trim/trim_surface.h"
 #include "geometry/on_surfaces/cos_shapes.h"
+#include "geometry/trims/replay.h"
+#include "geometry/trims/stages.h"
 #include "geometry/trims/trim_matching.h"
 #include "nurbs/boxes.h"
 #include "nurbs/curves/curves.h"
@@ -23,22 +27,35 @@
 
 using qxLinear::Vector;
 
-namespace {
+LeftAlong::LeftAlong(const Dag_node* surface, const std::vector<Output<MO_Curve_on_Surface*>>& drawn)
+    : m_surface(DAG_get_zq_surface(surface)),
+      m_faces(DAG_get_first_trim_region(surface)),
+      m_isNothing(DAG_is_trimmed_away(surface)) {
+    const MO_Command* const trim = MO_trim_cmd_find(surface);
+    if (!trim || !trim->isStale() || MO_are_trims_up_to_date(surface)) return;
+    int stage = 0;
+    for (const MO_Curve_on_Surface* curve : drawn)
+        if (MO_is_trimmed_along(surface, curve))
+            stage = std::max(stage, static_cast<int>(curve->trimStage) + 1);
+    if (stage == 0) return;
+    m_cut = trimFacesAt(surface, stage);
+    m_faces = m_cut ? m_cut->ring.get() : nullptr, m_isNothing = m_cut && !m_faces;
+}
 
-bool isShownAt(const Dag_node* node, double u, double v) {
-    const zq_surface& s = *DAG_get_zq_surface(node);
+bool LeftAlong::isThere(double u, double v) const {
     const auto isBeyond = [](const zq_surface::Direction& d, double t) {
         return d.form == ZQ_FORM_OPEN && (t < d.start() || t > d.end());
     };
-    if (isBeyond(s.u, u) || isBeyond(s.v, v)) return false;
-    zq_face* const faces = DAG_get_first_trim_region(node);
-    return !faces || zq_find_in_ring(faces, [=](const zq_face* face) {
+    if (m_isNothing || isBeyond(m_surface->u, u) || isBeyond(m_surface->v, v)) return false;
+    return !m_faces || zq_find_in_ring(m_faces, [=](const zq_face* face) {
         return ZQI_isParameterValueActive(face, u, v) == 1;
     });
 }
 
+namespace {
+
 /// Beside its middle, by a little more than surfaces may be apart.
-bool isShownOnBothSides(const MO_Curve_on_Surface& curve, double reach) {
+bool isShownOnBothSides(const MO_Curve_on_Surface& curve, const LeftAlong& left, double reach) {
     const zq_spline& line = *curve.spline;
     double uv[4], way[4], P[4];  // curves on surfaces may have a third coordinate
     Vector du, dv;
@@ -48,8 +65,7 @@ bool isShownOnBothSides(const MO_Curve_on_Surface& curve, double reach) {
     const double far = (way[0] * dv - way[1] * du).length();
     if (!(far > 0)) return false;
     const double u = -way[1] * reach / far, v = way[0] * reach / far;
-    return isShownAt(curve.surfaceNode, uv[0] + u, uv[1] + v) &&
-           isShownAt(curve.surfaceNode, uv[0] - u, uv[1] - v);
+    return left.isThere(uv[0] + u, uv[1] + v) && left.isThere(uv[0] - u, uv[1] - v);
 }
 
 /// Edges of what is shown, which run along lines that a command has drawn.
@@ -89,17 +105,18 @@ bool leavesSliver(const zq_tedge& edge, const DrawnEdges& drawn, double width) {
 bool MO_leave_uncut(const std::vector<Output<MO_Curve_on_Surface*>>& drawn, const Tolerances& tolerances) {
     const double reach = 2 * tolerances.together;
     DrawnEdges edges;
+    std::map<const Dag_node*, LeftAlong> surfaces;
     for (const MO_Curve_on_Surface* curve : drawn) {
         if (!curve || !DAG_get_zq_surface(curve->surfaceNode) || !(MO_cos_length(curve) > reach)) continue;
-        if (!MO_cos_is_trim_boundary(curve)) {
-            if (isShownOnBothSides(*curve, reach)) return true;
-            continue;
-        }
-        zq_for_ring_edges(DAG_get_first_trim_region(curve->surfaceNode), [&](zq_tedge* edge) {
+        const LeftAlong& left =
+            surfaces.try_emplace(curve->surfaceNode, curve->surfaceNode, drawn).first->second;
+        bool boundsAny = false;  // a trim may wait for the curve to cut something off again
+        zq_for_ring_edges(left.faces(), [&](zq_tedge* edge) {
             if (edge->pedge && zq_box_Xover(zq_box(curve->spline), zq_box(edge->pedge), 2, ZQ_tol_dist) &&
                 MO_uv_curve_match_trim_edge(curve->spline, edge))
-                edges.insert(edge);
+                edges.insert(edge), boundsAny = true;
         });
+        if (!boundsAny && isShownOnBothSides(*curve, left, reach)) return true;
     }
     return std::ranges::any_of(
         edges, [&](const zq_tedge* edge) { return leavesSliver(*edge, edges, tolerances.together); });

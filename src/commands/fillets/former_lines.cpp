@@ -1,0 +1,134 @@
+#include "commands/fillets/former_lines.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <cstdint>
+
+#include "commands/commands.h"
+#include "commands/trim/drawers.h"
+#include "geometry/trims/stages.h"
+#include "nurbs/curves/bezier.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/faces/faces.h"
+#include "scene/shapes/surface_curves.h"
+
+using qxLinear::Point;
+using qxLinear::Vector;
+
+namespace {
+
+using Uv = std::array<double, 2>;
+double crossed(const Uv& a, const Uv& b) {
+    return a[0] * b[1] - a[1] * b[0];
+}
+
+/// Of a line in a surface's parameters, which goes on with its slope and curvature, as fillets do that grow.
+struct LineEnd {
+    Uv place, slope, bend;
+    Vector way;  ///< in space, of length 1
+    Point inSpace;
+    double speed, reach;  ///< in space, too
+
+    Uv at(double t) const {
+        return {place[0] + t * slope[0] + t * t / 2 * bend[0], place[1] + t * slope[1] + t * t / 2 * bend[1]};
+    }
+    Uv slopeAt(double t) const { return {slope[0] + t * bend[0], slope[1] + t * bend[1]}; }
+    ZqOwned<zq_spline> upTo(double t, const Uv& end) const {
+        ZqOwned<zq_spline> line(zq_bld_bs_Bez(2, 2, 0));
+        const Uv middle{place[0] + t / 2 * slope[0], place[1] + t / 2 * slope[1]};
+        for (int i = 0; const Uv& point : {place, middle, end}) std::ranges::copy(point, line->cv(i++));
+        return line;
+    }
+};
+std::optional<LineEnd> endOf(const zq_spline& line, bool atEnd, const zq_surface& surface) {
+    constexpr double kReach = 0.25;  // of the line's length
+    const double t = atEnd ? line.end() : line.start(), out = atEnd ? 1 : -1;
+    double uv[3], slope[3], bend[3], other[3];
+    LineEnd end;
+    Point far;
+    Vector du, dv;
+    if (zq_eval_bs_2(t, &line, uv, slope, bend) != 0 ||
+        zq_eval_bs_0(line.start() + line.end() - t, &line, other) != 0 ||
+        zq_eval2_1(uv[0], uv[1], &surface, end.inSpace.data(), du.data(), dv.data()) != 0 ||
+        zq_eval_srf_0(other[0], other[1], &surface, far.data()) != 0)
+        return std::nullopt;
+    end.place = {uv[0], uv[1]}, end.slope = {out * slope[0], out * slope[1]}, end.bend = {bend[0], bend[1]};
+    end.way = end.slope[0] * du + end.slope[1] * dv;
+    end.speed = end.way.length(), end.reach = kReach * distance(end.inSpace, far);
+    return end.way.normalize() ? std::optional(end) : std::nullopt;
+}
+
+struct Crossing {
+    double own, former;  ///< how far beyond both ends, in their parameters
+};
+std::optional<Crossing> crossingOf(const LineEnd& own, const LineEnd& former, double tolerance) {
+    constexpr double kLeastSine = 0.25;
+    if (distance(own.inSpace, former.inSpace) > own.reach + former.reach ||
+        cross(own.way, former.way).length() < kLeastSine)
+        return std::nullopt;
+    Crossing at{0, 0};
+    constexpr int kSteps = 6;
+    for (int i = 0; i < kSteps; ++i) {
+        const Uv a = own.at(at.own), b = former.at(at.former), between{b[0] - a[0], b[1] - a[1]},
+                 ownSlope = own.slopeAt(at.own), formerSlope = former.slopeAt(at.former);
+        const double turn = crossed(ownSlope, formerSlope);
+        at.own += crossed(between, formerSlope) / turn, at.former += crossed(between, ownSlope) / turn;
+        if (!(std::abs(at.own) * own.speed <= own.reach && at.former * former.speed <= former.reach &&
+              at.former * former.speed >= -tolerance))
+            return std::nullopt;
+    }
+    return at;
+}
+
+/// Of the stages that the surface is trimmed in, the first one that is cut along a curve of the command at work.
+uint32_t ownStage(const Dag_node* surface) {
+    uint32_t first = UINT32_MAX;
+    for (const MO_Curve_on_Surface* curve = DAG_get_curves_on_surface(surface); curve; curve = curve->next)
+        if (MO_cos_is_trim_boundary(curve) && MO_cos_drawer(curve) == MO_cmd_current())
+            first = std::min(first, curve->trimStage);
+    return first;
+}
+
+bool isCutByFormer(const Dag_node* surface, const MO_Curve_on_Surface* curve) {
+    const MO_Command* const drawer = MO_cos_drawer(curve);
+    return drawer && drawer != MO_cmd_current() && curve->trimStage < ownStage(surface);
+}
+
+}  // namespace
+
+std::optional<CrossingLines> MO_crossing_with_former(const Dag_node* surface, const zq_face& face,
+                                                     const zq_spline& line, bool atEnd, double tolerance) {
+    const auto own = endOf(line, atEnd, *face.surface);
+    if (!own || !face.outer) return std::nullopt;
+    const auto isOnFace = [&](const LineEnd& end, double t) {
+        const Uv middle = end.at(t / 2);
+        return t * end.speed <= tolerance || ZQI_isParameterValueActive(&face, middle[0], middle[1]) == 1;
+    };
+    std::optional<CrossingLines> found;
+    double longest = 0;  // beside a fillet's line, the short one on which it turns off may end there
+    for (const MO_Curve_on_Surface* curve = DAG_get_curves_on_surface(surface); curve; curve = curve->next) {
+        if (!MO_cos_is_trim_boundary(curve) || curve->flags & COS_USERS_TRIM) continue;
+        for (const bool end : {false, true}) {
+            const auto former = endOf(*curve->spline, end, *face.surface);
+            const auto crossing =
+                former && former->reach > longest ? crossingOf(*own, *former, tolerance) : std::nullopt;
+            if (!crossing || !isOnFace(*former, crossing->former) || !isOnFace(*own, crossing->own) ||
+                !isCutByFormer(surface, curve))
+                continue;
+            longest = former->reach;
+            found.emplace();
+            Uv place = own->at(crossing->own);
+            if (crossing->own * own->speed > tolerance) found->own = own->upTo(crossing->own, place);
+            if (crossing->own * own->speed < -tolerance) {
+                found->passedAt = atEnd ? line.end() + crossing->own : line.start() - crossing->own;
+                double uv[3];
+                zq_eval_bs_0(*found->passedAt, &line, uv);
+                std::copy_n(uv, 2, place.begin());
+            }
+            if (crossing->former * former->speed > tolerance)
+                found->former = former->upTo(crossing->former, place);
+        }
+    }
+    return found;
+}

@@ -1,0 +1,17 @@
+// Where a surface ends beside a corner: what earlier fillets have cut it along, and where a new one's line would cross that.
+#pragma once
+#include <optional>
+
+#include "nurbs/build.h"
+
+struct Dag_node;
+
+/// How two lines run on until they cross, in the surface's parameters.
+struct CrossingLines {
+    ZqOwned<zq_spline> own, former;  ///< null where that line is there already
+    std::optional<double> passedAt;  ///< the parameter at which the new line has passed the crossing
+};
+/// Each fillet of a corner ends where an earlier one has cut off one of its sides, and their lines on a face before they cross. Nothing where no
+/// earlier command's line ends near the end of this one, or goes by it. The face is what the surface was before this command.
+std::optional<CrossingLines> MO_crossing_with_former(const Dag_node* surface, const zq_face& face,
+                                                     const zq_spline& line, bool atEnd, double tolerance);
