@@ -159,6 +159,8 @@ class Squares {
                     if (const int32_t e = cage.find(a, b); e != qxGeom::kNone)
                         cage.editEdge(e) = qxDGD::kSharp;
         }
+        for (const PanelLayout::Panel& panel : layout.panels)
+            counts.insert(counts.end(), panel.nodes.begin(), panel.nodes.end());
         // Nothing but these vertices tells where an open end is.
         isOnEnd.assign(cage.vertexCount(), 0);
         for (size_t i = 0; i < layout.lines.size(); ++i) {

@@ -30,6 +30,7 @@ class BlendRows {
           m_options(options),
           m_degree(MS_section_degree(order(0) > order(1) ? order(0) : order(1))) {
         for (const int i : {0, 1}) (m_turns[i] = turnsOf(i)).buildSpline(false);
+        (m_lean = leanBetween()).buildSpline(false);
     }
 
     int degree() const { return m_degree; }
@@ -65,7 +66,11 @@ class BlendRows {
             if (!m_options.staysBetween) continue;
             constexpr double kLeast = 0.03;  // of the way: right below it there would be no room to turn
             const Vector way = ends[1 - i].at - ends[i].at;
-            ends[i].reach = std::max(std::abs(dot(way, ends[i].into)), kLeast * way.length());
+            double lean = 0;
+            if (const zq_spline* leans = i == 0 ? m_lean.spline() : nullptr)
+                zq_eval_bs_0(share, leans, &lean);
+            const Vector across = std::cos(lean) * ends[i].into + std::sin(lean) * ends[i].normal;
+            ends[i].reach = std::max(std::abs(dot(way, across)), kLeast * way.length());
         }
         return MS_blend_section(ends, {order(0), order(1)}, {m_options.shapes[0], m_options.shapes[1]},
                                 m_options.form, m_degree, points);
@@ -127,10 +132,36 @@ class BlendRows {
         return turns;
     }
 
+    /// A plane through the second line keeps sections apart from those that come from across. It stands upright on both sides; where these lie at an
+    /// angle, there is a choice. This is how far it turns from the first side's upright.
+    MO_ValueLaw leanBetween() const {
+        MO_ValueLaw leans;
+        constexpr int kPlaces = 8;
+        for (int k = 0; m_options.across && k <= kPlaces; ++k) {
+            const double share = double(k) / kPlaces;
+            Grounds own, other;
+            if (!groundsAt(share, own)) return {};
+            other[0] = m_options.across->at(share, JointOrder::Tangent), other[1] = own[1];
+            const auto into = wayFrom(0, own), back = other[0] ? wayFrom(0, other) : std::nullopt;
+            if (!into || !back) continue;
+            Vector from = own[0]->place - own[1]->place, to = other[0]->place - own[1]->place;
+            if (!from.normalize() || !to.normalize()) continue;
+            const auto leanOf = [&](const Vector& across) {
+                return std::atan2(dot(across, own[0]->normal), dot(across, *into));
+            };
+            constexpr double kRoom = 0.75;  // of the way from the middle to either side
+            const double middle = leanOf(to - from), others = leanOf(-*back),
+                         room = kRoom * angle(from, to) / 2;
+            const double upright = std::clamp(middle, std::min(0., others), std::max(0., others));
+            leans.add(share, std::clamp(upright, middle - room, middle + room));
+        }
+        return leans;
+    }
+
     const Joint* const m_joints[2];
     const BlendOptions& m_options;
     const int m_degree;
-    MO_ValueLaw m_turns[2];
+    MO_ValueLaw m_turns[2], m_lean;
 };
 
 /// The same Bezier curve with more points.
