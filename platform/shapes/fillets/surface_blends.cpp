@@ -132,8 +132,8 @@ class BlendRows {
         return turns;
     }
 
-    /// A plane through the second line keeps sections apart from those that come from across. It stands upright on both sides; where these lie at an
-    /// angle, there is a choice. This is how far it turns from the first side's upright.
+    /// A plane through the second line keeps sections apart from those that come from across. It stands upright on both sides; where
+    /// these lie at an angle, there is a choice. This is how far it turns from the first side's upright.
     MO_ValueLaw leanBetween() const {
         MO_ValueLaw leans;
         constexpr int kPlaces = 8;

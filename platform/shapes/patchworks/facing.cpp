@@ -249,8 +249,8 @@ std::vector<Crossing> FacingFaces::turns() const {
 
 namespace {
 
-/// From a joint's shares to the line's, of which only those between two have a place of their own. Where the line goes on beyond them it gains on the
-/// joint little by little: strips that leave a corner like a fan would be creased there.
+/// From a joint's shares to the line's, of which only those between two have a place of their own. Where the line goes on beyond them,
+/// strips lean over little by little: if they left the corner like a fan, they would be creased there.
 class SharesWithin {
  public:
     SharesWithin(double from, double to) : m_left{from, 1 - to} {

@@ -51,7 +51,8 @@ struct Growing {
     }
 };
 
-/// Control points. All that leave the ends as the exact one does differ in their speed there and how it grows: these come next to it in between.
+/// Control points. Sections that leave the ends as the exact one does differ in their speed there, and in how that grows: these come
+/// next to it in between.
 std::array<Flat, 6> sectionOf(const Growing& exact) {
     const std::array<Flat, 4> quarters = exact.quarters();
     const Flat along[] = {exact.wayAt(0), exact.wayAt(1)};
