@@ -159,6 +159,8 @@ class Squares {
                     if (const int32_t e = cage.find(a, b); e != qxGeom::kNone)
                         cage.editEdge(e) = qxDGD::kSharp;
         }
+        for (const PanelLayout::Panel& panel : layout.panels)
+            counts.insert(counts.end(), panel.nodes.begin(), panel.nodes.end());
         // Where that many creases and borders meet, the surface goes through the vertex.
         constexpr int kMeet = 3;
         for (size_t i = 0; i < layout.places.size(); ++i) {

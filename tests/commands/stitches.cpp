@@ -45,6 +45,36 @@ class Stitches : public WithCommands {
             EXPECT_NEAR(P[2], railZ, 1e-2);
         }
     }
+    static void forPlaces(Dag_node* node, const auto& visit) {
+        const zq_surface& s = *DAG_get_zq_surface(node);
+        constexpr int kPlaces = 30;
+        for (int i = 0; i < kPlaces * kPlaces; ++i) {
+            double at[4];
+            qxLinear::Vector u, v;
+            zq_eval2_1(std::lerp(s.u.start(), s.u.end(), (i % kPlaces + 0.5) / kPlaces),
+                       std::lerp(s.v.start(), s.v.end(), (i / kPlaces + 0.5) / kPlaces), &s, at, u.data(),
+                       v.data());
+            visit(at, cross(u, v));
+        }
+    }
+    /// Of a face across the rail.
+    static bool isFolded(Dag_node* face) {
+        double least = HUGE_VAL, greatest = -HUGE_VAL;
+        forPlaces(face, [&](const double*, const qxLinear::Vector& normal) {
+            least = std::min(least, normal[0]), greatest = std::max(greatest, normal[0]);
+        });
+        return least * greatest < 0;
+    }
+    /// Of the middle section's place at this height, the last one on its way to the rail.
+    static double yAt(const zq_surface& seam, double z) {
+        double low = seam.u.start(), high = seam.u.end(), at[4] = {};
+        for (int i = 0; i < 40; ++i) {
+            const double middle = (low + high) / 2;
+            zq_eval2_0(middle, (seam.v.start() + seam.v.end()) / 2, &seam, at);
+            (at[2] > z ? low : high) = middle;
+        }
+        return at[1];
+    }
     static bool isThere(Dag_node* plate, double x, double y) {
         const double P[] = {x, y, 0};
         const zq_surface* s = DAG_get_zq_surface(plate);
@@ -244,29 +274,63 @@ TEST_F(Stitches, StayInTheirGap) {
             const AutoStitch& stitch = install(std::move(made));
             ASSERT_EQ(stitch.seams.size(), 2u);
             ASSERT_EQ(stitch.stitches.size(), 4u);
-            const auto forPlaces = [](Dag_node* node, const auto& visit) {
-                const zq_surface& s = *DAG_get_zq_surface(node);
-                constexpr int kPlaces = 30;
-                for (int i = 0; i < kPlaces * kPlaces; ++i) {
-                    double at[4];
-                    qxLinear::Vector u, v;
-                    zq_eval2_1(std::lerp(s.u.start(), s.u.end(), (i % kPlaces + 0.5) / kPlaces),
-                               std::lerp(s.v.start(), s.v.end(), (i / kPlaces + 0.5) / kPlaces), &s, at,
-                               u.data(), v.data());
-                    visit(at, cross(u, v));
-                }
-            };
             const double most = 0.05 * deep;  // where there is hardly room to turn
             forPlaces(stitch.seams[0], [&](const double* at, auto) { EXPECT_LT(at[1], 40 + most); });
             forPlaces(stitch.seams[1], [&](const double* at, auto) { EXPECT_GT(at[1], 40 - most); });
-            for (Dag_node* face : stitch.stitches) {
-                double least = HUGE_VAL, greatest = -HUGE_VAL;
-                forPlaces(face, [&](const double*, const qxLinear::Vector& normal) {
-                    least = std::min(least, normal[0]), greatest = std::max(greatest, normal[0]);
-                });
-                EXPECT_GE(least * greatest, 0);
-            }
+            for (Dag_node* face : stitch.stitches) EXPECT_FALSE(isFolded(face));
         }
+}
+
+/// The same beside a side that rises or falls from its edge, also where edges and rail are bowed. There, seams leave their sides up to the corners.
+TEST_F(Stitches, StayApartBetweenSidesAtAnAngle) {
+    constexpr double kAcross = 5, kLeaning = 40;
+    const auto side = [](double y0, double y1, double z1, double bow) {
+        zq_surface* const made = zq_bld_srf(3, 2, 1, 1, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN);
+        made->u.knots = {0, 0, 1, 1}, made->v.knots = {0, 1};
+        for (int i = 0; i < 3; ++i)
+            for (const int j : {0, 1}) {
+                const double at[] = {50. * i, (j ? y1 : y0) + (i == 1 ? 2 * bow : 0), j * z1};
+                std::copy_n(at, 3, made->cv(i, j));
+            }
+        Dag_node* const node = DAG_new_surface_node(made, "side");
+        DAG_insert_below(VO_getWorld(), node);
+        return node;
+    };
+    for (const double degrees : {-40., -10., 30.})
+        for (const double deep : {2., 10.})
+            for (const double railY : {2.5, 4.})
+                for (const double bow : {0., 5.}) {
+                    SCOPED_TRACE(testing::Message() << degrees << ' ' << deep << ' ' << railY << ' ' << bow);
+                    const double angle = degrees * M_PI / 180;
+                    Dag_node* const leaning =
+                        side(kAcross, kAcross + kLeaning * std::cos(angle), kLeaning * std::sin(angle), bow);
+                    zq_spline* const bowed = zq_bld_bs_kn(3, nullptr, nullptr, 0, 2, 1, 0, ZQ_FORM_OPEN, 1);
+                    for (int i = 0; i < 3; ++i) {
+                        const double at[] = {50. * i, railY + (i == 1 ? 2 * bow : 0), -deep};
+                        std::copy_n(at, 3, bowed->cv(i));
+                    }
+                    const AutoStitch& stitch =
+                        install(between({side(-40, 0, 0, bow)}, {leaning}, on(add(bowed))));
+                    ASSERT_EQ(stitch.seams.size(), 2u);
+                    ASSERT_EQ(stitch.stitches.size(), 4u);
+                    for (Dag_node* face : stitch.stitches) EXPECT_FALSE(isFolded(face));
+                    const zq_surface &first = *DAG_get_zq_surface(stitch.seams[0]),
+                                     &second = *DAG_get_zq_surface(stitch.seams[1]);
+                    for (int i = 1; i < 10; ++i) {  // at each height, in the middle
+                        const double z = -deep * i / 10;
+                        EXPECT_LT(yAt(first, z), yAt(second, z)) << z;
+                    }
+                    const zq_surface& ground = *DAG_get_zq_surface(leaning);
+                    for (const double share : {0., 1e-3, 4e-3, 0.02, 0.5, 1.}) {
+                        double at[4], uv[2];
+                        qxLinear::Vector normal, its;
+                        zq_eval2_0normal(second.u.start(), share * second.v.end(), &second, at,
+                                         normal.data());
+                        ASSERT_EQ(zq_cls_pt_srf(&ground, at, uv), 1);
+                        zq_eval2_0normal(uv[0], uv[1], &ground, at, its.data());
+                        EXPECT_LT(cross(normal, its).length(), 2e-3) << share;
+                    }
+                }
 }
 
 /// The rail slants, and goes on beyond the corner of a side that is less deep there than the setback.

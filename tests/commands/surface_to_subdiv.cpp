@@ -4,6 +4,7 @@
 #include "../bodies/bodies.h"
 #include "application/change.h"
 #include "commands/commands.h"
+#include "geometry/edits/parameter_edits.h"
 #include "geometry/trims/stages.h"
 #include "geometry/world_copies.h"
 #include "nurbs/closest/closest.h"
@@ -164,6 +165,41 @@ TEST_F(SurfacesToSubdiv, SizeDoesntMatter) {
         const SurfaceToSubdiv& command = install(panels);
         EXPECT_TRUE(command.body) << size;
         EXPECT_LT(command.deviation, command.tolerance) << size;
+    }
+}
+
+/// As many squares as before may lie otherwise.
+TEST_F(SurfacesToSubdiv, TheBodyStaysOnSurfacesWithOtherParameters) {
+    const Point corners[][3] = {{{0, 0, 0}, {100, 0, 0}, {0, 100, 0}},
+                                {{100, 0, 0}, {200, 0, 30}, {100, 100, 0}},
+                                {{0, 100, 0}, {100, 100, 0}, {0, 200, 20}}};
+    std::vector<Input<DagNodeInstance>> panels;
+    for (const auto& [from, alongU, alongV] : corners) {
+        Dag_node* node = DAG_new_surface_node(zq_srf_pln(from.data(), alongU.data(), alongV.data()), "panel");
+        DAG_insert_beside(VO_getWorld(), node);
+        panels.emplace_back(DagNodeInstance(node));
+    }
+    const SurfaceToSubdiv& command = install(panels);
+    const auto away = [&] {
+        double most = 0;
+        Subdiv::get(command.body)->eachFace([&](const qxDMD::SubdivFace& face) {
+            const auto patch = MO_copy_world_surface(face.node);
+            double point[3], uv[2], least = HUGE_VAL;
+            zq_eval_srf_0(0.4, 0.4, patch.get(), point);
+            for (const DagNodeInstance& panel : panels) {
+                const zq_surface* const its = DAG_get_zq_surface(panel.node());
+                zq_cls_pt_srf(its, point, uv);
+                least = std::min(least, zq_pt_to_srf_error(its, point, uv));
+            }
+            most = std::max(most, least);
+        });
+        return most;
+    };
+    EXPECT_LT(away(), command.tolerance);
+    for (const DagNodeInstance& panel : panels) {
+        edit([&] { mo_srf_node_reverse_dir(panel.node(), UvChange::Swap), MSG_send_update(); });
+        EXPECT_EQ(command.command()->status, 0);
+        EXPECT_LT(away(), command.tolerance);
     }
 }
 

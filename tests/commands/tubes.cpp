@@ -11,11 +11,13 @@
 #include "geometry/world_copies.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
+#include "nurbs/curves/measure.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/primitives.h"
+#include "nurbs/surfaces/surfaces.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
 #include "scene/places/transform.h"
@@ -192,6 +194,21 @@ TEST_F(Tubes, SurfacesLeaveOthersAndBendMoreAndMore) {
     }
 }
 
+TEST_F(Tubes, SectionsAreAsLongAsAsked) {
+    const double P[] = {0, 0, 0}, Q[] = {100, 0, 0}, R[] = {0, 60, 0};
+    Dag_node* const plate = add(zq_srf_pln(P, Q, R));
+    for (const double turn : {-88., 30., 88., 130., 170.}) {
+        auto made = std::make_unique<AcceleratedSurface>();
+        made->contacts.emplace_back(
+            MoContact(DagNodeInstance(plate), MO_CmdContact::AtV, DAG_get_zq_surface(plate)->v.end()));
+        made->length = 100, made->turn = turn;
+        const AcceleratedSurface& command = install(std::move(made));
+        const zq_surface& surface = *DAG_get_zq_surface(command.surfaces[0]);
+        const ZqOwned<zq_spline> section(zq_bs_srf_e(&surface, 0));
+        EXPECT_NEAR(zq_len_bs(section.get(), 1e-9), 100, std::abs(turn) < 90 ? 0.01 : 0.2) << turn;
+    }
+}
+
 TEST_F(Tubes, LeaveMirroredHalvesTogether) {
     const double P[] = {0, 0, 0}, Q[] = {100, 0, 0}, R[] = {0, 60, 0};
     Dag_node* const halves[] = {add(zq_srf_pln(P, Q, R)), add(zq_srf_pln(P, Q, R))};
@@ -364,6 +381,18 @@ TEST_F(Accelerated, TakeOverFromBorderToBorder) {
             EXPECT_LT(left.gap, 1e-2);
             EXPECT_LT(left.angle, 1e-3);
         }
+}
+
+/// However little of the panel they take.
+TEST_F(Accelerated, LeaveAllBehindANarrowSetback) {
+    for (const double setback : {0.025, 0.1, 0.2, 1.}) {
+        Dag_node* const panel = patch({0, 100, 0}, {0, 100, 50});
+        auto made = std::make_unique<AcceleratedSurface>();
+        made->contacts.emplace_back(side(panel, true));
+        made->setback = setback, made->trim = EndTrim::Surfaces;
+        install(std::move(made));
+        EXPECT_NEAR(shareShown(panel), 1 - setback / 50, 0.03) << setback;
+    }
 }
 
 TEST_F(Accelerated, LeaveFromPatchesFurtherBack) {

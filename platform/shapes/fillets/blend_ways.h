@@ -19,10 +19,11 @@ class BlendWays {
     std::optional<Grounds> groundsAt(double share) const;
     /// In the side's tangent plane, of length 1.
     std::optional<qxLinear::Vector> from(int side, double share, const Grounds& grounds) const;
+    /// The same without leads.
+    std::optional<qxLinear::Vector> plainWay(int side, const Grounds& grounds) const;
 
  private:
     bool hasTangent(int side) const;
-    std::optional<qxLinear::Vector> plainWay(int side, const Grounds& grounds) const;
     qxLinear::Vector rightOf(int side, double at, const JointGround& ground) const;
     void chooseSide(int side);
     void followLeads(int side);

@@ -9,6 +9,7 @@
 
 #include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "shapes/curves/value_law.h"
 #include "shapes/fillets/blend_ways.h"
 #include "shapes/fillets/surface_fillets.h"
 #include "shapes/reading/pinches.h"
@@ -29,7 +30,9 @@ class BlendRows {
     BlendRows(const Joint& first, const Joint& second, const BlendOptions& options)
         : m_ways(first, second, options),
           m_options(options),
-          m_degree(MS_section_degree(order(0) > order(1) ? order(0) : order(1))) {}
+          m_degree(MS_section_degree(order(0) > order(1) ? order(0) : order(1))) {
+        (m_lean = leanBetween()).buildSpline(false);
+    }
 
     int degree() const { return m_degree; }
     SectionOrder order(int side) const { return static_cast<SectionOrder>(m_options.orders[side]); }
@@ -61,16 +64,49 @@ class BlendRows {
             if (!m_options.staysBetween) continue;
             constexpr double kLeast = 0.03;  // of the way: right below it there would be no room to turn
             const Vector way = ends[1 - i].at - ends[i].at;
-            ends[i].reach = std::max(std::abs(dot(way, *into)), kLeast * way.length());
+            double lean = 0;
+            if (const zq_spline* leans = i == 0 ? m_lean.spline() : nullptr)
+                zq_eval_bs_0(share, leans, &lean);
+            const Vector across = std::cos(lean) * *into + std::sin(lean) * ground.normal;
+            ends[i].reach = std::max(std::abs(dot(way, across)), kLeast * way.length());
         }
         return MS_blend_section(ends, {order(0), order(1)}, {m_options.shapes[0], m_options.shapes[1]},
                                 m_options.form, m_degree, points);
     }
 
  private:
+    /// A plane through the second line keeps sections apart from those that come from across. It stands upright on both sides; where
+    /// these lie at an angle, there is a choice. This is how far it turns from the first side's upright.
+    MO_ValueLaw leanBetween() const {
+        MO_ValueLaw leans;
+        constexpr int kPlaces = 8;
+        for (int k = 0; m_options.across && k <= kPlaces; ++k) {
+            const double share = double(k) / kPlaces;
+            const auto own = m_ways.groundsAt(share);
+            const auto other = m_options.across->at(share, JointOrder::Tangent);
+            if (!own) return {};
+            if (!other) continue;
+            const auto& [here, there] = *own;
+            const auto into = m_ways.plainWay(0, *own), back = m_ways.plainWay(0, {*other, there});
+            if (!into || !back) continue;
+            Vector from = here.place - there.place, to = other->place - there.place;
+            if (!from.normalize() || !to.normalize()) continue;
+            const auto leanOf = [&](const Vector& across) {
+                return std::atan2(dot(across, own->at(0).normal), dot(across, *into));
+            };
+            constexpr double kRoom = 0.75;  // of the way from the middle to either side
+            const double middle = leanOf(to - from), others = leanOf(-*back),
+                         room = kRoom * angle(from, to) / 2;
+            const double upright = std::clamp(middle, std::min(0., others), std::max(0., others));
+            leans.add(share, std::clamp(upright, middle - room, middle + room));
+        }
+        return leans;
+    }
+
     const BlendWays m_ways;
     const BlendOptions& m_options;
     const int m_degree;
+    MO_ValueLaw m_lean;
 };
 
 /// The same Bezier curve with more points.

@@ -247,20 +247,54 @@ std::vector<Crossing> FacingFaces::turns() const {
     return turns;
 }
 
+namespace {
+
+/// From a joint's shares to the line's, of which only those between two have a place of their own. Where the line goes on beyond them,
+/// strips lean over little by little: if they left the corner like a fan, they would be creased there.
+class SharesWithin {
+ public:
+    SharesWithin(double from, double to) : m_left{from, 1 - to} {
+        constexpr double kCalm = 0.1;
+        for (const int i : {0, 1})
+            if (m_left[i] > 0) m_powers[i] = std::max(1., std::floor(kCalm * (to - from) / m_left[i]));
+    }
+    double at(double share) const {
+        return share + m_left[0] * std::pow(1 - share, m_powers[0]) -
+               m_left[1] * std::pow(share, m_powers[1]);
+    }
+    double shareOf(double place) const {
+        constexpr int kHalvings = 50;
+        double low = 0, high = 1;
+        for (int i = 0; i < kHalvings; ++i) {
+            const double middle = (low + high) / 2;
+            (at(middle) < place ? low : high) = middle;
+        }
+        return (low + high) / 2;
+    }
+
+ private:
+    double m_left[2], m_powers[2] = {1, 1};
+};
+
+}  // namespace
+
 Joint FacingFaces::joint() const {
     Joint joint;
-    joint.breaks = turns();
-    // Strips that go on with the line, beyond the faces, leave their corners.
+    std::vector<Crossing> turns = this->turns();
     double from = 0, to = 1;
-    if (!joint.breaks.empty()) {
-        const double first = joint.breaks.front().share, last = joint.breaks.back().share;
+    if (!turns.empty()) {
+        const double first = turns.front().share, last = turns.back().share;
         if (holdAt(first / 2) == Hold::End) from = first;
         if (holdAt((last + 1) / 2) == Hold::End) to = last;
     }
-    joint.breaks.insert(joint.breaks.end(), m_line.breaks.begin(), m_line.breaks.end());
+    const SharesWithin shares(from, to);
+    turns.insert(turns.end(), m_line.breaks.begin(), m_line.breaks.end());
+    for (Crossing& turn : turns)
+        if (turn.share > from && turn.share < to)
+            turn.share = shares.shareOf(turn.share), joint.breaks.push_back(turn);
     std::ranges::sort(joint.breaks, {}, &Crossing::share);
-    joint.at = [this, from, to](double share, JointOrder order) -> std::optional<JointGround> {
-        const auto place = at(std::clamp(share, from, to));
+    joint.at = [this, from, to, shares](double share, JointOrder order) -> std::optional<JointGround> {
+        const auto place = at(std::clamp(shares.at(share), from, to));
         auto ground = place ? groundOn(*m_faces[place->face]->surface, place->uv, order) : std::nullopt;
         if (ground) ground->beyond = place->towards;
         return ground;

@@ -328,7 +328,8 @@ LinesBeside MS_lines_beside(std::span<const zq_face* const> faces, std::span<con
         zq_eval_bs_1(middle, line.line.get(), uv, along);
         zq_eval2_1(uv[0], uv[1], &ground, P, u.data(), v.data());
         line.startsToLeft = dot(cross(cross(u, v), u * along[0] + v * along[1]), there->way) < 0;
-        for (double further = 0.01 * distance; further > tolerance / 8 && line.endsFace; further /= 2) {
+        for (double further = std::max(0.01 * distance, tolerance); further > tolerance / 8 && line.endsFace;
+             further /= 2) {
             const auto behind = beside.at(middle, further);
             if (!behind || !behind->isInside || behind->face != line.face) continue;
             std::copy_n(behind->uv, 2, line.behind);

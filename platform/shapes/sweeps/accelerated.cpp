@@ -1,8 +1,10 @@
-// Each section is one polynomial: it has the place, direction and bend of the exact one at both ends. Its curvature is off an even growth
-// by 0.4 % when it turns by 30 degrees, by 4 % at 90.
+// Each section is one polynomial: it has the place, direction and bend of the exact one at both ends. On flat ground its curvature is off an
+// even growth by 0.1 % when it turns by 30 degrees, by 0.6 % at 90, and its length by 0.004 %.
 #include "shapes/sweeps/accelerated.h"
 
+#include <Eigen/Dense>
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <numbers>
 #include <optional>
@@ -22,29 +24,73 @@ struct Leaving {
     Vector way;  ///< of length 1
 };
 
-/// In its own plane: along the way, and towards the normal.
-struct Flat {
-    double x = 0, y = 0;
-};
-/// Control points of the section that starts with this bend, and gains so much of it by length.
-std::array<Flat, 6> sectionOf(double bend, double growth, double length) {
-    const auto angle = [=](double s) { return (bend + growth * s / 2) * s; };
-    Flat end;
-    constexpr int kParts = 32;  // by Simpson's rule
-    for (int i = 0; i <= kParts; ++i) {
-        const double weight = (i == 0 || i == kParts ? 1 : i % 2 ? 4 : 2) * length / (3 * kParts);
-        const double a = angle(length * i / kParts);
-        end.x += weight * std::cos(a), end.y += weight * std::sin(a);
+/// In a section's own plane: along the way, and towards the normal.
+using Flat = Eigen::Vector2d;
+
+/// The exact section, as long as 1: it starts with this bend, and gains so much of it.
+struct Growing {
+    double bend, growth;
+
+    Flat wayAt(double s) const {
+        const double angle = (bend + growth * s / 2) * s;
+        return {std::cos(angle), std::sin(angle)};
     }
-    const double a = angle(length), last = (bend + growth * length) * length * length;
-    const Flat second[] = {{0, bend * length * length}, {-last * std::sin(a), last * std::cos(a)}};
-    std::array<Flat, 6> points;
-    points[1] = {length / 5, 0};
-    points[2] = {2 * points[1].x + second[0].x / 20, second[0].y / 20};
-    points[5] = end;
-    points[4] = {end.x - length * std::cos(a) / 5, end.y - length * std::sin(a) / 5};
-    points[3] = {2 * points[4].x - end.x + second[1].x / 20, 2 * points[4].y - end.y + second[1].y / 20};
-    return points;
+    /// Where it is after each quarter.
+    std::array<Flat, 4> quarters() const {
+        constexpr double kPlaces[] = {0.046910077030668, 0.230765344947158, 0.5, 0.769234655052842,
+                                      0.953089922969332},
+                         kWeights[] = {0.118463442528095, 0.239314335249683, 0.284444444444444,
+                                       0.239314335249683, 0.118463442528095};  // Gauss's
+        std::array<Flat, 4> places;
+        Flat place = Flat::Zero();
+        for (int i = 0; i < 4; ++i) {
+            for (int k = 0; k < 5; ++k) place += kWeights[k] / 4 * wayAt((i + kPlaces[k]) / 4);
+            places[i] = place;
+        }
+        return places;
+    }
+};
+
+/// Control points. Sections that leave the ends as the exact one does differ in their speed there, and in how that grows: these come
+/// next to it in between.
+std::array<Flat, 6> sectionOf(const Growing& exact) {
+    const std::array<Flat, 4> quarters = exact.quarters();
+    const Flat along[] = {exact.wayAt(0), exact.wayAt(1)};
+    Flat bends[2];
+    for (const int end : {0, 1})
+        bends[end] = (exact.bend + end * exact.growth) / 20 * Flat(-along[end].y(), along[end].x());
+    const auto pointsWith = [&](const Eigen::Vector4d& speeds) {
+        std::array<Flat, 6> points{Flat::Zero()};
+        points[5] = quarters[3];
+        for (const int end : {0, 1}) {
+            const int first = end ? 5 : 0, step = end ? -1 : 1;
+            const double speed = speeds[2 * end], growth = speeds[2 * end + 1];
+            points[first + step] = points[first] + step * speed / 5 * along[end];
+            points[first + 2 * step] = 2 * points[first + step] - points[first] + speed * speed * bends[end] +
+                                       growth / 20 * along[end];
+        }
+        return points;
+    };
+    constexpr double kShares[3][6] = {{243, 405, 270, 90, 15, 1},  // Bernstein's, times 1024
+                                      {32, 160, 320, 320, 160, 32},
+                                      {1, 15, 90, 270, 405, 243}};
+    const Eigen::Vector4d even(1, 0, 1, 0);
+    const std::array<Flat, 6> points = pointsWith(even);
+    Eigen::Matrix<double, 6, 4> changes;
+    Eigen::Matrix<double, 6, 1> off;
+    for (int i = 0; i < 3; ++i) {
+        Flat left = quarters[i];
+        for (int k = 0; k < 6; ++k) left -= kShares[i][k] / 1024 * points[k];
+        off.segment<2>(2 * i) = left;
+        for (const int end : {0, 1}) {
+            const double second = kShares[i][end ? 4 : 1] / 1024, third = kShares[i][end ? 3 : 2] / 1024;
+            changes.block<2, 1>(2 * i, 2 * end) =
+                (end ? -1 : 1) * (second + 2 * third) / 5 * along[end] + 2 * third * bends[end];
+            changes.block<2, 1>(2 * i, 2 * end + 1) = third / 20 * along[end];
+        }
+    }
+    const Eigen::Vector4d better = (changes.transpose() * changes).ldlt().solve(changes.transpose() * off);
+    return pointsWith(even + better);
 }
 
 }  // namespace
@@ -52,7 +98,6 @@ std::array<Flat, 6> sectionOf(double bend, double growth, double length) {
 ZqOwned<zq_surface> MO_accelerated_surface(const zq_surface& ground, const zq_spline& uvCurve,
                                            const AcceleratedOptions& options) {
     if (!nurbs::isSound(&uvCurve) || !(options.length > 0) || !std::isfinite(options.turn)) return nullptr;
-    const double growth = 2 * options.turn / (options.length * options.length);
     const auto leavingAt = [&](double t) -> std::optional<Leaving> {
         double uv[4], along[4];
         Point P;
@@ -69,9 +114,10 @@ ZqOwned<zq_surface> MO_accelerated_surface(const zq_surface& ground, const zq_sp
         const auto leaving = leavingAt(t);
         if (!leaving) return false;
         const auto& [there, way] = *leaving;
-        const double bend = dot(there.height.second(way), way);
-        for (const Flat& point : sectionOf(bend, growth, options.length))
-            out = std::copy_n((there.place + way * point.x + there.normal * point.y).data(), 3, out);
+        const double length = options.length, bend = length * dot(there.height.second(way), way);
+        for (const Flat& point : sectionOf({bend, 2 * options.turn}))
+            out = std::copy_n((there.place + length * (point.x() * way + point.y() * there.normal)).data(), 3,
+                              out);
         return true;
     };
     const auto start = leavingAt(uvCurve.start()), end = leavingAt(uvCurve.end());

@@ -83,7 +83,9 @@ int SurfaceToSubdiv::run() {
         const qxLinear::AffineMatrix toBody = DagNodeInstance(body).inverseWorldMatrix();
         made.cage.eachVertex([&](int32_t v) { made.cage.editVertex(v) = made.cage.vertex(v) * toBody; });
         Subdiv::Cage cage = old->getControlCage();
-        if (cells == made.cells && cage.vertexCount() == made.cage.vertexCount() &&
+        // Older files don't tell where panels meet.
+        const bool hasSameCells = std::ranges::mismatch(cells, made.cells).in1 == cells.end();
+        if (hasSameCells && cage.vertexCount() == made.cage.vertexCount() &&
             cage.vertexEnd() == made.cage.vertexEnd())
             putVertices(cage, made.cage);
         else
