@@ -65,8 +65,7 @@ TEST_F(CombinedSurfaces, TellWhenTheyStayOff) {
         made->surfaces.emplace_back(node);
     }
     made->degreeU = made->degreeV = 1;
-    CombineSurfaces& combine = install(std::move(made));
-    EXPECT_EQ(combine.command()->status, CombineSurfaces::StaysOff);
+    CombineSurfaces& combine = install(std::move(made), CombineSurfaces::StaysOff);
     EXPECT_LT(combine.deviation, 0.05);
     change(&combine, &CombineSurfaces::degreeU, 3), change(&combine, &CombineSurfaces::degreeV, 3);
     MSG_send_update();

@@ -288,7 +288,7 @@ void PulledNet::holdPole(zq_mvls* model, const Pole& pole) const {
         return point(pole.alongV, pole.ring, i) - point(pole.alongV, pole.row, i);
     };
     const Vector x = leg(pole.axes[0]), y = leg(pole.axes[1]), across = cross(x, y);
-    for (int i = 0; i < m_counts[!pole.alongV]; ++i) {
+    for (int i = m_counts[!pole.alongV] - 1; i >= 0; --i) {
         for (const int row : {pole.row, pole.ring})
             if (!m_follows[index(pole.alongV, row, i)])
                 zq_mvls_sc_stay(model, std::array{term(row, i, 1)}, kStay);
