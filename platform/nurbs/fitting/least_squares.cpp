@@ -154,8 +154,8 @@ int zq_mvls_eq_srf_form_pole(zq_mvls* model, int object) {
     for (const int edge : {0, 1, 2, 3}) {
         if (!zq_q_srf_sing(o->surface, edge)) continue;
         const bool alongU = edge % 2 == 0, atEnd = edge == 1 || edge == 2;
-        for (int k = alongU ? lastU : lastV; k > 0;
-             --k) {  // the last one stands for all, and isn't replaced again
+        // Backwards the last one stands for all, and isn't replaced again.
+        for (int k = alongU ? lastU : lastV; k > 0; --k) {
             const int line = atEnd ? (alongU ? lastV : lastU) : 0;
             alongU ? model->model->tie(*o, pointOf(o, k, line), pointOf(o, 0, line))
                    : model->model->tie(*o, pointOf(o, line, k), pointOf(o, line, 0));

@@ -392,7 +392,7 @@ zq_surface* nurbs::rebuilt(const zq_surface& surface, EvenSpans u, EvenSpans v, 
     if ((u.spans > 0 && u.degree > kMaxDegree) || (v.spans > 0 && v.degree > kMaxDegree)) return nullptr;
     const Direction alongU = spacedEvenly(surface.u, u), alongV = spacedEvenly(surface.v, v);
     for (const Direction& along : {alongU, alongV})
-        if (along.form != ZQ_FORM_OPEN && !canGoRound(along)) return nullptr;
+        if (along.form > ZQ_FORM_OPEN && !canGoRound(along)) return nullptr;
     const ZqOwned<zq_surface> like(
         zq_bld_srf(3, alongU.degree, alongV.degree, alongU.spans, alongV.spans, 0, alongU.form, alongV.form));
     if (!like) return nullptr;

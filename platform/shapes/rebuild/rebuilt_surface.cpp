@@ -33,7 +33,7 @@ ZqOwned<zq_surface> withoutWeights(const zq_surface& surface, double tolerance, 
     for (const bool inV : {false, true}) {
         nurbs::EvenSpans& even = inV ? v : u;
         const auto& own = nurbs::directionOf(surface, inV);
-        while (own.form != ZQ_FORM_OPEN && !nurbs::canGoRound(nurbs::spacedEvenly(own, even))) ++even.spans;
+        while (own.form > ZQ_FORM_OPEN && !nurbs::canGoRound(nurbs::spacedEvenly(own, even))) ++even.spans;
     }
     double off = 0;
     ZqOwned<zq_surface> rebuilt(nurbs::rebuilt(surface, u, v, &off));

@@ -51,8 +51,8 @@ ZqOwned<zq_surface> nearest(const zq_surface& like, const zq_surface& surface, d
 
 ZqOwned<zq_surface> rebuild(const zq_surface& surface, const Direction& u, const Direction& v,
                             double tolerance, double* deviation) {
-    if ((surface.u.form != ZQ_FORM_OPEN && !nurbs::canGoRound(u)) ||
-        (surface.v.form != ZQ_FORM_OPEN && !nurbs::canGoRound(v)))
+    if ((surface.u.form > ZQ_FORM_OPEN && !nurbs::canGoRound(u)) ||
+        (surface.v.form > ZQ_FORM_OPEN && !nurbs::canGoRound(v)))
         return nullptr;
     const ZqOwned<zq_surface> like(zq_bld_srf(3, u.degree, v.degree, u.spans, v.spans, 0, u.form, v.form));
     if (!like) return nullptr;

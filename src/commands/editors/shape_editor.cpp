@@ -10,7 +10,6 @@
 #include "display/entities/displayables.h"
 #include "geometry/world_copies.h"
 #include "nurbs/closest/closest.h"
-#include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
 #include "scene/places/instance.h"
 #include "scene/shapes/geometry.h"
