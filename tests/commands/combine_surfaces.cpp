@@ -4,6 +4,7 @@
 #include "application/change.h"
 #include "commands/surfaces/variable_offset.h"
 #include "geometry/edits/parameter_edits.h"
+#include "nurbs/curves/conics.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_measure.h"
 #include "scene/look/render_info.h"
@@ -50,6 +51,26 @@ TEST_F(CombinedSurfaces, AreOneAndFollow) {
     const auto start = at(combine.result, 0, 0), along = at(combine.result, 1, 0);
     EXPECT_NEAR(start[0], 3, 1e-3);
     EXPECT_NEAR(along[1], 2, 1e-3);
+}
+
+/// Flat pieces can't follow a wide pipe closely: as many as there may be come as near as they can, and the status tells.
+TEST_F(CombinedSurfaces, TellWhenTheyStayOff) {
+    const double from[] = {200, 0, 0}, to[] = {200, 0, 200}, origin[] = {0, 0, 0}, axis[] = {0, 0, 1};
+    const ZqOwned<zq_spline> profile(zq_bs_line_2pt(from, to));
+    auto made = std::make_unique<CombineSurfaces>();
+    for (const double start : {0.0, 1.0}) {
+        Dag_node* node =
+            DAG_new_surface_node(zq_srf_rev_seg_fit(profile.get(), origin, axis, start, 1 + 1.5 * start));
+        DAG_insert_below(VO_getWorld(), node);
+        made->surfaces.emplace_back(node);
+    }
+    made->degreeU = made->degreeV = 1;
+    CombineSurfaces& combine = install(std::move(made), CombineSurfaces::StaysOff);
+    EXPECT_LT(combine.deviation, 0.05);
+    change(&combine, &CombineSurfaces::degreeU, 3), change(&combine, &CombineSurfaces::degreeV, 3);
+    MSG_send_update();
+    EXPECT_EQ(combine.command()->status, 0);
+    EXPECT_LE(combine.deviation, combine.tolerance);
 }
 
 /// As their normals, and the side that users see of them, say.

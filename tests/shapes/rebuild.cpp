@@ -164,6 +164,39 @@ TEST(Rebuild, RingsGetNoCornerAtTheirSeam) {
         }
 }
 
+/// With few spans they get a corner there instead of lying flat on themselves, and with too few there is nothing.
+TEST(Rebuild, RingsOfFewSpansStayWide) {
+    constexpr double kRadius = 3;
+    const double centre[] = {0, 0, 0}, up[] = {0, 0, 1}, top[] = {0, 0, 5}, x[] = {kRadius, 0, 0};
+    const ZqOwned<zq_spline> circle(zq_bs_carc_ang(centre, up, kRadius, x, 0, 2 * M_PI));
+    const ZqOwned<zq_surface> pipe(zq_srf_cyl(centre, top, kRadius));
+    struct {
+        int degree, spans;
+        bool isWide;
+    } const cases[] = {{1, 2, false}, {1, 3, true}, {2, 1, false}, {2, 2, true},
+                       {3, 1, true},  {3, 2, true}, {5, 1, true}};
+    for (const auto& [degree, spans, isWide] : cases) {
+        SCOPED_TRACE(std::to_string(degree) + " " + std::to_string(spans));
+        const auto line =
+            MC_rebuilt(*circle, {.way = CurveRebuildWay::Uniform, .degree = degree, .spans = double(spans)});
+        ASSERT_EQ(line != nullptr, isWide);
+        for (int i = 0; i <= 24 && line; ++i) {
+            Vector on, from;
+            zq_eval_bs_0(std::lerp(line->start(), line->end(), i / 24.0), line.get(), on.data());
+            zq_eval_bs_0(std::lerp(circle->start(), circle->end(), i / 24.0), circle.get(), from.data());
+            EXPECT_LT((on - from).length(), 0.6 * kRadius) << i;
+        }
+        for (const SurfaceRebuildWay way : {SurfaceRebuildWay::Uniform, SurfaceRebuildWay::Plain}) {
+            SurfaceRebuild how{.way = way, .tolerance = 0.01};
+            how.degreeU = degree, how.spansU = spans;
+            const auto made = MS_rebuilt(*pipe, how);
+            ASSERT_EQ(made != nullptr, isWide);
+            if (!made) continue;
+            EXPECT_LT(MS_apart_at_most(*pipe, *made).distance, 0.6 * kRadius) << int(way);
+        }
+    }
+}
+
 TEST(Rebuild, SpansComeWhereTheyAreNeeded) {
     const double base[] = {0, 0, 0}, top[] = {0, 0, 5};
     const ZqOwned<zq_surface> pipe(zq_srf_cyl(base, top, 3));

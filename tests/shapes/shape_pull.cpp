@@ -6,8 +6,12 @@
 
 #include "base/linear/points.h"
 #include "nurbs/curves/forms.h"
+#include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
+#include "nurbs/fitting/fit.h"
 #include "nurbs/surfaces/primitives.h"
+#include "nurbs/surfaces/surface_forms.h"
 #include "nurbs/surfaces/surface_knots.h"
 
 using qxLinear::Point, qxLinear::Vector;
@@ -77,6 +81,116 @@ TEST(ShapePull, SurfacesTurnToNormalsAndKeepTheirEdges) {
     EXPECT_LT((Vector(values[2]) - Vector(alongV)).length(), 1e-9);
     for (int j = 0; j < 19; ++j)
         for (int c = 0; c < 3; ++c) EXPECT_EQ(pull.surface().cv(0, j)[c], surface->cv(0, j)[c]);
+}
+
+/// Pulled by 1 at any place, a round shape is there, moves by little more than that anywhere, and has no corner where it had none.
+struct Pulled {
+    const char* name;
+    ZqOwned<zq_surface> surface;
+    std::vector<double> smoothAtU,
+        smoothAtV;  ///< shares: an end also has to meet the other one, or to stay a pole
+};
+std::vector<Pulled> roundShapes() {
+    const double origin[] = {0, 0, 0}, top[] = {0, 0, 40}, axis[] = {0, 0, 1};
+    std::vector<Pulled> shapes;
+    const auto add = [&](const char* name, zq_surface* surface, std::vector<double> u,
+                         std::vector<double> v) {
+        shapes.push_back({name, ZqOwned<zq_surface>(surface), std::move(u), std::move(v)});
+    };
+    add("pipe", zq_srf_cyl(origin, top, 20), {0, 0.25, 0.5}, {});
+    add("cone", zq_srf_cne(origin, top, 20, 0), {0, 0.25}, {});
+    add("ball", zq_srf_sph(origin, 20), {0, 0.25}, {0.5});
+    add("torus", zq_srf_tor(origin, axis, 20, 6), {0, 0.25}, {0, 0.25});
+    add("fine ball", nurbs::rebuilt(*shapes[2].surface, {3, 8}, {3, 6}), {0}, {});
+    // A ring of even knots, clamped as nodes keep it, with the same curvature on both sides of its seam.
+    zq_surface* ring = zq_bld_srf(3, 3, 1, 9, 1, 0, ZQ_FORM_PERIODIC, 0);
+    zq_set_srf_sim_knu(ring), zq_set_srf_sim_knv(ring);
+    for (int j : {0, 1})
+        for (int i = 0; i < ring->u.cvCount(); ++i) {
+            const double angle = 2 * M_PI * (i % 9) / 9;
+            ring->cv(i, j)[0] = 20 * std::cos(angle), ring->cv(i, j)[1] = 15 * std::sin(angle),
+                        ring->cv(i, j)[2] = 30 * j;
+        }
+    zq_srf_mek(ring, 0, -2), zq_set_formuv(ring);
+    add("ring", ring, {0}, {});
+    return shapes;
+}
+
+TEST(ShapePull, RoundShapesStaySmoothAtSeamsAndPoles) {
+    for (const auto& [name, surface, smoothAtU, smoothAtV] : roundShapes()) {
+        const auto at = [](const zq_surface& s, double u, double v) {
+            return nurbs::pointAt(s, std::lerp(s.u.start(), s.u.end(), u),
+                                  std::lerp(s.v.start(), s.v.end(), v));
+        };
+        for (const double u : {0.0, 0.001, 0.06, 0.25, 0.99, 1.0})
+            for (const double v : {0.0, 0.001, 0.3, 0.5, 1.0})
+                for (const bool hasTangents : {false, true}) {
+                    SCOPED_TRACE(std::string(name) + " at " + std::to_string(u) + " " + std::to_string(v) +
+                                 (hasTangents ? " with tangents" : ""));
+                    const PullPlace place{.u = std::lerp(surface->u.start(), surface->u.end(), u),
+                                          .v = std::lerp(surface->v.start(), surface->v.end(), v),
+                                          .hasTangents = hasTangents};
+                    ShapePull pull(*surface, {&place, 1});
+                    ASSERT_EQ(pull.status(), PullStatus::Ready);
+                    const Point target = at(*surface, u, v) + nurbs::normalAt(*surface, place.u, place.v);
+                    pull.setPoint(0, target.data());
+                    const zq_surface& made = pull.surface();
+                    EXPECT_LT(distance(at(made, u, v), target), 1e-9);
+                    double most = 0, gap = 0, turn = 0;
+                    constexpr int kPlaces = 24;
+                    for (int i = 0; i <= kPlaces; ++i)
+                        for (int j = 0; j <= kPlaces; ++j)
+                            most = std::max(most,
+                                            distance(at(made, double(i) / kPlaces, double(j) / kPlaces),
+                                                     at(*surface, double(i) / kPlaces, double(j) / kPlaces)));
+                    const auto normal = [&](double s, double t) {
+                        return nurbs::normalAt(made, std::lerp(made.u.start(), made.u.end(), s),
+                                               std::lerp(made.v.start(), made.v.end(), t));
+                    };
+                    constexpr double kBeside = 1e-7;
+                    const auto beside = [](double share, int side) {
+                        return share == 0 && side < 0 ? 1 - kBeside : share + side * kBeside;
+                    };
+                    for (int i = 1; i < kPlaces; ++i) {
+                        const double along = double(i) / kPlaces;
+                        for (const double s : smoothAtU) {
+                            turn = std::max(
+                                turn, (normal(beside(s, -1), along) - normal(beside(s, 1), along)).length());
+                            gap = std::max(gap, distance(at(made, beside(s, -1), along), at(made, s, along)));
+                        }
+                        for (const double s : smoothAtV)
+                            turn = std::max(
+                                turn, (normal(along, beside(s, -1)) - normal(along, beside(s, 1))).length());
+                        for (const int edge : {0, 2})
+                            if (zq_q_srf_sing(surface.get(), edge))
+                                gap =
+                                    std::max(gap, distance(at(made, along, edge / 2), at(made, 0, edge / 2)));
+                    }
+                    EXPECT_LT(most, 1.3);
+                    EXPECT_LT(gap, 1e-4);
+                    EXPECT_LT(turn, 2e-3);
+                }
+    }
+}
+
+TEST(ShapePull, ClosedCurvesKeepTheirCurvatureAtTheSeam) {
+    const auto ring = wave(9, ZQ_FORM_PERIODIC);
+    zq_bs_mek(ring.get(), 0), zq_set_form_bs(ring.get());
+    for (const double t : {0.0, 0.01, 1.5, 2.5, 9.0}) {
+        SCOPED_TRACE(t);
+        const PullPlace place{.u = t};
+        ShapePull pull(*ring, {&place, 1});
+        ASSERT_EQ(pull.status(), PullStatus::Ready);
+        const Point target = nurbs::pointAt(*ring, t) + Vector(0, 0, 1);
+        pull.setPoint(0, target.data());
+        EXPECT_LT(distance(nurbs::pointAt(pull.curve(), t), target), 1e-9);
+        double start[3][4], end[3][4];
+        zq_eval1_2(0, &pull.curve(), start[0], start[1], start[2]);
+        zq_eval1_2(9, &pull.curve(), end[0], end[1], end[2]);
+        for (const int order : {0, 1, 2})
+            EXPECT_LT(distance(Point(start[order]), Point(end[order])), 1e-9) << order;
+        for (int i = 0; i < ring->cvCount(); ++i) EXPECT_LT(std::abs(pull.curve().cv(i)[2]), 1.6) << i;
+    }
 }
 
 TEST(ShapePull, RefusesWhatContradicts) {

@@ -272,8 +272,6 @@ TEST(SweptDrawings, AtRandom) {
                 EXPECT_EQ(made.message.number, 0u);
                 for (const SweepCurves::Profile& its : curves.profiles)
                     EXPECT_LT(farFrom(*its.curve, *made.surface), 0.011);
-                // Beside a lone profile that keeps its lean, the longer rail reaches further than the surface.
-                if (count == 1 && mode == SweepMode::Direction) continue;
                 for (const zq_spline* its : curves.rails) EXPECT_LT(farFrom(*its, *made.surface), 0.011);
             }
     }

@@ -66,6 +66,11 @@ template <class Row>
 int ownPoints(const Row& row) {
     return row.form == ZQ_FORM_PERIODIC ? row.spans : row.cvCount();
 }
+/// Whether a ring with these points can go round something: with fewer than three of its own it lies flat on itself.
+template <class Row>
+bool canGoRound(const Row& row) {
+    return ownPoints(row) >= (row.form == ZQ_FORM_PERIODIC ? 3 : 4);
+}
 /// Calls `visit` with the place of every control point that is the same one as the i-th.
 template <class Row, class Visit>
 void forSamePoints(const Row& row, int i, Visit visit) {

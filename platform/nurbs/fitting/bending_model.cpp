@@ -165,14 +165,12 @@ LinearForm BendingModel::reduced(const LinearForm& form) const {
     return result;
 }
 
-BendingModel::Met BendingModel::require(LinearForm form) {
-    // Less than this is left of a condition that others have answered; dividing by it would spoil them all.
-    constexpr double kNothingLeft = 1e-6;
+BendingModel::Met BendingModel::require(LinearForm form, double least) {
     const double asked = largest(form);
     form = reduced(form);
     int pivot = -1;
     const double left = largest(form, &pivot);
-    if (!(left > kNothingLeft * asked)) return Met::Dependent;
+    if (!(left > least * asked)) return Met::Dependent;
 
     LinearForm solved;
     solved.constant = -form.constant;

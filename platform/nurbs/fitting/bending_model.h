@@ -51,7 +51,8 @@ class BendingModel {
 
     // The second one. Forms have to be zero.
     enum class Met { Yes, Dependent };
-    Met require(LinearForm form);
+    /// A form of which others leave less than this share has been answered by them: dividing by what is left would spoil them all.
+    Met require(LinearForm form, double least = 1e-6);
     void prefer(LinearForm form, double weight);
     /// Notes that a symbol occurs, and what it is while nobody sets it.
     void introduce(int symbol, int c, double value);

@@ -97,7 +97,8 @@ struct EvenSpans {
     int degree = 0, spans = 0;
 };
 zq_surface::Direction spacedEvenly(const zq_surface::Direction& direction, EvenSpans even);
-/// The nearest surface of that kind by least squares; its corners are exact. `deviation` (may be null) tells how near.
+/// The nearest surface of that kind by least squares; its corners are exact. `deviation` (may be null) tells how near. Null where a
+/// closed direction has too few points left to go round.
 zq_surface* rebuilt(const zq_surface& surface, EvenSpans u, EvenSpans v, double* deviation = nullptr);
 
 /// The points without those nearer to the one before than that, or than rounding can tell apart. Empty for null and numbers

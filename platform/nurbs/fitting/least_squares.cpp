@@ -154,7 +154,8 @@ int zq_mvls_eq_srf_form_pole(zq_mvls* model, int object) {
     for (const int edge : {0, 1, 2, 3}) {
         if (!zq_q_srf_sing(o->surface, edge)) continue;
         const bool alongU = edge % 2 == 0, atEnd = edge == 1 || edge == 2;
-        for (int k = 1; k <= (alongU ? lastU : lastV); ++k) {
+        // Backwards the last one stands for all, and isn't replaced again.
+        for (int k = alongU ? lastU : lastV; k > 0; --k) {
             const int line = atEnd ? (alongU ? lastV : lastU) : 0;
             alongU ? model->model->tie(*o, pointOf(o, k, line), pointOf(o, 0, line))
                    : model->model->tie(*o, pointOf(o, line, k), pointOf(o, line, 0));
@@ -310,6 +311,46 @@ int zq_mvls_submit_hc(zq_mvls* model, const ZqEquation& equation) {
 }
 int zq_mvls_submit_sc(zq_mvls* model, const ZqEquation& equation, double weight) {
     return isWeight(weight) ? submitEquation(model, equation, &weight) : -1;
+}
+
+namespace {
+
+/// A form for each coordinate, or one along a direction.
+std::vector<LinearForm> changeOf(const zq_mvls* model, std::span<const ZqEquation::ControlPoint> points,
+                                 const double* along) {
+    std::vector<LinearForm> forms;
+    for (const auto& [object, i, j, factor] : points) {
+        const Object* o = objectOf(model, object);
+        const int point = pointOf(o, i, j);
+        if (point < 0 || !std::isfinite(factor) || (along && !qx::areFinite(along, o->dim))) return {};
+        forms.resize(along ? 1 : o->dim);
+        for (int c = 0; c < o->dim; ++c) {
+            LinearForm& form = forms[along ? 0 : c];
+            const int index = model->model->coordinate(*o, point, c);
+            const double share = along ? factor * along[c] : factor;
+            form.terms.emplace_back(index, share);
+            form.constant -= share * model->model->present(index);
+        }
+    }
+    return forms;
+}
+
+}  // namespace
+
+int zq_mvls_hc_stay(zq_mvls* model, std::span<const ZqEquation::ControlPoint> points, const double* along) {
+    constexpr double kNearlyKept = 0.01;  // others may keep it by themselves, but for what the shape is off
+    auto forms = changeOf(model, points, along);
+    if (forms.empty()) return -1;
+    model->model->close();
+    int status = 0;
+    for (LinearForm& form : forms)
+        if (model->model->require(std::move(form), kNearlyKept) == BendingModel::Met::Dependent)
+            status = ZQ_MVLS_DEPENDENT;
+    return status;
+}
+int zq_mvls_sc_stay(zq_mvls* model, std::span<const ZqEquation::ControlPoint> points, double weight) {
+    auto forms = changeOf(model, points, nullptr);
+    return forms.empty() || !isWeight(weight) ? -1 : submit(model, std::move(forms), &weight);
 }
 
 // Smoothness

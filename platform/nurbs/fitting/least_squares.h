@@ -108,6 +108,10 @@ inline void zq_mvls_peq_sym(ZqEquation& equation, int number, double weight) {
 }
 int zq_mvls_submit_hc(zq_mvls* model, const ZqEquation& equation);
 int zq_mvls_submit_sc(zq_mvls* model, const ZqEquation& equation, double weight);
+/// What control points add up to, each times its weight, stays what it is: all of it, or only how far it goes along a direction.
+int zq_mvls_hc_stay(zq_mvls* model, std::span<const ZqEquation::ControlPoint> points,
+                    const double* along = nullptr);
+int zq_mvls_sc_stay(zq_mvls* model, std::span<const ZqEquation::ControlPoint> points, double weight);
 
 // Smoothness
 

@@ -5,6 +5,7 @@
 #include <span>
 
 #include "nurbs/build.h"
+#include "nurbs/curves/forms.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/lines.h"
 #include "nurbs/fitting/fit.h"
@@ -286,6 +287,8 @@ Compared comparedWith(const Polygon& layout, const Direction& fit, const Directi
 /// For all that a source does along one direction.
 SampledFit sampledLike(const Polygon& layout, const Direction& source, bool keepsSlopes) {
     const bool isPeriodic = source.form == ZQ_FORM_PERIODIC;
+    constexpr int kLeast = 5;  // points of a ring with a slope at its seam: with fewer, all lie on that line
+    keepsSlopes &= source.form != ZQ_FORM_CLOSED || layout.cvCount() >= kLeast;
     if (areMeasured(layout, source)) {
         std::vector<double> corners = cornersOf(source);
         // An end that is held keeps the noise of its point. But an edge that is a point stays one.
@@ -388,6 +391,8 @@ zq_surface* nurbs::rebuilt(const zq_surface& surface, EvenSpans u, EvenSpans v, 
     if (!isSound(&surface) || surface.dim != 3) return nullptr;
     if ((u.spans > 0 && u.degree > kMaxDegree) || (v.spans > 0 && v.degree > kMaxDegree)) return nullptr;
     const Direction alongU = spacedEvenly(surface.u, u), alongV = spacedEvenly(surface.v, v);
+    for (const Direction& along : {alongU, alongV})
+        if (along.form > ZQ_FORM_OPEN && !canGoRound(along)) return nullptr;
     const ZqOwned<zq_surface> like(
         zq_bld_srf(3, alongU.degree, alongV.degree, alongU.spans, alongV.spans, 0, alongU.form, alongV.form));
     if (!like) return nullptr;

@@ -10,6 +10,7 @@
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/curves/measure.h"
+#include "nurbs/curves/queries.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/fitting/fit.h"
 #include "nurbs/numbers/knot_removal.h"
@@ -32,10 +33,17 @@ std::optional<std::array<double, 4>> wayThroughSeam(const zq_spline& curve) {
     return start;
 }
 
+/// Whether the curve is a ring that these points can't go round.
+bool isTooWide(const zq_spline& curve, const zq_spline& target) {
+    double normal[3];
+    return zq_q_bs_clsd(&curve) && !nurbs::canGoRound(target) && zq_q_bs_planar(&curve, normal) != 2;
+}
+
 /// Fits a spline whose knots are set to the curve, domain to domain. Takes it over and answers it, or null. With `weights`, how they change
 /// along the target, its points are to be taken with these.
 zq_spline* fitted(zq_spline* target, const zq_spline& curve, bool keepEnds,
                   const zq_spline* weights = nullptr) {
+    if (target && isTooWide(curve, *target)) zq_delete(&target);
     if (!target) return nullptr;
     // Each span of either one is looked at often enough to tell all that both can do.
     const double from = curve.start(), perUnit = (target->end() - target->start()) / (curve.end() - from);
@@ -137,6 +145,7 @@ double farthestApart(const zq_spline& made, const zq_spline& curve) {
 
 zq_spline* polyline(const zq_spline& curve, int spans) {
     zq_spline* line = zq_bld_bs_kn(curve.dim, nullptr, nullptr, 0, 1, spans, 0, ZQ_FORM_OPEN, 1);
+    if (line && isTooWide(curve, *line)) zq_delete(&line);
     if (!line) return nullptr;
     const ZqOwned<zq_curve> whole(zq_crv_bs(zq_bs_copy(&curve)));
     const double length = zq_len_bs(whole->first, 0);
@@ -226,7 +235,7 @@ zq_spline* MC_remove_multiknots(const zq_spline* curve, bool keepEnds) {
 void MC_smooth_seam(zq_spline& curve, const zq_spline& like) {
     const int last = curve.cvCount() - 1;
     const auto way = wayThroughSeam(like);
-    if (!way || curve.dim != like.dim || curve.degree < 2 || last < 3 || curve.form == ZQ_FORM_PERIODIC)
+    if (!way || curve.dim != like.dim || curve.degree < 2 || last < 4 || curve.form == ZQ_FORM_PERIODIC)
         return;
     for (const int atEnd : {0, 1}) {
         const double* const end = curve.cv(atEnd ? last : 0);

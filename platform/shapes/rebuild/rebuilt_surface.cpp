@@ -8,6 +8,7 @@
 #include "base/linear/points.h"
 #include "base/os/tasks.h"
 #include "nurbs/closest/closest.h"
+#include "nurbs/curves/forms.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/fitting/fit.h"
 #include "nurbs/surfaces/surface_knots.h"
@@ -29,6 +30,11 @@ nurbs::EvenSpans evenSpans(const zq_surface& surface, bool v, int degree, double
 /// Where they don't reach, with twice the spans of the direction that comes nearer by that.
 ZqOwned<zq_surface> withoutWeights(const zq_surface& surface, double tolerance, nurbs::EvenSpans u,
                                    nurbs::EvenSpans v) {
+    for (const bool inV : {false, true}) {
+        nurbs::EvenSpans& even = inV ? v : u;
+        const auto& own = nurbs::directionOf(surface, inV);
+        while (own.form > ZQ_FORM_OPEN && !nurbs::canGoRound(nurbs::spacedEvenly(own, even))) ++even.spans;
+    }
     double off = 0;
     ZqOwned<zq_surface> rebuilt(nurbs::rebuilt(surface, u, v, &off));
     while (rebuilt && off > tolerance) {

@@ -5,6 +5,7 @@
 #include <span>
 #include <vector>
 
+#include "base/linear/points.h"
 #include "nurbs/build.h"
 #include "nurbs/fitting/least_squares.h"
 
@@ -15,6 +16,9 @@ struct PullPlace {
     int reachU = 0, reachV = 0;  ///< so many control points follow at most; 0 for all that have a say there
     bool operator==(const PullPlace&) const = default;
 };
+
+/// Along u and v, as they are told. In a pole, where one of them is 0, it is how the other one turns.
+std::array<qxLinear::Vector, 2> tangentsAt(const zq_surface& surface, const PullPlace& place);
 
 enum class PullStatus {
     Ready,
@@ -42,8 +46,8 @@ class ShapePull {
     const zq_surface& surface() const { return *m_surface; }
 
  private:
-    template <class HoldEdges>
-    PullStatus solve(std::span<const PullPlace> places, HoldEdges holdEdges);
+    template <class Shape, class HoldEdges>
+    PullStatus solve(const Shape& shape, std::span<const PullPlace> places, HoldEdges holdEdges);
 
     // One of them
     ZqOwned<zq_spline> m_curve;

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "base/linear/points.h"
+#include "nurbs/curves/forms.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/fitting/function_fit.h"
 #include "nurbs/numbers/knot_removal.h"
@@ -50,6 +51,9 @@ ZqOwned<zq_surface> nearest(const zq_surface& like, const zq_surface& surface, d
 
 ZqOwned<zq_surface> rebuild(const zq_surface& surface, const Direction& u, const Direction& v,
                             double tolerance, double* deviation) {
+    if ((surface.u.form > ZQ_FORM_OPEN && !nurbs::canGoRound(u)) ||
+        (surface.v.form > ZQ_FORM_OPEN && !nurbs::canGoRound(v)))
+        return nullptr;
     const ZqOwned<zq_surface> like(zq_bld_srf(3, u.degree, v.degree, u.spans, v.spans, 0, u.form, v.form));
     if (!like) return nullptr;
     like->u.knots = u.knots, like->v.knots = v.knots;
@@ -144,7 +148,7 @@ void MS_smooth_seams(zq_surface& surface, const zq_surface& like) {
     const auto smooth = [&](bool v) {
         const Direction &across = nurbs::directionOf(surface, v), &along = nurbs::directionOf(surface, !v);
         const int last = across.cvCount() - 1;
-        if (across.degree < 2 || last < 3 || across.form == ZQ_FORM_PERIODIC) return;
+        if (across.degree < 2 || last < 4 || across.form == ZQ_FORM_PERIODIC) return;
         const auto cvAt = [&](int row, int i) { return v ? surface.cv(i, row) : surface.cv(row, i); };
         const auto placeAt = [&](int row, int i) {
             return Vector(cvAt(row, i)) / surface.weightOf(cvAt(row, i));

@@ -1,7 +1,7 @@
 // Surfaces rebuilt on other knots, as near as these allow. Corners and poles stay, and weights where they help.
 //
 // Within the tolerance, the slopes of their edges stay as well. `deviation` (may be null) tells how far the new surface is off at most, at
-// equal parameters. Null for unusable input.
+// equal parameters. Null for unusable input, and where a closed direction has too few points left to go round.
 #pragma once
 #include "nurbs/build.h"
 #include "nurbs/fitting/fit.h"

@@ -271,13 +271,14 @@ class Fit {
     const double m_side;
 };
 
-/// Halves the spans that are further off than that, or cuts them in three where half won't do. False where there are none.
-bool makeFiner(Spans& spans, double least) {
-    constexpr double kFar = 40;
+/// Halves the spans that are further off than that, or cuts them in three where half won't do and there may be as many. False where there
+/// are none.
+bool makeFiner(Spans& spans, double least, int most) {
+    const double far = 3 * spans.count() <= most ? 40 : HUGE_VAL;
     std::vector<double> finer;
     for (int i = 0; i < spans.count(); ++i) {
         finer.push_back(spans.breaks[i]);
-        const int parts = spans.off[i] > kFar ? 3 : spans.off[i] > least ? 2 : 1;
+        const int parts = spans.off[i] > far ? 3 : spans.off[i] > least ? 2 : 1;
         for (int k = 1; k < parts; ++k)
             finer.push_back(std::lerp(spans.breaks[i], spans.breaks[i + 1], double(k) / parts));
     }
@@ -317,7 +318,7 @@ WholeSurface MS_whole_surface(const zq_face* faces, const WholeTask& task) {
             beforeThat = std::exchange(before, now);
         }
         Spans finerU = u, finerV = v;
-        const bool isFinerU = makeFiner(finerU, least), isFinerV = makeFiner(finerV, least);
+        const bool isFinerU = makeFiner(finerU, least, most), isFinerV = makeFiner(finerV, least, most);
         if ((!isFinerU && !isFinerV) || finerU.count() > most || finerV.count() > most) break;
         const ZqOwned<zq_surface> last = std::move(fit.surface);
         const bool goesOn = !fit.folds;

@@ -7,6 +7,7 @@
 
 #include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/numbers/tolerances.h"
 
 using qxLinear::Point, qxLinear::Vector;
 
@@ -40,33 +41,37 @@ RailPairs::RailPairs(const zq_spline& first, const zq_spline& second, std::vecto
       }()),
       m_spine(spine),
       m_lead(m_mode == SweepMode::Spine ? *spine : first) {
-    const bool byParameter = m_mode == SweepMode::Parameters;
+    const RailPair known = pairs.front();
+    if (m_mode != SweepMode::Spine) addEnds(pairs);
     if (!isLed()) {
-        const double ends[2][2] = {{first.start(), second.start()}, {first.end(), second.end()}};
-        const auto add = [&](double t, double s) {
-            if (byParameter)
-                m_law.add(t, s);
-            else
-                m_law.add(m_ways[0].wayTo(t), m_ways[1].wayTo(s));
-        };
-        const double near = 1e-9;
-        add(ends[0][0], ends[0][1]);
         for (const RailPair& pair : pairs)
-            if (pair.first > first.start() + near * (first.end() - first.start()) &&
-                pair.first < first.end() - near * (first.end() - first.start()) &&
-                pair.second > second.start() && pair.second < second.end())
-                add(pair.first, pair.second);
-        add(ends[1][0], ends[1][1]);
+            if (m_mode == SweepMode::Parameters)
+                m_law.add(pair.first, pair.second);
+            else
+                m_law.add(m_ways[0].wayTo(pair.first), m_ways[1].wayTo(pair.second));
         m_law.buildSpline(false);
         m_stretch = Stretch{first.start(), first.end()};
         return;
     }
-    for (const RailPair& pair : pairs) m_law.add(m_ways[0].wayTo(pair.first), leanOf(pair));
+    for (const RailPair& pair : pairs)
+        if (const auto lean = leanOf(pair)) m_law.add(m_ways[0].wayTo(pair.first), *lean);
     m_law.buildSpline(false);
     constexpr int kInSpan = 16;
-    m_partners = FollowedRoot([this](double t, double guess) { return solve(t, guess); }, pairs.front().first,
-                              pairs.front().second, first.start(), first.end(), kInSpan * first.spans);
+    m_partners = FollowedRoot([this](double t, double guess) { return solve(t, guess); }, known.first,
+                              known.second, first.start(), first.end(), kInSpan * first.spans);
     if (m_partners.to() > m_partners.from()) m_stretch = Stretch{m_partners.from(), m_partners.to()};
+}
+
+/// The ends of both rails belong together, whatever lies between.
+void RailPairs::addEnds(std::vector<RailPair>& pairs) const {
+    const double near = 1e-9 * (m_first.end() - m_first.start());
+    const RailPair start{m_first.start(), m_second.start()}, end{m_first.end(), m_second.end()};
+    std::erase_if(pairs, [&](const RailPair& pair) {
+        return pair.first <= start.first + near || pair.first >= end.first - near ||
+               pair.second <= start.second || pair.second >= end.second;
+    });
+    pairs.insert(pairs.begin(), start);
+    pairs.push_back(end);
 }
 
 /// What sections stand across.
@@ -79,14 +84,16 @@ Vector RailPairs::leadAt(double t, const Point& at) const {
     return way;
 }
 
-/// The cosine between the lead and the way from one rail to the other, seen along the direction where there is one.
-double RailPairs::leanOf(const RailPair& pair) const {
+/// The cosine between the lead and the way from one rail to the other, seen along the direction where there is one. Nothing where
+/// the rails meet.
+std::optional<double> RailPairs::leanOf(const RailPair& pair) const {
     Point places[2];
     Vector way;
     placeAt(m_first, pair.first, places[0], way), placeAt(m_second, pair.second, places[1], way);
     Vector across = places[1] - places[0];
     if (m_mode == SweepMode::Direction) across -= m_direction * dot(across, m_direction);
-    return across.normalize() ? dot(leadAt(pair.first, places[0]), across) : 0;
+    if (!(across.length() > ZQ_tol_dist) || !across.normalize()) return std::nullopt;
+    return dot(leadAt(pair.first, places[0]), across);
 }
 
 /// Newton's method from a guess. Nothing where it leads off the second rail.

@@ -30,9 +30,10 @@ class RailPairs {
     std::optional<Stretch> stretch() const { return m_stretch; }
 
  private:
+    void addEnds(std::vector<RailPair>& pairs) const;
     bool isLed() const { return m_mode == SweepMode::Direction || m_mode == SweepMode::Spine; }
     qxLinear::Vector leadAt(double t, const qxLinear::Point& at) const;
-    double leanOf(const RailPair& pair) const;
+    std::optional<double> leanOf(const RailPair& pair) const;
     std::optional<double> solve(double t, double guess) const;
 
     const zq_spline &m_first, &m_second;

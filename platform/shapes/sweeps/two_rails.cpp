@@ -81,8 +81,7 @@ class AlongTwo final : SweepSteps {
             chooseArc(k, places[k]);
             if (!isAlone) cutRail(*m_rails[k], places[k]);
         }
-        if (isAlone && m_options.mode != SweepMode::Direction && m_options.mode != SweepMode::Spine)
-            endTogether(places);
+        if (isAlone && m_options.mode != SweepMode::Spine) endTogether(places);
         const double onProfile[2] = {ends[0].onProfile, ends[1].onProfile};
         if (isAlone && !isCut) return turnAlong(*profiles[0], onProfile, {places[0][0], places[1][0]});
         putOnCommonKnots(profiles);

@@ -10,7 +10,6 @@
 #include "display/entities/displayables.h"
 #include "geometry/world_copies.h"
 #include "nurbs/closest/closest.h"
-#include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
 #include "scene/places/instance.h"
 #include "scene/shapes/geometry.h"
@@ -23,19 +22,6 @@ using qxLinear::Vector;
 namespace {
 
 const CommandRow row(ShapeEditor::kNumber, kPlainCommand, makeCommand<ShapeEditor>);
-
-struct SurfacePlace {
-    Point point;
-    Vector alongU, alongV, normal;
-};
-SurfacePlace placeAt(const zq_surface& surface, const PullPlace& place) {
-    double values[3][4] = {};
-    zq_eval2_1(place.u, place.v, &surface, values[0], values[1], values[2]);
-    SurfacePlace found{Point(values[0]), Vector(values[1]), Vector(values[2]), {}};
-    found.normal = cross(found.alongU, found.alongV);
-    found.normal.normalize();
-    return found;
-}
 
 }  // namespace
 
@@ -77,8 +63,7 @@ EditPoint& ShapeEditor::addPoint(double u, double v, bool hasTangents) {
     if (const zq_spline* its = curve()) {
         point.position = nurbs::pointAt(*its, u), point.direction = nurbs::wayAt(*its, u);
     } else if (const zq_surface* its = surface()) {
-        const SurfacePlace at = placeAt(*its, point.place);
-        point.position = at.point, point.direction = at.normal;
+        point.position = nurbs::pointAt(*its, u, v), point.direction = nurbs::normalAt(*its, u, v);
     }
     return point;
 }
@@ -207,15 +192,17 @@ int ShapeEditor::editSurface() {
         pull->setPoint(i, point.position.data());
         if (!point.place.hasTangents) continue;
         // They turn with the normal, the shortest way.
-        SurfacePlace at = placeAt(*edited.before, point.place);
-        Vector axis = cross(at.normal, point.direction);
-        const double angle = std::atan2(axis.length(), dot(at.normal, point.direction));
-        if (axis.normalize())
-            for (Vector* tangent : {&at.alongU, &at.alongV})
-                *tangent = rotate(*tangent, qxLinear::Normal(axis), angle);
-        at.alongU *= point.strength, at.alongV *= point.strength;
-        pull->setTangentU(i, at.alongU.data());
-        pull->setTangentV(i, at.alongV.data());
+        std::array<Vector, 2> tangents = tangentsAt(*edited.before, point.place);
+        const Vector normal = nurbs::normalAt(*edited.before, point.place.u, point.place.v);
+        Vector axis = cross(normal, point.direction);
+        const double angle = std::atan2(axis.length(), dot(normal, point.direction));
+        const bool turns = axis.normalize();
+        for (Vector& tangent : tangents) {
+            if (turns) tangent = rotate(tangent, qxLinear::Normal(axis), angle);
+            tangent *= point.strength;
+        }
+        pull->setTangentU(i, tangents[0].data());
+        pull->setTangentV(i, tangents[1].data());
     }
     edited.put(ZqOwned<zq_surface>(zq_copy(&pull->surface())));
     return 0;

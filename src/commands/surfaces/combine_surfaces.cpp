@@ -23,8 +23,9 @@ const CommandRow row(CombineSurfaces::kNumber, kMakesSurfaces | kFollowsOpposite
 int statusOf(WholeStatus status) {
     switch (status) {
         case WholeStatus::Done:
-        case WholeStatus::TooFar:  // the deviation tells
             return 0;
+        case WholeStatus::TooFar:
+            return CombineSurfaces::StaysOff;
         case WholeStatus::NoOutline:
             return CombineSurfaces::DontMeet;
         case WholeStatus::NoCorners:

@@ -17,6 +17,8 @@ struct CombineSurfaces final : CommandOf<CombineSurfaces> {
         DontMeet = 1,   ///< or an input has nothing to show, or they have no way round them that closes
         NoCorners = 3,  ///< fewer than four, or the outline hardly turns there
         Folds = 5,      ///< any surface between these corners would
+        StaysOff =
+            6,  ///< by more than the tolerance, as there can't be enough spans; the result is shown all the same
     };
 
     std::vector<Input<Dag_node*>> surfaces;  ///< as far as their trims have left them
