@@ -700,6 +700,36 @@ TEST(DrawnNetworks, StayWholeBelowOtherFaces) {
                false}});
 }
 
+/// While a box or a tray is being drawn, first lines lead from outline to outline. What these enclose is flat all the same.
+TEST(DrawnNetworks, AreFlatBeforeTheyAreFinished) {
+    const auto frame = [](Drawing& d, double x, double y, double z, double aside = 0) {
+        const size_t first = d.curves.size();
+        d.path({{aside - x, -y, z},
+                {aside + x, -y, z},
+                {aside + x, y, z},
+                {aside - x, y, z},
+                {aside - x, -y, z}});
+        d.join(first);
+    };
+    checkAll({{"box with a line", 200, 2,
+               [&](Drawing& d) {
+                   frame(d, 5, 5, 0), frame(d, 5, 5, 10), d.path({{-5, -5, 0}, {-5, -5, 10}});
+               },
+               false},
+              {"box with two lines at opposite corners", 200, 2,
+               [&](Drawing& d) {
+                   frame(d, 5, 5, 0), frame(d, 5, 5, 10);
+                   d.path({{-5, -5, 0}, {-5, -5, 10}}), d.path({{5, 5, 0}, {5, 5, 10}});
+               },
+               false},
+              {"tray whose floor lies to one side", 4 * (185 * 115 + 109 * 74), 2,
+               [&](Drawing& d) {
+                   frame(d, 218, 148, 0), frame(d, 185, 115, 0), frame(d, 109, 74, -65, 54);
+                   d.path({{-218, -148, 0}, {-185, -115, 0}, {-55, -74, -65}});
+               },
+               false}});
+}
+
 TEST(DrawnNetworks, FollowCurvesThatTouchOrOverlap) {
     const auto lensOf = [](double apart, double r, double s) {
         const double a = (apart * apart + r * r - s * s) / (2 * apart), b = apart - a;
