@@ -12,6 +12,7 @@
 #include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/fitting/function_fit.h"
+#include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_measure.h"
 #include "shapes/networks/curve_network.h"
 
@@ -772,6 +773,100 @@ TEST(DrawnNetworks, StayWholeBelowOtherFaces) {
                    d.path({{0, 0, 5}, {10, 0, 5}, {10, 10, 5}, {0, 10, 5}, {0, 0, 5}});
                },
                false}});
+}
+
+/// While a box or a tray is being drawn, first lines lead from outline to outline. What these enclose is flat all the same.
+TEST(DrawnNetworks, AreFlatBeforeTheyAreFinished) {
+    const auto frame = [](Drawing& d, double x, double y, double z, double aside = 0) {
+        const size_t first = d.curves.size();
+        d.path({{aside - x, -y, z},
+                {aside + x, -y, z},
+                {aside + x, y, z},
+                {aside - x, y, z},
+                {aside - x, -y, z}});
+        d.join(first);
+    };
+    checkAll({{"box with a line", 200, 2,
+               [&](Drawing& d) {
+                   frame(d, 5, 5, 0), frame(d, 5, 5, 10), d.path({{-5, -5, 0}, {-5, -5, 10}});
+               },
+               false},
+              {"box with two lines at opposite corners", 200, 2,
+               [&](Drawing& d) {
+                   frame(d, 5, 5, 0), frame(d, 5, 5, 10);
+                   d.path({{-5, -5, 0}, {-5, -5, 10}}), d.path({{5, 5, 0}, {5, 5, 10}});
+               },
+               false},
+              {"tray whose floor lies to one side", 4 * (185 * 115 + 109 * 74), 2,
+               [&](Drawing& d) {
+                   frame(d, 218, 148, 0), frame(d, 185, 115, 0), frame(d, 109, 74, -65, 54);
+                   d.path({{-218, -148, 0}, {-185, -115, 0}, {-55, -74, -65}});
+               },
+               false}});
+}
+
+/// Lengths of half rings differ in their last digits. Between their knots the belt would run back.
+TEST(DrawnNetworks, DontRunBackBetweenHalfRings) {
+    Drawing drawing(Lies::Flat);
+    for (const auto& [radius, z] : {std::pair{54.4838, 11.3341}, {45.4148, 23.5513}})
+        for (const double from : {-pi / 2, pi / 2})
+            drawing.curve([=](double t) {
+                return Point(radius * std::cos(from + pi * t), radius * std::sin(from + pi * t), z);
+            });
+    for (const double side : {-1., 1.})
+        drawing.curve([=](double t) {
+            const double s = 1 - t;
+            return Point(
+                side * (46.3449 * s * s * s + 222.4557 * s * s * t + 69.5175 * s * t * t + 25 * t * t * t), 0,
+                42.3924 * s * s * t + 98.9154 * s * t * t + 47.1026 * t * t * t);
+        });
+    for (const NetworkFace& face : MS_curve_network(drawing.network()))
+        for (const auto* way : {&face.surface->u, &face.surface->v})
+            for (size_t i = 1; i < way->knots.size(); ++i) {
+                const double span = way->knots[i] - way->knots[i - 1];
+                EXPECT_TRUE(span == 0 || span > 1e-3 * (way->end() - way->start())) << span;
+            }
+}
+
+/// Flat panels that lean alike round an opening contradict each other at its corners. Only there the dome between them is kinked.
+TEST(DrawnNetworks, AreSmoothAmongLeaningPanels) {
+    for (const auto& [count, lean] : {std::pair{3, 30.}, {4, 45.}, {5, 15.}, {6, 30.}, {6, 45.}}) {
+        SCOPED_TRACE(std::to_string(count) + " panels lean " + std::to_string(lean));
+        constexpr double kRadius = 35;
+        const double slope = lean * pi / 180;
+        Drawing drawing(Lies::Flat);
+        std::vector<ZqOwned<zq_surface>> panels;
+        for (int k = 0; k < count; ++k) {
+            const auto corner = [&](int i) {
+                return Point(kRadius * std::cos(2 * pi * i / count), kRadius * std::sin(2 * pi * i / count),
+                             0);
+            };
+            const Point from = corner(k), to = corner(k + 1);
+            Vector out = Vector(from[0] + to[0], from[1] + to[1], 0);
+            out.normalize();
+            const Vector down = 20 * std::cos(slope) * out - Vector(0, 0, 20 * std::sin(slope));
+            Drawing sides(Lies::Flat);
+            sides.path({from, to}), sides.path({to, to + down});
+            sides.path({from + down, to + down}), sides.path({from, from + down});
+            panels.emplace_back(zq_srf_4bs(sides.curves[0].get(), sides.curves[1].get(),
+                                           sides.curves[2].get(), sides.curves[3].get()));
+            drawing.path({from, to});
+        }
+        std::vector<NetworkCurve> network = drawing.network();
+        for (int k = 0; k < count; ++k) network[k].neighbour = panels[k].get();
+        std::vector<NetworkEdge> edges;
+        const auto faces = MS_curve_network(network, {}, nullptr, &edges);
+        ASSERT_FALSE(faces.empty());
+        for (const NetworkEdge& edge : edges)
+            if (edge.curve < 0) {
+                EXPECT_LT(edge.left.angle, pi / 900);
+            }
+        const double inner = kRadius * std::cos(pi / count), round = inner * std::tan(slope) / 2;
+        const double top = farthestOff(faces, [](const Point& p) { return p[2]; });
+        EXPECT_GT(top, 0.6 * round);
+        EXPECT_LT(top, 1.5 * round);
+        EXPECT_LT(farthestOff(faces, [](const Point& p) { return -p[2]; }), 1e-3);
+    }
 }
 
 TEST(DrawnNetworks, FollowCurvesThatTouchOrOverlap) {

@@ -44,7 +44,9 @@ class Creases {
 
     void cut() {
         findEnds();
-        if (std::ranges::none_of(m_ends, isCrease)) return;
+        // Lines without faces, as in drawings that aren't finished, tell nothing about the planes of those at their ends.
+        const bool isAnyLoose = std::ranges::any_of(m_uses, [](const auto& uses) { return uses.empty(); });
+        if (!isAnyLoose && std::ranges::none_of(m_ends, isCrease)) return;
         followLines();
         open();
     }

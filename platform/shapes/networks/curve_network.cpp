@@ -46,6 +46,18 @@ void joinShortSpans(zq_spline& curve) {
     }
 }
 
+/// Knots of opposite sides that only the last digits of their lengths keep apart are one. Between two kinks the surface would run back.
+void settleKnots(zq_spline& curve, const zq_spline& opposite) {
+    constexpr double kSame = 1e-5;
+    std::vector<double>& knots = curve.knots;
+    for (const double its : opposite.knots) {
+        if (!(its > kSame && its < 1 - kSame)) continue;
+        const auto first = std::ranges::lower_bound(knots, its - kSame),
+                   last = std::ranges::upper_bound(knots, its + kSame);
+        if (first != last && *first == *std::prev(last)) std::fill(first, last, its);
+    }
+}
+
 /// Opposite sides have all their knots in common: next to one of the other side, a knot leaves the face a span as short.
 void leaveKnotsBeside(zq_spline& curve, const zq_spline& opposite, double tolerance) {
     constexpr double kSame = 1e-9, kBeside = 0.003;
@@ -114,20 +126,8 @@ void closeFiner(const zq_surface& plain, std::span<const JointTask> tasks, const
         made.surface = std::move(finer), made.left = left;
 }
 
-/// By how much no face can run on into what lies beside this side: at its ends the next sides leave the tangent planes there.
 double leastAngle(const Graph& graph, const Face& face, size_t side) {
-    const size_t count = face.sides.size();
-    const Side &its = face.sides[side], &before = face.sides[(side + count - 1) % count],
-               &after = face.sides[(side + 1) % count];
-    const auto apart = [&](double share, const Side& next, double nextShare) {
-        if (next.parts.empty()) return 0.;
-        const Part& part = next.partAt(nextShare);
-        Vector way = derivativesAt(*graph.edges[part.edge].curve, part.parameterAt(nextShare))[1];
-        way.normalize();
-        const Vector normal = graph.groundAt(its, share, JointOrder::Tangent).normal;
-        return std::asin(std::min(1., std::abs(dot(normal, way))));
-    };
-    return std::max(apart(0, before, 1), apart(1, after, 0));
+    return std::ranges::max(leastAngles(graph, face, side));
 }
 
 JointDeviation largest(const zq_surface& face, std::span<const JointTask> tasks) {
@@ -176,6 +176,7 @@ NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& o
         if (sides[i].parts.empty() && curves[before]) curves[i] = pointBehind(*curves[before], before < 2);
     }
     if (std::ranges::any_of(curves, [](const auto& curve) { return !curve; })) return made;
+    for (const int i : {0, 1}) settleKnots(*curves[i], *curves[i + 2]);
     std::vector<Crossing> breaks[4];
     for (int i = 0; i < 4; ++i) {
         exact[i].reset(zq_bs_copy(curves[i].get()));
@@ -212,6 +213,15 @@ NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& o
                 std::optional<JointGround> ground = at(share, asked);
                 if (ground && isTangent(side.partAt(share)))
                     ground->doubt.curvature = ground->doubt.change = kAnything;
+                return ground;
+            };
+        }
+        if (const CornerKinks kinks(graph, face, i); kinks.isAny(options.angle)) {
+            task.order = JointOrder::Tangent;
+            task.joint.at = [at = std::move(task.joint.at), kinks, isTurned = i > 1](double share,
+                                                                                     JointOrder asked) {
+                std::optional<JointGround> ground = at(share, asked);
+                ground->doubt.angle += kinks.at(isTurned ? 1 - share : share);
                 return ground;
             };
         }

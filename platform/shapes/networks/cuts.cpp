@@ -133,7 +133,7 @@ std::vector<Corner>::const_iterator least(const std::vector<Corner>& corners, do
 /// From the sharpest corner that turns outwards, one of its sides goes straight on until it meets another one. Without such a corner, a
 /// line leaves the middle of a round one, if that is asked for, or of the side that bulges most into the face.
 std::optional<Cut> cutAt(const Graph& graph, const Face& face, bool atRoundCorners) {
-    constexpr double kCorner = 0.08, kBeside = 0.5, kInLine = 0.1, kNearer = 1 - 1e-4;
+    constexpr double kCorner = 0.08, kBeside = 0.5, kInLine = 0.1, kNearer = 1 - 1e-4, kNothing = 1e-9;
     const std::vector<Corner> corners = cornersOf(graph, face);
     const auto sharpest = least(corners, &Corner::turn);
     const int count = static_cast<int>(face.sides.size()),
@@ -162,8 +162,11 @@ std::optional<Cut> cutAt(const Graph& graph, const Face& face, bool atRoundCorne
         const Vector left = cross(normal, way);
         const auto meet = [&](int side, double share, double far) {
             if (!(far > 0 && far < kNearer * nearest)) return;
-            const double near = std::min(kCorner, kBeside * far / lengthOf(graph, face.sides[side]));
-            share = share < near ? 0 : share > 1 - near ? 1 : share;
+            const double length = lengthOf(graph, face.sides[side]),
+                         near = std::min(kCorner, kBeside * far / length);
+            share = face.sides[side].settled(share < near ? 0 : share > 1 - near ? 1 : share);
+            // An outline that passes a line on both sides comes back to where that ends.
+            if (distance(pointAt(graph, face.sides[side], share), at) < kNothing * length) return;
             nearest = far, best = Cut{from, {side, share}, way};
         };
         for (int side = 0; side < count; ++side) {

@@ -259,6 +259,33 @@ JointGround Graph::groundAt(const Side& side, double share, JointOrder order) co
     return edges[part.edge].groundAt(t, order, t >= part.to ? nurbs::Side::Left : nurbs::Side::Right);
 }
 
+std::array<double, 2> leastAngles(const Graph& graph, const Face& face, size_t side) {
+    const size_t count = face.sides.size();
+    const Side &its = face.sides[side], &before = face.sides[(side + count - 1) % count],
+               &after = face.sides[(side + 1) % count];
+    const auto apart = [&](double share, const Side& next, double nextShare) {
+        if (next.parts.empty()) return 0.;
+        const Part& part = next.partAt(nextShare);
+        Vector way = derivativesAt(*graph.edges[part.edge].curve, part.parameterAt(nextShare))[1];
+        way.normalize();
+        const Vector normal = graph.groundAt(its, share, JointOrder::Tangent).normal;
+        return std::asin(std::min(1., std::abs(dot(normal, way))));
+    };
+    return {apart(0, before, 1), apart(1, after, 0)};
+}
+
+CornerKinks::CornerKinks(const Graph& graph, const Face& face, size_t side) {
+    const std::vector<Part>& parts = face.sides[side].parts;
+    if (std::ranges::all_of(parts, [&](const Part& part) { return graph.edges[part.edge].neighbour; }) &&
+        !parts.empty())
+        m_angles = leastAngles(graph, face, side);
+}
+double CornerKinks::at(double share) const {
+    constexpr double kFades = 0.3;  // of the side
+    const auto near = [](double far) { return std::pow(std::max(0., 1 - far / kFades), 2); };
+    return near(share) * m_angles[0] + near(1 - share) * m_angles[1];
+}
+
 double Graph::middleOf(const Side& side) const {
     constexpr double kNear = 0.1 + 1e-6;  // a tenth is near, whatever its last digits say
     double below = -1, above = 2;

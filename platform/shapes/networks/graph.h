@@ -1,6 +1,7 @@
 // What crossing curves are made of while a surface is laid through them: crossings, the edges between them, and the faces that these
 // enclose. curve_network.h is what others call; docs/networks.md has the equations.
 #pragma once
+#include <algorithm>
 #include <array>
 #include <functional>
 #include <memory>
@@ -175,6 +176,19 @@ struct Graph {
  private:
     void findPlanesNextDoor();
     void findWidths();
+};
+
+/// By how much no face can run on into what lies beside a side, at its start and at its end: there the next sides leave the tangent planes.
+std::array<double, 2> leastAngles(const Graph& graph, const Face& face, size_t side);
+/// Where neighbours lean apart at a corner, only tangent planes further along their edges can be met. The kink fades out beside the corner.
+class CornerKinks {
+ public:
+    CornerKinks(const Graph& graph, const Face& face, size_t side);
+    bool isAny(double angle) const { return std::max(m_angles[0], m_angles[1]) > angle; }
+    double at(double share) const;
+
+ private:
+    std::array<double, 2> m_angles{};
 };
 
 /// How a whole edge begins or ends as a side, by a vector of length 1.

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <map>
 #include <numbers>
 #include <set>
 #include <utility>
@@ -93,6 +94,26 @@ double turnInOwnPlane(const Graph& graph, Face& face) {
     if (sum < 0)
         for (double& turn : face.turns) turn = -turn;
     return std::abs(sum);
+}
+
+/// Whether it passes a line on both sides that leaves the plane of an outline at its end. So it joins outlines of different heights, as while a
+/// tray is being drawn, and is no cut through one face.
+bool climbsLine(const Graph& graph, const Face& face) {
+    constexpr double kInLine = 0.3, kClimbs = 0.3;
+    const size_t count = face.sides.size();
+    std::map<int, size_t> passed;
+    const auto climbs = [&](size_t there, size_t back) {
+        const Part& line = face.sides[there].parts[0];
+        Vector up = cross(wayAt(graph, face.sides[(there + count - 1) % count].parts[0], true),
+                          wayAt(graph, face.sides[(back + 1) % count].parts[0], false));
+        return up.length() > kInLine && up.normalize() &&
+               std::abs(dot(up, wayAt(graph, line, false))) > kClimbs;
+    };
+    for (size_t i = 0; i < count; ++i) {
+        const auto [at, isNew] = passed.insert({face.sides[i].parts[0].edge, i});
+        if (!isNew && (climbs(at->second, i) || climbs(i, at->second))) return true;
+    }
+    return false;
 }
 
 double turnFrom(const Vector& up, const Vector& in, const Vector& out) {
@@ -228,7 +249,8 @@ void findFaces(Graph& graph) {
                                                return std::abs(turn) > kTurns;
                                            }) == 1;
                     };
-                    if (isSmooth || turnInOwnPlane(graph, face) < kPi || hasOneCorner()) {
+                    if (isSmooth || turnInOwnPlane(graph, face) < kPi || hasOneCorner() ||
+                        climbsLine(graph, face)) {
                         graph.leftOpen.push_back(std::move(face));
                         continue;
                     }

@@ -64,8 +64,9 @@ class PolygonMap {
     struct Place {
         Flat at, inwards;
         JointGround ground;
-        double bendCounts;  ///< less towards corners: where a fillet ends on a plane, curvature leaps
-        Vector plain;       ///< how the map leaves the side here if no normals are asked for
+        double bendCounts;    ///< less towards corners: where a fillet ends on a plane, curvature leaps
+        double normalCounts;  ///< less where neighbours lean apart
+        Vector plain;         ///< how the map leaves the side here if no normals are asked for
     };
     enum class Asks { Places, All, AllHeld };
 
@@ -84,18 +85,23 @@ class PolygonMap {
             solve(places, Asks::AllHeld);
     }
 
-    std::vector<Place> placesAround() const {
+    std::vector<Place> placesAround() {
         std::vector<Place> places;
         constexpr int kParts = 12;
         for (size_t i = 0; i < m_corners.size(); ++i) {
             const Flat middle = placeOn(static_cast<int>(i), 0.5);
             const double length = std::hypot(middle[0], middle[1]);
+            constexpr double kSlight = 0.02, kNoAngle = 1e-3;
+            const CornerKinks kinks(m_graph, m_face, i);
+            const bool isKinked = kinks.isAny(kNoAngle);
+            m_isKinked |= isKinked;
             for (int k = 0; k <= kParts; ++k) {
                 const double share = (1 - std::cos(std::numbers::pi * k / kParts)) / 2;
                 places.push_back({placeOn(static_cast<int>(i), share),
                                   {-middle[0] / length, -middle[1] / length},
                                   m_graph.groundAt(m_face.sides[i], share, JointOrder::Curvature),
-                                  std::pow(4 * share * (1 - share), 4),
+                                  isKinked ? 0 : std::pow(4 * share * (1 - share), 4),
+                                  kSlight / (kSlight + kinks.at(share)),
                                   {}});
             }
         }
@@ -109,7 +115,8 @@ class PolygonMap {
             m_face.sheet || asks == Asks::Places
                 ? 1
                 : 3;  // a sheet tells how it bends. Curvature is quadratic in the derivative across
-        constexpr double kPlaces = 10, kCalm = 0.1, kHeld = 1;
+        constexpr double kPlaces = 10, kHeld = 1, kCalm = 0.1, kCalmest = 300;
+        const double calm = m_isKinked ? kCalmest : kCalm;
         const double normals = asks == Asks::Places ? 0 : 3;
         for (int pass = 0; pass < passes; ++pass) {
             Eigen::MatrixXd equations = Eigen::MatrixXd::Zero(3 * count, 3 * count);
@@ -119,7 +126,7 @@ class PolygonMap {
                 for (int k = 0; k < m_powers[m][1]; ++k) binomial = binomial * (degree - k) / (k + 1);
                 for (int c = 0; c < 3; ++c)
                     equations(3 * m + c, 3 * m + c) +=
-                        degree > 2 ? kCalm * std::pow(8., degree - 6) / binomial : 1e-12;
+                        degree > 2 ? calm * std::pow(8., degree - 6) / binomial : 1e-12;
             }
             constexpr int kRows =
                 8;  // of a place: itself, its normal, its curvature, and how the map leaves it
@@ -134,7 +141,8 @@ class PolygonMap {
                 for (int c = 0; c < 3; ++c) wanted[first + c] = kPlaces * place.ground.place[c];
                 for (int x = 0; x < count; ++x) {
                     for (int c = 0; c < 3; ++c) rows(first + c, 3 * x + c) = kPlaces * here[x];
-                    rows.block<1, 3>(first + 3, 3 * x) = normals * slope[x] * normal.transpose();
+                    rows.block<1, 3>(first + 3, 3 * x) =
+                        normals * place.normalCounts * slope[x] * normal.transpose();
                 }
                 if (asks == Asks::AllHeld) {
                     const Eigen::Matrix3d inPlane =
@@ -166,6 +174,7 @@ class PolygonMap {
     const Face& m_face;
     std::vector<std::array<int, 2>> m_powers;
     std::vector<Flat> m_corners;
+    bool m_isKinked = false;    ///< neighbours lean apart: only a calm map doesn't wave between them
     Eigen::MatrixXd m_factors;  ///< of each power, three numbers
 };
 

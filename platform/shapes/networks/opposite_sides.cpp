@@ -1,7 +1,10 @@
 #include "shapes/networks/opposite_sides.h"
 
+#include <algorithm>
 #include <map>
 #include <numbers>
+#include <utility>
+#include <vector>
 
 #include "shapes/networks/field_ends.h"
 
@@ -10,13 +13,21 @@ using qxLinear::Vector;
 namespace curvenet {
 namespace {
 
-/// A value with its derivatives by the numbers of the crossings.
+/// A value with its derivatives by the numbers of the crossings. A face has few of these.
 struct Told {
     double value = 0;
-    std::map<int, double> factors{};
+    std::vector<std::pair<int, Shape>> factors{};
+
+    Shape& factorsOf(int vertex) {
+        const auto its = std::ranges::find(factors, vertex, &std::pair<int, Shape>::first);
+        return its != factors.end() ? its->second : factors.emplace_back(vertex, Shape{}).second;
+    }
     void add(const Told& other, double times) {
         value += times * other.value;
-        for (const auto& [number, factor] : other.factors) factors[number] += times * factor;
+        for (const auto& [vertex, its] : other.factors) {
+            Shape& sum = factorsOf(vertex);
+            for (int k = 0; k < kNumbers; ++k) sum[k] += times * its[k];
+        }
     }
 };
 
@@ -37,6 +48,7 @@ class Place {
         m_normal = ground.normal, m_aside = cross(m_along, m_normal);
         const Vector along = ground.height.second(m_along), aside = ground.height.second(m_aside);
         m_bends = {dot(along, m_along), dot(along, m_aside), dot(aside, m_aside)};
+        if (m_isFree) findFields();
     }
 
     double angleOf(const Vector& way) const { return std::atan2(dot(way, m_aside), dot(way, m_along)); }
@@ -67,34 +79,42 @@ class Place {
     /// How the normal moves as the field tilts.
     Vector tilting() const { return m_part.isReversed ? -m_aside : m_aside; }
 
-    /// What a change of the tilt, of its derivative and of the curvature across amounts to.
-    void addField(Told& told, double byTilt, double byTurn, double byAcross) const {
-        if (m_edge.neighbour || m_edge.sheet) return;
+    /// What the numbers of both ends make of the tilt, of its derivative and of the curvature across.
+    struct Field {
+        double tilt, turn, across;
+    };
+    void findFields() {
         const Quintic quintic(m_t);
         const Cubic cubic(m_t);
-        const double width = m_edge.widthAt(m_t, at);
-        byTilt += byAcross * m_upside * dot(tilting(), m_edge.bow) / width;
+        m_width = m_edge.widthAt(m_t, at);
         for (const int end : {0, 1}) {
             const Vertex& vertex = m_graph.vertices[m_edge.vertices[end]];
             const auto d = derivativesAt(*m_edge.curve, end);
             const Passage passage(vertex, d[1], d[2]);
-            const double byItsTurn =
-                             byTilt * quintic.value[3 * end + 1] + byTurn * quintic.slope[3 * end + 1],
-                         byItsBend = m_edge.leaps[end] ? 0
-                                                       : byTilt * quintic.value[3 * end + 2] +
-                                                             byTurn * quintic.slope[3 * end + 2],
-                         byRest = byAcross / width * cubic.value[2 * end],
-                         byItsChange = byAcross / width * cubic.value[2 * end + 1],
-                         widening = m_edge.wideningAt(d[1]),
+            const double widening = m_edge.wideningAt(d[1]), width = m_edge.widths[end],
                          bowByTilt = bowEndOf(m_edge, vertex, d, end).byTilt;
             for (int k = 0; k < kNumbers; ++k) {
                 Shape only{};
                 only[k] = m_units[k];
                 const FieldEnd its = fieldEndOf(only, passage, end ? m_edge.sign : 1);
-                told.factors[kNumbers * m_edge.vertices[end] + k] +=
-                    byItsTurn * its.turn + byItsBend * its.bend + byRest * m_edge.widths[end] * its.across +
-                    byItsChange *
-                        (m_edge.widths[end] * its.change + widening * its.across - bowByTilt * its.turn);
+                const double bend = m_edge.leaps[end] ? 0 : its.bend,
+                             change = width * its.change + widening * its.across - bowByTilt * its.turn;
+                m_fields[end][k] = {
+                    quintic.value[3 * end + 1] * its.turn + quintic.value[3 * end + 2] * bend,
+                    quintic.slope[3 * end + 1] * its.turn + quintic.slope[3 * end + 2] * bend,
+                    (cubic.value[2 * end] * width * its.across + cubic.value[2 * end + 1] * change) /
+                        m_width};
+            }
+        }
+    }
+    void addField(Told& told, double byTilt, double byTurn, double byAcross) const {
+        if (!m_isFree) return;
+        byTilt += byAcross * m_upside * dot(tilting(), m_edge.bow) / m_width;
+        for (const int end : {0, 1}) {
+            Shape& sum = told.factorsOf(m_edge.vertices[end]);
+            for (int k = 0; k < kNumbers; ++k) {
+                const Field& its = m_fields[end][k];
+                sum[k] += byTilt * its.tilt + byTurn * its.turn + byAcross * its.across;
             }
         }
     }
@@ -107,6 +127,9 @@ class Place {
     Vector m_second, m_along, m_normal, m_aside;
     double m_speed, m_cosine = 0, m_sine = 1, m_upside = 1;
     std::array<double, 3> m_bends;
+    const bool m_isFree = !m_edge.neighbour && !m_edge.sheet;
+    double m_width = 1;
+    Field m_fields[2][kNumbers];
 };
 
 /// How steeply the opposite place rises above this one, apart from what a bend that changes evenly on the way there explains.
@@ -176,18 +199,21 @@ FaceBlock blockOfOppositeSides(const Graph& graph, const Face& face, const doubl
     addConditions(graph, {{below, above}, {left, right}}, units, all);
     addConditions(graph, {{left, right}, {below, above}}, units, all);
 
-    std::map<int, int> columns;
+    std::map<int, int> columns;  // where those of each crossing begin
     for (const Told& told : all)
-        for (const auto& [number, factor] : told.factors) columns.emplace(number, 0);
+        for (const auto& [vertex, its] : told.factors) columns.emplace(vertex, 0);
     FaceBlock block;
-    for (auto& [number, column] : columns)
-        column = static_cast<int>(block.numbers.size()), block.numbers.push_back(number);
+    for (auto& [vertex, column] : columns) {
+        column = static_cast<int>(block.numbers.size());
+        for (int k = 0; k < kNumbers; ++k) block.numbers.push_back(kNumbers * vertex + k);
+    }
     const auto rows = static_cast<Eigen::Index>(all.size()), count = std::ssize(block.numbers);
     Eigen::MatrixXd factors = Eigen::MatrixXd::Zero(rows, count);
     Eigen::VectorXd values(rows), now(count);
     for (Eigen::Index i = 0; i < rows; ++i) {
         values[i] = all[i].value;
-        for (const auto& [number, factor] : all[i].factors) factors(i, columns[number]) = factor;
+        for (const auto& [vertex, its] : all[i].factors)
+            for (int k = 0; k < kNumbers; ++k) factors(i, columns[vertex] + k) = its[k];
     }
     for (Eigen::Index i = 0; i < count; ++i) {
         const int number = block.numbers[i];
