@@ -93,7 +93,8 @@ std::vector<ZqOwned<zq_shell>> nurbs::stitched(const std::vector<zq_face*>& face
     }
     std::vector<EdgeJoint> joints = edgesTogether(faces, tolerance);
     // Next to nothing may run anywhere. Where longer edges meet it goes.
-    std::erase_if(joints, [&](const EdgeJoint& joint) { return joint.length <= tolerance; });
+    constexpr double kNothing = 0.05;  // of the tolerance
+    std::erase_if(joints, [&](const EdgeJoint& joint) { return joint.length <= kNothing * tolerance; });
     const Neighbours neighbours = neighboursAmong(faces, joints);
     joinEdges(joints);
     for (zq_face* face : faces) closeTinyEdges(face, tolerance);
