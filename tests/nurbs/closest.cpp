@@ -7,6 +7,7 @@
 
 #include "meeting_fixtures.h"
 #include "nurbs/build.h"
+#include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/numbers/vectors.h"
@@ -135,6 +136,21 @@ TEST(ClosestOnSurface, OnTopOfATurnedBump) {
         ASSERT_EQ(zq_cls_pt_srf(turned.get(), top, uv), 1);
         EXPECT_NEAR(distanceAt(*turned, uv, top), 0, 1e-9) << i;
     }
+}
+
+// Searches that start at the pole find no way down from there.
+TEST(ClosestOnSurface, OnASliceOfABall) {
+    const double centre[3] = {5, 20, 0}, across[3] = {0, 1, 0}, pole[3] = {5, 20, 5};
+    const double origin[3] = {0, 0, 0}, axis[3] = {0, 0, 1};
+    const Spline half(zq_bs_carc_ang(centre, across, 5, pole, 0, M_PI));
+    const Surface slice(zq_srf_rev_seg_fit(half.get(), origin, axis, 0, M_PI / 6));
+    for (int i = 0; i <= 20; ++i)
+        for (int j = 0; j <= 20; ++j) {
+            double place[3], uv[2];
+            ASSERT_EQ(zq_eval2_0(i / 20. * M_PI, j / 20. * M_PI / 6, slice.get(), place), 0);
+            ASSERT_EQ(zq_cls_pt_srf(slice.get(), place, uv), 1);
+            EXPECT_NEAR(distanceAt(*slice, uv, place), 0, 1e-9) << i << ' ' << j;
+        }
 }
 
 TEST(ClosestOnCurve, IsNeverALocalOne) {

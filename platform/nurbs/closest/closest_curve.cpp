@@ -117,8 +117,8 @@ class Search {
         if (bound >= limit()) return;
 
         const double middle = 0.5 * (piece.from + piece.to);
-        walkDown(piece, piece.from + (piece.to - piece.from) * nearest / (count - 1));
-        if (bound >= limit() || isConvex(square, weight) || !(piece.from < middle && middle < piece.to))
+        const double foot = walkDown(piece, piece.from + (piece.to - piece.from) * nearest / (count - 1));
+        if (bound >= limit() || isConvex(square, weight, foot) || !(piece.from < middle && middle < piece.to))
             return;
         for (const auto& [from, to] : {std::pair{piece.from, middle}, std::pair{middle, piece.to}}) {
             m_pieces.push_back({bound, piece.span, from, to});
@@ -156,23 +156,24 @@ class Search {
         for (int k = 0; k < count; ++k) m_squares[k] /= square[k], m_squares[count + k] /= square[k];
     }
 
-    /// Whether at most one place of the piece undercuts the best distance: the rest of the polynomial curves upwards.
-    bool isConvex(const double* square, const double* weight) const {
-        const double best = m_best.distance * m_best.distance;
+    /// Whether no place of the piece is nearer than the one where a walk has ended, with this square: what the squared
+    /// distance has beyond it curves upwards.
+    bool isConvex(const double* square, const double* weight, double foot) const {
         for (int k = 1; k < 2 * m_spline.degree; ++k) {
-            const auto rest = [&](int i) { return square[i] - best * weight[i]; };
+            const auto rest = [&](int i) { return square[i] - foot * weight[i]; };
             if (!(rest(k - 1) - 2 * rest(k) + rest(k + 1) > 0)) return false;
         }
         return true;
     }
 
-    void walkDown(const Piece& piece, double t) {
+    /// Returns the squared distance of where it ends.
+    double walkDown(const Piece& piece, double t) {
         const int dim = m_spline.dim;
         double d[3 * 5];
         double last = HUGE_VAL, lastT = t, lastSlope = 0;
         for (int step = 0; step < 40; ++step) {
             const Side side = t >= piece.to ? Side::Left : Side::Right;
-            if (!evaluate(m_spline, t, 2, d, side)) return;
+            if (!evaluate(m_spline, t, 2, d, side)) return last;
             double square = 0, slope = 0, speed = 0, bend = 0;
             for (int c = 0; c < dim; ++c) {
                 const double r = d[c] - m_point[c];
@@ -193,6 +194,7 @@ class Search {
             t = next;
         }
         offer(lastT, lastT >= piece.to ? Side::Left : Side::Right);
+        return last;
     }
 
     const SplineView& m_spline;

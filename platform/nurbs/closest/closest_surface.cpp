@@ -21,7 +21,7 @@ struct Patch {
     int spanU, spanV;
     Window window;
     const Point4* bezier;                   ///< its Bezier points where they were made beforehand
-    double foot[2] = {HUGE_VAL, HUGE_VAL};  ///< where a walk through the patch that it is a part of has ended
+    SurfacePoint foot{HUGE_VAL, HUGE_VAL};  ///< where a walk through the patch that it is a part of has ended
     friend bool operator<(const Patch& a, const Patch& b) { return a.bound > b.bound; }
 };
 
@@ -353,21 +353,19 @@ class Search {
         const auto isHere = [&](double u, double v) {
             return w.from[0] <= u && u <= w.to[0] && w.from[1] <= v && v <= w.to[1];
         };
-        const bool isKnown = !m_accept && isHere(patch.foot[0], patch.foot[1]);
-        if (!isKnown) {
-            const SurfacePoint foot =
+        const bool isKnown = !m_accept && isHere(patch.foot.u, patch.foot.v);
+        if (!isKnown)
+            patch.foot =
                 m_found && isHere(m_best.u, m_best.v)
                     ? walkDown(w, m_best.u, m_best.v)
                     : walkDown(w, w.from[0] + (w.to[0] - w.from[0]) * (nearest / countV) / (countU - 1),
                                w.from[1] + (w.to[1] - w.from[1]) * (nearest % countV) / (countV - 1));
-            patch.foot[0] = foot.u, patch.foot[1] = foot.v;
-        }
         if (bound >= limit()) return;
         // Where places are turned down the lowest ones may stay forever. Only those count from which no way leads down.
         if (m_accept && (isSlope(square, weight, bound) || isTiny(w))) return;
         double bendU = 0, bendV = 0;
-        if (isConvex(square, weight, bendU, bendV)) {
-            if (isKnown) walkDown(w, patch.foot[0], patch.foot[1]);  // now it arrives for sure
+        if (isConvex(square, weight, patch.foot.distance, bendU, bendV)) {
+            if (isKnown) walkDown(w, patch.foot.u, patch.foot.v);  // now it arrives for sure
             return;
         }
         split(patch, bound, bendU < bendV ? 1 : 0);
@@ -484,12 +482,13 @@ class Search {
                w.to[1] - w.from[1] < kTiny * (all.to[1] - all.from[1]);
     }
 
-    /// Whether at most one place of the patch undercuts the best distance: the rest of the polynomial curves upwards in
-    /// every direction. Tells how much it bends along u and v as well.
-    bool isConvex(const double* square, const double* weight, double& bendU, double& bendV) const {
+    /// Whether no place of the patch is nearer than the one where a walk has ended, this far off: what the squared distance
+    /// has beyond it curves upwards in every direction. Tells how much it bends along u and v as well.
+    bool isConvex(const double* square, const double* weight, double foot, double& bendU,
+                  double& bendV) const {
         const int p = 2 * m_view.degreeU, q = 2 * m_view.degreeV, row = q + 1;
-        const double best = m_data.rational ? m_best.distance * m_best.distance : 0;
-        const auto rest = [&](int k) { return square[k] - (best != 0 ? best * weight[k] : 0); };
+        const double level = m_data.rational ? foot * foot : 0;
+        const auto rest = [&](int k) { return square[k] - (level != 0 ? level * weight[k] : 0); };
         double leastU = HUGE_VAL, leastV = HUGE_VAL, twist = 0;
         for (int i = 0; i <= p; ++i)
             for (int j = 0; j <= q; ++j) {
