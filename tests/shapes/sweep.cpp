@@ -20,6 +20,7 @@
 #include "shapes/chains/turned_alike.h"
 #include "shapes/curves/samples.h"
 #include "shapes/offsets/offset_surface.h"
+#include "shapes/sweeps/extrude.h"
 #include "shapes/sweeps/facing_rows.h"
 
 using qxLinear::Point, qxLinear::Vector;
@@ -269,6 +270,43 @@ TEST(Sweep, BadInputIsToldApart) {
                                    {.mode = SweepMode::Direction, .direction = {0, 0, 1}});
     ASSERT_TRUE(crossed.surface);
     EXPECT_EQ(crossed.message.number, 202U);
+}
+
+/// A path along x that turns back with a radius of 5, to the left.
+TEST(Sweep, SectionsThatRunBackTellAlsoWhereNoPartOfThemRunsOn) {
+    const Spline turning = curve(
+        [](double t) {
+            const double way = t * (40 + 5 * kPi) - 20, angle = std::clamp(way / 5, 0., kPi);
+            const Vector on = Vector(std::cos(angle), std::sin(angle), 0) * (way - 5 * angle);
+            return Point(5 * std::sin(angle), 5 - 5 * std::cos(angle), 0) + on;
+        },
+        false, 1e-4);
+    const Spline ring = arc({0, 0, 0}, {5, 5, 0}, {0, 10, 0});
+    struct Case {
+        const char* name;
+        const zq_spline* path;
+        Point from, to;
+        ExtrudeForm form;
+        bool folds;
+    };
+    constexpr auto kTube = ExtrudeForm::Tube, kFlat = ExtrudeForm::Flat;
+    const Case cases[] = {
+        {"on the path", turning.get(), {-20, 0, 0}, {-20, 0, 1}, kTube, false},
+        {"outside of the bend", turning.get(), {-20, -8, 0}, {-20, -8, 1}, kTube, false},
+        {"beyond its middle, upright", turning.get(), {-20, 8, 0}, {-20, 8, 1}, kTube, true},
+        {"beyond its middle, flat", turning.get(), {-20, 8, 0}, {-20, 9, 0}, kTube, true},
+        {"beyond the middle all along", ring.get(), {0, 8, 0}, {0, 9, 0}, kTube, false},
+        {"a parallel wall", ring.get(), {0, 0, 0}, {0, 0, 1}, kFlat, false},
+        {"parallel, for a moment along its way", ring.get(), {0, 0, 0}, {0, 1, 0}, kFlat, true},
+    };
+    for (const Case& its : cases) {
+        SCOPED_TRACE(its.name);
+        const Spline shape = line(its.from, its.to);
+        const Extruded made = MO_extrude_surface(*shape, *its.path, its.form,
+                                                 nurbs::pointAt(*its.path, its.path->start()), 0.001);
+        ASSERT_TRUE(made.surface);
+        EXPECT_EQ(made.folds, its.folds);
+    }
 }
 
 TEST(Sweep, AllEdgesMeetTheirNeighbours) {

@@ -12,7 +12,7 @@ enum class ExtrudeForm : int32_t {
 struct Extruded {
     ZqOwned<zq_surface> surface;  ///< u along the curve, v along the path; null where there is none
     qxLinear::AffineMatrix end;   ///< takes the curve to the last section
-    bool folds = false;           ///< it reaches further than the path bends, or has room between corners
+    bool folds = false;           ///< runs back or turns over somewhere, as `foldsAlong` tells
 };
 
 /// `centre` of the curve is led along the path. Tubes stay within the tolerance; others are exact. Nothing where the curve or the path is

@@ -8,6 +8,7 @@
 #include <cmath>
 #include <map>
 #include <numeric>
+#include <utility>
 
 #include "base/finite.h"
 #include "base/linear/points.h"
@@ -434,10 +435,10 @@ class EdgeRows {
 
 /// A place of a section, how its neighbours lie to it, and which side of the surface is up there.
 struct Side {
-    double u;
+    double u, v;
     Vector along, way, normal;
 
-    Side(const zq_surface& surface, double at, double v) : u(at) {
+    Side(const zq_surface& surface, double atU, double atV) : u(atU), v(atV) {
         double point[4];
         zq_eval2_1(u, v, &surface, point, along.data(), way.data());
         normal = cross(along, way);
@@ -447,26 +448,34 @@ struct Side {
     bool faces(const Side& other) const { return dot(normal, other.normal) >= 0; }
 };
 
-/// Where the side changes though the section goes on, its neighbours cross it. What only bends shows that from nearer by.
-bool turnsOver(const zq_surface& surface, double v, double from, double to, int steps) {
-    constexpr double kInside = 1e-6;  // profiles may have corners at their knots
-    constexpr int kNearer = 2;
-    const auto sideAt = [&](int i) {
-        return Side(surface, std::lerp(from, to, std::clamp(double(i) / steps, kInside, 1 - kInside)), v);
-    };
-    Side before = sideAt(0);
-    for (int i = 1; i <= steps; ++i) {
-        const Side next = sideAt(i);
-        if (dot(before.way, next.way) < 0) return true;
-        Side low = before, high = next;
-        for (int k = 0; k < kNearer && !low.faces(high); ++k) {
-            const Side middle(surface, std::midpoint(low.u, high.u), v);
-            (low.faces(middle) ? low : high) = middle;
-        }
-        if (!low.faces(high) && dot(low.along, high.along) > 0) return true;
-        before = next;
+/// Between two places the side changes, though the lines through them go straight on, or straight back. What only bends, or has a corner,
+/// shows that from nearer by.
+bool turnsOver(const zq_surface& surface, Side low, Side high, Vector Side::*line) {
+    constexpr int kNearer = 10;
+    for (int k = 0; k < kNearer && !low.faces(high); ++k) {
+        const Side middle(surface, std::midpoint(low.u, high.u), std::midpoint(low.v, high.v));
+        if (!(middle.normal.length() > 0)) break;
+        (low.faces(middle) ? low : high) = middle;
     }
-    return false;
+    constexpr double kStraight = 0.98;  // a cosine
+    return !low.faces(high) &&
+           std::abs(dot(low.*line, high.*line)) > kStraight * (low.*line).length() * (high.*line).length();
+}
+
+/// A little aside of even places: what is symmetric may have no side there.
+constexpr double kAside = 0.01;
+
+std::vector<Side> placesAt(const zq_surface& surface, double v, int inSpan) {
+    constexpr double kInside = 1e-6;  // profiles may have corners at their knots
+    const double* const knot = surface.u.knots.data() + surface.u.degree - 1;
+    std::vector<Side> places;
+    for (int i = 0; i < surface.u.spans; ++i)
+        for (int k = 0; k <= inSpan && knot[i + 1] > knot[i]; ++k) {
+            const double aside = k > 0 && k < inSpan ? kAside : 0;
+            const double share = std::clamp((k + aside) / inSpan, kInside, 1 - kInside);
+            places.emplace_back(surface, std::lerp(knot[i], knot[i + 1], share), v);
+        }
+    return places;
 }
 
 SectionFit fitFreely(const Sections& sections, const JointDeviation& tolerances, int mostSpans) {
@@ -499,7 +508,7 @@ SectionFit fitSections(const Sections& sections, const JointDeviation& tolerance
     return FitOnRail(sections, tolerances.gap, mostSpans).run();
 }
 
-bool foldsAlong(const zq_surface& surface, int across) {
+bool foldsAlong(const zq_surface& surface, const zq_spline& rail, int across) {
     constexpr int kInSpan = 2;
     const auto isWide = [&](double v) {
         double ends[2][4];
@@ -507,15 +516,30 @@ bool foldsAlong(const zq_surface& surface, int across) {
         zq_eval_srf_0(surface.u.end(), v, &surface, ends[1]);
         return !zq_q_dist(ends[0], ends[1], ZQ_tol_dist, 3);
     };
+    const auto followsRail = [&](const Side& side) {
+        double point[5], way[5];
+        zq_eval1_1(side.v, &rail, point, way);
+        return dot(side.way, Vector(way)) >= 0;
+    };
     // Folds begin in the corners, and may end there. Where both sides leave one point, they do so to all sides.
     const int steps = kInSpan * surface.v.spans;
     const int first = isWide(surface.v.start()) ? -1 : 0, last = isWide(surface.v.end()) ? steps : steps - 1;
-    const double* const knot = surface.u.knots.data() + surface.u.degree - 1;
     const int inSpan = std::max(kInSpan, (across + surface.u.spans - 1) / surface.u.spans);
+    std::vector<Side> before;
     for (int j = first; j <= last; ++j) {
-        const double v = std::lerp(surface.v.start(), surface.v.end(), std::clamp((j + 0.5) / steps, 0., 1.));
-        for (int i = 0; i < surface.u.spans; ++i)
-            if (knot[i + 1] > knot[i] && turnsOver(surface, v, knot[i], knot[i + 1], inSpan)) return true;
+        const double share = std::clamp(j + 0.5 + kAside, kAside, steps - kAside) / steps;
+        std::vector<Side> section =
+            placesAt(surface, std::lerp(surface.v.start(), surface.v.end(), share), inSpan);
+        for (size_t i = 1; i < section.size(); ++i) {
+            const Side &one = section[i - 1], &next = section[i];
+            if (dot(one.way, next.way) < 0 || turnsOver(surface, one, next, &Side::along)) return true;
+            // At knots, sections of symmetric profiles may turn into the way for a moment, and lean over.
+            const int place = static_cast<int>(i) % (inSpan + 1);
+            const bool isInside = place > 0 && place < inSpan;
+            if (isInside && j > first && turnsOver(surface, before[i], next, &Side::way)) return true;
+        }
+        if (j > first && followsRail(before[0]) != followsRail(section[0])) return true;
+        before = std::move(section);
     }
     return false;
 }

@@ -32,6 +32,6 @@ struct SectionFit {
 /// the edges free.
 SectionFit fitSections(const Sections& sections, const JointDeviation& tolerances, int mostSpans = 4000);
 
-/// Where a section reaches further than the way bends, or has room between two corners, its far side runs backwards. So many places of
-/// each are looked at.
-bool foldsAlong(const zq_surface& surface, int across = 4);
+/// Where a section reaches further than the way bends, or has room between two corners, it runs backwards there, or a part of it does. One
+/// that lies along the way turns over. So many places of each section are looked at. The rail has the surface's v.
+bool foldsAlong(const zq_surface& surface, const zq_spline& rail, int across = 4);

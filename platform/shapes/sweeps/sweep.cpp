@@ -272,7 +272,7 @@ void SweepSteps::fit(const zq_spline& profile, const Section& section, const zq_
     if (!fitted.surface || isThread(*fitted.surface, m_curves.tolerance)) refuse(NoSurface);
     m_made.deviation = std::max(m_made.deviation, fitted.deviation);
     if (m_made.deviation > m_curves.tolerance) warn(SpansRanOut);
-    if (foldsAlong(*fitted.surface)) warn(MayFold);
+    if (foldsAlong(*fitted.surface, rail)) warn(MayFold);
     m_made.surface = std::move(fitted.surface);
     m_made.way.reset(zq_bs_copy(&rail)), zq_bs_chv_ln01(m_made.way.get());
 }

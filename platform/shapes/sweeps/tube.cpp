@@ -99,7 +99,7 @@ ZqOwned<zq_surface> MO_tube_surface(const zq_spline& rail, const std::function<d
     if (options.isSingleSpan) return fitSections(sections, {.gap = options.tolerance}, 1).surface;
     ZqOwned<zq_surface> tube = fitSections(sections, {.gap = options.tolerance}).surface;
     constexpr int kAround = 16;
-    if (tube && foldsAlong(*tube, kAround)) return nullptr;
+    if (tube && foldsAlong(*tube, corners.rail(), kAround)) return nullptr;
     // Arcs that make a ring are exact as they are. Others have to know that they are one.
     if (!tube || sections.closed || !comesBackSmoothly(rail) || hasSmoothSeam(*tube)) return tube;
     sections.closed = true;
