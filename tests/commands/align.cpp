@@ -518,6 +518,29 @@ TEST_F(Alignments, MeetTheirMasterWhateverLeadsThem) {
     }
 }
 
+/// Vertices behind the edge stay over their places, seen along the normals.
+TEST_F(Alignments, GoAlongTheNormalsOfTheirMaster) {
+    MO_VectorPlacement normals;
+    normals.preset = MO_VectorPlacement::Normal;
+    for (const JointOrder order : {JointOrder::Tangent, JointOrder::Curvature})
+        for (const double wave : {0., 0.3}) {
+            Dag_node *slave = sheet(0, 8, 0), *master = sheet(-8, 0, wave);
+            for (int i = 0; i < 6; ++i) moveVertex(slave, i, 1, 1), moveVertex(slave, i, 2, -1);
+            const ZqOwned<zq_surface> before(zq_srf_copy(DAG_get_zq_surface(slave)));
+            auto made = std::make_unique<Align>();
+            made->setSlave(DagNodeInstance(slave), 0), made->setMasters(0, {edge(master, true)});
+            made->setDirection(0, AlignSide::Way::Along, normals);
+            made->sides[0].order = order;
+            EXPECT_EQ(MO_cmd_execute(install(std::move(made)).command()), 0);
+            expectJoined(slave, master, order);
+            const zq_surface& after = *DAG_get_zq_surface(slave);
+            for (int row = 1; row <= int(order); ++row)
+                for (int i = 0; i < 6; ++i)
+                    for (const int c : {0, 1})
+                        EXPECT_NEAR(after.cv(i, row)[c], before->cv(i, row)[c], wave + 1e-6) << i << row << c;
+        }
+}
+
 TEST_F(Alignments, TakeTheLegsBesideTheirOwnPartOfTheMaster) {
     // Legs of the master grow from 1 to 4 along its edge.
     zq_surface* fan = zq_bld_srf_Bez(3, 1, 1, 0);

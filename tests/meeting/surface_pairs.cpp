@@ -5,6 +5,7 @@
 #include <map>
 #include <sstream>
 
+#include "nurbs/curves/conics.h"
 #include "nurbs/meeting/sections.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/surfaces/primitives.h"
@@ -264,6 +265,33 @@ TEST(SurfacePairs, RingsCloseBesideSeamsAndPoles) {
                         EXPECT_LE(gapOf(*found), 4 * tolerance) << "over by " << by << " of " << tolerance;
                     }
             }
+}
+
+/// The line of a touch comes to the dome's rim, and over its pole. There its seam may lie anywhere.
+TEST(SurfacePairs, DomesAreTouchedFromRimToPole) {
+    const double centre[] = {0, 0, 0}, up[] = {0, 0, 1}, back[] = {0, -1, 0};
+    for (const double radius : {0.5, 1., 2., 5., 10., 20.})
+        for (const double seam : {0., 0.7, 2.}) {
+            const double rim[] = {radius, 0, 0}, from[] = {-radius, 0, 0}, to[] = {2 * radius, 0, 0};
+            const ZqOwned<zq_spline> side(zq_bs_carc_ang(centre, back, radius, rim, 0, M_PI / 2));
+            const Surface dome(zq_srf_rev_seg_fit(side.get(), centre, up, seam, seam + 2 * M_PI));
+            const Surface wall(zq_srf_extr_bs(side.get(), back, 6 * radius, 0, 1));
+            const double half[] = {0, 3 * radius, 0};
+            zq_translate(wall.get(), half);
+            const Surface longTube(zq_srf_cyl(from, to, radius)), tube(zq_srf_cyl(centre, to, radius));
+            for (const auto& [other, angle] :
+                 {std::pair{wall.get(), M_PI / 2}, {longTube.get(), M_PI}, {tube.get(), M_PI}})
+                for (const bool isFirst : {true, false}) {
+                    SCOPED_TRACE(testing::Message() << radius << ' ' << seam << ' ' << angle << isFirst);
+                    constexpr double kTolerance = 0.01;
+                    const auto found =
+                        zq_bld_ssxh(isFirst ? other : dome.get(), isFirst ? dome.get() : other, kTolerance);
+                    ASSERT_EQ(zq_x_srf_srf_eps(found.get()), ZQ_SECTION_DONE);
+                    double length = 0;
+                    for (const zq_xseg& s : found->segments) length += s.points.back().length;
+                    EXPECT_NEAR(length, angle * radius, 2 * kTolerance);
+                }
+        }
 }
 
 /// A corner that only just reaches another surface gave nothing, or a branch of no length.

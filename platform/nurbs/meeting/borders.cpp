@@ -51,6 +51,14 @@ bool Borders::isPole(int i, const double* uv) const {
     return (m_isPole[i][0] && uv[i] <= m_from[i] + near) || (m_isPole[i][1] && uv[i] >= m_to[i] - near);
 }
 
+void Borders::toPole(double* uv, double near) const {
+    for (int i = 0; i < 2; ++i)
+        for (const int side : {0, 1})
+            if (const double pole = side ? m_to[i] : m_from[i];
+                m_isPole[i][side] && std::abs(uv[i] - pole) * speed(i, uv) <= near)
+                uv[i] = pole;
+}
+
 bool Borders::isEnd(const double* uv) const {
     for (int i = 0; i < 2; ++i) {
         const double near = kNear * (m_to[i] - m_from[i]);

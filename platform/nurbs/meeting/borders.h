@@ -17,6 +17,8 @@ class Borders {
     bool isClosed(int i) const { return m_isClosed[i]; }
     /// Whether a place lies where a parameter has its first or last value and the other one doesn't move it.
     bool isPole(int i, const double* uv) const;
+    /// Moves a place to a pole that is so near.
+    void toPole(double* uv, double near) const;
     /// Whether the surface ends at a place.
     bool isEnd(const double* uv) const;
 

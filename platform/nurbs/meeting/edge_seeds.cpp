@@ -26,12 +26,19 @@ class EdgeSearch {
         if (zq_x_bs_srf_spec_eps(m_spline.get(), &m_surfaces.other, &header) != 0) return;
         // Both sides of a seam are looked at anyway.
         const bool isEdge = !m_pair.isSeam((m_surfaces.isSwapped ? 2 : 0) + (m_edge % 2 == 0));
-        for (const zq_csxd& hit : header.hits) {
+        for (size_t i = 0; i < header.hits.size(); ++i) {
+            zq_csxd hit = header.hits[i];
             PairPlace x;
-            if (hit.overlap && isEdge)
+            if (hit.overlap && isEdge) {
+                // Parts on both sides of a seam meet only near it.
+                const double close = 1e-12 * (m_spline->end() - m_spline->start());
+                while (i + 1 < header.hits.size() && header.hits[i + 1].overlap &&
+                       std::abs(header.hits[i + 1].t - hit.end) <= close)
+                    hit.end = header.hits[++i].end;
                 follow(hit);
-            else if (placeAt(0.5 * (hit.t + hit.end), x))
+            } else if (placeAt(0.5 * (hit.t + hit.end), x)) {
                 m_seeds.places.push_back(x);
+            }
         }
     }
 

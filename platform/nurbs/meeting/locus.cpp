@@ -22,6 +22,12 @@ zq_xseg::Point Locus::pointAt(const Frame& frame, const Vector3& direction) cons
     return point;
 }
 
+PairPlace Locus::toPoles(const PairPlace& x, double near) const {
+    PairPlace result = x;
+    for (size_t i = 0; i < m_borders.size(); ++i) m_borders[i].toPole(result.data() + 2 * i, near);
+    return result;
+}
+
 PairPlace Locus::entered(const PairPlace& x, const Vector3& direction) const {
     PairPlace result = x;
     for (size_t i = 0; i < m_borders.size(); ++i) m_borders[i].enter(result.data() + 2 * i, direction);

@@ -53,6 +53,8 @@ class Locus {
 
     const PairPlace& from() const { return m_from; }
     const PairPlace& to() const { return m_to; }
+    /// The same place, moved to poles that are so near. Beside them the other parameter leads anywhere.
+    PairPlace toPoles(const PairPlace& x, double near) const;
     /// The same place with the parameters from which a direction leads on, over a seam or a pole.
     PairPlace entered(const PairPlace& x, const Vector3& direction) const;
     /// The same place with the parameters to which a direction led from others: on a pole any would do.

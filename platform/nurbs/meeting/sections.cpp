@@ -55,7 +55,9 @@ class Sections {
         Seeds seeds = findSeeds(*m_header.surface1, *m_header.surface2, m_pair,
                                 [this](const PairPlace& x) { return isLost(x); });
         if (seeds.coincident) return ZQ_SECTION_COINCIDENT;
-        for (zq_xseg& edge : seeds.edges) {
+        const std::vector<double> widths = widthsOf(seeds.edges);
+        for (size_t i = 0; i < seeds.edges.size(); ++i) {
+            zq_xseg& edge = seeds.edges[i];
             // Two edges that lie on each other are one branch.
             const Frame frame = m_pair.frameAt(placeOf(edge.points[edge.points.size() / 2]));
             // A saddle's edge crosses a plane, and lies flat in it at one place.
@@ -63,7 +65,7 @@ class Sections {
                 const Frame there = m_pair.frameAt(placeOf(p));
                 return there.sine <= steepest(there.x);
             });
-            if (edge.tangent && isWidthOfTouch(edge))
+            if (edge.tangent && isWidthOfTouch(edge, widths[i]))
                 seeds.places.push_back(frame.x);
             else if (!isKnown(frame))
                 m_header.segments.push_back(std::move(edge));
@@ -151,11 +153,35 @@ class Sections {
         return true;
     }
 
+    /// How long stretches along edges are, with what follows them on the other sides of seams.
+    static std::vector<double> widthsOf(const std::vector<zq_xseg>& edges) {
+        const auto size = [](const zq_xseg& edge) {
+            return zq_v_dist(edge.points.front().place, edge.points.back().place, 3);
+        };
+        const auto goesOn = [&](const zq_xseg& a, const zq_xseg& b) {
+            const double close = 1e-6 * (size(a) + size(b));
+            return zq_v_dist(a.points.back().place, b.points.front().place, 3) <= close ||
+                   zq_v_dist(a.points.front().place, b.points.back().place, 3) <= close;
+        };
+        std::vector<double> widths;
+        for (const zq_xseg& edge : edges) {
+            std::vector<const zq_xseg*> all{&edge};
+            double width = 0;
+            for (size_t i = 0; i < all.size(); ++i) {
+                width += size(*all[i]);
+                for (const zq_xseg& other : edges)
+                    if (std::ranges::find(all, &other) == all.end() && goesOn(*all[i], other))
+                        all.push_back(&other);
+            }
+            widths.push_back(width);
+        }
+        return widths;
+    }
+
     /// Where a touching line comes to an edge, that keeps to the other surface for a little on both sides of it.
-    bool isWidthOfTouch(const zq_xseg& edge) const {
+    bool isWidthOfTouch(const zq_xseg& edge, double width) const {
         const zq_xseg::Point& middle = edge.points[edge.points.size() / 2];
         const SurfacePair::Parting parting = m_pair.partingAt(placeOf(middle));
-        const double width = zq_v_dist(edge.points.front().place, edge.points.back().place, 3);
         const double parted = std::abs(parting.rates[0]) * width * width / 8 / m_pair.tolerance();
         constexpr double kAcross = 0.5, kLeast = 0.01,
                          kMost = 2;  // surfaces that go on as each other don't part

@@ -340,6 +340,15 @@ class SeedSearch {
         return true;
     }
 
+    /// Surfaces go on over their seams, and end nowhere there.
+    bool gapOverSeamsAt(PairPlace& x, double& gap) const {
+        const bool hasFoot = gapAt(x, gap);
+        for (int i = 0; i < 4; ++i)
+            if (const double turn = m_pair.to()[i] - m_pair.from()[i]; m_pair.isSeam(i))
+                x[i] -= turn * std::floor((x[i] - m_pair.from()[i]) / turn);
+        return hasFoot;
+    }
+
     /// Whether the surfaces keep together all around a place: in every direction to an edge, or until they part suddenly.
     /// Where they touch they part all the way.
     bool isOverArea(const PairPlace& x) const {
@@ -348,15 +357,22 @@ class SeedSearch {
             return y[2] >= from[2] && y[2] <= to[2] && y[3] >= from[3] && y[3] <= to[3];
         };
         const double tolerance = m_pair.tolerance();
+        // Beside a pole ways lead round it, and not to all sides.
+        constexpr double kBeside = 0.1;
+        if (m_pair.toPoles(x, kBeside * m_pair.size()) != x) return false;
+        constexpr double kHalfTurn = 0.5;  // the other half is the way back
         PairPlace here = x;
         double gap;
-        if (!gapAt(here, gap) || !isInside(here)) return false;
+        if (!gapOverSeamsAt(here, gap) || !isInside(here)) return false;
         for (int k = 0; k < 8; ++k) {
             const double way[2] = {(to[0] - from[0]) * std::array{1, 1, 0, -1, -1, -1, 0, 1}[k],
                                    (to[1] - from[1]) * std::array{0, 1, 1, 1, 0, -1, -1, -1}[k]};
             double room = 1;
-            for (int c = 0; c < 2; ++c)
-                if (way[c] != 0) room = std::min(room, ((way[c] > 0 ? to[c] : from[c]) - x[c]) / way[c]);
+            for (int c = 0; c < 2; ++c) {
+                if (way[c] == 0) continue;
+                const double toEdge = ((way[c] > 0 ? to[c] : from[c]) - x[c]) / way[c];
+                room = std::min(room, m_pair.isSeam(c) ? kHalfTurn : toEdge);
+            }
             bool keeps = room < 1e-6;
             for (int halvings = 0; halvings < 24 && !keeps; ++halvings, room *= 0.5) {
                 // Outwards, each foot from the one before.
@@ -366,7 +382,8 @@ class SeedSearch {
                 for (; near < 4; ++near) {
                     y[0] = x[0] + way[0] * room * (near + 1) / 4,
                     y[1] = x[1] + way[1] * room * (near + 1) / 4;
-                    if (!gapAt(y, gaps[near]) || std::abs(gaps[near]) > tolerance || !isInside(y)) break;
+                    if (!gapOverSeamsAt(y, gaps[near]) || std::abs(gaps[near]) > tolerance || !isInside(y))
+                        break;
                 }
                 keeps = near > 0 && near < 4 && !isInside(y);  // to the other surface's edge
                 if (near < 4) continue;

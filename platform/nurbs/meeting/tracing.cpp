@@ -414,7 +414,8 @@ void clearEnds(const Locus& locus, Points& points) {
 }  // namespace
 
 BranchEnds trace(const Locus& locus, const PairPlace& x, std::vector<zq_xseg>& branches) {
-    const Locus::Frame start = locus.frameAt(x);
+    constexpr double kRounding = 1e-3;  // of the tolerance
+    const Locus::Frame start = locus.frameAt(locus.toPoles(x, kRounding * locus.tolerance()));
     if (start.direction == Vector3{}) return {BranchEnd::Lost, BranchEnd::Lost};
     Chase ahead = chase(locus, start, start.direction);
     std::vector<Points>& parts = ahead.parts;

@@ -171,8 +171,8 @@ std::vector<Ways> keepWays(const std::vector<EdgePlace>& places, const JointTask
         Ways& way = ways.emplace_back();
         std::copy_n(p.across, 4, way.want);
         way.weight = (p.isCorner ? kFirm : 1) / (kShare * p.across[1].norm());
-        if (manner
-                .direction) {  // which settles how far they go: this only keeps them where no way along it leads there
+        if (manner.direction || manner.followsNormals) {
+            // Which settles how far they go: this only keeps them where no way along it leads there.
             way.weight = kShare / p.across[1].norm();
             continue;
         }
@@ -189,6 +189,14 @@ std::vector<Ways> keepWays(const std::vector<EdgePlace>& places, const JointTask
         }
     }
     return ways;
+}
+
+/// Of the ground beside a column of control points.
+Vector3d normalBeside(const std::vector<EdgePlace>& places, const zq_surface::Direction& along, int column) {
+    const auto knots = along.knots.begin() + column;
+    const double t = std::accumulate(knots, knots + along.degree, 0.) / along.degree;
+    const auto next = std::ranges::lower_bound(places, t, {}, &EdgePlace::t);
+    return (next == places.end() ? places.back() : *next).normal();
 }
 
 /// The squared derivatives of this order along one direction, as its points tell them, as a form for these.
@@ -357,9 +365,12 @@ void Net::addJoint(const JointTask& task) {
             for (const int number : span.numbers)
                 if (number >= 0) first = std::min(first, number), last = std::max(last, number);
             m_reach = std::max(m_reach, last - std::min(first, last));
-            for (const int point : span.points)
+            for (int k = 0; k < std::ssize(span.points); ++k)
                 if (task.manner.direction)
-                    m_directions.insert({point, Vector3d(task.manner.direction).normalized()});
+                    m_directions.insert({span.points[k], Vector3d(task.manner.direction).normalized()});
+                else if (task.manner.followsNormals)
+                    m_directions.insert(
+                        {span.points[k], normalBeside(places, edge.along(), places[i].span + k % n)});
         }
         m_spans.back().places.push_back(places[i]);
         m_spans.back().bases.push_back(edge.basis(places[i].span, places[i].t, order));

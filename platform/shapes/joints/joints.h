@@ -125,6 +125,7 @@ JointDeviation measureJoint(const zq_surface& surface, SurfaceEdge edge, const J
 /// door on its hinge, and keep their length.
 struct JointManner {
     const double* direction = nullptr;  ///< control points move only along it
+    bool followsNormals = false;        ///< those behind the edge move only along the ground's normals
     bool evenLengths = false;  ///< tangents across the edge get longer or shorter evenly from end to end
     /// How far tangents across the edge lean over from the right angle to it, at its start and its end.
     const double* leans = nullptr;

@@ -191,7 +191,9 @@ int AlignOf<Kind>::joinSurface(zq_surface& inWorld, const std::vector<Goal>& goa
         task.manner.takesAllRows = structure.isFixed && rows == rowsAcross(goal.rows.edge.constantV);
         const Vector& direction = directions.emplace_back(directionOf(*goal.side));
         const bool isLed = goal.side->way == AlignSide::Way::Along && goal.rows.order > JointOrder::Position;
-        if (isLed && direction.length2() > 0) task.manner.direction = direction.data();
+        const bool isGiven = direction.length2() > 0;
+        if (isLed && isGiven) task.manner.direction = direction.data();
+        task.manner.followsNormals = isLed && !isGiven;
     }
     const int mostSpans = structure.isFixed ? 0 : tolerances.mostSpans;
     // A patch without a vertex of its own closes as a whole, and more calmly.
