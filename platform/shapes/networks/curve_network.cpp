@@ -264,9 +264,10 @@ NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& o
     // What has to stay at a corner is no reason to try for long.
     if (made.left.angle > tolerances.angle && least < made.left.angle / 2)
         closeFiner(*plain, tasks, tolerances, options.mostSpans, made);
+    made.foldsBack = foldsBack(*made.surface);
     constexpr double kAtSides = 1e-4;
     // Between sides that touch, the slightest unevenness of theirs tells the corner where to go.
-    const bool isFolded = (foldsBack(*made.surface) && !foldsBack(*plain)) ||
+    const bool isFolded = (made.foldsBack && !foldsBack(*plain)) ||
                           (foldsBack(*made.surface, kAtSides) && !foldsBack(*plain, kAtSides));
     const bool isUsable = !isFolded && !isAstray(*made.surface, *plain);
     const bool hasLeftSides =
@@ -281,7 +282,7 @@ NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& o
         const JointDeviation its = largest(*free, tasks);
         if (its.gap <= tolerances.gap && !foldsBack(*free)) calm = std::move(free), left = its;
     }
-    made.surface = std::move(calm), made.left = left;
+    made.surface = std::move(calm), made.left = left, made.foldsBack = foldsBack(*made.surface);
     return made;
 }
 
@@ -329,7 +330,6 @@ Patches patchesOf(Graph graph, const std::vector<std::vector<int>>& loops, const
     qxUtil::parallelFor(faces.size(), 1, [&](size_t i) {
         faces[i] = closed(graph, graph.faces[i], options);
         faces[i].number = graph.faces[i].loop, faces[i].curves = loops[faces[i].number];
-        faces[i].foldsBack = faces[i].surface && !graph.faces[i].woven && foldsBack(*faces[i].surface);
     });
     std::set<int> round;
     for (const int lost : graph.partsLost) round.insert(loops[lost].begin(), loops[lost].end());

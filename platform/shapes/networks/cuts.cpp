@@ -82,10 +82,12 @@ std::vector<Corner> cornersOf(const Graph& graph, const Face& face) {
         const Side &side = face.sides[i], &next = face.sides[(i + 1) % face.sides.size()];
         CarriedNormal its(normal, wayAt(graph, side, false));
         Corner corner{};
+        Point from = pointAt(graph, side, 0);
         for (int k = 0; k < kSteps; ++k) {
-            const Point from = pointAt(graph, side, double(k) / kSteps);
-            Vector way = pointAt(graph, side, (k + 1.) / kSteps) - from;
+            const Point to = pointAt(graph, side, (k + 1.) / kSteps);
+            Vector way = to - from;
             area += cross(from - origin, way);
+            from = to;
             if (way.normalize()) corner.steps[k] = its.turnTo(way);
             corner.sideTurn += corner.steps[k];
         }

@@ -203,6 +203,7 @@ FaceBlock blockOfOppositeSides(const Graph& graph, const Face& face, const doubl
     for (const Told& told : all)
         for (const auto& [vertex, its] : told.factors) columns.emplace(vertex, 0);
     FaceBlock block;
+    for (const Told& told : all) block.off = std::max(block.off, std::abs(told.value));
     for (auto& [vertex, column] : columns) {
         column = static_cast<int>(block.numbers.size());
         for (int k = 0; k < kNumbers; ++k) block.numbers.push_back(kNumbers * vertex + k);

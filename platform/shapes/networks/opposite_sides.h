@@ -12,6 +12,7 @@ struct FaceBlock {
     std::vector<int> numbers;
     Eigen::MatrixXd products;
     Eigen::VectorXd right;
+    double off = 0;  ///< by how much the numbers that are there miss them, in doubts
 };
 /// `units`: of the numbers of a shape. Nothing for faces with other than four sides.
 FaceBlock blockOfOppositeSides(const Graph& graph, const Face& face, const double* units);

@@ -181,7 +181,8 @@ class Solve {
         qxUtil::parallelFor(blocks.size(), 2, [&](size_t i) {
             blocks[i] = blockOfOppositeSides(m_graph, m_graph.faces[i], m_units);
         });
-        if (std::ranges::all_of(blocks, [](const FaceBlock& block) { return block.numbers.empty(); })) return;
+        constexpr double kNothing = 1e-4;  // as between straight lines, or on what is turned or swept
+        if (std::ranges::all_of(blocks, [](const FaceBlock& block) { return block.off < kNothing; })) return;
         for (const FaceBlock& block : blocks)
             for (size_t i = 0; i < block.numbers.size(); ++i) {
                 m_right[block.numbers[i]] += block.right[i];
