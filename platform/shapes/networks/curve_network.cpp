@@ -11,6 +11,7 @@
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surfaces.h"
+#include "shapes/joints/edge_rows.h"
 #include "shapes/networks/bent_patchwork.h"
 #include "shapes/networks/edge_measure.h"
 #include "shapes/networks/folds.h"
@@ -158,6 +159,31 @@ ZqOwned<zq_spline> pointBehind(const zq_spline& before, bool atEnd) {
     return point;
 }
 
+/// A rim that nothing holds may swing far though that hardly helps the joints. Then the face goes on meeting it, with more knots if need be.
+/// `held` are the tasks as they are with rims, and `start` is the face that met these.
+void keepRims(const zq_surface& start, std::span<const JointTask> held, std::span<const JointTask> tasks,
+              const JointDeviation& tolerances, int mostSpans, NetworkFace& made) {
+    constexpr double kFar = 0.02, kMuch = 1.3;
+    const auto isRim = [&](size_t i) { return tasks[i].order < held[i].order; };
+    bool swings = false;
+    for (size_t i = 0; i < tasks.size(); ++i)
+        swings |= isRim(i) && measureJoint(*made.surface, held[i].edge, held[i].joint).angle > kFar;
+    for (const int spans : {0, mostSpans}) {
+        if (!swings) return;
+        ZqOwned<zq_surface> face(zq_srf_copy(&start));
+        std::vector<JointDeviation> each = closeJoints(*face, held, tolerances, spans).each;
+        for (size_t i = 0; i < tasks.size(); ++i)
+            if (isRim(i)) each[i] = {each[i].gap};
+        const JointDeviation left = largest(each);
+        if (left.gap > std::max(tolerances.gap, kMuch * made.left.gap) ||
+            left.angle > std::max(tolerances.angle, kMuch * made.left.angle) ||
+            left.curvature > std::max(tolerances.curvature, kMuch * made.left.curvature))
+            continue;
+        made.surface = std::move(face), made.left = left;
+        return;
+    }
+}
+
 NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& options) {
     NetworkFace made;
     made.sides = face.sidesBefore;
@@ -239,12 +265,20 @@ NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& o
     }
     // Two faces meet in each joint, and both may be off.
     const JointDeviation tolerances{options.gap / 2, options.angle / 2, options.curvature, 0};
+    const std::vector<JointTask> held = tasks;
+    ZqOwned<zq_surface> start;
     if (hasRims) {  // what their corners tell about them is where the face starts from, no more
         if (!face.sheet && !isTooLarge) isTooLarge = closeJoints(*made.surface, tasks, tolerances, 0).gaveUp;
-        if (isTooLarge || isAstray(*made.surface, *plain)) made.surface.reset(zq_srf_copy(plain.get()));
+        if (isTooLarge || isAstray(*made.surface, *plain))
+            made.surface.reset(zq_srf_copy(plain.get()));
+        else if (!face.sheet)
+            start.reset(zq_srf_copy(made.surface.get()));
         for (int i = 0; i < 4; ++i) {
             if (std::ranges::none_of(sides[i].parts, isRim)) continue;
-            if (std::ranges::all_of(sides[i].parts, isRim)) tasks[i].order = JointOrder::Position;
+            if (std::ranges::all_of(sides[i].parts, isRim))
+                tasks[i].order = JointOrder::Position;
+            else
+                start.reset();
             tasks[i].joint.at = [at = std::move(tasks[i].joint.at), side = sides[i], isRim](
                                     double share, JointOrder asked) {
                 std::optional<JointGround> ground = at(share, asked);
@@ -256,6 +290,7 @@ NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& o
     if (!isTooLarge) {
         const JointAlignment closing = closeJoints(*made.surface, tasks, tolerances, options.mostSpans);
         made.left = closing.left, isTooLarge = closing.gaveUp;
+        if (start && !isTooLarge) keepRims(*start, held, tasks, tolerances, options.mostSpans, made);
     }
     if (isTooLarge) made.surface.reset(zq_srf_copy(plain.get())), made.left = largest(*plain, tasks);
     double least = 0;
