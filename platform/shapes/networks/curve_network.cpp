@@ -159,11 +159,19 @@ ZqOwned<zq_spline> pointBehind(const zq_spline& before, bool atEnd) {
     return point;
 }
 
+bool isAsClose(const JointDeviation& joint, const JointDeviation& other, const JointDeviation& tolerances) {
+    constexpr double kMuch = 1.3;
+    return joint.gap <= std::max(tolerances.gap, kMuch * other.gap) &&
+           joint.angle <= std::max(tolerances.angle, kMuch * other.angle) &&
+           joint.curvature <= std::max(tolerances.curvature, kMuch * other.curvature);
+}
+
 /// A rim that nothing holds may swing far though that hardly helps the joints. Then the face goes on meeting it, with more knots if need be.
-/// `held` are the tasks as they are with rims, and `start` is the face that met these.
+/// `held` are the tasks as they are with rims, `start` is the face that met these, and `left` what the joints have now.
 void keepRims(const zq_surface& start, std::span<const JointTask> held, std::span<const JointTask> tasks,
-              const JointDeviation& tolerances, int mostSpans, NetworkFace& made) {
-    constexpr double kFar = 0.02, kMuch = 1.3;
+              const std::vector<JointDeviation>& left, const JointDeviation& tolerances, int mostSpans,
+              NetworkFace& made) {
+    constexpr double kFar = 0.02;
     const auto isRim = [&](size_t i) { return tasks[i].order < held[i].order; };
     bool swings = false;
     for (size_t i = 0; i < tasks.size(); ++i)
@@ -172,14 +180,13 @@ void keepRims(const zq_surface& start, std::span<const JointTask> held, std::spa
         if (!swings) return;
         ZqOwned<zq_surface> face(zq_srf_copy(&start));
         std::vector<JointDeviation> each = closeJoints(*face, held, tolerances, spans).each;
-        for (size_t i = 0; i < tasks.size(); ++i)
+        bool isClose = true;
+        for (size_t i = 0; i < tasks.size(); ++i) {
             if (isRim(i)) each[i] = {each[i].gap};
-        const JointDeviation left = largest(each);
-        if (left.gap > std::max(tolerances.gap, kMuch * made.left.gap) ||
-            left.angle > std::max(tolerances.angle, kMuch * made.left.angle) ||
-            left.curvature > std::max(tolerances.curvature, kMuch * made.left.curvature))
-            continue;
-        made.surface = std::move(face), made.left = left;
+            isClose &= isAsClose(each[i], left[i], tolerances);
+        }
+        if (!isClose) continue;
+        made.surface = std::move(face), made.left = largest(each);
         return;
     }
 }
@@ -290,7 +297,8 @@ NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& o
     if (!isTooLarge) {
         const JointAlignment closing = closeJoints(*made.surface, tasks, tolerances, options.mostSpans);
         made.left = closing.left, isTooLarge = closing.gaveUp;
-        if (start && !isTooLarge) keepRims(*start, held, tasks, tolerances, options.mostSpans, made);
+        if (start && !isTooLarge)
+            keepRims(*start, held, tasks, closing.each, tolerances, options.mostSpans, made);
     }
     if (isTooLarge) made.surface.reset(zq_srf_copy(plain.get())), made.left = largest(*plain, tasks);
     double least = 0;
