@@ -171,6 +171,7 @@ bool isAsClose(const JointDeviation& joint, const JointDeviation& other, const J
 void keepRims(const zq_surface& start, std::span<const JointTask> held, std::span<const JointTask> tasks,
               const std::vector<JointDeviation>& left, const JointDeviation& tolerances, int mostSpans,
               NetworkFace& made) {
+    if (made.surface->cvs == start.cvs) return;
     constexpr double kFar = 0.02;
     const auto isRim = [&](size_t i) { return tasks[i].order < held[i].order; };
     bool swings = false;

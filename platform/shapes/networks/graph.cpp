@@ -176,6 +176,10 @@ JointGround Edge::groundAt(double t, JointOrder order, nurbs::Side side) const {
             const double rest = tilts[end][k] - leans[end][k];
             tilt += quintic.value[3 * end + k] * rest, turn += quintic.slope[3 * end + k] * rest;
         }
+    if (humps != decltype(humps){}) {
+        const Humps all(t);
+        for (int k = 0; k < kHumps; ++k) tilt += humps[k] * all.value[k], turn += humps[k] * all.slope[k];
+    }
     field.normal = std::cos(tilt) * frame.x + std::sin(tilt) * frame.y;
     field.turn = turn * cross(frame.along, field.normal) - dot(field.normal, d[2]) / d[1].length2() * d[1];
     if (neighbour) return onNeighbour(*this, t, d[0], field.normal, order);

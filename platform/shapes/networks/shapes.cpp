@@ -107,6 +107,7 @@ bool isInMirror(const Graph& graph, const Edge& edge) {
 }
 
 void setFields(const Graph& graph, Edge& edge) {
+    edge.humps = {};
     for (const int end : {0, 1}) {
         const Vertex& vertex = graph.vertices[edge.vertices[end]];
         const double sign = end ? edge.sign : 1;
@@ -190,6 +191,7 @@ class Solve {
                     m_products.emplace_back(block.numbers[i], block.numbers[j], block.products(i, j));
             }
         setShapes(solve());
+        followOppositeSides(m_graph);
     }
 
  private:
