@@ -171,7 +171,8 @@ bool isAsClose(const JointDeviation& joint, const JointDeviation& other, const J
 void keepRims(const zq_surface& start, std::span<const JointTask> held, std::span<const JointTask> tasks,
               const std::vector<JointDeviation>& left, const JointDeviation& tolerances, int mostSpans,
               NetworkFace& made) {
-    if (made.surface->cvs == start.cvs) return;
+    constexpr int kMany = 1000;  // control points with which it would take seconds
+    if (made.surface->cvs == start.cvs || start.u.cvCount() * start.v.cvCount() > kMany) return;
     constexpr double kFar = 0.02;
     const auto isRim = [&](size_t i) { return tasks[i].order < held[i].order; };
     bool swings = false;
