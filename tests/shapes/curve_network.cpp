@@ -119,6 +119,26 @@ TEST(CurveNetworks, CarryRingsFromLineToLine) {
     }
 }
 
+/// Between two lines rings change their shape more often than their crossings tell. But the next rings are near.
+TEST(CurveNetworks, KnowWhatLiesBetweenNearRings) {
+    constexpr double kHeight = 15;
+    const auto radiusAt = [](double angle, double v) {
+        const double squarish = 0.05 * (1 - v * v * (3 - 2 * v));
+        return 20 * (1 + 0.34 * (v - 0.5) + 0.19 * std::sin(pi * v)) * (1 - squarish * std::cos(4 * angle));
+    };
+    const auto at = [&](double angle, double v) {
+        const double radius = radiusAt(angle, v);
+        return Point(radius * std::cos(angle), radius * std::sin(angle), kHeight * v);
+    };
+    Curves vase;
+    for (const double v : {0., 0.24, 0.41, 0.59, 0.73, 1.})
+        vase.add([&](double t) { return at(2 * pi * t, v); });
+    for (const double angle : {0.2, 3.17}) vase.add([&](double t) { return at(angle, t); });
+    check(MS_curve_network(vase.all), 10, 0.02, 0.1, [&](const Point& p) {
+        return std::hypot(p[0], p[1]) - radiusAt(std::atan2(p[1], p[0]), p[2] / kHeight);
+    });
+}
+
 /// Uneven lines taken off wavy sheets: the patchwork between them is that sheet, nearly.
 TEST(CurveNetworks, GiveBackWavySheets) {
     std::mt19937 random(9);

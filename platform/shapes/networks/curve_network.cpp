@@ -11,6 +11,7 @@
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surfaces.h"
+#include "shapes/joints/edge_rows.h"
 #include "shapes/networks/bent_patchwork.h"
 #include "shapes/networks/edge_measure.h"
 #include "shapes/networks/folds.h"
@@ -158,6 +159,40 @@ ZqOwned<zq_spline> pointBehind(const zq_spline& before, bool atEnd) {
     return point;
 }
 
+bool isAsClose(const JointDeviation& joint, const JointDeviation& other, const JointDeviation& tolerances) {
+    constexpr double kMuch = 1.3;
+    return joint.gap <= std::max(tolerances.gap, kMuch * other.gap) &&
+           joint.angle <= std::max(tolerances.angle, kMuch * other.angle) &&
+           joint.curvature <= std::max(tolerances.curvature, kMuch * other.curvature);
+}
+
+/// A rim that nothing holds may swing far though that hardly helps the joints. Then the face goes on meeting it, with more knots if need be.
+/// `held` are the tasks as they are with rims, `start` is the face that met these, and `left` what the joints have now.
+void keepRims(const zq_surface& start, std::span<const JointTask> held, std::span<const JointTask> tasks,
+              const std::vector<JointDeviation>& left, const JointDeviation& tolerances, int mostSpans,
+              NetworkFace& made) {
+    constexpr int kMany = 1000;  // control points with which it would take seconds
+    if (made.surface->cvs == start.cvs || start.u.cvCount() * start.v.cvCount() > kMany) return;
+    constexpr double kFar = 0.02;
+    const auto isRim = [&](size_t i) { return tasks[i].order < held[i].order; };
+    bool swings = false;
+    for (size_t i = 0; i < tasks.size(); ++i)
+        swings |= isRim(i) && measureJoint(*made.surface, held[i].edge, held[i].joint).angle > kFar;
+    for (const int spans : {0, mostSpans}) {
+        if (!swings) return;
+        ZqOwned<zq_surface> face(zq_srf_copy(&start));
+        std::vector<JointDeviation> each = closeJoints(*face, held, tolerances, spans).each;
+        bool isClose = true;
+        for (size_t i = 0; i < tasks.size(); ++i) {
+            if (isRim(i)) each[i] = {each[i].gap};
+            isClose &= isAsClose(each[i], left[i], tolerances);
+        }
+        if (!isClose) continue;
+        made.surface = std::move(face), made.left = largest(each);
+        return;
+    }
+}
+
 NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& options) {
     NetworkFace made;
     made.sides = face.sidesBefore;
@@ -239,12 +274,20 @@ NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& o
     }
     // Two faces meet in each joint, and both may be off.
     const JointDeviation tolerances{options.gap / 2, options.angle / 2, options.curvature, 0};
+    const std::vector<JointTask> held = tasks;
+    ZqOwned<zq_surface> start;
     if (hasRims) {  // what their corners tell about them is where the face starts from, no more
         if (!face.sheet && !isTooLarge) isTooLarge = closeJoints(*made.surface, tasks, tolerances, 0).gaveUp;
-        if (isTooLarge || isAstray(*made.surface, *plain)) made.surface.reset(zq_srf_copy(plain.get()));
+        if (isTooLarge || isAstray(*made.surface, *plain))
+            made.surface.reset(zq_srf_copy(plain.get()));
+        else if (!face.sheet)
+            start.reset(zq_srf_copy(made.surface.get()));
         for (int i = 0; i < 4; ++i) {
             if (std::ranges::none_of(sides[i].parts, isRim)) continue;
-            if (std::ranges::all_of(sides[i].parts, isRim)) tasks[i].order = JointOrder::Position;
+            if (std::ranges::all_of(sides[i].parts, isRim))
+                tasks[i].order = JointOrder::Position;
+            else
+                start.reset();
             tasks[i].joint.at = [at = std::move(tasks[i].joint.at), side = sides[i], isRim](
                                     double share, JointOrder asked) {
                 std::optional<JointGround> ground = at(share, asked);
@@ -256,6 +299,8 @@ NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& o
     if (!isTooLarge) {
         const JointAlignment closing = closeJoints(*made.surface, tasks, tolerances, options.mostSpans);
         made.left = closing.left, isTooLarge = closing.gaveUp;
+        if (start && !isTooLarge)
+            keepRims(*start, held, tasks, closing.each, tolerances, options.mostSpans, made);
     }
     if (isTooLarge) made.surface.reset(zq_srf_copy(plain.get())), made.left = largest(*plain, tasks);
     double least = 0;
@@ -264,9 +309,10 @@ NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& o
     // What has to stay at a corner is no reason to try for long.
     if (made.left.angle > tolerances.angle && least < made.left.angle / 2)
         closeFiner(*plain, tasks, tolerances, options.mostSpans, made);
+    made.foldsBack = foldsBack(*made.surface);
     constexpr double kAtSides = 1e-4;
     // Between sides that touch, the slightest unevenness of theirs tells the corner where to go.
-    const bool isFolded = (foldsBack(*made.surface) && !foldsBack(*plain)) ||
+    const bool isFolded = (made.foldsBack && !foldsBack(*plain)) ||
                           (foldsBack(*made.surface, kAtSides) && !foldsBack(*plain, kAtSides));
     const bool isUsable = !isFolded && !isAstray(*made.surface, *plain);
     const bool hasLeftSides =
@@ -281,7 +327,7 @@ NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& o
         const JointDeviation its = largest(*free, tasks);
         if (its.gap <= tolerances.gap && !foldsBack(*free)) calm = std::move(free), left = its;
     }
-    made.surface = std::move(calm), made.left = left;
+    made.surface = std::move(calm), made.left = left, made.foldsBack = foldsBack(*made.surface);
     return made;
 }
 
@@ -329,7 +375,6 @@ Patches patchesOf(Graph graph, const std::vector<std::vector<int>>& loops, const
     qxUtil::parallelFor(faces.size(), 1, [&](size_t i) {
         faces[i] = closed(graph, graph.faces[i], options);
         faces[i].number = graph.faces[i].loop, faces[i].curves = loops[faces[i].number];
-        faces[i].foldsBack = faces[i].surface && !graph.faces[i].woven && foldsBack(*faces[i].surface);
     });
     std::set<int> round;
     for (const int lost : graph.partsLost) round.insert(loops[lost].begin(), loops[lost].end());

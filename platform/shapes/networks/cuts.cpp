@@ -82,10 +82,12 @@ std::vector<Corner> cornersOf(const Graph& graph, const Face& face) {
         const Side &side = face.sides[i], &next = face.sides[(i + 1) % face.sides.size()];
         CarriedNormal its(normal, wayAt(graph, side, false));
         Corner corner{};
+        Point from = pointAt(graph, side, 0);
         for (int k = 0; k < kSteps; ++k) {
-            const Point from = pointAt(graph, side, double(k) / kSteps);
-            Vector way = pointAt(graph, side, (k + 1.) / kSteps) - from;
+            const Point to = pointAt(graph, side, (k + 1.) / kSteps);
+            Vector way = to - from;
             area += cross(from - origin, way);
+            from = to;
             if (way.normalize()) corner.steps[k] = its.turnTo(way);
             corner.sideTurn += corner.steps[k];
         }
@@ -164,7 +166,12 @@ std::optional<Cut> cutAt(const Graph& graph, const Face& face, bool atRoundCorne
             if (!(far > 0 && far < kNearer * nearest)) return;
             const double length = lengthOf(graph, face.sides[side]),
                          near = std::min(kCorner, kBeside * far / length);
-            share = face.sides[side].settled(share < near ? 0 : share > 1 - near ? 1 : share);
+            // Where the next sides of the corner end, a cut would leave nothing but a sliver beside them.
+            const bool isAfter = !isBulge && side == (next + 1) % count,
+                       isBefore = !isBulge && (side + 1) % count == last;
+            if (share < near && !isAfter) share = 0;
+            if (share > 1 - near && !isBefore) share = 1;
+            share = face.sides[side].settled(share);
             // An outline that passes a line on both sides comes back to where that ends.
             if (distance(pointAt(graph, face.sides[side], share), at) < kNothing * length) return;
             nearest = far, best = Cut{from, {side, share}, way};

@@ -33,6 +33,19 @@ struct Cubic {
     }
 };
 
+/// One in the middle of an edge, one up and one down, and so on: with two derivatives 0 at its ends, and with their own.
+struct Humps {
+    std::array<double, Edge::kHumps> value, slope;
+    explicit Humps(double t) {
+        const double x = 2 * t - 1, y = 1 - x * x;
+        double power = 1, before = 0;  // of x
+        for (int k = 0; k < Edge::kHumps; ++k) {
+            value[k] = y * y * y * power, slope[k] = 2 * y * y * (k * y * before - 6 * x * power);
+            before = power, power *= x;
+        }
+    }
+};
+
 inline constexpr int kNumbers = 7;  ///< of a shape
 
 /// A curve's first and second derivative in the plane of a crossing.

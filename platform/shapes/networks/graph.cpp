@@ -78,8 +78,8 @@ JointGround onNeighbour(const Edge& edge, double t, const Vector& place, const V
     const double share = step - i;
     JointGround ground;
     ground.place = Point(place + (1 - share) * edge.aside[i] + share * edge.aside[i + 1]);
-    ground.normal = normal;
     if (order == JointOrder::Position) return ground;
+    ground.normal = normal;
     double uv[2];
     for (const int c : {0, 1}) uv[c] = std::lerp(edge.feet[i][c], edge.feet[i + 1][c], share);
     const zq_surface& neighbour = *edge.neighbour;
@@ -159,6 +159,11 @@ double Edge::wideningAt(const Vector& way) const {
 }
 
 JointGround Edge::groundAt(double t, JointOrder order, nurbs::Side side) const {
+    if (order == JointOrder::Position) {  // which is asked for most often
+        JointGround ground;
+        nurbs::evaluate(nurbs::SplineView(*curve), t, 0, ground.place.data(), side);
+        return neighbour ? onNeighbour(*this, t, Vector(ground.place), {}, order) : ground;
+    }
     const auto d = derivativesAt(*curve, t, side);
     if (sheet) return sheet->groundAt(Point(d[0]), d[1], order);
     const Quintic quintic(t);
@@ -171,6 +176,10 @@ JointGround Edge::groundAt(double t, JointOrder order, nurbs::Side side) const {
             const double rest = tilts[end][k] - leans[end][k];
             tilt += quintic.value[3 * end + k] * rest, turn += quintic.slope[3 * end + k] * rest;
         }
+    if (humps != decltype(humps){}) {
+        const Humps all(t);
+        for (int k = 0; k < kHumps; ++k) tilt += humps[k] * all.value[k], turn += humps[k] * all.slope[k];
+    }
     field.normal = std::cos(tilt) * frame.x + std::sin(tilt) * frame.y;
     field.turn = turn * cross(frame.along, field.normal) - dot(field.normal, d[2]) / d[1].length2() * d[1];
     if (neighbour) return onNeighbour(*this, t, d[0], field.normal, order);

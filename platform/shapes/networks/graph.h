@@ -96,6 +96,9 @@ struct Edge {
     qxLinear::Vector bow;
     /// The curvature across, times the width, is the normal's part of the bow and this: with its derivative, at both ends.
     double rest[2][2] = {};
+    /// Between its ends the tilt may follow what lies opposite: so much of each hump is added to it.
+    static constexpr int kHumps = 3;
+    std::array<double, kHumps> humps{};
     double doubtOfAngle[2] = {},
            doubtOfBend[2] = {};  ///< what the curves' contradiction at the ends leaves open
 

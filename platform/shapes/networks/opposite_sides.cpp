@@ -1,11 +1,13 @@
 #include "shapes/networks/opposite_sides.h"
 
+#include <Eigen/Dense>
 #include <algorithm>
 #include <map>
 #include <numbers>
 #include <utility>
 #include <vector>
 
+#include "base/os/tasks.h"
 #include "shapes/networks/field_ends.h"
 
 using qxLinear::Vector;
@@ -31,7 +33,8 @@ struct Told {
     }
 };
 
-/// How the face lies at a place of a side. Curves cross it there at an angle to the side's direction.
+/// How the face lies at a place of a side. Curves cross it there at an angle to the side's direction. Without `units` nobody asks for
+/// factors.
 class Place {
  public:
     Place(const Graph& graph, const Side& side, double share, const double* units)
@@ -72,6 +75,11 @@ class Place {
         addField(told, times * xx * dot(tilting(), m_second) / (m_speed * m_speed), -times * 2 * xy / m_speed,
                  times * m_upside * yy);
     }
+
+    /// How fast a way gets steeper as the field tilts.
+    double steepening(const Vector& way) const { return dot(tilting(), way) / way.length(); }
+    int edge() const { return m_part.edge; }
+    double parameter() const { return m_t; }
 
     Vector at;
 
@@ -127,7 +135,7 @@ class Place {
     Vector m_second, m_along, m_normal, m_aside;
     double m_speed, m_cosine = 0, m_sine = 1, m_upside = 1;
     std::array<double, 3> m_bends;
-    const bool m_isFree = !m_edge.neighbour && !m_edge.sheet;
+    const bool m_isFree = m_units && !m_edge.neighbour && !m_edge.sheet;
     double m_width = 1;
     Field m_fields[2][kNumbers];
 };
@@ -142,43 +150,101 @@ Told riseBetween(const Place& here, const Place& there) {
     return told;
 }
 
+bool isRim(const Graph& graph, const Side& side) {
+    return std::ranges::all_of(side.parts, [&](const Part& part) { return graph.edges[part.edge].isRim(); });
+}
+
 /// Two opposite sides, from what crosses them at their start to what does so at their end.
 struct Pair {
     Side sides[2], across[2];
 };
 
-/// Along curves that are drawn the rise is known at both ends of a pair. Halfway it is the mean: so cones, and whatever is turned or
-/// swept, come out as they are.
-void addConditions(const Graph& graph, const Pair& pair, const double* units, std::vector<Told>& all) {
-    constexpr double kShares[] = {0, 0.5, 1};
-    std::vector<Place> places[2];
+/// Along both sides, at even steps. None where these meet.
+std::array<std::vector<Place>, 2> placesAlong(const Graph& graph, const Pair& pair, int steps,
+                                              const double* units) {
+    std::array<std::vector<Place>, 2> places;
     for (const int i : {0, 1}) {
-        for (const double share : kShares) places[i].emplace_back(graph, pair.sides[i], share, units);
+        for (int k = 0; k <= steps; ++k)
+            places[i].emplace_back(graph, pair.sides[i], double(k) / steps, units);
         double angles[2];
         for (const int end : {0, 1}) {
             const Part& part = pair.across[end].partAt(i);
             const Vector way = derivativesAt(*graph.edges[part.edge].curve, part.parameterAt(i))[1];
-            angles[end] = places[i][2 * end].angleOf(part.isReversed ? -way : way);
+            angles[end] = places[i][steps * end].angleOf(part.isReversed ? -way : way);
         }
         const double turn = std::remainder(angles[1] - angles[0], 2 * std::numbers::pi);
-        for (const int k : {0, 1, 2}) places[i][k].crossAt(angles[0] + kShares[k] * turn);
+        for (int k = 0; k <= steps; ++k) places[i][k].crossAt(angles[0] + turn * k / steps);
     }
-    for (const int k : {0, 1, 2})
-        if (!((places[1][k].at - places[0][k].at).length2() > 0)) return;
+    for (int k = 0; k <= steps; ++k)
+        if (!((places[1][k].at - places[0][k].at).length2() > 0)) return {};
+    return places;
+}
+
+/// The more both ends differ, the less they tell of what lies between.
+double doubtBetween(const Told& start, const Told& end) {
+    constexpr double kLeast = 0.01, kShare = 0.3;
+    return std::hypot(kLeast, kShare * (end.value - start.value));
+}
+
+/// Along curves that are drawn the rise is known at both ends of a pair. Halfway it is the mean: so cones, and whatever is turned or
+/// swept, come out as they are.
+void addConditions(const Graph& graph, const Pair& pair, const double* units, std::vector<Told>& all) {
+    const auto places = placesAlong(graph, pair, 2, units);
+    if (places[0].empty()) return;
     for (const int i : {0, 1}) {
         const Told start = riseBetween(places[i][0], places[!i][0]),
                    end = riseBetween(places[i][2], places[!i][2]);
         Told middle = riseBetween(places[i][1], places[!i][1]);
         middle.add(start, -0.5), middle.add(end, -0.5);
-        // The more both ends differ, the less they tell of the middle.
-        constexpr double kLeastDoubt = 0.01, kDoubt = 0.3;
-        all.emplace_back().add(middle, 1 / std::hypot(kLeastDoubt, kDoubt * (end.value - start.value)));
+        all.emplace_back().add(middle, 1 / doubtBetween(start, end));
     }
 }
 
-}  // namespace
+/// At a place of an edge the face rises otherwise than between its ends.
+struct Miss {
+    int edge;
+    double t, off, byTilt, weight;
+};
+void addMisses(const Graph& graph, const Pair& pair, std::vector<Miss>& all) {
+    constexpr int kSteps = 8;
+    // At rims crossings know too little themselves, and between two of them nothing tells tilts from bends.
+    const auto isOuter = [&](const Side& side) { return isRim(graph, side); };
+    if (std::ranges::any_of(pair.across, isOuter) || std::ranges::all_of(pair.sides, isOuter)) return;
+    const auto places = placesAlong(graph, pair, kSteps, nullptr);
+    if (places[0].empty()) return;
+    for (const int i : {0, 1}) {
+        const std::vector<Place>&here = places[i], &there = places[!i];
+        const Told start = riseBetween(here[0], there[0]), end = riseBetween(here[kSteps], there[kSteps]);
+        double length = 0;
+        for (int k = 0; k < kSteps; ++k) length += (here[k + 1].at - here[k].at).length();
+        for (int k = 1; k < kSteps; ++k) {
+            const Vector way = there[k].at - here[k].at;
+            const double even = std::lerp(start.value, end.value, double(k) / kSteps),
+                         near = std::clamp(length / way.length() - 1, 0., 1.);
+            all.push_back({here[k].edge(), here[k].parameter(), riseBetween(here[k], there[k]).value - even,
+                           here[k].steepening(way), near * near / doubtBetween(start, end)});
+        }
+    }
+}
 
-FaceBlock blockOfOppositeSides(const Graph& graph, const Face& face, const double* units) {
+std::array<double, Edge::kHumps> humpsFor(const std::vector<Miss>& misses) {
+    using Row = Eigen::Vector<double, Edge::kHumps>;
+    constexpr double kCalm = 3;  // as a place in so much doubt, in radians, would keep it
+    Eigen::Matrix<double, Edge::kHumps, Edge::kHumps> products;
+    products.setIdentity();
+    products *= kCalm * kCalm * static_cast<double>(misses.size());
+    Row right = Row::Zero();
+    for (const Miss& miss : misses) {
+        const Row row = miss.weight * miss.byTilt * Row(Humps(miss.t).value.data());
+        products += row * row.transpose(), right -= miss.weight * miss.off * row;
+    }
+    std::array<double, Edge::kHumps> humps;
+    Row::Map(humps.data()) = products.ldlt().solve(right);
+    return humps;
+}
+
+/// Below and above, and on the left and on the right. None where nothing is known between them.
+std::vector<Pair> pairsOf(const Graph& graph, const Face& face) {
     const auto isUnknown = [&](const Side& side) {
         return side.parts.empty() || std::ranges::any_of(side.parts, [&](const Part& part) {
                    const Edge& edge = graph.edges[part.edge];
@@ -186,23 +252,40 @@ FaceBlock blockOfOppositeSides(const Graph& graph, const Face& face, const doubl
                });
     };
     // Alone between its rims it may be swept as well as turned, and nothing tells which.
-    const auto isRim = [&](const Side& side) {
-        return std::ranges::all_of(side.parts,
-                                   [&](const Part& part) { return graph.edges[part.edge].isRim(); });
-    };
     if (face.sides.size() != 4 || face.holeIn >= 0 || std::ranges::any_of(face.sides, isUnknown) ||
-        std::ranges::all_of(face.sides, isRim))
+        std::ranges::all_of(face.sides, [&](const Side& side) { return isRim(graph, side); }))
         return {};
     const Side &below = face.sides[0], &right = face.sides[1], above = face.sides[2].turned(),
                left = face.sides[3].turned();
+    return {{{below, above}, {left, right}}, {{left, right}, {below, above}}};
+}
+
+}  // namespace
+
+void followOppositeSides(Graph& graph) {
+    std::vector<std::vector<Miss>> found(graph.faces.size()), misses(graph.edges.size());
+    qxUtil::parallelFor(found.size(), 2, [&](size_t i) {
+        for (const Pair& pair : pairsOf(graph, graph.faces[i])) addMisses(graph, pair, found[i]);
+    });
+    for (const std::vector<Miss>& its : found)
+        for (const Miss& miss : its)
+            if (miss.weight > 0) misses[miss.edge].push_back(miss);
+    for (size_t i = 0; i < misses.size(); ++i) {
+        Edge& edge = graph.edges[i];
+        if (!misses[i].empty() && !edge.neighbour && !edge.sheet && !edge.isInMirror)
+            edge.humps = humpsFor(misses[i]);
+    }
+}
+
+FaceBlock blockOfOppositeSides(const Graph& graph, const Face& face, const double* units) {
     std::vector<Told> all;
-    addConditions(graph, {{below, above}, {left, right}}, units, all);
-    addConditions(graph, {{left, right}, {below, above}}, units, all);
+    for (const Pair& pair : pairsOf(graph, face)) addConditions(graph, pair, units, all);
 
     std::map<int, int> columns;  // where those of each crossing begin
     for (const Told& told : all)
         for (const auto& [vertex, its] : told.factors) columns.emplace(vertex, 0);
     FaceBlock block;
+    for (const Told& told : all) block.off = std::max(block.off, std::abs(told.value));
     for (auto& [vertex, column] : columns) {
         column = static_cast<int>(block.numbers.size());
         for (int k = 0; k < kNumbers; ++k) block.numbers.push_back(kNumbers * vertex + k);

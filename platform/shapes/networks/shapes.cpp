@@ -107,6 +107,7 @@ bool isInMirror(const Graph& graph, const Edge& edge) {
 }
 
 void setFields(const Graph& graph, Edge& edge) {
+    edge.humps = {};
     for (const int end : {0, 1}) {
         const Vertex& vertex = graph.vertices[edge.vertices[end]];
         const double sign = end ? edge.sign : 1;
@@ -181,7 +182,8 @@ class Solve {
         qxUtil::parallelFor(blocks.size(), 2, [&](size_t i) {
             blocks[i] = blockOfOppositeSides(m_graph, m_graph.faces[i], m_units);
         });
-        if (std::ranges::all_of(blocks, [](const FaceBlock& block) { return block.numbers.empty(); })) return;
+        constexpr double kNothing = 1e-4;  // as between straight lines, or on what is turned or swept
+        if (std::ranges::all_of(blocks, [](const FaceBlock& block) { return block.off < kNothing; })) return;
         for (const FaceBlock& block : blocks)
             for (size_t i = 0; i < block.numbers.size(); ++i) {
                 m_right[block.numbers[i]] += block.right[i];
@@ -189,6 +191,7 @@ class Solve {
                     m_products.emplace_back(block.numbers[i], block.numbers[j], block.products(i, j));
             }
         setShapes(solve());
+        followOppositeSides(m_graph);
     }
 
  private:
