@@ -81,8 +81,15 @@ bool takeAlong(const MO_Command& command, Dag_node* result, const Shape* shown, 
                        toWorld = MO_cmd_place_of_result(command, result).worldMatrix();
     const auto back = toWorld.inverse(), toDrawn = MO_drawn_to_own(result).inverse();
     if (!back || !toDrawn) return false;
-    bool isMoved = false;
+    const auto* const former = DAG_record_on<Stand>(result, HL_FORMER_STAND);
     const bool isOtherHand = wasMadeInMirror(result) != isMirror(input);
+    const AffineMatrix sinceShown = *toDrawn * toInput(result) * input * *back;
+    if (!former && !isOtherHand && !turnsOrMirrors(sinceShown) &&
+        hasTaken(sinceShown, PlacesOver(*shown, PlacesOver::Some), PlacesOver(made, PlacesOver::Some))) {
+        notePlace(result, toWorld, input);
+        return false;
+    }
+    bool isMoved = false;
     const auto hasGoneAlong = [&](const Stand& since) {
         const auto toDrawnThen = since.toOwn.inverse();
         if (!toDrawnThen) return false;
@@ -102,7 +109,6 @@ bool takeAlong(const MO_Command& command, Dag_node* result, const Shape* shown, 
         return true;
     };
     const Stand last{toInput(result), MO_drawn_to_own(result), PlacesOver(*shown)};
-    const auto* const former = DAG_record_on<Stand>(result, HL_FORMER_STAND);
     if (former && hasGoneAlong(*former))
         MO_cmd_forget_former_stand(result);
     else if (!hasGoneAlong(last) && !former)

@@ -26,18 +26,20 @@ void Turns::add(UvChange change) {
     if (change == UvChange::ReverseV || change == UvChange::ReverseBoth) reverseV ^= 1;
 }
 
-PlacesOver::PlacesOver(const zq_surface& surface) {
+PlacesOver::PlacesOver(const zq_surface& surface, Which which) {
+    const int step = which == Some ? kSome[1] : 1;
     std::vector<double> along;
-    for (const double share : kShares) along.push_back(std::lerp(surface.v.start(), surface.v.end(), share));
+    for (int j = 0; j < kCount; j += step)
+        along.push_back(std::lerp(surface.v.start(), surface.v.end(), kShares[j]));
     nurbs::SurfaceLines lines(surface, true, along);
-    for (int i = 0; i < kCount; ++i) {
+    for (int i = 0; i < kCount; i += step) {
         double points[kCount][3];
         lines.at(std::lerp(surface.u.start(), surface.u.end(), kShares[i]), false, points[0]);
-        for (int j = 0; j < kCount; ++j) m_at[i][j] = Point(points[j]);
+        for (int j = 0; j < kCount; j += step) m_at[i][j] = Point(points[j / step]);
     }
 }
-PlacesOver::PlacesOver(const zq_spline& curve) : m_isCurve(true) {
-    for (int i = 0; i < kCount; ++i)
+PlacesOver::PlacesOver(const zq_spline& curve, Which which) : m_isCurve(true) {
+    for (int i = 0; i < kCount; i += which == Some ? kSome[1] : 1)
         m_at[i].fill(nurbs::pointAt(curve, std::lerp(curve.start(), curve.end(), kShares[i])));
 }
 

@@ -19,9 +19,10 @@ struct Turns {
 
 class PlacesOver {
  public:
+    enum Which { All, Some };  ///< some are enough for `agreement`
     PlacesOver() = default;
-    explicit PlacesOver(const zq_surface& surface);
-    explicit PlacesOver(const zq_spline& curve);
+    explicit PlacesOver(const zq_surface& surface, Which which = All);
+    explicit PlacesOver(const zq_spline& curve, Which which = All);
 
     /// What makes this shape run as the other one does. None where that isn't clear. With a step, that has led this one to where the other is;
     /// without, they may lie anywhere.

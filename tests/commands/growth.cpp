@@ -68,6 +68,37 @@ TEST_F(PatchworkTrims, AHoleMoreConcernsNoOther) {
     });
 }
 
+/// Each answer helps with the next one, and none outlives a move of a curve that it was cut along.
+TEST_F(PatchworkTrims, WhatTrimsWillLeaveIsKnownBetweenMoves) {
+    Dag_node* const panel = sheet({0, 0, 0}, {1, 0, 0}, {0, 1, 0});
+    const auto ring = [](double u, double radius) {
+        const double centre[] = {u, 0.5, 0}, up[] = {0, 0, 1};
+        return zq_bs_cir_CrN(centre, radius, up);
+    };
+    std::vector<MO_Curve_on_Surface*> rings;
+    for (const double u : {0.25, 0.75}) {
+        rings.push_back(DAG_create_curve_on_surface(panel, ring(u, 0.1)));
+        const std::pair pick(u, 0.5);
+        ASSERT_TRUE(mo_trim_node_with_picks(panel, TrimSide::Discard, {&pick, 1}));
+    }
+    const auto isLeft = [&](int stage, double u) {
+        const auto faces = trimFacesAt(panel, stage);
+        return faces && ZQI_isParameterValueActive(faces->ring.get(), u, 0.5) == 1;
+    };
+    edit([&] {
+        for (const auto& [first, second] : {std::pair(0.2, 0.1), {0.2, 0.2}, {0.1, 0.2}, {0.2, 0.1}}) {
+            DAG_replace_curve_on_surface(rings[0], ring(0.25, first));
+            DAG_replace_curve_on_surface(rings[1], ring(0.75, second));
+            for (const int stage : {1, 2, 1, 2}) {
+                EXPECT_EQ(isLeft(stage, 0.25 - 0.15), first < 0.15) << first << ' ' << second;
+                EXPECT_EQ(isLeft(stage, 0.75 + 0.15), stage == 1 || second < 0.15) << first << ' ' << second;
+            }
+        }
+        MSG_send_update();
+    });
+    EXPECT_NEAR(areaOf(panel), 1 - 0.05 * M_PI, 1e-3);
+}
+
 /// Counts itself.
 struct Copied {
     Copied() { ++alive; }

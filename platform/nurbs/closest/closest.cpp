@@ -98,12 +98,11 @@ int zq_pt_on_bs(const double* point, const zq_spline* spline, double tolerance, 
 
 int zq_pt_on_bs_eps(const double* point, const zq_spline* spline, double tolerance, double t[2]) {
     CurvePoint first, second;
-    if (!t || !closest(spline, point, first)) return 0;
+    const double within = std::nextafter(tolerance, HUGE_VAL);
+    if (!t || !closest(spline, point, first, within)) return 0;
     t[0] = first.t;
-    if (!(first.distance <= tolerance)) return 0;
 
     const SplineView view(*spline);
-    const double within = std::nextafter(tolerance, HUGE_VAL);
     const double before = leave(view, point, first.t, spline->start(), tolerance);
     const double after = leave(view, point, first.t, spline->end(), tolerance);
     second.distance = within;

@@ -70,33 +70,51 @@ void sumAnySpan(const SplineView& s, const double* cv, const double* basis, int 
         sumSpan<Stride>(s, cv, basis, order, sums);
 }
 
-/// Sums the control points of one patch. `Stride` known at compile time lets the inner loops run in registers.
-template <int Stride>
-void sumPatch(const SurfaceView& s, const double* first, const double* nu, const double* nv, int order,
-              double* sums) {
+/// Sums the control points of one patch. Sizes known at compile time let the inner loops run in registers.
+template <int Stride, int Order>
+void sumPatch(const SurfaceView& s, const double* first, const double* nu, const double* nv, double* sums) {
     const int stride = Stride ? Stride : s.stride;
     const int n = s.degreeU + 1, m = s.degreeV + 1;
     const size_t rowLength = static_cast<size_t>(s.spansU + s.degreeU) * stride;
-    const int count = (order + 1) * (order + 2) / 2;
-    std::fill(sums, sums + count * stride, 0.0);
-
+    constexpr int kCount = (Order + 1) * (Order + 2) / 2, kRoom = Stride ? Stride : 5;
+    double sum[kCount][kRoom] = {};
     for (int j = 0; j < m; ++j) {
-        double row[3][Stride ? Stride : 5] = {};
+        double row[Order + 1][kRoom] = {};
         const double* cv = first + j * rowLength;
         for (int i = 0; i < n; ++i, cv += stride)
-            for (int d = 0; d <= order; ++d)
+#pragma GCC unroll 4
+            for (int d = 0; d <= Order; ++d)
+#pragma GCC unroll 4
                 for (int c = 0; c < stride; ++c) row[d][c] += nu[d * n + i] * cv[c];
+#pragma GCC unroll 4
         for (int c = 0; c < stride; ++c) {
-            sums[c] += nv[j] * row[0][c];
-            if (order < 1) continue;
-            sums[stride + c] += nv[j] * row[1][c];
-            sums[2 * stride + c] += nv[m + j] * row[0][c];
-            if (order < 2) continue;
-            sums[3 * stride + c] += nv[j] * row[2][c];
-            sums[4 * stride + c] += nv[m + j] * row[1][c];
-            sums[5 * stride + c] += nv[2 * m + j] * row[0][c];
+            sum[0][c] += nv[j] * row[0][c];
+            if constexpr (Order >= 1) {
+                sum[1][c] += nv[j] * row[1][c];
+                sum[2][c] += nv[m + j] * row[0][c];
+            }
+            if constexpr (Order >= 2) {
+                sum[3][c] += nv[j] * row[2][c];
+                sum[4][c] += nv[m + j] * row[1][c];
+                sum[5][c] += nv[2 * m + j] * row[0][c];
+            }
         }
     }
+#pragma GCC unroll 6
+    for (int k = 0; k < kCount; ++k)
+#pragma GCC unroll 4
+        for (int c = 0; c < stride; ++c) sums[k * stride + c] = sum[k][c];
+}
+
+template <int Stride>
+void sumPatch(const SurfaceView& s, const double* first, const double* nu, const double* nv, int order,
+              double* sums) {
+    if (order == 0)
+        sumPatch<Stride, 0>(s, first, nu, nv, sums);
+    else if (order == 1)
+        sumPatch<Stride, 1>(s, first, nu, nv, sums);
+    else
+        sumPatch<Stride, 2>(s, first, nu, nv, sums);
 }
 
 }  // namespace

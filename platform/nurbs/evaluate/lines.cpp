@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "nurbs/numbers/quick_basis.h"
 #include "nurbs/records.h"
 
 namespace nurbs {
@@ -19,7 +20,7 @@ SurfaceLines::SurfaceLines(const zq_surface& surface, bool alongV, std::vector<d
     double* basis = m_basis.data();
     for (const double t : m_places) {
         m_spans.push_back(findSpan(knots, degree, spans, t));
-        basisDerivatives(knots, degree, m_spans.back(), t, 1, basis);
+        quickBasisDerivatives(knots, degree, m_spans.back(), t, 1, basis);
         basis += 2 * (degree + 1);
     }
     m_line.resize(static_cast<size_t>(degree + spans) * kSize);
@@ -33,7 +34,7 @@ void SurfaceLines::at(double constant, bool derivatives, double* out) {
     const double* knots = m_alongV ? m_view.knotsU : m_view.knotsV;
     const int span = findSpan(knots, across, m_alongV ? m_view.spansU : m_view.spansV, constant);
     double table[2 * (kMaxDegree + 1)];
-    basisDerivatives(knots, across, span, constant, 1, table);
+    quickBasisDerivatives(knots, across, span, constant, 1, table);
 
     // From one control point of the line to the next, and from one that it is mixed of to the next.
     const size_t along = static_cast<size_t>(m_alongV ? countU : 1) * stride,
@@ -44,11 +45,11 @@ void SurfaceLines::at(double constant, bool derivatives, double* out) {
         double value[kSize] = {0, 0, 0, 1}, slope[kSize] = {};
         if (stride == kSize) value[3] = 0;
         for (int k = 0; k <= across; ++k)
-            for (int c = 0; c < stride; ++c) {
-                value[c] += table[k] * cv[k * mixed + c];
-                slope[c] += table[across + 1 + k] * cv[k * mixed + c];
-            }
+            for (int c = 0; c < stride; ++c) value[c] += table[k] * cv[k * mixed + c];
         std::copy_n(value, kSize, &m_line[i * kSize]);
+        if (!derivatives) continue;
+        for (int k = 0; k <= across; ++k)
+            for (int c = 0; c < stride; ++c) slope[c] += table[across + 1 + k] * cv[k * mixed + c];
         std::copy_n(slope, kSize, &m_slopes[i * kSize]);
     }
 

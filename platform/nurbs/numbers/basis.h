@@ -17,6 +17,7 @@ enum class Side { Right, Left };
 /// The span that holds t; the first or last one for parameters outside. Empty spans are never chosen while a full
 /// one exists. `knots` are the kernel's: spans + 2 degree - 1 of them, the domain starts at knots[degree - 1].
 inline int findSpan(const double* knots, int degree, int spans, double t, Side side = Side::Right) {
+    if (spans == 1) return 0;
     const double* first = knots + degree;  // end of span 0
     // Most knots are spaced evenly: then the proportion tells the span.
     const double share = (t - first[-1]) / (first[spans - 1] - first[-1]) * spans;

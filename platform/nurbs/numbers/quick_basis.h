@@ -1,4 +1,4 @@
-// Basis functions for those who need very many: nearly all splines are cubics.
+// Basis functions for those who need very many: nearly all splines are cubics, or straight.
 #pragma once
 #include "nurbs/numbers/basis.h"
 
@@ -15,11 +15,19 @@ inline void quickBasisValues(const double* knots, int degree, int span, double t
     values[0] = r0 * b0, values[1] = l2 * b0 + r1 * b1, values[2] = l1 * b1 + r2 * b2, values[3] = l0 * b2;
 }
 
-/// What basisDerivatives() tells, to the last digit: values and first derivatives of cubics in half the time.
+/// What basisDerivatives() tells, to the last digit, in half the time or less.
 inline void quickBasisDerivatives(const double* knots, int degree, int span, double t, int order,
                                   double* table) {
-    if (degree != 3 || order > 1) return basisDerivatives(knots, degree, span, t, order, table);
     const double* k = knots + span + degree;
+    if (degree == 1) {
+        const double slope = 1 / (k[0] - k[-1]);
+        table[0] = (k[0] - t) * slope, table[1] = (t - k[-1]) * slope;
+        if (order == 0) return;
+        table[2] = -slope, table[3] = slope;
+        for (int i = 4; i < 2 * order + 2; ++i) table[i] = 0;
+        return;
+    }
+    if (degree != 3 || order > 1) return basisDerivatives(knots, degree, span, t, order, table);
     const double r0 = k[0] - t, r1 = k[1] - t, r2 = k[2] - t;
     const double l0 = t - k[-1], l1 = t - k[-2], l2 = t - k[-3];
     const double share = 1 / (k[0] - k[-1]), a0 = r0 * share, a1 = l0 * share;

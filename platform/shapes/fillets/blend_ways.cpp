@@ -154,8 +154,10 @@ void BlendWays::followLeads(int side) {
     for (const Crossing& its : m_joints[side]->breaks) add((its.share - from) / (to - from));
     std::ranges::sort(stops, {}, &Stop::share);
 
-    const auto first = groundsAt(0), last = groundsAt(1);
-    const bool isRing = first && last && distance(first->at(side).place, last->at(side).place) < 1e-6;
+    const auto first = m_joints[side]->at(from, JointOrder::Position),
+               last = m_joints[side]->at(to, JointOrder::Position);
+    const bool isRing =
+        first && last && distance(first->place, last->place) < 1e-6 && groundsAt(0) && groundsAt(1);
     if (!isRing && stops.size() == 2 && m_options.leads[side].empty()) return;
     MO_ValueLaw turn;
     for (const Stop& stop : stops) {

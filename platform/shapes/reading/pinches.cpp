@@ -99,9 +99,10 @@ bool MS_is_pinched(const zq_surface& surface) {
         return distance(Place(surface, surface.u.start(), v).at, Place(surface, surface.u.end(), v).at);
     };
     std::vector<std::pair<double, double>> across, along;
-    for (int i = 0; i < surface.u.spans; ++i) addParts(surface.u, i, countFor(surface.u.spans), across);
     for (int i = 0; i < surface.v.spans; ++i)
         if (!keepsItsSide(surface, i)) addParts(surface.v, i, countFor(surface.v.spans), along);
+    if (along.empty()) return false;
+    for (int i = 0; i < surface.u.spans; ++i) addParts(surface.u, i, countFor(surface.u.spans), across);
     for (const auto& [v, nextV] : along) {
         const double near = kNear * std::min(widthAt(v), widthAt(nextV));
         Place a(surface, across[0].first, v), c(surface, across[0].first, nextV);

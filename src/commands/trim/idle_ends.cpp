@@ -21,11 +21,12 @@
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/surface_forms.h"
+#include "scene/places/instance.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "shapes/chains/pieces.h"
 
-using qxLinear::Vector;
+using qxLinear::Point, qxLinear::Vector;
 
 LeftAlong::LeftAlong(const Dag_node* surface, const std::vector<Output<MO_Curve_on_Surface*>>& drawn)
     : m_surface(DAG_get_zq_surface(surface)),
@@ -53,6 +54,22 @@ bool LeftAlong::isThere(double u, double v) const {
 }
 
 namespace {
+
+/// In the world. Mostly the way to its middle tells.
+bool isLonger(const MO_Curve_on_Surface& curve, double length) {
+    const zq_spline& line = *curve.spline;
+    double uv[4], from[4], middle[4];
+    const auto place = [&](double t, double* P) {
+        return zq_eval_bs_0(t, &line, uv) == 0 &&
+               zq_eval_srf_0(uv[0], uv[1], DAG_get_zq_surface(curve.surfaceNode), P) == 0;
+    };
+    if (place(line.start(), from) && place(std::midpoint(line.start(), line.end()), middle)) {
+        const Vector way =
+            Vector(Point(middle) - Point(from)) * DagNodeInstance(curve.surfaceNode).worldMatrix();
+        if (way.length() > length) return true;
+    }
+    return MO_cos_length(&curve) > length;
+}
 
 /// Beside its middle, by a little more than surfaces may be apart.
 bool isShownOnBothSides(const MO_Curve_on_Surface& curve, const LeftAlong& left, double reach) {
@@ -107,7 +124,7 @@ bool MO_leave_uncut(const std::vector<Output<MO_Curve_on_Surface*>>& drawn, cons
     DrawnEdges edges;
     std::map<const Dag_node*, LeftAlong> surfaces;
     for (const MO_Curve_on_Surface* curve : drawn) {
-        if (!curve || !DAG_get_zq_surface(curve->surfaceNode) || !(MO_cos_length(curve) > reach)) continue;
+        if (!curve || !DAG_get_zq_surface(curve->surfaceNode) || !isLonger(*curve, reach)) continue;
         const LeftAlong& left =
             surfaces.try_emplace(curve->surfaceNode, curve->surfaceNode, drawn).first->second;
         bool boundsAny = false;  // a trim may wait for the curve to cut something off again

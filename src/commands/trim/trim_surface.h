@@ -8,12 +8,15 @@
 #include "commands/command.h"
 #include "nurbs/faces/faces.h"
 
+struct TrimsAhead;
+
 /// There is one for each surface whose trims can be made again, from its last trim on. Whoever trims it otherwise ends that.
 struct TrimSurface final : CommandOf<TrimSurface> {
     static constexpr int kNumber = 36;
 
     Output<Dag_node*> surface;
     std::vector<Input<MO_Curve_on_Surface*>> curves;
+    std::shared_ptr<const TrimsAhead> ahead;  ///< null unless somebody has asked for it since it last ran
 
     template <class Io>
     void fields(Io& io) {

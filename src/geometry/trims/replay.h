@@ -39,6 +39,8 @@ class TrimReplay {
     /// The same, for as long as the surface keeps its trims; null is all of it.
     const TrimFaces* present() const { return m_faces.get(); }
     std::shared_ptr<const TrimFaces> share() const;
+    /// Whoever asks next, before the surface follows its curves, goes on from here.
+    void keepAhead();
 
     /// Stages from this one on are to be cut anew.
     void replace(int stage, TrimStage value);
@@ -66,6 +68,7 @@ class TrimReplay {
  private:
     struct HoleStage;
     void start(int last);
+    bool takeAhead(const TrimsAhead& ahead);
     void setFaces(ZqOwnedFaces faces);
     void cutOut(const TrimFaces& stencil);
     bool cutAgain(int stage);
@@ -83,6 +86,7 @@ class TrimReplay {
     using Curves = std::vector<MO_Curve_on_Surface*>;
     Curves cuttersOf(int stage) const;
     std::pair<Curves, Curves> cuttersAsPicked(int stage) const;
+    const std::vector<uint64_t>& drawings();
     bool isAsPicked(int stage);
     bool runsAsPicked(int stage) const;
     const zq_surface* surface() const;

@@ -151,7 +151,8 @@ std::shared_ptr<const TrimFaces> trimFacesAt(const Dag_node* surface, int stage)
     const Trim_info* trims = DAG_get_trim_face(surface);
     if (!trims || stage < 1) return nullptr;
     TrimReplay replay(const_cast<Dag_node*>(surface));
-    replay.cutTo(std::min<int>(stage, static_cast<int>(replay.record->stages.size())));
+    if (replay.cutTo(std::min<int>(stage, static_cast<int>(replay.record->stages.size()))))
+        replay.keepAhead();
     return replay.share();
 }
 

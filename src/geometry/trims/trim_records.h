@@ -146,6 +146,15 @@ struct TrimStage {
     bool leavesNothing() const { return faces && !faces->ring; }
 };
 
+/// What its first stages leave now that their curves have moved, though the surface doesn't show it yet: many ask for that, one after the
+/// other, until its trims follow.
+struct TrimsAhead {
+    using Stages = std::vector<std::shared_ptr<const TrimStage>>;
+    Stages shown, stages;                    ///< as the surface has them, and as they were cut again
+    std::shared_ptr<const TrimFaces> faces;  ///< what the last of them leaves
+    uint64_t cutAlong = 0, drawn = 0;        ///< as its stage will tell
+};
+
 // ---- The face ring
 
 inline zq_face* MO_face_ring_first(const Trim_info* trims) {
