@@ -343,6 +343,18 @@ TEST(SurfaceFillets, GrowAlongAGivenLine) {
     ASSERT_EQ(fillets[0].contacts[1].size(), 1u);
 }
 
+/// What is next to nothing beside a large ball turns a small one.
+TEST(SurfaceFillets, FromALineEndWithTheirSideHoweverSmall) {
+    const Surface floor = sheet({0, 0, 0}, {1, 0, 0}, {0, 0.5, 0}),
+                  wall = sheet({0, 0, 0}, {0, 0, 0.5}, {0.9, 0, 0});
+    const SideFace b{wall.get()};
+    const Joint line = jointOn(*floor, [](double share, double* uv) { uv[0] = share, uv[1] = 0.1; });
+    const auto fillets = MS_fillet_from_line(line, false, FaceSide({&b, 1}), {});
+    ASSERT_EQ(fillets.size(), 1u);
+    EXPECT_NEAR(fillets[0].surface->v.end(), 0.9, 1e-6);
+    EXPECT_EQ(fillets[0].surface->v.spans, 1);
+}
+
 /// Three edges of a box with three radii: cut back to the corner, the fillets stay where they were and meet in its crossings.
 TEST(SurfaceFillets, AreCutWhereTheyMeetInACorner) {
     const double size = 100, radii[] = {8, 12, 16};

@@ -72,7 +72,10 @@ class LedFillet {
     bool isOn(const Ball& ball) const {
         const Point centre = ball.ground.place + ball.radius * ball.ground.normal;
         const Vector off = (centre - ball.foot.at) - ball.radius * ball.foot.normal;
-        return (off.length() < std::max(1e-7 * ball.radius, 0.01 * m_options.gap) || isOnJoint(ball, off)) &&
+        // What is next to nothing as a gap may turn a small ball.
+        const double least = 1e-7 * ball.radius,
+                     hair = 0.01 * std::min(m_options.gap, m_options.angle * ball.radius);
+        return (off.length() < std::max(least, hair) || isOnJoint(ball, off)) &&
                ball.foot.hasRoomFor(ball.radius) &&
                m_second.beyond(ball.place.face, ball.place.uv, ball.foot, {}) < 1e-7;
     }
