@@ -154,9 +154,10 @@ class LedFillet {
 
     SurfaceFillet build(double from, double to) const {
         const auto section = MS_empty_section(m_degree);
+        // Rounding may lead beyond an end, where there is no ball.
         Sections sections{*section, [&](double share, double* points) {
                               Point row[8];
-                              if (!sectionAt(share, row)) return false;
+                              if (!sectionAt(std::clamp(share, from, to), row)) return false;
                               for (int i = 0; i <= m_degree; ++i)
                                   std::copy_n(row[i].data(), 3, points + 3 * i);
                               return true;
@@ -173,7 +174,7 @@ class LedFillet {
 
     std::vector<FilletContact> contacts(double from, double to, bool& isRough) const {
         const auto at = [&](double share) -> std::optional<FacePlace> {
-            const auto ball = ballAt(share);
+            const auto ball = ballAt(std::clamp(share, from, to));
             if (!ball) return std::nullopt;
             return FacePlace{ball->place.face, {ball->place.uv[0], ball->place.uv[1]}};
         };
