@@ -72,6 +72,21 @@ TEST(BallContacts, TakeFewStepsOverPatchesThatMeet) {
     EXPECT_LT(paths[0].stops.size(), 8u * kPatches);
 }
 
+/// Two halves of a wall come apart right along the way of the ball.
+TEST(BallContacts, FollowCracksAsFastAsFaces) {
+    const Surface floor = sheet({0, 0, 0}, {100, 0, 0}, {0, 50, 0});
+    const auto half = [](double z0, double z1, double slope) {
+        Surface made = sheet({0, 0, z0}, {0, 0, z1 - z0}, {100, 0, 0});
+        made->cv(z1 > 10 ? 0 : 1, 1)[2] += 100 * slope;
+        return made;
+    };
+    const Surface low = half(0, 10, -0.005), high = half(10, 30, 0.005);
+    const SideFace a{floor.get()}, walls[] = {{low.get()}, {high.get()}};
+    const FaceSide first({&a, 1}), second(walls);
+    for (const BallPath& path : MS_ball_paths_from({first, second, 10}, {5, 0, 0}))
+        EXPECT_LT(path.stops.size(), 200u);
+}
+
 /// There they touch both in one place, all over. Whoever looks for lines in that takes seconds, or a minute.
 TEST(BallContacts, AreNotFoundBetweenASheetAndItself) {
     constexpr int kSpans = 16, kDegree = 5;
