@@ -7,8 +7,10 @@
 #include <numeric>
 
 #include "nurbs/build.h"
+#include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/surfaces/primitives.h"
+#include "nurbs/surfaces/surfaces.h"
 #include "shapes/fillets/ball_paths.h"
 
 namespace {
@@ -368,6 +370,33 @@ TEST(SurfaceFillets, FromALineEndWithTheirSideHoweverSmall) {
     ASSERT_EQ(fillets.size(), 1u);
     EXPECT_NEAR(fillets[0].surface->v.end(), 0.9, 1e-6);
     EXPECT_EQ(fillets[0].surface->v.spans, 1);
+}
+
+/// Two sheets cross along a line, and touch each other where it ends: towards there the fillet gets narrower ever faster.
+TEST(SurfaceFillets, LeaveTheirSidesTangentWhereTheyTaper) {
+    const Surface floor = sheet({0, 0, 0}, {100, 0, 0}, {0, 50, 0}), bent(zq_bld_srf_Bez(3, 2, 1, 0));
+    for (const int i : {0, 1, 2})
+        for (const int j : {0, 1}) {
+            const double at[] = {50. * i, 50. * j, i == 1 ? 220. * j : 0};
+            std::copy_n(at, 3, bent->cv(i, j));
+        }
+    const SideFace a{floor.get()}, b{bent.get(), nullptr, true};
+    FilletOptions options;
+    options.radius = 20, options.gap = 0.01, options.angle = qxLinear::toRadians(0.1);
+    const auto fillets = MS_fillet_sides(FaceSide({&a, 1}), FaceSide({&b, 1}), options);
+    ASSERT_EQ(fillets.size(), 1u);
+    const zq_surface& s = *fillets[0].surface;
+    for (const bool isSecond : {false, true})
+        for (int k = 0; k <= 100; ++k) {
+            double P[3], Q[3], uv[2];
+            Vector normal, its;
+            zq_eval2_0normal(isSecond ? s.u.end() : s.u.start(), std::lerp(s.v.start(), s.v.end(), k / 100.),
+                             &s, P, normal.data());
+            const zq_surface& side = isSecond ? *bent : *floor;
+            ASSERT_EQ(zq_cls_pt_srf(&side, P, uv), 1);
+            zq_eval2_0normal(uv[0], uv[1], &side, Q, its.data());
+            EXPECT_LT(cross(normal, its).length(), 1.2 * options.angle) << isSecond << ' ' << k;
+        }
 }
 
 /// Three edges of a box with three radii: cut back to the corner, the fillets stay where they were and meet in its crossings.
