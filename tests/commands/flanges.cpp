@@ -972,12 +972,15 @@ TEST_F(Flanges, GapsCrossSlopingPanels) {
     struct Case {
         double slope, from, to, draft;
         bool isRing = false;
+        double wider = 0;  ///< at its end
     };
     for (const Case& its : {Case{55, 0.5, 0.5, 3},
                             {70, 0.5, 0.5, 0},
                             {55, 0.3, 0.7, 0},
                             {0, 0.2, 0.8, 0},
-                            {40, 0, 0, 3, true}}) {
+                            {40, 0, 0, 3, true},
+                            {70, 0.5, 0.5, 0, false, 2.5},
+                            {70, 0.7, 0.4, 3, false, 2.5}}) {
         SCOPED_TRACE(testing::Message() << its.slope << ' ' << its.from);
         const double angle = its.slope * M_PI / 180;
         Dag_node* const panel =
@@ -991,10 +994,15 @@ TEST_F(Flanges, GapsCrossSlopingPanels) {
         made->wall.goesByDirection = true, made->wall.angle = its.draft;
         made->settings.radius = made->secondRadius = 2, made->gap = 5, made->checks = 50;
         made->firstLength = made->secondLength = 8, made->settings.trim = EndTrim::Surfaces;
+        if (its.wider > 0) made->gapAlong.add(0, 5), made->gapAlong.add(1, 5 + its.wider);
         const PanelGap& gap = install(std::move(made));
         ASSERT_TRUE(gap.firstFlange.value && gap.secondFlange.value);
         EXPECT_EQ(gap.checked.size(), 50u);
-        for (const auto& check : gap.checked) EXPECT_NEAR(check.found, 5, 0.01) << check.share;
+        for (const auto& check : gap.checked) {
+            const double beyond = check.share < 1 ? 0 : 0.04 * its.wider;  // it goes on as it does there
+            EXPECT_NEAR(check.found, check.asked, 0.01 + beyond) << check.share;
+            EXPECT_NEAR(check.asked, 5 + check.share * its.wider, 0.01);
+        }
         for (const Dag_node* flange : {gap.firstFlange.value, gap.secondFlange.value})
             for (const double v : {0.1, 0.5, 0.9}) {
                 const zq_surface& s = *DAG_get_zq_surface(flange);

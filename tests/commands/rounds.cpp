@@ -408,14 +408,16 @@ TEST_F(Rounds, CloseRimsOfLargeAndBulgingBodies) {
     const auto drafted = [](double x, double y, double z) {
         return Place{x + (0.5 - x) * 0.1 * z, 0.7 * y + (0.5 - y) * 0.1 * z, 0.45 * z};
     };
+    const auto mirror = [](double x, double y, double z) {
+        const double mx = x == 0.5, my = y == 0.5;
+        return Place{x + (x - 0.5) * 0.1 * my - 0.15 * z * y, 0.8835 * y * (1 - 0.2 * x),
+                     0.2076 * z * (1 + 0.3 * mx - 0.15 * x)};
+    };
     const struct {
         std::function<Place(double, double, double)> at;  ///< control points of three by three by three
         double size, upright, rim;
-    } bodies[] = {{pillow, 100, 4, 2},
-                  {pillow, 100, 8, 4},
-                  {pillow, 1000, 40, 20},
-                  {wedge, 1000, 72, 40},
-                  {drafted, 4000, 189, 180}};
+    } bodies[] = {{pillow, 100, 4, 2},         {pillow, 100, 8, 4},   {pillow, 1000, 40, 20},
+                  {mirror, 1000, 90.9, 54.38}, {wedge, 1000, 72, 40}, {drafted, 4000, 189, 180}};
     for (const auto& body : bodies) {
         faces.clear(), edges.clear();
         for (int side = 0; side < 6; ++side) {

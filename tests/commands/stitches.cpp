@@ -297,7 +297,7 @@ TEST_F(Stitches, StayApartBetweenSidesAtAnAngle) {
         return node;
     };
     for (const double degrees : {-40., -10., 30.})
-        for (const double deep : {2., 10.})
+        for (const double deep : {2., 10., 40.})
             for (const double railY : {2.5, 4.})
                 for (const double bow : {0., 5.}) {
                     SCOPED_TRACE(testing::Message() << degrees << ' ' << deep << ' ' << railY << ' ' << bow);
@@ -366,6 +366,16 @@ TEST_F(Stitches, BeginAtTheEdgesOfPanelsThatLean) {
             EXPECT_NEAR(at[1], 45, 1e-3) << lean;
             EXPECT_NEAR(at[2], 0, 1e-3) << lean;
         }
+    }
+}
+
+/// Right below an edge, a straight seam leaves nothing to close beside it.
+TEST_F(Stitches, CloseOnlyWhatIsOpen) {
+    for (const double railY : {45., 50., 52.}) {
+        auto made = between({plate(0, 30, 0, 40)}, {plate(0, 30, 50, 90)},
+                            on(line({{0, railY, -3}, {30, railY, -3}})));
+        made->continuity = 0;
+        EXPECT_EQ(install(std::move(made)).stitches.size(), railY < 50 ? 4u : 2u) << railY;
     }
 }
 

@@ -19,7 +19,8 @@ using Surface = ZqOwned<zq_surface>;
 struct Apex {
     std::vector<Surface> faces, fillets;
 
-    Apex(const std::vector<Vector>& edges, const std::vector<double>& radii, double bulge) {
+    /// `dome`: of faces between straight edges.
+    Apex(const std::vector<Vector>& edges, const std::vector<double>& radii, double bulge, double dome = 0) {
         const int n = int(edges.size());
         for (int k = 0; k < n; ++k) {
             const Vector &a = edges[k], &b = edges[(k + 1) % n];
@@ -28,8 +29,9 @@ struct Apex {
             Surface face(zq_bld_srf_Bez(3, 3, 3, 0));
             for (int i = 0; i < 4; ++i)
                 for (int j = 0; j < 4; ++j) {
-                    const Vector at = a * (i * 100 / 3.) + b * (j * 100 / 3.) +
-                                      up * (bulge * ((i % 3 != 0) + (j % 3 != 0)));
+                    const Vector at =
+                        a * (i * 100 / 3.) + b * (j * 100 / 3.) +
+                        up * (bulge * ((i % 3 != 0) + (j % 3 != 0)) + dome * (i % 3 != 0 && j % 3 != 0));
                     std::copy_n(at.data(), 3, face->cv(i, j));
                 }
             faces.push_back(std::move(face));
@@ -105,6 +107,35 @@ TEST(Corner, OfFourFilletsIsBetweenThem) {
         ASSERT_EQ(corner.fault, CornerFault::None);
         EXPECT_TRUE(corner.isClosed);
         expectClosed(*corner.surface, blends, 1e-3, 0.0101);
+    }
+}
+
+/// On long panels that bulge, the corner leaves fillets aslant.
+TEST(Corner, LeavesWhatIsLeftOfItsFilletsOnTheirSides) {
+    constexpr double kSize = 40, kGap = 0.01;
+    const Apex apex({kSize * kX, kSize * kY, kSize * kZ}, {310, 300, 248}, 0, -400);
+    const auto blends = apex.blends({1, 2, 0});
+    CornerOptions options;
+    options.tolerances.gap = kGap;
+    const ClosedCorner corner = MS_close_corner(blends, apex.faces[0].get(), options);
+    ASSERT_EQ(corner.fault, CornerFault::None);
+    for (int i = 0; i < 3; ++i) {
+        const Surface part = MS_shortened_to_corner(*blends[i], corner.cuts[i], options.tolerances);
+        ASSERT_TRUE(part);
+        double off = 0;
+        for (int k = 0; k <= 200; ++k)
+            for (const double u : {part->u.start(), part->u.end()}) {
+                double P[3], least = HUGE_VAL;
+                zq_eval_srf_0(u, std::lerp(part->v.start(), part->v.end(), k / 200.), part.get(), P);
+                for (const Surface& face : apex.faces) {
+                    double at[2], Q[3];
+                    ASSERT_EQ(zq_cls_pt_srf(face.get(), P, at), 1);
+                    zq_eval_srf_0(at[0], at[1], face.get(), Q);
+                    least = std::min(least, distance(Point(P), Point(Q)));
+                }
+                off = std::max(off, least);
+            }
+        EXPECT_LT(off, kGap) << i;
     }
 }
 

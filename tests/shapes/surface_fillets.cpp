@@ -7,8 +7,10 @@
 #include <numeric>
 
 #include "nurbs/build.h"
+#include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/surfaces/primitives.h"
+#include "nurbs/surfaces/surfaces.h"
 #include "shapes/fillets/ball_paths.h"
 
 namespace {
@@ -70,6 +72,21 @@ TEST(BallContacts, TakeFewStepsOverPatchesThatMeet) {
     EXPECT_NEAR(longest(paths), 10 * kPatches, 1e-4);
     EXPECT_EQ(paths[0].changes.size(), kPatches - 1u);
     EXPECT_LT(paths[0].stops.size(), 8u * kPatches);
+}
+
+/// Two halves of a wall come apart right along the way of the ball.
+TEST(BallContacts, FollowCracksAsFastAsFaces) {
+    const Surface floor = sheet({0, 0, 0}, {100, 0, 0}, {0, 50, 0});
+    const auto half = [](double z0, double z1, double slope) {
+        Surface made = sheet({0, 0, z0}, {0, 0, z1 - z0}, {100, 0, 0});
+        made->cv(z1 > 10 ? 0 : 1, 1)[2] += 100 * slope;
+        return made;
+    };
+    const Surface low = half(0, 10, -0.005), high = half(10, 30, 0.005);
+    const SideFace a{floor.get()}, walls[] = {{low.get()}, {high.get()}};
+    const FaceSide first({&a, 1}), second(walls);
+    for (const BallPath& path : MS_ball_paths_from({first, second, 10}, {5, 0, 0}))
+        EXPECT_LT(path.stops.size(), 200u);
 }
 
 /// There they touch both in one place, all over. Whoever looks for lines in that takes seconds, or a minute.
@@ -341,6 +358,45 @@ TEST(SurfaceFillets, GrowAlongAGivenLine) {
     EXPECT_LT(measured.off, 2e-3);
     EXPECT_LT(measured.angle, 0.01);
     ASSERT_EQ(fillets[0].contacts[1].size(), 1u);
+}
+
+/// What is next to nothing beside a large ball turns a small one.
+TEST(SurfaceFillets, FromALineEndWithTheirSideHoweverSmall) {
+    const Surface floor = sheet({0, 0, 0}, {1, 0, 0}, {0, 0.5, 0}),
+                  wall = sheet({0, 0, 0}, {0, 0, 0.5}, {0.9, 0, 0});
+    const SideFace b{wall.get()};
+    const Joint line = jointOn(*floor, [](double share, double* uv) { uv[0] = share, uv[1] = 0.1; });
+    const auto fillets = MS_fillet_from_line(line, false, FaceSide({&b, 1}), {});
+    ASSERT_EQ(fillets.size(), 1u);
+    EXPECT_NEAR(fillets[0].surface->v.end(), 0.9, 1e-6);
+    EXPECT_EQ(fillets[0].surface->v.spans, 1);
+}
+
+/// Two sheets cross along a line, and touch each other where it ends: towards there the fillet gets narrower ever faster.
+TEST(SurfaceFillets, LeaveTheirSidesTangentWhereTheyTaper) {
+    const Surface floor = sheet({0, 0, 0}, {100, 0, 0}, {0, 50, 0}), bent(zq_bld_srf_Bez(3, 2, 1, 0));
+    for (const int i : {0, 1, 2})
+        for (const int j : {0, 1}) {
+            const double at[] = {50. * i, 50. * j, i == 1 ? 220. * j : 0};
+            std::copy_n(at, 3, bent->cv(i, j));
+        }
+    const SideFace a{floor.get()}, b{bent.get(), nullptr, true};
+    FilletOptions options;
+    options.radius = 20, options.gap = 0.01, options.angle = qxLinear::toRadians(0.1);
+    const auto fillets = MS_fillet_sides(FaceSide({&a, 1}), FaceSide({&b, 1}), options);
+    ASSERT_EQ(fillets.size(), 1u);
+    const zq_surface& s = *fillets[0].surface;
+    for (const bool isSecond : {false, true})
+        for (int k = 0; k <= 100; ++k) {
+            double P[3], Q[3], uv[2];
+            Vector normal, its;
+            zq_eval2_0normal(isSecond ? s.u.end() : s.u.start(), std::lerp(s.v.start(), s.v.end(), k / 100.),
+                             &s, P, normal.data());
+            const zq_surface& side = isSecond ? *bent : *floor;
+            ASSERT_EQ(zq_cls_pt_srf(&side, P, uv), 1);
+            zq_eval2_0normal(uv[0], uv[1], &side, Q, its.data());
+            EXPECT_LT(cross(normal, its).length(), 1.2 * options.angle) << isSecond << ' ' << k;
+        }
 }
 
 /// Three edges of a box with three radii: cut back to the corner, the fillets stay where they were and meet in its crossings.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "shapes/fillets/ball_search.h"
 
@@ -62,6 +63,7 @@ class Roll {
         const Vector startsTo = here.ahead;
         const double size = m_task.third ? here.radius : here.width();
         double way = 0, step = 0.2 * size, toBorder = 0, beyond = 0;
+        bool hasLookedBehind = false;  // of the place where a face ends, from here
         path.stops.push_back({0, here});
         while (path.stops.size() < kMostStops && step > 1e-7 * size) {
             BallContact next = here;
@@ -71,8 +73,11 @@ class Roll {
             // Where a foot passes from a round to a flat part of its side, or back, its speed leaps, and the way turns at once.
             constexpr double kKink = 0.8, kAtKink = 1e-3;
             const bool mayTurn = step < kAtKink * size;
+            // Faces that meet as nearly as they were made may leave a leap that no step is short enough for.
+            constexpr double kShortest = 1e-6;
+            const double leap = went == BallStep::Over && step < kShortest * size ? kAtKink * size : 0;
             const bool isRough =
-                went != BallStep::End && (turn < (mayTurn ? kKink : kRough) || moved > 1.3 * step);
+                went != BallStep::End && (turn < (mayTurn ? kKink : kRough) || moved > 1.3 * step + leap);
             if (isRough) {
                 step /= 2;
                 continue;
@@ -88,9 +93,10 @@ class Roll {
                     continue;
                 }
             }
-            // A stop at the border tells what lies before it from what lies behind, as a wall from a round.
+            // A stop at the border tells what lies before it from what lies behind, as a wall from a round. Along a crack between faces there
+            // is none.
             constexpr double kStraight = 0.99999;
-            if (went == BallStep::Over && step != toBorder &&
+            if (went == BallStep::Over && step != toBorder && border > 0 &&
                 (turn < kStraight || passesMore(here, next, border))) {
                 step = toBorder = std::min(step, border + 1e-5 * size);
                 continue;
@@ -110,7 +116,8 @@ class Roll {
                 // A longer step has left the next face by more than the reach, however near that begins.
                 const double behind = by + 1e-5 * size;
                 BallContact there = here;
-                if (step != toBorder && rollOn(here, behind, there) == BallStep::Over) {
+                if (step != toBorder && !std::exchange(hasLookedBehind, true) &&
+                    rollOn(here, behind, there) == BallStep::Over) {
                     step = toBorder = behind;
                     continue;
                 }
@@ -144,7 +151,7 @@ class Roll {
             way += arcBetween(here, next);
             path.stops.push_back({way, next});
             if (beyond > 0 && beyond > m_task.runsOn - 1e-3 * size) break;
-            here = next;
+            here = next, hasLookedBehind = false;
             if (turn > kSmooth) step *= 1.5;
         }
         return path;

@@ -445,7 +445,9 @@ ZqOwned<zq_surface> MS_shortened_to_corner(const zq_surface& blend, const Corner
     const FilletEnd far = FilletEnd::straight(*whole, rest, rest);
     FilletOptions options;
     options.gap = tolerances.gap, options.angle = tolerances.angle;
-    auto part = MS_fillet_between(*whole, cut.atEnd ? far : cut.end, cut.atEnd ? cut.end : far, options);
+    FilletEnd end = cut.end;
+    MS_lay_end_on(end, *whole, *whole, options);
+    auto part = MS_fillet_between(*whole, cut.atEnd ? far : end, cut.atEnd ? end : far, options);
     if (!part) return nullptr;
     if (!cut.runsInV) zq_srf_trns(part.get());
     // Sections that run aslant are only near. Where the patch begins they have to be on the line.
@@ -453,7 +455,7 @@ ZqOwned<zq_surface> MS_shortened_to_corner(const zq_surface& blend, const Corner
     const Joint line = jointOn(blend, [&](double share, double* uv) {
         zq_eval_bs_0(std::lerp(cut.line->start(), cut.line->end(), share), cut.line.get(), uv);
     });
-    const JointTask task{edge, jointBeside(line, *part, edge, JointFit::Whole), JointOrder::Tangent};
+    const JointTask task{edge, jointBeside(line, *part, edge, JointFit::Whole), JointOrder::Position};
     alignEdges(*part, {&task, 1}, tolerances, options.mostSpans);
     return part;
 }

@@ -497,13 +497,16 @@ std::optional<FilletEnd> MS_end_on(const SurfaceFillet& fillet, bool atStart, co
                         : std::min(inner, contacts.back().line->end());
     }
     auto end = MS_line_across(*fillet.surface, other, inner);
-    // Very slanted ones take a higher degree.
-    constexpr int kMostMore = 4;
-    for (int more = 2;
-         end && more <= kMostMore && awayFrom(other, *fillet.surface, *end, options.order) > options.gap;
-         more += 2)
-        end->degree = MS_section_degree(options.order) + more;
+    if (end) MS_lay_end_on(*end, *fillet.surface, other, options);
     return end;
+}
+
+void MS_lay_end_on(FilletEnd& end, const zq_surface& fillet, const zq_surface& other,
+                   const FilletOptions& options) {
+    constexpr int kMostMore = 4;
+    for (int more = 2; more <= kMostMore && awayFrom(other, fillet, end, options.order) > options.gap;
+         more += 2)
+        end.degree = MS_section_degree(options.order) + more;
 }
 
 bool MS_is_near_start(const zq_surface& fillet, const Point& place) {

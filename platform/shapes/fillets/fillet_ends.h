@@ -63,6 +63,9 @@ std::vector<CornerEnd> MS_corner_ends(std::span<const SurfaceFillet* const> fill
 /// Between its contact lines' ends there, where the fillet meets another surface. Nothing where it doesn't all the way across.
 std::optional<FilletEnd> MS_end_on(const SurfaceFillet& fillet, bool atStart, const zq_surface& other,
                                    const FilletOptions& options);
+/// A slanted end takes as high a degree as its section needs to lie on a surface, which may be the fillet itself.
+void MS_lay_end_on(FilletEnd& end, const zq_surface& fillet, const zq_surface& other,
+                   const FilletOptions& options);
 /// Which end of it is nearer.
 bool MS_is_near_start(const zq_surface& fillet, const qxLinear::Point& place);
 

@@ -72,7 +72,10 @@ class LedFillet {
     bool isOn(const Ball& ball) const {
         const Point centre = ball.ground.place + ball.radius * ball.ground.normal;
         const Vector off = (centre - ball.foot.at) - ball.radius * ball.foot.normal;
-        return (off.length() < std::max(1e-7 * ball.radius, 0.01 * m_options.gap) || isOnJoint(ball, off)) &&
+        // What is next to nothing as a gap may turn a small ball.
+        const double least = 1e-7 * ball.radius,
+                     hair = 0.01 * std::min(m_options.gap, m_options.angle * ball.radius);
+        return (off.length() < std::max(least, hair) || isOnJoint(ball, off)) &&
                ball.foot.hasRoomFor(ball.radius) &&
                m_second.beyond(ball.place.face, ball.place.uv, ball.foot, {}) < 1e-7;
     }
@@ -151,9 +154,10 @@ class LedFillet {
 
     SurfaceFillet build(double from, double to) const {
         const auto section = MS_empty_section(m_degree);
+        // Rounding may lead beyond an end, where there is no ball.
         Sections sections{*section, [&](double share, double* points) {
                               Point row[8];
-                              if (!sectionAt(share, row)) return false;
+                              if (!sectionAt(std::clamp(share, from, to), row)) return false;
                               for (int i = 0; i <= m_degree; ++i)
                                   std::copy_n(row[i].data(), 3, points + 3 * i);
                               return true;
@@ -170,7 +174,7 @@ class LedFillet {
 
     std::vector<FilletContact> contacts(double from, double to, bool& isRough) const {
         const auto at = [&](double share) -> std::optional<FacePlace> {
-            const auto ball = ballAt(share);
+            const auto ball = ballAt(std::clamp(share, from, to));
             if (!ball) return std::nullopt;
             return FacePlace{ball->place.face, {ball->place.uv[0], ball->place.uv[1]}};
         };

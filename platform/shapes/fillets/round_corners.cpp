@@ -511,6 +511,8 @@ bool Rounding::cut(size_t number) {
     FilletOptions options = m_options;
     options.mostSpans *=
         static_cast<int>(std::max<ptrdiff_t>(1, std::ranges::count(m_lead, static_cast<int>(number))));
+    if (m_arePassed[number])
+        for (FilletEnd* const its : {&start, &end}) MS_lay_end_on(*its, whole, whole, options);
     return MS_cut_fillet(edge.fillet, start, end, options) && reachesCaps(number);
 }
 

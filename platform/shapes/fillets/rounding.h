@@ -268,7 +268,8 @@ class Rounding {
     std::vector<std::array<ZqOwned<zq_surface>, 2>> m_beyond;
     /// The fillets as they were before they were cut: others touch them, and are cut at the same time.
     std::vector<ZqOwned<zq_surface>> m_wholes;
-    std::vector<char> m_extends;  ///< of each fillet: it goes on beyond its faces
+    std::vector<char> m_extends;    ///< of each fillet: it goes on beyond its faces
+    std::vector<char> m_arePassed;  ///< of each fillet: others roll round it, and need it where it is
     /// Of each fillet, at its start and its end.
     std::vector<std::array<std::optional<FreeEnd>, 2>> m_freeEnds;
     /// Of each fillet: how many of its ends other faces come to without closing them, as one that runs on smoothly.

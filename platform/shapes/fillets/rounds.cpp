@@ -135,6 +135,7 @@ Rounds Rounding::run() {
     m_rounds.edges.resize(m_tasks.size());
     m_ends.resize(m_tasks.size());
     m_extends.resize(m_tasks.size());
+    m_arePassed.resize(m_tasks.size());
     m_beyond.resize(m_tasks.size());
     m_wholes.resize(m_tasks.size());
     m_caps.resize(m_tasks.size());
@@ -563,6 +564,7 @@ bool Rounding::passesCorners(const RoundRun& run, const SurfaceFillet& fillet) {
             const double rest = atStart ? odd.v.start() : odd.v.end();
             end = FilletEnd::straight(odd, rest, rest);
         }
+        m_arePassed[m_lead[step.odd]] = true;
         Ends& ends = m_ends[m_lead[step.odd]];
         found.emplace_back(atStart ? &ends.start : &ends.end, *end);
     }

@@ -62,13 +62,15 @@ class BlendRows {
             ends[i].bend = dot(ground.height.second(*into), *into);
             ends[i].change = dot(ground.height.third(*into), *into);
             if (!m_options.staysBetween) continue;
-            constexpr double kLeast = 0.03;  // of the way: right below it there would be no room to turn
+            // Of the way: right below it there would be no room to turn. A plane between two seams leaves some.
+            constexpr double kLeast = 0.03, kLeastBetween = 1e-3;
             const Vector way = ends[1 - i].at - ends[i].at;
             double lean = 0;
-            if (const zq_spline* leans = i == 0 ? m_lean.spline() : nullptr)
-                zq_eval_bs_0(share, leans, &lean);
+            const zq_spline* leans = i == 0 ? m_lean.spline() : nullptr;
+            if (leans) zq_eval_bs_0(share, leans, &lean);
             const Vector across = std::cos(lean) * *into + std::sin(lean) * ground.normal;
-            ends[i].reach = std::max(std::abs(dot(way, across)), kLeast * way.length());
+            ends[i].reach =
+                std::max(std::abs(dot(way, across)), (leans ? kLeastBetween : kLeast) * way.length());
         }
         return MS_blend_section(ends, {order(0), order(1)}, {m_options.shapes[0], m_options.shapes[1]},
                                 m_options.form, m_degree, points);

@@ -426,6 +426,34 @@ ZqOwned<zq_spline> MS_even_rail(double from, double to, int spans, int degree) {
     return rail;
 }
 
+/// By how much the surface turns out of its sides at most: an edge that is near enough may still sway.
+static double turnedAlong(const zq_surface& surface, const Sections& sections) {
+    constexpr double kStep = 1e-4;
+    const int last = surface.u.cvCount() - 1;
+    double most = 0;
+    const auto look = [&](double v, double step) {
+        Row rows[3];
+        for (int i = 0; i < 3; ++i)
+            if (!sections.at(v + i * step, rows[i][0].data())) return;
+        for (const bool isSecond : {false, true}) {
+            const int edge = isSecond ? last : 0, next = isSecond ? last - 1 : 1;
+            double P[4];
+            Vector across, along;
+            if (zq_eval2_1(isSecond ? surface.u.end() : surface.u.start(), v, &surface, P, across.data(),
+                           along.data()) != 0)
+                continue;
+            const Vector way = 4. * (rows[1][edge] - rows[0][edge]) - (rows[2][edge] - rows[0][edge]);
+            Vector normal = cross(across, along), its = cross(rows[0][next] - rows[0][edge], way);
+            if (normal.normalize() && its.normalize())
+                most = std::max(most, std::asin(std::min(1., cross(normal, its).length())));
+        }
+    };
+    const double* const knots = surface.v.knots.data() + surface.v.degree - 1;
+    for (int i = 0; i < surface.v.spans; ++i) look(knots[i], kStep * (knots[i + 1] - knots[i]));
+    look(surface.v.end(), -kStep * (surface.v.end() - knots[surface.v.spans - 1]));
+    return most;
+}
+
 SectionFit MS_fit_fillet(Sections sections, const FilletOptions& options, bool& isRough) {
     const auto onEven = [&](int spans) {
         const auto rail = MS_even_rail(sections.from, sections.to, spans);
@@ -434,7 +462,17 @@ SectionFit MS_fit_fillet(Sections sections, const FilletOptions& options, bool& 
     };
     isRough = false;
     if (options.evenSpans > 0) return onEven(options.evenSpans);
-    SectionFit fit = fitSections(sections, options.tolerances(), options.mostSpans);
+    JointDeviation tolerances = options.tolerances();
+    SectionFit fit = fitSections(sections, tolerances, options.mostSpans);
+    constexpr int kTries = 3;
+    for (int i = 0; i < kTries && fit.surface && options.order > SectionOrder::Position; ++i) {
+        const double turned = turnedAlong(*fit.surface, sections);
+        if (turned <= options.angle) break;
+        tolerances.gap *= std::clamp(0.5 * options.angle / turned, 0.01, 0.5);
+        SectionFit nearer = fitSections(sections, tolerances, options.mostSpans);
+        if (!nearer.surface) break;
+        fit = std::move(nearer);
+    }
     isRough = !fit.surface && options.isShownRough;
     return isRough ? onEven(options.mostSpans) : std::move(fit);
 }

@@ -10,8 +10,9 @@
 using qxLinear::Point;
 using qxLinear::Vector;
 
-FacingFaces::FacingFaces(std::span<const zq_face* const> faces, const Joint& line, double setback)
-    : m_faces(faces), m_line(line), m_setback(setback), m_gap(0) {
+FacingFaces::FacingFaces(std::span<const zq_face* const> faces, std::span<const zq_face* const> others,
+                         const Joint& line, double setback)
+    : m_faces(faces), m_others(others), m_line(line), m_setback(setback), m_gap(0) {
     constexpr int kLooks = 32;
     for (int k = 0; k <= kLooks; ++k) {
         const auto there = line.at(double(k) / kLooks, JointOrder::Position);
@@ -102,13 +103,17 @@ Vector FacingFaces::wayAt(double share) const {
 /// Straight across the line, as far as the faces go. Where they slant, the nearest place is further on, and they would begin later than the
 /// line does.
 std::optional<FacingFaces::Place> FacingFaces::across(const Point& there, const Vector& along) const {
-    auto place = nearest(there);
+    return slid(nearest(there), there, along, [&](const Point& point) { return nearest(point); });
+}
+
+std::optional<FacingFaces::Place> FacingFaces::slid(std::optional<Place> place, const Point& there,
+                                                    const Vector& along, const auto& find) {
     if (!place) return place;
     constexpr int kMost = 20;
     constexpr double kExact = 1e-9;
     double off = dot(along, place->at - there);
     for (int i = 0; i < kMost && std::abs(off) > kExact * distance(place->at, there); ++i) {
-        const auto next = nearest(place->at - along * off);
+        const auto next = find(place->at - along * off);
         const double left = next ? dot(along, next->at - there) : HUGE_VAL;
         if (!(std::abs(left) < std::abs(off))) break;
         const bool isLast = std::abs(left) > 0.9 * std::abs(off);  // in a corner of the faces
@@ -144,36 +149,49 @@ bool FacingFaces::isOnBorder(const Place& place, const Point& there, const Vecto
 
 std::optional<FacingFaces::Place> FacingFaces::borderBeside(const Place& place, const Point& there,
                                                             const Vector& along) const {
-    constexpr int kSteps = 4, kMost = 3 * kSteps, kHalvings = 40;  // to three times the distance
-    constexpr double kNoShare = 1e-7;
-    const double step = distance(place.at, there) / kSteps;
     std::optional<Place> best;
+    double least = HUGE_VAL;
     for (const double sign : {1., -1.}) {
-        Place last = place;
-        const auto beyond = [&](double way, Place& next) {
-            const Vector normal = nurbs::normalAt(*m_faces[last.face]->surface, last.uv[0], last.uv[1]);
-            Vector aside = sign * cross(normal, along);
-            if (!aside.normalize()) return true;
-            const Point wanted = last.at + way * aside;
-            const auto found = nearest(wanted);
-            if (!found) return true;
-            next = *found, next.towards = aside;
-            const Vector up = nurbs::normalAt(*m_faces[next.face]->surface, next.uv[0], next.uv[1]);
-            // Off the border ahead, not off one that runs along the way: there it goes on.
-            const Vector off = wanted - next.at;
-            constexpr double kAhead = 0.5;
-            return cross(up, off).length() > kNoShare * step && dot(off, aside) > kAhead * off.length();
-        };
-        Place next;
-        int i = 0;
-        for (; i < kMost && !beyond(step, next); ++i) last = next;
-        if (i == kMost) continue;
-        double low = 0, high = step;
-        for (int k = 0; k < kHalvings; ++k) (beyond((low + high) / 2, next) ? high : low) = (low + high) / 2;
-        beyond(low, next);
-        if (!best || distance(next.at, there) < distance(best->at, there)) best = next;
+        const auto next =
+            slid(borderAhead(place, there, sign * along), there, along, [&](const Point& point) {
+                const auto from = nearest(point);
+                return from ? borderAhead(*from, there, sign * along) : from;
+            });
+        if (!next) continue;
+        const auto other = nearestOn(m_others, next->at);
+        const double away = distance(next->at, other ? other->at : there);
+        if (away < least) least = away, best = next;
     }
     return best;
+}
+
+std::optional<FacingFaces::Place> FacingFaces::borderAhead(Place last, const Point& there,
+                                                           const Vector& along) const {
+    constexpr int kSteps = 4, kMost = 3 * kSteps, kHalvings = 40;  // to three times the distance
+    constexpr double kNoShare = 1e-7;
+    const double step = distance(last.at, there) / kSteps;
+    const auto beyond = [&](double way, Place& next) {
+        const Vector normal = nurbs::normalAt(*m_faces[last.face]->surface, last.uv[0], last.uv[1]);
+        Vector aside = cross(normal, along);
+        if (!aside.normalize()) return true;
+        const Point wanted = last.at + way * aside;
+        const auto found = nearest(wanted);
+        if (!found) return true;
+        next = *found, next.towards = aside;
+        const Vector up = nurbs::normalAt(*m_faces[next.face]->surface, next.uv[0], next.uv[1]);
+        // Off the border ahead, not off one that runs along the way: there it goes on.
+        const Vector off = wanted - next.at;
+        constexpr double kAhead = 0.5;
+        return cross(up, off).length() > kNoShare * step && dot(off, aside) > kAhead * off.length();
+    };
+    Place next;
+    int i = 0;
+    for (; i < kMost && !beyond(step, next); ++i) last = next;
+    if (i == kMost) return std::nullopt;
+    double low = 0, high = step;
+    for (int k = 0; k < kHalvings; ++k) (beyond((low + high) / 2, next) ? high : low) = (low + high) / 2;
+    beyond(low, next);
+    return next;
 }
 
 std::optional<FacingFaces::Place> FacingFaces::aboveLine(Place place, const Point& there,

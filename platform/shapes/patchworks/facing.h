@@ -8,16 +8,17 @@
 #include "shapes/joints/joints.h"
 #include "shapes/patchworks/contact_lines.h"
 
-/// Reads the faces and the line, which have to stay as they are for as long.
+/// Reads the faces, those on the line's other side and the line, which have to stay as they are for as long.
 class FacingFaces {
  public:
     /// `setback`: so far before the nearest places, seen from the faces.
-    FacingFaces(std::span<const zq_face* const> faces, const Joint& line, double setback);
+    FacingFaces(std::span<const zq_face* const> faces, std::span<const zq_face* const> others,
+                const Joint& line, double setback);
 
     /// Where the line runs over the faces, far from their border, they end at it, and what lies towards the others goes. Else strips would
-    /// have to come back below them. The others have to stay for as long, too.
-    void endAtLine(std::span<const zq_face* const> others) { m_others = others; }
-    bool endsAtLine() const { return !m_others.empty(); }
+    /// have to come back below them.
+    void endAtLine() { m_endsAtLine = true; }
+    bool endsAtLine() const { return m_endsAtLine; }
 
     /// How far they are from the line, at most; infinite where there are none.
     double gap() const { return m_gap; }
@@ -48,6 +49,9 @@ class FacingFaces {
     /// How the line runs there; 0 where that can't be told.
     qxLinear::Vector wayAt(double share) const;
     std::optional<Place> across(const qxLinear::Point& there, const qxLinear::Vector& along) const;
+    /// Along the line until it lies straight across it, as far as `find` finds places beside points.
+    static std::optional<Place> slid(std::optional<Place> place, const qxLinear::Point& there,
+                                     const qxLinear::Vector& along, const auto& find);
     /// The line goes on where the faces have ended.
     static bool isBeyond(const Place& place, const qxLinear::Point& there, const qxLinear::Vector& along);
     /// Off the face towards a line beside it, straight across that and along the face. 0 where the line runs above or below.
@@ -55,9 +59,13 @@ class FacingFaces {
                               const qxLinear::Vector& along) const;
     /// There is no more of the face towards the others.
     bool isOnBorder(const Place& place, const qxLinear::Point& there, const qxLinear::Vector& along) const;
-    /// The line runs over the face: strips leave that from its border nevertheless, where one is about as near.
+    /// The line runs over the face: strips leave that from its border nevertheless, where one is about as near. Of two, the one that faces
+    /// the others counts.
     std::optional<Place> borderBeside(const Place& place, const qxLinear::Point& there,
                                       const qxLinear::Vector& along) const;
+    /// To the right of the line, seen from the faces.
+    std::optional<Place> borderAhead(Place last, const qxLinear::Point& there,
+                                     const qxLinear::Vector& along) const;
     /// Straight above or below the line, on the faces' side of it.
     std::optional<Place> aboveLine(Place place, const qxLinear::Point& there,
                                    const qxLinear::Vector& along) const;
@@ -68,8 +76,8 @@ class FacingFaces {
     /// Where borders begin or cease to hold them, or others do, the places turn off at an angle.
     std::vector<Crossing> turns() const;
 
-    const std::span<const zq_face* const> m_faces;
-    std::span<const zq_face* const> m_others;  ///< none while the faces end at their border
+    const std::span<const zq_face*const> m_faces, m_others;
+    bool m_endsAtLine = false;
     const Joint& m_line;
     const double m_setback;
     double m_gap;

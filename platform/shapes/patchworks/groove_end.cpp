@@ -57,17 +57,19 @@ class GrooveEnd {
     ZqOwned<zq_surface> faceBeside(int side) const {
         if (!m_ends[side]) return nullptr;
         ZqOwned<zq_spline> way(zq_copy(m_ends[side].get()));
-        double deep = 0;
+        const bool isUpright = m_upright.length2() > 0;
+        double deep = 0, wide = isUpright ? 0 : HUGE_VAL;
         for (int i = 0; i < way->cvCount(); ++i) {
             // Right above the seam: lines between them that slant might cross.
             const Point below = seen(way->cv(i));
             Vector off = m_edges[side] + (m_top - m_edges[side]) * shareFrom(side, below) - below;
-            if (m_upright.length2() > 0) off = m_upright * dot(off, m_upright);
+            if (isUpright) off = m_upright * dot(off, m_upright);
             deep = std::max(deep, off.length());
+            wide = std::max(wide, cross(below - m_rail, m_upright).length());
             for (int c = 0; c < 3; ++c) way->cv(i)[c] += off[c];
         }
-        return ZqOwned<zq_surface>(deep > m_tolerance ? zq_srf_rule(m_ends[side].get(), way.get(), 0, 1)
-                                                      : nullptr);
+        if (deep <= m_tolerance || wide <= m_tolerance) return nullptr;
+        return ZqOwned<zq_surface>(zq_srf_rule(m_ends[side].get(), way.get(), 0, 1));
     }
 
  private:

@@ -51,7 +51,7 @@ int AutoStitch::run() {
     for (Side& side : sides) {
         const bool mayBeMissing = &side == sides && !chain.anyFreeCurve();  // the rail's own surfaces
         if (!side.faces.all().empty())
-            side.facing.emplace(side.faces.all(), along, setback);
+            side.facing.emplace(side.faces.all(), sides[&side == sides].faces.all(), along, setback);
         else if (!mayBeMissing)
             return NoSide;
     }
@@ -61,8 +61,7 @@ int AutoStitch::run() {
         if (!side.facing) continue;
         side.isReached = side.facing->reachLine(tolerances.gap);
         if (side.isReached && !chain.anyFreeCurve()) continue;
-        if (side.isReached || areCrossed[&side - sides])
-            side.facing->endAtLine(sides[&side == sides].faces.all());
+        if (side.isReached || areCrossed[&side - sides]) side.facing->endAtLine();
         side.ends = !side.isReached || side.facing->passLine(tolerances.gap);
         if (side.ends && (!side.isReached || setback > 0)) side.edge = side.facing->joint();
     }

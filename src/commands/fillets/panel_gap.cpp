@@ -205,34 +205,6 @@ bool PanelGap::onCosDeleted(MO_Curve_on_Surface* curve) {
     });
 }
 
-std::vector<PanelGap::GapCheck> PanelGap::measured(const zq_surface& wall, const zq_surface& near,
-                                                   const zq_surface& far, const FlangeLaw& asked) const {
-    std::vector<GapCheck> found;
-    const nurbs::SurfaceSearch onWall(&wall), onNear(&near), onFar(&far);
-    for (int i = 0; i < checks; ++i) {
-        GapCheck check;
-        nurbs::SurfacePoint nearest, foot;
-        zq_eval_srf_0(std::midpoint(near.u.start(), near.u.end()),
-                      std::lerp(near.v.start(), near.v.end(), (i + 0.5) / checks), &near, check.at.data());
-        if (!onFar.closest(check.at.data(), nearest, HUGE_VAL)) continue;
-        // One of them may reach further down: the gap is where both are.
-        Point across;
-        zq_eval_srf_0(nearest.u, nearest.v, &far, across.data());
-        if (!onNear.closest(across.data(), nearest, HUGE_VAL)) continue;
-        zq_eval_srf_0(nearest.u, nearest.v, &near, check.at.data());
-        Vector normal;
-        if (!onFar.closest(check.at.data(), nearest, HUGE_VAL) ||
-            !onWall.closest(check.at.data(), foot, HUGE_VAL) ||
-            zq_eval2_0normal(nearest.u, nearest.v, &far, across.data(), normal.data()) != 0)
-            continue;
-        check.share = (foot.v - wall.v.start()) / (wall.v.end() - wall.v.start());
-        // On steep panels one may end above where the other begins.
-        check.found = std::abs(dot(check.at - across, normal)), check.asked = asked(check.share);
-        found.push_back(check);
-    }
-    return found;
-}
-
 struct PanelGap::Plan {
     const ChainLines& lines;
     const Joint& line;
