@@ -4,7 +4,9 @@
 
 #include <cmath>
 #include <numbers>
+#include <numeric>
 
+#include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/surfaces/primitives.h"
 #include "shapes/joints/edge_parts.h"
@@ -131,6 +133,24 @@ Surface strip(std::initializer_list<std::array<double, 3>> points) {
     return s;
 }
 
+/// The same above a closed cubic with one control point in each corner of a rectangle, and one on either side of it.
+Surface stripAbove(double halfWidth, double halfHeight, double corner) {
+    constexpr int kSpans = 12;
+    Surface s(zq_bld_srf(3, 3, 1, kSpans, 1, 0, ZQ_FORM_PERIODIC, ZQ_FORM_OPEN));
+    s->u.knots.resize(kSpans + 5), s->v.knots = {0, 1};
+    std::iota(s->u.knots.begin(), s->u.knots.end(), -2.);
+    const Vector sides[] = {{1, 0, 0}, {0, 1, 0}, {-1, 0, 0}, {0, -1, 0}};
+    for (int i = 0; i < s->u.cvCount(); ++i) {
+        const Vector &to = sides[i / 3 % 4], &on = sides[(i / 3 + 1) % 4];
+        const Vector at(halfWidth * (to[0] + on[0]), halfHeight * (to[1] + on[1]), 0),
+            place = at + (i % 3 == 0   ? -corner * on
+                          : i % 3 == 2 ? -corner * to
+                                       : Vector());
+        for (const int j : {0, 1}) std::copy_n(place.data(), 3, s->cv(i, j)), s->cv(i, j)[2] += j;
+    }
+    return s;
+}
+
 /// The range of the angle between the wall and the z axis, in degrees.
 std::pair<double, double> draftsOf(const zq_surface& wall) {
     std::pair range{90., 0.};
@@ -170,6 +190,57 @@ TEST(Walls, KeepTheirDraftUpToTheCorner) {
             zq_eval_srf_0(i / 20., made[1]->v.start(), made[1].get(), Q);
             EXPECT_LT(distance(Point(P), Point(Q)), 1e-6);
         }
+    }
+}
+
+/// How the surface leaves another one along its first edge.
+JointDeviation leaving(const zq_surface& s, const zq_surface& ground) {
+    JointDeviation most;
+    for (int i = 0; i < 400; ++i) {
+        Point foot, place;
+        Vector normal, up;
+        double uv[2];
+        zq_eval2_0normal(s.u.start(), std::lerp(s.v.start(), s.v.end(), i / 400.), &s, foot.data(),
+                         normal.data());
+        zq_cls_pt_srf(&ground, foot.data(), uv);
+        zq_eval2_0normal(uv[0], uv[1], &ground, place.data(), up.data());
+        most.gap = std::max(most.gap, distance(foot, place));
+        most.angle = std::max(most.angle, std::asin(cross(normal, up).length()));
+    }
+    return most;
+}
+
+/// As people draw them: a cubic with three control points at each corner, which all but stops there. Sheets round them keep to their line,
+/// and take no more spans than usual.
+TEST(Openings, WithRoundCornersHaveWallsAndRolledEdges) {
+    struct Opening {
+        double width, height, corner, length, radius;
+    };
+    for (const Opening& its : {Opening{24, 6.5, 3, 3, 0.1},
+                               {26, 6.5, 3, 5, 0.4},
+                               {8, 6, 4, 2, 0.2},
+                               {8, 6, 1.5, 2, 0.4},
+                               {200, 120, 30, 5, 1}}) {
+        SCOPED_TRACE(testing::Message() << its.width << " " << its.corner << " " << its.radius);
+        const Surface edge = stripAbove(its.width, its.height, its.corner);
+        const Joint line = jointOnEdge(*edge, {true, false});
+        FlangeOptions options{.gap = 0.01, .angle = 1.7e-3, .mostSpans = 100, .isClosed = true};
+        WallTask task;
+        task.pull = MS_even_direction({0, 0, -1}), task.length = MS_even_law(its.length);
+        const Surface wall = MS_wall(line, task, options);
+        ASSERT_TRUE(wall);
+        EXPECT_LT(leaving(*wall, *edge).gap, options.gap);
+
+        const RolledEdge rolled = MS_roll_edge(line, MS_even_law(its.radius), MS_even_law(pi / 2),
+                                               MS_even_law(its.length), true, {}, options);
+        ASSERT_TRUE(rolled.roll && rolled.sheet);
+        const JointDeviation first = leaving(*rolled.roll, *edge),
+                             last = measureJoint(*rolled.sheet, {false, false},
+                                                 jointOnEdge(*rolled.roll, {false, true}));
+        EXPECT_LT(first.gap, options.gap);
+        EXPECT_LT(last.gap, 1e-6);
+        EXPECT_LT(first.angle, options.angle);
+        EXPECT_LT(last.angle, options.angle);
     }
 }
 

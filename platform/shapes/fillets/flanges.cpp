@@ -32,6 +32,48 @@ std::optional<double> turnAt(const LineFrame& start, double turn, const Vector& 
     return left;
 }
 
+/// What goes on straight from the last edge of a roll or fillet: on its knots both have that edge in common. `up` writes where it leaves
+/// that, and answers how far it goes from there.
+ZqOwned<zq_surface> sheetBehind(const zq_surface& roll,
+                                const std::function<std::optional<Vector>(double v, Point& foot)>& up,
+                                double length, double gap, double angle, int mostSpans) {
+    const auto straight = MS_empty_section(1);
+    const ZqOwned<zq_spline> rail(
+        zq_bld_bs(1, nullptr, nullptr, 0, roll.v.degree, roll.v.spans, 0, ZQ_FORM_OPEN));
+    if (!rail) return nullptr;
+    rail->knots = roll.v.knots;
+    Sections sections{*straight, [&](double v, double* points) {
+                          Point foot;
+                          const auto way = up(v, foot);
+                          if (!way) return false;
+                          const Point top = foot + *way;
+                          std::copy_n(foot.data(), 3, points), std::copy_n(top.data(), 3, points + 3);
+                          return true;
+                      }};
+    sections.from = roll.v.start(), sections.to = roll.v.end(), sections.rail = rail.get();
+    sections.closed = roll.v.form == ZQ_FORM_PERIODIC;
+    SectionFit fit = fitSections(sections, {MS_gap_of_sheet(gap, angle, length), 0, 0, 0}, mostSpans);
+    const bool isRight = fit.surface && fit.deviation <= gap && !MS_folds_in_bend(*fit.surface);
+    return isRight ? std::move(fit.surface) : nullptr;
+}
+
+/// Its first edge runs in the tangent planes of the line's surface.
+bool leavesSmoothly(const zq_surface& roll, const FramedLine& line, double angle) {
+    const int looks = 4 * roll.v.spans;
+    for (int i = 0; i <= looks; ++i) {
+        const double share = std::lerp(roll.v.start(), roll.v.end(), double(i) / looks);
+        Point foot;
+        Vector across, along;
+        if (zq_eval2_1(roll.u.start(), share, &roll, foot.data(), across.data(), along.data()) != 0)
+            return false;
+        // Sections may have slid along it.
+        auto frame = line.at(share);
+        if (frame) frame = line.at(share + dot(foot - frame->at, frame->along) / line.length());
+        if (!frame || std::abs(dot(along, frame->normal)) > angle * along.length()) return false;
+    }
+    return true;
+}
+
 /// An arc that leaves its surface, across the line.
 struct Roll {
     LineFrame start;
@@ -121,20 +163,28 @@ RolledEdge MS_roll_edge(const Joint& line, const FlangeLaw& radius, const Flange
     double exact = std::min(options.gap, options.angle * leg / spans);
     constexpr double kBend = 4e-3;  // the same for its curvature, within a hundredth
     if (form.meetsCurvatures) exact = std::min(exact, kBend * leg);
-    SectionFit fit = MS_fit_along(way, sections, exact, options);
-    rolled.roll = std::move(fit.surface), rolled.deviation = fit.deviation;
+    // Where the side bends along its edge, a roll that is off by a little leaves it at an angle.
+    FlangeOptions its = options;
+    for (const double nearer : {1., 0.2, 0.04}) {
+        its.gap = nearer * options.gap;
+        SectionFit fit = MS_fit_along(way, sections, std::min(exact, its.gap), its);
+        if (!fit.surface) break;
+        rolled.roll = std::move(fit.surface), rolled.deviation = fit.deviation;
+        if (leavesSmoothly(*rolled.roll, way, options.angle)) break;
+    }
     if (!rolled.roll || !(length(options.from) > 0)) return rolled;
 
-    const auto straight = MS_empty_section(1);
-    Sections sheet{*straight, [&](double share, double* points) {
-                       const auto roll = rollAt(share);
-                       if (!roll) return false;
-                       const Point from = roll->end(), to = from + length(share) * roll->leaving();
-                       std::copy_n(from.data(), 3, points), std::copy_n(to.data(), 3, points + 3);
-                       return true;
-                   }};
-    rolled.sheet =
-        MS_fit_along(way, sheet, MS_gap_of_sheet(options.gap, options.angle, length(0.5)), options).surface;
+    const zq_surface& made = *rolled.roll;
+    rolled.sheet = sheetBehind(
+        made,
+        [&](double share, Point& foot) -> std::optional<Vector> {
+            Vector leaving, along;
+            if (zq_eval2_1(made.u.end(), share, &made, foot.data(), leaving.data(), along.data()) != 0 ||
+                !leaving.normalize())
+                return std::nullopt;
+            return length(share) * leaving;
+        },
+        length(0.5), options.gap, options.angle, options.mostSpans);
     return rolled;
 }
 
@@ -224,34 +274,19 @@ ZqOwned<zq_surface> flangeBehind(const SurfaceFillet& fillet, const zq_surface& 
                                  const WallSideOf& stands, const FlangeLaw& length,
                                  const FilletOptions& options) {
     const std::vector<FilletContact>& contacts = fillet.contacts[1];
-    const auto straight = MS_empty_section(1);
-    Sections sections{*straight, [&](double way, double* points) {
-                          double uv[2], top[3], P[3];
-                          Point foot;
-                          const FilletContact& contact = contactAt(contacts, way);
-                          const zq_surface& part = stands.part(contact.face);
-                          if (zq_eval_bs_0(way, contact.line.get(), uv) != 0) return false;
-                          zq_eval_srf_0(fillet.surface->u.end(), way, fillet.surface.get(), foot.data());
-                          zq_eval_srf_0(part.u.end(), uv[1], &part, top);
-                          zq_eval_srf_0(uv[0], uv[1], &part, P);
-                          Vector up = Point(top) - Point(P);
-                          const double share =
-                              std::clamp((uv[1] - wall.v.start()) / (wall.v.end() - wall.v.start()), 0., 1.);
-                          if (!up.normalize()) return false;
-                          const Point high = foot + length(share) * up;
-                          std::copy_n(foot.data(), 3, points), std::copy_n(high.data(), 3, points + 3);
-                          return true;
-                      }};
-    sections.from = contacts.front().line->start(), sections.to = contacts.back().line->end();
-    sections.closed = fillet.isClosed;
-    for (size_t i = 1; i < contacts.size(); ++i) sections.joints.push_back(contacts[i].line->start());
-    // Round narrow bends a low one comes only as near as its spans allow.
-    constexpr double kNext = 3;
-    for (double exact = MS_gap_of_sheet(options.gap, options.angle, length(0.5));; exact *= kNext) {
-        const double within = std::min(exact, options.gap);
-        SectionFit fit = fitSections(sections, {within, 0, 0, 0}, options.mostSpans);
-        if (fit.surface || within == options.gap) return std::move(fit.surface);
-    }
+    const auto upAt = [&](double way, Point& foot) -> std::optional<Vector> {
+        double uv[2], top[3], P[3];
+        const FilletContact& contact = contactAt(contacts, way);
+        const zq_surface& part = stands.part(contact.face);
+        if (zq_eval_bs_0(way, contact.line.get(), uv) != 0) return std::nullopt;
+        zq_eval_srf_0(fillet.surface->u.end(), way, fillet.surface.get(), foot.data());
+        zq_eval_srf_0(part.u.end(), uv[1], &part, top);
+        zq_eval_srf_0(uv[0], uv[1], &part, P);
+        Vector up = Point(top) - Point(P);
+        const double share = std::clamp((uv[1] - wall.v.start()) / (wall.v.end() - wall.v.start()), 0., 1.);
+        return up.normalize() ? std::optional(length(share) * up) : std::nullopt;
+    };
+    return sheetBehind(*fillet.surface, upAt, length(0.5), options.gap, options.angle, options.mostSpans);
 }
 
 /// How far down from a place the panel lies, or the plane in which it goes on. Nothing beside one that runs the same way.
@@ -541,5 +576,7 @@ ZqOwned<zq_surface> MS_offset_tube(const Joint& line, const FlangeLaw& radius, d
                           }
                           return true;
                       }};
-    return MS_fit_along(way, sections, options.gap, options).surface;
+    FlangeOptions free = options;
+    free.angle = 0;  // tubes have no edges that neighbours run on from
+    return MS_fit_along(way, sections, options.gap, free).surface;
 }

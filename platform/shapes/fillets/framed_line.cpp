@@ -16,25 +16,6 @@ namespace {
 
 constexpr double kStep = 1e-5;  // far from the origin shorter ones leave nothing but rounding
 
-/// Where lines cross that lean into a narrow bend, some of them run against the others.
-bool runsBack(const zq_surface& alongLine) {
-    const auto &u = alongLine.u, &v = alongLine.v;
-    constexpr int kLooks = 50, kRows = 4;
-    for (int i = 0; i <= kLooks; ++i) {
-        Vector first, way, up;
-        Point place;
-        for (int row = 0; row <= kRows; ++row) {
-            if (zq_eval2_1(std::lerp(u.start(), u.end(), double(row) / kRows),
-                           std::lerp(v.start(), v.end(), double(i) / kLooks), &alongLine, place.data(),
-                           up.data(), way.data()) != 0)
-                return true;
-            if (row == 0) first = way;
-            if (dot(first, way) < 0) return true;
-        }
-    }
-    return false;
-}
-
 /// A spline of degree 5 with these joints inside, at which so many derivatives go on: for fits of what is no smoother there. Only its knots
 /// count.
 ZqOwned<zq_spline> railWithJoints(double from, double to, std::span<const Crossing> joints) {
@@ -119,35 +100,32 @@ bool FramedLine::measure() {
         return here;
     };
     // Where curvatures leap, a knot belongs; others only where they don't make for very short spans.
-    m_joints.clear();
+    std::vector<Crossing> joints;
     for (const bool leaps : {true, false})
         for (const Crossing& crossing : m_line.breaks) {
             const double apart = leaps ? 1e-6 : 1e-2;
             const auto isNear = [&](double share) { return std::abs(share - crossing.share) < apart; };
             if (leaps == (crossing.smooth < 2) && !isNear(0) && !isNear(1) &&
-                std::ranges::none_of(m_joints, isNear, &Crossing::share))
-                m_joints.push_back(crossing);
+                std::ranges::none_of(joints, isNear, &Crossing::share))
+                joints.push_back(crossing);
         }
-    std::ranges::sort(m_joints, {}, &Crossing::share);
+    std::ranges::sort(joints, {}, &Crossing::share);
     std::vector<double> knots{0};
-    for (const Crossing& joint : m_joints) knots.push_back(joint.share);
+    for (const Crossing& joint : joints) knots.push_back(joint.share);
     knots.push_back(1);
     m_passage.emplace(speed, knots);
-    if (!(length() > 0) || m_passage->joints().size() != m_joints.size()) return false;
-    for (size_t i = 0; i < m_joints.size(); ++i) m_joints[i].share = m_passage->joints()[i] / length();
+    if (!(length() > 0) || m_passage->joints().size() != joints.size()) return false;
+    for (size_t i = 0; i < joints.size(); ++i) joints[i].share = m_passage->joints()[i] / length();
     m_leaps.clear();
-    std::ranges::copy_if(m_joints, std::back_inserter(m_leaps),
-                         [](const Crossing& joint) { return joint.smooth < 2; });
-    for (size_t i = 0; i < m_joints.size(); ++i) {
-        Crossing& joint = m_joints[i];
-        const double room = std::min(joint.share - (i ? m_joints[i - 1].share : 0),
-                                     (i + 1 < m_joints.size() ? m_joints[i + 1].share : 1) - joint.share),
+    for (size_t i = 0; i < joints.size(); ++i) {
+        if (joints[i].smooth >= 2) continue;
+        Crossing leap = joints[i];
+        const double room = std::min(leap.share - (i > 0 ? joints[i - 1].share : 0),
+                                     (i + 1 < joints.size() ? joints[i + 1].share : 1) - leap.share),
                      beside = 1e-3 * room;
-        if (joint.smooth < 2 && bendsOn(joint.share - beside, joint.share + beside, 0.01 * room))
-            joint.smooth = 2;
+        if (bendsOn(leap.share - beside, leap.share + beside, 0.01 * room)) leap.smooth = 2;
+        m_leaps.push_back(leap);
     }
-    for (Crossing& leap : m_leaps)
-        leap.smooth = std::ranges::find(m_joints, leap.share, &Crossing::share)->smooth;
     return true;
 }
 
@@ -155,31 +133,35 @@ bool FramedLine::measure() {
 bool FramedLine::bendsOn(double before, double after, double step) const {
     const auto first = at(after), second = at(after + step), third = at(before - step), last = at(before);
     if (!first || !second || !third || !last) return false;
-    const auto leaps = [](const Vector& a, const Vector& b) {
+    // In a narrow bend both steps turn to one side, but not in the same direction.
+    const auto leaps = [](const Vector& a, const Vector& b, const Vector& turned) {
         constexpr double kBend = 1e-2, kStraight = 1e-6;
-        return (a - b).length() > kBend * (a.length() + b.length()) + kStraight;
+        const Vector off = a - b;
+        return (off - dot(off, turned) * turned).length() > kBend * (a.length() + b.length()) + kStraight;
     };
-    return !leaps(second->along - first->along, last->along - third->along) &&
-           !leaps(second->normal - first->normal, last->normal - third->normal);
+    // Shares of the length are only nearly right.
+    const double longer = distance(first->at, second->at) / distance(third->at, last->at);
+    return !leaps(second->along - first->along, longer * (last->along - third->along), first->along) &&
+           !leaps(second->normal - first->normal, longer * (last->normal - third->normal), first->normal);
 }
 
 bool FramedLine::runsOn() const {
-    return bendsOn(1, 0, 1e-3);
+    return bendsOn(1, 0, 1e-4);
 }
 
-ZqOwned<zq_spline> FramedLine::knots(const FlangeOptions& options, bool everywhere) const {
-    std::vector<Crossing> joints = everywhere ? m_joints : m_leaps;
+std::vector<Crossing> FramedLine::leaps(const FlangeOptions& options) const {
+    std::vector<Crossing> leaps = m_leaps;
     for (const Crossing& bend : options.bends) {
         constexpr double kApart = 1e-6;
         const auto same = std::ranges::find_if(
-            joints, [&](const Crossing& joint) { return std::abs(joint.share - bend.share) < kApart; });
-        if (same == joints.end())
-            joints.push_back(bend);
+            leaps, [&](const Crossing& leap) { return std::abs(leap.share - bend.share) < kApart; });
+        if (same == leaps.end())
+            leaps.push_back(bend);
         else
             same->smooth = std::min(same->smooth, bend.smooth);
     }
-    std::ranges::sort(joints, {}, &Crossing::share);
-    return railWithJoints(options.from, options.to, joints);
+    std::ranges::sort(leaps, {}, &Crossing::share);
+    return leaps;
 }
 
 double FramedLine::parameterAt(double share) const {
@@ -203,17 +185,43 @@ std::optional<LineFrame> FramedLine::at(double share) const {
     return frame;
 }
 
+bool MS_folds_in_bend(const zq_surface& alongLine) {
+    const auto &u = alongLine.u, &v = alongLine.v;
+    constexpr int kLooks = 50, kRows = 4;
+    for (int i = 0; i <= kLooks; ++i) {
+        Vector first, way, up;
+        Point place;
+        for (int row = 0; row <= kRows; ++row) {
+            if (zq_eval2_1(std::lerp(u.start(), u.end(), double(row) / kRows),
+                           std::lerp(v.start(), v.end(), double(i) / kLooks), &alongLine, place.data(),
+                           up.data(), way.data()) != 0)
+                return true;
+            if (row == 0) first = way;
+            if (dot(first, way) < 0) return true;
+        }
+    }
+    return false;
+}
+
 SectionFit MS_fit_along(const FramedLine& line, Sections& sections, double gap,
                         const FlangeOptions& options) {
     sections.from = options.from, sections.to = options.to;
     sections.closed = options.isClosed && line.runsOn();
-    // Knots where nothing leaps make for short spans on one line, and help to follow another.
-    for (const bool everywhere : {false, true}) {
-        const ZqOwned<zq_spline> rail = line.knots(options, everywhere);
-        sections.rail = rail.get();
-        SectionFit made = fitSections(sections, {gap, 0, 0, 0}, options.mostSpans);
-        constexpr double kMost = 2;  // gaps
-        if (made.surface && made.deviation <= kMost * options.gap && !runsBack(*made.surface)) return made;
+    const std::vector<Crossing> leaps = line.leaps(options);
+    const ZqOwned<zq_spline> rail = railWithJoints(options.from, options.to, leaps);
+    sections.rail = rail.get();
+    constexpr int kEven = 2;
+    SectionFit made = fitSections(sections, {gap, 0, 0, 0}, options.mostSpans / kEven);
+    const auto isOpen = [&] { return made.surface && !MS_folds_in_bend(*made.surface); };
+    if (made.surface && made.deviation <= gap) return isOpen() ? std::move(made) : SectionFit();
+    // A line that turns fast in a few places takes far fewer spans where they are searched for.
+    sections.rail = nullptr;
+    sections.joints.clear();
+    for (const Crossing& leap : leaps) sections.joints.push_back(leap.share);
+    // Neighbours may be off, too. In a narrow bend so little may be enough for a fold.
+    for (const double aim : {0.5, 0.1}) {
+        made = fitSections(sections, {aim * options.gap, 2 * aim * options.angle, 0, 0}, options.mostSpans);
+        if (!made.surface || isOpen()) return made;
     }
     return {};
 }

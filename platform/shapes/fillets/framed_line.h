@@ -33,8 +33,8 @@ class FramedLine {
     double length() const { return m_passage->length(); }
     /// A closed one runs on where it ends, and bends on there.
     bool runsOn() const;
-    /// What follows the line needs few spans then. `everywhere`: also where its surface has a knot that nothing shows.
-    ZqOwned<zq_spline> knots(const FlangeOptions& options, bool everywhere) const;
+    /// Where curvatures or laws change all at once. What follows the line needs few spans with knots there.
+    std::vector<Crossing> leaps(const FlangeOptions& options) const;
     /// The line goes on straight beyond its ends.
     std::optional<LineFrame> at(double share) const;
     /// The curvature with which its surface leads off the line there, to the side of the normals.
@@ -49,12 +49,14 @@ class FramedLine {
 
     const Joint& m_line;
     std::optional<EvenPassage> m_passage;
-    std::vector<Crossing> m_joints, m_leaps;  ///< by length; the latter where curvatures leap
-    mutable double m_side;                    ///< 1 or -1, once somebody asked
+    std::vector<Crossing> m_leaps;  ///< of curvatures, by length
+    mutable double m_side;          ///< 1 or -1, once somebody asked
 };
 
-/// The surface through sections along the line, on the line's own knots. Null where it takes too many spans, which isn't what was asked
-/// for, or folds in a narrow bend.
+/// Where lines cross that lean into a narrow bend, some of them run against the others.
+bool MS_folds_in_bend(const zq_surface& alongLine);
+/// The surface through sections along the line. Null where it takes too many spans, which isn't what was asked for, or folds in a narrow
+/// bend. `gap`: what is off by so little surely turns nothing by more than the options' angle.
 SectionFit MS_fit_along(const FramedLine& line, Sections& sections, double gap, const FlangeOptions& options);
 /// Within the gap, a sheet of this height may still turn too much: what is off by a little turns it by a part of that over its height.
 double MS_gap_of_sheet(double gap, double angle, double height);

@@ -400,20 +400,22 @@ class EdgeRows {
 
     void apart(double* points) const {
         for (const bool atEnd : {false, true})
-            for (int row = m_rows; row > 0; --row) {
+            for (int row = rowsBeside(atEnd); row > 0; --row) {
                 double *own = at(points, row, atEnd), *before = at(points, row - 1, atEnd);
                 for (int c = 0; c < 3; ++c) own[c] = m_times[row - 1] * (own[c] - before[c]);
             }
     }
     void together(double* points) const {
         for (const bool atEnd : {false, true})
-            for (int row = 1; row <= m_rows; ++row) {
+            for (int row = 1; row <= rowsBeside(atEnd); ++row) {
                 double *own = at(points, row, atEnd), *before = at(points, row - 1, atEnd);
                 for (int c = 0; c < 3; ++c) own[c] = before[c] + own[c] / m_times[row - 1];
             }
     }
 
  private:
+    /// The other edge of a straight section goes by its first one.
+    int rowsBeside(bool atEnd) const { return m_count == 2 && !atEnd && m_times[0] > 1 ? 1 : m_rows; }
     double* at(double* points, int row, bool atEnd) const {
         return points + 3 * (atEnd ? m_count - 1 - row : row);
     }
