@@ -8,6 +8,7 @@
 #include "nurbs/faces/faces.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_knots.h"
+#include "patchwork_sheet.h"
 #include "scene/copies/copies.h"
 #include "scene/shapes/surface_curves.h"
 #include "shapes/joints/joints.h"
@@ -60,6 +61,26 @@ class Corners : public WithCommands {
     Dag_node *floor, *left, *right;
     FilletSrf* fillets[3];
 };
+
+/// A fillet that ends where another one has cut their wall goes on to the border when that one lets go of it.
+TEST_F(Corners, FilletsTrimWhatOthersGiveBack) {
+    const auto setTrim = [](FilletSrf& fillet, EndTrim trim) {
+        FilletSettings settings = fillet.settings;
+        settings.trim = trim;
+        change(&fillet, &FilletSrf::settings, settings);
+        MSG_send_update();
+    };
+    const auto expect = [&](double onFloor, const char* when) {
+        EXPECT_NEAR(PatchworkTrims::areaOf(floor), onFloor, 1) << when;
+        for (FilletSrf* fillet : {fillets[0], fillets[2]}) EXPECT_EQ(fillet->command()->status, 0) << when;
+    };
+    setTrim(*fillets[0], EndTrim::Surfaces), setTrim(*fillets[2], EndTrim::Surfaces);
+    expect(8100, "both");
+    setTrim(*fillets[0], EndTrim::None), expect(9000, "the first one off");
+    setTrim(*fillets[0], EndTrim::Surfaces), expect(8100, "and on again");
+    MO_cmd_undo(fillets[0]->command()), expect(9000, "taken back");
+    MO_cmd_execute(fillets[0]->command()), MSG_send_update(), expect(8100, "and made again");
+}
 
 TEST_F(Corners, FollowTheirFilletsAndCutThem) {
     CornerBlend& corner = close(CornerBlend::Trim::Surfaces, EndTrim::Curves);

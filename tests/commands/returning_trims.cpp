@@ -85,6 +85,15 @@ zq_spline* square() {
     return made;
 }
 
+/// Along the middle of the panel, to one side in its first half and to the other in its second.
+zq_spline* waveOver(double bend) {
+    const double heights[] = {0, 1, 1, -1, -1, 0};
+    zq_spline* made = zq_bld_bs_kn(3, nullptr, nullptr, 0, 5, 1, 0, ZQ_FORM_OPEN, 1);
+    for (int i = 0; i < 6; ++i)
+        made->cv(i)[0] = 2 * i, made->cv(i)[1] = 5 + bend * heights[i], made->cv(i)[2] = 20;
+    return made;
+}
+
 zq_spline* boxOnASide() {
     const double corners[][2] = {{7, 0}, {11, 0}, {11, 2}, {7, 2}, {7, 0}};
     zq_spline* made = zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, 4, 0, ZQ_FORM_OPEN, 1);
@@ -510,6 +519,24 @@ TEST_F(ReturningTrims, BehindOthersKnowAllThatIsDrawn) {
 }
 
 /// A line that is cut along is drawn in the hole as well from then on, and an outline with another knot is fitted anew.
+/// Its ends and its middle stay, and a picked place comes to its other side.
+TEST_F(ReturningTrims, StayOnTheirSideWhereTheCurveOnlyBends) {
+    Dag_node *ground = showAs("ground", DAG_new_surface_node(panel(), "ground")),
+             *line = showAs("line", DAG_new_spline_node(waveOver(0), "line"));
+    project(ground, line, {0, 0, -1});
+    const std::pair<double, double> kept[] = {nearestTo(ground, {5, 8, 0}), nearestTo(ground, {2.5, 5.1, 0})};
+    ASSERT_TRUE(mo_trim_node_with_picks(ground, TrimSide::Keep, kept));
+    MSG_send_update();
+    for (const double bend : {0.3, -0.3, 1., 0.}) {
+        edit([&] {
+            DAG_replace_zq_spline(line, waveOver(bend));
+            MSG_send_dag_modified_geometry(line);
+            MSG_send_update();
+        });
+        EXPECT_NEAR(areaOf(ground), 50, 0.1) << bend;
+    }
+}
+
 TEST_F(ReturningTrims, AreKnownWhereTheirCurvesAreDrawnAnew) {
     enum Way { Cut, Divided, Knot };
     for (const auto& [way, isStored] : {std::pair(Cut, false),

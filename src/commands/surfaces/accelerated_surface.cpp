@@ -152,12 +152,15 @@ template class CommandOf<AcceleratedSurface>;
 
 int AcceleratedSurface::run() {
     leaveTrimEdges();
+    const auto isThere = [](const auto& curve) { return curve.value != nullptr; };
     const auto isTrimmed = [this] {
         return std::ranges::any_of(starts, [](const auto& curve) {
             return curve.value && MO_is_trimmed_along(curve->surfaceNode, curve);
         });
     };
-    if (hasTrimmed && trim == EndTrim::Surfaces && !isTrimmed()) trim = EndTrim::Curves;
+    // Where the curves have gone as well, all of it was taken back.
+    if (hasTrimmed && trim == EndTrim::Surfaces && !isTrimmed() && std::ranges::any_of(starts, isThere))
+        trim = EndTrim::Curves;
 
     const ChainLines lines(contacts, starts, {.isAsSeen = areSidesAsSeen()});
     if (!lines.chain().isComplete()) return NoCurves;

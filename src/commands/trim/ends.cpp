@@ -17,6 +17,13 @@ CurvesByNode takeCurves(SurfaceEnds& ends) {
     return curves;
 }
 
+/// Not where the curves cut nothing off for a while, as when another command gives a part back that they end at.
+static bool followsCurves(const Dag_node* surface, int stage) {
+    const TrimStage* const its = MO_trim_record_stage(DAG_get_trim_face(surface), stage);
+    return its &&
+           std::ranges::none_of(its->picks, [](const trim_selector& pick) { return pick.edges.empty(); });
+}
+
 void MO_trim_ends(const SurfaceEnds& ends, std::span<const Output<MO_Curve_on_Surface*>> drawn,
                   const std::map<Dag_node*, int>& before) {
     std::map<const Dag_node*, std::vector<MO_Curve_on_Surface*>> curves;
@@ -42,7 +49,7 @@ void MO_trim_ends(const SurfaceEnds& ends, std::span<const Output<MO_Curve_on_Su
             const int stage = static_cast<int>((*own)->trimStage) + 1;
             const bool wasThere = !MO_trims_leave_nothing(DAG_get_trim_face(surface), stage);
             const bool areSeveral = count != before.end() && (count->second > 1 || wish.curves.size() > 1);
-            if (!areSeveral && !wish.points.empty() && wasThere) continue;
+            if (!areSeveral && !wish.points.empty() && wasThere && followsCurves(surface, stage)) continue;
             const bool isLeftBefore = !MO_trims_leave_nothing(DAG_get_trim_face(surface), stage - 1);
             // Along its border nothing is cut off: what had gone is whole again.
             if (replaceTrimStages(surface, stage, 1, {&wish, 1}) == TrimStatus::NothingCutOff && !wasThere &&

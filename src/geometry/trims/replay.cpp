@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <functional>
 #include <iterator>
+#include <set>
 #include <tuple>
 #include <unordered_map>
 #include <utility>
@@ -483,9 +484,11 @@ bool TrimReplay::cutAgain(int stage) {
     std::vector<std::vector<size_t>> picked;
     bool areSomeMeant = false;  // older holes may have taken others
     if (isAsPicked(stage)) {
+        std::set<size_t> regions;
         for (const auto& [u, v] : its.asPicked->points)
-            if (const auto region = cut.regionAt(u, v)) picked.push_back({*region});
-        if (picked.size() == its.asPicked->points.size()) {
+            if (const auto region = cut.regionAt(u, v)) picked.push_back({*region}), regions.insert(*region);
+        // Right beside a curve that was fitted anew, a point may have come to its other side.
+        if (picked.size() == its.asPicked->points.size() && regions.size() < cut.regions.size()) {
             its.side = its.asPicked->side;
             its.picks.clear();
             for (const auto& [u, v] : its.asPicked->points) its.picks.push_back({u, v, {}});

@@ -215,10 +215,13 @@ TrimStatus replaceTrimStages(Dag_node* surface, int first, int count, std::span<
         return TrimStatus::NothingPicked;
 
     TrimReplay replay(surface);
+    std::vector<const MO_Curve_on_Surface*> behind;
     for (MO_Curve_on_Surface* curve :
          count > 0 ? MO_trim_boundaries(surface) : std::vector<MO_Curve_on_Surface*>()) {
         const int stage = static_cast<int>(curve->trimStage) + 1;
-        if (stage >= first && stage < first + count)
+        if (stage >= first + count)
+            behind.push_back(curve);
+        else if (stage >= first)
             replay.roles.push_back(
                 {curve, curve->flags & ~(COS_TRIM_EDGE | COS_TRIM_CURVE), curve->trimStage});
     }
@@ -263,11 +266,13 @@ TrimStatus replaceTrimStages(Dag_node* surface, int first, int count, std::span<
     }
     if (MO_trim_cmd_find(surface) || !MO_trim_boundaries(surface).empty())
         MO_trim_cmd_ensure(surface, last > before);
-    // Older trims may have covered a part of a curve, and may go away: from now on it is drawn there, too.
+    // Older trims may have covered a part of a curve, and may go away: from now on it is drawn there, too. What lies behind the change
+    // may end where older trims did.
     for (int stage = std::max(first, 2); stage < first + added; ++stage)
-        for (const MO_Curve_on_Surface* curve : MO_trim_boundaries(surface, stage))
-            if (!MO_trim_course(*curve).isClosed())
-                for (MO_Command* drawer : MO_cmd_users(curve, NodeUse::Made)) drawer->touch();
+        std::ranges::copy(MO_trim_boundaries(surface, stage), std::back_inserter(behind));
+    for (const MO_Curve_on_Surface* curve : behind)
+        if (!MO_trim_course(*curve).isClosed())
+            for (MO_Command* drawer : MO_cmd_users(curve, NodeUse::Made)) drawer->touch();
     return isWhole ? TrimStatus::Done : TrimStatus::PartlyDone;
 }
 
@@ -281,15 +286,16 @@ int vacantTrimStage(Dag_node* surface) {
     const auto isLost = [=](const trim_selector& pick) {
         return !pick.edges.empty() && std::ranges::all_of(pick.edges, isGone);
     };
-    for (int stage = last; stage > 0; --stage) {
+    const auto isVacant = [&](int stage) {
         const TrimStage& its = *MO_trim_record_stage(trims, stage);
         const bool takesAll =
             its.side == TrimSide::Keep && its.picks.empty();  // while it has curves, if it is owned
-        if (its.isForGood || (its.owner != 0) != takesAll || its.side >= TrimSide::AllClosed) continue;
-        if (std::ranges::all_of(its.picks, isLost) && MO_trim_boundaries(surface, stage).empty())
-            return stage;
-    }
-    return last + 1;
+        return !its.isForGood && (its.owner != 0) == takesAll && its.side < TrimSide::AllClosed &&
+               std::ranges::all_of(its.picks, isLost) && MO_trim_boundaries(surface, stage).empty();
+    };
+    int stage = last + 1;
+    while (stage > 1 && isVacant(stage - 1)) --stage;
+    return stage;
 }
 
 bool showTrimStage(Dag_node* surface, int stage) {

@@ -57,7 +57,8 @@ std::shared_ptr<const TrimFaces> trimFacesAt(const Dag_node* surface, int stage)
 /// whoever it belongs to can fill it again. One undo step, one event; the surface shows the last stage then. Nothing changes unless it
 /// is done.
 TrimStatus replaceTrimStages(Dag_node* surface, int first, int count, std::span<const TrimWish> by);
-/// The last one that has lost all its curves: whoever would add one can have its place. Else the number of the next one.
+/// For whoever would add one: the number of the next, or of one that has lost all its curves, as have all behind it. An earlier one would
+/// be cut out of more than was there.
 int vacantTrimStage(Dag_node* surface);
 /// Takes it back or goes on, without losing a stage. False when there is none of that number.
 bool showTrimStage(Dag_node* surface, int stage);
