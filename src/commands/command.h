@@ -176,7 +176,7 @@ class BaseCommand {
     bool show(Output<Dag_node*>& output, ZqOwnedFaces faces, const char* name = nullptr);
     /// What the faces leave of it, or all of it without any. What users have cut off the result stays away.
     bool show(Output<Dag_node*>& output, ZqOwned<zq_surface> surface, ZqOwnedFaces faces, const char* name);
-    /// One output for each; those that are too many go. Without any, false, and all stay.
+    /// One output for each; those that are too many go, or wait. Without any, false, and all stay.
     bool showAll(std::vector<Output<Dag_node*>>& outputs, std::vector<ZqOwned<zq_surface>> surfaces,
                  const char* name);
     bool showAll(std::vector<Output<Dag_node*>>& outputs, std::vector<ZqOwned<zq_spline>> curves,

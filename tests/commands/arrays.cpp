@@ -11,7 +11,9 @@
 #include "commands/commands.h"
 #include "commands/deform/deform.h"
 #include "commands/history.h"
+#include "commands/surfaces/offset.h"
 #include "commands/surfaces/revolve.h"
+#include "commands/trim/absent.h"
 #include "display/entities/shown.h"
 #include "display/entities/space_points.h"
 #include "display/entities/vectors.h"
@@ -750,6 +752,35 @@ TEST_F(Arrays, KnowARingFromALine) {
         if (!isTurnedLater) wanted = ends;
         for (size_t i = 0; i < ends.size(); ++i) EXPECT_LT(distance(ends[i], wanted[i]), 1e-9) << i;
     }
+}
+
+/// They wait where others go on from them, as does each that comes before one of those.
+TEST_F(Arrays, KeepCopiesThatAreBuiltOn) {
+    const double corners[][3] = {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}};
+    auto made = std::make_unique<GridArray>();
+    made->sources = {show(DAG_new_surface_node(zq_srf_pln(corners[0], corners[1], corners[2]), "tile"))};
+    made->count[0] = 5;
+    GridArray& array = install(std::move(made));
+    const std::vector<ArrayCopy> copies = array.copies;
+    ASSERT_EQ(copies.size(), 4u);
+    auto offset = std::make_unique<Offset>();
+    offset->surfaces = {copies[2].value};
+    const Offset& built = install(std::move(offset));
+    for (const int count : {2, 5}) {
+        edit([&] {
+            array.count[0] = count;
+            MO_cmd_modified(array.command());
+            MSG_send_update();
+        });
+        ASSERT_TRUE(MO_cmd_is_installed(built.command()));
+        EXPECT_EQ(built.surfaces[0].surface.value, copies[2].value);
+        EXPECT_EQ(MO_is_absent(built.results()[0]), count == 2);
+        for (int i = 0; i < 3; ++i) {
+            EXPECT_EQ(array.copies[i].value, copies[i].value);
+            EXPECT_EQ(MO_is_absent(copies[i]), i + 1 >= count);
+        }
+    }
+    EXPECT_EQ(array.copies.size(), 4u);
 }
 
 }  // namespace

@@ -6,8 +6,10 @@
 #include "application/change.h"
 #include "commands/construction/curve_offset_tool.h"
 #include "commands/construction/surface_offset_tool.h"
+#include "commands/fillets/round.h"
 #include "commands/history.h"
 #include "commands/surfaces/intersect.h"
+#include "commands/trim/absent.h"
 #include "geometry/edits/parameter_edits.h"
 #include "geometry/trims/stages.h"
 #include "nurbs/boxes.h"
@@ -577,6 +579,70 @@ TEST_F(OffsetShells, AreWholeAgainWithTheirSurface) {
     edit([&] { mo_untrim_node(floor); });
     MSG_send_update();
     EXPECT_EQ(holes(), 1);
+}
+
+/// Floor and wall have their normals on different sides of the shell.
+TEST_F(OffsetShells, StayOnTheirSideWithoutTheFirstSurface) {
+    edit([&] { mo_srf_node_reverse_dir(wall, UvChange::ReverseU); });
+    MSG_send_update();
+    const auto side = [&](size_t i) { return boxOf(tool->surfaces[i].first.nodes[0]).min[0]; };
+    const double before = side(1);
+    ASSERT_NEAR(std::abs(before), 1, 1e-6);
+    edit([&] { DAG_delete_node(floor); });
+    MSG_send_update();
+    EXPECT_NEAR(side(0), before, 1e-6);
+    undo();
+    MSG_send_update();
+    EXPECT_NEAR(side(1), before, 1e-6);
+}
+
+/// One of two rounded edges isn't there while its sheet stands apart. What was made of it waits, and nobody else's place changes.
+TEST_F(OffsetShells, WaitForRoundedEdges) {
+    const auto sheet = [](std::array<double, 3> at, std::array<double, 3> u, std::array<double, 3> v) {
+        return addSurface(zq_srf_pln(at.data(), u.data(), v.data()));
+    };
+    Dag_node* const top = sheet({0, 0, 5}, {10, 0, 5}, {0, 10, 5});
+    Dag_node* const sides[] = {sheet({0, 0, 0}, {0, 10, 0}, {0, 0, 5}),
+                               sheet({10, 0, 0}, {10, 10, 0}, {10, 0, 5})};
+    auto made = std::make_unique<Round>();
+    made->surfaces = {top, sides[0], sides[1]};
+    for (Dag_node* side : sides)
+        made->addEdge(MoContact(DagNodeInstance(side), MO_CmdContact::AtV, DAG_get_zq_surface(side)->v.end()),
+                      1);
+    const Round& round = install(std::move(made));
+    ASSERT_EQ(round.fillets.size(), 2u);
+    const std::vector<Dag_node*> fillets(round.fillets.begin(), round.fillets.end());
+    auto shell = std::make_unique<SurfaceOffsetTool>();
+    for (Dag_node* node : {top, sides[0], sides[1], fillets[0], fillets[1]})
+        shell->surfaces.push_back(DagNodeInstance(node));
+    shell->distance = 0.3, shell->makesWalls = true;
+    tool = &install(std::move(shell));
+    std::vector<const Offset*> offsets;
+    for (Dag_node* fillet : fillets) {
+        auto offset = std::make_unique<Offset>();
+        offset->surfaces = {fillet}, offset->distance = 0.2;
+        offsets.push_back(&install(std::move(offset)));
+    }
+    const std::vector<Dag_node*> results = tool->resultsOn(0);
+    const size_t walls = tool->walls.size();
+    const auto areaOf = [](const Dag_node* node) { return zq_area_srf(DAG_get_zq_surface(node), 1e-6); };
+    const double area = areaOf(results[3]);
+
+    for (const bool isApart : {true, false}) {
+        lift(sides[0], isApart ? -2 : 0);
+        EXPECT_EQ(round.command()->status, isApart ? Round::EdgesHaveParted : 0);
+        EXPECT_EQ(tool->command()->status, 0);
+        EXPECT_EQ(tool->resultsOn(0), results);
+        EXPECT_EQ(MO_is_absent(fillets[0]), isApart);
+        EXPECT_EQ(MO_is_absent(results[3]), isApart);
+        EXPECT_EQ(MO_is_absent(offsets[0]->results()[0]), isApart);
+        for (const Dag_node* other : {fillets[1], results[4], offsets[1]->results()[0]}) {
+            EXPECT_FALSE(MO_is_absent(other));
+            EXPECT_GT(boxOf(other).min[0], 8);
+        }
+    }
+    EXPECT_EQ(tool->walls.size(), walls);
+    EXPECT_NEAR(areaOf(results[3]), area, 1e-6);
 }
 
 }  // namespace

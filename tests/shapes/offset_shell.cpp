@@ -251,6 +251,31 @@ std::vector<Body> bodies() {
         all.back()
             .add(plane({at, 0, at}, {at + 3, 0, at}, {at, 10, at}))
             .add(plane({at + 3, 0, at}, {at + 3, 0, at + 3}, {at + 3, 10, at}));
+    all.push_back({"rounded rims in a mitre, hardly wider than the distance", 2.8, {}, {}});
+    for (const bool isOther : {false, true})
+        all.back().add(sheet([=](double u, double v) {
+            const auto [out, up] = turned(v);
+            const double along = std::lerp(out, -20, u);
+            return isOther ? Point(along, out, up) : Point(out, along, up);
+        }));
+    {
+        const double crumb = 1e-5;
+        const std::vector<Point> outline{{crumb, 0, 0}, {10, 0, 0}, {0, 10, 0}, {0, crumb, 0}};
+        std::vector<ZqOwned<zq_spline>> lines;
+        std::vector<const zq_spline*> all4;
+        for (size_t i = 0; i < outline.size(); ++i)
+            all4.push_back(
+                lines
+                    .emplace_back(zq_bs_line_2pt(outline[i].data(), outline[(i + 1) % outline.size()].data()))
+                    .get());
+        ZqOwnedFaces floor = MO_new_planar_faces(all4);
+        Surface ground(zq_copy(floor->surface));
+        all.push_back({"a floor with a crumb of an edge between its walls", 1, {}, {}});
+        all.back()
+            .add(plane({0, 0, 0}, {10, 0, 0}, {0, 0, 5}))
+            .add(plane({0, 0, 0}, {0, 10, 0}, {0, 0, 5}))
+            .add(std::move(ground), std::move(floor));
+    }
     const double centre[] = {0, 0, 0};
     all.push_back({"a ball", 1, {}, {}});
     all.back().add(Surface(zq_srf_sph(centre, 5)));

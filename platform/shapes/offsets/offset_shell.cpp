@@ -37,10 +37,16 @@ using Uv = std::array<double, 2>;
 class Shell {
  public:
     Shell(std::span<const ShellPart> parts, const ShellOffset& offset)
-        : m_offset(offset), m_layout(parts, offset), m_pieces(m_layout.pieces()), m_loops(m_layout.loops()) {}
+        : m_parts(parts),
+          m_offset(offset),
+          m_layout(parts, offset),
+          m_pieces(m_layout.pieces()),
+          m_loops(m_layout.loops()) {}
 
     OffsetShell run() {
         OffsetShell made;
+        for (const ShellPart& part : m_parts) made.areTurned.push_back(part.isTurned);
+        for (size_t i = 0; i < m_pieces.size(); ++i) made.areTurned[m_pieces[i].part] = m_layout.isTurned(i);
         std::vector<std::vector<EdgeReach>> reaches[2];
         const int count = m_offset.isTwoSided ? 2 : 1;
         for (int side = 0; side < count; ++side) {
@@ -431,6 +437,7 @@ class Shell {
         if (surface && way.length2() > 0) zq_translate(surface, way.data());
     }
 
+    const std::span<const ShellPart> m_parts;
     const ShellOffset m_offset;
     const ShellLayout m_layout;
     const std::vector<ShellGround>& m_pieces;

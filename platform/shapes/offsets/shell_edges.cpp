@@ -41,8 +41,8 @@ std::optional<Uv> OffsetEdges::at(const EdgeStretch& stretch, double share) cons
     return Uv{uv[0] + beyond * way[0], uv[1] + beyond * way[1]};
 }
 
-/// In the plane across the edge both offsets come together. Where they lie nearly in each other that could be anywhere: what little it
-/// says about the place then yields to where the corner of their tangent planes is.
+/// Both offsets come together above feet whose middle lies across the edge. Where they lie nearly in each other that could be anywhere: what
+/// little it says about the place then yields to where the corner of their tangent planes is.
 std::optional<Uv> OffsetEdges::mitre(const EdgeStretch& stretch, double share) const {
     const double on = std::clamp(share, 0., 1.), length = stretch.to - stretch.from;
     const nurbs::Side side = on == 1 ? nurbs::Side::Left : nurbs::Side::Right;
@@ -63,7 +63,9 @@ std::optional<Uv> OffsetEdges::mitre(const EdgeStretch& stretch, double share) c
         return {};
     const Point corner = place + m_distance / (1 + dot(a.normal, b.normal)) * (a.normal + b.normal);
 
-    const auto step = [](Uv& uv, const Foot& foot, const Vector& tangent) {
+    // Feet go as far as on the surfaces: there a step on the offset would lead round the whole bend.
+    const auto step = [&](Uv& uv, Foot foot, const Vector& tangent) {
+        foot.du -= m_distance * foot.normalU, foot.dv -= m_distance * foot.normalV;
         const Uv by = foot.along(tangent);
         uv[0] += by[0], uv[1] += by[1];
     };
@@ -84,8 +86,11 @@ std::optional<Uv> OffsetEdges::mitre(const EdgeStretch& stretch, double share) c
                 change(j < 2 ? 4 + k : 7 + k, j) = kYields * (*ways[j])[k];
             }
         }
-        off[3] = dot(a.at - place, along);
-        for (const int j : {0, 1}) change(3, j) = dot(*ways[j], along);
+        // Near the centre of a bend offsets hardly move along the edge, but their feet do.
+        const Vector feet[] = {a.du - m_distance * a.normalU, a.dv - m_distance * a.normalV,
+                               b.du - m_distance * b.normalU, b.dv - m_distance * b.normalV};
+        off[3] = dot((a.onFace - place) + (b.onFace - place), along);
+        for (int j = 0; j < 4; ++j) change(3, j) = dot(feet[j], along);
         const Eigen::Vector4d by = change.colPivHouseholderQr().solve(-off);
         if (!by.allFinite()) return {};
         here[0] += by[0], here[1] += by[1], there[0] += by[2], there[1] += by[3];

@@ -145,6 +145,34 @@ void ShellLayout::layOut(std::span<const ShellPart> parts, const std::vector<cha
     findStretches();
 }
 
+namespace {
+
+double lengthOf(const EdgeStretch& stretch) {
+    double length = 0, uv[2];
+    Point before, at;
+    constexpr int kPlaces = 4;
+    for (int i = 0; i <= kPlaces; ++i, before = at)
+        if (stretch.curve.at(std::lerp(stretch.from, stretch.to, double(i) / kPlaces), uv, at.data()) &&
+            i > 0)
+            length += distance(before, at);
+    return length;
+}
+
+/// Trims leave tiny edges where their lines come together. Between edges that have neighbours nothing is open there.
+void dropCrumbs(ShellLoop& loop, double gap) {
+    const std::vector<EdgeStretch>& all = loop.stretches;
+    std::vector<char> isCrumb;
+    for (size_t i = 0; i < all.size(); ++i) {
+        const auto isFree = [&](size_t k) { return all[k % all.size()].kind == EdgeStretch::Free; };
+        isCrumb.push_back(isFree(i) && all[i].other < 0 && !isFree(i + 1) && !isFree(i + all.size() - 1) &&
+                          lengthOf(all[i]) <= gap);
+    }
+    size_t number = 0;
+    std::erase_if(loop.stretches, [&](const EdgeStretch&) { return isCrumb[number++] != 0; });
+}
+
+}  // namespace
+
 /// The part of an edge that runs beside another one, from its own lower parameter on.
 struct ShellLayout::Side {
     double from, to;
@@ -174,6 +202,7 @@ void ShellLayout::findStretches() {
                 ShellLoop loop{static_cast<int>(i), {}};
                 zq_for_ring(boundary->first,
                             [&](const zq_tedge* edge) { addStretches(*edge, sides[edge], pieceAt, loop); });
+                dropCrumbs(loop, m_offset.gap);
                 m_loops.push_back(std::move(loop));
             });
         });

@@ -5,6 +5,7 @@
 #include <map>
 #include <memory>
 #include <set>
+#include <span>
 #include <utility>
 
 #include "base/rounding.h"
@@ -12,6 +13,7 @@
 #include "commands/directions.h"
 #include "commands/moved_results.h"
 #include "commands/registry.h"
+#include "commands/trim/absent.h"
 #include "construction/contacts/contact_chain.h"
 #include "display/entities/displayables.h"
 #include "display/entities/duplicates.h"
@@ -136,7 +138,7 @@ static void putStandingFirst(std::deque<ArrayCopy>& copies, const std::vector<Af
     copies = std::move(sorted);
 }
 
-/// Each place gets a copy that was made of the same things; the others go.
+/// Each place gets a copy that was made of the same things. The others go, or wait behind these.
 template <class Kind>
 void ArrayOf<Kind>::sortCopies(const std::vector<AffineMatrix>& places, const std::vector<Dag_node*>& paths) {
     std::map<std::pair<Dag_node*, Dag_node*>, std::deque<ArrayCopy>> left;
@@ -159,7 +161,12 @@ void ArrayOf<Kind>::sortCopies(const std::vector<AffineMatrix>& places, const st
             copy.source = source, copy.path = path;
         }
     std::vector<Output<Dag_node*>> leaving;
-    for (const auto& [key, its] : left) leaving.insert(leaving.end(), its.begin(), its.end());
+    for (const auto& [key, its] : left) {
+        const std::vector<Output<Dag_node*>> nodes(its.begin(), its.end());
+        const size_t waiting = wanted.contains(key) ? MO_let_wait(nodes, 0) : 0;
+        copies.insert(copies.end(), its.begin(), its.begin() + ptrdiff_t(waiting));
+        leaving.insert(leaving.end(), nodes.begin() + ptrdiff_t(waiting), nodes.end());
+    }
     this->keepFirst(0, leaving);
 }
 
@@ -218,17 +225,18 @@ int ArrayOf<Kind>::put(const std::vector<AffineMatrix>& places, From from, const
     leaveGroupsWithout(paths);
     if (copies.empty()) return sources.empty() ? -2 : 0;
     std::map<Dag_node*, std::pair<Dag_node*, AffineMatrix>> groups;  // for each path, and the way there
-    for (const ArrayCopy& copy : copies)
+    for (const ArrayCopy& copy : std::span(copies).first(inWorld.size()))
         if (const auto [its, isNew] = groups.try_emplace(copy.path); isNew) {
             Dag_node* const node = groupAlong(copy.path, name);
             its->second = {node, DagNodeInstance(node).inverseWorldMatrix()};
         }
-    for (size_t i = 0; i < copies.size(); ++i) {
+    for (size_t i = 0; i < inWorld.size(); ++i) {
         Dag_node* const source = sources[i % sources.size()];
         ArrayCopy& copy = copies[i];
         const auto& [its, toGroup] = groups[copy.path];
         const AffineMatrix& place = inWorld[i];
         const bool isThere = copy && !DAG_is_deleted(copy);
+        if (isThere && DAG_get_zq_surface(copy)) MO_set_absent(copy, false);
         if (const zq_surface* turned = DAG_get_zq_surface(source);
             isThere && turned && this->command()->hasTurnedInputs)
             MO_cmd_turn_like(copy, *turned);

@@ -8,6 +8,7 @@
 #include "commands/commands.h"
 #include "commands/history.h"
 #include "commands/registry.h"
+#include "commands/trim/absent.h"
 #include "geometry/trims/faces_by_stage.h"
 #include "geometry/world_copies.h"
 #include "nurbs/rings.h"
@@ -58,6 +59,14 @@ struct SurfaceOffsetTool::Together {
         for (const size_t i : members) own.push_back(parts[i]);
         made = MS_offset_shell(own, how);
     }
+    /// Each surface knows its side by itself from now on: the first one, which has told it, may go.
+    void keepSides(std::span<ShellPart> parts, std::span<SurfaceInShell> surfaces) const {
+        for (size_t i = 0; i < members.size(); ++i) {
+            SurfaceInShell& its = surfaces[members[i]];
+            parts[members[i]].isTurned = made.areTurned[i];
+            its.isTurned = its.surface->isMirrored() != parts[members[i]].isTurned;
+        }
+    }
 };
 
 namespace {
@@ -95,6 +104,12 @@ int SurfaceOffsetTool::run() {
     std::vector<ZqOwnedFaces> faces;
     std::vector<ShellPart> parts;
     for (SurfaceInShell& its : surfaces) {
+        if (MO_is_absent(its.surface->node())) {
+            for (SurfaceInShell::Results* side : {&its.first, &its.second})
+                MO_wait_together(side->nodes), side->made = {};
+            shapes.emplace_back(), faces.emplace_back(), parts.push_back({nullptr});
+            continue;
+        }
         if (!its.stage) its.stage = DAG_get_trim_face_count(its.surface->node());
         shapes.push_back(MO_copy_world_surface(its.surface->node(), its.surface->path()));
         auto left = MO_copy_faces_by_stage(its.surface, *its.stage);
@@ -112,13 +127,18 @@ int SurfaceOffsetTool::run() {
     const uint64_t settings =
         Fingerprint::of(distance, tolerance, spanFactor, how.gap, bothSides, makesWalls, command()->surfaces);
 
-    std::vector<Together> all;
-    for (std::vector<size_t>& members : neighbours(parts, how.gap)) {
+    const auto fingerprintOf = [&](const std::vector<size_t>& members) {
         Fingerprint of;
         of.add(settings);
         for (const size_t i : members)
             of.add(parts[i].surface), of.add(parts[i].faces), of.add(parts[i].isTurned);
-        all.push_back({std::move(members), of.value()});
+        return of.value();
+    };
+    std::vector<Together> all;
+    for (std::vector<size_t>& members : neighbours(parts, how.gap)) {
+        if (MO_is_absent(surfaces[members[0]].surface->node())) continue;
+        const uint64_t of = fingerprintOf(members);
+        all.push_back({std::move(members), of});
     }
     std::vector<Together*> few, many;  // the many have all cores to themselves, one after the other
     constexpr size_t kMany = 16;
@@ -126,6 +146,8 @@ int SurfaceOffsetTool::run() {
         if (!(its.isStill = isStill(its))) (its.members.size() < kMany ? few : many).push_back(&its);
     qxUtil::parallelFor(few.size(), 1, [&](size_t i) { few[i]->offset(parts, how); });
     for (Together* its : many) its->offset(parts, how);
+    for (Together& its : all)
+        if (!its.isStill) its.keepSides(parts, surfaces), its.of = fingerprintOf(its.members);
 
     bool areAllMade = true;
     for (Together& its : all) areAllMade &= its.isStill || showTogether(its);
@@ -137,13 +159,14 @@ int SurfaceOffsetTool::run() {
     wallsBefore.endRun();
     deviation = 0;
     for (SurfaceInShell& its : surfaces) {
-        if (!bothSides) keepFirst(0, its.second.curves), keepFirst(0, its.second.nodes);
+        if (!bothSides)
+            keepFirst(0, its.second.curves), keepFirst(MO_let_wait(its.second.nodes, 0), its.second.nodes);
         showCurves(its);
         deviation = std::max(deviation, its.first.made.deviation);
         if (bothSides) deviation = std::max(deviation, its.second.made.deviation);
     }
     if (!how.hasWalls || (made.empty() && areAllMade))
-        keepFirst(0, walls);
+        keepFirst(MO_let_wait(walls, 0), walls);
     else if (areAllMade)
         showAll(walls, std::move(made), "wall");
     std::vector<Dag_node*> between(walls.begin(), walls.end());
@@ -174,8 +197,8 @@ bool SurfaceOffsetTool::showTogether(Together& its) {
                 areAllMade = false;
                 continue;
             }
-            keepFirst(pieces.size(), results.nodes);
-            results.nodes.resize(pieces.size());
+            keepFirst(MO_let_wait(results.nodes, pieces.size()), results.nodes);
+            results.nodes.resize(std::max(results.nodes.size(), pieces.size()));
             for (size_t k = 0; k < pieces.size(); ++k)
                 show(results.nodes[k], std::move(pieces[k]->made.surface), std::move(pieces[k]->faces),
                      "offset");

@@ -9,6 +9,7 @@
 #include "base/linear/shapes.h"
 #include "base/os/tasks.h"
 #include "commands/registry.h"
+#include "commands/trim/absent.h"
 #include "construction/contacts/contact_chain.h"
 #include "geometry/world_copies.h"
 #include "nurbs/evaluate/evaluate.h"
@@ -189,14 +190,16 @@ int FeatureModifier::run() {
         std::ranges::all_of(made, [](const Entity& its) { return its.isMade() || its.isRefused; });
 
     const size_t rounds = made.size() / entities.size();
-    std::vector<Output<Dag_node*>> leaving;
     std::vector<Dag_node*> all;
+    for (FeaturedShape& its : entities) {
+        keepFirst(MO_let_wait(its.results, rounds), its.results);
+        its.results.resize(std::max(its.results.size(), rounds));
+    }
     for (size_t i = 0; i < made.size(); ++i) {
         FeaturedShape& its = entities[i % entities.size()];
-        keepFirst(rounds, its.results), its.results.resize(rounds);
         Output<Dag_node*>& result = its.results[i / entities.size()];
         if (!made[i].isMade()) {
-            leaving.push_back(std::exchange(result, {}));
+            MO_put_away(result);
             continue;
         }
         const std::string name = its.shape->node()->name;
@@ -206,7 +209,6 @@ int FeatureModifier::run() {
             show(result, std::move(made[i].surface), std::move(made[i].faces), name.c_str());
         all.push_back(result);
     }
-    keepFirst(0, leaving);
     gather(group, all, "Feature_Modifier_Group", 1);
     if (!areAll) api_prompt_printf("Some of the shapes can't follow the new references.");
     const double off = std::ranges::max_element(made, {}, &Entity::off)->off;

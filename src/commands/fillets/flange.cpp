@@ -8,6 +8,7 @@
 
 #include "commands/fillets/chain_lines.h"
 #include "commands/registry.h"
+#include "commands/trim/absent.h"
 #include "commands/trim/idle_ends.h"
 #include "commands/trim/trim_surface.h"
 #include "geometry/world_copies.h"
@@ -102,9 +103,8 @@ int TubeFlange::run() {
         *surface = firstOf(control.parts(std::move(*surface)), further);
     }
     show(roll, made.roll.release(), "tube_srf");
-    if (!show(sheet, made.sheet.release(), "flange_srf"))
-        command_fields::remove(std::exchange(sheet.value, nullptr));
-    if (!showAll(pieces, std::move(further), "tube_piece")) keepFirst(0, pieces);
+    if (!show(sheet, made.sheet.release(), "flange_srf")) MO_put_away(sheet);
+    if (!showAll(pieces, std::move(further), "tube_piece")) keepFirst(MO_let_wait(pieces, 0), pieces);
     gather(group, thoseThere({roll, sheet}, pieces), "Tube_Flange", 1);
     if (lacksSheet) return HasNoFlange;
     return areAsAsked ? 0 : HasTooManySpans;
@@ -174,14 +174,12 @@ int FilletFlange::run() {
     const auto put = [&](Output<Dag_node*>& output, ZqOwned<zq_surface> surface, const char* name) {
         areAsAsked &= settings.form(surface);
         if (settings.isInSpans) surface = firstOf(MO_in_spans(std::move(surface)), further);
-        if (!show(output, surface.release(), name))
-            command_fields::remove(std::exchange(output.value, nullptr));
+        if (!show(output, surface.release(), name)) MO_put_away(output);
     };
     put(fillet, std::move(made->fillet.surface), "Fillet_srf");
     put(flange, std::move(made->flange), "Flange_srf");
-    if (!showsWall || !show(wall, zq_copy(stands.get()), "wall"))
-        command_fields::remove(std::exchange(wall.value, nullptr));
-    if (!showAll(pieces, std::move(further), "Fillet_piece")) keepFirst(0, pieces);
+    if (!showsWall || !show(wall, zq_copy(stands.get()), "wall")) MO_put_away(wall);
+    if (!showAll(pieces, std::move(further), "Fillet_piece")) keepFirst(MO_let_wait(pieces, 0), pieces);
     gather(group, thoseThere({fillet, flange, wall}, pieces), "Fillet_Flange", 1);
     showEnds(onPanel, std::move(ends), settings.trim);
     if (isSteeper) return HasNoWall;
@@ -346,11 +344,12 @@ int TubularOffset::run() {
     for (const auto& chain : MO_separate_chains(edges))
         if (!build(chain, made)) return HasNoTube;
     if (shown == Shown::None) made.tubes.clear();
-    keepFirst(made.tubes.size(), tubes);
-    tubes.resize(made.tubes.size());
-    for (size_t i = 0; i < tubes.size(); ++i)
+    const size_t count = made.tubes.size();
+    keepFirst(MO_let_wait(tubes, count), tubes);
+    tubes.resize(std::max(tubes.size(), count));
+    for (size_t i = 0; i < count; ++i)
         show(tubes[i], std::move(made.tubes[i].surface), std::move(made.tubes[i].faces),
-             tubes.size() > 1 ? "Tube_piece" : "Tube_srf");
+             count > 1 ? "Tube_piece" : "Tube_srf");
     gather(group, {tubes.begin(), tubes.end()}, "Tube");
     showEnds(onSurfaces, made.ends.take(), trim);
     if (trim == EndTrim::Surfaces && MO_leave_uncut(onSurfaces, tolerances)) return IsNotTrimmed;

@@ -9,6 +9,7 @@
 #include "commands/commands.h"
 #include "commands/fillets/chain_lines.h"
 #include "commands/registry.h"
+#include "commands/trim/absent.h"
 #include "commands/trim/idle_ends.h"
 #include "geometry/joint_neighbours.h"
 #include "nurbs/closest/closest.h"
@@ -425,7 +426,7 @@ bool PanelGap::showPart(Part& part, Output<Dag_node*>& output, ZqOwned<zq_surfac
         surface = std::move(pieces[0]);
         pieces.erase(pieces.begin());
     }
-    if (!show(output, surface.release(), name)) command_fields::remove(std::exchange(output.value, nullptr));
+    if (!show(output, surface.release(), name)) MO_put_away(output);
     if (!showAll(part.pieces, std::move(pieces), name)) keepFirst(0, part.pieces);
     std::vector<Dag_node*> made{output};
     made.insert(made.end(), part.pieces.begin(), part.pieces.end());
@@ -448,7 +449,8 @@ void PanelGap::showConstruction(const Plan& plan) {
         if (plan.varies) laws.emplace_back(graphOf(*gapAlong.spline()), "valueSpline");
         if (plan.varies) laws.emplace_back(std::move(shape), "valueShape");
     }
-    if (!showAll(constructionSurfaces, std::move(walls), "primaryWall")) keepFirst(0, constructionSurfaces);
+    if (!showAll(constructionSurfaces, std::move(walls), "primaryWall"))
+        keepFirst(MO_let_wait(constructionSurfaces, 0), constructionSurfaces);
     keepFirst(laws.size(), constructionCurves);
     constructionCurves.resize(laws.size());
     for (size_t i = 0; i < laws.size(); ++i)

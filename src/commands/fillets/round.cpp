@@ -69,6 +69,13 @@ class RoundTasks {
         : m_meetings(faces, reach), m_reach(reach), m_tolerance(tolerance) {}
 
     const std::vector<RoundEdge>& all() const { return m_tasks; }
+    /// Of all edges that have these tasks.
+    ResultName nameOf(std::span<const int> tasks) const {
+        ResultName name;
+        for (const int task : tasks) name.push_back(m_numbers[task]);
+        std::ranges::sort(name);
+        return name;
+    }
 
     /// False where no two faces meet along the edge.
     bool add(const RoundedEdge& its, const MO_ValueLaw& common) {
@@ -87,6 +94,7 @@ class RoundTasks {
         const double start = lengthAt(stretches.front().from), length = lengthAt(stretches.back().to) - start;
         for (const MeetingFaces::Stretch& stretch : stretches) {
             RoundEdge& task = m_tasks.emplace_back();
+            m_numbers.push_back(its.number);
             std::ranges::copy(stretch.faces, task.faces);
             task.curve = partOf(*curve, stretch);
             task.radius = radius.most, task.runsOn = its.isExtended ? 1.5 * radius.average : 0;
@@ -105,6 +113,7 @@ class RoundTasks {
     MeetingFaces m_meetings;
     double m_reach, m_tolerance;
     std::vector<RoundEdge> m_tasks;
+    std::vector<int32_t> m_numbers;            ///< of their edges
     std::vector<ZqOwned<zq_spline>> m_curves;  ///< that tasks name, and no contact has
 };
 
@@ -177,24 +186,29 @@ FilletEnds endsOf(Rounds& rounds, const PickedFaces& faces, const Tolerances& to
     return ends;
 }
 
-std::vector<ZqOwnedFaces> filletsOf(Rounds& rounds) {
-    std::vector<ZqOwnedFaces> fillets;
-    for (Rounds::Edge& edge : rounds.edges) {
+using NamedFaces = std::vector<std::pair<ResultName, ZqOwnedFaces>>;
+
+NamedFaces filletsOf(Rounds& rounds, const RoundTasks& tasks) {
+    NamedFaces fillets;
+    for (int i = 0; i < std::ssize(rounds.edges); ++i) {
+        Rounds::Edge& edge = rounds.edges[i];
         if (!edge.fillet.surface) continue;
         if (!edge.rest) edge.rest.reset(zq_face_srf(edge.fillet.surface.get()));
-        fillets.push_back(std::move(edge.rest));
+        fillets.emplace_back(tasks.nameOf({&i, 1}), std::move(edge.rest));
     }
     for (const Rounds::Corner& corner : rounds.corners)
-        if (corner.ridge.surface) fillets.emplace_back(zq_face_srf(corner.ridge.surface.get()));
+        if (corner.ridge.surface)
+            fillets.emplace_back(tasks.nameOf(corner.edges), zq_face_srf(corner.ridge.surface.get()));
     return fillets;
 }
 
-std::vector<ZqOwnedFaces> cornersOf(Rounds& rounds) {
-    std::vector<ZqOwnedFaces> corners;
+NamedFaces cornersOf(Rounds& rounds, const RoundTasks& tasks) {
+    NamedFaces corners;
     for (const Rounds::Corner& corner : rounds.corners)
         for (const auto* surface : {&corner.surface, &corner.beyondRidge})
-            if (*surface) corners.emplace_back(zq_face_srf(surface->get()));
-    std::ranges::move(rounds.patches, std::back_inserter(corners));
+            if (*surface) corners.emplace_back(tasks.nameOf(corner.edges), zq_face_srf(surface->get()));
+    const ResultName beside = {0};  // no edge has that number
+    for (ZqOwnedFaces& patch : rounds.patches) corners.emplace_back(beside, std::move(patch));
     return corners;
 }
 
@@ -233,8 +247,19 @@ bool RoundOf<Kind>::copySettings(const BaseCommand& from) {
 }
 
 template <class Kind>
+void RoundOf<Kind>::numberEdges() {
+    int32_t last = 0;
+    for (const RoundedEdge& edge : edges) last = std::max(last, edge.number);
+    for (const ResultName& name : filletNames)  // of those that were taken out as well
+        if (!name.empty()) last = std::max(last, std::ranges::max(name));
+    for (RoundedEdge& edge : edges)
+        if (edge.number == 0) edge.number = ++last;
+}
+
+template <class Kind>
 int RoundOf<Kind>::run() {
     this->leaveTrimEdges();
+    numberEdges();
     const PickedFaces faces(surfaces, contacts, tolerances.angle);
     const double together = std::max(tolerances.together, tolerance);
     int status = 0;
@@ -256,13 +281,13 @@ int RoundOf<Kind>::run() {
     const bool areRough =
         std::ranges::any_of(rounds.edges, [](const Rounds::Edge& edge) { return edge.fillet.isRough; });
     FilletEnds ends = endsOf(rounds, faces, tolerances, trim != EndTrim::None);
-    std::vector<ZqOwnedFaces> along = filletsOf(rounds), between = cornersOf(rounds);
+    NamedFaces along = filletsOf(rounds, tasks), between = cornersOf(rounds, tasks);
     if (along.empty() && between.empty()) {
         if (!std::ranges::all_of(rounds.edges, isTangent)) return HasNoRoom;
         return showNothing(), status;
     }
-    if (!this->showAll(fillets, std::move(along), Kind::kNames.fillet)) this->keepFirst(0, fillets);
-    if (!this->showAll(corners, std::move(between), Kind::kNames.corner)) this->keepFirst(0, corners);
+    showNamed(fillets, filletNames, std::move(along), Kind::kNames.fillet);
+    showNamed(corners, cornerNames, std::move(between), Kind::kNames.corner);
     std::vector<Dag_node*> all(fillets.begin(), fillets.end());
     all.insert(all.end(), corners.begin(), corners.end());
     this->gather(group, all, Kind::kNames.group, 1);
@@ -271,9 +296,23 @@ int RoundOf<Kind>::run() {
     return status == 0 && trim == EndTrim::Surfaces && !areCut ? IsNotTrimmed : status;
 }
 
+/// Each edge and corner keeps its result.
+template <class Kind>
+void RoundOf<Kind>::showNamed(std::vector<Output<Dag_node*>>& results, std::vector<ResultName>& names,
+                              NamedFaces shapes, const char* name) {
+    std::vector<ResultName> itsNames;
+    std::vector<ZqOwnedFaces> faces;
+    for (auto& [its, face] : shapes) itsNames.push_back(std::move(its)), faces.push_back(std::move(face));
+    MO_sort_by_names(results, names, itsNames);
+    this->keepFirst(MO_let_wait(results, faces.size()), results);
+    this->showAll(results, std::move(faces), name);
+    names.resize(results.size());
+}
+
 template <class Kind>
 void RoundOf<Kind>::showNothing() {
-    this->keepFirst(0, fillets), this->keepFirst(0, corners), this->keepFirst(0, contacts);
+    showNamed(fillets, filletNames, {}, nullptr), showNamed(corners, cornerNames, {}, nullptr);
+    this->keepFirst(0, contacts);
 }
 
 template struct RoundOf<Round>;

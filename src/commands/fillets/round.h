@@ -4,6 +4,7 @@
 
 #include "commands/command.h"
 #include "commands/tolerances.h"
+#include "commands/trim/absent.h"
 #include "shapes/curves/value_law.h"
 #include "shapes/fillets/rounds.h"
 
@@ -16,12 +17,14 @@ struct RoundedEdge {
     Input<MoContact> edge;
     MO_ValueLaw radius;       ///< its own, over 0 to 1
     bool isExtended = false;  ///< its fillet goes on beyond free ends, by one and a half radii
+    int32_t number = 0;       ///< its own one among the edges, from 1 on, by which its fillet is known again
 
     template <class Io>
     void fields(Io& io) {
         io("edge", edge);
         io("radius", radius);
         io("isExtended", isExtended);
+        io("number", number, NotCopied, Since(2));
     }
     bool operator==(const RoundedEdge&) const = default;
 };
@@ -37,7 +40,8 @@ struct RoundOf : CommandOf<Kind> {
     std::vector<Output<MO_Curve_on_Surface*>> contacts;
     EndTrim trim = EndTrim::Surfaces;
     double tolerance = 0.001;
-    Tolerances tolerances;  ///< but for the gap
+    Tolerances tolerances;                             ///< but for the gap
+    std::vector<ResultName> filletNames, cornerNames;  ///< by the last run: the numbers of their edges
 
     template <class Io>
     void fields(Io& io) {
@@ -51,6 +55,8 @@ struct RoundOf : CommandOf<Kind> {
         io("trim", trim, Range(EndTrim::None, EndTrim::Surfaces));
         io("tolerance", tolerance, FitTolerance);
         io("tolerances", tolerances, NotCopied);
+        io("filletNames", filletNames, NotCopied, Since(2));
+        io("cornerNames", cornerNames, NotCopied, Since(2));
     }
 
     /// What a run answers, beside 0. The other edges are rounded.
@@ -66,6 +72,9 @@ struct RoundOf : CommandOf<Kind> {
     bool toggleExtension(int32_t edge);
 
  private:
+    void numberEdges();
+    void showNamed(std::vector<Output<Dag_node*>>& results, std::vector<ResultName>& names,
+                   std::vector<std::pair<ResultName, ZqOwnedFaces>> shapes, const char* name);
     void showNothing();
 };
 

@@ -80,7 +80,6 @@ void Extrude::showCap(Output<Dag_node*>& cap, bool isAsked, const zq_spline* out
     ZqOwnedFaces faces = moved ? MO_new_planar_faces({moved.get()}, tolerances.apart) : nullptr;
     if (!faces && cap && (isAsked || !MO_cmd_users(cap, NodeUse::Read).empty()))
         return MO_set_absent(cap, true);
-    if (faces && cap) MO_set_absent(cap, false);
     if (!faces || !show(cap, std::move(faces), name))
         command_fields::remove(std::exchange(cap.value, nullptr));
 }
@@ -117,12 +116,12 @@ int Extrude::build() {
     const bool isFlatAndClosed = comesBack(outline, gap) && MO_bs_plane_normal(&outline, normal, gap) == 1;
     const bool isOneOfSeveral = takesAllCurves || (caps > 0 && isFlatAndClosed);
     const char* const name = isOneOfSeveral ? "ext_side" : "extrude";
-    keepFirst(made.size() - 1, otherSurfaces);
-    otherSurfaces.resize(made.size() - 1);
+    keepFirst(MO_let_wait(otherSurfaces, made.size() - 1), otherSurfaces);
+    otherSurfaces.resize(std::max(otherSurfaces.size(), made.size() - 1));
     // What can't be made waits: others keep their curves.
     for (size_t i = 0; i < made.size(); ++i) {
         Output<Dag_node*>& its = i == 0 ? surface : otherSurfaces[i - 1];
-        if (its) MO_set_absent(its, !made[i]);
+        if (its && !made[i]) MO_set_absent(its, true);
         show(its, made[i].release(), name);
     }
 

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "commands/registry.h"
+#include "commands/trim/absent.h"
 #include "display/entities/displayables.h"
 #include "geometry/transforms.h"
 #include "nurbs/evaluate/places.h"
@@ -150,10 +151,11 @@ void Revolve::followVector() {
 
 bool Revolve::turn(const zq_spline* profile, const RevolveAxis& about, TurnedPieces& its) {
     const std::vector<double> ends = cuts();
-    keepFirst(ends.size() - 1, its.surfaces);
-    its.surfaces.resize(ends.size() - 1);
+    const size_t count = ends.size() - 1;
+    keepFirst(MO_let_wait(its.surfaces, count), its.surfaces);
+    its.surfaces.resize(std::max(its.surfaces.size(), count));
     bool areAllMade = true;
-    for (size_t i = 0; i < its.surfaces.size(); ++i)
+    for (size_t i = 0; i < count; ++i)
         areAllMade &= profile &&
                       show(its.surfaces[i], turn(*profile, about, ends[i], ends[i + 1]).release(), "revolve");
     return areAllMade;
@@ -184,7 +186,7 @@ int Revolve::run() {
         const ZqOwned<zq_spline> arc = MO_revolve_profile_arc(places, about, arcFrom, arcTo);
         areAllMade &= turn(arc.get(), about, ofPoints);
     } else {
-        keepFirst(0, ofPoints.surfaces);
+        keepFirst(MO_let_wait(ofPoints.surfaces, 0), ofPoints.surfaces);
     }
 
     std::vector<Dag_node*> all;

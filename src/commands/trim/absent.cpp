@@ -1,7 +1,12 @@
 #include "commands/trim/absent.h"
 
+#include <algorithm>
+#include <utility>
+
 #include "commands/history.h"
+#include "commands/trim/trim_surface.h"
 #include "geometry/trims/stages.h"
+#include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 
 // The last stage of its trims takes all, and belongs to nobody.
@@ -24,5 +29,51 @@ void MO_set_absent(Dag_node* surface, bool isAbsent) {
 }
 
 bool MO_is_built_on(const Dag_node* surface) {
-    return DAG_get_trim_face_list(surface) > 0 || !MO_cmd_users(surface, NodeUse::Read).empty();
+    return MO_trim_cmd_find(surface) || !MO_cmd_users(surface, NodeUse::Read).empty();
+}
+
+namespace {
+
+/// Curves can't: they have no trims.
+bool mayWait(Dag_node* node) {
+    return command_fields::isInScene(node) && DAG_get_zq_surface(node) && MO_is_built_on(node);
+}
+
+}  // namespace
+
+void MO_put_away(Output<Dag_node*>& result) {
+    if (mayWait(result)) return MO_set_absent(result, true);
+    command_fields::remove(std::exchange(result.value, nullptr));
+}
+
+size_t MO_let_wait(const std::vector<Output<Dag_node*>>& results, size_t made) {
+    size_t staying = results.size();
+    while (staying > made && !mayWait(results[staying - 1])) --staying;
+    if (staying > made)
+        MO_wait_together({results.begin() + ptrdiff_t(made), results.begin() + ptrdiff_t(staying)});
+    return staying;
+}
+
+void MO_wait_together(const std::vector<Output<Dag_node*>>& results) {
+    for (Dag_node* result : results)
+        if (command_fields::isInScene(result)) MO_set_absent(result, true);
+}
+
+/// New names take what nobody waits for.
+void MO_sort_by_names(std::vector<Output<Dag_node*>>& results, std::vector<ResultName>& names,
+                      const std::vector<ResultName>& now) {
+    names.resize(results.size());
+    std::vector<Output<Dag_node*>> sorted(now.size());
+    std::vector<char> isTaken(results.size()), isGiven(now.size());
+    const auto give = [&](auto fits) {
+        for (size_t i = 0; i < now.size(); ++i)
+            for (size_t k = 0; k < results.size() && !isGiven[i]; ++k)
+                if (!isTaken[k] && fits(k, now[i])) sorted[i] = results[k], isTaken[k] = isGiven[i] = true;
+    };
+    give([&](size_t k, const ResultName& name) { return names[k] == name; });
+    give([&](size_t k, const ResultName&) { return names[k].empty() || !mayWait(results[k]); });
+    std::vector<ResultName> itsNames = now;
+    for (size_t k = 0; k < results.size(); ++k)
+        if (!isTaken[k]) sorted.push_back(results[k]), itsNames.push_back(names[k]);
+    results = std::move(sorted), names = std::move(itsNames);
 }
