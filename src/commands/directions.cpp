@@ -35,20 +35,30 @@ void addTurn(Dag_node* node, UvChange change) {
     MO_hang_value(node, HL_REVERSED_SURFACE, turns != Turns() ? std::optional(turns) : std::nullopt);
 }
 
-}  // namespace
-
-void MO_cmd_turn_like(Dag_node* node, const zq_surface& made) {
-    const zq_surface* shown = DAG_get_zq_surface(node);
-    if (!nurbs::isSound(shown) || !nurbs::isSound(&made)) return;
-    const Turns turns = PlacesOver(*shown).turnsTo(PlacesOver(made), nullptr);
+void turnSurface(Dag_node* node, const Turns& turns) {
     if (turns.swap) mo_srf_node_reverse_dir(node, UvChange::Swap);
     if (turns.reverseU) mo_srf_node_reverse_dir(node, UvChange::ReverseU);
     if (turns.reverseV) mo_srf_node_reverse_dir(node, UvChange::ReverseV);
 }
 
+}  // namespace
+
+void MO_cmd_turn_like(Dag_node* node, const zq_surface& made) {
+    const zq_surface* shown = DAG_get_zq_surface(node);
+    if (!nurbs::isSound(shown) || !nurbs::isSound(&made)) return;
+    turnSurface(node, PlacesOver(*shown).turnsTo(PlacesOver(made), nullptr));
+}
+
 void MO_cmd_turn_like(Dag_node* node, const zq_spline& made) {
     if (PlacesOver(*DAG_get_zq_spline(node)).turnsTo(PlacesOver(made), nullptr).reverseU)
         MO_reverse_curve(DAG_get_spline_surface(node));
+}
+
+void MO_cmd_turn_ground_like(Dag_node* node, const zq_surface& drawn) {
+    const Spline_surface* record = DAG_get_spline_surface(node);
+    const zq_surface* shown = DAG_get_zq_surface(node);
+    if (!shown || !(record->curvesOnSurface || record->trimInfo)) return;
+    if (nurbs::isSound(shown) && nurbs::isSound(&drawn)) turnSurface(node, MO_turns_in_place(*shown, drawn));
 }
 
 bool MO_cmd_turn_back(const MO_Command& maker, Dag_node* result, const Turns& turns, zq_surface& made) {

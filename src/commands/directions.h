@@ -5,6 +5,7 @@
 
 struct Dag_node;
 struct MO_Command;
+struct MO_Curve_on_Surface;
 struct zq_face;
 struct zq_spline;
 struct zq_surface;
@@ -20,6 +21,10 @@ void MO_cmd_restore_direction(const Dag_node* node, zq_face* faces);
 /// that who reads it keeps sides and places. Only for commands that have such an input: a square sheet that was moved may look the same.
 void MO_cmd_turn_like(Dag_node* node, const zq_surface& made);
 void MO_cmd_turn_like(Dag_node* node, const zq_spline& made);
+/// The same for what a user draws anew in the place of a surface, where something lies on that: curves and trims stay where they are.
+void MO_cmd_turn_ground_like(Dag_node* node, const zq_surface& drawn);
+/// A curve on a surface is about to get another shape. That may be the same one turned round: what reads it runs on as it did.
+void MO_cmd_follow_new_shape(MO_Curve_on_Surface* curve, const zq_spline& next);
 /// Some kinds have their normals outside, or run clockwise, in a mirror as well: `turns` makes the result run as what was made anew. That runs on
 /// as the result does instead, now and after later runs, so nobody who reads it has to know. False where it stays.
 bool MO_cmd_turn_back(const MO_Command& maker, Dag_node* result, const Turns& turns, zq_surface& made);

@@ -2,10 +2,14 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 #include <utility>
 #include <vector>
 
+#include "nurbs/boxes.h"
 #include "nurbs/build.h"
+#include "nurbs/closest/closest.h"
+#include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/lines.h"
 #include "nurbs/evaluate/places.h"
 
@@ -89,4 +93,83 @@ double PlacesOver::agreement(const AffineMatrix& step, const PlacesOver& now) co
         if (all > 0) least = std::min(least, same / all);
     }
     return least;
+}
+
+// ---- What was drawn anew. One may be a part of the other: commands cut off ends. So each place is compared with the next one, wherever that is.
+
+namespace {
+
+using Ways = std::array<Vector, 2>;  ///< along u and v
+
+/// How two shapes run beside each other.
+class SideBySide {
+ public:
+    explicit SideBySide(const zq_mmbox& box) : m_size(distance(Point(box.min), Point(box.max))) {}
+
+    void add(double gap, const Ways& before, const Ways& now) {
+        ++m_count, m_gaps += gap;
+        for (const int i : {0, 1})
+            for (const int j : {0, 1})
+                if (const double lengths = before[i].length() * now[j].length(); lengths > 0)
+                    m_agreement[i][j] += dot(before[i], now[j]) / lengths;
+    }
+    bool areNear() const { return m_gaps < 0.1 * m_size * m_count; }  // it may have been changed as well
+    bool runAlike() const {
+        return areNear() && std::min(m_agreement[0][0], m_agreement[1][1]) > 0.9 * m_count;
+    }
+    Turns turns() const {
+        constexpr double kClearly = -0.5;
+        const auto& a = m_agreement;
+        if (!areNear()) return {};
+        const bool isSwapped = std::abs(a[0][1]) + std::abs(a[1][0]) > std::abs(a[0][0]) + std::abs(a[1][1]);
+        return {a[isSwapped][0] < kClearly * m_count, a[!isSwapped][1] < kClearly * m_count, isSwapped};
+    }
+
+ private:
+    const double m_size;
+    int m_count = 0;
+    double m_gaps = 0, m_agreement[2][2] = {};
+};
+
+}  // namespace
+
+Turns MO_turns_in_place(const zq_spline& before, const zq_spline& now) {
+    SideBySide both(*zq_box(&before));
+    for (const double share : kShares) {
+        const double t = std::lerp(before.start(), before.end(), share);
+        const Point place = nurbs::pointAt(before, t);
+        double next;
+        if (!zq_cls_pt_bs(&now, place.data(), &next)) return {};
+        both.add(distance(place, nurbs::pointAt(now, next)), {nurbs::wayAt(before, t)},
+                 {nurbs::wayAt(now, next)});
+    }
+    return both.turns();
+}
+
+Turns MO_turns_in_place(const zq_surface& before, const zq_surface& now) {
+    // Mostly a place is where it was, and needn't be looked for.
+    SideBySide atShares(*zq_box(&before)), nearest(*zq_box(&before));
+    std::optional<nurbs::SurfaceSearch> search;
+    for (SideBySide* const both : {&atShares, &nearest}) {
+        if (both == &nearest) search.emplace(&now);
+        for (const int i : kSome)
+            for (const int j : kSome) {
+                double u = std::lerp(now.u.start(), now.u.end(), kShares[i]),
+                       v = std::lerp(now.v.start(), now.v.end(), kShares[j]);
+                Point place, next;
+                Ways ways, nextWays;
+                if (zq_eval_srf_1(std::lerp(before.u.start(), before.u.end(), kShares[i]),
+                                  std::lerp(before.v.start(), before.v.end(), kShares[j]), &before,
+                                  place.data(), ways[0].data(), ways[1].data()) != 0)
+                    return {};
+                nurbs::SurfacePoint found;
+                if (search && !search->closest(place.data(), found)) return {};
+                if (search) u = found.u, v = found.v;
+                if (zq_eval_srf_1(u, v, &now, next.data(), nextWays[0].data(), nextWays[1].data()) != 0)
+                    return {};
+                both->add(distance(place, next), ways, nextWays);
+            }
+        if (both->runAlike()) return {};
+    }
+    return nearest.turns();
 }

@@ -37,3 +37,7 @@ class PlacesOver {
     int32_t m_isCurve = false;
     std::array<std::array<qxLinear::Point, kCount>, kCount> m_at;  ///< along u, then along v
 };
+
+/// Of what was drawn anew in its place: what makes the former shape run as the one that stands there now. None where they lie apart.
+Turns MO_turns_in_place(const zq_spline& before, const zq_spline& now);
+Turns MO_turns_in_place(const zq_surface& before, const zq_surface& now);

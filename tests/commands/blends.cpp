@@ -47,6 +47,19 @@ class Blends : public WithCommands {
         return {P[0] + transform.translation[0], P[1] + transform.translation[1],
                 P[2] + transform.translation[2]};
     }
+    /// Whichever way its lines run, and whoever draws them anew.
+    static void expectStays(Dag_node* const& fillet, std::initializer_list<Dag_node*> lines,
+                            const std::vector<ZqOwned<zq_spline>>& asDrawn) {
+        const Vector from = end(fillet, false), to = end(fillet, true);
+        const auto look = [&] {
+            MSG_send_update();
+            expectAt(end(fillet, false), from), expectAt(end(fillet, true), to);
+        };
+        for (int i = 0; Dag_node* const node : lines) {
+            for (int turns = 0; turns < 3; ++turns) MO_reverse_curve(DAG_get_spline_surface(node)), look();
+            DAG_replace_zq_spline(node, zq_copy(asDrawn[i++].get())), look();
+        }
+    }
     static void expectAt(const Vector& place, const Vector& asked) {
         EXPECT_NEAR((place - asked).length(), 0, 1e-6) << place[0] << " " << place[1] << " " << place[2];
     }
@@ -124,6 +137,32 @@ TEST_F(Blends, FilletsCanLeaveTheirCurves) {
     MSG_send_update();
     EXPECT_EQ(fillet.command()->status, CurveFillet::NoFillet);
     EXPECT_EQ(DAG_get_zq_spline(fillet.fillet)->cvs, shape);
+}
+
+TEST_F(Blends, FilletsStayInOneOfTheCornersOfACross) {
+    const Vector ways[] = {{1, 0, 0}, {0.5, std::sqrt(0.75), 0}};
+    for (const double y : {0., 10., 20.}) {  // crossed in their middles, no corner is better than the others
+        std::vector<ZqOwned<zq_spline>> asDrawn;
+        Dag_node* lines[2];
+        for (const int i : {0, 1}) {
+            lines[i] = line(Vector(0, y, 0) - ways[i] * 10, Vector(0, y, 0) + ways[i] * 10);
+            asDrawn.emplace_back(zq_copy(DAG_get_zq_spline(lines[i])));
+        }
+        auto made = std::make_unique<CurveFillet>();
+        made->first = on(lines[0]), made->second = on(lines[1]);
+        made->radii = {0.5, 0.5}, made->trim = CurveFillet::Trim::InPlace;
+        expectStays(install(std::move(made)).fillet.value, {lines[0], lines[1]}, asDrawn);
+    }
+    std::vector<ZqOwned<zq_spline>> asDrawn;
+    Dag_node* lines[2];
+    for (const int i : {0, 1}) {
+        lines[i] = line(ways[i] * -10, ways[i] * 50);
+        asDrawn.emplace_back(zq_copy(DAG_get_zq_spline(lines[i])));
+    }
+    auto made = std::make_unique<Fillet>();
+    made->first = on(lines[0]), made->second = on(lines[1]);
+    made->radius = 8.66, made->places = {0.42, 0.42}, made->trims = true;
+    expectStays(install(std::move(made)).curve.value, {lines[0], lines[1]}, asDrawn);
 }
 
 /// Nothing would be left of them, but they aren't cut.

@@ -21,6 +21,7 @@
 #include "geometry/transforms.h"
 #include "geometry/world_copies.h"
 #include "nurbs/closest/closest.h"
+#include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/surfaces/primitives.h"
@@ -807,6 +808,52 @@ TEST_P(EditedInputsOf, AreAsDrawnWhereResultsAreTakenAway) {
     std::erase_if(left, [](const Shape& its) { return !its.isPlace; });
     EXPECT_EQ(difference(std::move(left), asDrawn), "") << "outside of all steps, once all have followed";
     CD_delete_all_clouds();
+}
+
+/// Whoever draws an input anew may not know that somebody has turned it round.
+TEST_P(EditedInputsOf, StayWhereTurnedInputsAreDrawnAnew) {
+    if (!GetParam().isTurned) return;
+    Session its(GetParam());
+    std::vector<ZqOwned<zq_spline>> curves;
+    std::vector<ZqOwned<zq_surface>> surfaces;
+    for (const Dag_node* node : its.drawn) {
+        curves.emplace_back(zq_copy(DAG_get_zq_spline(node)));
+        surfaces.emplace_back(zq_copy(DAG_get_zq_surface(node)));
+    }
+    its.start();
+    const std::vector<Shape> made = shapesOfScene();
+    const auto drawAnew = [&](int number, bool hasOtherRange) {
+        if (zq_spline* curve = zq_copy(curves[number].get())) {
+            if (hasOtherRange) zq_bs_chv_ln(curve, 2, 7);
+            DAG_replace_zq_spline(its.drawn[number], curve);
+        } else {
+            zq_surface* surface = zq_copy(surfaces[number].get());
+            if (hasOtherRange) zq_srf_chv_lnu(surface, 2, 7);
+            DAG_replace_zq_surface(its.drawn[number], surface);
+        }
+    };
+    const auto expectStays = [&](const std::function<void()>& change, const std::string& what) {
+        edit([&] { change(), MSG_send_update(); });
+        EXPECT_EQ(difference(shapesOfScene(), made), "") << what;
+        undo(), MSG_send_update();
+        EXPECT_EQ(difference(shapesOfScene(), made), "") << what << ", undone";
+        redo(), MSG_send_update();
+    };
+    // Their slave's edge has gone past the opposite one: nothing tells which way the sheet runs by then.
+    const int folding[] = {Align::kNumber, SurfaceAlign::kNumber};
+    const int first = std::ranges::find(folding, GetParam().number) != std::end(folding) ? 1 : 0;
+    for (int number = first; number < GetParam().count; ++number)
+        for (const UvChange way : {UvChange::ReverseU, UvChange::ReverseV, UvChange::Swap})
+            for (const bool hasOtherRange : {false, true}) {
+                Dag_node* const node = its.drawn[number];
+                if (!surfaces[number] && !(curves[number] && way == UvChange::ReverseU)) continue;
+                const std::string which = std::to_string(number) + ", " + std::to_string(int(way));
+                expectStays(
+                    [&] { surfaces[number] ? mo_srf_node_reverse_dir(node, way) : (turn(node), true); },
+                    which + " turned round");
+                expectStays([&] { drawAnew(number, hasOtherRange); },
+                            which + " drawn anew" + (hasOtherRange ? " over another range" : ""));
+            }
 }
 
 /// Programs may give a surface knots that fall, and sound ones later.

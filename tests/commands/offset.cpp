@@ -78,6 +78,18 @@ TEST_F(Offsets, TellWhereTheSpansDontSuffice) {
     }
 }
 
+/// However few spans they may have.
+TEST_F(Offsets, OfCirclesAreCircles) {
+    auto made = std::make_unique<Offset>();
+    made->curves = {on(circle(400, 0))}, made->distance = -40;
+    const Offset& offset = install(std::move(made));
+    const zq_spline& grown = *DAG_get_zq_spline(offset.results().at(0));
+    for (int i = 0; i <= 50; ++i) {
+        const auto place = nurbs::pointAt(grown, std::lerp(grown.start(), grown.end(), i / 50.));
+        ASSERT_NEAR(std::hypot(place.x(), place.y()), 440, 1e-6);
+    }
+}
+
 TEST_F(Offsets, EachInputKeepsItsOwnResults) {
     Dag_node* const ring = circle(2, 0);
     const double centre[] = {0, 0, 0}, axis[] = {0, 0, 1}, top[] = {0, 0, 5};
@@ -347,6 +359,38 @@ TEST_F(Offsets, CurvesOnSurfacesHaveTheirsThere) {
     edit([&] { change(&offset, &Offset::distance, -1.); });
     MSG_send_update();
     EXPECT_NEAR(place(), 1, 1e-6);
+}
+
+TEST_F(Offsets, StayWhereCurvesOnSurfacesAreTurnedAndDrawnAnew) {
+    Dag_node* const ground = sheet({0, 0, 0}, {10, 0, 0}, {0, 10, 0});
+    const double from[] = {0.1, 0.3, 0}, to[] = {0.9, 0.5, 0};
+    MO_Curve_on_Surface* const drawn = DAG_create_curve_on_surface(ground, zq_bs_line_2pt(from, to));
+    const MoContact whole(DagNodeInstance(ground), drawn);
+    MO_CmdContact part = whole.contact();
+    part.min = 0.1, part.max = 0.4;
+    const Offset* offsets[2];
+    for (const int i : {0, 1}) {
+        auto made = std::make_unique<Offset>();
+        made->curves = {i ? MoContact(PickRecord{part, DagNodeInstance(ground)}) : whole};
+        made->distance = 0.5;
+        offsets[i] = &install(std::move(made));
+    }
+    const auto middleOf = [&](int i) {
+        const zq_spline& its = *offsets[i]->curves[0].onSurface.at(0)->spline;
+        return nurbs::pointAt(its, std::midpoint(its.start(), its.end()));
+    };
+    const qxLinear::Point middles[] = {middleOf(0), middleOf(1)};
+    EXPECT_GT(distance(middles[0], middles[1]), 0.1);
+    for (const bool isTurned : {true, false, true, true}) {
+        edit([&] {
+            DAG_replace_curve_on_surface(drawn,
+                                         isTurned ? zq_bs_line_2pt(to, from) : zq_bs_line_2pt(from, to));
+            MSG_send_update();
+        });
+        for (const int i : {0, 1}) EXPECT_NEAR(distance(middleOf(i), middles[i]), 0, 1e-6) << i;
+    }
+    undo(), undo(), undo(), undo();
+    for (const int i : {0, 1}) EXPECT_NEAR(distance(middleOf(i), middles[i]), 0, 1e-6) << i << ", undone";
 }
 
 TEST_F(Offsets, BeyondTheEdgesThereAreNone) {

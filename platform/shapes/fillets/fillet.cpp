@@ -211,7 +211,9 @@ std::array<double, 2> MO_fillet_places(const zq_spline& a, const zq_spline& b,
         const double speed = touchOf({&curve, t[i]}).tangent.length(), length = end - start;
         const double step =
             std::clamp(std::abs(radii[i]) / std::max(speed, 1e-12), 0.01 * length, 0.3 * length);
-        t[i] += t[i] - start < end - t[i] ? step : -step;
+        // Where both parts are as long, noise must not choose: it would do so anew with each run.
+        constexpr double kAsLong = 1e-6;
+        t[i] += t[i] - start < end - t[i] - kAsLong * length ? step : -step;
     }
     return t;
 }

@@ -41,7 +41,7 @@ bool runTogether(const zq_spline& a, const zq_spline& b) {
 
 }  // namespace
 
-void ShortenedCurve::takeOver() {
+void ShortenedCurve::takeOver(double* place) {
     const zq_spline* now = whose.isFreeCurve() ? curveOf(whose) : nullptr;
     if (!now) return;
     if (m_whole && m_trimmed && runTogether(*now, *m_trimmed)) {
@@ -58,6 +58,9 @@ void ShortenedCurve::takeOver() {
             }
         }
     }
+    if (place && m_whole && !runTogether(*now, *m_whole))
+        *place = std::lerp(now->start(), now->end(),
+                           (*place - m_whole->start()) / (m_whole->end() - m_whole->start()));
     m_whole = Spline(zq_copy(now)), m_trimmed = {}, m_cut = 0;
 }
 

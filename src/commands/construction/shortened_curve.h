@@ -7,8 +7,9 @@ class ShortenedCurve {
  public:
     MoContact whose;  ///< places run its way
 
-    /// Before each run. A curve that its user has given another shape is a whole one from then on.
-    void takeOver();
+    /// Before each run. A curve that its user has given another shape is a whole one from then on. What is drawn over another range has the
+    /// place at the same share of it.
+    void takeOver(double* place = nullptr);
     /// All of it. Contacts on surfaces have a whole curve, too, which can't be shortened.
     ZqOwned<zq_spline> inWorld() const;
     /// False, and no change, where nothing would be left.

@@ -114,7 +114,7 @@ int Fillet::validate() const {
 int Fillet::run() {
     const MoContact* const inputs[] = {&*first, &*second};
     ShortenedCurve* const its[] = {&shortened.of(*first, 0), &shortened.of(*second, 1)};
-    for (ShortenedCurve* curve : its) curve->takeOver();
+    for (const int i : {0, 1}) its[i]->takeOver(&places[i]);
     const Spline curves[] = {its[0]->inWorld(), its[1]->inWorld()};
     if (!curves[0] || !curves[1]) return HasNoCurve;
     MO_FilletSide sides[2];
@@ -165,15 +165,21 @@ int Fillet::run() {
     return 0;
 }
 
-/// The places run the contacts' way, which stays when a curve is turned round: only their range can be another one.
+/// The places run the contacts' way, which stays when a curve is turned round: only their range can be another one. Of a curve that has been
+/// cut, it is that of the whole one.
 bool Fillet::onNewParameters(Dag_node* node, const NewParameters& parameters) {
-    const auto [from, to] = std::minmax(parameters.before[0], parameters.before[2]);
-    const auto [start, end] = std::minmax(parameters.now[0], parameters.now[2]);
-    if (parameters.areSwapped || (from == start && to == end)) return false;
+    if (parameters.areSwapped) return false;
+    const NewParameters back{.before = parameters.now, .now = parameters.before};
     bool isAny = false;
     for (const int i : {0, 1}) {
         const MoContact& input = i ? *second : *first;
         if (!input.isFreeCurve() || input.node() != node) continue;
+        const ShortenedCurve* last = shortened.find(input, i);
+        const zq_spline* whole = last ? last->whole() : nullptr;
+        const double start = whole ? whole->start() : std::min(parameters.now[0], parameters.now[2]),
+                     end = whole ? whole->end() : std::max(parameters.now[0], parameters.now[2]);
+        const auto [from, to] = std::minmax({back.place(start)[0], back.place(end)[0]});
+        if (from == start && to == end) continue;
         places[i] = std::lerp(start, end, (places[i] - from) / (to - from));
         isAny = true;
     }

@@ -15,6 +15,7 @@
 #include "picking/pick_flags.h"
 #include "picking/pick_lists.h"
 #include "scene/described/curve_attributes.h"
+#include "scene/described/described_curves.h"
 #include "scene/flags.h"
 #include "scene/layers/assignment.h"
 #include "scene/layers/layers.h"
@@ -55,8 +56,9 @@ ZqOwned<zq_spline> grownArc(const zq_spline& drawn, const ArcAttributes& arc, do
     ZqOwned<zq_spline> grown(zq_bs_copy(&drawn));
     const qxLinear::Point centre(arc.centre);
     for (int i = 0; i < grown->cvCount(); ++i) {
-        const qxLinear::Point moved = centre + (qxLinear::Point(grown->cv(i)) - centre) * growth;
-        std::copy_n(moved.data(), 3, grown->cv(i));
+        const double weight = grown->weightOf(grown->cv(i));  // which the coordinates hold as well
+        for (const int k : {0, 1, 2})
+            grown->cv(i)[k] = std::lerp(centre[k] * weight, grown->cv(i)[k], growth);
     }
     zq_boxdel(grown.get());
     return grown;
@@ -89,6 +91,16 @@ ZqOwned<zq_spline> exactOffset(const MoContact& curve, double distance, const qx
     // Each piece knows its neighbours alone: where others come in their way, the general offset tells what is left.
     const auto meetings = made && cutsLoops ? MC_self_meetings(made.get()) : std::nullopt;
     return meetings && !meetings->empty() ? nullptr : std::move(made);
+}
+
+/// The same for a circle, or a part of one, that nobody has described. A fit would need many spans, and more than it may have.
+ZqOwned<zq_spline> grownCircle(const zq_spline& drawn, double distance, const qxLinear::Vector& normal) {
+    ArcAttributes* const arc = MO_arc_attribute_from_spline(&drawn);
+    if (!arc) return nullptr;
+    const bool liesInPlane = isParallel(qxLinear::Normal(arc->normal), qxLinear::Normal(normal));
+    ZqOwned<zq_spline> grown = liesInPlane ? grownArc(drawn, *arc, distance, normal) : nullptr;
+    MO_free_attribute_list(arc);
+    return grown;
 }
 
 /// New results look like what they were made of, on the layer that users work on.
@@ -168,7 +180,9 @@ bool Offset::offsetInSpace(CurveToOffset& its) {
     if (its.made.isStill(now, its.results)) return true;
     double off = 0;
     std::vector<ZqOwned<zq_spline>> made;
-    if (ZqOwned<zq_spline> exact = exactOffset(curve, how.distance, how.normal, cutLoops))
+    ZqOwned<zq_spline> exact = exactOffset(curve, how.distance, how.normal, cutLoops);
+    if (!exact) exact = grownCircle(*curve.xyzCurve(true), how.distance, how.normal);
+    if (exact)
         made.push_back(std::move(exact));
     else
         made = piecesOf(MC_offset_bs(curve.xyzCurve(true), how, &off).get());  // the one above may be gone

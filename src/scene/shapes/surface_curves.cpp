@@ -7,6 +7,7 @@
 
 #include "application/lists.h"
 #include "base/os/memory.h"
+#include "commands/directions.h"
 #include "events/asks.h"
 #include "events/events.h"
 #include "geometry/trims/trim_records.h"
@@ -284,6 +285,7 @@ void DAG_delete_loose_curves_on_surface() {
 void DAG_replace_curve_on_surface(MO_Curve_on_Surface* cos, zq_spline* spline, CosSides sides) {
     if (!cos || !cos->surfaceNode || !spline || cos->spline == spline) return;
     DAG_prepare_zq_spline(spline);
+    MO_cmd_follow_new_shape(cos, *spline);
     if (MO_cos_is_trim_boundary(cos)) MSG_send_pre_cos_modified(cos);  // trim edges along it are about to go
     const bool lends = GeometryChange::haveSameMake(spline, cos->spline);
     runCommand<ReplaceSurfaceCurveCommand>(cos, spline, lends, sides);

@@ -12,6 +12,7 @@
 #include "construction/contacts/contact.h"
 #include "events/events.h"
 #include "files/stl/writer.h"
+#include "geometry/edits/parameter_edits.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/measure.h"
 #include "nurbs/rings.h"
@@ -606,6 +607,22 @@ TEST_F(Trimming, RegionsFollowNewParameters) {
     Ext::domain(region.get(), after);
     EXPECT_NEAR(after[2] - after[0], 4, 1e-6) << "as long as the surface";
     EXPECT_EQ(Ext::reparameterize(region.get(), 2, 1), kInvalidArgument);
+}
+
+/// Whoever draws it anew may not know that somebody has turned it round.
+TEST_F(Trimming, StaysWhereATurnedSurfaceIsDrawnAnew) {
+    const auto half = rectangle(0, 0, 0.5, 1);
+    const VoCurveOnSurface* curves[] = {half.get()};
+    ASSERT_EQ(VoSurfaceExt::trim3D(surface.get(), 1, curves, 1e-4), kSuccess);
+    const double points[][4] = {{0, 0, 0, 1}, {0, 3, 0, 1}, {4, 0, 0, 1}, {4, 3, 0, 1}}, knots[] = {0, 1};
+    for (const UvChange change : {UvChange::ReverseU, UvChange::ReverseBoth, UvChange::Swap}) {
+        SCOPED_TRACE(int(change));
+        ASSERT_TRUE(mo_srf_node_reverse_dir(VoFriend::getDagNode(&node), change));
+        ASSERT_EQ(surface->replace(1, 1, kOpen, kOpen, 2, 2, knots, knots, 2, 2, points), kSuccess);
+        EXPECT_NEAR(area(), 6, 1e-5);
+        EXPECT_TRUE(surface->isPointActive(0.25, 0.5));
+        EXPECT_FALSE(surface->isPointActive(0.75, 0.5));
+    }
 }
 
 TEST_F(Trimming, StepsFromBeforeAnEditOfTheRegionCantBeTakenBack) {
