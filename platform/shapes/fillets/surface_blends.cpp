@@ -385,20 +385,28 @@ SurfaceBlend MS_blend_joints(const Joint& first, const Joint& second, const Blen
     const BlendRows rows(first, second, options);
     const ProfileMoves moves(rows, profiles);
     const auto section = MS_empty_section(moves.degree());
+    std::vector<double> joints;
+    for (const Joint* side : {&first, &second})
+        for (const Crossing& turn : side->breaks)
+            if (turn.smooth < 2 && !runsOn(*side, turn.share)) joints.push_back(turn.share);
+    std::ranges::sort(joints);
+    // Right on a corner, rounding would tell for each side by itself whether it lies before or behind that.
+    const auto offCorners = [&](double share) {
+        constexpr double kBehind = 1e-10;
+        const auto next = std::ranges::lower_bound(joints, share - kBehind);
+        return next != joints.end() && *next <= share + kBehind ? *next + kBehind : share;
+    };
     Sections sections{*section, [&](double share, double* points) {
                           Row row;
                           if (isClosed) share -= std::floor(share);
+                          share = offCorners(share);
                           if (!rows.at(std::clamp(share, 0., 1.), row.data())) return false;
                           moves.apply(share, rows.degree(), row);
                           for (int i = 0; i <= moves.degree(); ++i)
                               std::copy_n(row[i].data(), 3, points + 3 * i);
                           return true;
                       }};
-    sections.closed = isClosed;
-    for (const Joint* side : {&first, &second})
-        for (const Crossing& turn : side->breaks)
-            if (turn.smooth < 2 && !runsOn(*side, turn.share)) sections.joints.push_back(turn.share);
-    std::ranges::sort(sections.joints);
+    sections.closed = isClosed, sections.joints = joints;
     JointDeviation tolerances = options.tolerances;
     if (options.orders[0] == JointOrder::Position && options.orders[1] == JointOrder::Position)
         tolerances.angle = 0;
