@@ -120,7 +120,9 @@ int BlendOf<Kind>::build(const std::vector<const zq_spline*>& profiles) {
     options.evenSpans = settings.hasExplicitControl ? settings.evenSpans : 0;
     SurfaceBlend blend = MS_blend_joints(joints[0], joints[1], options, profiles, isClosed);
     if (!blend.surface) return HasNoSurface;
-    int status = blend.deviation > 2 * options.tolerances.gap || blend.isPinched ? IsNotSmooth : 0;
+    const bool isNear =
+        blend.deviation <= 2 * options.tolerances.gap && blend.turned <= 2 * options.tolerances.angle;
+    int status = isNear && !blend.isPinched ? 0 : IsNotSmooth;
 
     FilletEnds ends[] = {FilletEnds(settings.tolerances), FilletEnds(settings.tolerances)};
     for (const int i : {0, 1})
