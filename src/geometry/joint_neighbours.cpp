@@ -27,46 +27,60 @@ namespace {
 
 using WayOnSurface = std::function<void(double share, double* uv)>;
 
-/// Trimmed surfaces end where they are cut off.
-Joint withTrims(const MoContact& contact, const WayOnSurface& at) {
-    const zq_surface& surface = *contact.surface(true);
+/// On which side of the contact's line trims have left nothing of its surface: 1 for the left, in its parameters, and 0 for neither or both.
+int endOf(const MoContact& contact) {
     const Trim_info* trims = DAG_get_trim_face(contact.node());
-    if (!trims || !trims->face) return jointOn(surface, at);
-    const auto &u = surface.u, &v = surface.v;
-    const double size[] = {u.end() - u.start(), v.end() - v.start()};
-    double middle[2], before[2], after[2];
-    at(0.5, middle);
-    at(0.499, before);
-    at(0.501, after);
-    const double way[] = {(after[0] - before[0]) / size[0], (after[1] - before[1]) / size[1]};
-    const double length = std::hypot(way[0], way[1]);
-    if (!(length > 0)) return jointOn(surface, at);
-    const double step[] = {-way[1] / length * size[0] * 1e-3, way[0] / length * size[1] * 1e-3};
+    const zq_spline& line = *contact.uvCurve();
+    double at[5];
+    if (!trims || !trims->face || zq_eval_bs_1(MC_param_at_share(line, 0.5), &line, at, at + 2) != 0)
+        return 0;
+    const auto &u = contact.surface(true)->u, &v = contact.surface(true)->v;
+    const double wide = u.end() - u.start(), high = v.end() - v.start(),
+                 speed = std::hypot(at[2] / wide, at[3] / high);
+    if (!(speed > 0)) return 0;
+    constexpr double kBeside = 1e-3;
+    const double du = -kBeside * at[3] / high / speed * wide, dv = kBeside * at[2] / wide / speed * high;
     const auto isThere = [&](int side) {
-        return ZQI_isParameterValueActive(trims->face, middle[0] + side * step[0],
-                                          middle[1] + side * step[1]) == 1;
+        return ZQI_isParameterValueActive(trims->face, at[0] + side * du, at[1] + side * dv) == 1;
     };
-    const int side = isThere(-1) - isThere(1);
-    const double beyond[] = {side * step[0], side * step[1]};
-    return jointOn(surface, at, beyond);
+    return isThere(-1) - isThere(1);
 }
 
-/// On the contact's surface, at a share of its curve.
-WayOnSurface wayOf(const MoContact& contact) {
-    contact.surface(true);  // drawn once, it is the copy's as well, and lives as long
-    return [contact](double share, double* uv) {
+/// On the contact's surface, met at these shares of its curve.
+Joint onSurface(const MoContact& contact, const std::function<double(double share)>& place) {
+    const zq_surface& surface =
+        *contact.surface(true);  // drawn once, it is the copy's as well, and lives as long
+    const auto wayAt = [=, &surface](double share, double* way) {
         const zq_spline& line = *contact.uvCurve();
-        const zq_surface& surface = *contact.surface(true);
-        zq_eval_bs_0(MC_param_at_share(line, share), &line, uv);
-        uv[0] = std::clamp(uv[0], surface.u.start(), surface.u.end());
-        uv[1] = std::clamp(uv[1], surface.v.start(), surface.v.end());
+        zq_eval_bs_1(MC_param_at_share(line, place(share)), &line, way, way + 2);
+        way[0] = std::clamp(way[0], surface.u.start(), surface.u.end());
+        way[1] = std::clamp(way[1], surface.v.start(), surface.v.end());
     };
+    Joint joint = jointOn(surface, [=](double share, double* uv) {
+        double way[5];
+        wayAt(share, way);
+        std::copy_n(way, 2, uv);
+    });
+    const int end = joint ? endOf(contact) : 0;
+    if (end == 0) return joint;
+    joint.at = [=, &surface](double share, JointOrder order) {
+        double way[5], P[3];
+        wayAt(share, way);
+        auto ground = groundOn(surface, way, order);
+        Vector u, v;
+        if (!ground || order == JointOrder::Position ||
+            zq_eval2_1(way[0], way[1], &surface, P, u.data(), v.data()) != 0)
+            return ground;
+        ground->beyond = end * cross(ground->normal, way[2] * u + way[3] * v);
+        ground->beyond.normalize();
+        return ground;
+    };
+    return joint;
 }
 
 /// The contact as a joint whose places are met in another order.
 Joint contactAt(const MoContact& contact, std::function<double(double share)> share) {
-    if (contact.isOnSurface())
-        return withTrims(contact, [at = wayOf(contact), share](double s, double* uv) { at(share(s), uv); });
+    if (contact.isOnSurface()) return onSurface(contact, share);
     Joint joint = contactAsNeighbour(contact);
     joint.at = [at = joint.at, share](double s, JointOrder order) { return at(share(s), order); };
     joint.breaks.clear();
@@ -76,7 +90,7 @@ Joint contactAt(const MoContact& contact, std::function<double(double share)> sh
 }  // namespace
 
 Joint contactAsNeighbour(const MoContact& contact) {
-    if (contact.isOnSurface()) return withTrims(contact, wayOf(contact));
+    if (contact.isOnSurface()) return onSurface(contact, [](double share) { return share; });
     const zq_spline& curve = *contact.xyzCurve(true);
     return jointOnCurve(curve, curve.start(), curve.end());
 }

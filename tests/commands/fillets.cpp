@@ -4,6 +4,7 @@
 #include <cmath>
 #include <filesystem>
 #include <numeric>
+#include <set>
 
 #include "application/change.h"
 #include "application/tolerances.h"
@@ -20,8 +21,10 @@
 #include "events/events.h"
 #include "files/native/packet_file.h"
 #include "files/scenes/merge.h"
+#include "geometry/trims/stages.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
+#include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/rings.h"
@@ -750,6 +753,62 @@ TEST_F(Fillets, BlendsLeaveRoundedOpenings) {
         MoContact(DagNodeInstance(pipe), MO_CmdContact::AtV, DAG_get_zq_surface(pipe)->v.start())};
     made->settings.continuityA = made->settings.continuityB = 1;
     EXPECT_EQ(install(std::move(made)).surfaces.size(), 1u);
+}
+
+/// Whichever side was cut along its line before, the blend between a hole and the plate below it is the same.
+TEST_F(Fillets, BlendsOfRecessesKnowNoTrims) {
+    const auto blend = [](bool hasHole, bool isCut) {
+        const auto side = [](double z, double radius, bool cuts, TrimSide its) {
+            const double centre[] = {0.5, 0.5, 0}, up[] = {0, 0, 1};
+            Dag_node* const node = sheet({0, 0, z}, {100, 0, 0}, {0, 100, 0});
+            MO_Curve_on_Surface* const drawn =
+                DAG_create_curve_on_surface(node, zq_bs_cir_CrN(centre, radius, up, 2));
+            EXPECT_TRUE(!cuts || mo_trim_node_with_picks(node, its, {{{0.5, 0.5}}}));
+            return std::vector<Input<MoContact>>{MoContact(DagNodeInstance(node), drawn)};
+        };
+        auto made = std::make_unique<FreeformBlend>();
+        made->first = side(0, 0.3, hasHole, TrimSide::Discard);
+        made->second = side(-10, 0.24, isCut, TrimSide::Keep);
+        const FreeformBlend& its = WithCommands::install(std::move(made));
+        return its.surfaces.empty() ? 0 : zq_area_srf(DAG_get_zq_surface(its.surfaces[0]), 1e-6);
+    };
+    const double area = blend(false, false);
+    EXPECT_GT(area, 0);
+    for (const auto& [hasHole, isCut] : {std::pair(true, false), {false, true}, {true, true}})
+        EXPECT_NEAR(blend(hasHole, isCut), area, 1e-3 * area) << hasHole << isCut;
+}
+
+/// Also where these lie at other shares of the way round.
+TEST_F(Fillets, BlendsLeadFromCornerToCorner) {
+    auto made = std::make_unique<FreeformBlend>();
+    const auto draw = [](double z, double wide, double high) {
+        Dag_node* const node = sheet({0, 0, z}, {100, 0, 0}, {0, 100, 0});
+        const double corners[][2] = {{-wide, -high}, {wide, -high}, {wide, high}, {-wide, high}};
+        std::vector<Input<MoContact>> drawn;
+        for (int i = 0; i < 4; ++i) {
+            zq_spline* const side = zq_bld_bs_kn(2, nullptr, nullptr, 0, 1, 1, 0, ZQ_FORM_OPEN, 1);
+            for (const int end : {0, 1})
+                for (const int c : {0, 1}) side->cv(end)[c] = 0.5 + corners[(i + end) % 4][c] / 100;
+            zq_bs_chv_ln(side, 0, i % 2 ? high : wide);
+            drawn.emplace_back(MoContact(DagNodeInstance(node), DAG_create_curve_on_surface(node, side)));
+        }
+        return drawn;
+    };
+    made->first = draw(0, 40, 30), made->second = draw(-10, 30, 24);
+    const FreeformBlend& blend = install(std::move(made));
+    ASSERT_EQ(blend.surfaces.size(), 1u);
+    const zq_surface& s = *DAG_get_zq_surface(blend.surfaces[0]);
+    const auto isCorner = [&](double u, double v, double wide, double high) {
+        const auto place = at(s, u, v);
+        return std::hypot(std::abs(place[0] - 50) - wide, std::abs(place[1] - 50) - high) < 1e-3;
+    };
+    int corners = 0;
+    for (const double v : std::set(s.v.knots.begin(), s.v.knots.end())) {
+        const bool isFirst = isCorner(s.u.start(), v, 40, 30);
+        EXPECT_EQ(isFirst, isCorner(s.u.end(), v, 30, 24)) << v;
+        corners += isFirst;
+    }
+    EXPECT_EQ(corners, 5);  // it begins and ends in one
 }
 
 /// A slanted panel: the blend's own border goes on in its edge, without a corner between them.

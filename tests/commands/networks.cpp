@@ -14,6 +14,7 @@
 #include "commands/surfaces/square.h"
 #include "construction/points/points_in_space.h"
 #include "events/events.h"
+#include "files/scenes/merge.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/knots.h"
@@ -445,6 +446,38 @@ TEST_F(Networks, PatchworksFollowWhatLiesInThem) {
     expect("put back", 1600, 2);
     undo(), expect("undone", 1600, 1);
     undo(), expect("undone twice", 1600, 2);
+}
+
+/// A scene joins the one that it was copied from. Without its first curve, the face that is left keeps its surface.
+TEST_F(Networks, FacesOfCopiesKeepTheirSurfaces) {
+    const auto drawn = [] {
+        std::vector<Input<MoContact>> curves;
+        for (const double x : {0., 40., 80.}) curves.push_back(line({x, 0, 0}, {x, 40, 0}));
+        for (const double y : {0., 40.}) curves.push_back(line({0, y, 0}, {80, y, 0}));
+        for (const MoContact& curve : curves) {  // only what stands there goes along
+            DAG_prune_node(curve.node());
+            DAG_insert_beside(VO_getWorld(), curve.node());
+        }
+        return curves;
+    };
+    const std::vector<Input<MoContact>> originals = drawn();
+    VO_Universe *const first = VO_getUniverse(), *second = VO_createUniverse_nostage();
+    VO_setUniverse(second);
+    auto made = std::make_unique<CurveNet>();
+    made->curves = drawn();
+    for (size_t i = 0; i < originals.size(); ++i)
+        DAG_set_uuid(made->curves[i]->node(), *DAG_get_uuid(originals[i]->node()));
+    CurveNet& net = install(std::move(made));
+    ASSERT_EQ(net.surfaces.size(), 2u);
+    Dag_node* const right = net.surfaces[1];
+    VO_setUniverse(first);
+    ASSERT_TRUE(mergeUniverseInto(second, first));
+    VO_freeUniverse(&second, false);
+
+    change(&net, &CurveNet::curves, {net.curves.begin() + 1, net.curves.end()});
+    MSG_send_update();
+    ASSERT_EQ(net.surfaces.size(), 1u);
+    EXPECT_EQ(net.surfaces[0].value, right);
 }
 
 /// What users see as one face is one thing in the scene.

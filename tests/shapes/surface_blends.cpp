@@ -209,6 +209,25 @@ TEST(SurfaceBlends, LeaveEdgesThatTurnAway) {
         }
 }
 
+/// Lines go on faster from nearly the same place on. Between two knots there, sections would seem to turn back.
+TEST(SurfaceBlends, HaveNoSliversWhereBothLinesLeap) {
+    const Surface left = hump(0, 0, 0), right = hump(70, 20, 0);
+    const auto leaping = [](const Surface& side, bool atEnd, double leap) {
+        Joint line = jointOnEdge(*side, {false, atEnd});
+        line.breaks = {{leap, 0}};
+        line.at = [its = std::move(line.at), leap](double share, JointOrder order) {
+            return its(share < leap ? share / 2 : 1 - (1 - share) * (1 - leap / 2) / (1 - leap), order);
+        };
+        return line;
+    };
+    const SurfaceBlend blend = MS_blend_joints(leaping(left, true, 0.5), leaping(right, false, 0.500001), {});
+    ASSERT_TRUE(blend.surface);
+    EXPECT_FALSE(blend.isPinched);
+    const std::vector<double>& knots = blend.surface->v.knots;
+    for (size_t i = 1; i < knots.size(); ++i)
+        EXPECT_TRUE(knots[i] == knots[i - 1] || knots[i] > knots[i - 1] + 1e-4) << knots[i];
+}
+
 TEST(SurfaceBlends, BulgeWhereTheyOnlyMeetTheSides) {
     const Surface left = hump(0, 0, 0), right = hump(70, 0, 0);
     BlendOptions options;

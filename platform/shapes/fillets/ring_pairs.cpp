@@ -28,6 +28,7 @@ class Ring {
     struct Place {
         Point at;
         Vector along, off;  ///< off what it lies on; 0 where that ends nowhere
+        Vector right;       ///< of the line, on what it lies on
     };
 
     explicit Ring(const Joint& joint) : m_joint(joint) {
@@ -40,10 +41,10 @@ class Ring {
 
     /// Beyond its ends it goes on.
     Place placeAt(double share) const {
-        constexpr double kStep = 1e-4;
         const auto ground = m_joint.at(inTurn(share), JointOrder::Tangent);
         if (!ground) return {};
-        return {ground->place, unit(pointAt(share + kStep) - pointAt(share - kStep)), ground->beyond};
+        const Vector along = unit(pointAt(share + kStep) - pointAt(share - kStep));
+        return {ground->place, along, ground->beyond, ground->rightOf(along)};
     }
     const std::vector<Place>& places() const { return m_places; }
     const std::vector<double>& corners() const { return m_corners; }
@@ -57,15 +58,18 @@ class Ring {
         if (m_joint.breaks.empty() || (turnTo(kStep) - turnTo(-kStep)).length() < kAlike) return 0;
         return m_joint.breaks[0].share / 2;
     }
-    /// What it lies on ends in the same direction on both sides of each corner, as the walls of a duct do.
+    /// What it lies on ends in the same direction on both sides of each corner, as the walls of a duct do, or would if it ended there.
     bool endsSteadily() const {
         return std::ranges::all_of(m_corners, [&](double share) {
-            constexpr double kBeside = 1e-4, kSame = 0.01;  // radians
-            return (placeAt(share + kBeside).off - placeAt(share - kBeside).off).length() < kSame;
+            constexpr double kBeside = 1.1 * kStep, kSame = 0.01;  // radians
+            const Place before = placeAt(share - kBeside), behind = placeAt(share + kBeside);
+            const bool isEdge = before.off.length2() > 0 || behind.off.length2() > 0;
+            return (isEdge ? behind.off - before.off : behind.right - before.right).length() < kSame;
         });
     }
 
  private:
+    static constexpr double kStep = 1e-4;  ///< to either side of a place, to see how the line runs there
     Point pointAt(double share) const {
         const auto ground = m_joint.at(inTurn(share), JointOrder::Position);
         return ground ? ground->place : Point();
@@ -192,7 +196,7 @@ class Pairing {
                          bend = before + behind - 2 * here;
             if (bend > 0) pair.second += std::clamp((before - behind) / (2 * bend), -1., 1.) * step;
         }
-        constexpr double kSame = 1e-5;
+        constexpr double kSame = 1e-3;  // where both begin, one knot does for them
         pair.second = inTurn(pair.second);
         if (std::min(pair.second, 1 - pair.second) < kSame) pair.second = 0;
         if (m_first.corners().empty() && m_second.corners().empty()) {
@@ -213,7 +217,7 @@ class Pairing {
 
 }  // namespace
 
-Joint MS_corners_together(const Joint& first, Joint second) {
+Joint MS_corners_together(const Joint& first, Joint second, std::function<double(double)>* back) {
     const auto cornersOf = [](const Joint& joint) {
         std::vector<double> corners = Ring(joint).corners();
         std::erase(corners, 0);
@@ -228,9 +232,10 @@ Joint MS_corners_together(const Joint& first, Joint second) {
             std::clamp<size_t>(std::ranges::upper_bound(a, share) - a.begin(), 1, a.size() - 1);
         return std::lerp(b[next - 1], b[next], (share - a[next - 1]) / (a[next] - a[next - 1]));
     };
+    const auto leadBack = [=](double share) { return lead(share, to, from); };
+    if (back) *back = leadBack;
     return jointByShares(
-        std::move(second), [=](double share) { return lead(share, from, to); },
-        [=](double share) { return lead(share, to, from); });
+        std::move(second), [=](double share) { return lead(share, from, to); }, leadBack);
 }
 
 RingPair MS_pair_rings(const Joint& first, const Joint& second) {

@@ -343,9 +343,11 @@ double turnedAlong(const zq_surface& surface, const Joint& side, bool isSecond, 
     constexpr int kInSpan = 4;
     const double* const knots = surface.v.knots.data() + surface.v.degree - 1;
     double most = 0;
+    constexpr double kInside = 1e-6;           // in corners, each span has its own side's normal
     for (int i = 0; i < surface.v.spans; ++i)  // from end to end: it turns most there
-        for (int k = i > 0; k <= kInSpan && knots[i + 1] > knots[i]; ++k) {
-            const double v = std::lerp(knots[i], knots[i + 1], double(k) / kInSpan),
+        for (int k = 0; k <= kInSpan && knots[i + 1] > knots[i]; ++k) {
+            const double v = std::lerp(knots[i], knots[i + 1],
+                                       std::clamp(double(k) / kInSpan, kInside, 1 - kInside)),
                          share = (v - surface.v.start()) / (surface.v.end() - surface.v.start());
             const auto ground =
                 side.at(std::lerp(options.from[isSecond], options.to[isSecond], share), JointOrder::Tangent);
@@ -387,20 +389,31 @@ SurfaceBlend MS_blend_joints(const Joint& first, const Joint& second, const Blen
     const BlendRows rows(first, second, options);
     const ProfileMoves moves(rows, profiles);
     const auto section = MS_empty_section(moves.degree());
+    std::vector<double> joints;
+    for (const Joint* side : {&first, &second})
+        for (const Crossing& turn : side->breaks)
+            if (turn.smooth < 2 && !runsOn(*side, turn.share)) joints.push_back(turn.share);
+    std::ranges::sort(joints);
+    constexpr double kOne = 1e-5;  // both lines bend there, and a span between them would be a sliver
+    joints.erase(std::ranges::unique(joints, [](double a, double b) { return b - a < kOne; }).begin(),
+                 joints.end());
+    // Right on a corner, rounding would tell for each side by itself whether it lies before or behind that.
+    const auto offCorners = [&](double share) {
+        constexpr double kBehind = 1e-10;
+        const auto next = std::ranges::lower_bound(joints, share - kBehind);
+        return next != joints.end() && *next <= share + kBehind ? *next + kBehind : share;
+    };
     Sections sections{*section, [&](double share, double* points) {
                           Row row;
                           if (isClosed) share -= std::floor(share);
+                          share = offCorners(share);
                           if (!rows.at(std::clamp(share, 0., 1.), row.data())) return false;
                           moves.apply(share, rows.degree(), row);
                           for (int i = 0; i <= moves.degree(); ++i)
                               std::copy_n(row[i].data(), 3, points + 3 * i);
                           return true;
                       }};
-    sections.closed = isClosed;
-    for (const Joint* side : {&first, &second})
-        for (const Crossing& turn : side->breaks)
-            if (turn.smooth < 2 && !runsOn(*side, turn.share)) sections.joints.push_back(turn.share);
-    std::ranges::sort(sections.joints);
+    sections.closed = isClosed, sections.joints = joints;
     JointDeviation tolerances = options.tolerances;
     if (options.orders[0] == JointOrder::Position && options.orders[1] == JointOrder::Position)
         tolerances.angle = 0;
@@ -411,19 +424,30 @@ SurfaceBlend MS_blend_joints(const Joint& first, const Joint& second, const Blen
     };
     SectionFit fit = fitOn(options.evenSpans);
     // An edge that is near enough may still sway, and turn the joint.
+    const auto turnedBy = [&](const SectionFit& made) {
+        return made.surface && tolerances.angle > 0
+                   ? std::max(turnedAlong(*made.surface, first, false, options),
+                              turnedAlong(*made.surface, second, true, options))
+                   : 0;
+    };
+    double turned = turnedBy(fit);
     constexpr int kTries = 3;
-    for (int i = 0; i < kTries && fit.surface && options.evenSpans == 0 && tolerances.angle > 0; ++i) {
-        const double turned = std::max(turnedAlong(*fit.surface, first, false, options),
-                                       turnedAlong(*fit.surface, second, true, options));
-        if (turned <= tolerances.angle) break;
-        tolerances.gap *= std::pow(std::clamp(0.5 * tolerances.angle / turned, 0.01, 0.5), 1.2);
-        SectionFit nearer = fitOn(0);
+    for (int i = 0; i < kTries && options.evenSpans == 0 && turned > tolerances.angle; ++i) {
+        const double gap = tolerances.gap;
+        SectionFit nearer;
+        // Where that takes too many spans, something in between may do.
+        constexpr double kWorthIt = 0.6;
+        for (double share = std::pow(std::clamp(0.5 * tolerances.angle / turned, 0.01, 0.5), 1.2);
+             !nearer.surface && share < kWorthIt; share = std::sqrt(share)) {
+            tolerances.gap = gap * share;
+            nearer = fitOn(0);
+        }
         if (!nearer.surface) break;
-        fit = std::move(nearer);
+        fit = std::move(nearer), turned = turnedBy(fit);
     }
     const bool isRough = !fit.surface && options.isShownRough;
-    if (isRough) fit = fitOn(options.mostSpans);
+    if (isRough) fit = fitOn(options.mostSpans), turned = turnedBy(fit);
     if (fit.surface && !hasWidth(*fit.surface)) return {};
     const bool isPinched = fit.surface && MS_is_pinched(*fit.surface);
-    return {std::move(fit.surface), fit.deviation, isRough, isPinched};
+    return {std::move(fit.surface), fit.deviation, turned, isRough, isPinched};
 }

@@ -35,6 +35,7 @@ struct BlendOptions {
 struct SurfaceBlend {
     ZqOwned<zq_surface> surface;  ///< null where a line has no ground, or the blend can't follow it
     double deviation = 0;         ///< from the exact sections, at most
+    double turned = 0;            ///< the largest angle at which it leaves what it has to be tangent to
     bool isRough = false;         ///< it takes more spans than allowed
     bool isPinched =
         false;  ///< sections cross or turn back: there is no room for them as they were asked for

@@ -51,7 +51,11 @@ const zq_face* ChainOnFaces::faceAround(const MoContact& contact) const {
 }
 
 bool ChainOnFaces::isAlongEdges() const {
-    return std::ranges::none_of(m_places, &Place::face);
+    const auto isDrawn = [](const MoContact& contact) {
+        return contact.contact().type == MO_CmdContact::CurveOnSurface;
+    };
+    return std::ranges::none_of(m_places, &Place::face) &&
+           std::none_of(m_chain.begin(), m_chain.end(), isDrawn);
 }
 
 Joint ChainOnFaces::joint() const {
@@ -115,7 +119,8 @@ std::vector<BlendLead> ChainOnFaces::leads(double from, double to, bool atStart,
 }
 
 void ChainOnFaces::addEnds(FilletEnds& ends, const zq_surface& made, int side, double from, double to,
-                           EndTrim trim, std::array<bool, 2> stopsEarly, double begins) const {
+                           EndTrim trim, std::array<bool, 2> stopsEarly, double begins,
+                           const std::function<double(double)>& onMade) const {
     for (size_t i = 0; i < m_places.size(); ++i) {
         const Place& place = m_places[i];
         const bool isThere = m_chain[i].contact().type == MO_CmdContact::CurveOnSurface;
@@ -127,12 +132,14 @@ void ChainOnFaces::addEnds(FilletEnds& ends, const zq_surface& made, int side, d
             const auto onLine = [&](double share) {
                 return MC_param_at_share(line, (share - place.from) / (place.to - place.from));
             };
-            const auto onMade = [&](double share) {
-                return std::lerp(made.v.start(), made.v.end(), (share - begins + turn - from) / (to - from));
+            const auto parameter = [&](double share) {
+                const double way = share - begins + turn;
+                return std::lerp(made.v.start(), made.v.end(),
+                                 ((onMade ? onMade(way) : way) - from) / (to - from));
             };
             ZqOwned<zq_spline> part(zq_bs_trim(onLine(first), onLine(last), &line));
             if (!part) return;
-            zq_bs_chv_ln(part.get(), onMade(first), onMade(last));
+            zq_bs_chv_ln(part.get(), parameter(first), parameter(last));
             ends.add(m_chain[i].node(), *place.face, {0, place.face->surface, std::move(part)}, made, side,
                      {stopsEarly[0] && first == from, stopsEarly[1] && last == to});
         };

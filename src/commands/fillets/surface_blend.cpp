@@ -99,7 +99,8 @@ int BlendOf<Kind>::build(const std::vector<const zq_spline*>& profiles) {
             joints[i] = ways[i].byLength(joints[i]), begins[i] = ways[i].shareAt(begins[i]);
     for (const int i : {0, 1})
         if (begins[i] > 0) joints[i] = jointPart(joints[i], begins[i], begins[i] + 1);
-    if (isByLength) joints[1] = MS_corners_together(joints[0], std::move(joints[1]));
+    std::function<double(double)> onMade[2];
+    if (areMatched) joints[1] = MS_corners_together(joints[0], std::move(joints[1]), &onMade[1]);
 
     options.leavesStraight = starts.mayLeaveStraight;
     options.shapes[0] = settings.shapeA, options.shapes[1] = settings.shapeB;
@@ -119,12 +120,14 @@ int BlendOf<Kind>::build(const std::vector<const zq_spline*>& profiles) {
     options.evenSpans = settings.hasExplicitControl ? settings.evenSpans : 0;
     SurfaceBlend blend = MS_blend_joints(joints[0], joints[1], options, profiles, isClosed);
     if (!blend.surface) return HasNoSurface;
-    int status = blend.deviation > 2 * options.tolerances.gap || blend.isPinched ? IsNotSmooth : 0;
+    const bool isNear =
+        blend.deviation <= 2 * options.tolerances.gap && blend.turned <= 2 * options.tolerances.angle;
+    int status = isNear && !blend.isPinched ? 0 : IsNotSmooth;
 
     FilletEnds ends[] = {FilletEnds(settings.tolerances), FilletEnds(settings.tolerances)};
     for (const int i : {0, 1})
         sides[i].addEnds(ends[i], *blend.surface, i, options.from[i], options.to[i], settings.trim,
-                         {options.from[i] > 0, options.to[i] < 1}, begins[i]);
+                         {options.from[i] > 0, options.to[i] < 1}, begins[i], onMade[i]);
     std::vector<ZqOwned<zq_surface>> made;
     made.push_back(std::move(blend.surface));
     FilletSettings::Finished done = settings.finished(std::move(made));

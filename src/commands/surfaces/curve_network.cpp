@@ -75,13 +75,6 @@ int32_t reachedBy(const NetworkEdge& edge, const Tolerances& tolerances) {
     return edge.left.curvature > tolerances.curvature ? 1 : 2;
 }
 
-/// By which a curve is known again, whatever else is in the list by then.
-int32_t nameOf(const MoContact& contact) {
-    const MO_CmdContact& place = contact.contact();
-    const size_t line = place.isLine() ? std::hash<double>()(place.value) : place.curveNumber;
-    return static_cast<int32_t>(contact.node()->uuid.hash() ^ (line * 31 + place.type));
-}
-
 }  // namespace
 
 template class CommandOf<CurveNet>;
@@ -93,6 +86,29 @@ bool CurveNet::goAlong(const qxLinear::AffineMatrix& move) {
 
 int CurveNet::validate() const {
     return curves.empty() && tangents.empty() ? -1 : CommandOf::validate();
+}
+
+/// Before a scene that was read joins another one, its nodes still have the identifiers that older files go by.
+void CurveNet::declare() {
+    CommandOf::declare();
+    for (const auto* list : {&curves, &tangents, &creases})
+        for (const MoContact& contact : *list) nameOf(contact);
+}
+
+void CurveNet::forget(const void* record) {
+    CommandOf::forget(record);
+    std::erase_if(names, [=](const NetworkName& its) { return its.node == record; });
+}
+
+/// By which a curve is known again, whatever else is in the list by then.
+int32_t CurveNet::nameOf(const MoContact& contact) {
+    Dag_node* const node = contact.node();
+    if (!node) return 0;
+    auto its = std::ranges::find(names, node, &NetworkName::node);
+    if (its == names.end()) its = names.insert(its, {node, static_cast<int32_t>(node->uuid.hash())});
+    const MO_CmdContact& place = contact.contact();
+    const size_t line = place.isLine() ? std::hash<double>()(place.value) : place.curveNumber;
+    return its->name ^ static_cast<int32_t>(line * 31 + place.type);
 }
 
 /// Each face keeps its surface, whichever others come or go, and new ones take what is left over. Surfaces that others go on from wait
@@ -178,7 +194,7 @@ void CurveNet::gatherAll(const std::vector<int>& faces) {
 
 int CurveNet::run() {
     std::vector<NetworkCurve> all;
-    std::vector<int32_t> numbers, names;
+    std::vector<int32_t> numbers, itsNames;
     enum Kind { Smooth, Tangent, Crease };
     const auto add = [&](const std::vector<Input<MoContact>>& contacts, Kind kind) {
         const bool isCrease = kind == Crease;
@@ -189,7 +205,7 @@ int CurveNet::run() {
             const bool runsOn = meetsNeighbours && !isCrease && contact.isOnSurface();
             all.push_back({curve, runsOn ? contact.surface(true) : nullptr, isCrease, kind == Tangent});
             numbers.push_back(isCrease ? -1 - i : i + (kind == Tangent ? std::ssize(curves) : 0));
-            names.push_back(nameOf(contact));
+            itsNames.push_back(nameOf(contact));
         }
     };
     add(curves, Smooth), add(tangents, Tangent), add(creases, Crease);
@@ -231,7 +247,7 @@ int CurveNet::run() {
     std::vector<int> itsFaces;
     for (const NetworkFace& face : faces) {
         auto& its = itsCurves.emplace_back();
-        for (const int curve : face.curves) its.push_back(names[curve]);
+        for (const int curve : face.curves) its.push_back(itsNames[curve]);
         std::ranges::sort(its);
         itsFaces.push_back(face.number);
     }

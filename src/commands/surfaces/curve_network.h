@@ -47,6 +47,19 @@ struct NetworkPull {
     }
 };
 
+/// What outlines call a node. Its identifier may change, as where a scene joins the one that it was copied from.
+struct NetworkName {
+    Dag_node* node = nullptr;
+    int32_t name = 0;
+
+    template <class Io>
+    void fields(Io& io) {
+        io("node", node);
+        io("name", name);
+    }
+    bool operator==(const NetworkName&) const = default;
+};
+
 struct CurveNet final : CommandOf<CurveNet> {
     static constexpr int kNumber = 51;
 
@@ -69,6 +82,7 @@ struct CurveNet final : CommandOf<CurveNet> {
     // By the last run:
     std::vector<CurveNetEdge> edges;
     std::vector<std::vector<int32_t>> outlines;  ///< of each surface, the names of the curves round its face
+    std::vector<NetworkName> names;
 
     template <class Io>
     void fields(Io& io) {
@@ -88,6 +102,7 @@ struct CurveNet final : CommandOf<CurveNet> {
         io("edges", edges, NotCopied);
         io("outlines", outlines, NotCopied);
         io("foldsAlongLines", foldsAlongLines, Since(2));
+        io("names", names, NotCopied, Since(3));
     }
     /// What a run answers, beside 0. But for `HasNoSurface` surfaces are built all the same.
     enum Status : int {
@@ -99,11 +114,14 @@ struct CurveNet final : CommandOf<CurveNet> {
         CurvesMiss = 6    ///< each other, and so faces may be missing, or be undivided
     };
     int validate() const override;
+    void declare() override;
+    void forget(const void* record) override;
     bool isSameAnywhere() const override { return true; }
     bool goAlong(const qxLinear::AffineMatrix& move) override;
     int run() override;
 
  private:
+    int32_t nameOf(const MoContact& contact);
     void giveSurfaces(const std::vector<std::vector<int32_t>>& faces);
     void gatherAll(const std::vector<int>& faces);
 };
