@@ -53,6 +53,25 @@ class AskedFillets : public WithCommands {
             for (int k = 0; k < kLooks; ++k) count += isThere(node, look(surface.u, i), look(surface.v, k));
         return 1. * count / (kLooks * kLooks);
     }
+    /// How far a patch's edges are from what lies beside it, at most.
+    static double gapAround(Dag_node* patch, std::initializer_list<Dag_node*> beside) {
+        const zq_surface& its = *DAG_get_zq_surface(patch);
+        double most = 0;
+        for (int i = 0; i <= 20; ++i)
+            for (const auto& [u, v] : {std::pair{i / 20., 0.}, {i / 20., 1.}, {0., i / 20.}, {1., i / 20.}}) {
+                const auto place = at(its, std::lerp(its.u.start(), its.u.end(), u),
+                                      std::lerp(its.v.start(), its.v.end(), v));
+                double gap = HUGE_VAL;
+                for (Dag_node* node : beside) {
+                    const zq_surface* surface = DAG_get_zq_surface(node);
+                    double uv[2];
+                    zq_cls_pt_srf(surface, place.data(), uv);
+                    gap = std::min(gap, zq_pt_to_srf_error(surface, place.data(), uv));
+                }
+                most = std::max(most, gap);
+            }
+        return most;
+    }
     static MO_Curve_on_Surface* ring(Dag_node* panel, double size, double radius) {
         const double centre[] = {0.5, 0.5, 0}, up[] = {0, 0, 1};
         return DAG_create_curve_on_surface(panel, zq_bs_cir_CrN(centre, radius / size, up, 2));
@@ -419,21 +438,7 @@ TEST_F(AskedFillets, BallCornersCloseTrimmedFillets) {
         BallCorner& corner = install(std::move(made));
         const auto expectClosed = [&] {
             EXPECT_EQ(corner.command()->status, 0);
-            const zq_surface& patch = *DAG_get_zq_surface(corner.corner);
-            for (int i = 0; i <= 20; ++i)
-                for (const auto& [u, v] :
-                     {std::pair{i / 20., 0.}, {i / 20., 1.}, {0., i / 20.}, {1., i / 20.}}) {
-                    const auto place = at(patch, std::lerp(patch.u.start(), patch.u.end(), u),
-                                          std::lerp(patch.v.start(), patch.v.end(), v));
-                    double gap = HUGE_VAL;
-                    for (Dag_node* node : {fillets[0], fillets[1], fillets[2], floor}) {
-                        const zq_surface* surface = DAG_get_zq_surface(node);
-                        double uv[2];
-                        zq_cls_pt_srf(surface, place.data(), uv);
-                        gap = std::min(gap, zq_pt_to_srf_error(surface, place.data(), uv));
-                    }
-                    EXPECT_LT(gap, 5e-3);
-                }
+            EXPECT_LT(gapAround(corner.corner, {fillets[0], fillets[1], fillets[2], floor}), 5e-3);
         };
         expectClosed();
         const FilletSettings settings = upright->settings;
@@ -448,6 +453,54 @@ TEST_F(AskedFillets, BallCornersCloseTrimmedFillets) {
         MO_cmd_undo(corner.command());
         EXPECT_EQ(shape(), before);
     }
+}
+
+/// The upright fillet ends a little before its corner where a wall leans inwards, and far before it where one of the others is large.
+TEST_F(AskedFillets, CornersCloseBetweenLeaningWalls) {
+    struct Case {
+        double leans[2],
+            radii[3];  // of the walls, in degrees; at the first wall, at the second one, and between them
+    };
+    for (const Case& its :
+         {Case{{-1, 0}, {10, 10, 10}}, Case{{-5, -5}, {10, 10, 10}}, Case{{0, -5}, {15, 15, 10}},
+          Case{{5, -5}, {10, 15, 10}}, Case{{3, 0}, {0.4, 0.8, 0.4}}, Case{{0, 0}, {20, 10, 20}}})
+        for (const bool isBall : {false, true}) {
+            SCOPED_TRACE(testing::Message() << testing::PrintToString(its.leans) << ' '
+                                            << testing::PrintToString(its.radii) << ' ' << isBall);
+            const auto off = [&](int wall) {
+                return -60 * std::tan(its.leans[wall] * std::numbers::pi / 180);
+            };
+            Dag_node *const floor = sheet({-20, -20, 0}, {120, 0, 0}, {0, 120, 0}),
+                            *const a = sheet({0, -20, 0}, {0, 120, 0}, {off(0), 0, 60}),
+                            *const b = sheet({-20, 0, 0}, {0, off(1), 60}, {120, 0, 0});
+            Dag_node* const sides[][2] = {{floor, a}, {b, floor}, {a, b}};
+            Dag_node* fillets[3];
+            for (const int i : {0, 1, 2}) {
+                auto made = std::make_unique<FilletSrf>();
+                made->first = {sides[i][0]}, made->second = {sides[i][1]};
+                made->settings.radius = its.radii[i], made->settings.trim = EndTrim::Surfaces;
+                fillets[i] = install(std::move(made)).surfaces.at(0);
+            }
+            MO_Command* command;
+            Dag_node* patch;
+            if (isBall) {
+                auto made = std::make_unique<BallCorner>();
+                made->first = fillets[0], made->middle = fillets[2], made->second = fillets[1],
+                made->base = floor, made->trim = EndTrim::Surfaces;
+                const BallCorner& corner = install(std::move(made));
+                command = corner.command(), patch = corner.corner;
+            } else {
+                auto made = std::make_unique<CornerBlend>();
+                for (Dag_node* fillet : fillets) made->blends.emplace_back(DagNodeInstance(fillet));
+                made->base = {DagNodeInstance(floor)};
+                made->trim = CornerBlend::Trim::Surfaces, made->baseTrim = EndTrim::Surfaces;
+                const CornerBlend& corner = install(std::move(made));
+                command = corner.command(), patch = corner.patch;
+            }
+            EXPECT_EQ(command->status, 0);
+            ASSERT_TRUE(patch);
+            EXPECT_LT(gapAround(patch, {fillets[0], fillets[1], fillets[2], floor}), 0.01);
+        }
 }
 
 /// Each fillet is made between walls that the former ones have cut off. Whichever comes last, their lines cross on all three walls, nothing
@@ -491,6 +544,58 @@ TEST_F(AskedFillets, ThreeLeaveACornerInAnyOrder) {
             lift(walls[0], 0.4), lift(walls[0], 0);
             EXPECT_EQ(corner->status, 0);
         }
+}
+
+/// Long panels are drawn beyond each other. Each fillet trims its own two, and what all three leave is what panels that end in the corner
+/// would have left.
+TEST_F(AskedFillets, PanelsThatCrossAreTrimmedInAnyOrder) {
+    constexpr double kBeyond = 30;
+    constexpr std::array<std::array<double, 3>, 3> kRadii{{{10, 10, 10}, {15, 10, 8}, {8, 10, 15}}};
+    for (const std::array<double, 3>& radii : kRadii)
+        for (const int first : {0, 1, 2}) {
+            SCOPED_TRACE(testing::Message() << testing::PrintToString(radii) << first);
+            const double from = -kBeyond, size = 100 + kBeyond;
+            Dag_node* const walls[] = {sheet({from, from, 0}, {size, 0, 0}, {0, size, 0}),
+                                       sheet({from, 0, from}, {0, 0, size}, {size, 0, 0}),
+                                       sheet({0, from, from}, {0, size, 0}, {0, 0, size})};
+            FilletSrf* fillets[3];
+            for (const int step : {0, 1, 2}) {
+                const int i = (first + step) % 3;
+                auto made = std::make_unique<FilletSrf>();
+                made->first = {walls[i]}, made->second = {walls[(i + 1) % 3]};
+                made->settings.radius = radii[i], made->settings.trim = EndTrim::Surfaces;
+                fillets[i] = &install(std::move(made));
+            }
+            const auto expectCorner = [&] {
+                for (const int i : {0, 1, 2}) {
+                    EXPECT_EQ(fillets[i]->command()->status, 0);
+                    for (double u = from + 0.5; u < 100; u += 3)
+                        for (double v = from + 0.5; v < 100; v += 3)
+                            EXPECT_EQ(isThere(walls[i], (u - from) / size, (v - from) / size),
+                                      u > radii[(i + 2) % 3] && v > radii[i])
+                                << i << ' ' << u << ' ' << v;
+                }
+            };
+            expectCorner();
+            lift(walls[0], 0.4), lift(walls[0], 0);
+            expectCorner();
+        }
+}
+
+/// The fillets of two posts run into each other, and no corner is there: what the second one leaves open is told.
+TEST_F(AskedFillets, PostsGoOnBelowEachOthersFillets) {
+    Dag_node* const floor = sheet({-50, -50, 0}, {150, 0, 0}, {0, 100, 0});
+    for (const double x : {0., 26.}) {
+        const double low[] = {x, 0, -10}, high[] = {x, 0, 50};
+        Dag_node* const post = DAG_new_surface_node(zq_srf_cyl(low, high, 10), "post");
+        DAG_insert_below(VO_getWorld(), post);
+        auto made = std::make_unique<FilletSrf>();
+        made->first = {floor}, made->second = {post};
+        made->settings.radius = 5, made->settings.trim = EndTrim::Surfaces;
+        FilletSrf* fillet;
+        EXPECT_EQ(run(std::move(made), fillet), x == 0 ? 0 : int(FilletSrf::IsNotTrimmed));
+        EXPECT_EQ(left(post) == 1, x != 0);
+    }
 }
 
 /// The line of a tube that begins far inside of a wall can't cut it.

@@ -195,17 +195,23 @@ ZqOwned<zq_spline> cutBetween(const Blend& blend, const Door& first, const Door&
     return cut;
 }
 
-bool staysOn(const zq_surface& surface, const zq_spline& line) {
-    for (int k = 0; k <= 32; ++k) {
-        double uv[2];
-        zq_eval_bs_0(std::lerp(line.start(), line.end(), k / 32.), &line, uv);
-        const double u = 1e-6 * (surface.u.end() - surface.u.start()),
-                     v = 1e-6 * (surface.v.end() - surface.v.start());
-        if (!(uv[0] > surface.u.start() - u && uv[0] < surface.u.end() + u && uv[1] > surface.v.start() - v &&
-              uv[1] < surface.v.end() + v))
-            return false;
+/// The line leaves the surface over that end of u or v, by more than a rounding.
+bool passesEnd(const zq_surface& surface, const zq_spline& line, bool inV, bool atEnd) {
+    constexpr int kPlaces = 32;
+    constexpr double kRounding = 1e-6;
+    const zq_surface::Direction& way = inV ? surface.v : surface.u;
+    const double room = kRounding * (way.end() - way.start());
+    for (int k = 0; k <= kPlaces; ++k) {
+        double uv[3];
+        zq_eval_bs_0(std::lerp(line.start(), line.end(), double(k) / kPlaces), &line, uv);
+        if (!((atEnd ? uv[inV] - way.end() : way.start() - uv[inV]) < room)) return true;
     }
-    return true;
+    return false;
+}
+
+bool staysOn(const zq_surface& surface, const zq_spline& line) {
+    return !passesEnd(surface, line, false, false) && !passesEnd(surface, line, false, true) &&
+           !passesEnd(surface, line, true, false) && !passesEnd(surface, line, true, true);
 }
 
 class Corner {
@@ -382,6 +388,8 @@ ClosedCorner Corner::close() {
             cut.runsInV = side.towards[1] != 0, cut.atEnd = side.towards[cut.runsInV] > 0;
             if (!cutAcross(ground, side.first, side.last, cut)) return made;
         }
+        if (cut.line && side.blend >= 0 && MS_passes_end(ground.surface, cut, true))
+            made.fault = CornerFault::Apart;
         if (!cut.line || !staysOn(ground.surface, *cut.line)) return made;
         double middle[2];
         zq_eval_bs_0(0.5, cut.line.get(), middle);
@@ -435,6 +443,10 @@ ClosedCorner MS_close_corner(std::span<const zq_surface* const> blends, const zq
         (base && !isUsable(base)))
         return made;
     return Corner(blends, base, options).close();
+}
+
+bool MS_passes_end(const zq_surface& blend, const CornerCut& cut, bool atCorner) {
+    return passesEnd(blend, *cut.line, cut.runsInV, cut.atEnd == atCorner);
 }
 
 ZqOwned<zq_surface> MS_shortened_to_corner(const zq_surface& blend, const CornerCut& cut,

@@ -33,7 +33,7 @@ struct CornerCut {
 
 enum class CornerFault {
     None,
-    Apart,   ///< the blends don't meet around one corner
+    Apart,   ///< the blends don't meet around one corner, or end before it
     NoBase,  ///< the base is not where two of three blends cross
     NoPatch
 };
@@ -50,6 +50,9 @@ struct ClosedCorner {
 /// first and the last of them have beside them, where the corner would be a point.
 ClosedCorner MS_close_corner(std::span<const zq_surface* const> blends, const zq_surface* base,
                              const CornerOptions& options);
+
+/// The blend ends before its cut does: at its corner, or at its other end.
+bool MS_passes_end(const zq_surface& blend, const CornerCut& cut, bool atCorner);
 
 /// The blend up to its corner, with the same parameters across. Null where nothing is left.
 ZqOwned<zq_surface> MS_shortened_to_corner(const zq_surface& blend, const CornerCut& cut,

@@ -29,15 +29,6 @@ bool runsInV(const zq_surface& blend) {
     return distance(at(0.5, 0), at(0.5, 1)) > distance(at(0, 0.5), at(1, 0.5));
 }
 
-/// Where it begins or ends there is nothing left of the blend.
-bool liesBeyond(const CornerCut& cut, const zq_surface& blend) {
-    const zq_surface::Direction& along = cut.runsInV ? blend.v : blend.u;
-    constexpr double kHair = 1e-6;
-    const double hair = kHair * (along.end() - along.start());
-    return std::ranges::any_of(cut.end.at,
-                               [&](double t) { return t < along.start() - hair || t > along.end() + hair; });
-}
-
 }  // namespace
 
 template class CommandOf<CornerBlend>;
@@ -45,7 +36,12 @@ template class CommandOf<CornerBlend>;
 CornerOfBlends MO_close_corner(std::span<const zq_surface* const> blends, const zq_surface* base,
                                const CornerOptions& options) {
     CornerOfBlends corner{MS_close_corner(blends, base, options), std::vector<bool>(blends.size(), false)};
-    if (corner.fault != CornerFault::Apart) return corner;
+    // Small ones that end before their corner may still pass each other closely.
+    const auto isSmooth = [&](const ClosedCorner& its) {
+        return its.surface && its.left.gap <= options.tolerances.gap &&
+               its.left.angle <= options.tolerances.angle;
+    };
+    if (isSmooth(corner) || (!corner.surface && corner.fault != CornerFault::Apart)) return corner;
     std::vector<ZqOwned<zq_surface>> longer;
     std::vector<const zq_surface*> sides;
     for (const zq_surface* blend : blends) {
@@ -53,9 +49,14 @@ CornerOfBlends MO_close_corner(std::span<const zq_surface* const> blends, const 
         MO_lengthen_surface(*longer.back(), runsInV(*blend), kCornerGrowth);
         sides.push_back(longer.back().get());
     }
-    static_cast<ClosedCorner&>(corner) = MS_close_corner(sides, base, options);
+    ClosedCorner further = MS_close_corner(sides, base, options);
+    for (size_t i = 0; i < blends.size() && further.surface; ++i)
+        if (MS_passes_end(*blends[i], further.cuts[i], false))
+            further.surface = nullptr, further.fault = CornerFault::NoPatch;
+    if (corner.surface && !isSmooth(further)) return corner;
+    static_cast<ClosedCorner&>(corner) = std::move(further);
     for (size_t i = 0; i < blends.size() && corner.surface; ++i)
-        corner.grows[i] = liesBeyond(corner.cuts[i], *blends[i]);
+        corner.grows[i] = MS_passes_end(*blends[i], corner.cuts[i], true);
     return corner;
 }
 

@@ -13,7 +13,7 @@
 void endAt(SurfaceEnd& end, CornerCut cut);
 
 /// Fillets whose walls others have trimmed end a little before their corner. By this share of their length they may grow up to there.
-inline constexpr double kCornerGrowth = 0.2;
+inline constexpr double kCornerGrowth = 1. / 3;
 struct CornerOfBlends : ClosedCorner {
     std::vector<bool> grows;  ///< of each blend: it ends before its cut
 };

@@ -8,6 +8,8 @@
 #include "commands/commands.h"
 #include "commands/trim/drawers.h"
 #include "geometry/trims/stages.h"
+#include "geometry/world_copies.h"
+#include "nurbs/closest/closest.h"
 #include "nurbs/curves/bezier.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/faces.h"
@@ -42,7 +44,7 @@ struct LineEnd {
     }
 };
 std::optional<LineEnd> endOf(const zq_spline& line, bool atEnd, const zq_surface& surface) {
-    constexpr double kReach = 0.25;  // of the line's length
+    constexpr double kReach = 1. / 3;  // of the line's length
     const double t = atEnd ? line.end() : line.start(), out = atEnd ? 1 : -1;
     double uv[3], slope[3], bend[3], other[3];
     LineEnd end;
@@ -59,11 +61,12 @@ std::optional<LineEnd> endOf(const zq_spline& line, bool atEnd, const zq_surface
     return end.way.normalize() ? std::optional(end) : std::nullopt;
 }
 
+constexpr double kLeastSine = 0.25;  // between lines that cross
+
 struct Crossing {
     double own, former;  ///< how far beyond both ends, in their parameters
 };
 std::optional<Crossing> crossingOf(const LineEnd& own, const LineEnd& former, double tolerance) {
-    constexpr double kLeastSine = 0.25;
     if (distance(own.inSpace, former.inSpace) > own.reach + former.reach ||
         cross(own.way, former.way).length() < kLeastSine)
         return std::nullopt;
@@ -131,4 +134,64 @@ std::optional<CrossingLines> MO_crossing_with_former(const Dag_node* surface, co
         }
     }
     return found;
+}
+
+namespace {
+
+/// The curve passes through the place, across the way.
+bool passes(const zq_spline& curve, const zq_surface& ground, const Point& place, const Vector& way,
+            double tolerance) {
+    double uv[3] = {}, t, at[3], slope[3];
+    Point on;
+    Vector du, dv;
+    if (zq_cls_pt_srf(&ground, place.data(), uv) != 1 || zq_cls_pt_bs(&curve, uv, &t) != 1 ||
+        zq_eval_bs_1(t, &curve, at, slope) != 0 ||
+        zq_eval2_1(at[0], at[1], &ground, on.data(), du.data(), dv.data()) != 0)
+        return false;
+    const Vector along = slope[0] * du + slope[1] * dv;
+    return distance(on, place) <= tolerance && cross(along, way).length() > kLeastSine * along.length();
+}
+
+/// Panels that lean may end a little before they meet. The line never goes on by more than is left to the surface.
+bool comesTo(const zq_surface& surface, const LineEnd& line, const zq_surface& ground) {
+    constexpr int kSteps = 32;
+    constexpr double kNear = 0.1;  // of what is left at the line's end
+    double t = 0, before = HUGE_VAL;
+    for (int i = 0; i < kSteps && t * line.speed <= before / kLeastSine; ++i) {
+        const Uv at = line.at(t);
+        double near[2];
+        Point place;
+        if (at[0] < ground.u.start() || at[0] > ground.u.end() || at[1] < ground.v.start() ||
+            at[1] > ground.v.end() || zq_eval_srf_0(at[0], at[1], &ground, place.data()) != 0 ||
+            zq_cls_pt_srf(&surface, place.data(), near) != 1)
+            return false;
+        const double left = zq_pt_to_srf_error(&surface, place.data(), near);
+        if (i == 0) before = left;
+        if (left <= kNear * before) return true;
+        t += left / line.speed;
+    }
+    return false;
+}
+
+}  // namespace
+
+bool MO_ends_in_corner(const Dag_node* surface, const zq_face& face, const zq_spline& line, bool atEnd,
+                       const Dag_node* other, const zq_face& otherFace, const Point& place,
+                       double tolerance) {
+    const auto end = endOf(line, atEnd, *face.surface);
+    if (!end) return false;
+    const auto comesToOneOf = [&](const MO_Command& fillet) {
+        for (const MO_CmdReference* input = fillet.constructors; input; input = input->next) {
+            if (!input->node || input->node == surface || input->node == other) continue;
+            const ZqOwned<zq_surface> third = MO_copy_world_surface(input->node, input->path());
+            if (third && comesTo(*third, *end, *face.surface)) return true;
+        }
+        return false;
+    };
+    for (const MO_Curve_on_Surface* curve = DAG_get_curves_on_surface(other); curve; curve = curve->next)
+        if (MO_cos_is_trim_boundary(curve) && !(curve->flags & COS_USERS_TRIM) &&
+            passes(*curve->spline, *otherFace.surface, place, end->way, tolerance) &&
+            isCutByFormer(other, curve) && comesToOneOf(*MO_cos_drawer(curve)))
+            return true;
+    return false;
 }

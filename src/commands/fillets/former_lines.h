@@ -2,6 +2,7 @@
 #pragma once
 #include <optional>
 
+#include "base/linear/fwd.h"
 #include "nurbs/build.h"
 
 struct Dag_node;
@@ -15,3 +16,8 @@ struct CrossingLines {
 /// earlier command's line ends near the end of this one, or goes by it. The face is what the surface was before this command.
 std::optional<CrossingLines> MO_crossing_with_former(const Dag_node* surface, const zq_face& face,
                                                      const zq_spline& line, bool atEnd, double tolerance);
+/// A line's end lies in a corner of three: an earlier fillet has cut off the other side of this one there, and joins it to a surface that the
+/// line would come to. `place`: where this fillet leaves that side.
+bool MO_ends_in_corner(const Dag_node* surface, const zq_face& face, const zq_spline& line, bool atEnd,
+                       const Dag_node* other, const zq_face& otherFace, const qxLinear::Point& place,
+                       double tolerance);

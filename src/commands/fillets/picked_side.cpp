@@ -373,6 +373,7 @@ void FilletEnds::add(Dag_node* surface, const zq_face& face, FilletContact conta
         line.widths[atEnd] = distance(Point(first), Point(second));
         line.toCorner[atEnd] = cornerBelow(fillet, side, v, line.widths[atEnd]);
         line.ends[atEnd] = Point(side ? second : first);
+        line.across[atEnd] = Point(side ? first : second);
     }
     keep(std::move(line));
 }
@@ -488,6 +489,21 @@ void FilletEnds::endAtFormer(Line& line, bool atEnd) {
     line.curve.reset(zq_bs_trim(now[0], now[1], line.curve.get()));
 }
 
+bool FilletEnds::isInCorner(const Line& line, bool atEnd) const {
+    for (int i = 0; m_other && i < m_other->faces().count(); ++i)
+        if (MO_ends_in_corner(line.surface, *line.face, *line.curve, atEnd, m_other->nodeOf(i),
+                              *m_other->faces()[i].face, line.across[atEnd], m_tolerances.together))
+            return true;
+    return false;
+}
+
+/// In a corner nothing is left of what lies below, however far that goes on.
+double FilletEnds::reachBelowEnd(const Line& line, bool atEnd) const {
+    const zq_mmbox& box = *zq_box(line.face->surface);
+    return isInCorner(line, atEnd) ? distance(Point(box.min), Point(box.max))
+                                   : reachBelow(line.widths[atEnd], line.toCorner[atEnd]);
+}
+
 WayOut FilletEnds::wayFrom(const Line& line, bool atEnd) const {
     double uv[5];
     if (zq_eval_bs_1(atEnd ? line.curve->end() : line.curve->start(), line.curve.get(), uv, uv + 2) != 0)
@@ -497,8 +513,7 @@ WayOut FilletEnds::wayFrom(const Line& line, bool atEnd) const {
     const double reach = line.stopsEarly[atEnd] ? 2 * m_tolerances.lines : line.widths[atEnd];
     WayOut straight = wayOut(*line.face, uv, {out * uv[2], out * uv[3]}, reach, m_tolerances.lines);
     if ((straight.isOut && !straight.line && !line.turnsOff[atEnd]) || !line.under[atEnd]) return straight;
-    WayOut under = wayOut(*line.face, uv, *line.under[atEnd],
-                          reachBelow(line.widths[atEnd], line.toCorner[atEnd]), m_tolerances.lines);
+    WayOut under = wayOut(*line.face, uv, *line.under[atEnd], reachBelowEnd(line, atEnd), m_tolerances.lines);
     if (line.turnsOff[atEnd]) return under;
     constexpr double kNearer = 0.9;  // the fillet ends there, so what lies further on stays
     return straight.isOut && (!under.line || straight.length < kNearer * under.length) ? std::move(straight)

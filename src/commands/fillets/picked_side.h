@@ -75,7 +75,9 @@ struct WayOut {
 /// fillet don't end together, runs on to there; one that ends far from it turns off to the border under the fillet.
 class FilletEnds {
  public:
-    explicit FilletEnds(const Tolerances& tolerances) : m_tolerances(tolerances) {}
+    /// `other`: the fillet's other side.
+    explicit FilletEnds(const Tolerances& tolerances, const PickedSide* other = nullptr)
+        : m_tolerances(tolerances), m_other(other) {}
 
     /// `stopsEarly`: at the start or the end of the contact the fillet was cut off, and the face goes on beside it.
     void add(Dag_node* surface, const zq_face& face, FilletContact contact, const zq_surface& fillet,
@@ -110,6 +112,7 @@ class FilletEnds {
         std::vector<std::pair<double, std::pair<double, double>>> behind;
         ZqOwned<zq_spline> rim;                          ///< the line in space, where a fillet begins
         std::shared_ptr<const nurbs::CurveSearch> near;  ///< on that
+        std::array<qxLinear::Point, 2> across = {};      ///< where the fillet leaves its other side there
         std::array<bool, 2> turnsOff = {};  ///< it runs along the border, and its face goes on behind the end
         std::array<bool, 2> meetsFormer = {};  ///< it ends where it crosses an earlier fillet's line
     };
@@ -132,7 +135,13 @@ class FilletEnds {
     /// Below the fillet as it would go on past its end. Nothing where the face ends there, or another fillet does.
     std::optional<std::pair<double, double>> placeBeyond(size_t line, bool atEnd) const;
 
+    /// An earlier fillet joins the other side to what the line would come to.
+    bool isInCorner(const Line& line, bool atEnd) const;
+    /// So far a line may turn off below the fillet.
+    double reachBelowEnd(const Line& line, bool atEnd) const;
+
     Tolerances m_tolerances;
+    const PickedSide* m_other;
     SurfaceEnds m_ends, m_below;  ///< the latter have no contact lines
     bool m_cutAll = true;
     bool m_areAlone = false;  ///< other rounds of a body may take what lies beyond the ends of these

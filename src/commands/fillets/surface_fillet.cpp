@@ -44,9 +44,9 @@ EndTrim trimFor(const std::vector<SurfaceFillet>& fillets, EndTrim wanted) {
     return std::ranges::all_of(fillets, &SurfaceFillet::isWhole) ? wanted : std::min(wanted, EndTrim::Curves);
 }
 
-SurfaceEnds endsOn(const PickedSide& side, std::vector<SurfaceFillet>& fillets, int which, EndTrim trim,
-                   const Tolerances& tolerances, bool& areCut) {
-    FilletEnds ends(tolerances);
+SurfaceEnds endsOn(const PickedSide& side, const PickedSide* other, std::vector<SurfaceFillet>& fillets,
+                   int which, EndTrim trim, const Tolerances& tolerances, bool& areCut) {
+    FilletEnds ends(tolerances, other);
     for (SurfaceFillet& fillet : fillets) {
         for (FilletContact& contact : fillet.contacts[which]) {
             const int face = contact.face;
@@ -135,8 +135,8 @@ int FilletSrf::run() {
     const FilletSettings along = runsBack(a) ? settings.reversed() : settings;
     for (SurfaceFillet& fillet : fillets) along.clip(fillet, &a.faces(), &b.faces());
     bool areCut = true;
-    SurfaceEnds firstEnds = endsOn(a, fillets, 0, trim, settings.tolerances, areCut),
-                secondEnds = endsOn(b, fillets, 1, trim, settings.tolerances, areCut);
+    SurfaceEnds firstEnds = endsOn(a, &b, fillets, 0, trim, settings.tolerances, areCut),
+                secondEnds = endsOn(b, &a, fillets, 1, trim, settings.tolerances, areCut);
     FilletSettings::Finished made = surfacesOf(fillets, settings);
     isRough |= !made.areAsAsked;
     if (isRough && status != HasNoRoom)
@@ -270,7 +270,7 @@ int SymmetricFillet::run() {
                      shareAt(fillet.surface->v.end()), trim, {fillet.stopsEarly[0], fillet.stopsEarly[1]});
     }
     bool areCut = true;
-    SurfaceEnds ends = endsOn(side, fillets, 1, trim, settings.tolerances, areCut);
+    SurfaceEnds ends = endsOn(side, nullptr, fillets, 1, trim, settings.tolerances, areCut);
     const bool isRough = std::ranges::any_of(fillets, &SurfaceFillet::isRough);
     FilletSettings::Finished made = surfacesOf(fillets, settings);
     if ((isRough || !made.areAsAsked) && status != HasNoRoom) status = HasTooManySpans;
