@@ -469,6 +469,24 @@ TEST(Tessellate, RowsMayNearlyCoincide) {
     EXPECT_LT(m.triangles, 100'000u);
 }
 
+TEST(Tessellate, LongStripsMayBendTightlyInPlaces) {
+    // A hump that takes thousandths of the length, on a strip that hardly bends across.
+    const Surface strip = makeSheet(300, 1000, [](double x, double y) {
+        return 1e-4 * x * x + 50 * std::exp(-0.04 * (y - 500) * (y - 500));
+    });
+    const Face face(zq_face_srf(strip.get()));
+    MeshLimits limits;
+    limits.chord = 0.002;
+    const Tessellation t = tessellate(strip.get(), limits);
+    ASSERT_TRUE(t.done());
+    const Measured m = measure(t, face.get());
+    EXPECT_LE(m.deviation, limits.chord);
+    EXPECT_LT(m.triangles, 200'000u);
+    // Where cells may not become as short as that takes, narrow ones don't help.
+    limits.maxHalvings = 10;
+    EXPECT_LT(tessellate(strip.get(), limits).faces[0].triangles.size(), m.triangles);
+}
+
 TEST(Tessellate, NoToleranceIsTooFine) {
     const Surface sphere = makeSphere(5);
     MeshLimits limits;

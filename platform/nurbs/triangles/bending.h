@@ -10,7 +10,7 @@ struct MeshLimits {
     double chord = 0.01;               ///< how far the surface may lie from a triangle
     double turn = 1.0;                 ///< how far the normal may turn along one edge, in radians
     double maxEdge = 0;                ///< longest edge, 0 for any
-    int maxHalvings = 12;              ///< how often a first cell may be halved in each direction
+    int maxHalvings = 16;              ///< how often a first cell may be halved in each direction
     int minCellsU = 1, minCellsV = 1;  ///< first cells in each direction, at least
     int stepsU = 0, stepsV = 0;        ///< in place of that so many first cells for each span, if not 0
     int minSamples = 8;                ///< lines of constant u and of constant v that are looked at, at least

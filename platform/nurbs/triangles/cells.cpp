@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
 #include "base/finite.h"
 
@@ -10,8 +11,11 @@ namespace nurbs {
 LatticeAxis::LatticeAxis(double from, double to, const std::vector<double>& creases,
                          const std::vector<int>& cells, int halvings)
     : m_start{0}, m_at{from}, m_halvings(halvings) {
+    constexpr int64_t kMostSteps = 1 << 30;
+    const int64_t all = std::accumulate(cells.begin(), cells.end(), int64_t{0});
+    while (m_halvings > 0 && all << m_halvings > kMostSteps) --m_halvings;
     for (size_t i = 0; i < cells.size(); ++i) {
-        m_start.push_back(m_start.back() + (cells[i] << halvings));
+        m_start.push_back(m_start.back() + (cells[i] << m_halvings));
         m_at.push_back(i < creases.size() ? creases[i] : to);
     }
 }
@@ -264,12 +268,27 @@ class Divider {
         bool good = true;
         for (int j = iv.from; j <= iv.to && good; ++j)
             for (int i = iu.from; i <= iu.to && good; ++i) good = verdict.accepts(m_bending.at(i, j));
-        const bool canU = cell.x1 - cell.x0 > 1, canV = cell.y1 - cell.y0 > 1;
-        if (good || (!canU && !canV)) {
-            cell.rising = verdict.rising && (!verdict.falling || verdict.risingWorst <= verdict.fallingWorst);
-            return true;
+        if (!good) {
+            const bool canU = cell.x1 - cell.x0 > 1, canV = cell.y1 - cell.y0 > 1;
+            splitU = canU && (verdict.splitU || !canV);
+            const bool isAsAsked = verdict.splitU ? canU : canV;
+            if (isAsAsked || ((canU || canV) && isBent(splitU, du, dv, iu, iv))) return false;
         }
-        splitU = canU && (verdict.splitU || !canV);
+        cell.rising = verdict.rising && (!verdict.falling || verdict.risingWorst <= verdict.fallingWorst);
+        return true;
+    }
+
+    /// Whether a cell's error comes from this direction, too. If not, halving it that way would be in vain.
+    bool isBent(bool alongU, double du, double dv, Bending::Span iu, Bending::Span iv) const {
+        constexpr double kLittle = 0.25;  // of what the limits allow
+        const double stepU = alongU ? du : 0, stepV = alongU ? 0 : dv;
+        for (int j = iv.from; j <= iv.to; ++j)
+            for (int i = iu.from; i <= iu.to; ++i) {
+                const Bending::Sample& s = m_bending.at(i, j);
+                if (std::max({std::abs(s.a) * stepU * stepU, std::abs(s.c) * stepV * stepV,
+                              2 * std::abs(s.b) * du * dv, m_bending.lengthOf(s, stepU, stepV)}) > kLittle)
+                    return true;
+            }
         return false;
     }
 
