@@ -232,6 +232,9 @@ TEST(PointOnCurve, AllPassages) {
     EXPECT_EQ(zq_pt_on_bs_eps(side, circle.get(), 1e-6, t), 1);
     EXPECT_NEAR(t[0], 1, 1e-9);
     EXPECT_EQ(zq_pt_on_bs_eps(off, circle.get(), 1e-6, t), 0);
+    const double middle[3] = {0.5, 0, 0};
+    EXPECT_EQ(zq_pt_on_bs_eps(middle, line.get(), 1e-14, t), 1);
+    EXPECT_NEAR(t[0], 0.5, 1e-9);
     // The place is told even where the point lies off.
     EXPECT_EQ(zq_pt_on_bs(off, circle.get(), 1e-6, t), 0);
     EXPECT_NEAR(t[0], 1, 1e-9);

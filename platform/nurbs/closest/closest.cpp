@@ -99,7 +99,9 @@ int zq_pt_on_bs(const double* point, const zq_spline* spline, double tolerance, 
 int zq_pt_on_bs_eps(const double* point, const zq_spline* spline, double tolerance, double t[2]) {
     CurvePoint first, second;
     const double within = std::nextafter(tolerance, HUGE_VAL);
-    if (!t || !closest(spline, point, first, within)) return 0;
+    constexpr double kLeast = 1e-3;  // within no more than rounding leaves, a search ends before it has begun
+    if (!t || !closest(spline, point, first, std::max(within, kLeast)) || !(first.distance <= tolerance))
+        return 0;
     t[0] = first.t;
 
     const SplineView view(*spline);
