@@ -210,10 +210,10 @@ SectionFit MS_fit_along(const FramedLine& line, Sections& sections, double gap,
     const std::vector<Crossing> leaps = line.leaps(options);
     const ZqOwned<zq_spline> rail = railWithJoints(options.from, options.to, leaps);
     sections.rail = rail.get();
-    constexpr int kEven = 2;
-    SectionFit made = fitSections(sections, {gap, 0, 0, 0}, options.mostSpans / kEven);
-    const auto isOpen = [&] { return made.surface && !MS_folds_in_bend(*made.surface); };
-    if (made.surface && made.deviation <= gap) return isOpen() ? std::move(made) : SectionFit();
+    constexpr int kPays = 2;  // beyond one in so many of the spans, a search for knots does
+    SectionFit made = fitSections(sections, {gap, 0, 0, 0}, options.mostSpans / kPays);
+    const auto folds = [&] { return MS_folds_in_bend(*made.surface); };
+    if (made.surface && made.deviation <= gap) return folds() ? SectionFit() : std::move(made);
     // A line that turns fast in a few places takes far fewer spans where they are searched for.
     sections.rail = nullptr;
     sections.joints.clear();
@@ -221,7 +221,7 @@ SectionFit MS_fit_along(const FramedLine& line, Sections& sections, double gap,
     // Neighbours may be off, too. In a narrow bend so little may be enough for a fold.
     for (const double aim : {0.5, 0.1}) {
         made = fitSections(sections, {aim * options.gap, 2 * aim * options.angle, 0, 0}, options.mostSpans);
-        if (!made.surface || isOpen()) return made;
+        if (!made.surface || !folds()) return made;
     }
     return {};
 }

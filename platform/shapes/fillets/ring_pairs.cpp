@@ -51,11 +51,11 @@ class Ring {
     double size() const { return m_size; }
     /// Where it begins, or a little further on, if it bends otherwise there all at once: a surface that closes there would sway.
     double calmStart() const {
-        constexpr double kStep = 1e-3, kAlike = 0.5;  // radians on all of its length
+        constexpr double kNear = 1e-3, kAlike = 0.5;  // radians on all of its length
         const auto turnTo = [&](double share) {
             return 2 / share * (placeAt(share).along - placeAt(share / 2).along);
         };
-        if (m_joint.breaks.empty() || (turnTo(kStep) - turnTo(-kStep)).length() < kAlike) return 0;
+        if (m_joint.breaks.empty() || (turnTo(kNear) - turnTo(-kNear)).length() < kAlike) return 0;
         return m_joint.breaks[0].share / 2;
     }
     /// What it lies on ends in the same direction on both sides of each corner, as the walls of a duct do, or would if it ended there.

@@ -63,7 +63,7 @@ class FacingFaces {
     /// the others counts.
     std::optional<Place> borderBeside(const Place& place, const qxLinear::Point& there,
                                       const qxLinear::Vector& along) const;
-    /// To the right of the line, seen from the faces.
+    /// To the left of a way along the line, seen from above the faces.
     std::optional<Place> borderAhead(Place last, const qxLinear::Point& there,
                                      const qxLinear::Vector& along) const;
     /// Straight above or below the line, on the faces' side of it.
