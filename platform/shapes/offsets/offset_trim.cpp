@@ -79,8 +79,8 @@ double MC_OffsetCheck::nearnessOfEnds(const zq_spline& standing) const {
         nurbs::CurvePoint nearest;
         if (!back) continue;
         const double distance = (back->place - back->foot).length();
-        if (!m_search.closest(back->place.data(), nearest, distance)) continue;
-        if (const double off = distance - nearest.distance; off <= 1.01 * m_slack) most = std::max(most, off);
+        if (m_search.closest(back->place.data(), nearest, distance))
+            most = std::max(most, distance - nearest.distance);
     }
     return most;
 }

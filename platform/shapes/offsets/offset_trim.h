@@ -39,8 +39,7 @@ class MC_OffsetCheck {
     bool hasRoom(const qxLinear::Vector& place) const;
     /// Whether all of an offset that never meets itself stands, as most do. False where that takes a closer look.
     bool isWhole(const zq_spline& moved) const;
-    /// By how much the ends of what stands are nearer to the curve than the distance: where something was cut off, it stands as far as
-    /// that can't be told from the deviation. Other turns that it may pass don't count.
+    /// By how much the ends of what stands are nearer to the curve than the distance: as where it comes out of a bend that is too tight.
     double nearnessOfEnds(const zq_spline& standing) const;
     /// A stretch between places where the offset meets itself.
     std::vector<Part> parts(const zq_spline& moved, const CurveStretch& stretch) const;
