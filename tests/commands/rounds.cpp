@@ -9,6 +9,8 @@
 #include <numbers>
 #include <set>
 
+#include "commands/surfaces/offset.h"
+#include "commands/trim/absent.h"
 #include "geometry/trims/stages.h"
 #include "geometry/world_copies.h"
 #include "nurbs/closest/closest.h"
@@ -608,6 +610,33 @@ TEST_F(Rounds, OutliveTheEdgesThatWerePicked) {
     EXPECT_NEAR(volume(), wanted(10), 10);
 }
 
+/// Others get no numbers that a corner still goes by.
+TEST_F(Rounds, LeaveCornersThatWaitToTheirOwnEdges) {
+    const Outline foot = rectangle(0, 0, 40, 30, 0), top = lifted(foot, 20);
+    prism(foot, 20);
+    edge(top[0], top[1], 3), edge(top[3], top[0], 3), edge(foot[0], top[0], 3);
+    run();
+    ASSERT_EQ(round->corners.size(), 1u);
+    Dag_node* const corner = round->corners[0];
+    auto offset = std::make_unique<Offset>();
+    offset->surfaces = {corner};
+    install(std::move(offset));
+
+    edge(top[1], top[2], 3), edge(foot[1], top[1], 3);
+    const auto keepFirstAnd = [&](std::initializer_list<int> others) {
+        MO_cmd_edit(round->command(), [&](BaseCommand& command) {
+            auto& its = static_cast<Round&>(command);
+            its.edges.resize(1);
+            for (const int other : others) its.addEdge(edges[other].first, edges[other].second);
+            return true;
+        });
+        MSG_send_update();
+        EXPECT_EQ(round->command()->status, 0);
+        EXPECT_TRUE(MO_is_absent(corner));
+        EXPECT_EQ(round->corners.size(), 1 + others.size() / 2);
+    };
+    keepFirstAnd({}), keepFirstAnd({3, 4});
+}
 /// Two edges between the same faces, which meet twice.
 TEST_F(Rounds, TellTheCornersOfHalfADiscApart) {
     const double R = 40, h = 30, r = 5;
