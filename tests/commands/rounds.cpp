@@ -9,7 +9,11 @@
 #include <numbers>
 #include <set>
 
+#include "commands/construction/arrays.h"
+#include "commands/deform/deform.h"
+#include "commands/editors/feature_modifier.h"
 #include "commands/surfaces/offset.h"
+#include "commands/surfaces/rebuild_surface.h"
 #include "commands/trim/absent.h"
 #include "geometry/trims/stages.h"
 #include "geometry/world_copies.h"
@@ -610,6 +614,33 @@ TEST_F(Rounds, OutliveTheEdgesThatWerePicked) {
     EXPECT_NEAR(volume(), wanted(10), 10);
 }
 
+/// Whatever was made of a fillet is gone and comes back with it.
+TEST_F(Rounds, HideWhatWasMadeOfFilletsThatWait) {
+    const Outline foot = rectangle(0, 0, 40, 30, 0), top = lifted(foot, 20);
+    prism(foot, 20);
+    edge(top[0], top[1], 3), edge(top[2], top[3], 3);
+    run();
+    Dag_node* const fillet = round->fillets[0];
+    auto copies = std::make_unique<GridArray>();
+    copies->sources = {fillet}, copies->count[0] = 2;
+    auto again = std::make_unique<RebuildSurface>();
+    again->surface = fillet, again->way = SurfaceRebuildWay::NonRational;
+    auto bent = std::make_unique<Deform>();
+    bent->rig = DeformRig::Lattice, bent->lattices.resize(1);
+    bent->lattices[0].moves.assign(64, {0, 0, 7});
+    bent->targets = {DagNodeInstance(fillet)};
+    auto moved = std::make_unique<FeatureModifier>();
+    moved->entities = {DagNodeInstance(fillet)};
+    moved->references = {DagNodeInstance(faces[0])}, moved->replacements = {DagNodeInstance(faces[0])};
+    const Dag_node* const made[] = {install(std::move(copies)).copies.at(0), install(std::move(again)).result,
+                                    install(std::move(bent)).results().at(0),
+                                    install(std::move(moved)).results().at(0)};
+    for (const double apart : {5, 0, 5, 0}) {
+        lift(faces[2], -apart);
+        EXPECT_EQ(MO_is_absent(fillet), apart > 0);
+        for (const Dag_node* node : made) EXPECT_EQ(DAG_is_trimmed_away(node), apart > 0) << node->name;
+    }
+}
 /// Others get no numbers that a corner still goes by.
 TEST_F(Rounds, LeaveCornersThatWaitToTheirOwnEdges) {
     const Outline foot = rectangle(0, 0, 40, 30, 0), top = lifted(foot, 20);
