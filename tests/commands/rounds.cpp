@@ -9,6 +9,12 @@
 #include <numbers>
 #include <set>
 
+#include "commands/construction/arrays.h"
+#include "commands/deform/deform.h"
+#include "commands/editors/feature_modifier.h"
+#include "commands/surfaces/offset.h"
+#include "commands/surfaces/rebuild_surface.h"
+#include "commands/trim/absent.h"
 #include "geometry/trims/stages.h"
 #include "geometry/world_copies.h"
 #include "nurbs/closest/closest.h"
@@ -608,6 +614,60 @@ TEST_F(Rounds, OutliveTheEdgesThatWerePicked) {
     EXPECT_NEAR(volume(), wanted(10), 10);
 }
 
+/// Whatever was made of a fillet is gone and comes back with it.
+TEST_F(Rounds, HideWhatWasMadeOfFilletsThatWait) {
+    const Outline foot = rectangle(0, 0, 40, 30, 0), top = lifted(foot, 20);
+    prism(foot, 20);
+    edge(top[0], top[1], 3), edge(top[2], top[3], 3);
+    run();
+    Dag_node* const fillet = round->fillets[0];
+    auto copies = std::make_unique<GridArray>();
+    copies->sources = {fillet}, copies->count[0] = 2;
+    auto again = std::make_unique<RebuildSurface>();
+    again->surface = fillet, again->way = SurfaceRebuildWay::NonRational;
+    auto bent = std::make_unique<Deform>();
+    bent->rig = DeformRig::Lattice, bent->lattices.resize(1);
+    bent->lattices[0].moves.assign(64, {0, 0, 7});
+    bent->targets = {DagNodeInstance(fillet)};
+    auto moved = std::make_unique<FeatureModifier>();
+    moved->entities = {DagNodeInstance(fillet)};
+    moved->references = {DagNodeInstance(faces[0])}, moved->replacements = {DagNodeInstance(faces[0])};
+    const Dag_node* const made[] = {install(std::move(copies)).copies.at(0), install(std::move(again)).result,
+                                    install(std::move(bent)).results().at(0),
+                                    install(std::move(moved)).results().at(0)};
+    for (const double apart : {5, 0, 5, 0}) {
+        lift(faces[2], -apart);
+        EXPECT_EQ(MO_is_absent(fillet), apart > 0);
+        for (const Dag_node* node : made) EXPECT_EQ(DAG_is_trimmed_away(node), apart > 0) << node->name;
+    }
+}
+/// Others get no numbers that a corner still goes by.
+TEST_F(Rounds, LeaveCornersThatWaitToTheirOwnEdges) {
+    const Outline foot = rectangle(0, 0, 40, 30, 0), top = lifted(foot, 20);
+    prism(foot, 20);
+    edge(top[0], top[1], 3), edge(top[3], top[0], 3), edge(foot[0], top[0], 3);
+    run();
+    ASSERT_EQ(round->corners.size(), 1u);
+    Dag_node* const corner = round->corners[0];
+    auto offset = std::make_unique<Offset>();
+    offset->surfaces = {corner};
+    install(std::move(offset));
+
+    edge(top[1], top[2], 3), edge(foot[1], top[1], 3);
+    const auto keepFirstAnd = [&](std::initializer_list<int> others) {
+        MO_cmd_edit(round->command(), [&](BaseCommand& command) {
+            auto& its = static_cast<Round&>(command);
+            its.edges.resize(1);
+            for (const int other : others) its.addEdge(edges[other].first, edges[other].second);
+            return true;
+        });
+        MSG_send_update();
+        EXPECT_EQ(round->command()->status, 0);
+        EXPECT_TRUE(MO_is_absent(corner));
+        EXPECT_EQ(round->corners.size(), 1 + others.size() / 2);
+    };
+    keepFirstAnd({}), keepFirstAnd({3, 4});
+}
 /// Two edges between the same faces, which meet twice.
 TEST_F(Rounds, TellTheCornersOfHalfADiscApart) {
     const double R = 40, h = 30, r = 5;

@@ -236,7 +236,7 @@ int ArrayOf<Kind>::put(const std::vector<AffineMatrix>& places, From from, const
         const auto& [its, toGroup] = groups[copy.path];
         const AffineMatrix& place = inWorld[i];
         const bool isThere = copy && !DAG_is_deleted(copy);
-        if (isThere && DAG_get_zq_surface(copy)) MO_set_absent(copy, false);
+        if (isThere && DAG_get_zq_surface(copy)) MO_set_absent(copy, MO_is_absent(source));
         if (const zq_surface* turned = DAG_get_zq_surface(source);
             isThere && turned && this->command()->hasTurnedInputs)
             MO_cmd_turn_like(copy, *turned);

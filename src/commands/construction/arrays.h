@@ -58,7 +58,7 @@ struct GroundHands {
 template <class Kind>
 struct ArrayOf : CommandOf<Kind> {
     std::vector<Input<Dag_node*>> sources;
-    std::vector<ArrayCopy> copies;  ///< place by place, one of each source
+    std::vector<ArrayCopy> copies;  ///< place by place, one of each source; behind them, some that wait
     Output<Dag_node*> group;        ///< of the copies along the first path, or of all
     Dag_node* firstPath = nullptr;
     std::vector<ArrayCopy> otherGroups;  ///< along each other one

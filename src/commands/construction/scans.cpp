@@ -6,6 +6,7 @@
 
 #include "commands/meshes/mesh_input.h"
 #include "commands/registry.h"
+#include "commands/trim/absent.h"
 #include "construction/points/points.h"
 #include "geometry/meshes/meshes.h"
 #include "geometry/transforms.h"
@@ -275,10 +276,7 @@ int FitScan::run() {
     // Those that nothing lies near stay as they began.
     if (std::ranges::none_of(fits, [](const auto& fit) { return fit.has_value(); })) return NothingNear;
     for (size_t i = 0; i < shapes.size(); ++i) show(*outputs[i], shapes[i].release(), "fitscan");
-    if (corners.empty()) {
-        std::vector<Output<Dag_node*>> leaving{std::exchange(betweenCorners, {})};
-        keepFirst(0, leaving);
-    }
+    if (corners.empty()) MO_put_away(betweenCorners);
     return 0;
 }
 

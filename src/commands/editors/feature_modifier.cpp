@@ -202,6 +202,11 @@ int FeatureModifier::run() {
             MO_put_away(result);
             continue;
         }
+        if (result && MO_is_absent(its.shape->node())) {
+            MO_set_absent(result, true);
+            all.push_back(result);
+            continue;
+        }
         const std::string name = its.shape->node()->name;
         if (made[i].curve)
             show(result, made[i].curve.release(), name.c_str());

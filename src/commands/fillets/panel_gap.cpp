@@ -427,7 +427,7 @@ bool PanelGap::showPart(Part& part, Output<Dag_node*>& output, ZqOwned<zq_surfac
         pieces.erase(pieces.begin());
     }
     if (!show(output, surface.release(), name)) MO_put_away(output);
-    if (!showAll(part.pieces, std::move(pieces), name)) keepFirst(0, part.pieces);
+    if (!showAll(part.pieces, std::move(pieces), name)) keepFirst(MO_let_wait(part.pieces, 0), part.pieces);
     std::vector<Dag_node*> made{output};
     made.insert(made.end(), part.pieces.begin(), part.pieces.end());
     std::erase(made, nullptr);

@@ -250,8 +250,9 @@ template <class Kind>
 void RoundOf<Kind>::numberEdges() {
     int32_t last = 0;
     for (const RoundedEdge& edge : edges) last = std::max(last, edge.number);
-    for (const ResultName& name : filletNames)  // of those that were taken out as well
-        if (!name.empty()) last = std::max(last, std::ranges::max(name));
+    for (const auto* names : {&filletNames, &cornerNames})  // of those that were taken out as well
+        for (const ResultName& name : *names)
+            if (!name.empty()) last = std::max(last, std::ranges::max(name));
     for (RoundedEdge& edge : edges)
         if (edge.number == 0) edge.number = ++last;
 }

@@ -4,6 +4,7 @@
 
 #include "commands/registry.h"
 #include "commands/surfaces/rebuild_name.h"
+#include "commands/trim/absent.h"
 #include "commands/trim/trim_surface.h"
 #include "display/views/units.h"
 #include "geometry/edits/uv_remap.h"
@@ -138,6 +139,7 @@ void RebuildSurface::report(const zq_surface& before, const zq_surface& after) c
 }
 
 int RebuildSurface::run() {
+    if (result && MO_is_absent(surface)) return MO_set_absent(result, true), 0;
     const ZqOwned<zq_surface> before = MO_copy_world_surface(surface);
     if (!before) return -2;
     const auto alongU = knotsOf(patternU, false), alongV = knotsOf(patternV, true);
