@@ -3,16 +3,21 @@
 #include <algorithm>
 #include <cmath>
 
-#include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
+#include "nurbs/numbers/tolerances.h"
 
 using qxLinear::Point;
 using qxLinear::Vector;
 
 FacingFaces::FacingFaces(std::span<const zq_face* const> faces, std::span<const zq_face* const> others,
                          const Joint& line, double setback)
-    : m_faces(faces), m_others(others), m_line(line), m_setback(setback), m_gap(0) {
+    : m_faces(faces),
+      m_onFaces(faces.begin(), faces.end()),
+      m_onOthers(others.begin(), others.end()),
+      m_line(line),
+      m_setback(setback),
+      m_gap(0) {
     constexpr int kLooks = 32;
     for (int k = 0; k <= kLooks; ++k) {
         const auto there = line.at(double(k) / kLooks, JointOrder::Position);
@@ -74,18 +79,28 @@ bool FacingFaces::passLine(double tolerance) const {
 }
 
 std::optional<FacingFaces::Place> FacingFaces::nearest(const Point& point) const {
-    return nearestOn(m_faces, point);
+    return nearestOn(m_onFaces, point);
 }
 
-std::optional<FacingFaces::Place> FacingFaces::nearestOn(std::span<const zq_face* const> faces,
+FacingFaces::Search::Search(const zq_face* its) : face(its), onSurface(its->surface), region(its) {}
+
+std::optional<FacingFaces::Place> FacingFaces::nearestOn(const std::vector<Search>& faces,
                                                          const Point& point) {
     std::optional<Place> best;
     double least = HUGE_VAL;
     for (int i = 0; i < int(faces.size()); ++i) {
+        const auto& [face, onSurface, region] = faces[i];
         Place place;
         place.face = i;
-        if (zq_cls_pt_face(faces[i], point.data(), place.uv) != 1) continue;
-        zq_eval_srf_0(place.uv[0], place.uv[1], faces[i]->surface, place.at.data());
+        nurbs::SurfacePoint found;
+        const auto isOnFace = [&] {
+            return region.empty() || region.contains(found.u, found.v, ZQ_tol_knot);
+        };
+        if (onSurface.closest(point.data(), found) && isOnFace())
+            place.uv[0] = found.u, place.uv[1] = found.v;
+        else if (zq_cls_pt_face(face, point.data(), place.uv) != 1)
+            continue;
+        zq_eval_srf_0(place.uv[0], place.uv[1], face->surface, place.at.data());
         if (const double away = distance(place.at, point); away < least) least = away, best = place;
     }
     return best;
@@ -158,7 +173,7 @@ std::optional<FacingFaces::Place> FacingFaces::borderBeside(const Place& place, 
                 return from ? borderAhead(*from, there, sign * along) : from;
             });
         if (!next) continue;
-        const auto other = nearestOn(m_others, next->at);
+        const auto other = nearestOn(m_onOthers, next->at);
         const double away = distance(next->at, other ? other->at : there);
         if (away < least) least = away, best = next;
     }
@@ -196,7 +211,7 @@ std::optional<FacingFaces::Place> FacingFaces::borderAhead(Place last, const Poi
 
 std::optional<FacingFaces::Place> FacingFaces::aboveLine(Place place, const Point& there,
                                                          const Vector& along) const {
-    const auto other = nearestOn(m_others, there);
+    const auto other = nearestOn(m_onOthers, there);
     const Vector normal = nurbs::normalAt(*m_faces[place.face]->surface, place.uv[0], place.uv[1]);
     place.towards = cross(normal, along);
     if (!other || !place.towards.normalize()) return std::nullopt;

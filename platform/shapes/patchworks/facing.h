@@ -5,6 +5,8 @@
 #include <vector>
 
 #include "nurbs/build.h"
+#include "nurbs/closest/closest.h"
+#include "nurbs/faces/region.h"
 #include "shapes/joints/joints.h"
 #include "shapes/patchworks/contact_lines.h"
 
@@ -70,13 +72,21 @@ class FacingFaces {
     std::optional<Place> aboveLine(Place place, const qxLinear::Point& there,
                                    const qxLinear::Vector& along) const;
     std::optional<Place> nearest(const qxLinear::Point& point) const;
-    static std::optional<Place> nearestOn(std::span<const zq_face* const> faces,
-                                          const qxLinear::Point& point);
+    /// Made once, for thousands of places.
+    struct Search {
+        explicit Search(const zq_face* its);
+
+        const zq_face* face;
+        nurbs::SurfaceSearch onSurface;
+        nurbs::Region region;
+    };
+    static std::optional<Place> nearestOn(const std::vector<Search>& faces, const qxLinear::Point& point);
     Hold holdAt(double share) const;
     /// Where borders begin or cease to hold them, or others do, the places turn off at an angle.
     std::vector<Crossing> turns() const;
 
-    const std::span<const zq_face*const> m_faces, m_others;
+    const std::span<const zq_face* const> m_faces;
+    std::vector<Search> m_onFaces, m_onOthers;
     bool m_endsAtLine = false;
     const Joint& m_line;
     const double m_setback;
