@@ -149,6 +149,7 @@ TEST_F(Corners, LeaveWholeFilletsBehind) {
     CornerBlend& corner = close(CornerBlend::Trim::Surfaces, EndTrim::None);
     MSG_send_update();
     EXPECT_GT(start(fillets[0]->surfaces[0]), 10);
+    const CommandsInUse inUse;  // it ends here, and its results are asked for
     MO_cmd_undo(corner.command());
     MSG_send_update();
     for (FilletSrf* fillet : fillets) EXPECT_LT(start(fillet->surfaces[0]), 10);
