@@ -213,11 +213,15 @@ void BaseCommand::keepFirst(size_t count, std::vector<Output<Record*>>& outputs)
 template void BaseCommand::keepFirst(size_t, std::vector<Output<Dag_node*>>&);
 template void BaseCommand::keepFirst(size_t, std::vector<Output<MO_Curve_on_Surface*>>&);
 
+void BaseCommand::keepMade(size_t count, std::vector<Output<Dag_node*>>& surfaces) {
+    keepFirst(MO_let_wait(surfaces, count), surfaces);
+    if (surfaces.size() < count) surfaces.resize(count);
+}
+
 template <class Shape, class Show>
 bool BaseCommand::showEach(std::vector<Output<Dag_node*>>& outputs, std::vector<Shape> shapes, Show showOne) {
     if (shapes.empty()) return false;
-    keepFirst(MO_let_wait(outputs, shapes.size()), outputs);
-    if (outputs.size() < shapes.size()) outputs.resize(shapes.size());
+    keepMade(shapes.size(), outputs);
     bool areShown = true;
     for (size_t i = 0; i < shapes.size(); ++i) areShown &= showOne(outputs[i], std::move(shapes[i]));
     return areShown;

@@ -453,20 +453,26 @@ TEST(Tessellate, WeightsOfAnySizeTakeFewTriangles) {
     EXPECT_LT(m.triangles, 20'000u);
 }
 
+/// Answers how many triangles that takes.
+static size_t expectWithin(const zq_surface& sheet, double chord, size_t most) {
+    const Face face(zq_face_srf(&sheet));
+    MeshLimits limits;
+    limits.chord = chord;
+    const Tessellation t = tessellate(&sheet, limits);
+    EXPECT_TRUE(t.done());
+    const Measured m = measure(t, face.get());
+    EXPECT_LE(m.deviation, chord);
+    EXPECT_LT(m.triangles, most);
+    return m.triangles;
+}
+
 TEST(Tessellate, RowsMayNearlyCoincide) {
     // Beside the first side the surface turns by any angle, on a way far shorter than the tolerance.
     const Surface sheet = makeSheet(7, 100, [](double x, double y) { return 4 * std::sin(x + 0.1 * y); });
     for (int j = 0; j < 7; ++j)
         for (int c = 0; c < 3; ++c)
             sheet->cv(1, j)[c] = sheet->cv(0, j)[c] + 1e-3 * std::sin(5.0 * j + 2 * c);
-    const Face face(zq_face_srf(sheet.get()));
-    MeshLimits limits;
-    limits.chord = 0.1;
-    const Tessellation t = tessellate(sheet.get(), limits);
-    ASSERT_TRUE(t.done());
-    const Measured m = measure(t, face.get());
-    EXPECT_LE(m.deviation, limits.chord);
-    EXPECT_LT(m.triangles, 100'000u);
+    expectWithin(*sheet, 0.1, 100'000);
 }
 
 TEST(Tessellate, LongStripsMayBendTightlyInPlaces) {
@@ -474,17 +480,11 @@ TEST(Tessellate, LongStripsMayBendTightlyInPlaces) {
     const Surface strip = makeSheet(300, 1000, [](double x, double y) {
         return 1e-4 * x * x + 50 * std::exp(-0.04 * (y - 500) * (y - 500));
     });
-    const Face face(zq_face_srf(strip.get()));
-    MeshLimits limits;
-    limits.chord = 0.002;
-    const Tessellation t = tessellate(strip.get(), limits);
-    ASSERT_TRUE(t.done());
-    const Measured m = measure(t, face.get());
-    EXPECT_LE(m.deviation, limits.chord);
-    EXPECT_LT(m.triangles, 200'000u);
+    const size_t triangles = expectWithin(*strip, 0.002, 200'000);
     // Where cells may not become as short as that takes, narrow ones don't help.
-    limits.maxHalvings = 10;
-    EXPECT_LT(tessellate(strip.get(), limits).faces[0].triangles.size(), m.triangles);
+    MeshLimits limits;
+    limits.chord = 0.002, limits.maxHalvings = 10;
+    EXPECT_LT(tessellate(strip.get(), limits).faces[0].triangles.size(), triangles);
 }
 
 TEST(Tessellate, NoToleranceIsTooFine) {

@@ -5,7 +5,6 @@
 
 #include "commands/fillets/picked_side.h"
 #include "commands/registry.h"
-#include "commands/trim/absent.h"
 #include "commands/trim/idle_ends.h"
 #include "construction/contacts/contact_chain.h"
 #include "geometry/joint_neighbours.h"
@@ -96,8 +95,8 @@ int AutoStitch::run() {
     }
     for (Side& side : sides)
         if (side.seam) made.push_back(std::move(side.seam));
-    if (!showAll(seams, std::move(made), "seam")) keepFirst(MO_let_wait(seams, 0), seams);
-    if (!showAll(stitches, std::move(closing), "stitch")) keepFirst(MO_let_wait(stitches, 0), stitches);
+    if (!showAll(seams, std::move(made), "seam")) keepMade(0, seams);
+    if (!showAll(stitches, std::move(closing), "stitch")) keepMade(0, stitches);
     std::vector<Dag_node*> results(seams.begin(), seams.end());
     results.insert(results.end(), stitches.begin(), stitches.end());
     gather(group, results, "autostitch", 1);

@@ -159,14 +159,13 @@ int SurfaceOffsetTool::run() {
     wallsBefore.endRun();
     deviation = 0;
     for (SurfaceInShell& its : surfaces) {
-        if (!bothSides)
-            keepFirst(0, its.second.curves), keepFirst(MO_let_wait(its.second.nodes, 0), its.second.nodes);
+        if (!bothSides) keepFirst(0, its.second.curves), keepMade(0, its.second.nodes);
         showCurves(its);
         deviation = std::max(deviation, its.first.made.deviation);
         if (bothSides) deviation = std::max(deviation, its.second.made.deviation);
     }
     if (!how.hasWalls || (made.empty() && areAllMade))
-        keepFirst(MO_let_wait(walls, 0), walls);
+        keepMade(0, walls);
     else if (areAllMade)
         showAll(walls, std::move(made), "wall");
     std::vector<Dag_node*> between(walls.begin(), walls.end());
@@ -197,8 +196,7 @@ bool SurfaceOffsetTool::showTogether(Together& its) {
                 areAllMade = false;
                 continue;
             }
-            keepFirst(MO_let_wait(results.nodes, pieces.size()), results.nodes);
-            results.nodes.resize(std::max(results.nodes.size(), pieces.size()));
+            keepMade(pieces.size(), results.nodes);
             for (size_t k = 0; k < pieces.size(); ++k)
                 show(results.nodes[k], std::move(pieces[k]->made.surface), std::move(pieces[k]->faces),
                      "offset");

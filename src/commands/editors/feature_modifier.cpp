@@ -192,8 +192,7 @@ int FeatureModifier::run() {
     const size_t rounds = made.size() / entities.size();
     std::vector<Dag_node*> all;
     for (FeaturedShape& its : entities) {
-        keepFirst(MO_let_wait(its.results, rounds), its.results);
-        its.results.resize(std::max(its.results.size(), rounds));
+        keepMade(rounds, its.results);
     }
     for (size_t i = 0; i < made.size(); ++i) {
         FeaturedShape& its = entities[i % entities.size()];

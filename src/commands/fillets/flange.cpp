@@ -104,7 +104,7 @@ int TubeFlange::run() {
     }
     show(roll, made.roll.release(), "tube_srf");
     if (!show(sheet, made.sheet.release(), "flange_srf")) MO_put_away(sheet);
-    if (!showAll(pieces, std::move(further), "tube_piece")) keepFirst(MO_let_wait(pieces, 0), pieces);
+    if (!showAll(pieces, std::move(further), "tube_piece")) keepMade(0, pieces);
     gather(group, thoseThere({roll, sheet}, pieces), "Tube_Flange", 1);
     if (lacksSheet) return HasNoFlange;
     return areAsAsked ? 0 : HasTooManySpans;
@@ -179,7 +179,7 @@ int FilletFlange::run() {
     put(fillet, std::move(made->fillet.surface), "Fillet_srf");
     put(flange, std::move(made->flange), "Flange_srf");
     if (!showsWall || !show(wall, zq_copy(stands.get()), "wall")) MO_put_away(wall);
-    if (!showAll(pieces, std::move(further), "Fillet_piece")) keepFirst(MO_let_wait(pieces, 0), pieces);
+    if (!showAll(pieces, std::move(further), "Fillet_piece")) keepMade(0, pieces);
     gather(group, thoseThere({fillet, flange, wall}, pieces), "Fillet_Flange", 1);
     showEnds(onPanel, std::move(ends), settings.trim);
     if (isSteeper) return HasNoWall;
@@ -345,8 +345,7 @@ int TubularOffset::run() {
         if (!build(chain, made)) return HasNoTube;
     if (shown == Shown::None) made.tubes.clear();
     const size_t count = made.tubes.size();
-    keepFirst(MO_let_wait(tubes, count), tubes);
-    tubes.resize(std::max(tubes.size(), count));
+    keepMade(count, tubes);
     for (size_t i = 0; i < count; ++i)
         show(tubes[i], std::move(made.tubes[i].surface), std::move(made.tubes[i].faces),
              count > 1 ? "Tube_piece" : "Tube_srf");

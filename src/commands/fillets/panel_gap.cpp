@@ -427,7 +427,7 @@ bool PanelGap::showPart(Part& part, Output<Dag_node*>& output, ZqOwned<zq_surfac
         pieces.erase(pieces.begin());
     }
     if (!show(output, surface.release(), name)) MO_put_away(output);
-    if (!showAll(part.pieces, std::move(pieces), name)) keepFirst(MO_let_wait(part.pieces, 0), part.pieces);
+    if (!showAll(part.pieces, std::move(pieces), name)) keepMade(0, part.pieces);
     std::vector<Dag_node*> made{output};
     made.insert(made.end(), part.pieces.begin(), part.pieces.end());
     std::erase(made, nullptr);
@@ -449,8 +449,7 @@ void PanelGap::showConstruction(const Plan& plan) {
         if (plan.varies) laws.emplace_back(graphOf(*gapAlong.spline()), "valueSpline");
         if (plan.varies) laws.emplace_back(std::move(shape), "valueShape");
     }
-    if (!showAll(constructionSurfaces, std::move(walls), "primaryWall"))
-        keepFirst(MO_let_wait(constructionSurfaces, 0), constructionSurfaces);
+    if (!showAll(constructionSurfaces, std::move(walls), "primaryWall")) keepMade(0, constructionSurfaces);
     keepFirst(laws.size(), constructionCurves);
     constructionCurves.resize(laws.size());
     for (size_t i = 0; i < laws.size(); ++i)

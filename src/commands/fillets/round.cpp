@@ -305,7 +305,7 @@ void RoundOf<Kind>::showNamed(std::vector<Output<Dag_node*>>& results, std::vect
     std::vector<ZqOwnedFaces> faces;
     for (auto& [its, face] : shapes) itsNames.push_back(std::move(its)), faces.push_back(std::move(face));
     MO_sort_by_names(results, names, itsNames);
-    this->keepFirst(MO_let_wait(results, faces.size()), results);
+    this->keepMade(faces.size(), results);
     this->showAll(results, std::move(faces), name);
     names.resize(results.size());
 }

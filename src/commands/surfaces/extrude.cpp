@@ -116,8 +116,7 @@ int Extrude::build() {
     const bool isFlatAndClosed = comesBack(outline, gap) && MO_bs_plane_normal(&outline, normal, gap) == 1;
     const bool isOneOfSeveral = takesAllCurves || (caps > 0 && isFlatAndClosed);
     const char* const name = isOneOfSeveral ? "ext_side" : "extrude";
-    keepFirst(MO_let_wait(otherSurfaces, made.size() - 1), otherSurfaces);
-    otherSurfaces.resize(std::max(otherSurfaces.size(), made.size() - 1));
+    keepMade(made.size() - 1, otherSurfaces);
     // What can't be made waits: others keep their curves.
     for (size_t i = 0; i < made.size(); ++i) {
         Output<Dag_node*>& its = i == 0 ? surface : otherSurfaces[i - 1];

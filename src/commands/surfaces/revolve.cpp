@@ -4,7 +4,6 @@
 #include <cmath>
 
 #include "commands/registry.h"
-#include "commands/trim/absent.h"
 #include "display/entities/displayables.h"
 #include "geometry/transforms.h"
 #include "nurbs/evaluate/places.h"
@@ -152,8 +151,7 @@ void Revolve::followVector() {
 bool Revolve::turn(const zq_spline* profile, const RevolveAxis& about, TurnedPieces& its) {
     const std::vector<double> ends = cuts();
     const size_t count = ends.size() - 1;
-    keepFirst(MO_let_wait(its.surfaces, count), its.surfaces);
-    its.surfaces.resize(std::max(its.surfaces.size(), count));
+    keepMade(count, its.surfaces);
     bool areAllMade = true;
     for (size_t i = 0; i < count; ++i)
         areAllMade &= profile &&
@@ -186,7 +184,7 @@ int Revolve::run() {
         const ZqOwned<zq_spline> arc = MO_revolve_profile_arc(places, about, arcFrom, arcTo);
         areAllMade &= turn(arc.get(), about, ofPoints);
     } else {
-        keepFirst(MO_let_wait(ofPoints.surfaces, 0), ofPoints.surfaces);
+        keepMade(0, ofPoints.surfaces);
     }
 
     std::vector<Dag_node*> all;
