@@ -729,6 +729,63 @@ AlignPair& pairOf(const MoContact& first, const MoContact& second) {
 
 }  // namespace
 
+/// Only the rows of the joint move. Where they go past the others, the shape lies on itself there, and that isn't told as done.
+TEST_F(Alignments, TellWhereTheirRowsGoPastTheOthers) {
+    struct Case {
+        const char* name;
+        double edge;  ///< of the master, while the slave lies from 0 to 10 with rows 2 apart
+        JointOrder order;
+        int calmRows;
+        int status;
+        double to = 10;
+    };
+    for (const Case& each : {Case{"within its first leg", 1, JointOrder::Position, 0, Done},
+                             Case{"beyond the next row", 5, JointOrder::Position, 0, FoldsBack},
+                             Case{"others make room", 5, JointOrder::Position, 3, Done},
+                             Case{"tangents near by", -1, JointOrder::Tangent, 0, Done},
+                             Case{"tangents beyond the next row", 5, JointOrder::Tangent, 0, FoldsBack},
+                             Case{"a hem that was drawn as one", 0, JointOrder::Tangent, 0, Done, -10}}) {
+        SCOPED_TRACE(each.name);
+        Dag_node *slave = sheet(0, each.to, 0), *master = sheet(-20, each.edge, 0);
+        if (each.to < 0)
+            for (int j = 0; j <= 5; ++j)
+                for (int i = 0; i <= 5; ++i) moveVertex(slave, i, j, 2 * j);
+        auto made = std::make_unique<Align>();
+        made->setSlave(DagNodeInstance(slave), 0), made->setMasters(0, {edge(master, true)});
+        made->setOrder(0, each.order), made->setCalmRows(0, each.calmRows);
+        EXPECT_EQ(MO_cmd_execute(install(std::move(made)).command()), each.status);
+        expectJoined(slave, master, each.order);
+
+        const ZqOwned<zq_spline> across(zq_bs_srf_u(0.5, DAG_get_zq_surface(slave)));
+        int turns = 0;
+        double before = 0;
+        for (int i = 0; i <= 50; ++i) {
+            double P[3], way[3];
+            zq_eval_bs_1(i / 50., across.get(), P, way);
+            turns += way[1] * before < 0, before = way[1];
+        }
+        const int back = each.order == JointOrder::Position ? 1 : 2;
+        EXPECT_EQ(turns, each.status == FoldsBack ? back : each.to < 0);
+    }
+
+    Dag_node* curve = line({0, 0, 0}, {9, 0, 0});
+    for (const double end : {1., 5.}) {
+        auto made = std::make_unique<Align>();
+        made->setSlave(DagNodeInstance(curve), 0);
+        made->setMasters(0, {MoContact(DagNodeInstance(line({0, 5, 0}, {end, 0, 0})))});
+        made->sides[0].place = 1;
+        MO_Command* command = install(std::move(made)).command();
+        EXPECT_EQ(MO_cmd_execute(command), end < 3 ? Done : FoldsBack);
+        MO_cmd_undo(command);
+        for (AlignPair* pair : {&pairOf(MoContact(DagNodeInstance(line({0, 0, 0}, {9, 0, 0}))),
+                                        MoContact(DagNodeInstance(line({end, 0, 0}, {9, 5, 0})))),
+                                &pairOf(edge(sheet(0, 10, 0), false), edge(sheet(-20, end, 0), true))}) {
+            pair->tangent = pair->curvature = ALIGN_NONE;
+            EXPECT_EQ(MO_cmd_execute(pair->command()), end < 3 ? int(ALIGN_DONE) : int(AlignPair::NotSmooth));
+        }
+    }
+}
+
 TEST_F(Alignments, PairsOfSurfacesMeetAndStretchOnce) {
     Dag_node *slave = sheet(0.5, 8, 0), *master = sheet(-8, 0, 0.6);
     AlignPair& pair = pairOf(edge(slave, false), edge(master, true));

@@ -2,13 +2,18 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
+#include "nurbs/curves/curves.h"
+#include "nurbs/evaluate/evaluate.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "shapes/joints/edge_rows.h"
 
 using Eigen::Vector3d;
+using qxLinear::Point;
+using qxLinear::Vector;
 
 namespace {
 
@@ -59,6 +64,36 @@ void takeLegs(zq_surface& free, const zq_surface& now, const JoinedRows& joint) 
     }
 }
 
+/// From the edge inwards.
+ZqOwned<zq_spline> lineAcross(const zq_surface& surface, SurfaceEdge edge, double t) {
+    ZqOwned<zq_spline> line(edge.constantV ? zq_bs_srf_u(t, &surface) : zq_bs_srf_v(t, &surface));
+    if (edge.atEnd) zq_bs_dir_rev(line.get());
+    return line;
+}
+
+bool lineRunsBack(const zq_spline& line, int moved, JointOrder order) {
+    constexpr int kPlaces = 16;
+    constexpr double kBack = -0.5;  // a bend of 120 degrees
+    const auto legOf = [&](int row) {
+        const double *from = line.cv(row), *to = line.cv(row + 1);
+        return Vector(to) / line.weightOf(to) - Vector(from) / line.weightOf(from);
+    };
+    const Vector leaves = legOf(0), goesOn = legOf(moved);
+    const auto runsAgainst = [](const Vector& way, const Vector& other) {
+        return dot(way, other) < kBack * way.length() * other.length();
+    };
+    const double end = line.knots[line.degree - 1 + std::min(moved, line.spans)];
+    for (int i = 0; i <= kPlaces; ++i) {
+        Point place;
+        Vector way;
+        zq_eval_bs_1(std::lerp(line.start(), end, double(i) / kPlaces), &line, place.data(), way.data());
+        // A mere position doesn't tell how to leave it.
+        if (runsAgainst(way, goesOn) && (order == JointOrder::Position || runsAgainst(way, leaves)))
+            return true;
+    }
+    return false;
+}
+
 }  // namespace
 
 bool takeOverEdits(zq_surface& free, const zq_surface& joined, const zq_surface& now,
@@ -100,6 +135,26 @@ void keepFreeRows(zq_surface& joined, const zq_surface& free, std::span<const Jo
     const int count = free.u.cvCount() * free.v.cvCount();
     for (int point = 0; point < count; ++point)
         if (!holderOf(free, point, joints)) copyPoint(joined, free, point);
+}
+
+bool runsBack(const zq_surface& surface, const JoinedRows& joint) {
+    const EdgeRows edge(surface, joint.edge);
+    const zq_surface::Direction& along = edge.along();
+    const int moved = static_cast<int>(joint.order) + 1 + joint.calmRows;
+    if (moved + 1 >= edge.across().cvCount()) return false;
+    for (int i = 0; i < along.cvCount(); ++i) {
+        const auto legOf = [&](int row) -> Vector3d {
+            return placeOf(surface, edge.point(row + 1, i)) - placeOf(surface, edge.point(row, i));
+        };
+        const Vector3d behind = legOf(moved);
+        bool mayRunBack = false;
+        for (int row = 0; row < moved; ++row) mayRunBack |= legOf(row).dot(behind) < 0;
+        if (!mayRunBack) continue;
+        const auto knots = along.knots.begin() + i;
+        const double t = std::accumulate(knots, knots + along.degree, 0.) / along.degree;
+        if (lineRunsBack(*lineAcross(surface, joint.edge, t), moved, joint.order)) return true;
+    }
+    return false;
 }
 
 double legLength(const zq_surface& surface, SurfaceEdge edge, int row, bool atEnd) {

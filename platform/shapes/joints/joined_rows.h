@@ -25,6 +25,10 @@ bool takeOverEdits(zq_surface& free, const zq_surface& joined, const zq_surface&
 /// The rows beside the edges keep to the last bit what no joint has moved.
 void keepFreeRows(zq_surface& joined, const zq_surface& free, std::span<const JoinedRows> joints);
 
+/// Whether the joint's rows have gone past those behind them: lines across the edge then run back, against where they leave the joint and
+/// where they go on.
+bool runsBack(const zq_surface& surface, const JoinedRows& joint);
+
 /// From the row before to this one, at the start or the end of an edge.
 double legLength(const zq_surface& surface, SurfaceEdge edge, int row, bool atEnd);
 /// All legs of a row, and with them all rows behind it that belong to the joint. Factors change evenly.

@@ -22,6 +22,7 @@
 #include "shapes/chains/chains.h"
 #include "shapes/joints/boundary_rows.h"
 #include "shapes/joints/edge_rows.h"
+#include "shapes/joints/joined_rows.h"
 #include "shapes/patchworks/join_surfaces.h"
 #include "shapes/rebuild/surface_rebuild.h"
 
@@ -139,6 +140,16 @@ void settleKnots(const MoContact& contact, const zq_surface& before, const Align
     if (hasChanged) MO_reshape_surface(contact.node(), *shape);
 }
 
+/// The change of an edge ends little by little, over the rows behind it.
+void fadeOut(const MoContact& contact, const zq_surface& before, const JoinedRows& joint, double fade) {
+    const ZqOwned<zq_surface> now = copyOf(DAG_get_zq_surface(contact.node())), unchanged = copyOf(&before);
+    for (const bool v : {false, true}) nurbs::makeCompatible(*now, *unchanged, v);
+    BoundaryReach reach[4] = {{0}, {0}, {0}, {0}};
+    reach[(joint.edge.constantV ? 0 : 2) + joint.edge.atEnd] = {static_cast<int>(joint.order) + 1,
+                                                                joint.calmRows, fade};
+    if (MS_blend_boundary_displacement(*now, *unchanged, reach)) MO_reshape_surface(contact.node(), *now);
+}
+
 }  // namespace
 
 template class CommandOf<AlignPair>;
@@ -163,6 +174,12 @@ bool AlignPair::areOnOneSurface() const {
     const MO_CmdContact &a = first->contact(), &b = second->contact();
     return a.curve && b.curve && a.type == MO_CmdContact::CurveOnSurface && position != ALIGN_NONE &&
            first->node() == second->node();
+}
+
+JointOrder AlignPair::orderAsked() const {
+    return curvature != ALIGN_NONE ? JointOrder::Curvature
+           : tangent != ALIGN_NONE ? JointOrder::Tangent
+                                   : JointOrder::Position;
 }
 
 /// Calls it with what gives way or gets knots, and the number of the partner.
@@ -289,6 +306,10 @@ int AlignPair::joinCurves() {
     int status = ALIGN_DONE;
     for (const int i : {0, 1}) {
         if (isSameCurve(*curves[i], *before[i])) continue;
+        const JoinedRows end{{false, partners[i].at == AlignPartner::At::End}, orderAsked()};
+        if (partners[i].at != AlignPartner::At::Inside && runsBack(*sheetOf(*curves[i]), end) &&
+            !runsBack(*sheetOf(*before[i]), end))
+            status |= NotSmooth;
         if (!contacts[i]->isFreeCurve()) {
             status |= i ? SecondCannotMove : FirstCannotMove;
             continue;
@@ -362,24 +383,20 @@ int AlignPair::joinBoundaries() {
     if (result.status != ALIGN_DONE) return result.status;
     if (curvature != ALIGN_NONE) stretch(contacts, JointOrder::Curvature);
     const bool isPositionAlone = !areSurfaces || (tangent == ALIGN_NONE && curvature == ALIGN_NONE);
-    const bool isSmooth = isPositionAlone || result.joint.reached;
+    bool isSmooth = isPositionAlone || result.joint.reached;
 
     for (const int i : {0, 1}) {
-        if (!before[i] || MS_contact_edge_end(contacts[i]) < 0) continue;
+        const int end = MS_contact_edge_end(contacts[i]);
+        if (!before[i] || end < 0) continue;
         const AlignPartner& partner = partners[i];
         if (changes(i)) settleKnots(contacts[i], *before[i], partner);
-        if (partner.reach == 0) continue;
-
-        // The change of the edge fades out over the rows behind it.
-        ZqOwned<zq_surface> now(zq_srf_copy(DAG_get_zq_surface(contacts[i].node())));
-        const ZqOwned<zq_surface> unchanged(zq_srf_copy(before[i].get()));
-        for (const bool v : {false, true}) nurbs::makeCompatible(*now, *unchanged, v);
-        const bool atV = contacts[i].contact().type == MO_CmdContact::AtV;
-        BoundaryReach reach[4] = {{0}, {0}, {0}, {0}};
-        const int fixed = curvature != ALIGN_NONE ? 3 : tangent != ALIGN_NONE ? 2 : 1;
-        reach[(atV ? 0 : 2) + MS_contact_edge_end(contacts[i])] = {fixed, partner.reach, partner.fade};
-        if (MS_blend_boundary_displacement(*now, *unchanged, reach))
-            MO_reshape_surface(contacts[i].node(), *now);
+        if (end > 1) continue;
+        const JoinedRows rows{
+            {contacts[i].contact().type == MO_CmdContact::AtV, end == 1}, orderAsked(), partner.reach};
+        if (partner.reach > 0) fadeOut(contacts[i], *before[i], rows, partner.fade);
+        if (moves(i))
+            isSmooth &=
+                !runsBack(*DAG_get_zq_surface(contacts[i].node()), rows) || runsBack(*before[i], rows);
     }
     return isSmooth ? int(ALIGN_DONE) : NotSmooth;
 }

@@ -35,7 +35,8 @@ void fields(Io& io, AlignPartner& partner) {
 struct AlignPair final : CommandOf<AlignPair> {
     static constexpr int kNumber = 6;
     enum Status : int {
-        NotSmooth = 1,               ///< they meet, but tangents or curvature only as nearly as can be
+        /// They meet, but tangents or curvature only as nearly as can be, or one has gone past the rest of its shape and runs back to it.
+        NotSmooth = 1,
         FirstCannotMove = 0x100000,  ///< it would have to, and is no curve of its own
         SecondCannotMove = 0x200000,
         CurvesApart = 0x20000  ///< two curves on surfaces have to lie on one
@@ -99,6 +100,7 @@ struct AlignPair final : CommandOf<AlignPair> {
     bool moves(int partner) const;
     bool changes(int partner) const;
     bool areOnOneSurface() const;
+    JointOrder orderAsked() const;
     template <class Visit>
     void eachMoving(Visit visit);
     int join();

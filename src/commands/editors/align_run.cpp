@@ -386,7 +386,10 @@ int AlignOf<Kind>::run() {
     if (!isUnchanged(*shape, *shapes.joined)) MO_show_sheet(*slave, *shape);
     shapes.joined = OwnShape<zq_surface>(MO_sheet_of(*slave));
     drawProjected(goals);
-    return status;
+    const auto foldsBack = [&](const JoinedRows& joint) {
+        return runsBack(*shape, joint) && !runsBack(*shapes.free, joint);
+    };
+    return status == Done && std::ranges::any_of(rows, foldsBack) ? FoldsBack : status;
 }
 
 // Of each kind what this file has
