@@ -737,19 +737,24 @@ TEST_F(Alignments, TellWhereTheirRowsGoPastTheOthers) {
         JointOrder order;
         int calmRows;
         int status;
-        double to = 10;
+        double to = 10, rise[2] = {0, 0};  ///< of each row at its ends
     };
-    for (const Case& each : {Case{"within its first leg", 1, JointOrder::Position, 0, Done},
-                             Case{"beyond the next row", 5, JointOrder::Position, 0, FoldsBack},
-                             Case{"others make room", 5, JointOrder::Position, 3, Done},
-                             Case{"tangents near by", -1, JointOrder::Tangent, 0, Done},
-                             Case{"tangents beyond the next row", 5, JointOrder::Tangent, 0, FoldsBack},
-                             Case{"a hem that was drawn as one", 0, JointOrder::Tangent, 0, Done, -10}}) {
+    for (const Case& each :
+         {Case{"within its first leg", 1, JointOrder::Position, 0, Done},
+          Case{"beyond the next row", 5, JointOrder::Position, 0, FoldsBack},
+          Case{"others make room", 5, JointOrder::Position, 3, Done},
+          Case{"tangents near by", -1, JointOrder::Tangent, 0, Done},
+          Case{"tangents beyond the next row", 5, JointOrder::Tangent, 0, FoldsBack},
+          Case{"a hem that was drawn as one", 0, JointOrder::Tangent, 0, Done, -10, {2, 3}},
+          Case{"a hem that turns over", 0, JointOrder::Tangent, 0, FoldsBack, -10, {2, -2}},
+          Case{"flat on its master", 0, JointOrder::Tangent, 0, FoldsBack, -10}}) {
         SCOPED_TRACE(each.name);
         Dag_node *slave = sheet(0, each.to, 0), *master = sheet(-20, each.edge, 0);
-        if (each.to < 0)
-            for (int j = 0; j <= 5; ++j)
-                for (int i = 0; i <= 5; ++i) moveVertex(slave, i, j, 2 * j);
+        zq_surface* leaning = zq_srf_copy(DAG_get_zq_surface(slave));
+        for (int j = 0; j <= 5; ++j)
+            for (int i = 0; i <= 5; ++i)
+                leaning->cv(i, j)[2] += j * std::lerp(each.rise[0], each.rise[1], i / 5.);
+        DAG_replace_zq_surface(slave, leaning);
         auto made = std::make_unique<Align>();
         made->setSlave(DagNodeInstance(slave), 0), made->setMasters(0, {edge(master, true)});
         made->setOrder(0, each.order), made->setCalmRows(0, each.calmRows);
@@ -765,7 +770,7 @@ TEST_F(Alignments, TellWhereTheirRowsGoPastTheOthers) {
             turns += way[1] * before < 0, before = way[1];
         }
         const int back = each.order == JointOrder::Position ? 1 : 2;
-        EXPECT_EQ(turns, each.status == FoldsBack ? back : each.to < 0);
+        EXPECT_EQ(turns, each.to < 0 ? 1 : each.status == FoldsBack ? back : 0);
     }
 
     Dag_node* curve = line({0, 0, 0}, {9, 0, 0});
@@ -971,7 +976,9 @@ TEST_F(Alignments, CurvesGoOnBeyondEdgesThatWereDrawnAslant) {
                 made->setSlave(DagNodeInstance(curve), 0);
                 ASSERT_TRUE(made->setMasters(0, {edge(plate, true)}));
                 made->sides[0].order = order;
-                EXPECT_EQ(MO_cmd_execute(install(std::move(made)).command()), 0);
+                const bool liesOnItself = slant == 0 && degrees == -90 && order == JointOrder::Tangent;
+                EXPECT_EQ(MO_cmd_execute(install(std::move(made)).command()),
+                          liesOnItself ? FoldsBack : Done);
                 const double* const beside = DAG_get_zq_spline(curve)->cv(1);
                 EXPECT_GT(beside[1], 0.4) << slant << " " << degrees;
                 EXPECT_NEAR(beside[0] - 5, slant * beside[1], 1e-6) << slant << " " << degrees;

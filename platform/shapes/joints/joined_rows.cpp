@@ -71,9 +71,14 @@ ZqOwned<zq_spline> lineAcross(const zq_surface& surface, SurfaceEdge edge, doubl
     return line;
 }
 
-bool lineRunsBack(const zq_spline& line, int moved, JointOrder order) {
+/// How a line comes from the rows that a joint has moved to those behind them.
+struct Turn {
+    bool runsBack = false;  ///< against where it leaves the edge, and where it goes on, or on its own way
+    int side = 0;           ///< of the edge's tangent plane, on which it turns round: 1 above, -1 below
+};
+Turn turnOf(const zq_spline& line, int moved, JointOrder order, const Vector& normal) {
     constexpr int kPlaces = 16;
-    constexpr double kBack = -0.5;  // a bend of 120 degrees
+    constexpr double kBack = -0.5, kFlat = 1e-3;  // a bend of 120 degrees, and one of 180
     const auto legOf = [&](int row) {
         const double *from = line.cv(row), *to = line.cv(row + 1);
         return Vector(to) / line.weightOf(to) - Vector(from) / line.weightOf(from);
@@ -82,16 +87,22 @@ bool lineRunsBack(const zq_spline& line, int moved, JointOrder order) {
     const auto runsAgainst = [](const Vector& way, const Vector& other) {
         return dot(way, other) < kBack * way.length() * other.length();
     };
+    Turn turn;
     const double end = line.knots[line.degree - 1 + std::min(moved, line.spans)];
     for (int i = 0; i <= kPlaces; ++i) {
         Point place;
         Vector way;
         zq_eval_bs_1(std::lerp(line.start(), end, double(i) / kPlaces), &line, place.data(), way.data());
+        if (turn.side == 0 && dot(way, leaves) < 0) {
+            const double up = dot(way, normal), flat = kFlat * way.length();
+            if (std::abs(up) > flat * normal.length()) turn.side = up < 0 ? -1 : 1;
+            turn.runsBack |= cross(way, leaves).length() < flat * leaves.length();
+        }
         // A mere position doesn't tell how to leave it.
-        if (runsAgainst(way, goesOn) && (order == JointOrder::Position || runsAgainst(way, leaves)))
-            return true;
+        turn.runsBack |=
+            runsAgainst(way, goesOn) && (order == JointOrder::Position || runsAgainst(way, leaves));
     }
-    return false;
+    return turn;
 }
 
 }  // namespace
@@ -142,6 +153,7 @@ bool runsBack(const zq_surface& surface, const JoinedRows& joint) {
     const zq_surface::Direction& along = edge.along();
     const int moved = static_cast<int>(joint.order) + 1 + joint.calmRows;
     if (moved + 1 >= edge.across().cvCount()) return false;
+    int side = 0;  // on which lines turn round
     for (int i = 0; i < along.cvCount(); ++i) {
         const auto legOf = [&](int row) -> Vector3d {
             return placeOf(surface, edge.point(row + 1, i)) - placeOf(surface, edge.point(row, i));
@@ -152,7 +164,14 @@ bool runsBack(const zq_surface& surface, const JoinedRows& joint) {
         if (!mayRunBack) continue;
         const auto knots = along.knots.begin() + i;
         const double t = std::accumulate(knots, knots + along.degree, 0.) / along.degree;
-        if (lineRunsBack(*lineAcross(surface, joint.edge, t), moved, joint.order)) return true;
+        const int next = std::min(i + 1, along.cvCount() - 1);
+        const Vector3d normal =
+            (placeOf(surface, edge.point(0, next)) - placeOf(surface, edge.point(0, next - 1)))
+                .cross(legOf(0));
+        const Turn turn =
+            turnOf(*lineAcross(surface, joint.edge, t), moved, joint.order, Vector(normal.data()));
+        if (turn.runsBack || turn.side * side < 0) return true;
+        if (turn.side != 0) side = turn.side;
     }
     return false;
 }
