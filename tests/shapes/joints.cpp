@@ -54,6 +54,29 @@ TEST(EdgeAlignment, LooseGapsDontCostTangents) {
     }
 }
 
+/// Tangent planes that turn a little along an edge bend lines that lean, and nothing across.
+TEST(JointMeasure, CurvatureIsThatAcrossHoweverLinesLean) {
+    constexpr double kTurn = 2e-4, kLength = 10;
+    const ZqOwned<zq_surface> flat(zq_bld_srf_Bez(3, 1, 1, 0)), own(zq_bld_srf_Bez(3, 1, 2, 0));
+    for (const int i : {0, 1})
+        for (const int j : {0, 1}) flat->cv(i, j)[0] = kLength * i, flat->cv(i, j)[1] = kLength * (j - 1);
+    for (const double bend : {0., 1e-4})
+        for (const double lean : {-1., 0., 0.5}) {
+            // z = turn * (x - 5) * y + bend * y^2 / 2
+            for (const int i : {0, 1})
+                for (const int j : {0, 1, 2}) {
+                    const double y = kLength * j / 2, x = kLength * i, linear = kTurn * (x - 5) * y;
+                    double* cv = own->cv(i, j);
+                    cv[0] = x + lean * y, cv[1] = y;
+                    cv[2] = linear + (j == 2 ? (kTurn * lean + bend / 2) * y * y : 0);
+                }
+            zq_boxdel(own.get());
+            const JointDeviation left = measureJoint(*own, {true, false}, jointOnEdge(*flat, {true, true}));
+            EXPECT_NEAR(left.angle, 5 * kTurn, 1e-6);
+            EXPECT_NEAR(left.curvature, bend / (0.01 / kLength), 1e-4) << bend << " " << lean;
+        }
+}
+
 /// Round a corner, its first place has the ground behind that, and its last one the ground before.
 TEST(JointPart, OnceRoundFromACorner) {
     for (const double corner : {0.25, 0.33984960395393415, 0.01904782166738983}) {

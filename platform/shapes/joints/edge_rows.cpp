@@ -131,6 +131,7 @@ bool EdgeRows::readOwn(EdgePlace& place, JointOrder order) const {
         return false;
     place.along = d[!v], place.across[1] = d[v];
     place.across[2] = needsBend ? d[v ? 4 : 2] : Vector3d(Vector3d::Zero());
+    if (needsBend) place.alongTwice = d[v ? 2 : 4], place.mixed = d[3];
     place.across[3].setZero();
     if (order == JointOrder::Change) {
         const double way[] = {v ? 0. : 1., v ? 1. : 0.}, still[2] = {};
@@ -176,21 +177,32 @@ double nearestShare(const JointTask& task, const Vector3d& place, double share) 
 
 namespace {
 
+/// What is off in the second derivative at right angles to the edge. Lines that lean hide what tangent planes do along it.
+double leapAcross(const EdgePlace& p) {
+    constexpr double kStill = 1e-3;  // where parameters hardly move along the edge they tell no lean
+    const bool stands = p.along.norm() < kStill * p.across[1].norm();
+    const double lean = stands ? 0 : p.along.dot(p.across[1]) / p.along.squaredNorm();
+    const Vector3d second = p.across[2] - 2 * lean * p.mixed + lean * lean * p.alongTwice,
+                   upright = p.across[1] - lean * p.along;
+    return p.normal().dot(second) - toEigen(p.ground.height.second(Vector(upright.data()))).dot(upright);
+}
+
 JointDeviation deviationAt(const EdgePlace& p, JointOrder order, bool atEnd, double widest) {
     JointDeviation d;
     d.gap = (p.across[0] - Vector3d(p.ground.place.data())).norm();
     if (order == JointOrder::Position) return d;
     if (!(widest > 0)) return {d.gap, kInfinite, kInfinite, kInfinite};  // it has no tangent planes
-    if (p.width() < 1e-3 * widest) return d;                             // the edge ends in a point
+    const double width = p.width();
+    if (width < 1e-3 * widest) return d;  // the edge ends in a point
     const Vector3d normal = p.normal(), beyond = toEigen(p.ground.beyond);
     const double angle =
         std::asin(std::min(1.0, p.along.cross(p.across[1]).normalized().cross(normal).norm()));
     const bool turnsBack = (atEnd ? -1 : 1) * p.across[1].dot(beyond) < -1e-6 * widest;
     d.angle = turnsBack ? std::numbers::pi - angle : angle;
     if (order == JointOrder::Tangent) return d;
-    const double own = std::abs(normal.dot(p.across[2])) / (p.width() * p.width());
+    const double own = std::abs(normal.dot(p.across[2])) / (width * width);
     const double strongest = std::max(p.ground.height.strongest(), own);
-    d.curvature = std::abs(demandOf(p, 2).off) * perHeight(p, 2, strongest);
+    d.curvature = std::abs(leapAcross(p)) * perHeight(p, 2, strongest);
     if (order == JointOrder::Change) d.change = std::abs(demandOf(p, 3).off) * perHeight(p, 3, strongest);
     return d;
 }

@@ -14,9 +14,10 @@ struct EdgePlace {
     double share = 0;   ///< of the joint
     double length = 0;  ///< of the whole joint
     JointGround ground;
-    Eigen::Vector3d along;      ///< the derivative along the edge
-    Eigen::Vector3d across[4];  ///< the place, and the derivatives across the edge
-    bool isCorner = false;      ///< other joints end there
+    Eigen::Vector3d along;              ///< the derivative along the edge
+    Eigen::Vector3d across[4];          ///< the place, and the derivatives across the edge
+    Eigen::Vector3d alongTwice, mixed;  ///< the other second derivatives
+    bool isCorner = false;              ///< other joints end there
 
     Eigen::Vector3d normal() const { return Eigen::Vector3d(ground.normal.data()); }
     /// At right angles to the edge, in the tangent plane.
