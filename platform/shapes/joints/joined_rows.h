@@ -25,8 +25,8 @@ bool takeOverEdits(zq_surface& free, const zq_surface& joined, const zq_surface&
 /// The rows beside the edges keep to the last bit what no joint has moved.
 void keepFreeRows(zq_surface& joined, const zq_surface& free, std::span<const JoinedRows> joints);
 
-/// Whether the joint's rows have gone past those behind them: lines across the edge then run back, against where they leave the joint and
-/// where they go on.
+/// Whether the shape folds back over itself beside the edge: the joint's rows have gone past those behind them, or a hem turns over from one
+/// side of the edge's tangent plane to the other.
 bool runsBack(const zq_surface& surface, const JoinedRows& joint);
 
 /// From the row before to this one, at the start or the end of an edge.

@@ -144,8 +144,8 @@ enum AlignStatus : int {
     /// Its vertices, or the spans that it may get, can't follow the master within the tolerances. It is shown all the same, as near as it
     /// comes, and `left` tells how near that is.
     StaysOff = 12,
-    /// Its edge has gone past the rows behind it, and runs back to them. It is shown all the same: calm rows, or a higher order, take more of
-    /// them along.
+    /// It folds back over itself beside the joint, mostly as the joint's rows have gone past those behind them. It is shown all the same.
+    /// Calm rows make room.
     FoldsBack = 13,
 };
 
