@@ -781,15 +781,35 @@ TEST(Sweep, AProfileComesToItsRailWhereItWasPicked) {
     }
 }
 
-/// By parameters, rails go as far from a profile between their ends as both have some, in the same measure.
-TEST(Sweep, RailsByParametersEndWithTheShorterOne) {
-    const Spline profile = line({50, 0, 0}, {25, 10, 0});
-    const Spline rails[] = {line({0, 0, 0}, {100, 0, 0}), line({0, 10, 0}, {100, 10, 0})};
-    const Swept made = MO_sweep({.profiles = {{profile.get()}}, .rails = {rails[0].get(), rails[1].get()}},
-                                {.mode = SweepMode::Parameters});
-    ASSERT_TRUE(made.surface);
-    EXPECT_NEAR(at(*made.surface, 1, 0).x(), 100, 1e-6);
-    EXPECT_NEAR(at(*made.surface, 1, 1).x(), 50, 1e-6);
+/// By parameters, rails go as far from a profile between their ends as both have some, in the same measure. Across a spine, sections reach
+/// as far as both rails do. What that leaves of a rail is told.
+TEST(Sweep, RailsEndWithTheShorterOneAndThatIsTold) {
+    const struct {
+        SweepMode mode;
+        double profile[2], rails[2], ends[2];
+        uint32_t message;
+    } cases[] = {
+        {SweepMode::Parameters, {50, 25}, {100, 100}, {100, 50}, 41},
+        {SweepMode::Parameters, {25, 50}, {100, 100}, {50, 100}, 41},
+        {SweepMode::Parameters, {50, 51}, {100, 100}, {5000. / 51, 100}, 41},
+        {SweepMode::Parameters, {50, 50}, {100, 100}, {100, 100}, 0},
+        {SweepMode::Lengths, {50, 25}, {100, 100}, {100, 100}, 0},
+        {SweepMode::Spine, {50, 50}, {100, 80}, {80, 80}, 41},
+        {SweepMode::Spine, {50, 50}, {100, 100}, {100, 100}, 0},
+    };
+    const Spline spine = line({0, 5, 0}, {100, 5, 0});
+    for (const auto& its : cases) {
+        SCOPED_TRACE(std::to_string(int(its.mode)) + " " + std::to_string(its.profile[1]));
+        const Spline profile = line({its.profile[0], 0, 0}, {its.profile[1], 10, 0});
+        const Spline rails[] = {line({0, 0, 0}, {its.rails[0], 0, 0}),
+                                line({0, 10, 0}, {its.rails[1], 10, 0})};
+        const Swept made = MO_sweep(
+            {.profiles = {{profile.get()}}, .rails = {rails[0].get(), rails[1].get()}, .spine = spine.get()},
+            {.mode = its.mode});
+        ASSERT_TRUE(made.surface);
+        for (const int k : {0, 1}) EXPECT_NEAR(at(*made.surface, 1, k).x(), its.ends[k], 1e-6);
+        EXPECT_EQ(made.message.number, its.message);
+    }
 }
 
 TEST(Sweep, MessagesTellWhichProfileIsAtFault) {

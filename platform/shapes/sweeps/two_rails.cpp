@@ -197,6 +197,12 @@ class AlongTwo final : SweepSteps {
             return isStart(first) != isStart(second);
         return dot(directionAt(*m_rails[0], first), directionAt(*m_rails[1], second)) < 0;
     }
+    /// The surface ends before the rail does.
+    void tellOfRests(const zq_spline& rail, double from, double to) {
+        const double rest = std::max(distance(pointAt(rail, rail.start()), pointAt(rail, from)),
+                                     distance(pointAt(rail, to), pointAt(rail, rail.end())));
+        if (rest > m_curves.reach) warn(LeavesMode);
+    }
     /// Where a lone profile stands at the end of one rail, the other one ends there, too. By parameters, the rails go as far from it as
     /// both have some.
     void endTogether(std::vector<double>* places) {
@@ -209,6 +215,7 @@ class AlongTwo final : SweepSteps {
             for (const size_t k : {0, 1}) {
                 std::vector<double> ends{0, at[k], at[k] + behind / (k ? ratio : 1)};
                 if (isEnd(ends[2])) ends[2] = 1;
+                tellOfRests(*m_rails[k], 0, ends[2]);
                 cutRail(*m_rails[k], ends);
                 places[k][0] = ends[1];
             }
@@ -241,7 +248,7 @@ class AlongTwo final : SweepSteps {
         const auto stretch = partners.stretch();
         if (!stretch) refuse(RailsNotAligned);
         if (stretch->from > 0 || stretch->to < 1) {
-            if (m_curves.profiles.size() > 1) warn(LeavesMode);
+            tellOfRests(*m_rails[0], stretch->from, stretch->to);
             zq_spline* part = zq_bs_trim(stretch->from, stretch->to, m_rails[0].get());
             if (!part) refuse(RailsNotAligned);
             zq_bs_transfer(&part, m_rails[0].get());
