@@ -1042,26 +1042,37 @@ TEST(Sweep, RingsOfProfilesCloseOnAnyClosedRail) {
     }
 }
 
+/// However many profiles there are, and however the rails run.
 TEST(Sweep, RingsOfProfilesBetweenTwoRailsCloseWithoutACrease) {
     const double up[] = {0, 0, 1}, above[] = {0, 0, 5};
     const Spline inner(zq_bs_cir_CrN(Point().data(), 50, up)), outer(zq_bs_cir_CrN(above, 70, up));
-    std::vector<Spline> arcs;
-    SweepCurves curves{.rails = {inner.get(), outer.get()}};
-    for (int i = 0; i < 4; ++i) {
-        const Vector way(std::cos(kPi / 2 * i), std::sin(kPi / 2 * i), 0);
-        const Point from = Point() + way * 50, to = Point(0, 0, 5) + way * 70;
-        arcs.push_back(arc(from, from + (to - from) * 0.5 + Vector(0, 0, 5 + 5 * i), to));
-        curves.profiles.push_back({arcs.back().get()});
-    }
-    curves.profiles.push_back(curves.profiles[0]);
-    const Swept made = MO_sweep(curves, {.mode = SweepMode::Parameters});
-    ASSERT_TRUE(made.surface) << made.message.number;
-    for (const Spline& its : arcs) EXPECT_LT(farFrom(*its, *made.surface), 2e-3);
-    for (const double v : {0.2, 0.5, 0.8}) {
-        Vector normals[2];
-        for (const int end : {0, 1}) zq_eval_srf_n(end, v, made.surface.get(), normals[end].data());
-        EXPECT_LT(cross(normals[0], normals[1]).length(), 2e-3) << v;
-    }
+    for (const int count : {1, 2, 3, 4})
+        for (const bool isTurned : {false, true}) {
+            SCOPED_TRACE(std::to_string(count) + (isTurned ? " turned" : ""));
+            std::vector<Spline> arcs;
+            SweepCurves curves{.rails = {inner.get(), outer.get()}};
+            for (int i = 0; i < count; ++i) {
+                const double angle = 2 * kPi * i / count;
+                const Vector way(std::cos(angle), std::sin(angle), 0);
+                const Point from = Point() + way * 50, to = Point(0, 0, 5) + way * 70;
+                arcs.push_back(arc(from, from + (to - from) * 0.5 + Vector(0, 0, 5 + 5 * i), to));
+                curves.profiles.push_back({arcs.back().get()});
+            }
+            curves.profiles.push_back(curves.profiles[0]);
+            if (isTurned) zq_bs_dir_rev(outer.get());
+            const Swept made = MO_sweep(curves, {.mode = SweepMode::Parameters});
+            ASSERT_TRUE(made.surface) << made.message.number;
+            for (const Spline& its : arcs) EXPECT_LT(farFrom(*its, *made.surface), 2e-3);
+            for (const double u : {0.1, 0.3, 0.6, 0.9}) {
+                const Point middle = at(*made.surface, u, 0.5);
+                EXPECT_NEAR(std::hypot(middle.x(), middle.y()), 60, 5) << u;
+            }
+            for (const double v : {0.2, 0.5, 0.8}) {
+                Vector normals[2];
+                for (const int end : {0, 1}) zq_eval_srf_n(end, v, made.surface.get(), normals[end].data());
+                EXPECT_LT(cross(normals[0], normals[1]).length(), 2e-3) << v;
+            }
+        }
 }
 
 /// Such a rail leaves its profiles, which are still swept.

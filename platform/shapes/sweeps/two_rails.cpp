@@ -174,11 +174,13 @@ class AlongTwo final : SweepSteps {
         return dot(side, aside(*other)) > dot(side, aside(*direct)) ? std::move(other) : std::move(direct);
     }
 
-    /// Between two profiles a closed rail has two ways: it takes the one that was picked, and the second rail else that of the first.
+    /// Between two profiles a closed rail has two ways: it takes the one that was picked, and the second rail else that of the first. So it
+    /// does where the first profile comes again as the last one, with at most one between them.
     void chooseArc(size_t number, std::vector<double>& places) {
         zq_spline& rail = *m_rails[number];
-        if (places.size() != 2 || !isRound(rail) || isEnd(places[1])) return;
-        const double picked = m_curves.pickedRail[number];
+        const bool isRing = isEnd(places.back());
+        if (places.size() < 2 || places.size() > (isRing ? 3 : 2) || !isRound(rail)) return;
+        const double picked = isRing ? -1 : m_curves.pickedRail[number];
         bool goesBack = number == 1 && dot(directionAt(*m_rails[0], 0), directionAt(rail, 0)) < 0;
         if (picked >= 0) {
             const zq_spline& given = *m_curves.rails[number];
@@ -188,7 +190,8 @@ class AlongTwo final : SweepSteps {
         }
         if (!goesBack) return;
         turnRound(rail, places);
-        places[0] = 0;
+        places.front() = 0;
+        if (isRing) places.back() = 1;
     }
 
     /// With a lone profile at an end of both, the rails leave it together.
