@@ -1042,30 +1042,65 @@ TEST(Sweep, RingsOfProfilesCloseOnAnyClosedRail) {
     }
 }
 
+/// Rings that were drawn upright lean on a rail that goes up and down, to one side and to the other. A pipe through them is as wide between
+/// them as they are.
+TEST(Sweep, PipesThroughLeaningRingsStayOpen) {
+    constexpr double kRadius = 5;
+    for (const double high : {0., 5., 15.})
+        for (const int count : {2, 4, 5}) {
+            SCOPED_TRACE(std::to_string(high) + " " + std::to_string(count));
+            const auto onRail = [&](double t) {
+                const double angle = 2 * kPi * t;
+                return Point(80 * std::cos(angle), 80 * std::sin(angle), high * std::sin(2 * angle));
+            };
+            const Spline rail = curve(onRail, true);
+            std::vector<Spline> rings;
+            SweepCurves curves{.rails = {rail.get()}};
+            for (int i = 0; i < count; ++i) {
+                const double angle = 2 * kPi * i / count;
+                const double along[] = {-std::sin(angle), std::cos(angle), 0};
+                const Point middle =
+                    onRail(double(i) / count) + Vector(std::cos(angle), std::sin(angle), 0) * kRadius;
+                rings.emplace_back(zq_bs_cir_CrN(middle.data(), kRadius, along));
+                curves.profiles.push_back({rings.back().get()});
+            }
+            curves.profiles.push_back(curves.profiles[0]);
+            const Swept made = MO_sweep(curves, {});
+            ASSERT_TRUE(made.surface) << made.message.number;
+            for (double u = 0; u <= 1; u += 0.02)
+                for (const double v : {0., 0.25})
+                    EXPECT_GT(distance(at(*made.surface, u, v), at(*made.surface, u, v + 0.5)), 1.8 * kRadius)
+                        << u;
+        }
+}
+
 /// However many profiles there are, and however the rails run.
 TEST(Sweep, RingsOfProfilesBetweenTwoRailsCloseWithoutACrease) {
-    const double up[] = {0, 0, 1}, above[] = {0, 0, 5};
-    const Spline inner(zq_bs_cir_CrN(Point().data(), 50, up)), outer(zq_bs_cir_CrN(above, 70, up));
+    const auto onInner = [](double t) {
+        return Point(50 * std::cos(2 * kPi * t), 50 * std::sin(2 * kPi * t), 0);
+    };
+    const auto onOuter = [](double t) {
+        return Point(70 * std::cos(2 * kPi * t), 95 * std::sin(2 * kPi * t), 5);
+    };
+    const Spline inner = curve(onInner, true), outer = curve(onOuter, true);
     for (const int count : {1, 2, 3, 4})
         for (const bool isTurned : {false, true}) {
             SCOPED_TRACE(std::to_string(count) + (isTurned ? " turned" : ""));
             std::vector<Spline> arcs;
             SweepCurves curves{.rails = {inner.get(), outer.get()}};
             for (int i = 0; i < count; ++i) {
-                const double angle = 2 * kPi * i / count;
-                const Vector way(std::cos(angle), std::sin(angle), 0);
-                const Point from = Point() + way * 50, to = Point(0, 0, 5) + way * 70;
+                const Point from = onInner(0.1 + double(i) / count), to = onOuter(0.1 + double(i) / count);
                 arcs.push_back(arc(from, from + (to - from) * 0.5 + Vector(0, 0, 5 + 5 * i), to));
                 curves.profiles.push_back({arcs.back().get()});
             }
             curves.profiles.push_back(curves.profiles[0]);
             if (isTurned) zq_bs_dir_rev(outer.get());
-            const Swept made = MO_sweep(curves, {.mode = SweepMode::Parameters});
+            const Swept made = MO_sweep(curves, {.mode = SweepMode::Lengths});
             ASSERT_TRUE(made.surface) << made.message.number;
             for (const Spline& its : arcs) EXPECT_LT(farFrom(*its, *made.surface), 2e-3);
             for (const double u : {0.1, 0.3, 0.6, 0.9}) {
                 const Point middle = at(*made.surface, u, 0.5);
-                EXPECT_NEAR(std::hypot(middle.x(), middle.y()), 60, 5) << u;
+                EXPECT_GT(std::hypot(middle.x(), middle.y()), 55) << u;
             }
             for (const double v : {0.2, 0.5, 0.8}) {
                 Vector normals[2];
