@@ -1010,7 +1010,7 @@ TEST(Sweep, TwoProfilesCountAlikeInTheirMiddle) {
         }
 }
 
-/// The first profile closes the surface when it is picked again as the last one.
+/// Whether the first profile is picked again as the last one or not.
 TEST(Sweep, RingsOfProfilesCloseOnAnyClosedRail) {
     const double up[] = {0, 0, 1};
     const Spline round = curve(
@@ -1019,7 +1019,8 @@ TEST(Sweep, RingsOfProfilesCloseOnAnyClosedRail) {
                      },
                      true),
                  circle(zq_bs_cir_CrN(Point().data(), 50, up));
-    for (const Spline* rail : {&round, &circle}) {
+    for (const auto& [rail, comesAgain] :
+         {std::pair{&round, true}, {&circle, true}, {&round, false}, {&circle, false}}) {
         std::vector<Spline> lines;
         SweepCurves curves{.rails = {rail->get()}};
         for (int i = 0; i < 4; ++i) {
@@ -1027,7 +1028,7 @@ TEST(Sweep, RingsOfProfilesCloseOnAnyClosedRail) {
             lines.push_back(line({x, y, 0}, {x, y, 10. + 5 * i}));
             curves.profiles.push_back({lines.back().get()});
         }
-        curves.profiles.push_back(curves.profiles[0]);
+        if (comesAgain) curves.profiles.push_back(curves.profiles[0]);
         const Swept made = MO_sweep(curves, {});
         ASSERT_TRUE(made.surface) << made.message.number;
         for (const Spline& its : lines) EXPECT_LT(farFrom(*its, *made.surface), 2e-3);

@@ -259,14 +259,13 @@ class AlongOne final : SweepSteps {
                 reach = std::max(reach, distance(point, contacts.back()));
         }
         if (places.size() > 1) beginAt(rail, places);
+        // All round a ring the last profile runs on into the first one, unless another one closes it.
         bool isClosed = false;
-        if (places.size() > 1 && isEnd(places.back()) && closesSmoothly(rail)) {
-            // Picked again to close the surface, the first profile does so once.
-            isClosed = MO_is_same_line(*profiles.front(), *profiles.back());
-            if (isClosed)
-                profiles.pop_back(), places.pop_back(), contacts.pop_back();
-            else if (rail.form == ZQ_FORM_PERIODIC)
-                zq_bs_mek(&rail, 0);
+        if (places.size() > 1 && closesSmoothly(rail)) {
+            const bool comesAgain = isEnd(places.back());
+            isClosed = !comesAgain || MO_is_same_line(*profiles.front(), *profiles.back());
+            if (comesAgain && isClosed) profiles.pop_back(), places.pop_back(), contacts.pop_back();
+            if (!isClosed && rail.form == ZQ_FORM_PERIODIC) zq_bs_mek(&rail, 0);
         }
         orient(rail, places);
         if (!ascends(places)) refuse(OutOfOrder);
