@@ -51,7 +51,7 @@ bool followLength(std::vector<const zq_spline*>& sections, Sections& made) {
             places.push_back(&section);
             moving.push_back(copies.emplace_back(MC_without_rests(*section)).get());
         }
-    made = MC_on_common_knots(moving, {}).curves;
+    made = MC_on_common_knots(moving, {.isMeasured = false}).curves;
     for (size_t i = 0; i < made.size(); ++i) *places[i] = made[i].get();
     return !made.empty();
 }
@@ -123,7 +123,9 @@ Sections smoothedLike(const zq_surface& surface, std::span<const zq_spline* cons
     if (MS_creases(surface, false, kSeen).empty() && !(areRings && isCreasedAtSeam(surface))) return {};
     if (!std::ranges::all_of(sections, isSmooth)) return {};
     constexpr double kShare = 0.1;
-    return MC_on_common_knots(sections, {.degree = 5, .tolerance = kShare * get_crv_fit_tolerance()}).curves;
+    return MC_on_common_knots(
+               sections, {.degree = 5, .tolerance = kShare * get_crv_fit_tolerance(), .isMeasured = false})
+        .curves;
 }
 
 void subdivide(zq_surface* surface, int parts) {
