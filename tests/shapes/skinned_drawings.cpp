@@ -60,7 +60,11 @@ std::vector<Case> cases() {
         }
         return all;
     };
-    std::vector<zq_spline*> hull, vase;
+    std::vector<zq_spline*> hull, vase, gutter;
+    for (int i = 0; i < 8; ++i) {
+        const Vector out(std::cos(0.55 * i), std::sin(0.55 * i), 0);
+        gutter.push_back(arc(Point() + out * 63, Point() + out * 77 - Vector(0, 0, 14), Point() + out * 91));
+    }
     for (const double x : {0., 20., 40., 60., 80.}) {
         const double beam = 12 * std::sin(kPi * (x + 10) / 110), draft = 8 * std::sin(kPi * (x + 20) / 130);
         hull.push_back(arc({x, -beam, 0}, {x, 0, -draft}, {x, beam, 0}));
@@ -112,6 +116,14 @@ std::vector<Case> cases() {
         {"hull", hull, {}, -1, 0, 0, 1e-3, false},
         {"vase", vase, {}, -1},
         {"bent pipe", rings(5, kPi / 8), {}, 2 * kPi * 10 * 50 * kPi / 2, 0, 0, 2e-3},
+        {"gutter round a tower, by length",
+         gutter,
+         {.followsLength = true},
+         kPi * 14 * 77 * 7 * 0.55,
+         0,
+         0,
+         1e-3,
+         false},
         {"arch of three rings across the axes, two drawn on the ground",
          {circle({-50, 0, 0}, 5, {0, 0, 1}), circle({0, 0, 50}, 5, {1, 0, 0}),
           circle({50, 0, 0}, 5, {0, 0, 1})},
@@ -199,6 +211,11 @@ TEST(SkinnedDrawings, HaveTheirAreasAndEdgesAndPassTheirSections) {
         if (its.area > 0) {
             EXPECT_NEAR(zq_area_srf(made.get(), 1e-4), its.area, its.share * its.area);
         }
+        const std::vector<double>& knots = made->u.knots;
+        for (size_t i = 1; i < knots.size(); ++i)
+            EXPECT_TRUE(knots[i] == knots[i - 1] ||
+                        knots[i] - knots[i - 1] > 1e-5 * (knots.back() - knots[0]))
+                << "a sliver";
         EXPECT_EQ(MS_creases(*made, false, 1e-3).size(), its.edges);
         EXPECT_EQ(MS_creases(*made, true, 1e-3).size(), its.across);
         const nurbs::SurfaceSearch search(made.get());

@@ -781,15 +781,35 @@ TEST(Sweep, AProfileComesToItsRailWhereItWasPicked) {
     }
 }
 
-/// By parameters, rails go as far from a profile between their ends as both have some, in the same measure.
-TEST(Sweep, RailsByParametersEndWithTheShorterOne) {
-    const Spline profile = line({50, 0, 0}, {25, 10, 0});
-    const Spline rails[] = {line({0, 0, 0}, {100, 0, 0}), line({0, 10, 0}, {100, 10, 0})};
-    const Swept made = MO_sweep({.profiles = {{profile.get()}}, .rails = {rails[0].get(), rails[1].get()}},
-                                {.mode = SweepMode::Parameters});
-    ASSERT_TRUE(made.surface);
-    EXPECT_NEAR(at(*made.surface, 1, 0).x(), 100, 1e-6);
-    EXPECT_NEAR(at(*made.surface, 1, 1).x(), 50, 1e-6);
+/// By parameters, rails go as far from a profile between their ends as both have some, in the same measure. Across a spine, sections reach
+/// as far as both rails do. What that leaves of a rail is told.
+TEST(Sweep, RailsEndWithTheShorterOneAndThatIsTold) {
+    const struct {
+        SweepMode mode;
+        double profile[2], rails[2], ends[2];
+        uint32_t message;
+    } cases[] = {
+        {SweepMode::Parameters, {50, 25}, {100, 100}, {100, 50}, 41},
+        {SweepMode::Parameters, {25, 50}, {100, 100}, {50, 100}, 41},
+        {SweepMode::Parameters, {50, 51}, {100, 100}, {5000. / 51, 100}, 41},
+        {SweepMode::Parameters, {50, 50}, {100, 100}, {100, 100}, 0},
+        {SweepMode::Lengths, {50, 25}, {100, 100}, {100, 100}, 0},
+        {SweepMode::Spine, {50, 50}, {100, 80}, {80, 80}, 41},
+        {SweepMode::Spine, {50, 50}, {100, 100}, {100, 100}, 0},
+    };
+    const Spline spine = line({0, 5, 0}, {100, 5, 0});
+    for (const auto& its : cases) {
+        SCOPED_TRACE(std::to_string(int(its.mode)) + " " + std::to_string(its.profile[1]));
+        const Spline profile = line({its.profile[0], 0, 0}, {its.profile[1], 10, 0});
+        const Spline rails[] = {line({0, 0, 0}, {its.rails[0], 0, 0}),
+                                line({0, 10, 0}, {its.rails[1], 10, 0})};
+        const Swept made = MO_sweep(
+            {.profiles = {{profile.get()}}, .rails = {rails[0].get(), rails[1].get()}, .spine = spine.get()},
+            {.mode = its.mode});
+        ASSERT_TRUE(made.surface);
+        for (const int k : {0, 1}) EXPECT_NEAR(at(*made.surface, 1, k).x(), its.ends[k], 1e-6);
+        EXPECT_EQ(made.message.number, its.message);
+    }
 }
 
 TEST(Sweep, MessagesTellWhichProfileIsAtFault) {
@@ -990,7 +1010,7 @@ TEST(Sweep, TwoProfilesCountAlikeInTheirMiddle) {
         }
 }
 
-/// The first profile closes the surface when it is picked again as the last one.
+/// Whether the first profile is picked again as the last one or not.
 TEST(Sweep, RingsOfProfilesCloseOnAnyClosedRail) {
     const double up[] = {0, 0, 1};
     const Spline round = curve(
@@ -999,7 +1019,8 @@ TEST(Sweep, RingsOfProfilesCloseOnAnyClosedRail) {
                      },
                      true),
                  circle(zq_bs_cir_CrN(Point().data(), 50, up));
-    for (const Spline* rail : {&round, &circle}) {
+    for (const auto& [rail, comesAgain] :
+         {std::pair{&round, true}, {&circle, true}, {&round, false}, {&circle, false}}) {
         std::vector<Spline> lines;
         SweepCurves curves{.rails = {rail->get()}};
         for (int i = 0; i < 4; ++i) {
@@ -1007,7 +1028,7 @@ TEST(Sweep, RingsOfProfilesCloseOnAnyClosedRail) {
             lines.push_back(line({x, y, 0}, {x, y, 10. + 5 * i}));
             curves.profiles.push_back({lines.back().get()});
         }
-        curves.profiles.push_back(curves.profiles[0]);
+        if (comesAgain) curves.profiles.push_back(curves.profiles[0]);
         const Swept made = MO_sweep(curves, {});
         ASSERT_TRUE(made.surface) << made.message.number;
         for (const Spline& its : lines) EXPECT_LT(farFrom(*its, *made.surface), 2e-3);
@@ -1022,26 +1043,72 @@ TEST(Sweep, RingsOfProfilesCloseOnAnyClosedRail) {
     }
 }
 
+/// Rings that were drawn upright lean on a rail that goes up and down, to one side and to the other. A pipe through them is as wide between
+/// them as they are.
+TEST(Sweep, PipesThroughLeaningRingsStayOpen) {
+    constexpr double kRadius = 5;
+    for (const double high : {0., 5., 15.})
+        for (const int count : {2, 4, 5}) {
+            SCOPED_TRACE(std::to_string(high) + " " + std::to_string(count));
+            const auto onRail = [&](double t) {
+                const double angle = 2 * kPi * t;
+                return Point(80 * std::cos(angle), 80 * std::sin(angle), high * std::sin(2 * angle));
+            };
+            const Spline rail = curve(onRail, true);
+            std::vector<Spline> rings;
+            SweepCurves curves{.rails = {rail.get()}};
+            for (int i = 0; i < count; ++i) {
+                const double angle = 2 * kPi * i / count;
+                const double along[] = {-std::sin(angle), std::cos(angle), 0};
+                const Point middle =
+                    onRail(double(i) / count) + Vector(std::cos(angle), std::sin(angle), 0) * kRadius;
+                rings.emplace_back(zq_bs_cir_CrN(middle.data(), kRadius, along));
+                curves.profiles.push_back({rings.back().get()});
+            }
+            curves.profiles.push_back(curves.profiles[0]);
+            const Swept made = MO_sweep(curves, {});
+            ASSERT_TRUE(made.surface) << made.message.number;
+            for (double u = 0; u <= 1; u += 0.02)
+                for (const double v : {0., 0.25})
+                    EXPECT_GT(distance(at(*made.surface, u, v), at(*made.surface, u, v + 0.5)), 1.8 * kRadius)
+                        << u;
+        }
+}
+
+/// However many profiles there are, and however the rails run.
 TEST(Sweep, RingsOfProfilesBetweenTwoRailsCloseWithoutACrease) {
-    const double up[] = {0, 0, 1}, above[] = {0, 0, 5};
-    const Spline inner(zq_bs_cir_CrN(Point().data(), 50, up)), outer(zq_bs_cir_CrN(above, 70, up));
-    std::vector<Spline> arcs;
-    SweepCurves curves{.rails = {inner.get(), outer.get()}};
-    for (int i = 0; i < 4; ++i) {
-        const Vector way(std::cos(kPi / 2 * i), std::sin(kPi / 2 * i), 0);
-        const Point from = Point() + way * 50, to = Point(0, 0, 5) + way * 70;
-        arcs.push_back(arc(from, from + (to - from) * 0.5 + Vector(0, 0, 5 + 5 * i), to));
-        curves.profiles.push_back({arcs.back().get()});
-    }
-    curves.profiles.push_back(curves.profiles[0]);
-    const Swept made = MO_sweep(curves, {.mode = SweepMode::Parameters});
-    ASSERT_TRUE(made.surface) << made.message.number;
-    for (const Spline& its : arcs) EXPECT_LT(farFrom(*its, *made.surface), 2e-3);
-    for (const double v : {0.2, 0.5, 0.8}) {
-        Vector normals[2];
-        for (const int end : {0, 1}) zq_eval_srf_n(end, v, made.surface.get(), normals[end].data());
-        EXPECT_LT(cross(normals[0], normals[1]).length(), 2e-3) << v;
-    }
+    const auto onInner = [](double t) {
+        return Point(50 * std::cos(2 * kPi * t), 50 * std::sin(2 * kPi * t), 0);
+    };
+    const auto onOuter = [](double t) {
+        return Point(70 * std::cos(2 * kPi * t), 95 * std::sin(2 * kPi * t), 5);
+    };
+    const Spline inner = curve(onInner, true), outer = curve(onOuter, true);
+    for (const int count : {1, 2, 3, 4})
+        for (const bool isTurned : {false, true}) {
+            SCOPED_TRACE(std::to_string(count) + (isTurned ? " turned" : ""));
+            std::vector<Spline> arcs;
+            SweepCurves curves{.rails = {inner.get(), outer.get()}};
+            for (int i = 0; i < count; ++i) {
+                const Point from = onInner(0.1 + double(i) / count), to = onOuter(0.1 + double(i) / count);
+                arcs.push_back(arc(from, from + (to - from) * 0.5 + Vector(0, 0, 5 + 5 * i), to));
+                curves.profiles.push_back({arcs.back().get()});
+            }
+            curves.profiles.push_back(curves.profiles[0]);
+            if (isTurned) zq_bs_dir_rev(outer.get());
+            const Swept made = MO_sweep(curves, {.mode = SweepMode::Lengths});
+            ASSERT_TRUE(made.surface) << made.message.number;
+            for (const Spline& its : arcs) EXPECT_LT(farFrom(*its, *made.surface), 2e-3);
+            for (const double u : {0.1, 0.3, 0.6, 0.9}) {
+                const Point middle = at(*made.surface, u, 0.5);
+                EXPECT_GT(std::hypot(middle.x(), middle.y()), 55) << u;
+            }
+            for (const double v : {0.2, 0.5, 0.8}) {
+                Vector normals[2];
+                for (const int end : {0, 1}) zq_eval_srf_n(end, v, made.surface.get(), normals[end].data());
+                EXPECT_LT(cross(normals[0], normals[1]).length(), 2e-3) << v;
+            }
+        }
 }
 
 /// Such a rail leaves its profiles, which are still swept.

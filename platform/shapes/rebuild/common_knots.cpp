@@ -212,7 +212,7 @@ CurvesOnKnots MC_on_common_knots(std::span<const zq_spline* const> curves, const
     }
     if (!all) return made;
     takeApart(*all, f.dim, made.curves);
-    made.deviation = deviationOf(curves, made.curves);
+    if (how.isMeasured) made.deviation = deviationOf(curves, made.curves);
     return made;
 }
 
@@ -251,7 +251,7 @@ CurvesOnKnots MC_on_knots_of(const zq_spline& kept, std::span<const zq_spline* c
     made.curves.push_back(std::move(base));
     takeApart(*all, f.dim, made.curves);
     for (size_t i = 1; i < made.curves.size(); ++i) zq_bs_compat(made.curves[0].get(), made.curves[i].get());
-    made.deviation = deviationOf(others, made.curves);
+    if (how.isMeasured) made.deviation = deviationOf(others, made.curves);
     return made;
 }
 

@@ -259,19 +259,18 @@ class AlongOne final : SweepSteps {
                 reach = std::max(reach, distance(point, contacts.back()));
         }
         if (places.size() > 1) beginAt(rail, places);
+        // All round a ring the last profile runs on into the first one, unless another one closes it.
         bool isClosed = false;
-        if (places.size() > 1 && isEnd(places.back()) && closesSmoothly(rail)) {
-            // Picked again to close the surface, the first profile does so once.
-            isClosed = MO_is_same_line(*profiles.front(), *profiles.back());
-            if (isClosed)
-                profiles.pop_back(), places.pop_back(), contacts.pop_back();
-            else if (rail.form == ZQ_FORM_PERIODIC)
-                zq_bs_mek(&rail, 0);
+        if (places.size() > 1 && closesSmoothly(rail)) {
+            const bool comesAgain = isEnd(places.back());
+            isClosed = !comesAgain || MO_is_same_line(*profiles.front(), *profiles.back());
+            if (comesAgain && isClosed) profiles.pop_back(), places.pop_back(), contacts.pop_back();
+            if (!isClosed && rail.form == ZQ_FORM_PERIODIC) zq_bs_mek(&rail, 0);
         }
         orient(rail, places);
         if (!ascends(places)) refuse(OutOfOrder);
         const RailCorners corners(rail, framesOf(rail, m_curves, m_options, places[0]), places, reach);
-        runAlike(profiles, places, corners);
+        runAlike(profiles, places, corners, reach);
         putOnCommonKnots(profiles);
 
         SeenProfiles seen = see(profiles, places, contacts, corners);
@@ -371,14 +370,14 @@ class AlongOne final : SweepSteps {
 
     /// As the first one does, seen from the rail: else the surface would cross itself.
     static void runAlike(const std::vector<Curve>& profiles, const std::vector<double>& places,
-                         const RailCorners& corners) {
+                         const RailCorners& corners, double reach) {
         const auto seenFrom = [&](size_t i, double t) {
             const SectionFrame frame = corners.at(places[i]);
             const Vector v = pointAt(*profiles[i], t) - frame.origin;
             return Point(dot(v, frame.x), dot(v, frame.y), dot(v, frame.along));
         };
         if (std::ranges::all_of(profiles, [](const Curve& profile) { return isRound(*profile); }))
-            return beginAlike(profiles, places, corners);
+            return beginAlike(profiles, places, corners, reach);
         constexpr int kPlaces = 4;
         for (size_t i = 1; i < profiles.size(); ++i) {
             double same = 0, opposite = 0;
@@ -394,9 +393,11 @@ class AlongOne final : SweepSteps {
         }
     }
 
-    /// Closed ones may begin anywhere.
+    /// Closed ones may begin anywhere. They are compared as if they stood far apart on a straight rail: however they lean, it shows there which
+    /// way round they run.
     static void beginAlike(const std::vector<Curve>& rings, const std::vector<double>& places,
-                           const RailCorners& corners) {
+                           const RailCorners& corners, double reach) {
+        constexpr double kApart = 10;
         std::vector<qxLinear::AffineMatrix> frames(rings.size());
         std::vector<zq_spline*> seen;
         const auto move = [](zq_spline* ring, const qxLinear::AffineMatrix& by) {
@@ -405,7 +406,8 @@ class AlongOne final : SweepSteps {
         };
         for (size_t i = 0; i < rings.size(); ++i) {
             const SectionFrame frame = corners.at(places[i]);
-            frames[i].setFrame(frame.origin, frame.x, frame.y, frame.along);
+            frames[i].setFrame(frame.origin - frame.along * (kApart * reach * static_cast<double>(i)),
+                               frame.x, frame.y, frame.along);
             const auto back = frames[i].inverse();
             if (!back) refuse(RailsNotAligned);
             move(seen.emplace_back(rings[i].get()), *back);

@@ -6,6 +6,7 @@
 #include <cmath>
 
 #include "nurbs/closest/closest.h"
+#include "nurbs/curves/forms.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/numbers/tolerances.h"
 
@@ -44,11 +45,10 @@ RailPairs::RailPairs(const zq_spline& first, const zq_spline& second, std::vecto
     const RailPair known = pairs.front();
     if (m_mode != SweepMode::Spine) addEnds(pairs);
     if (!isLed()) {
-        for (const RailPair& pair : pairs)
-            if (m_mode == SweepMode::Parameters)
-                m_law.add(pair.first, pair.second);
-            else
-                m_law.add(m_ways[0].wayTo(pair.first), m_ways[1].wayTo(pair.second));
+        if (m_mode != SweepMode::Parameters)
+            for (RailPair& pair : pairs) pair = {m_ways[0].wayTo(pair.first), m_ways[1].wayTo(pair.second)};
+        if (zq_q_bs_clsd(&first) == 1 && zq_q_bs_clsd(&second) == 1) goRound(pairs);
+        for (const RailPair& pair : pairs) m_law.add(pair.first, pair.second);
         m_law.buildSpline(false);
         m_stretch = Stretch{first.start(), first.end()};
         return;
@@ -72,6 +72,14 @@ void RailPairs::addEnds(std::vector<RailPair>& pairs) const {
     });
     pairs.insert(pairs.begin(), start);
     pairs.push_back(end);
+}
+
+/// What lies beyond the seam of two rings counts at both ends, so that nobody sees where they begin.
+void RailPairs::goRound(std::vector<RailPair>& pairs) {
+    const RailPair start = pairs.front(), end = pairs.back(), next = pairs[1], last = pairs[pairs.size() - 2];
+    const double once[] = {end.first - start.first, end.second - start.second};
+    pairs.push_back({next.first + once[0], next.second + once[1]});
+    pairs.push_back({last.first - once[0], last.second - once[1]});
 }
 
 /// What sections stand across.

@@ -31,6 +31,7 @@ class RailPairs {
 
  private:
     void addEnds(std::vector<RailPair>& pairs) const;
+    static void goRound(std::vector<RailPair>& pairs);
     bool isLed() const { return m_mode == SweepMode::Direction || m_mode == SweepMode::Spine; }
     qxLinear::Vector leadAt(double t, const qxLinear::Point& at) const;
     std::optional<double> leanOf(const RailPair& pair) const;

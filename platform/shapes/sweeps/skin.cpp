@@ -17,7 +17,6 @@
 #include "shapes/curves/segments.h"
 #include "shapes/offsets/offset_surface.h"
 #include "shapes/rebuild/common_knots.h"
-#include "shapes/rebuild/curvature_rebuild.h"
 #include "shapes/rebuild/curve_rebuild.h"
 #include "shapes/surfaces.h"
 
@@ -42,12 +41,26 @@ void beginWithUnitWeight(zq_spline& section) {
     for (double& number : section.cvs) number /= first;
 }
 
+/// Made anew so that places at the same share of their ways go together. Points have no way. False where that can't be done.
+bool followLength(std::vector<const zq_spline*>& sections, Sections& made) {
+    std::vector<const zq_spline**> places;
+    std::vector<const zq_spline*> moving;
+    Sections copies;
+    for (const zq_spline*& section : sections)
+        if (!MO_is_point(*section)) {
+            places.push_back(&section);
+            moving.push_back(copies.emplace_back(MC_without_rests(*section)).get());
+        }
+    made = MC_on_common_knots(moving, {.isMeasured = false}).curves;
+    for (size_t i = 0; i < made.size(); ++i) *places[i] = made[i].get();
+    return !made.empty();
+}
+
 /// Copies whose parameters go together as the options say.
 Sections prepared(std::span<const zq_spline* const> sections, const SkinOptions& options) {
     Sections copies;
     for (const zq_spline* section : sections) {
         zq_spline* copy = MC_without_rests(*section);
-        if (options.followsLength) AM_rebuild_curve(copy, {});
         if (options.matchesFirst && !copies.empty())
             if (zq_spline* rebuilt = MC_rebuild_curve_match(copy, copies.front().get(), true))
                 zq_delete(&copy), copy = rebuilt;
@@ -110,7 +123,9 @@ Sections smoothedLike(const zq_surface& surface, std::span<const zq_spline* cons
     if (MS_creases(surface, false, kSeen).empty() && !(areRings && isCreasedAtSeam(surface))) return {};
     if (!std::ranges::all_of(sections, isSmooth)) return {};
     constexpr double kShare = 0.1;
-    return MC_on_common_knots(sections, {.degree = 5, .tolerance = kShare * get_crv_fit_tolerance()}).curves;
+    return MC_on_common_knots(
+               sections, {.degree = 5, .tolerance = kShare * get_crv_fit_tolerance(), .isMeasured = false})
+        .curves;
 }
 
 void subdivide(zq_surface* surface, int parts) {
@@ -134,11 +149,12 @@ ZqOwned<zq_surface> MO_skin_surface(std::span<const zq_spline* const> given, con
     if (given.size() < 2 ||
         std::ranges::any_of(given, [](const zq_spline* each) { return !each || each->spans < 1; }))
         return nullptr;
-    Sections points;
+    Sections points, followed;
     std::vector<const zq_spline*> sections(given.begin(), given.end());
+    if (options.followsLength && !followLength(sections, followed)) return nullptr;
     for (size_t i = 0; i < sections.size(); ++i) {
         if (!MO_is_point(*given[i])) continue;
-        const zq_spline* const beside = given[i + 1 < given.size() ? i + 1 : i - 1];
+        const zq_spline* const beside = sections[i + 1 < sections.size() ? i + 1 : i - 1];
         if (MO_is_point(*beside)) return nullptr;
         sections[i] = points.emplace_back(pointLike(*given[i], *beside)).get();
     }

@@ -174,11 +174,13 @@ class AlongTwo final : SweepSteps {
         return dot(side, aside(*other)) > dot(side, aside(*direct)) ? std::move(other) : std::move(direct);
     }
 
-    /// Between two profiles a closed rail has two ways: it takes the one that was picked, and the second rail else that of the first.
+    /// Between two profiles a closed rail has two ways: it takes the one that was picked, and the second rail else that of the first. So it
+    /// does where the first profile comes again as the last one, with at most one between them.
     void chooseArc(size_t number, std::vector<double>& places) {
         zq_spline& rail = *m_rails[number];
-        if (places.size() != 2 || !isRound(rail) || isEnd(places[1])) return;
-        const double picked = m_curves.pickedRail[number];
+        const bool isRing = isEnd(places.back());
+        if (places.size() < 2 || places.size() > (isRing ? 3 : 2) || !isRound(rail)) return;
+        const double picked = isRing ? -1 : m_curves.pickedRail[number];
         bool goesBack = number == 1 && dot(directionAt(*m_rails[0], 0), directionAt(rail, 0)) < 0;
         if (picked >= 0) {
             const zq_spline& given = *m_curves.rails[number];
@@ -188,7 +190,8 @@ class AlongTwo final : SweepSteps {
         }
         if (!goesBack) return;
         turnRound(rail, places);
-        places[0] = 0;
+        places.front() = 0;
+        if (isRing) places.back() = 1;
     }
 
     /// With a lone profile at an end of both, the rails leave it together.
@@ -196,6 +199,12 @@ class AlongTwo final : SweepSteps {
         if (!isRound(*m_rails[1]) && (isStart(first) || isEnd(first)) && (isStart(second) || isEnd(second)))
             return isStart(first) != isStart(second);
         return dot(directionAt(*m_rails[0], first), directionAt(*m_rails[1], second)) < 0;
+    }
+    /// The surface ends before the rail does.
+    void tellOfRests(const zq_spline& rail, double from, double to) {
+        const double rest = std::max(distance(pointAt(rail, rail.start()), pointAt(rail, from)),
+                                     distance(pointAt(rail, to), pointAt(rail, rail.end())));
+        if (rest > m_curves.reach) warn(LeavesMode);
     }
     /// Where a lone profile stands at the end of one rail, the other one ends there, too. By parameters, the rails go as far from it as
     /// both have some.
@@ -209,6 +218,7 @@ class AlongTwo final : SweepSteps {
             for (const size_t k : {0, 1}) {
                 std::vector<double> ends{0, at[k], at[k] + behind / (k ? ratio : 1)};
                 if (isEnd(ends[2])) ends[2] = 1;
+                tellOfRests(*m_rails[k], 0, ends[2]);
                 cutRail(*m_rails[k], ends);
                 places[k][0] = ends[1];
             }
@@ -241,7 +251,7 @@ class AlongTwo final : SweepSteps {
         const auto stretch = partners.stretch();
         if (!stretch) refuse(RailsNotAligned);
         if (stretch->from > 0 || stretch->to < 1) {
-            if (m_curves.profiles.size() > 1) warn(LeavesMode);
+            tellOfRests(*m_rails[0], stretch->from, stretch->to);
             zq_spline* part = zq_bs_trim(stretch->from, stretch->to, m_rails[0].get());
             if (!part) refuse(RailsNotAligned);
             zq_bs_transfer(&part, m_rails[0].get());
