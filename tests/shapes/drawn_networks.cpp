@@ -526,16 +526,20 @@ TEST(DrawnNetworks, LeadRibsAlongWings) {
         const char* what;
         std::vector<double> ribs, lines;  ///< shares of the span, and angles in half turns
         bool isSharp = false;             ///< at its tail
+        double span = 600;
     };
     const Case cases[] = {{"lines along nose and tail", {-1, 0, 1}, {0, 1}},
                           {"lines beside them", {-1, -0.2, 0.5, 1}, {0.2, 0.9, 1.4}},
                           {"lines alone tell how it grows", {-1, 1}, {0, 0.6, 1, 1.5}},
-                          {"a sharp tail", {-1, 0, 1}, {0, 1}, true}};
-    constexpr double kSpan = 600, kChord = 100, kHeight = 12;
-    const auto middle = [](double y) { return Vector(90 * y * y, kSpan * y, -50 * y * y); };
+                          {"a sharp tail", {-1, 0, 1}, {0, 1}, true},
+                          {"lines much longer than others", {-1, 0, 1}, {0, 0.5, 1, 1.5}, false, 90}};
+    constexpr double kChord = 100, kHeight = 12;
     const auto size = [](double y) { return 1 - 0.4 * y * y; };
-    for (const auto& [what, ribs, lines, isSharp] : cases) {
+    for (const auto& [what, ribs, lines, isSharp, span] : cases) {
         SCOPED_TRACE(what);
+        const auto middle = [span = span](double y) {
+            return Vector(0.15 * span * y * y, span * y, -span / 12 * y * y);
+        };
         const auto at = [&](double y, double angle) {
             const double w = angle - 1, x = isSharp ? 2 * w * w - 1 : std::cos(angle * pi),
                          z = isSharp ? w * (1 - w * w) : std::sin(angle * pi);
@@ -551,7 +555,7 @@ TEST(DrawnNetworks, LeadRibsAlongWings) {
         const auto made = MS_curve_network(drawing.network(), {}, nullptr, &edges);
         EXPECT_EQ(made.size(), (ribs.size() - 1) * lines.size());
         const double off = farthestOff(made, [&](const Point& p) {
-            const double y = p[1] / kSpan;
+            const double y = p[1] / span;
             const Vector its = (Point(p) - Point(middle(y))) / size(y);
             const double x = its[0] / kChord, z = its[2] / kHeight;
             constexpr double kStep = 1e-4;

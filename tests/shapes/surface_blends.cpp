@@ -228,6 +228,24 @@ TEST(SurfaceBlends, HaveNoSliversWhereBothLinesLeap) {
         EXPECT_TRUE(knots[i] == knots[i - 1] || knots[i] > knots[i - 1] + 1e-4) << knots[i];
 }
 
+/// Where one line ends before the other, sections leave its corner like a fan, and its edge has no direction that could turn.
+TEST(SurfaceBlends, LeaveACornerLikeAFan) {
+    const Surface left = hump(0, 0, 8), right = hump(70, 20, -6);
+    Joint first = jointOnEdge(*left, {false, true});
+    first.breaks = {{0.5, 0}};
+    first.at = [its = std::move(first.at)](double share, JointOrder order) {
+        auto ground = its(std::min(2 * share, 1.), order);
+        if (ground) ground->beyond = {1, 0, 0};
+        return ground;
+    };
+    BlendOptions options;
+    options.leavesStraight = true;
+    const SurfaceBlend blend = MS_blend_joints(first, jointOnEdge(*right, {false, false}), options);
+    ASSERT_TRUE(blend.surface);
+    EXPECT_LT(blend.turned, options.tolerances.angle);
+    EXPECT_LT(blend.surface->v.spans, 60);
+}
+
 TEST(SurfaceBlends, BulgeWhereTheyOnlyMeetTheSides) {
     const Surface left = hump(0, 0, 0), right = hump(70, 0, 0);
     BlendOptions options;

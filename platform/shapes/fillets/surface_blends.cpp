@@ -337,12 +337,14 @@ bool runsOn(const Joint& joint, double share) {
     return (turn(1) - turn(-1)).length() <= kBentAlike;
 }
 
-/// The largest angle between a side and the surface beside it, where that has to be tangent.
+/// The largest angle between a side and the surface beside it, where that has to be tangent. Where the edge rests, as in a corner that its
+/// sections leave like a fan, it has no direction that could turn.
 double turnedAlong(const zq_surface& surface, const Joint& side, bool isSecond, const BlendOptions& options) {
     if (options.orders[isSecond] == JointOrder::Position) return 0;
     constexpr int kInSpan = 4;
     const double* const knots = surface.v.knots.data() + surface.v.degree - 1;
     double most = 0;
+    const double rests = options.tolerances.gap / (surface.v.end() - surface.v.start());
     constexpr double kInside = 1e-6;           // in corners, each span has its own side's normal
     for (int i = 0; i < surface.v.spans; ++i)  // from end to end: it turns most there
         for (int k = 0; k <= kInSpan && knots[i + 1] > knots[i]; ++k) {
@@ -353,8 +355,10 @@ double turnedAlong(const zq_surface& surface, const Joint& side, bool isSecond, 
                 side.at(std::lerp(options.from[isSecond], options.to[isSecond], share), JointOrder::Tangent);
             double P[4];
             Vector across, along;
-            if (!ground || zq_eval2_1(isSecond ? surface.u.end() : surface.u.start(), v, &surface, P,
-                                      across.data(), along.data()) != 0)
+            if (!ground ||
+                zq_eval2_1(isSecond ? surface.u.end() : surface.u.start(), v, &surface, P, across.data(),
+                           along.data()) != 0 ||
+                along.length() <= rests)
                 continue;
             Vector normal = cross(across, along);
             if (ground->normal.length2() > 0 && normal.normalize())

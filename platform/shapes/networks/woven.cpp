@@ -241,6 +241,33 @@ class Strand {
         return ways[i] + length * (k - 1 + (half - turns[k - 1]) / (turns[k] - turns[k - 1])) / kSteps;
     }
 
+    /// Where a piece has come so far across sections. Nothing where it runs along them.
+    std::optional<double> placeAcross(size_t i, double share, const Vector& sections) const {
+        constexpr int kHalvings = 30;
+        constexpr double kAcross = 0.3;
+        const auto heightAt = [&](double way) {
+            Vector place;
+            placeAt(way, place.data());
+            return dot(place, sections);
+        };
+        double low = ways[i], high = ways[i + 1];
+        const double from = heightAt(low), rise = heightAt(high) - from;
+        if (std::abs(rise) < kAcross * (high - low)) return std::nullopt;
+        for (int k = 0; k < kHalvings; ++k) {
+            const double middle = (low + high) / 2;
+            ((heightAt(middle) - from) / rise < share ? low : high) = middle;
+        }
+        return (low + high) / 2;
+    }
+    /// How its places are spread about their middle.
+    Eigen::Matrix3d spread() const {
+        constexpr int kPlaces = 64;
+        Eigen::Matrix3Xd places(3, kPlaces);
+        for (int k = 0; k < kPlaces; ++k) placeAt(ways.back() * (k + 0.5) / kPlaces, places.col(k).data());
+        places.colwise() -= places.rowwise().mean().eval();
+        return places * places.transpose();
+    }
+
     std::vector<double> ways{0};  ///< to each crossing
     bool isUsable = false;
 
@@ -272,11 +299,12 @@ class Strands {
     const std::vector<double>& crossings() const { return m_crossings; }
     bool isClosed() const { return m_isClosed; }
 
-    /// False where they are too different.
-    bool fit(double tolerance) {
+    /// False where they are too different. Sections that they carry stay as flat as they are drawn.
+    bool fit(double tolerance, const Strands* carried = nullptr) {
         std::vector<std::vector<double>> ways;
         for (const Strand& strand : m_strands) ways.push_back(strand.ways);
         m_crossings = meansOf(ways);
+        if (carried && fitOver(besideEachOther(ways, *carried), tolerance)) return true;
         // Noses lie side by side, wherever crossings do.
         const std::vector<std::vector<double>> plain = ways;
         for (size_t k = m_crossings.size() - 1; k-- > 0;) {
@@ -306,6 +334,25 @@ class Strands {
                 means[k] += its[k] / (its.back() * static_cast<double>(ways.size()));
         means.back() = 1;
         return means;
+    }
+    /// With places between the crossings that lie in one section.
+    std::vector<std::vector<double>> besideEachOther(std::vector<std::vector<double>> ways,
+                                                     const Strands& carried) const {
+        const std::vector<Strand>& sections = carried.m_strands;
+        for (size_t k = m_crossings.size() - 1; k-- > 0;) {
+            const Eigen::SelfAdjointEigenSolver<Eigen::Matrix3d> axes(
+                sections[k].spread() + sections[(k + 1) % sections.size()].spread());
+            const Vector across(axes.eigenvectors().col(0).data());
+            for (const double share : {0.75, 0.5, 0.25}) {
+                std::vector<double> places;
+                for (const Strand& strand : m_strands)
+                    if (const auto place = strand.placeAcross(k, share, across)) places.push_back(*place);
+                if (places.size() != m_strands.size()) continue;
+                for (size_t i = 0; i < ways.size(); ++i)
+                    ways[i].insert(ways[i].begin() + static_cast<std::ptrdiff_t>(k) + 1, places[i]);
+            }
+        }
+        return ways;
     }
     bool fitOver(const std::vector<std::vector<double>>& ways, double tolerance) {
         const size_t count = ways[0].size();
@@ -428,7 +475,7 @@ bool weave(Graph& graph, const Grid& grid, double gap) {
     for (const Strands* strands : {&lines, &ribs})
         for (const Strand& strand : strands->all()) size = std::min(size, strand.ways.back());
     const double tolerance = exactGap(gap, size) / 10;
-    if (!lines.fit(tolerance) || !ribs.fit(tolerance)) return false;
+    if (!lines.fit(tolerance, &ribs) || !ribs.fit(tolerance)) return false;
     const Shares ofRibs(lines, isInMirror(graph, grid, Left), isInMirror(graph, grid, Right)),
         ofLines(ribs, isInMirror(graph, grid, Down), isInMirror(graph, grid, Up));
 

@@ -182,29 +182,45 @@ std::optional<FacingFaces::Place> FacingFaces::borderBeside(const Place& place, 
 
 std::optional<FacingFaces::Place> FacingFaces::borderAhead(Place last, const Point& there,
                                                            const Vector& along) const {
-    constexpr int kSteps = 4, kMost = 3 * kSteps, kHalvings = 40;  // to three times the distance
-    constexpr double kNoShare = 1e-7;
+    constexpr int kSteps = 4, kMost = 3 * kSteps;  // to three times the distance
+    constexpr double kNoShare = 1e-7, kExact = 1e-12;
     const double step = distance(last.at, there) / kSteps;
+    // How far that way leads beyond the border, were that straight; 0 on the faces.
     const auto beyond = [&](double way, Place& next) {
         const Vector normal = nurbs::normalAt(*m_faces[last.face]->surface, last.uv[0], last.uv[1]);
         Vector aside = cross(normal, along);
-        if (!aside.normalize()) return true;
+        if (!aside.normalize()) return way;
         const Point wanted = last.at + way * aside;
         const auto found = nearest(wanted);
-        if (!found) return true;
+        if (!found) return way;
         next = *found, next.towards = aside;
         const Vector up = nurbs::normalAt(*m_faces[next.face]->surface, next.uv[0], next.uv[1]);
         // Off the border ahead, not off one that runs along the way: there it goes on.
-        const Vector off = wanted - next.at;
+        const Vector off = wanted - next.at, flat = off - up * dot(off, up);
         constexpr double kAhead = 0.5;
-        return cross(up, off).length() > kNoShare * step && dot(off, aside) > kAhead * off.length();
+        const double away = cross(up, off).length() - kNoShare * step;
+        if (!(away > 0 && dot(off, aside) > kAhead * off.length())) return 0.;
+        return std::clamp(away * flat.length() / std::abs(dot(flat, aside)), kExact * step, way);
     };
     Place next;
+    double over = 0;
     int i = 0;
-    for (; i < kMost && !beyond(step, next); ++i) last = next;
+    for (; i < kMost && !((over = beyond(step, next)) > 0); ++i) last = next;
     if (i == kMost) return std::nullopt;
     double low = 0, high = step;
-    for (int k = 0; k < kHalvings; ++k) (beyond((low + high) / 2, next) ? high : low) = (low + high) / 2;
+    for (int k = 0; high - low > kExact * step; ++k) {
+        // Looked for right before and behind where it seems to be, the border is soon enclosed.
+        constexpr int kSoon = 20;
+        constexpr double kBeside = 1e-3;
+        const double before = high - (1 + kBeside) * over, behind = high - (1 - kBeside) * over;
+        const double way = k < kSoon && before > low   ? before
+                           : k < kSoon && behind > low ? behind
+                                                       : (low + high) / 2;
+        if (const double its = beyond(way, next); its > 0)
+            high = way, over = its;
+        else
+            low = way;
+    }
     beyond(low, next);
     return next;
 }
