@@ -288,21 +288,24 @@ EdgeStretch::Kind ShellLayout::kindOf(const EdgeStretch& stretch) const {
         0.02;  // sheets that all but turn back would meet farther away than ten distances
     double most = 0;
     for (int i = 0; i <= kPlaces; ++i) {
-        const double share = double(i) / kPlaces;
+        const double share = double(i) / kPlaces,
+                     guess = std::lerp(stretch.besideFrom, stretch.besideTo, share);
+        Point place;
         Vector a, b;
-        if (!normalAt(stretch.piece, stretch.curve, std::lerp(stretch.from, stretch.to, share), a) ||
-            !normalAt(stretch.other, stretch.beside, std::lerp(stretch.besideFrom, stretch.besideTo, share),
-                      b))
+        double gap;
+        if (!normalAt(stretch.piece, stretch.curve, std::lerp(stretch.from, stretch.to, share), place, a))
             continue;
+        const double beside = stretch.beside.nearestFrom(place.data(), guess, &gap);
+        if (!normalAt(stretch.other, stretch.beside, beside, place, b)) continue;
         if (1 + dot(a, b) < kKnife) return EdgeStretch::Free;
         most = std::max(most, (a - b).length());
     }
     return most * std::abs(m_offset.distance) > m_offset.tolerance ? EdgeStretch::Sharp : EdgeStretch::Smooth;
 }
 
-bool ShellLayout::normalAt(int piece, const nurbs::TrimCurve& curve, double t, Vector& normal) const {
+bool ShellLayout::normalAt(int piece, const nurbs::TrimCurve& curve, double t, Point& point,
+                           Vector& normal) const {
     double uv[2];
-    Point point;
     if (!curve.at(t, uv, point.data()) ||
         zq_eval2_0normal(uv[0], uv[1], m_pieces[piece].shape.surface.get(), point.data(), normal.data()) != 0)
         return false;

@@ -65,7 +65,8 @@ class ShellLayout {
     template <class PieceAt>
     void addStretches(const zq_tedge& edge, std::vector<Side>& sides, PieceAt pieceAt, ShellLoop& loop);
     EdgeStretch::Kind kindOf(const EdgeStretch& stretch) const;
-    bool normalAt(int piece, const nurbs::TrimCurve& curve, double t, qxLinear::Vector& normal) const;
+    bool normalAt(int piece, const nurbs::TrimCurve& curve, double t, qxLinear::Point& point,
+                  qxLinear::Vector& normal) const;
     void lengthen();
 
     const ShellOffset m_offset;
