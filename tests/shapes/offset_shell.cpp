@@ -364,6 +364,23 @@ TEST(OffsetShell, TellsWhatComesApart) {
     }
 }
 
+/// One wall ends so near to the corner that the other one's offset reaches beyond its end. The floor between them is made.
+TEST(OffsetShell, WallsMayEndBeforeTheirCorner) {
+    Body body{"", 0.5, {}, {}};
+    body.add(plane({0, 0, 0}, {10, 0, 0}, {0, 10, 0}))
+        .add(plane({0, 0, 0}, {10, 0, 0}, {0, 0, 5}))
+        .add(plane({0, 0.3, 0}, {0, 10, 0}, {0, 0.3, 5}));
+    ShellOffset how;
+    how.distance = 0.5, how.hasWalls = true;
+    const OffsetShell made = MS_offset_shell(body.parts(), how);
+    const double areas[] = {9.5 * 9.5, 10 * 4.5, 9.7 * 4.5};
+    for (const ShellPiece& piece : made.sides[0]) {
+        ASSERT_TRUE(piece.made.surface);
+        EXPECT_NEAR(zq_area_srf(piece.made.surface.get(), 1e-6), areas[piece.part], 1e-3);
+        EXPECT_NEAR(piece.made.deviation, piece.part ? 0 : 0.2, 1e-6) << "as far as they cross";
+    }
+}
+
 /// Three sheets along one line, and two that lie on each other: not all can go on meeting.
 TEST(OffsetShell, RibsKeepTheirDistance) {
     Body body{"", 1, {}, {}};

@@ -26,6 +26,21 @@ bool ShellLoop::comesApart() const {
         stretches, [](const EdgeStretch& s) { return s.kind == EdgeStretch::Free && s.other >= 0; });
 }
 
+namespace {
+
+double lengthOf(const EdgeStretch& stretch) {
+    double length = 0, uv[2];
+    Point before, at;
+    constexpr int kPlaces = 4;
+    for (int i = 0; i <= kPlaces; ++i, before = at)
+        if (stretch.curve.at(std::lerp(stretch.from, stretch.to, double(i) / kPlaces), uv, at.data()) &&
+            i > 0)
+            length += distance(before, at);
+    return length;
+}
+
+}  // namespace
+
 std::vector<EdgeReach> reachesOf(const ShellLoop& loop, const OffsetEdges& edges) {
     const size_t count = loop.stretches.size();
     std::vector<EdgeReach> reaches(count);
@@ -36,13 +51,22 @@ std::vector<EdgeReach> reachesOf(const ShellLoop& loop, const OffsetEdges& edges
         if (const auto corner = cornerBetween(edges, before, behind))
             reaches[i].to = corner->first, reaches[next].from = corner->second;
     }
+    for (size_t i = 0; i < count; ++i) {
+        const double over = reaches[i].from - reaches[i].to;
+        if (over < 0 || loop.stretches[i].kind != EdgeStretch::Free) continue;
+        const size_t last = (i + count - 1) % count, next = (i + 1) % count;
+        if (const auto corner = cornerBetween(edges, loop.stretches[last], loop.stretches[next])) {
+            reaches[last].to = corner->first, reaches[next].from = corner->second;
+            reaches[i].lost = over * lengthOf(loop.stretches[i]);
+        }
+    }
     return reaches;
 }
 
 bool UvBox::include(const ShellLoop& loop, const std::vector<EdgeReach>& reaches, const OffsetEdges& edges) {
     constexpr int kPlaces = 16;
     for (size_t k = 0; k < reaches.size(); ++k)
-        for (int i = 0; i <= kPlaces; ++i) {
+        for (int i = 0; i <= kPlaces && !reaches[k].lost; ++i) {
             const auto uv =
                 edges.at(loop.stretches[k], std::lerp(reaches[k].from, reaches[k].to, double(i) / kPlaces));
             if (!uv) return false;
@@ -146,17 +170,6 @@ void ShellLayout::layOut(std::span<const ShellPart> parts, const std::vector<cha
 }
 
 namespace {
-
-double lengthOf(const EdgeStretch& stretch) {
-    double length = 0, uv[2];
-    Point before, at;
-    constexpr int kPlaces = 4;
-    for (int i = 0; i <= kPlaces; ++i, before = at)
-        if (stretch.curve.at(std::lerp(stretch.from, stretch.to, double(i) / kPlaces), uv, at.data()) &&
-            i > 0)
-            length += distance(before, at);
-    return length;
-}
 
 /// Trims leave tiny edges where their lines come together. Between edges that have neighbours nothing is open there.
 void dropCrumbs(ShellLoop& loop, double gap) {
