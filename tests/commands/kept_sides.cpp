@@ -692,6 +692,46 @@ TEST_F(KeptSidesInChains, WhenTheGroupOfTheFirstInputsIsMirroredOrTurned) {
             for (const auto& second : onSurfaces) test(first, second);
 }
 
+/// What they know of their side is still about the side that users see.
+TEST_F(KeptSidesInChains, WhereATurnedSheetGivesWayToItsCopy) {
+    const std::pair<const char*, First (*)()> kinds[] = {
+        {"offset", offsetSheet<Offset>},
+        {"offset tool", offsetSheet<SurfaceOffsetTool>},
+        {"variable offset",
+         [] {
+             Dag_node* const floor = sheet({1, 2, 0}, {9, 0, 0}, {0, 9, 0});
+             auto made = std::make_unique<VariableSurfaceOffset>();
+             made->surfaces = {DagNodeInstance(floor)};
+             std::ranges::fill(made->distances, 3);
+             return First{{floor}, install(std::move(made)).result.value};
+         }},
+    };
+    for (const auto& [name, make] : kinds)
+        for (const bool isTurnedAgain : {false, true}) {
+            SCOPED_TRACE(std::string(name) + (isTurnedAgain ? ", the copy turned back" : ""));
+            const auto [inputs, result] = make();
+            const auto heightOf = [&] { return at(*MO_copy_world_surface(result), 0.5, 0.5)[2]; };
+            const double before = heightOf();
+            ASSERT_NEAR(std::abs(before), 3, 1e-6);
+            edit([&] { mo_srf_node_reverse_dir(inputs[0], UvChange::ReverseU), MSG_send_update(); });
+            EXPECT_NEAR(heightOf(), before, 1e-6) << "turned round";
+            edit([&] {
+                Dag_node* const copy =
+                    DAG_new_surface_node(zq_srf_copy(DAG_get_zq_surface(inputs[0])), "copy");
+                DAG_insert_below(VO_getWorld(), copy);
+                if (isTurnedAgain) mo_srf_node_reverse_dir(copy, UvChange::ReverseU);
+                const DagNodeInstance former(inputs[0]), now(copy);
+                bool isReplaced = false;
+                for (MO_Command* command : MO_commands())
+                    isReplaced |= MO_cmd_replace(command, CommandThing(former), CommandThing(now)) ||
+                                  MO_cmd_replace(command, CommandThing(inputs[0]), CommandThing(copy));
+                EXPECT_TRUE(isReplaced);
+                MSG_send_update();
+            });
+            EXPECT_NEAR(heightOf(), before, 1e-6) << "replaced";
+        }
+}
+
 /// In between their results are other shapes.
 TEST_F(KeptSidesInChains, WhenTheFirstInputsAreMirroredAsOneAndBackOneByOne) {
     for (First (*const make)() : {extrudedArc, skinOfLines})

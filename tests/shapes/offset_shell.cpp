@@ -258,6 +258,21 @@ std::vector<Body> bodies() {
             const double along = std::lerp(out, -20, u);
             return isOther ? Point(along, out, up) : Point(out, along, up);
         }));
+    // Their parameters run differently along the edge, which fits have left open by a hair.
+    for (const auto& [name, angle] :
+         {std::pair("a round below its rim", 0.), {"a round that its rim leaves at a slight angle", 3e-3}}) {
+        const auto round = [](double share, double radius) {
+            return Point(radius * std::cos(M_PI / 2 * share), radius * std::sin(M_PI / 2 * share), 0);
+        };
+        all.push_back({name, 0.4, {}, {}});
+        all.back()
+            .add(sheet([=](double u, double v) { return round(u, 10) + qxLinear::Vector(0, 0, -9 * v); }))
+            .add(sheet([=](double u, double v) {
+                const double turn = angle + 1.2 * v, in = std::cos(angle) - std::cos(turn);
+                return round(u * (3 - u) / 2, 10 - in + 1e-4 * std::sin(7 * u)) +
+                       qxLinear::Vector(0, 0, std::sin(turn) - std::sin(angle));
+            }));
+    }
     {
         const double crumb = 1e-5;
         const std::vector<Point> outline{{crumb, 0, 0}, {10, 0, 0}, {0, 10, 0}, {0, crumb, 0}};
@@ -346,6 +361,23 @@ TEST(OffsetShell, TellsWhatComesApart) {
         const OffsetShell made = MS_offset_shell(parts, how);
         for (const ShellPiece& piece : made.sides[0])
             EXPECT_NEAR(piece.made.deviation, height < 5 ? 2 : 0, 1e-3);
+    }
+}
+
+/// One wall ends so near to the corner that the other one's offset reaches beyond its end. The floor between them is made.
+TEST(OffsetShell, WallsMayEndBeforeTheirCorner) {
+    Body body{"", 0.5, {}, {}};
+    body.add(plane({0, 0, 0}, {10, 0, 0}, {0, 10, 0}))
+        .add(plane({0, 0, 0}, {10, 0, 0}, {0, 0, 5}))
+        .add(plane({0, 0.3, 0}, {0, 10, 0}, {0, 0.3, 5}));
+    ShellOffset how;
+    how.distance = 0.5, how.hasWalls = true;
+    const OffsetShell made = MS_offset_shell(body.parts(), how);
+    const double areas[] = {9.5 * 9.5, 10 * 4.5, 9.7 * 4.5};
+    for (const ShellPiece& piece : made.sides[0]) {
+        ASSERT_TRUE(piece.made.surface);
+        EXPECT_NEAR(zq_area_srf(piece.made.surface.get(), 1e-6), areas[piece.part], 1e-3);
+        EXPECT_NEAR(piece.made.deviation, piece.part ? 0 : 0.2, 1e-6) << "as far as they cross";
     }
 }
 

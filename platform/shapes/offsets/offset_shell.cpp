@@ -86,8 +86,11 @@ class Shell {
             if (piece.shape.faces) made[i].faces.reset(TR_face_list_copy(piece.shape.faces.get()));
         });
         closeEdges(made);
-        for (const ShellLoop& loop : m_loops)
-            if (loop.comesApart()) made[loop.piece].made.deviation = 2 * std::abs(distance);
+        for (size_t i = 0; i < m_loops.size(); ++i) {
+            double& deviation = made[m_loops[i].piece].made.deviation;
+            for (const EdgeReach& reach : reaches[i]) deviation = std::max(deviation, reach.lost);
+            if (m_loops[i].comesApart()) deviation = 2 * std::abs(distance);
+        }
         return made;
     }
 
@@ -98,8 +101,9 @@ class Shell {
         UvBox box;
         for (size_t i = 0; i < m_loops.size(); ++i) {
             if (m_loops[i].piece != number) continue;
-            if (std::ranges::any_of(reaches[i],
-                                    [](const EdgeReach& reach) { return !(reach.from < reach.to); })) {
+            if (std::ranges::any_of(reaches[i], [](const EdgeReach& reach) {
+                    return !reach.lost && !(reach.from < reach.to);
+                })) {
                 made.made.status = OffsetSurface::Folded;  // neighbours have come together over it
                 return;
             }
@@ -121,6 +125,7 @@ class Shell {
         for (size_t i = 0; i < m_loops.size(); ++i) {
             if (m_loops[i].piece != number) continue;
             for (size_t k = 0; k < reaches[i].size(); ++k) {
+                if (reaches[i][k].lost) continue;
                 bool isOn[4] = {true, true, true, true};
                 for (const double share : {0., 0.2, 0.5, 0.7, 1.}) {
                     const auto uv = edges.at(m_loops[i].stretches[k],
@@ -186,6 +191,7 @@ class Shell {
                 add(zq_bs_line_2pt(last->data(), to.data(), 2));
         };
         for (size_t i = 0; i < loop.stretches.size(); ++i) {
+            if (reaches[i].lost) continue;
             const EdgeStretch& stretch = loop.stretches[i];
             const auto start = edges.at(stretch, reaches[i].from), end = edges.at(stretch, reaches[i].to);
             zq_spline* const spline = start && end ? drawn(stretch, reaches[i], surface, edges) : nullptr;
@@ -265,7 +271,9 @@ class Shell {
         for (size_t i = 0; i < m_loops.size(); ++i)
             for (size_t k = 0; k < m_loops[i].stretches.size(); ++k) {
                 const EdgeStretch& stretch = m_loops[i].stretches[k];
-                if (stretch.kind != EdgeStretch::Free) continue;
+                if (stretch.kind != EdgeStretch::Free || reaches[0][i][k].lost ||
+                    (count > 1 && reaches[1][i][k].lost))
+                    continue;
                 if (ZqOwned<zq_surface> wall = wallAlong({i, k}, pointOn))
                     made.walls.push_back(std::move(wall));
                 const size_t all = m_loops[i].stretches.size();
@@ -335,8 +343,10 @@ class Shell {
     ZqOwned<zq_surface> slitWall(const WallEnd& a, const WallEnd& b, const Point& onA, const Point& onB,
                                  int side, const PointOnEdge& pointOn) const {
         const double high = std::max(distance(onA, a.at[side]), distance(onB, b.at[side]));
-        if (distance(a.at[side], b.at[side]) <= 2 * m_offset.tolerance || high <= m_offset.tolerance)
-            return nullptr;  // as each may be off
+        // Each may be off by the tolerance, and edges that meet may be as far apart as the gap.
+        if (distance(a.at[side], b.at[side]) <= std::max(2 * m_offset.tolerance, m_offset.gap) ||
+            high <= m_offset.tolerance)
+            return nullptr;
         // The face that reaches further has the crease between them.
         const auto isFurther = [&](const WallEnd& end, const WallEnd& other) {
             constexpr double kSome = 1e-3;
@@ -368,8 +378,9 @@ class Shell {
         sections.rail = nullptr;
         // Beyond its own end a crease goes straight on.
         for (const double end : {0., 1.}) {
-            const auto& [from, to] = longer.reach[side];
-            const double there = (end - from) / (to - from), away = longer.isLast ? there : 1 - there;
+            const EdgeReach& its = longer.reach[side];
+            const double there = (end - its.from) / (its.to - its.from),
+                         away = longer.isLast ? there : 1 - there;
             if (away > 0 && away < *reach) sections.joints.push_back(isA ? away / *reach : 1 - away / *reach);
         }
         std::ranges::sort(sections.joints);

@@ -42,7 +42,8 @@ std::optional<Uv> OffsetEdges::at(const EdgeStretch& stretch, double share) cons
 }
 
 /// Both offsets come together above feet whose middle lies across the edge. Where they lie nearly in each other that could be anywhere: what
-/// little it says about the place then yields to where the corner of their tangent planes is.
+/// little it says about the place then yields to where the corner of their tangent planes is. A gap between the surfaces can't be closed
+/// there without going far to the side: it stays as it is.
 std::optional<Uv> OffsetEdges::mitre(const EdgeStretch& stretch, double share) const {
     const double on = std::clamp(share, 0., 1.), length = stretch.to - stretch.from;
     const nurbs::Side side = on == 1 ? nurbs::Side::Left : nurbs::Side::Right;
@@ -56,11 +57,14 @@ std::optional<Uv> OffsetEdges::mitre(const EdgeStretch& stretch, double share) c
     if (!stretch.beside.at(stretch.beside.nearestFrom(place.data(), guess, &gap), there.data(),
                            beside.data()))
         return {};
+    const Vector gapThere = place - beside;
     place += (share - on) * length * along;
     Foot a, b;
     if (!along.normalize() || !m_side->footAt(stretch.piece, here.data(), a) ||
         !m_side->footAt(stretch.other, there.data(), b))
         return {};
+    constexpr double kFlat = 0.05;  // radians
+    const Vector keptGap = gapThere / (1 + (a.normal - b.normal).length2() / (kFlat * kFlat));
     const Point corner = place + m_distance / (1 + dot(a.normal, b.normal)) * (a.normal + b.normal);
 
     // Feet go as far as on the surfaces: there a step on the offset would lead round the whole bend.
@@ -77,7 +81,7 @@ std::optional<Uv> OffsetEdges::mitre(const EdgeStretch& stretch, double share) c
             return {};
         Eigen::Matrix<double, 10, 4> change = Eigen::Matrix<double, 10, 4>::Zero();
         Eigen::Matrix<double, 10, 1> off;
-        const Vector apart = a.at - b.at, fromA = a.at - corner, fromB = b.at - corner;
+        const Vector apart = a.at - b.at - keptGap, fromA = a.at - corner, fromB = b.at - corner;
         const Vector* const ways[] = {&a.du, &a.dv, &b.du, &b.dv};
         for (int k = 0; k < 3; ++k) {
             off[k] = apart[k], off[4 + k] = kYields * fromA[k], off[7 + k] = kYields * fromB[k];

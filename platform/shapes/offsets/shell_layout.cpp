@@ -26,6 +26,21 @@ bool ShellLoop::comesApart() const {
         stretches, [](const EdgeStretch& s) { return s.kind == EdgeStretch::Free && s.other >= 0; });
 }
 
+namespace {
+
+double lengthOf(const EdgeStretch& stretch) {
+    double length = 0, uv[2];
+    Point before, at;
+    constexpr int kPlaces = 4;
+    for (int i = 0; i <= kPlaces; ++i, before = at)
+        if (stretch.curve.at(std::lerp(stretch.from, stretch.to, double(i) / kPlaces), uv, at.data()) &&
+            i > 0)
+            length += distance(before, at);
+    return length;
+}
+
+}  // namespace
+
 std::vector<EdgeReach> reachesOf(const ShellLoop& loop, const OffsetEdges& edges) {
     const size_t count = loop.stretches.size();
     std::vector<EdgeReach> reaches(count);
@@ -36,13 +51,22 @@ std::vector<EdgeReach> reachesOf(const ShellLoop& loop, const OffsetEdges& edges
         if (const auto corner = cornerBetween(edges, before, behind))
             reaches[i].to = corner->first, reaches[next].from = corner->second;
     }
+    for (size_t i = 0; i < count; ++i) {
+        const double over = reaches[i].from - reaches[i].to;
+        if (over < 0 || loop.stretches[i].kind != EdgeStretch::Free) continue;
+        const size_t last = (i + count - 1) % count, next = (i + 1) % count;
+        if (const auto corner = cornerBetween(edges, loop.stretches[last], loop.stretches[next])) {
+            reaches[last].to = corner->first, reaches[next].from = corner->second;
+            reaches[i].lost = over * lengthOf(loop.stretches[i]);
+        }
+    }
     return reaches;
 }
 
 bool UvBox::include(const ShellLoop& loop, const std::vector<EdgeReach>& reaches, const OffsetEdges& edges) {
     constexpr int kPlaces = 16;
     for (size_t k = 0; k < reaches.size(); ++k)
-        for (int i = 0; i <= kPlaces; ++i) {
+        for (int i = 0; i <= kPlaces && !reaches[k].lost; ++i) {
             const auto uv =
                 edges.at(loop.stretches[k], std::lerp(reaches[k].from, reaches[k].to, double(i) / kPlaces));
             if (!uv) return false;
@@ -146,17 +170,6 @@ void ShellLayout::layOut(std::span<const ShellPart> parts, const std::vector<cha
 }
 
 namespace {
-
-double lengthOf(const EdgeStretch& stretch) {
-    double length = 0, uv[2];
-    Point before, at;
-    constexpr int kPlaces = 4;
-    for (int i = 0; i <= kPlaces; ++i, before = at)
-        if (stretch.curve.at(std::lerp(stretch.from, stretch.to, double(i) / kPlaces), uv, at.data()) &&
-            i > 0)
-            length += distance(before, at);
-    return length;
-}
 
 /// Trims leave tiny edges where their lines come together. Between edges that have neighbours nothing is open there.
 void dropCrumbs(ShellLoop& loop, double gap) {
@@ -288,21 +301,24 @@ EdgeStretch::Kind ShellLayout::kindOf(const EdgeStretch& stretch) const {
         0.02;  // sheets that all but turn back would meet farther away than ten distances
     double most = 0;
     for (int i = 0; i <= kPlaces; ++i) {
-        const double share = double(i) / kPlaces;
+        const double share = double(i) / kPlaces,
+                     guess = std::lerp(stretch.besideFrom, stretch.besideTo, share);
+        Point place;
         Vector a, b;
-        if (!normalAt(stretch.piece, stretch.curve, std::lerp(stretch.from, stretch.to, share), a) ||
-            !normalAt(stretch.other, stretch.beside, std::lerp(stretch.besideFrom, stretch.besideTo, share),
-                      b))
+        double gap;
+        if (!normalAt(stretch.piece, stretch.curve, std::lerp(stretch.from, stretch.to, share), place, a))
             continue;
+        const double beside = stretch.beside.nearestFrom(place.data(), guess, &gap);
+        if (!normalAt(stretch.other, stretch.beside, beside, place, b)) continue;
         if (1 + dot(a, b) < kKnife) return EdgeStretch::Free;
         most = std::max(most, (a - b).length());
     }
     return most * std::abs(m_offset.distance) > m_offset.tolerance ? EdgeStretch::Sharp : EdgeStretch::Smooth;
 }
 
-bool ShellLayout::normalAt(int piece, const nurbs::TrimCurve& curve, double t, Vector& normal) const {
+bool ShellLayout::normalAt(int piece, const nurbs::TrimCurve& curve, double t, Point& point,
+                           Vector& normal) const {
     double uv[2];
-    Point point;
     if (!curve.at(t, uv, point.data()) ||
         zq_eval2_0normal(uv[0], uv[1], m_pieces[piece].shape.surface.get(), point.data(), normal.data()) != 0)
         return false;

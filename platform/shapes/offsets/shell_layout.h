@@ -21,6 +21,8 @@ struct ShellLoop {
 /// Where a stretch begins and ends on an offset, in its shares. Where the next one doesn't follow, a line leads there.
 struct EdgeReach {
     double from = 0, to = 1;
+    /// Of a free one that has no room between its neighbours, which meet instead: as far apart have those come that stand on them.
+    double lost = 0;
 };
 std::vector<EdgeReach> reachesOf(const ShellLoop& loop, const OffsetEdges& edges);
 
@@ -65,7 +67,8 @@ class ShellLayout {
     template <class PieceAt>
     void addStretches(const zq_tedge& edge, std::vector<Side>& sides, PieceAt pieceAt, ShellLoop& loop);
     EdgeStretch::Kind kindOf(const EdgeStretch& stretch) const;
-    bool normalAt(int piece, const nurbs::TrimCurve& curve, double t, qxLinear::Vector& normal) const;
+    bool normalAt(int piece, const nurbs::TrimCurve& curve, double t, qxLinear::Point& point,
+                  qxLinear::Vector& normal) const;
     void lengthen();
 
     const ShellOffset m_offset;

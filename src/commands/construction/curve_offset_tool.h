@@ -39,7 +39,7 @@ struct ChainToOffset {
         io("side", side, OfThisOne);
         io("first", first);
         io("second", second);
-        io("isTurned", isTurned, SideOf(curves), OfThisOne, Since(2));
+        io("isTurned", isTurned, SideOf(curves), Since(2));
     }
     bool operator==(const ChainToOffset&) const = default;
 };

@@ -33,7 +33,7 @@ struct SurfaceInShell {
     template <class Io>
     void fields(Io& io) {
         io("surface", surface);
-        io("isTurned", isTurned, SideOf(surface), OfThisOne);
+        io("isTurned", isTurned, SideOf(surface));
         io("stage", stage, OfThisOne);
         io("curves", curves, MayGo);
         io("first", first);

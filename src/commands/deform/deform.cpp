@@ -53,9 +53,15 @@ void Deform::declare() {
     MO_cmd_set_references(command(), all.constructors, all.targets);
 }
 
+size_t Deform::placesThere() const {
+    size_t count = 0;
+    for (const DeformTarget& target : targets) count = std::max(count, target.results.size());
+    return count;
+}
+
 std::vector<Dag_node*> Deform::results() const {
     std::vector<Dag_node*> all;
-    for (size_t place = 0; !targets.empty() && place < targets[0].results.size(); ++place)
+    for (size_t place = 0; place < placesThere(); ++place)
         for (const DeformTarget& target : targets)
             if (place < target.results.size()) all.push_back(target.results[place]);
     return all;
@@ -263,8 +269,8 @@ int Deform::run() {
 
     double off = 0;
     for (size_t i = 0; i < targets.size(); ++i) {
-        keepFirst(all.size(), targets[i].results);
-        targets[i].results.resize(all.size()), targets[i].areOver.resize(all.size());
+        keepMade(all.size(), targets[i].results);
+        targets[i].areOver.resize(targets[i].results.size());
     }
     for (size_t k = 0; k < made.size(); ++k) {
         DeformTarget& target = targets[k % targets.size()];

@@ -28,7 +28,7 @@ enum class DeformRig : int32_t { Drivers, Lattice, Bend, Twist, Conform, Snap, P
 struct DeformTarget {
     Input<DagNodeInstance> node;
     int32_t rigidGroup = 0;  ///< those of one number, not 0, move as one piece; bodies with them
-    std::vector<Output<Dag_node*>> results;  ///< one for each place that it goes to
+    std::vector<Output<Dag_node*>> results;  ///< one for each place, behind them some that wait
     /// For each result: it was turned over, and shows its other side. Older files don't tell, and show what their users saw.
     enum class Over : int32_t { Unknown, No, Yes };
     std::vector<Over> areOver = {};
@@ -216,6 +216,7 @@ struct Deform final : CommandOf<Deform>,
     void showSide(DeformTarget& target, size_t place, bool isNew, bool isOver);
     bool showResult(Output<Dag_node*>& result, const DagNodeInstance& target, DeformShape shape,
                     const DeformMove& move);
+    size_t placesThere() const;  ///< with those where results wait
     std::vector<Dag_node*> groupsOfTargets() const;
     Dag_node* groupAt(size_t place, Dag_node* like, const std::vector<Dag_node*>& all);
     void gatherResults();

@@ -137,8 +137,7 @@ void Deform::gatherResults() {
             if (Dag_node* around = groupAt(place, MO_symm_parent(target.node->node()), like))
                 DAG_group_general(around, result, true, true);
         }
-    const size_t count = targets.empty() ? 0 : targets[0].results.size();
-    for (DeformGroup& each : groups) keepFirst(count, each.copies);
+    for (DeformGroup& each : groups) keepFirst(placesThere(), each.copies);
 
     std::vector<Dag_node*> tops;
     for (Dag_node* node : results()) {

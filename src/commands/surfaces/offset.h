@@ -38,7 +38,7 @@ struct CurveToOffset : OffsetOf {
         OffsetOf::fields(io);
         io("onSurface", onSurface);
         io("side", side, OfThisOne);
-        io("isTurned", isTurned, SideOf(curve), OfThisOne, Since(2));
+        io("isTurned", isTurned, SideOf(curve), Since(2));
     }
     bool operator==(const CurveToOffset&) const = default;
 };
@@ -53,7 +53,7 @@ struct SurfaceToOffset : OffsetOf {
     void fields(Io& io) {
         io("surface", surface);
         OffsetOf::fields(io);
-        io("isTurned", isTurned, SideOf(surface), OfThisOne);
+        io("isTurned", isTurned, SideOf(surface));
     }
     bool operator==(const SurfaceToOffset&) const = default;
 };
