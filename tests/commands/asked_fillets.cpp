@@ -24,6 +24,7 @@
 #include "nurbs/faces/faces.h"
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/primitives.h"
+#include "nurbs/surfaces/surfaces.h"
 #include "scene/look/display_modes.h"
 #include "scene/shapes/surface_curves.h"
 #include "shapes/joints/edge_parts.h"
@@ -544,6 +545,32 @@ TEST_F(AskedFillets, ThreeLeaveACornerInAnyOrder) {
             lift(walls[0], 0.4), lift(walls[0], 0);
             EXPECT_EQ(corner->status, 0);
         }
+}
+
+/// The last fillet's line comes to the corner of the former two, but for a crumb between them. That is no strip which it has left.
+TEST_F(AskedFillets, ThreeLeaveACornerOfSmallBulgingPanels) {
+    const auto bulging = [](int up) {
+        zq_surface* made = zq_bld_srf_Bez(3, 2, 2, 0);
+        for (int i = 0; i < 3; ++i)
+            for (int j = 0; j < 3; ++j) {
+                double* const place = made->cv(i, j);
+                place[(up + 1) % 3] = 5 * i, place[(up + 2) % 3] = 5 * j, place[up] = i * j == 1 ? -1.2 : 0;
+            }
+        return made;
+    };
+    for (const auto& [rim, upright] : {std::pair{0.4065, 0.3334}, {0.7942, 0.7436}, {0.4633, 0.3446}}) {
+        Dag_node* walls[3];
+        for (const int i : {0, 1, 2}) {
+            walls[i] = DAG_new_surface_node(bulging((i + 2) % 3), "wall");
+            DAG_insert_below(VO_getWorld(), walls[i]);
+        }
+        for (const int i : {0, 1, 2}) {
+            auto made = std::make_unique<FilletSrf>();
+            made->first = {walls[i]}, made->second = {walls[(i + 1) % 3]};
+            made->settings.radius = i == 1 ? upright : rim, made->settings.trim = EndTrim::Surfaces;
+            EXPECT_EQ(install(std::move(made)).command()->status, 0) << rim << ' ' << i;
+        }
+    }
 }
 
 /// Long panels are drawn beyond each other. Each fillet trims its own two, and what all three leave is what panels that end in the corner

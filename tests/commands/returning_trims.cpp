@@ -94,6 +94,11 @@ zq_spline* waveOver(double bend) {
     return made;
 }
 
+zq_spline* lineAcrossPanel() {
+    const double from[] = {0, 2.545, 20}, to[] = {10, 2.545, 20};
+    return zq_bs_line_2pt(from, to);
+}
+
 zq_spline* boxOnASide() {
     const double corners[][2] = {{7, 0}, {11, 0}, {11, 2}, {7, 2}, {7, 0}};
     zq_spline* made = zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, 4, 0, ZQ_FORM_OPEN, 1);
@@ -212,6 +217,14 @@ const Case cases[] = {
      TrimSide::Discard,
      98,
      {{{2, 2, 0}, 92}, {{2.5, 2.5, 0}, 92}, {{0, 0, 0}, 98}}},
+    {"a line that comes over a place right beside it",
+     panel,
+     lineAcrossPanel,
+     kDown,
+     {5, 2.549, 0},
+     TrimSide::Keep,
+     74.55,
+     {{{0, 0.008, 0}, 74.47}, {{0, 2.455, 0}, 50}, {{0, 0, 0}, 74.55}}},
     {"over two sides",
      panel,
      ring<8500, 8500, 1800>,

@@ -410,6 +410,11 @@ TEST_F(Rounds, CloseRimsOfLargeAndBulgingBodies) {
         return Place{x + (x - 0.5) * 0.15 * (my + mz), 0.6 * y + (y - 0.5) * 0.12 * (mx + mz),
                      0.25 * z + (z - 0.5) * 0.0625 * (mx + my)};
     };
+    const auto cushion = [](double x, double y, double z) {
+        const double mx = x == 0.5, my = y == 0.5, mz = z == 0.5;
+        return Place{x + (x - 0.5) * 0.15 * (my + mz), 0.571 * y + (y - 0.5) * 0.1142 * (mx + mz),
+                     0.52 * z + (z - 0.5) * 0.13 * (mx + my)};
+    };
     const auto wedge = [](double x, double y, double z) { return Place{x, 0.7 * y, 0.45 * z * (1 - x / 2)}; };
     const auto drafted = [](double x, double y, double z) {
         return Place{x + (0.5 - x) * 0.1 * z, 0.7 * y + (0.5 - y) * 0.1 * z, 0.45 * z};
@@ -423,7 +428,8 @@ TEST_F(Rounds, CloseRimsOfLargeAndBulgingBodies) {
         std::function<Place(double, double, double)> at;  ///< control points of three by three by three
         double size, upright, rim;
     } bodies[] = {{pillow, 100, 4, 2},         {pillow, 100, 8, 4},   {pillow, 1000, 40, 20},
-                  {mirror, 1000, 90.9, 54.38}, {wedge, 1000, 72, 40}, {drafted, 4000, 189, 180}};
+                  {mirror, 1000, 90.9, 54.38}, {wedge, 1000, 72, 40}, {drafted, 4000, 189, 180},
+                  {cushion, 4000, 0, 83.23}};
     for (const auto& body : bodies) {
         faces.clear(), edges.clear();
         for (int side = 0; side < 6; ++side) {
@@ -440,7 +446,8 @@ TEST_F(Rounds, CloseRimsOfLargeAndBulgingBodies) {
         }
         const auto round = [&](int face, MO_CmdContact::Type type, double radius) {
             for (const int end : {0, 1})
-                edges.emplace_back(MoContact(DagNodeInstance(faces[face]), type, end), radius);
+                if (radius > 0)
+                    edges.emplace_back(MoContact(DagNodeInstance(faces[face]), type, end), radius);
         };
         round(0, MO_CmdContact::AtU, body.upright), round(1, MO_CmdContact::AtU, body.upright);
         round(5, MO_CmdContact::AtU, body.rim), round(5, MO_CmdContact::AtV, body.rim);

@@ -63,19 +63,21 @@ std::vector<Spline> alongSides(zq_spline& curve, const zq_surface& surface) {
                     if (!isThere(span + i)) return false;
                 return true;
             };
-            // What only ends there may do so in a span that is next to nothing.
-            const auto isShort = [&](int from, int to) {
+            // What only ends there may do so in a span that is next to nothing, or come to it all its way.
+            const auto onlyEnds = [&](int from, int to) {
+                constexpr double kSlope = 1e-3;
                 const zq_surface::Direction& along = nurbs::directionOf(surface, !c);
                 const Point start = pointAt(curve, curve.knots[curve.degree - 1 + from]),
                             end = pointAt(curve, curve.knots[curve.degree + to]);
-                return to - from + 1 < curve.spans &&
-                       std::abs(end[!c] - start[!c]) < 100 * kNear * (along.end() - along.start());
+                const double length = std::abs(end[!c] - start[!c]) / (along.end() - along.start());
+                return (to - from + 1 < curve.spans && length < 100 * kNear) ||
+                       std::abs(end[c] - start[c]) > kSlope * length * period;
             };
             for (int span = 0; span < curve.spans; ++span) {
                 if (!isAlong(span)) continue;
                 const int first = span;
                 while (span + 1 < curve.spans && isAlong(span + 1)) ++span;
-                if (isShort(first, span)) continue;
+                if (onlyEnds(first, span)) continue;
                 for (int i = first; i <= span + curve.degree; ++i)
                     curve.cv(i)[c] = ends[side] * curve.weightOf(curve.cv(i));
                 if (forms[c] == ZQ_FORM_OPEN) continue;

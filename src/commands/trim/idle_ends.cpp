@@ -96,16 +96,32 @@ bool isSeam(const zq_tedge& edge) {
     return side >= 0 && forms[side % 2 == 0] != ZQ_FORM_OPEN;
 }
 
+/// Both lie in one boundary, with no more than a crumb between them.
+bool meetPastCrumb(const zq_tedge& edge, const zq_tedge* other, double width) {
+    const auto isPast = [=](const zq_tedge* crumb, const zq_tedge* next) {
+        const zq_curve* const line = next == other ? zq_edge_of_te(crumb) : nullptr;
+        const zq_mmbox* const box = line ? zq_box(line) : nullptr;
+        return box && distance(Point(box->min), Point(box->max)) < width;
+    };
+    return isPast(edge.next, edge.next->next) || isPast(edge.prev, edge.prev->prev);
+}
+
 /// What is left between the edge and a border that was there before has no width. Between two lines of the command that is as asked.
 bool leavesSliver(const zq_tedge& edge, const DrawnEdges& drawn, double width) {
     const ZqOwned<zq_spline> whole(MC_merge_to_single_bspline(zq_edge_of_te(&edge)));
     if (!whole) return false;
-    constexpr double kEnd = 0.1;  // there, others of its own boundary may be as near as they like
-    const ZqOwned<zq_spline> inner(zq_bs_trim(std::lerp(whole->start(), whole->end(), kEnd),
-                                              std::lerp(whole->end(), whole->start(), kEnd), whole.get()));
+    const auto without = [&](double end) {
+        return ZqOwned<zq_spline>(zq_bs_trim(std::lerp(whole->start(), whole->end(), end),
+                                             std::lerp(whole->end(), whole->start(), end), whole.get()));
+    };
+    // At its ends, others of its own boundary may be as near as they like.
+    const ZqOwned<zq_spline> inner = without(0.1), middle = without(0.49);
     bool isNear = false;
     zq_for_face_edges(edge.boundary->face, [&](const zq_tedge* other) {
-        const zq_spline* const own = (other->boundary == edge.boundary ? inner : whole).get();
+        const zq_spline* const own = (other->boundary != edge.boundary    ? whole
+                                      : meetPastCrumb(edge, other, width) ? middle
+                                                                          : inner)
+                                         .get();
         const zq_curve* const line = zq_edge_of_te(other);
         const bool goesOn = other == &edge || other == edge.next || other == edge.prev;
         if (isNear || goesOn || !own || !line || !zq_box_Xover(zq_box(own), zq_box(line), 3, width) ||

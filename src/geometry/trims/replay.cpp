@@ -488,7 +488,19 @@ bool TrimReplay::cutAgain(int stage) {
         for (const auto& [u, v] : its.asPicked->points)
             if (const auto region = cut.regionAt(u, v)) picked.push_back({*region}), regions.insert(*region);
         // Right beside a curve that was fitted anew, a point may have come to its other side.
-        if (picked.size() == its.asPicked->points.size() && regions.size() < cut.regions.size()) {
+        const auto isOnItsSide = [&](const trim_selector& pick) {
+            trim_selector first = pick.asPicked ? *pick.asPicked : pick;
+            std::erase_if(first.edges, [&](const trim_selector::Edge& edge) {
+                return std::ranges::find(cut.curves, edge.curve) == cut.curves.end();
+            });
+            MO_trim_follow(first);
+            const std::vector<size_t> found = cut.regionsOf(first);
+            return first.edges.empty() || found.empty() ||
+                   std::ranges::any_of(found, [&](size_t number) { return regions.contains(number); });
+        };
+        const bool areSame = drawings()[stage] == its.asPicked->among;
+        if (picked.size() == its.asPicked->points.size() && regions.size() < cut.regions.size() &&
+            (areSame || std::ranges::all_of(its.picks, isOnItsSide))) {
             its.side = its.asPicked->side;
             its.picks.clear();
             for (const auto& [u, v] : its.asPicked->points) its.picks.push_back({u, v, {}});
