@@ -8,7 +8,8 @@
 /// Control points along one direction of a surface, or along a curve's sheet (`sheetOf`), of which each reflects another one.
 struct SelfMirror {
     bool alongV = false;
-    int count = 0;        ///< along this direction, those that a ring repeats left out
+    int count =
+        0;  ///< along this direction, those that a ring repeats left out, or its last one where it only closes
     int sum = 0;          ///< of the numbers of two that belong together; on a ring, but for whole turns
     bool isRing = false;  ///< it goes on across its seam
     int degree = 0;
