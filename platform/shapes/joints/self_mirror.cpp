@@ -67,13 +67,14 @@ Point placeAt(const zq_surface& s, bool alongV, int i, int row) {
 }
 
 /// How far partners are from standing opposite each other, on the average, and whether the plane lies between all of them.
+/// Nothing where others are nearer.
 struct Fit {
     double apart = HUGE_VAL;
     bool isParted = false;
 };
-Fit fitOf(const zq_surface& s, const SelfMirror& how, const Plane& plane, int rows) {
+Fit fitOf(const zq_surface& s, const SelfMirror& how, const Plane& plane, int rows, double best) {
     Fit fit{0, true};
-    for (int row = 0; row < rows; ++row)
+    for (int row = 0; row < rows; ++row) {
         for (int i = 0; i < how.count; ++i) {
             const int other = how.partner(i);
             const Point a = placeAt(s, how.alongV, i, row), b = placeAt(s, how.alongV, other, row);
@@ -85,6 +86,8 @@ Fit fitOf(const zq_surface& s, const SelfMirror& how, const Plane& plane, int ro
             const bool lieOnIt = std::max(std::abs(heightA), std::abs(heightB)) <= ZQ_tol_dist;
             fit.isParted = fit.isParted && (other == i || lieOnIt || heightA * heightB < 0);
         }
+        if (!(fit.apart < best * rows * how.count)) return {};
+    }
     fit.apart /= rows * how.count;
     return fit;
 }
@@ -139,7 +142,7 @@ std::optional<SelfMirror> findSelfMirror(const zq_surface& s, const Plane& plane
             if (how.isRing)
                 how.sum = turn + closesHere;  // begun on the plane, its halves count as an open one's
             if (!hasMirroredKnots(d, how)) continue;
-            const Fit fit = fitOf(s, how, plane, rows);
+            const Fit fit = fitOf(s, how, plane, rows, nearest.apart);
             if (fit.apart < nearest.apart) nearest = fit, own = how;
         }
         if (!own) continue;
