@@ -286,7 +286,7 @@ TEST_F(ClosedCurves, StayClosedAndSmoothWhereTheyAreEdited) {
 TEST_F(ClosedCurves, FindTheirAxis) {
     const double origin[] = {0, 0, 0}, x[] = {1, 0, 0};
     LY_set_symmetry_plane(0, origin, x);
-    for (const double begin : {0., 45., 90., 180., 270.})
+    for (const double begin : {0., 30., 45., 90., 180., 200., 270.})
         for (const bool isTube : {false, true})
             for (const double wider : {0., 2.}) {
                 SCOPED_TRACE(testing::Message() << (isTube ? "tube" : "circle") << " from " << begin);

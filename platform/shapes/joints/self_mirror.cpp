@@ -5,9 +5,12 @@
 #include <vector>
 
 #include "nurbs/build.h"
+#include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/surface_knots.h"
+#include "nurbs/surfaces/surfaces.h"
+#include "shapes/curves/cutting.h"
 
 using qxLinear::Plane;
 using qxLinear::Point;
@@ -174,5 +177,48 @@ void mirrorHalf(zq_surface& s, const SelfMirror& how, const Plane& plane, bool u
         for (int i = how.count; i < all; ++i)
             std::copy_n(cvAt(s, how.alongV, i - how.count, row), stride, cvAt(s, how.alongV, i, row));
     }
+    zq_boxdel(&s);
+}
+
+namespace {
+
+/// How far a control point would go at most.
+double movedByMirroring(const zq_surface& s, const SelfMirror& how, const Plane& plane) {
+    const ZqOwned<zq_surface> mirrored(zq_srf_copy(&s));
+    mirrorHalf(*mirrored, how, plane, false);
+    double most = 0;
+    for (int j = 0; j < s.v.cvCount(); ++j)
+        for (int i = 0; i < s.u.cvCount(); ++i)
+            most =
+                std::max(most, distance(nurbs::controlPoint(s, i, j), nurbs::controlPoint(*mirrored, i, j)));
+    return most;
+}
+
+}  // namespace
+
+void pairKnots(zq_surface& s, SelfMirror& how, const Plane& plane, bool isCurve) {
+    const auto& d = nurbs::directionOf(s, how.alongV);
+    if (!how.isRing || d.form == ZQ_FORM_PERIODIC || movedByMirroring(s, how, plane) <= ZQ_tol_dist) return;
+    const ZqOwned<zq_spline> row(zq_bs_srf_e(&s, how.alongV ? 3 : 0));
+    const CurveCutter cutter{.plane = plane};
+    const CurveCuts cuts(*row, {&cutter, 1}, nullptr, ZQ_tol_dist);
+    std::vector<double> places;
+    for (const CurvePiece& piece : cuts.pieces()) places.push_back(cuts.find(piece)->from);
+    for (int span = 0; span < d.spans; ++span) {
+        const double t = d.knots[d.degree - 1 + span];
+        const Point place = nurbs::pointAt(*row, t);
+        const Point opposite = place - Vector(plane.normal()) * (2 * plane.eval(place));
+        double other = t;
+        zq_cls_pt_bs(row.get(), opposite.data(), &other);
+        places.insert(places.end(), {t, other});
+    }
+    const ZqOwned<zq_surface> finer(zq_srf_copy(&s));
+    for (const double t : places)
+        if (t > d.start() + ZQ_tol_knot && t < d.end() - ZQ_tol_knot)
+            zq_srf_add_kn(t, d.degree, how.alongV, finer.get(), ZQ_tol_knot);
+    const auto found = findSelfMirror(*finer, plane, isCurve);
+    if (!found || movedByMirroring(*finer, *found, plane) > ZQ_tol_dist) return;
+    how = *found;
+    std::swap(s.u, finer->u), std::swap(s.v, finer->v), s.cvs.swap(finer->cvs);
     zq_boxdel(&s);
 }
