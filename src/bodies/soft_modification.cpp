@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "bodies/subdiv.h"
-#include "nurbs/records.h"
+#include "nurbs/curves/forms.h"
 #include "scene/shapes/geometry.h"
 
 using Place = qxLinear::Point;  // not a construction point
@@ -89,7 +89,8 @@ Target::Target(const DagNodeInstance& object)
         const zq_surface* surface = DAG_get_zq_surface(object.node());
         isClosedU = surface->u.form == ZQ_FORM_CLOSED, isClosedV = surface->v.form == ZQ_FORM_CLOSED;
     } else if (kind == Kind::Curves) {
-        isClosedU = DAG_get_zq_spline(object.node())->form == ZQ_FORM_CLOSED;
+        const zq_spline* curve = DAG_get_zq_spline(object.node());
+        isClosedU = curve->form != ZQ_FORM_PERIODIC && zq_q_bs_clsd(curve);
     }
 }
 

@@ -12,6 +12,7 @@
 #include "modelling/cage_files.h"
 #include "modelling/cage_shapes.h"
 #include "nurbs/build.h"
+#include "nurbs/curves/forms.h"
 
 namespace qxVantor {
 
@@ -147,7 +148,7 @@ bool CurveContainer::isRational() const {
     return m_spline && m_spline->rational > 0;
 }
 bool CurveContainer::isClosed() const {
-    return m_spline && m_spline->form >= ZQ_FORM_CLOSED;
+    return zq_q_bs_clsd(m_spline.get()) == 1;
 }
 bool CurveContainer::isPeriodic() const {
     return m_spline && m_spline->form == ZQ_FORM_PERIODIC;

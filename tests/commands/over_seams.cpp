@@ -1,14 +1,21 @@
-// Surfaces that close have no end where their seam is, for curves on them as for who edits them.
+// Surfaces and curves that close have no end where their seam is, for curves on them as for who edits or cuts them.
 #include "application/change.h"
+#include "commands/construction/curve_fillet.h"
+#include "commands/editors/object_symmetric.h"
+#include "commands/editors/project_tangent.h"
 #include "commands/editors/shape_editor.h"
+#include "commands/fillets/fillet.h"
 #include "commands/surfaces/offset.h"
+#include "commands/trim/curve_trim.h"
 #include "geometry/on_surfaces/cos_shapes.h"
 #include "geometry/trims/stages.h"
+#include "nurbs/boxes.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/measure.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "patchwork_sheet.h"
+#include "scene/layers/layers.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/shapes/vertex_moves.h"
 
@@ -131,6 +138,180 @@ TEST_F(OverSeams, StayClosedUntilSomebodyOpensThem) {
         undo();
         EXPECT_EQ(DAG_get_zq_surface(node)->u.form, ZQ_FORM_CLOSED);
     }
+}
+
+/// Of radius 10, drawn all round from any angle: scenes don't note that they close.
+class ClosedCurves : public WithCommands {
+ protected:
+    static Dag_node* ring(double begin) {
+        const double x[] = {std::cos(begin * M_PI / 180), std::sin(begin * M_PI / 180), 0};
+        return add(zq_bs_carc_ang(kCentre, kUp, 10, x, 0, 2 * M_PI));
+    }
+    static double shareAt(const Dag_node* node, double angle) {
+        const zq_spline& its = *DAG_get_zq_spline(node);
+        const double place[] = {10 * std::cos(angle * M_PI / 180), 10 * std::sin(angle * M_PI / 180), 0};
+        double t = its.start();
+        zq_cls_pt_bs(&its, place, &t);
+        return (t - its.start()) / (its.end() - its.start());
+    }
+    static double lengthOf(const Dag_node* node) { return zq_len_bs(DAG_get_zq_spline(node), 1e-6); }
+    static void move(Dag_node* node, double y) {
+        DagTransform transform = DAG_transform_get(node);
+        transform.translation[1] = y;
+        DAG_transform_set(node, transform);
+        MSG_send_dag_modified(node);
+        MSG_send_update();
+    }
+    template <ShapeEditWay way>
+    static void lift(Dag_node* ring, double t) {
+        auto made = std::make_unique<ShapeEditor>();
+        made->node = ring, made->way = way;
+        made->addPoint(t).position += qxLinear::Vector(0, 0, 1);
+        const zq_spline& its = *DAG_get_zq_spline(ring);
+        if (way == ShapeEditWay::Stretch) made->addPoint(std::lerp(its.start(), its.end(), 0.6));
+        install(std::move(made));
+    }
+    static CurveTrim& trim(Dag_node* node, std::vector<CurveTrim::Pick> picks) {
+        auto made = std::make_unique<CurveTrim>();
+        made->curves.emplace_back(node, std::move(picks));
+        made->dividesCurves = made->curves[0].picks.empty();
+        made->cutters.emplace_back(line({{-20, 0, 0}, {20, 0, 0}}));
+        return install(std::move(made));
+    }
+};
+
+TEST_F(ClosedCurves, AreCutAlikeWhereverTheyBegin) {
+    const struct {
+        const char* name;
+        double expected;
+        double (*lengthFor)(Dag_node* ring);
+    } cases[] = {
+        {"picked half", 10 * M_PI,
+         [](Dag_node* ring) {
+             return lengthOf(trim(ring, {{shareAt(ring, 250)}}).curves[0].pieces[0].node);
+         }},
+        {"picked half of a ring that is moved over its cuts", 20 * std::acos(0.1),
+         [](Dag_node* ring) {
+             CurveTrim& its = trim(ring, {{shareAt(ring, 250)}});
+             for (const double y : {1., -1., 1.}) move(ring, y);
+             return lengthOf(its.curves[0].pieces[0].node);
+         }},
+        {"two halves", 20 * M_PI,
+         [](Dag_node* ring) {
+             const auto& pieces = trim(ring, {}).curves[0].pieces;
+             return pieces.size() == 2 ? lengthOf(pieces[0].node) + lengthOf(pieces[1].node) : 0;
+         }},
+        {"the half that wasn't deleted", 20 * std::acos(-0.1),
+         [](Dag_node* ring) {
+             CurveTrim& its = trim(ring, {});
+             const bool isLower = DAG_get_zq_spline(its.curves[0].pieces[0].node)->cv(1)[1] < 0;
+             edit([&] { DAG_delete_node(its.curves[0].pieces[isLower ? 0 : 1].node); });
+             MSG_send_update();
+             for (const double y : {-1., 1.}) move(ring, y);
+             return its.curves[0].pieces.size() == 1 ? lengthOf(its.curves[0].pieces[0].node) : 0;
+         }},
+        {"fillet in place", 61.16,
+         [](Dag_node* ring) {
+             auto made = std::make_unique<CurveFillet>();
+             made->first = on(ring), made->second = on(line({{0, -20, 0}, {0, 0, 0}}));
+             made->radii = {2, 2}, made->trim = CurveFillet::Trim::InPlace;
+             CurveFillet& fillet = install(std::move(made));
+             const double length = lengthOf(ring);
+             EXPECT_EQ(MO_cmd_execute(fillet.command()), 0);
+             EXPECT_NEAR(lengthOf(ring), length, 1e-6) << "run again";
+             MO_cmd_undo(fillet.command());
+             EXPECT_NEAR(lengthOf(ring), 20 * M_PI, 1e-4) << "given back";
+             return length;
+         }},
+        {"fillet with copies", 61.16,
+         [](Dag_node* ring) {
+             auto made = std::make_unique<CurveFillet>();
+             made->first = on(line({{0, -20, 0}, {0, 0, 0}})), made->second = on(ring);
+             made->radii = {2, 2}, made->trim = CurveFillet::Trim::Copies;
+             return lengthOf(install(std::move(made)).copies[1]);
+         }},
+    };
+    for (const auto& [name, expected, lengthFor] : cases)
+        for (const double begin : {270., 0., 45., 90., 180., 200.})
+            EXPECT_NEAR(lengthFor(ring(begin)), expected, 0.01) << name << ", begins at " << begin;
+}
+
+TEST_F(ClosedCurves, StayClosedAndSmoothWhereTheyAreEdited) {
+    const struct {
+        const char* name;
+        void (*edit)(Dag_node* ring, double t);
+        bool isSmooth = true;
+    } cases[] = {
+        {"pulled", lift<ShapeEditWay::Pull>},
+        {"stretched", lift<ShapeEditWay::Stretch>},
+        {"led along a surface",
+         [](Dag_node* ring, double t) {
+             double place[4];
+             zq_eval_bs_0(t, DAG_get_zq_spline(ring), place);
+             auto made = std::make_unique<ProjectTangent>();
+             made->curve = DagNodeInstance(ring), made->t = t, made->uv = {0.5, 0.5};
+             made->surface =
+                 DagNodeInstance(sheet({place[0] - 20, place[1] - 20, 1}, {40, 0, 0}, {0, 40, 0}));
+             install(std::move(made));
+         },
+         false},
+    };
+    const auto periodic = [] {
+        zq_spline* ring = zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, 12, 0, ZQ_FORM_PERIODIC, 0);
+        for (int i = 0; i < ring->cvCount(); ++i)
+            ring->cv(i)[0] = 10 * std::cos(i * M_PI / 6), ring->cv(i)[1] = 10 * std::sin(i * M_PI / 6);
+        return add(ring);
+    };
+    for (const auto& [name, edit, isSmooth] : cases)
+        for (const bool isPeriodic : {false, true})
+            for (const double share : {0., 0.02, 0.1, 0.3, 0.97}) {
+                SCOPED_TRACE(testing::Message()
+                             << name << " at " << share << (isPeriodic ? ", periodic" : ""));
+                Dag_node* const node = isPeriodic ? periodic() : ring(0);
+                const zq_spline* const drawn = DAG_get_zq_spline(node);
+                const double t = std::lerp(drawn->start(), drawn->end(), share);
+                edit(node, t);
+                const zq_spline& its = *DAG_get_zq_spline(node);
+                double start[4], leaving[4], end[4], arriving[4], there[4];
+                zq_eval_bs_1(its.start(), &its, start, leaving), zq_evalb1_1(its.end(), &its, end, arriving);
+                zq_eval_bs_0(t, &its, there);
+                EXPECT_NEAR(there[2], 1, 1e-6);
+                EXPECT_NEAR(distance(Point(start), Point(end)), 0, 1e-6);
+                const qxLinear::Vector a(leaving), b(arriving);
+                EXPECT_LT(cross(a, b).length(), (isSmooth ? 2e-3 : 1) * a.length() * b.length());
+            }
+}
+
+/// A ring that is symmetric stays as it is, and one half of another one leads.
+TEST_F(ClosedCurves, FindTheirAxis) {
+    const double origin[] = {0, 0, 0}, x[] = {1, 0, 0};
+    LY_set_symmetry_plane(0, origin, x);
+    for (const double begin : {0., 30., 45., 90., 180., 200., 270.})
+        for (const bool isTube : {false, true})
+            for (const double wider : {0., 2.}) {
+                SCOPED_TRACE(testing::Message() << (isTube ? "tube" : "circle") << " from " << begin);
+                Dag_node* node = ring(begin);
+                ZqOwned<zq_spline> drawn(zq_copy(DAG_get_zq_spline(node)));
+                for (int i = 0; i < drawn->cvCount(); ++i)
+                    if (drawn->cv(i)[0] > 1) drawn->cv(i)[0] += wider * drawn->weight(i);
+                if (isTube) {
+                    node = DAG_new_surface_node(zq_srf_extr_bs(drawn.get(), kUp, 10, 0, 1), "tube");
+                    DAG_insert_below(VO_getWorld(), node);
+                } else {
+                    node = add(drawn.release());
+                }
+                auto made = std::make_unique<ObjectSymmetric>();
+                made->setNode(DagNodeInstance(node));
+                install(std::move(made));
+                for (const int edge : {0, 2}) {
+                    const ZqOwned<zq_spline> now(isTube ? zq_bs_srf_e(DAG_get_zq_surface(node), edge)
+                                                        : zq_copy(DAG_get_zq_spline(node)));
+                    const zq_mmbox& box = *zq_box(now.get());
+                    EXPECT_NEAR(box.min[0] + box.max[0], 0, 1e-9);
+                    EXPECT_NEAR(box.min[2], isTube ? 5 * edge : 0, 1e-9);
+                    EXPECT_NEAR(zq_len_bs(now.get(), 1e-6), 20 * M_PI, wider == 0 ? 1e-4 : 10);
+                }
+            }
 }
 
 }  // namespace

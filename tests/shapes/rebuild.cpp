@@ -3,6 +3,7 @@
 #include "../nurbs/fixtures.h"
 #include "base/linear/points.h"
 #include "nurbs/curves/conics.h"
+#include "nurbs/curves/curves.h"
 #include "nurbs/curves/measure.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/numbers/vectors.h"
@@ -132,21 +133,51 @@ TEST(Rebuild, MultipleKnotsBecomeSingle) {
     EXPECT_EQ(MC_remove_multiknots(nullptr, true), nullptr);
 }
 
+/// 200 by 100, with corners of 20, from where one of them ends.
+ZqOwned<zq_spline> frame() {
+    const double up[] = {0, 0, 1}, sizes[] = {80, 30};
+    ZqOwned<zq_spline> all;
+    for (int side = 0; side < 4; ++side) {
+        const double turn = side * M_PI / 2, half = sizes[side % 2], far = sizes[1 - side % 2] + 20;
+        const Vector along(std::cos(turn), std::sin(turn), 0), out(along[1], -along[0], 0);
+        const Vector from = out * far - along * half, to = out * far + along * half, centre = to - out * 20;
+        const ZqOwned<zq_spline> line(zq_bs_line_2pt(from.data(), to.data())),
+            corner(zq_bs_carc_ang(centre.data(), up, 20, to.data(), 0, M_PI / 2));
+        if (!all)
+            all.reset(zq_copy(line.get()));
+        else
+            zq_bs_tmerge(all.get(), line.get());
+        zq_bs_tmerge(all.get(), corner.get());
+    }
+    zq_set_deg_bs(all.get(), 3);
+    return all;
+}
+
 /// What runs on into itself smoothly does so afterwards.
 TEST(Rebuild, RingsGetNoCornerAtTheirSeam) {
     const double centre[] = {0, 0, 0}, up[] = {0, 0, 1}, top[] = {0, 0, 5}, x[] = {3, 0, 0};
     const auto between = [](const Vector& a, const Vector& b) {
         return qxLinear::toDegrees(std::atan2(cross(a, b).length(), dot(a, b)));
     };
-    const ZqOwned<zq_spline> circle(zq_bs_carc_ang(centre, up, 3, x, 0, 2 * M_PI));
-    for (const CurveRebuildWay way :
-         {CurveRebuildWay::Curvature, CurveRebuildWay::Uniform, CurveRebuildWay::SingleKnots}) {
-        const ZqOwned<zq_spline> made = MC_rebuilt(*circle, {.way = way, .tolerance = 0.01, .spans = 12});
+    const ZqOwned<zq_spline> circle(zq_bs_carc_ang(centre, up, 3, x, 0, 2 * M_PI)), wide = frame();
+    const struct {
+        const zq_spline* ring;
+        CurveRebuildWay way;
+        double spans;
+    } cases[] = {
+        {circle.get(), CurveRebuildWay::Curvature, 12},
+        {circle.get(), CurveRebuildWay::Uniform, 12},
+        {circle.get(), CurveRebuildWay::SingleKnots, 12},
+        {wide.get(), CurveRebuildWay::Uniform, 4},  // too few for its corners
+        {wide.get(), CurveRebuildWay::Uniform, 8},
+    };
+    for (const auto& [ring, way, spans] : cases) {
+        const ZqOwned<zq_spline> made = MC_rebuilt(*ring, {.way = way, .tolerance = 0.01, .spans = spans});
         ASSERT_TRUE(made);
         Vector place, start, end;
         zq_eval_bs_1(made->start(), made.get(), place.data(), start.data());
         zq_evalb1_1(made->end(), made.get(), place.data(), end.data());
-        EXPECT_LT(between(start, end), 1e-3) << int(way);
+        EXPECT_LT(between(start, end), 1e-3) << int(way) << ", " << spans << " spans";
     }
     for (const ZqOwned<zq_surface>& shape :
          {ZqOwned<zq_surface>(zq_srf_sph(centre, 3)), ZqOwned<zq_surface>(zq_srf_cyl(centre, top, 3)),

@@ -249,3 +249,9 @@ int zq_bs_set_end_der(zq_spline* spline, int end, const double* derivative) {
     zq_boxdel(spline);
     return 0;
 }
+
+int nurbs::pointsAround(const zq_spline& spline) {
+    const bool sharesEnds =
+        spline.form != ZQ_FORM_PERIODIC && zq_q_bs_mek(&spline) == 1 && zq_q_bs_clsd(&spline) == 1;
+    return ownPoints(spline) - sharesEnds;
+}

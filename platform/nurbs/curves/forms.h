@@ -66,6 +66,9 @@ template <class Row>
 int ownPoints(const Row& row) {
     return row.form == ZQ_FORM_PERIODIC ? row.spans : row.cvCount();
 }
+/// After how many control points a curve comes back to its first one: a closed one by its shape, whatever its form says. An open one has no
+/// more than these.
+int pointsAround(const zq_spline& spline);
 /// Whether a ring with these points can go round something: with fewer than three of its own it lies flat on itself.
 template <class Row>
 bool canGoRound(const Row& row) {

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "nurbs/boxes.h"
+#include "nurbs/curves/forms.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/meeting/intersect.h"
 #include "nurbs/numbers/vectors.h"
@@ -82,21 +83,35 @@ std::vector<double> cutsBy(const zq_spline& curve, const CurveCutter& cutter, co
 
 CurveCuts::CurveCuts(const zq_spline& curve, std::span<const CurveCutter> cutters, const Vector* view,
                      double tolerance)
-    : m_start(curve.start()), m_end(curve.end()) {
-    const double least = qxLinear::epsilonTol * (m_end - m_start);
-    std::vector<std::pair<double, CurveCut>> all{{m_start, {}}};
+    : m_start(curve.start()),
+      m_end(curve.end()),
+      m_period(zq_q_bs_clsd(&curve) ? m_end - m_start : 0),
+      m_least(qxLinear::epsilonTol * (m_end - m_start)) {
+    std::vector<std::pair<double, CurveCut>> all;
+    if (m_period == 0) all.push_back({m_start, {}});
     for (const CurveCutter& cutter : cutters) {
-        m_cuts.push_back(cutsBy(curve, cutter, view, tolerance));
-        for (int i = 0; i < int(m_cuts.back().size()); ++i)
-            if (const double t = m_cuts.back()[i]; t > m_start + least && t < m_end - least)
-                all.push_back({t, {int(m_cuts.size()) - 1, i}});
+        std::vector<double>& cuts = m_cuts.emplace_back(cutsBy(curve, cutter, view, tolerance));
+        if (m_period > 0 && !cuts.empty() && cuts.back() >= m_end - m_least) {  // its start
+            cuts.pop_back();
+            if (cuts.empty() || cuts.front() > m_start + m_least) cuts.insert(cuts.begin(), m_start);
+        }
+        for (int i = 0; i < int(cuts.size()); ++i)
+            if (m_period > 0 || (cuts[i] > m_start + m_least && cuts[i] < m_end - m_least))
+                all.push_back({cuts[i], {int(m_cuts.size()) - 1, i}});
     }
     std::ranges::stable_sort(all, {}, [](const auto& each) { return each.first; });
-    all.push_back({m_end, {CurveCut::kEnd}});
+    if (m_period > 0 && !all.empty()) all.push_back({all[0].first + m_period, all[0].second});
+    if (m_period == 0) all.push_back({m_end, {CurveCut::kEnd}});
     for (size_t i = 1, last = 0; i < all.size(); ++i) {
-        if (all[i].first - all[last].first <= least) continue;
+        if (all[i].first - all[last].first <= m_least) continue;
         m_pieces.push_back({all[last].second, all[i].second});
         last = i;
+    }
+    if (m_pieces.empty()) m_pieces.emplace_back();
+    for (CurvePiece& piece : m_pieces) {
+        if (m_period == 0 || piece.from.cutter < 0) continue;
+        for (const int end : {0, 1})
+            piece.places[end] = (parameterOf(end ? piece.to : piece.from) - m_start) / m_period;
     }
 }
 
@@ -112,36 +127,89 @@ double CurveCuts::parameterOf(const CurveCut& cut) const {
     return isThere ? m_cuts[cut.cutter][cut.number] : NAN;
 }
 
+/// Round a closed curve, on from a place.
+double CurveCuts::wayTo(double t, double from) const {
+    const double way = t - from - m_period * std::floor((t - from) / m_period);
+    return way > m_least && way < m_period - m_least ? way : 0;
+}
+
+CurvePiece CurveCuts::now(const CurvePiece& piece) const {
+    if (m_period == 0) return piece;
+    // Its start cuts nothing: a piece that ended there goes on.
+    if (piece.from.cutter < 0 || piece.to.cutter < 0) {
+        const double inside = piece.from.cutter < 0 ? m_start : m_end;
+        return pieceAt((inside - m_start) / m_period);
+    }
+    if (piece.places[0] < 0) return piece;
+    const auto cutsOf = [this](const CurveCut& cut) {
+        return size_t(cut.cutter) < m_cuts.size() ? int(m_cuts[cut.cutter].size()) : 0;
+    };
+    const auto moved = [this](double share, double t) {
+        const double way = wayTo(t, m_start + share * m_period);
+        return std::min(way, m_period - way);
+    };
+    CurvePiece found = piece;
+    double least = HUGE_VAL;
+    for (int i = 0; i < cutsOf(piece.from); ++i)
+        for (int j = 0; j < cutsOf(piece.to); ++j) {
+            const CurvePiece its{{piece.from.cutter, i}, {piece.to.cutter, j}};
+            const double from = parameterOf(its.from), to = parameterOf(its.to);
+            const double way = moved(piece.places[0], from) + moved(piece.places[1], to);
+            if (way >= least) continue;
+            least = way, found = its;
+            found.places = {(from - m_start) / m_period, (to - m_start) / m_period};
+        }
+    return found;
+}
+
 std::optional<CurveStretch> CurveCuts::find(const CurvePiece& piece) const {
-    const CurveStretch stretch{parameterOf(piece.from), parameterOf(piece.to)};
-    const double least = qxLinear::epsilonTol * (m_end - m_start);
-    return stretch.to - stretch.from > least ? std::optional(stretch) : std::nullopt;
+    CurveStretch stretch{parameterOf(piece.from), parameterOf(piece.to)};
+    if (m_period > 0 && stretch.to - stretch.from <= m_least) stretch.to += m_period;
+    if (m_period > 0 && piece.places[0] >= 0 && piece.from.cutter != piece.to.cutter) {
+        const double last = piece.places[1] - piece.places[0] + (piece.places[1] <= piece.places[0]);
+        if (std::abs((stretch.to - stretch.from) / m_period - last) > 0.5) return std::nullopt;
+    }
+    return stretch.to - stretch.from > m_least ? std::optional(stretch) : std::nullopt;
 }
 
 CurvePiece CurveCuts::pieceAt(double share) const {
     const double t = std::lerp(m_start, m_end, share);
-    const auto holds = [=, this](const CurvePiece& piece) { return parameterOf(piece.to) >= t; };
+    const auto holds = [=, this](const CurvePiece& piece) {
+        const CurveStretch its = *find(piece);
+        return (its.from <= t && its.to >= t) || its.to >= t + m_period;
+    };
     const auto found = std::ranges::find_if(m_pieces, holds);
     return found == m_pieces.end() ? m_pieces.back() : *found;
 }
 
 std::vector<std::optional<CurveStretch>> MC_without_overlaps(
-    std::vector<std::optional<CurveStretch>> stretches) {
+    std::vector<std::optional<CurveStretch>> stretches, double period) {
     const auto contains = [](const CurveStretch& a, const CurveStretch& b) {
         const double least = qxLinear::epsilonTol * (a.to - a.from);
         return a.from <= b.from + least && a.to >= b.to - least;
     };
+    /// Of a closed curve, where it comes next behind the start of another one.
+    const auto behind = [=](const CurveStretch& a, const CurveStretch& b) {
+        const double least = qxLinear::epsilonTol * (a.to - a.from);
+        const double turns = period > 0 ? period * std::floor((b.from - a.from + least) / period) : 0;
+        return CurveStretch{b.from - turns, b.to - turns};
+    };
     for (size_t i = 0; i < stretches.size(); ++i)
         for (size_t j = i + 1; j < stretches.size(); ++j) {
             if (!stretches[i] || !stretches[j]) continue;
-            CurveStretch &a = *stretches[i], &b = *stretches[j];
-            if (contains(a, b)) {
+            if (contains(*stretches[i], behind(*stretches[i], *stretches[j]))) {
                 stretches[j].reset();
-            } else if (contains(b, a)) {
+                continue;
+            }
+            if (contains(*stretches[j], behind(*stretches[j], *stretches[i]))) {
                 stretches[i].reset();
-            } else if (a.from < b.to && b.from < a.to) {
-                CurveStretch &first = a.from < b.from ? a : b, &second = a.from < b.from ? b : a;
-                first.to = std::exchange(second.from, first.to);
+                continue;
+            }
+            for (const auto& [first, other] : {std::pair(i, j), std::pair(j, i)}) {
+                CurveStretch &a = *stretches[first], b = behind(a, *stretches[other]);
+                if (b.from < a.from || b.from >= a.to) continue;
+                a.to = std::exchange(b.from, a.to);
+                stretches[other] = b;
             }
         }
     return stretches;

@@ -1,10 +1,12 @@
 // Curves cut where other shapes cross them. Pieces are known by the cuts that bound them, and are found again when the shapes have
 // moved.
 #pragma once
+#include <array>
 #include <optional>
 #include <span>
 #include <vector>
 
+#include "base/fields.h"
 #include "base/linear/shapes.h"
 #include "nurbs/build.h"
 #include "shapes/curves/segments.h"
@@ -17,7 +19,7 @@ struct CurveCutter {
     std::optional<qxLinear::Plane> plane = std::nullopt;
 };
 
-/// The curve's start, its end, or where a cutter crosses it for the n-th time, counted along the curve from 0.
+/// An open curve's start, its end, or where a cutter crosses it for the n-th time, counted along the curve from 0.
 struct CurveCut {
     static constexpr int kStart = -1, kEnd = -2;
     int cutter = kStart, number = 0;
@@ -31,12 +33,15 @@ struct CurveCut {
 };
 struct CurvePiece {
     CurveCut from, to{CurveCut::kEnd};
+    /// On a closed curve, the shares of its parameters where they were last: cuts are counted anew when one passes its start. Below 0: unknown.
+    std::array<double, 2> places = {-1, -1};
     bool operator==(const CurvePiece&) const = default;
 
     template <class Io>
     void fields(Io& io) {
         io("from", from);
         io("to", to);
+        io("places", places, Since(2));
     }
 };
 
@@ -48,21 +53,26 @@ class CurveCuts {
 
     /// Something crosses or touches it.
     bool isCut() const;
-    /// All pieces, in the order of the curve.
+    /// All pieces, in the order of the curve. A closed one goes on over its start.
     const std::vector<CurvePiece>& pieces() const { return m_pieces; }
     /// The one that holds this share of the curve's parameters.
     CurvePiece pieceAt(double share) const;
+    /// A piece of an earlier run, as it is called now.
+    CurvePiece now(const CurvePiece& piece) const;
     /// Where it is. Nothing when a cut that bounds it is gone, or they have changed places.
     std::optional<CurveStretch> find(const CurvePiece& piece) const;
+    /// After which way a closed curve comes back to the same place. 0 for an open one.
+    double period() const { return m_period; }
 
  private:
     double parameterOf(const CurveCut& cut) const;
+    double wayTo(double t, double from) const;
 
-    double m_start, m_end;
+    double m_start, m_end, m_period, m_least;
     std::vector<std::vector<double>> m_cuts;  ///< of each cutter, ascending
     std::vector<CurvePiece> m_pieces;
 };
 
 /// Of pieces that users have picked, what exactly one of them covers: two of the same are one, and what two share is left out.
 std::vector<std::optional<CurveStretch>> MC_without_overlaps(
-    std::vector<std::optional<CurveStretch>> stretches);
+    std::vector<std::optional<CurveStretch>> stretches, double period = 0);

@@ -14,7 +14,6 @@
 #include "nurbs/numbers/polygon.h"
 #include "nurbs/numbers/vectors.h"
 #include "shapes/chains/pieces.h"
-#include "shapes/curves/seams.h"
 #include "shapes/splines.h"
 
 int MO_crv_end_at_param(const zq_spline* curve, double t) {
@@ -39,6 +38,19 @@ zq_spline* MC_bs_segment(double a, double b, const zq_spline* curve) {
     return part;
 }
 
+zq_spline* MC_stretch_of(const zq_spline& curve, CurveStretch stretch) {
+    const double start = curve.start(), end = curve.end(), period = end - start;
+    if (curve.form == ZQ_FORM_PERIODIC || stretch.to <= end + ZQ_tol_knot)
+        return zq_bs_trim(stretch.from, stretch.to, &curve);
+    if (stretch.from >= end - ZQ_tol_knot)
+        return zq_bs_trim(std::max(stretch.from - period, start), stretch.to - period, &curve);
+    zq_spline *part = zq_bs_trim(stretch.from, end, &curve),
+              *rest = zq_bs_trim(start, stretch.to - period, &curve);
+    if (part && rest && zq_bs_merge(part, &rest) != 0) zq_delete(&part);
+    zq_delete(&rest);
+    return part;
+}
+
 zq_spline* MC_arc_through(double a, double b, double place, const zq_spline& curve) {
     const ZqOwned<zq_spline> whole(zq_bs_copy(&curve));
     zq_set_form_bs(whole.get());  // arcs drawn all round needn't know that they close
@@ -46,10 +58,8 @@ zq_spline* MC_arc_through(double a, double b, double place, const zq_spline& cur
     const double period = curve.end() - curve.start();
     const auto onwards = [&](double t) { return t - a - period * std::floor((t - a) / period); };
     const double way = onwards(b);
-    MO_bs_open_at(whole.get(), a);  // it begins there
-    const double start = whole->start();
-    if (onwards(place) <= way) return zq_bs_trim(start, start + way, whole.get());
-    zq_spline* const part = zq_bs_trim(start + way, whole->end(), whole.get());
+    if (onwards(place) <= way) return MC_stretch_of(*whole, {a, a + way});
+    zq_spline* const part = MC_stretch_of(*whole, {a + way, a + period});
     zq_bs_dir_rev(part);
     return part;
 }
@@ -115,13 +125,7 @@ zq_spline* MC_piece_between_cuts(const zq_spline* curve, double t, std::span<con
         const bool isWhole = from <= curve->start() && to >= curve->end();
         return isWhole || from == to ? nullptr : MC_bs_segment(from, to, curve);
     }
-    from = cuts.back(), to = cuts.front();
-    if (curve->form == ZQ_FORM_PERIODIC && from != to) return MC_bs_segment(from, to, curve);
-    zq_spline* piece = from < curve->end() ? MC_bs_segment(from, curve->end(), curve) : nullptr;
-    zq_spline* rest = to > curve->start() ? MC_bs_segment(curve->start(), to, curve) : nullptr;
-    if (!piece || !rest) return piece ? piece : rest;
-    if (zq_bs_merge(piece, &rest) != 0) zq_delete(&rest);
-    return piece;
+    return MC_stretch_of(*curve, {cuts.back(), cuts.front() + curve->end() - curve->start()});
 }
 
 namespace {

@@ -14,7 +14,9 @@ int MO_crv_end_at_param(const zq_spline* curve, double t);
 /// The part between two parameters; it runs backwards for a > b. On a periodic curve that means across the seam instead.
 /// Where they are next to each other it is a lone point. Null without a curve.
 zq_spline* MC_bs_segment(double a, double b, const zq_spline* curve);
-/// The same, through a place on it: of a closed curve that is one of two arcs.
+/// The part between them, which on a closed curve may go on beyond its end.
+zq_spline* MC_stretch_of(const zq_spline& curve, CurveStretch stretch);
+/// As a segment, through a place on it: of a closed curve that is one of two arcs.
 zq_spline* MC_arc_through(double a, double b, double place, const zq_spline& curve);
 /// Both parameters lie at the curve's ends, or beyond them.
 bool MC_is_whole_segment(double a, double b, const zq_spline* curve);

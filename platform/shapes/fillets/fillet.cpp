@@ -11,6 +11,7 @@
 #include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/numbers/vectors.h"
+#include "shapes/curves/nearest_pair.h"
 #include "shapes/curves/samples.h"
 #include "shapes/offsets/offset.h"
 
@@ -223,6 +224,19 @@ bool MO_fillet_keeps_start(const MO_FilletSide& side, const zq_spline& fillet, b
     zq_eval_bs_1(isSecond ? fillet.end() : fillet.start(), &fillet, place.data(), tangent.data());
     const bool runsOn = dot(touchOf(side).tangent, tangent) > 0;
     return runsOn != isSecond;
+}
+
+std::optional<double> MO_fillet_corner(const MO_FilletSide& side, bool keepsStart, const zq_spline& other) {
+    if (!zq_q_bs_clsd(side.curve)) return std::nullopt;
+    const double period = side.curve->end() - side.curve->start();
+    const auto wayTo = [&](double t) {
+        const double way = keepsStart ? t - side.t : side.t - t;
+        return way - period * std::floor(way / period);
+    };
+    double corner = MC_nearest_pair(*side.curve, other).t1, least = HUGE_VAL;
+    for (const zq_ccxd& hit : MO_intersect_curves_scaled(side.curve, &other, ZQ_tol_dist * 10).hits)
+        if (wayTo(hit.t1) < least) corner = hit.t1, least = wayTo(hit.t1);
+    return corner;
 }
 
 ZqOwned<zq_spline> MO_fillet_curve_from_params(const zq_spline& a, double atA, const zq_spline& b, double atB,

@@ -33,6 +33,9 @@ std::array<double, 2> MO_fillet_places(const zq_spline& a, const zq_spline& b,
 /// Whether the fillet goes on from the part before the place where it touches, and not from the part behind it.
 bool MO_fillet_keeps_start(const MO_FilletSide& side, const zq_spline& fillet, bool isSecond);
 
+/// Where a closed curve leads into the corner, on from the place where the fillet touches it. Nothing for others, which end there.
+std::optional<double> MO_fillet_corner(const MO_FilletSide& side, bool keepsStart, const zq_spline& other);
+
 /// How a free curve between two others leaves them.
 struct CornerShape {
     double depth = 0.5;  ///< how far it reaches into the corner: 0 not at all, 1 right to its tip

@@ -5,8 +5,12 @@
 #include <vector>
 
 #include "nurbs/build.h"
+#include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/places.h"
+#include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/surface_knots.h"
+#include "nurbs/surfaces/surfaces.h"
+#include "shapes/curves/cutting.h"
 
 using qxLinear::Plane;
 using qxLinear::Point;
@@ -18,50 +22,41 @@ int wrap(int i, int count) {
     return ((i % count) + count) % count;
 }
 
-/// How far it is from one knot to the next; on a ring, of its spans alone.
-std::vector<double> stepsOf(const zq_surface::Direction& d, bool isRing) {
-    const auto first = d.knots.begin() + (isRing ? d.degree - 1 : 0);
-    const int count = isRing ? d.spans : d.knotCount() - 1;
+/// How far it is from one knot to the next; on a ring, once round it.
+std::vector<double> stepsOf(const zq_surface::Direction& d, const SelfMirror& how) {
+    const int count = how.isRing ? how.count : d.knotCount() - 1;
     std::vector<double> steps(count);
-    for (int i = 0; i < count; ++i) steps[i] = first[i + 1] - first[i];
+    for (int i = 0; i < count; ++i) steps[i] = d.knots[i + 1] - d.knots[i];
     return steps;
 }
-/// The step that mirrors another one.
-int partnerOfStep(const SelfMirror& how, int step, int count) {
-    return how.isRing ? wrap(how.sum - how.degree - step, count) : count - 1 - step;
+/// Of the numbers of two steps that mirror each other, but for whole turns of a ring.
+int sumOfSteps(const SelfMirror& how, int count) {
+    return how.isRing ? how.sum + how.degree - 2 : count - 1;
 }
 
 /// Multiple knots have to mirror each other, or creases would.
 bool hasMirroredKnots(const zq_surface::Direction& d, const SelfMirror& how) {
-    const std::vector<double> steps = stepsOf(d, how.isRing);
-    const int count = static_cast<int>(steps.size());
+    const std::vector<double> steps = stepsOf(d, how);
+    const int count = static_cast<int>(steps.size()), sum = sumOfSteps(how, count);
     for (int i = 0; i < count; ++i)
-        if ((steps[i] > 0) != (steps[partnerOfStep(how, i, count)] > 0)) return false;
+        if ((steps[i] > 0) != (steps[wrap(sum - i, count)] > 0)) return false;
     return true;
 }
 
 void mirrorKnots(zq_surface::Direction& d, const SelfMirror& how, bool upperLeads) {
-    std::vector<double> steps = stepsOf(d, how.isRing);
-    const int count = static_cast<int>(steps.size());
+    std::vector<double> steps = stepsOf(d, how);
+    const int count = static_cast<int>(steps.size()), sum = sumOfSteps(how, count);
     const std::vector<double> before = steps;
     for (int i = 0; i < count; ++i) {
-        const int other = partnerOfStep(how, i, count);
         // As for points: those of the leading half stay.
-        const int place = how.isRing ? wrap(2 * i + how.degree - how.sum, 2 * count) : 2 * i - (count - 1);
+        const int place = how.isRing ? wrap(2 * i - sum, 2 * count) : 2 * i - sum;
         const bool isUpper = how.isRing ? place > 0 && place < count : place > 0;
-        if (isUpper != upperLeads) steps[i] = before[other];
+        if (isUpper != upperLeads) steps[i] = before[wrap(sum - i, count)];
     }
     if (steps == before) return;
     const double start = d.start(), length = d.end() - start;
-    const int first = how.isRing ? d.degree - 1 : 0;
     std::vector<double> knots(d.knots.size());
-    knots[first] = 0;
-    for (int i = 0; i < count; ++i) knots[first + i + 1] = knots[first + i] + steps[i];
-    const double period = how.isRing ? knots[first + count] : 0;
-    for (int i = 0; how.isRing && i < first; ++i) {
-        knots[first - 1 - i] = knots[first + count - 1 - i] - period;
-        knots[first + count + 1 + i] = knots[first + 1 + i] + period;
-    }
+    for (size_t i = 1; i < knots.size(); ++i) knots[i] = knots[i - 1] + steps[(i - 1) % count];
     const double from = knots[d.degree - 1], scale = length / (knots[d.degree - 1 + d.spans] - from);
     for (double& knot : knots) knot = start + (knot - from) * scale;
     d.knots = std::move(knots);
@@ -75,13 +70,14 @@ Point placeAt(const zq_surface& s, bool alongV, int i, int row) {
 }
 
 /// How far partners are from standing opposite each other, on the average, and whether the plane lies between all of them.
+/// Nothing where others are nearer.
 struct Fit {
     double apart = HUGE_VAL;
     bool isParted = false;
 };
-Fit fitOf(const zq_surface& s, const SelfMirror& how, const Plane& plane, int rows) {
+Fit fitOf(const zq_surface& s, const SelfMirror& how, const Plane& plane, int rows, double best) {
     Fit fit{0, true};
-    for (int row = 0; row < rows; ++row)
+    for (int row = 0; row < rows; ++row) {
         for (int i = 0; i < how.count; ++i) {
             const int other = how.partner(i);
             const Point a = placeAt(s, how.alongV, i, row), b = placeAt(s, how.alongV, other, row);
@@ -90,10 +86,23 @@ Fit fitOf(const zq_surface& s, const SelfMirror& how, const Plane& plane, int ro
             fit.apart += other == i
                              ? std::abs(heightA)
                              : (way - Vector(plane.normal()) * dot(way, Vector(plane.normal()))).length();
-            fit.isParted = fit.isParted && (other == i || heightA * heightB < 0);
+            const bool lieOnIt = std::max(std::abs(heightA), std::abs(heightB)) <= ZQ_tol_dist;
+            fit.isParted = fit.isParted && (other == i || lieOnIt || heightA * heightB < 0);
         }
+        if (!(fit.apart < best * rows * how.count)) return {};
+    }
     fit.apart /= rows * how.count;
     return fit;
+}
+
+/// Both ends of the rows lie in the same places, whatever form is noted.
+bool closes(const zq_surface& s, bool alongV, int rows) {
+    const auto& d = nurbs::directionOf(s, alongV);
+    if (d.knots.front() != d.start() || d.knots.back() != d.end()) return false;
+    for (int row = 0; row < rows; ++row)
+        if (distance(placeAt(s, alongV, 0, row), placeAt(s, alongV, d.cvCount() - 1, row)) > ZQ_tol_dist)
+            return false;
+    return true;
 }
 
 }  // namespace
@@ -110,27 +119,33 @@ int SelfMirror::half(int i) const {
 
 bool SelfMirror::fits(const zq_surface& shape) const {
     const auto& d = nurbs::directionOf(shape, alongV);
-    if (degree != d.degree || isRing != (d.form == ZQ_FORM_PERIODIC)) return false;
-    if (isRing) return count == d.spans && sum >= 0 && sum < count;
-    return count == d.cvCount() && sum == count - 1;
+    if (degree != d.degree) return false;
+    const bool isPeriodic = d.form == ZQ_FORM_PERIODIC;
+    if (isRing) return count == (isPeriodic ? d.spans : d.cvCount() - 1) && sum >= 0 && sum <= count;
+    return !isPeriodic && count == d.cvCount() && sum == count - 1;
 }
 
 std::optional<SelfMirror> findSelfMirror(const zq_surface& s, const Plane& plane, bool isCurve) {
     if (!nurbs::isSound(&s) || s.dim != 3 || s.rational < 0) return std::nullopt;
     std::optional<SelfMirror> best;
     Fit least;
+    bool hasSeam = false;
     for (const bool v : {false, true}) {
         if (v && isCurve) break;
         const auto& d = nurbs::directionOf(s, v);
         const int rows = isCurve ? 1 : nurbs::directionOf(s, !v).cvCount();
-        SelfMirror how{v, d.cvCount(), d.cvCount() - 1, d.form == ZQ_FORM_PERIODIC, d.degree};
-        if (how.isRing) how.count = d.spans;
+        const bool isPeriodic = d.form == ZQ_FORM_PERIODIC;
+        const bool closesHere = !isPeriodic && closes(s, v, rows);
+        hasSeam |= closesHere;
+        SelfMirror how{v, d.cvCount(), d.cvCount() - 1, isPeriodic || closesHere, d.degree};
+        if (how.isRing) how.count = isPeriodic ? d.spans : d.cvCount() - 1;
         std::optional<SelfMirror> own;
         Fit nearest;
         for (int turn = 0; turn < (how.isRing ? how.count : 1); ++turn) {
-            if (how.isRing) how.sum = turn;
+            if (how.isRing)
+                how.sum = turn + closesHere;  // begun on the plane, its halves count as an open one's
             if (!hasMirroredKnots(d, how)) continue;
-            const Fit fit = fitOf(s, how, plane, rows);
+            const Fit fit = fitOf(s, how, plane, rows, nearest.apart);
             if (fit.apart < nearest.apart) nearest = fit, own = how;
         }
         if (!own) continue;
@@ -138,7 +153,8 @@ std::optional<SelfMirror> findSelfMirror(const zq_surface& s, const Plane& plane
             !best || (nearest.isParted != least.isParted ? nearest.isParted : nearest.apart < least.apart);
         if (isBetter) best = own, least = nearest;
     }
-    return best;
+    // Where the knots beside a seam have no partners, only pairs are left that would tear the ring apart.
+    return hasSeam && !least.isParted ? std::nullopt : best;
 }
 
 void mirrorHalf(zq_surface& s, const SelfMirror& how, const Plane& plane, bool upperLeads) {
@@ -161,5 +177,48 @@ void mirrorHalf(zq_surface& s, const SelfMirror& how, const Plane& plane, bool u
         for (int i = how.count; i < all; ++i)
             std::copy_n(cvAt(s, how.alongV, i - how.count, row), stride, cvAt(s, how.alongV, i, row));
     }
+    zq_boxdel(&s);
+}
+
+namespace {
+
+/// How far a control point would go at most.
+double movedByMirroring(const zq_surface& s, const SelfMirror& how, const Plane& plane) {
+    const ZqOwned<zq_surface> mirrored(zq_srf_copy(&s));
+    mirrorHalf(*mirrored, how, plane, false);
+    double most = 0;
+    for (int j = 0; j < s.v.cvCount(); ++j)
+        for (int i = 0; i < s.u.cvCount(); ++i)
+            most =
+                std::max(most, distance(nurbs::controlPoint(s, i, j), nurbs::controlPoint(*mirrored, i, j)));
+    return most;
+}
+
+}  // namespace
+
+void pairKnots(zq_surface& s, SelfMirror& how, const Plane& plane, bool isCurve) {
+    const auto& d = nurbs::directionOf(s, how.alongV);
+    if (!how.isRing || d.form == ZQ_FORM_PERIODIC || movedByMirroring(s, how, plane) <= ZQ_tol_dist) return;
+    const ZqOwned<zq_spline> row(zq_bs_srf_e(&s, how.alongV ? 3 : 0));
+    const CurveCutter cutter{.plane = plane};
+    const CurveCuts cuts(*row, {&cutter, 1}, nullptr, ZQ_tol_dist);
+    std::vector<double> places;
+    for (const CurvePiece& piece : cuts.pieces()) places.push_back(cuts.find(piece)->from);
+    for (int span = 0; span < d.spans; ++span) {
+        const double t = d.knots[d.degree - 1 + span];
+        const Point place = nurbs::pointAt(*row, t);
+        const Point opposite = place - Vector(plane.normal()) * (2 * plane.eval(place));
+        double other = t;
+        zq_cls_pt_bs(row.get(), opposite.data(), &other);
+        places.insert(places.end(), {t, other});
+    }
+    const ZqOwned<zq_surface> finer(zq_srf_copy(&s));
+    for (const double t : places)
+        if (t > d.start() + ZQ_tol_knot && t < d.end() - ZQ_tol_knot)
+            zq_srf_add_kn(t, d.degree, how.alongV, finer.get(), ZQ_tol_knot);
+    const auto found = findSelfMirror(*finer, plane, isCurve);
+    if (!found || movedByMirroring(*finer, *found, plane) > ZQ_tol_dist) return;
+    how = *found;
+    std::swap(s.u, finer->u), std::swap(s.v, finer->v), s.cvs.swap(finer->cvs);
     zq_boxdel(&s);
 }

@@ -8,7 +8,8 @@
 /// Control points along one direction of a surface, or along a curve's sheet (`sheetOf`), of which each reflects another one.
 struct SelfMirror {
     bool alongV = false;
-    int count = 0;        ///< along this direction, those that a ring repeats left out
+    int count =
+        0;  ///< along this direction, those that a ring repeats left out, or its last one where it only closes
     int sum = 0;          ///< of the numbers of two that belong together; on a ring, but for whole turns
     bool isRing = false;  ///< it goes on across its seam
     int degree = 0;
@@ -32,6 +33,10 @@ void fields(Io& io, SelfMirror& how) {
 
 /// The way in which the shape comes nearest to being symmetric about the plane. Nothing where its knots allow none.
 std::optional<SelfMirror> findSelfMirror(const zq_surface& shape, const qxLinear::Plane& plane, bool isCurve);
+
+/// A closed shape may be symmetric while its knots aren't, as a circle that begins anywhere. It gets those that it lacks, and `how` tells of its
+/// new control points. Others stay.
+void pairKnots(zq_surface& shape, SelfMirror& how, const qxLinear::Plane& plane, bool isCurve);
 
 /// One half becomes the reflection of the other one, with its knots and weights. What lies between them lies on the plane.
 void mirrorHalf(zq_surface& shape, const SelfMirror& how, const qxLinear::Plane& plane, bool upperLeads);

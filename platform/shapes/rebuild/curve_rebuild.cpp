@@ -88,7 +88,9 @@ zq_spline* fitted(zq_spline* target, const zq_spline& curve, bool keepEnds,
         double P[4], leaving[4], arriving[4];
         zq_eval_bs_1(target->start(), target, P, leaving), zq_evalb1_1(target->end(), target, P, arriving);
         std::array<double, 4> both = *way;
-        const double speed = (zq_v_dot(leaving, both.data(), dim) + zq_v_dot(arriving, both.data(), dim)) / 2;
+        double speed = (zq_v_dot(leaving, both.data(), dim) + zq_v_dot(arriving, both.data(), dim)) / 2;
+        if (!(speed > 0))
+            speed = (zq_v_len(leaving, dim) + zq_v_len(arriving, dim)) / 2;  // it came back on itself
         for (double& c : both) c *= speed;
         isFitted = !(speed > 0) || fit({start, both.data(), end, both.data()});
     }
@@ -240,9 +242,13 @@ void MC_smooth_seam(zq_spline& curve, const zq_spline& like) {
     for (const int atEnd : {0, 1}) {
         const double* const end = curve.cv(atEnd ? last : 0);
         double* const cv = curve.cv(atEnd ? last - 1 : 1);
-        double leg = 0;
-        for (int c = 0; c < curve.dim; ++c)
-            leg += (*way)[c] * (cv[c] / curve.weightOf(cv) - end[c] / curve.weightOf(end));
+        double leg = 0, square = 0;
+        for (int c = 0; c < curve.dim; ++c) {
+            const double part = cv[c] / curve.weightOf(cv) - end[c] / curve.weightOf(end);
+            leg += (*way)[c] * part, square += part * part;
+        }
+        if (atEnd ? !(leg < 0) : !(leg > 0))
+            leg = std::sqrt(square) * (atEnd ? -1 : 1);  // it came back on itself
         for (int c = 0; c < curve.dim; ++c)
             cv[c] = (end[c] / curve.weightOf(end) + leg * (*way)[c]) * curve.weightOf(cv);
     }

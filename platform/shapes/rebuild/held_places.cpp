@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "nurbs/build.h"
+#include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/numbers/basis.h"
@@ -13,8 +14,8 @@ using Eigen::MatrixXd;
 
 bool MC_hold_place(zq_spline& curve, double t, std::span<const qxLinear::Vector> asked, int mostPoints) {
     const int orders = static_cast<int>(asked.size()), m = curve.degree;
-    if (!nurbs::isSound(&curve) || curve.dim != 3 || curve.rational < 0 || curve.form == ZQ_FORM_PERIODIC ||
-        orders == 0 || orders > 3 || orders > m + 1)
+    if (!nurbs::isSound(&curve) || curve.dim != 3 || curve.rational < 0 || orders == 0 || orders > 3 ||
+        orders > m + 1)
         return false;
     t = std::clamp(t, curve.start(), curve.end());
     const int span = nurbs::findSpan(curve.knots.data(), m, curve.spans, t);
@@ -31,13 +32,6 @@ bool MC_hold_place(zq_spline& curve, double t, std::span<const qxLinear::Vector>
             basis.row(k) /= w[0];
         }
     }
-    const int moving = std::min(mostPoints, m + 1);
-    if (moving < orders) return false;
-    int first = 0;  // those that matter most at the place
-    for (int i = 1; i + moving <= m + 1; ++i)
-        if (basis.row(0).segment(i, moving).sum() > basis.row(0).segment(first, moving).sum() + 1e-12)
-            first = i;
-
     MatrixXd off(orders, 3);
     for (int k = 0; k < orders; ++k) {
         Eigen::RowVector3d now = Eigen::RowVector3d::Zero();
@@ -47,14 +41,25 @@ bool MC_hold_place(zq_spline& curve, double t, std::span<const qxLinear::Vector>
         }
         off.row(k) = Eigen::Map<const Eigen::RowVector3d>(asked[k].data()) - now;
     }
+    // Of a short ring the last ones are the first ones again.
+    const int around = nurbs::pointsAround(curve), count = std::min(m + 1, around);
+    for (int i = count; i <= m; ++i) basis.col(i - around) += basis.col(i);
+    const int moving = std::min(mostPoints, count);
+    if (moving < orders) return false;
+    int first = 0;  // those that matter most at the place
+    for (int i = 1; i + moving <= count; ++i)
+        if (basis.row(0).segment(i, moving).sum() > basis.row(0).segment(first, moving).sum() + 1e-12)
+            first = i;
     const MatrixXd moves = basis.middleCols(first, moving).completeOrthogonalDecomposition().solve(off);
     const bool isMet = moves.allFinite() &&
                        (basis.middleCols(first, moving) * moves - off).norm() <= 1e-9 * (1 + off.norm());
     if (!isMet) return false;
     for (int i = 0; i < moving; ++i) {
-        double* cv = curve.cv(span + first + i);
-        const double weight = curve.weightOf(cv);
-        for (int c = 0; c < 3; ++c) cv[c] += weight * moves(i, c);
+        for (int same = (span + first + i) % around; same < curve.cvCount(); same += around) {
+            double* cv = curve.cv(same);
+            const double weight = curve.weightOf(cv);
+            for (int c = 0; c < 3; ++c) cv[c] += weight * moves(i, c);
+        }
     }
     zq_boxdel(&curve);
     return true;

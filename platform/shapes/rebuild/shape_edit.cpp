@@ -137,11 +137,10 @@ MC_PointDrag::MC_PointDrag(zq_spline* curve, double t, int continuity, int extra
     if (!nurbs::isSound(curve) || curve->dim > 3 || !(t >= curve->start() && t <= curve->end())) return;
     const int order = std::clamp(continuity, 0, std::min(2, curve->degree - 1));
     PlaceShares shares(*curve, t, order);
-    // A span of a short periodic curve may hold its first point once more as its last one.
-    const bool isPeriodic = curve->form == ZQ_FORM_PERIODIC;
-    const int spans = curve->spans, count = isPeriodic ? std::min(shares.count, spans) : shares.count;
+    // A span of a short ring may hold its first point once more as its last one.
+    const int around = nurbs::pointsAround(*curve), count = std::min(shares.count, around);
     for (int k = 0; k <= order; ++k)
-        for (int i = count; i < shares.count; ++i) shares.row(k)[i - spans] += shares.row(k)[i];
+        for (int i = count; i < shares.count; ++i) shares.row(k)[i - around] += shares.row(k)[i];
 
     // The least moves that bring the place there and leave the derivatives alone: the shares, less what they do to those.
     double* moves = shares.row(0);
@@ -158,8 +157,9 @@ MC_PointDrag::MC_PointDrag(zq_spline* curve, double t, int continuity, int extra
     if (!(reach > 1e-12)) return;
     for (double& share : least) share /= reach;
 
-    // Further points follow their neighbour, ever less; round a periodic curve as far as there are any.
-    const int extra = std::clamp(extraPoints, 0, isPeriodic ? (spans - count) / 2 : curve->cvCount());
+    // Further points follow their neighbour, ever less; round a ring as far as there are any.
+    const bool isRing = around < curve->cvCount();
+    const int extra = std::clamp(extraPoints, 0, isRing ? (around - count) / 2 : around);
     m_first = shares.first - extra;
     for (int i = -extra; i < count + extra; ++i) {
         const int outside = std::max({-i, i - (count - 1), 0});
@@ -169,15 +169,11 @@ MC_PointDrag::MC_PointDrag(zq_spline* curve, double t, int continuity, int extra
 
 bool MC_PointDrag::translate(const Vector& way) {
     if (!isUsable()) return false;
-    const bool isPeriodic = m_curve->form == ZQ_FORM_PERIODIC;
-    const int count = m_curve->cvCount(), spans = m_curve->spans;
+    const int count = m_curve->cvCount(), around = nurbs::pointsAround(*m_curve);
     for (int k = 0; k < static_cast<int>(m_shares.size()); ++k) {
         int i = m_first + k;
-        if (isPeriodic) i = (i % spans + spans) % spans;
-        if (i < 0 || i >= count) continue;
-        moveCv(*m_curve, i, way * m_shares[k]);
-        for (int copy = i + spans; isPeriodic && copy < count; copy += spans)
-            moveCv(*m_curve, copy, way * m_shares[k]);
+        if (around < count) i = (i % around + around) % around;
+        for (; i >= 0 && i < count; i += around) moveCv(*m_curve, i, way * m_shares[k]);
     }
     zq_boxdel(m_curve);
     return true;
@@ -205,22 +201,27 @@ bool turnAbout(zq_spline& spline, const Point* from, const Point* to, bool keepS
     return zq_transform(&spline, matrix) == 1;
 }
 
-/// Adds the polynomial that goes the way of each place at its parameter.
+/// Adds the polynomial that goes the way of each place at its parameter. On a closed curve it comes back to where it begins, smoothly.
 bool addWays(zq_spline& spline, int count, const Point* from, const Point* to, const double* parameters) {
     const auto [low, high] = std::minmax_element(parameters, parameters + count);
     if (!(*high - *low >= ZQ_tol_mach)) return false;
     const ZqOwned<zq_spline> changed(zq_bs_copy(&spline));
     if (changed->form == ZQ_FORM_PERIODIC && zq_bs_mek(changed.get()) != 0) return false;
-    if (changed->degree < count - 1 && zq_set_deg_bs(changed.get(), count - 1) != 0) return false;
+    const bool isRing = zq_q_bs_clsd(changed.get());
+    const int asked = isRing ? count + 2 : count;
+    const int terms =
+        isRing ? asked + 1 : count;  // one to spare: with as many, places may lie so that there is none
+    if (changed->degree < terms - 1 && zq_set_deg_bs(changed.get(), terms - 1) != 0) return false;
 
     // How far each control point goes along with each power of the parameter.
-    const double middle = (*low + *high) / 2, half = (*high - *low) / 2;
+    const double first = isRing ? changed->start() : *low, last = isRing ? changed->end() : *high;
+    const double middle = (first + last) / 2, half = (last - first) / 2;
     const int points = changed->cvCount();
-    Eigen::MatrixXd powers(points, count), met(count, count), ways(count, 3);
+    Eigen::MatrixXd powers(points, terms), met(asked, terms), ways = Eigen::MatrixXd::Zero(asked, 3);
     for (int i = 0; i < points; ++i) {
         std::vector<double> knots(changed->knots.begin() + i, changed->knots.begin() + i + changed->degree);
         for (double& knot : knots) knot = (knot - middle) / half;
-        for (int k = 0; k < count; ++k) powers(i, k) = meanProduct(knots, k);
+        for (int k = 0; k < terms; ++k) powers(i, k) = meanProduct(knots, k);
     }
     for (int i = 0; i < count; ++i) {
         PlaceShares shares(*changed, parameters[i], 0);
@@ -228,8 +229,13 @@ bool addWays(zq_spline& spline, int count, const Point* from, const Point* to, c
         met.row(i) = row * powers.middleRows(shares.first, shares.count);
         for (int c = 0; c < 3; ++c) ways(i, c) = to[i][c] - from[i][c];
     }
-    const Eigen::FullPivLU<Eigen::MatrixXd> solver(met);
-    if (!solver.isInvertible()) return false;
+    for (int k = 0; isRing && k < terms;
+         ++k) {  // between -1 and 1 nothing is left of the place, and of the derivative
+        const bool isOdd = k % 2 == 1;
+        met(count, k) = isOdd, met(count + 1, k) = isOdd ? 0 : k;
+    }
+    const Eigen::CompleteOrthogonalDecomposition<Eigen::MatrixXd> solver(met);
+    if (solver.rank() < asked) return false;
     const Eigen::MatrixXd moves = powers * solver.solve(ways);
     if (!moves.allFinite()) return false;
     for (int i = 0; i < points; ++i) moveCv(*changed, i, Vector(moves(i, 0), moves(i, 1), moves(i, 2)));

@@ -1,5 +1,6 @@
 #include "shapes/rebuild/shape_pull.h"
 
+#include "nurbs/curves/forms.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/surfaces/surface_forms.h"
 #include "shapes/rebuild/pulled_net.h"
@@ -68,9 +69,10 @@ PullStatus ShapePull::solve(const Shape& shape, std::span<const PullPlace> place
 
 ShapePull::ShapePull(const zq_spline& curve, std::span<const PullPlace> places)
     : m_curve(zq_bs_copy(&curve)) {
-    m_status = solve(curve, places, [&](zq_mvls* model) {
-        if (curve.form == ZQ_FORM_PERIODIC) zq_mvls_eq_per(model, 0);
-        if (curve.form == ZQ_FORM_CLOSED) zq_mvls_eq_wrap_bnd(model, 0, 1);
+    zq_set_form_bs(m_curve.get());  // a scene doesn't note which curves are closed
+    m_status = solve(*m_curve, places, [&](zq_mvls* model) {
+        if (m_curve->form == ZQ_FORM_PERIODIC) zq_mvls_eq_per(model, 0);
+        if (m_curve->form == ZQ_FORM_CLOSED) zq_mvls_eq_wrap_bnd(model, 0, 1);
     });
 }
 

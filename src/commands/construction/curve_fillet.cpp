@@ -13,6 +13,7 @@
 #include "nurbs/transform.h"
 #include "scene/shapes/geometry.h"
 #include "shapes/curves/samples.h"
+#include "shapes/curves/segments.h"
 #include "shapes/fillets/fillet.h"
 
 using qxLinear::Point;
@@ -59,10 +60,14 @@ int CurveFillet::run() {
                isOnePart = isOneCurve && its[0]->leavesOnePart(sides[0].t, keepsStart[0], *its[1], sides[1].t,
                                                                keepsStart[1]);
     if (trim == Trim::InPlace && isOneCurve && !isOnePart) return NoFillet;
+    std::optional<double> corners[2];
     for (const int i : {0, 1}) {
         const zq_spline& all = *curves[i];
-        rests.emplace_back(keepsStart[i] ? zq_bs_trim(all.start(), sides[i].t, &all)
-                                         : zq_bs_trim(sides[i].t, all.end(), &all));
+        if (!isOneCurve) corners[i] = MO_fillet_corner(sides[i], keepsStart[i], *curves[1 - i]);
+        CurveStretch rest = keepsStart[i] ? CurveStretch{corners[i].value_or(all.start()), sides[i].t}
+                                          : CurveStretch{sides[i].t, corners[i].value_or(all.end())};
+        if (corners[i] && rest.to <= rest.from) rest.to += all.end() - all.start();
+        rests.emplace_back(MC_stretch_of(all, rest));
     }
     // A fillet may need all of a curve, which can't be shortened then. What lies on a surface never is.
     for (const int i : {0, 1})
@@ -87,7 +92,7 @@ int CurveFillet::run() {
     for (const int i : {0, 1}) {
         if (trim == Trim::None || !inputs[i]->isFreeCurve()) {
             its[i]->restore();
-        } else if (!its[i]->shorten(sides[i].t, keepsStart[i])) {
+        } else if (!its[i]->shorten(sides[i].t, keepsStart[i], corners[i])) {
             return NoFillet;
         }
     }

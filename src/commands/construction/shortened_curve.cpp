@@ -6,10 +6,12 @@
 #include "application/tolerances.h"
 #include "geometry/edits/reshape.h"
 #include "nurbs/curves/curves.h"
+#include "nurbs/curves/forms.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/transform.h"
 #include "scene/shapes/geometry.h"
+#include "shapes/curves/segments.h"
 
 using qxLinear::Point;
 using Spline = ZqOwned<zq_spline>;
@@ -48,7 +50,10 @@ void ShortenedCurve::takeOver(double* place) {
         const zq_spline &before = *m_whole, &last = *m_trimmed;
         const bool isStart = m_cut < 0;
         const bool isOurs = isStart ? now->start() == last.start() : now->end() == last.end();
-        if (isOurs && now->start() >= before.start() && now->end() <= before.end()) return;
+        // What is left of a ring may go on beyond its end.
+        if (isOurs && now->start() >= std::min(before.start(), last.start()) &&
+            now->end() <= std::max(before.end(), last.end()))
+            return;
         if (isOurs) {  // it has been given back more than there was
             Spline joined(isStart ? zq_bs_trim(before.start(), now->start(), &before) : zq_copy(now));
             const Spline rest(isStart ? zq_copy(now) : zq_bs_trim(now->end(), before.end(), &before));
@@ -76,14 +81,16 @@ Spline ShortenedCurve::inWorld() const {
 }
 
 /// From the contact's way to that of the node's curve, and back.
-void ShortenedCurve::turn(double& t, bool& keepsStart) const {
+void ShortenedCurve::turn(double& t, bool& keepsStart, std::optional<double>& corner) const {
     if (!whose.isReversed()) return;
     t = m_whole->start() + m_whole->end() - t;
+    if (corner) corner = m_whole->start() + m_whole->end() - *corner;
     keepsStart = !keepsStart;
 }
 
 /// With an end of its own in place of the one that was cut; the other one may be another command's.
-Spline ShortenedCurve::partOf(double t, bool keepsStart) const {
+Spline ShortenedCurve::partOf(double t, bool keepsStart, std::optional<double> corner) const {
+    if (corner) return partOfRing(t, keepsStart, *corner);
     const zq_spline &all = *m_whole, *now = curveOf(whose);
     // A first cut leaves what the same command has just cut off the other end.
     const bool isSameEnd = m_cut == 0 || m_cut == (keepsStart ? 1 : -1);
@@ -98,10 +105,20 @@ Spline ShortenedCurve::partOf(double t, bool keepsStart) const {
     return Spline(keepsStart ? zq_bs_trim(from, t, &all) : zq_bs_trim(t, to, &all));
 }
 
-bool ShortenedCurve::canShorten(double t, bool keepsStart) const {
+/// Between the place and the corner, or where another command has cut it since.
+Spline ShortenedCurve::partOfRing(double t, bool keepsStart, double corner) const {
+    const zq_spline* now = curveOf(whose);
+    if (m_trimmed && keepsStart && now->start() != m_trimmed->start()) corner = now->start();
+    if (m_trimmed && !keepsStart && now->end() != m_trimmed->end()) corner = now->end();
+    const double from = keepsStart ? corner : t, way = (keepsStart ? t : corner) - from,
+                 period = m_whole->end() - m_whole->start();
+    return Spline(MC_stretch_of(*m_whole, {from, from + way - period * (std::ceil(way / period) - 1)}));
+}
+
+bool ShortenedCurve::canShorten(double t, bool keepsStart, std::optional<double> corner) const {
     if (!m_whole || !whose.isFreeCurve()) return false;
-    turn(t, keepsStart);
-    return partOf(t, keepsStart) != nullptr;
+    turn(t, keepsStart, corner);
+    return partOf(t, keepsStart, corner) != nullptr;
 }
 
 bool ShortenedCurve::isSameAs(const ShortenedCurve& other) const {
@@ -112,14 +129,15 @@ bool ShortenedCurve::isSameAs(const ShortenedCurve& other) const {
 bool ShortenedCurve::leavesOnePart(double t, bool keepsStart, const ShortenedCurve& other, double otherT,
                                    bool otherKeepsStart) const {
     if (!m_whole || !other.m_whole) return false;
-    turn(t, keepsStart), other.turn(otherT, otherKeepsStart);
+    std::optional<double> none;
+    turn(t, keepsStart, none), other.turn(otherT, otherKeepsStart, none);
     return keepsStart != otherKeepsStart && (keepsStart ? otherT < t : t < otherT);
 }
 
-bool ShortenedCurve::shorten(double t, bool keepsStart) {
+bool ShortenedCurve::shorten(double t, bool keepsStart, std::optional<double> corner) {
     if (!m_whole || !whose.isFreeCurve()) return false;
-    turn(t, keepsStart);
-    const Spline own = partOf(t, keepsStart);
+    turn(t, keepsStart, corner);
+    const Spline own = partOf(t, keepsStart, corner);
     if (!own) return false;
     reshape(whose, *own);
     m_trimmed = Spline(zq_copy(curveOf(whose)));
@@ -131,8 +149,16 @@ void ShortenedCurve::restore() {
     takeOver();
     if (!m_whole || !m_trimmed || !whose.isFreeCurve()) return;
     const bool keepsStart = m_cut > 0;
-    if (const Spline back = partOf(keepsStart ? m_whole->end() : m_whole->start(), keepsStart))
-        reshape(whose, *back);
+    const zq_spline *now = curveOf(whose), &last = *m_trimmed;
+    const bool isRing = zq_q_bs_clsd(m_whole.get()) == 1;
+    if (isRing && now->start() == last.start() && now->end() == last.end()) {
+        reshape(whose, *m_whole);
+    } else {
+        const zq_spline& all = isRing ? last : *m_whole;  // which goes round to where it begins
+        const double end = keepsStart != isRing ? all.end() : all.start();
+        if (const Spline back = partOf(end, keepsStart, isRing ? std::optional(end) : std::nullopt))
+            reshape(whose, *back);
+    }
     m_trimmed = {}, m_cut = 0;
 }
 

@@ -12,9 +12,9 @@ class ShortenedCurve {
     void takeOver(double* place = nullptr);
     /// All of it. Contacts on surfaces have a whole curve, too, which can't be shortened.
     ZqOwned<zq_spline> inWorld() const;
-    /// False, and no change, where nothing would be left.
-    bool shorten(double t, bool keepsStart);
-    bool canShorten(double t, bool keepsStart) const;
+    /// False, and no change, where nothing would be left. A closed curve has no ends: what leads from the place to its corner goes.
+    bool shorten(double t, bool keepsStart, std::optional<double> corner = {});
+    bool canShorten(double t, bool keepsStart, std::optional<double> corner = {}) const;
     /// An outline drawn as one curve has both of its ends in one corner.
     bool isSameAs(const ShortenedCurve& other) const;
     /// Of that curve, once it is cut in both places. Else there are two parts left, or none.
@@ -35,8 +35,9 @@ class ShortenedCurve {
     bool operator==(const ShortenedCurve&) const = default;
 
  private:
-    ZqOwned<zq_spline> partOf(double t, bool keepsStart) const;
-    void turn(double& t, bool& keepsStart) const;
+    ZqOwned<zq_spline> partOf(double t, bool keepsStart, std::optional<double> corner) const;
+    ZqOwned<zq_spline> partOfRing(double t, bool keepsStart, double corner) const;
+    void turn(double& t, bool& keepsStart, std::optional<double>& corner) const;
 
     OwnShape<zq_spline> m_whole;    ///< in the node's space
     OwnShape<zq_spline> m_trimmed;  ///< as the last run left it

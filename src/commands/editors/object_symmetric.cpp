@@ -135,6 +135,7 @@ int ObjectSymmetric::run() {
         const auto found = findSelfMirror(*now, plane(false), isCurve);
         if (!found) return kNotSymmetric;
         how = *found;
+        pairKnots(*now, how, plane(false), isCurve);
     } else {
         const int columns = now->u.cvCount();
         const int edited = editedHalf(

@@ -133,13 +133,16 @@ int Fillet::run() {
     if (distance(qxLinear::Point(box->min), qxLinear::Point(box->max)) < kNoLength) return HasNoFillet;
     const bool keepsStart[] = {MO_fillet_keeps_start(sides[0], *made, false),
                                MO_fillet_keeps_start(sides[1], *made, true)};
-    if (trims && its[0]->isSameAs(*its[1]) &&
+    const bool isOneCurve = its[0]->isSameAs(*its[1]);
+    if (trims && isOneCurve &&
         !its[0]->leavesOnePart(sides[0].t, keepsStart[0], *its[1], sides[1].t, keepsStart[1]))
         return HasNoFillet;
-    if (trims)
-        for (const int i : {0, 1})
-            if (inputs[i]->isFreeCurve() && !its[i]->canShorten(sides[i].t, keepsStart[i]))
-                return HasNoFillet;
+    std::optional<double> corners[2];
+    for (const int i : {0, 1}) {
+        if (!trims || !inputs[i]->isFreeCurve()) continue;
+        if (!isOneCurve) corners[i] = MO_fillet_corner(sides[i], keepsStart[i], *curves[1 - i]);
+        if (!its[i]->canShorten(sides[i].t, keepsStart[i], corners[i])) return HasNoFillet;
+    }
 
     // Its parameter is the angle, and it can be edited as an arc, also where it may have no weights and is only next to one.
     ArcAttributes* arc = nullptr;
@@ -159,7 +162,7 @@ int Fillet::run() {
     for (const int i : {0, 1}) {
         if (!trims || !inputs[i]->isFreeCurve())
             its[i]->restore();
-        else if (!its[i]->shorten(sides[i].t, keepsStart[i]))
+        else if (!its[i]->shorten(sides[i].t, keepsStart[i], corners[i]))
             return HasNoFillet;
     }
     return 0;

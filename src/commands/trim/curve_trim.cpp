@@ -102,6 +102,11 @@ std::vector<CurveTrim::Cut> CurveTrim::cut(Trimmed& its, const Cutters& all) con
     if (its.isTurned) zq_bs_dir_rev(curve.get());
     const CurveCuts cuts(*curve, all.of(its.curve), cutsInView ? &direction : nullptr, tolerances.lines);
     if (!cuts.isCut()) return {};
+    const auto follow = [&](CurvePiece& piece) { piece = all.named(cuts.now(all.counted(piece))); };
+    for (Pick& pick : its.picks)
+        if (pick.isFound) follow(pick.piece);
+    for (Shown& shown : its.pieces) follow(shown.piece);
+    for (CurvePiece& piece : its.leftOut) follow(piece);
 
     std::vector<CurvePiece> wanted;
     if (dividesCurves) {
@@ -117,11 +122,11 @@ std::vector<CurveTrim::Cut> CurveTrim::cut(Trimmed& its, const Cutters& all) con
     }
     std::vector<std::optional<CurveStretch>> stretches;
     for (const CurvePiece& piece : wanted) stretches.push_back(cuts.find(all.counted(piece)));
-    stretches = MC_without_overlaps(std::move(stretches));
+    stretches = MC_without_overlaps(std::move(stretches), cuts.period());
     std::vector<Cut> found;
     for (size_t i = 0; i < wanted.size(); ++i) {
         if (!stretches[i]) continue;
-        ZqOwned<zq_spline> part(zq_bs_trim(stretches[i]->from, stretches[i]->to, curve.get()));
+        ZqOwned<zq_spline> part(MC_stretch_of(*curve, *stretches[i]));
         if (part && its.isTurned) zq_bs_dir_rev(part.get());
         found.push_back({wanted[i], std::move(part)});
     }

@@ -38,6 +38,7 @@ bool MO_reshape_curve(Dag_node* node, int n, zq_spline& shape) {
     Spline_surface* record = DAG_get_spline_surface_n(node, n);
     const zq_spline* own = DAG_ss_get_zq_spline(record);
     if (!own) return false;
+    if (shape.form == ZQ_FORM_CLOSED) shape.form = ZQ_FORM_OPEN;  // as for all curves of a scene
     const bool keeps = own->degree == shape.degree && own->spans == shape.spans && own->form == shape.form;
     DAG_edit_zq_spline(record, after(keeps), [&](zq_spline* changed) {
         std::swap(changed->dim, shape.dim);

@@ -33,7 +33,7 @@ class Way {
  public:
     explicit Way(const zq_spline* spline)
         : m_spline(zq_bs_copy(spline)), m_length(zq_len_bs(spline, kLengthTolerance)) {
-        m_isClosed = zq_get_form_bs(m_spline.get()) > ZQ_FORM_OPEN;
+        m_isClosed = zq_q_bs_clsd(m_spline.get());
         zq_evalb1_1(m_spline->end(), m_spline.get(), m_end.data(), m_onwards.data());
         m_onwards.normalize();
     }
