@@ -377,6 +377,21 @@ TEST_F(MeshCommands, CollarsGrowOutOfBordersAndCurves) {
     }
 }
 
+TEST_F(MeshCommands, CollarsStayBesideACurveThatIsTurnedRound) {
+    Dag_node* const sheet =
+        add(sheetMesh(20, 20, [](double x, double y) { return Point(10 * x, 10 * y, 0); }));
+    Dag_node* const curve = line({{{2, 5, 0}}, {{8, 5, 0}}});
+    auto made = std::make_unique<GrowCollar>();
+    made->mesh = sheet, made->curve = Input<Dag_node*>(curve), made->takesWholeLine = true, made->length = 1;
+    const GrowCollar& collar = install(std::move(made));
+    const auto farSide = [&] { return at(collar.collar, 0.5, 1)[1]; };
+    const double before = farSide();
+    EXPECT_NEAR(std::abs(before - 5), 1, 1e-3);
+    MO_reverse_curve(DAG_get_spline_surface(curve));
+    move(curve, {0, 0.5, 0});
+    EXPECT_NEAR(farSide(), before + 0.5, 1e-3);
+}
+
 TEST_F(MeshCommands, CollarsGoOnFromPlatesOfTwoTriangles) {
     // The walls of an open box: what lies behind their edges says nothing about the way up.
     for (const int squares : {1, 2, 10}) {
