@@ -292,6 +292,21 @@ TEST_F(KeptSides, OnALineOfASurfaceThatIsTurnedRoundTwice) {
     }
 }
 
+/// Its shape alone turns: no transform tells.
+TEST_F(KeptSides, BesideADiscThatIsDrawnAnew) {
+    const Made offset = besideDisc();
+    const double centre[] = {0, 0, 0};
+    for (const int axis : {0, 2})
+        for (int step = 1; step <= 12; ++step) {
+            AffineMatrix turn;
+            turn.rotate(qxLinear::Normal::axis(axis), step * M_PI / 6);
+            const qxLinear::Vector normal = qxLinear::Vector(0, 1, 0) * turn;
+            DAG_replace_zq_spline(offset.inputs[0], zq_bs_cir_CrN(centre, 5, normal.data()));
+            MSG_send_dag_modified(offset.inputs[0]), MSG_send_update();
+            EXPECT_LT(distance(placeOf(offset), Point(normal * 2)), 1e-3) << axis << ' ' << step;
+        }
+}
+
 /// Corners of a right angle, whose normals rounding could take for either side.
 TEST_F(KeptSides, WallsRoundASquareWhoseSidesWereAway) {
     Dag_node* const sides[] = {line({{-5, -5, 0}, {5, -5, 0}}), line({{5, -5, 0}, {5, 5, 0}}),

@@ -205,14 +205,15 @@ bool areParallel(const std::vector<Spline>& loops, const qxLinear::Vector& norma
 }  // namespace
 
 ZqOwnedFaces MO_new_planar_faces(const std::vector<const zq_spline*>& curves, double gap,
-                                 const qxLinear::AffineMatrix& space, bool isTurned) {
+                                 const qxLinear::AffineMatrix& space, qxLinear::Vector* facing) {
     std::vector<Spline> loops = joinLoops(curves, gap);
     double intoSpace[4][4];
     space.inverse()->get(intoSpace);
     for (const Spline& loop : loops) zq_transform(loop.get(), intoSpace);
     qxLinear::Vector up;
     if (loops.empty() || MO_bs_plane_normal(loops[0].get(), up.data(), gap) != 1) return nullptr;
-    const qxLinear::Normal normal(isTurned ? -up : up);
+    if (facing) *facing = up = dot(up, *facing) < 0 ? -up : up;
+    const qxLinear::Normal normal(up);
     const qxLinear::Vector x = normal.orthogonalVector();
     qxLinear::AffineMatrix back;
     back.setFrame(endOf(*loops[0], 0), x, cross(normal, x), normal);

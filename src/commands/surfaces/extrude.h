@@ -25,9 +25,9 @@ struct Extrude final : CommandOf<Extrude> {
         0;  ///< 1: where the path begins; 2: at both ends. For closed shapes in a plane, on open paths
     double tolerance = get_crv_fit_tolerance();  ///< of tubes
     Tolerances tolerances;
-    bool decidesDirection = true;     ///< the next run starts where the path is nearer to the shape
-    bool isReversed = false;          ///< along the path
-    FlatStart frontStart, backStart;  ///< of the caps
+    bool decidesDirection = true;  ///< the next run starts where the path is nearer to the shape
+    bool isReversed = false;       ///< along the path
+    FlatSide frontSide, backSide;  ///< of the caps
 
     template <class Io>
     void fields(Io& io) {
@@ -45,8 +45,8 @@ struct Extrude final : CommandOf<Extrude> {
         io("isReversed", isReversed, NotCopied);
         io("group", group, Since(2));
         io("tolerances", tolerances, Since(3));
-        io("frontStart", frontStart, OfThisOne, NotCopied, Since(4));
-        io("backStart", backStart, OfThisOne, NotCopied, Since(4));
+        io("frontSide", frontSide, OfThisOne, NotCopied, Since(4));
+        io("backSide", backSide, OfThisOne, NotCopied, Since(4));
     }
 
     int run() override;
@@ -56,7 +56,7 @@ struct Extrude final : CommandOf<Extrude> {
     std::vector<const zq_spline*> profiles(std::vector<MoContact>& drawn) const;
     ZqOwned<zq_spline> way(const zq_spline& profile);
     /// Without an outline it goes. One that is asked for, or that others go on from, waits until it is back.
-    void showCap(Output<Dag_node*>& cap, FlatStart& capStart, bool isAsked, const zq_spline* outline,
+    void showCap(Output<Dag_node*>& cap, FlatSide& side, bool isAsked, const zq_spline* outline,
                  const qxLinear::AffineMatrix& place, const char* name);
 };
 extern template class CommandOf<Extrude>;

@@ -25,17 +25,17 @@ bool showsOtherSide(const Dag_node* shown, const zq_surface& flat) {
 
 }  // namespace
 
-ZqOwnedFaces MO_flat_faces(FlatStart& start, const DagNodeInstance& outline,
+ZqOwnedFaces MO_flat_faces(FlatSide& side, const DagNodeInstance& outline,
                            const std::vector<const zq_spline*>& curves, double gap, const Dag_node* shown) {
     const AffineMatrix drawn =
         outline.isValid() ? qxWarp::drawnSpace(MO_drawn_to_world(outline)) : AffineMatrix();
-    const bool isNew = start.drawn == AffineMatrix(0.);
-    if (isNew) start = {drawn};
-    AffineMatrix turn = *start.drawn.inverse() * drawn;
+    const bool isNew = side.drawn == AffineMatrix(0.);
+    if (isNew) side = {drawn, {}};
+    AffineMatrix turn = *side.drawn.inverse() * drawn;
     turn.setTranslation({0, 0, 0});
-    ZqOwnedFaces faces = MO_new_planar_faces(curves, gap, turn, start.isTurned);
+    ZqOwnedFaces faces = MO_new_planar_faces(curves, gap, turn, &side.facing);
     // Those of older files, and of another outline, stay on their side.
     if (!isNew || !faces || !shown || !showsOtherSide(shown, *faces->surface)) return faces;
-    start.isTurned = true;
-    return MO_new_planar_faces(curves, gap, turn, true);
+    side.facing = -side.facing;
+    return MO_new_planar_faces(curves, gap, turn, &side.facing);
 }

@@ -8,20 +8,20 @@
 class DagNodeInstance;
 struct Dag_node;
 
-/// How they lay when the command came to the outline. Since then they go along with it.
-struct FlatStart {
-    qxLinear::AffineMatrix drawn =
-        qxLinear::AffineMatrix(0.);  ///< the space of the outline; 0 before the first run
-    bool isTurned = false;           ///< they showed the other side than new ones
+/// Where they face. It goes along with the outline.
+struct FlatSide {
+    /// The space that the outline was drawn in, as it lay when the command came to it. 0 before the first run.
+    qxLinear::AffineMatrix drawn = qxLinear::AffineMatrix(0.);
+    qxLinear::Vector facing;  ///< as if the outline still lay there
 
-    bool operator==(const FlatStart&) const = default;
+    bool operator==(const FlatSide&) const = default;
     template <class Io>
     void fields(Io& io) {
         io("drawn", drawn);
-        io("isTurned", isTurned);
+        io("facing", facing);
     }
 };
 
 /// What is going to take the place of the shown ones, if any.
-ZqOwnedFaces MO_flat_faces(FlatStart& start, const DagNodeInstance& outline,
+ZqOwnedFaces MO_flat_faces(FlatSide& side, const DagNodeInstance& outline,
                            const std::vector<const zq_spline*>& curves, double gap, const Dag_node* shown);

@@ -21,6 +21,6 @@ int SetFace::run() {
             outlines.push_back(contact.xyzCurve(true));
             if (!outlines.back()) return -1;
         }
-    ZqOwnedFaces faces = MO_flat_faces(start, curves[0]->instance(), outlines, tolerances.apart, surface);
+    ZqOwnedFaces faces = MO_flat_faces(side, curves[0]->instance(), outlines, tolerances.apart, surface);
     return show(surface, std::move(faces), "trim_surface") ? 0 : -2;
 }
