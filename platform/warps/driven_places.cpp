@@ -42,6 +42,19 @@ std::vector<Point> matched(const std::vector<Point>& sources, const std::vector<
     return best;
 }
 
+void matchRings(std::vector<Point>& sources, std::vector<Point>& goals) {
+    qxLinear::Range3d box;
+    for (const Point& place : sources) box.include(place);
+    constexpr double kClosed = 1e-6;
+    const double gap = kClosed * (box.max() - box.min()).length();
+    const auto isClosed = [=](const std::vector<Point>& places) {
+        return places.size() > 2 && distance(places.front(), places.back()) < gap;
+    };
+    const bool isRing = isClosed(sources), leadsToRing = isClosed(goals);
+    if (isRing && leadsToRing) sources.pop_back(), goals.pop_back();
+    if (isRing || leadsToRing) goals = matched(sources, goals);
+}
+
 }  // namespace
 
 namespace qxWarp {
@@ -81,19 +94,18 @@ void DrivenPlaces::addBeside(const std::vector<Point>& from, const std::vector<P
     }
 }
 
-void DrivenPlaces::addPair(std::vector<Point> sources, std::vector<Point> to, double beside) {
-    qxLinear::Range3d box;
-    for (const Point& place : sources) box.include(place);
-    constexpr double kClosed = 1e-6;
-    const double gap = kClosed * (box.max() - box.min()).length();
-    const auto isClosed = [=](const std::vector<Point>& places) {
-        return places.size() > 2 && distance(places.front(), places.back()) < gap;
-    };
-    const bool isRing = isClosed(sources), leadsToRing = isClosed(to);
-    if (isRing && leadsToRing) sources.pop_back(), to.pop_back();
-    if (isRing || leadsToRing) to = matched(sources, to);
-    add(sources, to);
-    addBeside(sources, to, beside);
+void DrivenPlaces::addPairs(std::vector<DrivenPair> pairs, double beside) {
+    DrivenPlaces all;
+    for (DrivenPair& pair : pairs) {
+        if (pair.isCurve) matchRings(pair.rest, pair.goals);
+        all.add(pair.rest, pair.goals);
+    }
+    const bool isAnyHeld = std::ranges::any_of(pairs, &DrivenPair::isHeld);
+    const qxLinear::AffineMatrix turn = isAnyHeld ? qxLinear::AffineMatrix() : turnOf(all.rest, all.goals);
+    for (const DrivenPair& pair : pairs) {
+        add(pair.rest, pair.goals);
+        if (pair.isCurve) addBeside(pair.rest, pair.goals, beside, turn);
+    }
 }
 
 qxLinear::AffineMatrix turnOf(const std::vector<Point>& from, const std::vector<Point>& to) {

@@ -12,6 +12,13 @@ struct Neighbour {
     double reach;
 };
 
+/// What goes to another one.
+struct DrivenPair {
+    std::vector<qxLinear::Point> rest, goals;
+    bool isCurve = true;  ///< two rings may begin anywhere and run either way
+    bool isHeld = false;  ///< it is to stay, and so does what lies beside it
+};
+
 struct DrivenPlaces {
     std::vector<qxLinear::Point> rest, goals;
     size_t samples = 0;  ///< those that were given, without what was put beside them
@@ -22,8 +29,8 @@ struct DrivenPlaces {
     void addBeside(const std::vector<qxLinear::Point>& from, const std::vector<qxLinear::Point>& to,
                    double distance, const qxLinear::AffineMatrix& turn = {},
                    const std::vector<Neighbour>& neighbours = {});
-    /// Curves that go to others, with what lies beside them. Two rings may begin anywhere and run either way.
-    void addPair(std::vector<qxLinear::Point> sources, std::vector<qxLinear::Point> goals, double beside);
+    /// With what lies beside their curves, which turns as all of them do. Where one is held, it doesn't.
+    void addPairs(std::vector<DrivenPair> pairs, double beside);
 };
 
 /// How places turn that have gone to others, as a whole. Those in a line, which could turn about it, don't.

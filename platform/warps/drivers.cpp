@@ -7,7 +7,8 @@
 // swing between places. What goals with corners leave goes into a second sum with a fifth of it, and then into one that has none.
 //
 // Such sums grow without end where nothing holds them. Space that is to rest far away is held there on two shells, and what is left
-// of its moves fades out from the first one to the second.
+// of its moves fades out from the first one to the second. So sums can't say there that all places move as one body: that is told apart,
+// and fades out from their box on.
 #include "warps/drivers.h"
 
 #include <Eigen/Dense>
@@ -259,15 +260,18 @@ class RestingShells {
                     }
         return all;
     }
-    /// Of a move there: all of it up to the first shell, nothing from the second one on.
-    double shareAt(const Eigen::Vector3d& at) const {
-        const double away = (m_low - at).cwiseMax(at - m_high).cwiseMax(0).norm();
-        const double x = std::clamp((away / m_size - kFirst) / (kSecond - kFirst), 0.0, 1.0);
-        return 1 - x * x * x * x * (35 - x * (84 - x * (70 - x * 20)));
-    }
+    /// How much space there does of what sums say: all of it up to the first shell, nothing from the second one on.
+    double shareOfSums(const Eigen::Vector3d& at) const { return fade(at, kFirst, kSecond); }
+    /// The same of how all places move as one
+    double shareOfWhole(const Eigen::Vector3d& at) const { return fade(at, 0, kBetween); }
 
  private:
-    static constexpr double kFirst = 1, kSecond = 2;  // in sizes of the box
+    static constexpr double kFirst = 1, kBetween = 1.3, kSecond = 2;  // in sizes of the box
+    double fade(const Eigen::Vector3d& at, double from, double to) const {
+        const double away = (m_low - at).cwiseMax(at - m_high).cwiseMax(0).norm();
+        const double x = std::clamp((away / m_size - from) / (to - from), 0.0, 1.0);
+        return 1 - x * x * x * x * (35 - x * (84 - x * (70 - x * 20)));
+    }
     Eigen::Vector3d m_low, m_high;
     double m_size;
 };
@@ -314,13 +318,31 @@ struct Drivers::Data {
     }
     Eigen::Vector3d moved(const Eigen::Vector3d& at) const {
         Eigen::Vector3d result = at;
-        const double share = shells ? shells->shareAt(at) : 1;
+        const double share = shells ? shells->shareOfSums(at) : 1;
         for (size_t i = 0; i < inUse && share > 0; ++i) sums[i]->move(at, result);
-        return share < 1 ? at + (result - at) * share : result;
+        if (!shells) return result;
+        return at + (result - at) * share + (slopeOfWhole * at + shiftOfWhole) * shells->shareOfWhole(at);
+    }
+    /// Answers what the goals are beyond that.
+    Places moveAsOne(const Places& goals) {
+        const Places from = rest.leftCols(given), to = goals.leftCols(given);
+        const Eigen::Matrix3d turn = nearestTurn(from, to);
+        const Eigen::Vector3d shift = to.rowwise().mean() - turn * from.rowwise().mean();
+        const double off = ((turn * from).colwise() + shift - to).colwise().norm().maxCoeff(),
+                     far = (to - from).colwise().norm().maxCoeff();
+        // The less they do so, the less space does: it is as calm a moment later.
+        constexpr double kLoose = 0.005;
+        const double share = off < kLoose * far ? 1 - off / (kLoose * far) : 0;
+        slopeOfWhole = share * (turn - Eigen::Matrix3d::Identity()), shiftOfWhole = share * shift;
+        Places beyond = goals - rest;
+        beyond.leftCols(given) -= (slopeOfWhole * from).colwise() + shiftOfWhole;
+        return beyond;
     }
 
     Places rest;  ///< with those on the shells
     std::optional<RestingShells> shells;
+    Eigen::Matrix3d slopeOfWhole = Eigen::Matrix3d::Zero();  ///< of the move of all places as one
+    Eigen::Vector3d shiftOfWhole = Eigen::Vector3d::Zero();
     Eigen::Index given = 0;  ///< places without them, and their size
     double size = 0;
     const double tolerance;
@@ -344,7 +366,7 @@ bool Drivers::setGoals(std::span<const Point> goals) {
     if (!to.allFinite() || !data.rest.allFinite()) return false;
     data.chooseSoftness(to);
     constexpr double kNearly = 1.01;
-    Places missing = to - data.rest;
+    Places missing = data.shells ? data.moveAsOne(to) : Places(to - data.rest);
     while (data.inUse < 3) {
         KernelSum& sum = data.sum(data.inUse++);
         sum.follow(missing);
@@ -370,7 +392,7 @@ void Drivers::move(std::span<Point> points) const {
 
 double Drivers::strainAt(const Point& point) const {
     const Eigen::Vector3d at(point.data());
-    Eigen::Matrix3d slope = Eigen::Matrix3d::Identity();
+    Eigen::Matrix3d slope = Eigen::Matrix3d::Identity() + m_data->slopeOfWhole;
     for (size_t i = 0; i < m_data->inUse; ++i) m_data->sums[i]->addSlope(at, slope);
     return (Eigen::JacobiSVD<Eigen::Matrix3d>(slope).singularValues().array() - 1).abs().maxCoeff();
 }

@@ -321,6 +321,15 @@ const EditedInputs kKinds[] = {
             made.uv = {(s.u.start() + s.u.end()) / 2, (s.v.start() + s.v.end()) / 2}, made.t = 1.5;
         },
         true, 1).notOnInstances(),
+    kind<ProjectTangent>(
+        "ProjectTangent along u", sheetAmongWaves, 2, 2,
+        [](ProjectTangent& made, auto nodes) {
+            made.surface = DagNodeInstance(nodes[0]), made.curve = DagNodeInstance(nodes[1]);
+            const zq_surface& s = *DAG_get_zq_surface(nodes[0]);
+            made.uv = {(s.u.start() + s.u.end()) / 2, (s.v.start() + s.v.end()) / 2}, made.t = 1.5;
+            made.way = ProjectTangent::Way::AlongU;
+        },
+        true, 1).notOnInstances().onTheSameSide(),
     kind<Profile>(
         "Profile", crossing, 2, 2,
         [](Profile& made, auto nodes) { made.profiles = {on(nodes[0])}, made.rail = {on(nodes[1])}; }),

@@ -347,7 +347,14 @@ const EditedInputs kKinds[] = {
             made.first = inMiddleOf(nodes[0]), made.second = inMiddleOf(nodes[1]);
             for (BlendEndSettings& end : made.ends) end.way = BlendEndSettings::Way::AtAngle, end.place = 0.4;
         },
-        false, 2),
+        true, 2).onTheSameSide(),
+    kind<CurveBlend>(
+        "CurveBlend at an angle to edges", plates, 2, 2,
+        [](CurveBlend& made, auto nodes) {
+            made.first = on(nodes[0]), made.second = on(nodes[1]);
+            for (BlendEndSettings& end : made.ends)
+                end.way = BlendEndSettings::Way::AtAngle, end.place = 0.4, end.angle = 60;
+        }).onTheSameSide(),
     kind<FilletSrf>(
         "FilletSrf in part", floorAndWalls, 2, 2,
         [](FilletSrf& made, auto nodes) {

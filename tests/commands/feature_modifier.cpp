@@ -86,6 +86,35 @@ TEST_F(ModifiedFeatures, FollowTheirReferencesAndStayJoined) {
     EXPECT_TRUE(DAG_get_zq_surface(modifier.results()[1]));
 }
 
+/// Also what reaches a little beyond them
+TEST_F(ModifiedFeatures, GoAlongWhereAllReferencesMoveAsOne) {
+    const auto moved = [](double lift, double about) {
+        qxLinear::AffineMatrix move;
+        move.rotate(qxLinear::Normal(1, 2, 0), about), move.translate({0, 3, lift});
+        return move;
+    };
+    for (const qxLinear::AffineMatrix& move : {moved(50, 0), moved(-3, 0.3), moved(0, -1)}) {
+        const auto edge = [&](double y, const qxLinear::AffineMatrix& place) {
+            const qxLinear::Point from = qxLinear::Point(0, y, 0) * place,
+                                  to = qxLinear::Point(10, y, 0) * place;
+            return DagNodeInstance(line({{from[0], from[1], from[2]}, {to[0], to[1], to[2]}}));
+        };
+        auto made = std::make_unique<FeatureModifier>();
+        made->entities = {DagNodeInstance(sheet(0))};
+        made->references = {edge(1, {}), edge(20, {})};
+        made->replacements = {edge(1, move), edge(20, move)};
+        const FeatureModifier& modifier = install(std::move(made));
+        const zq_surface& result = *DAG_get_zq_surface(modifier.results()[0]);
+        for (int i = 0; i <= 20; ++i) {
+            const double u = i / 20., v = i % 7 / 6.;
+            const auto place = at(result, std::lerp(result.u.start(), result.u.end(), u),
+                                  std::lerp(result.v.start(), result.v.end(), v));
+            EXPECT_LT(distance(qxLinear::Point(place.data()), qxLinear::Point(10 * u, 20 * v, 0) * move),
+                      0.01);
+        }
+    }
+}
+
 /// An edge that was drawn in pieces is one reference, and what can't follow holds up nobody else.
 TEST_F(ModifiedFeatures, TakePiecesAsOneReference) {
     Dag_node* const sheet = this->sheet(0);

@@ -24,6 +24,7 @@
 #include "commands/surfaces/intersect.h"
 #include "commands/surfaces/offset.h"
 #include "commands/surfaces/revolve.h"
+#include "commands/surfaces/set_face.h"
 #include "commands/surfaces/skin.h"
 #include "commands/surfaces/tube_surface.h"
 #include "commands/surfaces/variable_offset.h"
@@ -99,6 +100,29 @@ class KeptSides : public WithCommands {
         return offsetOf({sheet({0, 0, 0}, {12, 0, 0}, {0, 6, 0}), sheet({12, 0, 0}, {6, 0, 0}, {0, 12, 0}),
                          sheet({6, 12, 0}, {12, 0, 0}, {0, 6, 0}), sheet({0, 6, 0}, {6, 0, 0}, {0, 12, 0}),
                          sheet({6, 6, 0}, {6, 0, 0}, {0, 6, 0})});
+    }
+    /// Upright: the plane of its points leaves both sides open.
+    static Dag_node* ring() {
+        const double centre[] = {0, 0, 0}, normal[] = {0, 1, 0}, x[] = {1, 0, 0};
+        return add(zq_bs_carc_ang(centre, normal, 5, x, 0, 2 * M_PI));
+    }
+    static Dag_node* besideFace(Dag_node* face) {
+        auto made = std::make_unique<Offset>();
+        made->surfaces.emplace_back(face), made->distance = 2;
+        return install(std::move(made)).results()[0];
+    }
+    static Made besideDisc() {
+        Dag_node* const outline = ring();
+        auto made = std::make_unique<SetFace>();
+        made->curves = {on(outline)};
+        return {{outline}, besideFace(install(std::move(made)).surface)};
+    }
+    template <auto kCap>
+    static Made besideCap() {
+        Dag_node *const outline = ring(), *const path = line({{0, 0, 0}, {0, 9, 0}});
+        auto made = std::make_unique<Extrude>();
+        made->shape = on(outline), made->path = on(path), made->caps = 2;
+        return {{outline, path}, besideFace((install(std::move(made)).*kCap).value)};
     }
     static Made copyOnPoint() {
         Dag_node* const ground = sheet({0, 0, 0}, {9, 0, 0}, {0, 9, 0});
@@ -203,6 +227,9 @@ TEST_F(KeptSides, WhateverHappensToInputsAndGroups) {
              Dag_node* c = arch(0);
              return Made{{c}, offset<CurveOffsetTool>(c)};
          }},
+        {"beside a disc", besideDisc},
+        {"beside a first cap", besideCap<&Extrude::frontCap>},
+        {"beside a last cap", besideCap<&Extrude::backCap>},
         {"two sheets", offsetOfTwo},
         {"copy on a surface point", copyOnPoint},
         {"wall over two halves", wallOverHalves},
@@ -263,6 +290,21 @@ TEST_F(KeptSides, OnALineOfASurfaceThatIsTurnedRoundTwice) {
         MSG_send_update();
         EXPECT_NEAR(placeOf(copy).z(), before, 1e-6) << static_cast<int>(change);
     }
+}
+
+/// Its shape alone turns: no transform tells.
+TEST_F(KeptSides, BesideADiscThatIsDrawnAnew) {
+    const Made offset = besideDisc();
+    const double centre[] = {0, 0, 0};
+    for (const int axis : {0, 2})
+        for (int step = 1; step <= 12; ++step) {
+            AffineMatrix turn;
+            turn.rotate(qxLinear::Normal::axis(axis), step * M_PI / 6);
+            const qxLinear::Vector normal = qxLinear::Vector(0, 1, 0) * turn;
+            DAG_replace_zq_spline(offset.inputs[0], zq_bs_cir_CrN(centre, 5, normal.data()));
+            MSG_send_dag_modified(offset.inputs[0]), MSG_send_update();
+            EXPECT_LT(distance(placeOf(offset), Point(normal * 2)), 1e-3) << axis << ' ' << step;
+        }
 }
 
 /// Corners of a right angle, whose normals rounding could take for either side.

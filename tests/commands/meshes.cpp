@@ -129,6 +129,30 @@ TEST_F(MeshCommands, CurvesFollowTheirMeshAndCutIt) {
     EXPECT_NE(MO_cmd_find(ball, NodeUse::Made, CutMesh::kNumber), nullptr);
 }
 
+/// Both halves of a square may lie in the same box.
+TEST_F(MeshCommands, HalvesOfASquareStayWhileItsCutMoves) {
+    const struct {
+        Point from, to, picked;
+    } cuts[] = {{{5, -1, 0}, {5, 11, 0}, {2, 5, 0}},
+                {{-1, -1, 0}, {11, 11, 0}, {8, 2, 0}},
+                {{-1, -1, 0}, {11, 11, 0}, {2, 8, 0}},
+                {{-1, 11, 0}, {11, -1, 0}, {2, 2, 0}}};
+    for (const auto& [from, to, picked] : cuts) {
+        Dag_node* const square =
+            add(sheetMesh(10, 10, [](double u, double v) { return Point(10 * u, 10 * v, 0); }));
+        Dag_node* const line = DAG_new_spline_node(zq_bs_line_2pt(from.data(), to.data()), "line");
+        DAG_insert_below(VO_getWorld(), line);
+        ASSERT_TRUE(MO_cut_mesh(square, {{line}}, {{picked}}, true));
+        for (const Point& step : {Point(0.3, 0, 0), Point(-0.3, 0, 0), Point(0, 0.4, 0), Point(0, -0.4, 0)}) {
+            move(line, step);
+            const auto& mesh = DAG_get_mesh(square)->mesh;
+            qxGeom::MeshCoordinate place;
+            EXPECT_TRUE(meshClosestPoint(mesh, meshOctree(mesh), picked.data(), 0.1, place))
+                << step[0] << ' ' << step[1];
+        }
+    }
+}
+
 TEST_F(MeshCommands, SecondCutsKeepTheFirst) {
     Dag_node* ball = add(ballMesh(40, 5));
     Dag_node *top = circle({0, 0, 20}, 3), *side = circle({6, 0, 0}, 3, {1, 0, 0});
@@ -351,6 +375,21 @@ TEST_F(MeshCommands, CollarsGrowOutOfBordersAndCurves) {
         EXPECT_NEAR(radius(at, 6), 2, 0.02);
         undo();
     }
+}
+
+TEST_F(MeshCommands, CollarsStayBesideACurveThatIsTurnedRound) {
+    Dag_node* const sheet =
+        add(sheetMesh(20, 20, [](double x, double y) { return Point(10 * x, 10 * y, 0); }));
+    Dag_node* const curve = line({{{2, 5, 0}}, {{8, 5, 0}}});
+    auto made = std::make_unique<GrowCollar>();
+    made->mesh = sheet, made->curve = Input<Dag_node*>(curve), made->takesWholeLine = true, made->length = 1;
+    const GrowCollar& collar = install(std::move(made));
+    const auto farSide = [&] { return at(collar.collar, 0.5, 1)[1]; };
+    const double before = farSide();
+    EXPECT_NEAR(std::abs(before - 5), 1, 1e-3);
+    MO_reverse_curve(DAG_get_spline_surface(curve));
+    move(curve, {0, 0.5, 0});
+    EXPECT_NEAR(farSide(), before + 0.5, 1e-3);
 }
 
 TEST_F(MeshCommands, CollarsGoOnFromPlatesOfTwoTriangles) {

@@ -84,6 +84,25 @@ TEST_F(Tubes, FitBetweenTheirCorners) {
     }
 }
 
+TEST_F(Tubes, SayWhetherOneSpanSuffices) {
+    const double centre[] = {0, 0, 0}, normal[] = {0, 0, 1}, x[] = {1, 0, 0};
+    for (const auto& [part, status] : {std::pair(0.2, 0), {0.5, int(TubeSurface::StaysOff)}, {1., 3}}) {
+        auto made = std::make_unique<TubeSurface>();
+        made->rail.emplace_back(
+            MoContact(DagNodeInstance(add(zq_bs_carc_ang(centre, normal, 50, x, 0, part * 2 * M_PI)))));
+        made->radius.add(0, 5), made->isSingleSpan = true;
+        const zq_surface& tube = *DAG_get_zq_surface(install(std::move(made), status).surface);
+        EXPECT_EQ(tube.v.spans, 1);
+        double most = 0;
+        for (int i = 0; i <= 50; ++i) {
+            const auto P = at(tube, std::lerp(tube.u.start(), tube.u.end(), 0.3),
+                              std::lerp(tube.v.start(), tube.v.end(), i / 50.));
+            most = std::max(most, std::abs(std::hypot(std::hypot(P[0], P[1]) - 50, P[2]) - 5));
+        }
+        EXPECT_EQ(most > 0.0101, status != 0) << part << ' ' << most;
+    }
+}
+
 TEST_F(Tubes, KeepTheirRadius) {
     const double centre[3] = {}, normal[] = {0, 0, 1}, x[] = {1, 0, 0};
     Dag_node* const halves[] = {add(zq_bs_carc_ang(centre, normal, 50, x, M_PI, 2 * M_PI)),

@@ -293,12 +293,12 @@ TEST(SweptDrawings, TubesKeepTheirRadiusAndTurnedBodiesTheirArea) {
             return std::lerp(start, end, (t - way->start()) / (way->end() - way->start()));
         };
         const auto tube = MO_tube_surface(*way, radius, {.tolerance = 0.01});
-        ASSERT_TRUE(tube);
+        ASSERT_TRUE(tube.surface);
         const nurbs::CurveSearch search(way.get());
         double most = 0;
         for (int k = 2; k <= 18; ++k)
             for (int j = 0; j < 12; ++j) {
-                const zq_surface& s = *tube;
+                const zq_surface& s = *tube.surface;
                 Point P;
                 zq_eval_srf_0(std::lerp(s.u.start(), s.u.end(), j / 12.),
                               std::lerp(s.v.start(), s.v.end(), k / 20.), &s, P.data());

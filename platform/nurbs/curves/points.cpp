@@ -116,7 +116,10 @@ int zq_plane_pts(const double* const* points, int count, double* origin, double*
     const Eigen::SelfAdjointEigenSolver<Eigen::Matrix3d> axes(spread);
     constexpr double kLine = 1e-14;  // of squares: a breadth of a ten-millionth of the length is rounding
     if (!(axes.eigenvalues()[1] > kLine * axes.eigenvalues()[2])) return -1;
-    const Eigen::Vector3d across = axes.eigenvectors().col(0);
+    Eigen::Vector3d across = axes.eigenvectors().col(0);
+    // Its sign hangs on the last digits: in planes that users draw in, it is as far from a change as can be.
+    const Eigen::Vector3d above(0.3719, 0.2083, 0.9046);
+    if (across.dot(above) < 0) across = -across;
     if (origin) std::copy_n(middle.data(), 3, origin);
     if (normal) std::copy_n(across.data(), 3, normal);
     return 0;

@@ -204,16 +204,21 @@ bool areParallel(const std::vector<Spline>& loops, const qxLinear::Vector& norma
 
 }  // namespace
 
-ZqOwnedFaces MO_new_planar_faces(const std::vector<const zq_spline*>& curves, double gap) {
+ZqOwnedFaces MO_new_planar_faces(const std::vector<const zq_spline*>& curves, double gap,
+                                 const qxLinear::AffineMatrix& space, qxLinear::Vector* facing) {
     std::vector<Spline> loops = joinLoops(curves, gap);
-    double direction[3];
-    if (loops.empty() || MO_bs_plane_normal(loops[0].get(), direction, gap) != 1) return nullptr;
-    const qxLinear::Normal normal(direction);
+    double intoSpace[4][4];
+    space.inverse()->get(intoSpace);
+    for (const Spline& loop : loops) zq_transform(loop.get(), intoSpace);
+    qxLinear::Vector up;
+    if (loops.empty() || MO_bs_plane_normal(loops[0].get(), up.data(), gap) != 1) return nullptr;
+    if (facing) *facing = up = dot(up, *facing) < 0 ? -up : up;
+    const qxLinear::Normal normal(up);
     const qxLinear::Vector x = normal.orthogonalVector();
     qxLinear::AffineMatrix back;
     back.setFrame(endOf(*loops[0], 0), x, cross(normal, x), normal);
     // The plane passes the first point, not the middle.
-    return layDown(loops, back, 2 * gap) ? facesBetween(loops, back) : nullptr;
+    return layDown(loops, back, 2 * gap) ? facesBetween(loops, back * space) : nullptr;
 }
 
 ZqOwnedFaces MO_new_shown_faces(const std::vector<const zq_spline*>& curves, double gap) {

@@ -2,13 +2,17 @@
 #pragma once
 #include <vector>
 
+#include "base/linear/matrix.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/numbers/tolerances.h"
 
 /// Each curve continues the one before, up to where that closes. A loop inside another one is a hole, and one inside a hole an
 /// island. There is a face for every outline and every island, on one plane that they share. Null for curves that leave the
-/// plane, or a loop open, by more than the gap.
-ZqOwnedFaces MO_new_planar_faces(const std::vector<const zq_spline*>& curves, double gap = ZQ_tol_dist);
+/// plane, or a loop open, by more than the gap. Where u and v lead goes by the axes of a space, which are 1 long. There normals point
+/// upwards, or to the side of `facing`, which notes them.
+ZqOwnedFaces MO_new_planar_faces(const std::vector<const zq_spline*>& curves, double gap = ZQ_tol_dist,
+                                 const qxLinear::AffineMatrix& space = {},
+                                 qxLinear::Vector* facing = nullptr);
 
 /// For pictures of faces, also of those that aren't quite flat: the plane runs through the first point, square to the first
 /// outline's normal, and what leaves it is laid onto it. Holes have to be parallel to it. The surface runs along x and y, x and z or y and

@@ -61,15 +61,14 @@ bool hasSmoothSeam(const zq_surface& s) {
 
 }  // namespace
 
-ZqOwned<zq_surface> MO_tube_surface(const zq_spline& rail, const std::function<double(double t)>& radius,
-                                    const TubeOptions& options) {
-    if (!nurbs::isSound(&rail) || rail.dim != 3 || rail.rational < 0) return nullptr;
+SectionFit MO_tube_surface(const zq_spline& rail, const std::function<double(double t)>& radius,
+                           const TubeOptions& options) {
+    if (!nurbs::isSound(&rail) || rail.dim != 3 || rail.rational < 0) return {};
     constexpr int kLooks = 8;  // within each span: knots may be corners
     const double* knot = rail.knots.data() + rail.degree - 1;
     for (int i = 0; i < rail.spans; ++i)
         for (int k = 0; k < kLooks && knot[i + 1] > knot[i]; ++k)
-            if (!ballAt(rail, radius, std::lerp(knot[i], knot[i + 1], (k + 0.5) / kLooks)).fits)
-                return nullptr;
+            if (!ballAt(rail, radius, std::lerp(knot[i], knot[i + 1], (k + 0.5) / kLooks)).fits) return {};
 
     const double centre[3] = {}, up[] = {0, 0, 1};
     const ZqOwned<zq_spline> circle(zq_bs_cir_CrN(centre, 1, up));
@@ -88,7 +87,7 @@ ZqOwned<zq_surface> MO_tube_surface(const zq_spline& rail, const std::function<d
     };
     const double start = rail.start(), end = rail.end();
     const ZqOwned<zq_spline> oneSpan(zq_bld_bs_kn(3, nullptr, nullptr, 0, 5, 1, 0, ZQ_FORM_OPEN, 1));
-    if (options.isSingleSpan && zq_bs_chv_ln(oneSpan.get(), start, end) != 0) return nullptr;
+    if (options.isSingleSpan && zq_bs_chv_ln(oneSpan.get(), start, end) != 0) return {};
     Sections sections{.section = *circle,
                       .at = section,
                       .from = start,
@@ -96,12 +95,13 @@ ZqOwned<zq_surface> MO_tube_surface(const zq_spline& rail, const std::function<d
                       .closed = corners.isEndless(),
                       .rail = &corners.rail()};
     if (options.isSingleSpan) sections.closed = false, sections.rail = oneSpan.get();
-    if (options.isSingleSpan) return fitSections(sections, {.gap = options.tolerance}, 1).surface;
-    ZqOwned<zq_surface> tube = fitSections(sections, {.gap = options.tolerance}).surface;
+    if (options.isSingleSpan) return fitSections(sections, {.gap = options.tolerance}, 1);
+    SectionFit tube = fitSections(sections, {.gap = options.tolerance});
     constexpr int kAround = 16;
-    if (tube && foldsAlong(*tube, corners.rail(), kAround)) return nullptr;
+    if (tube.surface && foldsAlong(*tube.surface, corners.rail(), kAround)) return {};
     // Arcs that make a ring are exact as they are. Others have to know that they are one.
-    if (!tube || sections.closed || !comesBackSmoothly(rail) || hasSmoothSeam(*tube)) return tube;
+    if (!tube.surface || sections.closed || !comesBackSmoothly(rail) || hasSmoothSeam(*tube.surface))
+        return tube;
     sections.closed = true;
-    return fitSections(sections, {.gap = options.tolerance}).surface;
+    return fitSections(sections, {.gap = options.tolerance});
 }

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "commands/hand.h"
+#include "commands/turned_grounds.h"
 
 /// How the blend leaves one of its ends.
 struct BlendEndSettings {
@@ -34,7 +35,7 @@ void fields(Io& io, BlendEndSettings& end) {
     io("reach", end.reach, Range(-0.99, 100.));
 }
 
-struct CurveBlend final : CommandOf<CurveBlend> {
+struct CurveBlend final : OnSeveralGrounds<CommandOf<CurveBlend>> {
     static constexpr int kNumber = 80;
     /// The curve is there when its degree has no room for an order that was asked for.
     enum Status : int { NoCurve = 1, NotSmooth = 2 };
@@ -53,6 +54,7 @@ struct CurveBlend final : CommandOf<CurveBlend> {
         io("degree", degree, Range(3, 7));
         io("curve", curve);
         io("hands", hands, Since(2));
+        io("turnedGrounds", turnedGrounds, NotCopied, Since(3));
     }
     int run() override;
     void read(ioReadContext& io) override;

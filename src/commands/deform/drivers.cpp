@@ -263,7 +263,7 @@ class Saying {
     }
     void addPair(std::vector<Point> sources, std::vector<Point> goals) {
         m_isComplete &= !sources.empty() && sources.size() == goals.size();
-        m_pairs.push_back({std::move(sources), std::move(goals)});
+        m_pairs.push_back({.rest = std::move(sources), .goals = std::move(goals)});
     }
     /// A place that goes on as it is, but for where a driver says otherwise.
     void keep(const Point& place) {
@@ -273,7 +273,7 @@ class Saying {
     bool isComplete() const { return m_isComplete; }
     size_t samples() const {
         size_t count = places.samples;
-        for (const auto& [sources, goals] : m_pairs) count += sources.size();
+        for (const qxWarp::DrivenPair& pair : m_pairs) count += pair.rest.size();
         return count;
     }
 
@@ -298,8 +298,7 @@ class Saying {
             places.addBeside(each.rest, each.now, kBeside * m_size, each.isHeld ? AffineMatrix() : turn,
                              neighbours);
         }
-        for (auto& [sources, goals] : m_pairs)
-            places.addPair(std::move(sources), std::move(goals), kBeside * m_size);
+        places.addPairs(std::move(m_pairs), kBeside * m_size);
     }
 
     qxWarp::DrivenPlaces places;
@@ -314,7 +313,7 @@ class Saying {
     const size_t m_step;
     bool m_isComplete = true;
     std::vector<Beside> m_stiff;
-    std::vector<std::array<std::vector<Point>, 2>> m_pairs;
+    std::vector<qxWarp::DrivenPair> m_pairs;
     std::vector<Point> m_kept;
 };
 

@@ -98,18 +98,21 @@ Entity warped(const DagNodeInstance& node, const nurbs::Warp& warp, nurbs::WarpK
 }
 
 /// Where space goes when these take the place of the references. Nothing where one is of another kind.
-std::optional<qxWarp::DrivenPlaces> goalsOf(std::span<const FeatureReference> replacements,
+std::optional<qxWarp::DrivenPlaces> goalsOf(std::span<const FeatureReference> references,
+                                            std::span<const FeatureReference> replacements,
                                             const std::vector<std::vector<Point>>& before,
                                             const qxLinear::AffineMatrix& fromWorld, double beside) {
-    qxWarp::DrivenPlaces said;
+    std::vector<qxWarp::DrivenPair> pairs;
     for (size_t i = 0; i < replacements.size(); ++i) {
-        const std::vector<Point> now = placesOn(replacements[i], fromWorld);
+        std::vector<Point> now = placesOn(replacements[i], fromWorld);
         if (now.empty() || now.size() != before[i].size()) return std::nullopt;
-        if (replacements[i].pieces[0].shape->isSurface())
-            said.add(before[i], now);
-        else
-            said.addPair(before[i], now, beside);
+        pairs.push_back({.rest = before[i],
+                         .goals = std::move(now),
+                         .isCurve = !replacements[i].pieces[0].shape->isSurface(),
+                         .isHeld = replacements[i] == references[i]});
     }
+    qxWarp::DrivenPlaces said;
+    said.addPairs(std::move(pairs), beside);
     return said;
 }
 
@@ -161,8 +164,8 @@ int FeatureModifier::run() {
     for (size_t first = 0; first < replacements.size(); first += references.size()) {
         const size_t done = made.size();
         made.resize(done + entities.size());
-        const auto said =
-            goalsOf(std::span(replacements).subspan(first, references.size()), before, fromWorld, beside);
+        const auto said = goalsOf(references, std::span(replacements).subspan(first, references.size()),
+                                  before, fromWorld, beside);
         std::optional<qxWarp::Drivers> drivers;
         if (said) drivers.emplace(said->rest, tolerance / 2, qxWarp::FarAway::Rests);
         if (!drivers || !drivers->setGoals(said->goals)) {

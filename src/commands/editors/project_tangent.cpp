@@ -1,6 +1,7 @@
 #include "commands/editors/project_tangent.h"
 
 #include <cmath>
+#include <utility>
 
 #include "commands/commands.h"
 #include "commands/history.h"
@@ -59,6 +60,10 @@ std::optional<Vector> ProjectTangent::tangentOf(const Vector& now, const zq_surf
         along = u * way[0] + v * way[1];
         along.normalize();
     }
+    if (ways.areSwapped) std::swap(u, v);
+    if (ways.isUReversed) u = -u;
+    if (ways.isVReversed) v = -v;
+    const Vector up = ways.turnNormal() ? -normal : normal;
     switch (way) {
         case Way::AlongU:
             if (const auto part = partAlong(now, u)) return part;
@@ -67,9 +72,9 @@ std::optional<Vector> ProjectTangent::tangentOf(const Vector& now, const zq_surf
             if (const auto part = partAlong(now, v)) return part;
             return partAlong(now, u);
         case Way::Upright:
-            return partAlong(now, normal);
+            return partAlong(now, up);
         case Way::AcrossContact:
-            return partAlong(now, cross(normal, along));
+            return partAlong(now, cross(up, along));
         default: {
             const Vector plane = angle != 0 && along.length2() > 0
                                      ? rotate(normal, qxLinear::Normal(along), qxLinear::toRadians(angle))
@@ -92,8 +97,15 @@ bool ProjectTangent::replace(const CommandThing& input, const CommandThing& repl
     }
     const ZqOwned<zq_surface> now = MO_copy_world_surface(surface->node(), surface->path());
     double place[4] = {};
+    if (surface.value != former) ways = {};
     if (surface.value != former && before && now && zq_eval_srf_0(uv[0], uv[1], before.get(), place) == 0)
         zq_cls_pt_srf(now.get(), place, uv.data());
+    return true;
+}
+
+bool ProjectTangent::onNewParameters(Dag_node* node, const NewParameters& parameters) {
+    if (node != surface->node()) return false;
+    ways.follow(parameters);
     return true;
 }
 

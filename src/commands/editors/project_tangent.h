@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "commands/command.h"
+#include "commands/former_ways.h"
 
 struct ProjectTangent final : CommandOf<ProjectTangent> {
     static constexpr int kNumber = 28;
@@ -28,6 +29,8 @@ struct ProjectTangent final : CommandOf<ProjectTangent> {
     int32_t mostPoints = 4;  ///< of the curve, that may move
     bool meetsTangent = true, meetsCurvature = true;
 
+    FormerWays ways;  ///< of the surface, which its user may turn round
+
     Changed<Reshaped<zq_spline>> changed;
 
     template <class Io>
@@ -43,9 +46,11 @@ struct ProjectTangent final : CommandOf<ProjectTangent> {
         io("meetsTangent", meetsTangent);
         io("meetsCurvature", meetsCurvature);
         io("changed", changed, Since(2));
+        io("ways", ways, NotCopied, Since(3));
     }
     /// A contact comes with its surface. With another surface the place is as near to the last one as it can be.
     bool replace(const CommandThing& input, const CommandThing& replacement) override;
+    bool onNewParameters(Dag_node* node, const NewParameters& parameters) override;
     int run() override;
 
     /// The last one that holds the curve at this parameter.

@@ -64,11 +64,24 @@ struct Cutting {
     double tolerance, runOn;
 };
 
+template <class Place>
+qxGeom::Float3 floatsOf(const Place& place) {
+    return {float(place[0]), float(place[1]), float(place[2])};
+}
+
 std::vector<MeshPiece> piecesOf(const qxGeom::MeshCut& cut) {
     std::vector<MeshPiece> pieces(cut.pieceCount);
     std::vector<char> isNew(cut.pieceCount, 1);
+    std::vector<qxLinear::Vector> moments(cut.pieceCount);
+    std::vector<double> areas(cut.pieceCount);
     for (size_t i = 0; i < cut.pieces.size(); ++i) {
         MeshPiece& piece = pieces[cut.pieces[i]];
+        const auto corner = [&](int k) {
+            return qxLinear::Vector(cut.mesh.vertices[cut.mesh.triangles[i][k]].data());
+        };
+        const qxLinear::Vector a = corner(0), b = corner(1), c = corner(2);
+        const double area = cross(b - a, c - a).length();
+        moments[cut.pieces[i]] += (a + b + c) * (area / 3), areas[cut.pieces[i]] += area;
         for (const int32_t corner : cut.mesh.triangles[i]) {
             const qxGeom::Float3& at = cut.mesh.vertices[corner];
             if (std::exchange(isNew[cut.pieces[i]], 0)) piece.min = piece.max = at;
@@ -78,6 +91,8 @@ std::vector<MeshPiece> piecesOf(const qxGeom::MeshCut& cut) {
             }
         }
     }
+    for (size_t i = 0; i < pieces.size(); ++i)
+        if (areas[i] > 0) pieces[i].middle = floatsOf(moments[i] / areas[i]);
     return pieces;
 }
 
@@ -112,6 +127,9 @@ void MO_match_mesh_pieces(std::span<const MeshPiece> from, std::span<MeshPiece> 
             for (int k = 0; k < 3; ++k) {
                 const float low = from[i].min[k] - to[j].min[k], high = from[i].max[k] - to[j].max[k];
                 apart += low * low + high * high;
+                if (!from[i].middle || !to[j].middle) continue;
+                const float aside = (*from[i].middle)[k] - (*to[j].middle)[k];
+                apart += aside * aside;
             }
             pairs.push_back({apart, int32_t(i), int32_t(j)});
         }
@@ -194,6 +212,7 @@ bool CutMesh::onNewParameters(Dag_node* node, const NewParameters& parameters) {
                 qxLinear::Range3d(Point(piece.min.data()), Point(piece.max.data())) * parameters.step;
             for (const int k : {0, 1, 2})
                 piece.min[k] = float(box.min()[k]), piece.max[k] = float(box.max()[k]);
+            if (piece.middle) piece.middle = floatsOf(Point(piece.middle->data()) * parameters.step);
         }
     return true;
 }

@@ -1,22 +1,26 @@
 // A mesh that is cut along curves is cut anew when these move.
 #pragma once
 #include <memory>
+#include <optional>
 #include <span>
 
 #include "commands/command.h"
 #include "commands/tolerances.h"
 #include "meshes/cut.h"
 
-/// A piece as it was when the user chose: those of later cuts are known by the boxes around them.
+/// A piece as it was when the user chose: those of later cuts are known by the boxes around them, and by their middles, as both halves of a
+/// square that is cut from corner to corner have the same box.
 struct MeshPiece {
     qxGeom::Float3 min{}, max{};
     bool isPicked = false;
+    std::optional<qxGeom::Float3> middle = {};  ///< of its area. Older files don't tell
 
     template <class Io>
     void fields(Io& io) {
         io("min", min);
         io("max", max);
         io("isPicked", isPicked);
+        io("middle", middle, Since(2));
     }
     bool operator==(const MeshPiece&) const = default;
 };

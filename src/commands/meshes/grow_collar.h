@@ -27,7 +27,7 @@ struct GrowCollar final : CommandOf<GrowCollar>, CollarOptions {
         io("index", index, NotCopied);
         io("ends", ends);
         io("takesWholeLine", takesWholeLine);
-        io("isFlipped", isFlipped);
+        io("isFlipped", isFlipped, SideOf(curve));
         io("decidesSide", decidesSide);
         io("collar", collar);
         io("degree", degree, Range(1, 9));

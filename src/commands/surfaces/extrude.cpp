@@ -25,7 +25,6 @@
 #include "scene/shapes/surface_curves.h"
 #include "scene/shapes/trim_edits.h"
 #include "shapes/curves/samples.h"
-#include "shapes/regions/planar_face.h"
 #include "shapes/sweeps/construction_messages.h"
 #include "system/user_messages.h"
 
@@ -73,11 +72,12 @@ ZqOwned<zq_spline> Extrude::way(const zq_spline& profile) {
     return way;
 }
 
-void Extrude::showCap(Output<Dag_node*>& cap, bool isAsked, const zq_spline* outline,
+void Extrude::showCap(Output<Dag_node*>& cap, FlatSide& side, bool isAsked, const zq_spline* outline,
                       const qxLinear::AffineMatrix& place, const char* name) {
     ZqOwned<zq_spline> moved(outline ? zq_bs_copy(outline) : nullptr);
     if (moved) MO_transform_zq_spline(place, moved.get());
-    ZqOwnedFaces faces = moved ? MO_new_planar_faces({moved.get()}, tolerances.apart) : nullptr;
+    ZqOwnedFaces faces =
+        moved ? MO_flat_faces(side, shape->instance(), {moved.get()}, tolerances.apart, cap) : nullptr;
     if (!faces && cap && (isAsked || !MO_cmd_users(cap, NodeUse::Read).empty()))
         return MO_set_absent(cap, true);
     if (!faces || !show(cap, std::move(faces), name))
@@ -129,8 +129,8 @@ int Extrude::build() {
     const bool canHaveCaps = !takesAllCurves && isFlatAndClosed && !comesBack(*along, tolerance);
     const zq_spline* const capped = canHaveCaps ? &outline : nullptr;
     const bool isAsked[] = {!takesAllCurves && caps >= 1, !takesAllCurves && caps == 2};
-    showCap(frontCap, isAsked[0], isAsked[0] ? capped : nullptr, {}, "front_cap");
-    showCap(backCap, isAsked[1], isAsked[1] ? capped : nullptr, end, "back_cap");
+    showCap(frontCap, frontSide, isAsked[0], isAsked[0] ? capped : nullptr, {}, "front_cap");
+    showCap(backCap, backSide, isAsked[1], isAsked[1] ? capped : nullptr, end, "back_cap");
 
     std::vector<Dag_node*> all = {surface, frontCap, backCap};
     all.insert(all.end(), otherSurfaces.begin(), otherSurfaces.end());

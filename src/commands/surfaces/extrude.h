@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "commands/command.h"
+#include "commands/surfaces/flat_faces.h"
 #include "commands/tolerances.h"
 #include "shapes/sweeps/extrude.h"
 
@@ -26,6 +27,7 @@ struct Extrude final : CommandOf<Extrude> {
     Tolerances tolerances;
     bool decidesDirection = true;  ///< the next run starts where the path is nearer to the shape
     bool isReversed = false;       ///< along the path
+    FlatSide frontSide, backSide;  ///< of the caps
 
     template <class Io>
     void fields(Io& io) {
@@ -43,6 +45,8 @@ struct Extrude final : CommandOf<Extrude> {
         io("isReversed", isReversed, NotCopied);
         io("group", group, Since(2));
         io("tolerances", tolerances, Since(3));
+        io("frontSide", frontSide, OfThisOne, NotCopied, Since(4));
+        io("backSide", backSide, OfThisOne, NotCopied, Since(4));
     }
 
     int run() override;
@@ -52,7 +56,7 @@ struct Extrude final : CommandOf<Extrude> {
     std::vector<const zq_spline*> profiles(std::vector<MoContact>& drawn) const;
     ZqOwned<zq_spline> way(const zq_spline& profile);
     /// Without an outline it goes. One that is asked for, or that others go on from, waits until it is back.
-    void showCap(Output<Dag_node*>& cap, bool isAsked, const zq_spline* outline,
+    void showCap(Output<Dag_node*>& cap, FlatSide& side, bool isAsked, const zq_spline* outline,
                  const qxLinear::AffineMatrix& place, const char* name);
 };
 extern template class CommandOf<Extrude>;

@@ -1,8 +1,9 @@
 #include "commands/surfaces/set_face.h"
 
+#include <utility>
+
 #include "commands/registry.h"
 #include "construction/contacts/contact_chain.h"
-#include "shapes/regions/planar_face.h"
 
 namespace {
 
@@ -20,5 +21,6 @@ int SetFace::run() {
             outlines.push_back(contact.xyzCurve(true));
             if (!outlines.back()) return -1;
         }
-    return show(surface, MO_new_planar_faces(outlines, tolerances.apart), "trim_surface") ? 0 : -2;
+    ZqOwnedFaces faces = MO_flat_faces(side, curves[0]->instance(), outlines, tolerances.apart, surface);
+    return show(surface, std::move(faces), "trim_surface") ? 0 : -2;
 }

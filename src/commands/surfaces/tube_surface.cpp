@@ -47,9 +47,10 @@ int TubeSurface::run() {
         if (law) zq_eval_bs_0(std::clamp(ways.shareAt(t), law->start(), law->end()), law, &value);
         return value;
     };
-    ZqOwned<zq_surface> tube = MO_tube_surface(*along, radiusAt, {tolerance, isSingleSpan});
+    auto [tube, deviation] = MO_tube_surface(*along, radiusAt, {tolerance, isSingleSpan});
     if (tube) zq_transform(tube.get(), toWorld);
     if (tube && isMirrored && !areSidesAsSeen())
         MO_turn_surface(tube.get(), UvChange::ReverseU);  // its outside stays outside
-    return show(surface, tube.release(), "tubeSurface") ? 0 : NoTube;
+    if (!show(surface, tube.release(), "tubeSurface")) return NoTube;
+    return deviation > tolerance * 1.01 ? StaysOff : 0;
 }

@@ -7,7 +7,12 @@
 
 struct TubeSurface final : WithHand<CommandOf<TubeSurface>> {
     static constexpr int kNumber = 58;
-    enum Status : int { NoRail = 1, NoTube = 2 };
+    enum Status : int {
+        NoRail = 1,
+        NoTube = 2,
+        StaysOff =
+            3  ///< by more than the tolerance, as one span doesn't suffice; it is as near as that comes
+    };
 
     std::vector<Input<MoContact>> rail;  ///< in whatever order they were picked
     MO_ValueLaw radius;                  ///< by shares of the rail's length
