@@ -66,15 +66,17 @@ std::vector<size_t> surfacesFor(const std::vector<NetworkPlace>& places,
                      size = static_cast<double>(std::min(homes[i].size(), outlines[f].size()));
         return shared > 0 && 2 * shared >= size ? shared / size : kNot;
     };
+    const auto wasThere = [&](size_t i, size_t f) { return known[i].last == outlines[f]; };
     give([&](size_t i, size_t f) { return isHome(i, f) ? nearness(i, f) : kNot; });
-    give([&](size_t i, size_t f) { return known[i].last == outlines[f] ? 0 : kNot; });
+    give([&](size_t i, size_t f) { return wasThere(i, f) ? nearness(i, f) : kNot; });
     give([&](size_t i, size_t f) {
         constexpr double kRather = 0.1;
         const double its = nearness(i, f);
         return known[i].isBuiltOn && its > 0 ? its + kRather : its;
     });
-    give([&](size_t i, size_t f) {
-        if (isHome(i, f)) return 1.;
+    give([&](size_t i, size_t f) {  // all curves may have changed, or what they cross
+        if (isHome(i, f)) return 2.;
+        if (wasThere(i, f)) return 1.;
         return known[i].mayReturn && known[i].isBuiltOn ? kNot : 0.;
     });
     return given;
