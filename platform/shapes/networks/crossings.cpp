@@ -306,6 +306,8 @@ std::vector<Edge> cutCurve(Spline& curve, std::vector<Break>& breaks, const Grap
         Edge& edge = pieces.emplace_back();
         edge.vertices[0] = from.vertex, edge.vertices[1] = to.vertex;
         edge.curve = lightened(std::move(piece), tolerance);
+        edge.from = (from.t - curve->start()) / period, edge.to = (to.t - curve->start()) / period;
+        if (edge.to <= edge.from) edge.to += 1;
     }
     return pieces;
 }
@@ -349,6 +351,14 @@ void dropLooseEnds(Graph& graph) {
     }
     size_t i = 0;
     std::erase_if(graph.edges, [&](const Edge&) { return isGone[i++]; });
+}
+
+/// The whole of both, which meet in one end: perhaps on the seam of a ring.
+void takeStretches(Edge& whole, const Edge& one, const Edge& other) {
+    const auto off = [](const Edge& a, const Edge& b) { return std::abs(std::remainder(b.from - a.to, 1)); };
+    const bool isFirst = off(one, other) <= off(other, one);
+    whole.from = isFirst ? one.from : other.from;
+    whole.to = whole.from + (one.to - one.from) + (other.to - other.from);
 }
 
 /// Where two ends meet, go on into each other and nothing else is, there is no crossing.
@@ -406,6 +416,7 @@ void dissolve(Graph& graph, double tolerance) {
         whole.curve = lightened(graph.curveOf(both), tolerance);
         whole.vertices[0] = one.vertices[!aEnds], whole.vertices[1] = other.vertices[!bEnds];
         whole.length = one.length + other.length;
+        if (one.source == other.source) takeStretches(whole, one, other);
         graph.edges[a] = whole, isGone[b] = true;
         vertex.ends.clear();
         for (auto& [edge, isEnd] : graph.vertices[whole.vertices[0]].ends)
@@ -422,7 +433,8 @@ void dissolve(Graph& graph, double tolerance) {
 /// Curves from corner to corner: a frame drawn as one has crossings there.
 struct SmoothSources {
     std::vector<Source> sources;
-    std::vector<int> numbers;  ///< of each, which curve it belongs to
+    std::vector<int> numbers;                   ///< of each, which curve it belongs to
+    std::vector<std::array<double, 2>> shares;  ///< where on that it begins and ends
     std::vector<Spline> parts;
 
     explicit SmoothSources(const std::vector<Source>& whole) {
@@ -435,9 +447,11 @@ struct SmoothSources {
                 parts.emplace_back(MC_bs_segment(from, to, &curve));
                 sources.push_back(
                     {parts.back().get(), whole[i].neighbour, whole[i].isCrease, whole[i].isTangent});
+                const double length = curve.end() - curve.start();
+                shares.push_back({(from - curve.start()) / length, (to - curve.start()) / length});
                 from = to;
             }
-            if (cuts.empty()) sources.push_back(whole[i]);
+            if (cuts.empty()) sources.push_back(whole[i]), shares.push_back({0, 1});
             numbers.resize(sources.size(), static_cast<int>(i));
         }
     }
@@ -624,6 +638,8 @@ Graph graphOf(const std::vector<Source>& whole, double gap) {
     std::vector<std::vector<int>> at(graph.vertices.size());
     for (size_t i = 0; i < curves.size(); ++i)
         for (Edge& edge : pieces[i]) {
+            const auto [from, to] = smooth.shares[i];
+            edge.from = from + edge.from * (to - from), edge.to = from + edge.to * (to - from);
             edge.source = smooth.numbers[i], edge.neighbour = sources[i].neighbour,
             edge.isCrease = sources[i].isCrease, edge.isTangent = sources[i].isTangent;
             if (Edge* same = sameEdge(graph, at, edge, gap)) {

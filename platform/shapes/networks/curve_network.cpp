@@ -344,6 +344,18 @@ std::vector<std::vector<int>> curvesRound(Graph& graph, std::span<const int> num
     return loops;
 }
 
+/// Of each face, by its number.
+std::vector<std::vector<NetworkStretch>> stretchesRound(const Graph& graph, std::span<const int> numbers) {
+    std::vector<std::vector<NetworkStretch>> loops(graph.faces.size());
+    for (size_t i = 0; i < loops.size(); ++i)
+        for (const Side& side : graph.faces[i].sides)
+            for (const Part& part : side.parts) {
+                const Edge& edge = graph.edges[part.edge];
+                loops[i].push_back({numbers[edge.source], edge.from, edge.to});
+            }
+    return loops;
+}
+
 /// Divides the faces until each part has four sides. Round several holes not every way to do that leaves room for all. Where all ways fold
 /// a part round the corner of a window that is slightly round, they are tried again with cuts from there.
 void divideFaces(Graph& graph) {
@@ -445,12 +457,14 @@ Patches patchesBetween(const std::vector<Source>& sources, const NetworkOptions&
     if (options.foldsAlongLines) freeBesideLines(graph);
     joinSides(graph);
     const std::vector<std::vector<int>> loops = curvesRound(graph, numbers);
+    const auto stretches = stretchesRound(graph, numbers);
     graph.findShapes();
     weaveGrids(graph, options.gap);
     const Graph whole = graph;
     laySheets(graph, options.gap);
     Patches patches = patchesOf(std::move(graph), loops, options);
     layPoorFaces(patches, whole, loops, options, numbers);
+    for (NetworkFace& face : patches.faces) face.stretches = stretches[face.number];
     return patches;
 }
 

@@ -23,13 +23,20 @@ struct NetworkOptions {
     bool sharesKnots = false;     ///< faces side by side have the same knots along each other
 };
 
+/// Of a curve, by shares of it. Where a ring goes on over its seam, `to` is larger than 1.
+struct NetworkStretch {
+    int curve = 0;
+    double from = 0, to = 1;
+};
+
 struct NetworkFace {
     ZqOwned<zq_surface> surface;
     int sides = 4;            ///< of the face between the curves; others than four have several surfaces
     int number = 0;           ///< of that face
     std::vector<int> curves;  ///< those round it, in ascending order
-    JointDeviation left;      ///< how far it is from what the curves ask for
-    bool foldsBack = false;   ///< the curves leave it no other way
+    std::vector<NetworkStretch> stretches;  ///< of these, where they bound it
+    JointDeviation left;                    ///< how far it is from what the curves ask for
+    bool foldsBack = false;                 ///< the curves leave it no other way
 };
 
 /// A curve between two crossings, where there are faces beside it.

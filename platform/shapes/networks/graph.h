@@ -65,6 +65,7 @@ struct Edge {
     int vertices[2] = {-1, -1};
     std::shared_ptr<const zq_spline> curve;
     int source = -1;                        ///< which of the network's curves it is a part of
+    double from = 0, to = 1;                ///< where on that it lies: see `NetworkStretch`
     const zq_surface* neighbour = nullptr;  ///< it lies on this one, and the faces meet that
     /// Its parameters there, and how far away that is, at even steps.
     std::vector<std::array<double, 2>> feet;

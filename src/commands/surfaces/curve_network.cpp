@@ -1,7 +1,7 @@
 #include "commands/surfaces/curve_network.h"
 
 #include <algorithm>
-#include <map>
+#include <set>
 #include <utility>
 
 #include "commands/registry.h"
@@ -111,39 +111,45 @@ int32_t CurveNet::nameOf(const MoContact& contact) {
     return its->name ^ static_cast<int32_t>(line * 31 + place.type);
 }
 
-/// Each face keeps its surface, whichever others come or go, and new ones take what is left over. Surfaces that others go on from wait
-/// until their face is back.
-void CurveNet::giveSurfaces(const std::vector<std::vector<int32_t>>& faces) {
-    outlines.resize(surfaces.size());
-    std::multimap<std::vector<int32_t>, size_t> known;
-    for (size_t i = 0; i < surfaces.size(); ++i) known.emplace(outlines[i], i);
-    constexpr size_t kNone = -1;
-    std::vector<size_t> given(faces.size(), kNone);
-    std::vector<char> isGiven(surfaces.size());
-    for (size_t f = 0; f < faces.size(); ++f)
-        if (const auto its = known.lower_bound(faces[f]); its != known.end() && its->first == faces[f])
-            isGiven[given[f] = its->second] = true, known.erase(its);
-    size_t next = 0;
-    for (size_t& its : given) {
-        while (next < surfaces.size() && isGiven[next]) ++next;
-        if (its == kNone && next < surfaces.size()) isGiven[its = next] = true;
+/// Each face keeps its surface, whichever others come or go. Surfaces that others go on from wait until there is a face where they lie.
+void CurveNet::giveSurfaces(const std::vector<NetworkPlace>& faces) {
+    outlines.resize(surfaces.size()), homes.resize(surfaces.size());
+    std::set<int32_t> all;
+    for (const auto* list : {&curves, &tangents, &creases})
+        for (const MoContact& contact : *list) all.insert(nameOf(contact));
+    std::vector<KnownSurface> known;
+    for (size_t i = 0; i < surfaces.size(); ++i) {
+        if (homes[i].round.empty())  // in older files
+            for (const int32_t curve : outlines[i]) homes[i].round.push_back({curve});
+        const NetworkOutline its = curvesOf(homes[i]);
+        const auto left = std::ranges::count_if(its, [&](int32_t curve) { return all.contains(curve); });
+        // Curves are also taken out for a while.
+        const bool mayReturn = left > 0 && 2 * left >= std::ssize(its);
+        known.push_back({homes[i], outlines[i], mayReturn, MO_is_built_on(surfaces[i])});
     }
 
-    std::vector<Output<Dag_node*>> now(faces.size()), leaving;
-    std::vector<std::vector<int32_t>> itsOutlines = faces;
-    for (size_t f = 0; f < faces.size(); ++f)
-        if (given[f] != kNone) now[f] = surfaces[given[f]];
+    std::vector<Output<Dag_node*>> now, leaving;
+    std::vector<char> isGiven(surfaces.size());
+    outlines.clear(), homes.clear();
+    const std::vector<size_t> given = surfacesFor(faces, known);
+    for (size_t f = 0; f < faces.size(); ++f) {
+        const size_t i = given[f];
+        const bool isGuest =
+            i != kNewSurface && known[i].mayReturn && curvesOf(known[i].home) != curvesOf(faces[f]);
+        now.push_back(i == kNewSurface ? Output<Dag_node*>() : surfaces[i]);
+        outlines.push_back(curvesOf(faces[f])), homes.push_back(isGuest ? known[i].home : faces[f]);
+        if (i != kNewSurface) isGiven[i] = true;
+    }
     for (size_t i = 0; i < surfaces.size(); ++i) {
         if (isGiven[i]) continue;
-        if (MO_is_built_on(surfaces[i]))
-            now.push_back(surfaces[i]), itsOutlines.push_back(outlines[i]);
+        if (known[i].isBuiltOn)
+            now.push_back(surfaces[i]), outlines.push_back(known[i].last), homes.push_back(known[i].home);
         else
             leaving.push_back(surfaces[i]);
     }
-    const size_t staying = now.size();
-    surfaces = std::move(now), outlines = std::move(itsOutlines);
+    surfaces = std::move(now);
     surfaces.insert(surfaces.end(), leaving.begin(), leaving.end());
-    keepFirst(staying, surfaces);
+    keepFirst(outlines.size(), surfaces);
 }
 
 /// `faces`: of each surface, the number of the face that it is a part of.
@@ -243,15 +249,17 @@ int CurveNet::run() {
         api_prompt_printf("Some of the surfaces don't run on into each other within the tolerances.");
     const bool isPulled = pull(faces, *this, all);
 
-    std::vector<std::vector<int32_t>> itsCurves;
+    std::vector<NetworkPlace> places;
     std::vector<int> itsFaces;
     for (const NetworkFace& face : faces) {
-        auto& its = itsCurves.emplace_back();
-        for (const int curve : face.curves) its.push_back(itsNames[curve]);
-        std::ranges::sort(its);
+        NetworkPlace& its = places.emplace_back();
+        for (const NetworkStretch& part : face.stretches)
+            its.round.push_back({itsNames[part.curve], part.from, part.to});
+        std::ranges::sort(its.round, {}, &NamedStretch::curve);
+        its.part = static_cast<int32_t>(std::ranges::count(itsFaces, face.number));
         itsFaces.push_back(face.number);
     }
-    giveSurfaces(itsCurves);
+    giveSurfaces(places);
     turnAsBefore(faces, surfaces);
     for (size_t i = 0; i < surfaces.size(); ++i) {
         if (i < faces.size()) show(surfaces[i], faces[i].surface.release(), "cnet_srf");

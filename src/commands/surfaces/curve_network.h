@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "commands/command.h"
+#include "commands/surfaces/network_places.h"
 #include "commands/tolerances.h"
 #include "shapes/curves/value_law.h"
 
@@ -81,7 +82,8 @@ struct CurveNet final : CommandOf<CurveNet> {
 
     // By the last run:
     std::vector<CurveNetEdge> edges;
-    std::vector<std::vector<int32_t>> outlines;  ///< of each surface, the names of the curves round its face
+    std::vector<NetworkOutline> outlines;  ///< of each surface, that of its face
+    std::vector<NetworkPlace> homes;       ///< the place that it goes back to when there is a face again
     std::vector<NetworkName> names;
 
     template <class Io>
@@ -103,6 +105,7 @@ struct CurveNet final : CommandOf<CurveNet> {
         io("outlines", outlines, NotCopied);
         io("foldsAlongLines", foldsAlongLines, Since(2));
         io("names", names, NotCopied, Since(3));
+        io("homes", homes, NotCopied, Since(4));
     }
     /// What a run answers, beside 0. But for `HasNoSurface` surfaces are built all the same.
     enum Status : int {
@@ -122,7 +125,7 @@ struct CurveNet final : CommandOf<CurveNet> {
 
  private:
     int32_t nameOf(const MoContact& contact);
-    void giveSurfaces(const std::vector<std::vector<int32_t>>& faces);
+    void giveSurfaces(const std::vector<NetworkPlace>& faces);
     void gatherAll(const std::vector<int>& faces);
 };
 extern template class CommandOf<CurveNet>;
