@@ -1072,6 +1072,7 @@ TEST(Sweep, PipesThroughLeaningRingsStayOpen) {
                 for (const double v : {0., 0.25})
                     EXPECT_GT(distance(at(*made.surface, u, v), at(*made.surface, u, v + 0.5)), 1.8 * kRadius)
                         << u;
+            EXPECT_LT(farFrom(*rail, *made.surface), 2e-3);  // all rings touch it
         }
 }
 
