@@ -10,9 +10,11 @@
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
+#include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
+#include "nurbs/fitting/fit.h"
 #include "nurbs/fitting/function_fit.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_forms.h"
@@ -1110,6 +1112,39 @@ TEST(Sweep, RingsOfProfilesBetweenTwoRailsCloseWithoutACrease) {
                 EXPECT_LT(cross(normals[0], normals[1]).length(), 2e-3) << v;
             }
         }
+}
+
+/// Its rails begin where no profile stands, and have weights that are all 1, as every curve of a scene.
+TEST(Sweep, ASmallRingHasNoCreaseThoughItsToleranceIsCoarse) {
+    const auto ring = [](double radius) {
+        constexpr int kPlaces = 24;
+        zq_cpl places;
+        for (int i = 0; i <= kPlaces; ++i) {
+            const double angle = 2 * kPi * i / kPlaces;
+            places.values.insert(places.values.end(),
+                                 {radius * std::cos(angle), 0.6 * radius * std::sin(angle), 0});
+        }
+        const double way[] = {0, 2 * kPi * 0.6 * radius, 0};
+        Spline made(zq_bs_cub_intp_cpl(&places, way, way));
+        zq_bs_make_rat(made.get());
+        return made;
+    };
+    const Spline inner = ring(0.5), outer = ring(0.6);
+    std::vector<Spline> arcs;
+    SweepCurves curves{.rails = {inner.get(), outer.get()}, .tolerance = 0.01};
+    for (const int i : {1, 4, 7}) {
+        const double x = std::cos(0.2 * kPi * i), y = 0.6 * std::sin(0.2 * kPi * i);
+        arcs.push_back(arc({0.5 * x, 0.5 * y, 0}, {0.55 * x, 0.55 * y, 0.05}, {0.6 * x, 0.6 * y, 0}));
+        curves.profiles.push_back({arcs.back().get()});
+    }
+    curves.profiles.push_back(curves.profiles[0]);
+    const Swept made = MO_sweep(curves, {.mode = SweepMode::Parameters});
+    ASSERT_TRUE(made.surface) << made.message.number;
+    for (const double v : {0.2, 0.5, 0.8}) {
+        Vector normals[2];
+        for (const int end : {0, 1}) zq_eval_srf_n(end, v, made.surface.get(), normals[end].data());
+        EXPECT_LT(cross(normals[0], normals[1]).length(), 2e-3) << v;
+    }
 }
 
 /// Such a rail leaves its profiles, which are still swept.
