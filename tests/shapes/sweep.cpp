@@ -18,6 +18,7 @@
 #include "nurbs/fitting/function_fit.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_forms.h"
+#include "nurbs/surfaces/surface_measure.h"
 #include "nurbs/transform.h"
 #include "shapes/chains/turned_alike.h"
 #include "shapes/curves/samples.h"
@@ -579,6 +580,26 @@ TEST(Sweep, RailsWithCornersLeadASurfaceToo) {
                 EXPECT_LT(farFrom(*second, *made.surface), 2e-3);
             }
         }
+}
+
+/// Though they lie at other shares of their rails, or the strip would lie in folds.
+TEST(Sweep, CornersOfTwoRailsBelongTogether) {
+    const auto polyline = [](const std::vector<Point>& points) {
+        const int spans = static_cast<int>(points.size()) - 1;
+        Spline made(zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, spans, 0, ZQ_FORM_OPEN, 1));
+        for (int i = 0; i <= spans; ++i) std::copy_n(points[i].data(), 3, made->cv(i));
+        return made;
+    };
+    const Spline first = polyline({{0, 0, 0}, {50, 0, 0}, {50, 50, 0}, {100, 50, 0}, {100, 0, 0}}),
+                 second = polyline({{0, -10, 0}, {60, -10, 0}, {60, 40, 0}, {90, 40, 0}, {90, 0, 0}}),
+                 start = line({0, 0, 0}, {0, -10, 0}), end = line({100, 0, 0}, {90, 0, 0});
+    for (const bool hasEnd : {false, true}) {
+        SweepCurves curves{.profiles = {{start.get()}}, .rails = {first.get(), second.get()}};
+        if (hasEnd) curves.profiles.push_back({end.get()});
+        const Swept made = MO_sweep(curves, {.mode = SweepMode::Lengths});
+        ASSERT_TRUE(made.surface) << made.message.number;
+        EXPECT_NEAR(zq_area_srf(made.surface.get(), 1e-6), 10 * (200 + 180) / 2., 1e-3);
+    }
 }
 
 TEST(Sweep, TwoRailsThatMeetInPoints) {
