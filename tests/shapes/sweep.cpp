@@ -991,12 +991,14 @@ TEST(Sweep, ProfilesLieInTheSurfaceWhereverTheyMeetTheirRails) {
     }
 }
 
-TEST(Sweep, ExplicitRailsHaveKnotsWhereProfilesStand) {
+/// Between unlike profiles that stand close together the surface swings far beyond them only where its spans are given, and tells so.
+TEST(Sweep, SeveralProfilesOnGivenSpansAndOnFreeOnes) {
     for (const bool hasTwoRails : {false, true})
         for (const std::vector<double>& places :
              {std::vector{0., 25., 50., 75., 100.}, std::vector{0., 10., 35., 50., 90., 100.},
               std::vector{0., 10., 100.}})
-            for (const int spans : {1, 5, 9}) {
+            for (const int spans : {0, 1, 5, 9}) {
+                SCOPED_TRACE(std::to_string(places.size()) + " " + std::to_string(spans));
                 std::vector<Spline> arcs;
                 SweepCurves curves;
                 for (const double x : places) {
@@ -1009,13 +1011,17 @@ TEST(Sweep, ExplicitRailsHaveKnotsWhereProfilesStand) {
                 for (int i = 0; i <= hasTwoRails; ++i) curves.rails.push_back(rails[i].get());
                 const Swept made =
                     MO_sweep(curves, {.mode = hasTwoRails ? SweepMode::Lengths : SweepMode::Rail,
-                                      .isExplicit = true,
+                                      .isExplicit = spans > 0,
                                       .railSpans = spans,
                                       .profileSpans = 8});
                 ASSERT_TRUE(made.surface);
-                EXPECT_EQ(made.surface->u.spans, std::max<int>(spans, places.size() - 1));
-                for (const Spline& its : arcs)
-                    EXPECT_LT(farFrom(*its, *made.surface), 0.01) << places.size() << " " << spans;
+                for (const Spline& its : arcs) EXPECT_LT(farFrom(*its, *made.surface), 0.01);
+                const double highest = largest(*made.surface, [](const Point& p) { return p.z(); });
+                EXPECT_EQ(highest > 19, made.message.number == 203U) << highest;
+                if (spans == 0)
+                    EXPECT_EQ(made.message.number, 0U);
+                else
+                    EXPECT_EQ(made.surface->u.spans, std::max<int>(spans, places.size() - 1));
             }
 }
 

@@ -178,6 +178,7 @@ class RailSections {
         if (isAlone) m_sizes[m_shares[0] > 0.5 ? 0 : 1] = options.scale;
     }
 
+    bool swings() const { return m_weights.swings(); }
     SectionFrame frameAt(double t) const {
         SectionFrame frame = m_corners.at(t);
         for (const auto& [k, part] : partsAt(t)) frame.origin += m_seen.moves[k] * part;
@@ -229,11 +230,13 @@ class RailSections {
         return shares;
     }
     ProfileWeights weights(const SweepOptions& options, bool goesRound) const {
-        return {m_shares,
-                {.closed = goesRound && m_shares.size() > 1,
-                 .goesBefore = m_shares.front() > 1e-6,
-                 .goesBehind = m_shares.back() < 1 - 1e-6,
-                 .middle = options.middle}};
+        ProfileWeights weights(m_shares, {.closed = goesRound && m_shares.size() > 1,
+                                          .goesBefore = m_shares.front() > 1e-6,
+                                          .goesBehind = m_shares.back() < 1 - 1e-6,
+                                          .middle = options.middle,
+                                          .staysCubic = options.isExplicit});
+        weights.calm(m_seen.points);
+        return weights;
     }
 
     const RailCorners& m_corners;
@@ -317,6 +320,7 @@ class AlongOne final : SweepSteps {
         if (!ascends(seen.places)) refuse(OutOfOrder);
         const RailSections sections(corners, rail, *profiles[0], std::move(seen), m_options,
                                     isClosed || corners.isEndless());
+        if (sections.swings()) warn(HasFewSpans);
         const std::unique_ptr<const ProfileTarget> target = targetFor(*profiles[0], sections, places[0]);
 
         const Section section = [&](double t, double* out) {
