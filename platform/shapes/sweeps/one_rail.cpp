@@ -477,22 +477,24 @@ class AlongOne final : SweepSteps {
     static std::vector<double> touches(const std::vector<Curve>& profiles,
                                        const std::vector<Point>& contacts) {
         constexpr double kSame = 1e-9;
-        const double start = profiles[0]->start(), whole = profiles[0]->end() - start;
-        std::vector<double> touches, corners;
+        const double whole = profiles[0]->end() - profiles[0]->start(), same = kSame * whole;
+        std::vector<double> touches;
         for (size_t i = 0; i < profiles.size(); ++i) {
             const zq_spline& profile = *profiles[i];
             double& touch = touches.emplace_back();
             if (zq_cls_pt_bs(&profile, contacts[i].data(), &touch) != 1) return {};
             if (i > 0 && isRound(profile)) touch += std::round((touches[i - 1] - touch) / whole) * whole;
-            for (const double corner : nurbs::kinks(&profile, std::cos(qxLinear::toRadians(1))))
-                corners.push_back(corner);
-            if (isRound(profile) && !closesSmoothly(profile)) corners.push_back(start);
         }
         const auto [low, high] = std::ranges::minmax(touches);
+        if (high - low <= same) return {};
         const auto comesBy = [&](double corner) {
-            return corner + std::ceil((low - corner) / whole + kSame) * whole < high - kSame * whole;
+            return corner + std::ceil((low + same - corner) / whole) * whole < high - same;
         };
-        if (high - low <= kSame * whole || std::ranges::any_of(corners, comesBy)) return {};
+        for (const Curve& profile : profiles) {
+            std::vector<double> corners = nurbs::kinks(profile.get(), std::cos(qxLinear::toRadians(1)));
+            if (isRound(*profile) && !closesSmoothly(*profile)) corners.push_back(profile->start());
+            if (std::ranges::any_of(corners, comesBy)) return {};
+        }
         return touches;
     }
 

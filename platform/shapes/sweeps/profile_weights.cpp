@@ -133,7 +133,7 @@ double ProfileWeights::calmPart(const Derivatives& swing, const Profiles& profil
 
     // Evenly spaced profiles that grow and shrink in turn come near that, smooth shapes never do.
     constexpr double kFar = 0.45, kSeen = 1e-4;
-    constexpr int kLooks = 6;
+    constexpr int kLooks = 4;
     double part = 1;
     std::vector<double> weights(n);
     for (size_t i = 0; i < stretches; ++i) {
