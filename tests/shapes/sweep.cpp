@@ -10,12 +10,15 @@
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
+#include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
+#include "nurbs/fitting/fit.h"
 #include "nurbs/fitting/function_fit.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_forms.h"
+#include "nurbs/surfaces/surface_measure.h"
 #include "nurbs/transform.h"
 #include "shapes/chains/turned_alike.h"
 #include "shapes/curves/samples.h"
@@ -579,6 +582,26 @@ TEST(Sweep, RailsWithCornersLeadASurfaceToo) {
         }
 }
 
+/// Though they lie at other shares of their rails, or the strip would lie in folds.
+TEST(Sweep, CornersOfTwoRailsBelongTogether) {
+    const auto polyline = [](const std::vector<Point>& points) {
+        const int spans = static_cast<int>(points.size()) - 1;
+        Spline made(zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, spans, 0, ZQ_FORM_OPEN, 1));
+        for (int i = 0; i <= spans; ++i) std::copy_n(points[i].data(), 3, made->cv(i));
+        return made;
+    };
+    const Spline first = polyline({{0, 0, 0}, {50, 0, 0}, {50, 50, 0}, {100, 50, 0}, {100, 0, 0}}),
+                 second = polyline({{0, -10, 0}, {60, -10, 0}, {60, 40, 0}, {90, 40, 0}, {90, 0, 0}}),
+                 start = line({0, 0, 0}, {0, -10, 0}), end = line({100, 0, 0}, {90, 0, 0});
+    for (const bool hasEnd : {false, true}) {
+        SweepCurves curves{.profiles = {{start.get()}}, .rails = {first.get(), second.get()}};
+        if (hasEnd) curves.profiles.push_back({end.get()});
+        const Swept made = MO_sweep(curves, {.mode = SweepMode::Lengths});
+        ASSERT_TRUE(made.surface) << made.message.number;
+        EXPECT_NEAR(zq_area_srf(made.surface.get(), 1e-6), 10 * (200 + 180) / 2., 1e-3);
+    }
+}
+
 TEST(Sweep, TwoRailsThatMeetInPoints) {
     // Two halves of a circle, and half a circle across: a dome.
     const Spline halves[] = {arc({-5, 0, 0}, {0, 5, 0}, {5, 0, 0}), arc({-5, 0, 0}, {0, -5, 0}, {5, 0, 0})};
@@ -968,12 +991,14 @@ TEST(Sweep, ProfilesLieInTheSurfaceWhereverTheyMeetTheirRails) {
     }
 }
 
-TEST(Sweep, ExplicitRailsHaveKnotsWhereProfilesStand) {
+/// Between unlike profiles that stand close together the surface swings far beyond them only where its spans are given, and tells so.
+TEST(Sweep, SeveralProfilesOnGivenSpansAndOnFreeOnes) {
     for (const bool hasTwoRails : {false, true})
         for (const std::vector<double>& places :
              {std::vector{0., 25., 50., 75., 100.}, std::vector{0., 10., 35., 50., 90., 100.},
               std::vector{0., 10., 100.}})
-            for (const int spans : {1, 5, 9}) {
+            for (const int spans : {0, 1, 5, 9}) {
+                SCOPED_TRACE(std::to_string(places.size()) + " " + std::to_string(spans));
                 std::vector<Spline> arcs;
                 SweepCurves curves;
                 for (const double x : places) {
@@ -986,13 +1011,17 @@ TEST(Sweep, ExplicitRailsHaveKnotsWhereProfilesStand) {
                 for (int i = 0; i <= hasTwoRails; ++i) curves.rails.push_back(rails[i].get());
                 const Swept made =
                     MO_sweep(curves, {.mode = hasTwoRails ? SweepMode::Lengths : SweepMode::Rail,
-                                      .isExplicit = true,
+                                      .isExplicit = spans > 0,
                                       .railSpans = spans,
                                       .profileSpans = 8});
                 ASSERT_TRUE(made.surface);
-                EXPECT_EQ(made.surface->u.spans, std::max<int>(spans, places.size() - 1));
-                for (const Spline& its : arcs)
-                    EXPECT_LT(farFrom(*its, *made.surface), 0.01) << places.size() << " " << spans;
+                for (const Spline& its : arcs) EXPECT_LT(farFrom(*its, *made.surface), 0.01);
+                const double highest = largest(*made.surface, [](const Point& p) { return p.z(); });
+                EXPECT_EQ(highest > 19, made.message.number == 203U) << highest;
+                if (spans == 0)
+                    EXPECT_EQ(made.message.number, 0U);
+                else
+                    EXPECT_EQ(made.surface->u.spans, std::max<int>(spans, places.size() - 1));
             }
 }
 
@@ -1072,6 +1101,7 @@ TEST(Sweep, PipesThroughLeaningRingsStayOpen) {
                 for (const double v : {0., 0.25})
                     EXPECT_GT(distance(at(*made.surface, u, v), at(*made.surface, u, v + 0.5)), 1.8 * kRadius)
                         << u;
+            EXPECT_LT(farFrom(*rail, *made.surface), 2e-3);  // all rings touch it
         }
 }
 
@@ -1109,6 +1139,39 @@ TEST(Sweep, RingsOfProfilesBetweenTwoRailsCloseWithoutACrease) {
                 EXPECT_LT(cross(normals[0], normals[1]).length(), 2e-3) << v;
             }
         }
+}
+
+/// Its rails begin where no profile stands, and have weights that are all 1, as every curve of a scene.
+TEST(Sweep, ASmallRingHasNoCreaseThoughItsToleranceIsCoarse) {
+    const auto ring = [](double radius) {
+        constexpr int kPlaces = 24;
+        zq_cpl places;
+        for (int i = 0; i <= kPlaces; ++i) {
+            const double angle = 2 * kPi * i / kPlaces;
+            places.values.insert(places.values.end(),
+                                 {radius * std::cos(angle), 0.6 * radius * std::sin(angle), 0});
+        }
+        const double way[] = {0, 2 * kPi * 0.6 * radius, 0};
+        Spline made(zq_bs_cub_intp_cpl(&places, way, way));
+        zq_bs_make_rat(made.get());
+        return made;
+    };
+    const Spline inner = ring(0.5), outer = ring(0.6);
+    std::vector<Spline> arcs;
+    SweepCurves curves{.rails = {inner.get(), outer.get()}, .tolerance = 0.01};
+    for (const int i : {1, 4, 7}) {
+        const double x = std::cos(0.2 * kPi * i), y = 0.6 * std::sin(0.2 * kPi * i);
+        arcs.push_back(arc({0.5 * x, 0.5 * y, 0}, {0.55 * x, 0.55 * y, 0.05}, {0.6 * x, 0.6 * y, 0}));
+        curves.profiles.push_back({arcs.back().get()});
+    }
+    curves.profiles.push_back(curves.profiles[0]);
+    const Swept made = MO_sweep(curves, {.mode = SweepMode::Parameters});
+    ASSERT_TRUE(made.surface) << made.message.number;
+    for (const double v : {0.2, 0.5, 0.8}) {
+        Vector normals[2];
+        for (const int end : {0, 1}) zq_eval_srf_n(end, v, made.surface.get(), normals[end].data());
+        EXPECT_LT(cross(normals[0], normals[1]).length(), 2e-3) << v;
+    }
 }
 
 /// Such a rail leaves its profiles, which are still swept.

@@ -135,15 +135,39 @@ struct SeenProfiles {
     std::vector<double> places;               ///< on the rail
     std::vector<std::vector<Vector>> points;  ///< in its frames there
     std::vector<Vector> moves;                ///< by which the rail comes to them
+    std::vector<double> touches = {};         ///< their own parameters there, where these differ
+};
+
+/// A place of a section, by its control points.
+class PlaceOnSection {
+ public:
+    PlaceOnSection(const zq_spline& profile, double u)
+        : m_first(nurbs::findSpan(profile.knots.data(), profile.degree, profile.spans, u)),
+          m_shares(profile.degree + 1) {
+        nurbs::basisValues(profile.knots.data(), profile.degree, m_first, u, m_shares.data());
+        double sum = 0;
+        for (int k = 0; k <= profile.degree; ++k) sum += m_shares[k] *= profile.weight(m_first + k);
+        for (double& share : m_shares) share /= sum;
+    }
+    Vector operator()(const std::vector<Vector>& points) const {
+        Vector place;
+        for (size_t k = 0; k < m_shares.size(); ++k) place += points[m_first + k] * m_shares[k];
+        return place;
+    }
+
+ private:
+    int m_first;
+    std::vector<double> m_shares;
 };
 
 /// How a section stands at each place of the rail.
 class RailSections {
  public:
     /// `goesRound`: behind the last profile comes the first one.
-    RailSections(const RailCorners& corners, const zq_spline& rail, SeenProfiles seen,
-                 const SweepOptions& options, bool goesRound)
+    RailSections(const RailCorners& corners, const zq_spline& rail, const zq_spline& profile,
+                 SeenProfiles seen, const SweepOptions& options, bool goesRound)
         : m_corners(corners),
+          m_profile(profile),
           m_ways(rail),
           m_seen(std::move(seen)),
           m_shares(shares()),
@@ -154,6 +178,7 @@ class RailSections {
         if (isAlone) m_sizes[m_shares[0] > 0.5 ? 0 : 1] = options.scale;
     }
 
+    bool swings() const { return m_weights.swings(); }
     SectionFrame frameAt(double t) const {
         SectionFrame frame = m_corners.at(t);
         for (const auto& [k, part] : partsAt(t)) frame.origin += m_seen.moves[k] * part;
@@ -165,8 +190,10 @@ class RailSections {
         const double size = sizeAt(share) / sizeAt(m_shares[0]);
         const double cosine = std::cos(angle) * size, sine = std::sin(angle) * size;
         std::vector<Vector> points(m_seen.points[0].size());
-        for (const auto& [k, part] : partsAt(t))
+        const std::vector<Part> parts = partsAt(t);
+        for (const auto& [k, part] : parts)
             for (size_t i = 0; i < points.size(); ++i) points[i] += m_seen.points[k][i] * part;
+        if (!m_seen.touches.empty()) holdOnRail(points, parts);
         for (Vector& v : points)
             v = {v.x() * cosine - v.y() * sine, v.x() * sine + v.y() * cosine, v.z() * size};
         return points;
@@ -187,6 +214,15 @@ class RailSections {
             if (weights[k] != 0) parts.push_back({k, weights[k]});
         return parts;
     }
+    /// Profiles that touch the rail in different places of theirs do so in others between them.
+    void holdOnRail(std::vector<Vector>& points, const std::vector<Part>& parts) const {
+        const double from = m_profile.start(), to = m_profile.end();
+        double touch = 0;
+        for (const auto& [k, part] : parts) touch += m_seen.touches[k] * part;
+        if (isRound(m_profile)) touch -= std::floor((touch - from) / (to - from)) * (to - from);
+        const Vector off = PlaceOnSection(m_profile, std::clamp(touch, from, to))(points);
+        for (Vector& point : points) point -= off;
+    }
     double sizeAt(double share) const { return std::lerp(m_sizes[0], m_sizes[1], share); }
     std::vector<double> shares() const {
         std::vector<double> shares;
@@ -194,14 +230,17 @@ class RailSections {
         return shares;
     }
     ProfileWeights weights(const SweepOptions& options, bool goesRound) const {
-        return {m_shares,
-                {.closed = goesRound && m_shares.size() > 1,
-                 .goesBefore = m_shares.front() > 1e-6,
-                 .goesBehind = m_shares.back() < 1 - 1e-6,
-                 .middle = options.middle}};
+        ProfileWeights weights(m_shares, {.closed = goesRound && m_shares.size() > 1,
+                                          .goesBefore = m_shares.front() > 1e-6,
+                                          .goesBehind = m_shares.back() < 1 - 1e-6,
+                                          .middle = options.middle,
+                                          .staysCubic = options.isExplicit});
+        weights.calm(m_seen.points);
+        return weights;
     }
 
     const RailCorners& m_corners;
+    const zq_spline& m_profile;  ///< all have its knots
     const RailWays m_ways;
     const SeenProfiles m_seen;
     const std::vector<double> m_shares;
@@ -247,6 +286,7 @@ class AlongOne final : SweepSteps {
         std::vector<double> places;
         std::vector<Point> contacts;
         double reach = 0;
+        bool areHeld = true;
         const bool staysApart = m_options.fit == SweepFit::Turned || m_options.fit == SweepFit::TurnedAndCut;
         for (const SweepCurves::Profile& profile : m_curves.profiles) {
             profiles.emplace_back(zq_bs_copy(profile.curve));
@@ -254,6 +294,7 @@ class AlongOne final : SweepSteps {
             const bool isFree = staysApart || surrounds(*profile.curve, nearest);
             const NearestPair pair = isFree ? nearest : picked(profile, rail, nearest);
             places.push_back(pair.t2);
+            areHeld &= !isFree && pair.distance <= m_curves.reach;
             contacts.emplace_back(pair.places[isFree ? 1 : 0]);
             for (const Point& point : controlPoints(*profile.curve))
                 reach = std::max(reach, distance(point, contacts.back()));
@@ -274,10 +315,12 @@ class AlongOne final : SweepSteps {
         putOnCommonKnots(profiles);
 
         SeenProfiles seen = see(profiles, places, contacts, corners);
+        if (areHeld) seen.touches = touches(profiles, contacts);
         takeStations(seen, m_curves.stations, rail);
         if (!ascends(seen.places)) refuse(OutOfOrder);
-        const RailSections sections(corners, rail, std::move(seen), m_options,
+        const RailSections sections(corners, rail, *profiles[0], std::move(seen), m_options,
                                     isClosed || corners.isEndless());
+        if (sections.swings()) warn(HasFewSpans);
         const std::unique_ptr<const ProfileTarget> target = targetFor(*profiles[0], sections, places[0]);
 
         const Section section = [&](double t, double* out) {
@@ -429,23 +472,40 @@ class AlongOne final : SweepSteps {
         return seen;
     }
 
+    /// Rings may touch the rail on either side of their seam. None where all do so in the same place, or where a corner lies between: the
+    /// surface would have a crease where that comes by.
+    static std::vector<double> touches(const std::vector<Curve>& profiles,
+                                       const std::vector<Point>& contacts) {
+        constexpr double kSame = 1e-9;
+        const double whole = profiles[0]->end() - profiles[0]->start(), same = kSame * whole;
+        std::vector<double> touches;
+        for (size_t i = 0; i < profiles.size(); ++i) {
+            const zq_spline& profile = *profiles[i];
+            double& touch = touches.emplace_back();
+            if (zq_cls_pt_bs(&profile, contacts[i].data(), &touch) != 1) return {};
+            if (i > 0 && isRound(profile)) touch += std::round((touches[i - 1] - touch) / whole) * whole;
+        }
+        const auto [low, high] = std::ranges::minmax(touches);
+        if (high - low <= same) return {};
+        const auto comesBy = [&](double corner) {
+            return corner + std::ceil((low + same - corner) / whole) * whole < high - same;
+        };
+        for (const Curve& profile : profiles) {
+            std::vector<double> corners = nurbs::kinks(profile.get(), std::cos(qxLinear::toRadians(1)));
+            if (isRound(*profile) && !closesSmoothly(*profile)) corners.push_back(profile->start());
+            if (std::ranges::any_of(corners, comesBy)) return {};
+        }
+        return touches;
+    }
+
     /// Null where nothing is to be touched.
     std::unique_ptr<const ProfileTarget> targetFor(const zq_spline& profile, const RailSections& sections,
                                                    double start) const {
         const SweepTarget& target = m_curves.target;
         if (!target.isGiven()) return nullptr;
         const double u = std::lerp(profile.start(), profile.end(), std::clamp(target.place, 0.0, 1.0));
-        const int span = nurbs::findSpan(profile.knots.data(), profile.degree, profile.spans, u);
-        std::vector<double> shares(profile.degree + 1);
-        nurbs::basisValues(profile.knots.data(), profile.degree, span, u, shares.data());
-        double sum = 0;
-        for (int k = 0; k <= profile.degree; ++k) sum += shares[k] *= profile.weight(span + k);
-        for (double& share : shares) share /= sum;
-        const auto placeAt = [&sections, span, shares](double t) {
-            const std::vector<Vector> points = sections.pointsAt(t);
-            Vector place;
-            for (size_t k = 0; k < shares.size(); ++k) place += points[span + k] * shares[k];
-            return place;
+        const auto placeAt = [&sections, place = PlaceOnSection(profile, u)](double t) {
+            return place(sections.pointsAt(t));
         };
         auto made = std::make_unique<const ProfileTarget>(
             target, *m_rails[0], start, [&sections](double t) { return sections.frameAt(t); }, placeAt);

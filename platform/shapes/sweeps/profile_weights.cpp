@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cmath>
 
+using qxLinear::Vector;
+
 double MO_ratio_slope(double ratio) {
     const double r = std::clamp(ratio, 0.17, 0.83), r2 = r * r, r3 = r2 * r;
     const double root = std::sqrt(std::max(0.0, 1 + 24 * r3 - 12 * r2 * r2 - 12 * r2));
@@ -34,10 +36,7 @@ ProfileWeights::ProfileWeights(std::vector<double> places, const ProfileReach& r
     if (count < 2) return;
     Eigen::SparseMatrix<double> left(count, count);
     Eigen::MatrixXd right = Eigen::MatrixXd::Zero(count, count);
-    const auto step = [&](int i) {
-        const double length = m_places[(i + 1) % count] - m_places[i % count];
-        return length > 0 ? length : length + 1;
-    };
+    const auto step = [&](int i) { return lengthFrom(i); };
     const auto join = [&](int row, int before, int at, int behind, double h0, double h1) {
         left.coeffRef(row, before) += h0 / 6, left.coeffRef(row, at) += (h0 + h1) / 3;
         left.coeffRef(row, behind) += h1 / 6;
@@ -68,32 +67,131 @@ ProfileWeights::ProfileWeights(std::vector<double> places, const ProfileReach& r
     left.makeCompressed();
     const Eigen::MatrixXd bends = Eigen::SparseLU<Eigen::SparseMatrix<double>>(left).solve(right);
     for (int i = 0; i < count; ++i)
-        for (int k = 0; k < count; ++k) m_bends.push_back(bends(i, k));
+        for (int k = 0; k < count; ++k) m_ends.bends.push_back(bends(i, k));
+    findSlopes();
+}
+
+/// To the next place, round the ring behind the last one.
+double ProfileWeights::lengthFrom(size_t place) const {
+    const double length = m_places[(place + 1) % count()] - m_places[place];
+    return length > 0 ? length : length + 1;
+}
+
+/// Of the cubics that have these second derivatives.
+void ProfileWeights::findSlopes() {
+    const size_t n = count();
+    m_ends.slopes.assign(n * n, 0);
+    for (size_t i = 0; i < n; ++i) {
+        const bool isLast = !m_reach.closed && i + 1 == n;
+        const size_t from = isLast ? i - 1 : i, to = (from + 1) % n;
+        const double length = lengthFrom(from), atFrom = isLast ? 1. / 6 : -1. / 3,
+                     atTo = isLast ? 1. / 3 : -1. / 6;
+        double* slope = &m_ends.slopes[i * n];
+        slope[from] -= 1 / length, slope[to] += 1 / length;
+        for (size_t k = 0; k < n; ++k)
+            slope[k] += length * (atFrom * m_ends.bends[from * n + k] + atTo * m_ends.bends[to * n + k]);
+    }
+}
+
+/// Each place is passed in the direction from its neighbour before to the one behind.
+ProfileWeights::Derivatives ProfileWeights::calmDerivatives() const {
+    const size_t n = count();
+    Derivatives calm{std::vector<double>(n * n), std::vector<double>(n * n)};
+    for (size_t i = 0; i < n; ++i) {
+        if (!m_reach.closed && (i == 0 || i + 1 == n)) continue;
+        const size_t before = (i + n - 1) % n, behind = (i + 1) % n;
+        const double in = lengthFrom(before), out = lengthFrom(i), both = in + out;
+        double *slope = &calm.slopes[i * n], *bend = &calm.bends[i * n];
+        slope[before] -= 1 / both, slope[behind] += 1 / both;
+        const double part = 2 / both * std::min(in, out) / std::max(in, out);
+        bend[before] += part / in, bend[i] -= part / in + part / out, bend[behind] += part / out;
+    }
+    if (m_reach.closed) return calm;
+    // A parabola leads on to the ends.
+    const auto end = [&](size_t at, size_t beside, double length) {
+        for (size_t k = 0; k < n; ++k) {
+            calm.slopes[at * n + k] = -calm.slopes[beside * n + k];
+            calm.bends[at * n + k] = calm.bends[beside * n + k];
+        }
+        calm.slopes[at * n + at] -= 2 / length, calm.slopes[at * n + beside] += 2 / length;
+    };
+    if (!m_reach.goesBefore) end(0, 1, lengthFrom(0));
+    if (!m_reach.goesBehind) end(n - 1, n - 2, -lengthFrom(n - 2));
+    return calm;
+}
+
+/// How much of it keeps within what neighbouring profiles differ by.
+double ProfileWeights::calmPart(const Derivatives& swing, const Profiles& profiles) const {
+    const size_t n = count(), stretches = n - (m_reach.closed ? 0 : 1);
+    double size = 0;
+    for (const Vector& point : profiles[0]) size = std::max(size, (point - profiles[0][0]).length());
+    std::vector<double> steps(stretches + 2);  // with one more at each end
+    for (size_t i = 0; i < stretches; ++i)
+        for (size_t k = 0; k < profiles[i].size(); ++k)
+            steps[i + 1] = std::max(steps[i + 1], (profiles[(i + 1) % n][k] - profiles[i][k]).length());
+    if (m_reach.closed) steps.front() = steps[stretches], steps.back() = steps[1];
+
+    // Evenly spaced profiles that grow and shrink in turn come near that, smooth shapes never do.
+    constexpr double kFar = 0.45, kSeen = 1e-4;
+    constexpr int kLooks = 4;
+    double part = 1;
+    std::vector<double> weights(n);
+    for (size_t i = 0; i < stretches; ++i) {
+        const double most = std::max(kFar * std::max({steps[i], steps[i + 1], steps[i + 2]}), kSeen * size);
+        for (int look = 1; look < kLooks; ++look) {
+            std::ranges::fill(weights, 0);
+            add(swing, i, static_cast<double>(look) / kLooks, weights.data());
+            for (size_t k = 0; k < profiles[0].size(); ++k) {
+                Vector off;
+                for (size_t j = 0; j < n; ++j) off += profiles[j][k] * weights[j];
+                if (off.length() * part > most) part = most / off.length();
+            }
+        }
+    }
+    return part;
+}
+
+void ProfileWeights::calm(const Profiles& profiles) {
+    const size_t n = count();
+    if (n < 2 || (n == 2 && !m_reach.closed)) return;
+    const Derivatives calm = calmDerivatives();
+    Derivatives swing = m_ends;
+    for (size_t i = 0; i < n * n; ++i) swing.slopes[i] -= calm.slopes[i], swing.bends[i] -= calm.bends[i];
+    const double part = calmPart(swing, profiles);
+    m_swings = part < 1 && m_reach.staysCubic;
+    if (part == 1 || m_swings) return;
+    for (size_t i = 0; i < n * n; ++i) {
+        m_ends.slopes[i] = calm.slopes[i] + part * swing.slopes[i];
+        m_ends.bends[i] = calm.bends[i] + part * swing.bends[i];
+    }
+}
+
+/// What derivatives at both ends of a stretch add between them.
+void ProfileWeights::add(const Derivatives& ends, size_t from, double q, double* weights) const {
+    const size_t n = count(), to = (from + 1) % n;
+    const double p = 1 - q, length = lengthFrom(from), square = length * length / 2;
+    const double leaves = q * p * p * p * (1 + 3 * q) * length,
+                 arrives = -p * q * q * q * (1 + 3 * p) * length;
+    const double bendsFrom = q * q * p * p * p * square, bendsTo = p * p * q * q * q * square;
+    for (size_t k = 0; k < n; ++k)
+        weights[k] += leaves * ends.slopes[from * n + k] + arrives * ends.slopes[to * n + k] +
+                      bendsFrom * ends.bends[from * n + k] + bendsTo * ends.bends[to * n + k];
 }
 
 void ProfileWeights::at(double share, double* weights) const {
-    const int count = static_cast<int>(m_places.size());
-    std::fill_n(weights, count, 0.0);
-    int from = static_cast<int>(std::ranges::upper_bound(m_places, share) - m_places.begin()) - 1,
-        to = from + 1;
-    double length = 0, into = 0;
-    if (m_reach.closed && count > 1 && (from < 0 || to == count)) {
-        from = count - 1, to = 0;
-        length = m_places[0] + 1 - m_places[from];
-        into = share - m_places[from] + (share < m_places[0] ? 1 : 0);
-    } else {
-        if (from < 0 || to >= count) {
-            weights[std::clamp(from, 0, count - 1)] = 1;
-            return;
-        }
-        length = m_places[to] - m_places[from], into = share - m_places[from];
+    const int last = static_cast<int>(count()) - 1;
+    std::fill_n(weights, count(), 0.0);
+    int from = static_cast<int>(std::ranges::upper_bound(m_places, share) - m_places.begin()) - 1;
+    if (last > 0 && m_reach.closed) {
+        if (from < 0) from = last, share += 1;
+    } else if (from < 0 || from >= last) {
+        weights[std::clamp(from, 0, last)] = 1;
+        return;
     }
-    double q = into / length;
-    const bool isPair = count == 2 && !m_reach.closed;
+    double q = (share - m_places[from]) / lengthFrom(from);
+    const bool isPair = last == 1 && !m_reach.closed;
     if (m_reach.middle != 0.5) q = isPair ? MO_ratio_blend(q, m_reach.middle) : shifted(q, m_reach.middle);
-    const double p = 1 - q, scale = length * length / 6;
-    weights[from] += p, weights[to] += q;
-    for (int k = 0; k < count; ++k)
-        weights[k] +=
-            scale * ((p * p * p - p) * m_bends[from * count + k] + (q * q * q - q) * m_bends[to * count + k]);
+    const double part = q * q * q * (10 - 15 * q + 6 * q * q);
+    weights[from] += 1 - part, weights[(from + 1) % count()] += part;
+    add(m_ends, from, q, weights);
 }

@@ -7,6 +7,7 @@
 
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/forms.h"
+#include "nurbs/curves/queries.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/numbers/tolerances.h"
 
@@ -18,13 +19,6 @@ void placeAt(const zq_spline& rail, double t, Point& at, Vector& way) {
     double place[4], along[4];
     zq_eval1_0tk(t, &rail, t >= rail.end() ? -1 : 1, place, along);
     at.set(place), way.set(along);
-}
-
-double lawAt(const MO_ValueLaw& law, double x) {
-    double value[2] = {};
-    const zq_spline& spline = *law.spline();
-    zq_eval_bs_0(std::clamp(x, spline.start(), spline.end()), &spline, value);
-    return value[0];
 }
 
 }  // namespace
@@ -45,17 +39,20 @@ RailPairs::RailPairs(const zq_spline& first, const zq_spline& second, std::vecto
     const RailPair known = pairs.front();
     if (m_mode != SweepMode::Spine) addEnds(pairs);
     if (!isLed()) {
-        if (m_mode != SweepMode::Parameters)
-            for (RailPair& pair : pairs) pair = {m_ways[0].wayTo(pair.first), m_ways[1].wayTo(pair.second)};
+        if (m_mode != SweepMode::Parameters) {
+            addCorners(pairs);
+            for (RailPair& pair : pairs)
+                pair = {m_ways[0].wayTo(pair.first), m_ways[1].wayTo(pair.second), pair.isCorner};
+        }
         if (zq_q_bs_clsd(&first) == 1 && zq_q_bs_clsd(&second) == 1) goRound(pairs);
-        for (const RailPair& pair : pairs) m_law.add(pair.first, pair.second);
-        m_law.buildSpline(false);
+        buildLaws(std::move(pairs));
         m_stretch = Stretch{first.start(), first.end()};
         return;
     }
+    std::vector<RailPair> leans;
     for (const RailPair& pair : pairs)
-        if (const auto lean = leanOf(pair)) m_law.add(m_ways[0].wayTo(pair.first), *lean);
-    m_law.buildSpline(false);
+        if (const auto lean = leanOf(pair)) leans.push_back({m_ways[0].wayTo(pair.first), *lean});
+    buildLaws(std::move(leans));
     constexpr int kInSpan = 16;
     m_partners = FollowedRoot([this](double t, double guess) { return solve(t, guess); }, known.first,
                               known.second, first.start(), first.end(), kInSpan * first.spans);
@@ -72,6 +69,48 @@ void RailPairs::addEnds(std::vector<RailPair>& pairs) const {
     });
     pairs.insert(pairs.begin(), start);
     pairs.push_back(end);
+}
+
+/// Between two profiles, corners that turn alike belong together: sections from a corner to a place beside the other one would lie in folds.
+void RailPairs::addCorners(std::vector<RailPair>& pairs) const {
+    constexpr double kCorner = 1;  // degrees
+    const double cosine = std::cos(qxLinear::toRadians(kCorner));
+    const std::vector<double> first = nurbs::kinks(&m_first, cosine),
+                              second = nurbs::kinks(&m_second, cosine);
+    const auto between = [](const std::vector<double>& corners, double from, double to) {
+        return std::vector<double>(std::ranges::upper_bound(corners, from),
+                                   std::ranges::lower_bound(corners, to));
+    };
+    const auto turnAt = [](const zq_spline& rail, double t) {
+        return MC_way_beside(rail, t, nurbs::Side::Right) - MC_way_beside(rail, t, nurbs::Side::Left);
+    };
+    const auto turnsAlike = [&](double a, double b) {
+        return dot(turnAt(m_first, a), turnAt(m_second, b)) > 0;
+    };
+    for (size_t i = pairs.size() - 1; i > 0; --i) {
+        const std::vector<double> one = between(first, pairs[i - 1].first, pairs[i].first),
+                                  other = between(second, pairs[i - 1].second, pairs[i].second);
+        if (!std::ranges::equal(one, other, turnsAlike)) continue;
+        for (size_t k = one.size(); k-- > 0;)
+            pairs.insert(pairs.begin() + static_cast<ptrdiff_t>(i), {one[k], other[k], true});
+    }
+}
+
+void RailPairs::buildLaws(std::vector<RailPair> pairs) {
+    std::ranges::sort(pairs, {}, &RailPair::first);
+    m_laws.emplace_back();
+    for (const RailPair& pair : pairs) {
+        m_laws.back().add(pair.first, pair.second);
+        if (pair.isCorner) m_laws.emplace_back().add(pair.first, pair.second);
+    }
+    for (MO_ValueLaw& law : m_laws) law.buildSpline(false);
+}
+double RailPairs::lawAt(double x) const {
+    const auto isBefore = [x](const MO_ValueLaw& law) { return law.spline()->end() < x; };
+    const zq_spline& spline = *std::partition_point(m_laws.begin(), m_laws.end() - 1, isBefore)->spline();
+    double value[2] = {};
+    zq_eval_bs_0(std::clamp(x, spline.start(), spline.end()), &spline, value);
+    return value[0];
 }
 
 /// What lies beyond the seam of two rings counts at both ends, so that nobody sees where they begin.
@@ -110,7 +149,7 @@ std::optional<double> RailPairs::solve(double t, double guess) const {
     Vector way;
     placeAt(m_first, t, from, way);
     const Vector lead = leadAt(t, from);
-    const double lean = lawAt(m_law, m_ways[0].wayTo(t)), range = m_second.end() - m_second.start();
+    const double lean = lawAt(m_ways[0].wayTo(t)), range = m_second.end() - m_second.start();
     const auto isOnRail = [&](double s) {
         const double room = 1e-9 * range;
         return s >= m_second.start() - room && s <= m_second.end() + room;
@@ -143,9 +182,9 @@ std::optional<double> RailPairs::solve(double t, double guess) const {
 double RailPairs::secondAt(double t) const {
     double second;
     if (m_mode == SweepMode::Parameters) {
-        second = lawAt(m_law, t);
+        second = lawAt(t);
     } else if (!isLed()) {
-        second = m_ways[1].parameterAt(lawAt(m_law, m_ways[0].wayTo(t)));
+        second = m_ways[1].parameterAt(lawAt(m_ways[0].wayTo(t)));
     } else {
         second = m_partners.at(t);
     }

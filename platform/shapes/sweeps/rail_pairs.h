@@ -12,6 +12,7 @@
 /// Where a profile meets both.
 struct RailPair {
     double first = 0, second = 0;
+    bool isCorner = false;
 };
 
 class RailPairs {
@@ -31,6 +32,9 @@ class RailPairs {
 
  private:
     void addEnds(std::vector<RailPair>& pairs) const;
+    void addCorners(std::vector<RailPair>& pairs) const;
+    void buildLaws(std::vector<RailPair> pairs);
+    double lawAt(double x) const;
     static void goRound(std::vector<RailPair>& pairs);
     bool isLed() const { return m_mode == SweepMode::Direction || m_mode == SweepMode::Spine; }
     qxLinear::Vector leadAt(double t, const qxLinear::Point& at) const;
@@ -43,7 +47,8 @@ class RailPairs {
     const qxLinear::Vector m_direction;
     const zq_spline* m_spine;
     const RailWay m_lead;
-    MO_ValueLaw m_law;  ///< by the first rail's way (or parameter): the second one's, or how sections lean
+    /// By the first rail's way (or parameter): the second one's, or how sections lean. Each goes from corner to corner.
+    std::vector<MO_ValueLaw> m_laws;
     FollowedRoot m_partners;  ///< where sections are led by something
     std::optional<Stretch> m_stretch;
 };

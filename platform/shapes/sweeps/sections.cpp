@@ -20,6 +20,7 @@
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/surfaces/surface_forms.h"
+#include "shapes/weights.h"
 
 using qxLinear::Point, qxLinear::Vector;
 
@@ -55,7 +56,7 @@ class FitOnRail {
           m_tolerance(tolerance),
           m_mostSpans(mostSpans),
           m_points(3 * sections.section.cvCount()),
-          m_size(m_points + (m_rail.rational > 0)) {
+          m_size(m_points + MC_is_rational(&m_rail, ZQ_tol_dist10)) {
         readRail();
         choosePlaces();
     }
@@ -102,7 +103,7 @@ class FitOnRail {
             m_spans.push_back({knot[i], knot[i + 1], m_spans.empty() ? 1 : std::min(copies, m_rail.degree)});
             copies = 1;
         }
-        if (!(m_rail.rational > 0)) return;
+        if (m_size == m_points) return;
         m_weights = {m_rail.degree, m_rail.spans, 1, m_rail.knots, {}};
         for (int i = 0; i < m_rail.cvCount(); ++i) m_weights.cvs.push_back(m_rail.weight(i));
     }

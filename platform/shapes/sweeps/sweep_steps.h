@@ -50,6 +50,7 @@ enum Text : uint32_t {
     NoSurface = 200,
     SpansRanOut = 201,
     MayFold = 202,
+    HasFewSpans = 203,
 };
 
 /// Ends a sweep with the reason.

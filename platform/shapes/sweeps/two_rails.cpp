@@ -100,7 +100,8 @@ class AlongTwo final : SweepSteps {
             !isAlone && closesSmoothly(*whole) && closesSmoothly(*m_rails[1]) &&
             MO_is_same_line(*m_curves.profiles.front().curve, *m_curves.profiles.back().curve);
         if (goesRound) shares.pop_back();
-        const ProfileWeights weights(shares, {.closed = goesRound, .middle = m_options.middle});
+        ProfileWeights weights(
+            shares, {.closed = goesRound, .middle = m_options.middle, .staysCubic = m_options.isExplicit});
 
         const std::vector<double> across = sharesAcross(*profiles[0]);
         const bool keepsHeight = m_options.fit == SweepFit::ScaledAcross;
@@ -117,6 +118,8 @@ class AlongTwo final : SweepSteps {
                                     dot(v, axes.z) / height);
             }
         }
+        weights.calm(seen);
+        if (weights.swings()) warn(HasFewSpans);
         std::vector<double> parts(shares.size(), 1);
         const Section section = [&](double t, double* out) {
             const Span span = spanBetween(*whole, partners, t);
