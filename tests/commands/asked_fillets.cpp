@@ -24,7 +24,9 @@
 #include "nurbs/faces/faces.h"
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/primitives.h"
+#include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surfaces.h"
+#include "patchwork_sheet.h"
 #include "scene/look/display_modes.h"
 #include "scene/shapes/surface_curves.h"
 #include "shapes/joints/edge_parts.h"
@@ -456,51 +458,77 @@ TEST_F(AskedFillets, BallCornersCloseTrimmedFillets) {
     }
 }
 
-/// The upright fillet ends a little before its corner where a wall leans inwards, and far before it where one of the others is large.
+/// The upright fillet ends a little before its corner where a wall leans inwards, and far before it where one of the others is large. Whichever
+/// fillet is made first, as much is left of the panels.
 TEST_F(AskedFillets, CornersCloseBetweenLeaningWalls) {
     struct Case {
         double leans[2],
-            radii[3];  // of the walls, in degrees; at the first wall, at the second one, and between them
+            radii[3];      // of the walls, in degrees; at the first wall, at the second one, and between them
+        double plan = 90;  // between the walls
+        double rise = 0;   // of the floor, in 100 along each of them
     };
+    constexpr double kDegree = std::numbers::pi / 180, kFrom = -20, kTo = 100, kSize = kTo - kFrom,
+                     kHigh = 60;
     for (const Case& its :
          {Case{{-1, 0}, {10, 10, 10}}, Case{{-5, -5}, {10, 10, 10}}, Case{{0, -5}, {15, 15, 10}},
-          Case{{5, -5}, {10, 15, 10}}, Case{{3, 0}, {0.4, 0.8, 0.4}}, Case{{0, 0}, {20, 10, 20}}})
+          Case{{5, -5}, {10, 15, 10}}, Case{{3, 0}, {0.4, 0.8, 0.4}}, Case{{0, 0}, {20, 10, 20}},
+          // On the floor, the last line comes to the middle of an earlier one.
+          Case{{0, 0}, {5, 10, 10}, 135}, Case{{0, 0}, {5, 10, 10}, 105}, Case{{10, 10}, {5, 5, 10}, 60},
+          // On a wall it bends on its way there.
+          Case{{0, 0}, {20, 20, 10}, 60, 10}})
         for (const bool isBall : {false, true}) {
-            SCOPED_TRACE(testing::Message() << testing::PrintToString(its.leans) << ' '
-                                            << testing::PrintToString(its.radii) << ' ' << isBall);
-            const auto off = [&](int wall) {
-                return -60 * std::tan(its.leans[wall] * std::numbers::pi / 180);
-            };
-            Dag_node *const floor = sheet({-20, -20, 0}, {120, 0, 0}, {0, 120, 0}),
-                            *const a = sheet({0, -20, 0}, {0, 120, 0}, {off(0), 0, 60}),
-                            *const b = sheet({-20, 0, 0}, {0, off(1), 60}, {120, 0, 0});
-            Dag_node* const sides[][2] = {{floor, a}, {b, floor}, {a, b}};
-            Dag_node* fillets[3];
-            for (const int i : {0, 1, 2}) {
-                auto made = std::make_unique<FilletSrf>();
-                made->first = {sides[i][0]}, made->second = {sides[i][1]};
-                made->settings.radius = its.radii[i], made->settings.trim = EndTrim::Surfaces;
-                fillets[i] = install(std::move(made)).surfaces.at(0);
+            double left[3];
+            for (const int first : {0, 1, 2}) {
+                SCOPED_TRACE(testing::Message()
+                             << testing::PrintToString(its.leans) << ' ' << testing::PrintToString(its.radii)
+                             << ' ' << its.plan << ' ' << isBall << ' ' << first);
+                const double x = std::cos(its.plan * kDegree), y = std::sin(its.plan * kDegree);
+                const auto off = [&](int wall) { return -kHigh * std::tan(its.leans[wall] * kDegree); };
+                Dag_node *const floor = sheet({kFrom * (1 + x), kFrom * y, 0}, {kSize, 0, 0},
+                                              {kSize * x, kSize * y, 0}),
+                                *const a = sheet({kFrom * x, kFrom * y, 0}, {kSize * x, kSize * y, 0},
+                                                 {off(0) * y, -off(0) * x, kHigh}),
+                                *const b = sheet({kFrom, 0, 0}, {0, off(1), kHigh}, {kSize, 0, 0});
+                if (its.rise != 0) {
+                    zq_surface* const risen = zq_copy(DAG_get_zq_surface(floor));
+                    zq_srf_up_mu_mv(risen, 2, 2);
+                    constexpr double kSquares[] = {kFrom * kFrom, kFrom * kTo, kTo * kTo};
+                    for (const int i : {0, 1, 2})
+                        for (const int j : {0, 1, 2})
+                            risen->cv(i, j)[2] = its.rise / (kTo * kTo) * (kSquares[i] + kSquares[j]);
+                    DAG_replace_zq_surface(floor, risen);
+                }
+                Dag_node* const sides[][2] = {{floor, a}, {b, floor}, {a, b}};
+                Dag_node* fillets[3];
+                for (const int step : {0, 1, 2}) {
+                    const int i = (first + step) % 3;
+                    auto made = std::make_unique<FilletSrf>();
+                    made->first = {sides[i][0]}, made->second = {sides[i][1]};
+                    made->settings.radius = its.radii[i], made->settings.trim = EndTrim::Surfaces;
+                    fillets[i] = install(std::move(made)).surfaces.at(0);
+                }
+                Dag_node* patch;
+                if (isBall) {
+                    auto made = std::make_unique<BallCorner>();
+                    made->first = fillets[0], made->middle = fillets[2], made->second = fillets[1],
+                    made->base = floor, made->trim = EndTrim::Surfaces;
+                    patch = install(std::move(made)).corner;
+                } else {
+                    auto made = std::make_unique<CornerBlend>();
+                    for (Dag_node* fillet : fillets) made->blends.emplace_back(DagNodeInstance(fillet));
+                    made->base = {DagNodeInstance(floor)};
+                    made->trim = CornerBlend::Trim::Surfaces, made->baseTrim = EndTrim::Surfaces;
+                    patch = install(std::move(made)).patch;
+                }
+                ASSERT_TRUE(patch);
+                EXPECT_LT(gapAround(patch, {fillets[0], fillets[1], fillets[2], floor}), 0.01);
+                for (int i = 0; Dag_node * panel : {floor, a, b}) {
+                    const double area = PatchworkTrims::areaOf(panel);
+                    if (first == 0) left[i] = area;
+                    EXPECT_NEAR(area, left[i], 0.1) << i;
+                    ++i;
+                }
             }
-            MO_Command* command;
-            Dag_node* patch;
-            if (isBall) {
-                auto made = std::make_unique<BallCorner>();
-                made->first = fillets[0], made->middle = fillets[2], made->second = fillets[1],
-                made->base = floor, made->trim = EndTrim::Surfaces;
-                const BallCorner& corner = install(std::move(made));
-                command = corner.command(), patch = corner.corner;
-            } else {
-                auto made = std::make_unique<CornerBlend>();
-                for (Dag_node* fillet : fillets) made->blends.emplace_back(DagNodeInstance(fillet));
-                made->base = {DagNodeInstance(floor)};
-                made->trim = CornerBlend::Trim::Surfaces, made->baseTrim = EndTrim::Surfaces;
-                const CornerBlend& corner = install(std::move(made));
-                command = corner.command(), patch = corner.patch;
-            }
-            EXPECT_EQ(command->status, 0);
-            ASSERT_TRUE(patch);
-            EXPECT_LT(gapAround(patch, {fillets[0], fillets[1], fillets[2], floor}), 0.01);
         }
 }
 

@@ -207,6 +207,13 @@ TEST(UvRegions, RunOnAcrossSeams) {
     const ZqOwnedFaces joined = MO_join_uv_regions(std::move(regions));
     EXPECT_NEAR(areaOf(joined), 8, 1e-4);
     EXPECT_EQ(zq_ring_length(joined.get()), 1);
+
+    // Two that come to the seam from both sides may miss each other by the gap.
+    for (const double apart : {0., 0.002, -0.002, 0.1}) {
+        const Spline east = line(0, 1, 2, 1), west = line(2, 1, 4, 1 + apart);
+        const zq_spline* const halves[] = {east.get(), west.get()};
+        EXPECT_EQ(MO_uv_regions(whole.get(), halves, 0.01).size(), apart < 0.1 ? 2 : 1) << apart;
+    }
 }
 
 TEST(BoundedFaces, HolesMayOverlapOnASeam) {

@@ -142,6 +142,24 @@ TEST(Sections, PartsOfARingRunOnIntoEachOther) {
             }
             EXPECT_LT((ways[1] - ways[0]).length(), 1e-6) << straight << " " << joint;
         }
+
+        // Nor does it where a ring begins with an arc and ends with a side.
+        const double start = joints[1];
+        const Sections shifted{*section,
+                               [&](double way, double* points) {
+                                   const double far = start + way;
+                                   return sections.at(far > whole ? far - whole : far, points);
+                               },
+                               0, whole};
+        const SectionFit open = fitSections(shifted, {1e-3, 0, 0, 0}, 200);
+        ASSERT_TRUE(open.surface);
+        Vector ways[2];
+        for (const int i : {0, 1}) {
+            double P[3], across[3];
+            zq_eval2_1(0, i * whole, open.surface.get(), P, across, ways[i].data());
+            ways[i].normalize();
+        }
+        EXPECT_LT((ways[1] - ways[0]).length(), 1e-6) << straight;
     }
 }
 

@@ -8,7 +8,9 @@
 #include <cmath>
 #include <map>
 #include <numeric>
+#include <span>
 #include <utility>
+#include <vector>
 
 #include "base/finite.h"
 #include "base/linear/points.h"
@@ -46,6 +48,19 @@ ZqOwned<zq_surface> surfaceOf(const zq_spline& section, const nurbs::Polygon& al
         }
     zq_set_formuv(made.get()), zq_set_poleuv(made.get());
     return made;
+}
+
+/// How fast control points move beside a place, on the step's side of it: the section there may belong to the other one.
+bool slopesBeside(const std::function<bool(double, double*)>& at, double t, double step,
+                  std::span<double> slopes) {
+    constexpr double kShares[] = {-2.5, 4, -1.5};  // the slope at 0 of a parabola through 1, 2 and 3
+    std::vector<double> row(slopes.size());
+    std::ranges::fill(slopes, 0);
+    for (int k = 0; k < 3; ++k) {
+        if (!at(t + (k + 1) * step, row.data())) return false;
+        for (size_t i = 0; i < row.size(); ++i) slopes[i] += kShares[k] / step * row[i];
+    }
+    return true;
 }
 
 class FitOnRail {
@@ -257,13 +272,9 @@ class FitOnRail {
         for (const Span& span : m_spans)
             if (side < 0 ? span.to == at : span.from == at) room = span.to - span.from;
         constexpr double kStep = 1e-4;
-        constexpr double kShares[] = {-2.5, 4, -1.5};  // the slope at 0 of a parabola through 1, 2 and 3
-        std::vector<double> row(m_points);
-        for (int k = 0; k < 3; ++k) {
-            if (!m_sections.at(at + (k + 1) * side * kStep * room, row.data()))
-                return std::vector<Vector>(ways.size());
-            for (size_t i = 0; i < ways.size(); ++i) ways[i] += side * kShares[k] * Vector(&row[3 * i]);
-        }
+        std::vector<double> slopes(m_points);
+        if (!slopesBeside(m_sections.at, at, side * kStep * room, slopes)) return ways;
+        for (size_t i = 0; i < ways.size(); ++i) ways[i] = Vector(&slopes[3 * i]);
         for (Vector& way : ways)
             if (!way.normalize()) way = Vector();
         return ways;
@@ -481,6 +492,20 @@ std::vector<Side> placesAt(const zq_surface& surface, double v, int inSpan) {
     return places;
 }
 
+/// Both ends' slopes where sections come back to their start. If they go straight on there, so does the surface.
+std::vector<double> slopesAtSeam(const nurbs::FittedFunction& rows, double gap) {
+    std::vector<double> first(rows.size), last(rows.size), slopes(2 * rows.size);
+    if (rows.periodic || !rows.value(rows.from, first.data()) || !rows.value(rows.to, last.data())) return {};
+    for (int i = 0; i < rows.size; ++i)
+        if (std::abs(first[i] - last[i]) > gap) return {};
+    constexpr double kStep = 1e-5;
+    const double step = kStep * (rows.to - rows.from);
+    const std::span atStart(slopes.data(), rows.size), atEnd(slopes.data() + rows.size, rows.size);
+    const bool areThere =
+        slopesBeside(rows.value, rows.from, step, atStart) && slopesBeside(rows.value, rows.to, -step, atEnd);
+    return areThere ? slopes : std::vector<double>();
+}
+
 SectionFit fitFreely(const Sections& sections, const JointDeviation& tolerances, int mostSpans) {
     const EdgeRows edges(sections, tolerances);
     nurbs::FittedFunction function;
@@ -493,6 +518,9 @@ SectionFit fitFreely(const Sections& sections, const JointDeviation& tolerances,
     function.size = 3 * sections.section.cvCount();
     function.periodic = sections.closed, function.joints = sections.joints;
     function.degree = sections.degree;
+    const std::vector<double> slopes = slopesAtSeam(function, tolerances.gap);
+    if (!slopes.empty())
+        function.startDerivative = slopes.data(), function.endDerivative = slopes.data() + function.size;
     SectionFit made;
     std::optional<nurbs::Polygon> along =
         nurbs::fitFunction(function, tolerances.gap, mostSpans, &made.deviation);

@@ -2,10 +2,12 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
 #include "commands/commands.h"
 #include "commands/plain_surfaces.h"
 #include "commands/registry.h"
+#include "commands/trim/idle_ends.h"
 #include "commands/trim/trim_surface.h"
 #include "geometry/world_copies.h"
 #include "nurbs/evaluate/evaluate.h"
@@ -65,6 +67,24 @@ void endAt(SurfaceEnd& end, CornerCut cut) {
     end.behind.emplace_back(cut.behind[0], cut.behind[1]);
 }
 
+void TakenPlaces::add(Dag_node* node, const zq_surface& surface, const CornerCut& cut) {
+    double uv[3];
+    if (zq_eval_bs_0(std::midpoint(cut.line->start(), cut.line->end()), cut.line.get(), uv) != 0) return;
+    constexpr double kBeside = 1e-3;
+    const zq_surface::Direction &u = surface.u, &v = surface.v;
+    const double off[] = {uv[0] - cut.behind[0], uv[1] - cut.behind[1]},
+                 step = kBeside / std::hypot(off[0] / (u.end() - u.start()), off[1] / (v.end() - v.start()));
+    const std::array place{uv[0] + step * off[0], uv[1] + step * off[1]};
+    if (place[0] > u.start() && place[0] < u.end() && place[1] > v.start() && place[1] < v.end())
+        m_places.emplace_back(node, place);
+}
+
+bool TakenPlaces::areLeft(const std::vector<Output<MO_Curve_on_Surface*>>& drawn) const {
+    return std::ranges::any_of(m_places, [&](const auto& its) {
+        return LeftAlong(its.first, drawn).isThere(its.second[0], its.second[1]);
+    });
+}
+
 bool CornerBlend::shortens(size_t blend) const {
     return trim == Trim::Shorten && !MO_faces_to_draw_with(blends[blend]->node(), cuts) && standsOnce(blend);
 }
@@ -110,6 +130,7 @@ int CornerBlend::run() {
     };
     if (std::ranges::any_of(cuts, isCut)) showEnds(cuts, {}, EndTrim::None);
     SurfaceEnds ends, baseEnds;
+    TakenPlaces gone, goneOfBase;
     for (size_t i = 0; i < corner.cuts.size(); ++i) {
         CornerCut& cut = corner.cuts[i];
         const bool isBase = i == blends.size();
@@ -120,13 +141,15 @@ int CornerBlend::run() {
         isSmooth &= isBase || !corner.grows[i];
         if (!isBase) shortened.of(node).restore();
         if (isBase ? baseTrim == EndTrim::None : trim == Trim::None) continue;
-        SurfaceEnd& end = isBase ? baseEnds[node] : ends[node];
-        end.curves.push_back({std::move(cut.line)});
-        end.behind.emplace_back(cut.behind[0], cut.behind[1]);
+        (isBase ? goneOfBase : gone).add(node, *shapes[i], cut);
+        endAt(isBase ? baseEnds[node] : ends[node], std::move(cut));
     }
     showEnds(cuts, std::move(ends), trim == Trim::Shorten ? EndTrim::Surfaces : EndTrim(trim));
     showEnds(baseCuts, std::move(baseEnds), baseTrim);
-    return isSmooth ? 0 : NotSmooth;
+    if (!isSmooth) return NotSmooth;
+    const bool isLeft = (trim >= Trim::Surfaces && gone.areLeft(cuts)) ||
+                        (baseTrim == EndTrim::Surfaces && goneOfBase.areLeft(baseCuts));
+    return isLeft ? NotTrimmed : 0;
 }
 
 int CornerBlend::undo() {

@@ -1,6 +1,8 @@
 // The patch that closes the corner where three or four fillets or other blends meet, which then end there.
 #pragma once
+#include <array>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "commands/command.h"
@@ -11,6 +13,18 @@
 
 /// The corner takes over there.
 void endAt(SurfaceEnd& end, CornerCut cut);
+
+/// Places that a corner takes over, right beside its cuts.
+class TakenPlaces {
+ public:
+    /// None where the surface ends there.
+    void add(Dag_node* node, const zq_surface& surface, const CornerCut& cut);
+    /// Some of them are still there, though surfaces end along these curves.
+    bool areLeft(const std::vector<Output<MO_Curve_on_Surface*>>& drawn) const;
+
+ private:
+    std::vector<std::pair<Dag_node*, std::array<double, 2>>> m_places;
+};
 
 /// Fillets whose walls others have trimmed end a little before their corner. By this share of their length they may grow up to there.
 inline constexpr double kCornerGrowth = 1. / 3;
@@ -26,7 +40,7 @@ struct CornerBlend final : CommandOf<CornerBlend> {
     /// What becomes of the blends behind their ends. Those that are trimmed already are never shortened, but trimmed; so is one that stands
     /// in two places of the corner.
     enum class Trim : int32_t { None, Curves, Surfaces, Shorten };
-    enum Status : int { WrongCount = 2, NoCorner = 3, NoPatch = 4, NotSmooth = 5 };
+    enum Status : int { WrongCount = 2, NoCorner = 3, NoPatch = 4, NotSmooth = 5, NotTrimmed = 6 };
 
     std::vector<Input<DagNodeInstance>> blends;
     /// One with three blends: where two of them cross it is the fourth side.

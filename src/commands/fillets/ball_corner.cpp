@@ -1,16 +1,13 @@
 #include "commands/fillets/ball_corner.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <numeric>
-#include <optional>
 #include <vector>
 
 #include "commands/commands.h"
 #include "commands/construction/corner_blend.h"
 #include "commands/registry.h"
-#include "commands/trim/idle_ends.h"
 #include "geometry/world_copies.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
@@ -58,22 +55,6 @@ ZqOwned<zq_spline> edgeAt(const zq_surface& corner, const zq_surface& beside, co
         away[i] = nurbs::CurveSearch(edges[i].get()).closest(P, nearest) ? nearest.distance : HUGE_VAL;
     }
     return std::move(edges[std::ranges::min_element(away) - away]);
-}
-
-/// A place that the corner takes over, right beside the cut. Nothing where the surface ends there.
-std::optional<std::array<double, 2>> placeUnder(const CornerCut& cut, const zq_surface& surface) {
-    double uv[3];
-    if (zq_eval_bs_0(std::midpoint(cut.line->start(), cut.line->end()), cut.line.get(), uv) != 0)
-        return std::nullopt;
-    constexpr double kBeside = 1e-3;
-    const double size[] = {surface.u.end() - surface.u.start(), surface.v.end() - surface.v.start()},
-                 off[] = {uv[0] - cut.behind[0], uv[1] - cut.behind[1]},
-                 step = kBeside / std::hypot(off[0] / size[0], off[1] / size[1]);
-    const std::array place{uv[0] + step * off[0], uv[1] + step * off[1]};
-    if (place[0] <= surface.u.start() || place[0] >= surface.u.end() || place[1] <= surface.v.start() ||
-        place[1] >= surface.v.end())
-        return std::nullopt;
-    return place;
 }
 
 }  // namespace
@@ -126,21 +107,18 @@ int BallCorner::run() {
     for (size_t i = 0; i < drawn.size(); ++i) show(curves[i], drawn[i].first.release(), drawn[i].second);
 
     SurfaceEnds ends;
-    std::vector<std::pair<Dag_node*, std::array<double, 2>>> gone;
+    TakenPlaces gone;
     for (int i = 0; i < 4; ++i) {
         if (i < 3 && closed.grows[i] &&
             grown.of(nodes[i]).shorten(closed.cuts[i], options.tolerances, kCornerGrowth))
             continue;
         if (i < 3 && closed.grows[i]) closed.left.gap = HUGE_VAL;
         if (i < 3) grown.of(nodes[i]).restore();
-        if (const auto place = placeUnder(closed.cuts[i], *shapes[i])) gone.emplace_back(nodes[i], *place);
+        gone.add(nodes[i], *shapes[i], closed.cuts[i]);
         endAt(ends[nodes[i]], std::move(closed.cuts[i]));
     }
     showEnds(cuts, std::move(ends), trim);
-    const auto stays = [&](const auto& place) {
-        return LeftAlong(place.first, cuts).isThere(place.second[0], place.second[1]);
-    };
-    if (trim == EndTrim::Surfaces && std::ranges::any_of(gone, stays)) return IsNotTrimmed;
+    if (trim == EndTrim::Surfaces && gone.areLeft(cuts)) return IsNotTrimmed;
     if (!made.isAsAsked) return HasTooManySpans;
     return closed.left.gap <= options.tolerances.gap && closed.left.angle <= options.tolerances.angle
                ? 0

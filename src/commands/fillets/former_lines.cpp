@@ -84,6 +84,34 @@ std::optional<Crossing> crossingOf(const LineEnd& own, const LineEnd& former, do
     return at;
 }
 
+/// How far beyond its end a line comes to one that goes by, in its parameter.
+std::optional<double> passingOf(const LineEnd& own, const zq_spline& former, const zq_surface& surface,
+                                double tolerance) {
+    const double from[] = {own.place[0], own.place[1], 0};
+    double t, uv[3] = {}, slope[3] = {};
+    if (zq_cls_pt_bs(&former, from, &t) != 1) return std::nullopt;
+    double far = 0;
+    constexpr int kSteps = 8;
+    for (int i = 0; i < kSteps; ++i) {
+        if (zq_eval_bs_1(t, &former, uv, slope) != 0) return std::nullopt;
+        const Uv a = own.at(far), between{uv[0] - a[0], uv[1] - a[1]}, ownSlope = own.slopeAt(far),
+                 formerSlope{slope[0], slope[1]};
+        const double turn = crossed(ownSlope, formerSlope);
+        far += crossed(between, formerSlope) / turn, t += crossed(between, ownSlope) / turn;
+        if (!(std::abs(far) * own.speed <= own.reach)) return std::nullopt;
+        t = std::clamp(t, former.start(), former.end());
+    }
+    Point place;
+    Vector du, dv;
+    zq_eval_bs_1(t, &former, uv, slope);
+    const Uv end = own.at(far);
+    if (zq_eval2_1(uv[0], uv[1], &surface, place.data(), du.data(), dv.data()) != 0 ||
+        ((uv[0] - end[0]) * du + (uv[1] - end[1]) * dv).length() > tolerance)
+        return std::nullopt;
+    Vector way = slope[0] * du + slope[1] * dv;
+    return way.normalize() && cross(own.way, way).length() >= kLeastSine ? std::optional(far) : std::nullopt;
+}
+
 /// Of the stages that the surface is trimmed in, the first one that is cut along a curve of the command at work.
 uint32_t ownStage(const Dag_node* surface) {
     uint32_t first = UINT32_MAX;
@@ -101,12 +129,19 @@ bool isCutByFormer(const Dag_node* surface, const MO_Curve_on_Surface* curve) {
 }  // namespace
 
 std::optional<CrossingLines> MO_crossing_with_former(const Dag_node* surface, const zq_face& face,
-                                                     const zq_spline& line, bool atEnd, double tolerance) {
+                                                     const zq_spline& line, bool atEnd, bool isInCorner,
+                                                     double tolerance) {
     const auto own = endOf(line, atEnd, *face.surface);
     if (!own || !face.outer) return std::nullopt;
     const auto isOnFace = [&](const LineEnd& end, double t) {
         const Uv middle = end.at(t / 2);
         return t * end.speed <= tolerance || ZQI_isParameterValueActive(&face, middle[0], middle[1]) == 1;
+    };
+    const auto endingAt = [&](double t) {
+        CrossingLines lines;
+        if (t * own->speed > tolerance) lines.own = own->upTo(t, own->at(t));
+        if (t * own->speed < -tolerance) lines.passedAt = atEnd ? line.end() + t : line.start() - t;
+        return lines;
     };
     std::optional<CrossingLines> found;
     double longest = 0;  // beside a fillet's line, the short one on which it turns off may end there
@@ -120,11 +155,9 @@ std::optional<CrossingLines> MO_crossing_with_former(const Dag_node* surface, co
                 !isCutByFormer(surface, curve))
                 continue;
             longest = former->reach;
-            found.emplace();
+            found = endingAt(crossing->own);
             Uv place = own->at(crossing->own);
-            if (crossing->own * own->speed > tolerance) found->own = own->upTo(crossing->own, place);
-            if (crossing->own * own->speed < -tolerance) {
-                found->passedAt = atEnd ? line.end() + crossing->own : line.start() - crossing->own;
+            if (found->passedAt) {
                 double uv[3];
                 zq_eval_bs_0(*found->passedAt, &line, uv);
                 std::copy_n(uv, 2, place.begin());
@@ -132,6 +165,12 @@ std::optional<CrossingLines> MO_crossing_with_former(const Dag_node* surface, co
             if (crossing->former * former->speed > tolerance)
                 found->former = former->upTo(crossing->former, place);
         }
+        const auto whole = isInCorner ? endOf(*curve->spline, true, *face.surface) : std::nullopt;
+        const auto passing = whole && whole->reach > longest
+                                 ? passingOf(*own, *curve->spline, *face.surface, tolerance)
+                                 : std::nullopt;
+        if (passing && isOnFace(*own, *passing) && isCutByFormer(surface, curve))
+            longest = whole->reach, found = endingAt(*passing);
     }
     return found;
 }
