@@ -28,12 +28,13 @@
 
 using qxLinear::Point, qxLinear::Vector;
 
-LeftAlong::LeftAlong(const Dag_node* surface, const std::vector<Output<MO_Curve_on_Surface*>>& drawn)
+LeftAlong::LeftAlong(const Dag_node* surface, const std::vector<Output<MO_Curve_on_Surface*>>& drawn,
+                     bool isByThen)
     : m_surface(DAG_get_zq_surface(surface)),
       m_faces(DAG_get_first_trim_region(surface)),
       m_isNothing(DAG_is_trimmed_away(surface)) {
     const MO_Command* const trim = MO_trim_cmd_find(surface);
-    if (!trim || !trim->isStale() || MO_are_trims_up_to_date(surface)) return;
+    if (!trim || (!isByThen && (!trim->isStale() || MO_are_trims_up_to_date(surface)))) return;
     int stage = 0;
     for (const MO_Curve_on_Surface* curve : drawn)
         if (MO_is_trimmed_along(surface, curve))
@@ -117,16 +118,15 @@ bool leavesSliver(const zq_tedge& edge, const DrawnEdges& drawn, double width) {
     return isNear;
 }
 
-}  // namespace
-
-bool MO_leave_uncut(const std::vector<Output<MO_Curve_on_Surface*>>& drawn, const Tolerances& tolerances) {
+bool leaveUncut(const std::vector<Output<MO_Curve_on_Surface*>>& drawn, const Tolerances& tolerances,
+                bool isByThen) {
     const double reach = 2 * tolerances.together;
     DrawnEdges edges;
     std::map<const Dag_node*, LeftAlong> surfaces;
     for (const MO_Curve_on_Surface* curve : drawn) {
         if (!curve || !DAG_get_zq_surface(curve->surfaceNode) || !isLonger(*curve, reach)) continue;
         const LeftAlong& left =
-            surfaces.try_emplace(curve->surfaceNode, curve->surfaceNode, drawn).first->second;
+            surfaces.try_emplace(curve->surfaceNode, curve->surfaceNode, drawn, isByThen).first->second;
         bool boundsAny = false;  // a trim may wait for the curve to cut something off again
         zq_for_ring_edges(left.faces(), [&](zq_tedge* edge) {
             if (edge->pedge && zq_box_Xover(zq_box(curve->spline), zq_box(edge->pedge), 2, ZQ_tol_dist) &&
@@ -137,4 +137,11 @@ bool MO_leave_uncut(const std::vector<Output<MO_Curve_on_Surface*>>& drawn, cons
     }
     return std::ranges::any_of(
         edges, [&](const zq_tedge* edge) { return leavesSliver(*edge, edges, tolerances.together); });
+}
+
+}  // namespace
+
+bool MO_leave_uncut(const std::vector<Output<MO_Curve_on_Surface*>>& drawn, const Tolerances& tolerances) {
+    // Later trims may end right beside its own, and leave what looks like a strip.
+    return leaveUncut(drawn, tolerances, false) && leaveUncut(drawn, tolerances, true);
 }
