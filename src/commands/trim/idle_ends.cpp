@@ -15,6 +15,7 @@
 #include "geometry/trims/trim_matching.h"
 #include "nurbs/boxes.h"
 #include "nurbs/curves/curves.h"
+#include "nurbs/curves/measure.h"
 #include "nurbs/distances/distances.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/faces.h"
@@ -101,9 +102,11 @@ bool isSeam(const zq_tedge& edge) {
 bool leavesSliver(const zq_tedge& edge, const DrawnEdges& drawn, double width) {
     const ZqOwned<zq_spline> whole(MC_merge_to_single_bspline(zq_edge_of_te(&edge)));
     if (!whole) return false;
-    constexpr double kEnd = 0.1;  // there, others of its own boundary may be as near as they like
-    const ZqOwned<zq_spline> inner(zq_bs_trim(std::lerp(whole->start(), whole->end(), kEnd),
-                                              std::lerp(whole->end(), whole->start(), kEnd), whole.get()));
+    // There, others of its own boundary may be as near as they like.
+    constexpr double kEnd = 0.1, kMost = 0.4;
+    const double end = std::clamp(2 * width / zq_len_bs(whole.get(), width), kEnd, kMost);
+    const ZqOwned<zq_spline> inner(zq_bs_trim(std::lerp(whole->start(), whole->end(), end),
+                                              std::lerp(whole->end(), whole->start(), end), whole.get()));
     bool isNear = false;
     zq_for_face_edges(edge.boundary->face, [&](const zq_tedge* other) {
         const zq_spline* const own = (other->boundary == edge.boundary ? inner : whole).get();
