@@ -114,15 +114,21 @@ const MO_Curve_on_Surface* trimBoundaryMade(const MO_Command& command, const Dag
     return nullptr;
 }
 
+/// Before this one of the surface's stages, from 0 on, lies what the command reads of it, as it trims the surface then, or did.
+std::optional<int> ownStage(const MO_Command& command, const Dag_node* surface) {
+    if (!(command.row.traits & kDependsOnTrimStages)) return std::nullopt;
+    if (const MO_Curve_on_Surface* const curve = trimBoundaryMade(command, surface)) return curve->trimStage;
+    const std::optional<int> left = MO_stage_left(&command, surface);
+    return left ? std::optional(*left - 1) : std::nullopt;
+}
+
 /// What was drawn on the surface after it had been trimmed along the curve lies in what that has left.
 void touchLaterStages(const MO_Curve_on_Surface* curve) {
     Dag_node* surface = MO_cos_get_surface_node(curve);
     const int stage = static_cast<int>(curve->trimStage) + 1;
     if (!surface || !MO_cos_is_trim_boundary(curve) || stage >= DAG_get_trim_face_list(surface)) return;
     eachCommand("Earlier trim", surface, Reads, [=](MO_Command& command) {
-        if (!(command.row.traits & kDependsOnTrimStages)) return;
-        const MO_Curve_on_Surface* later = trimBoundaryMade(command, surface);
-        if (later && static_cast<int>(later->trimStage) >= stage) command.touch();
+        if (ownStage(command, surface).value_or(-1) >= stage) command.touch();
     });
 }
 
@@ -393,11 +399,8 @@ bool readsTrimmed(const MO_Command& command, const Dag_node* surface) {
 /// What is left of the surface is more or less now. Kinds that ask for it run again.
 void touchReadersOfFaces(Dag_node* surface, uint32_t trait) {
     eachCommand("Dag modified geometry (trim)", surface, Reads, [=](MO_Command& command) {
-        const auto isOfEarlierStage = [&] {
-            return command.row.traits & kDependsOnTrimStages && trimBoundaryMade(command, surface);
-        };
         const bool follows = command.row.traits & trait || readsTrimmed(command, surface);
-        if (follows && !isOfEarlierStage()) runAgain(command, surface);
+        if (follows && !ownStage(command, surface)) runAgain(command, surface);
     });
 }
 

@@ -313,7 +313,11 @@ void BaseCommand::showOnEach(std::vector<Output<MO_Curve_on_Surface*>>& outputs,
 
 void BaseCommand::showEnds(CurveOutputs& outputs, SurfaceEnds ends, EndTrim trim) {
     if (trim == EndTrim::None) ends.clear();
-    if (trim != EndTrim::Surfaces && MO_leave_ends(outputs)) keepFirst(0, outputs);
+    const auto staysTrimmed = [&](const auto& curve) {
+        return curve.value && trim == EndTrim::Surfaces && ends.contains(curve->surfaceNode);
+    };
+    const auto others = std::ranges::stable_partition(outputs, staysTrimmed);
+    if (MO_leave_ends(others)) keepFirst(others.begin() - outputs.begin(), outputs);
     std::map<Dag_node*, int> before;
     for (const auto& curve : outputs)
         if (curve.value) ++before[curve->surfaceNode];

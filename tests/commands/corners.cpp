@@ -78,7 +78,7 @@ TEST_F(Corners, FilletsTrimWhatOthersGiveBack) {
     expect(8100, "both");
     setTrim(*fillets[0], EndTrim::None), expect(9000, "the first one off");
     setTrim(*fillets[0], EndTrim::Surfaces), expect(8100, "and on again");
-    MO_cmd_undo(fillets[0]->command()), expect(9000, "taken back");
+    MO_cmd_undo(fillets[0]->command()), MSG_send_update(), expect(9000, "taken back");
     MO_cmd_execute(fillets[0]->command()), MSG_send_update(), expect(8100, "and made again");
 }
 

@@ -377,6 +377,22 @@ TEST_F(Fillets, TellOfStripsWithoutWidth) {
         made->settings.radius = 5, made->settings.trim = EndTrim::Surfaces;
         EXPECT_EQ(install(std::move(made), status).surfaces.size(), 1u) << width;
     }
+    // What others cut out right beside it later is none of its business.
+    Dag_node *const plate = sheet({-50, -50, 0}, {100, 0, 0}, {0, 100, 0}), *const post =
+                                                                                DAG_new_surface_node(
+                                                                                    zq_srf_cyl(low, high, 20),
+                                                                                    "post");
+    DAG_insert_below(VO_getWorld(), post);
+    auto made = std::make_unique<FilletSrf>();
+    made->first = {plate}, made->second = {post};
+    made->settings.radius = 5, made->settings.trim = EndTrim::Surfaces;
+    MO_Command* const fillet = install(std::move(made)).command();
+    const double middle[] = {0.85, 0.5, 0}, up[] = {0, 0, 1};  // shares of the plate
+    DAG_create_curve_on_surface(plate, zq_bs_cir_CrN(middle, 0.09995, up));
+    const std::pair hole(0.85, 0.5);
+    ASSERT_TRUE(mo_trim_node_with_picks(plate, TrimSide::Discard, {&hole, 1}));
+    MO_cmd_modified(fillet), MSG_send_update();
+    EXPECT_EQ(fillet->status, 0);
 }
 
 /// Where the wall has a joint there or below, its lower strip only goes as far as the fillet runs, whichever was picked first.

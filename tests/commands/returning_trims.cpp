@@ -1,14 +1,17 @@
 // Whatever happens to the curves that surfaces are trimmed along, what was cut off is known again.
 #include <filesystem>
 
+#include "application/change.h"
 #include "base/os/files.h"
 #include "base/undo.h"
 #include "base/uuid.h"
+#include "commands/commands.h"
 #include "commands/fillets/surface_fillet.h"
 #include "commands/history.h"
 #include "commands/surfaces/intersect.h"
 #include "commands/surfaces/offset.h"
 #include "commands/surfaces/project.h"
+#include "commands/surfaces/skin.h"
 #include "commands/trim/trim_patchwork.h"
 #include "edited_inputs.h"
 #include "files/native/entry.h"
@@ -835,6 +838,85 @@ TEST_F(ReturningTrims, OfCommandsSpareWhatLiesApart) {
     EXPECT_NEAR(areaOf(sheet), 100 - 20 - 20, kNear);
     edit([&] { moveTo(wall, {1, 0, 0}); });
     EXPECT_NEAR(areaOf(sheet), 100 - 30 - 20, kNear);
+}
+
+/// A panel loses its edge to a fillet, and the surface that goes on along its side is as long as that is. Neither hole nor file comes between
+/// them.
+TEST_F(ReturningTrims, OfFilletsHaveTheirPlaceAmongOthers) {
+    enum Hole { None, First, Meanwhile };
+    enum Way { Setting, TakenBack, LidAway };
+    const struct {
+        const char* name;
+        Hole hole;
+        Way way;
+        bool isStored = false;  ///< meanwhile
+    } cases[] = {{"no hole", None, Setting},
+                 {"behind it a hole", First, Setting},
+                 {"a hole is cut meanwhile", Meanwhile, Setting},
+                 {"read from a file meanwhile", First, Setting, true},
+                 {"taken back and run again", First, TakenBack},
+                 {"it leaves the panel for a while", First, LidAway}};
+    const auto plane = [](const char* name, const Point& at, const Point& first, const Point& second) {
+        return showAs(name, DAG_new_surface_node(zq_srf_pln(at.data(), first.data(), second.data()), name));
+    };
+    for (const auto& [name, hole, way, isStored] : cases) {
+        SCOPED_TRACE(name);
+        Dag_node *before = plane("before", {0, 0, 0}, {10, 0, 0}, {0, 10, 0}),
+                 *ground = plane("ground", {10, 0, 0}, {20, 0, 0}, {10, 10, 0}),
+                 *lid = plane("lid", {0, 10, 0}, {20, 10, 0}, {0, 10, -10});
+        auto edge = std::make_unique<FilletSrf>();
+        edge->first = {before, ground}, edge->second = {lid};
+        edge->isFirstFlipped = edge->isSecondFlipped = true;
+        edge->settings.radius = 2, edge->settings.trim = EndTrim::Surfaces;
+        MO_Command* fillet = install(std::move(edge)).command();
+        const auto cutHole = [&, ground = ground] {
+            project(ground, showAs("hole", DAG_new_spline_node(ring<15000, 3000, 1000>(), "hole")), kDown);
+            const auto pick = nearestTo(ground, {15, 3, 0});
+            EXPECT_TRUE(mo_trim_node_with_picks(ground, TrimSide::Discard, {&pick, 1}));
+            MSG_send_update();
+        };
+        if (hole == First) cutHole();
+        const double from[] = {30, 0, 0}, to[] = {30, 8, 0};
+        auto skin = std::make_unique<Skin>();
+        skin->sections = {
+            MoContact(DagNodeInstance(ground), MO_CmdContact::AtU, DAG_get_zq_surface(ground)->u.end()),
+            on(showAs("end", DAG_new_spline_node(zq_bs_line_2pt(from, to), "end")))};
+        Dag_node* beside = install(std::move(skin)).surface;
+        DAG_set_name(beside, "beside");
+        EXPECT_NEAR(areaOf(beside), 80, kNear);
+
+        const auto trim = [&, way = way](bool isOn) {
+            if (way == LidAway) return moveTo(lid, {isOn ? 0. : -11., 0, 0});
+            if (way == TakenBack) {
+                isOn ? MO_cmd_execute(fillet) : MO_cmd_undo(fillet);
+            } else {
+                auto& its = static_cast<FilletSrf&>(*fillet->object);
+                FilletSettings settings = its.settings;
+                settings.trim = isOn ? EndTrim::Surfaces : EndTrim::None;
+                change(&its, &FilletSrf::settings, settings);
+            }
+            MSG_send_update();
+        };
+        trim(false);
+        EXPECT_NEAR(areaOf(beside), 90, kNear);
+        if (hole == Meanwhile) cutHole();
+        if (isStored) {
+            storeAndRead();
+            ground = findNamed("ground"), lid = findNamed("lid"), beside = findNamed("beside");
+            ASSERT_TRUE(ground && lid && beside);
+            for (MO_Command* command : MO_commands())
+                if (command->row.number == FilletSrf::kNumber) fillet = command;
+        }
+        trim(true);
+        EXPECT_EQ(fillet->status, 0);
+        EXPECT_NEAR(areaOf(beside), 80, kNear);
+        EXPECT_NEAR(areaOf(ground), hole == None ? 80 : 80 - M_PI, kNear);
+        trim(false);
+        EXPECT_EQ(mo_untrim_node(ground), hole != None) << "only the hole is cut there";
+        EXPECT_NEAR(areaOf(ground), 100, kNear);
+        TearDown();
+        SetUp();
+    }
 }
 
 }  // namespace

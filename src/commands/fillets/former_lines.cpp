@@ -7,6 +7,7 @@
 
 #include "commands/commands.h"
 #include "commands/trim/drawers.h"
+#include "commands/trim/trim_surface.h"
 #include "geometry/trims/stages.h"
 #include "geometry/world_copies.h"
 #include "nurbs/closest/closest.h"
@@ -112,9 +113,10 @@ std::optional<double> passingOf(const LineEnd& own, const zq_spline& former, con
     return way.normalize() && cross(own.way, way).length() >= kLeastSine ? std::optional(far) : std::nullopt;
 }
 
-/// Of the stages that the surface is trimmed in, the first one that is cut along a curve of the command at work.
+/// Of the stages that the surface is trimmed in, the first one that is cut along a curve of the command at work, or was and will be.
 uint32_t ownStage(const Dag_node* surface) {
-    uint32_t first = UINT32_MAX;
+    const std::optional<int> left = MO_stage_left(MO_cmd_current(), surface);
+    uint32_t first = left ? *left - 1 : UINT32_MAX;
     for (const MO_Curve_on_Surface* curve = DAG_get_curves_on_surface(surface); curve; curve = curve->next)
         if (MO_cos_is_trim_boundary(curve) && MO_cos_drawer(curve) == MO_cmd_current())
             first = std::min(first, curve->trimStage);

@@ -313,7 +313,7 @@ void RoundOf<Kind>::showNamed(std::vector<Output<Dag_node*>>& results, std::vect
 template <class Kind>
 void RoundOf<Kind>::showNothing() {
     showNamed(fillets, filletNames, {}, nullptr), showNamed(corners, cornerNames, {}, nullptr);
-    this->keepFirst(0, contacts);
+    this->showEnds(contacts, {}, trim);
 }
 
 template struct RoundOf<Round>;

@@ -1,12 +1,12 @@
 #include "commands/trim/ends.h"
 
 #include <algorithm>
-#include <functional>
+#include <optional>
 #include <set>
 #include <utility>
 
 #include "bodies/patchworks.h"
-#include "commands/command.h"
+#include "commands/commands.h"
 #include "commands/trim/trim_surface.h"
 #include "geometry/trims/stages.h"
 #include "scene/shapes/surface_curves.h"
@@ -17,11 +17,38 @@ CurvesByNode takeCurves(SurfaceEnds& ends) {
     return curves;
 }
 
+namespace {
+
+uint64_t ownerOfStages() {
+    MO_Command& its = *MO_cmd_current();
+    if (its.trimOwner == 0) its.trimOwner = MO_new_trim_owner();
+    return its.trimOwner;
+}
+
+/// What lies behind stays there, also when it comes back.
+void leaveStage(Dag_node* surface, int stage) {
+    TrimWish keepsPlace{.side = TrimSide::Discard, .points = {}, .owner = ownerOfStages()};
+    keepsPlace.mayTakeAll = true;
+    replaceTrimStages(surface, stage, 1, {&keepsPlace, 1});
+}
+
 /// Not where the curves cut nothing off for a while, as when another command gives a part back that they end at.
-static bool followsCurves(const Dag_node* surface, int stage) {
+bool followsCurves(const Dag_node* surface, int stage) {
     const TrimStage* const its = MO_trim_record_stage(DAG_get_trim_face(surface), stage);
     return its &&
            std::ranges::none_of(its->picks, [](const trim_selector& pick) { return pick.edges.empty(); });
+}
+
+}  // namespace
+
+std::optional<int> MO_stage_left(const MO_Command* command, const Dag_node* surface) {
+    const Trim_info* const trims = command && command->trimOwner != 0 ? DAG_get_trim_face(surface) : nullptr;
+    if (!trims) return std::nullopt;
+    const auto stage = std::ranges::find_if(trims->stages, [=](const auto& stage) {
+        return stage->owner == command->trimOwner && stage->keepsPlace();
+    });
+    return stage == trims->stages.end() ? std::nullopt
+                                        : std::optional(static_cast<int>(stage - trims->stages.begin()) + 1);
 }
 
 void MO_trim_ends(const SurfaceEnds& ends, std::span<const Output<MO_Curve_on_Surface*>> drawn,
@@ -34,7 +61,7 @@ void MO_trim_ends(const SurfaceEnds& ends, std::span<const Output<MO_Curve_on_Su
         wish.curves = curves[surface];
         wish.meansIslands = true;
         if (wish.curves.empty()) continue;
-        if (wish.points.empty()) wish.mayTakeAll = true, wish.owner = MO_new_trim_owner();
+        if (wish.points.empty()) wish.mayTakeAll = true, wish.owner = ownerOfStages();
         const auto own = std::ranges::find_if(wish.curves, [&, surface = surface](const auto* curve) {
             return MO_is_trimmed_along(surface, curve);
         });
@@ -43,7 +70,8 @@ void MO_trim_ends(const SurfaceEnds& ends, std::span<const Output<MO_Curve_on_Su
             // Stages of a patch that do nothing keep a place for those of its patchwork.
             const int last = DAG_get_trim_face_list(surface);
             const bool isPatch = qxDMD::MultiSurfacePatch::isMultiSurfacePatch(surface);
-            const int stage = isPatch ? last + 1 : vacantTrimStage(surface);
+            const std::optional<int> left = MO_stage_left(MO_cmd_current(), surface);
+            const int stage = isPatch ? last + 1 : left ? *left : vacantTrimStage(surface);
             replaceTrimStages(surface, stage, stage <= last, {&wish, 1});
         } else {
             const int stage = static_cast<int>((*own)->trimStage) + 1;
@@ -54,20 +82,19 @@ void MO_trim_ends(const SurfaceEnds& ends, std::span<const Output<MO_Curve_on_Su
             // Along its border nothing is cut off: what had gone is whole again.
             if (replaceTrimStages(surface, stage, 1, {&wish, 1}) == TrimStatus::NothingCutOff && !wasThere &&
                 isLeftBefore && !qxDMD::MultiSurfacePatch::isMultiSurfacePatch(surface))
-                replaceTrimStages(surface, stage, 1, {});
+                leaveStage(surface, stage);
         }
     }
 }
 
 bool MO_leave_ends(std::span<const Output<MO_Curve_on_Surface*>> drawn) {
-    std::set<std::pair<Dag_node*, int>, std::greater<>>
-        stages;  // the last ones first: others keep their numbers
+    std::set<std::pair<Dag_node*, int>> stages;
     for (MO_Curve_on_Surface* curve : drawn)
         if (curve && MO_is_trimmed_along(curve->surfaceNode, curve) && !(curve->flags & COS_USERS_TRIM))
             stages.emplace(curve->surfaceNode, static_cast<int>(curve->trimStage) + 1);
     for (const auto& [surface, stage] : stages)
         if (!qxDMD::MultiSurfacePatch::isMultiSurfacePatch(
                 surface))  // the patchwork's stages have one number
-            replaceTrimStages(surface, stage, 1, {});
+            leaveStage(surface, stage);
     return !stages.empty();
 }

@@ -28,12 +28,13 @@
 
 using qxLinear::Point, qxLinear::Vector;
 
-LeftAlong::LeftAlong(const Dag_node* surface, const std::vector<Output<MO_Curve_on_Surface*>>& drawn)
+LeftAlong::LeftAlong(const Dag_node* surface, const std::vector<Output<MO_Curve_on_Surface*>>& drawn,
+                     bool isByThen)
     : m_surface(DAG_get_zq_surface(surface)),
       m_faces(DAG_get_first_trim_region(surface)),
       m_isNothing(DAG_is_trimmed_away(surface)) {
     const MO_Command* const trim = MO_trim_cmd_find(surface);
-    if (!trim || !trim->isStale() || MO_are_trims_up_to_date(surface)) return;
+    if (!trim || (!isByThen && (!trim->isStale() || MO_are_trims_up_to_date(surface)))) return;
     int stage = 0;
     for (const MO_Curve_on_Surface* curve : drawn)
         if (MO_is_trimmed_along(surface, curve))
@@ -96,32 +97,17 @@ bool isSeam(const zq_tedge& edge) {
     return side >= 0 && forms[side % 2 == 0] != ZQ_FORM_OPEN;
 }
 
-/// Both lie in one boundary, with no more than a crumb between them.
-bool meetPastCrumb(const zq_tedge& edge, const zq_tedge* other, double width) {
-    const auto isPast = [=](const zq_tedge* crumb, const zq_tedge* next) {
-        const zq_curve* const line = next == other ? zq_edge_of_te(crumb) : nullptr;
-        const zq_mmbox* const box = line ? zq_box(line) : nullptr;
-        return box && distance(Point(box->min), Point(box->max)) < width;
-    };
-    return isPast(edge.next, edge.next->next) || isPast(edge.prev, edge.prev->prev);
-}
-
 /// What is left between the edge and a border that was there before has no width. Between two lines of the command that is as asked.
 bool leavesSliver(const zq_tedge& edge, const DrawnEdges& drawn, double width) {
     const ZqOwned<zq_spline> whole(MC_merge_to_single_bspline(zq_edge_of_te(&edge)));
     if (!whole) return false;
-    const auto without = [&](double end) {
-        return ZqOwned<zq_spline>(zq_bs_trim(std::lerp(whole->start(), whole->end(), end),
-                                             std::lerp(whole->end(), whole->start(), end), whole.get()));
-    };
-    // At its ends, others of its own boundary may be as near as they like.
-    const ZqOwned<zq_spline> inner = without(0.1), middle = without(0.49);
+    // Towards its ends, others of its own boundary may be as near as they like.
+    constexpr double kMiddle = 0.49;
+    const ZqOwned<zq_spline> inner(zq_bs_trim(std::lerp(whole->start(), whole->end(), kMiddle),
+                                              std::lerp(whole->end(), whole->start(), kMiddle), whole.get()));
     bool isNear = false;
     zq_for_face_edges(edge.boundary->face, [&](const zq_tedge* other) {
-        const zq_spline* const own = (other->boundary != edge.boundary    ? whole
-                                      : meetPastCrumb(edge, other, width) ? middle
-                                                                          : inner)
-                                         .get();
+        const zq_spline* const own = (other->boundary == edge.boundary ? inner : whole).get();
         const zq_curve* const line = zq_edge_of_te(other);
         const bool goesOn = other == &edge || other == edge.next || other == edge.prev;
         if (isNear || goesOn || !own || !line || !zq_box_Xover(zq_box(own), zq_box(line), 3, width) ||
@@ -133,16 +119,15 @@ bool leavesSliver(const zq_tedge& edge, const DrawnEdges& drawn, double width) {
     return isNear;
 }
 
-}  // namespace
-
-bool MO_leave_uncut(const std::vector<Output<MO_Curve_on_Surface*>>& drawn, const Tolerances& tolerances) {
+bool leaveUncut(const std::vector<Output<MO_Curve_on_Surface*>>& drawn, const Tolerances& tolerances,
+                bool isByThen) {
     const double reach = 2 * tolerances.together;
     DrawnEdges edges;
     std::map<const Dag_node*, LeftAlong> surfaces;
     for (const MO_Curve_on_Surface* curve : drawn) {
         if (!curve || !DAG_get_zq_surface(curve->surfaceNode) || !isLonger(*curve, reach)) continue;
         const LeftAlong& left =
-            surfaces.try_emplace(curve->surfaceNode, curve->surfaceNode, drawn).first->second;
+            surfaces.try_emplace(curve->surfaceNode, curve->surfaceNode, drawn, isByThen).first->second;
         bool boundsAny = false;  // a trim may wait for the curve to cut something off again
         zq_for_ring_edges(left.faces(), [&](zq_tedge* edge) {
             if (edge->pedge && zq_box_Xover(zq_box(curve->spline), zq_box(edge->pedge), 2, ZQ_tol_dist) &&
@@ -153,4 +138,11 @@ bool MO_leave_uncut(const std::vector<Output<MO_Curve_on_Surface*>>& drawn, cons
     }
     return std::ranges::any_of(
         edges, [&](const zq_tedge* edge) { return leavesSliver(*edge, edges, tolerances.together); });
+}
+
+}  // namespace
+
+bool MO_leave_uncut(const std::vector<Output<MO_Curve_on_Surface*>>& drawn, const Tolerances& tolerances) {
+    // Later trims may end right beside its own, and leave what looks like a strip.
+    return leaveUncut(drawn, tolerances, false) && leaveUncut(drawn, tolerances, true);
 }

@@ -15,7 +15,9 @@ struct Output;
 /// What is left of a surface once it follows the curves that a command has just drawn on it anew: its trims do so only behind the run.
 class LeftAlong {
  public:
-    LeftAlong(const Dag_node* surface, const std::vector<Output<MO_Curve_on_Surface*>>& drawn);
+    /// `isByThen`: without what later trims take.
+    LeftAlong(const Dag_node* surface, const std::vector<Output<MO_Curve_on_Surface*>>& drawn,
+              bool isByThen = false);
     bool isThere(double u, double v) const;
     /// Null for all of it, and for nothing.
     zq_face* faces() const { return m_faces; }

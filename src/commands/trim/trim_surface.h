@@ -62,9 +62,12 @@ MO_Command* MO_trim_cmd_find(const Dag_node* surface);
 
 /// The curve bounds trims of the surface that can be made again.
 bool MO_is_trimmed_along(const Dag_node* surface, const MO_Curve_on_Surface* curve);
-/// For a command that no longer wants surfaces to end at its curves: takes back the stages that it has cut along them. False where there are
-/// none. Those of users stay, and follow the curves.
+/// For the command at work, which no longer wants surfaces to end at its curves: takes back the stages that it has cut along them, and keeps
+/// their places. False where there are none. Those of users stay, and follow the curves.
 bool MO_leave_ends(std::span<const Output<MO_Curve_on_Surface*>> drawn);
+/// The first stage of the surface that a command has left so, and comes back to when it trims that again. Until then it reads what was there
+/// before. None for null.
+std::optional<int> MO_stage_left(const MO_Command* command, const Dag_node* surface);
 /// For a command that draws these curves: what the surface shows, or, when it is trimmed along one of them or along what other commands
 /// make of them, what it was by then, with all earlier curves where they are now. Null is all of it.
 std::shared_ptr<const zq_face> MO_faces_to_draw_with(const Dag_node* surface,

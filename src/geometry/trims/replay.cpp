@@ -435,7 +435,7 @@ bool TrimReplay::cutAgain(int stage) {
     if (leavesNothing() || (!isCut(its) && !isAsPicked(stage))) return done(true);
     if (its.side == TrimSide::Keep && its.picks.empty() && !isAsPicked(stage)) {
         if (its.owner != 0 && MO_trim_boundaries(m_surface, stage).empty())
-            its = TrimStage();  // whoever took all has let go of it
+            its = TrimStage{.owner = its.owner};  // whoever took all has let go of it
         else
             setFaces(nullptr);
         return done(true);

@@ -6,6 +6,7 @@
 #include <unordered_map>
 
 #include "application/undo.h"
+#include "commands/commands.h"
 #include "commands/history.h"
 #include "commands/trim/divided_piece.h"
 #include "commands/trim/drawers.h"
@@ -203,6 +204,23 @@ void pickAmong(trim_selector& pick, const std::vector<MO_Curve_on_Surface*>& alo
     }
 }
 
+/// The last stage that isn't there for its number alone; 0 where none is.
+int lastTrimmed(const Dag_node* surface) {
+    int stage = DAG_get_trim_face_list(surface);
+    const auto keepsPlace = [=](int number) {
+        const TrimStage* const its = MO_trim_record_stage(DAG_get_trim_face(surface), number);
+        return its && its->keepsPlace();
+    };
+    while (stage > 0 && keepsPlace(stage)) --stage;
+    return stage;
+}
+
+/// They read what this stage leaves.
+void touchThoseToComeBehind(const Dag_node* surface, int stage) {
+    for (MO_Command* reader : MO_cmd_users(surface, NodeUse::Read))
+        if (reader != MO_cmd_current() && MO_stage_left(reader, surface).value_or(0) > stage) reader->touch();
+}
+
 }  // namespace
 
 TrimStatus replaceTrimStages(Dag_node* surface, int first, int count, std::span<const TrimWish> by) {
@@ -260,7 +278,8 @@ TrimStatus replaceTrimStages(Dag_node* surface, int first, int count, std::span<
     replay.endWith(last);
     const bool isWhole = replay.cutTo(last);
     replay.install();
-    if (last == 0) {
+    if (first < last) touchThoseToComeBehind(surface, first);
+    if (lastTrimmed(surface) == 0) {
         MO_cmd_delete(MO_trim_cmd_find(surface));
         return TrimStatus::Done;
     }
@@ -276,6 +295,12 @@ TrimStatus replaceTrimStages(Dag_node* surface, int first, int count, std::span<
     return isWhole ? TrimStatus::Done : TrimStatus::PartlyDone;
 }
 
+static bool isOwnerThere(uint64_t owner) {
+    for (const MO_Command* command : MO_commands())
+        if (command->trimOwner == owner) return true;
+    return false;
+}
+
 int vacantTrimStage(Dag_node* surface) {
     MO_record_trim_selectors_from_faces(surface);
     const Trim_info* trims = DAG_get_trim_face(surface);
@@ -288,6 +313,7 @@ int vacantTrimStage(Dag_node* surface) {
     };
     const auto isVacant = [&](int stage) {
         const TrimStage& its = *MO_trim_record_stage(trims, stage);
+        if (its.keepsPlace()) return !isOwnerThere(its.owner);
         const bool takesAll =
             its.side == TrimSide::Keep && its.picks.empty();  // while it has curves, if it is owned
         return !its.isForGood && (its.owner != 0) == takesAll && its.side < TrimSide::AllClosed &&
@@ -339,12 +365,12 @@ bool mo_trim_node_with_picks(Dag_node* surface, TrimSide side, UvPoints points) 
 }
 
 /// The stage before the last one goes, and that takes its place.
-static void takeBackBeforeLast(Dag_node* surface) {
+static void takeBackBefore(Dag_node* surface, int last) {
     TrimReplay replay(surface);
-    const int stage = static_cast<int>(replay.record->stages.size()) - 1;
+    const int stage = last - 1;
     for (MO_Curve_on_Surface* curve : MO_trim_boundaries(surface, stage))
         replay.roles.push_back({curve, curve->flags & ~(COS_TRIM_EDGE | COS_TRIM_CURVE), curve->trimStage});
-    replay.replace(stage, *replay.record->stages.back());
+    replay.replace(stage, *replay.record->stages[stage]);
     replay.endWith(stage);
     replay.cutTo(stage);
     replay.install();
@@ -352,7 +378,7 @@ static void takeBackBeforeLast(Dag_node* surface) {
 }
 
 bool mo_untrim_node(Dag_node* surface, bool all) {
-    const int last = DAG_get_trim_face_list(surface);
+    const int last = lastTrimmed(surface);
     if (last == 0) {
         api_prompt_printf("Error while untrimming surface: %s\n", surface ? surface->name.c_str() : "");
         return false;
@@ -368,9 +394,9 @@ bool mo_untrim_node(Dag_node* surface, bool all) {
         if (DAG_is_deleted(surface)) return true;  // a listener deleted it
     }
     if (!all && last > 1 && MO_trim_record_stage(DAG_get_trim_face(surface), last)->owner == kTrimMadeSo)
-        takeBackBeforeLast(surface);
+        takeBackBefore(surface, last);
     else
-        replaceTrimStages(surface, first, last - first + 1, {});
+        replaceTrimStages(surface, first, DAG_get_trim_face_list(surface) - first + 1, {});
     return true;
 }
 

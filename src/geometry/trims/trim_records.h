@@ -144,6 +144,10 @@ struct TrimStage {
     std::vector<TrimDivision> divisions = {};  ///< of the regions that it has left, one after the other
 
     bool leavesNothing() const { return faces && !faces->ring; }
+    /// It cuts nothing, and has its number for when its owner trims the surface again: others know what they read by these numbers.
+    bool keepsPlace() const {
+        return owner > kTrimMadeSo && side == TrimSide::Discard && picks.empty() && !isForGood;
+    }
 };
 
 /// What its first stages leave now that their curves have moved, though the surface doesn't show it yet: many ask for that, one after the

@@ -531,7 +531,9 @@ void DAG_delete_trim_info(Dag_node* node) {
 /// of trim edges count while there is no trim they belong to.
 uint32_t DAG_type_of_surface(const Spline_surface* ss) {
     const Trim_info* trims = ss->trimInfo.get();
-    const bool hasFaces = trims && trims->face, hasStages = trims && !trims->stages.empty();
+    const bool hasFaces = trims && trims->face,
+               hasStages = trims && !std::ranges::all_of(
+                                        trims->stages, [](const auto&stage) { return stage->keepsPlace(); });
     for (const MO_Curve_on_Surface* cos = ss->curvesOnSurface; cos; cos = cos->next)
         if (showsOn(*ss, *cos)) return DAG_SURFACE_WITH_CURVES;
     return hasFaces || hasStages ? DAG_SURFACE_TRIMMED : DAG_SURFACE;

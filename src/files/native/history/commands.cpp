@@ -70,6 +70,8 @@ constexpr int32_t kWithPlainGap = 1 << 30;
 constexpr int32_t kWithTurnedInputs = 1 << 29;
 /// Added to it where nodes are read in another appearance than their first one.
 constexpr int32_t kWithPlaces = 1 << 28;
+/// Added to it where the command has trimmed surfaces, and may do so again in the same stages.
+constexpr int32_t kWithTrimOwner = 1 << 27;
 
 bool makesPlainSurfaces(const MO_Command& command) {
     return command.surfaces == CommandSurfaces::CubicFit ||
@@ -82,7 +84,7 @@ void readCommand(hpfReadInterface& read) {
     read.io(kind);
     const auto takeOff = [&](int32_t mark) { return kind >= mark && (kind -= mark, true); };
     const bool hasPlainGap = takeOff(kWithPlainGap), hasTurnedInputs = takeOff(kWithTurnedInputs),
-               hasPlaces = takeOff(kWithPlaces);
+               hasPlaces = takeOff(kWithPlaces), hasTrimOwner = takeOff(kWithTrimOwner);
     MO_Command* command = MO_cmd_allocate(kind % kList);
     const int list = kind / kList;
     if (!command) return read.io.invalidPacket();
@@ -96,6 +98,7 @@ void readCommand(hpfReadInterface& read) {
         auto& [input, place] = places.emplace_back();
         read.io(input, place);
     }
+    if (hasTrimOwner) read.io(command->trimOwner);
     if (list > command->object->formerLists()) return MO_cmd_free(&command), read.io.invalidPacket();
     bool isStale = false;
     read.io(isStale);
@@ -123,13 +126,15 @@ void hpfStoreCommand(hpfWriteInterface& out, MO_Command& command) {
     const bool hasPlainGap = makesPlainSurfaces(command);
     const std::vector<BaseCommand::PickedPlace> places = command.object->pickedPlaces();
     out.io(command.row.number + kList * command.object->formerLists() + (hasPlainGap ? kWithPlainGap : 0) +
-           (command.hasTurnedInputs ? kWithTurnedInputs : 0) + (places.empty() ? 0 : kWithPlaces));
+           (command.hasTurnedInputs ? kWithTurnedInputs : 0) + (places.empty() ? 0 : kWithPlaces) +
+           (command.trimOwner == 0 ? 0 : kWithTrimOwner));
     settings(out.io, command);
     if (hasPlainGap) out.io(command.plainGap);
     if (!places.empty()) {
         out.io(static_cast<uint64_t>(places.size()));
         for (const auto& [input, place] : places) out.io(input, place);
     }
+    if (command.trimOwner != 0) out.io(command.trimOwner);
     out.io(command.isStale());
     command.object->write(out.io);
     out.io.endPacket();
