@@ -7,6 +7,7 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/surfaces/primitives.h"
+#include "shapes/curves/samples.h"
 #include "shapes/rebuild/rebuilt_curve.h"
 #include "shapes/rebuild/rebuilt_surface.h"
 
@@ -138,16 +139,22 @@ TEST(Rebuild, RingsGetNoCornerAtTheirSeam) {
     const auto between = [](const Vector& a, const Vector& b) {
         return qxLinear::toDegrees(std::atan2(cross(a, b).length(), dot(a, b)));
     };
-    const ZqOwned<zq_spline> circle(zq_bs_carc_ang(centre, up, 3, x, 0, 2 * M_PI));
-    for (const CurveRebuildWay way :
-         {CurveRebuildWay::Curvature, CurveRebuildWay::Uniform, CurveRebuildWay::SingleKnots}) {
-        const ZqOwned<zq_spline> made = MC_rebuilt(*circle, {.way = way, .tolerance = 0.01, .spans = 12});
-        ASSERT_TRUE(made);
-        Vector place, start, end;
-        zq_eval_bs_1(made->start(), made.get(), place.data(), start.data());
-        zq_evalb1_1(made->end(), made.get(), place.data(), end.data());
-        EXPECT_LT(between(start, end), 1e-3) << int(way);
-    }
+    for (const double height : {1., 0.5})
+        for (const CurveRebuildWay way :
+             {CurveRebuildWay::Curvature, CurveRebuildWay::Uniform, CurveRebuildWay::SingleKnots}) {
+            SCOPED_TRACE(std::to_string(height) + " " + std::to_string(int(way)));
+            const ZqOwned<zq_spline> oval(zq_bs_carc_ang(centre, up, 3, x, 0, 2 * M_PI));
+            for (int i = 0; i < oval->cvCount(); ++i) oval->cv(i)[1] *= height;
+            zq_boxdel(oval.get());
+            const ZqOwned<zq_spline> made = MC_rebuilt(*oval, {.way = way, .tolerance = 0.02, .spans = 20});
+            ASSERT_TRUE(made);
+            Vector place, start, end;
+            zq_eval_bs_1(made->start(), made.get(), place.data(), start.data());
+            zq_evalb1_1(made->end(), made.get(), place.data(), end.data());
+            EXPECT_LT(between(start, end), 1e-3);
+            if (way != CurveRebuildWay::Curvature) continue;
+            EXPECT_LE(MC_apart_at_most(made.get(), oval.get()), 0.02);
+        }
     for (const ZqOwned<zq_surface>& shape :
          {ZqOwned<zq_surface>(zq_srf_sph(centre, 3)), ZqOwned<zq_surface>(zq_srf_cyl(centre, top, 3)),
           ZqOwned<zq_surface>(zq_srf_tor(centre, up, 5, 2))})
