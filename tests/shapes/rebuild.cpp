@@ -193,13 +193,16 @@ TEST(Rebuild, RingsOfFewSpansStayWide) {
             zq_eval_bs_0(std::lerp(circle->start(), circle->end(), i / 24.0), circle.get(), from.data());
             EXPECT_LT((on - from).length(), 0.6 * kRadius) << i;
         }
+        double off = 0.6 * kRadius / 1.1;
         for (const SurfaceRebuildWay way : {SurfaceRebuildWay::Uniform, SurfaceRebuildWay::Plain}) {
             SurfaceRebuild how{.way = way, .tolerance = 0.01};
             how.degreeU = degree, how.spansU = spans;
             const auto made = MS_rebuilt(*pipe, how);
             ASSERT_EQ(made != nullptr, isWide);
             if (!made) continue;
-            EXPECT_LT(MS_apart_at_most(*pipe, *made).distance, 0.6 * kRadius) << int(way);
+            const double its = MS_apart_at_most(*pipe, *made).distance;
+            EXPECT_LT(its, 1.1 * off) << int(way);  // weights help little here
+            off = its;
         }
     }
 }
