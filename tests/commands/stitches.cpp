@@ -349,15 +349,19 @@ TEST_F(Stitches, FollowBordersThatHoldThem) {
         }
 }
 
-/// Where a panel leans towards the rail, what is nearest to that lies inside of it.
+/// Where a panel leans towards the rail, what is nearest to that lies inside of it. Its halves may be turned unlike each other.
 TEST_F(Stitches, BeginAtTheEdgesOfPanelsThatLean) {
-    for (const double lean : {60., 100.}) {
+    for (const double lean : {-35., 60., 100.}) {
         const double angle = lean * M_PI / 180, x = 20 * std::cos(angle), z = 20 * std::sin(angle);
-        const double P[] = {0, 45, 0}, Q[] = {30, 45, 0}, R[] = {0, 45 + x, z};
-        Dag_node* leaning = DAG_new_surface_node(zq_srf_pln(P, Q, R), "leaning");
-        DAG_insert_below(VO_getWorld(), leaning);
-        const AutoStitch& stitch =
-            install(between({plate(0, 30, 0, 40)}, {leaning}, on(line({{0, 42.5, 2}, {30, 42.5, 2}}))));
+        std::vector<Dag_node*> leaning;
+        for (const double end : {0., 30.}) {
+            const double P[] = {end, 45, 0}, Q[] = {15, 45, 0}, R[] = {end, 45 + x, z};
+            leaning.push_back(DAG_new_surface_node(zq_srf_pln(P, Q, R), "leaning"));
+            DAG_insert_below(VO_getWorld(), leaning.back());
+        }
+        const double height = lean > 0 ? 2 : -2;
+        const AutoStitch& stitch = install(
+            between({plate(0, 30, 0, 40)}, leaning, on(line({{0, 42.5, height}, {30, 42.5, height}}))));
         ASSERT_EQ(stitch.seams.size(), 2u);
         const zq_surface& seam = *DAG_get_zq_surface(stitch.seams[1]);
         for (const double share : {0., 0.3, 1.}) {

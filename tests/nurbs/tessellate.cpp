@@ -9,6 +9,7 @@
 #include "bodies.h"
 #include "face_fixtures.h"
 #include "nurbs/faces/face_edit.h"
+#include "nurbs/faces/stitch.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_forms.h"
@@ -798,6 +799,51 @@ TEST(Tessellate, ProfilesMayRunAlongTheirAxis) {
             EXPECT_NEAR(measure(t, {face.get()}).area, area, 3e-3 * area);
         }
     }
+}
+
+TEST(Tessellate, StitchedCornersMayMissACrease) {
+    // A floor that runs on into a bowed wall, and a face across their end, whose corner lies next to the crease.
+    const Surface sheet(zq_bld_srf(3, 3, 1, 4, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN));
+    const Surface end(zq_bld_srf(3, 1, 3, 1, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN));
+    for (auto* direction : {&sheet->u, &sheet->v, &end->u, &end->v})
+        for (int i = 0; i < direction->knotCount(); ++i) direction->knots[i] = i / direction->degree;
+    // y = z² / 50 from one height to another
+    const auto put = [](double* cv, double x, double back, double a, double b, int i) {
+        const double squares[] = {a * a, a * (a + 2 * b) / 3, b * (b + 2 * a) / 3, b * b};
+        cv[0] = x, cv[1] = squares[i] / 50 - back, cv[2] = std::lerp(a, b, i / 3.);
+    };
+    for (const int k : {0, 1}) {
+        for (int i = 0; i < 4; ++i) {
+            put(sheet->cv(i, k), 10 * i / 3., 10 * k, 0, 0, 0);
+            put(end->cv(k, i), k ? 12 : -2, 0, -2, 12, i);
+        }
+        for (int i = 1; i < 4; ++i) put(sheet->cv(3 + i, k), 10, 10 * k, 0, 10, i);
+    }
+    const auto at = [](double x, double z) { return std::array{(x + 2) / 14, (z + 2) / 14}; };
+    for (const double off : {0., 1e-7, 1e-6, 1e-3, -1e-6, -1e-5, -1e-4, -1e-3})
+        for (const double chord : {0.1, 0.002}) {
+            SCOPED_TRACE(std::to_string(1e6 * off) + " millionths at " + std::to_string(chord));
+            const auto shells = stitched(
+                {makeRegion(end.get(), {at(0, 0), at(10 + off, off), at(10, 10), at(0, 10)}).release(),
+                 zq_bld_face(nullptr, nullptr, nullptr, sheet.get(), 0, 0)},
+                0.01);
+            ASSERT_EQ(shells.size(), 1u);
+            const Tessellation t = tessellate(shells[0].get(), {.chord = chord});
+            ASSERT_TRUE(t.done());
+            std::map<std::pair<int, int>, double> open;
+            for (const FaceMesh& mesh : t.faces)
+                for (const auto& triangle : mesh.triangles)
+                    for (int i = 0; i < 3; ++i) {
+                        const MeshVertex &a = mesh.vertices[triangle[i]],
+                                         &b = mesh.vertices[triangle[(i + 1) % 3]];
+                        if (!open.erase({b.place, a.place}))
+                            open[{a.place, b.place}] = zq_v_dist(a.point, b.point, 3);
+                    }
+            double length = 0;
+            for (const auto& [edge, its] : open) length += its;
+            constexpr double kBowed = 10.26;  // the sides that follow the wall
+            EXPECT_NEAR(length, 4 * 10 + 2 * kBowed, 0.03);
+        }
 }
 
 TEST(Tessellate, BadInputEndsInAStatus) {

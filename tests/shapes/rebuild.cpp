@@ -8,6 +8,7 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/surfaces/primitives.h"
+#include "shapes/curves/samples.h"
 #include "shapes/rebuild/rebuilt_curve.h"
 #include "shapes/rebuild/rebuilt_surface.h"
 
@@ -159,25 +160,33 @@ TEST(Rebuild, RingsGetNoCornerAtTheirSeam) {
     const auto between = [](const Vector& a, const Vector& b) {
         return qxLinear::toDegrees(std::atan2(cross(a, b).length(), dot(a, b)));
     };
-    const ZqOwned<zq_spline> circle(zq_bs_carc_ang(centre, up, 3, x, 0, 2 * M_PI)), wide = frame();
+    const ZqOwned<zq_spline> circle(zq_bs_carc_ang(centre, up, 3, x, 0, 2 * M_PI)),
+        oval(zq_bs_copy(circle.get())), wide = frame();
+    for (int i = 0; i < oval->cvCount(); ++i) oval->cv(i)[1] /= 2;
+    zq_boxdel(oval.get());
     const struct {
         const zq_spline* ring;
         CurveRebuildWay way;
         double spans;
     } cases[] = {
-        {circle.get(), CurveRebuildWay::Curvature, 12},
-        {circle.get(), CurveRebuildWay::Uniform, 12},
-        {circle.get(), CurveRebuildWay::SingleKnots, 12},
+        {circle.get(), CurveRebuildWay::Curvature, 20},   {circle.get(), CurveRebuildWay::Uniform, 12},
+        {circle.get(), CurveRebuildWay::SingleKnots, 12}, {oval.get(), CurveRebuildWay::Curvature, 20},
+        {oval.get(), CurveRebuildWay::Uniform, 12},       {oval.get(), CurveRebuildWay::SingleKnots, 12},
         {wide.get(), CurveRebuildWay::Uniform, 4},  // too few for its corners
         {wide.get(), CurveRebuildWay::Uniform, 8},
     };
+    constexpr double kTolerance = 0.02;
     for (const auto& [ring, way, spans] : cases) {
-        const ZqOwned<zq_spline> made = MC_rebuilt(*ring, {.way = way, .tolerance = 0.01, .spans = spans});
+        SCOPED_TRACE(std::to_string(int(way)) + ", " + std::to_string(spans) + " spans");
+        const ZqOwned<zq_spline> made =
+            MC_rebuilt(*ring, {.way = way, .tolerance = kTolerance, .spans = spans});
         ASSERT_TRUE(made);
         Vector place, start, end;
         zq_eval_bs_1(made->start(), made.get(), place.data(), start.data());
         zq_evalb1_1(made->end(), made.get(), place.data(), end.data());
-        EXPECT_LT(between(start, end), 1e-3) << int(way) << ", " << spans << " spans";
+        EXPECT_LT(between(start, end), 1e-3);
+        if (way != CurveRebuildWay::Curvature) continue;
+        EXPECT_LE(MC_apart_at_most(made.get(), ring), kTolerance);
     }
     for (const ZqOwned<zq_surface>& shape :
          {ZqOwned<zq_surface>(zq_srf_sph(centre, 3)), ZqOwned<zq_surface>(zq_srf_cyl(centre, top, 3)),
@@ -217,13 +226,16 @@ TEST(Rebuild, RingsOfFewSpansStayWide) {
             zq_eval_bs_0(std::lerp(circle->start(), circle->end(), i / 24.0), circle.get(), from.data());
             EXPECT_LT((on - from).length(), 0.6 * kRadius) << i;
         }
+        double off = 0.6 * kRadius / 1.1;
         for (const SurfaceRebuildWay way : {SurfaceRebuildWay::Uniform, SurfaceRebuildWay::Plain}) {
             SurfaceRebuild how{.way = way, .tolerance = 0.01};
             how.degreeU = degree, how.spansU = spans;
             const auto made = MS_rebuilt(*pipe, how);
             ASSERT_EQ(made != nullptr, isWide);
             if (!made) continue;
-            EXPECT_LT(MS_apart_at_most(*pipe, *made).distance, 0.6 * kRadius) << int(way);
+            const double its = MS_apart_at_most(*pipe, *made).distance;
+            EXPECT_LT(its, 1.1 * off) << int(way);  // weights help little here
+            off = its;
         }
     }
 }

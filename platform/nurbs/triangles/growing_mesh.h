@@ -11,6 +11,7 @@ class GrowingMesh {
           rectangle(rectangle),
           vertices(mesh.vertices),
           triangles(mesh.triangles),
+          onePlace(mesh.onePlace),
           m_surface(surface) {}
 
     MeshVertex vertexAt(double u, double v) const;
@@ -31,6 +32,7 @@ class GrowingMesh {
     const Rectangle rectangle;
     std::vector<MeshVertex>& vertices;
     std::vector<std::array<int, 3>>& triangles;
+    std::vector<std::pair<int, int>>& onePlace;
 
  private:
     const zq_surface& m_surface;

@@ -17,7 +17,19 @@ bool turns(const double* before, const double* after, int n) {
     return zq_v_dot(before, after, n) < kStraight * zq_v_len(before, n) * zq_v_len(after, n);
 }
 
-/// A point that was put on a crease lies on it to the last bit.
+/// Of a surface's domain. Trims aren't drawn more exactly: a corner that is meant to lie on a crease may miss it by that.
+constexpr double kSamePlace = 1e-5;
+
+std::array<double, 2> samePlaceOn(const TrimCurve& curve) {
+    const SurfaceView& s = curve.surface();
+    const auto sizeOf = [](const double* knots, int degree, int spans) {
+        return knots[degree - 1 + spans] - knots[degree - 1];
+    };
+    return {kSamePlace * sizeOf(s.knotsU, s.degreeU, s.spansU),
+            kSamePlace * sizeOf(s.knotsV, s.degreeV, s.spansV)};
+}
+
+/// A point on a crease, or next to it, lies on it to the last bit.
 void snapTo(const std::vector<double>& lines, double tolerance, double& value) {
     for (const double line : lines)
         if (std::abs(value - line) <= tolerance) value = line;
@@ -52,8 +64,10 @@ EdgeLine::EdgeLine(const zq_tedge* edge, const Across& across, const Across& acr
     constexpr double kFinest = 1e-7;
     MeshLimits limits = given;
     limits.chord = std::max(given.chord, kFinest * roughLength());
+    m_samePlace = samePlaceOn(m_curve);
     if (edge->twin) m_other = TrimCurve(edge->twin);
     if (m_other) {
+        m_samePlaceOnOther = samePlaceOn(m_other);
         m_twin = edge->twin;
         m_against = m_curve.runsAgainst(m_other);
     }
@@ -69,11 +83,11 @@ EdgeLine::EdgeLine(const zq_tedge* edge, const Across& across, const Across& acr
 
     for (Point& p : m_points) {
         const double tiny = kSameParameter * (1 + std::abs(p.uv[0]) + std::abs(p.uv[1]));
-        const auto snap = [&](const auto& lines, double* uv) {
-            snapTo(lines.u, tiny, uv[0]), snapTo(lines.v, tiny, uv[1]);
+        const auto snap = [](const auto& lines, const std::array<double, 2>& reach, double* uv) {
+            snapTo(lines.u, reach[0], uv[0]), snapTo(lines.v, reach[1], uv[1]);
         };
-        snap(across.steps, p.uv), snap(acrossTwin.steps, p.twinUV);
-        snap(across.creases, p.uv), snap(acrossTwin.creases, p.twinUV);
+        snap(across.steps, {tiny, tiny}, p.uv), snap(acrossTwin.steps, {tiny, tiny}, p.twinUV);
+        snap(across.creases, m_samePlace, p.uv), snap(acrossTwin.creases, m_samePlaceOnOther, p.twinUV);
     }
 }
 
@@ -97,6 +111,10 @@ bool EdgeLine::pointAt(double t, Point& out) const {
         out.twinT = m_against ? end : start;
     else if (t == m_curve.end())
         out.twinT = m_against ? start : end;
+    else if (const auto known =
+                 std::ranges::lower_bound(m_twinPlaces, t, {}, &std::pair<double, double>::first);
+             known != m_twinPlaces.end() && known->first == t)
+        out.twinT = known->second;
     else {
         // Twins mostly run at proportional speeds.
         const double f = (t - m_curve.start()) / (m_curve.end() - m_curve.start());
@@ -109,19 +127,35 @@ bool EdgeLine::pointAt(double t, Point& out) const {
 }
 
 template <class Lines>
-void EdgeLine::addCrossings(const Lines& own, const Lines& ofTwin, std::vector<double>& out) const {
+void EdgeLine::addCrossings(const Lines& own, const Lines& ofTwin, std::vector<double>& out) {
     m_curve.addCrossings(own.u, 0, out), m_curve.addCrossings(own.v, 1, out);
     if (!m_other) return;
     std::vector<double> theirs;
     m_other.addCrossings(ofTwin.u, 0, theirs), m_other.addCrossings(ofTwin.v, 1, theirs);
     for (const double s : theirs) {
         double uv[2], p[3];
-        if (m_other.at(s, uv, p)) out.push_back(m_curve.nearest(p, m_curve.start(), m_curve.end()));
+        if (!m_other.at(s, uv, p)) continue;
+        out.push_back(m_curve.nearest(p, m_curve.start(), m_curve.end()));
+        m_twinPlaces.push_back({out.back(), s});
     }
+    std::ranges::sort(m_twinPlaces);
+}
+
+/// Where a crease passes next to a corner, neither face can tell a point on it from the corner.
+bool EdgeLine::areOnePlace(double from, double to) const {
+    constexpr double kClose = 1e-3;  // of the edge, and worth a look
+    if (to - from > kClose * (m_curve.end() - m_curve.start())) return false;
+    Point a, b;
+    if (!pointAt(from, a) || !pointAt(to, b)) return false;
+    for (int c = 0; c < 2; ++c)
+        if (std::abs(a.uv[c] - b.uv[c]) > m_samePlace[c] ||
+            std::abs(a.twinUV[c] - b.twinUV[c]) > m_samePlaceOnOther[c])
+            return false;
+    return true;
 }
 
 /// Ends, corners of the curve, places on creases, and where it reaches or leaves a pole.
-std::vector<double> EdgeLine::hardPoints(const Creases& creases, const Creases& twinCreases) const {
+std::vector<double> EdgeLine::hardPoints(const Creases& creases, const Creases& twinCreases) {
     const std::vector<double> breaks = m_curve.breaks();
     std::vector<double> hard{breaks.front(), breaks.back()};
     const double length = hard[1] - hard[0];
@@ -137,7 +171,9 @@ std::vector<double> EdgeLine::hardPoints(const Creases& creases, const Creases& 
     }
     addCrossings(creases, twinCreases, hard);
     std::sort(hard.begin(), hard.end());
-    const auto same = [&](double a, double b) { return b - a <= kSameParameter * length; };
+    const auto same = [&](double a, double b) {
+        return b - a <= kSameParameter * length || areOnePlace(a, b);
+    };
     hard.erase(std::unique(hard.begin(), hard.end(), same), hard.end());
     hard.back() = breaks.back();
     if (hard.size() < 2) hard.insert(hard.begin(), breaks.front());
@@ -145,7 +181,7 @@ std::vector<double> EdgeLine::hardPoints(const Creases& creases, const Creases& 
 }
 
 /// Lines of both faces that meet the edge side by side share a point: two would leave slivers.
-void EdgeLine::addSteps(const StepLines& own, const StepLines& ofTwin, std::vector<double>& hard) const {
+void EdgeLine::addSteps(const StepLines& own, const StepLines& ofTwin, std::vector<double>& hard) {
     if (own.empty() && ofTwin.empty()) return;
     std::vector<double> steps;
     addCrossings(own, ofTwin, steps);

@@ -1,5 +1,7 @@
 // Trim edges as polygons that the faces on both sides share.
 #pragma once
+#include <array>
+#include <utility>
 #include <vector>
 
 #include "nurbs/faces/trim_curve.h"
@@ -45,9 +47,10 @@ class EdgeLine {
     double roughLength() const;
     bool pointAt(double t, Point& out) const;
     template <class Lines>
-    void addCrossings(const Lines& own, const Lines& ofTwin, std::vector<double>& out) const;
-    std::vector<double> hardPoints(const Creases& creases, const Creases& twinCreases) const;
-    void addSteps(const StepLines& own, const StepLines& ofTwin, std::vector<double>& hard) const;
+    void addCrossings(const Lines& own, const Lines& ofTwin, std::vector<double>& out);
+    bool areOnePlace(double from, double to) const;
+    std::vector<double> hardPoints(const Creases& creases, const Creases& twinCreases);
+    void addSteps(const StepLines& own, const StepLines& ofTwin, std::vector<double>& hard);
     void samplePart(double from, double to, int least, const MeshLimits& limits);
     std::vector<double> piecesUpTo(double from, double to, const MeshLimits& limits) const;
     void follow(const std::vector<double>& places, const MeshLimits& limits);
@@ -59,8 +62,11 @@ class EdgeLine {
     const zq_tedge* m_edge;
     const zq_tedge* m_twin = nullptr;
     TrimCurve m_curve, m_other;
+    std::array<double, 2> m_samePlace{}, m_samePlaceOnOther{};  ///< so near in u and v are two points one
     bool m_isFolded, m_isOtherFolded;
     bool m_against = true;
+    /// Where the twin crosses its lines, and the nearest place on the edge: gaps between them would lead past a crease on the way back.
+    std::vector<std::pair<double, double>> m_twinPlaces;
     std::vector<Point> m_points;
 };
 

@@ -241,7 +241,7 @@ MeshStatus FaceMesher::run(bool evenly, std::vector<std::pair<int, int>>* finer)
 MeshStatus meshFace(const zq_surface* surface, const Rectangle& r, const std::vector<BoundaryLoop>& loops,
                     const MeshLimits& limits, FaceMesh& mesh, std::vector<std::pair<int, int>>* finer,
                     bool evenly) {
-    mesh.vertices.clear(), mesh.triangles.clear();
+    mesh.vertices.clear(), mesh.triangles.clear(), mesh.onePlace.clear();
     if (!surface || surface->dim != 3 || surface->rational < 0 || !(r.u0 < r.u1) || !(r.v0 < r.v1) ||
         !(limits.chord > 0))
         return MeshStatus::NoSurface;

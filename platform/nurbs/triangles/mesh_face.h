@@ -2,6 +2,7 @@
 // any number of faces can run at once.
 #pragma once
 #include <array>
+#include <utility>
 #include <vector>
 
 #include "nurbs/triangles/bending.h"
@@ -19,6 +20,8 @@ struct FaceMesh {
     std::vector<MeshVertex> vertices;
     std::vector<std::array<int, 3>> triangles;  ///< counter-clockwise in the parameter plane
     std::array<double, 4> domain = {};          ///< of the whole surface: u min, v min, u max, v max
+    /// Places of boundary points that lie too close together for this face: its neighbours have to take them for one as well.
+    std::vector<std::pair<int, int>> onePlace;
 };
 
 /// A point of a boundary, sampled by whoever knows both faces at that edge.

@@ -114,7 +114,11 @@ bool Strip::addBoundary(const std::vector<BoundaryLoop>& loops, std::vector<std:
             const BoundaryPoint& p = loops[i][k];
             last = m_net.add(snap(p.uv), last);
             ring.push_back(last);
-            if (hasVertex(last)) continue;
+            if (hasVertex(last)) {
+                if (vertexOf(last).place != p.place)
+                    m_mesh.onePlace.push_back({vertexOf(last).place, p.place});
+                continue;
+            }
             const int vertex = m_mesh.addVertex(p.uv[0], p.uv[1]);
             zq_V_copy(p.point, m_mesh.vertices[vertex].point, 3);
             m_mesh.vertices[vertex].place = p.place;

@@ -126,7 +126,9 @@ class ShellMesher {
     bool liesOn(const zq_surface& surface, const BoundaryLoop& loop) const;
     MeshStatus buildLoops(size_t face);
     int addPlace(const EdgeLine::Point& point);
+    bool isOnePlace(int line, int piece) const;
     bool refineLines(const std::vector<std::vector<std::pair<int, int>>>& coarse, std::vector<char>& open);
+    bool joinPlaces(const std::vector<FaceMesh>& meshes, std::vector<char>& open);
     MeshStatus meshTouching(size_t face, FaceMesh& mesh) const;
     void numberPlaces(Tessellation& out);
 
@@ -278,6 +280,13 @@ MeshStatus ShellMesher::buildLoops(size_t number) {
     return isSound ? MeshStatus::Done : MeshStatus::BadBoundary;
 }
 
+/// Whether a face takes both ends of a piece for one point.
+bool ShellMesher::isOnePlace(int line, int piece) const {
+    const auto& places = m_places[line];
+    return piece >= 0 && piece + 1 < int(places.size()) && !m_lines[line].points()[piece].still &&
+           m_joined.find(places[piece]) == m_joined.find(places[piece + 1]);
+}
+
 /// Halves the pieces next to every place where boundaries are too coarse, and opens the faces that this changes. False when
 /// there is none.
 bool ShellMesher::refineLines(const std::vector<std::vector<std::pair<int, int>>>& coarse,
@@ -294,20 +303,31 @@ bool ShellMesher::refineLines(const std::vector<std::vector<std::pair<int, int>>
     for (auto piece = pieces.rbegin(); piece != pieces.rend(); ++piece) {
         EdgeLine& line = m_lines[piece->first];
         auto& places = m_places[piece->first];
-        if (!line.halve(piece->second)) continue;
+        if (isOnePlace(piece->first, piece->second) || !line.halve(piece->second)) continue;
         const int place = addPlace(line.points()[piece->second + 1]);
         places.insert(places.begin() + piece->second + 1, place);
         if (line.points()[piece->second].still) m_joined.join(places[piece->second], place);
     }
-    for (size_t face = 0; face < m_faces.size(); ++face) {
-        open[face] = 0;
+    for (size_t face = 0; face < m_faces.size(); ++face)
         for (const auto& loop : m_origins[face])
             for (const Origin& origin : loop)
                 open[face] |=
                     std::binary_search(pieces.begin(), pieces.end(), std::pair{origin.line, 0},
                                        [](const auto& a, const auto& b) { return a.first < b.first; });
-    }
     return !pieces.empty();
+}
+
+/// What one face takes for one point is one for all, or there would be a slit beside it. Opens the faces that this changes as well.
+/// False when there is none.
+bool ShellMesher::joinPlaces(const std::vector<FaceMesh>& meshes, std::vector<char>& open) {
+    bool isNew = false;
+    for (const FaceMesh& mesh : meshes)
+        for (const auto& [a, b] : mesh.onePlace)
+            if (m_joined.find(a) != m_joined.find(b)) m_joined.join(a, b), isNew = true;
+    for (size_t face = 0; isNew && face < m_faces.size(); ++face)
+        for (const BoundaryLoop& loop : m_loops[face])
+            for (const BoundaryPoint& p : loop) open[face] |= m_joined.find(p.place) != p.place;
+    return isNew;
 }
 
 MeshStatus ShellMesher::meshTouching(size_t face, FaceMesh& mesh) const {
@@ -373,7 +393,9 @@ Tessellation ShellMesher::run() {
             out.status[i] = meshFace(face->surface, r, m_loops[i], m_limits, out.faces[i], &coarse[i]);
             if (out.status[i] == MeshStatus::Done && round >= kRoundsForFolds) coarse[i].clear();
         });
-        if (!refineLines(coarse, open)) break;
+        std::ranges::fill(open, 0);
+        const bool isJoined = joinPlaces(out.faces, open);  // first: there is nothing to halve between them
+        if (!refineLines(coarse, open) && !isJoined) break;
     }
     qxUtil::parallelFor(m_faces.size(), 1, [&](size_t i) {
         if (out.status[i] == MeshStatus::Crossing) out.status[i] = meshTouching(i, out.faces[i]);

@@ -6,18 +6,24 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/numbers/tolerances.h"
+#include "shapes/patchworks/patchwork.h"
 
 using qxLinear::Point;
 using qxLinear::Vector;
 
 FacingFaces::FacingFaces(std::span<const zq_face* const> faces, std::span<const zq_face* const> others,
-                         const Joint& line, double setback)
+                         const Joint& line, double setback, double together)
     : m_faces(faces),
       m_onFaces(faces.begin(), faces.end()),
       m_onOthers(others.begin(), others.end()),
       m_line(line),
       m_setback(setback),
       m_gap(0) {
+    if (faces.size() > 1) {
+        const Patchwork patchwork = MS_patchwork(faces, false, together, M_PI);
+        for (size_t i = 0; i < faces.size(); ++i)
+            m_onFaces[i].isTurned = patchwork.faces[i] == PatchSense::Turned;
+    }
     constexpr int kLooks = 32;
     for (int k = 0; k <= kLooks; ++k) {
         const auto there = line.at(double(k) / kLooks, JointOrder::Position);
@@ -89,7 +95,7 @@ std::optional<FacingFaces::Place> FacingFaces::nearestOn(const std::vector<Searc
     std::optional<Place> best;
     double least = HUGE_VAL;
     for (int i = 0; i < int(faces.size()); ++i) {
-        const auto& [face, onSurface, region] = faces[i];
+        const auto& [face, onSurface, region, isTurned] = faces[i];
         Place place;
         place.face = i;
         nurbs::SurfacePoint found;
@@ -104,6 +110,11 @@ std::optional<FacingFaces::Place> FacingFaces::nearestOn(const std::vector<Searc
         if (const double away = distance(place.at, point); away < least) least = away, best = place;
     }
     return best;
+}
+
+Vector FacingFaces::upAt(const Place& place) const {
+    const Vector normal = nurbs::normalAt(*m_faces[place.face]->surface, place.uv[0], place.uv[1]);
+    return m_onFaces[place.face].isTurned ? -normal : normal;
 }
 
 Vector FacingFaces::wayAt(double share) const {
@@ -144,7 +155,7 @@ bool FacingFaces::isBeyond(const Place& place, const Point& there, const Vector&
 }
 
 Vector FacingFaces::outwards(const Place& place, const Point& there, const Vector& along) const {
-    const Vector normal = nurbs::normalAt(*m_faces[place.face]->surface, place.uv[0], place.uv[1]);
+    const Vector normal = upAt(place);
     Vector way = cross(normal, along);
     if (!way.normalize()) return {};
     const Vector off = there - place.at;
@@ -187,14 +198,14 @@ std::optional<FacingFaces::Place> FacingFaces::borderAhead(Place last, const Poi
     const double step = distance(last.at, there) / kSteps;
     // How far that way leads beyond the border, were that straight; 0 on the faces.
     const auto beyond = [&](double way, Place& next) {
-        const Vector normal = nurbs::normalAt(*m_faces[last.face]->surface, last.uv[0], last.uv[1]);
+        const Vector normal = upAt(last);
         Vector aside = cross(normal, along);
         if (!aside.normalize()) return way;
         const Point wanted = last.at + way * aside;
         const auto found = nearest(wanted);
         if (!found) return way;
         next = *found, next.towards = aside;
-        const Vector up = nurbs::normalAt(*m_faces[next.face]->surface, next.uv[0], next.uv[1]);
+        const Vector up = upAt(next);
         // Off the border ahead, not off one that runs along the way: there it goes on.
         const Vector off = wanted - next.at, flat = off - up * dot(off, up);
         constexpr double kAhead = 0.5;
@@ -228,7 +239,7 @@ std::optional<FacingFaces::Place> FacingFaces::borderAhead(Place last, const Poi
 std::optional<FacingFaces::Place> FacingFaces::aboveLine(Place place, const Point& there,
                                                          const Vector& along) const {
     const auto other = nearestOn(m_onOthers, there);
-    const Vector normal = nurbs::normalAt(*m_faces[place.face]->surface, place.uv[0], place.uv[1]);
+    const Vector normal = upAt(place);
     place.towards = cross(normal, along);
     if (!other || !place.towards.normalize()) return std::nullopt;
     if (dot(place.towards, other->at - there) < 0) place.towards = -place.towards;
@@ -259,7 +270,7 @@ std::optional<FacingFaces::Place> FacingFaces::at(double share) const {
     place = nearest(wanted);
     if (!place) return std::nullopt;
     constexpr double kNoShare = 1e-7;
-    const Vector up = nurbs::normalAt(*m_faces[place->face]->surface, place->uv[0], place->uv[1]);
+    const Vector up = upAt(*place);
     if (isHeld)
         place->hold = Hold::End;
     else if (cross(up, wanted - place->at).length() > kNoShare * m_setback)
@@ -345,7 +356,10 @@ Joint FacingFaces::joint() const {
     joint.at = [this, from, to, shares](double share, JointOrder order) -> std::optional<JointGround> {
         const auto place = at(std::clamp(shares.at(share), from, to));
         auto ground = place ? groundOn(*m_faces[place->face]->surface, place->uv, order) : std::nullopt;
-        if (ground) ground->beyond = place->towards;
+        if (!ground) return ground;
+        ground->beyond = place->towards;
+        if (m_onFaces[place->face].isTurned)
+            ground->normal = -ground->normal, ground->height = ground->height.fromBehind();
         return ground;
     };
     return joint;

@@ -13,9 +13,10 @@
 /// Reads the faces, those on the line's other side and the line, which have to stay as they are for as long.
 class FacingFaces {
  public:
-    /// `setback`: so far before the nearest places, seen from the faces.
+    /// `setback`: so far before the nearest places, seen from the faces. These are one ground, whichever way each is turned, where their
+    /// edges lie `together`.
     FacingFaces(std::span<const zq_face* const> faces, std::span<const zq_face* const> others,
-                const Joint& line, double setback);
+                const Joint& line, double setback, double together);
 
     /// Where the line runs over the faces, far from their border, they end at it, and what lies towards the others goes. Else strips would
     /// have to come back below them.
@@ -79,7 +80,10 @@ class FacingFaces {
         const zq_face* face;
         nurbs::SurfaceSearch onSurface;
         nurbs::Region region;
+        bool isTurned = false;  ///< against the first one
     };
+    /// The normal on the side where the first face has its own.
+    qxLinear::Vector upAt(const Place& place) const;
     static std::optional<Place> nearestOn(const std::vector<Search>& faces, const qxLinear::Point& point);
     Hold holdAt(double share) const;
     /// Where borders begin or cease to hold them, or others do, the places turn off at an angle.

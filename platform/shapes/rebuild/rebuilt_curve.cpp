@@ -5,8 +5,10 @@
 #include <cmath>
 
 #include "base/linear/points.h"
+#include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "shapes/curves/samples.h"
 #include "shapes/rebuild/curvature_rebuild.h"
 #include "shapes/rebuild/curve_rebuild.h"
 
@@ -35,6 +37,22 @@ void scale(zq_spline& uvCurve, double u, double v) {
     for (int i = 0; i < uvCurve.cvCount(); ++i) uvCurve.cv(i)[0] *= u, uvCurve.cv(i)[1] *= v;
 }
 
+/// Parabolas can't be fitted with a way through the seam. They get it afterwards, which moves them: a closer fit leaves room for that.
+ZqOwned<zq_spline> rebuiltByCurvature(const zq_spline& curve, const AM_Rebuild& how) {
+    constexpr int kMostFits = 6;
+    AM_Rebuild closer = how;
+    for (int i = 0; i < kMostFits; ++i, closer.tolerance /= 2) {
+        zq_spline* made = nullptr;
+        AM_curvature_rebuild(&curve, &made, closer);
+        ZqOwned<zq_spline> rebuilt(made);
+        if (!rebuilt) return nullptr;
+        MC_smooth_seam(*rebuilt, curve);
+        if (how.degree != 2 || !zq_q_bs_clsd(&curve) || MC_apart_at_most(made, &curve) <= how.tolerance)
+            return rebuilt;
+    }
+    return nullptr;
+}
+
 }  // namespace
 
 ZqOwned<zq_spline> MC_rebuilt(const zq_spline& curve, const CurveRebuild& how, const zq_spline* pattern) {
@@ -42,13 +60,8 @@ ZqOwned<zq_spline> MC_rebuilt(const zq_spline& curve, const CurveRebuild& how, c
     const int degree = how.degree > 0 ? how.degree : curve.degree;
     const int spans = spansFor(curve, degree, how.spans);
     switch (how.way) {
-        case Curvature: {
-            zq_spline* rebuilt = nullptr;
-            AM_curvature_rebuild(&curve, &rebuilt,
-                                 {.degree = degree, .mostSpans = spans, .tolerance = how.tolerance});
-            if (rebuilt) MC_smooth_seam(*rebuilt, curve);
-            return ZqOwned<zq_spline>(rebuilt);
-        }
+        case Curvature:
+            return rebuiltByCurvature(curve, {degree, spans, how.tolerance});
         case Match:
             return ZqOwned<zq_spline>(MC_rebuild_curve_match(&curve, pattern, true));
         case Uniform:

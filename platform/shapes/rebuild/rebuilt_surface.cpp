@@ -121,11 +121,8 @@ ZqOwned<zq_surface> MS_rebuilt(const zq_surface& surface, const SurfaceRebuild& 
         }
         case Uniform:
             return MS_rebuild_srf_uniform(&surface, u, v, how.tolerance);
-        case Plain: {
-            ZqOwned<zq_surface> plain(nurbs::rebuilt(surface, u, v));
-            if (plain) MS_smooth_seams(*plain, surface);
-            return plain;
-        }
+        case Plain:
+            return MS_rebuild_srf_uniform(&surface, u, v, how.tolerance, nullptr, Weights::None);
         case SingleKnots:
             return MS_remove_multiknots(&surface, how.inU, how.inV, how.tolerance);
         case NonRational:

@@ -50,7 +50,7 @@ ZqOwned<zq_surface> nearest(const zq_surface& like, const zq_surface& surface, d
 }
 
 ZqOwned<zq_surface> rebuild(const zq_surface& surface, const Direction& u, const Direction& v,
-                            double tolerance, double* deviation) {
+                            double tolerance, double* deviation, Weights weights = Weights::WhereTheyHelp) {
     if ((surface.u.form > ZQ_FORM_OPEN && !nurbs::canGoRound(u)) ||
         (surface.v.form > ZQ_FORM_OPEN && !nurbs::canGoRound(v)))
         return nullptr;
@@ -58,16 +58,23 @@ ZqOwned<zq_surface> rebuild(const zq_surface& surface, const Direction& u, const
     if (!like) return nullptr;
     like->u.knots = u.knots, like->v.knots = v.knots;
     double off = 0;
-    ZqOwned<zq_surface> result = nearest(*like, surface, tolerance, off);
+    // Without weights, only rings of few spans suffer so much from their slopes that another fit is worth its time.
+    constexpr int kFewSpans = 8;
+    const auto isShortRing = [](const Direction& own, const Direction& wanted) {
+        return own.form > ZQ_FORM_OPEN && wanted.spans < kFewSpans;
+    };
+    const bool mayHaveWeights = weights == Weights::WhereTheyHelp;
+    const bool keepsSlopes = !mayHaveWeights && !isShortRing(surface.u, u) && !isShortRing(surface.v, v);
+    ZqOwned<zq_surface> result = nearest(*like, surface, keepsSlopes ? HUGE_VAL : tolerance, off);
     if (!result) return nullptr;
     // Weights are worth their while where they come nearer.
     constexpr double kSame = 1e-12;
-    if (MS_query_rational(&surface, kSame) && giveWeights(*like, surface)) {
+    if (mayHaveWeights && MS_query_rational(&surface, kSame) && giveWeights(*like, surface)) {
         double weightedOff = 0;
         ZqOwned<zq_surface> weighted = nearest(*like, surface, tolerance, weightedOff);
         if (weighted && weightedOff < off) off = weightedOff, result = std::move(weighted);
     }
-    if (surface.rational) zq_srf_to_rat(result.get());
+    if (mayHaveWeights && surface.rational) zq_srf_to_rat(result.get());
     MS_smooth_seams(*result, surface);
     zq_set_formuv(result.get());
     if (deviation) *deviation = off;
@@ -118,10 +125,10 @@ ZqOwned<zq_surface> MS_rebuild_srf_match(const zq_surface* surface, const zq_sur
 }
 
 ZqOwned<zq_surface> MS_rebuild_srf_uniform(const zq_surface* surface, nurbs::EvenSpans u, nurbs::EvenSpans v,
-                                           double tolerance, double* deviation) {
+                                           double tolerance, double* deviation, Weights weights) {
     if (!isUsable(surface)) return nullptr;
     return rebuild(*surface, nurbs::spacedEvenly(surface->u, u), nurbs::spacedEvenly(surface->v, v),
-                   tolerance, deviation);
+                   tolerance, deviation, weights);
 }
 
 ZqOwned<zq_surface> MS_remove_multiknots(const zq_surface* surface, bool inU, bool inV, double tolerance,

@@ -9,9 +9,11 @@
 /// With the degrees, knots and domain of another surface. Shapes that these can have come out exactly.
 ZqOwned<zq_surface> MS_rebuild_srf_match(const zq_surface* surface, const zq_surface* other, double tolerance,
                                          double* deviation = nullptr);
+enum class Weights { WhereTheyHelp, None };
 /// With so many even spans of a degree; no spans leave a direction as it is.
 ZqOwned<zq_surface> MS_rebuild_srf_uniform(const zq_surface* surface, nurbs::EvenSpans u, nurbs::EvenSpans v,
-                                           double tolerance, double* deviation = nullptr);
+                                           double tolerance, double* deviation = nullptr,
+                                           Weights weights = Weights::WhereTheyHelp);
 /// With each inner knot of a direction only once.
 ZqOwned<zq_surface> MS_remove_multiknots(const zq_surface* surface, bool inU, bool inV, double tolerance,
                                          double* deviation = nullptr);

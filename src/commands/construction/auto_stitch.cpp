@@ -51,7 +51,8 @@ int AutoStitch::run() {
     for (Side& side : sides) {
         const bool mayBeMissing = &side == sides && !chain.anyFreeCurve();  // the rail's own surfaces
         if (!side.faces.all().empty())
-            side.facing.emplace(side.faces.all(), sides[&side == sides].faces.all(), along, setback);
+            side.facing.emplace(side.faces.all(), sides[&side == sides].faces.all(), along, setback,
+                                tolerances.together);
         else if (!mayBeMissing)
             return NoSide;
     }
