@@ -28,25 +28,18 @@ bool isShapedCrease(const SubdivControlCage& cage, int32_t e) {
 
 }  // namespace
 
-int32_t shapedCreaseAt(const SubdivControlCage& cage, int32_t face) {
-    const auto own = [&](int32_t f) {
-        int32_t found = kNone;
+std::vector<int32_t> shapedCreasesAt(const SubdivControlCage& cage, int32_t face) {
+    std::vector<int32_t> found;
+    const auto addOwn = [&](int32_t f) {
         cage.eachSide(f, [&](int32_t e) {
-            if (isShapedCrease(cage, e)) found = e;
+            if (isShapedCrease(cage, e)) found.push_back(e);
         });
-        return found;
     };
-    int32_t found = own(face);
-    if (found != kNone) return found;
+    addOwn(face);
     cage.eachSide(face, [&](int32_t side) {
         int faces = 0;
-        int32_t beside = kNone;
-        cage.eachFrom(cage.from(side), [&](int32_t e) {
-            ++faces;
-            const int32_t each = own(cage.faceOf(e));
-            if (each != kNone && (beside == kNone || each < beside)) beside = each;
-        });
-        if (faces != 4 && beside != kNone) found = beside;
+        cage.eachFrom(cage.from(side), [&](int32_t) { ++faces; });
+        if (faces != 4) cage.eachFrom(cage.from(side), [&](int32_t e) { addOwn(cage.faceOf(e)); });
     });
     return found;
 }
@@ -102,6 +95,7 @@ void PartMaker::reflect(const CageMirror& mirror) {
 }
 
 void PartMaker::shapeCrease(int32_t beside) {
+    if (std::ranges::count(m_shaped, beside) || std::ranges::count(m_shaped, m_cage.twin(beside))) return;
     // As far both ways as the face's surface depends on it.
     constexpr int kReach = 4;
     std::vector<int32_t> chain = {beside};
@@ -115,6 +109,7 @@ void PartMaker::shapeCrease(int32_t beside) {
             chain.push_back(e);
         }
     }
+    m_shaped.insert(m_shaped.end(), chain.begin(), chain.end());
     std::vector<std::pair<int32_t, Point>> moved;
     const auto move = [&](int32_t v, int32_t left, int32_t right, const qxDGD::CreaseShape& shape) {
         const Point &u = m_cage.vertex(left), &w = m_cage.vertex(right), &p = m_cage.vertex(v);

@@ -416,6 +416,24 @@ TEST_F(Creases, OfSymmetricCagesStaySymmetric) {
     }
 }
 
+TEST_F(Creases, BesideEachOtherLeaveNoGap) {
+    for (const int32_t away : {1, 2})
+        for (const double first : {0., 0.25}) {
+            SCOPED_TRACE(testing::Message() << away << ' ' << first);
+            Subdiv::Cage cage = cages::sheet(
+                8, 8, [](int32_t x, int32_t y) { return 0.05 * x * x - 0.1 * (y - 4) * (y - 4); });
+            for (const int32_t start : {27, 27 + 9 * away})
+                for (int32_t v = start; v < start + 8; ++v) cages::crease(cage, v, v + 1, qxDGD::kSharp);
+            body = make(cage);
+            for (const int32_t v : {28, 28 + 9 * away}) {
+                ModifyCrease& command = modify(v, 0.5);
+                edit([&] { change(&command, &ModifyCrease::first, first), MSG_send_update(); });
+            }
+            EXPECT_LT(gap(), 1e-14);
+            check(body);
+        }
+}
+
 TEST_F(Creases, GoOnWithoutTheEdgeThatWasPicked) {
     const auto remove = [&](std::vector<int32_t> edges, std::vector<int32_t> faces) {
         edit([&] {
