@@ -298,10 +298,10 @@ Subdiv::Cage ridge(int32_t from, int32_t to) {
 
 class Creases : public CageCommands {
  protected:
-    ModifyCrease& modify(int32_t picked, double second, int32_t taper = 3) {
+    ModifyCrease& modify(int32_t picked, double second, int32_t taper = 3, int32_t step = 1) {
         auto made = std::make_unique<ModifyCrease>();
         const auto& cage = body->getControlCage();
-        made->parts.value = {body->dagNode(), {}, {cage.find(picked, picked + 1)}, {}};
+        made->parts.value = {body->dagNode(), {}, {cage.find(picked, picked + step)}, {}};
         made->second = second;
         made->taper = taper;
         return install(std::move(made));
@@ -417,16 +417,29 @@ TEST_F(Creases, OfSymmetricCagesStaySymmetric) {
 }
 
 TEST_F(Creases, BesideEachOtherLeaveNoGap) {
-    for (const int32_t away : {1, 2})
+    struct Line {
+        int32_t from, step, edges;
+        bool isShaped = true;
+    };
+    struct {
+        const char* what;
+        std::vector<Line> lines;
+    } const cases[] = {{"one row of faces between them", {{27, 1, 8}, {36, 1, 8}}},
+                       {"two rows", {{27, 1, 8}, {45, 1, 8}}},
+                       {"one fades out towards the other", {{4, 9, 8}, {41, 1, 3}}},
+                       {"one meets another beside the border", {{10, 1, 7}, {5, 9, 8, false}}}};
+    for (const auto& [what, lines] : cases)
         for (const double first : {0., 0.25}) {
-            SCOPED_TRACE(testing::Message() << away << ' ' << first);
+            SCOPED_TRACE(testing::Message() << what << ' ' << first);
             Subdiv::Cage cage = cages::sheet(
                 8, 8, [](int32_t x, int32_t y) { return 0.05 * x * x - 0.1 * (y - 4) * (y - 4); });
-            for (const int32_t start : {27, 27 + 9 * away})
-                for (int32_t v = start; v < start + 8; ++v) cages::crease(cage, v, v + 1, qxDGD::kSharp);
+            for (const Line& line : lines)
+                for (int32_t i = 0, v = line.from; i < line.edges; ++i, v += line.step)
+                    cages::crease(cage, v, v + line.step, qxDGD::kSharp);
             body = make(cage);
-            for (const int32_t v : {28, 28 + 9 * away}) {
-                ModifyCrease& command = modify(v, 0.5);
+            for (const Line& line : lines) {
+                if (!line.isShaped) continue;
+                ModifyCrease& command = modify(line.from, 0.5, 4, line.step);
                 edit([&] { change(&command, &ModifyCrease::first, first), MSG_send_update(); });
             }
             EXPECT_LT(gap(), 1e-14);
