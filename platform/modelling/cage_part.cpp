@@ -28,25 +28,19 @@ bool isShapedCrease(const SubdivControlCage& cage, int32_t e) {
 
 }  // namespace
 
-int32_t shapedCreaseAt(const SubdivControlCage& cage, int32_t face) {
-    const auto own = [&](int32_t f) {
-        int32_t found = kNone;
+std::vector<int32_t> shapedCreasesAt(const SubdivControlCage& cage, int32_t face) {
+    std::vector<int32_t> found;
+    const auto addOwn = [&](int32_t f) {
         cage.eachSide(f, [&](int32_t e) {
-            if (isShapedCrease(cage, e)) found = e;
+            if (isShapedCrease(cage, e)) found.push_back(e);
         });
-        return found;
     };
-    int32_t found = own(face);
-    if (found != kNone) return found;
+    addOwn(face);
     cage.eachSide(face, [&](int32_t side) {
-        int faces = 0;
-        int32_t beside = kNone;
-        cage.eachFrom(cage.from(side), [&](int32_t e) {
-            ++faces;
-            const int32_t each = own(cage.faceOf(e));
-            if (each != kNone && (beside == kNone || each < beside)) beside = each;
-        });
-        if (faces != 4 && beside != kNone) found = beside;
+        int faces = 0, borders = 0;
+        cage.eachFrom(cage.from(side), [&](int32_t e) { ++faces, borders += cage.twin(e) == kNone; });
+        if (faces != (borders > 0 ? 2 : 4))
+            cage.eachFrom(cage.from(side), [&](int32_t e) { addOwn(cage.faceOf(e)); });
     });
     return found;
 }
@@ -102,6 +96,7 @@ void PartMaker::reflect(const CageMirror& mirror) {
 }
 
 void PartMaker::shapeCrease(int32_t beside) {
+    if (std::ranges::count(m_shaped, beside) || std::ranges::count(m_shaped, m_cage.twin(beside))) return;
     // As far both ways as the face's surface depends on it.
     constexpr int kReach = 4;
     std::vector<int32_t> chain = {beside};
@@ -115,11 +110,11 @@ void PartMaker::shapeCrease(int32_t beside) {
             chain.push_back(e);
         }
     }
-    std::vector<std::pair<int32_t, Point>> moved;
+    m_shaped.insert(m_shaped.end(), chain.begin(), chain.end());
+    std::vector<std::pair<int32_t, qxLinear::Vector>> moved;
     const auto move = [&](int32_t v, int32_t left, int32_t right, const qxDGD::CreaseShape& shape) {
         const Point &u = m_cage.vertex(left), &w = m_cage.vertex(right), &p = m_cage.vertex(v);
-        moved.push_back(
-            {right, w + double(shape.second) * ((p - u) + (p - w)) + double(shape.first) * (u - w)});
+        moved.push_back({right, double(shape.second) * ((p - u) + (p - w)) + double(shape.first) * (u - w)});
     };
     const auto shapeOf = [&](int32_t e) {
         const qxDGD::CreaseShape& shape = m_cage.edge(e).shape;
@@ -137,8 +132,10 @@ void PartMaker::shapeCrease(int32_t beside) {
         end.first = -end.first;
         move(m_cage.to(e), m_cage.to(m_cage.next(e)), m_cage.from(m_cage.previous(twin)), end);
     }
-    for (const auto& [v, place] : moved)
-        if (m_vertices[v] != kNone) part.points[m_vertices[v]] = place;
+    // Others may have moved them as well, where creases end beside each other.
+    const std::vector<Point> before = part.points;
+    for (const auto& [v, way] : moved)
+        if (const int at = m_vertices[v]; at != kNone) part.points[at] = before[at] + way;
 }
 
 /// Faces that touch in a vertex alone know nothing of each other: each fan has a point of its own.

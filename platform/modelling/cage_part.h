@@ -53,9 +53,9 @@ class Renumbering {
     std::vector<int32_t> m_all;
 };
 
-/// Where a face lies beside a crease whose shape is given: the half-edge of the crease that has it on the left. A cap passes on what
-/// becomes of such faces to all around it.
-int32_t shapedCreaseAt(const qxDGD::SubdivControlCage& cage, int32_t face);
+/// Where a face lies beside creases whose shapes are given: the half-edges of these that have it on the left, maybe several of one crease.
+/// A cap passes on what becomes of such faces to all around it.
+std::vector<int32_t> shapedCreasesAt(const qxDGD::SubdivControlCage& cage, int32_t face);
 
 /// Faces with two rings of neighbours. All keep the order that they have in the cage, so that sums come out the same to the last bit.
 class PartMaker {
@@ -64,7 +64,7 @@ class PartMaker {
     int32_t place(int32_t face) const { return m_faces[face]; }
     /// Adds what the mirror shows of all faces, if any edge lies on it.
     void reflect(const CageMirror& mirror);
-    /// As a face sees the crease that it lies beside, on the left of this half-edge: smooth, and with the other side's row moved.
+    /// As a face sees a crease that it lies beside, on the left of this half-edge: smooth, and with the other side's row moved.
     void shapeCrease(int32_t beside);
 
     CagePart part;
@@ -80,6 +80,7 @@ class PartMaker {
     const qxDGD::SubdivControlCage& m_cage;
     Renumbering m_faces, m_vertices;
     std::unordered_map<int32_t, int> m_parted;  ///< half-edges that start at such a point
+    std::vector<int32_t> m_shaped;              ///< creases that are done
 };
 
 }  // namespace qxDGA

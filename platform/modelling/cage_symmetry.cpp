@@ -126,7 +126,7 @@ void CageSymmetry::apply(Cage& cage, const Cage& before) const {
             if (!(cage.vertex(v) == before.vertex(v))) moved.push_back(v);
         },
         [&](int32_t e) {
-            if (cage.edge(e).sharpness != before.edge(e).sharpness) creased.push_back(e);
+            if (!(cage.edge(e) == before.edge(e))) creased.push_back(e);
         },
         [](int32_t) {});
 
@@ -170,6 +170,23 @@ void CageSymmetry::apply(Cage& cage, const Cage& before) const {
             }
         }
     }
+    done.clear();
+    for (const int32_t first : creased)
+        for (std::vector<int32_t> open = {first}; !open.empty();) {
+            const int32_t e = open.back();
+            open.pop_back();
+            if (!done.insert(e).second) continue;
+            for (const Step& step : m_steps) {
+                // Shapes belong to where a half-edge starts, and left and right change places in a mirror.
+                const int32_t image =
+                    cage.find(step.images[size_t(cage.from(e))], step.images[size_t(cage.to(e))]);
+                if (image == kNone || (image != e && done.contains(image))) continue;
+                qxDGD::CreaseShape shape = cage.edge(e).shape;
+                if (step.layer.turns == 0) shape.first = image == e ? 0 : -shape.first;
+                if (!(cage.edge(image).shape == shape)) cage.editEdge(image).shape = shape;
+                open.push_back(image);
+            }
+        }
 }
 
 }  // namespace qxDGA

@@ -347,7 +347,7 @@ int levelOf(const SubdivControlCage& cage, int32_t face) {
 struct Group {
     int level;
     std::vector<int32_t> places;
-    int32_t crease = kNone;  ///< that they see in a shape of its own; such faces stand alone
+    std::vector<int32_t> creases = {};  ///< that they see in shapes of their own; such faces stand alone
 
     /// So many at once cost little more for their neighbours, and keep all cores busy. Each further level can double the pieces, which
     /// are all in memory together.
@@ -357,15 +357,15 @@ struct Group {
 std::vector<Group> grouped(const SubdivControlCage& cage, std::span<const int32_t> faces) {
     constexpr int kAlone = -1;
     std::vector<int> levels(faces.size());
-    std::vector<int32_t> creases(faces.size());
+    std::vector<std::vector<int32_t>> creases(faces.size());
     qxUtil::parallelFor(faces.size(), 200, [&](size_t i) {
         levels[i] = levelOf(cage, faces[i]);
-        creases[i] = shapedCreaseAt(cage, faces[i]);
+        creases[i] = shapedCreasesAt(cage, faces[i]);
     });
     std::vector<Group> groups;
     for (size_t i = 0; i < faces.size(); ++i)
-        if (creases[i] != kNone)
-            groups.push_back({std::exchange(levels[i], kAlone), {int32_t(i)}, creases[i]});
+        if (!creases[i].empty())
+            groups.push_back({std::exchange(levels[i], kAlone), {int32_t(i)}, std::move(creases[i])});
     if (faces.size() <= Group{CagePart::kFanLevel, {}}.most()) {  // near each other, as after an edit
         std::map<int, Group> all;
         for (size_t i = 0; i < faces.size(); ++i) {
@@ -393,7 +393,7 @@ std::vector<Group> grouped(const SubdivControlCage& cage, std::span<const int32_
                 group.places.push_back(std::exchange(places[faces[other]], kNone));
             });
         // Crumbs between larger ones go together.
-        if (!groups.empty() && groups.back().level == group.level && groups.back().crease == kNone &&
+        if (!groups.empty() && groups.back().level == group.level && groups.back().creases.empty() &&
             groups.back().places.size() + group.places.size() <= most)
             groups.back().places.insert(groups.back().places.end(), group.places.begin(), group.places.end());
         else
@@ -433,7 +433,7 @@ std::vector<zqCompactSurface> limitSurfaces(const SubdivControlCage& cage, std::
         for (const int32_t place : group.places) wanted.push_back(others[place]);
         PartMaker maker(cage, wanted);
         maker.part.level = group.level;
-        if (group.crease != kNone) maker.shapeCrease(group.crease);
+        for (const int32_t crease : group.creases) maker.shapeCrease(crease);
         if (mirror) maker.reflect(*mirror);
         // The pieces of a few faces are megabytes: to ask for them each time would take as long as all the rest.
         thread_local std::vector<LimitPiece> room;

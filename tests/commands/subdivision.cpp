@@ -298,10 +298,10 @@ Subdiv::Cage ridge(int32_t from, int32_t to) {
 
 class Creases : public CageCommands {
  protected:
-    ModifyCrease& modify(int32_t picked, double second, int32_t taper = 3) {
+    ModifyCrease& modify(int32_t picked, double second, int32_t taper = 3, int32_t step = 1) {
         auto made = std::make_unique<ModifyCrease>();
         const auto& cage = body->getControlCage();
-        made->parts.value = {body->dagNode(), {}, {cage.find(picked, picked + 1)}, {}};
+        made->parts.value = {body->dagNode(), {}, {cage.find(picked, picked + step)}, {}};
         made->second = second;
         made->taper = taper;
         return install(std::move(made));
@@ -363,6 +363,88 @@ TEST_F(Creases, GetSofterWhileTheCageStays) {
     undo();
     EXPECT_EQ(height(40), half);
     check(body);
+}
+
+TEST_F(Creases, OfSymmetricCagesStaySymmetric) {
+    // Two ridges, the lower one softer. Where sides differ, the steeper one has to be the outer one of both.
+    struct {
+        int32_t turns;
+        double first;
+    } const cases[] = {{0, 0}, {0, 0.25}, {2, 0}, {2, 0.25}};
+    for (const auto& [turns, first] : cases) {
+        SCOPED_TRACE(testing::Message() << turns << ' ' << first);
+        Subdiv::Cage cage = cages::sheet(
+            8, 8, [](int32_t, int32_t y) { return -0.4 * std::min(std::abs(y - 2), std::abs(y - 6)); });
+        for (const int32_t start : {18, 54})
+            for (int32_t v = start; v < start + 8; ++v) cages::crease(cage, v, v + 1, qxDGD::kSharp);
+        body = make(cage);
+        const auto heights = [&] {
+            std::vector<double> all;
+            body->eachFace([&](const SubdivFace& face) {
+                for (const double v : {0.1, 0.9}) {
+                    Point place;
+                    zq_eval_srf_0(0.5, v, DAG_get_zq_surface(face.node), place.data());
+                    all.push_back(place[2]);
+                }
+            });
+            return all;
+        };
+        const auto expectSymmetric = [&] {
+            const std::vector<double> all = heights();
+            for (size_t i = 0; i < all.size(); ++i) {
+                const size_t row = i / 16,
+                             image = turns > 0 ? all.size() - 1 - i : (7 - row) * 16 + (i % 16 ^ 1);
+                EXPECT_NEAR(all[i], all[image], 1e-12) << i;
+            }
+        };
+        const std::vector<double> sharp = heights();
+        const std::vector<qxDGA::SymmetryLayer> layers = {
+            {{4., 4., 0.}, turns > 0 ? qxLinear::Vector(0, 0, 1) : qxLinear::Vector(0, 1, 0), turns}};
+        const auto keep = [&](auto made) {
+            made->parts.value.body = body->dagNode();
+            made->layers = layers;
+            install(std::move(made));
+        };
+        turns > 0 ? keep(std::make_unique<TurnCage>()) : keep(std::make_unique<MirrorCage>());
+        ModifyCrease& command = modify(20, 0.5);
+        edit([&] { change(&command, &ModifyCrease::first, first), MSG_send_update(); });
+        EXPECT_LT(height(20), -0.01);
+        expectSymmetric();
+        check(body);
+        edit([&] { MO_cmd_undo(command.command()), MSG_send_update(); });
+        EXPECT_EQ(heights(), sharp);
+    }
+}
+
+TEST_F(Creases, BesideEachOtherLeaveNoGap) {
+    struct Line {
+        int32_t from, step, edges;
+        bool isShaped = true;
+    };
+    struct {
+        const char* what;
+        std::vector<Line> lines;
+    } const cases[] = {{"one row of faces between them", {{27, 1, 8}, {36, 1, 8}}},
+                       {"two rows", {{27, 1, 8}, {45, 1, 8}}},
+                       {"one fades out towards the other", {{4, 9, 8}, {41, 1, 3}}},
+                       {"one meets another beside the border", {{10, 1, 7}, {5, 9, 8, false}}}};
+    for (const auto& [what, lines] : cases)
+        for (const double first : {0., 0.25}) {
+            SCOPED_TRACE(testing::Message() << what << ' ' << first);
+            Subdiv::Cage cage = cages::sheet(
+                8, 8, [](int32_t x, int32_t y) { return 0.05 * x * x - 0.1 * (y - 4) * (y - 4); });
+            for (const Line& line : lines)
+                for (int32_t i = 0, v = line.from; i < line.edges; ++i, v += line.step)
+                    cages::crease(cage, v, v + line.step, qxDGD::kSharp);
+            body = make(cage);
+            for (const Line& line : lines) {
+                if (!line.isShaped) continue;
+                ModifyCrease& command = modify(line.from, 0.5, 4, line.step);
+                edit([&] { change(&command, &ModifyCrease::first, first), MSG_send_update(); });
+            }
+            EXPECT_LT(gap(), 1e-14);
+            check(body);
+        }
 }
 
 TEST_F(Creases, GoOnWithoutTheEdgeThatWasPicked) {
