@@ -17,7 +17,7 @@
 //         }
 //         int run() override { return show(surface, revolved(*profile->xyzCurve(true), angle)) ? 0 : 1; }
 //     };
-//     const CommandRow row(Revolve::kNumber, kMakesSurfaces, makeCommand<Revolve>);
+//     const CommandRow row(Revolve::kNumber, kPlainCommand, makeCommand<Revolve>);
 //
 // The list of fields says what the command depends on, how it is stored, copied, compared and printed, and what an undo
 // brings back. docs/commands.md tells more.

@@ -41,7 +41,6 @@ struct MO_Command final : Dependent {
     bool isFrozen = false;
     bool isNeverFrozen = false;
 
-    bool keepsDirection;
     bool isDeleted = false;     ///< it waits for an undo
     bool isFreed = false;       ///< only until nobody is at work with commands
     bool hasLostInput = false;  ///< while it ran, and for good

@@ -24,10 +24,6 @@ void forEachTurn(const Dag_node* node, Turn turn) {
     if (turns.reverseV) turn(UvChange::ReverseV);
 }
 
-bool isRestored(const MO_Command& maker) {
-    return maker.keepsDirection && maker.row.traits & kRestoresDirections;
-}
-
 void addTurn(Dag_node* node, UvChange change) {
     const auto* standing = DAG_record_on<Turns>(node, HL_REVERSED_SURFACE);
     Turns turns = standing ? *standing : Turns();
@@ -61,8 +57,8 @@ void MO_cmd_turn_ground_like(Dag_node* node, const zq_surface& drawn) {
     if (nurbs::isSound(shown) && nurbs::isSound(&drawn)) turnSurface(node, MO_turns_in_place(*shown, drawn));
 }
 
-bool MO_cmd_turn_back(const MO_Command& maker, Dag_node* result, const Turns& turns, zq_surface& made) {
-    if (turns == Turns() || !isRestored(maker)) return false;
+bool MO_cmd_turn_back(Dag_node* result, const Turns& turns, zq_surface& made) {
+    if (turns == Turns()) return false;
     const auto turn = [&](UvChange change) { MO_turn_surface(&made, change), addTurn(result, change); };
     if (turns.reverseV) turn(UvChange::ReverseV);
     if (turns.reverseU) turn(UvChange::ReverseU);
@@ -70,8 +66,8 @@ bool MO_cmd_turn_back(const MO_Command& maker, Dag_node* result, const Turns& tu
     return true;
 }
 
-bool MO_cmd_turn_back(const MO_Command& maker, Dag_node* result, const Turns& turns, zq_spline& made) {
-    if (turns == Turns() || !isRestored(maker)) return false;
+bool MO_cmd_turn_back(Dag_node* result, const Turns& turns, zq_spline& made) {
+    if (turns == Turns()) return false;
     zq_bs_dir_rev(&made);
     addTurn(result, UvChange::ReverseU);
     return true;
@@ -79,8 +75,8 @@ bool MO_cmd_turn_back(const MO_Command& maker, Dag_node* result, const Turns& tu
 
 void MO_cmd_record_node_direction(Dag_node* node, UvChange change) {
     MO_cmd_forget_former_stand(node);
-    const auto keepsIt = [](const MO_Command* maker) { return isRestored(*maker) && !maker->isActing(); };
-    if (std::ranges::any_of(MO_cmd_users(node, NodeUse::Made), keepsIt)) addTurn(node, change);
+    const auto isWaiting = [](const MO_Command* maker) { return !maker->isActing(); };
+    if (std::ranges::any_of(MO_cmd_users(node, NodeUse::Made), isWaiting)) addTurn(node, change);
 }
 
 void MO_cmd_restore_direction(const Dag_node* node, zq_spline* made) {

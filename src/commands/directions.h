@@ -4,13 +4,12 @@
 #include "commands/places_over.h"
 
 struct Dag_node;
-struct MO_Command;
 struct MO_Curve_on_Surface;
 struct zq_face;
 struct zq_spline;
 struct zq_surface;
 
-/// The node's curve or surface has been turned. Noted where a command made it and restores directions. Undoable.
+/// The node's curve or surface has been turned. Noted where a command made it. Undoable.
 void MO_cmd_record_node_direction(Dag_node* node, UvChange change);
 /// Turns what is going to take the place of the node's curve or surface.
 void MO_cmd_restore_direction(const Dag_node* node, zq_spline* made);
@@ -27,5 +26,5 @@ void MO_cmd_turn_ground_like(Dag_node* node, const zq_surface& drawn);
 void MO_cmd_follow_new_shape(MO_Curve_on_Surface* curve, const zq_spline& next);
 /// Some kinds have their normals outside, or run clockwise, in a mirror as well: `turns` makes the result run as what was made anew. That runs on
 /// as the result does instead, now and after later runs, so nobody who reads it has to know. False where it stays.
-bool MO_cmd_turn_back(const MO_Command& maker, Dag_node* result, const Turns& turns, zq_surface& made);
-bool MO_cmd_turn_back(const MO_Command& maker, Dag_node* result, const Turns& turns, zq_spline& made);
+bool MO_cmd_turn_back(Dag_node* result, const Turns& turns, zq_surface& made);
+bool MO_cmd_turn_back(Dag_node* result, const Turns& turns, zq_spline& made);

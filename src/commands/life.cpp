@@ -38,11 +38,7 @@ uint32_t nextSerial() {
 }  // namespace
 
 MO_Command::MO_Command(const CommandRow& r, std::unique_ptr<BaseCommand> o)
-    : row(r),
-      serial(nextSerial()),
-      object(std::move(o)),
-      plainGap(get_crv_fit_tolerance()),
-      keepsDirection(r.traits & kKeepsDirection) {
+    : row(r), serial(nextSerial()), object(std::move(o)), plainGap(get_crv_fit_tolerance()) {
     object->m_command = this;
 }
 

@@ -97,7 +97,7 @@ bool takeAlong(const MO_Command& command, Dag_node* result, const Shape* shown, 
         PlacesOver now(made);
         // Where nothing has moved, the kind means what it does.
         const bool runsOn = isOtherHand || turnsOrMirrors(step);
-        if (runsOn && MO_cmd_turn_back(command, result, since.places.turnsTo(now, &step), made))
+        if (runsOn && MO_cmd_turn_back(result, since.places.turnsTo(now, &step), made))
             now = PlacesOver(made);
         if (!hasTaken(step, since.places, now)) return false;
         const AffineMatrix sinceLastRun = *toDrawn * drawn;

@@ -9,14 +9,10 @@ class BaseCommand;
 enum CommandTraits : uint32_t {
     kPlainCommand = 0,
     kEndsWhenResultIsTrimmed = 0x10,  ///< by others; also when a mesh gets other triangles
-    /// Its results run on as users have turned them, until a command is told otherwise (MO_Command::keepsDirection). How they were
-    /// turned is known of kinds with kRestoresDirections alone.
-    kKeepsDirection = 0x100,
     kRunsWhenTrimmed = 0x200,
     kRunsWhenUntrimmed = 0x400,
     /// What it draws on a surface lies in what that was when the curves came to it. Trims along them, and later ones, don't touch it.
     kDependsOnTrimStages = 0x800,
-    kRestoresDirections = 0x2000,
     kFollowsOpposite = 0x10000,
     /// Of groups that it reads it reads all that lies below them. It runs again when something comes there or goes.
     kReadsBranches = 0x20000,
@@ -25,8 +21,7 @@ enum CommandTraits : uint32_t {
     /// What it makes doesn't count as built by history.
     kIsNoHistory = 0x1000000,
 
-    // What most kinds are
-    kMakesSurfaces = kKeepsDirection | kRestoresDirections,
+    // What many kinds are
     kDrawsOnSurfaces = kRunsWhenTrimmed | kRunsWhenUntrimmed | kDependsOnTrimStages,
 };
 

@@ -144,6 +144,25 @@ TEST_F(CurveTrims, PiecesStayWhenTheirCurveIsTurnedRound) {
     EXPECT_FALSE(DAG_get_flag_80000(piecesOf(trim)[2]));
 }
 
+TEST_F(CurveTrims, PiecesStayWhereTheirCurveGivesWayToItsCopy) {
+    for (const bool isTurned : {false, true})
+        for (const bool isCopyTurned : {false, true}) {
+            auto made = std::make_unique<CurveTrim>();
+            Dag_node* const curve = line(0, 0, 10, 0);
+            made->curves = {curve}, made->cutters = {cutterAt(2), cutterAt(6)};
+            made->curves[0].picks = {{0.1}};
+            CurveTrim& trim = install(std::move(made));
+            if (isTurned) edit([&] { MO_reverse_curve(DAG_get_spline_surface(curve)), MSG_send_update(); });
+            Dag_node* const copy = isTurned != isCopyTurned ? line(10, 0, 0, 0) : line(0, 0, 10, 0);
+            edit([&] {
+                EXPECT_TRUE(MO_cmd_replace(m_command, CommandThing(curve), CommandThing(copy)));
+                MSG_send_update();
+            });
+            EXPECT_THAT(extents(trim), ElementsAre(isTurned != isCopyTurned ? Extent(2, 0) : Extent(0, 2)))
+                << isTurned << isCopyTurned;
+        }
+}
+
 TEST_F(CurveTrims, SurfacesCutWhereTheyAreLeft) {
     const double corner[] = {4, -1, -1}, along[] = {4, 3, -1}, up[] = {4, -1, 1};
     Dag_node* const plate = DAG_new_surface_node(zq_srf_pln(corner, along, up), "plate");

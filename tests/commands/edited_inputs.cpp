@@ -9,6 +9,7 @@
 #include "base/uuid.h"
 #include "bodies/subdiv.h"
 #include "clouds/clouds.h"
+#include "commands/construction/arrays.h"
 #include "commands/construction/corner_blend.h"
 #include "commands/editors/align.h"
 #include "commands/editors/analyses.h"
@@ -854,6 +855,37 @@ TEST_P(EditedInputsOf, StayWhereTurnedInputsAreDrawnAnew) {
                 expectStays([&] { drawAnew(number, hasOtherRange); },
                             which + " drawn anew" + (hasOtherRange ? " over another range" : ""));
             }
+}
+
+/// What a user has turned round stays so when the command runs again.
+TEST_P(EditedInputsOf, RunOnAsResultsHaveBeenTurned) {
+    const int copying[] = {GridArray::kNumber, PathArray::kNumber, SurfaceArray::kNumber};
+    if (std::ranges::find(copying, GetParam().number) != std::end(copying))
+        return;  // copies in arrays run as their originals
+    Session its(GetParam());
+    its.start();
+    std::vector<Dag_node*> results;
+    for (const auto* made = its.command->targets; made; made = made->next)
+        if (!made->curve && canTurn(made->node) && !MO_cmd_is_constructor(its.command, made->node))
+            results.push_back(made->node);
+    edit([&] { std::ranges::for_each(results, turn), MSG_send_update(); });
+    const auto starts = [&] {
+        std::vector<Point> places;
+        for (const Dag_node* node : results) {
+            const zq_spline* curve = DAG_get_zq_spline(node);
+            const zq_surface* surface = DAG_get_zq_surface(node);
+            places.push_back(curve ? nurbs::pointAt(*curve, std::lerp(curve->start(), curve->end(), 0.1))
+                                   : nurbs::pointAt(*surface,
+                                                    std::lerp(surface->u.start(), surface->u.end(), 0.1),
+                                                    std::midpoint(surface->v.start(), surface->v.end())));
+        }
+        return places;
+    };
+    const std::vector<Point> before = starts();
+    MO_cmd_modified(its.command), MSG_send_update();
+    const std::vector<Point> now = starts();
+    for (size_t i = 0; i < results.size(); ++i)
+        EXPECT_LT(distance(now[i], before[i]), 0.01) << DAG_get_name(results[i]);
 }
 
 /// Programs may give a surface knots that fall, and sound ones later.

@@ -16,7 +16,7 @@
 
 namespace {
 
-const CommandRow row(AutoStitch::kNumber, kMakesSurfaces | kDrawsOnSurfaces, makeCommand<AutoStitch>);
+const CommandRow row(AutoStitch::kNumber, kDrawsOnSurfaces, makeCommand<AutoStitch>);
 
 }  // namespace
 

@@ -14,7 +14,7 @@
 
 namespace {
 
-const CommandRow row(BridgeFillet::kNumber, kMakesSurfaces | kDrawsOnSurfaces, makeCommand<BridgeFillet>);
+const CommandRow row(BridgeFillet::kNumber, kDrawsOnSurfaces, makeCommand<BridgeFillet>);
 
 SurfaceEnds endsOn(const PickedSide& side, std::vector<FaceLine>& lines, const zq_surface& fillet, int which,
                    EndTrim trim, const Tolerances& tolerances, bool& areCut) {

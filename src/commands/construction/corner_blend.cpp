@@ -18,7 +18,7 @@ using qxLinear::Point;
 
 namespace {
 
-const CommandRow row(CornerBlend::kNumber, kMakesSurfaces | kDrawsOnSurfaces, makeCommand<CornerBlend>);
+const CommandRow row(CornerBlend::kNumber, kDrawsOnSurfaces, makeCommand<CornerBlend>);
 
 /// Fillets are longer than wide.
 bool runsInV(const zq_surface& blend) {

@@ -11,7 +11,7 @@ using qxLinear::Point;
 
 namespace {
 
-const CommandRow row(MultiBlend::kNumber, kMakesSurfaces, makeCommand<MultiBlend>);
+const CommandRow row(MultiBlend::kNumber, kPlainCommand, makeCommand<MultiBlend>);
 
 bool reaches(const zq_surface& surface, const Point& place, double tolerance, qxLinear::Vector* normal) {
     for (const double u : {surface.u.start(), surface.u.end()})

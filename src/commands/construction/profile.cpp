@@ -22,7 +22,7 @@
 
 namespace {
 
-const CommandRow row(Profile::kNumber, kMakesSurfaces, makeCommand<Profile>);
+const CommandRow row(Profile::kNumber, kPlainCommand, makeCommand<Profile>);
 
 /// The part of a chain between two of its shares. Null where its curves don't meet.
 ZqOwned<zq_spline> partOf(const std::vector<Input<MoContact>>& contacts, bool isLimited,

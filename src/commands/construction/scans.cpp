@@ -30,9 +30,9 @@ using qxLinear::Point;
 
 namespace {
 
-const CommandRow fromMesh(SurfaceFromMesh::kNumber, kMakesSurfaces, makeCommand<SurfaceFromMesh>);
-const CommandRow refit(RefitSurfaces::kNumber, kMakesSurfaces, makeCommand<RefitSurfaces>);
-const CommandRow toScan(FitScan::kNumber, kMakesSurfaces | kReadsBranches, makeCommand<FitScan>);
+const CommandRow fromMesh(SurfaceFromMesh::kNumber, kPlainCommand, makeCommand<SurfaceFromMesh>);
+const CommandRow refit(RefitSurfaces::kNumber, kPlainCommand, makeCommand<RefitSurfaces>);
+const CommandRow toScan(FitScan::kNumber, kReadsBranches, makeCommand<FitScan>);
 
 void addVertices(const qxGeom::CompactMesh& mesh, const qxLinear::AffineMatrix& place,
                  std::vector<Point>& points) {

@@ -18,7 +18,7 @@
 
 namespace {
 
-const CommandRow row(SkinTool::kNumber, kMakesSurfaces, makeCommand<SkinTool>);
+const CommandRow row(SkinTool::kNumber, kPlainCommand, makeCommand<SkinTool>);
 
 /// Of v, where the skin passes its section.
 double shareOf(const zq_spline& section, const zq_surface& skin) {

@@ -22,7 +22,7 @@
 
 namespace {
 
-const CommandRow row(SurfaceOffsetTool::kNumber, kMakesSurfaces | kDrawsOnSurfaces | kReadsCurvesOnSurfaces,
+const CommandRow row(SurfaceOffsetTool::kNumber, kDrawsOnSurfaces | kReadsCurvesOnSurfaces,
                      makeCommand<SurfaceOffsetTool>);
 
 /// Drawn by something that the command leads to: it can't follow that.

@@ -29,8 +29,7 @@ using qxLinear::Point, qxLinear::Vector;
 
 namespace {
 
-const CommandRow row(Deform::kNumber,
-                     kMakesSurfaces | kRunsWhenTrimmed | kRunsWhenUntrimmed | kFollowsOpposite,
+const CommandRow row(Deform::kNumber, kRunsWhenTrimmed | kRunsWhenUntrimmed | kFollowsOpposite,
                      makeCommand<Deform>);
 
 /// Where results lie beside their targets, they show in place of them.

@@ -29,7 +29,7 @@ using qxLinear::Point;
 
 namespace {
 
-const CommandRow row(FeatureModifier::kNumber, kMakesSurfaces | kRunsWhenTrimmed | kRunsWhenUntrimmed,
+const CommandRow row(FeatureModifier::kNumber, kRunsWhenTrimmed | kRunsWhenUntrimmed,
                      makeCommand<FeatureModifier>);
 
 /// Null where they aren't curves that follow each other.

@@ -24,7 +24,7 @@ using qxLinear::Vector;
 
 namespace {
 
-const CommandRow row(BallCorner::kNumber, kMakesSurfaces | kDrawsOnSurfaces, makeCommand<BallCorner>);
+const CommandRow row(BallCorner::kNumber, kDrawsOnSurfaces, makeCommand<BallCorner>);
 
 /// Moves its centre; the joints stay as they are. The way that it takes, null where it can't.
 ZqOwned<zq_spline> pushCentre(zq_surface& surface, double distance, int continuity) {

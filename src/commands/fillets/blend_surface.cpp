@@ -16,7 +16,7 @@
 
 namespace {
 
-const CommandRow row(BlendSurface::kNumber, kMakesSurfaces, makeCommand<BlendSurface>);
+const CommandRow row(BlendSurface::kNumber, kPlainCommand, makeCommand<BlendSurface>);
 
 /// A picked chain, and where on it the surface begins, by its length. It may have to run like another one.
 class Side {

@@ -10,7 +10,7 @@
 
 namespace {
 
-const CommandRow row(Draft::kNumber, kMakesSurfaces, makeCommand<Draft>);
+const CommandRow row(Draft::kNumber, kPlainCommand, makeCommand<Draft>);
 
 /// The way from a line to what is nearest to it there, or, where it lies on that, off it.
 DirectionLaw towards(const FaceSide& targets, const Joint& line) {

@@ -27,11 +27,9 @@ using qxLinear::Vector;
 
 namespace {
 
-const CommandRow tubeFlange(TubeFlange::kNumber, kMakesSurfaces, makeCommand<TubeFlange>);
-const CommandRow filletFlange(FilletFlange::kNumber, kMakesSurfaces | kDrawsOnSurfaces,
-                              makeCommand<FilletFlange>);
-const CommandRow tubularOffset(TubularOffset::kNumber, kMakesSurfaces | kDrawsOnSurfaces,
-                               makeCommand<TubularOffset>);
+const CommandRow tubeFlange(TubeFlange::kNumber, kPlainCommand, makeCommand<TubeFlange>);
+const CommandRow filletFlange(FilletFlange::kNumber, kDrawsOnSurfaces, makeCommand<FilletFlange>);
+const CommandRow tubularOffset(TubularOffset::kNumber, kDrawsOnSurfaces, makeCommand<TubularOffset>);
 
 constexpr double kDegrees = std::numbers::pi / 180;
 

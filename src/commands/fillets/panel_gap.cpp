@@ -23,7 +23,7 @@ using qxLinear::Vector;
 
 namespace {
 
-const CommandRow row(PanelGap::kNumber, kMakesSurfaces | kDrawsOnSurfaces, makeCommand<PanelGap>);
+const CommandRow row(PanelGap::kNumber, kDrawsOnSurfaces, makeCommand<PanelGap>);
 constexpr double kDegrees = std::numbers::pi / 180;
 
 /// Everything that a stage was made from, as numbers.

@@ -20,8 +20,8 @@
 
 namespace {
 
-const CommandRow now(Round::kNumber, kMakesSurfaces | kDrawsOnSurfaces, makeCommand<Round>);
-const CommandRow former(Round90::kNumber, kMakesSurfaces | kDrawsOnSurfaces, makeCommand<Round90>);
+const CommandRow now(Round::kNumber, kDrawsOnSurfaces, makeCommand<Round>);
+const CommandRow former(Round90::kNumber, kDrawsOnSurfaces, makeCommand<Round90>);
 
 /// A fillet may fade out towards the ends of its edge, but on the way something is left of it: on rings, where a surface has to follow it
 /// all round, a hundredth of the largest radius.

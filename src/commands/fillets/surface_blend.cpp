@@ -16,10 +16,8 @@
 
 namespace {
 
-const CommandRow freeform(FreeformBlend::kNumber, kMakesSurfaces | kDrawsOnSurfaces,
-                          makeCommand<FreeformBlend>);
-const CommandRow profiled(ProfileBlend::kNumber, kMakesSurfaces | kDrawsOnSurfaces,
-                          makeCommand<ProfileBlend>);
+const CommandRow freeform(FreeformBlend::kNumber, kDrawsOnSurfaces, makeCommand<FreeformBlend>);
+const CommandRow profiled(ProfileBlend::kNumber, kDrawsOnSurfaces, makeCommand<ProfileBlend>);
 
 /// A curve in space has no ground to run on into.
 JointOrder orderOf(int continuity, const MoMultiContact& chain) {

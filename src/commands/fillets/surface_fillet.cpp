@@ -24,9 +24,8 @@ using qxLinear::Vector;
 
 namespace {
 
-const CommandRow free(FilletSrf::kNumber, kMakesSurfaces | kDrawsOnSurfaces, makeCommand<FilletSrf>);
-const CommandRow led(SymmetricFillet::kNumber, kMakesSurfaces | kDrawsOnSurfaces,
-                     makeCommand<SymmetricFillet>);
+const CommandRow free(FilletSrf::kNumber, kDrawsOnSurfaces, makeCommand<FilletSrf>);
+const CommandRow led(SymmetricFillet::kNumber, kDrawsOnSurfaces, makeCommand<SymmetricFillet>);
 
 FilletSettings::Finished surfacesOf(std::vector<SurfaceFillet>& fillets, const FilletSettings& settings) {
     std::vector<ZqOwned<zq_surface>> surfaces;

@@ -17,7 +17,7 @@ using qxLinear::Point;
 namespace {
 
 const CommandRow curveRow(CloudCurve::kNumber, kPlainCommand, makeCommand<CloudCurve>);
-const CommandRow surfaceRow(CloudSurface::kNumber, kMakesSurfaces, makeCommand<CloudSurface>);
+const CommandRow surfaceRow(CloudSurface::kNumber, kPlainCommand, makeCommand<CloudSurface>);
 
 /// Far enough for the line to lie before all of the box.
 double wayBefore(const qxLinear::Range3d& box, const std::vector<Point>& line) {

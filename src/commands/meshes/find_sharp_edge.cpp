@@ -27,8 +27,7 @@ using qxLinear::Point;
 
 namespace {
 
-const CommandRow row(FindSharpEdge::kNumber, kKeepsDirection | kRestoresDirections,
-                     makeCommand<FindSharpEdge>);
+const CommandRow row(FindSharpEdge::kNumber, kPlainCommand, makeCommand<FindSharpEdge>);
 
 ZqOwned<zq_spline> straightThrough(const std::vector<Point>& points) {
     zq_cpl list;

@@ -15,7 +15,7 @@ using qxLinear::Point;
 
 namespace {
 
-const CommandRow row(GrowCollar::kNumber, kMakesSurfaces, makeCommand<GrowCollar>);
+const CommandRow row(GrowCollar::kNumber, kPlainCommand, makeCommand<GrowCollar>);
 
 using Line = std::vector<Point>;
 

@@ -15,8 +15,7 @@
 
 namespace {
 
-const CommandRow row(AcceleratedSurface::kNumber, kMakesSurfaces | kDrawsOnSurfaces,
-                     makeCommand<AcceleratedSurface>);
+const CommandRow row(AcceleratedSurface::kNumber, kDrawsOnSurfaces, makeCommand<AcceleratedSurface>);
 
 /// A smooth part of a contact, and how its surface's own normals lie: all of a chain leave and bend to one side.
 struct Edge {

@@ -6,7 +6,7 @@
 
 namespace {
 
-const CommandRow row(Boundary::kNumber, kMakesSurfaces, makeCommand<Boundary>);
+const CommandRow row(Boundary::kNumber, kPlainCommand, makeCommand<Boundary>);
 
 }  // namespace
 

@@ -17,8 +17,7 @@
 
 namespace {
 
-const CommandRow row(CombineSurfaces::kNumber, kMakesSurfaces | kFollowsOpposite,
-                     makeCommand<CombineSurfaces>);
+const CommandRow row(CombineSurfaces::kNumber, kFollowsOpposite, makeCommand<CombineSurfaces>);
 
 int statusOf(WholeStatus status) {
     switch (status) {

@@ -18,7 +18,7 @@ using qxLinear::Point;
 
 namespace {
 
-const CommandRow network(CurveNet::kNumber, kMakesSurfaces, makeCommand<CurveNet>);
+const CommandRow network(CurveNet::kNumber, kPlainCommand, makeCommand<CurveNet>);
 
 ZqOwned<zq_spline> pulledBy(std::span<zq_surface* const> surfaces, const zq_spline& curve,
                             MO_ValueLaw strength, double gap) {

@@ -30,7 +30,7 @@
 
 namespace {
 
-const CommandRow row(Extrude::kNumber, kMakesSurfaces, makeCommand<Extrude>);
+const CommandRow row(Extrude::kNumber, kPlainCommand, makeCommand<Extrude>);
 
 bool comesBack(const zq_spline& curve, double tolerance) {
     return distance(nurbs::pointAt(curve, curve.start()), nurbs::pointAt(curve, curve.end())) <= tolerance;

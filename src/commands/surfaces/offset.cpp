@@ -30,7 +30,7 @@
 
 namespace {
 
-const CommandRow row(Offset::kNumber, kMakesSurfaces | kDrawsOnSurfaces, makeCommand<Offset>);
+const CommandRow row(Offset::kNumber, kDrawsOnSurfaces, makeCommand<Offset>);
 
 std::vector<ZqOwned<zq_spline>> piecesOf(const zq_curve* curve) {
     std::vector<ZqOwned<zq_spline>> pieces;

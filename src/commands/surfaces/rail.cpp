@@ -18,7 +18,7 @@ using qxLinear::Point;
 
 namespace {
 
-const CommandRow row(Rail::kNumber, kMakesSurfaces, makeCommand<Rail>);
+const CommandRow row(Rail::kNumber, kPlainCommand, makeCommand<Rail>);
 
 SweptCurve useOf(const std::vector<SweptCurve>& uses, size_t i) {
     return i < uses.size() ? uses[i] : SweptCurve();

@@ -21,7 +21,7 @@
 
 namespace {
 
-const CommandRow row(RebuildSurface::kNumber, kMakesSurfaces | kRunsWhenTrimmed | kRunsWhenUntrimmed,
+const CommandRow row(RebuildSurface::kNumber, kRunsWhenTrimmed | kRunsWhenUntrimmed,
                      makeCommand<RebuildSurface>);
 
 const char* wordsFor(SurfaceRebuildWay way) {

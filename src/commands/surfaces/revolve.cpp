@@ -17,7 +17,7 @@
 
 namespace {
 
-const CommandRow row(Revolve::kNumber, kMakesSurfaces, makeCommand<Revolve>);
+const CommandRow row(Revolve::kNumber, kPlainCommand, makeCommand<Revolve>);
 
 /// Without construction points, in the world.
 RevolveAxis ownAxis(const Revolve& revolve) {

@@ -7,7 +7,7 @@
 
 namespace {
 
-const CommandRow row(SetFace::kNumber, kMakesSurfaces, makeCommand<SetFace>);
+const CommandRow row(SetFace::kNumber, kPlainCommand, makeCommand<SetFace>);
 
 }  // namespace
 

@@ -8,8 +8,8 @@
 
 namespace {
 
-const CommandRow row(Skin::kNumber, kMakesSurfaces, makeCommand<Skin>);
-const CommandRow betweenTwo(Skin::kBetweenTwo, kMakesSurfaces, makeCommand<Skin>);
+const CommandRow row(Skin::kNumber, kPlainCommand, makeCommand<Skin>);
+const CommandRow betweenTwo(Skin::kBetweenTwo, kPlainCommand, makeCommand<Skin>);
 
 }  // namespace
 

@@ -25,7 +25,7 @@
 
 namespace {
 
-const CommandRow square(Square::kNumber, kMakesSurfaces, makeCommand<Square>);
+const CommandRow square(Square::kNumber, kPlainCommand, makeCommand<Square>);
 
 using qxLinear::Point;
 using qxLinear::Vector;

@@ -13,7 +13,7 @@
 
 namespace {
 
-const CommandRow row(TubeSurface::kNumber, kMakesSurfaces, makeCommand<TubeSurface>);
+const CommandRow row(TubeSurface::kNumber, kPlainCommand, makeCommand<TubeSurface>);
 
 }  // namespace
 

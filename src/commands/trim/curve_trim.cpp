@@ -6,6 +6,7 @@
 
 #include "application/undo.h"
 #include "commands/commands.h"
+#include "commands/places_over.h"
 #include "commands/recording.h"
 #include "display/entities/displayables.h"
 #include "geometry/world_copies.h"
@@ -95,11 +96,17 @@ bool CurveTrim::isBounded(const CurvePiece& piece) const {
     });
 }
 
+/// In the world, the way that its cuts are counted.
+ZqOwned<zq_spline> CurveTrim::counted(const Trimmed& its) {
+    ZqOwned<zq_spline> curve = MO_copy_world_spline(its.curve);
+    if (curve && its.isTurned) zq_bs_dir_rev(curve.get());
+    return curve;
+}
+
 /// What is to be shown of a curve. Nothing where it isn't cut.
 std::vector<CurveTrim::Cut> CurveTrim::cut(Trimmed& its, const Cutters& all) const {
-    const ZqOwned<zq_spline> curve = MO_copy_world_spline(its.curve);
+    const ZqOwned<zq_spline> curve = counted(its);
     if (!curve) return {};
-    if (its.isTurned) zq_bs_dir_rev(curve.get());
     const CurveCuts cuts(*curve, all.of(its.curve), cutsInView ? &direction : nullptr, tolerances.lines);
     if (!cuts.isCut()) return {};
     const auto follow = [&](CurvePiece& piece) { piece = all.named(cuts.now(all.counted(piece))); };
@@ -177,6 +184,19 @@ int CurveTrim::run() {
     return 0;
 }
 
+/// One that lies in the place of another is counted on as that was.
+bool CurveTrim::replace(const CommandThing& input, const CommandThing& replacement) {
+    const std::vector<Trimmed> former = curves;
+    if (!CommandOf::replace(input, replacement)) return false;
+    for (size_t i = 0; i < curves.size(); ++i) {
+        if (curves[i].curve == former[i].curve) continue;
+        curves[i].isTurned = false;
+        const ZqOwned<zq_spline> before = counted(former[i]), now = counted(curves[i]);
+        curves[i].isTurned = before && now && MO_turns_in_place(*before, *now).reverseU;
+    }
+    return true;
+}
+
 bool CurveTrim::drop(const Dag_node* node) {
     for (auto its = curves.begin(); its != curves.end(); ++its) {
         const auto piece =
@@ -198,12 +218,4 @@ bool CurveTrim::onDagDeleted(Dag_node* node) {
     const bool isEdited = MO_cmd_edit(
         command(), [=](BaseCommand& object) { return static_cast<CurveTrim&>(object).drop(node); });
     return isEdited && validate() == 0;
-}
-
-bool CurveTrim::onNewParameters(Dag_node* node, const NewParameters& parameters) {
-    if (!parameters.isReversed(false)) return false;
-    bool isAny = false;
-    for (Trimmed& its : curves)
-        if (its.curve.value == node) its.isTurned = !its.isTurned, isAny = true;
-    return isAny;
 }

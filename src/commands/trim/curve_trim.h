@@ -55,7 +55,7 @@ struct CurveTrim final : CommandOf<CurveTrim> {
             io("picks", picks);
             io("pieces", pieces);
             io("leftOut", leftOut);
-            io("isTurned", isTurned, OfThisOne);
+            io("isTurned", isTurned, SideOf(curve));
         }
         bool operator==(const Trimmed&) const = default;
     };
@@ -103,15 +103,16 @@ struct CurveTrim final : CommandOf<CurveTrim> {
 
     int validate() const override;
     int run() override;
+    bool replace(const CommandThing& input, const CommandThing& replacement) override;
     /// The pieces of a curve go with it. Without one of them, or a cutter, it goes on with the others.
     bool onDagDeleted(Dag_node* node) override;
-    bool onNewParameters(Dag_node* node, const NewParameters& parameters) override;
 
  private:
     struct Cutters;
     struct Cut;
     void numberCutters();
     bool isBounded(const CurvePiece& piece) const;
+    static ZqOwned<zq_spline> counted(const Trimmed& its);
     std::vector<Cut> cut(Trimmed& its, const Cutters& all) const;
     void show(Trimmed& its, std::vector<Cut> cuts);
     bool drop(const Dag_node* node);

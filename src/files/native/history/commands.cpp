@@ -59,7 +59,8 @@ bool isStored(const hpfWriteInterface& out, const MO_Command& command) {
 template <class Io>
 void settings(Io& io, MO_Command& command) {
     io(command.surfaces, command.status, command.isExplicit, command.followsAnimation, command.isFrozen);
-    io(command.isNeverFrozen, command.keepsDirection);
+    bool keepDirections = true;  // its results do, of whatever kind it is; files have a place for it
+    io(command.isNeverFrozen, keepDirections);
 }
 
 /// With the number of a kind stands how many other lists of fields it had had before the file's.
