@@ -121,6 +121,12 @@ constexpr auto fillLattice = [](Deform& made, auto nodes) {
     made.lattices[0].moves.assign(64, {0, 0, 7});
 };
 
+constexpr auto leadOverMiddle = [](ProjectTangent& made, auto nodes) {
+    made.surface = DagNodeInstance(nodes[0]), made.curve = DagNodeInstance(nodes[1]);
+    const zq_surface& s = *DAG_get_zq_surface(nodes[0]);
+    made.uv = {(s.u.start() + s.u.end()) / 2, (s.v.start() + s.v.end()) / 2}, made.t = 1.5;
+};
+
 const EditedInputs kKinds[] = {
     kind<Offset>("Offset of curves", wave, 3, 1,
                  [](Offset& made, auto nodes) {
@@ -315,18 +321,12 @@ const EditedInputs kKinds[] = {
                     [](FitCurves& made, auto nodes) { made.reference = on(nodes[0]), made.split(0.4); }),
     kind<ProjectTangent>(
         "ProjectTangent", sheetAmongWaves, 2, 2,
-        [](ProjectTangent& made, auto nodes) {
-            made.surface = DagNodeInstance(nodes[0]), made.curve = DagNodeInstance(nodes[1]);
-            const zq_surface& s = *DAG_get_zq_surface(nodes[0]);
-            made.uv = {(s.u.start() + s.u.end()) / 2, (s.v.start() + s.v.end()) / 2}, made.t = 1.5;
-        },
+        leadOverMiddle,
         true, 1).notOnInstances(),
     kind<ProjectTangent>(
         "ProjectTangent along u", sheetAmongWaves, 2, 2,
         [](ProjectTangent& made, auto nodes) {
-            made.surface = DagNodeInstance(nodes[0]), made.curve = DagNodeInstance(nodes[1]);
-            const zq_surface& s = *DAG_get_zq_surface(nodes[0]);
-            made.uv = {(s.u.start() + s.u.end()) / 2, (s.v.start() + s.v.end()) / 2}, made.t = 1.5;
+            leadOverMiddle(made, nodes);
             made.way = ProjectTangent::Way::AlongU;
         },
         true, 1).notOnInstances().onTheSameSide(),
