@@ -118,9 +118,8 @@ std::optional<Vector> BlendWays::plainWay(int side, const Grounds& grounds) cons
     const Vector aside = cross(ground.normal, straight);
     const double turn = 2 * std::atan2(dot(way, aside), 1 + dot(way, straight));
     constexpr double kSlant = 0.5, kBack = 2.4;  // up to 60 degrees, and 74 at most
-    double ahead = std::cos(turn);
-    ahead += kBack * std::pow(std::max(0., kSlant - ahead), 3);
-    Vector into = ahead * straight + std::sin(turn) * aside;
+    const double ahead = std::cos(turn), back = std::max(0., kSlant - ahead);
+    Vector into = (ahead + kBack * back * back * back) * straight + std::sin(turn) * aside;
     into.normalize();
     return into;
 }
