@@ -383,6 +383,12 @@ TEST_F(Stitches, CloseOnlyWhatIsOpen) {
     }
 }
 
+TEST_F(Stitches, AreNotMadeToARailThatPiercesASide) {
+    const auto made =
+        between({plate(0, 100, 0, 40)}, {plate(0, 100, 50, 90)}, on(line({{50, 20, -10}, {50, 20, 10}})));
+    EXPECT_EQ(made->run(), AutoStitch::NoSeam);
+}
+
 TEST_F(Stitches, NeedARailWithoutGaps) {
     Dag_node *a = plate(0, 100, 0, 40), *b = plate(0, 100, 50, 90);
     auto made = between({a}, {b}, on(line({{0, 45, 0}, {40, 45, 0}})));

@@ -196,6 +196,7 @@ std::optional<FacingFaces::Place> FacingFaces::borderAhead(Place last, const Poi
     constexpr int kSteps = 4, kMost = 3 * kSteps;  // to three times the distance
     constexpr double kNoShare = 1e-7, kExact = 1e-12;
     const double step = distance(last.at, there) / kSteps;
+    if (!(step > 0) || !cross(upAt(last), along).normalize()) return std::nullopt;  // the line pierces them
     // How far that way leads beyond the border, were that straight; 0 on the faces.
     const auto beyond = [&](double way, Place& next) {
         const Vector normal = upAt(last);
