@@ -65,6 +65,23 @@ TEST(SurfaceMapping, WhatLiesBesideTheBoxIsCutOff) {
     }
 }
 
+TEST(SurfaceMapping, CurvesRunStraightIntoPoles) {
+    const Surface fan = makeUneven();
+    for (int j = 0; j < 3; ++j)
+        for (int i = 0; i < 3; ++i) fan->cv(i, j)[1] *= 1 - fan->cv(i, j)[0] / 10;
+    const double from[] = {0, 0.3, 0}, to[] = {1, 0.3, 0};
+    const ZqOwned<zq_spline> line(zq_bs_line_2pt(from, to));
+    const auto mapped = MO_map_onto_surface(*line, *fan, {}, true, 1e-4);
+    ASSERT_TRUE(mapped);
+    ASSERT_EQ(mapped->size(), 1u);
+    const zq_spline& curve = *mapped->front().spline;
+    double first[3], last[3];
+    zq_eval_bs_0(curve.start(), &curve, first);
+    zq_eval_bs_0(curve.end(), &curve, last);
+    EXPECT_NEAR(last[0], 1, 1e-6);
+    EXPECT_NEAR(last[1], first[1], 1e-4);
+}
+
 TEST(SurfaceMapping, SharesOfLengthsAreFoundOnTwistedSurfaces) {
     const Surface hill = makeSheet(8, 10, [](double x, double y) { return std::sin(x) * y; });
     double uv[2];

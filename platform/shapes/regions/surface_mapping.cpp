@@ -24,14 +24,20 @@ bool MS_arclen_params_at_fractions(const zq_surface& surface, double shareU, dou
     constexpr int kMostSteps = 100;
     double at[2] = {std::lerp(surface.u.start(), surface.u.end(), shareU),
                     std::lerp(surface.v.start(), surface.v.end(), shareV)};
+    // In a pole lines have no length: there, shares are those of lines right beside it.
+    constexpr double kBeside = 1e-7;
+    const auto besidePoles = [](const zq_surface::Direction& d, double t) {
+        const double beside = kBeside * (d.end() - d.start());
+        return std::clamp(t, d.start() + beside, d.end() - beside);
+    };
     ZqOwned<zq_spline> line;
     // Along the line of constant v, then along that of constant u there, until neither has a way to go.
     for (int step = 0; step < kMostSteps; ++step) {
         double moved = 0;
         for (const bool v : {false, true}) {
             const zq_surface::Direction& along = v ? surface.v : surface.u;
-            line.reset(v ? zq_bs_srf_u(at[0], &surface, line.release())
-                         : zq_bs_srf_v(at[1], &surface, line.release()));
+            line.reset(v ? zq_bs_srf_u(besidePoles(surface.u, at[0]), &surface, line.release())
+                         : zq_bs_srf_v(besidePoles(surface.v, at[1]), &surface, line.release()));
             double t = at[v];
             int error = 0;
             zq_crvp_fract_bs(line.get(), v ? shareV : shareU, tolerance, nullptr, &t, &error);
