@@ -937,6 +937,19 @@ TEST_F(Rounds, GoOnAlongEdgesInParts) {
     }
 }
 
+TEST_F(Rounds, RoundAnEdgeOnceThatWasPickedFromBothSides) {
+    const Outline foot = rectangle(0, 0, 100, 60, 0), top = lifted(foot, 40);
+    prism(foot, 40);
+    edge(top[0], top[1], 5);
+    const double volume = run();
+    EXPECT_EQ(round->fillets.size(), 1u);
+    faces.clear(), edges.clear();
+    prism(foot, 40);
+    edge(top[0], top[1], 5), edge(top[1], top[0], 5);
+    EXPECT_NEAR(run(), volume, 1e-6);
+    EXPECT_EQ(round->fillets.size(), 1u);
+}
+
 /// Also opposite the seam of their wall.
 TEST_F(Rounds, MayBePickedFromAnywhereOnARing) {
     const double low[] = {0, 0, 0}, high[] = {0, 0, 15}, up[] = {0, 0, 1};

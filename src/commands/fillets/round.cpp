@@ -6,14 +6,17 @@
 #include <iterator>
 #include <memory>
 #include <numbers>
+#include <numeric>
 #include <set>
 
 #include "commands/fillets/meeting_faces.h"
 #include "commands/registry.h"
 #include "commands/trim/idle_ends.h"
+#include "nurbs/closest/closest.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/measure.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/rings.h"
 #include "shapes/regions/loops.h"
 #include "system/user_messages.h"
@@ -93,6 +96,7 @@ class RoundTasks {
         const auto lengthAt = [&](double t) { return zq_crvd_fs_bs(curve, t, m_tolerance); };
         const double start = lengthAt(stretches.front().from), length = lengthAt(stretches.back().to) - start;
         for (const MeetingFaces::Stretch& stretch : stretches) {
+            if (isRounded(*curve, stretch)) continue;
             RoundEdge& task = m_tasks.emplace_back();
             m_numbers.push_back(its.number);
             std::ranges::copy(stretch.faces, task.faces);
@@ -105,6 +109,15 @@ class RoundTasks {
     }
 
  private:
+    /// Users may pick an edge twice, once from each side: then the first one counts.
+    bool isRounded(const zq_spline& curve, const MeetingFaces::Stretch& part) const {
+        const qxLinear::Point middle = nurbs::pointAt(curve, std::midpoint(part.from, part.to));
+        return std::ranges::any_of(m_tasks, [&](const RoundEdge& task) {
+            nurbs::CurvePoint found;
+            return std::ranges::is_permutation(task.faces, part.faces) &&
+                   nurbs::CurveSearch(task.curve).closest(middle.data(), found, m_reach);
+        });
+    }
     const zq_spline* partOf(const zq_spline& curve, const CurveStretch& part) {
         if (part.from <= curve.start() && part.to >= curve.end()) return &curve;
         return m_curves.emplace_back(zq_bs_trim(part.from, part.to, &curve)).get();
