@@ -365,6 +365,20 @@ TEST_F(Fillets, GoRoundPostsWithASlightEdge) {
     EXPECT_TRUE(!isThere(node, 1, 14) && isThere(node, 1, 16));
 }
 
+TEST_F(Fillets, GoRoundStudsOnLargeSheets) {
+    Dag_node* const sole = sheet({0, 0, 0}, {30, 0, 0}, {0, 30, 0});
+    for (const bool isFirst : {false, true})
+        for (const double x : {4.3, 10.1, 17.7}) {
+            const double low[] = {x, 11.3, -1}, high[] = {x, 11.3, 2};
+            Dag_node* const stud = DAG_new_surface_node(zq_srf_cyl(low, high, 0.3), "stud");
+            DAG_insert_below(VO_getWorld(), stud);
+            auto made = std::make_unique<FilletSrf>();
+            made->first = {isFirst ? stud : sole}, made->second = {isFirst ? sole : stud};
+            made->settings.radius = 0.1;
+            EXPECT_EQ(install(std::move(made), 0).surfaces.size(), 1u) << x << ' ' << isFirst;
+        }
+}
+
 /// Round the foot of a post that stands so near the border of a plate that nothing is left between both.
 TEST_F(Fillets, TellOfStripsWithoutWidth) {
     const double low[] = {0, 0, -10}, high[] = {0, 0, 60};

@@ -34,21 +34,35 @@ zq_mmbox centresOn(const FaceSide& side, int face, double radius) {
     return box;
 }
 
-/// Over each face of the first side, the height of P + r n above the second one, less r: its zero lines are contact lines.
+double sizeOf(const FaceSide& side) {
+    double sum = 0;
+    for (int i = 0; i < side.count(); ++i) {
+        const zq_mmbox& box = side.box(i);
+        sum += std::hypot(box.max[0] - box.min[0], box.max[1] - box.min[1], box.max[2] - box.min[2]);
+    }
+    return sum / side.count();
+}
+
+/// Over each face of one side, the height of P + r n above the other one, less r: its zero lines are contact lines. That is the side whose
+/// faces are plainly smaller: on a large sheet, a line round a stud may lie between all places where anybody looks.
 class ContactSearch {
  public:
-    explicit ContactSearch(const BallTask& task) : m_task(task), m_radius(task.radius) {}
+    explicit ContactSearch(const BallTask& task)
+        : m_task(task),
+          m_own(2 * sizeOf(task.second) < sizeOf(task.first)),
+          m_side(task.side(m_own)),
+          m_other(task.side(1 - m_own)),
+          m_radius(task.radius) {}
 
     /// One ball for every stretch where they touch both sides; of some there may be several.
     std::vector<BallContact> run() {
-        std::vector<zq_mmbox> onSecond;
-        for (int i = 0; i < m_task.second.count(); ++i)
-            onSecond.push_back(centresOn(m_task.second, i, m_radius));
-        for (int i = 0; i < m_task.first.count(); ++i) {
-            const zq_mmbox own = centresOn(m_task.first, i, m_radius);
+        std::vector<zq_mmbox> onOther;
+        for (int i = 0; i < m_other.count(); ++i) onOther.push_back(centresOn(m_other, i, m_radius));
+        for (int i = 0; i < m_side.count(); ++i) {
+            const zq_mmbox own = centresOn(m_side, i, m_radius);
             m_near.clear();
-            for (int j = 0; j < m_task.second.count(); ++j)
-                if (overlap(own, onSecond[j]) && !lieOnEachOther(i, j)) m_near.push_back(j);
+            for (int j = 0; j < m_other.count(); ++j)
+                if (overlap(own, onOther[j]) && !lieOnEachOther(i, j)) m_near.push_back(j);
             if (!m_near.empty()) search(i);
         }
         return std::move(m_found);
@@ -62,10 +76,10 @@ class ContactSearch {
     }
 
     /// As when the same surface is on both sides: balls touch both in one place everywhere.
-    bool lieOnEachOther(int first, int second) const {
-        if (m_task.first[first].lift != m_task.second[second].lift) return false;
+    bool lieOnEachOther(int own, int other) const {
+        if (m_side[own].lift != m_other[other].lift) return false;
         constexpr double kSame = 1e-6;  // of the radius
-        const double *from = m_task.first.domainStart(first), *to = m_task.first.domainEnd(first);
+        const double *from = m_side.domainStart(own), *to = m_side.domainEnd(own);
         int same = 0;
         constexpr int kPlaces = 3;
         for (int i = 0; i < kPlaces; ++i)
@@ -73,8 +87,7 @@ class ContactSearch {
                 const double uv[] = {std::lerp(from[0], to[0], (i + 0.5) / kPlaces),
                                      std::lerp(from[1], to[1], (j + 0.5) / kPlaces)};
                 Foot foot;
-                same += m_task.first.footAt(first, uv, foot) &&
-                        m_task.second.isOn(second, foot.at, kSame * m_radius);
+                same += m_side.footAt(own, uv, foot) && m_other.isOn(other, foot.at, kSame * m_radius);
             }
         return 2 * same > kPlaces * kPlaces;
     }
@@ -86,16 +99,16 @@ class ContactSearch {
     std::optional<Height> heightAt(int face, double u, double v) const {
         const double uv[] = {u, v};
         Foot foot, other;
-        if (!m_task.first.footAt(face, uv, foot)) return std::nullopt;
+        if (!m_side.footAt(face, uv, foot)) return std::nullopt;
         const Point centre = foot.at + m_radius * foot.normal;
-        const auto place = m_task.second.nearestOf(m_near, centre);
-        if (!place || !m_task.second.footAt(place->face, place->uv, other)) return std::nullopt;
+        const auto place = m_other.nearestOf(m_near, centre);
+        if (!place || !m_other.footAt(place->face, place->uv, other)) return std::nullopt;
         return Height{*place, dot(centre - other.at, other.normal) - m_radius};
     }
 
     void search(int face) {
         nurbs::ZeroLineTask task;
-        task.surface = m_task.first[face].surface;
+        task.surface = m_side[face].surface;
         task.depth = 1;
         task.value = [&](double u, double v) {
             const auto height = heightAt(face, u, v);
@@ -114,8 +127,7 @@ class ContactSearch {
         };
         for (size_t k = 0; k + 1 < line.size(); ++k) {
             Foot a, b;
-            if (!m_task.first.footAt(face, line[k].data(), a) ||
-                !m_task.first.footAt(face, line[k + 1].data(), b))
+            if (!m_side.footAt(face, line[k].data(), a) || !m_side.footAt(face, line[k + 1].data(), b))
                 continue;
             const int parts = qx::wholeWithin(distance(a.at, b.at) / (0.5 * m_radius) + 1, 1, 1000);
             const bool isLast = k + 2 == line.size();
@@ -139,9 +151,9 @@ class ContactSearch {
         const auto height = heightAt(face, u, v);
         if (!height) return std::nullopt;
         BallContact contact;
-        contact.faces[0] = face, contact.faces[1] = height->place.face;
-        contact.uv[0][0] = u, contact.uv[0][1] = v;
-        std::copy_n(height->place.uv, 2, contact.uv[1]);
+        contact.faces[m_own] = face, contact.faces[1 - m_own] = height->place.face;
+        contact.uv[m_own][0] = u, contact.uv[m_own][1] = v;
+        std::copy_n(height->place.uv, 2, contact.uv[1 - m_own]);
         for (const int i : {0, 1})
             if (!m_task.side(i).footAt(contact.faces[i], contact.uv[i], contact.feet[i])) return std::nullopt;
         const Foot &a = contact.feet[0], &b = contact.feet[1];
@@ -156,6 +168,8 @@ class ContactSearch {
     }
 
     const BallTask& m_task;
+    const int m_own;
+    const FaceSide &m_side, &m_other;
     const double m_radius;
     std::vector<int> m_near;
     std::vector<BallContact> m_found;
