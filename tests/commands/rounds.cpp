@@ -20,6 +20,7 @@
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
+#include "nurbs/curves/measure.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/faces/stitch.h"
@@ -578,6 +579,34 @@ TEST_F(Rounds, RunAllAroundABossAndFollowTheirRadius) {
     EXPECT_EQ(round->fillets.size(), 9u);
     setRadius(3);
     EXPECT_NEAR(volume(), wanted(3), 5);
+}
+
+/// The corners of such an outline turn so fast that the round takes more spans than it may have.
+TEST_F(Rounds, TellWhenTheyComeOnlyNearOnRings) {
+    constexpr int kPoints = 16;
+    constexpr double kPlaces[kPoints][2] = {
+        {75, 0},  {75, 16},   {75, 33},   {42, 33},   {0, 33},  {-42, 33}, {-75, 33}, {-75, 16},
+        {-75, 0}, {-75, -16}, {-75, -33}, {-42, -33}, {0, -33}, {42, -33}, {75, -33}, {75, -16}};
+    const auto ring = [&](double z) {
+        ZqOwned<zq_spline> line(zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, kPoints, 0, ZQ_FORM_PERIODIC, 0));
+        for (int i = 0; i < line->cvCount(); ++i)
+            std::ranges::copy(Place{kPlaces[i % kPoints][0], kPlaces[i % kPoints][1], z}, line->cv(i));
+        return line;
+    };
+    const auto low = ring(0), high = ring(20);
+    face({}, {ring(0).release()}), face({}, {ring(20).release()});
+    show(zq_srf_rule(low.get(), high.get(), 0, 1));
+    edge(ring(20).release(), 6);
+    const double rounded = run(Round::HasTooManySpans);
+    double area = 0;
+    constexpr int kSteps = 10000;
+    qxLinear::Point last = nurbs::pointAt(*low, low->start());
+    for (int i = 1; i <= kSteps; ++i) {
+        const qxLinear::Point next =
+            nurbs::pointAt(*low, std::lerp(low->start(), low->end(), double(i) / kSteps));
+        area += (last[0] * next[1] - last[1] * next[0]) / 2, last = next;
+    }
+    EXPECT_NEAR(rounded, 20 * area - along(zq_len_bs(low.get(), 1e-6), 6) + around(6), 5);
 }
 
 /// Along a border that they reach nothing is left of the plate; just before it there would be a strip without width.

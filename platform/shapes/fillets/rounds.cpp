@@ -382,6 +382,10 @@ bool Rounding::rollOn(const Ground& ground, const RoundRun& run, double runsOn) 
     options.radius = m_tasks[lead].radius, options.law = lawOf(run);
     options.near = m_middles[lead], options.runsOn = runsOn;
     options.mostSpans *= static_cast<int>(run.steps.size());  // for each edge
+    const RoundCourse& course = m_courses[lead];
+    const bool isSmoothRing =
+        !course.hasCorners && run.steps.size() == 1 && distance(m_middles[lead], course.ends[0]) == 0;
+    options.isShownRough = isSmoothRing;  // nothing else meets it
     if (options.law && runsOn > 0) {
         double length = 0;
         for (const RoundRun::Step& step : run.steps)
@@ -400,9 +404,6 @@ bool Rounding::rollOn(const Ground& ground, const RoundRun& run, double runsOn) 
         return true;
     }
     // All round a boss beside its plate's border, a part of the fillet would lie in the air.
-    const RoundCourse& course = m_courses[lead];
-    const bool isSmoothRing =
-        !course.hasCorners && run.steps.size() == 1 && distance(m_middles[lead], course.ends[0]) == 0;
     if (longest == fillets.end() || !longest->isWhole || (isSmoothRing && !longest->isRing)) {
         if (run.steps.size() == 1) edge.status = RoundStatus::HasNoRoom;
         return false;

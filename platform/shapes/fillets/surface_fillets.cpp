@@ -474,7 +474,13 @@ SectionFit MS_fit_fillet(Sections sections, const FilletOptions& options, bool& 
         fit = std::move(nearer);
     }
     isRough = !fit.surface && options.isShownRough;
-    return isRough ? onEven(options.mostSpans) : std::move(fit);
+    if (!isRough) return fit;
+    for (const double looser : {2., 4., 8., 16.}) {
+        const JointDeviation within{looser * tolerances.gap, looser * tolerances.angle,
+                                    looser * tolerances.curvature, 0};
+        if (fit = fitSections(sections, within, options.mostSpans); fit.surface) return fit;
+    }
+    return onEven(options.mostSpans);
 }
 
 std::vector<SurfaceFillet> MS_fillet_sides(const FaceSide& first, const FaceSide& second,

@@ -306,8 +306,10 @@ int RoundOf<Kind>::run() {
     all.insert(all.end(), corners.begin(), corners.end());
     this->gather(group, all, Kind::kNames.group, 1);
     this->showEnds(contacts, ends.take(trim), trim);
-    const bool areCut = !areRough && ends.cutAll() && !MO_leave_uncut(contacts, tolerances);
-    return status == 0 && trim == EndTrim::Surfaces && !areCut ? IsNotTrimmed : status;
+    const bool areCut = ends.cutAll() && !MO_leave_uncut(contacts, tolerances);
+    if (status != 0) return status;
+    if (trim == EndTrim::Surfaces && !areCut) return IsNotTrimmed;
+    return areRough ? HasTooManySpans : 0;
 }
 
 /// Each edge and corner keeps its result.

@@ -60,7 +60,13 @@ struct RoundOf : CommandOf<Kind> {
     }
 
     /// What a run answers, beside 0. The other edges are rounded.
-    enum Status : int { EdgesHaveParted = 1, HasNoRoom = 2, IsOpenAtCorner = 3, IsNotTrimmed = 4 };
+    enum Status : int {
+        EdgesHaveParted = 1,
+        HasNoRoom = 2,
+        IsOpenAtCorner = 3,
+        IsNotTrimmed = 4,
+        HasTooManySpans = 5  ///< it is off by more than the tolerance, as near as the spans allowed come
+    };
     int validate() const override;
     bool isSameAnywhere() const override { return true; }
     int run() override;
