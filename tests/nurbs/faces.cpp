@@ -11,6 +11,7 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/face_edit.h"
 #include "nurbs/faces/region.h"
+#include "nurbs/faces/trim_curve.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/numbers/vectors.h"
 
@@ -399,4 +400,22 @@ TEST(Faces, ComparedTellWhatDiffers) {
     bent->cvs[0] += 1;
     const Face onBent = makeFace(bent.get(), {makeLoop({{0.5, 0.5}, {0.5, 1.5}, {1.5, 1.5}, {1.5, 0.5}})});
     EXPECT_EQ(zq_compare(face.get(), onBent.get()), 113);  // the surfaces' own code, and where it comes from
+}
+
+TEST(TrimCurves, FindPlacesBesideThoseWhereTheyStandStill) {
+    constexpr int kSpans = 40, kStill = 25;
+    for (const bool atEnd : {false, true}) {
+        zq_spline* line = zq_bld_bs_kn(2, nullptr, nullptr, 0, 1, kSpans, 0, ZQ_FORM_OPEN, 1);
+        for (int i = 0; i <= kSpans; ++i) {
+            const int k = atEnd ? kSpans - i : i;
+            line->cv(i)[0] = 0.5 + std::max(k - kStill, 0) / 100., line->cv(i)[1] = 1;
+        }
+        const Surface plane = makePlane();
+        const ZqOwned<zq_curve> curve(zq_crv_bs(line));
+        const nurbs::TrimCurve along(curve.get(), plane.get());
+        const auto point = face_tests::at(plane.get(), 0.504, 1);
+        double away = HUGE_VAL;
+        along.nearest(point.data(), along.start(), along.end(), &away);
+        EXPECT_NEAR(away, 0, 1e-9) << atEnd;
+    }
 }

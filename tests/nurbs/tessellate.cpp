@@ -688,6 +688,17 @@ TEST(Tessellate, BoundariesMayTouch) {
     }
 }
 
+/// As contact lines of fillets do, which are joined by a tiny edge there.
+TEST(Tessellate, EdgesMayPassEachOtherInCorners) {
+    const Surface hollow = makeSheet(9, 10, [](double x, double y) { return 0.03 * (x * x + y * y); });
+    for (const double by : {1e-9, 1e-7, 1e-6}) {
+        const Face face = makeRegion(hollow.get(), {{1, 1}, {5, 1}, {5, 5 + by}, {5 + by, 5}, {1, 5}}, 0.01);
+        const Tessellation t = tessellate(face.get(), {.chord = 1e-3});
+        ASSERT_TRUE(t.done()) << by;
+        EXPECT_NEAR(measure(t, face.get()).area, zq_mp_area_fac(face.get(), 1e-6), 0.05) << by;
+    }
+}
+
 TEST(Tessellate, RoundHolesMayTouchEachOtherAndTheSides) {
     // Bent along u only, and finely meshed: the net along v is coarse where the circles part.
     const Surface waves = makeSheet(9, 10, [](double x, double) { return 3 * std::sin(2 * x); });

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "nurbs/numbers/rounding.h"
+#include "nurbs/numbers/tolerances.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/records.h"
 #include "nurbs/rings.h"
@@ -53,8 +54,14 @@ double TrimCurve::nearest(const double* point, double from, double to, double* d
     for (int i = 0; i <= kSamples; ++i) {
         if (apart[i] > least * 1.0001 + 1e-300) continue;
         double reached;
-        const double t = towards(point, place(i), place(i - 1), place(i + 1), &reached);
-        if (reached < best2) best2 = reached, best = t;
+        const auto search = [&](int from) {
+            const double t = towards(point, place(from), place(i - 1), place(i + 1), &reached);
+            if (reached < best2) best2 = reached, best = t;
+        };
+        search(i);
+        // Where the curve stands still, as along a pole, nothing leads away from there: its neighbours do.
+        constexpr double kSame = 0.99;
+        if (reached > std::max(kSame * apart[i], ZQ_tol_dist2)) search(i - 1), search(i + 1);
     }
     if (distance) *distance = std::sqrt(best2);
     return best;

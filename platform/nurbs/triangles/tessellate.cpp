@@ -267,11 +267,16 @@ MeshStatus ShellMesher::buildLoops(size_t number) {
                 BoundaryPoint p{{uv[0], uv[1]}, {}, place};
                 std::copy_n(m_points[place].data(), 3, p.point);
                 // Ends that meet in space but not in the parameters need a pole between them.
-                if (i == 0 && !loop.empty() && areOne(loop.back(), p)) loop.pop_back(), from.pop_back();
+                if (!loop.empty() && areOne(loop.back(), p)) {
+                    std::copy_n(loop.back().uv, 2, p.uv);  // else edges beside a tiny one would cross there
+                    if (i == 0) loop.pop_back(), from.pop_back();
+                }
                 loop.push_back(p);
                 from.push_back({use.line, backwards ? k - 1 : k});
             }
         }
+        for (size_t i = loop.size(); i-- > 1 && areOne(loop.front(), loop[i]);)
+            std::copy_n(loop.front().uv, 2, loop[i].uv);
         if (loop.size() > 1 && areOne(loop.front(), loop.back())) loop.pop_back(), from.pop_back();
         isSound = isSound && loop.size() >= 3 && liesOn(surface, loop);
         loops.push_back(std::move(loop));
