@@ -379,6 +379,33 @@ TEST_F(Fillets, GoRoundStudsOnLargeSheets) {
         }
 }
 
+/// Balls that are much larger than the panels touch only a short part of the line on which they touch the whole surfaces.
+TEST_F(Fillets, LieOnPanelsCutOutOfLargerOnes) {
+    using Place = std::array<double, 3>;
+    const auto cutOut = [](const Place& corner, const Place& u, const Place& v) {
+        constexpr double kWhole = 4, kBefore = 2.1;
+        Place from, wide, high;
+        for (int c = 0; c < 3; ++c)
+            from[c] = corner[c] - kBefore * (u[c] + v[c]), wide[c] = kWhole * u[c], high[c] = kWhole * v[c];
+        Dag_node* const panel = sheet(from, wide, high);
+        zq_spline* const outline = zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, 4, 0, ZQ_FORM_CLOSED, 1);
+        constexpr double kCorners[][2] = {{0, 0}, {1, 0}, {1, 1}, {0, 1}, {0, 0}};
+        for (int i = 0; i < 5; ++i)
+            for (const int c : {0, 1}) outline->cv(i)[c] = (kBefore + kCorners[i][c]) / kWhole;
+        DAG_create_curve_on_surface(panel, outline);
+        const std::pair middle((kBefore + 0.5) / kWhole, (kBefore + 0.5) / kWhole);
+        EXPECT_TRUE(mo_trim_node_with_picks(panel, TrimSide::Keep, {&middle, 1}));
+        return panel;
+    };
+    constexpr double kAngle = 20 * std::numbers::pi / 180;
+    const double x = 250 * std::cos(kAngle), z = 250 * std::sin(kAngle);
+    auto made = std::make_unique<FilletSrf>();
+    made->first = {cutOut({0, 0, 0}, {250, 0, 0}, {0, 250, 0})};
+    made->second = {cutOut({0, 0, 0}, {0, 250, 0}, {-x, 0, z})};
+    made->settings.radius = 1200;
+    EXPECT_EQ(install(std::move(made), 0).surfaces.size(), 1u);
+}
+
 /// Round the foot of a post that stands so near the border of a plate that nothing is left between both.
 TEST_F(Fillets, TellOfStripsWithoutWidth) {
     const double low[] = {0, 0, -10}, high[] = {0, 0, 60};

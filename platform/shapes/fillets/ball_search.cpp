@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
 #include "base/finite.h"
 #include "nurbs/meeting/sign_net.h"
@@ -117,19 +118,28 @@ class ContactSearch {
         for (const auto& line : nurbs::SignNet(task).lines()) walk(face, line);
     }
 
-    /// In steps of half a radius: where the ball leaves a side and comes back there are several paths. So there are where both sides touch
-    /// on the way, as pipes of one size do: a path ends there, and the next one runs the other way.
+    /// In steps of half a radius, or less where the line is short: trims may have left only its middle. Where the ball leaves a side and comes
+    /// back there are several paths. So there are where both sides touch on the way, as pipes of one size do: a path ends there, and the next
+    /// one runs the other way.
     void walk(int face, const std::vector<nurbs::UvPoint>& line) {
         std::vector<BallContact> run;
         const auto close = [&] {
             if (!run.empty()) m_found.push_back(run[run.size() / 2]);
             run.clear();
         };
+        std::vector<double> lengths;
         for (size_t k = 0; k + 1 < line.size(); ++k) {
             Foot a, b;
-            if (!m_side.footAt(face, line[k].data(), a) || !m_side.footAt(face, line[k + 1].data(), b))
-                continue;
-            const int parts = qx::wholeWithin(distance(a.at, b.at) / (0.5 * m_radius) + 1, 1, 1000);
+            const bool areThere =
+                m_side.footAt(face, line[k].data(), a) && m_side.footAt(face, line[k + 1].data(), b);
+            lengths.push_back(areThere ? distance(a.at, b.at) : 0);
+        }
+        constexpr double kFewest = 16;
+        const double step =
+            std::min(0.5 * m_radius, std::accumulate(lengths.begin(), lengths.end(), 0.) / kFewest);
+        for (size_t k = 0; k + 1 < line.size(); ++k) {
+            if (!(lengths[k] > 0)) continue;
+            const int parts = qx::wholeWithin(lengths[k] / step + 1, 1, 1000);
             const bool isLast = k + 2 == line.size();
             for (int i = 0; i < parts + isLast; ++i) {
                 const double share = double(i) / parts;
