@@ -419,3 +419,24 @@ TEST(TrimCurves, FindPlacesBesideThoseWhereTheyStandStill) {
         EXPECT_NEAR(away, 0, 1e-9) << atEnd;
     }
 }
+
+/// Those of joined rings may lie a little apart, and on either side of where the other one begins.
+TEST(TrimCurves, OfRingsRunAgainstEachOtherWhereverTheirEndsLie) {
+    const Surface plane = makePlane();
+    const ZqOwned<zq_curve> ring(makeCircle(1, 1, 0.5));
+    const nurbs::TrimCurve whole(ring.get(), plane.get());
+    constexpr int kSteps = 100;
+    constexpr double kOpen = 1e-3;
+    for (const bool isReversed : {false, true})
+        for (const double from : {0., 0.3 * kOpen, 0.7 * kOpen, kOpen}) {
+            zq_spline* line = zq_bld_bs_kn(2, nullptr, nullptr, 0, 1, kSteps, 0, ZQ_FORM_OPEN, 1);
+            for (int i = 0; i <= kSteps; ++i) {
+                const double angle = from + (2 * M_PI - kOpen) * (isReversed ? kSteps - i : i) / kSteps;
+                line->cv(i)[0] = 1 + 0.5 * std::cos(angle), line->cv(i)[1] = 1 + 0.5 * std::sin(angle);
+            }
+            const ZqOwned<zq_curve> open(zq_crv_bs(line));
+            const nurbs::TrimCurve other(open.get(), plane.get());
+            EXPECT_EQ(whole.runsAgainst(other), isReversed) << from;
+            EXPECT_EQ(other.runsAgainst(whole), isReversed) << from;
+        }
+}

@@ -92,12 +92,23 @@ double TrimCurve::towards(const double* point, double t, double low, double high
     return best;
 }
 
+bool TrimCurve::isRing() const {
+    double uv[2], start[3], there[3], far = 0;
+    if (!at(this->start(), uv, start)) return false;
+    for (const double share : {0.25, 0.5})
+        if (at(std::lerp(this->start(), end(), share), uv, there))
+            far = std::max(far, zq_v_dist(start, there, 3));
+    constexpr double kNear = 0.01;
+    return at(end(), uv, there) && zq_v_dist(start, there, 3) <= std::max(kNear * far, ZQ_tol_dist10);
+}
+
 bool TrimCurve::runsAgainst(const TrimCurve& other) const {
     double uv[2], start[3], from[3], to[3], quarter[3], middle[3];
-    at(this->start(), uv, start);
-    other.at(other.start(), uv, from), other.at(other.end(), uv, to);
-    if (zq_v_dist(from, to, 3) > ZQ_tol_dist10) return zq_v_dist2(start, to, 3) <= zq_v_dist2(start, from, 3);
-    // Closed: the ends don't tell.
+    if (!isRing() && !other.isRing()) {
+        at(this->start(), uv, start);
+        other.at(other.start(), uv, from), other.at(other.end(), uv, to);
+        return zq_v_dist2(start, to, 3) <= zq_v_dist2(start, from, 3);
+    }
     at(std::lerp(this->start(), end(), 0.25), uv, quarter),
         at(std::lerp(this->start(), end(), 0.5), uv, middle);
     return other.nearest(quarter, other.start(), other.end()) >

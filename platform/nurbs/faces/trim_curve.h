@@ -27,6 +27,8 @@ class TrimCurve {
     double nearest(const double* point, double from, double to, double* distance = nullptr) const;
     /// The same from a good guess only.
     double nearestFrom(const double* point, double guess, double* distance) const;
+    /// It ends where it begins, or so near that its ends tell nothing: those of rings that are joined may lie a little apart.
+    bool isRing() const;
     /// Whether another curve of the same course runs the other way.
     bool runsAgainst(const TrimCurve& other) const;
 

@@ -69,7 +69,7 @@ EdgeLine::EdgeLine(const zq_tedge* edge, const Across& across, const Across& acr
     if (m_other) {
         m_samePlaceOnOther = samePlaceOn(m_other);
         m_twin = edge->twin;
-        m_against = m_curve.runsAgainst(m_other);
+        m_against = m_curve.runsAgainst(m_other), m_isRing = m_other.isRing();
     }
     std::vector<double> hard = hardPoints(across.creases, acrossTwin.creases);
     addSteps(across.steps, acrossTwin.steps, hard);
@@ -118,10 +118,13 @@ bool EdgeLine::pointAt(double t, Point& out) const {
     else {
         // Twins mostly run at proportional speeds.
         const double f = (t - m_curve.start()) / (m_curve.end() - m_curve.start());
+        const double guess = m_against ? end - f * (end - start) : start + f * (end - start);
         double distance;
-        out.twinT = m_other.nearestFrom(
-            out.point, m_against ? end - f * (end - start) : start + f * (end - start), &distance);
+        out.twinT = m_other.nearestFrom(out.point, guess, &distance);
         if (distance > ZQ_tol_dist) out.twinT = m_other.nearest(out.point, start, end);
+        // Where rings begin a little apart, the nearest place to one beside the start lies at the other end.
+        if (m_isRing && std::abs(out.twinT - guess) > 0.5 * (end - start))
+            out.twinT = guess < 0.5 * (start + end) ? start : end;
     }
     return m_other.at(out.twinT, out.twinUV, nullptr);
 }

@@ -64,7 +64,7 @@ class EdgeLine {
     TrimCurve m_curve, m_other;
     std::array<double, 2> m_samePlace{}, m_samePlaceOnOther{};  ///< so near in u and v are two points one
     bool m_isFolded, m_isOtherFolded;
-    bool m_against = true;
+    bool m_against = true, m_isRing = false;
     /// Where the twin crosses its lines, and the nearest place on the edge: gaps between them would lead past a crease on the way back.
     std::vector<std::pair<double, double>> m_twinPlaces;
     std::vector<Point> m_points;
