@@ -374,6 +374,20 @@ TEST_F(AskedFillets, EndBesideShorterWallsAtAnyAngle) {
     }
 }
 
+/// Its line on the wall ends long before the floor's corner, and the wall goes on a little behind that.
+TEST_F(AskedFillets, TrimWallsOfFloorsThatEndAskew) {
+    for (const double over : {1., 3., 6.}) {
+        Dag_node* const floor = sheet({0, 0, 0}, {100, 0, 0}, {-40, 40, 0});
+        Dag_node* const wall = sheet({0, 0, -20}, {0, 0, 80}, {100 + over, 0, 0});
+        auto made = std::make_unique<FilletSrf>();
+        made->first = {floor}, made->second = {wall};
+        made->settings.radius = 5, made->settings.trim = EndTrim::Surfaces;
+        install(std::move(made));
+        EXPECT_NEAR(left(floor), 35. / 40, 0.021) << over;
+        EXPECT_NEAR(left(wall), 55. / 80, 0.021) << over;
+    }
+}
+
 /// Narrow strips lie below it from border to border, where it has no line; what stands behind the wall is another room. Where it ends right at a
 /// joint, the next strip stays whole, or becomes so again.
 TEST_F(AskedFillets, TakeStripsThatTheyPassOver) {

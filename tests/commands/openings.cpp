@@ -1,6 +1,7 @@
 // Openings with any number of sides, closed while what lies around them is edited.
 #include "application/change.h"
 #include "commands/construction/multi_blend.h"
+#include "commands/surfaces/skin.h"
 #include "geometry/world_copies.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surfaces.h"
@@ -164,6 +165,37 @@ TEST_F(Openings, AmongPanelsThatTiltClose) {
         MultiBlend& blend = install(std::move(made));
         EXPECT_EQ(blend.command()->status, 0) << turn;
         EXPECT_EQ(blend.surfaces.size(), 1) << turn;
+    }
+}
+
+/// The last ring of a mirror housing. It crosses the seam of the surface that it ends.
+TEST_F(Openings, AtTheNoseOfAHousingAreSmooth) {
+    for (const auto& [width, height, depth] :
+         {std::tuple{12.7, 7.5, 8.}, {12.9, 6.975, 9.5}, {9., 6.9, 10.}, {12., 9., 11.5}}) {
+        auto skin = std::make_unique<Skin>();
+        for (const double share : {0., 0.35, 0.7, 0.92}) {
+            const double size = std::sqrt(1 - share * share), w = size * width, h = size * height,
+                         round = 0.7 * h;
+            const double points[12][2] = {{-w, round - h}, {-w, -h},       {round - w, -h}, {w - round, -h},
+                                          {w, -h},         {w, round - h}, {w, h - round},  {w, h},
+                                          {w - round, h},  {round - w, h}, {-w, h},         {-w, h - round}};
+            zq_spline* ring = zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, 12, 0, ZQ_FORM_PERIODIC, 0);
+            for (int i = 0; i < ring->cvCount(); ++i) {
+                double* const cv = ring->cv(i);
+                cv[0] = -depth * share, cv[1] = points[i % 12][0], cv[2] = points[i % 12][1];
+            }
+            Dag_node* const node = DAG_new_spline_node(ring, "ring");
+            DAG_insert_below(VO_getWorld(), node);
+            skin->sections.emplace_back(on(node));
+        }
+        Dag_node* const housing = install(std::move(skin)).surface;
+        const zq_surface& s = *DAG_get_zq_surface(housing);
+        const bool runsRoundInU = s.u.form != ZQ_FORM_OPEN;
+        auto blend = std::make_unique<MultiBlend>();
+        blend->contacts.emplace_back(MoContact(DagNodeInstance(housing),
+                                               runsRoundInU ? MO_CmdContact::AtV : MO_CmdContact::AtU,
+                                               runsRoundInU ? s.v.end() : s.u.end()));
+        EXPECT_EQ(install(std::move(blend)).command()->status, 0) << width;
     }
 }
 

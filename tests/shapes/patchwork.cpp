@@ -4,6 +4,7 @@
 
 #include <cmath>
 
+#include "../nurbs/face_fixtures.h"
 #include "nurbs/build.h"
 #include "nurbs/faces/faces.h"
 
@@ -57,6 +58,19 @@ TEST(Patchworks, TellWhereTheyPart) {
     EXPECT_TRUE(apart.hasGaps && !apart.hasBreaks);
     EXPECT_EQ(apart.faces.back(), PatchSense::Apart);
     EXPECT_STREQ(MS_patchwork({}, false, 1, 1).message(), "Empty multi-surface is not allowed.");
+}
+
+/// Both trims end in a crumb at the corner, and these run the same way.
+TEST(Patchworks, DontGoByCrumbsOfEdges) {
+    const auto plane = face_tests::makePlane();
+    constexpr double kCrumb = 2e-4;
+    const std::vector<std::array<double, 2>> outlines[] = {
+        {{1, 1}, {5, 1}, {5, 5 + kCrumb}, {5 - kCrumb, 5}, {1, 5}},
+        {{5, 1}, {9, 1}, {9, 5 + kCrumb}, {5, 5 + kCrumb}, {5, 5}}};
+    std::vector<ZqOwnedFaces> halves;
+    for (const auto& outline : outlines)
+        halves.emplace_back(face_tests::makeRegion(plane.get(), outline).release());
+    EXPECT_TRUE(check(halves).isSmooth());
 }
 
 }  // namespace

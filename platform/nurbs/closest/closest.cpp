@@ -187,8 +187,23 @@ int closestPoint(const zq_spline* spline, const double* point, double* t) {
     return zq_cls_pt_bs(spline, point, t) ? 0 : -1;
 }
 
+/// A place that ends at a seam may go on behind it.
+static void passSeams(const zq_surface& surface, const double* point, double* uv) {
+    for (const int c : {0, 1}) {
+        const zq_surface::Direction& way = c ? surface.v : surface.u;
+        const bool isAtStart = uv[c] == way.start();
+        if (way.form == ZQ_FORM_OPEN || (!isAtStart && uv[c] != way.end())) continue;
+        double behind[] = {uv[0], uv[1]};
+        behind[c] = isAtStart ? way.end() : way.start();
+        if (zq_pt_nrm_srf_it3(&surface, point, behind) == 0 &&
+            zq_pt_to_srf_error(&surface, point, behind) < zq_pt_to_srf_error(&surface, point, uv))
+            std::copy_n(behind, 2, uv);
+    }
+}
+
 int closestPointNearUV(const zq_surface* surface, const double* point, double* uv, double tolerance) {
     if (zq_pt_nrm_srf_it3(surface, point, uv) != 0) return -1;
+    passSeams(*surface, point, uv);
     if (tolerance < 0 || zq_pt_to_srf_error(surface, point, uv) <= tolerance) return 0;
     return rma_clspt_srf(surface, point, 1, uv);
 }

@@ -138,6 +138,16 @@ void Edge::findTilts(const std::vector<Vertex>& vertices) {
         tilts[end][0] = std::atan2(dot(normal, frame.y), dot(normal, frame.x));
     }
     tilts[1][0] = tilts[0][0] + std::remainder(tilts[1][0] - tilts[0][0], 2 * std::numbers::pi);
+    for (const int end : {0, 1}) {
+        const Vertex& vertex = vertices[this->vertices[end]];
+        offSheet[end] = 0;
+        if (!sheet || !vertex.isFixed) continue;
+        const auto d = derivativesAt(*curve, end);
+        const Vector normal = sheet->groundAt(Point(d[0]), d[1], JointOrder::Tangent).normal;
+        const double off =
+            std::atan(dot(cross(normal, vertex.normal), unit(d[1])) / dot(normal, vertex.normal));
+        if (std::abs(off) < kNearSheet) offSheet[end] = off;
+    }
 }
 
 std::array<double, 2> Edge::leanAt(double t, const std::array<Vector, 4>& d, const RailFrame& frame) const {
@@ -165,8 +175,13 @@ JointGround Edge::groundAt(double t, JointOrder order, nurbs::Side side) const {
         return neighbour ? onNeighbour(*this, t, Vector(ground.place), {}, order) : ground;
     }
     const auto d = derivativesAt(*curve, t, side);
-    if (sheet) return sheet->groundAt(Point(d[0]), d[1], order);
     const Quintic quintic(t);
+    if (sheet) {
+        JointGround ground = sheet->groundAt(Point(d[0]), d[1], order);
+        const double off = quintic.value[0] * offSheet[0] + quintic.value[3] * offSheet[1];
+        ground.normal = unit(ground.normal + off * cross(unit(d[1]), ground.normal));
+        return ground;
+    }
     CurveField field;
     std::ranges::copy(d, field.curve);
     const RailFrame frame = frames->at(t, side);

@@ -33,6 +33,9 @@ std::vector<Crossing> breaksOf(const zq_spline& curve);
 double exactGap(double gap, double size);
 double exactGap(double gap, const zq_ob& shape);
 
+/// Sheets only come near the surfaces round them, by less than this, in radians. A crossing that leans over more knows another surface.
+inline constexpr double kNearSheet = 0.01;
+
 /// How a surface lies and bends somewhere, on axes of the world.
 struct WorldBend {
     qxLinear::Vector normal, x, y;
@@ -71,6 +74,7 @@ struct Edge {
     std::vector<std::array<double, 2>> feet;
     std::vector<qxLinear::Vector> aside;
     std::shared_ptr<const Sheet> sheet;  ///< tells how the faces beside it lie
+    double offSheet[2] = {};             ///< by these angles the planes of its ends lean over from that
     bool isCrease = false, isTangent = false;
     bool isInMirror = false;  ///< a rim in the plane where another half will go on
     /// Behind an end its curve may bend otherwise, as where a line goes on into an arc. The crossing knows only the mean of both sides.

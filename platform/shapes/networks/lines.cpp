@@ -54,6 +54,26 @@ LineEnd endOn(const Vertex& start, Vector first, const Vector& second) {
     return {start.at, first, bend};
 }
 
+/// On a sheet the curve still leaves the crossing in its plane, and bends as that tells.
+static void keepEnd(zq_spline& curve, bool atEnd, const Vertex& vertex) {
+    const Vector first = derivativesAt(curve, atEnd)[1];
+    if (!vertex.isFixed || std::abs(dot(vertex.normal, first)) > kNearSheet * first.length()) return;
+    const auto point = [&](int i) { return curve.cv(atEnd ? curve.cvCount() - 1 - i : i); };
+    const auto raise = [&](int i, double by) {
+        for (int c = 0; c < 3; ++c) point(i)[c] += by * vertex.normal[c];
+    };
+    const auto bendLeft = [&] {
+        const auto d = derivativesAt(curve, atEnd);
+        const Flat way = vertex.flat(d[1]);
+        return bendOf(vertex.shape, way, way) - dot(vertex.normal, d[2]);
+    };
+    raise(1, dot(vertex.normal, Point(point(0)) - Point(point(1))));
+    const double left = bendLeft();
+    raise(2, 1);
+    const double byOne = left - bendLeft();
+    raise(2, left / byOne - 1);
+}
+
 int addLine(Graph& graph, int from, int to, const LineEnd& start, const LineEnd& end, size_t face,
             size_t other, const std::shared_ptr<const Sheet>& sheet) {
     const Point points[] = {start.at,
@@ -81,8 +101,10 @@ int addLine(Graph& graph, int from, int to, const LineEnd& start, const LineEnd&
     }
     constexpr double kNear = 1e-6;
     if (sheet)
-        if (ZqOwned<zq_spline> laid = sheet->laidOn(*curve, kNear * distance(start.at, end.at)))
+        if (ZqOwned<zq_spline> laid = sheet->laidOn(*curve, kNear * distance(start.at, end.at))) {
+            for (const int atEnd : {0, 1}) keepEnd(*laid, atEnd, graph.vertices[line.vertices[atEnd]]);
             curve.reset(laid.release(), ZqDelete()), line.sheet = sheet;
+        }
     line.curve = std::move(curve);
     graph.edges.push_back(std::move(line));
     return static_cast<int>(graph.edges.size()) - 1;

@@ -48,6 +48,15 @@ double angleAlong(const nurbs::EdgeJoint& joint, const zq_surface& first, const 
     return most;
 }
 
+/// Between faces, and long enough to tell how these lie: each end may be off by the gap, so crumbs of edges at a corner run any way.
+std::vector<nurbs::EdgeJoint> jointsBetween(const std::vector<zq_face*>& faces, double gap) {
+    std::vector<nurbs::EdgeJoint> joints = nurbs::edgesTogether(faces, gap);
+    std::erase_if(joints, [=](const nurbs::EdgeJoint& joint) {
+        return joint.edges[0]->boundary->face == joint.edges[1]->boundary->face || joint.length <= 2 * gap;
+    });
+    return joints;
+}
+
 }  // namespace
 
 const char* Patchwork::message() const {
@@ -78,9 +87,8 @@ Patchwork MS_patchwork(std::span<const zq_face* const> faces, bool isFlipped, do
     }
 
     std::vector<std::vector<Neighbour>> neighbours(faces.size());
-    for (const nurbs::EdgeJoint& joint : nurbs::edgesTogether(all, gap)) {
+    for (const nurbs::EdgeJoint& joint : jointsBetween(all, gap)) {
         const zq_face *a = joint.edges[0]->boundary->face, *b = joint.edges[1]->boundary->face;
-        if (a == b) continue;
         const int i = numbers[a], k = numbers[b];
         const bool isTurned = !joint.runsAgainst();
         neighbours[i].push_back({k, isTurned}), neighbours[k].push_back({i, isTurned});
@@ -130,10 +138,9 @@ std::vector<int> MS_smooth_groups(std::span<const zq_face* const> faces, double 
         all.push_back(copies.back().get());
     }
     std::vector<std::pair<int, int>> apart;
-    for (const nurbs::EdgeJoint& joint : nurbs::edgesTogether(all, gap)) {
+    for (const nurbs::EdgeJoint& joint : jointsBetween(all, gap)) {
         const zq_face *a = joint.edges[0]->boundary->face, *b = joint.edges[1]->boundary->face;
         const int i = numbers[a], k = numbers[b];
-        if (i == k) continue;
         if (angleAlong(joint, *a->surface, *b->surface) > angle)
             apart.emplace_back(i, k);
         else if (groups[i] != groups[k])

@@ -504,6 +504,36 @@ double FilletEnds::reachBelowEnd(const Line& line, bool atEnd) const {
                                    : reachBelow(line.widths[atEnd], line.toCorner[atEnd]);
 }
 
+double FilletEnds::leadOfOther(const Line& line, bool atEnd) const {
+    double uv[5];
+    Point end;
+    Vector along[2];
+    if (!m_other || !line.under[atEnd] ||
+        zq_eval_bs_1(atEnd ? line.curve->end() : line.curve->start(), line.curve.get(), uv, uv + 2) != 0 ||
+        zq_eval2_1(uv[0], uv[1], line.face->surface, end.data(), along[0].data(), along[1].data()) != 0)
+        return 0;
+    const auto& [u, v] = *line.under[atEnd];
+    Vector ahead = (atEnd ? 1 : -1) * (uv[2] * along[0] + uv[3] * along[1]),
+           below = u * along[0] + v * along[1];
+    if (!ahead.normalize() || !below.normalize()) return 0;
+    const FaceSide& other = m_other->faces();
+    constexpr int kSteps = 32;
+    constexpr double kMost = 2, kNear = 0.1;  // widths
+    const double width = line.widths[atEnd];
+    double lead = 0;
+    for (int i = 1; i <= kSteps; ++i) {
+        const double far = kMost * width * i / kSteps;
+        const Point corner = end + line.toCorner[atEnd] * below + far * ahead;
+        const auto place = other.nearest(corner, kNear * width);
+        Foot foot;
+        if (!place || !other.footAt(place->face, place->uv, foot) ||
+            other.beyond(place->face, place->uv, foot, ahead) > 0)
+            break;
+        lead = far;
+    }
+    return lead;
+}
+
 WayOut FilletEnds::wayFrom(const Line& line, bool atEnd) const {
     double uv[5];
     if (zq_eval_bs_1(atEnd ? line.curve->end() : line.curve->start(), line.curve.get(), uv, uv + 2) != 0)
@@ -515,6 +545,9 @@ WayOut FilletEnds::wayFrom(const Line& line, bool atEnd) const {
     if ((straight.isOut && !straight.line && !line.turnsOff[atEnd]) || !line.under[atEnd]) return straight;
     WayOut under = wayOut(*line.face, uv, *line.under[atEnd], reachBelowEnd(line, atEnd), m_tolerances.lines);
     if (line.turnsOff[atEnd]) return under;
+    if (!straight.isOut && !under.isOut && !line.stopsEarly[atEnd])
+        return wayOut(*line.face, uv, {out * uv[2], out * uv[3]}, reach + leadOfOther(line, atEnd),
+                      m_tolerances.lines);
     constexpr double kNearer = 0.9;  // the fillet ends there, so what lies further on stays
     return straight.isOut && (!under.line || straight.length < kNearer * under.length) ? std::move(straight)
                                                                                        : std::move(under);

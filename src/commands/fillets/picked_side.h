@@ -137,6 +137,8 @@ class FilletEnds {
 
     /// An earlier fillet joins the other side to what the line would come to.
     bool isInCorner(const Line& line, bool atEnd) const;
+    /// So far ahead of the line's end the other side goes on beside it, where its border lies askew.
+    double leadOfOther(const Line& line, bool atEnd) const;
     /// So far a line may turn off below the fillet.
     double reachBelowEnd(const Line& line, bool atEnd) const;
 
