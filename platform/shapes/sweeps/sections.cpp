@@ -492,6 +492,29 @@ std::vector<Side> placesAt(const zq_surface& surface, double v, int inSpan) {
     return places;
 }
 
+/// Folds begin in the corners, and may end there: those of the surface, and those of what leads it. Where both sides leave one point, they do
+/// so to all sides.
+std::vector<double> placesAlong(const zq_surface& surface, int inSpan) {
+    const zq_surface::Direction& along = surface.v;
+    const auto isWide = [&](double v) {
+        double ends[2][4];
+        zq_eval_srf_0(surface.u.start(), v, &surface, ends[0]);
+        zq_eval_srf_0(surface.u.end(), v, &surface, ends[1]);
+        return !zq_q_dist(ends[0], ends[1], ZQ_tol_dist, 3);
+    };
+    const int steps = inSpan * along.spans;
+    const double step = (along.end() - along.start()) / steps, aside = kAside * step;
+    std::vector<double> places;
+    for (int i = 0; i < steps; ++i) places.push_back(along.start() + (i + 0.5 + kAside) * step);
+    if (isWide(along.start())) places.push_back(along.start() + aside);
+    if (isWide(along.end())) places.push_back(along.end() - aside);
+    for (int i = along.degree; i < along.spans; ++i)
+        if (along.knots[i] == along.knots[i + along.degree - 1])
+            places.insert(places.end(), {along.knots[i] - aside, along.knots[i] + aside});
+    std::ranges::sort(places);
+    return places;
+}
+
 /// Both ends' slopes where sections come back to their start. If they go straight on there, so does the surface.
 std::vector<double> slopesAtSeam(const nurbs::FittedFunction& rows, double gap) {
     std::vector<double> first(rows.size), last(rows.size), slopes(2 * rows.size);
@@ -518,6 +541,12 @@ SectionFit fitFreely(const Sections& sections, const JointDeviation& tolerances,
     function.size = 3 * sections.section.cvCount();
     function.periodic = sections.closed, function.joints = sections.joints;
     function.degree = sections.degree;
+    constexpr double kStep = 1e-6;
+    const double step = kStep * (function.to - function.from);
+    function.slopeBeside = [&](double t, bool isBehind, double* slope) {
+        return slopesBeside(function.value, t, isBehind ? step : -step,
+                            {slope, static_cast<size_t>(function.size)});
+    };
     const std::vector<double> slopes = slopesAtSeam(function, tolerances.gap);
     if (!slopes.empty())
         function.startDerivative = slopes.data(), function.endDerivative = slopes.data() + function.size;
@@ -541,35 +570,25 @@ SectionFit fitSections(const Sections& sections, const JointDeviation& tolerance
 
 bool foldsAlong(const zq_surface& surface, const zq_spline& rail, int across) {
     constexpr int kInSpan = 2;
-    const auto isWide = [&](double v) {
-        double ends[2][4];
-        zq_eval_srf_0(surface.u.start(), v, &surface, ends[0]);
-        zq_eval_srf_0(surface.u.end(), v, &surface, ends[1]);
-        return !zq_q_dist(ends[0], ends[1], ZQ_tol_dist, 3);
-    };
     const auto followsRail = [&](const Side& side) {
         double point[5], way[5];
         zq_eval1_1(side.v, &rail, point, way);
         return dot(side.way, Vector(way)) >= 0;
     };
-    // Folds begin in the corners, and may end there. Where both sides leave one point, they do so to all sides.
-    const int steps = kInSpan * surface.v.spans;
-    const int first = isWide(surface.v.start()) ? -1 : 0, last = isWide(surface.v.end()) ? steps : steps - 1;
     const int inSpan = std::max(kInSpan, (across + surface.u.spans - 1) / surface.u.spans);
     std::vector<Side> before;
-    for (int j = first; j <= last; ++j) {
-        const double share = std::clamp(j + 0.5 + kAside, kAside, steps - kAside) / steps;
-        std::vector<Side> section =
-            placesAt(surface, std::lerp(surface.v.start(), surface.v.end(), share), inSpan);
+    for (const double v : placesAlong(surface, kInSpan)) {
+        const bool isFirst = before.empty();
+        std::vector<Side> section = placesAt(surface, v, inSpan);
         for (size_t i = 1; i < section.size(); ++i) {
             const Side &one = section[i - 1], &next = section[i];
             if (dot(one.way, next.way) < 0 || turnsOver(surface, one, next, &Side::along)) return true;
             // At knots, sections of symmetric profiles may turn into the way for a moment, and lean over.
             const int place = static_cast<int>(i) % (inSpan + 1);
             const bool isInside = place > 0 && place < inSpan;
-            if (isInside && j > first && turnsOver(surface, before[i], next, &Side::way)) return true;
+            if (isInside && !isFirst && turnsOver(surface, before[i], next, &Side::way)) return true;
         }
-        if (j > first && followsRail(before[0]) != followsRail(section[0])) return true;
+        if (!isFirst && followsRail(before[0]) != followsRail(section[0])) return true;
         before = std::move(section);
     }
     return false;

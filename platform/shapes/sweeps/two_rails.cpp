@@ -177,6 +177,12 @@ class AlongTwo final : SweepSteps {
         return dot(side, aside(*other)) > dot(side, aside(*direct)) ? std::move(other) : std::move(direct);
     }
 
+    /// At a corner of a ring, where a profile may well stand, one side alone may run across the other rail.
+    static Vector wayThrough(const zq_spline& rail, double t) {
+        const bool isAtSeam = isRound(rail) && (isStart(t) || isEnd(t));
+        return directionAt(rail, isAtSeam ? 0 : t) + (isAtSeam ? directionAt(rail, 1) : Vector());
+    }
+
     /// Between two profiles a closed rail has two ways: it takes the one that was picked, and the second rail else that of the first. So it
     /// does where the first profile comes again as the last one, with at most one between them.
     void chooseArc(size_t number, std::vector<double>& places) {
@@ -184,7 +190,7 @@ class AlongTwo final : SweepSteps {
         const bool isRing = isEnd(places.back());
         if (places.size() < 2 || places.size() > (isRing ? 3 : 2) || !isRound(rail)) return;
         const double picked = isRing ? -1 : m_curves.pickedRail[number];
-        bool goesBack = number == 1 && dot(directionAt(*m_rails[0], 0), directionAt(rail, 0)) < 0;
+        bool goesBack = number == 1 && dot(wayThrough(*m_rails[0], 0), wayThrough(rail, 0)) < 0;
         if (picked >= 0) {
             const zq_spline& given = *m_curves.rails[number];
             double there = 0;
@@ -201,7 +207,7 @@ class AlongTwo final : SweepSteps {
     bool runsBack(double first, double second) const {
         if (!isRound(*m_rails[1]) && (isStart(first) || isEnd(first)) && (isStart(second) || isEnd(second)))
             return isStart(first) != isStart(second);
-        return dot(directionAt(*m_rails[0], first), directionAt(*m_rails[1], second)) < 0;
+        return dot(wayThrough(*m_rails[0], first), wayThrough(*m_rails[1], second)) < 0;
     }
     /// The surface ends before the rail does.
     void tellOfRests(const zq_spline& rail, double from, double to) {
@@ -259,6 +265,8 @@ class AlongTwo final : SweepSteps {
             if (!part) refuse(RailsNotAligned);
             zq_bs_transfer(&part, m_rails[0].get());
         }
+        if (m_options.mode == SweepMode::Spine)
+            tellOfRests(*m_rails[1], partners.secondAt(stretch->from), partners.secondAt(stretch->to));
         if (runsBack(partners, *stretch)) warn(MayFold);
         takeCorners(partners);
     }
