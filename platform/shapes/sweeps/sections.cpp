@@ -476,6 +476,19 @@ bool turnsOver(const zq_surface& surface, Side low, Side high, Vector Side::*lin
            std::abs(dot(low.*line, high.*line)) > kStraight * (low.*line).length() * (high.*line).length();
 }
 
+/// On both sides of a corner. Cut in the plane that halves it, the surface turns there by no more than what leads its edges. Where sections
+/// slant it has a ridge that is much sharper.
+bool hasRidge(const std::vector<Side>& before, const std::vector<Side>& behind) {
+    constexpr double kSharper = 1;  // radians
+    const double most = kSharper + std::max(angle(before.front().way, behind.front().way),
+                                            angle(before.back().way, behind.back().way));
+    for (size_t i = 0; i < before.size(); ++i)
+        if (before[i].normal.length() > 0 && behind[i].normal.length() > 0 &&
+            angle(before[i].normal, behind[i].normal) > most)
+            return true;
+    return false;
+}
+
 /// A little aside of even places: what is symmetric may have no side there.
 constexpr double kAside = 0.01;
 
@@ -576,6 +589,7 @@ bool foldsAlong(const zq_surface& surface, const zq_spline& rail, int across) {
         return dot(side.way, Vector(way)) >= 0;
     };
     const int inSpan = std::max(kInSpan, (across + surface.u.spans - 1) / surface.u.spans);
+    const double step = (surface.v.end() - surface.v.start()) / (kInSpan * surface.v.spans) / 10;
     std::vector<Side> before;
     for (const double v : placesAlong(surface, kInSpan)) {
         const bool isFirst = before.empty();
@@ -588,6 +602,7 @@ bool foldsAlong(const zq_surface& surface, const zq_spline& rail, int across) {
             const bool isInside = place > 0 && place < inSpan;
             if (isInside && !isFirst && turnsOver(surface, before[i], next, &Side::way)) return true;
         }
+        if (!isFirst && v - before[0].v < step / 2 && hasRidge(before, section)) return true;
         if (!isFirst && followsRail(before[0]) != followsRail(section[0])) return true;
         before = std::move(section);
     }

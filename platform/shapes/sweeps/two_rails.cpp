@@ -267,8 +267,8 @@ class AlongTwo final : SweepSteps {
         }
         if (m_options.mode == SweepMode::Spine)
             tellOfRests(*m_rails[1], partners.secondAt(stretch->from), partners.secondAt(stretch->to));
-        if (runsBack(partners, *stretch)) warn(MayFold);
         takeCorners(partners);
+        if (runsBack(partners, *stretch) || turnsWithin(partners)) warn(MayFold);
     }
     /// Sections that stand upright to something may meet the second rail further on, and then further back again.
     static bool runsBack(const RailPairs& partners, const RailPairs::Stretch& stretch) {
@@ -282,6 +282,28 @@ class AlongTwo final : SweepSteps {
             before = second;
         }
         return isUp && isDown;
+    }
+
+    /// Where both ends of a section go to opposite sides of it, it turns about a place in between, and the surface lies on itself.
+    bool turnsWithin(const RailPairs& partners) const {
+        const zq_spline &first = *m_rails[0], &second = *m_rails[1];
+        constexpr double kOpposite = -0.98, kLeast = 0.01;
+        const auto turnsAt = [&](double t) {
+            const double s = partners.secondAt(t);
+            Vector across = pointAt(second, s) - pointAt(first, t);
+            if (!(across.length() > ZQ_tol_dist)) return false;
+            across.normalize();
+            Vector ways[2] = {directionAt(first, t), directionAt(second, s)};
+            for (Vector& way : ways) way -= across * dot(way, across);
+            const double lengths[2] = {ways[0].length(), ways[1].length()};
+            return std::min(lengths[0], lengths[1]) > kLeast &&
+                   dot(ways[0], ways[1]) < kOpposite * lengths[0] * lengths[1];
+        };
+        const double* knot = first.knots.data() + first.degree - 1;
+        for (int i = 0; i < first.spans; ++i)
+            for (const double share : {0.01, 0.5, 0.99})  // it begins beside corners
+                if (knot[i + 1] > knot[i] && turnsAt(std::lerp(knot[i], knot[i + 1], share))) return true;
+        return false;
     }
 
     /// The surface has the knots of the first rail: it can only follow a corner of the second one where that has a knot as well.
