@@ -177,10 +177,16 @@ class AlongTwo final : SweepSteps {
         return dot(side, aside(*other)) > dot(side, aside(*direct)) ? std::move(other) : std::move(direct);
     }
 
-    /// At a corner of a ring, where a profile may well stand, one side alone may run across the other rail.
-    static Vector wayThrough(const zq_spline& rail, double t) {
-        const bool isAtSeam = isRound(rail) && (isStart(t) || isEnd(t));
-        return directionAt(rail, isAtSeam ? 0 : t) + (isAtSeam ? directionAt(rail, 1) : Vector());
+    /// The first rail is nearer to the way that leads back from the second one's seam to a place than to the other one. Directions at the seam
+    /// don't tell: a profile may stand in a corner.
+    bool goesBackTo(double place, const zq_spline& ring) const {
+        const auto apart = [&](double from, double to) {
+            double sum = 0;
+            for (const double share : {0.25, 0.5, 0.75})
+                sum += distance(pointAt(*m_rails[0], share), pointAt(ring, std::lerp(from, to, share)));
+            return sum;
+        };
+        return apart(1, isEnd(place) ? 0 : place) < apart(0, place);
     }
 
     /// Between two profiles a closed rail has two ways: it takes the one that was picked, and the second rail else that of the first. So it
@@ -190,7 +196,7 @@ class AlongTwo final : SweepSteps {
         const bool isRing = isEnd(places.back());
         if (places.size() < 2 || places.size() > (isRing ? 3 : 2) || !isRound(rail)) return;
         const double picked = isRing ? -1 : m_curves.pickedRail[number];
-        bool goesBack = number == 1 && dot(wayThrough(*m_rails[0], 0), wayThrough(rail, 0)) < 0;
+        bool goesBack = number == 1 && goesBackTo(places.back(), rail);
         if (picked >= 0) {
             const zq_spline& given = *m_curves.rails[number];
             double there = 0;
@@ -205,9 +211,10 @@ class AlongTwo final : SweepSteps {
 
     /// With a lone profile at an end of both, the rails leave it together.
     bool runsBack(double first, double second) const {
+        if (isRound(*m_rails[0]) && isRound(*m_rails[1])) return goesBackTo(1, *m_rails[1]);
         if (!isRound(*m_rails[1]) && (isStart(first) || isEnd(first)) && (isStart(second) || isEnd(second)))
             return isStart(first) != isStart(second);
-        return dot(wayThrough(*m_rails[0], first), wayThrough(*m_rails[1], second)) < 0;
+        return dot(directionAt(*m_rails[0], first), directionAt(*m_rails[1], second)) < 0;
     }
     /// The surface ends before the rail does.
     void tellOfRests(const zq_spline& rail, double from, double to) {
@@ -336,13 +343,9 @@ class AlongTwo final : SweepSteps {
 
         /// Beside a rail it counts more than the other one.
         Axes axes(double share) const {
-            Vector y = ways[0] * (1 - share) + ways[1] * share;
-            y -= x * dot(x, y);
-            if (!y.normalize()) {
-                y = ways[0] - x * dot(x, ways[0]);
-                if (!y.normalize()) refuse(RailsNotAligned);
-            }
-            return {x, y, cross(x, y)};
+            for (const Vector& way : {ways[0] * (1 - share) + ways[1] * share, ways[0], ways[1]})
+                if (Vector y = way - x * dot(x, way); y.normalize()) return {x, y, cross(x, y)};
+            refuse(RailsNotAligned);
         }
     };
     Span spanAt(const zq_spline& first, double t, double s) const {
