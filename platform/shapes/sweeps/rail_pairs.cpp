@@ -162,19 +162,27 @@ std::optional<double> RailPairs::partnerOf(const Corner& corner, int rail, const
         if (i == kSteps || !(way > low && way < high)) return std::nullopt;
     }
 
-    constexpr double kAlike = 0.3, kShare = 0.5;
-    const double reach = distance(at, nurbs::pointAt(other, t)), turn = corner.turn.length();
-    const double start = ways.parameterAt(std::max(way - reach, low)),
-                 end = ways.parameterAt(std::min(way + reach, high));
-    const Vector turned =
-        MC_way_beside(other, end, nurbs::Side::Left) - MC_way_beside(other, start, nurbs::Side::Right);
-    if (dot(turned, corner.turn) < kShare * turn * turn) return std::nullopt;
-    const Corner* nearest = nullptr;
-    for (const Corner& its : others)
-        if (its.t > start && its.t < end && (its.turn - corner.turn).length() < kAlike * turn &&
-            (!nearest || std::abs(its.t - t) < std::abs(nearest->t - t)))
-            nearest = &its;
-    return nearest ? nearest->t : t;
+    // What is cut off may be longer than the rails are apart, and may come near.
+    const auto apart = [&](const RailPair& pair) {
+        return distance(nurbs::pointAt(m_first, pair.first), nurbs::pointAt(m_second, pair.second));
+    };
+    const double width = std::max({distance(at, nurbs::pointAt(other, t)), apart(from), apart(to)});
+    for (const double reach : {width / 2, width, 2 * width}) {
+        const double start = ways.parameterAt(std::max(way - reach, low)),
+                     end = ways.parameterAt(std::min(way + reach, high));
+        const Vector turned =
+            MC_way_beside(other, end, nurbs::Side::Left) - MC_way_beside(other, start, nurbs::Side::Right);
+        constexpr double kShare = 0.5, kAlike = 0.3;
+        if (dot(turned, corner.turn) < kShare * corner.turn.length2()) continue;
+        const Corner* nearest = nullptr;
+        for (const Corner& its : others)
+            if (its.t > start && its.t < end &&
+                (its.turn - corner.turn).length() < kAlike * corner.turn.length() &&
+                (!nearest || std::abs(its.t - t) < std::abs(nearest->t - t)))
+                nearest = &its;
+        return nearest ? nearest->t : t;
+    }
+    return std::nullopt;
 }
 
 void RailPairs::buildLaws(std::vector<RailPair> pairs) {

@@ -505,9 +505,13 @@ std::vector<Side> placesAt(const zq_surface& surface, double v, int inSpan) {
     return places;
 }
 
+struct Look {
+    double v;
+    bool isBehindCorner = false;
+};
 /// Folds begin in the corners, and may end there: those of the surface, and those of what leads it. Where both sides leave one point, they do
 /// so to all sides.
-std::vector<double> placesAlong(const zq_surface& surface, int inSpan) {
+std::vector<Look> looksAlong(const zq_surface& surface, int inSpan) {
     const zq_surface::Direction& along = surface.v;
     const auto isWide = [&](double v) {
         double ends[2][4];
@@ -517,15 +521,21 @@ std::vector<double> placesAlong(const zq_surface& surface, int inSpan) {
     };
     const int steps = inSpan * along.spans;
     const double step = (along.end() - along.start()) / steps, aside = kAside * step;
-    std::vector<double> places;
-    for (int i = 0; i < steps; ++i) places.push_back(along.start() + (i + 0.5 + kAside) * step);
-    if (isWide(along.start())) places.push_back(along.start() + aside);
-    if (isWide(along.end())) places.push_back(along.end() - aside);
+    std::vector<Look> looks;
+    for (int i = 0; i < steps; ++i) looks.push_back({along.start() + (i + 0.5 + kAside) * step});
+    if (isWide(along.start())) looks.push_back({along.start() + aside});
+    if (isWide(along.end())) looks.push_back({along.end() - aside});
+    constexpr double kCorner = 0.02;  // radians
+    const auto hasCorner = [&](double u, double v) {
+        return angle(Side(surface, u, v - aside).way, Side(surface, u, v + aside).way) > kCorner;
+    };
     for (int i = along.degree; i < along.spans; ++i)
-        if (along.knots[i] == along.knots[i + along.degree - 1])
-            places.insert(places.end(), {along.knots[i] - aside, along.knots[i] + aside});
-    std::ranges::sort(places);
-    return places;
+        if (const double v = along.knots[i];
+            v == along.knots[i + along.degree - 1] &&
+            (hasCorner(surface.u.start(), v) || hasCorner(surface.u.end(), v)))
+            looks.insert(looks.end(), {{v - aside}, {v + aside, true}});
+    std::ranges::sort(looks, {}, &Look::v);
+    return looks;
 }
 
 /// Both ends' slopes where sections come back to their start. If they go straight on there, so does the surface.
@@ -589,9 +599,8 @@ bool foldsAlong(const zq_surface& surface, const zq_spline& rail, int across) {
         return dot(side.way, Vector(way)) >= 0;
     };
     const int inSpan = std::max(kInSpan, (across + surface.u.spans - 1) / surface.u.spans);
-    const double step = (surface.v.end() - surface.v.start()) / (kInSpan * surface.v.spans) / 10;
     std::vector<Side> before;
-    for (const double v : placesAlong(surface, kInSpan)) {
+    for (const auto& [v, isBehindCorner] : looksAlong(surface, kInSpan)) {
         const bool isFirst = before.empty();
         std::vector<Side> section = placesAt(surface, v, inSpan);
         for (size_t i = 1; i < section.size(); ++i) {
@@ -602,7 +611,7 @@ bool foldsAlong(const zq_surface& surface, const zq_spline& rail, int across) {
             const bool isInside = place > 0 && place < inSpan;
             if (isInside && !isFirst && turnsOver(surface, before[i], next, &Side::way)) return true;
         }
-        if (!isFirst && v - before[0].v < step / 2 && hasRidge(before, section)) return true;
+        if (isBehindCorner && hasRidge(before, section)) return true;
         if (!isFirst && followsRail(before[0]) != followsRail(section[0])) return true;
         before = std::move(section);
     }

@@ -275,7 +275,8 @@ class AlongTwo final : SweepSteps {
         if (m_options.mode == SweepMode::Spine)
             tellOfRests(*m_rails[1], partners.secondAt(stretch->from), partners.secondAt(stretch->to));
         takeCorners(partners);
-        if (runsBack(partners, *stretch) || turnsWithin(partners)) warn(MayFold);
+        const bool isLed = m_options.mode == SweepMode::Direction || m_options.mode == SweepMode::Spine;
+        if (isLed ? runsBack(partners, *stretch) : turnsWithin(partners)) warn(MayFold);
     }
     /// Sections that stand upright to something may meet the second rail further on, and then further back again.
     static bool runsBack(const RailPairs& partners, const RailPairs::Stretch& stretch) {
@@ -307,9 +308,16 @@ class AlongTwo final : SweepSteps {
                    dot(ways[0], ways[1]) < kOpposite * lengths[0] * lengths[1];
         };
         const double* knot = first.knots.data() + first.degree - 1;
-        for (int i = 0; i < first.spans; ++i)
-            for (const double share : {0.01, 0.5, 0.99})  // it begins beside corners
-                if (knot[i + 1] > knot[i] && turnsAt(std::lerp(knot[i], knot[i + 1], share))) return true;
+        const auto mayBeCorner = [&](int i) { return first.degree == 1 || knot[i] == knot[i + 1]; };
+        for (int i = 0; i < first.spans; ++i) {
+            if (!(knot[i + 1] > knot[i])) continue;
+            // It begins beside corners.
+            constexpr double kBeside = 0.01;
+            const auto at = [&](double share) { return turnsAt(std::lerp(knot[i], knot[i + 1], share)); };
+            if (at(0.5) || (i > 0 && mayBeCorner(i - 1) && at(kBeside)) ||
+                (i + 1 < first.spans && mayBeCorner(i + 1) && at(1 - kBeside)))
+                return true;
+        }
         return false;
     }
 
