@@ -566,10 +566,11 @@ SectionFit fitFreely(const Sections& sections, const JointDeviation& tolerances,
     function.degree = sections.degree;
     constexpr double kStep = 1e-6;
     const double step = kStep * (function.to - function.from);
-    function.slopeBeside = [&](double t, bool isBehind, double* slope) {
-        return slopesBeside(function.value, t, isBehind ? step : -step,
-                            {slope, static_cast<size_t>(function.size)});
-    };
+    if (sections.leavesJointsExactly)
+        function.slopeBeside = [&](double t, bool isBehind, double* slope) {
+            return slopesBeside(function.value, t, isBehind ? step : -step,
+                                {slope, static_cast<size_t>(function.size)});
+        };
     const std::vector<double> slopes = slopesAtSeam(function, tolerances.gap);
     if (!slopes.empty())
         function.startDerivative = slopes.data(), function.endDerivative = slopes.data() + function.size;
