@@ -44,7 +44,7 @@ double enclosed(const zq_spline& first, const zq_spline& second) {
 
 }  // namespace
 
-/// A flat strip that lies on itself has more area than its rails enclose. Each of these once more as a row of bumps, which doesn't.
+/// A flat strip that lies on itself has more area than its rails enclose.
 TEST(TwoRails, UnlikeCornersBelongTogether) {
     const Spline cornered(polyline({{0, 0, 0}, {60, 0, 0}, {60, 50, 0}, {120, 50, 0}}));
     const std::pair<const char*, Spline> others[] = {
