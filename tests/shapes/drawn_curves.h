@@ -1,11 +1,13 @@
 // Curves as designers draw them.
 #pragma once
 #include <algorithm>
+#include <initializer_list>
 #include <vector>
 
 #include "base/linear/points.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/conics.h"
+#include "nurbs/curves/curves.h"
 
 namespace shapes_test {
 
@@ -19,6 +21,17 @@ inline zq_spline* arc(const qxLinear::Point& a, const qxLinear::Point& b, const 
 }
 inline zq_spline* circle(const qxLinear::Point& centre, double radius, const qxLinear::Vector& normal) {
     return zq_bs_cir_CrN(centre.data(), radius, normal.data());
+}
+/// Curves that continue each other, as one.
+inline zq_spline* joined(std::initializer_list<zq_spline*> parts) {
+    zq_spline* whole = nullptr;
+    for (zq_spline* part : parts) {
+        if (whole)
+            zq_bs_merge(whole, &part);
+        else
+            whole = part;
+    }
+    return whole;
 }
 
 }  // namespace shapes_test

@@ -21,7 +21,7 @@
 #include "shapes/sweeps/tube.h"
 
 using qxLinear::Point, qxLinear::Vector;
-using shapes_test::arc, shapes_test::circle, shapes_test::polyline;
+using shapes_test::arc, shapes_test::circle, shapes_test::joined, shapes_test::polyline;
 using Spline = ZqOwned<zq_spline>;
 
 namespace {
@@ -36,18 +36,6 @@ zq_spline* curve(const std::function<Point(double)>& at) {
     };
     return nurbs::asSpline(std::move(*nurbs::fitFunction(f, 1e-5)), false);
 }
-/// Curves that continue each other, as one.
-zq_spline* joined(std::initializer_list<zq_spline*> parts) {
-    zq_spline* whole = nullptr;
-    for (zq_spline* part : parts) {
-        if (whole)
-            zq_bs_merge(whole, &part);
-        else
-            whole = part;
-    }
-    return whole;
-}
-
 /// A whole turn about z from a place over the x axis; its ends only happen to meet.
 zq_spline* arcRound(double x, double z) {
     const double centre[] = {0, 0, z}, up[] = {0, 0, 1}, start[] = {x, 0, z};

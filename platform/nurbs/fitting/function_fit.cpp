@@ -107,7 +107,9 @@ class FunctionSearch {
           m_mostSpans(mostSpans),
           m_degree(f.degree),
           m_size(f.size),
-          m_breaks(breaksOf(f)) {}
+          m_breaks(breaksOf(f)) {
+        readCorners();
+    }
 
     std::optional<Polygon> run() {
         // Where the guess is too many, somewhat fewer may do.
@@ -194,6 +196,19 @@ class FunctionSearch {
         for (int c = 0; c < m_size; c += m_f.dim)
             worst = std::max(worst, zq_v_dot(&difference[c], &difference[c], m_f.dim));
         return m_perDifference * std::sqrt(worst);
+    }
+
+    void readCorners() {
+        for (const Break& b : m_breaks) {
+            if (!m_f.slopeBeside || b.derivative > 1 || m_degree < 3) continue;
+            Corner corner{b.t, {}};
+            for (const int side : {0, 1}) {
+                std::vector<double>& slope = corner.slopes[side];
+                slope.resize(m_size);
+                if (!m_f.slopeBeside(b.t, side == 1, slope.data())) slope.clear();
+            }
+            m_corners.push_back(std::move(corner));
+        }
     }
 
     bool fitOver(const std::vector<double>& knots) {
@@ -312,7 +327,7 @@ class FunctionSearch {
         if (!isPeriodic &&
             !(holdEnd(spline, equations, false, isStart) && holdEnd(spline, equations, true, isEnd)))
             return false;
-        if (!equations.solve(spline)) return false;
+        if (!holdCorners(spline, equations, isPeriodic) || !equations.solve(spline)) return false;
 
         errors.assign(spline.spans, 0.0);
         value = m_values.data();
@@ -378,6 +393,29 @@ class FunctionSearch {
         return true;
     }
 
+    bool holdCorners(Polygon& p, NormalEquations& equations, bool isPeriodic) const {
+        const auto hold = [&](int i) {
+            equations.hold(i);
+            const int again = i < m_degree ? i + p.spans : i - p.spans;
+            if (!isPeriodic || again < 0) return;
+            std::copy_n(p.cv(i), m_size, p.cv(again)), equations.hold(again);
+        };
+        for (const Corner& corner : m_corners) {
+            const int at = static_cast<int>(std::ranges::lower_bound(p.knots, corner.t) - p.knots.begin());
+            if (at < m_degree || at >= p.spans) continue;
+            if (!valueAt(corner.t, p.cv(at))) return false;
+            hold(at);
+            for (const int side : {0, 1}) {
+                const int beside = at + (side ? 1 : -1);
+                if (corner.slopes[side].empty()) continue;
+                const double step = side ? p.knots[at + m_degree] - corner.t : p.knots[at - 1] - corner.t;
+                zq_V_ApbB(p.cv(at), step / m_degree, corner.slopes[side].data(), p.cv(beside), m_size);
+                hold(beside);
+            }
+        }
+        return true;
+    }
+
     /// The square of the largest distance of a point from where it should be. `value` is used up.
     double error2(const Polygon& spline, int span, const double* basis, double* value) const {
         for (int k = 0; k <= m_degree; ++k) {
@@ -396,6 +434,11 @@ class FunctionSearch {
     const double m_tolerance;
     const int m_mostSpans, m_degree, m_size;
     const std::vector<Break> m_breaks;  ///< ascending
+    struct Corner {
+        double t;
+        std::vector<double> slopes[2];  ///< before it and behind it
+    };
+    std::vector<Corner> m_corners;
     /// How far the nearest spline with even spans is off, where the difference over one of them is 1.
     const double m_perDifference = 5 * std::pow((m_degree + 1) / (2 * std::numbers::pi), m_degree + 1);
     Polygon m_spline;

@@ -10,6 +10,9 @@
 
 namespace nurbs {
 
+/// A function's derivative before a place or behind it; false where it has none.
+using SlopeBeside = std::function<bool(double t, bool isBehind, double* slope)>;
+
 struct FittedFunction {
     /// Writes `size` doubles; false where there is no value, which ends the fit.
     std::function<bool(double t, double* out)> value;
@@ -24,6 +27,8 @@ struct FittedFunction {
     /// Derivatives at the ends, met exactly; null leaves them free.
     const double* startDerivative = nullptr;
     const double* endDerivative = nullptr;
+    /// Where given, the spline also leaves its corners as the function does: each side alone would leave a smooth one by an angle.
+    SlopeBeside slopeBeside = nullptr;
     int degree = 3;
 };
 
@@ -37,7 +42,6 @@ std::optional<Polygon> fitFunction(const FittedFunction& function, double tolera
                                    double* deviation = nullptr);
 /// Where the spline may have a corner it was fitted on each side alone, and would leave a smooth curve by a small angle. With the
 /// function's derivatives before and behind it, it doesn't. The spline moves by less than it is off.
-using SlopeBeside = std::function<bool(double t, bool isBehind, double* slope)>;
 void alignCorners(Polygon& spline, const FittedFunction& function, const SlopeBeside& slope);
 /// A polygon without weights as a spline of its own.
 zq_spline* asSpline(Polygon&& polygon, bool periodic = false);

@@ -1,5 +1,6 @@
 // Which places of two rails belong to one section.
 #pragma once
+#include <array>
 #include <optional>
 #include <vector>
 
@@ -32,7 +33,15 @@ class RailPairs {
 
  private:
     void addEnds(std::vector<RailPair>& pairs) const;
+    struct Corner {
+        double t;
+        qxLinear::Vector along, turn;  ///< the sum and the difference of its sides' directions
+    };
+    using Corners = std::array<std::vector<Corner>, 2>;
     void addCorners(std::vector<RailPair>& pairs) const;
+    std::vector<RailPair> pairUnlike(const Corners& corners, const RailPair& from, const RailPair& to) const;
+    std::optional<double> partnerOf(const Corner& corner, int rail, const std::vector<Corner>& others,
+                                    const RailPair& from, const RailPair& to) const;
     void buildLaws(std::vector<RailPair> pairs);
     double lawAt(double x) const;
     static void goRound(std::vector<RailPair>& pairs);

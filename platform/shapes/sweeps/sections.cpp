@@ -476,6 +476,19 @@ bool turnsOver(const zq_surface& surface, Side low, Side high, Vector Side::*lin
            std::abs(dot(low.*line, high.*line)) > kStraight * (low.*line).length() * (high.*line).length();
 }
 
+/// On both sides of a corner. Cut in the plane that halves it, the surface turns there by no more than what leads its edges. Where sections
+/// slant it has a ridge that is much sharper.
+bool hasRidge(const std::vector<Side>& before, const std::vector<Side>& behind) {
+    constexpr double kSharper = 1;  // radians
+    const double most = kSharper + std::max(angle(before.front().way, behind.front().way),
+                                            angle(before.back().way, behind.back().way));
+    for (size_t i = 0; i < before.size(); ++i)
+        if (before[i].normal.length() > 0 && behind[i].normal.length() > 0 &&
+            angle(before[i].normal, behind[i].normal) > most)
+            return true;
+    return false;
+}
+
 /// A little aside of even places: what is symmetric may have no side there.
 constexpr double kAside = 0.01;
 
@@ -490,6 +503,39 @@ std::vector<Side> placesAt(const zq_surface& surface, double v, int inSpan) {
             places.emplace_back(surface, std::lerp(knot[i], knot[i + 1], share), v);
         }
     return places;
+}
+
+struct Look {
+    double v;
+    bool isBehindCorner = false;
+};
+/// Folds begin in the corners, and may end there: those of the surface, and those of what leads it. Where both sides leave one point, they do
+/// so to all sides.
+std::vector<Look> looksAlong(const zq_surface& surface, int inSpan) {
+    const zq_surface::Direction& along = surface.v;
+    const auto isWide = [&](double v) {
+        double ends[2][4];
+        zq_eval_srf_0(surface.u.start(), v, &surface, ends[0]);
+        zq_eval_srf_0(surface.u.end(), v, &surface, ends[1]);
+        return !zq_q_dist(ends[0], ends[1], ZQ_tol_dist, 3);
+    };
+    const int steps = inSpan * along.spans;
+    const double step = (along.end() - along.start()) / steps, aside = kAside * step;
+    std::vector<Look> looks;
+    for (int i = 0; i < steps; ++i) looks.push_back({along.start() + (i + 0.5 + kAside) * step});
+    if (isWide(along.start())) looks.push_back({along.start() + aside});
+    if (isWide(along.end())) looks.push_back({along.end() - aside});
+    constexpr double kCorner = 0.02;  // radians
+    const auto hasCorner = [&](double u, double v) {
+        return angle(Side(surface, u, v - aside).way, Side(surface, u, v + aside).way) > kCorner;
+    };
+    for (int i = along.degree; i < along.spans; ++i)
+        if (const double v = along.knots[i];
+            v == along.knots[i + along.degree - 1] &&
+            (hasCorner(surface.u.start(), v) || hasCorner(surface.u.end(), v)))
+            looks.insert(looks.end(), {{v - aside}, {v + aside, true}});
+    std::ranges::sort(looks, {}, &Look::v);
+    return looks;
 }
 
 /// Both ends' slopes where sections come back to their start. If they go straight on there, so does the surface.
@@ -518,6 +564,13 @@ SectionFit fitFreely(const Sections& sections, const JointDeviation& tolerances,
     function.size = 3 * sections.section.cvCount();
     function.periodic = sections.closed, function.joints = sections.joints;
     function.degree = sections.degree;
+    constexpr double kStep = 1e-6;
+    const double step = kStep * (function.to - function.from);
+    if (sections.leavesJointsExactly)
+        function.slopeBeside = [&](double t, bool isBehind, double* slope) {
+            return slopesBeside(function.value, t, isBehind ? step : -step,
+                                {slope, static_cast<size_t>(function.size)});
+        };
     const std::vector<double> slopes = slopesAtSeam(function, tolerances.gap);
     if (!slopes.empty())
         function.startDerivative = slopes.data(), function.endDerivative = slopes.data() + function.size;
@@ -541,35 +594,26 @@ SectionFit fitSections(const Sections& sections, const JointDeviation& tolerance
 
 bool foldsAlong(const zq_surface& surface, const zq_spline& rail, int across) {
     constexpr int kInSpan = 2;
-    const auto isWide = [&](double v) {
-        double ends[2][4];
-        zq_eval_srf_0(surface.u.start(), v, &surface, ends[0]);
-        zq_eval_srf_0(surface.u.end(), v, &surface, ends[1]);
-        return !zq_q_dist(ends[0], ends[1], ZQ_tol_dist, 3);
-    };
     const auto followsRail = [&](const Side& side) {
         double point[5], way[5];
         zq_eval1_1(side.v, &rail, point, way);
         return dot(side.way, Vector(way)) >= 0;
     };
-    // Folds begin in the corners, and may end there. Where both sides leave one point, they do so to all sides.
-    const int steps = kInSpan * surface.v.spans;
-    const int first = isWide(surface.v.start()) ? -1 : 0, last = isWide(surface.v.end()) ? steps : steps - 1;
     const int inSpan = std::max(kInSpan, (across + surface.u.spans - 1) / surface.u.spans);
     std::vector<Side> before;
-    for (int j = first; j <= last; ++j) {
-        const double share = std::clamp(j + 0.5 + kAside, kAside, steps - kAside) / steps;
-        std::vector<Side> section =
-            placesAt(surface, std::lerp(surface.v.start(), surface.v.end(), share), inSpan);
+    for (const auto& [v, isBehindCorner] : looksAlong(surface, kInSpan)) {
+        const bool isFirst = before.empty();
+        std::vector<Side> section = placesAt(surface, v, inSpan);
         for (size_t i = 1; i < section.size(); ++i) {
             const Side &one = section[i - 1], &next = section[i];
             if (dot(one.way, next.way) < 0 || turnsOver(surface, one, next, &Side::along)) return true;
             // At knots, sections of symmetric profiles may turn into the way for a moment, and lean over.
             const int place = static_cast<int>(i) % (inSpan + 1);
             const bool isInside = place > 0 && place < inSpan;
-            if (isInside && j > first && turnsOver(surface, before[i], next, &Side::way)) return true;
+            if (isInside && !isFirst && turnsOver(surface, before[i], next, &Side::way)) return true;
         }
-        if (j > first && followsRail(before[0]) != followsRail(section[0])) return true;
+        if (isBehindCorner && hasRidge(before, section)) return true;
+        if (!isFirst && followsRail(before[0]) != followsRail(section[0])) return true;
         before = std::move(section);
     }
     return false;

@@ -19,6 +19,8 @@ struct Sections {
     const zq_spline* rail = nullptr;
     /// Without a rail: where the way that the sections take may bend otherwise all at once.
     std::vector<double> joints = {};
+    /// Leaves them in exactly the directions in which sections do, so that smooth ways have no creases there. That may take more spans.
+    bool leavesJointsExactly = false;
     int degree = 5;  ///< without a rail
 };
 

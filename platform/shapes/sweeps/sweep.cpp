@@ -264,7 +264,8 @@ void SweepSteps::fit(const zq_spline& profile, const Section& section, const zq_
                                          .from = rail.start(),
                                          .to = rail.end(),
                                          .closed = isClosed,
-                                         .joints = inner},
+                                         .joints = inner,
+                                         .leavesJointsExactly = true},
                                         {.gap = m_curves.tolerance}, most);
         if (smooth.surface && smooth.deviation <= std::max(m_curves.tolerance, fitted.deviation))
             fitted = std::move(smooth);

@@ -87,6 +87,16 @@ inline std::vector<double> sharesAcross(const zq_spline& profile) {
         const double sum = std::accumulate(&profile.knots[i], &profile.knots[i] + profile.degree, 0.0);
         shares.push_back((sum / profile.degree - profile.start()) / (profile.end() - profile.start()));
     }
+    // Where spans are joined, the points beside a joint lie on one line with it, and have to move as one. In a row of parabolas and arcs
+    // they all do.
+    const int degree = profile.degree, end = profile.cvCount() - degree;
+    const auto isJoint = [&](int i) { return i < end && profile.knots[i] == profile.knots[i + degree - 1]; };
+    for (int i = degree; degree > 1 && i < end; ++i) {
+        if (!isJoint(i)) continue;
+        const int from = i - 1;
+        while (isJoint(i + 2)) i += 2;
+        std::fill(&shares[from], &shares[i + 2], std::midpoint(shares[from], shares[i + 1]));
+    }
     return shares;
 }
 

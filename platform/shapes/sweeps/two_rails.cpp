@@ -177,6 +177,18 @@ class AlongTwo final : SweepSteps {
         return dot(side, aside(*other)) > dot(side, aside(*direct)) ? std::move(other) : std::move(direct);
     }
 
+    /// The first rail is nearer to the way that leads back from the second one's seam to a place than to the other one. Directions at the seam
+    /// don't tell: a profile may stand in a corner.
+    bool goesBackTo(double place, const zq_spline& ring) const {
+        const auto apart = [&](double from, double to) {
+            double sum = 0;
+            for (const double share : {0.25, 0.5, 0.75})
+                sum += distance(pointAt(*m_rails[0], share), pointAt(ring, std::lerp(from, to, share)));
+            return sum;
+        };
+        return apart(1, isEnd(place) ? 0 : place) < apart(0, place);
+    }
+
     /// Between two profiles a closed rail has two ways: it takes the one that was picked, and the second rail else that of the first. So it
     /// does where the first profile comes again as the last one, with at most one between them.
     void chooseArc(size_t number, std::vector<double>& places) {
@@ -184,7 +196,7 @@ class AlongTwo final : SweepSteps {
         const bool isRing = isEnd(places.back());
         if (places.size() < 2 || places.size() > (isRing ? 3 : 2) || !isRound(rail)) return;
         const double picked = isRing ? -1 : m_curves.pickedRail[number];
-        bool goesBack = number == 1 && dot(directionAt(*m_rails[0], 0), directionAt(rail, 0)) < 0;
+        bool goesBack = number == 1 && goesBackTo(places.back(), rail);
         if (picked >= 0) {
             const zq_spline& given = *m_curves.rails[number];
             double there = 0;
@@ -199,6 +211,7 @@ class AlongTwo final : SweepSteps {
 
     /// With a lone profile at an end of both, the rails leave it together.
     bool runsBack(double first, double second) const {
+        if (isRound(*m_rails[0]) && isRound(*m_rails[1])) return goesBackTo(1, *m_rails[1]);
         if (!isRound(*m_rails[1]) && (isStart(first) || isEnd(first)) && (isStart(second) || isEnd(second)))
             return isStart(first) != isStart(second);
         return dot(directionAt(*m_rails[0], first), directionAt(*m_rails[1], second)) < 0;
@@ -259,8 +272,11 @@ class AlongTwo final : SweepSteps {
             if (!part) refuse(RailsNotAligned);
             zq_bs_transfer(&part, m_rails[0].get());
         }
-        if (runsBack(partners, *stretch)) warn(MayFold);
+        if (m_options.mode == SweepMode::Spine)
+            tellOfRests(*m_rails[1], partners.secondAt(stretch->from), partners.secondAt(stretch->to));
         takeCorners(partners);
+        const bool isLed = m_options.mode == SweepMode::Direction || m_options.mode == SweepMode::Spine;
+        if (isLed ? runsBack(partners, *stretch) : turnsWithin(partners)) warn(MayFold);
     }
     /// Sections that stand upright to something may meet the second rail further on, and then further back again.
     static bool runsBack(const RailPairs& partners, const RailPairs::Stretch& stretch) {
@@ -274,6 +290,35 @@ class AlongTwo final : SweepSteps {
             before = second;
         }
         return isUp && isDown;
+    }
+
+    /// Where both ends of a section go to opposite sides of it, it turns about a place in between, and the surface lies on itself.
+    bool turnsWithin(const RailPairs& partners) const {
+        const zq_spline &first = *m_rails[0], &second = *m_rails[1];
+        constexpr double kOpposite = -0.98, kLeast = 0.01;
+        const auto turnsAt = [&](double t) {
+            const double s = partners.secondAt(t);
+            Vector across = pointAt(second, s) - pointAt(first, t);
+            if (!(across.length() > ZQ_tol_dist)) return false;
+            across.normalize();
+            Vector ways[2] = {directionAt(first, t), directionAt(second, s)};
+            for (Vector& way : ways) way -= across * dot(way, across);
+            const double lengths[2] = {ways[0].length(), ways[1].length()};
+            return std::min(lengths[0], lengths[1]) > kLeast &&
+                   dot(ways[0], ways[1]) < kOpposite * lengths[0] * lengths[1];
+        };
+        const double* knot = first.knots.data() + first.degree - 1;
+        const auto mayBeCorner = [&](int i) { return first.degree == 1 || knot[i] == knot[i + 1]; };
+        for (int i = 0; i < first.spans; ++i) {
+            if (!(knot[i + 1] > knot[i])) continue;
+            // It begins beside corners.
+            constexpr double kBeside = 0.01;
+            const auto at = [&](double share) { return turnsAt(std::lerp(knot[i], knot[i + 1], share)); };
+            if (at(0.5) || (i > 0 && mayBeCorner(i - 1) && at(kBeside)) ||
+                (i + 1 < first.spans && mayBeCorner(i + 1) && at(1 - kBeside)))
+                return true;
+        }
+        return false;
     }
 
     /// The surface has the knots of the first rail: it can only follow a corner of the second one where that has a knot as well.
@@ -306,13 +351,9 @@ class AlongTwo final : SweepSteps {
 
         /// Beside a rail it counts more than the other one.
         Axes axes(double share) const {
-            Vector y = ways[0] * (1 - share) + ways[1] * share;
-            y -= x * dot(x, y);
-            if (!y.normalize()) {
-                y = ways[0] - x * dot(x, ways[0]);
-                if (!y.normalize()) refuse(RailsNotAligned);
-            }
-            return {x, y, cross(x, y)};
+            for (const Vector& way : {ways[0] * (1 - share) + ways[1] * share, ways[0], ways[1]})
+                if (Vector y = way - x * dot(x, way); y.normalize()) return {x, y, cross(x, y)};
+            refuse(RailsNotAligned);
         }
     };
     Span spanAt(const zq_spline& first, double t, double s) const {

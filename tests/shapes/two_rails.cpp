@@ -1,0 +1,134 @@
+// Sweeps between two rails that don't run alike: other corners, bends in place of corners, rings that begin elsewhere.
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "drawn_curves.h"
+#include "nurbs/evaluate/places.h"
+#include "nurbs/surfaces/surface_measure.h"
+#include "shapes/offsets/offset_surface.h"
+#include "shapes/sweeps/sweep.h"
+
+using qxLinear::Point, qxLinear::Vector;
+using shapes_test::arc, shapes_test::joined, shapes_test::polyline;
+using Spline = ZqOwned<zq_spline>;
+
+namespace {
+
+constexpr uint32_t kMayFold = 202;
+
+Spline line(const Point& from, const Point& to) {
+    return Spline(polyline({from, to}));
+}
+/// A line, a quarter of a circle to the left, and a line.
+Spline bend(double y, double x, double radius, double end) {
+    const double r = radius, s = radius * std::sqrt(0.5);
+    return Spline(joined({polyline({{0, y, 0}, {x - r, y, 0}}),
+                          arc({x - r, y, 0}, {x - r + s, y + r - s, 0}, {x, y + r, 0}),
+                          polyline({{x, y + r, 0}, {x, end, 0}})}));
+}
+
+/// Between two flat rails and what joins their ends.
+double enclosed(const zq_spline& first, const zq_spline& second) {
+    constexpr int kSteps = 3000;
+    double sum = 0;
+    Point last = nurbs::pointAt(second, second.start());
+    for (const zq_spline* rail : {&first, &second})
+        for (int i = 0; i <= kSteps; ++i) {
+            const double share = double(rail == &first ? i : kSteps - i) / kSteps;
+            const Point next = nurbs::pointAt(*rail, std::lerp(rail->start(), rail->end(), share));
+            sum += (last.x() * next.y() - next.x() * last.y()) / 2, last = next;
+        }
+    return std::abs(sum);
+}
+
+}  // namespace
+
+/// A flat strip that lies on itself has more area than its rails enclose.
+TEST(TwoRails, UnlikeCornersBelongTogether) {
+    const Spline cornered(polyline({{0, 0, 0}, {60, 0, 0}, {60, 50, 0}, {120, 50, 0}}));
+    const std::pair<const char*, Spline> others[] = {
+        {"one is cut off",
+         Spline(polyline({{0, -10, 0}, {52, -10, 0}, {70, 8, 0}, {70, 40, 0}, {120, 40, 0}}))},
+        {"one more on a leg",
+         Spline(polyline({{0, -10, 0}, {25, -16, 0}, {70, -10, 0}, {70, 40, 0}, {120, 40, 0}}))},
+        {"one is rounded",
+         Spline(joined({polyline({{0, -10, 0}, {62, -10, 0}}),
+                        arc({62, -10, 0}, {70 - 8 * (1 - std::sqrt(0.5)), -10 + 8 * (1 - std::sqrt(0.5)), 0},
+                            {70, -2, 0}),
+                        polyline({{70, -2, 0}, {70, 40, 0}, {120, 40, 0}})}))}};
+    for (const auto& [name, other] : others)
+        for (const bool isSwapped : {false, true}) {
+            SCOPED_TRACE(std::string(name) + (isSwapped ? " first" : ""));
+            const Spline across = line({0, 0, 0}, {0, -10, 0});
+            SweepCurves curves{.profiles = {{across.get()}}, .rails = {cornered.get(), other.get()}};
+            if (isSwapped) std::swap(curves.rails[0], curves.rails[1]);
+            const Swept made = MO_sweep(curves, {.mode = SweepMode::Lengths});
+            ASSERT_TRUE(made.surface);
+            EXPECT_EQ(made.message.number, 0U);
+            EXPECT_NEAR(zq_area_srf(made.surface.get(), 1e-7), enclosed(*cornered, *other), 0.1);
+        }
+}
+
+/// There is no other shape where sections have to go by parameters.
+TEST(TwoRails, FoldsBesideCornersAreTold) {
+    const Spline first(polyline({{0, 0, 0}, {60, 0, 0}, {60, 60, 0}})),
+        second(polyline({{0, 5, 0}, {50, 5, 0}, {55, 10, 0}, {55, 60, 0}})),
+        flat = line({0, 0, 0}, {0, 5, 0}), round(arc({0, 0, 0}, {0, 2.5, 2.5}, {0, 5, 0}));
+    for (const zq_spline* profile : {flat.get(), round.get()}) {
+        const Swept made = MO_sweep({.profiles = {{profile}}, .rails = {first.get(), second.get()}},
+                                    {.mode = SweepMode::Parameters});
+        ASSERT_TRUE(made.surface);
+        EXPECT_EQ(made.message.number, kMayFold);
+    }
+}
+
+/// Lines and arcs that were joined to rails and profiles lead to no creases, though they turn at other places.
+TEST(TwoRails, WhatIsDrawnSmoothlyHasNoCrease) {
+    const Spline inner = bend(0, 60, 5, 80), outer = bend(-10, 70, 5, 80),
+                 rising(polyline({{0, -10, 0}, {70, -20, 30}})), straight = line({0, 0, 0}, {60, 0, 0}),
+                 round(arc({0, 0, 0}, {0, -5, 5}, {0, -10, 0}));
+    for (const auto& [first, second] : {std::pair(&inner, &outer), {&outer, &inner}, {&straight, &rising}}) {
+        const Swept made = MO_sweep({.profiles = {{round.get()}}, .rails = {first->get(), second->get()}},
+                                    {.mode = SweepMode::Lengths});
+        ASSERT_TRUE(made.surface);
+        constexpr double kSeen = 0.005;  // radians
+        for (const bool inV : {false, true})
+            EXPECT_TRUE(MS_creases(*made.surface, inV, kSeen).empty()) << inV;
+    }
+}
+
+/// Frames have their corners anywhere, and profiles may stand in them.
+TEST(TwoRails, FramesAreFollowedTheSameWayRound) {
+    const auto frame = [](double half, int begin) {
+        const Point corners[] = {{-half, -half, 0}, {half, -half, 0}, {half, half, 0}, {-half, half, 0}};
+        std::vector<Point> all;
+        for (int i = 0; i <= 4; ++i) all.push_back(corners[(begin + i) % 4]);
+        return Spline(polyline(all));
+    };
+    const Spline inner = frame(50, 0), start = line({-50, -50, 0}, {-50, -60, 0}),
+                 end = line({50, 50, 0}, {50, 60, 0});
+    for (const int begin : {0, 1, 2, 3})
+        for (const bool isTurned : {false, true})
+            for (const bool hasEnd : {false, true}) {
+                SCOPED_TRACE(std::to_string(begin) + (isTurned ? " turned" : "") + (hasEnd ? " half" : ""));
+                const Spline outer = frame(60, begin);
+                if (isTurned) zq_bs_dir_rev(outer.get());
+                SweepCurves curves{.profiles = {{start.get()}}, .rails = {inner.get(), outer.get()}};
+                if (hasEnd) curves.profiles.push_back({end.get()});
+                const Swept made = MO_sweep(curves, {.mode = SweepMode::Lengths});
+                ASSERT_TRUE(made.surface);
+                EXPECT_NEAR(zq_area_srf(made.surface.get(), 1e-7), hasEnd ? 2200 : 4400, 50);
+            }
+}
+
+/// Sections across a spine end with the shorter rail.
+TEST(TwoRails, ARestOfTheSecondOneIsToldToo) {
+    const Spline first = line({0, 0, 0}, {60, 0, 0}), second = line({0, 10, 0}, {100, 10, 0}),
+                 profile = line({0, 0, 0}, {0, 10, 0});
+    const Swept made =
+        MO_sweep({.profiles = {{profile.get()}}, .rails = {first.get(), second.get()}, .spine = first.get()},
+                 {.mode = SweepMode::Spine});
+    ASSERT_TRUE(made.surface);
+    EXPECT_EQ(made.message.number, 41U);
+}
