@@ -259,22 +259,26 @@ class Fit {
         m_isReady = true;
     }
 
-    /// Places look for what is nearest to them, the cage follows, and again.
     bool run(double tolerance) {
-        constexpr int kRounds = 6;
-        constexpr double kStill = 0.01;  // of the tolerance
-        double way = HUGE_VAL;
-        for (int round = 0; round < kRounds && m_isReady && way > kStill * tolerance; ++round) {
-            if (round > 0) lay();
-            const SubdivControlCage before = m_squares.cage;
-            if (!solve()) return false;
-            way = 0;
-            m_squares.cage.eachVertex([&](int32_t v) {
-                way = std::max(way, distance(before.vertex(v), m_squares.cage.vertex(v)));
-            });
-        }
+        if (!m_isReady || !follow(kRounds, kStill * tolerance)) return false;
         measure();
-        return m_isReady;
+        return true;
+    }
+    /// Vertices may slide on the faces. Here they start once more from amid their neighbours, so that it doesn't matter how the faces were
+    /// meshed, and symmetric ones get symmetric cages. Where that leads farther off, all stays.
+    void startCalm(const FaceCageTask& task) {
+        constexpr int kMost = 20;
+        constexpr double kStiller = 0.01 * kStill, kCalmer = 1e4;
+        const SubdivControlCage before = m_squares.cage;
+        const double offBefore = deviation;
+        if (task.star) m_squares.held.emplace_back(0, before.vertex(0));
+        m_aside2 = 0, m_calm *= kCalmer;
+        const bool isDone = follow(kMost, kStiller * task.tolerance);
+        m_aside2 = kAside2, m_calm /= kCalmer;
+        if (task.star) m_squares.held.pop_back();
+        if (isDone && run(task.tolerance) && !folds && deviation <= std::max(task.tolerance, offBefore))
+            return;
+        m_squares.cage = before, deviation = offBefore, folds = false;
     }
     const SubdivControlCage& cage() const { return m_squares.cage; }
     const std::vector<int32_t>& cells() const { return m_squares.counts; }
@@ -283,6 +287,24 @@ class Fit {
 
  private:
     using Sparse = Eigen::SparseMatrix<double>;
+    static constexpr int kRounds = 6;
+    static constexpr double kStill = 0.01;  // of the tolerance
+    static constexpr double kAside2 = 1e-4;
+
+    /// Places look for what is nearest to them, the cage follows, and again, until no vertex moves farther than that.
+    bool follow(int rounds, double still) {
+        m_way = HUGE_VAL;
+        for (int round = 0; round < rounds && m_way > still; ++round) {
+            if (m_hasRun) lay();
+            const SubdivControlCage before = m_squares.cage;
+            if (!solve()) return false;
+            m_hasRun = true, m_way = 0;
+            m_squares.cage.eachVertex([&](int32_t v) {
+                m_way = std::max(m_way, distance(before.vertex(v), m_squares.cage.vertex(v)));
+            });
+        }
+        return true;
+    }
     struct Sample {
         const FaceOutline* outline = nullptr;  ///< it is on this one
         OutlinePolygon::OnSide side = {};
@@ -360,7 +382,7 @@ class Fit {
 
     /// A cage's vertices are three unknowns each, as the normals tie the coordinates together.
     bool solve() {
-        constexpr double kAside2 = 1e-4, kHeld = 1e6;
+        constexpr double kHeld = 1e6;
         const auto count = m_weights.cols(), samples = m_weights.rows();
         // Of the symmetric matrix that says which directions count for a sample.
         constexpr std::pair<int, int> kEntries[] = {{0, 0}, {1, 0}, {1, 1}, {2, 0}, {2, 1}, {2, 2}};
@@ -373,8 +395,8 @@ class Fit {
                 const bool isFree = sample.along.length2() == 0;
                 const double product = sample.along[row] * sample.along[column], one = row == column;
                 weight[i] = isFree           ? one
-                            : sample.outline ? one - (1 - kAside2) * product
-                                             : kAside2 * one + (1 - kAside2) * product;
+                            : sample.outline ? one - (1 - m_aside2) * product
+                                             : m_aside2 * one + (1 - m_aside2) * product;
                 asked[i] = weight[i] * sample.to[column], mirrored[i] = weight[i] * sample.to[row];
             }
             Sparse products = m_weights.transpose() * weight.asDiagonal() * m_weights;
@@ -416,7 +438,7 @@ class Fit {
 
     /// At places of its own, and from the outline as well.
     void measure() {
-        constexpr double kPlaces[] = {0, 0.1, 0.5, 0.9, 1};
+        constexpr double kPlaces[] = {0, 0.1, 0.3, 0.5, 0.7, 0.9, 1};
         const SubdivControlCage& cage = m_squares.cage;
         std::vector<int32_t> faces;
         cage.eachFace([&](int32_t f) { faces.push_back(f); });
@@ -489,7 +511,9 @@ class Fit {
     Sparse m_weights, m_calm;
     Eigen::SimplicialLDLT<Sparse> m_solver;
     std::vector<int> m_pattern;  ///< of the matrix that it knows
-    bool m_isReady = false;
+    bool m_isReady = false, m_hasRun = false;
+    double m_way = 0;           ///< of a vertex in the last round, at most
+    double m_aside2 = kAside2;  ///< what a place counts for along the faces
 };
 
 /// Finer and finer, until it is near enough or that doesn't help.
@@ -510,6 +534,7 @@ FaceCage fitted(const FaceGround& ground, const Borders& borders, const FlatFace
             ++folded;
             continue;
         }
+        fit.startCalm(task);
         if (fit.deviation < result.deviation || result.cells.empty())
             result.cage = fit.cage(), result.cells = fit.cells(), result.deviation = fit.deviation;
         if (fit.deviation <= task.tolerance || fit.deviation > 0.9 * beforeThat) break;

@@ -8,6 +8,8 @@
 #include "bodies/subdiv_edits.h"
 #include "commands/command.h"
 #include "commands/commands.h"
+#include "commands/deform/deform.h"
+#include "commands/recording.h"
 #include "events/events.h"
 #include "modelling/cage_shapes.h"
 #include "universe/universe.h"
@@ -62,6 +64,11 @@ void CageMoves::move(const CageParts& parts, const qxLinear::AffineMatrix& matri
         starts[i] = starts[i] * matrix;
         places[i] = movedAlong(places[i], matrix, body->getControlCage(), parts.vertices[i]);
     }
+}
+
+void CageMoves::move(const CageParts& parts, const VertexMove& move) {
+    for (size_t i = 0; i < places.size() && i < parts.vertices.size(); ++i)
+        for (qxLinear::Point* place : {&starts[i], &places[i]}) *place = move(parts.vertices[i], *place);
 }
 
 std::vector<qxLinear::Point> CageMoves::limitStarts(const CageParts& parts, Subdiv::Cage cage) const {
@@ -144,6 +151,26 @@ void bodyDeleted(int, Dag_node* node) {
 }
 
 }  // namespace
+
+void MO_tell_vertices_taken(const Subdiv& body, const VertexMove& move) {
+    const Dependence* graph = VO_getDependence();
+    if (!graph) return;
+    const CommandsInUse inUse;
+    const auto tell = [&](const void* thing, const auto& take) {
+        for (Dependent* dependent : graph->linkedWith(thing, DependenceLink::Reads)) {
+            auto* command = dynamic_cast<MO_Command*>(dependent);
+            if (!command || command->isFreed) continue;
+            const CommandRecorder recorder(*command);
+            take(command->object.get());
+        }
+    };
+    tell(&body, [&](BaseCommand* object) {
+        if (auto* user = dynamic_cast<CageUser*>(object)) user->onVerticesTaken(move);
+    });
+    tell(body.dagNode(), [&](BaseCommand* object) {
+        if (auto* rig = dynamic_cast<Deform*>(object)) rig->takeVertices(body.dagNode(), move);
+    });
+}
 
 void MO_cage_users_listen() {
     MSG_connect_subdiv_remapping(partsRenumbered);

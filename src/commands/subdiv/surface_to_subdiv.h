@@ -1,5 +1,8 @@
 // Surfaces that join, trimmed or not, become one subdivision body, which follows them.
 #pragma once
+#include <span>
+
+#include "bodies/subdiv.h"
 #include "commands/command.h"
 #include "commands/tolerances.h"
 #include "modelling/face_cage.h"
@@ -17,6 +20,21 @@ struct StageOfSurface {
     }
 };
 
+/// What a run has made, and where: so the next one tells what others have done to it since.
+struct MadeCage {
+    std::vector<qxLinear::Point> vertices;  ///< by their numbers, as the body was drawn
+    qxLinear::AffineMatrix body;            ///< from there to the world
+    std::vector<qxLinear::AffineMatrix> surfaces;
+
+    bool operator==(const MadeCage&) const = default;
+    template <class Io>
+    void fields(Io& io) {
+        io("vertices", vertices);
+        io("body", body);
+        io("surfaces", surfaces);
+    }
+};
+
 struct SurfaceToSubdiv final : CommandOf<SurfaceToSubdiv> {
     static constexpr int kNumber = 98;
 
@@ -30,6 +48,7 @@ struct SurfaceToSubdiv final : CommandOf<SurfaceToSubdiv> {
     std::vector<int32_t> cells;
     std::vector<StageOfSurface> stages;  ///< as they were picked: what is cut off later doesn't count
     double deviation = 0;                ///< of the last run, at most
+    MadeCage made;
 
     template <class Io>
     void fields(Io& io) {
@@ -43,6 +62,7 @@ struct SurfaceToSubdiv final : CommandOf<SurfaceToSubdiv> {
         io("deviation", deviation, NotCopied);
         io("tolerances", tolerances, Since(2));
         io("stages", stages, NotCopied, Since(3));
+        io("made", made, NotCopied, Since(4));
     }
     int validate() const override { return surfaces.empty() ? kNoSurfaces : CommandOf::validate(); }
     int run() override;
@@ -58,5 +78,9 @@ struct SurfaceToSubdiv final : CommandOf<SurfaceToSubdiv> {
 
  private:
     int stageOf(Dag_node* surface);
+    qxLinear::AffineMatrix commonMove() const;
+    bool takeAlong(qxDMD::Subdiv& old, const qxDMD::Subdiv::Cage& now);
+    void note(const qxDMD::Subdiv::Cage& now, std::span<const int32_t> numbers);
+    void noteNew();
 };
 extern template class CommandOf<SurfaceToSubdiv>;
