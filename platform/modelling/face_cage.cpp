@@ -59,11 +59,11 @@ struct Grid {
 
 class Squares {
  public:
-    Squares(const OutlinePolygon& polygon, const FlatPoint& star, int cells) {
+    /// `former`: with as many as these, as far as that can be.
+    Squares(const OutlinePolygon& polygon, const FlatPoint& star, int cells,
+            std::span<const int32_t> former = {}) {
         const double edge = polygon.longest() / cells;
-        const auto inOf = [=](double length) {
-            return std::max(1, int(std::lround(length / edge + kHalfWay)));
-        };
+        const auto inOf = [&](double length) { return nextCount(length / edge, former); };
         const int count = polygon.count();
         if (count == 4) {
             for (const int k : {0, 1})
@@ -113,11 +113,10 @@ class Squares {
         }
     }
     /// A grid on each panel.
-    Squares(const PanelLayout& layout, const std::vector<FlatPoint>& nodes, int cells) {
+    Squares(const PanelLayout& layout, const std::vector<FlatPoint>& nodes, int cells,
+            std::span<const int32_t> former = {}) {
         const double edge = std::ranges::max(layout.lines, {}, &PanelLayout::Line::length).length / cells;
-        const auto inOf = [=](double length) {
-            return std::max(1, int(std::lround(length / edge + kHalfWay)));
-        };
+        const auto inOf = [&](double length) { return nextCount(length / edge, former); };
         std::vector<double> lengths(layout.groups, 0);
         for (const PanelLayout::Line& line : layout.lines)
             lengths[line.group] = std::max(lengths[line.group], line.length);
@@ -189,6 +188,10 @@ class Squares {
  private:
     /// On a grid many lengths lie half-way between two counts, and no rounding may decide.
     static constexpr double kHalfWay = 1e-6;
+    int nextCount(double edges, std::span<const int32_t> former) const {
+        const size_t next = counts.size();
+        return std::max(1, next < former.size() ? former[next] : int(std::lround(edges + kHalfWay)));
+    }
     static int leastCount(size_t folds) { return folds ? Grid::kBetweenFolds * (int(folds) + 1) : 1; }
     void fill(Grid& grid) {
         for (int i = 0; i <= grid.rows; ++i)
@@ -519,24 +522,37 @@ class Fit {
 /// Finer and finer, until it is near enough or that doesn't help.
 FaceCage fitted(const FaceGround& ground, const Borders& borders, const FlatFaces& flat,
                 const FaceCageTask& task, int mostFolds,
-                const std::function<Squares(int cells)>& squaresWith) {
+                const std::function<Squares(int cells, std::span<const int32_t> former)>& squaresWith) {
     FaceCage result;
     const auto failed = [&](FaceCageStatus status) { return result.status = status, std::move(result); };
     if (!flat) return failed(FaceCageStatus::NoOutline);
     for (int k = 0; k < borders[0].count(); ++k) result.corners.push_back(borders[0].corner(k));
+    const auto take = [&](const Fit& fit) {
+        result.cage = fit.cage(), result.cells = fit.cells(), result.deviation = fit.deviation;
+    };
+    constexpr int kCoarsest = 4;
+    if (!task.former.empty()) {
+        Squares squares = squaresWith(kCoarsest, task.former);
+        if (!std::ranges::equal(squares.counts, task.former)) return failed(FaceCageStatus::Folds);
+        Fit fit(ground, borders, flat, std::move(squares));
+        if (!fit.run(task.tolerance) || fit.folds) return failed(FaceCageStatus::Folds);
+        fit.startCalm(task);
+        if (fit.deviation > task.tolerance) return failed(FaceCageStatus::TooFar);
+        return take(fit), std::move(result);
+    }
     double before = HUGE_VAL, beforeThat = HUGE_VAL;  // how far off it was
     int folded = 0;
-    for (const int cells : {4, 6, 8, 12, 16, 24, 32, 48, 64}) {
-        if (cells > std::max(task.mostCells, 4) || (folded == mostFolds && result.cells.empty())) break;
-        Fit fit(ground, borders, flat, squaresWith(cells));
+    for (const int cells : {kCoarsest, 6, 8, 12, 16, 24, 32, 48, 64}) {
+        if (cells > std::max(task.mostCells, kCoarsest) || (folded == mostFolds && result.cells.empty()))
+            break;
+        Fit fit(ground, borders, flat, squaresWith(cells, {}));
         if (!fit.run(task.tolerance)) return failed(FaceCageStatus::NoOutline);
         if (fit.folds) {
             ++folded;
             continue;
         }
         fit.startCalm(task);
-        if (fit.deviation < result.deviation || result.cells.empty())
-            result.cage = fit.cage(), result.cells = fit.cells(), result.deviation = fit.deviation;
+        if (fit.deviation < result.deviation || result.cells.empty()) take(fit);
         if (fit.deviation <= task.tolerance || fit.deviation > 0.9 * beforeThat) break;
         beforeThat = std::exchange(before, fit.deviation);
     }
@@ -557,8 +573,9 @@ FaceCage cageWithCorners(const zq_face* faces, const FaceOutline& outline, const
     constexpr double kMostAside = 0.7;  // of the way to a corner
     if (const double aside = std::hypot(star[0], star[1]); aside > kMostAside)
         star = {star[0] * kMostAside / aside, star[1] * kMostAside / aside};
-    FaceCage result = fitted(ground, borders, flat, task, mostFolds,
-                             [&](int cells) { return Squares(polygon, star, cells); });
+    FaceCage result = fitted(
+        ground, borders, flat, task, mostFolds,
+        [&](int cells, std::span<const int32_t> former) { return Squares(polygon, star, cells, former); });
     if (polygon.count() != 4 && !result.cells.empty())
         result.star = limitPoints(result.cage, std::array<int32_t, 1>{0})[0];
     return result;
@@ -630,8 +647,9 @@ FaceCage cageOnPanels(const zq_face* faces, const FaceNet& net, int32_t atEnd, c
     const int parts = nodes.size() > before ? 2 : 1;  // of a panel's side
     constexpr int kSoonClear = 3;
     const int mostFolds = layout.ends.empty() ? kSoonClear : kAnyFolds;  // nothing else follows both ends
-    return fitted(ground, borders, flat, task, mostFolds,
-                  [&](int cells) { return Squares(layout, nodes, cells / parts); });
+    return fitted(ground, borders, flat, task, mostFolds, [&](int cells, std::span<const int32_t> former) {
+        return Squares(layout, nodes, cells / parts, former);
+    });
 }
 
 /// With a corner wherever the outline turns, or the four where it turns most.

@@ -267,22 +267,38 @@ TEST_F(SurfacesToSubdiv, WhatUsersHaveDoneStaysInItsPlace) {
          },
          90},
     };
-    for (const auto& [what, change, turn] : cases) {
-        SCOPED_TRACE(what);
-        edit([&] { change(), MSG_send_update(); });
-        qxLinear::AffineMatrix turned;
-        turned.rotate(qxLinear::Normal::yAxis, turn * M_PI / 180);
+    const auto expectSameParts = [&] {
         const Subdiv::Cage& cage = body->getControlCage();
         ASSERT_EQ(cage.vertexCount(), before.vertexCount());
-        before.eachVertex(
-            [&](int32_t v) { EXPECT_LT(distance(cage.vertex(v), before.vertex(v) * turned), 1e-6) << v; });
         const int32_t crease = cage.find(corner, beside);
         ASSERT_NE(crease, qxGeom::kNone);
         EXPECT_EQ(cage.edge(crease), 2);
         EXPECT_STREQ(DAG_get_name(body->getFace(face)->node), "handle");
+    };
+    for (const auto& [what, change, turn] : cases) {
+        SCOPED_TRACE(what);
+        edit([&] { change(), MSG_send_update(); });
+        expectSameParts();
+        qxLinear::AffineMatrix turned;
+        turned.rotate(qxLinear::Normal::yAxis, turn * M_PI / 180);
+        before.eachVertex([&](int32_t v) {
+            EXPECT_LT(distance(body->getControlCage().vertex(v), before.vertex(v) * turned), 1e-6) << v;
+        });
         EXPECT_LT(distance(middle(), middleBefore * turned), 1e-6);
         undo();
     }
+    // Longer ones would get more squares.
+    edit([&] {
+        for (const DagNodeInstance& panel : panels) {
+            DagTransform longer;
+            longer.scale[1] = 1.6;
+            DAG_transform_set(panel.node(), longer);
+            MSG_send_dag_modified(panel.node());
+        }
+        MSG_send_update();
+    });
+    expectSameParts();
+    EXPECT_NEAR(middle()[1], 1.6 * middleBefore[1], 1);
 }
 
 TEST_F(SurfacesToSubdiv, SymmetricBodiesStaySo) {

@@ -89,58 +89,104 @@ AffineMatrix SurfaceToSubdiv::commonMove() const {
 /// `numbers`: the vertex of the made cage for each of the body's.
 void SurfaceToSubdiv::note(const Subdiv::Cage& now, std::span<const int32_t> numbers) {
     const AffineMatrix asDrawn = *MO_drawn_to_own(body).inverse();
-    made = {{}, MO_drawn_to_world(DagNodeInstance(body)), {}};
+    made = {{}, MO_drawn_to_world(DagNodeInstance(body)), {}, tolerance, mostCells};
     for (const int32_t v : numbers)
         made.vertices.push_back(v == qxGeom::kNone ? Point() : now.vertex(v) * asDrawn);
     for (const DagNodeInstance& surface : surfaces) made.surfaces.push_back(MO_drawn_to_world(surface));
 }
 
-/// The body keeps its parts, and what others have done to them, where the surfaces need the same squares. `now` is in the body's own space.
-bool SurfaceToSubdiv::takeAlong(Subdiv& old, const Subdiv::Cage& now) {
-    Subdiv::Cage cage = old.getControlCage();
-    const AffineMatrix toOwn = MO_drawn_to_own(body);
-    const AffineMatrix move =
-        *toOwn.inverse() * made.body * commonMove() * DagNodeInstance(body).inverseWorldMatrix();
-    std::vector<Point> before(size_t(cage.vertexEnd())), expected = before;
-    const bool isKnown = made.vertices.size() == before.size();
-    // Users may have deleted some of its faces.
-    const bool mayBeSame =
-        isKnown ? now.vertexCount() == int32_t(before.size()) : now.faceCount() == cage.faceCount();
-    if (!mayBeSame) return false;
-    cage.eachVertex([&](int32_t v) {
-        before[v] = isKnown ? made.vertices[v] * toOwn : cage.vertex(v);
-        expected[v] = isKnown ? before[v] * move : before[v];
-    });
-    qxDGA::CageMatch found = qxDGA::matchCages(cage, expected, now);
-    Subdiv::Cage turned = cage;
-    qxDGD::turnCageRound(turned);
-    if (auto other = qxDGA::matchCages(turned, expected, now); other.away2 < found.away2)
-        found = std::move(other), cage = std::move(turned);
-    if (!found) return false;
-    const std::vector<int32_t>& match = found.vertices;
+namespace {
 
-    // What was moved aside goes along with the faces around it.
-    std::vector<AffineMatrix> turns(before.size());
-    cage.eachVertex([&](int32_t v) {
-        std::vector<Point> from, to;
-        cage.eachFrom(v, [&](int32_t e) {
-            cage.eachSide(cage.faceOf(e), [&](int32_t side) {
-                from.push_back(expected[cage.from(side)]), to.push_back(now.vertex(match[cage.from(side)]));
-            });
-        });
-        if (!from.empty()) turns[v] = qxWarp::nearestRigid(from, to);
-    });
-    const VertexMove take = [&](int32_t v, const Point& place) {
-        if (!cage.hasVertex(v) || match[v] == qxGeom::kNone) return place;
-        const double size = qxLinear::Vector(place).length();
-        const bool isOwn = distance(place, before[v]) <= qx::kNothing * size;
-        return isOwn ? now.vertex(match[v]) : place * move * turns[v];
+/// A body as others have left it, beside what the last run had made of it.
+class FormerBody {
+ public:
+    /// `move` has taken all surfaces along, in the body's own space.
+    FormerBody(Subdiv& body, const MadeCage& made, const AffineMatrix& move)
+        : m_body(body), m_cage(body.getControlCage()), m_move(move), m_before(size_t(m_cage.vertexEnd())) {
+        const AffineMatrix toOwn = MO_drawn_to_own(body.dagNode());
+        m_isKnown = made.vertices.size() == m_before.size();
+        m_cage.eachVertex(
+            [&](int32_t v) { m_before[v] = m_isKnown ? made.vertices[v] * toOwn : m_cage.vertex(v); });
+        m_expected = m_before;
+        for (Point& place : m_expected) place = place * move;
+    }
+
+    struct Match : qxDGA::CageMatch {
+        bool isTurned = false;  ///< its faces have to show their other side
     };
-    MO_tell_vertices_taken(old, take);
-    cage.eachVertex([&](int32_t v) { cage.editVertex(v) = take(v, cage.vertex(v)); });
-    old.setControlCage(std::move(cage));
-    note(now, match);
-    return true;
+    Match match(const Subdiv::Cage& now) const {
+        // Users may have deleted some of its faces.
+        const bool mayBeSame =
+            m_isKnown ? now.vertexCount() == int32_t(m_before.size()) : now.faceCount() == m_cage.faceCount();
+        if (!mayBeSame) return {};
+        Subdiv::Cage turned = m_cage;
+        qxDGD::turnCageRound(turned);
+        const Match plain{qxDGA::matchCages(m_cage, m_expected, now)},
+            other{qxDGA::matchCages(turned, m_expected, now), true};
+        return other.away2 < plain.away2 ? other : plain;
+    }
+
+    /// It keeps its parts. Vertices that somebody has moved aside go along with the faces around them.
+    void take(const Match& match, const Subdiv::Cage& now) {
+        if (match.isTurned) qxDGD::turnCageRound(m_cage);
+        const std::vector<int32_t>& numbers = match.vertices;
+        std::vector<AffineMatrix> turns(m_before.size());
+        m_cage.eachVertex([&](int32_t v) {
+            std::vector<Point> from, to;
+            m_cage.eachFrom(v, [&](int32_t e) {
+                m_cage.eachSide(m_cage.faceOf(e), [&](int32_t side) {
+                    from.push_back(m_expected[m_cage.from(side)]);
+                    to.push_back(now.vertex(numbers[m_cage.from(side)]));
+                });
+            });
+            if (!from.empty()) turns[v] = qxWarp::nearestRigid(from, to);
+        });
+        const VertexMove move = [&](int32_t v, const Point& place) {
+            if (!m_cage.hasVertex(v) || numbers[v] == qxGeom::kNone) return place;
+            const double size = qxLinear::Vector(place).length();
+            const bool isOwn = distance(place, m_before[v]) <= qx::kNothing * size;
+            return isOwn ? now.vertex(numbers[v]) : place * m_move * turns[v];
+        };
+        MO_tell_vertices_taken(m_body, move);
+        m_cage.eachVertex([&](int32_t v) { m_cage.editVertex(v) = move(v, m_cage.vertex(v)); });
+        m_body.setControlCage(m_cage);
+    }
+
+ private:
+    Subdiv& m_body;
+    Subdiv::Cage m_cage;
+    const AffineMatrix m_move;
+    bool m_isKnown;                           ///< older files don't tell what was made
+    std::vector<Point> m_before, m_expected;  ///< what was made, and where it would be by now
+};
+
+}  // namespace
+
+/// The body keeps its parts where the surfaces need the same squares, or where as many as before still do. Else it gets the cage that was
+/// found.
+void SurfaceToSubdiv::follow(Subdiv& old, qxDGA::FaceCage& found, const zq_face* faces,
+                             qxDGA::FaceCageTask task) {
+    const AffineMatrix toBody = DagNodeInstance(body).inverseWorldMatrix();
+    const auto toOwn = [&](Subdiv::Cage& cage) {
+        cage.eachVertex([&](int32_t v) { cage.editVertex(v) = cage.vertex(v) * toBody; });
+    };
+    toOwn(found.cage);
+    FormerBody former(old, made, *MO_drawn_to_own(body).inverse() * made.body * commonMove() * toBody);
+    FormerBody::Match match = former.match(found.cage);
+    if (found.cells != cells && !cells.empty() && made.tolerance == tolerance &&
+        made.mostCells == mostCells) {
+        task.former = cells;
+        qxDGA::FaceCage same = qxDGA::cageOnFaces(faces, task);
+        toOwn(same.cage);
+        if (auto its = former.match(same.cage); its.away2 < match.away2)
+            match = std::move(its), found = std::move(same);
+    }
+    if (!match) {
+        old.setControlCage(found.cage);
+        return noteNew();
+    }
+    former.take(match, found.cage);
+    note(found.cage, match.vertices);
 }
 
 int SurfaceToSubdiv::run() {
@@ -161,12 +207,7 @@ int SurfaceToSubdiv::run() {
     if (found.cells.empty()) return kNoCage;
 
     if (Subdiv* old = Subdiv::get(body)) {
-        const AffineMatrix toBody = DagNodeInstance(body).inverseWorldMatrix();
-        found.cage.eachVertex([&](int32_t v) { found.cage.editVertex(v) = found.cage.vertex(v) * toBody; });
-        if (!takeAlong(*old, found.cage)) {
-            old->setControlCage(found.cage);
-            noteNew();
-        }
+        follow(*old, found, shells[0]->first, task);
     } else {
         Subdiv* created = qxDMD::createSubdiv(found.cage);
         if (!created) return kNoCage;

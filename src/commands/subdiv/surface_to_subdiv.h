@@ -25,6 +25,8 @@ struct MadeCage {
     std::vector<qxLinear::Point> vertices;  ///< by their numbers, as the body was drawn
     qxLinear::AffineMatrix body;            ///< from there to the world
     std::vector<qxLinear::AffineMatrix> surfaces;
+    double tolerance = 0;
+    int32_t mostCells = 0;
 
     bool operator==(const MadeCage&) const = default;
     template <class Io>
@@ -32,6 +34,8 @@ struct MadeCage {
         io("vertices", vertices);
         io("body", body);
         io("surfaces", surfaces);
+        io("tolerance", tolerance);
+        io("mostCells", mostCells);
     }
 };
 
@@ -79,7 +83,7 @@ struct SurfaceToSubdiv final : CommandOf<SurfaceToSubdiv> {
  private:
     int stageOf(Dag_node* surface);
     qxLinear::AffineMatrix commonMove() const;
-    bool takeAlong(qxDMD::Subdiv& old, const qxDMD::Subdiv::Cage& now);
+    void follow(qxDMD::Subdiv& old, qxDGA::FaceCage& found, const zq_face* faces, qxDGA::FaceCageTask task);
     void note(const qxDMD::Subdiv::Cage& now, std::span<const int32_t> numbers);
     void noteNew();
 };
