@@ -120,7 +120,11 @@ void partsRenumbered(qxDMD::SubdivRemapping* remapping) {
     const Dependence* graph = VO_getDependence();
     if (!body || !graph) return;
     const CommandsInUse inUse;
-    for (Dependent* dependent : graph->linkedWith(body, DependenceLink::Reads, Dependence::WithAbsent)) {
+    std::vector<Dependent*> all = graph->linkedWith(body, DependenceLink::Reads, Dependence::WithAbsent);
+    const std::vector<Dependent*> makers =
+        graph->linkedWith(remapping->body, DependenceLink::Makes, Dependence::WithAbsent);
+    all.insert(all.end(), makers.begin(), makers.end());
+    for (Dependent* dependent : all) {
         CageUser* const user = userOf(dependent);
         if (!user) continue;
         auto* command = static_cast<MO_Command*>(dependent);

@@ -6,8 +6,8 @@
 
 #include "base/rounding.h"
 #include "bodies/subdiv.h"
+#include "bodies/subdiv_edits.h"
 #include "commands/registry.h"
-#include "commands/subdiv/cage_command.h"
 #include "geometry/trims/faces_by_stage.h"
 #include "geometry/world_copies.h"
 #include "modelling/cage_match.h"
@@ -66,6 +66,16 @@ void SurfaceToSubdiv::forget(const void* record) {
     std::erase_if(stages, [=](const StageOfSurface& its) { return its.surface == record; });
 }
 
+bool SurfaceToSubdiv::follow(const qxDMD::SubdivRemapping& remapping) {
+    if (remapping.body != body.value) return true;
+    const std::vector<Point> before = made.vertices;
+    for (size_t v = 0; v < before.size(); ++v) {
+        const auto [node, number] = remapping.find(remapping.vertices, int32_t(v));
+        if (node == body.value && size_t(number) < before.size()) made.vertices[number] = before[v];
+    }
+    return true;
+}
+
 void SurfaceToSubdiv::noteNew() {
     const Subdiv::Cage& cage = Subdiv::get(body)->getControlCage();
     std::vector<int32_t> all(size_t(cage.vertexEnd()));
@@ -90,8 +100,14 @@ AffineMatrix SurfaceToSubdiv::commonMove() const {
 void SurfaceToSubdiv::note(const Subdiv::Cage& now, std::span<const int32_t> numbers) {
     const AffineMatrix asDrawn = *MO_drawn_to_own(body).inverse();
     made = {{}, MO_drawn_to_world(DagNodeInstance(body)), {}, tolerance, mostCells};
-    for (const int32_t v : numbers)
+    std::vector<char> isLeft(size_t(now.vertexEnd()), 1);
+    for (const int32_t v : numbers) {
+        if (v != qxGeom::kNone) isLeft[v] = 0;
         made.vertices.push_back(v == qxGeom::kNone ? Point() : now.vertex(v) * asDrawn);
+    }
+    now.eachVertex([&](int32_t v) {
+        if (isLeft[v]) made.vertices.push_back(now.vertex(v) * asDrawn);
+    });
     for (const DagNodeInstance& surface : surfaces) made.surfaces.push_back(MO_drawn_to_world(surface));
 }
 
@@ -104,7 +120,8 @@ class FormerBody {
     FormerBody(Subdiv& body, const MadeCage& made, const AffineMatrix& move)
         : m_body(body), m_cage(body.getControlCage()), m_move(move), m_before(size_t(m_cage.vertexEnd())) {
         const AffineMatrix toOwn = MO_drawn_to_own(body.dagNode());
-        m_isKnown = made.vertices.size() == m_before.size();
+        m_isKnown = made.vertices.size() >= m_before.size();
+        m_count = m_isKnown ? int32_t(made.vertices.size()) : m_cage.vertexCount();
         m_cage.eachVertex(
             [&](int32_t v) { m_before[v] = m_isKnown ? made.vertices[v] * toOwn : m_cage.vertex(v); });
         m_expected = m_before;
@@ -116,9 +133,7 @@ class FormerBody {
     };
     Match match(const Subdiv::Cage& now) const {
         // Users may have deleted some of its faces.
-        const bool mayBeSame =
-            m_isKnown ? now.vertexCount() == int32_t(m_before.size()) : now.faceCount() == m_cage.faceCount();
-        if (!mayBeSame) return {};
+        if (now.vertexCount() != m_count) return {};
         Subdiv::Cage turned = m_cage;
         qxDGD::turnCageRound(turned);
         const Match plain{qxDGA::matchCages(m_cage, m_expected, now)},
@@ -157,6 +172,7 @@ class FormerBody {
     Subdiv::Cage m_cage;
     const AffineMatrix m_move;
     bool m_isKnown;                           ///< older files don't tell what was made
+    int32_t m_count;                          ///< of vertices, before others have deleted some
     std::vector<Point> m_before, m_expected;  ///< what was made, and where it would be by now
 };
 
@@ -164,8 +180,8 @@ class FormerBody {
 
 /// The body keeps its parts where the surfaces need the same squares, or where as many as before still do. Else it gets the cage that was
 /// found.
-void SurfaceToSubdiv::follow(Subdiv& old, qxDGA::FaceCage& found, const zq_face* faces,
-                             qxDGA::FaceCageTask task) {
+void SurfaceToSubdiv::takeAlong(Subdiv& old, qxDGA::FaceCage& found, const zq_face* faces,
+                                qxDGA::FaceCageTask task) {
     const AffineMatrix toBody = DagNodeInstance(body).inverseWorldMatrix();
     const auto toOwn = [&](Subdiv::Cage& cage) {
         cage.eachVertex([&](int32_t v) { cage.editVertex(v) = cage.vertex(v) * toBody; });
@@ -207,7 +223,7 @@ int SurfaceToSubdiv::run() {
     if (found.cells.empty()) return kNoCage;
 
     if (Subdiv* old = Subdiv::get(body)) {
-        follow(*old, found, shells[0]->first, task);
+        takeAlong(*old, found, shells[0]->first, task);
     } else {
         Subdiv* created = qxDMD::createSubdiv(found.cage);
         if (!created) return kNoCage;

@@ -4,6 +4,7 @@
 
 #include "bodies/subdiv.h"
 #include "commands/command.h"
+#include "commands/subdiv/cage_command.h"
 #include "commands/tolerances.h"
 #include "modelling/face_cage.h"
 
@@ -22,8 +23,9 @@ struct StageOfSurface {
 
 /// What a run has made, and where: so the next one tells what others have done to it since.
 struct MadeCage {
-    std::vector<qxLinear::Point> vertices;  ///< by their numbers, as the body was drawn
-    qxLinear::AffineMatrix body;            ///< from there to the world
+    /// By their numbers, as the body was drawn. Those that others have deleted since come last.
+    std::vector<qxLinear::Point> vertices;
+    qxLinear::AffineMatrix body;  ///< from there to the world
     std::vector<qxLinear::AffineMatrix> surfaces;
     double tolerance = 0;
     int32_t mostCells = 0;
@@ -39,7 +41,7 @@ struct MadeCage {
     }
 };
 
-struct SurfaceToSubdiv final : CommandOf<SurfaceToSubdiv> {
+struct SurfaceToSubdiv final : CommandOf<SurfaceToSubdiv>, CageUser {
     static constexpr int kNumber = 98;
 
     std::vector<Input<DagNodeInstance>> surfaces;
@@ -72,6 +74,7 @@ struct SurfaceToSubdiv final : CommandOf<SurfaceToSubdiv> {
     int run() override;
     void onInstanced(Dag_node* node, Dag_node* instance) override;
     void forget(const void* record) override;
+    bool follow(const qxDMD::SubdivRemapping& remapping) override;
 
     enum Status {
         kTooFar = 1,  ///< the body is there, and lies further away than the tolerance
@@ -83,7 +86,8 @@ struct SurfaceToSubdiv final : CommandOf<SurfaceToSubdiv> {
  private:
     int stageOf(Dag_node* surface);
     qxLinear::AffineMatrix commonMove() const;
-    void follow(qxDMD::Subdiv& old, qxDGA::FaceCage& found, const zq_face* faces, qxDGA::FaceCageTask task);
+    void takeAlong(qxDMD::Subdiv& old, qxDGA::FaceCage& found, const zq_face* faces,
+                   qxDGA::FaceCageTask task);
     void note(const qxDMD::Subdiv::Cage& now, std::span<const int32_t> numbers);
     void noteNew();
 };
