@@ -141,6 +141,18 @@ class FormerBody {
         return other.away2 < plain.away2 ? other : plain;
     }
 
+    /// Whether others have moved vertices, changed creases or deleted faces since.
+    bool isEdited(const Match& match, const Subdiv::Cage& now) const {
+        bool isIt = m_cage.faceCount() != now.faceCount();
+        m_cage.eachVertex([&](int32_t v) { isIt = isIt || !isOwn(v, m_cage.vertex(v)); });
+        for (int32_t e = 0; e < m_cage.edgeEnd() && !isIt; ++e) {
+            if (!m_cage.hasEdge(e) || m_cage.twin(e) == qxGeom::kNone) continue;
+            const int32_t from = match.vertices[m_cage.from(e)], to = match.vertices[m_cage.to(e)];
+            isIt = !(m_cage.edge(e) == now.edge(now.find(from, to)));
+        }
+        return isIt;
+    }
+
     /// It keeps its parts. Vertices that somebody has moved aside go along with the faces around them.
     void take(const Match& match, const Subdiv::Cage& now) {
         if (match.isTurned) qxDGD::turnCageRound(m_cage);
@@ -158,9 +170,7 @@ class FormerBody {
         });
         const VertexMove move = [&](int32_t v, const Point& place) {
             if (!m_cage.hasVertex(v) || numbers[v] == qxGeom::kNone) return place;
-            const double size = qxLinear::Vector(place).length();
-            const bool isOwn = distance(place, m_before[v]) <= qx::kNothing * size;
-            return isOwn ? now.vertex(numbers[v]) : place * m_move * turns[v];
+            return isOwn(v, place) ? now.vertex(numbers[v]) : place * m_move * turns[v];
         };
         MO_tell_vertices_taken(m_body, move);
         m_cage.eachVertex([&](int32_t v) { m_cage.editVertex(v) = move(v, m_cage.vertex(v)); });
@@ -168,6 +178,10 @@ class FormerBody {
     }
 
  private:
+    bool isOwn(int32_t v, const Point& place) const {
+        return distance(place, m_before[v]) <= qx::kNothing * qxLinear::Vector(place).length();
+    }
+
     Subdiv& m_body;
     Subdiv::Cage m_cage;
     const AffineMatrix m_move;
@@ -178,8 +192,8 @@ class FormerBody {
 
 }  // namespace
 
-/// The body keeps its parts where the surfaces need the same squares, or where as many as before still do. Else it gets the cage that was
-/// found.
+/// The body keeps its parts where the surfaces need the same squares. One that others have edited does where as many as before are still
+/// enough. Else it gets the cage that was found.
 void SurfaceToSubdiv::takeAlong(Subdiv& old, qxDGA::FaceCage& found, const zq_face* faces,
                                 qxDGA::FaceCageTask task) {
     const AffineMatrix toBody = DagNodeInstance(body).inverseWorldMatrix();
@@ -194,8 +208,8 @@ void SurfaceToSubdiv::takeAlong(Subdiv& old, qxDGA::FaceCage& found, const zq_fa
         task.former = cells;
         qxDGA::FaceCage same = qxDGA::cageOnFaces(faces, task);
         toOwn(same.cage);
-        if (auto its = former.match(same.cage); its.away2 < match.away2)
-            match = std::move(its), found = std::move(same);
+        const FormerBody::Match its = former.match(same.cage);
+        if (its.away2 < match.away2 && former.isEdited(its, same.cage)) match = its, found = std::move(same);
     }
     if (!match) {
         old.setControlCage(found.cage);
