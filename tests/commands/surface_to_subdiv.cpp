@@ -4,6 +4,7 @@
 #include "../bodies/bodies.h"
 #include "application/change.h"
 #include "commands/commands.h"
+#include "commands/subdiv/align.h"
 #include "commands/subdiv/symmetry.h"
 #include "geometry/edits/parameter_edits.h"
 #include "geometry/trims/stages.h"
@@ -328,6 +329,35 @@ TEST_F(SurfacesToSubdiv, SymmetricBodiesStaySo) {
     int moved = 0;
     before.eachVertex([&](int32_t v) { moved += before.vertex(v) != body->getControlCage().vertex(v); });
     EXPECT_EQ(moved, 2);
+}
+
+/// What a command has moved goes back to where the panels are by then.
+TEST_F(SurfacesToSubdiv, AlignedVerticesKnowTheirWayBack) {
+    const std::vector<Input<DagNodeInstance>> panels = channel();
+    Subdiv* const body = Subdiv::get(install(panels).body);
+    const Point before = body->getControlCage().vertex(0);
+    Dag_node* line = nullptr;
+    MO_Command* record = nullptr;
+    edit([&] {
+        const Point from(-100, 0, 90), to(100, 0, 90);
+        line = DAG_new_spline_node(zq_bs_line_2pt(from.data(), to.data(), 3), "line");
+        DAG_insert_beside(VO_getWorld(), line);
+        auto made = std::make_unique<AlignCageToCurve>();
+        made->parts.value = {body->dagNode(), {0}, {}, {}};
+        made->curve.emplace_back(MoContact(DagNodeInstance(line)));
+        record = MO_cmd_add(AlignCageToCurve::kNumber, std::move(made));
+        EXPECT_TRUE(MO_cmd_install(record));
+        EXPECT_EQ(MO_cmd_execute(record), 0);
+        MSG_send_update();
+    });
+    EXPECT_NEAR(body->getControlCage().vertex(0)[2], 90, 1e-6);
+    edit([&] {
+        for (const DagNodeInstance& panel : panels) move(panel.node(), 20, 0);
+        MSG_send_update();
+    });
+    EXPECT_NEAR(body->getControlCage().vertex(0)[2], 90, 1e-6);
+    edit([&] { MO_cmd_undo(record), MSG_send_update(); });
+    EXPECT_LT(distance(body->getControlCage().vertex(0), before + qxLinear::Vector(0, 0, 20)), 1e-6);
 }
 
 TEST_F(SurfacesToSubdiv, OnlyWhatHangsTogetherIsOne) {
