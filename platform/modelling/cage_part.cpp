@@ -16,8 +16,10 @@ namespace {
 
 /// The edge that goes on where one ends, or comes before where it starts, through a vertex with four faces. kNone for others.
 int32_t straightOn(const SubdivControlCage& cage, int32_t e, bool forward) {
+    int faces = 0;
+    cage.eachFrom(forward ? cage.to(e) : cage.from(e), [&](int32_t) { ++faces; });
     const int32_t across = cage.twin(forward ? cage.next(e) : cage.previous(e));
-    if (across == kNone) return kNone;
+    if (across == kNone || faces != 4) return kNone;
     return forward ? cage.next(across) : cage.previous(across);
 }
 
@@ -30,17 +32,8 @@ bool isShapedCrease(const SubdivControlCage& cage, int32_t e) {
 
 std::vector<int32_t> shapedCreasesAt(const SubdivControlCage& cage, int32_t face) {
     std::vector<int32_t> found;
-    const auto addOwn = [&](int32_t f) {
-        cage.eachSide(f, [&](int32_t e) {
-            if (isShapedCrease(cage, e)) found.push_back(e);
-        });
-    };
-    addOwn(face);
-    cage.eachSide(face, [&](int32_t side) {
-        int faces = 0, borders = 0;
-        cage.eachFrom(cage.from(side), [&](int32_t e) { ++faces, borders += cage.twin(e) == kNone; });
-        if (faces != (borders > 0 ? 2 : 4))
-            cage.eachFrom(cage.from(side), [&](int32_t e) { addOwn(cage.faceOf(e)); });
+    cage.eachSide(face, [&](int32_t e) {
+        if (isShapedCrease(cage, e)) found.push_back(e);
     });
     return found;
 }

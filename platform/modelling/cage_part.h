@@ -53,8 +53,7 @@ class Renumbering {
     std::vector<int32_t> m_all;
 };
 
-/// Where a face lies beside creases whose shapes are given: the half-edges of these that have it on the left, maybe several of one crease.
-/// A cap passes on what becomes of such faces to all around it.
+/// The half-edges of a face that are creases whose shapes are given, maybe several of one crease.
 std::vector<int32_t> shapedCreasesAt(const qxDGD::SubdivControlCage& cage, int32_t face);
 
 /// Faces with two rings of neighbours. All keep the order that they have in the cage, so that sums come out the same to the last bit.
@@ -62,6 +61,8 @@ class PartMaker {
  public:
     PartMaker(const qxDGD::SubdivControlCage& cage, std::span<const int32_t> wanted);
     int32_t place(int32_t face) const { return m_faces[face]; }
+    /// In the order of their places. Reflections come behind them, in the same order.
+    const std::vector<int32_t>& faces() const { return m_faces.all(); }
     /// Adds what the mirror shows of all faces, if any edge lies on it.
     void reflect(const CageMirror& mirror);
     /// As a face sees a crease that it lies beside, on the left of this half-edge: smooth, and with the other side's row moved.

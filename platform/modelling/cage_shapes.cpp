@@ -120,9 +120,7 @@ SubdivControlCage revolvedCage(const zq_spline& curve, const CageRevolve& how) {
     return cage;
 }
 
-bool placeCage(SubdivControlCage& cage, const qxLinear::AffineMatrix& matrix) {
-    cage.eachVertex([&](int32_t v) { cage.editVertex(v) = cage.vertex(v) * matrix; });
-    if (matrix.det3x3() >= 0) return false;
+void turnCageRound(SubdivControlCage& cage) {
     cage.turnRound();
     // A half-edge starts where its twin did, and has its own face on the other side of the line.
     const auto turned = [](CreaseShape shape) { return shape.first = -shape.first, shape; };
@@ -133,6 +131,12 @@ bool placeCage(SubdivControlCage& cage, const qxLinear::AffineMatrix& matrix) {
         cage.editEdge(e).shape = turned(cage.edge(twin).shape);
         cage.editEdge(twin).shape = turned(shape);
     }
+}
+
+bool placeCage(SubdivControlCage& cage, const qxLinear::AffineMatrix& matrix) {
+    cage.eachVertex([&](int32_t v) { cage.editVertex(v) = cage.vertex(v) * matrix; });
+    if (matrix.det3x3() >= 0) return false;
+    turnCageRound(cage);
     return true;
 }
 

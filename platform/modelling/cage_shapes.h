@@ -17,6 +17,8 @@ struct CageRevolve {
 /// there. A closed one has its outside outside, whichever way the curve runs. Empty for a curve that meets the axis elsewhere or isn't sound, and for no turn.
 SubdivControlCage revolvedCage(const zq_spline& curve, const CageRevolve& how);
 
+/// All faces show their other side, and creases are drawn as before.
+void turnCageRound(SubdivControlCage& cage);
 /// Its outside stays outside: of a mirror image all faces run the other way round. True for those.
 bool placeCage(SubdivControlCage& cage, const qxLinear::AffineMatrix& matrix);
 

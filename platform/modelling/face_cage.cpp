@@ -59,11 +59,11 @@ struct Grid {
 
 class Squares {
  public:
-    Squares(const OutlinePolygon& polygon, const FlatPoint& star, int cells) {
+    /// `former`: with as many as these, as far as that can be.
+    Squares(const OutlinePolygon& polygon, const FlatPoint& star, int cells,
+            std::span<const int32_t> former = {}) {
         const double edge = polygon.longest() / cells;
-        const auto inOf = [=](double length) {
-            return std::max(1, int(std::lround(length / edge + kHalfWay)));
-        };
+        const auto inOf = [&](double length) { return nextCount(length / edge, former); };
         const int count = polygon.count();
         if (count == 4) {
             for (const int k : {0, 1})
@@ -113,11 +113,10 @@ class Squares {
         }
     }
     /// A grid on each panel.
-    Squares(const PanelLayout& layout, const std::vector<FlatPoint>& nodes, int cells) {
+    Squares(const PanelLayout& layout, const std::vector<FlatPoint>& nodes, int cells,
+            std::span<const int32_t> former = {}) {
         const double edge = std::ranges::max(layout.lines, {}, &PanelLayout::Line::length).length / cells;
-        const auto inOf = [=](double length) {
-            return std::max(1, int(std::lround(length / edge + kHalfWay)));
-        };
+        const auto inOf = [&](double length) { return nextCount(length / edge, former); };
         std::vector<double> lengths(layout.groups, 0);
         for (const PanelLayout::Line& line : layout.lines)
             lengths[line.group] = std::max(lengths[line.group], line.length);
@@ -189,6 +188,10 @@ class Squares {
  private:
     /// On a grid many lengths lie half-way between two counts, and no rounding may decide.
     static constexpr double kHalfWay = 1e-6;
+    int nextCount(double edges, std::span<const int32_t> former) const {
+        const size_t next = counts.size();
+        return std::max(1, next < former.size() ? former[next] : int(std::lround(edges + kHalfWay)));
+    }
     static int leastCount(size_t folds) { return folds ? Grid::kBetweenFolds * (int(folds) + 1) : 1; }
     void fill(Grid& grid) {
         for (int i = 0; i <= grid.rows; ++i)
@@ -259,22 +262,26 @@ class Fit {
         m_isReady = true;
     }
 
-    /// Places look for what is nearest to them, the cage follows, and again.
     bool run(double tolerance) {
-        constexpr int kRounds = 6;
-        constexpr double kStill = 0.01;  // of the tolerance
-        double way = HUGE_VAL;
-        for (int round = 0; round < kRounds && m_isReady && way > kStill * tolerance; ++round) {
-            if (round > 0) lay();
-            const SubdivControlCage before = m_squares.cage;
-            if (!solve()) return false;
-            way = 0;
-            m_squares.cage.eachVertex([&](int32_t v) {
-                way = std::max(way, distance(before.vertex(v), m_squares.cage.vertex(v)));
-            });
-        }
+        if (!m_isReady || !follow(kRounds, kStill * tolerance)) return false;
         measure();
-        return m_isReady;
+        return true;
+    }
+    /// Vertices may slide on the faces. Here they start once more from amid their neighbours, so that it doesn't matter how the faces were
+    /// meshed, and symmetric ones get symmetric cages. Where that leads farther off, all stays.
+    void startCalm(const FaceCageTask& task) {
+        constexpr int kMost = 20;
+        constexpr double kStiller = 0.01 * kStill, kCalmer = 1e4;
+        const SubdivControlCage before = m_squares.cage;
+        const double offBefore = deviation;
+        if (task.star) m_squares.held.emplace_back(0, before.vertex(0));
+        m_aside2 = 0, m_calm *= kCalmer;
+        const bool isDone = follow(kMost, kStiller * task.tolerance);
+        m_aside2 = kAside2, m_calm /= kCalmer;
+        if (task.star) m_squares.held.pop_back();
+        if (isDone && run(task.tolerance) && !folds && deviation <= std::max(task.tolerance, offBefore))
+            return;
+        m_squares.cage = before, deviation = offBefore, folds = false;
     }
     const SubdivControlCage& cage() const { return m_squares.cage; }
     const std::vector<int32_t>& cells() const { return m_squares.counts; }
@@ -283,6 +290,24 @@ class Fit {
 
  private:
     using Sparse = Eigen::SparseMatrix<double>;
+    static constexpr int kRounds = 6;
+    static constexpr double kStill = 0.01;  // of the tolerance
+    static constexpr double kAside2 = 1e-4;
+
+    /// Places look for what is nearest to them, the cage follows, and again, until no vertex moves farther than that.
+    bool follow(int rounds, double still) {
+        m_way = HUGE_VAL;
+        for (int round = 0; round < rounds && m_way > still; ++round) {
+            if (m_hasRun) lay();
+            const SubdivControlCage before = m_squares.cage;
+            if (!solve()) return false;
+            m_hasRun = true, m_way = 0;
+            m_squares.cage.eachVertex([&](int32_t v) {
+                m_way = std::max(m_way, distance(before.vertex(v), m_squares.cage.vertex(v)));
+            });
+        }
+        return true;
+    }
     struct Sample {
         const FaceOutline* outline = nullptr;  ///< it is on this one
         OutlinePolygon::OnSide side = {};
@@ -360,7 +385,7 @@ class Fit {
 
     /// A cage's vertices are three unknowns each, as the normals tie the coordinates together.
     bool solve() {
-        constexpr double kAside2 = 1e-4, kHeld = 1e6;
+        constexpr double kHeld = 1e6;
         const auto count = m_weights.cols(), samples = m_weights.rows();
         // Of the symmetric matrix that says which directions count for a sample.
         constexpr std::pair<int, int> kEntries[] = {{0, 0}, {1, 0}, {1, 1}, {2, 0}, {2, 1}, {2, 2}};
@@ -373,8 +398,8 @@ class Fit {
                 const bool isFree = sample.along.length2() == 0;
                 const double product = sample.along[row] * sample.along[column], one = row == column;
                 weight[i] = isFree           ? one
-                            : sample.outline ? one - (1 - kAside2) * product
-                                             : kAside2 * one + (1 - kAside2) * product;
+                            : sample.outline ? one - (1 - m_aside2) * product
+                                             : m_aside2 * one + (1 - m_aside2) * product;
                 asked[i] = weight[i] * sample.to[column], mirrored[i] = weight[i] * sample.to[row];
             }
             Sparse products = m_weights.transpose() * weight.asDiagonal() * m_weights;
@@ -416,7 +441,7 @@ class Fit {
 
     /// At places of its own, and from the outline as well.
     void measure() {
-        constexpr double kPlaces[] = {0, 0.1, 0.5, 0.9, 1};
+        constexpr double kPlaces[] = {0, 0.1, 0.3, 0.5, 0.7, 0.9, 1};
         const SubdivControlCage& cage = m_squares.cage;
         std::vector<int32_t> faces;
         cage.eachFace([&](int32_t f) { faces.push_back(f); });
@@ -489,29 +514,45 @@ class Fit {
     Sparse m_weights, m_calm;
     Eigen::SimplicialLDLT<Sparse> m_solver;
     std::vector<int> m_pattern;  ///< of the matrix that it knows
-    bool m_isReady = false;
+    bool m_isReady = false, m_hasRun = false;
+    double m_way = 0;           ///< of a vertex in the last round, at most
+    double m_aside2 = kAside2;  ///< what a place counts for along the faces
 };
 
 /// Finer and finer, until it is near enough or that doesn't help.
 FaceCage fitted(const FaceGround& ground, const Borders& borders, const FlatFaces& flat,
                 const FaceCageTask& task, int mostFolds,
-                const std::function<Squares(int cells)>& squaresWith) {
+                const std::function<Squares(int cells, std::span<const int32_t> former)>& squaresWith) {
     FaceCage result;
     const auto failed = [&](FaceCageStatus status) { return result.status = status, std::move(result); };
     if (!flat) return failed(FaceCageStatus::NoOutline);
     for (int k = 0; k < borders[0].count(); ++k) result.corners.push_back(borders[0].corner(k));
+    const auto take = [&](const Fit& fit) {
+        result.cage = fit.cage(), result.cells = fit.cells(), result.deviation = fit.deviation;
+    };
+    constexpr int kCoarsest = 4;
+    if (!task.former.empty()) {
+        Squares squares = squaresWith(kCoarsest, task.former);
+        if (!std::ranges::equal(squares.counts, task.former)) return failed(FaceCageStatus::Folds);
+        Fit fit(ground, borders, flat, std::move(squares));
+        if (!fit.run(task.tolerance) || fit.folds) return failed(FaceCageStatus::Folds);
+        fit.startCalm(task);
+        if (fit.deviation > task.tolerance) return failed(FaceCageStatus::TooFar);
+        return take(fit), std::move(result);
+    }
     double before = HUGE_VAL, beforeThat = HUGE_VAL;  // how far off it was
     int folded = 0;
-    for (const int cells : {4, 6, 8, 12, 16, 24, 32, 48, 64}) {
-        if (cells > std::max(task.mostCells, 4) || (folded == mostFolds && result.cells.empty())) break;
-        Fit fit(ground, borders, flat, squaresWith(cells));
+    for (const int cells : {kCoarsest, 6, 8, 12, 16, 24, 32, 48, 64}) {
+        if (cells > std::max(task.mostCells, kCoarsest) || (folded == mostFolds && result.cells.empty()))
+            break;
+        Fit fit(ground, borders, flat, squaresWith(cells, {}));
         if (!fit.run(task.tolerance)) return failed(FaceCageStatus::NoOutline);
         if (fit.folds) {
             ++folded;
             continue;
         }
-        if (fit.deviation < result.deviation || result.cells.empty())
-            result.cage = fit.cage(), result.cells = fit.cells(), result.deviation = fit.deviation;
+        fit.startCalm(task);
+        if (fit.deviation < result.deviation || result.cells.empty()) take(fit);
         if (fit.deviation <= task.tolerance || fit.deviation > 0.9 * beforeThat) break;
         beforeThat = std::exchange(before, fit.deviation);
     }
@@ -532,8 +573,9 @@ FaceCage cageWithCorners(const zq_face* faces, const FaceOutline& outline, const
     constexpr double kMostAside = 0.7;  // of the way to a corner
     if (const double aside = std::hypot(star[0], star[1]); aside > kMostAside)
         star = {star[0] * kMostAside / aside, star[1] * kMostAside / aside};
-    FaceCage result = fitted(ground, borders, flat, task, mostFolds,
-                             [&](int cells) { return Squares(polygon, star, cells); });
+    FaceCage result = fitted(
+        ground, borders, flat, task, mostFolds,
+        [&](int cells, std::span<const int32_t> former) { return Squares(polygon, star, cells, former); });
     if (polygon.count() != 4 && !result.cells.empty())
         result.star = limitPoints(result.cage, std::array<int32_t, 1>{0})[0];
     return result;
@@ -605,8 +647,9 @@ FaceCage cageOnPanels(const zq_face* faces, const FaceNet& net, int32_t atEnd, c
     const int parts = nodes.size() > before ? 2 : 1;  // of a panel's side
     constexpr int kSoonClear = 3;
     const int mostFolds = layout.ends.empty() ? kSoonClear : kAnyFolds;  // nothing else follows both ends
-    return fitted(ground, borders, flat, task, mostFolds,
-                  [&](int cells) { return Squares(layout, nodes, cells / parts); });
+    return fitted(ground, borders, flat, task, mostFolds, [&](int cells, std::span<const int32_t> former) {
+        return Squares(layout, nodes, cells / parts, former);
+    });
 }
 
 /// With a corner wherever the outline turns, or the four where it turns most.

@@ -16,6 +16,8 @@ struct FaceCageTask {
     std::optional<qxLinear::Point> star = {};
     double tolerance = 0.01;  ///< from the faces, and from their outline
     int mostCells = 32;       ///< along the longest side
+    /// `FaceCage::cells` of a cage that was made before the faces changed: the same ones again, or none.
+    std::span<const int32_t> former = {};
 };
 
 enum class FaceCageStatus {

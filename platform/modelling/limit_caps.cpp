@@ -506,7 +506,9 @@ struct LimitCap::Maker {
         LimitFan fan = *std::find_if(pieces.fans.begin(), pieces.fans.end(), isMiddle);
         while (fan.sectors.front().square != 0)
             std::rotate(fan.sectors.begin(), fan.sectors.begin() + 1, fan.sectors.end());
-        for (const Point& p : cap.fill(ringAround(pieces, fan))) layout.emplace_back(p.x(), p.y());
+        std::vector<Point> ring;
+        for (const LimitSector& sector : fan.sectors) addToRing(pieces, sector, ring);
+        for (const Point& p : cap.fill(ring)) layout.emplace_back(p.x(), p.y());
         const Complex middle = layout[0];
         const double unit = std::abs(layout[(kSide - 1) * kSide] - middle) / 2;
         for (Complex& place : layout) place = (place - middle) / unit;
@@ -591,22 +593,17 @@ std::vector<Point> LimitCap::fill(const std::vector<Point>& ring) const {
     return net;
 }
 
-std::vector<Point> ringAround(const LimitPieces& pieces, const LimitFan& fan) {
-    std::vector<Point> ring;
-    ring.reserve(fan.sectors.size() * kRing);
-    for (const LimitSector& s : fan.sectors) {
-        const double cell = pieces.cells[s.square][s.corner];
-        for (const auto& [x, y] : {std::pair{1.5, 0.5}, {1.5, 1.5}, {0.5, 1.5}}) {
-            const auto [u, v] = placeInSquare(s.corner, x * cell, y * cell);
-            const auto& points = pieces.at(s.square, u, v)->points;
-            for (int i = 0; i < 4; ++i)
-                for (int j = 0; j < 4; ++j) {
-                    const int at[] = {4 * i + j, 4 * (3 - j) + i, 4 * (3 - i) + 3 - j, 4 * j + 3 - i};
-                    ring.push_back(points[at[s.corner]]);
-                }
-        }
+void addToRing(const LimitPieces& pieces, const LimitSector& sector, std::vector<Point>& ring) {
+    const double cell = pieces.cells[sector.square][sector.corner];
+    for (const auto& [x, y] : {std::pair{1.5, 0.5}, {1.5, 1.5}, {0.5, 1.5}}) {
+        const auto [u, v] = placeInSquare(sector.corner, x * cell, y * cell);
+        const auto& points = pieces.at(sector.square, u, v)->points;
+        for (int i = 0; i < 4; ++i)
+            for (int j = 0; j < 4; ++j) {
+                const int at[] = {4 * i + j, 4 * (3 - j) + i, 4 * (3 - i) + 3 - j, 4 * j + 3 - i};
+                ring.push_back(points[at[sector.corner]]);
+            }
     }
-    return ring;
 }
 
 void blossomWeights(const double* knots, const double* arguments, double* weights) {

@@ -25,7 +25,7 @@ class LimitCap {
     static const std::array<double, kSide + 2>& knots();
 
     static constexpr int kRing = 48;
-    /// From `ringAround` the fan to kSide * kSide control points for each sector, (i, j) at [kSide * i + j]. Neighbours get the same on
+    /// From the `addToRing` of all sectors to kSide * kSide control points for each sector, (i, j) at [kSide * i + j]. Neighbours get the same on
     /// their common edge, to the last bit.
     std::vector<qxLinear::Point> fill(const std::vector<qxLinear::Point>& ring) const;
 
@@ -39,8 +39,8 @@ class LimitCap {
     std::vector<double> m_weights;
 };
 
-/// The control points of the three pieces around each cell, kRing to a sector, in its directions.
-std::vector<qxLinear::Point> ringAround(const LimitPieces& pieces, const LimitFan& fan);
+/// The control points of the three pieces around a sector's cell, kRing of them, in its directions.
+void addToRing(const LimitPieces& pieces, const LimitSector& sector, std::vector<qxLinear::Point>& ring);
 
 /// Weights of the four control points of a cubic span for its blossom. `knots` are the six about it; it lies between the middle two.
 void blossomWeights(const double* knots, const double* arguments, double* weights);

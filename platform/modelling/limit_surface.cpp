@@ -226,14 +226,84 @@ zqCompactSurface regularSurface(const std::array<Point, 16>& points) {
     return surface;
 }
 
+/// How often the pieces of a face are halved at most. It depends on nothing but what lies around its corners.
+int levelOf(const SubdivControlCage& cage, int32_t face) {
+    bool isMixed = false;
+    float softest = 0;
+    const auto isSquare = [&](int32_t e) { return cage.next(cage.next(cage.next(cage.next(e)))) == e; };
+    cage.eachSide(face, [&](int32_t side) {
+        cage.eachFrom(cage.from(side), [&](int32_t e) {
+            isMixed = isMixed || !isSquare(e);
+            for (const float sharpness : {cage.edge(e).sharpness, cage.edge(cage.previous(e)).sharpness})
+                if (sharpness < qxDGD::kSharp) softest = std::max(softest, sharpness);
+        });
+    });
+    return std::max(CagePart::kFanLevel + isMixed, int(std::ceil(softest)));
+}
+
+/// Some faces and what lies around them, as they see it: a crease whose shape is given looks different from both sides, and from beyond
+/// its ends.
+class View {
+ public:
+    View(const SubdivControlCage& of, std::span<const int32_t> faces, std::span<const int32_t> creases,
+         int level, const CageMirror* mirror, std::vector<LimitPiece> room = {})
+        : cage(of), m_mirror(mirror), m_maker(of, faces), m_hasShapes(!creases.empty()) {
+        m_maker.part.level = level;
+        for (const int32_t crease : creases) m_maker.shapeCrease(crease);
+        if (mirror) m_maker.reflect(*mirror);
+        pieces.pieces = std::move(room);
+        isSurface = limitPieces(m_maker.part, pieces);
+        for (const int sides : m_maker.part.sides)
+            m_squares.push_back(m_squares.back() + (sides == 4 ? 1 : sides));
+    }
+    int firstSquare(int32_t face) const { return m_squares[m_maker.place(face)]; }
+
+    /// What the cap is made from: in each sector what its own face sees. So all around get the same cap.
+    std::vector<Point> ringAround(const LimitFan& fan) const {
+        std::vector<Point> ring;
+        ring.reserve(fan.sectors.size() * LimitCap::kRing);
+        for (const LimitSector& sector : fan.sectors)
+            if (!addSeenByOther(sector, ring)) addToRing(pieces, sector, ring);
+        return ring;
+    }
+
+    const SubdivControlCage& cage;
+    LimitPieces pieces;
+    bool isSurface;
+
+ private:
+    /// False where the face sees it in the same way.
+    bool addSeenByOther(const LimitSector& sector, std::vector<Point>& ring) const {
+        const auto place = size_t(std::ranges::upper_bound(m_squares, sector.square) - m_squares.begin() - 1);
+        const size_t count = m_maker.faces().size();
+        const int32_t face = m_maker.faces()[place % count];
+        if (m_maker.part.isWanted[place % count]) return false;
+        const std::vector<int32_t> creases = shapedCreasesAt(cage, face);
+        if (creases.empty() && !m_hasShapes) return false;
+        const View other(cage, std::array{face}, creases, levelOf(cage, face), m_mirror);
+        const size_t there = other.m_maker.place(face) + (place < count ? 0 : other.m_maker.faces().size());
+        const LimitSector same{other.m_squares[there] + sector.square - m_squares[place], sector.corner};
+        if (!other.isSurface ||
+            other.pieces.cells[same.square][same.corner] != pieces.cells[sector.square][sector.corner])
+            return false;
+        addToRing(other.pieces, same, ring);
+        return true;
+    }
+
+    const CageMirror* const m_mirror;
+    PartMaker m_maker;
+    const bool m_hasShapes;
+    std::vector<int> m_squares = {0};
+};
+
 /// Control points of the caps at each square's corners.
 class CapNets {
  public:
-    explicit CapNets(const LimitPieces& pieces)
-        : m_of(pieces.cells.size(), {nullptr, nullptr, nullptr, nullptr}) {
-        m_nets.reserve(pieces.fans.size());
-        for (const LimitFan& fan : pieces.fans) {
-            m_nets.push_back(LimitCap::of(fan).fill(ringAround(pieces, fan)));
+    explicit CapNets(const View& view)
+        : m_of(view.pieces.cells.size(), {nullptr, nullptr, nullptr, nullptr}) {
+        m_nets.reserve(view.pieces.fans.size());
+        for (const LimitFan& fan : view.pieces.fans) {
+            m_nets.push_back(LimitCap::of(fan).fill(view.ringAround(fan)));
             for (size_t s = 0; s < fan.sectors.size(); ++s)
                 m_of[fan.sectors[s].square][fan.sectors[s].corner] =
                     &m_nets.back()[s * LimitCap::kSide * LimitCap::kSide];
@@ -328,21 +398,6 @@ bool findPlainNet(const SubdivControlCage& cage, int32_t face, bool mayEnd, std:
     return true;
 }
 
-/// How often the pieces of a face are halved at most. It depends on nothing but what lies around its corners.
-int levelOf(const SubdivControlCage& cage, int32_t face) {
-    bool isMixed = false;
-    float softest = 0;
-    const auto isSquare = [&](int32_t e) { return cage.next(cage.next(cage.next(cage.next(e)))) == e; };
-    cage.eachSide(face, [&](int32_t side) {
-        cage.eachFrom(cage.from(side), [&](int32_t e) {
-            isMixed = isMixed || !isSquare(e);
-            for (const float sharpness : {cage.edge(e).sharpness, cage.edge(cage.previous(e)).sharpness})
-                if (sharpness < qxDGD::kSharp) softest = std::max(softest, sharpness);
-        });
-    });
-    return std::max(CagePart::kFanLevel + isMixed, int(std::ceil(softest)));
-}
-
 /// Faces that hang together and are halved equally often: places in the list that was asked for.
 struct Group {
     int level;
@@ -431,28 +486,22 @@ std::vector<zqCompactSurface> limitSurfaces(const SubdivControlCage& cage, std::
         const Group& group = groups[number];
         std::vector<int32_t> wanted;
         for (const int32_t place : group.places) wanted.push_back(others[place]);
-        PartMaker maker(cage, wanted);
-        maker.part.level = group.level;
-        for (const int32_t crease : group.creases) maker.shapeCrease(crease);
-        if (mirror) maker.reflect(*mirror);
         // The pieces of a few faces are megabytes: to ask for them each time would take as long as all the rest.
         thread_local std::vector<LimitPiece> room;
         constexpr size_t kMostKept = 20'000;
-        LimitPieces pieces;
-        pieces.pieces = std::move(room);
-        if (!limitPieces(maker.part, pieces)) {
+        View view(cage, wanted, group.creases, group.level, mirror, std::move(room));
+        if (!view.isSurface) {
             isWhole = false;
             return;
         }
-        const CapNets caps(pieces);
-        std::vector<int> squares(1, 0);
-        for (const int sides : maker.part.sides) squares.push_back(squares.back() + (sides == 4 ? 1 : sides));
+        const CapNets caps(view);
         for (const int32_t place : group.places) {
-            const int square = squares[maker.place(others[place])];
+            const int square = view.firstSquare(others[place]);
             const size_t from = first[places[place]], to = first[places[place] + 1];
-            for (size_t i = from; i < to; ++i) surfaces[i] = surfaceOf(pieces, caps, square + int(i - from));
+            for (size_t i = from; i < to; ++i)
+                surfaces[i] = surfaceOf(view.pieces, caps, square + int(i - from));
         }
-        if (pieces.pieces.capacity() <= kMostKept) room = std::move(pieces.pieces);
+        if (view.pieces.pieces.capacity() <= kMostKept) room = std::move(view.pieces.pieces);
     });
     if (!isWhole) surfaces.clear();
     return surfaces;

@@ -447,6 +447,27 @@ TEST_F(Creases, BesideEachOtherLeaveNoGap) {
         }
 }
 
+TEST_F(Creases, NearCornersLeaveNoGap) {
+    // Along an edge of a cube, which ends at the corner (4, 0, 0).
+    std::vector<Point> line = {{1., 0., 0.}, {2., 0., 0.}, {3., 0., 0.}, {4., 0., 0.}};
+    for (const char* const what : {"ends at the corner", "goes on round it"}) {
+        SCOPED_TRACE(what);
+        Subdiv::Cage cage = cages::block(4);
+        const auto at = [&](const Point& place) {
+            int32_t found = qxGeom::kNone;
+            cage.eachVertex([&](int32_t v) { found = cage.vertex(v) == place ? v : found; });
+            return found;
+        };
+        for (size_t i = 1; i < line.size(); ++i)
+            cages::crease(cage, at(line[i - 1]), at(line[i]), qxDGD::kSharp);
+        body = make(cage);
+        modify(at(line[0]), 0.5, 3, at(line[1]) - at(line[0]));
+        EXPECT_LT(gap(), 1e-14);
+        check(body);
+        for (const double y : {1., 2., 3., 4.}) line.emplace_back(4., y, 0.);
+    }
+}
+
 TEST_F(Creases, GoOnWithoutTheEdgeThatWasPicked) {
     const auto remove = [&](std::vector<int32_t> edges, std::vector<int32_t> faces) {
         edit([&] {

@@ -4,6 +4,8 @@
 #include "../bodies/bodies.h"
 #include "application/change.h"
 #include "commands/commands.h"
+#include "commands/subdiv/align.h"
+#include "commands/subdiv/symmetry.h"
 #include "geometry/edits/parameter_edits.h"
 #include "geometry/trims/stages.h"
 #include "geometry/world_copies.h"
@@ -45,6 +47,26 @@ class SurfacesToSubdiv : public Bodies {
             MSG_send_update();
         });
         return command;
+    }
+    /// A floor and two walls, symmetric about x = 0.
+    static std::vector<Input<DagNodeInstance>> channel() {
+        const Point corners[][3] = {{{-30, 0, 0}, {30, 0, 0}, {-30, 80, 0}},
+                                    {{30, 0, 0}, {30, 0, 50}, {30, 80, 0}},
+                                    {{-30, 0, 50}, {-30, 0, 0}, {-30, 80, 50}}};
+        std::vector<Input<DagNodeInstance>> panels;
+        for (const auto& [from, alongU, alongV] : corners) {
+            Dag_node* node =
+                DAG_new_surface_node(zq_srf_pln(from.data(), alongU.data(), alongV.data()), "panel");
+            DAG_insert_beside(VO_getWorld(), node);
+            panels.emplace_back(DagNodeInstance(node));
+        }
+        return panels;
+    }
+    static void move(Dag_node* node, double z, double degreesAboutY) {
+        DagTransform moved;
+        moved.translation[2] = z, moved.rotation[1] = degreesAboutY;
+        DAG_transform_set(node, moved);
+        MSG_send_dag_modified(node);
     }
     /// Of the body's surfaces from a surface, at most.
     static double awayFrom(const Dag_node* sheet, const Dag_node* body) {
@@ -201,6 +223,141 @@ TEST_F(SurfacesToSubdiv, TheBodyStaysOnSurfacesWithOtherParameters) {
         EXPECT_EQ(command.command()->status, 0);
         EXPECT_LT(away(), command.tolerance);
     }
+}
+
+/// A channel whose right fold was softened, with a dent in its right wall, and a face there that has a name.
+TEST_F(SurfacesToSubdiv, WhatUsersHaveDoneStaysInItsPlace) {
+    const std::vector<Input<DagNodeInstance>> panels = channel();
+    Dag_node *const floor = panels[0]->node(), *const wall = panels[1]->node();
+    const SurfaceToSubdiv& command = install(panels);
+    Subdiv* const body = Subdiv::get(command.body);
+    const auto find = [&](const Point& place) {
+        const Subdiv::Cage& cage = body->getControlCage();
+        int32_t nearest = 0;
+        cage.eachVertex([&](int32_t v) {
+            if (distance2(cage.vertex(v), place) < distance2(cage.vertex(nearest), place)) nearest = v;
+        });
+        return nearest;
+    };
+    const int32_t corner = find({30, 0, 0}), beside = find({30, 20, 0}), dent = find({30, 40, 17});
+    const int32_t face = body->getControlCage().faceOf(body->getControlCage().anyFrom(dent));
+    editCage(body, [&](Subdiv::Cage& cage) {
+        cages::crease(cage, corner, beside, 2);
+        cage.editVertex(dent)[0] += 5;
+    });
+    edit([&] { DAG_set_name(body->getFace(face)->node, "handle"); });
+    const Subdiv::Cage before = body->getControlCage();
+    const auto middle = [&] {
+        Point place;
+        zq_eval_srf_0(0.5, 0.5, MO_copy_world_surface(body->getFace(face)->node).get(), place.data());
+        return place;
+    };
+    const Point middleBefore = middle();
+
+    const struct {
+        const char* what;
+        std::function<void()> change;
+        double turn = 0;  ///< about the y axis
+    } cases[] = {
+        {"u and v change places", [&] { mo_srf_node_reverse_dir(floor, UvChange::Swap); }},
+        {"u of the wall runs back", [&] { mo_srf_node_reverse_dir(wall, UvChange::ReverseU); }},
+        {"the floor shows its other side", [&] { DAG_show_other_side(floor); }},
+        {"all are turned",
+         [&] {
+             for (const DagNodeInstance& panel : panels) move(panel.node(), 0, 90);
+         },
+         90},
+    };
+    const auto expectSameParts = [&] {
+        const Subdiv::Cage& cage = body->getControlCage();
+        ASSERT_EQ(cage.vertexCount(), before.vertexCount());
+        const int32_t crease = cage.find(corner, beside);
+        ASSERT_NE(crease, qxGeom::kNone);
+        EXPECT_EQ(cage.edge(crease), 2);
+        EXPECT_STREQ(DAG_get_name(body->getFace(face)->node), "handle");
+    };
+    for (const auto& [what, change, turn] : cases) {
+        SCOPED_TRACE(what);
+        edit([&] { change(), MSG_send_update(); });
+        expectSameParts();
+        qxLinear::AffineMatrix turned;
+        turned.rotate(qxLinear::Normal::yAxis, turn * M_PI / 180);
+        before.eachVertex([&](int32_t v) {
+            EXPECT_LT(distance(body->getControlCage().vertex(v), before.vertex(v) * turned), 1e-6) << v;
+        });
+        EXPECT_LT(distance(middle(), middleBefore * turned), 1e-6);
+        undo();
+    }
+    // Longer ones would get more squares.
+    edit([&] {
+        for (const DagNodeInstance& panel : panels) {
+            DagTransform longer;
+            longer.scale[1] = 1.6;
+            DAG_transform_set(panel.node(), longer);
+            MSG_send_dag_modified(panel.node());
+        }
+        MSG_send_update();
+    });
+    expectSameParts();
+    EXPECT_NEAR(middle()[1], 1.6 * middleBefore[1], 1);
+}
+
+TEST_F(SurfacesToSubdiv, SymmetricBodiesStaySo) {
+    const std::vector<Input<DagNodeInstance>> panels = channel();
+    const SurfaceToSubdiv& command = install(panels);
+    Subdiv* const body = Subdiv::get(command.body);
+    auto made = std::make_unique<MirrorCage>();
+    made->parts.value.body = body->dagNode();
+    made->layers = {{{0., 0., 0.}, {1., 0., 0.}}};
+    const MO_Command* mirror = nullptr;
+    edit([&] {
+        MO_Command* record = MO_cmd_add(MirrorCage::kNumber, std::move(made));
+        mirror = record;
+        EXPECT_TRUE(MO_cmd_install(record));
+        EXPECT_EQ(MO_cmd_execute(record), 0);
+        MSG_send_update();
+    });
+    for (const double z : {20., 45.}) {
+        edit([&] {
+            for (const DagNodeInstance& panel : panels) move(panel.node(), z, 0);
+            MSG_send_update();
+        });
+        ASSERT_FALSE(mirror->isDeleted);
+    }
+    const Subdiv::Cage before = body->getControlCage();
+    editCage(body, [](Subdiv::Cage& cage) { cage.editVertex(1)[1] -= 3; });
+    int moved = 0;
+    before.eachVertex([&](int32_t v) { moved += before.vertex(v) != body->getControlCage().vertex(v); });
+    EXPECT_EQ(moved, 2);
+}
+
+/// What a command has moved goes back to where the panels are by then.
+TEST_F(SurfacesToSubdiv, AlignedVerticesKnowTheirWayBack) {
+    const std::vector<Input<DagNodeInstance>> panels = channel();
+    Subdiv* const body = Subdiv::get(install(panels).body);
+    const Point before = body->getControlCage().vertex(0);
+    Dag_node* line = nullptr;
+    MO_Command* record = nullptr;
+    edit([&] {
+        const Point from(-100, 0, 90), to(100, 0, 90);
+        line = DAG_new_spline_node(zq_bs_line_2pt(from.data(), to.data(), 3), "line");
+        DAG_insert_beside(VO_getWorld(), line);
+        auto made = std::make_unique<AlignCageToCurve>();
+        made->parts.value = {body->dagNode(), {0}, {}, {}};
+        made->curve.emplace_back(MoContact(DagNodeInstance(line)));
+        record = MO_cmd_add(AlignCageToCurve::kNumber, std::move(made));
+        EXPECT_TRUE(MO_cmd_install(record));
+        EXPECT_EQ(MO_cmd_execute(record), 0);
+        MSG_send_update();
+    });
+    EXPECT_NEAR(body->getControlCage().vertex(0)[2], 90, 1e-6);
+    edit([&] {
+        for (const DagNodeInstance& panel : panels) move(panel.node(), 20, 0);
+        MSG_send_update();
+    });
+    EXPECT_NEAR(body->getControlCage().vertex(0)[2], 90, 1e-6);
+    edit([&] { MO_cmd_undo(record), MSG_send_update(); });
+    EXPECT_LT(distance(body->getControlCage().vertex(0), before + qxLinear::Vector(0, 0, 20)), 1e-6);
 }
 
 TEST_F(SurfacesToSubdiv, OnlyWhatHangsTogetherIsOne) {

@@ -2,6 +2,8 @@
 #pragma once
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <array>
 #include <map>
 #include <random>
 
@@ -50,6 +52,31 @@ inline SubdivControlCage box(double x = 1, double y = 1, double z = 1) {
     for (int i = 0; i < 8; ++i) points.emplace_back(i & 1 ? x : 0, i & 2 ? y : 0, i & 4 ? z : 0);
     return cageOf(points,
                   {{0, 2, 3, 1}, {4, 5, 7, 6}, {0, 1, 5, 4}, {2, 6, 7, 3}, {0, 4, 6, 2}, {1, 3, 7, 5}});
+}
+
+/// A cube of squares with edges of length 1, so many along each side.
+inline SubdivControlCage block(int32_t size) {
+    std::map<std::array<int32_t, 3>, int32_t> known;
+    std::vector<Point> points;
+    FaceList faces;
+    const auto vertex = [&](std::array<int32_t, 3> at) {
+        const auto [found, isNew] = known.emplace(at, int32_t(points.size()));
+        if (isNew) points.emplace_back(double(at[0]), double(at[1]), double(at[2]));
+        return found->second;
+    };
+    for (int axis = 0; axis < 3; ++axis)
+        for (const int32_t end : {0, size})
+            for (int32_t i = 0; i < size; ++i)
+                for (int32_t j = 0; j < size; ++j) {
+                    auto& face = faces.emplace_back();
+                    for (const auto& [x, y] : {std::pair(0, 0), {1, 0}, {1, 1}, {0, 1}}) {
+                        std::array<int32_t, 3> at{};
+                        at[axis] = end, at[(axis + 1) % 3] = i + x, at[(axis + 2) % 3] = j + y;
+                        face.push_back(vertex(at));
+                    }
+                    if (end == 0) std::ranges::reverse(face);
+                }
+    return cageOf(points, faces);
 }
 
 /// Below 0 for a closed one whose faces show their inner sides.

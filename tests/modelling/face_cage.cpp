@@ -321,6 +321,51 @@ TEST(FaceCages, LieOnRingsOfPanels) {
     }
 }
 
+/// Of the first cage's vertices, as the plane x = 0 mirrors them or not, from those of the other one.
+double apart(const FaceCage& made, const FaceCage& other, bool isMirrored) {
+    double most = made.cage.vertexCount() == other.cage.vertexCount() ? 0 : HUGE_VAL;
+    made.cage.eachVertex([&](int32_t v) {
+        Point place = made.cage.vertex(v);
+        if (isMirrored) place[0] = -place[0];
+        double least = HUGE_VAL;
+        other.cage.eachVertex(
+            [&](int32_t w) { least = std::min(least, distance(place, other.cage.vertex(w))); });
+        most = std::max(most, least);
+    });
+    return most;
+}
+
+/// However the faces run, and were meshed.
+TEST(FaceCages, OfSymmetricFacesAreSymmetric) {
+    for (const double bow : {0., 4.})
+        for (const double crown : {0., 3.}) {
+            SCOPED_TRACE(testing::Message() << "bow " << bow << ", crown " << crown);
+            const auto channel = [&](bool isSwapped) {
+                std::vector<zq_face*> faces;
+                for (const int side : {0, 1, -1}) {
+                    zq_surface* s = zq_bld_srf(3, 2, 2, 1, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN);
+                    s->u.knots = s->v.knots = {0, 0, 1, 1};
+                    for (const int i : {0, 1, 2})
+                        for (const int j : {0, 1, 2}) {
+                            const double sag = j == 1 ? crown : 0;
+                            const Point place = side == 0 ? Point(30. * i - 30, 40. * j, -sag)
+                                                          : Point(side * (30 + 7.5 * i + (i == 1 ? bow : 0)),
+                                                                  40. * j, 25. * i - (i == 0 ? sag : 0));
+                            const int along = side < 0 ? 2 - i : i;
+                            std::copy_n(place.data(), 3, isSwapped ? s->cv(j, along) : s->cv(along, j));
+                        }
+                    faces.push_back(zq_face_srf(s));
+                }
+                const auto shells = nurbs::stitched(faces, 1e-4);
+                return cageOnFaces(shells.at(0)->first, {});
+            };
+            const FaceCage made = channel(false);
+            EXPECT_EQ(made.status, FaceCageStatus::Done) << made.deviation;
+            EXPECT_LT(apart(made, made, true), 1e-6);
+            EXPECT_LT(apart(made, channel(true), false), 1e-6);
+        }
+}
+
 TEST(FaceCages, TakeCornersAndAStarThatAreGiven) {
     const Surface sheet = hill();
     const Face disc = makeFace(sheet.get(), {makeCircle(4, 5, 3)});

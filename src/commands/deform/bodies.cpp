@@ -159,6 +159,14 @@ void Deform::restBodiesAgain() {
     }
 }
 
+void Deform::takeVertices(const Dag_node* node, const VertexMove& move) {
+    for (DeformBody& body : bodies)
+        for (size_t i = 0; body.node.value == node && i < body.rest.size(); ++i) {
+            body.rest[i] = move(body.vertices[i], body.rest[i]);
+            if (i < body.made.size()) body.made[i] = move(body.vertices[i], body.made[i]);
+        }
+}
+
 // ---- New numbers
 
 void Deform::follow(const qxDMD::SubdivRemapping& remapping) {

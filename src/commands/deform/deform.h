@@ -20,6 +20,7 @@
 #include "commands/deform/settings.h"
 #include "commands/former_arrangements.h"
 #include "commands/former_ways.h"
+#include "commands/subdiv/cage_command.h"
 #include "nurbs/fitting/warp.h"
 #include "warps/rest_box.h"
 
@@ -167,6 +168,8 @@ struct Deform final : CommandOf<Deform>,
 
     /// What the node holds has moved in the node's own space.
     void onContentsMoved(const Dag_node* node, const qxLinear::AffineMatrix& move);
+    /// What a body is made from has taken its vertices along.
+    void takeVertices(const Dag_node* body, const VertexMove& move);
     /// Parts of a body have other numbers, or have become bodies of their own.
     void follow(const qxDMD::SubdivRemapping& remapping);
 

@@ -36,6 +36,7 @@ struct AlignCageToCurve final : CommandOf<AlignCageToCurve>, CagePartsUser {
     void onCageMoved(const Dag_node*, const qxLinear::AffineMatrix& matrix) override {
         moves.move(parts.value, matrix);
     }
+    void onVerticesTaken(const VertexMove& move) override { moves.move(parts.value, move); }
 
  private:
     std::vector<qxLinear::Point> spread(const zq_spline& spline, const std::vector<qxLinear::Point>& starts,
@@ -68,5 +69,6 @@ struct AlignCageToSurface final : CommandOf<AlignCageToSurface>, CagePartsUser {
     void onCageMoved(const Dag_node*, const qxLinear::AffineMatrix& matrix) override {
         moves.move(parts.value, matrix);
     }
+    void onVerticesTaken(const VertexMove& move) override { moves.move(parts.value, move); }
 };
 extern template class CommandOf<AlignCageToSurface>;

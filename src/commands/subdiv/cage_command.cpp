@@ -8,6 +8,8 @@
 #include "bodies/subdiv_edits.h"
 #include "commands/command.h"
 #include "commands/commands.h"
+#include "commands/deform/deform.h"
+#include "commands/recording.h"
 #include "events/events.h"
 #include "modelling/cage_shapes.h"
 #include "universe/universe.h"
@@ -64,6 +66,11 @@ void CageMoves::move(const CageParts& parts, const qxLinear::AffineMatrix& matri
     }
 }
 
+void CageMoves::move(const CageParts& parts, const VertexMove& move) {
+    for (size_t i = 0; i < places.size() && i < parts.vertices.size(); ++i)
+        for (qxLinear::Point* place : {&starts[i], &places[i]}) *place = move(parts.vertices[i], *place);
+}
+
 std::vector<qxLinear::Point> CageMoves::limitStarts(const CageParts& parts, Subdiv::Cage cage) const {
     for (size_t i = 0; i < starts.size(); ++i) cage.editVertex(parts.vertices[i]) = starts[i];
     return Subdiv::get(parts.body)->getLimitSurface().limitPoints(cage, parts.vertices);
@@ -113,7 +120,11 @@ void partsRenumbered(qxDMD::SubdivRemapping* remapping) {
     const Dependence* graph = VO_getDependence();
     if (!body || !graph) return;
     const CommandsInUse inUse;
-    for (Dependent* dependent : graph->linkedWith(body, DependenceLink::Reads, Dependence::WithAbsent)) {
+    std::vector<Dependent*> all = graph->linkedWith(body, DependenceLink::Reads, Dependence::WithAbsent);
+    const std::vector<Dependent*> makers =
+        graph->linkedWith(remapping->body, DependenceLink::Makes, Dependence::WithAbsent);
+    all.insert(all.end(), makers.begin(), makers.end());
+    for (Dependent* dependent : all) {
         CageUser* const user = userOf(dependent);
         if (!user) continue;
         auto* command = static_cast<MO_Command*>(dependent);
@@ -144,6 +155,26 @@ void bodyDeleted(int, Dag_node* node) {
 }
 
 }  // namespace
+
+void MO_tell_vertices_taken(const Subdiv& body, const VertexMove& move) {
+    const Dependence* graph = VO_getDependence();
+    if (!graph) return;
+    const CommandsInUse inUse;
+    const auto tell = [&](const void* thing, const auto& take) {
+        for (Dependent* dependent : graph->linkedWith(thing, DependenceLink::Reads)) {
+            auto* command = dynamic_cast<MO_Command*>(dependent);
+            if (!command || command->isFreed) continue;
+            const CommandRecorder recorder(*command);
+            take(command->object.get());
+        }
+    };
+    tell(&body, [&](BaseCommand* object) {
+        if (auto* user = dynamic_cast<CageUser*>(object)) user->onVerticesTaken(move);
+    });
+    tell(body.dagNode(), [&](BaseCommand* object) {
+        if (auto* rig = dynamic_cast<Deform*>(object)) rig->takeVertices(body.dagNode(), move);
+    });
+}
 
 void MO_cage_users_listen() {
     MSG_connect_subdiv_remapping(partsRenumbered);

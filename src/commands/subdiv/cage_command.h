@@ -6,6 +6,7 @@
 //         ...
 //         qxDMD::CageParts& cageParts() override { return parts.value; }
 #pragma once
+#include <functional>
 #include <span>
 #include <vector>
 
@@ -13,12 +14,17 @@
 #include "bodies/cage_parts.h"
 #include "bodies/subdiv.h"
 
+/// Where a place beside a vertex goes, in the cage's own space, when the vertex is taken along.
+using VertexMove = std::function<qxLinear::Point(int32_t vertex, const qxLinear::Point& place)>;
+
 struct CageUser {
     virtual ~CageUser() = default;
     /// To new numbers, and other bodies. False: it ends.
     virtual bool follow(const qxDMD::SubdivRemapping& remapping) = 0;
     /// The whole cage has, by this matrix in its own space, and what it remembers of places goes along.
     virtual void onCageMoved(const Dag_node* /*body*/, const qxLinear::AffineMatrix& /*matrix*/) {}
+    /// What the cage is made from has taken each vertex along, and what it remembers of their places goes along.
+    virtual void onVerticesTaken(const VertexMove& /*move*/) {}
     /// An undo or redo that has renumbered parts is over, and the cage as it was then.
     virtual void onReplayed() {}
     /// After those that move vertices by themselves.
@@ -37,6 +43,7 @@ struct CageMoves {
     bool operator==(const CageMoves&) const = default;
 
     void move(const qxDMD::CageParts& parts, const qxLinear::AffineMatrix& matrix);
+    void move(const qxDMD::CageParts& parts, const VertexMove& move);
     /// Before a run. Vertices that are gone leave the parts as well.
     void begin(qxDMD::CageParts& parts, const qxDMD::Subdiv::Cage& cage);
     /// Where the limit surface starts, if that is what moves.
@@ -55,6 +62,9 @@ void fields(Io& io, CageMoves& moves) {
 /// An earlier state of a body's cage, which has moved since. Vertices that are where they were get the numbers that they have now.
 qxDMD::Subdiv::Cage MO_moved_with_cage(qxDMD::Subdiv::Cage before, const qxLinear::AffineMatrix& matrix,
                                        const qxDMD::Subdiv& body);
+
+/// To whoever remembers where vertices of the body were.
+void MO_tell_vertices_taken(const qxDMD::Subdiv& body, const VertexMove& move);
 
 /// To new numbers, and to the end of bodies; called once.
 void MO_cage_users_listen();

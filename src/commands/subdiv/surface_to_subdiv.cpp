@@ -1,30 +1,34 @@
 #include "commands/subdiv/surface_to_subdiv.h"
 
 #include <algorithm>
+#include <numeric>
+#include <optional>
 
+#include "base/rounding.h"
 #include "bodies/subdiv.h"
+#include "bodies/subdiv_edits.h"
 #include "commands/registry.h"
 #include "geometry/trims/faces_by_stage.h"
 #include "geometry/world_copies.h"
+#include "modelling/cage_match.h"
+#include "modelling/cage_shapes.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/faces/stitch.h"
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "scene/edits.h"
+#include "scene/places/drawn_space.h"
 #include "scene/shapes/surface_curves.h"
 #include "shapes/faces.h"
+#include "warps/drivers.h"
 
 using qxDMD::Subdiv;
+using qxLinear::AffineMatrix, qxLinear::Point;
 
 namespace {
 
 const CommandRow row(SurfaceToSubdiv::kNumber, kRunsWhenTrimmed | kRunsWhenUntrimmed | kFollowsOpposite,
                      makeCommand<SurfaceToSubdiv>);
-
-/// With the same squares it keeps what users have done to them, and only its vertices move.
-void putVertices(Subdiv::Cage& cage, const Subdiv::Cage& from) {
-    from.eachVertex([&](int32_t v) { cage.editVertex(v) = from.vertex(v); });
-}
 
 /// Each on a surface of its own.
 void addFaces(const DagNodeInstance& instance, int stage, std::vector<zq_face*>& faces) {
@@ -62,6 +66,159 @@ void SurfaceToSubdiv::forget(const void* record) {
     std::erase_if(stages, [=](const StageOfSurface& its) { return its.surface == record; });
 }
 
+bool SurfaceToSubdiv::follow(const qxDMD::SubdivRemapping& remapping) {
+    if (remapping.body != body.value) return true;
+    const std::vector<Point> before = made.vertices;
+    for (size_t v = 0; v < before.size(); ++v) {
+        const auto [node, number] = remapping.find(remapping.vertices, int32_t(v));
+        if (node == body.value && size_t(number) < before.size()) made.vertices[number] = before[v];
+    }
+    return true;
+}
+
+void SurfaceToSubdiv::noteNew() {
+    const Subdiv::Cage& cage = Subdiv::get(body)->getControlCage();
+    std::vector<int32_t> all(size_t(cage.vertexEnd()));
+    std::iota(all.begin(), all.end(), 0);
+    note(cage, all);
+}
+
+/// Of all surfaces since the last run; the identity where they went different ways.
+AffineMatrix SurfaceToSubdiv::commonMove() const {
+    std::optional<AffineMatrix> move;
+    for (size_t i = 0; i < surfaces.size() && surfaces.size() == made.surfaces.size(); ++i) {
+        const auto back = made.surfaces[i].inverse();
+        if (!back) return {};
+        const AffineMatrix its = *back * MO_drawn_to_world(surfaces[i]);
+        if (move && !equivalent(*move, its, qx::kNothing)) return {};
+        move = its;
+    }
+    return move.value_or(AffineMatrix());
+}
+
+/// `numbers`: the vertex of the made cage for each of the body's.
+void SurfaceToSubdiv::note(const Subdiv::Cage& now, std::span<const int32_t> numbers) {
+    const AffineMatrix asDrawn = *MO_drawn_to_own(body).inverse();
+    made = {{}, MO_drawn_to_world(DagNodeInstance(body)), {}, tolerance, mostCells};
+    std::vector<char> isLeft(size_t(now.vertexEnd()), 1);
+    for (const int32_t v : numbers) {
+        if (v != qxGeom::kNone) isLeft[v] = 0;
+        made.vertices.push_back(v == qxGeom::kNone ? Point() : now.vertex(v) * asDrawn);
+    }
+    now.eachVertex([&](int32_t v) {
+        if (isLeft[v]) made.vertices.push_back(now.vertex(v) * asDrawn);
+    });
+    for (const DagNodeInstance& surface : surfaces) made.surfaces.push_back(MO_drawn_to_world(surface));
+}
+
+namespace {
+
+/// A body as others have left it, beside what the last run had made of it.
+class FormerBody {
+ public:
+    /// `move` has taken all surfaces along, in the body's own space.
+    FormerBody(Subdiv& body, const MadeCage& made, const AffineMatrix& move)
+        : m_body(body), m_cage(body.getControlCage()), m_move(move), m_before(size_t(m_cage.vertexEnd())) {
+        const AffineMatrix toOwn = MO_drawn_to_own(body.dagNode());
+        m_isKnown = made.vertices.size() >= m_before.size();
+        m_count = m_isKnown ? int32_t(made.vertices.size()) : m_cage.vertexCount();
+        m_cage.eachVertex(
+            [&](int32_t v) { m_before[v] = m_isKnown ? made.vertices[v] * toOwn : m_cage.vertex(v); });
+        m_expected = m_before;
+        for (Point& place : m_expected) place = place * move;
+    }
+
+    struct Match : qxDGA::CageMatch {
+        bool isTurned = false;  ///< its faces have to show their other side
+    };
+    Match match(const Subdiv::Cage& now) const {
+        // Users may have deleted some of its faces.
+        if (now.vertexCount() != m_count) return {};
+        Subdiv::Cage turned = m_cage;
+        qxDGD::turnCageRound(turned);
+        const Match plain{qxDGA::matchCages(m_cage, m_expected, now)},
+            other{qxDGA::matchCages(turned, m_expected, now), true};
+        return other.away2 < plain.away2 ? other : plain;
+    }
+
+    /// Whether others have moved vertices, changed creases or deleted faces since.
+    bool isEdited(const Match& match, const Subdiv::Cage& now) const {
+        bool isIt = m_cage.faceCount() != now.faceCount();
+        m_cage.eachVertex([&](int32_t v) { isIt = isIt || !isOwn(v, m_cage.vertex(v)); });
+        for (int32_t e = 0; e < m_cage.edgeEnd() && !isIt; ++e) {
+            if (!m_cage.hasEdge(e) || m_cage.twin(e) == qxGeom::kNone) continue;
+            const int32_t from = match.vertices[m_cage.from(e)], to = match.vertices[m_cage.to(e)];
+            isIt = !(m_cage.edge(e) == now.edge(now.find(from, to)));
+        }
+        return isIt;
+    }
+
+    /// It keeps its parts. Vertices that somebody has moved aside go along with the faces around them.
+    void take(const Match& match, const Subdiv::Cage& now) {
+        if (match.isTurned) qxDGD::turnCageRound(m_cage);
+        const std::vector<int32_t>& numbers = match.vertices;
+        std::vector<AffineMatrix> turns(m_before.size());
+        m_cage.eachVertex([&](int32_t v) {
+            std::vector<Point> from, to;
+            m_cage.eachFrom(v, [&](int32_t e) {
+                m_cage.eachSide(m_cage.faceOf(e), [&](int32_t side) {
+                    from.push_back(m_expected[m_cage.from(side)]);
+                    to.push_back(now.vertex(numbers[m_cage.from(side)]));
+                });
+            });
+            if (!from.empty()) turns[v] = qxWarp::nearestRigid(from, to);
+        });
+        const VertexMove move = [&](int32_t v, const Point& place) {
+            if (!m_cage.hasVertex(v) || numbers[v] == qxGeom::kNone) return place;
+            return isOwn(v, place) ? now.vertex(numbers[v]) : place * m_move * turns[v];
+        };
+        MO_tell_vertices_taken(m_body, move);
+        m_cage.eachVertex([&](int32_t v) { m_cage.editVertex(v) = move(v, m_cage.vertex(v)); });
+        m_body.setControlCage(m_cage);
+    }
+
+ private:
+    bool isOwn(int32_t v, const Point& place) const {
+        return distance(place, m_before[v]) <= qx::kNothing * qxLinear::Vector(place).length();
+    }
+
+    Subdiv& m_body;
+    Subdiv::Cage m_cage;
+    const AffineMatrix m_move;
+    bool m_isKnown;                           ///< older files don't tell what was made
+    int32_t m_count;                          ///< of vertices, before others have deleted some
+    std::vector<Point> m_before, m_expected;  ///< what was made, and where it would be by now
+};
+
+}  // namespace
+
+/// The body keeps its parts where the surfaces need the same squares. One that others have edited does where as many as before are still
+/// enough. Else it gets the cage that was found.
+void SurfaceToSubdiv::takeAlong(Subdiv& old, qxDGA::FaceCage& found, const zq_face* faces,
+                                qxDGA::FaceCageTask task) {
+    const AffineMatrix toBody = DagNodeInstance(body).inverseWorldMatrix();
+    const auto toOwn = [&](Subdiv::Cage& cage) {
+        cage.eachVertex([&](int32_t v) { cage.editVertex(v) = cage.vertex(v) * toBody; });
+    };
+    toOwn(found.cage);
+    FormerBody former(old, made, *MO_drawn_to_own(body).inverse() * made.body * commonMove() * toBody);
+    FormerBody::Match match = former.match(found.cage);
+    if (found.cells != cells && !cells.empty() && made.tolerance == tolerance &&
+        made.mostCells == mostCells) {
+        task.former = cells;
+        qxDGA::FaceCage same = qxDGA::cageOnFaces(faces, task);
+        toOwn(same.cage);
+        const FormerBody::Match its = former.match(same.cage);
+        if (its.away2 < match.away2 && former.isEdited(its, same.cage)) match = its, found = std::move(same);
+    }
+    if (!match) {
+        old.setControlCage(found.cage);
+        return noteNew();
+    }
+    former.take(match, found.cage);
+    note(found.cage, match.vertices);
+}
+
 int SurfaceToSubdiv::run() {
     std::vector<zq_face*> faces;
     std::erase_if(stages, [&](const StageOfSurface& its) {
@@ -72,32 +229,23 @@ int SurfaceToSubdiv::run() {
     const auto shells = nurbs::stitched(faces, nurbs::reachAmong(faces, kWide * tolerances.apart));
     if (shells.size() != 1) return kApart;
 
-    std::vector<qxLinear::Point> places;
+    std::vector<Point> places;
     for (const auto& corner : corners) places.push_back((*corner)->position());
     qxDGA::FaceCageTask task{.corners = places, .tolerance = tolerance, .mostCells = mostCells};
     if (star) task.star = (**star)->position();
-    qxDGA::FaceCage made = qxDGA::cageOnFaces(shells[0]->first, task);
-    if (made.cells.empty()) return kNoCage;
+    qxDGA::FaceCage found = qxDGA::cageOnFaces(shells[0]->first, task);
+    if (found.cells.empty()) return kNoCage;
 
     if (Subdiv* old = Subdiv::get(body)) {
-        const qxLinear::AffineMatrix toBody = DagNodeInstance(body).inverseWorldMatrix();
-        made.cage.eachVertex([&](int32_t v) { made.cage.editVertex(v) = made.cage.vertex(v) * toBody; });
-        Subdiv::Cage cage = old->getControlCage();
-        // Older files don't tell where panels meet.
-        const bool hasSameCells = std::ranges::mismatch(cells, made.cells).in1 == cells.end();
-        if (hasSameCells && cage.vertexCount() == made.cage.vertexCount() &&
-            cage.vertexEnd() == made.cage.vertexEnd())
-            putVertices(cage, made.cage);
-        else
-            cage = made.cage;
-        old->setControlCage(std::move(cage));
+        takeAlong(*old, found, shells[0]->first, task);
     } else {
-        Subdiv* created = qxDMD::createSubdiv(made.cage);
+        Subdiv* created = qxDMD::createSubdiv(found.cage);
         if (!created) return kNoCage;
         DAG_set_name(created->dagNode(), "subdiv");
         showNew(body, created->dagNode());
+        noteNew();
     }
-    cells = std::move(made.cells);
-    deviation = made.deviation;
-    return made.status == qxDGA::FaceCageStatus::TooFar ? kTooFar : 0;
+    cells = std::move(found.cells);
+    deviation = found.deviation;
+    return found.status == qxDGA::FaceCageStatus::TooFar ? kTooFar : 0;
 }

@@ -1,6 +1,10 @@
 // Surfaces that join, trimmed or not, become one subdivision body, which follows them.
 #pragma once
+#include <span>
+
+#include "bodies/subdiv.h"
 #include "commands/command.h"
+#include "commands/subdiv/cage_command.h"
 #include "commands/tolerances.h"
 #include "modelling/face_cage.h"
 
@@ -17,7 +21,27 @@ struct StageOfSurface {
     }
 };
 
-struct SurfaceToSubdiv final : CommandOf<SurfaceToSubdiv> {
+/// What a run has made, and where: so the next one tells what others have done to it since.
+struct MadeCage {
+    /// By their numbers, as the body was drawn. Those that others have deleted since come last.
+    std::vector<qxLinear::Point> vertices;
+    qxLinear::AffineMatrix body;  ///< from there to the world
+    std::vector<qxLinear::AffineMatrix> surfaces;
+    double tolerance = 0;
+    int32_t mostCells = 0;
+
+    bool operator==(const MadeCage&) const = default;
+    template <class Io>
+    void fields(Io& io) {
+        io("vertices", vertices);
+        io("body", body);
+        io("surfaces", surfaces);
+        io("tolerance", tolerance);
+        io("mostCells", mostCells);
+    }
+};
+
+struct SurfaceToSubdiv final : CommandOf<SurfaceToSubdiv>, CageUser {
     static constexpr int kNumber = 98;
 
     std::vector<Input<DagNodeInstance>> surfaces;
@@ -30,6 +54,7 @@ struct SurfaceToSubdiv final : CommandOf<SurfaceToSubdiv> {
     std::vector<int32_t> cells;
     std::vector<StageOfSurface> stages;  ///< as they were picked: what is cut off later doesn't count
     double deviation = 0;                ///< of the last run, at most
+    MadeCage made;
 
     template <class Io>
     void fields(Io& io) {
@@ -43,11 +68,13 @@ struct SurfaceToSubdiv final : CommandOf<SurfaceToSubdiv> {
         io("deviation", deviation, NotCopied);
         io("tolerances", tolerances, Since(2));
         io("stages", stages, NotCopied, Since(3));
+        io("made", made, NotCopied, Since(4));
     }
     int validate() const override { return surfaces.empty() ? kNoSurfaces : CommandOf::validate(); }
     int run() override;
     void onInstanced(Dag_node* node, Dag_node* instance) override;
     void forget(const void* record) override;
+    bool follow(const qxDMD::SubdivRemapping& remapping) override;
 
     enum Status {
         kTooFar = 1,  ///< the body is there, and lies further away than the tolerance
@@ -58,5 +85,10 @@ struct SurfaceToSubdiv final : CommandOf<SurfaceToSubdiv> {
 
  private:
     int stageOf(Dag_node* surface);
+    qxLinear::AffineMatrix commonMove() const;
+    void takeAlong(qxDMD::Subdiv& old, qxDGA::FaceCage& found, const zq_face* faces,
+                   qxDGA::FaceCageTask task);
+    void note(const qxDMD::Subdiv::Cage& now, std::span<const int32_t> numbers);
+    void noteNew();
 };
 extern template class CommandOf<SurfaceToSubdiv>;
