@@ -598,17 +598,16 @@ void weaveGrids(Graph& graph, double gap) {
                     isUsable &= !graph.edges[part.edge].neighbour;
                 }
         if (!isUsable) continue;
-        const std::optional<Grid> grid = Grid::of(graph, faces, 0);
-        if (!grid) continue;
+        const std::optional<Grid> grid = Grid::of(graph, faces, 0), turned = Grid::of(graph, faces, 1);
+        if (!grid || !turned) continue;
         int sharp[2] = {};
         for (const std::vector<Cell>& row : grid->rows)
             for (const Cell& cell : row)
                 for (const Way way : {Down, Right, Up, Left})
                     for (const Part& part : cell.sides[way].parts) sharp[way % 2] += isSharp[part.edge];
-        const int first = sharp[0] > sharp[1];
-        const Grid turned = *Grid::of(graph, faces, 1);
-        if (!weave(graph, first ? turned : *grid, gap, isAnySharp))
-            weave(graph, first ? *grid : turned, gap, false);
+        const bool isTurned = sharp[0] > sharp[1];
+        if (!weave(graph, isTurned ? *turned : *grid, gap, isAnySharp))
+            weave(graph, isTurned ? *grid : *turned, gap, false);
     }
     meetWoven(graph);
 }
