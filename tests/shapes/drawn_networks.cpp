@@ -485,6 +485,37 @@ TEST(DrawnNetworks, AreRoundBetweenFewLines) {
     }
 }
 
+/// Rings that lines lead as one go over into each other, and what closes the poles runs on from there.
+TEST(DrawnNetworks, FindOvalBodiesBetweenThreeLines) {
+    struct Case {
+        const char* what;
+        double x, y, z;  ///< half of the body's size
+    };
+    const Case cases[] = {
+        {"melon", 30, 21, 45}, {"flat stone on its edge", 30, 15, 15}, {"pebble", 45, 30, 12}};
+    for (const auto& [what, x, y, z] : cases) {
+        SCOPED_TRACE(what);
+        const auto at = [&](double angle, double height) {
+            return Point(x * std::cos(height) * std::cos(angle), y * std::cos(height) * std::sin(angle),
+                         z * std::sin(height));
+        };
+        Drawing drawing(Lies::Flat);
+        for (const double height : {-pi / 4, 0., pi / 4})
+            drawing.curve([&](double t) { return at(2 * pi * t, height); });
+        for (const double angle : {0.3, 0.3 + 2 * pi / 3, 0.3 + 4 * pi / 3})
+            drawing.curve([&](double t) { return at(angle, pi * (t - 0.5)); });
+        std::vector<NetworkEdge> edges;
+        const auto made = MS_curve_network(drawing.network(), {}, nullptr, &edges);
+        const double off = farthestOff(made, [&](const Point& p) {
+            const Vector scaled(p[0] / x, p[1] / y, p[2] / z),
+                slope(scaled[0] / x, scaled[1] / y, scaled[2] / z);
+            return std::abs(scaled.length2() - 1) / (2 * slope.length());
+        });
+        EXPECT_LT(off, 0.03);
+        for (const NetworkEdge& edge : edges) EXPECT_LE(edge.left.angle, kCloseJoint.angle);
+    }
+}
+
 /// Where rings are oval or squarish, each crossing sees another part of them: what lies opposite tells how the body goes on in between.
 TEST(DrawnNetworks, FollowWhatLiesOpposite) {
     struct Case {

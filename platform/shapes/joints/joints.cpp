@@ -55,8 +55,10 @@ class Settling {
         m_start.reset(zq_srf_copy(&m_surface));
         m_all.assign(m_tasks.begin(), m_tasks.end());
         if (m_isWhole) addPoints();
-        // Knots that don't help are not worth having. But any edge can follow its line in the end, and get away from a contradiction.
+        // Knots that don't help are not worth having. But any edge can follow its line in the end, and get away from a contradiction, unless
+        // that takes long.
         const auto patience = [&](double off) {
+            if (isLong()) return 1;
             return m_all.size() == 1 ? 4 : off > std::pow(kNextOrder, 3) || m_isInDoubt ? 2 : 1;
         };
         double least = kInfinite;
@@ -89,6 +91,7 @@ class Settling {
     Surface moved();
     JointAlignment measure(const zq_surface& surface, double& off);
     double leastExcess(const zq_surface& surface) const;
+    bool isLong() const;
     bool isWorthMore(double off, double angle) const;
     bool refine();
 
@@ -230,12 +233,17 @@ double Settling::leastExcess(const zq_surface& surface) const {
     return least;
 }
 
-/// Twice as many spans are much more work. Who is far from the tangent planes then, as between curves that weave wildly, hardly ever
-/// reaches them.
+/// Twice as many spans are much more work.
+bool Settling::isLong() const {
+    constexpr double kMoreWork = 8;
+    return kMoreWork * m_work > kMuchWork;
+}
+
+/// Who is far from the tangent planes after long work, as between curves that weave wildly, hardly ever reaches them.
 bool Settling::isWorthMore(double off, double angle) const {
-    constexpr double kMoreWork = 8, kFar = 0.2;
+    constexpr double kFar = 0.2;
     const bool isInPlanes = off < std::pow(kNextOrder, 2);
-    return kMoreWork * m_work < kMuchWork || isInPlanes || angle < kFar;
+    return !isLong() || isInPlanes || angle < kFar;
 }
 
 /// False when nothing is left to try.

@@ -12,21 +12,26 @@ PointEquations::PointEquations(int points, int reach)
       m_right(VectorXd::Zero(3 * points)) {}
 
 void PointEquations::add(const std::vector<int>& points, const MatrixXd& changes, const VectorXd& off) {
+    std::vector<int> moving;
+    for (int i = 0; i < std::ssize(points); ++i)
+        if (points[i] >= 0) moving.push_back(i);
+    MatrixXd by(changes.rows(), 3 * std::ssize(moving));
+    for (int i = 0; i < std::ssize(moving); ++i)
+        by.middleCols<3>(3 * i) = changes.middleCols<3>(3 * moving[i]);
     constexpr int kSmall = 9;  // below, preparing a fast product costs more than it saves
-    MatrixXd products(changes.cols(), changes.cols());
-    if (changes.rows() < kSmall)
-        products.noalias() = changes.transpose().lazyProduct(changes);
+    MatrixXd products(by.cols(), by.cols());
+    if (by.rows() < kSmall)
+        products.noalias() = by.transpose().lazyProduct(by);
     else
-        products.noalias() = changes.transpose() * changes;
-    const VectorXd pull = changes.transpose() * off;
+        products.noalias() = by.transpose() * by;
+    const VectorXd pull = by.transpose() * off;
     for (int k = 0; k < pull.size(); ++k) {
-        const int a = points[k / 3], row = 3 * a + k % 3;
-        if (a < 0) continue;
+        const int a = points[moving[k / 3]], row = 3 * a + k % 3;
         m_right[row] -= pull[k];
-        for (size_t b = 0; b < points.size(); ++b)
-            if (points[b] >= 0 && points[b] <= a)
-                m_rows.row(row).segment<3>(3 * points[b] - row + m_reach) +=
-                    products.col(k).segment<3>(3 * b).transpose();
+        for (int i = 0; i < std::ssize(moving); ++i)
+            if (const int b = points[moving[i]]; b <= a)
+                m_rows.row(row).segment<3>(3 * b - row + m_reach) +=
+                    products.col(k).segment<3>(3 * i).transpose();
     }
 }
 

@@ -432,12 +432,15 @@ std::set<int> poorFaces(const Patches& patches, const NetworkOptions& options, c
     return poor;
 }
 
-/// The corners of wavy curves tell little about the face between them: all of the curves do. Only where that makes it better.
+/// The corners of wavy curves tell little about the face between them: all of the curves do. Only where that makes it better. A tangle, as
+/// while curves are moved one after the other, stays one, and would only take twice as long.
 void layPoorFaces(Patches& patches, const Graph& before, const std::vector<std::vector<int>>& loops,
                   const NetworkOptions& options, std::span<const int> numbers) {
+    constexpr std::ptrdiff_t kMany = 12, kManyEach = 4;
     const std::set<int> poor = poorFaces(patches, options, before);
     const auto faults = poor.empty() ? 0 : faultsOf(patches, options, numbers);
-    if (faults == 0) return;
+    const bool isTangle = faults > std::max(kMany, kManyEach * std::ssize(poor));
+    if (faults == 0 || isTangle) return;
     Graph graph = before;
     laySheets(graph, options.gap, poor);
     if (std::ranges::none_of(poor, [&](int face) { return graph.faces[face].sheet != nullptr; })) return;

@@ -245,8 +245,8 @@ void cutCreases(Graph& graph, double angle, double stiffAngle);
 void freeBesideLines(Graph& graph);
 /// Sides that run straight through a corner of a face are one. For faces that know how their corners turn, which they forget then.
 void joinSides(Graph& graph);
-/// Where curves turn sharply between their crossings, as round a wing's nose, these tell too little. Whole grids of such curves become
-/// surfaces at once: what runs one way is carried along what runs the other way.
+/// Crossings tell little about what lies far between them, as round a wing's nose or on a melon with three lines. Where whole grids tell
+/// more, they become surfaces at once: what runs one way is carried along what runs the other way.
 void weaveGrids(Graph& graph, double gap);
 /// Whether no middle sees all of the face.
 bool needsCuts(const Graph& graph, const Face& face);

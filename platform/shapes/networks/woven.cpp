@@ -1,4 +1,4 @@
-// Grids of curves that turn sharply between their crossings, as the ribs and lines of a wing.
+// Grids of curves of which some lead the others, as the ribs and lines of a wing or the rings of a bottle.
 #include <Eigen/Dense>
 #include <algorithm>
 #include <cmath>
@@ -76,6 +76,10 @@ bool isSame(const Side& a, const Side& b) {
     });
 }
 
+bool isCell(const Face& face) {
+    return face.sides.size() == 4 && face.turns.size() == 4 && face.holeIn < 0;
+}
+
 class Grid {
  public:
     std::vector<std::vector<Cell>> rows;
@@ -139,7 +143,7 @@ class Grid {
         const Side& shared = cell.sides[way];
         const Edge& edge = graph.edges[shared.parts[0].edge];
         for (const int face : edge.faces)
-            for (int k = 0; face >= 0 && k < 8; ++k) {
+            for (int k = 0; face >= 0 && isCell(graph.faces[face]) && k < 8; ++k) {
                 Cell other = cellOf(graph, face, k > 3, k % 4);
                 if (isSame(other.sides[(way + 2) % 4], shared) &&
                     (face != cell.face || edge.faces[0] == edge.faces[1]))
@@ -464,13 +468,15 @@ Moves movesOf(const Eigen::Vector3d& place) {
 
 /// The curves of each direction are carried along those of the other one. Between ribs, lines lead the section: it moves and grows with
 /// them as a whole, as far as they agree on that.
-bool weave(Graph& graph, const Grid& grid, double gap) {
+bool weave(Graph& graph, const Grid& grid, double gap, bool isSharp) {
     Strands lines(graph, grid, false), ribs(graph, grid, true);
     if (!lines.isUsable() || !ribs.isUsable()) return false;
     // Ribs that stand round a ring would have to turn with it.
     constexpr double kCarries = 1.2;
-    if (std::ranges::any_of(lines.all(), [](const Strand& its) { return its.turnsBy(kCarries); }))
-        return false;
+    const bool isWing =
+        isSharp && std::ranges::none_of(lines.all(), [](const Strand& its) { return its.turnsBy(kCarries); });
+    constexpr size_t kFewLines = 2;  // lead any section
+    if (!isWing && lines.all().size() <= kFewLines) return false;
     double size = HUGE_VAL;
     for (const Strands* strands : {&lines, &ribs})
         for (const Strand& strand : strands->all()) size = std::min(size, strand.ways.back());
@@ -513,8 +519,9 @@ bool weave(Graph& graph, const Grid& grid, double gap) {
         const Matrix off = pointsOf(lineParts[i]) - ribShares[i] * crossings.transpose();
         asOne.emplace_back(off * led.transpose());
         alone.emplace_back(off - asOne.back() * moves.transpose());
-        constexpr double kLittle = 0.005;  // else the section changes on its way, and crossings tell more
-        if (alone.back().cwiseAbs().maxCoeff() > kLittle * size) return false;
+        // Else the section changes on its way, and crossings tell more. On a wing they tell little.
+        const double little = isWing ? 0.005 : 0.001;
+        if (alone.back().cwiseAbs().maxCoeff() > little * size) return false;
     }
     std::vector<std::shared_ptr<const zq_surface>> made(static_cast<size_t>(columns) * rows);
     qxUtil::parallelFor(made.size(), 1, [&](size_t k) {
@@ -553,44 +560,56 @@ bool weave(Graph& graph, const Grid& grid, double gap) {
     return true;
 }
 
+/// Other faces beside grids, as at the poles of an egg, run on into these.
+void meetWoven(Graph& graph) {
+    bool isAny = false;
+    for (Edge& edge : graph.edges) {
+        if (edge.faces[0] < 0 || edge.faces[1] < 0) continue;
+        const Face &one = graph.faces[edge.faces[0]], &other = graph.faces[edge.faces[1]];
+        if (!one.woven == !other.woven) continue;
+        edge.neighbour = (one.woven ? one : other).woven.get();
+        edge.findFeet(), isAny = true;
+    }
+    if (isAny) graph.findShapes();
+}
+
 }  // namespace
 
 void weaveGrids(Graph& graph, double gap) {
     std::vector<char> isSharp(graph.edges.size());
     qxUtil::parallelFor(isSharp.size(), 8,
                         [&](size_t i) { isSharp[i] = turnsSharply(*graph.edges[i].curve); });
-    if (std::ranges::none_of(isSharp, [](char its) { return its != 0; })) return;
-    qx::Groups<int> groups(graph.faces.size());
-    std::vector<char> isGrid(graph.faces.size(), true);
-    for (const Edge& edge : graph.edges)
-        if (edge.faces[0] >= 0 && edge.faces[1] >= 0) groups.join(edge.faces[0], edge.faces[1]);
+    std::vector<char> hasHole(graph.faces.size());
     for (const Face& face : graph.faces)
-        if (face.holeIn >= 0) isGrid[face.holeIn] = false;
+        if (face.holeIn >= 0) hasHole[face.holeIn] = true;
+    qx::Groups<int> groups(graph.faces.size());
+    for (const Edge& edge : graph.edges)
+        if (std::ranges::all_of(edge.faces, [&](int f) { return f >= 0 && isCell(graph.faces[f]); }))
+            groups.join(edge.faces[0], edge.faces[1]);
     std::map<int, std::vector<int>> sheets;
-    for (int f = 0; f < static_cast<int>(graph.faces.size()); ++f) sheets[groups.of(f)].push_back(f);
+    for (int f = 0; f < static_cast<int>(graph.faces.size()); ++f)
+        if (isCell(graph.faces[f])) sheets[groups.of(f)].push_back(f);
     for (const auto& [name, faces] : sheets) {
-        bool isAsked = false, isUsable = true;
-        for (const int f : faces) {
-            const Face& face = graph.faces[f];
-            isUsable &= isGrid[f] && face.sides.size() == 4 && face.holeIn < 0 && face.turns.size() == 4;
-            for (const Side& side : face.sides)
+        bool isAnySharp = false, isUsable = std::ranges::none_of(faces, [&](int f) { return hasHole[f]; });
+        for (const int f : faces)
+            for (const Side& side : graph.faces[f].sides)
                 for (const Part& part : side.parts) {
-                    const Edge& edge = graph.edges[part.edge];
-                    isAsked |= isSharp[part.edge] != 0;
-                    isUsable &= !edge.neighbour;
+                    isAnySharp |= isSharp[part.edge] != 0;
+                    isUsable &= !graph.edges[part.edge].neighbour;
                 }
-        }
-        if (!isAsked || !isUsable) continue;
-        std::optional<Grid> grid = Grid::of(graph, faces, 0);
-        if (!grid) continue;
+        if (!isUsable) continue;
+        const std::optional<Grid> grid = Grid::of(graph, faces, 0), turned = Grid::of(graph, faces, 1);
+        if (!grid || !turned) continue;
         int sharp[2] = {};
         for (const std::vector<Cell>& row : grid->rows)
             for (const Cell& cell : row)
                 for (const Way way : {Down, Right, Up, Left})
                     for (const Part& part : cell.sides[way].parts) sharp[way % 2] += isSharp[part.edge];
-        if (sharp[0] > sharp[1]) grid = Grid::of(graph, faces, 1);
-        weave(graph, *grid, gap);
+        const bool isTurned = sharp[0] > sharp[1];
+        if (!weave(graph, isTurned ? *turned : *grid, gap, isAnySharp))
+            weave(graph, isTurned ? *grid : *turned, gap, false);
     }
+    meetWoven(graph);
 }
 
 }  // namespace curvenet
