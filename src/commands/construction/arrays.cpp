@@ -13,6 +13,7 @@
 #include "commands/directions.h"
 #include "commands/moved_results.h"
 #include "commands/registry.h"
+#include "commands/standing_results.h"
 #include "commands/trim/absent.h"
 #include "construction/contacts/contact_chain.h"
 #include "display/entities/displayables.h"
@@ -117,25 +118,16 @@ bool ArrayOf<Kind>::onNewParameters(Dag_node* node, const NewParameters& paramet
     return turnedGrounds.follow(node, parameters);
 }
 
-/// Where there are fewer places than before, and a copy stands in each, these come first: two lines of a surface are one path here, and the
-/// first of them may have gone.
-static void putStandingFirst(std::deque<ArrayCopy>& copies, const std::vector<AffineMatrix>& places) {
-    if (copies.size() <= places.size()) return;
-    std::vector<AffineMatrix> standing;
-    for (const ArrayCopy& copy : copies)
-        standing.push_back(copy.value && !DAG_is_deleted(copy) ? DagNodeInstance(copy.value).worldMatrix()
-                                                               : AffineMatrix());
-    std::deque<ArrayCopy> sorted;
-    std::vector<bool> isTaken(copies.size(), false);
-    for (const AffineMatrix& place : places) {
-        size_t i = 0;
-        while (i < copies.size() && (isTaken[i] || !equivalent(standing[i], place, 1e-6))) ++i;
-        if (i == copies.size()) return;
-        isTaken[i] = true, sorted.push_back(copies[i]);
-    }
-    for (size_t i = 0; i < copies.size(); ++i)
-        if (!isTaken[i]) sorted.push_back(copies[i]);
-    copies = std::move(sorted);
+static void keepPlaces(std::deque<ArrayCopy>& copies, const std::vector<AffineMatrix>& places) {
+    const auto isThere = [](const ArrayCopy& copy) { return copy.value && !DAG_is_deleted(copy); };
+    MO_keep_places(
+        copies, places, [](const AffineMatrix& place) { return StandingPlace(place); },
+        [=](const ArrayCopy& copy) {
+            return isThere(copy) && (!MO_is_absent(copy) || MO_is_absent(copy.source));
+        },
+        [=](const ArrayCopy& copy) {
+            return isThere(copy) ? StandingPlace(DagNodeInstance(copy.value).worldMatrix()) : StandingPlace();
+        });
 }
 
 /// Each place gets a copy that was made of the same things. The others go, or wait behind these.
@@ -148,16 +140,18 @@ void ArrayOf<Kind>::sortCopies(const std::vector<AffineMatrix>& places, const st
         wanted[{sources[i % sources.size()], paths.empty() ? nullptr : paths[i / sources.size()]}].push_back(
             places[i]);
     for (const auto& [key, its] : wanted)
-        if (const auto known = left.find(key); known != left.end()) putStandingFirst(known->second, its);
+        if (const auto known = left.find(key); known != left.end()) keepPlaces(known->second, its);
     copies.clear();
     for (size_t place = 0; place * sources.size() < places.size(); ++place)
         for (Dag_node* source : sources) {
             Dag_node* const path = paths.empty() ? nullptr : paths[place];
             ArrayCopy& copy = copies.emplace_back();
-            for (const auto& key :
-                 {std::pair(source, path), std::pair(source, static_cast<Dag_node*>(nullptr))})
-                if (auto its = left.find(key); !copy.value && its != left.end() && !its->second.empty())
+            const auto take = [&](Dag_node* along) {
+                if (auto its = left.find({source, along}); its != left.end() && !its->second.empty())
                     copy = its->second.front(), its->second.pop_front();
+            };
+            take(path);
+            if (path && !copy.value) take(nullptr);  // of an older file
             copy.source = source, copy.path = path;
         }
     std::vector<Output<Dag_node*>> leaving;
