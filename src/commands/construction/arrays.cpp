@@ -10,7 +10,6 @@
 
 #include "base/rounding.h"
 #include "commands/commands.h"
-#include "commands/directions.h"
 #include "commands/moved_results.h"
 #include "commands/registry.h"
 #include "commands/standing_results.h"
@@ -231,9 +230,6 @@ int ArrayOf<Kind>::put(const std::vector<AffineMatrix>& places, From from, const
         const AffineMatrix& place = inWorld[i];
         const bool isThere = copy && !DAG_is_deleted(copy);
         if (isThere && DAG_get_zq_surface(copy)) MO_set_absent(copy, MO_is_absent(source));
-        if (const zq_surface* turned = DAG_get_zq_surface(source);
-            isThere && turned && this->command()->hasTurnedInputs)
-            MO_cmd_turn_like(copy, *turned);
         if (isThere && MO_copy_follow(source, copy)) {
             const Dag_node* parent = DAG_get_parent(copy);
             const AffineMatrix toParent =
