@@ -54,7 +54,8 @@ void MO_cmd_turn_ground_like(Dag_node* node, const zq_surface& drawn) {
     const Spline_surface* record = DAG_get_spline_surface(node);
     const zq_surface* shown = DAG_get_zq_surface(node);
     if (!shown || !(record->curvesOnSurface || record->trimInfo)) return;
-    if (nurbs::isSound(shown) && nurbs::isSound(&drawn)) turnSurface(node, MO_turns_in_place(*shown, drawn));
+    if (nurbs::isSound(shown) && nurbs::isSound(&drawn))
+        turnSurface(node, MO_turns_in_place(*shown, drawn).value_or(Turns()));
 }
 
 bool MO_cmd_turn_back(Dag_node* result, const Turns& turns, zq_surface& made) {

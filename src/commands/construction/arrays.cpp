@@ -438,7 +438,12 @@ int SurfaceArray::run() {
 
 bool SurfaceArray::replace(const CommandThing& input, const CommandThing& replacement) {
     if (!ArrayOf::replace(input, replacement)) return false;
-    if (input.node != replacement.node) formerWays.forget(input.node), formerWays.forget(replacement.node);
+    if (input.node == replacement.node) return true;
+    const auto steps = MO_parameters_in_place(DagNodeInstance(input.node, input.path()),
+                                              DagNodeInstance(replacement.node, replacement.path()));
+    formerWays.goOn(input.node, replacement.node);
+    if (!steps) return formerWays.forget(replacement.node), true;
+    for (const NewParameters& step : *steps) followGround(replacement.node, step);
     return true;
 }
 void SurfaceArray::forget(const void* record) {
@@ -449,9 +454,12 @@ void SurfaceArray::forget(const void* record) {
 /// Rows go on to the same sides. What is said of u and v follows the first surface, and the others are seen from there.
 bool SurfaceArray::onNewParameters(Dag_node* node, const NewParameters& parameters) {
     const bool hasTurned = ArrayOf::onNewParameters(node, parameters);
+    return followGround(node, parameters) || hasTurned;
+}
+bool SurfaceArray::followGround(Dag_node* node, const NewParameters& parameters) {
     std::set<Dag_node*> grounds;
     for (const MoContact& contact : path) grounds.insert(contact.node());
-    if (!grounds.erase(node)) return hasTurned;
+    if (!grounds.erase(node)) return false;
     if (path[0]->node() != node || !(formerWays.of(node) == FormerWays())) {
         formerWays.follow(node, parameters);
         return true;
