@@ -9,9 +9,11 @@
 #include "nurbs/boxes.h"
 #include "nurbs/build.h"
 #include "nurbs/closest/closest.h"
+#include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/lines.h"
 #include "nurbs/evaluate/places.h"
+#include "nurbs/surfaces/surface_knots.h"
 
 using qxLinear::AffineMatrix, qxLinear::Point, qxLinear::Vector;
 
@@ -134,6 +136,7 @@ class SideBySide {
 }  // namespace
 
 std::optional<Turns> MO_turns_in_place(const zq_spline& before, const zq_spline& now) {
+    if (!nurbs::isSound(&before) || !nurbs::isSound(&now)) return {};
     SideBySide both(*zq_box(&before));
     for (const double share : kShares) {
         const double t = std::lerp(before.start(), before.end(), share);
@@ -147,6 +150,7 @@ std::optional<Turns> MO_turns_in_place(const zq_spline& before, const zq_spline&
 }
 
 std::optional<Turns> MO_turns_in_place(const zq_surface& before, const zq_surface& now) {
+    if (!nurbs::isSound(&before) || !nurbs::isSound(&now)) return {};
     // Mostly a place is where it was, and needn't be looked for.
     SideBySide atShares(*zq_box(&before)), nearest(*zq_box(&before));
     std::optional<nurbs::SurfaceSearch> search;

@@ -1,16 +1,19 @@
 // Commands that make more or fewer results for a while: each result stays in its place, and so does what is built on it.
 #include "application/change.h"
 #include "commands/construction/arrays.h"
+#include "commands/construction/curve_on_surface_approx.h"
 #include "commands/fillets/draft.h"
 #include "commands/fillets/surface_fillet.h"
 #include "commands/history.h"
 #include "commands/surfaces/cross_sections.h"
+#include "commands/surfaces/intersect.h"
 #include "commands/surfaces/offset.h"
 #include "commands/surfaces/project.h"
 #include "commands/trim/absent.h"
 #include "geometry/world_copies.h"
 #include "nurbs/boxes.h"
 #include "scene/flags.h"
+#include "scene/shapes/surface_curves.h"
 #include "with_commands.h"
 
 using namespace scene_test;
@@ -187,6 +190,31 @@ TEST_F(ReturningResults, StayInTheirPlaces) {
             EXPECT_LT(distance(middleOf(shown(all[i].offset).at(0)), offsets[i]), 1e-3);
         }
     }
+}
+
+/// A panel leaves what cuts it, and comes back.
+TEST_F(ReturningResults, AreOnTheirSurfacesAgain) {
+    Dag_node* const group = make("panels");
+    std::vector<Dag_node*> panels;
+    for (const int i : {0, 1}) DAG_insert_below(group, panels.emplace_back(panel(2 * i)));
+    auto made = std::make_unique<Intersect>();
+    made->target = group, made->first = sheet({-5, 0, -20}, {80, 0, 0}, {0, 0, 40});
+    const Intersect& cut = install(std::move(made));
+    ASSERT_EQ(cut.onTarget.size(), 2U);
+    MO_Curve_on_Surface* const line = cut.onTarget[0];
+    auto copied = std::make_unique<CurveOnSurfaceApprox>();
+    copied->chain = {MoContact(DagNodeInstance(line->surfaceNode), line)};
+    const MO_Command* const copy = put(std::move(copied));
+    const Switch moved = moves(line->surfaceNode);
+    for (const bool isThere : {false, true})
+        edit([&] {
+            moved(isThere);
+            MSG_send_update();
+        });
+    EXPECT_TRUE(MO_cmd_is_installed(copy) && !copy->isDeleted);
+    EXPECT_NE(std::ranges::find(cut.onTarget, line, &Output<MO_Curve_on_Surface*>::value),
+              cut.onTarget.end());
+    EXPECT_EQ(cut.onTarget.size(), 2U);
 }
 
 }  // namespace
