@@ -250,14 +250,15 @@ class Fit {
                 }
             });
         });
-        const auto weights = limitWeights(cage, places);
-        if (weights.empty()) return;
+        m_vertices = limitWeights(cage, places);
+        if (m_vertices.empty()) return;
         std::vector<Eigen::Triplet<double>> entries;
-        for (size_t i = 0; i < weights.size(); ++i)
-            for (const VertexWeight& each : weights[i])
+        for (size_t i = 0; i < m_vertices.size(); ++i)
+            for (const VertexWeight& each : m_vertices[i])
                 entries.emplace_back(int(i), each.vertex, each.weight);
-        m_weights.resize(Eigen::Index(weights.size()), cage.vertexCount());
+        m_weights.resize(Eigen::Index(m_vertices.size()), cage.vertexCount());
         m_weights.setFromTriplets(entries.begin(), entries.end());
+        findPairs();
         findCalm();
         m_isReady = true;
     }
@@ -329,6 +330,19 @@ class Fit {
         return places[side];
     }
 
+    void findPairs() {
+        std::map<std::pair<int32_t, int32_t>, int32_t> numbers;
+        for (const auto& vertices : m_vertices)
+            for (const VertexWeight& one : vertices)
+                for (const VertexWeight& other : vertices) {
+                    if (other.vertex > one.vertex) continue;
+                    const auto [its, isNew] =
+                        numbers.emplace(std::pair(one.vertex, other.vertex), int32_t(m_pairs.size()));
+                    if (isNew) m_pairs.push_back(its->first);
+                    m_pairsOfSamples.push_back(its->second);
+                }
+    }
+
     /// Each vertex lies amid its neighbours, as far as nothing else is said.
     void findCalm() {
         const SubdivControlCage& cage = m_squares.cage;
@@ -383,42 +397,43 @@ class Fit {
         });
     }
 
+    /// Which directions count for a sample.
+    Eigen::Matrix3d countsOf(const Sample& sample) const {
+        const Eigen::Matrix3d all = Eigen::Matrix3d::Identity();
+        if (sample.along.length2() == 0) return all;
+        const Eigen::Vector3d along(sample.along.data());
+        const Eigen::Matrix3d itsOwn = (1 - m_aside2) * along * along.transpose();
+        if (sample.outline) return all - itsOwn;
+        return m_aside2 * all + itsOwn;
+    }
+
     /// A cage's vertices are three unknowns each, as the normals tie the coordinates together.
     bool solve() {
         constexpr double kHeld = 1e6;
-        const auto count = m_weights.cols(), samples = m_weights.rows();
-        // Of the symmetric matrix that says which directions count for a sample.
-        constexpr std::pair<int, int> kEntries[] = {{0, 0}, {1, 0}, {1, 1}, {2, 0}, {2, 1}, {2, 2}};
-        std::vector<Eigen::Triplet<double>> entries;
-        Eigen::VectorXd right = Eigen::VectorXd::Zero(3 * count), weight(samples);
-        for (const auto& [row, column] : kEntries) {
-            Eigen::VectorXd asked = Eigen::VectorXd::Zero(samples), mirrored = asked;
-            for (Eigen::Index i = 0; i < samples; ++i) {
-                const Sample& sample = m_samples[size_t(i)];
-                const bool isFree = sample.along.length2() == 0;
-                const double product = sample.along[row] * sample.along[column], one = row == column;
-                weight[i] = isFree           ? one
-                            : sample.outline ? one - (1 - m_aside2) * product
-                                             : m_aside2 * one + (1 - m_aside2) * product;
-                asked[i] = weight[i] * sample.to[column], mirrored[i] = weight[i] * sample.to[row];
-            }
-            Sparse products = m_weights.transpose() * weight.asDiagonal() * m_weights;
-            if (row == column) products += m_calm;
-            for (int k = 0; k < products.outerSize(); ++k)
-                for (Sparse::InnerIterator each(products, k); each; ++each)
-                    if (3 * each.row() + row >= 3 * each.col() + column)
-                        entries.emplace_back(int(3 * each.row() + row), int(3 * each.col() + column),
-                                             each.value());
-                    else if (row != column)
-                        entries.emplace_back(int(3 * each.col() + column), int(3 * each.row() + row),
-                                             each.value());
-            const Eigen::VectorXd sums = m_weights.transpose() * asked,
-                                  others = m_weights.transpose() * mirrored;
-            for (Eigen::Index v = 0; v < count; ++v) {
-                right[3 * v + row] += sums[v];
-                if (row != column) right[3 * v + column] += others[v];
+        const auto count = m_weights.cols();
+        Eigen::VectorXd right = Eigen::VectorXd::Zero(3 * count);
+        std::vector<Eigen::Matrix3d> sums(m_pairs.size(), Eigen::Matrix3d::Zero());
+        auto pair = m_pairsOfSamples.begin();
+        for (size_t i = 0; i < m_samples.size(); ++i) {
+            const Eigen::Matrix3d counts = countsOf(m_samples[i]);
+            const Eigen::Vector3d asked = counts * Eigen::Vector3d(m_samples[i].to.data());
+            for (const VertexWeight& one : m_vertices[i]) {
+                right.segment<3>(3 * one.vertex) += one.weight * asked;
+                for (const VertexWeight& other : m_vertices[i])
+                    if (other.vertex <= one.vertex) sums[*pair++] += one.weight * other.weight * counts;
             }
         }
+        std::vector<Eigen::Triplet<double>> entries;
+        const auto add = [&](int32_t vertex, int32_t other, const Eigen::Matrix3d& block) {
+            for (int row = 0; row < 3; ++row)
+                for (int column = 0; column < (vertex == other ? row + 1 : 3); ++column)
+                    entries.emplace_back(3 * vertex + row, 3 * other + column, block(row, column));
+        };
+        for (size_t k = 0; k < sums.size(); ++k) add(m_pairs[k].first, m_pairs[k].second, sums[k]);
+        for (int k = 0; k < m_calm.outerSize(); ++k)
+            for (Sparse::InnerIterator each(m_calm, k); each; ++each)
+                for (int c = 0; c < 3 && each.row() >= each.col(); ++c)
+                    entries.emplace_back(int(3 * each.row() + c), int(3 * each.col() + c), each.value());
         for (const auto& [v, place] : m_squares.held)
             for (int c = 0; c < 3; ++c) {
                 entries.emplace_back(3 * v + c, 3 * v + c, kHeld);
@@ -511,6 +526,9 @@ class Fit {
     const FlatFaces& m_faces;
     Squares m_squares;
     std::vector<Sample> m_samples;
+    std::vector<std::vector<VertexWeight>> m_vertices;  ///< what each sample is made of
+    std::vector<std::pair<int32_t, int32_t>> m_pairs;   ///< of vertices that have samples in common
+    std::vector<int32_t> m_pairsOfSamples;              ///< their numbers, sample by sample
     Sparse m_weights, m_calm;
     Eigen::SimplicialLDLT<Sparse> m_solver;
     std::vector<int> m_pattern;  ///< of the matrix that it knows
@@ -551,7 +569,8 @@ FaceCage fitted(const FaceGround& ground, const Borders& borders, const FlatFace
             ++folded;
             continue;
         }
-        fit.startCalm(task);
+        constexpr double kMayComeNearer = 2;
+        if (fit.deviation <= kMayComeNearer * task.tolerance) fit.startCalm(task);
         if (fit.deviation < result.deviation || result.cells.empty()) take(fit);
         if (fit.deviation <= task.tolerance || fit.deviation > 0.9 * beforeThat) break;
         beforeThat = std::exchange(before, fit.deviation);
