@@ -24,27 +24,37 @@ struct Rows {
     std::vector<double> places{0.0};
 };
 
-/// All sections as one curve in a space of many dimensions, without the knots and the degree that none of them needs: how far they
-/// are apart goes by their shapes then.
+/// Takes away the knots and the degree that a shape doesn't need. False where it needs them all.
+bool simplify(Polygon& p, const zq_spline& like) {
+    const int degree = p.degree, spans = p.spans;
+    const RemovalBound bound(p.cvs, {like.dim, like.stride(), like.rational > 0}, ZQ_tol_dist);
+    bound.enter(p);
+    if (like.form == ZQ_FORM_PERIODIC) {
+        int gone = 0;
+        for (const double t : innerKnots(p, 0))
+            while (removeCopy(p, true, t, bound.allowed(), &gone) >= 0) {
+            }
+    } else {
+        while (std::optional<Polygon> lower = lowered(p, bound.allowed())) p = std::move(*lower);
+        removeRedundant(p, bound.allowed());
+    }
+    bound.leave(p);
+    return p.degree != degree || p.spans != spans;
+}
+
+/// All sections as one curve in a space of many dimensions, without what none of them needs: how far they are apart goes by their shapes
+/// then.
 Polygon simplest(std::span<const zq_spline* const> sections) {
     const zq_spline& first = *sections[0];
     const int stride = first.stride(), size = static_cast<int>(sections.size()) * stride;
     Polygon all{first.degree, first.spans, size, first.knots, {}};
+    all.cvs.reserve(static_cast<size_t>(all.cvCount()) * size);
     for (int i = 0; i < first.cvCount(); ++i)
         for (const zq_spline* section : sections)
             all.cvs.insert(all.cvs.end(), section->cv(i), section->cv(i) + stride);
-    const RemovalBound bound(all.cvs, {first.dim, stride, first.rational > 0}, ZQ_tol_dist);
-    bound.enter(all);
-    if (first.form == ZQ_FORM_PERIODIC) {
-        int gone = 0;
-        for (const double t : innerKnots(all, 0))
-            while (removeCopy(all, true, t, bound.allowed(), &gone) >= 0) {
-            }
-    } else {
-        while (std::optional<Polygon> lower = lowered(all, bound.allowed())) all = std::move(*lower);
-        removeRedundant(all, bound.allowed());
-    }
-    bound.leave(all);
+    // What the first one needs stays anyway.
+    Polygon alone{first.degree, first.spans, stride, first.knots, first.cvs};
+    if (sections.size() > 2 && simplify(alone, first)) simplify(all, first);
     return all;
 }
 

@@ -119,12 +119,11 @@ bool hasCorneredLines(const zq_surface& tube) {
         if (next - knot >= tube.u.degree) joints.emplace_back(*knot, *knot);
         knot = next;
     }
-    constexpr int kInSpan = 4;
-    const int looks = kInSpan * tube.v.spans;
+    const int looks = std::max(4, tube.v.spans);
     const nurbs::SurfaceView view(tube);
     return std::ranges::any_of(joints, [&](const auto& joint) {
-        for (int i = 0; i <= looks; ++i) {
-            const double v = std::lerp(tube.v.start(), tube.v.end(), double(i) / looks);
+        for (int i = 0; i < looks; ++i) {  // between sections, which are smooth
+            const double v = std::lerp(tube.v.start(), tube.v.end(), (i + 0.5) / looks);
             double before[9], behind[9];
             if (nurbs::evaluate(view, joint.first, v, 1, before, nurbs::Side::Left, nurbs::Side::Right) &&
                 nurbs::evaluate(view, joint.second, v, 1, behind, nurbs::Side::Right, nurbs::Side::Right) &&
