@@ -144,7 +144,7 @@ class Ring {
 };
 
 void beginAt(zq_spline& section, double t) {
-    // Drawn in the same place, give or take what rounding and a golden section leave.
+    // Drawn in the same place, give or take what rounding and a search leave.
     constexpr double kSame = 1e-6;
     const double length = section.end() - section.start();
     if (!(t - section.start() > kSame * length && section.end() - t > kSame * length)) return;
