@@ -334,9 +334,10 @@ void MS_split_folded_single_span(zq_surface* surface, double tolerance) {
 std::vector<ZqOwned<zq_surface>> MS_parts_between_creases(ZqOwned<zq_surface> surface, double angle) {
     std::vector<ZqOwned<zq_surface>> parts;
     if (!surface) return parts;
+    const std::vector<double> all[] = {MS_creases(*surface, false, angle), MS_creases(*surface, true, angle)};
     parts.push_back(std::move(surface));
     for (const bool inV : {false, true}) {
-        const std::vector<double> creases = MS_creases(*parts[0], inV, angle);
+        const std::vector<double>& creases = all[inV];
         std::vector<ZqOwned<zq_surface>> cut;
         for (ZqOwned<zq_surface>& part : parts) {
             zq_surface* rest = part.release();

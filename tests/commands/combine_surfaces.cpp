@@ -213,6 +213,36 @@ TEST_F(CombinedSurfaces, AreOffsetByDistancesThatVary) {
     EXPECT_EQ(offset.result.value, former);
 }
 
+/// Corners are those of what a trim leaves, and keep their distances when the surface is turned round.
+TEST_F(CombinedSurfaces, AreOffsetAsFarAsTheirTrimsLeaveThem) {
+    Dag_node* const floor = sheet({0, 0, 0}, {10, 0, 0}, {0, 10, 0});
+    const auto trim = [&](const std::vector<std::array<double, 2>>& outline) {
+        DAG_add_zq_face(floor, face_tests::makeRegion(DAG_get_zq_surface(floor), outline).release());
+    };
+    trim({{0.6, 0.7}, {0.9, 0.7}, {0.9, 0.9}, {0.6, 0.9}});
+    auto made = std::make_unique<VariableSurfaceOffset>();
+    made->surfaces.emplace_back(DagNodeInstance(floor));
+    std::copy_n(std::array{1., 2., 4., 3.}.begin(), 4, made->distances);
+    const VariableSurfaceOffset& offset = install(std::move(made));
+    const auto expectCorners = [&] {
+        ASSERT_EQ(offset.command()->status, 0);
+        const zq_surface& its = *DAG_get_zq_surface(offset.result);
+        EXPECT_NEAR(zq_area_srf(&its, 1e-6), 6 * std::sqrt(1 + 1 / 9. + 1), 0.2);
+        for (const double u : {0., 1.})
+            for (const double v : {0., 1.}) {
+                const auto place = at(its, std::lerp(its.u.start(), its.u.end(), u),
+                                      std::lerp(its.v.start(), its.v.end(), v));
+                const bool isRight = place[0] > 7.5, isBehind = place[1] > 8;
+                EXPECT_NEAR(place[0], isRight ? 9 : 6, 1e-3);
+                EXPECT_NEAR(place[1], isBehind ? 9 : 7, 1e-3);
+                EXPECT_NEAR(place[2], 1 + isRight + 2 * isBehind, 1e-3);
+            }
+    };
+    expectCorners();
+    edit([&] { mo_srf_node_reverse_dir(floor, UvChange::ReverseBoth), MSG_send_update(); });
+    expectCorners();
+}
+
 TEST_F(CombinedSurfaces, ThatAreClosedOpenWhereDistancesDiffer) {
     const double base[] = {0, 0, 0}, top[] = {0, 0, 5};
     const ZqOwned<zq_surface> pipe(zq_srf_cyl(base, top, 2));

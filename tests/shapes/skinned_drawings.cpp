@@ -19,6 +19,7 @@
 #include "shapes/chains/turned_alike.h"
 #include "shapes/curves/seams.h"
 #include "shapes/offsets/offset_surface.h"
+#include "shapes/surfaces.h"
 #include "shapes/sweeps/skin.h"
 
 using qxLinear::Point, qxLinear::Vector;
@@ -37,6 +38,16 @@ zq_spline* square(double half, double z) {
 zq_spline* ringFrom(const Point& centre, const Point& start) {
     const double up[] = {0, 0, 1};
     return zq_bs_carc_ang(centre.data(), up, distance(centre, start), start.data(), 0, 2 * kPi);
+}
+
+zq_spline* oval(double width, double depth, double z) {
+    nurbs::FittedFunction f;
+    f.periodic = true;
+    f.value = [=](double t, double* out) {
+        const Point at(width * std::cos(2 * kPi * t), depth * std::sin(2 * kPi * t), z);
+        return std::copy_n(at.data(), 3, out), true;
+    };
+    return nurbs::asSpline(std::move(*nurbs::fitFunction(f, 1e-5)), true);
 }
 
 struct Case {
@@ -167,15 +178,6 @@ TEST(SkinnedDrawings, MayBeginAtAnyCornerOrBetween) {
 
 /// Where smooth rings begin, nobody sees it in the surface.
 TEST(SkinnedDrawings, AreSmoothWhereTheirRingsBegin) {
-    const auto oval = [](double width, double depth, double z) {
-        nurbs::FittedFunction f;
-        f.periodic = true;
-        f.value = [=](double t, double* out) {
-            const Point at(width * std::cos(2 * kPi * t), depth * std::sin(2 * kPi * t), z);
-            return std::copy_n(at.data(), 3, out), true;
-        };
-        return nurbs::asSpline(std::move(*nurbs::fitFunction(f, 1e-5)), true);
-    };
     for (const double width : {10., 12., 15.})
         for (const bool isPeriodic : {false, true}) {
             const Spline owned[] = {Spline(ringFrom({0, 0, 0}, {10, 0, 0})), Spline(oval(width, 8, 10)),
@@ -193,6 +195,87 @@ TEST(SkinnedDrawings, AreSmoothWhereTheirRingsBegin) {
                 EXPECT_LT(cross(Vector(normal[0]), Vector(normal[1])).length(), 1e-3) << width << " " << v;
             }
         }
+}
+
+/// More knots, a higher degree or another start describe the same sections, so the skin is the same.
+TEST(SkinnedDrawings, GoByShapesAlone) {
+    const auto up = [](auto section) {
+        std::vector<Spline> all;
+        for (const int i : {0, 1, 2, 3})
+            all.emplace_back(section(40 * (1 + 0.25 * std::sin(2. * i)), 25. * i));
+        return all;
+    };
+    const auto bulge = [](double size, double z) {
+        const double place[] = {0, 0, z}, normal[] = {0, 0, 1}, start[] = {1, 0, z};
+        return zq_bs_carc_ang(place, normal, size, start, 0, kPi / 2);
+    };
+    const auto addKnots = [](zq_spline* s) {
+        for (const double share : {0.37, 0.61})
+            zq_bs_add_kn_eps(std::lerp(s->start(), s->end(), share), 1, s, 1e-9);
+    };
+    const auto raise = [](zq_spline* s) { zq_set_deg_bs(s, s->degree + 1); };
+    const auto beginElsewhere = [](zq_spline* s) {
+        zq_set_form_bs_value(s, ZQ_FORM_CLOSED);
+        MO_bs_move_seam(s, std::lerp(s->start(), s->end(), 0.3));
+    };
+    const auto rings = [&] {
+        std::vector<Spline> all;
+        all.emplace_back(circle({0, 0, 0}, 40, {0, 0, 1})), all.emplace_back(oval(48, 28, 30));
+        zq_bs_mek(all[1].get(), 0);
+        return all;
+    };
+    const auto circles = [&] {
+        return up([](double size, double z) { return circle({0, 0, z}, size, {0, 0, 1}); });
+    };
+    const auto bulges = [&] { return up(bulge); };
+    struct {
+        const char* name;
+        std::function<std::vector<Spline>()> draw;
+        std::function<void(zq_spline*)> describe;
+    } const table[] = {{"circles with more knots", circles, addKnots},
+                       {"circles of a higher degree", circles, raise},
+                       {"arcs with more knots", bulges, addKnots},
+                       {"arcs of a higher degree", bulges, raise},
+                       {"a circle and an oval that begin elsewhere", rings, beginElsewhere}};
+    for (const auto& [name, draw, describe] : table) {
+        SCOPED_TRACE(name);
+        ZqOwned<zq_surface> skins[2];
+        for (const bool isOther : {false, true}) {
+            const std::vector<Spline> owned = draw();
+            std::vector<zq_spline*> sections;
+            for (const Spline& section : owned) sections.push_back(section.get());
+            if (isOther) std::ranges::for_each(sections, describe);
+            MC_turn_alike(sections);
+            skins[isOther] = MO_skin_surface({sections.begin(), sections.end()}, {});
+            ASSERT_TRUE(skins[isOther]);
+        }
+        const nurbs::SurfaceSearch search(skins[0].get());
+        for (int i = 0; i < 20; ++i)
+            for (const double v : {0.15, 0.5, 0.85}) {
+                const double u = std::lerp(skins[1]->u.start(), skins[1]->u.end(), i / 20.);
+                nurbs::SurfacePoint nearest;
+                ASSERT_TRUE(search.closest(nurbs::pointAt(*skins[1], u, v).data(), nearest));
+                EXPECT_LT(nearest.distance, 5e-3) << u << " " << v;
+            }
+    }
+}
+
+/// Whichever way its sections run, each part is smooth.
+TEST(SkinnedDrawings, ComeApartAtAllTheirEdges) {
+    for (const bool isTurned : {false, true}) {
+        std::vector<Spline> owned;
+        std::vector<const zq_spline*> sections;
+        for (const double size : {40., 50., 35.}) {
+            const double z = 20. * static_cast<double>(owned.size());
+            owned.emplace_back(polyline({{0, 0, z}, {size, 0, z}, {size, 20, z}}));
+            if (isTurned) zq_bs_dir_rev(owned.back().get());
+            sections.push_back(owned.back().get());
+        }
+        const auto parts = MS_parts_between_creases(MO_skin_surface(sections, {.isLinear = true}), 1e-3);
+        EXPECT_EQ(parts.size(), 4u);
+        for (const auto& part : parts)
+            EXPECT_TRUE(MS_creases(*part, false, 1e-3).empty() && MS_creases(*part, true, 1e-3).empty());
+    }
 }
 
 TEST(SkinnedDrawings, HaveTheirAreasAndEdgesAndPassTheirSections) {

@@ -7,6 +7,7 @@
 #include "nurbs/build.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/fitting/fit.h"
+#include "nurbs/numbers/knot_removal.h"
 #include "nurbs/numbers/normal_equations.h"
 #include "nurbs/numbers/span_search.h"
 #include "nurbs/numbers/tolerances.h"
@@ -23,15 +24,51 @@ struct Rows {
     std::vector<double> places{0.0};
 };
 
-double between(const zq_spline& a, const zq_spline& b) {
-    double sum = 0;
-    std::vector<double> P(a.dim), Q(a.dim);
-    for (int i = 0; i < a.cvCount(); ++i) {
-        zq_V_aA(1 / a.weight(i), a.cv(i), P.data(), a.dim);
-        zq_V_aA(1 / b.weight(i), b.cv(i), Q.data(), a.dim);
-        sum += zq_v_dist(P.data(), Q.data(), a.dim);
+/// Takes away the knots and the degree that a shape doesn't need. False where it needs them all.
+bool simplify(Polygon& p, const zq_spline& like) {
+    const int degree = p.degree, spans = p.spans;
+    const RemovalBound bound(p.cvs, {like.dim, like.stride(), like.rational > 0}, ZQ_tol_dist);
+    bound.enter(p);
+    if (like.form == ZQ_FORM_PERIODIC) {
+        int gone = 0;
+        for (const double t : innerKnots(p, 0))
+            while (removeCopy(p, true, t, bound.allowed(), &gone) >= 0) {
+            }
+    } else {
+        while (std::optional<Polygon> lower = lowered(p, bound.allowed())) p = std::move(*lower);
+        removeRedundant(p, bound.allowed());
     }
-    return sum / a.cvCount();
+    bound.leave(p);
+    return p.degree != degree || p.spans != spans;
+}
+
+/// All sections as one curve in a space of many dimensions, without what none of them needs: how far they are apart goes by their shapes
+/// then.
+Polygon simplest(std::span<const zq_spline* const> sections) {
+    const zq_spline& first = *sections[0];
+    const int stride = first.stride(), size = static_cast<int>(sections.size()) * stride;
+    Polygon all{first.degree, first.spans, size, first.knots, {}};
+    all.cvs.reserve(static_cast<size_t>(all.cvCount()) * size);
+    for (int i = 0; i < first.cvCount(); ++i)
+        for (const zq_spline* section : sections)
+            all.cvs.insert(all.cvs.end(), section->cv(i), section->cv(i) + stride);
+    // What the first one needs stays anyway.
+    Polygon alone{first.degree, first.spans, stride, first.knots, first.cvs};
+    if (sections.size() > 2 && simplify(alone, first)) simplify(all, first);
+    return all;
+}
+
+double between(const Polygon& sections, const zq_spline& first, size_t a, size_t b) {
+    double sum = 0;
+    std::vector<double> P(first.dim), Q(first.dim);
+    for (int i = 0; i < sections.cvCount(); ++i) {
+        const double *p = sections.cv(i) + a * first.stride(), *q = sections.cv(i) + b * first.stride();
+        const bool isWeighted = first.rational > 0;
+        zq_V_aA(isWeighted ? 1 / p[first.dim] : 1, p, P.data(), first.dim);
+        zq_V_aA(isWeighted ? 1 / q[first.dim] : 1, q, Q.data(), first.dim);
+        sum += zq_v_dist(P.data(), Q.data(), first.dim);
+    }
+    return sum / sections.cvCount();
 }
 
 std::optional<Rows> rowsOf(std::span<const zq_spline* const> sections, bool closed, bool uniform) {
@@ -42,13 +79,14 @@ std::optional<Rows> rowsOf(std::span<const zq_spline* const> sections, bool clos
             s->rational != first.rational || s->spans != first.spans)
             return std::nullopt;
 
+    const Polygon simple = uniform ? Polygon{} : simplest(sections);
     Rows rows;
     rows.points.dim = first.cvCount() * first.stride();
     for (size_t i = 0; i < sections.size() + closed; ++i) {
         const zq_spline& section = *sections[i % sections.size()];
         rows.points.values.insert(rows.points.values.end(), section.cvs.begin(), section.cvs.end());
         if (i == 0) continue;
-        const double distance = uniform ? 1 : between(section, *sections[i - 1]);
+        const double distance = uniform ? 1 : between(simple, first, i % sections.size(), i - 1);
         if (!(distance > ZQ_tol_dist)) return std::nullopt;
         rows.places.push_back(rows.places.back() + distance);
     }

@@ -7,6 +7,7 @@
 #include <numeric>
 
 #include "nurbs/numbers/basis.h"
+#include "nurbs/numbers/binomials.h"
 #include "nurbs/numbers/knot_removal.h"
 #include "nurbs/numbers/rounding.h"
 
@@ -221,6 +222,41 @@ Polygon timesLinear(const Polygon& p, double atStart, double atEnd) {
 
 Polygon raised(const Polygon& p) {
     return timesLinear(p, 1, 1);
+}
+
+std::optional<Polygon> lowered(const Polygon& p, double allowed) {
+    const int m = p.degree, lower = m - 1;
+    if (lower < 1) return std::nullopt;
+    Polygon pieces = p;
+    clampStart(pieces), clampEnd(pieces), removeExcess(pieces);
+    std::vector<double> missing;
+    const std::vector<double> inner = innerKnots(pieces, 0);
+    for (const double t : inner) missing.resize(missing.size() + m - multiplicity(pieces, t, 0), t);
+    insertKnots(pieces, missing);
+
+    Polygon result{lower, 0, p.size, std::vector<double>(lower, p.start()), {}};
+    for (const double t : inner) result.knots.resize(result.knots.size() + lower, t);
+    result.knots.resize(result.knots.size() + lower, p.end());
+    result.spans = static_cast<int>(result.knots.size()) - 2 * lower + 1;
+    result.cvs.resize(static_cast<size_t>(result.cvCount()) * p.size);
+    for (int span = 0; span <= static_cast<int>(inner.size()); ++span) {
+        const double* from = pieces.cv(span * m);
+        double* to = result.cv(span * lower);
+        double highest = 0;
+        for (int c = 0; c < p.size; ++c) {
+            const auto old = [&](int i) { return from[i * p.size + c]; };
+            const auto now = [&](int i) -> double& { return to[i * p.size + c]; };
+            double power = 0;
+            for (int i = 0; i <= m; ++i) power += (i % 2 ? -1 : 1) * binomial(m, i) * old(i);
+            highest += power * power;
+            now(0) = old(0), now(lower) = old(m);
+            for (int i = 1; i <= lower / 2; ++i) now(i) = (m * old(i) - i * now(i - 1)) / (m - i);
+            for (int i = lower - 1; i > lower / 2; --i)
+                now(i) = (m * old(i + 1) - (m - i - 1) * now(i + 1)) / (i + 1);
+        }
+        if (!(std::sqrt(highest) <= allowed)) return std::nullopt;
+    }
+    return result;
 }
 
 Polygon onKnots(const Polygon& polygon, int degree, const std::vector<double>& knots) {

@@ -4,6 +4,7 @@
 // Everything here only averages neighbours, so the shape stays within rounding whatever the knots look like;
 // only `extend` has to reach outside.
 #pragma once
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -51,6 +52,8 @@ Polygon onKnots(const Polygon& polygon, int degree, const std::vector<double>& k
 
 /// One degree more; continuity stays as it was. Both ends have to be clamped.
 Polygon raised(const Polygon& polygon);
+/// One degree less; nothing where a point would move further than allowed. Its ends are clamped.
+std::optional<Polygon> lowered(const Polygon& polygon, double allowed);
 /// The same times a factor that runs evenly from one value at the start to another at the end.
 Polygon timesLinear(const Polygon& polygon, double atStart, double atEnd);
 

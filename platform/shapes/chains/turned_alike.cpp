@@ -2,7 +2,10 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <iterator>
+#include <optional>
+#include <utility>
 #include <vector>
 
 #include "nurbs/curves/curves.h"
@@ -12,6 +15,7 @@
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/transform.h"
 #include "shapes/chains/chains.h"
+#include "shapes/curves/even_speed.h"
 #include "shapes/curves/seams.h"
 
 using nurbs::pointAt;
@@ -36,101 +40,111 @@ Vector carriedAlong(const Vector& v, const Vector& from, const Vector& between, 
 
 class Ring {
  public:
-    explicit Ring(const zq_spline& curve) : m_curve(curve) {
-        std::vector<Vector> places;
-        for (int i = 0; i < kPlaces; ++i) places.emplace_back(pointAt(curve, parameter(i)));
-        for (const Vector& place : places) m_middle += place / kPlaces;
-        for (int i = 0; i < kPlaces; ++i)
-            m_area += cross(places[i] - m_middle, places[(i + 1) % kPlaces] - m_middle);
-        for (const Vector& place : places) m_reach = std::max(m_reach, (place - m_middle).length());
+    explicit Ring(const zq_spline& curve, RingPairs pairs = RingPairs::ByParameter) : m_curve(curve) {
+        if (pairs == RingPairs::ByLength) m_speed.emplace(curve, 1e-6);
+        for (int i = 0; i < kPlaces; ++i) m_places.emplace_back(pointAt(curve, parameter(i)));
+        for (const Vector& place : m_places) m_middle += place / kPlaces;
+        for (Vector& place : m_places) place -= m_middle, m_reach = std::max(m_reach, place.length());
+        for (int i = 0; i < kPlaces; ++i) m_area += cross(m_places[i], m_places[(i + 1) % kPlaces]);
     }
 
     const Vector& area() const { return m_area; }
     const Vector& middle() const { return m_middle; }
+    /// From the middle.
+    const std::vector<Vector>& places() const { return m_places; }
     bool isPoint() const { return m_reach < ZQ_tol_dist; }
     bool isCircle() const {
         constexpr double kRound = 1e-9;
-        const Vector first = Vector(pointAt(m_curve, m_curve.start())) - m_middle;
-        const double radius = first.length(), size = m_area.length();
+        const double radius = m_places[0].length(), size = m_area.length();
         for (int i = 0; i < kPlaces; ++i) {
-            const Vector way = Vector(pointAt(m_curve, parameter(i + 0.3))) - m_middle;
+            const Vector way = from(parameter(i + 0.3));
             if (std::abs(way.length() - radius) > kRound * radius ||
                 std::abs(dot(way, m_area)) > kRound * radius * size)
                 return false;
         }
         return true;
     }
-    Vector towards(double t) const {
-        Vector way = Vector(pointAt(m_curve, t)) - m_middle;
-        way.normalize();
-        return way;
-    }
     bool beginsAtCorner() const {
         Vector before = nurbs::wayAt(m_curve, m_curve.end() - 1e-9 * (m_curve.end() - m_curve.start())),
                behind = nurbs::wayAt(m_curve, m_curve.start());
         return before.normalize() && behind.normalize() && dot(before, behind) < ZQ_tol_parall;
     }
-
-    /// The place in this direction from the middle.
-    double parameterTowards(const Vector& way) const {
-        const auto missed = [&](double t) { return (towards(t) - way).length2(); };
-        int best = 0;
-        for (int i = 1; i < kPlaces; ++i)
-            if (missed(parameter(i)) < missed(parameter(best))) best = i;
-        double low = parameter(best - 1), high = parameter(best + 1);
-        constexpr double kGolden = 0.381966;
-        for (int i = 0; i < 80; ++i) {
-            const double a = std::lerp(low, high, kGolden), b = std::lerp(high, low, kGolden);
-            (missed(inside(a)) < missed(inside(b)) ? high : low) =
-                missed(inside(a)) < missed(inside(b)) ? b : a;
-        }
-        double found = inside((low + high) / 2);
-        constexpr double kSame = 1e-6;  // a golden section is no better: a knot there is meant
-        for (const double knot : m_curve.knots)
-            if (std::abs(knot - found) < kSame * (m_curve.end() - m_curve.start())) found = knot;
-        return found;
-    }
-
     std::vector<double> corners() const {
         std::vector<double> corners = nurbs::kinks(&m_curve, ZQ_tol_parall);
         if (beginsAtCorner()) corners.push_back(m_curve.start());
         return corners;
     }
-    /// The corner from which it runs most like another ring, place by place as a surface joins them. There is one.
-    double cornerLike(const Ring& other, const Vector& way, const Vector& between) const {
+
+    /// The corner from which it runs most like these places, one by one as a surface joins them. There is one.
+    double cornerLike(const std::vector<Vector>& places, const Vector& way) const {
         std::vector<double> all = corners();
         constexpr size_t kMost =
             32;  // of a polyline that is all but smooth, those that lie in about this direction
-        std::ranges::sort(all, {}, [&](double t) { return (towards(t) - way).length2(); });
+        std::ranges::sort(all, std::greater(), [&](double t) { return dot(towards(t), way); });
         if (all.size() > kMost) all.resize(kMost);
-        return *std::ranges::min_element(all, {}, [&](double t) { return apartFrom(other, t, between); });
+        return *std::ranges::max_element(all, {}, [&](double t) { return likeness(places, t); });
+    }
+    /// The same for a smooth one, which may begin anywhere.
+    double startLike(const std::vector<Vector>& places) const {
+        std::vector<double> likenesses(kPlaces);
+        for (int k = 0; k < kPlaces; ++k)
+            for (int i = 0; i < kPlaces; ++i) likenesses[k] += dot(m_places[(k + i) % kPlaces], places[i]);
+        const auto best = std::ranges::max_element(likenesses) - likenesses.begin();
+        const auto growth = [&](double start) {
+            double sum = 0;
+            for (int i = 0; i < kPlaces; ++i) {
+                Vector way = nurbs::wayAt(m_curve, parameter(start + i));
+                if (m_speed) way.normalize();
+                sum += dot(way, places[i]);
+            }
+            return sum;
+        };
+        double low = best - 1., high = best + 1., found = best, atLow = growth(low), atHigh = growth(high);
+        for (double moved = high - low; atLow > 0 && atHigh < 0 && moved > 1e-6;) {
+            const double next = low + (high - low) * atLow / (atLow - atHigh), its = growth(next);
+            moved = std::abs(next - std::exchange(found, next));
+            (its > 0 ? low : high) = next, (its > 0 ? atLow : atHigh) = its;
+        }
+        const double t = parameter(found);
+        constexpr double kSliver = 1e-4;
+        for (const double knot : m_curve.knots)
+            if (std::abs(knot - t) < kSliver * (m_curve.end() - m_curve.start())) return knot;
+        return t;
     }
 
  private:
-    double apartFrom(const Ring& other, double start, const Vector& between) const {
-        const double step = (m_curve.end() - m_curve.start()) / kPlaces;
+    double likeness(const std::vector<Vector>& places, double start) const {
         double sum = 0;
-        for (int i = 0; i < kPlaces; ++i) {
-            const Vector its = Vector(pointAt(other.m_curve, other.parameter(i))) - other.m_middle,
-                         own = Vector(pointAt(m_curve, inside(start + i * step))) - m_middle;
-            sum +=
-                (own / m_reach - carriedAlong(its, other.m_area, between, m_area) / other.m_reach).length2();
-        }
+        for (int i = 0; i < kPlaces; ++i) sum += dot(from(inside(start + i * step())), places[i]);
         return sum;
     }
-    double parameter(double i) const { return std::lerp(m_curve.start(), m_curve.end(), i / kPlaces); }
+    Vector towards(double t) const {
+        Vector way = from(t);
+        way.normalize();
+        return way;
+    }
+    Vector from(double t) const { return Vector(pointAt(m_curve, t)) - m_middle; }
+    double step() const { return (m_curve.end() - m_curve.start()) / kPlaces; }
+    /// Of a place by its number, which may go on beyond the last one.
+    double parameter(double place) const {
+        const double round = place / kPlaces, share = round - std::floor(round);
+        return m_speed ? m_speed->parameterAt(share * m_speed->length())
+                       : std::lerp(m_curve.start(), m_curve.end(), share);
+    }
     double inside(double t) const {
         const double length = m_curve.end() - m_curve.start();
         return t < m_curve.start() ? t + length : t > m_curve.end() ? t - length : t;
     }
 
     const zq_spline& m_curve;
+    std::optional<EvenSpeed> m_speed;
+    std::vector<Vector> m_places;
     Vector m_middle, m_area;
     double m_reach = 0;
 };
 
 void beginAt(zq_spline& section, double t) {
-    // Drawn in the same place, give or take what rounding and a golden section leave.
+    // Drawn in the same place, give or take what rounding and a search leave.
     constexpr double kSame = 1e-6;
     const double length = section.end() - section.start();
     if (!(t - section.start() > kSame * length && section.end() - t > kSame * length)) return;
@@ -139,17 +153,24 @@ void beginAt(zq_spline& section, double t) {
     MO_bs_move_seam(&section, t);
 }
 
-void beginLike(zq_spline& section, const Ring& beside, const Vector& way, const Vector& between) {
-    const Ring ring(section);
+void beginLike(zq_spline& section, const Ring& ring, const Ring& beside, const Vector& way,
+               const Vector& between) {
+    std::vector<Vector> places;
+    for (const Vector& place : beside.places())
+        places.push_back(carriedAlong(place, beside.area(), between, ring.area()));
     if (ring.isCircle()) {  // its knots go on lying where those of others do
-        Vector axis = ring.area(), start = ring.towards(section.start());
+        Vector axis = ring.area();
         if (!axis.normalize()) return;
-        const double angle = std::atan2(dot(cross(start, way), axis), dot(start, way));
+        double ahead = 0, aside = 0;
+        for (int i = 0; i < kPlaces; ++i) {
+            ahead += dot(ring.places()[i], places[i]);
+            aside += dot(cross(ring.places()[i], places[i]), axis);
+        }
+        const double angle = std::atan2(aside, ahead);
         if (std::abs(angle) > 1e-9) zq_rotate(&section, ring.middle().data(), axis.data(), angle);
         return;
     }
-    beginAt(section,
-            ring.corners().empty() ? ring.parameterTowards(way) : ring.cornerLike(beside, way, between));
+    beginAt(section, ring.corners().empty() ? ring.startLike(places) : ring.cornerLike(places, way));
 }
 
 /// Seen along the way from one to the other. Rings that are level with each other, or lie in one place, are compared directly.
@@ -182,7 +203,7 @@ void MC_turn_alike(std::span<zq_spline* const> sections) {
     if (std::ranges::all_of(sections, isClosed)) MC_begin_alike(sections);
 }
 
-void MC_begin_alike(std::span<zq_spline* const> rings) {
+void MC_begin_alike(std::span<zq_spline* const> rings, RingPairs pairs) {
     std::vector<zq_spline*> sized;
     std::ranges::copy_if(rings, std::back_inserter(sized),
                          [](const zq_spline* ring) { return !Ring(*ring).isPoint(); });
@@ -197,18 +218,17 @@ void MC_begin_alike(std::span<zq_spline* const> rings) {
     }
     const size_t from = leader == sized.end() ? 0 : leader - sized.begin();
     // Carried from ring to ring, as along a rail: a direction of the world would twist what bends.
-    const Vector way = Ring(*sized[from]).towards(sized[from]->start());
+    const Vector way = Ring(*sized[from]).places()[0];
     for (const int step : {1, -1}) {
         Vector carried = way;
         for (size_t i = from + step; i < sized.size(); i += step) {  // below 0 it wraps round
-            const Ring beside(*sized[i - step]);
-            const Ring ring(*sized[i]);
+            const Ring beside(*sized[i - step], pairs), ring(*sized[i], pairs);
             // Half a turn could go either way: it goes by the way to the next ring.
             const bool isHalfTurn =
                 dot(beside.area(), ring.area()) < -0.9 * beside.area().length() * ring.area().length();
             const Vector between = isHalfTurn ? ring.middle() - beside.middle() : beside.area();
             carried = carriedAlong(carried, beside.area(), between, ring.area());
-            beginLike(*sized[i], beside, carried, between);
+            beginLike(*sized[i], ring, beside, carried, between);
         }
     }
 }

@@ -14,6 +14,9 @@ bool MC_sections_run_opposite(const zq_spline& before, const zq_spline& section)
 /// All run the way the first one does, and where all are closed they begin alike.
 void MC_turn_alike(std::span<zq_spline* const> sections);
 
-/// Closed sections that run the same way round begin on the same side, those with corners at the one that belongs to the other's. The first that
-/// begins at a corner leads, or else the first that has one, or the first of all. Mere points have no side.
-void MC_begin_alike(std::span<zq_spline* const> rings);
+/// Which places of two rings a surface joins: those at the same share of their domains, or of their lengths.
+enum class RingPairs : bool { ByParameter, ByLength };
+
+/// Closed sections that run the same way round begin where they go together best all round, those with corners at one of them. The first that
+/// begins at a corner leads, or else the first that has one, or the first of all. Mere points have no side. Only smooth rings may go by length.
+void MC_begin_alike(std::span<zq_spline* const> rings, RingPairs pairs = RingPairs::ByParameter);

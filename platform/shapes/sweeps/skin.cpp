@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 #include <vector>
 
 #include "application/tolerances.h"
@@ -14,6 +15,7 @@
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/surfaces/surface_knots.h"
+#include "shapes/chains/turned_alike.h"
 #include "shapes/curves/segments.h"
 #include "shapes/offsets/offset_surface.h"
 #include "shapes/rebuild/common_knots.h"
@@ -39,21 +41,6 @@ void beginWithUnitWeight(zq_spline& section) {
     const double first = section.weight(0);
     if (section.rational <= 0 || !(first > 0) || first == 1) return;
     for (double& number : section.cvs) number /= first;
-}
-
-/// Made anew so that places at the same share of their ways go together. Points have no way. False where that can't be done.
-bool followLength(std::vector<const zq_spline*>& sections, Sections& made) {
-    std::vector<const zq_spline**> places;
-    std::vector<const zq_spline*> moving;
-    Sections copies;
-    for (const zq_spline*& section : sections)
-        if (!MO_is_point(*section)) {
-            places.push_back(&section);
-            moving.push_back(copies.emplace_back(MC_without_rests(*section)).get());
-        }
-    made = MC_on_common_knots(moving, {.isMeasured = false}).curves;
-    for (size_t i = 0; i < made.size(); ++i) *places[i] = made[i].get();
-    return !made.empty();
 }
 
 /// Copies whose parameters go together as the options say.
@@ -97,35 +84,67 @@ bool isSmoothRing(const zq_spline& section) {
     zq_eval1_0tk(section.start(), &section, 1, ends[1], ways[1]);
     return zq_q_dist(ends[0], ends[1], ZQ_tol_dist, 3) && goesOn(ways[0], ways[1]);
 }
-/// Where rings begin, a surface has no knot that would tell of a crease.
-bool isCreasedAtSeam(const zq_surface& surface) {
-    constexpr int kInSpan = 4;
-    const int looks = kInSpan * surface.v.spans;
-    for (int i = 0; i <= looks; ++i) {
-        const double v = std::lerp(surface.v.start(), surface.v.end(), double(i) / looks);
-        double place[4], ways[2][4], across[4];
-        zq_eval2_1(surface.u.end(), v, &surface, place, ways[0], across);
-        zq_eval2_1(surface.u.start(), v, &surface, place, ways[1], across);
-        if (!goesOn(ways[0], ways[1])) return true;
+bool isSmooth(const zq_spline* section) {
+    return nurbs::kinks(section, std::cos(kSeen)).empty();
+}
+
+/// Made anew so that places at the same share of their ways go together; smooth rings begin where that suits them. Empty where that can't be done.
+Sections byLength(std::span<const zq_spline* const> sections, const CommonKnots& how) {
+    Sections copies;
+    std::vector<zq_spline*> all;
+    for (const zq_spline* section : sections)
+        all.push_back(copies.emplace_back(MC_without_rests(*section)).get());
+    if (std::ranges::all_of(all, [](const zq_spline* each) { return isSmoothRing(*each) && isSmooth(each); }))
+        MC_begin_alike(all, RingPairs::ByLength);
+    return MC_on_common_knots(std::vector<const zq_spline*>(all.begin(), all.end()), how).curves;
+}
+
+/// Points have no way. False where that can't be done.
+bool followLength(std::vector<const zq_spline*>& sections, Sections& made) {
+    std::vector<const zq_spline**> places;
+    std::vector<const zq_spline*> moving;
+    for (const zq_spline*& section : sections)
+        if (!MO_is_point(*section)) places.push_back(&section), moving.push_back(section);
+    made = byLength(moving, {.isMeasured = false});
+    for (size_t i = 0; i < made.size(); ++i) *places[i] = made[i].get();
+    return !made.empty();
+}
+
+/// Whether lines round a tube have corners. Where rings begin, it has no knot that would tell.
+bool hasCorneredLines(const zq_surface& tube) {
+    std::vector<std::pair<double, double>> joints{{tube.u.end(), tube.u.start()}};
+    const auto end = tube.u.knots.end() - tube.u.degree;
+    for (auto knot = tube.u.knots.begin() + tube.u.degree; knot < end;) {
+        const auto next = std::upper_bound(knot, end, *knot);
+        if (next - knot >= tube.u.degree) joints.emplace_back(*knot, *knot);
+        knot = next;
     }
-    return false;
+    const int looks = std::max(4, tube.v.spans);
+    const nurbs::SurfaceView view(tube);
+    return std::ranges::any_of(joints, [&](const auto& joint) {
+        for (int i = 0; i < looks; ++i) {  // between sections, which are smooth
+            const double v = std::lerp(tube.v.start(), tube.v.end(), (i + 0.5) / looks);
+            double before[9], behind[9];
+            if (nurbs::evaluate(view, joint.first, v, 1, before, nurbs::Side::Left, nurbs::Side::Right) &&
+                nurbs::evaluate(view, joint.second, v, 1, behind, nurbs::Side::Right, nurbs::Side::Right) &&
+                !goesOn(before + 3, behind + 3))
+                return true;
+        }
+        return false;
+    });
 }
 
 /// Arcs of different angles are smooth where their pieces meet, each by its own weights. Between them a surface wouldn't be. Empty where
 /// that is no trouble.
 Sections smoothedLike(const zq_surface& surface, std::span<const zq_spline* const> sections) {
-    const auto isSmooth = [](const zq_spline* section) {
-        return nurbs::kinks(section, std::cos(kSeen)).empty();
-    };
     if (!surface.rational) return {};
     const bool areRings =
         std::ranges::all_of(sections, [](const zq_spline* section) { return isSmoothRing(*section); });
-    if (MS_creases(surface, false, kSeen).empty() && !(areRings && isCreasedAtSeam(surface))) return {};
+    if (MS_creases(surface, false, kSeen).empty() && !(areRings && hasCorneredLines(surface))) return {};
     if (!std::ranges::all_of(sections, isSmooth)) return {};
     constexpr double kShare = 0.1;
-    return MC_on_common_knots(
-               sections, {.degree = 5, .tolerance = kShare * get_crv_fit_tolerance(), .isMeasured = false})
-        .curves;
+    return byLength(sections,
+                    {.degree = 5, .tolerance = kShare * get_crv_fit_tolerance(), .isMeasured = false});
 }
 
 void subdivide(zq_surface* surface, int parts) {
