@@ -340,6 +340,39 @@ TEST_F(DrawnSurfaces, DraftsStandOnWholeSidesWhereverOutlinesBegin) {
     }
 }
 
+/// Round walls stay in their cones where they meet others at an angle, and where a line runs on into an arc beside the corner.
+TEST_F(DrawnSurfaces, DraftsLeanAlikeAllTheWayToTheirCorners) {
+    const double centre[] = {0, 0, 0}, normal[] = {0, 0, 1}, start[] = {50, 0, 0};
+    for (const double below : {0., 12., 50.})  // half discs, and doors that are round above
+        for (const double lean : {30., 45., -10.}) {
+            SCOPED_TRACE(testing::Message() << below << " " << lean);
+            auto made = std::make_unique<Draft>();
+            made->curves = {on(line({{{-50, -below, 0}}, {{50, -below, 0}}}))};
+            if (below > 0) made->curves.push_back(on(line({{{50, -below, 0}}, {{50, 0, 0}}})));
+            made->curves.push_back(on(add(zq_bs_carc_ang(centre, normal, 50, start, 0, M_PI))));
+            if (below > 0) made->curves.push_back(on(line({{{-50, 0, 0}}, {{-50, -below, 0}}})));
+            made->angle.add(0, lean), made->height.add(0, 20), made->measuresUpright = true;
+            const Draft& draft = install(std::move(made));
+            ASSERT_FALSE(draft.walls.empty());
+            double off = 0, turned = 0;
+            for (Dag_node* wall : draft.walls)
+                for (int i = 0; i <= 20; ++i)
+                    for (int j = 0; j <= 100; ++j) {
+                        Point P;
+                        Vector N;
+                        zq_eval2_0normal(i / 20., j / 100., DAG_get_zq_surface(wall), P.data(), N.data());
+                        const double out = 50 + P[2] * std::tan(lean * M_PI / 180),
+                                     beside = below > 0 && P[1] < 0 ? std::abs(P[0]) : std::hypot(P[0], P[1]);
+                        off = std::max(off,
+                                       std::min(std::abs(beside - out), std::abs(out - 50 + below + P[1])));
+                        turned = std::max(turned,
+                                          std::abs(std::asin(std::abs(N[2])) * 180 / M_PI - std::abs(lean)));
+                    }
+            EXPECT_LT(off, 0.01);
+            EXPECT_LT(turned, 0.1);
+        }
+}
+
 class PulledNetworks : public DrawnSurfaces {
  protected:
     static std::unique_ptr<CurveNet> grid() {

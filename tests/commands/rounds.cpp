@@ -10,8 +10,10 @@
 #include <set>
 
 #include "commands/construction/arrays.h"
+#include "commands/construction/surface_offset_tool.h"
 #include "commands/deform/deform.h"
 #include "commands/editors/feature_modifier.h"
+#include "commands/fillets/surface_fillet.h"
 #include "commands/surfaces/offset.h"
 #include "commands/surfaces/rebuild_surface.h"
 #include "commands/trim/absent.h"
@@ -27,6 +29,7 @@
 #include "nurbs/fitting/fit.h"
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/primitives.h"
+#include "nurbs/surfaces/surface_measure.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "nurbs/transform.h"
 #include "nurbs/triangles/tessellate.h"
@@ -1094,6 +1097,144 @@ TEST_F(Rounds, RunAllAroundLidsInParts) {
             EXPECT_GT(volume, 1.4e5);
             EXPECT_NEAR(volume, whole, 2) << inParts << " " << start;
         }
+}
+
+class Trays : public WithBodies {
+ protected:
+    /// The sides of a frame with round corners, counter-clockwise.
+    static std::vector<zq_spline*> frame(double length, double width, double r, double z) {
+        std::vector<zq_spline*> sides;
+        const double up[] = {0, 0, 1}, size[] = {length / 2, width / 2};
+        for (int i = 0; i < 4; ++i) {
+            const double c = std::cos(i * pi / 2), s = std::sin(i * pi / 2), far = size[i % 2],
+                         out = size[(i + 1) % 2];
+            const auto at = [&](double x, double y) { return Place{c * x - s * y, s * x + c * y, z}; };
+            const Place corner = at(far - r, -out), centre = at(far - r, r - out);
+            sides.push_back(lineBetween(at(r - far, -out), corner));
+            sides.push_back(zq_bs_carc_ang(centre.data(), up, r, corner.data(), 0, pi / 2));
+        }
+        return sides;
+    }
+    static ZqOwned<zq_spline> merged(std::vector<zq_spline*> sides) {
+        const std::vector<ZqOwned<zq_spline>> owned(sides.begin(), sides.end());
+        ZqOwned<zq_spline> all(zq_bs_copy(sides[0]));
+        for (size_t i = 1; i < sides.size(); ++i) zq_bs_tmerge(all.get(), sides[i]);
+        return all;
+    }
+    /// Along the foot of the walls, inside.
+    FilletSrf& fillet(double radius, int status = 0) {
+        auto made = std::make_unique<FilletSrf>();
+        made->first = {faces[0]}, made->second = {faces[1]};
+        const auto normal = [&](int i) {
+            qxLinear::Point P;
+            qxLinear::Vector N;
+            zq_eval2_0normal(0.3, 0.5, DAG_get_zq_surface(faces[i]), P.data(), N.data());
+            return std::pair(P, N);
+        };
+        const auto& [place, out] = normal(1);
+        made->isFirstFlipped = normal(0).second[2] < 0;
+        made->isSecondFlipped =
+            out[0] * place[0] + out[1] * (place[1] - 1) > 0;  // all trays here lie round (0, 1)
+        made->settings.radius = radius, made->settings.trim = EndTrim::Surfaces;
+        return install(std::move(made), status);
+    }
+    static double areaOf(const std::vector<Output<Dag_node*>>& sheets) {
+        double area = 0;
+        for (Dag_node* node : sheets) area += zq_area_srf(DAG_get_zq_surface(node), 1e-6);
+        return area;
+    }
+};
+
+/// The walls of a frame are one sheet or several. Where a ball of their radius fills the corners, little may be left between both rims.
+TEST_F(Trays, KeepWhatIsBetweenTwoRounds) {
+    struct Frame {
+        double width, corner, radius, height;
+        bool isInPieces;
+        int status = 0;
+    };
+    const double up[] = {0, 0, 1};
+    for (const Frame& its :
+         {Frame{30, 5, 5, 10.25, true}, {20, 5, 5, 12.5, false}, {20, 3, 5, 10, false, Round::HasNoRoom}}) {
+        SCOPED_TRACE(testing::Message() << its.width << " " << its.radius << " " << its.height);
+        faces.clear(), edges.clear();
+        const auto sides = [&](double z) { return frame(30, its.width, its.corner, z); };
+        for (const double z : {0., its.height}) {
+            face({}, sides(z));
+            for (zq_spline* side : sides(z)) edge(side, its.radius);
+        }
+        std::vector<ZqOwned<zq_spline>> foot;
+        if (its.isInPieces)
+            for (zq_spline* side : sides(0)) foot.emplace_back(side);
+        else
+            foot.push_back(merged(sides(0)));
+        for (const auto& side : foot) show(zq_srf_extr_bs(side.get(), up, its.height, 0, its.height));
+        auto made = std::make_unique<Round>();
+        for (Dag_node* face : faces) made->surfaces.push_back(face);
+        for (const auto& [edge, radius] : edges) made->addEdge(edge, radius);
+        made->trim = EndTrim::Surfaces;
+        round = &install(std::move(made), its.status);
+        if (!its.isInPieces) continue;  // triangles beside edges that stand still would take long
+        const double r = its.radius;
+        // Layer by layer the frame is narrower by what the ball leaves out.
+        double wanted = 0;
+        constexpr int kLayers = 4000;
+        for (int i = 0; i < kLayers; ++i) {
+            const double z = its.height * (i + 0.5) / kLayers, deep = r - std::min({z, its.height - z, r}),
+                         in = r - std::sqrt(r * r - deep * deep), corner = its.corner - in;
+            wanted +=
+                ((30 - 2 * in) * (its.width - 2 * in) - (4 - pi) * corner * corner) * its.height / kLayers;
+        }
+        EXPECT_NEAR(volume(), wanted, 1e-3 * wanted);
+    }
+}
+
+/// Also where an arc and a line meet, or two lines at a sharp angle: a ball leaves such a floor before it comes to the corner.
+TEST_F(Trays, HaveTheSameFilletWhereverTheirFloorEnds) {
+    const double up[] = {0, 0, 1}, centre[] = {0, 0, 0}, start[] = {50, 0, 0};
+    const auto halfDisc = [&] {
+        return std::vector{lineBetween({-50, 0, 0}, {50, 0, 0}),
+                           zq_bs_carc_ang(centre, up, 50, start, 0, pi)};
+    };
+    const auto triangle = [] {
+        return std::vector{lineBetween({-50, 0, 0}, {50, 0, 0}), lineBetween({50, 0, 0}, {-50, 60, 0}),
+                           lineBetween({-50, 60, 0}, {-50, 0, 0})};
+    };
+    for (const std::function<std::vector<zq_spline*>()>& sides :
+         {std::function<std::vector<zq_spline*>()>(halfDisc), {triangle}}) {
+        double areas[2];
+        for (const bool goesOn : {false, true}) {
+            faces.clear();
+            if (goesOn)
+                face({rectangle(-100, -100, 100, 100, 0)});
+            else
+                face({}, sides());
+            show(zq_srf_extr_bs(merged(sides()).get(), up, 30, 0, 30));
+            areas[goesOn] = areaOf(fillet(5).surfaces);
+        }
+        EXPECT_NEAR(areas[0], areas[1], 0.1);
+    }
+}
+
+/// Fillets touch their sides within the tolerances, and offsets as far away as that don't come together exactly. They are there, and the status
+/// says that they are off.
+TEST_F(Trays, CanBeMadeThickAtAnySize) {
+    const double up[] = {0, 0, 1};
+    for (const double distance : {10., 20.}) {
+        faces.clear();
+        face({}, frame(1000, 1000, 100, 0));
+        show(zq_srf_extr_bs(merged(frame(1000, 1000, 100, 0)).get(), up, 300, 0, 300));
+        faces.push_back(fillet(50).surfaces.at(0));
+        auto made = std::make_unique<SurfaceOffsetTool>();
+        for (Dag_node* node : faces) made->surfaces.emplace_back(DagNodeInstance(node));
+        made->distance = distance;
+        SurfaceOffsetTool& tool = *made;
+        MO_Command* const command = MO_cmd_add(SurfaceOffsetTool::kNumber, std::move(made));
+        EXPECT_TRUE(MO_cmd_install(command));
+        const int status = MO_cmd_execute(command);
+        EXPECT_TRUE(status == 0 || status == SurfaceOffsetTool::StaysOff) << status;
+        EXPECT_LT(tool.deviation, 0.01);
+        for (const SurfaceInShell& its : tool.surfaces) EXPECT_FALSE(its.first.nodes.empty());
+    }
 }
 
 }  // namespace

@@ -185,6 +185,36 @@ std::optional<LineFrame> FramedLine::at(double share) const {
     return frame;
 }
 
+std::optional<LineFrame> FramedLine::turningOn(double share) const {
+    const double end = std::clamp(share, 0., 1.), beyond = (share - end) * length();
+    if (beyond == 0) return at(share);
+    constexpr double kBeside = 1e-3;
+    const double way = std::copysign(kBeside, beyond);
+    const auto last = at(end), near = at(end - way), far = at(end - 2 * way);
+    if (!last || !near || !far) return std::nullopt;
+    // All three directions turn about one axis.
+    Vector turn;
+    for (const auto direction : {&LineFrame::normal, &LineFrame::along, &LineFrame::outwards}) {
+        const Vector change = 3 * (*last).*direction - 4 * (*near).*direction + (*far).*direction;
+        turn += cross((*last).*direction, change) / (4 * way * length());
+    }
+    const double speed = turn.length(), angle = speed * beyond;
+    constexpr double kStraight = 1e-9;
+    LineFrame frame = *last;
+    if (!(std::abs(angle) > kStraight)) return at(share);
+    const Vector axis = turn / speed;
+    const auto turned = [&](const Vector& v) {
+        return std::cos(angle) * v + std::sin(angle) * cross(axis, v) +
+               (1 - std::cos(angle)) * dot(axis, v) * axis;
+    };
+    frame.normal = turned(last->normal), frame.along = turned(last->along),
+    frame.outwards = turned(last->outwards);
+    frame.at += std::sin(angle) / speed * last->along +
+                (1 - std::cos(angle)) / speed * cross(axis, last->along) +
+                (angle - std::sin(angle)) / speed * dot(axis, last->along) * axis;
+    return frame;
+}
+
 bool MS_folds_in_bend(const zq_surface& alongLine) {
     const auto &u = alongLine.u, &v = alongLine.v;
     constexpr int kLooks = 50, kRows = 4;

@@ -37,6 +37,8 @@ class FramedLine {
     std::vector<Crossing> leaps(const FlangeOptions& options) const;
     /// The line goes on straight beyond its ends.
     std::optional<LineFrame> at(double share) const;
+    /// It goes on as it turns there.
+    std::optional<LineFrame> turningOn(double share) const;
     /// The curvature with which its surface leads off the line there, to the side of the normals.
     double bendAt(double share) const;
 

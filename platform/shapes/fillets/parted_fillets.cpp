@@ -108,7 +108,8 @@ struct PartCorner {
     int fillets[2];
     bool atEnd[2];
     Point at;
-    int side;  ///< which has the edge
+    int side;               ///< which has the edge
+    bool isBeyond = false;  ///< they come there only when they go on
     std::optional<Mitre> mitre = {};
 };
 
@@ -131,7 +132,7 @@ class PartedFillets {
         findCorners();
         findCornersBeyond();
         for (const PartCorner& corner : m_corners)
-            if (!crossHere(corner))
+            if (corner.isBeyond || !crossHere(corner))
                 lengthen(corner.fillets[0], corner.atEnd[0], corner.side),
                     lengthen(corner.fillets[1], corner.atEnd[1], corner.side);
         for (PartCorner& corner : m_corners) meet(corner);
@@ -223,7 +224,7 @@ class PartedFillets {
                 !standsOver(m_sides[1 - side][a.parts[1 - side]], at))
                 return;
             a.isMet[atEnd] = b.isMet[itsEnd] = true;
-            m_corners.push_back({{i, k}, {atEnd, itsEnd}, at, side});
+            m_corners.push_back({{i, k}, {atEnd, itsEnd}, at, side, true});
         });
     }
     bool standsOver(const FaceSide& ground, const Point& at) const {
@@ -232,7 +233,7 @@ class PartedFillets {
         constexpr double kAside = 1e-3;
         return place && ground.footAt(place->face, place->uv, foot) &&
                cross(at - foot.at, foot.normal).length() <= kAside * place->distance &&
-               ground.beyond(place->face, place->uv, foot, {}) < 1e-7;
+               ground.beyond(place->face, place->uv, foot, {}) <= kAside * place->distance;
     }
 
     /// Round an outer corner they meet beyond their parts. A law would be spread over more than the way.

@@ -408,10 +408,25 @@ bool Rounding::rollOn(const Ground& ground, const RoundRun& run, double runsOn) 
         if (run.steps.size() == 1) edge.status = RoundStatus::HasNoRoom;
         return false;
     }
-    if (!passesCorners(run, *longest)) return false;
+    if (!goesAlongAll(run, *longest->surface) || !passesCorners(run, *longest)) return false;
     edge.fillet = std::move(*longest);
     for (const RoundRun::Step& step : run.steps) m_lead[step.edge] = lead;
     return true;
+}
+
+bool Rounding::goesAlongAll(const RoundRun& run, const zq_surface& fillet) const {
+    const auto &u = fillet.u, &v = fillet.v;
+    return run.steps.size() == 1 || std::ranges::all_of(run.steps, [&](const RoundRun::Step& step) {
+               const Point& middle = m_middles[step.edge];
+               double uv[2];
+               Point P;
+               Vector across, along;
+               return zq_cls_pt_srf(&fillet, middle.data(), uv) == 1 &&
+                      zq_eval2_1(std::clamp(uv[0], u.start(), u.end()), std::clamp(uv[1], v.start(), v.end()),
+                                 &fillet, P.data(), across.data(), along.data()) == 0 &&
+                      (!along.normalize() ||
+                       std::abs(dot(middle - P, along)) < std::max(reach(), 0.1 * distance(middle, P)));
+           });
 }
 
 Rounding::Ground Rounding::groundOf(const RoundRun& run, bool isWhole) const {

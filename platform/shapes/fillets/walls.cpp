@@ -55,7 +55,7 @@ class Wall {
 
     /// Height counts in lengths.
     std::optional<Point> at(double share, double height) const {
-        const auto line = lineAt(share);
+        const auto line = lineOf(m_line.turningOn(share), share);
         if (!line || !m_task.crown) return line ? std::optional(line->at(height)) : std::nullopt;
         Point points[kCrowned + 1];
         if (!crownedAt(*line, points)) return std::nullopt;
@@ -250,8 +250,14 @@ const Eigen::Matrix<double, kHeights + 1, kHeights + 1>& controlsOfPlaces() {
 class WallBetweenCorners {
  public:
     /// Null where an end stays as it is.
-    WallBetweenCorners(const Wall& wall, const Slant* start, const Slant* end)
-        : m_wall(wall), m_start(start), m_end(end), m_isStraight(!wall.task().crown) {}
+    WallBetweenCorners(const Wall& wall, const Slant* start, const Slant* end, const FlangeOptions& options)
+        : m_wall(wall), m_start(start), m_end(end), m_isStraight(!wall.task().crown) {
+        for (const Crossing& leap : wall.rail().leaps(options)) {
+            if (leap.smooth >= 2) continue;
+            if (start && m_startsReach == 1 && hasRoom(*start, 1, leap.share)) m_startsReach = leap.share;
+            if (end && hasRoom(*end, -1, 1 - leap.share)) m_endsReach = 1 - leap.share;
+        }
+    }
 
     /// False where hardly anything is left of the rail, or the wall can't be followed.
     bool measure(double gap) {
@@ -260,9 +266,10 @@ class WallBetweenCorners {
             constexpr double kLeast = 0.02;  // of the rail
             if (1 + (m_end ? m_end->slide[i] : 0) - (m_start ? m_start->slide[i] : 0) < kLeast) return false;
         }
-        for (const double share : {0., 0.5, 1.}) {
+        constexpr int kLooks = 16;
+        for (int look = 0; look <= kLooks && m_isStraight; ++look) {
+            const double share = double(look) / kLooks;
             Point places[kHeights + 1];
-            if (!m_isStraight) break;
             if (!placesAt(share, places)) return false;
             for (int i = 1; i < kHeights; ++i) {
                 const Point even = places[0] + double(i) / kHeights * (places[kHeights] - places[0]);
@@ -299,13 +306,27 @@ class WallBetweenCorners {
 
  private:
     bool isSlanted() const { return m_start || m_end; }
+    /// Sections that slide over a place where the wall bends otherwise all at once can't follow it. So they stand still there, if that is far
+    /// enough from the corner.
+    static bool hasRoom(const Slant& corner, int inwards, double reach) {
+        constexpr double kRoom = 3, kFar = 10;
+        return std::ranges::all_of(corner.slide, [&](double slide) {
+            return reach >= std::max(kRoom * inwards * slide, -inwards * slide / kFar);
+        });
+    }
+    /// How much of a corner's slant a section has.
+    static double partOf(double away, double reach) {
+        const double part = std::max(0., 1 - away / reach);
+        return reach < 1 ? part * part : part;
+    }
     /// A section's, at even heights.
     bool placesAt(double share, Point* places) const {
+        const double first = partOf(share, m_startsReach), last = partOf(1 - share, m_endsReach);
         for (int i = 0; i <= kHeights; ++i) {
-            const double slide = (m_start ? (1 - share) * m_start->slide[i] : 0) +
-                                 (m_end ? share * m_end->slide[i] : 0),
-                         lift = (m_start ? (1 - share) * m_start->lift[i] : 0) +
-                                (m_end ? share * m_end->lift[i] : 0);
+            const double slide =
+                             (m_start ? first * m_start->slide[i] : 0) + (m_end ? last * m_end->slide[i] : 0),
+                         lift =
+                             (m_start ? first * m_start->lift[i] : 0) + (m_end ? last * m_end->lift[i] : 0);
             const auto place = m_wall.at(share + slide, heightOf(m_wall.task(), i) + lift);
             if (!place) return false;
             places[i] = *place;
@@ -315,12 +336,13 @@ class WallBetweenCorners {
 
     const Wall& m_wall;
     const Slant *const m_start, *const m_end;
+    double m_startsReach = 1, m_endsReach = 1;  ///< so far along the rail corners move sections
     bool m_isStraight;
 };
 
 ZqOwned<zq_surface> fitted(const Wall& wall, const Slant* start, const Slant* end,
                            const FlangeOptions& options) {
-    WallBetweenCorners part(wall, start, end);
+    WallBetweenCorners part(wall, start, end, options);
     if (!part.measure(options.gap)) return nullptr;
     const ZqOwned<zq_spline> section = MS_empty_section(part.degree());
     Sections sections{*section, [&](double share, double* points) {

@@ -36,10 +36,10 @@ using Uv = std::array<double, 2>;
 
 class Shell {
  public:
-    Shell(std::span<const ShellPart> parts, const ShellOffset& offset)
+    Shell(std::span<const ShellPart> parts, const ShellOffset& offset, double mostApart)
         : m_parts(parts),
           m_offset(offset),
-          m_layout(parts, offset),
+          m_layout(parts, offset, mostApart),
           m_pieces(m_layout.pieces()),
           m_loops(m_layout.loops()) {}
 
@@ -89,6 +89,8 @@ class Shell {
         for (size_t i = 0; i < m_loops.size(); ++i) {
             double& deviation = made[m_loops[i].piece].made.deviation;
             for (const EdgeReach& reach : reaches[i]) deviation = std::max(deviation, reach.lost);
+            for (const EdgeStretch& stretch : m_loops[i].stretches)
+                deviation = std::max(deviation, stretch.apart);
             if (m_loops[i].comesApart()) deviation = 2 * std::abs(distance);
         }
         return made;
@@ -455,8 +457,19 @@ class Shell {
     const std::vector<ShellLoop>& m_loops;
 };
 
+bool isAllMade(const OffsetShell& shell) {
+    return std::ranges::all_of(shell.sides, [](const auto& side) {
+        return std::ranges::all_of(side, [](const ShellPiece& piece) { return bool(piece.made.surface); });
+    });
+}
+
 }  // namespace
 
+/// Where two surfaces all but run on into each other, there may be no telling where their offsets cross. If these come no farther apart than
+/// surfaces that hang together may be, they stay where they are.
 OffsetShell MS_offset_shell(std::span<const ShellPart> parts, const ShellOffset& offset) {
-    return Shell(parts, offset).run();
+    OffsetShell made = Shell(parts, offset, offset.tolerance).run();
+    if (offset.gap <= offset.tolerance || isAllMade(made)) return made;
+    OffsetShell other = Shell(parts, offset, offset.gap).run();
+    return isAllMade(other) ? std::move(other) : std::move(made);
 }

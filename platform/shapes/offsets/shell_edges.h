@@ -18,7 +18,8 @@ struct EdgeStretch {
     nurbs::TrimCurve curve;
     double from = 0, to = 1;
     Kind kind = Free;
-    int other = -1;  ///< the piece beside it
+    double apart = 0;  ///< of a smooth one: so far from each other both offsets come there
+    int other = -1;    ///< the piece beside it
     nurbs::TrimCurve beside;
     double besideFrom = 0, besideTo = 1;
 };

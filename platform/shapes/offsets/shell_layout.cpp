@@ -135,7 +135,8 @@ std::vector<double> cornersOf(const nurbs::TrimCurve& curve) {
 
 /// Flat facets stay joined when all of them move. Only those in a row can do without that: at the points of a net, four planes needn't meet
 /// again.
-ShellLayout::ShellLayout(std::span<const ShellPart> parts, const ShellOffset& offset) : m_offset(offset) {
+ShellLayout::ShellLayout(std::span<const ShellPart> parts, const ShellOffset& offset, double mostApart)
+    : m_offset(offset), m_mostApart(mostApart) {
     std::vector<char> cutsFacets(parts.size());
     layOut(parts, cutsFacets);
     bool areMore = false;
@@ -293,7 +294,7 @@ void ShellLayout::addStretches(const zq_tedge& edge, std::vector<Side>& sides, P
 }
 
 /// How far the offsets would lie apart if their edges stayed where they are decides.
-EdgeStretch::Kind ShellLayout::kindOf(const EdgeStretch& stretch) const {
+EdgeStretch::Kind ShellLayout::kindOf(EdgeStretch& stretch) const {
     if (stretch.piece == stretch.other && isNet(*m_pieces[stretch.piece].shape.surface))
         return EdgeStretch::Smooth;  // facets stay joined over their seam, too
     constexpr int kPlaces = 8;
@@ -313,7 +314,10 @@ EdgeStretch::Kind ShellLayout::kindOf(const EdgeStretch& stretch) const {
         if (1 + dot(a, b) < kKnife) return EdgeStretch::Free;
         most = std::max(most, (a - b).length());
     }
-    return most * std::abs(m_offset.distance) > m_offset.tolerance ? EdgeStretch::Sharp : EdgeStretch::Smooth;
+    const double apart = most * std::abs(m_offset.distance);
+    if (apart > m_mostApart) return EdgeStretch::Sharp;
+    stretch.apart = apart;
+    return EdgeStretch::Smooth;
 }
 
 bool ShellLayout::normalAt(int piece, const nurbs::TrimCurve& curve, double t, Point& point,

@@ -46,7 +46,8 @@ struct ShellGround {
 
 class ShellLayout {
  public:
-    ShellLayout(std::span<const ShellPart> parts, const ShellOffset& offset);
+    /// Offsets of neighbours that come no farther apart than that are left where they are.
+    ShellLayout(std::span<const ShellPart> parts, const ShellOffset& offset, double mostApart);
 
     const std::vector<ShellGround>& pieces() const { return m_pieces; }
     /// In the order of pieces, faces and boundaries.
@@ -66,12 +67,13 @@ class ShellLayout {
     void turnAlike(const std::vector<nurbs::EdgeJoint>& joints, PieceAt pieceAt);
     template <class PieceAt>
     void addStretches(const zq_tedge& edge, std::vector<Side>& sides, PieceAt pieceAt, ShellLoop& loop);
-    EdgeStretch::Kind kindOf(const EdgeStretch& stretch) const;
+    EdgeStretch::Kind kindOf(EdgeStretch& stretch) const;
     bool normalAt(int piece, const nurbs::TrimCurve& curve, double t, qxLinear::Point& point,
                   qxLinear::Vector& normal) const;
     void lengthen();
 
     const ShellOffset m_offset;
+    const double m_mostApart;
     qxLinear::Vector m_away;
     std::vector<ShellGround> m_pieces;
     std::vector<char> m_isTurned;

@@ -15,6 +15,7 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/faces/region.h"
+#include "nurbs/fitting/fit.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/surfaces.h"
@@ -388,6 +389,10 @@ void FilletEnds::add(Dag_node* surface, const zq_face& face, ZqOwned<zq_spline> 
         zq_eval_srf_0(uv[0], uv[1], face.surface, P);
         end.ends[atEnd] = Point(P);
     }
+    if (const ZqOwned<zq_curve> drawn(zq_crv_fit_bs_uv(end.curve.get(), face.surface, m_tolerances.lines));
+        drawn)
+        end.rim.reset(zq_bs_copy(drawn->first));
+    if (end.rim) end.near = std::make_shared<nurbs::CurveSearch>(end.rim.get());
     keep(std::move(end));
 }
 
@@ -422,6 +427,7 @@ std::optional<std::pair<double, double>> FilletEnds::placeBehind(
             room = std::min(room, near.distance);
     }
     if (room < least) return std::nullopt;
+    room *= 0.9;  // on that line there is no telling
     const zq_mmbox& box = *zq_box(own.rim.get());
     room = std::min(
         room, distance(Point(box.min), Point(box.max)) / 4);  // what a small ring encloses lies within that

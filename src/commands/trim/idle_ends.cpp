@@ -101,6 +101,9 @@ bool isSeam(const zq_tedge& edge) {
 bool leavesSliver(const zq_tedge& edge, const DrawnEdges& drawn, double width) {
     const ZqOwned<zq_spline> whole(MC_merge_to_single_bspline(zq_edge_of_te(&edge)));
     if (!whole) return false;
+    const zq_mmbox& box = *zq_box(whole.get());
+    if (distance(Point(box.min), Point(box.max)) < width)
+        return false;  // a crumb, next to both its neighbours
     // Towards its ends, others of its own boundary may be as near as they like.
     constexpr double kMiddle = 0.49;
     const ZqOwned<zq_spline> inner(zq_bs_trim(std::lerp(whole->start(), whole->end(), kMiddle),
