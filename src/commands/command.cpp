@@ -164,7 +164,9 @@ double pointsOut(const zq_surface& surface) {
     const double alongU = pointsOut(surface, false), alongV = pointsOut(surface, true);
     return std::abs(alongU) > std::abs(alongV) ? alongU : alongV;
 }
-std::optional<qxLinear::Normal> normalInMiddle(const MoContact& contact) {
+/// As the surface is now, whatever was drawn of it before.
+std::optional<qxLinear::Normal> normalInMiddle(MoContact contact) {
+    contact.clearCurves();
     const auto domain = contact.isOnSurface() ? contact.domain() : std::nullopt;
     return domain ? contact.evaluateNormal((domain->from + domain->to) / 2) : std::nullopt;
 }

@@ -54,7 +54,8 @@ void MO_cmd_turn_ground_like(Dag_node* node, const zq_surface& drawn) {
     const Spline_surface* record = DAG_get_spline_surface(node);
     const zq_surface* shown = DAG_get_zq_surface(node);
     if (!shown || !(record->curvesOnSurface || record->trimInfo)) return;
-    if (nurbs::isSound(shown) && nurbs::isSound(&drawn)) turnSurface(node, MO_turns_in_place(*shown, drawn));
+    if (nurbs::isSound(shown) && nurbs::isSound(&drawn))
+        turnSurface(node, MO_turns_in_place(*shown, drawn).value_or(Turns()));
 }
 
 bool MO_cmd_turn_back(Dag_node* result, const Turns& turns, zq_surface& made) {
@@ -75,8 +76,11 @@ bool MO_cmd_turn_back(Dag_node* result, const Turns& turns, zq_spline& made) {
 
 void MO_cmd_record_node_direction(Dag_node* node, UvChange change) {
     MO_cmd_forget_former_stand(node);
+    std::vector<MO_Command*> makers;  // of the node, or of a copied group that it lies in
+    for (const Dag_node* result = node; result && makers.empty(); result = DAG_get_parent(result))
+        makers = MO_cmd_users(result, NodeUse::Made);
     const auto isWaiting = [](const MO_Command* maker) { return !maker->isActing(); };
-    if (std::ranges::any_of(MO_cmd_users(node, NodeUse::Made), isWaiting)) addTurn(node, change);
+    if (std::ranges::any_of(makers, isWaiting)) addTurn(node, change);
 }
 
 void MO_cmd_restore_direction(const Dag_node* node, zq_spline* made) {
@@ -85,6 +89,14 @@ void MO_cmd_restore_direction(const Dag_node* node, zq_spline* made) {
 
 void MO_cmd_restore_direction(const Dag_node* node, zq_surface* made) {
     forEachTurn(node, [=](UvChange change) { MO_turn_surface(made, change); });
+}
+
+void MO_cmd_restore_direction(const Dag_node* node, Spline_surface* made) {
+    forEachTurn(node, [=](UvChange change) { MO_turn_surface(made, change); });
+}
+
+bool MO_cmd_is_turned(const Dag_node* node) {
+    return DAG_find_hanger(node, HL_REVERSED_SURFACE);
 }
 
 void MO_cmd_restore_direction(const Dag_node* node, zq_face* faces) {

@@ -5,6 +5,7 @@
 
 struct Dag_node;
 struct MO_Curve_on_Surface;
+struct Spline_surface;
 struct zq_face;
 struct zq_spline;
 struct zq_surface;
@@ -14,8 +15,11 @@ void MO_cmd_record_node_direction(Dag_node* node, UvChange change);
 /// Turns what is going to take the place of the node's curve or surface.
 void MO_cmd_restore_direction(const Dag_node* node, zq_spline* made);
 void MO_cmd_restore_direction(const Dag_node* node, zq_surface* made);
+/// The same with all that lies on the surface.
+void MO_cmd_restore_direction(const Dag_node* node, Spline_surface* made);
 /// Faces that are going to trim it, after that.
 void MO_cmd_restore_direction(const Dag_node* node, zq_face* faces);
+bool MO_cmd_is_turned(const Dag_node* node);
 /// What is going to take the place of the node's surface may be the same one, turned round, as when an input was. The node's is turned first, so
 /// that who reads it keeps sides and places. Only for commands that have such an input: a square sheet that was moved may look the same.
 void MO_cmd_turn_like(Dag_node* node, const zq_surface& made);

@@ -10,6 +10,7 @@
 
 #include "commands/fillets/parted_edges.h"
 #include "commands/history.h"
+#include "commands/standing_results.h"
 #include "construction/dependence.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/numbers/tolerances.h"
@@ -72,40 +73,6 @@ class UvCourse {
  private:
     double m_start[4] = {}, m_middle[4] = {}, m_end[4] = {};
 };
-
-/// Which old one each new thing goes on as, or -1: the two that lie nearest to each other first. Where there are too many to compare
-/// them all, in their order.
-template <class Far, class MayBe>
-void matchNearest(std::vector<int>& matches, std::vector<bool>& isTaken, Far far, MayBe mayBe) {
-    constexpr size_t kMostPairs = 100000;
-    struct Pair {
-        double far;
-        size_t now, old;
-    };
-    std::vector<size_t> open, left;
-    for (size_t i = 0; i < matches.size(); ++i)
-        if (matches[i] < 0) open.push_back(i);
-    for (size_t i = 0; i < isTaken.size(); ++i)
-        if (!isTaken[i]) left.push_back(i);
-    const auto take = [&](size_t now, size_t old) {
-        if (matches[now] >= 0 || isTaken[old]) return;
-        matches[now] = static_cast<int>(old);
-        isTaken[old] = true;
-    };
-    if (open.size() * left.size() > kMostPairs) {
-        for (size_t next = 0; const size_t now : open) {
-            while (next < left.size() && (isTaken[left[next]] || !mayBe(now, left[next]))) ++next;
-            if (next < left.size()) take(now, left[next]);
-        }
-        return;
-    }
-    std::vector<Pair> pairs;
-    for (const size_t now : open)
-        for (const size_t old : left)
-            if (mayBe(now, old)) pairs.push_back({far(now, old), now, old});
-    std::ranges::stable_sort(pairs, {}, &Pair::far);
-    for (const Pair& pair : pairs) take(pair.now, pair.old);
-}
 
 class Standing {
  public:
@@ -212,11 +179,11 @@ void MO_follow_drawn(const zq_surface& surface, const std::vector<zq_spline*>& c
     std::vector<int> matches(open.size(), -1);
     std::vector<bool> isTaken(rest.size());
     const auto far = [&](size_t now, size_t old) { return courses[now].from(restCourses[old], ground); };
-    matchNearest(matches, isTaken, far, [&](size_t now, size_t old) {
+    MO_match_nearest(matches, isTaken, far, [&](size_t now, size_t old) {
         return MO_cos_sides(rest[old]).areOnWallOf(sides[open[now]]);
     });
     // A sheet that is turned over shows its other side everywhere. Else nothing goes over to the other wall.
-    matchNearest(matches, isTaken, far, [&](size_t, size_t old) {
+    MO_match_nearest(matches, isTaken, far, [&](size_t, size_t old) {
         const CosWall wall = MO_cos_sides(rest[old]).wall;
         return wall == CosWall::Unknown || std::ranges::find(sides, wall, &CosSides::wall) == sides.end();
     });
@@ -314,10 +281,10 @@ std::vector<DrawnRing> MO_rings_over_seams(const zq_surface& surface, const std:
     std::vector<int> matches(all.size(), -1);
     std::vector<bool> isTaken(old.size());
     const auto far = [&](size_t i, size_t j) { return farBetween(courses[i], oldCourses[j], ground); };
-    matchNearest(matches, isTaken, far, [&](size_t i, size_t j) {
+    MO_match_nearest(matches, isTaken, far, [&](size_t i, size_t j) {
         return MO_cos_sides(old[j][0]).areOnWallOf(sides[all[i].parts[0]]);
     });
-    matchNearest(matches, isTaken, far, [](size_t, size_t) { return true; });
+    MO_match_nearest(matches, isTaken, far, [](size_t, size_t) { return true; });
     for (size_t i = 0; i < all.size(); ++i)
         if (matches[i] >= 0) all[i].standing = std::move(old[matches[i]]);
     for (size_t j = 0; j < old.size(); ++j) {  // two that have become one

@@ -3,7 +3,37 @@
 #include <algorithm>
 #include <utility>
 
+#include "commands/command.h"
+#include "commands/places_over.h"
+#include "geometry/world_copies.h"
 #include "nurbs/surfaces/surfaces.h"
+#include "scene/places/instance.h"
+
+std::optional<std::vector<NewParameters>> MO_parameters_in_place(const DagNodeInstance& input,
+                                                                 const DagNodeInstance& other) {
+    if (input == other) return std::vector<NewParameters>();
+    const auto turns = [&]() -> std::optional<Turns> {
+        const auto before = MO_copy_world_surface(input.node(), input.path()),
+                   now = MO_copy_world_surface(other.node(), other.path());
+        if (before && now) return MO_turns_in_place(*before, *now);
+        const auto curve = MO_copy_world_spline(input.node(), input.path()),
+                   next = MO_copy_world_spline(other.node(), other.path());
+        return curve && next ? MO_turns_in_place(*curve, *next) : std::nullopt;
+    }();
+    if (!turns) return {};
+    std::vector<NewParameters> steps;
+    if (turns->swap) steps.push_back({.areSwapped = true});
+    if (turns->reverseU) steps.push_back({.before = {1, 0, 0, 1}});
+    if (turns->reverseV) steps.push_back({.before = {0, 1, 1, 0}});
+    return steps;
+}
+
+bool MO_follow_in_place(BaseCommand& command, const DagNodeInstance& former, const DagNodeInstance& now) {
+    const auto steps = MO_parameters_in_place(former, now);
+    if (!steps) return false;
+    for (const NewParameters& step : *steps) command.onNewParameters(now.node(), step);
+    return true;
+}
 
 void FormerWays::follow(const NewParameters& now) {
     if (now.areSwapped) areSwapped = !areSwapped;
@@ -43,6 +73,11 @@ void FormerWaysOf::countBy(Dag_node* node, const NewParameters& now) {
     FormerWays ways = of(node);
     ways.countBy(now);
     set(node, ways);
+}
+void FormerWaysOf::goOn(const Dag_node* former, Dag_node* now) {
+    const FormerWays ways = of(former);
+    forget(former);
+    set(now, ways);
 }
 void FormerWaysOf::set(Dag_node* node, const FormerWays& ways) {
     forget(node);

@@ -2,11 +2,20 @@
 // two is turned round.
 #pragma once
 #include <array>
+#include <optional>
 #include <vector>
 
 #include "commands/new_parameters.h"
 
+class BaseCommand;
+class DagNodeInstance;
 struct Dag_node;
+
+/// Another thing that lies in the place of an input may have other parameters: each is a step that leads there. Nothing where it lies elsewhere.
+std::optional<std::vector<NewParameters>> MO_parameters_in_place(const DagNodeInstance& input,
+                                                                 const DagNodeInstance& other);
+/// What the command keeps in these follows, once the other one has taken the place. False where it lies elsewhere.
+bool MO_follow_in_place(BaseCommand& command, const DagNodeInstance& former, const DagNodeInstance& now);
 
 struct FormerWays {
     bool isUReversed = false, isVReversed = false, areSwapped = false;
@@ -35,6 +44,8 @@ class FormerWaysOf {
     FormerWays of(const Dag_node* node) const;
     void follow(Dag_node* node, const NewParameters& now);
     void countBy(Dag_node* node, const NewParameters& now);
+    /// Another node takes the place of one.
+    void goOn(const Dag_node* former, Dag_node* now);
     /// What a command comes to, or leaves, starts anew.
     void forget(const void* node);
 

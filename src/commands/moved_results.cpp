@@ -145,6 +145,14 @@ void MO_cmd_note_place(const MO_Command& command, Dag_node* result) {
         notePlace(result, MO_cmd_place_of_result(command, result).worldMatrix(), MO_drawn_to_world(first));
 }
 
+std::optional<AffineMatrix> MO_cmd_step_since_shown(const MO_Command& command, Dag_node* result) {
+    const DagNodeInstance first = MO_cmd_first_input(command);
+    const auto back = MO_cmd_place_of_result(command, result).worldMatrix().inverse(),
+               toDrawn = MO_drawn_to_own(result).inverse();
+    if (!first.isValid() || !back || !toDrawn) return {};
+    return *toDrawn * toInput(result) * MO_drawn_to_world(first) * *back;
+}
+
 bool MO_cmd_take_along(const MO_Command& command, Dag_node* result, zq_surface& made) {
     return takeAlong(command, result, DAG_get_zq_surface(result), made);
 }

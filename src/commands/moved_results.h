@@ -1,6 +1,9 @@
 // Results needn't lie in the groups of what they are made from. When such a group is turned or mirrored, it is their shape that turns in their
 // own space, and who has built on them has to know: it is as if they had been moved themselves (`MO_drawn_to_own`).
 #pragma once
+#include <optional>
+
+#include "base/linear/matrix.h"
 
 class DagNodeInstance;
 struct Dag_node;
@@ -14,6 +17,8 @@ const MO_Command* MO_cmd_maker(const Dag_node* result);
 DagNodeInstance MO_cmd_first_input(const MO_Command& command);
 /// From now on, this is how the result lies to the command's first input.
 void MO_cmd_note_place(const MO_Command& command, Dag_node* result);
+/// What the first input has done since the result was shown, in the result's own space. None where either is pressed flat.
+std::optional<qxLinear::AffineMatrix> MO_cmd_step_since_shown(const MO_Command& command, Dag_node* result);
 /// Who reads the result has been told that it was turned round.
 void MO_cmd_forget_former_stand(Dag_node* result);
 /// The shape is going to take the place of the result's, in its own space. True where it was turned or mirrored with the first input.

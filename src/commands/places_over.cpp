@@ -117,12 +117,12 @@ class SideBySide {
     bool runAlike() const {
         return areNear() && std::min(m_agreement[0][0], m_agreement[1][1]) > 0.9 * m_count;
     }
-    Turns turns() const {
+    std::optional<Turns> turns() const {
         constexpr double kClearly = -0.5;
         const auto& a = m_agreement;
         if (!areNear()) return {};
         const bool isSwapped = std::abs(a[0][1]) + std::abs(a[1][0]) > std::abs(a[0][0]) + std::abs(a[1][1]);
-        return {a[isSwapped][0] < kClearly * m_count, a[!isSwapped][1] < kClearly * m_count, isSwapped};
+        return Turns{a[isSwapped][0] < kClearly * m_count, a[!isSwapped][1] < kClearly * m_count, isSwapped};
     }
 
  private:
@@ -133,7 +133,7 @@ class SideBySide {
 
 }  // namespace
 
-Turns MO_turns_in_place(const zq_spline& before, const zq_spline& now) {
+std::optional<Turns> MO_turns_in_place(const zq_spline& before, const zq_spline& now) {
     SideBySide both(*zq_box(&before));
     for (const double share : kShares) {
         const double t = std::lerp(before.start(), before.end(), share);
@@ -146,7 +146,7 @@ Turns MO_turns_in_place(const zq_spline& before, const zq_spline& now) {
     return both.turns();
 }
 
-Turns MO_turns_in_place(const zq_surface& before, const zq_surface& now) {
+std::optional<Turns> MO_turns_in_place(const zq_surface& before, const zq_surface& now) {
     // Mostly a place is where it was, and needn't be looked for.
     SideBySide atShares(*zq_box(&before)), nearest(*zq_box(&before));
     std::optional<nurbs::SurfaceSearch> search;
@@ -169,7 +169,7 @@ Turns MO_turns_in_place(const zq_surface& before, const zq_surface& now) {
                     return {};
                 both->add(distance(place, next), ways, nextWays);
             }
-        if (both->runAlike()) return {};
+        if (both->runAlike()) return Turns();
     }
     return nearest.turns();
 }

@@ -2,6 +2,7 @@
 #pragma once
 #include <array>
 #include <cstdint>
+#include <optional>
 
 #include "base/linear/matrix.h"
 #include "base/linear/points.h"
@@ -38,6 +39,6 @@ class PlacesOver {
     std::array<std::array<qxLinear::Point, kCount>, kCount> m_at;  ///< along u, then along v
 };
 
-/// Of what was drawn anew in its place: what makes the former shape run as the one that stands there now. None where they lie apart.
-Turns MO_turns_in_place(const zq_spline& before, const zq_spline& now);
-Turns MO_turns_in_place(const zq_surface& before, const zq_surface& now);
+/// Of what was drawn anew in its place: what makes the former shape run as the one that stands there now. Nothing where they lie apart.
+std::optional<Turns> MO_turns_in_place(const zq_spline& before, const zq_spline& now);
+std::optional<Turns> MO_turns_in_place(const zq_surface& before, const zq_surface& now);

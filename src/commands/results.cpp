@@ -12,6 +12,7 @@
 #include "commands/moved_results.h"
 #include "commands/plain_surfaces.h"
 #include "commands/recording.h"
+#include "commands/standing_results.h"
 #include "commands/trim/absent.h"
 #include "commands/trim/trim_surface.h"
 #include "display/entities/duplicates.h"
@@ -21,7 +22,9 @@
 #include "geometry/transforms.h"
 #include "geometry/trims/trim_records.h"
 #include "nurbs/build.h"
+#include "nurbs/curves/knots.h"
 #include "nurbs/rings.h"
+#include "nurbs/surfaces/surface_knots.h"
 #include "scene/described/curve_attributes.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
@@ -218,9 +221,43 @@ void BaseCommand::keepMade(size_t count, std::vector<Output<Dag_node*>>& surface
     if (surfaces.size() < count) surfaces.resize(count);
 }
 
+namespace {
+
+StandingPlace placeOf(const MO_Command& command, const Output<Dag_node*>& output) {
+    const zq_surface* const surface = isThere(output) ? DAG_get_zq_surface(output) : nullptr;
+    const zq_spline* const curve = isThere(output) ? DAG_get_zq_spline(output) : nullptr;
+    if (!nurbs::isSound(surface) && !nurbs::isSound(curve)) return {};
+    StandingPlace place = surface ? StandingPlace(*surface) : StandingPlace(*curve);
+    const qxLinear::AffineMatrix toWorld = MO_cmd_place_of_result(command, output).worldMatrix();
+    if (const auto step = MO_cmd_step_since_shown(command, output))
+        for (const qxLinear::Point& point : place.points) place.moved.push_back(point * *step * toWorld);
+    for (qxLinear::Point& point : place.points) point = point * toWorld;
+    // Others that are new leave it to what it waits for.
+    if (MO_is_absent(output) && MO_is_built_on(output))
+        place.reach = distance(place.points.front(), place.points.back());
+    return place;
+}
+
+/// Faces have names where their places count: see `Round`.
+void keepPlaces(const MO_Command&, const std::vector<ZqOwnedFaces>&, std::vector<Output<Dag_node*>>&) {}
+template <class Shape>
+void keepPlaces(const MO_Command& command, const std::vector<Shape>& shapes,
+                std::vector<Output<Dag_node*>>& outputs) {
+    MO_keep_places(
+        outputs, shapes,
+        [](const Shape& shape) {
+            return nurbs::isSound(shape.get()) ? StandingPlace(*shape) : StandingPlace();
+        },
+        [](const auto& output) { return isThere(output) && !MO_is_absent(output); },
+        [&](const auto& output) { return placeOf(command, output); });
+}
+
+}  // namespace
+
 template <class Shape, class Show>
 bool BaseCommand::showEach(std::vector<Output<Dag_node*>>& outputs, std::vector<Shape> shapes, Show showOne) {
     if (shapes.empty()) return false;
+    keepPlaces(*command(), shapes, outputs);
     keepMade(shapes.size(), outputs);
     bool areShown = true;
     for (size_t i = 0; i < shapes.size(); ++i) areShown &= showOne(outputs[i], std::move(shapes[i]));

@@ -754,6 +754,41 @@ TEST_F(Arrays, KnowARingFromALine) {
     }
 }
 
+/// In a copied group as well, and with the original when that is turned.
+TEST_F(Arrays, KeepCopiesThatUsersHaveTurnedRound) {
+    for (const bool isInGroup : {false, true})
+        for (const UvChange change : {UvChange::ReverseU, UvChange::Swap}) {
+            Dag_node* const original = sheet({0, 0, 0}, {9, 0, 0}, {0, 5, 0});
+            Dag_node* const group = isInGroup ? show(DAG_new_node("group")) : nullptr;
+            if (group) DAG_group_general(group, original, true, true);
+            auto made = std::make_unique<GridArray>();
+            made->sources = {group ? group : original}, made->count[0] = 2;
+            const GridArray& array = install(std::move(made));
+            Dag_node* const copy = group ? DAG_get_first_child(array.copies.at(0)) : array.copies.at(0).value;
+            auto offset = std::make_unique<Offset>();
+            offset->surfaces = {copy};
+            const Offset& beside = install(std::move(offset));
+            const auto height = [&] { return at(beside.surfaces[0].results.at(0), 0.3, 0.3)[2]; };
+
+            ASSERT_TRUE(mo_srf_node_reverse_dir(copy, change));
+            const auto corner = at(copy, 0, 0);
+            const double before = height();
+            zq_surface* const next = zq_srf_copy(DAG_get_zq_surface(original));
+            next->cv(1, 1)[0] += 1;
+            DAG_replace_zq_surface(original, next);
+            MSG_send_update();
+            EXPECT_EQ(at(copy, 0, 0), corner);
+            EXPECT_NEAR(height(), before, 1e-9);
+
+            for (int turns = 0; turns < 2; ++turns) {
+                ASSERT_TRUE(mo_srf_node_reverse_dir(original, UvChange::ReverseV));
+                MSG_send_update();
+                EXPECT_NEAR(height(), before, 1e-9);
+            }
+            EXPECT_EQ(at(copy, 0, 0), corner);
+        }
+}
+
 /// They wait where others go on from them, as does each that comes before one of those.
 TEST_F(Arrays, KeepCopiesThatAreBuiltOn) {
     const double corners[][3] = {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}};

@@ -432,9 +432,11 @@ void EditedInputsOf::testStory(unsigned seed, unsigned steps, Runs runs) {
     VO_setUniverse(edited);
 }
 
+static bool isAlignment(const EditedInputs& kind) {
+    return kind.number == Align::kNumber || kind.number == SurfaceAlign::kNumber;
+}
 bool isShownWith(const EditedInputs& kind, int status) {
-    const bool isAlignment = kind.number == Align::kNumber || kind.number == SurfaceAlign::kNumber;
-    return status == 0 || (isAlignment && status == StaysOff) ||
+    return status == 0 || (isAlignment(kind) && status == StaysOff) ||
            (kind.number == Square::kNumber && status == Square::FoldsBack);
 }
 
@@ -841,9 +843,7 @@ TEST_P(EditedInputsOf, StayWhereTurnedInputsAreDrawnAnew) {
         redo(), MSG_send_update();
     };
     // Their slave's edge has gone past the opposite one: nothing tells which way the sheet runs by then.
-    const int folding[] = {Align::kNumber, SurfaceAlign::kNumber};
-    const int first = std::ranges::find(folding, GetParam().number) != std::end(folding) ? 1 : 0;
-    for (int number = first; number < GetParam().count; ++number)
+    for (int number = isAlignment(GetParam()) ? 1 : 0; number < GetParam().count; ++number)
         for (const UvChange way : {UvChange::ReverseU, UvChange::ReverseV, UvChange::Swap})
             for (const bool hasOtherRange : {false, true}) {
                 Dag_node* const node = its.drawn[number];
@@ -854,6 +854,53 @@ TEST_P(EditedInputsOf, StayWhereTurnedInputsAreDrawnAnew) {
                     which + " turned round");
                 expectStays([&] { drawAnew(number, hasOtherRange); },
                             which + " drawn anew" + (hasOtherRange ? " over another range" : ""));
+            }
+}
+
+/// As they were drawn, or as they run by now.
+TEST_P(EditedInputsOf, StayWhereTurnedInputsGiveWayToTheirCopies) {
+    if (!GetParam().isTurned) return;
+    Session its(GetParam());
+    std::vector<std::function<Dag_node*()>> copies;
+    for (const Dag_node* node : its.drawn) {
+        const std::shared_ptr<zq_spline> curve(zq_copy(DAG_get_zq_spline(node)), ZqDelete());
+        const std::shared_ptr<zq_surface> surface(zq_copy(DAG_get_zq_surface(node)), ZqDelete());
+        copies.push_back([=] {
+            return put(surface ? DAG_new_surface_node(zq_copy(surface.get()), "copy")
+                               : DAG_new_spline_node(zq_copy(curve.get()), "copy"));
+        });
+    }
+    its.start();
+    const std::vector<Shape> made = shapesOfScene();
+    for (int number = isAlignment(GetParam()) ? 1 : 0; number < GetParam().count;
+         ++number)  // not their slaves
+        for (const UvChange way : {UvChange::ReverseU, UvChange::ReverseV, UvChange::Swap})
+            for (const bool isAsDrawn : {true, false}) {
+                Dag_node* const node = its.drawn[number];
+                const bool isSurface = DAG_get_zq_surface(node);
+                if (!isSurface && (!DAG_get_zq_spline(node) || way != UvChange::ReverseU)) continue;
+                const auto turnIt = [=](Dag_node* which) {
+                    isSurface ? void(mo_srf_node_reverse_dir(which, way)) : turn(which);
+                };
+                std::vector<CommandThing> asPicked;
+                for (const auto* entry = its.command->constructors; entry; entry = entry->next)
+                    if (entry->node == node) asPicked.push_back(*entry);
+                if (asPicked.size() != 1) continue;
+                edit([&] { turnIt(node), MSG_send_update(); });
+                edit([&] {
+                    Dag_node* const copy = copies[number]();
+                    if (!isAsDrawn) turnIt(copy);
+                    const CommandThing input = its.inputOn(node);
+                    CommandThing next = isAsDrawn ? asPicked[0] : input;
+                    next.replaceNode(node, copy);
+                    EXPECT_TRUE(MO_cmd_replace(its.command, input, next));
+                    MSG_send_update();
+                    DAG_delete_node(node);
+                    MSG_send_update();
+                });
+                EXPECT_EQ(difference(shapesOfScene(), made), "")
+                    << number << ", " << int(way) << (isAsDrawn ? ", as drawn" : ", as turned");
+                undo(), undo(), MSG_send_update();
             }
 }
 

@@ -378,18 +378,26 @@ TEST_F(MeshCommands, CollarsGrowOutOfBordersAndCurves) {
 }
 
 TEST_F(MeshCommands, CollarsStayBesideACurveThatIsTurnedRound) {
-    Dag_node* const sheet =
-        add(sheetMesh(20, 20, [](double x, double y) { return Point(10 * x, 10 * y, 0); }));
-    Dag_node* const curve = line({{{2, 5, 0}}, {{8, 5, 0}}});
-    auto made = std::make_unique<GrowCollar>();
-    made->mesh = sheet, made->curve = Input<Dag_node*>(curve), made->takesWholeLine = true, made->length = 1;
-    const GrowCollar& collar = install(std::move(made));
-    const auto farSide = [&] { return at(collar.collar, 0.5, 1)[1]; };
-    const double before = farSide();
-    EXPECT_NEAR(std::abs(before - 5), 1, 1e-3);
-    MO_reverse_curve(DAG_get_spline_surface(curve));
-    move(curve, {0, 0.5, 0});
-    EXPECT_NEAR(farSide(), before + 0.5, 1e-3);
+    for (const bool isInGroup : {false, true}) {
+        SCOPED_TRACE(isInGroup);
+        Dag_node* const sheet =
+            add(sheetMesh(20, 20, [](double x, double y) { return Point(10 * x, 10 * y, 0); }));
+        Dag_node *const other = line({{{2, 2, 0}}, {{8, 2, 0}}}), *const curve =
+                                                                      line({{{2, 5, 0}}, {{8, 5, 0}}});
+        Dag_node* const group = isInGroup ? make("group") : nullptr;
+        for (Dag_node* its : {other, curve})
+            if (group) DAG_group_general(group, its, true, true);
+        auto made = std::make_unique<GrowCollar>();
+        made->mesh = sheet, made->curve = Input<Dag_node*>(group ? group : curve), made->index = isInGroup;
+        made->takesWholeLine = true, made->length = 1;
+        const GrowCollar& collar = install(std::move(made));
+        const auto farSide = [&] { return at(collar.collar, 0.5, 1)[1]; };
+        const double before = farSide();
+        EXPECT_NEAR(std::abs(before - 5), 1, 1e-3);
+        for (Dag_node* turned : {other, curve}) MO_reverse_curve(DAG_get_spline_surface(turned));
+        move(curve, {0, 0.5, 0});
+        EXPECT_NEAR(farSide(), before + 0.5, 1e-3);
+    }
 }
 
 TEST_F(MeshCommands, CollarsGoOnFromPlatesOfTwoTriangles) {

@@ -12,6 +12,7 @@
 #include "nurbs/boxes.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/measure.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "patchwork_sheet.h"
@@ -240,7 +241,6 @@ TEST_F(ClosedCurves, StayClosedAndSmoothWhereTheyAreEdited) {
     const struct {
         const char* name;
         void (*edit)(Dag_node* ring, double t);
-        bool isSmooth = true;
     } cases[] = {
         {"pulled", lift<ShapeEditWay::Pull>},
         {"stretched", lift<ShapeEditWay::Stretch>},
@@ -253,8 +253,7 @@ TEST_F(ClosedCurves, StayClosedAndSmoothWhereTheyAreEdited) {
              made->surface =
                  DagNodeInstance(sheet({place[0] - 20, place[1] - 20, 1}, {40, 0, 0}, {0, 40, 0}));
              install(std::move(made));
-         },
-         false},
+         }},
     };
     const auto periodic = [] {
         zq_spline* ring = zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, 12, 0, ZQ_FORM_PERIODIC, 0);
@@ -262,7 +261,7 @@ TEST_F(ClosedCurves, StayClosedAndSmoothWhereTheyAreEdited) {
             ring->cv(i)[0] = 10 * std::cos(i * M_PI / 6), ring->cv(i)[1] = 10 * std::sin(i * M_PI / 6);
         return add(ring);
     };
-    for (const auto& [name, edit, isSmooth] : cases)
+    for (const auto& [name, edit] : cases)
         for (const bool isPeriodic : {false, true})
             for (const double share : {0., 0.02, 0.1, 0.3, 0.97}) {
                 SCOPED_TRACE(testing::Message()
@@ -278,7 +277,7 @@ TEST_F(ClosedCurves, StayClosedAndSmoothWhereTheyAreEdited) {
                 EXPECT_NEAR(there[2], 1, 1e-6);
                 EXPECT_NEAR(distance(Point(start), Point(end)), 0, 1e-6);
                 const qxLinear::Vector a(leaving), b(arriving);
-                EXPECT_LT(cross(a, b).length(), (isSmooth ? 2e-3 : 1) * a.length() * b.length());
+                EXPECT_LT(cross(a, b).length(), 2e-3 * a.length() * b.length());
             }
 }
 
@@ -294,6 +293,7 @@ TEST_F(ClosedCurves, FindTheirAxis) {
                 ZqOwned<zq_spline> drawn(zq_copy(DAG_get_zq_spline(node)));
                 for (int i = 0; i < drawn->cvCount(); ++i)
                     if (drawn->cv(i)[0] > 1) drawn->cv(i)[0] += wider * drawn->weight(i);
+                const ZqOwned<zq_spline> asDrawn(zq_copy(drawn.get()));
                 if (isTube) {
                     node = DAG_new_surface_node(zq_srf_extr_bs(drawn.get(), kUp, 10, 0, 1), "tube");
                     DAG_insert_below(VO_getWorld(), node);
@@ -309,7 +309,19 @@ TEST_F(ClosedCurves, FindTheirAxis) {
                     const zq_mmbox& box = *zq_box(now.get());
                     EXPECT_NEAR(box.min[0] + box.max[0], 0, 1e-9);
                     EXPECT_NEAR(box.min[2], isTube ? 5 * edge : 0, 1e-9);
-                    EXPECT_NEAR(zq_len_bs(now.get(), 1e-6), 20 * M_PI, wider == 0 ? 1e-4 : 10);
+                    if (wider == 0) {
+                        EXPECT_NEAR(zq_len_bs(now.get(), 1e-6), 20 * M_PI, 1e-4);
+                    }
+                    double off[] = {0, 0};  // on either side
+                    for (int i = 0; i <= 100; ++i) {
+                        Point place = nurbs::pointAt(*now, std::lerp(now->start(), now->end(), i / 100.));
+                        place[2] = 0;
+                        double t;
+                        zq_cls_pt_bs(asDrawn.get(), place.data(), &t);
+                        double& its = off[place[0] > 0];
+                        its = std::max(its, distance(place, nurbs::pointAt(*asDrawn, t)));
+                    }
+                    EXPECT_LT(std::min(off[0], off[1]), 1e-6) << "the half that leads stays";
                 }
             }
 }

@@ -194,11 +194,30 @@ double movedByMirroring(const zq_surface& s, const SelfMirror& how, const Plane&
     return most;
 }
 
+/// Both halves begin on the plane and end there, at knots that part them: one of them can change while the other stays.
+bool isPartedByPlane(const zq_surface& s, const SelfMirror& how, const Plane& plane, bool isCurve) {
+    const auto& d = nurbs::directionOf(s, how.alongV);
+    const int rows = isCurve ? 1 : nurbs::directionOf(s, !how.alongV).cvCount();
+    int onPlane = 0;
+    for (int i = 0; i < how.count; ++i) {
+        if (how.half(i) != 0) continue;
+        if (d.knots[i + d.degree - 1] - d.knots[i] > ZQ_tol_knot) return false;
+        for (int row = 0; row < rows; ++row)
+            if (std::abs(plane.eval(placeAt(s, how.alongV, i, row))) > ZQ_tol_dist) return false;
+        ++onPlane;
+    }
+    return onPlane == 2;
+}
+
 }  // namespace
 
 void pairKnots(zq_surface& s, SelfMirror& how, const Plane& plane, bool isCurve) {
     const auto& d = nurbs::directionOf(s, how.alongV);
-    if (!how.isRing || d.form == ZQ_FORM_PERIODIC || movedByMirroring(s, how, plane) <= ZQ_tol_dist) return;
+    const auto keepsHalf = [&](const zq_surface& shape, const SelfMirror& its) {
+        return isPartedByPlane(shape, its, plane, isCurve) ||
+               movedByMirroring(shape, its, plane) <= ZQ_tol_dist;
+    };
+    if (!how.isRing || d.form == ZQ_FORM_PERIODIC || keepsHalf(s, how)) return;
     const ZqOwned<zq_spline> row(zq_bs_srf_e(&s, how.alongV ? 3 : 0));
     const CurveCutter cutter{.plane = plane};
     const CurveCuts cuts(*row, {&cutter, 1}, nullptr, ZQ_tol_dist);
@@ -217,7 +236,7 @@ void pairKnots(zq_surface& s, SelfMirror& how, const Plane& plane, bool isCurve)
         if (t > d.start() + ZQ_tol_knot && t < d.end() - ZQ_tol_knot)
             zq_srf_add_kn(t, d.degree, how.alongV, finer.get(), ZQ_tol_knot);
     const auto found = findSelfMirror(*finer, plane, isCurve);
-    if (!found || movedByMirroring(*finer, *found, plane) > ZQ_tol_dist) return;
+    if (!found || !keepsHalf(*finer, *found)) return;
     how = *found;
     std::swap(s.u, finer->u), std::swap(s.v, finer->v), s.cvs.swap(finer->cvs);
     zq_boxdel(&s);

@@ -2,15 +2,88 @@
 
 #include <Eigen/Dense>
 #include <algorithm>
+#include <array>
 #include <cmath>
+#include <vector>
 
 #include "nurbs/build.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/numbers/basis.h"
 
 using Eigen::MatrixXd;
+
+namespace {
+
+/// What is asked of control points, a column for each, and how much of it is missing.
+struct Conditions {
+    std::vector<int> points;
+    MatrixXd asked, off;
+
+    size_t columnOf(int point) {
+        const auto known = std::ranges::find(points, point);
+        if (known != points.end()) return known - points.begin();
+        points.push_back(point);
+        asked.conservativeResize(asked.rows(), asked.cols() + 1);
+        asked.rightCols(1).setZero();
+        return points.size() - 1;
+    }
+};
+
+/// Where a curve can have a corner.
+struct Joint {
+    int before, at, behind;  ///< its control points
+};
+
+/// At knots that part it, and at the start of a ring.
+std::vector<Joint> jointsOf(const zq_spline& curve, int around) {
+    std::vector<Joint> joints;
+    const int m = curve.degree, count = curve.cvCount();
+    for (int i = 1; i + 1 < count; ++i)
+        if (curve.knots[i] == curve.knots[i + m - 1]) joints.push_back({i - 1, i, (i + 1) % around});
+    const bool sharesEnds = curve.form != ZQ_FORM_PERIODIC && around < count;
+    if (sharesEnds) joints.push_back({around - 1, 0, 1});
+    return joints;
+}
+
+/// A joint that is smooth stays so: the points on both sides and the one between stay in line.
+void keepSmooth(const zq_spline& curve, const Joint& joint, bool maySidesMove, Conditions& all) {
+    const int points[] = {joint.before, joint.at, joint.behind};
+    const auto moves = [&](int point) { return std::ranges::find(all.points, point) != all.points.end(); };
+    if (std::ranges::none_of(points, moves)) return;
+    const qxLinear::Point place = nurbs::controlPoint(curve, joint.at);
+    const qxLinear::Vector in = place - nurbs::controlPoint(curve, joint.before),
+                           out = nurbs::controlPoint(curve, joint.behind) - place;
+    constexpr double kSmooth = 1e-3;
+    if (dot(in, out) <= 0 || cross(in, out).length() > kSmooth * in.length() * out.length()) return;
+    for (const int point : points)
+        if (maySidesMove || point == joint.at) all.columnOf(point);
+    const double ratio = out.length() / in.length(), shares[] = {ratio, -1 - ratio, 1};
+    const Eigen::Index row = all.asked.rows();
+    all.asked.conservativeResize(row + 1, Eigen::NoChange), all.asked.row(row).setZero();
+    all.off.conservativeResize(row + 1, Eigen::NoChange), all.off.row(row).setZero();
+    for (const int i : {0, 1, 2})
+        if (moves(points[i])) all.asked(row, Eigen::Index(all.columnOf(points[i]))) = shares[i];
+}
+
+/// Those beside the place, and then their neighbours, which come into it where the degree is 2.
+void keepSmooth(const zq_spline& curve, int around, Conditions& all) {
+    if (curve.degree < 2) return;
+    std::vector<Joint> joints = jointsOf(curve, around);
+    const std::vector<int> moving = all.points;
+    const auto isBeside = [&](const Joint& joint) {
+        return std::ranges::any_of(std::array{joint.before, joint.at, joint.behind}, [&](int point) {
+            return std::ranges::find(moving, point) != moving.end();
+        });
+    };
+    const auto others = std::ranges::stable_partition(joints, isBeside);
+    for (auto joint = joints.begin(); joint != joints.end(); ++joint)
+        keepSmooth(curve, *joint, joint < others.begin(), all);
+}
+
+}  // namespace
 
 bool MC_hold_place(zq_spline& curve, double t, std::span<const qxLinear::Vector> asked, int mostPoints) {
     const int orders = static_cast<int>(asked.size()), m = curve.degree;
@@ -50,12 +123,15 @@ bool MC_hold_place(zq_spline& curve, double t, std::span<const qxLinear::Vector>
     for (int i = 1; i + moving <= count; ++i)
         if (basis.row(0).segment(i, moving).sum() > basis.row(0).segment(first, moving).sum() + 1e-12)
             first = i;
-    const MatrixXd moves = basis.middleCols(first, moving).completeOrthogonalDecomposition().solve(off);
-    const bool isMet = moves.allFinite() &&
-                       (basis.middleCols(first, moving) * moves - off).norm() <= 1e-9 * (1 + off.norm());
+    Conditions all{{}, basis.middleCols(first, moving), off};
+    for (int i = 0; i < moving; ++i) all.points.push_back((span + first + i) % around);
+    keepSmooth(curve, around, all);
+    const MatrixXd moves = all.asked.completeOrthogonalDecomposition().solve(all.off);
+    const bool isMet =
+        moves.allFinite() && (all.asked * moves - all.off).norm() <= 1e-9 * (1 + all.off.norm());
     if (!isMet) return false;
-    for (int i = 0; i < moving; ++i) {
-        for (int same = (span + first + i) % around; same < curve.cvCount(); same += around) {
+    for (size_t i = 0; i < all.points.size(); ++i) {
+        for (int same = all.points[i]; same < curve.cvCount(); same += around) {
             double* cv = curve.cv(same);
             const double weight = curve.weightOf(cv);
             for (int c = 0; c < 3; ++c) cv[c] += weight * moves(i, c);

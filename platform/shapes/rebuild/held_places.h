@@ -6,6 +6,7 @@
 #include "nurbs/fwd.h"
 
 /// Gives a curve in space this place at t, and these derivatives, as many as there are. Only so many control points move, those next to
-/// it, and as little as possible. Weights stay. False, and no change, where too few points may move.
+/// it, and as little as possible; beside smooth joints, as at a ring's start, a few more do, so that these stay smooth. Weights stay.
+/// False, and no change, where too few points may move.
 bool MC_hold_place(zq_spline& curve, double t, std::span<const qxLinear::Vector> placeAndDerivatives,
                    int mostPoints);

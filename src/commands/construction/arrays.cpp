@@ -10,9 +10,9 @@
 
 #include "base/rounding.h"
 #include "commands/commands.h"
-#include "commands/directions.h"
 #include "commands/moved_results.h"
 #include "commands/registry.h"
+#include "commands/standing_results.h"
 #include "commands/trim/absent.h"
 #include "construction/contacts/contact_chain.h"
 #include "display/entities/displayables.h"
@@ -117,25 +117,16 @@ bool ArrayOf<Kind>::onNewParameters(Dag_node* node, const NewParameters& paramet
     return turnedGrounds.follow(node, parameters);
 }
 
-/// Where there are fewer places than before, and a copy stands in each, these come first: two lines of a surface are one path here, and the
-/// first of them may have gone.
-static void putStandingFirst(std::deque<ArrayCopy>& copies, const std::vector<AffineMatrix>& places) {
-    if (copies.size() <= places.size()) return;
-    std::vector<AffineMatrix> standing;
-    for (const ArrayCopy& copy : copies)
-        standing.push_back(copy.value && !DAG_is_deleted(copy) ? DagNodeInstance(copy.value).worldMatrix()
-                                                               : AffineMatrix());
-    std::deque<ArrayCopy> sorted;
-    std::vector<bool> isTaken(copies.size(), false);
-    for (const AffineMatrix& place : places) {
-        size_t i = 0;
-        while (i < copies.size() && (isTaken[i] || !equivalent(standing[i], place, 1e-6))) ++i;
-        if (i == copies.size()) return;
-        isTaken[i] = true, sorted.push_back(copies[i]);
-    }
-    for (size_t i = 0; i < copies.size(); ++i)
-        if (!isTaken[i]) sorted.push_back(copies[i]);
-    copies = std::move(sorted);
+static void keepPlaces(std::deque<ArrayCopy>& copies, const std::vector<AffineMatrix>& places) {
+    const auto isThere = [](const ArrayCopy& copy) { return copy.value && !DAG_is_deleted(copy); };
+    MO_keep_places(
+        copies, places, [](const AffineMatrix& place) { return StandingPlace(place); },
+        [=](const ArrayCopy& copy) {
+            return isThere(copy) && (!MO_is_absent(copy) || MO_is_absent(copy.source));
+        },
+        [=](const ArrayCopy& copy) {
+            return isThere(copy) ? StandingPlace(DagNodeInstance(copy.value).worldMatrix()) : StandingPlace();
+        });
 }
 
 /// Each place gets a copy that was made of the same things. The others go, or wait behind these.
@@ -148,16 +139,18 @@ void ArrayOf<Kind>::sortCopies(const std::vector<AffineMatrix>& places, const st
         wanted[{sources[i % sources.size()], paths.empty() ? nullptr : paths[i / sources.size()]}].push_back(
             places[i]);
     for (const auto& [key, its] : wanted)
-        if (const auto known = left.find(key); known != left.end()) putStandingFirst(known->second, its);
+        if (const auto known = left.find(key); known != left.end()) keepPlaces(known->second, its);
     copies.clear();
     for (size_t place = 0; place * sources.size() < places.size(); ++place)
         for (Dag_node* source : sources) {
             Dag_node* const path = paths.empty() ? nullptr : paths[place];
             ArrayCopy& copy = copies.emplace_back();
-            for (const auto& key :
-                 {std::pair(source, path), std::pair(source, static_cast<Dag_node*>(nullptr))})
-                if (auto its = left.find(key); !copy.value && its != left.end() && !its->second.empty())
+            const auto take = [&](Dag_node* along) {
+                if (auto its = left.find({source, along}); its != left.end() && !its->second.empty())
                     copy = its->second.front(), its->second.pop_front();
+            };
+            take(path);
+            if (path && !copy.value) take(nullptr);  // of an older file
             copy.source = source, copy.path = path;
         }
     std::vector<Output<Dag_node*>> leaving;
@@ -237,9 +230,6 @@ int ArrayOf<Kind>::put(const std::vector<AffineMatrix>& places, From from, const
         const AffineMatrix& place = inWorld[i];
         const bool isThere = copy && !DAG_is_deleted(copy);
         if (isThere && DAG_get_zq_surface(copy)) MO_set_absent(copy, MO_is_absent(source));
-        if (const zq_surface* turned = DAG_get_zq_surface(source);
-            isThere && turned && this->command()->hasTurnedInputs)
-            MO_cmd_turn_like(copy, *turned);
         if (isThere && MO_copy_follow(source, copy)) {
             const Dag_node* parent = DAG_get_parent(copy);
             const AffineMatrix toParent =
@@ -448,7 +438,12 @@ int SurfaceArray::run() {
 
 bool SurfaceArray::replace(const CommandThing& input, const CommandThing& replacement) {
     if (!ArrayOf::replace(input, replacement)) return false;
-    if (input.node != replacement.node) formerWays.forget(input.node), formerWays.forget(replacement.node);
+    if (input.node == replacement.node) return true;
+    const auto steps = MO_parameters_in_place(DagNodeInstance(input.node, input.path()),
+                                              DagNodeInstance(replacement.node, replacement.path()));
+    formerWays.goOn(input.node, replacement.node);
+    if (!steps) return formerWays.forget(replacement.node), true;
+    for (const NewParameters& step : *steps) followGround(replacement.node, step);
     return true;
 }
 void SurfaceArray::forget(const void* record) {
@@ -459,9 +454,12 @@ void SurfaceArray::forget(const void* record) {
 /// Rows go on to the same sides. What is said of u and v follows the first surface, and the others are seen from there.
 bool SurfaceArray::onNewParameters(Dag_node* node, const NewParameters& parameters) {
     const bool hasTurned = ArrayOf::onNewParameters(node, parameters);
+    return followGround(node, parameters) || hasTurned;
+}
+bool SurfaceArray::followGround(Dag_node* node, const NewParameters& parameters) {
     std::set<Dag_node*> grounds;
     for (const MoContact& contact : path) grounds.insert(contact.node());
-    if (!grounds.erase(node)) return hasTurned;
+    if (!grounds.erase(node)) return false;
     if (path[0]->node() != node || !(formerWays.of(node) == FormerWays())) {
         formerWays.follow(node, parameters);
         return true;

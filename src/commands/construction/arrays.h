@@ -202,6 +202,9 @@ struct SurfaceArray final : ArrayOf<SurfaceArray>, PathPlaces {
     bool replace(const CommandThing& input, const CommandThing& replacement) override;
     void forget(const void* record) override;
     bool onNewParameters(Dag_node* node, const NewParameters& parameters) override;
+
+ private:
+    bool followGround(Dag_node* node, const NewParameters& parameters);
 };
 extern template class CommandOf<SurfaceArray>;
 

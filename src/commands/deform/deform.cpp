@@ -361,8 +361,11 @@ bool Deform::onDagDeleted(Dag_node* node) {
 bool Deform::replace(const CommandThing& input, const CommandThing& replacement) {
     if (!CommandOf::replace(input, replacement)) return false;
     if (input.node != replacement.node) {
-        formerWays.forget(input.node), formerWays.forget(replacement.node);
+        formerWays.goOn(input.node, replacement.node);
         bearing.forget(input.node);
+        if (!MO_follow_in_place(*this, DagNodeInstance(input.node, input.path()),
+                                DagNodeInstance(replacement.node, replacement.path())))
+            formerWays.forget(replacement.node);
     }
     spreadDrivers(replacement);
     showFormer(input);

@@ -120,6 +120,18 @@ std::optional<qxWarp::DrivenPlaces> goalsOf(std::span<const FeatureReference> re
 
 template class CommandOf<FeatureModifier>;
 
+bool FeatureModifier::replace(const CommandThing& input, const CommandThing& replacement) {
+    if (!CommandOf::replace(input, replacement)) return false;
+    if (MO_follow_in_place(*this, DagNodeInstance(input.node, input.path()),
+                           DagNodeInstance(replacement.node, replacement.path())))
+        return true;
+    for (auto* list : {&references, &replacements})
+        for (FeatureReference& reference : *list)
+            for (FeaturePiece& piece : reference.pieces)
+                if (piece.shape->node() == replacement.node) piece.ways = {};
+    return true;
+}
+
 bool FeatureModifier::onNewParameters(Dag_node* node, const NewParameters& parameters) {
     bool isAny = false;
     for (auto* list : {&references, &replacements})

@@ -14,7 +14,7 @@ struct FeaturePiece {
     template <class Io>
     void fields(Io& io) {
         io("shape", shape);
-        io("ways", ways, OfThisOne);
+        io("ways", ways);
     }
 };
 /// A curve or a surface, or several that are one to the command, as an edge that was drawn in pieces.
@@ -76,6 +76,7 @@ struct FeatureModifier final : CommandOf<FeatureModifier> {
     }
     int validate() const override;
     int run() override;
+    bool replace(const CommandThing& input, const CommandThing& replacement) override;
     bool onNewParameters(Dag_node* node, const NewParameters& parameters) override;
 
     /// All entities after the first replacements, and so on. Null for those that couldn't be made.

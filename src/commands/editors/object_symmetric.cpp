@@ -7,6 +7,7 @@
 #include "bodies/subdiv.h"
 #include "commands/commands.h"
 #include "commands/editors/sheets.h"
+#include "commands/former_ways.h"
 #include "commands/new_parameters.h"
 #include "construction/blends/blend_curves.h"
 #include "geometry/edits/reshape.h"
@@ -205,8 +206,12 @@ void ObjectSymmetric::flip() {
 }
 
 bool ObjectSymmetric::replace(const CommandThing& input, const CommandThing& replacement) {
+    const DagNodeInstance former = node;
+    const bool didUpperLead = upperLeads;
     if (!CommandOf::replace(input, replacement)) return false;
     setNode(*node);
+    upperLeads = didUpperLead;
+    if (!MO_follow_in_place(*this, former, node)) upperLeads = false;
     return true;
 }
 

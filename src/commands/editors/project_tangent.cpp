@@ -97,7 +97,7 @@ bool ProjectTangent::replace(const CommandThing& input, const CommandThing& repl
     }
     const ZqOwned<zq_surface> now = MO_copy_world_surface(surface->node(), surface->path());
     double place[4] = {};
-    if (surface.value != former) ways = {};
+    if (!MO_follow_in_place(*this, former, surface)) ways = {};
     if (surface.value != former && before && now && zq_eval_srf_0(uv[0], uv[1], before.get(), place) == 0)
         zq_cls_pt_srf(now.get(), place, uv.data());
     return true;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "commands/meshes/mesh_input.h"
+#include "commands/new_parameters.h"
 #include "commands/registry.h"
 #include "commands/surfaces/shapes_below.h"
 #include "construction/points/points.h"
@@ -10,12 +11,14 @@
 #include "geometry/world_copies.h"
 #include "meshes/mesh_cache.h"
 #include "scene/places/world_matrices.h"
+#include "scene/shapes/geometry.h"
+#include "scene/walks/walkers.h"
 
 using qxLinear::Point;
 
 namespace {
 
-const CommandRow row(GrowCollar::kNumber, kPlainCommand, makeCommand<GrowCollar>);
+const CommandRow row(GrowCollar::kNumber, kReadsBranches, makeCommand<GrowCollar>);
 
 using Line = std::vector<Point>;
 
@@ -82,6 +85,16 @@ int GrowCollar::validate() const {
     // Along a curve somebody has to say how far.
     if (curve && !takesWholeLine && ends.size() < 2) return -2;
     return CommandOf::validate();
+}
+
+bool GrowCollar::onNewParameters(Dag_node* node, const NewParameters& parameters) {
+    if (!curve || curve->value == node || !parameters.isReversed(false)) return false;
+    int32_t number = 0;
+    for (DagWalker below(curve->value); below.notAtEnd(); below.next()) {
+        if (!DAG_get_zq_spline(below.current())) continue;
+        if (number++ == index) return below.current() == node && (isFlipped = !isFlipped, true);
+    }
+    return false;
 }
 
 int GrowCollar::run() {

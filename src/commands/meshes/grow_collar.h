@@ -37,6 +37,8 @@ struct GrowCollar final : CommandOf<GrowCollar>, CollarOptions {
     }
     int validate() const override;
     int run() override;
+    /// Of a group the list of fields knows nothing.
+    bool onNewParameters(Dag_node* node, const NewParameters& parameters) override;
 };
 extern template class CommandOf<GrowCollar>;
 

@@ -6,8 +6,10 @@
 #include "application/undo.h"
 #include "base/rounding.h"
 #include "commands/commands.h"
+#include "commands/standing_results.h"
 #include "construction/section_cutting.h"
 #include "display/entities/displayables.h"
+#include "geometry/world_copies.h"
 #include "scene/flags.h"
 #include "scene/look/display_modes.h"
 #include "scene/walks/walkers.h"
@@ -129,14 +131,24 @@ int CrossSections::run() {
     return areAllWhole ? 0 : 1;
 }
 
-/// Each curve goes on as one of its plane, where there are as many.
+/// Each curve goes on as one of its plane, in its place where there are more or fewer.
 void CrossSections::showFound(const std::vector<std::vector<CutCurve>>& found) {
     std::vector<std::vector<Output<Dag_node*>>> standing(found.size());
     std::vector<Output<Dag_node*>> now, leaving;
     for (size_t i = 0; i < curves.size(); ++i) {
         const auto of = size_t(curvesOf[i]);  // -1 is beyond all of them
-        const bool isNeeded = of < found.size() && standing[of].size() < found[of].size();
-        (isNeeded ? standing[of] : leaving).push_back(curves[i]);
+        (of < found.size() ? standing[of] : leaving).push_back(curves[i]);
+    }
+    for (size_t i = 0; i < found.size(); ++i) {
+        MO_keep_places(
+            standing[i], found[i], [](const CutCurve& its) { return StandingPlace(*its.curve); },
+            [](Dag_node* curve) { return curve && !DAG_is_deleted(curve); },
+            [](Dag_node* node) {
+                const ZqOwned<zq_spline> curve = MO_copy_world_spline(node);
+                return curve ? StandingPlace(*curve) : StandingPlace();
+            });
+        if (standing[i].size() > found[i].size())
+            leaving.insert(leaving.end(), standing[i].begin() + std::ssize(found[i]), standing[i].end());
     }
     std::vector<CutCurve> shown;
     curvesOf.clear();

@@ -3,6 +3,7 @@
 #include <iterator>
 #include <utility>
 
+#include "commands/former_ways.h"
 #include "commands/registry.h"
 #include "geometry/world_copies.h"
 #include "system/user_messages.h"
@@ -39,6 +40,12 @@ int MapCurves::run() {
     return areAllMapped ? 0 : 1;
 }
 
+bool MapCurves::replace(const CommandThing& input, const CommandThing& replacement) {
+    const Input<Dag_node*> former = surface;
+    if (!CommandOf::replace(input, replacement)) return false;
+    MO_follow_in_place(*this, former.place(), surface.place());
+    return true;
+}
 /// Its corners stay where they are.
 bool MapCurves::onNewParameters(Dag_node* node, const NewParameters& parameters) {
     if (node != surface.value) return false;

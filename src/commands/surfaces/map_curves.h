@@ -30,6 +30,7 @@ struct MapCurves final : CommandOf<MapCurves>, MappedBox {
     }
     int validate() const override { return curves.empty() ? -2 : CommandOf::validate(); }
     int run() override;
+    bool replace(const CommandThing& input, const CommandThing& replacement) override;
     bool onNewParameters(Dag_node* node, const NewParameters& parameters) override;
 };
 extern template class CommandOf<MapCurves>;

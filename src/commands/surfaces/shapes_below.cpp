@@ -6,6 +6,7 @@
 
 #include "bodies/patchworks.h"
 #include "commands/commands.h"
+#include "commands/drawn_curves.h"
 #include "commands/inputs.h"
 #include "commands/trim/drawers.h"
 #include "geometry/world_copies.h"
@@ -75,8 +76,8 @@ bool MO_draw_on_each(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesB
     for (const auto& output : shown) DAG_let_curve_wait(output, false);
     outputs = std::move(shown);
     for (auto& [surface, its] : standing) {
-        const auto loose = std::ranges::stable_partition(
-            its, [](const auto& output) { return MO_cos_is_trim_boundary(output); });
+        const auto loose =
+            std::ranges::stable_partition(its, [](const auto& output) { return MO_are_built_on({output}); });
         const auto waiting = static_cast<size_t>(loose.begin() - its.begin());
         for (size_t i = 0; i < waiting; ++i) {
             DAG_let_curve_wait(its[i], true);

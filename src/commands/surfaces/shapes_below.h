@@ -30,7 +30,7 @@ struct DrawingOfCommand {
     std::function<bool(Dag_node*, Outputs&, UvCurves)> showOn;
     std::function<void(size_t, Outputs&)> keepFirst;
 };
-/// Draws on each of these surfaces. Where there is nothing any more, curves go; those along which something was trimmed wait there. False,
-/// and all stay as they are, where there is nothing at all.
+/// Draws on each of these surfaces. Where there is nothing any more, curves go; those that others have gone on from, or trimmed along, wait
+/// there. False, and all stay as they are, where there is nothing at all.
 bool MO_draw_on_each(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesByNode curves,
                      const DrawingOfCommand& drawing);

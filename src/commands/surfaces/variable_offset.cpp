@@ -4,6 +4,7 @@
 #include <cmath>
 #include <utility>
 
+#include "commands/former_ways.h"
 #include "commands/new_parameters.h"
 #include "commands/registry.h"
 #include "commands/surfaces/combine_surfaces.h"
@@ -87,6 +88,12 @@ int VariableSurfaceOffset::run() {
     return made.surface && show(result, made.surface.release(), "varoff") ? 0 : HasNoRoom;
 }
 
+bool VariableSurfaceOffset::replace(const CommandThing& input, const CommandThing& replacement) {
+    const std::vector<Input<DagNodeInstance>> former = surfaces;
+    if (!CommandOf::replace(input, replacement)) return false;
+    MO_follow_in_place(*this, former[0], surfaces[0]);
+    return true;
+}
 /// Each corner keeps its distance.
 bool VariableSurfaceOffset::onNewParameters(Dag_node* node, const NewParameters& parameters) {
     if (surfaces.empty() || surfaces[0]->node() != node || !course.places.empty()) return false;

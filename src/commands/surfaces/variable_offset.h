@@ -49,6 +49,7 @@ struct VariableSurfaceOffset final : WithHand<CommandOf<VariableSurfaceOffset>> 
     }
 
     int run() override;
+    bool replace(const CommandThing& input, const CommandThing& replacement) override;
     bool onNewParameters(Dag_node* node, const NewParameters& parameters) override;
 };
 extern template class CommandOf<VariableSurfaceOffset>;

@@ -194,7 +194,7 @@ bool CurveTrim::replace(const CommandThing& input, const CommandThing& replaceme
         if (curves[i].curve == former[i].curve) continue;
         curves[i].isTurned = false;
         const ZqOwned<zq_spline> before = counted(former[i]), now = counted(curves[i]);
-        curves[i].isTurned = before && now && MO_turns_in_place(*before, *now).reverseU;
+        curves[i].isTurned = before && now && MO_turns_in_place(*before, *now).value_or(Turns()).reverseU;
     }
     return true;
 }

@@ -7,6 +7,8 @@
 
 #include "application/undo.h"
 #include "base/linear/matrix.h"
+#include "commands/commands.h"
+#include "commands/directions.h"
 #include "commands/trim/trim_surface.h"
 #include "construction/dependence.h"
 #include "events/events.h"
@@ -16,6 +18,7 @@
 #include "geometry/trims/trim_records.h"
 #include "nurbs/build.h"
 #include "nurbs/rings.h"
+#include "scene/contents.h"
 #include "scene/copies/copies.h"
 #include "scene/flags.h"
 #include "scene/look/render_info.h"
@@ -101,8 +104,38 @@ void followCurves(const Dag_node* original, Dag_node* copy, std::vector<CurveRol
     }
 }
 
+/// An original as a user has turned its copy. It lies in no scene.
+class TurnedOriginal {
+ public:
+    TurnedOriginal(const Dag_node* original, const Dag_node* copy) {
+        const qxHearthBase::Unrecorded unrecorded;
+        DAG_contents(DAG_get_type(original)).copy(original, m_node);
+        MO_cmd_restore_direction(copy, DAG_get_spline_surface(m_node));
+    }
+    ~TurnedOriginal() {
+        DAG_contents(DAG_get_type(m_node)).free(m_node, m_node->down);
+        DAG_free(m_node);
+    }
+    TurnedOriginal(const TurnedOriginal&) = delete;
+    TurnedOriginal& operator=(const TurnedOriginal&) = delete;
+    const Dag_node* node() const { return m_node; }
+
+ private:
+    Dag_node* const m_node = DAG_alloc();
+};
+
+/// The array is running. Who reads the copy keeps sides and places where the original was turned round.
+template <class Shape>
+void turnWith(Dag_node* copy, const Shape& original) {
+    if (const MO_Command* array = MO_cmd_current(); array && array->hasTurnedInputs)
+        MO_cmd_turn_like(copy, original);
+}
+
 void followSurface(const Dag_node* original, Dag_node* copy) {
+    std::optional<TurnedOriginal> turned;
+    if (MO_cmd_is_turned(copy)) original = turned.emplace(original, copy).node();
     const zq_surface& surface = *DAG_get_zq_surface(original);
+    turnWith(copy, surface);
     if (!MO_is_same_shape(surface, *DAG_get_zq_surface(copy))) {
         MO_take_range_of(surface, copy);
         DAG_replace_zq_surface(copy, zq_copy(&surface));
@@ -127,9 +160,11 @@ bool followCurve(const Dag_node* original, Dag_node* copy) {
     const int count = DAG_count_splines(original);
     if (DAG_count_splines(copy) != count) return false;
     for (int i = 1; i <= count; ++i) {
-        const zq_spline* spline = DAG_get_spline_n(original, i);
+        ZqOwned<zq_spline> spline(zq_copy(DAG_get_spline_n(original, i)));
+        MO_cmd_restore_direction(copy, spline.get());
+        if (count == 1) turnWith(copy, *spline);
         if (!MO_is_same_shape(*spline, *DAG_get_spline_n(copy, i)))
-            DAG_replace_zq_spline_n(copy, i, zq_copy(spline));
+            DAG_replace_zq_spline_n(copy, i, spline.release());
     }
     return true;
 }

@@ -40,13 +40,6 @@ namespace {
 
 // ---- Changes, each of which has a way back but for rounding
 
-void turnSurface(Spline_surface* record, UvChange change) {
-    double d[4];
-    if (zq_domain(DAG_ss_get_zq_surface(record), d) != 0) return;
-    MO_turn_surface(DAG_ss_get_zq_surface(record), change);
-    MO_remap_uv(record, MO_uv_change_matrix(change, d[0] + d[2], d[1] + d[3]));
-}
-
 void setRange(Spline_surface* record, const std::array<double, 4>& range) {
     zq_surface* surface = DAG_ss_get_zq_surface(record);
     std::array<double, 4> before{};
@@ -221,6 +214,13 @@ void MO_turn_surface(zq_surface* surface, UvChange change) {
         });
 }
 
+void MO_turn_surface(Spline_surface* record, UvChange change) {
+    double d[4];
+    if (zq_domain(DAG_ss_get_zq_surface(record), d) != 0) return;
+    MO_turn_surface(DAG_ss_get_zq_surface(record), change);
+    MO_remap_uv(record, MO_uv_change_matrix(change, d[0] + d[2], d[1] + d[3]));
+}
+
 bool mo_srf_node_reverse_dir(Dag_node* node, UvChange change) {
     if (const zq_shell* shell = DAG_get_zq_shell(node))
         return runCommand<ParametersCommand>(node, shellTurned(shell));
@@ -236,7 +236,7 @@ bool mo_srf_node_reverse_dir(Dag_node* node, UvChange change) {
         DAG_edit_zq_surface(DAG_get_spline_surface(node), {Vertices::Keep, Vertices::Keep},
                             [](zq_surface&) { return true; });
     runCommand<ParametersCommand>(
-        node, [=](Dag_node* each, bool) { turnSurface(DAG_get_spline_surface(each), change); });
+        node, [=](Dag_node* each, bool) { MO_turn_surface(DAG_get_spline_surface(each), change); });
     if (DAG_is_deleted(node)) return true;  // by a program that has heard of it
     MO_cmd_record_node_direction(node, change);
     if (change == UvChange::Swap) {

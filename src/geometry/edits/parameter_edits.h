@@ -4,10 +4,13 @@
 #include "geometry/edits/uv_remap.h"
 
 struct Dag_node;
+struct Spline_surface;
 struct zq_surface;
 
 /// Turns directions round within their range, or exchanges the two, without undo and what lies in the parameters.
 void MO_turn_surface(zq_surface* surface, UvChange change);
+/// The same with what lies in them.
+void MO_turn_surface(Spline_surface* record, UvChange change);
 /// The same for what a node shows, with all of that. A command that made it will turn its next results as well. Of a shell or a
 /// mesh the outer side becomes the inner one, whatever the change. False for nodes that have no sides.
 bool mo_srf_node_reverse_dir(Dag_node* node, UvChange change);

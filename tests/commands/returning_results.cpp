@@ -1,0 +1,192 @@
+// Commands that make more or fewer results for a while: each result stays in its place, and so does what is built on it.
+#include "application/change.h"
+#include "commands/construction/arrays.h"
+#include "commands/fillets/draft.h"
+#include "commands/fillets/surface_fillet.h"
+#include "commands/history.h"
+#include "commands/surfaces/cross_sections.h"
+#include "commands/surfaces/offset.h"
+#include "commands/surfaces/project.h"
+#include "commands/trim/absent.h"
+#include "geometry/world_copies.h"
+#include "nurbs/boxes.h"
+#include "scene/flags.h"
+#include "with_commands.h"
+
+using namespace scene_test;
+using qxLinear::Point;
+
+namespace {
+
+struct ReturningResults : WithCommands {
+    /// Takes a part away, or gives it back.
+    using Switch = std::function<void(bool isThere)>;
+    struct Case {
+        const char* name;
+        std::function<MO_Command*(std::vector<Switch>&)> make;
+    };
+    static const Case kCases[];
+
+    static Dag_node* panel(int number, double z = 0, double rise = 0) {
+        return sheet({20. * number, -20, z}, {20, 0, rise}, {0, 40, 0});
+    }
+    /// Aside, and back.
+    static Switch moves(Dag_node* node) {
+        return [=](bool isThere) {
+            DagTransform transform = DAG_transform_get(node);
+            transform.translation[1] = isThere ? 0 : 300;
+            DAG_transform_set(node, transform);
+            MSG_send_dag_modified(node);
+        };
+    }
+    /// Out of a list of inputs, and back behind the others.
+    template <class Kind, class T>
+    static Switch leaves(MO_Command* command, std::vector<Input<T>> Kind::*list, T input) {
+        return [=](bool isThere) {
+            MO_cmd_edit(command, [=](BaseCommand& object) {
+                auto& inputs = static_cast<Kind&>(object).*list;
+                isThere ? inputs.push_back(input)
+                        : void(std::erase_if(inputs, [&](const auto& its) { return its.value == input; }));
+                return true;
+            });
+        };
+    }
+    template <class Kind>
+    static MO_Command* put(std::unique_ptr<Kind> made) {
+        return install(std::move(made)).command();
+    }
+
+    static std::vector<Dag_node*> shown(const MO_Command* command) {
+        std::vector<Dag_node*> results;
+        for (const MO_CmdReference* made = command->targets; made; made = made->next)
+            if ((DAG_get_zq_surface(made->node) || DAG_get_zq_spline(made->node)) &&
+                !MO_is_absent(made->node))
+                results.push_back(made->node);
+        return results;
+    }
+    static Point middleOf(Dag_node* result) {
+        const ZqOwned<zq_surface> surface = MO_copy_world_surface(result);
+        const ZqOwned<zq_spline> curve = MO_copy_world_spline(result);
+        const zq_mmbox& box = surface ? *zq_box(surface.get()) : *zq_box(curve.get());
+        return Point(box.min) + (Point(box.max) - Point(box.min)) / 2;
+    }
+    static MO_Command* offsetOf(Dag_node* surface) {
+        auto made = std::make_unique<Offset>();
+        made->surfaces = {surface};
+        return put(std::move(made));
+    }
+};
+
+const ReturningResults::Case ReturningResults::kCases[] = {
+    {"Draft",
+     [](std::vector<Switch>& switches) {
+         auto made = std::make_unique<Draft>();
+         for (int i = 0; i < 4; ++i)
+             made->curves.push_back(on(line({{20. * i, 0, 0}, {20. * i + 10, 0, 0}})));
+         made->angle.add(0, 10), made->height.add(0, 3);
+         const auto curves = made->curves;
+         MO_Command* const draft = put(std::move(made));
+         for (const auto& curve : curves) switches.push_back(leaves(draft, &Draft::curves, curve.value));
+         return draft;
+     }},
+    {"GridArray",
+     [](std::vector<Switch>& switches) {
+         auto made = std::make_unique<GridArray>();
+         made->sources = {panel(0)}, made->count[0] = made->count[1] = 3;
+         MO_Command* const array = put(std::move(made));
+         for (const int direction : {0, 1})
+             for (const int fewer : {1, 2})
+                 switches.push_back([=](bool isThere) {
+                     MO_cmd_edit(array, [=](BaseCommand& object) {
+                         static_cast<GridArray&>(object).count[direction] = isThere ? 3 : fewer;
+                         return true;
+                     });
+                 });
+         return array;
+     }},
+    {"FilletSrf round edges inside",
+     [](std::vector<Switch>& switches) {
+         auto made = std::make_unique<FilletSrf>();
+         made->first = {panel(0), panel(1, 0, 8), panel(2, 8, -8)};
+         made->second = {sheet({-5, 0, -20}, {80, 0, 0}, {0, 0, 40})}, made->settings.radius = 2;
+         const auto panels = made->first;
+         MO_Command* const fillet = put(std::move(made));
+         for (const int i : {0, 2}) switches.push_back(leaves(fillet, &FilletSrf::first, panels[i].value));
+         return fillet;
+     }},
+    {"Project",
+     [](std::vector<Switch>& switches) {
+         auto made = std::make_unique<Project>();
+         made->surface = sheet({0, -20, 0}, {60, 0, 0}, {0, 40, 0}), made->isInSpace = true;
+         for (int i = 0; i < 3; ++i) {
+             Dag_node* const curve = line({{20. * i, -3, 9}, {20. * i + 10, 3, 9}});
+             made->curves.push_back(on(curve)), switches.push_back(moves(curve));
+         }
+         return put(std::move(made));
+     }},
+    {"CrossSections",
+     [](std::vector<Switch>& switches) {
+         auto made = std::make_unique<CrossSections>();
+         for (int i = 0; i < 3; ++i) {
+             Dag_node* const cut = sheet({20. * i, -5, 0}, {10, 0, 0}, {0, 10, 0});
+             made->nodes.emplace_back(DagNodeInstance(cut)), switches.push_back(moves(cut));
+         }
+         made->rows = {{1, -2, 2, 2}};
+         return put(std::move(made));
+     }},
+};
+
+TEST_F(ReturningResults, StayInTheirPlaces) {
+    for (const Case& its : kCases) {
+        SCOPED_TRACE(its.name);
+        std::vector<Switch> switches;
+        const MO_Command* const command = its.make(switches);
+        struct Standing {
+            Dag_node* result;
+            Point middle;
+            const MO_Command* offset;
+        };
+        std::vector<Standing> all;
+        for (Dag_node* result : shown(command))
+            all.push_back(
+                {result, middleOf(result), DAG_get_zq_surface(result) ? offsetOf(result) : nullptr});
+        ASSERT_GE(all.size(), 3U);
+        std::vector<Point> offsets;
+        for (const Standing& each : all)
+            offsets.push_back(each.offset ? middleOf(shown(each.offset).at(0)) : Point());
+
+        const auto expectInPlace = [&] {
+            for (Dag_node* now : shown(command))
+                for (const Standing& each : all) {
+                    const bool isThere = distance(middleOf(now), each.middle) < 1e-3;
+                    EXPECT_TRUE(!isThere || now == each.result || DAG_is_deleted(each.result));
+                }
+        };
+        const auto set = [&](size_t i, bool isThere) {
+            edit([&] {
+                switches[i](isThere);
+                MSG_send_update();
+            });
+            expectInPlace();
+        };
+        for (size_t first = 0; first < switches.size(); ++first) {
+            const size_t second = (first + 1) % switches.size();
+            SCOPED_TRACE(first);
+            for (const auto& [i, isThere] : {std::pair(first, false),
+                                             {second, false},
+                                             {first, true},
+                                             {first, false},
+                                             {second, true},
+                                             {first, true}})
+                set(i, isThere);
+        }
+        for (size_t i = 0; i < all.size(); ++i) {
+            if (!all[i].offset) continue;  // curves don't wait
+            EXPECT_FALSE(MO_is_absent(all[i].result));
+            EXPECT_LT(distance(middleOf(all[i].result), all[i].middle), 1e-3);
+            EXPECT_LT(distance(middleOf(shown(all[i].offset).at(0)), offsets[i]), 1e-3);
+        }
+    }
+}
+
+}  // namespace
