@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <functional>
 #include <iterator>
 #include <map>
 #include <numeric>
@@ -16,6 +17,7 @@
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/surface_forms.h"
 #include "scene/shapes/surface_curves.h"
+#include "scene/shapes/waiting_curves.h"
 #include "universe/universe.h"
 
 namespace {
@@ -367,8 +369,7 @@ static void keepRead(const std::vector<CosSides>& sides, CurveOutputs& outputs) 
 }
 
 void MO_follow_inputs(const zq_surface& surface, const std::vector<zq_spline*>& curves,
-                      const std::vector<CosSides>& sides, const DrawnOfInputs& ofInputs,
-                      CurveOutputs& outputs) {
+                      const std::vector<CosSides>& sides, DrawnOfInputs& ofInputs, CurveOutputs& outputs) {
     CurveOutputs ordered, left;
     auto standing = outputs.begin();
     size_t next = 0;
@@ -379,6 +380,11 @@ void MO_follow_inputs(const zq_surface& surface, const std::vector<zq_spline*>& 
         std::vector<CosSides> itsSides;
         for (; next < curves.size() && ofInputs.inputs[next] == input; ++next)
             its.push_back(curves[next]), itsSides.push_back(sides[next]);
+        // Those that stand come first.
+        CurveOutputs resting;
+        std::ranges::stable_partition(own, std::not_fn(DAG_is_curve_waiting));
+        for (; own.size() > its.size() && DAG_is_curve_waiting(own.back()); own.pop_back())
+            resting.push_back(own.back());
         if (own.size() > its.size()) std::ranges::stable_partition(own, MO_cos_is_trim_boundary);
         if (own.size() > 1 || its.size() > 1)
             if (!MO_are_where_they_stood(surface, its, own)) MO_follow_drawn(surface, its, itsSides, own);
@@ -391,10 +397,25 @@ void MO_follow_inputs(const zq_surface& surface, const std::vector<zq_spline*>& 
                     MO_go_on_along_whole(*gone, *whole);
                     break;
                 }
-        ordered.insert(ordered.end(), own.begin(), end), left.insert(left.end(), end, own.end());
+        ordered.insert(ordered.end(), own.begin(), end);
+        resting.insert(resting.end(), end, own.end());
+        for (const auto& output : resting)
+            if (readersOf(output).empty())
+                left.push_back(output);
+            else
+                ofInputs.waiting.emplace_back(input, output.value);
     }
     ordered.insert(ordered.end(), left.begin(), left.end());
     outputs = std::move(ordered);
+}
+
+void DrawnOfInputs::letWait(CurveOutputs& outputs) {
+    for (const auto& [input, curve] : waiting) {
+        DAG_let_curve_leave_trims(curve);
+        ++counts[input];
+        const auto behind = std::accumulate(counts.begin(), counts.begin() + ptrdiff_t(input) + 1, 0);
+        outputs.insert(outputs.begin() + behind - 1, curve);
+    }
 }
 
 bool MO_are_built_on(const CurveOutputs& outputs) {

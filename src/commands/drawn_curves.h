@@ -1,5 +1,6 @@
 // Curves that a command has drawn on a surface, and which of them go on as those that it draws now.
 #pragma once
+#include <utility>
 #include <vector>
 
 #include "commands/command.h"
@@ -28,13 +29,16 @@ struct DrawnOfInputs {
     std::vector<size_t> inputs;  ///< of each curve that is to be drawn, its input's number: these never fall
     std::vector<int32_t>& counts;  ///< how many each input made last, which the kind keeps
     size_t inputCount;
+    /// Others have gone on from these, and there is nothing of them now. With their inputs' numbers, which never fall.
+    std::vector<std::pair<size_t, MO_Curve_on_Surface*>> waiting = {};
 
     bool areKnown(const CurveOutputs& outputs) const;
+    /// Each comes behind what its input has drawn.
+    void letWait(CurveOutputs& outputs);
 };
-/// Brings the outputs into the order of the new curves, so that each goes on as what its input made. Others stand behind them.
+/// Brings the outputs into the order of the new curves, so that each goes on as what its input made. Others stand behind them, or wait.
 void MO_follow_inputs(const zq_surface& surface, const std::vector<zq_spline*>& curves,
-                      const std::vector<CosSides>& sides, const DrawnOfInputs& ofInputs,
-                      CurveOutputs& outputs);
+                      const std::vector<CosSides>& sides, DrawnOfInputs& ofInputs, CurveOutputs& outputs);
 
 /// What is one curve in space: on a closed surface the seam may cut it, or have cut it before.
 struct DrawnRing {

@@ -11,6 +11,7 @@
 #include "scene/places/instance.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
+#include "scene/shapes/waiting_curves.h"
 #include "shapes/fingerprint.h"
 
 using qxLinear::AffineMatrix;
@@ -43,7 +44,9 @@ bool MovedAsOne::describe(const CommandThing& thing, Thing& its) {
     if (!node || (!DAG_get_zq_surface(node) && !DAG_get_zq_spline(node) && !DAG_is_group_type(node)))
         return false;
     its.record = thing.curve ? static_cast<const void*>(thing.curve) : node;
-    its.shape = thing.curve ? Fingerprint::of(DAG_cos_get_spline(thing.curve)) : shapeOf(node);
+    its.shape = thing.curve
+                    ? Fingerprint::of(DAG_cos_get_spline(thing.curve), DAG_is_curve_waiting(thing.curve))
+                    : shapeOf(node);
     its.place = DagNodeInstance(node, thing.path()).worldMatrix();
     return true;
 }

@@ -20,6 +20,7 @@
 #include "scene/edits.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
+#include "scene/shapes/waiting_curves.h"
 #include "shapes/regions/uv_clip.h"
 #include "shapes/same.h"
 
@@ -189,11 +190,6 @@ void keepToPicked(const Dag_node* surface, const DrawnParts& parts, CurveOutputs
         }
 }
 
-void takePartInTrim(MO_Curve_on_Surface* curve, const MO_Curve_on_Surface* of) {
-    curve->flags |= COS_TRIM_CURVE;
-    curve->trimStage = of->trimStage;
-}
-
 /// These are new. Over the silhouette of a tube both walls are one, and a trim needs the curves of both.
 void takePartWhereTheyMeet(const Dag_node* surface, const CurveOutputs& outputs,
                            std::vector<MO_Curve_on_Surface*> open) {
@@ -205,7 +201,7 @@ void takePartWhereTheyMeet(const Dag_node* surface, const CurveOutputs& outputs,
                 return boundsTrimOf(surface, its) && goOnAsEachOther(ground, *its->spline, *curve->spline);
             });
             if (other == outputs.end()) return false;
-            takePartInTrim(curve, *other);
+            DAG_let_curve_join_trim(curve, (*other)->trimStage);
             return isChanging = true;
         });
 }
@@ -226,6 +222,10 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
     CurveOutputs leaving = takeThoseElsewhere(surface, outputs);
     keepFirst(0, leaving);
     const auto bounds = [=](const MO_Curve_on_Surface* curve) { return boundsTrimOf(surface, curve); };
+    // The trims have gone on without it.
+    const auto isBack = [=](const MO_Curve_on_Surface* curve) {
+        return curve && DAG_is_curve_waiting(curve) && !bounds(curve);
+    };
     const auto bound = std::ranges::find_if(outputs, bounds);
     const MO_Curve_on_Surface* const first = bound == outputs.end() ? nullptr : bound->value;
     const bool isFollowed = MO_is_trimmed_along(surface, first);
@@ -233,7 +233,8 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
         partsOn(surface, first ? nullptr : MO_faces_to_draw_with(surface, outputs).get(), curves, ofInputs);
     if (parts.size() == 0) return false;
 
-    const bool isNewBound = isFollowed && outputs.size() < parts.size();
+    const auto stands = [&](const auto& output) { return !isBack(output); };
+    const bool isNewBound = isFollowed && std::ranges::count_if(outputs, stands) < std::ssize(parts.curves);
     const zq_surface& ground = *DAG_get_zq_surface(surface);
     const std::vector<CosSides> sides = MO_sides_as_they_stood(ground, parts.curves, parts.sides, outputs);
     std::vector<DrawnRing> rings;
@@ -270,12 +271,13 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
     for (size_t i = 0; i < parts.size(); ++i) {
         if (MO_Curve_on_Surface* standing = outputs[i].value; standing && standing->surfaceNode == surface) {
             redraw(standing, parts.curves[i], parts.sides[i]);
-            continue;
+            if (!isBack(standing)) continue;
+        } else {
+            outputs[i].value = DAG_create_curve_on_surface(surface, parts.curves[i]);
+            if (!outputs[i]) continue;
+            outputs[i]->ownerKey = command();
+            MO_cos_set_sides(outputs[i], parts.sides[i]);
         }
-        outputs[i].value = DAG_create_curve_on_surface(surface, parts.curves[i]);
-        if (!outputs[i]) continue;
-        outputs[i]->ownerKey = command();
-        MO_cos_set_sides(outputs[i], parts.sides[i]);
         if (!isFollowed) continue;
         const auto boundsItsWall = [&](const auto& output) {
             return bounds(output) && (parts.sides[i].wall == CosWall::Unknown ||
@@ -285,14 +287,16 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
         if (const auto other = std::ranges::find_if(outputs, boundsItsWall);
             !bounds(before) && other != outputs.end())
             before = *other;
-        bounds(before) ? takePartInTrim(outputs[i], before) : open.push_back(outputs[i]);
+        bounds(before) ? DAG_let_curve_join_trim(outputs[i], before->trimStage) : open.push_back(outputs[i]);
     }
     if (!DAG_get_zq_surface(surface)) return false;  // who heard of a curve has deleted it
     takePartWhereTheyMeet(surface, outputs, std::move(open));
+    for (const auto& output : outputs) DAG_let_curve_wait(output, false);
     if (ofInputs) {
         ofInputs->counts.assign(ofInputs->inputCount, 0);
         for (const size_t input : ofInputs->inputs) ++ofInputs->counts[input];
         goOnAlongParts(surface, *ofInputs, outputs, std::move(grown.standing), std::move(grown.isNew));
+        ofInputs->letWait(outputs);
     }
     if (isNewBound) MO_trim_cmd_ensure(surface);
     return true;

@@ -9,6 +9,7 @@
 #include "base/report.h"
 #include "bodies/subdiv.h"
 #include "commands/commands.h"
+#include "commands/fillets/parted_edges.h"
 #include "commands/recording.h"
 #include "commands/taking_back.h"
 #include "commands/trace.h"
@@ -141,6 +142,12 @@ int outcome(BaseCommand& object, int (*call)(BaseCommand&)) try {
     return kGaveUp;
 }
 
+int runWithWhatIsThere(BaseCommand& object) {
+    const EdgesThere edges(object);
+    const int problem = edges.areAll() ? 0 : object.validate();
+    return problem != 0 ? problem : object.run();
+}
+
 /// Calls the object as the command at work.
 void work(MO_Command& command, const char* event, int (*call)(BaseCommand&)) {
     MO_cmd_trace(command, event);
@@ -203,7 +210,7 @@ void MO_Command::run() {
     if (const int problem = object->validate()) return MO_cmd_set_status(*this, problem);
     if (!haveInputsPoints(*this)) return MO_cmd_set_status(*this, kGaveUp);
     eachTargetGroup(*this, MO_symm_update_node);
-    work(*this, "Execute", [](BaseCommand& its) { return its.run(); });
+    work(*this, "Execute", runWithWhatIsThere);
     hasTurnedInputs = false;
     if (isFreed) return;
     if (ranInUpdate) ranInUpdate->push_back(this);

@@ -16,6 +16,7 @@
 #include "scene/look/display_modes.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
+#include "scene/shapes/waiting_curves.h"
 #include "scene/walks/walkers.h"
 #include "shapes/regions/uv_clip.h"
 
@@ -63,7 +64,7 @@ void CurveStream::setBoundary(bool isBoundary) {
 void CurveStream::sendCurvesOnSurface(const DagNodeInstance& surface) {
     setBoundary(false);
     for (MO_Curve_on_Surface* cos = DAG_get_curves_on_surface(surface.node()); cos; cos = cos->next)
-        if (!MO_cos_is_internal(cos) && !MO_cos_is_invisible(cos))
+        if (!MO_cos_is_hidden(cos) && !DAG_is_curve_waiting(cos))
             if (auto curve = curveOf(MoContact(surface, cos))) m_sink.curve(std::move(curve));
 }
 

@@ -165,15 +165,31 @@ TEST_F(Blends, FilletsStayInOneOfTheCornersOfACross) {
     expectStays(install(std::move(made)).curve.value, {lines[0], lines[1]}, asDrawn);
 }
 
-/// Nothing would be left of them, but they aren't cut.
+/// A curve that is shortened can't be gone: it is as short as can be.
 TEST_F(Blends, FilletsMayTakeWholeCurves) {
-    auto made = std::make_unique<CurveFillet>();
-    made->first = on(line({0, 0, 0}, {10, 0, 0})), made->second = on(line({10, 0, 0}, {10, 10, 0}));
-    made->radii = {10, 10};
-    EXPECT_NEAR(zq_len_bs(DAG_get_zq_spline(install(std::move(made)).fillet), 1e-7), 5 * M_PI, 1e-4);
+    using Trim = CurveFillet::Trim;
+    constexpr double kShortest = 0.011;
+    const auto lengthOf = [](const Dag_node* curve) { return zq_len_bs(DAG_get_zq_spline(curve), 1e-7); };
+    for (const double length : {10., 20.})
+        for (const Trim trim : {Trim::None, Trim::Copies, Trim::InPlace}) {
+            Dag_node *const first = line({0, 0, 0}, {10, 0, 0}), *const second =
+                                                                     line({10, 0, 0}, {10, length, 0});
+            auto made = std::make_unique<CurveFillet>();
+            made->first = on(first), made->second = on(second), made->radii = {10, 10}, made->trim = trim;
+            CurveFillet& fillet = install(std::move(made));
+            EXPECT_NEAR(lengthOf(fillet.fillet), 5 * M_PI, 1e-4);
+            EXPECT_EQ(fillet.copies.size(), trim == Trim::Copies && length > 10);
+            for (Dag_node* copy : fillet.copies) EXPECT_NEAR(lengthOf(copy), 10, 1e-6);
+            const bool isCut = trim == Trim::InPlace;
+            EXPECT_NEAR(lengthOf(first), isCut ? 0 : 10, kShortest);
+            EXPECT_NEAR(lengthOf(second), isCut ? length - 10 : length, kShortest);
+            change(&fillet, &CurveFillet::trim, Trim::None);
+            MSG_send_update();
+            EXPECT_NEAR(lengthOf(first) + lengthOf(second), 10 + length, 1e-6);
+        }
 
-    // The edge of a surface isn't cut either, whatever becomes of the other curve.
-    made = std::make_unique<CurveFillet>();
+    // The edge of a surface isn't cut, whatever becomes of the other curve.
+    auto made = std::make_unique<CurveFillet>();
     made->first = MoContact(DagNodeInstance(sheet({0, 0, 0}, {10, 0, 0}, {0, 10, 0})), MO_CmdContact::AtV, 0);
     made->second = on(line({10, 0, 0}, {10, 20, 0}));
     made->radii = {10, 10}, made->trim = CurveFillet::Trim::InPlace;

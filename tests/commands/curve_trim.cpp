@@ -211,6 +211,34 @@ TEST_F(CurveTrims, DividedCurvesGiveAllPiecesButThoseLeftOut) {
     EXPECT_TRUE(m_command->isDeleted);
 }
 
+/// A ring that is cut once is one piece. It was picked to the right of the cutter, which comes and goes.
+TEST_F(CurveTrims, RingsArePartedWhereTheyWerePicked) {
+    const auto upright = [](double length) {
+        const double from[] = {5, -1, 0}, to[] = {5, length - 1, 0};
+        return zq_bs_line_2pt(from, to);
+    };
+    for (const bool beginsShort : {false, true}) {
+        const double centre[] = {5, 5, 0}, up[] = {0, 0, 1}, start[] = {10, 5, 0};
+        Dag_node* const ring = DAG_new_spline_node(zq_bs_carc_ang(centre, up, 5, start, 0, 2 * M_PI), "ring");
+        DAG_insert_below(VO_getWorld(), ring);
+        Dag_node* const cutter = cutterAt(5);
+        edit([&] { DAG_replace_zq_spline(cutter, upright(beginsShort ? 6 : 12)); });
+        auto made = std::make_unique<CurveTrim>();
+        made->curves = {ring}, made->cutters = {cutter};
+        made->curves[0].picks = {{0.9}};
+        CurveTrim& trim = install(std::move(made));
+        for (const double length : {6., 12., 6., 12.}) {
+            edit([&] { DAG_replace_zq_spline(cutter, upright(length)); });
+            MSG_send_update();
+            ASSERT_EQ(piecesOf(trim).size(), 1u);
+            const zq_spline* const piece = DAG_get_zq_spline(piecesOf(trim)[0]);
+            double middle[4];
+            zq_eval_bs_0(std::midpoint(piece->start(), piece->end()), piece, middle);
+            EXPECT_NEAR(middle[0], length > 10 ? 10 : 5, 0.01) << beginsShort << ' ' << length;
+        }
+    }
+}
+
 TEST_F(CurveTrims, WhatIsNotCutAnyMoreStaysAsItWas) {
     auto made = std::make_unique<CurveTrim>();
     made->curves = {line(0, 0, 10, 0)};

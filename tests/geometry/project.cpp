@@ -170,6 +170,23 @@ TEST(ProjectAlong, CurvesMayRunAlongTheDirection) {
 }
 
 /// A torus on the square that just holds its ring.
+/// A square of 4 with round corners, drawn as one curve.
+Spline roundedSquare(const Point& middle) {
+    Spline whole;
+    const Vector up(0, 1, 0);
+    const auto append = [&](zq_spline* next) {
+        whole ? void(zq_bs_merge(whole.get(), &next)) : whole.reset(next);
+    };
+    Vector out(1, 0, 0), on(0, 0, -1);
+    for (int i = 0; i < 4; ++i) {
+        const Point from = middle + out * 2 - on, to = middle + out * 2 + on, centre = middle + out + on;
+        append(zq_bs_line_2pt(from.data(), to.data()));
+        append(zq_bs_carc_ang(centre.data(), up.data(), 1, to.data(), 0, M_PI / 2));
+        out = std::exchange(on, -out);
+    }
+    return whole;
+}
+
 /// What is thrown through a tube leaves a ring on each wall, also where it touches the outline in a point, with a corner or along a side.
 TEST(ProjectAlong, RingsThatTouchTheOutlineKeepToTheirWall) {
     const double foot[] = {0, 0, 0}, top[] = {20, 0, 0};
@@ -180,7 +197,8 @@ TEST(ProjectAlong, RingsThatTouchTheOutlineKeepToTheirWall) {
             {"a circle", circle({10, 9, z}, 2, {0, 1, 0})},
             {"a corner", through({{10, 9, z + 2}, {12, 9, z}, {10, 9, z - 2}, {8, 9, z}, {10, 9, z + 2}}, 1)},
             {"a side",
-             through({{12, 9, z + 2}, {8, 9, z + 2}, {8, 9, z - 2}, {12, 9, z - 2}, {12, 9, z + 2}}, 1)}};
+             through({{12, 9, z + 2}, {8, 9, z + 2}, {8, 9, z - 2}, {12, 9, z - 2}, {12, 9, z + 2}}, 1)},
+            {"a side between round corners", roundedSquare({10, 9, z})}};
         for (const auto& [name, curve] : curves) {
             SCOPED_TRACE(testing::Message() << name << " at " << z);
             const UvCurves rings = MO_project_along(*curve, *tube, {0, 1, 0}, 1e-3);

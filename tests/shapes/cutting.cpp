@@ -75,6 +75,48 @@ TEST(Cutting, PiecesAreFoundAgainBetweenTheirCuts) {
     EXPECT_TRUE(cuts().find(last));
 }
 
+/// For a while the cutters are too short to cross the ring as often.
+TEST(Cutting, PiecesOfRingsComeBackWithTheirCuts) {
+    using Corners = std::vector<std::array<double, 3>>;
+    const auto makeRow = [](const Corners& corners) {
+        const int spans = int(corners.size()) - 1;
+        Spline row(zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, spans, 0, ZQ_FORM_OPEN, 1));
+        for (int i = 0; i <= spans; ++i) std::copy_n(corners[i].data(), 3, row->cv(i));
+        return row;
+    };
+    const Spline ring = makeRow({{0, 0, 0}, {9, 0, 0}, {9, 9, 0}, {0, 9, 0}, {0, 0, 0}});
+    const struct {
+        const char* name;
+        Corners cutter;
+        std::vector<Corners> meanwhile;
+        size_t pieces;
+    } cases[] = {
+        {"a line that ends inside", {{5, -1, 0}, {5, 10, 0}}, {{{5, -1, 0}, {5, 5, 0}}}, 2},
+        {"one that also moves",
+         {{5, -1, 0}, {5, 10, 0}},
+         {{{5, 4, 0}, {5, 10, 0}}, {{5, 4, 0}, {5, 5, 0}}},
+         2},
+        {"a slot that ends inside",
+         {{-1, 6, 0}, {10, 6, 0}, {10, 4, 0}, {-1, 4, 0}},
+         {{{-1, 6, 0}, {5, 6, 0}, {5, 4, 0}, {-1, 4, 0}}},
+         4},
+    };
+    for (const auto& [name, cutter, meanwhile, pieces] : cases) {
+        const auto cuts = [&](const Corners& corners) {
+            const Spline line = makeRow(corners);
+            const CurveCutter its{.curve = line.get()};
+            return CurveCuts(*ring, {&its, 1}, nullptr, kTolerance);
+        };
+        const CurveCuts whole = cuts(cutter);
+        EXPECT_EQ(whole.pieces().size(), pieces) << name;
+        for (const CurvePiece& piece : whole.pieces()) {
+            CurvePiece now = piece;
+            for (const Corners& other : meanwhile) now = cuts(other).now(now);
+            EXPECT_EQ(whole.now(now), piece) << name;
+        }
+    }
+}
+
 TEST(Cutting, WhatTwoPicksShareIsLeftOut) {
     using Stretches = std::vector<std::optional<CurveStretch>>;
     const Stretches kept = MC_without_overlaps({CurveStretch{0, 0.5}, CurveStretch{0, 0.5}, std::nullopt,

@@ -9,6 +9,7 @@
 #include "base/linear/points.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
+#include "nurbs/curves/forms.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "shapes/curves/samples.h"
 
@@ -87,6 +88,18 @@ TEST(TwoDrawings, ClosedOnesGiveLoops) {
     expectLooksLike(combined, *circle, 0);
     for (const auto& each : combined)
         EXPECT_LE(MC_off_at_most(seen(*each, 1).get(), front.get()), kTolerance);
+}
+
+/// Arcs end where they should but for roundings, and have no side of their own there.
+TEST(TwoDrawings, SidesAtTheEndOfTheOtherDrawingBelongToBoth) {
+    const auto outline = curve(1, {{0, 0, 0}, {0, 5, 0}, {0, 5, 10}, {0, 0, 10}, {0, 0, 0}});
+    for (const double off : {0., 2e-15, -2e-15, 1e-3 * kTolerance}) {
+        const auto front = curve(2, {{0, 0, off}, {3, 0, 5}, {0, 0, 10 - off}});
+        const auto combined = MC_combine_drawings(*outline, 0, *front, 1, kTolerance);
+        ASSERT_EQ(combined.size(), 1u) << off;
+        EXPECT_EQ(zq_q_bs_clsd(combined[0].get()), 1) << off;
+        expectLooksLike(combined, *outline, 0);
+    }
 }
 
 TEST(TwoDrawings, StepsAtTheSameHeightAreJoined) {

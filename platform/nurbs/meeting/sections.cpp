@@ -426,7 +426,14 @@ int meetPartByPart(zq_Hsegs& header, const SmoothParts& first, const SmoothParts
 
 int meetAnyParts(zq_Hsegs& header) {
     const SmoothParts first(*header.surface1), second(*header.surface2);
-    return first.isWhole() && second.isWhole() ? meetSmooth(header) : meetPartByPart(header, first, second);
+    const int status =
+        first.isWhole() && second.isWhole() ? meetSmooth(header) : meetPartByPart(header, first, second);
+    if (status != ZQ_SECTION_UNFINISHED) return status;
+    // One surface may lie along the other up to a joint, and leave it there: no branch can be followed over that.
+    const SmoothParts finer(*header.surface1, true), others(*header.surface2, true);
+    if (finer.parts.size() == first.parts.size() && others.parts.size() == second.parts.size()) return status;
+    zq_db_Hsegs_contents(&header);
+    return meetPartByPart(header, finer, others);
 }
 
 int meetFarAway(zq_Hsegs& header, const Vector3& way) {

@@ -72,14 +72,23 @@ std::vector<double> innerPoles(const zq_surface& surface, bool v) {
     return poles;
 }
 
+std::vector<double> jointsOf(const zq_surface::Direction& direction) {
+    std::vector<double> joints;
+    const int degree = direction.degree;
+    for (int i = degree; i < degree - 1 + direction.spans && degree > 1; ++i)
+        if (direction.knots[i] == direction.knots[i - degree + 1]) joints.push_back(direction.knots[i]);
+    return joints;
+}
+
 }  // namespace
 
-SmoothParts::SmoothParts(const zq_surface& surface) {
+SmoothParts::SmoothParts(const zq_surface& surface, bool atJoints) {
     for (const bool v : {false, true}) {
         const zq_surface::Direction& direction = v ? surface.v : surface.u;
         cuts[v] = creases(surface, v);
-        const std::vector<double> poles = innerPoles(surface, v);
-        cuts[v].insert(cuts[v].end(), poles.begin(), poles.end());
+        for (const auto& others :
+             {innerPoles(surface, v), atJoints ? jointsOf(direction) : std::vector<double>()})
+            cuts[v].insert(cuts[v].end(), others.begin(), others.end());
         std::ranges::sort(cuts[v]);
         const auto isSame = [](double a, double b) { return b - a <= ZQ_tol_knot; };
         cuts[v].erase(std::ranges::unique(cuts[v], isSame).begin(), cuts[v].end());

@@ -9,9 +9,10 @@
 
 namespace nurbs {
 
-/// The parts of a surface between its edges, each with the parameters that it has there.
+/// The parts of a surface between its edges, each with the parameters that it has there. `atJoints`: also between lines where it was joined
+/// smoothly, and may bend in another way on both sides.
 struct SmoothParts {
-    explicit SmoothParts(const zq_surface& surface);
+    explicit SmoothParts(const zq_surface& surface, bool atJoints = false);
 
     bool isWhole() const { return parts.empty(); }  ///< there are no edges, and the surface is its only part
     std::vector<ZqOwned<zq_surface>> parts;

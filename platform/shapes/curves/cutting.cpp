@@ -59,8 +59,8 @@ void addCutsBySurface(const zq_spline& curve, const zq_surface& surface, const z
 }
 
 /// Ascending, each place once.
-std::vector<double> cutsBy(const zq_spline& curve, const CurveCutter& cutter, const Vector* view,
-                           double tolerance) {
+std::vector<double> placesCutBy(const zq_spline& curve, const CurveCutter& cutter, const Vector* view,
+                                double tolerance) {
     std::vector<double> cuts;
     if (cutter.curve) addCutsByCurve(curve, *cutter.curve, view, tolerance, cuts);
     if (cutter.surface) addCutsBySurface(curve, *cutter.surface, cutter.faces, tolerance, cuts);
@@ -90,7 +90,7 @@ CurveCuts::CurveCuts(const zq_spline& curve, std::span<const CurveCutter> cutter
     std::vector<std::pair<double, CurveCut>> all;
     if (m_period == 0) all.push_back({m_start, {}});
     for (const CurveCutter& cutter : cutters) {
-        std::vector<double>& cuts = m_cuts.emplace_back(cutsBy(curve, cutter, view, tolerance));
+        std::vector<double>& cuts = m_cuts.emplace_back(placesCutBy(curve, cutter, view, tolerance));
         if (m_period > 0 && !cuts.empty() && cuts.back() >= m_end - m_least) {  // its start
             cuts.pop_back();
             if (cuts.empty() || cuts.front() > m_start + m_least) cuts.insert(cuts.begin(), m_start);
@@ -108,11 +108,8 @@ CurveCuts::CurveCuts(const zq_spline& curve, std::span<const CurveCutter> cutter
         last = i;
     }
     if (m_pieces.empty()) m_pieces.emplace_back();
-    for (CurvePiece& piece : m_pieces) {
-        if (m_period == 0 || piece.from.cutter < 0) continue;
-        for (const int end : {0, 1})
-            piece.places[end] = (parameterOf(end ? piece.to : piece.from) - m_start) / m_period;
-    }
+    for (CurvePiece& piece : m_pieces)
+        if (m_period > 0 && piece.from.cutter >= 0) place(piece);
 }
 
 bool CurveCuts::isCut() const {
@@ -125,6 +122,19 @@ double CurveCuts::parameterOf(const CurveCut& cut) const {
     const bool isThere = cut.cutter >= 0 && size_t(cut.cutter) < m_cuts.size() && cut.number >= 0 &&
                          size_t(cut.number) < m_cuts[cut.cutter].size();
     return isThere ? m_cuts[cut.cutter][cut.number] : NAN;
+}
+
+int CurveCuts::cutsBy(int cutter) const {
+    return size_t(cutter) < m_cuts.size() ? int(m_cuts[cutter].size()) : 0;
+}
+
+/// Notes where it lies on a closed curve.
+void CurveCuts::place(CurvePiece& piece) const {
+    piece.places = {(parameterOf(piece.from) - m_start) / m_period,
+                    (parameterOf(piece.to) - m_start) / m_period};
+    const int count =
+        cutsBy(piece.from.cutter) + (piece.from.cutter != piece.to.cutter ? cutsBy(piece.to.cutter) : 0);
+    if (count >= piece.mostCuts) piece.mostCuts = count, piece.placesAtMost = piece.places;
 }
 
 /// Round a closed curve, on from a place.
@@ -141,24 +151,25 @@ CurvePiece CurveCuts::now(const CurvePiece& piece) const {
         return pieceAt((inside - m_start) / m_period);
     }
     if (piece.places[0] < 0) return piece;
-    const auto cutsOf = [this](const CurveCut& cut) {
-        return size_t(cut.cutter) < m_cuts.size() ? int(m_cuts[cut.cutter].size()) : 0;
-    };
     const auto moved = [this](double share, double t) {
         const double way = wayTo(t, m_start + share * m_period);
         return std::min(way, m_period - way);
     };
+    const bool isOfOne = piece.from.cutter == piece.to.cutter;
+    const int starts = cutsBy(piece.from.cutter), ends = cutsBy(piece.to.cutter);
+    const bool areAllThere = piece.mostCuts > 0 && starts + (isOfOne ? 0 : ends) >= piece.mostCuts;
+    const std::array<double, 2>& places = areAllThere ? piece.placesAtMost : piece.places;
     CurvePiece found = piece;
     double least = HUGE_VAL;
-    for (int i = 0; i < cutsOf(piece.from); ++i)
-        for (int j = 0; j < cutsOf(piece.to); ++j) {
-            const CurvePiece its{{piece.from.cutter, i}, {piece.to.cutter, j}};
-            const double from = parameterOf(its.from), to = parameterOf(its.to);
-            const double way = moved(piece.places[0], from) + moved(piece.places[1], to);
+    for (int i = 0; i < starts; ++i)
+        for (int j = 0; j < ends; ++j) {
+            if (isOfOne && i == j && starts > 1) continue;
+            const CurveCut from{piece.from.cutter, i}, to{piece.to.cutter, j};
+            const double way = moved(places[0], parameterOf(from)) + moved(places[1], parameterOf(to));
             if (way >= least) continue;
-            least = way, found = its;
-            found.places = {(from - m_start) / m_period, (to - m_start) / m_period};
+            least = way, found.from = from, found.to = to;
         }
+    if (least < HUGE_VAL) place(found);
     return found;
 }
 

@@ -35,13 +35,23 @@ struct CurvePiece {
     CurveCut from, to{CurveCut::kEnd};
     /// On a closed curve, the shares of its parameters where they were last: cuts are counted anew when one passes its start. Below 0: unknown.
     std::array<double, 2> places = {-1, -1};
-    bool operator==(const CurvePiece&) const = default;
+    /// What cuts a closed curve may miss it for a while: how many cuts there were at most, and the places among these.
+    int mostCuts = 0;
+    std::array<double, 2> placesAtMost = {-1, -1};
+
+    /// Of a closed curve with a single cut.
+    bool isAll() const { return places[0] >= 0 && from == to && mostCuts < 2; }
+    bool operator==(const CurvePiece& other) const {
+        return from == other.from && to == other.to && places == other.places;
+    }
 
     template <class Io>
     void fields(Io& io) {
         io("from", from);
         io("to", to);
         io("places", places, Since(2));
+        io("mostCuts", mostCuts, Since(3));
+        io("placesAtMost", placesAtMost, Since(3));
     }
 };
 
@@ -66,6 +76,8 @@ class CurveCuts {
 
  private:
     double parameterOf(const CurveCut& cut) const;
+    int cutsBy(int cutter) const;
+    void place(CurvePiece& piece) const;
     double wayTo(double t, double from) const;
 
     double m_start, m_end, m_period, m_least;

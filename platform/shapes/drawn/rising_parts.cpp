@@ -179,9 +179,13 @@ ZqOwned<zq_spline> MC_between_drawings(const RisingPart& a, int sideA, const Ris
         return !its.isLevel() || (its.low > other.low + tolerance && its.low < other.high - tolerance);
     };
     if (!(low <= high) || !holds(a, b) || !holds(b, a)) return nullptr;
+    // Both may end at the same height but for roundings, and one of them run level there: then that belongs to it.
+    const double same = 10 * tolerance;
+    const bool doTouch = high - low <= same && std::min(a.high - a.low, b.high - b.low) > same;
+    if (doTouch) return nullptr;
     const auto side = [&](const RisingPart& part, int axis) {
-        return Common::Side{part, axis, low > part.low ? part.parameterAt(low) : part.from,
-                            high < part.high ? part.parameterAt(high) : part.to};
+        return Common::Side{part, axis, low > part.low + same ? part.parameterAt(low) : part.from,
+                            high < part.high - same ? part.parameterAt(high) : part.to};
     };
     const Common common(side(a, sideA), side(b, sideB));
     const std::optional<Vector> ends[] = {common.wayAt(false), common.wayAt(true)};

@@ -7,6 +7,7 @@
 #include "commands/commands.h"
 #include "display/entities/displayables.h"
 #include "geometry/edits/reshape.h"
+#include "nurbs/boxes.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/places.h"
@@ -24,6 +25,12 @@ namespace {
 const CommandRow row(CurveFillet::kNumber, kPlainCommand, makeCommand<CurveFillet>);
 
 using Spline = ZqOwned<zq_spline>;
+
+bool hasNoLength(const Spline& curve) {
+    constexpr double kNoLength = 1e-6;
+    const zq_mmbox* const box = curve ? zq_box(curve.get()) : nullptr;
+    return !box || distance(Point(box->min), Point(box->max)) < kNoLength;
+}
 
 }  // namespace
 
@@ -69,9 +76,10 @@ int CurveFillet::run() {
         if (corners[i] && rest.to <= rest.from) rest.to += all.end() - all.start();
         rests.emplace_back(MC_stretch_of(all, rest));
     }
-    // A fillet may need all of a curve, which can't be shortened then. What lies on a surface never is.
     for (const int i : {0, 1})
-        if (trim != Trim::None && inputs[i]->isFreeCurve() && !rests[i]) return NoFillet;
+        if (trim == Trim::InPlace && inputs[i]->isFreeCurve() &&
+            !its[i]->canShorten(sides[i].t, keepsStart[i], corners[i]))
+            return NoFillet;
     if (!show(fillet, zq_copy(made.get()), "fillet")) return NoFillet;
     if (trim == Trim::Copies) {
         for (const int i : {0, 1}) its[i]->restore();
@@ -85,6 +93,7 @@ int CurveFillet::run() {
             rests.emplace_back(
                 zq_bs_trim(std::min(sides[0].t, to), std::max(sides[0].t, to), curves[0].get()));
         }
+        std::erase_if(rests, hasNoLength);  // the fillet needs all of it
         if (!showAll(copies, std::move(rests), "trim_curve")) keepFirst(0, copies);
         return 0;
     }

@@ -9,6 +9,7 @@
 #include "commands/fillets/panel_gap.h"
 #include "commands/history.h"
 #include "commands/surfaces/accelerated_surface.h"
+#include "scene/shapes/waiting_curves.h"
 
 namespace {
 
@@ -56,4 +57,23 @@ void MO_go_on_along_whole(const MO_Curve_on_Surface* part, MO_Curve_on_Surface* 
             return true;
         });
     }
+}
+
+EdgesThere::EdgesThere(BaseCommand& object) : m_edges(edgesOf(object)) {
+    if (!m_edges) return;
+    std::vector<Input<MoContact>> there;
+    for (size_t i = 0; i < m_edges->size(); ++i) {
+        const Input<MoContact>& edge = (*m_edges)[i];
+        const MO_Curve_on_Surface* const curve = edge->contact().curve;
+        if (curve && DAG_is_curve_waiting(curve))
+            m_waiting.emplace_back(i, edge);
+        else
+            there.push_back(edge);
+    }
+    if (!m_waiting.empty()) *m_edges = std::move(there);
+}
+
+EdgesThere::~EdgesThere() {
+    for (const auto& [place, edge] : m_waiting)
+        m_edges->insert(m_edges->begin() + ptrdiff_t(std::min(place, m_edges->size())), edge);
 }

@@ -73,7 +73,6 @@ bool MO_draw_on_each(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesB
         shown.insert(shown.end(), own.begin(), own.end());
     }
     if (shown.empty()) return false;
-    for (const auto& output : shown) DAG_let_curve_wait(output, false);
     outputs = std::move(shown);
     for (auto& [surface, its] : standing) {
         const auto loose =

@@ -110,8 +110,10 @@ std::vector<CurveTrim::Cut> CurveTrim::cut(Trimmed& its, const Cutters& all) con
     const CurveCuts cuts(*curve, all.of(its.curve), cutsInView ? &direction : nullptr, tolerances.lines);
     if (!cuts.isCut()) return {};
     const auto follow = [&](CurvePiece& piece) { piece = all.named(cuts.now(all.counted(piece))); };
-    for (Pick& pick : its.picks)
+    for (Pick& pick : its.picks) {
+        pick.isFound = pick.isFound && !pick.piece.isAll();
         if (pick.isFound) follow(pick.piece);
+    }
     for (Shown& shown : its.pieces) follow(shown.piece);
     for (CurvePiece& piece : its.leftOut) follow(piece);
 

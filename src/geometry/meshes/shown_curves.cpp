@@ -10,6 +10,7 @@
 #include "scene/node.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
+#include "scene/shapes/waiting_curves.h"
 
 using qxLinear::Point;
 
@@ -60,7 +61,7 @@ std::shared_ptr<const MO_CurveLines> MO_shown_curve(MO_Curve_on_Surface* curve, 
         return kept->lines;
 
     const auto made = std::make_shared<MO_CurveLines>();
-    if (!DAG_is_trimmed_away(node)) {
+    if (!DAG_is_trimmed_away(node) && !DAG_is_curve_waiting(curve)) {
         const ZqOwned<zq_curve> parts = MO_clip_uv_curve_for_node(node, curve->spline);
         made->lines = qxTess::drawLinesOnSurface(parts.get(), surface, tolerance);
         made->editPoints = editPointsOf(*curve->spline, *surface, DAG_get_first_trim_region(node));

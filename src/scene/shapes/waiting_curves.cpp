@@ -12,24 +12,36 @@ namespace {
 
 class LetWait final : public ModelCommand<LetWait> {
  public:
-    LetWait(qxUndo::Group* group, MO_Curve_on_Surface* curve) : ModelCommand(group), m_curve(this, curve) {}
+    LetWait(qxUndo::Group* group, MO_Curve_on_Surface* curve, uint32_t turned)
+        : ModelCommand(group), m_curve(this, curve), m_turned(COS_IN_NO_STAGE | turned) {}
     bool apply() override { return turn(); }
     bool undo() override { return turn(); }
     size_t getNumBytesUsed() const override { return sizeof(*this); }
 
  private:
     bool turn() {
-        m_curve->flags ^= COS_IN_NO_STAGE;
+        m_curve->flags ^= m_turned;
+        m_curve->flags |= COS_CHANGED;
         MSG_send_cos_modified(m_curve);
         return true;
     }
     Touched<MO_Curve_on_Surface> m_curve;
+    const uint32_t m_turned;
 };
 
 }  // namespace
 
 void DAG_let_curve_wait(MO_Curve_on_Surface* curve, bool waits) {
-    if (curve && waits != DAG_is_curve_waiting(curve)) runCommand<LetWait>(curve);
+    if (curve && waits != DAG_is_curve_waiting(curve)) runCommand<LetWait>(curve, 0u);
+}
+void DAG_let_curve_leave_trims(MO_Curve_on_Surface* curve) {
+    if (!DAG_is_curve_waiting(curve))
+        runCommand<LetWait>(curve, curve->flags & (COS_TRIM_EDGE | COS_TRIM_CURVE));
+}
+void DAG_let_curve_join_trim(MO_Curve_on_Surface* curve, uint32_t stage) {
+    if (DAG_is_curve_waiting(curve)) runCommand<LetWait>(curve, ~curve->flags & COS_TRIM_CURVE);
+    curve->flags |= COS_TRIM_CURVE;
+    curve->trimStage = stage;
 }
 bool DAG_is_curve_waiting(const MO_Curve_on_Surface* curve) {
     return curve->flags & COS_IN_NO_STAGE;

@@ -1,8 +1,13 @@
 // Curves on surfaces whose command finds nowhere to draw them for a while: what was trimmed along them is known by them when they come back.
 #pragma once
+#include <cstdint>
 
 struct MO_Curve_on_Surface;
 
-/// No trim is made along it for as long. Undoable.
+/// No trim is made along it for as long, and nobody sees it. Undoable.
 void DAG_let_curve_wait(MO_Curve_on_Surface* curve, bool waits);
+/// The same, and the trims along it go on as if it had been deleted.
+void DAG_let_curve_leave_trims(MO_Curve_on_Surface* curve);
+/// A new curve takes part in a stage, or one that has left it.
+void DAG_let_curve_join_trim(MO_Curve_on_Surface* curve, uint32_t stage);
 bool DAG_is_curve_waiting(const MO_Curve_on_Surface* curve);
