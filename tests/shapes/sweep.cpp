@@ -1232,3 +1232,24 @@ TEST(Sweep, RailsMayStandStillWhereAProfileStands) {
             EXPECT_LT(farFrom(*profile, *made.surface), 5e-3);
         }
 }
+
+/// Where it is cut may lie on a limit between two steps of the search.
+TEST(Sweep, AProfileThatTurnsIsCutWhateverItsParameters) {
+    for (const double length : {50., 77., 100., 149.})
+        for (const auto& [from, to] : {std::pair(0., 1.), {5., 17.}})
+            for (const bool isTurned : {false, true}) {
+                const Spline profile = line({0, 0, 0}, {0, 40, 0}), first = line({0, 0, 0}, {length, 0, 0}),
+                             second = line({0, 25, 0}, {length, 22, 0});
+                for (const Spline* each : {&first, &second})
+                    for (int i = 1; i < 8; ++i) zq_bs_add_kn(i / 8., 1, each->get());
+                for (const Spline* each : {&profile, &first, &second}) {
+                    if (isTurned) zq_bs_dir_rev(each->get());
+                    zq_bs_chv_ln(each->get(), from, to);
+                }
+                const Swept made =
+                    MO_sweep({.profiles = {{profile.get()}}, .rails = {first.get(), second.get()}},
+                             {.mode = SweepMode::Parameters, .fit = SweepFit::TurnedAndCut});
+                ASSERT_TRUE(made.surface) << length << " " << to << isTurned;
+                EXPECT_LT(farFrom(*second, *made.surface), 1e-3) << length << " " << to << isTurned;
+            }
+}

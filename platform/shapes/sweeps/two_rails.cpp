@@ -394,9 +394,10 @@ class AlongTwo final : SweepSteps {
             constexpr int kSteps = 200;
             double best = HUGE_VAL;
             for (const double limit : {profile.start(), profile.end()}) {
-                const double step = (limit - ends[1]) / kSteps;
-                for (int i = 0; i < kSteps && step != 0; ++i) {
-                    double low = ends[1] + i * step, high = i + 1 == kSteps ? limit : low + step;
+                // Neighbouring steps share their limit to the last digit, or what lies there would be in neither.
+                const auto limitAt = [&](int i) { return std::lerp(ends[1], limit, double(i) / kSteps); };
+                for (int i = 0; i < kSteps && limit != ends[1]; ++i) {
+                    double low = limitAt(i), high = limitAt(i + 1);
                     const bool isNearer = farAt(low) < width;
                     if (isNearer == (farAt(high) < width) && farAt(low) != width) continue;
                     for (int k = 0; k < 60; ++k) {
