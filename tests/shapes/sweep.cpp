@@ -45,6 +45,12 @@ Spline curve(const std::function<Point(double)>& at, bool periodic = false, doub
 Spline line(const Point& from, const Point& to) {
     return Spline(zq_bs_line_2pt(from.data(), to.data()));
 }
+Spline drawn(int degree, const std::vector<Point>& points) {
+    Spline made(
+        zq_bld_bs_kn(3, nullptr, nullptr, 0, degree, int(points.size()) - degree, 0, ZQ_FORM_OPEN, 1));
+    for (int i = 0; i < made->cvCount(); ++i) std::copy_n(points[i].data(), 3, made->cv(i));
+    return made;
+}
 Spline arc(const Point& a, const Point& b, const Point& c) {
     return Spline(zq_bs_carc_3pt(a.data(), b.data(), c.data()));
 }
@@ -640,11 +646,6 @@ TEST(Sweep, AnArcThatIsCutBetweenRailsStaysRound) {
 }
 
 TEST(Sweep, FramesAreCutAtTheirCorners) {
-    const auto polyline = [](const std::vector<Point>& corners) {
-        Spline made(zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, int(corners.size()) - 1, 0, ZQ_FORM_OPEN, 1));
-        for (int i = 0; i < made->cvCount(); ++i) std::copy_n(corners[i].data(), 3, made->cv(i));
-        return made;
-    };
     const auto areaOf = [](const zq_surface& s) {
         constexpr int kSteps = 240;
         double area = 0;
@@ -654,8 +655,8 @@ TEST(Sweep, FramesAreCutAtTheirCorners) {
         }
         return area;
     };
-    const Spline frame = polyline({{0, 0, 0}, {100, 0, 0}, {100, 60, 0}, {0, 60, 0}, {0, 0, 0}}),
-                 step = polyline({{0, 0, 0}, {100, 0, 0}, {100, 60, 0}, {200, 60, 0}});
+    const Spline frame = drawn(1, {{0, 0, 0}, {100, 0, 0}, {100, 60, 0}, {0, 60, 0}, {0, 0, 0}}),
+                 step = drawn(1, {{0, 0, 0}, {100, 0, 0}, {100, 60, 0}, {200, 60, 0}});
     struct Case {
         const Spline& rail;
         Point from, to;
@@ -1231,4 +1232,94 @@ TEST(Sweep, RailsMayStandStillWhereAProfileStands) {
             for (const Spline& rail : rails) EXPECT_LT(farFrom(*rail, *made.surface), 5e-3);
             EXPECT_LT(farFrom(*profile, *made.surface), 5e-3);
         }
+}
+
+TEST(Sweep, MoreKnotsOrAHigherDegreeMakeNoOtherSurface) {
+    const Spline rails[] = {
+        curve([](double t) { return Point(60 * t, -60 * t * (1 - t), 0); }),
+        curve([](double t) { return Point(60 * t, 50 + 25 * t + 60 * t * (1 - t), -20 * t * t); })};
+    const auto bump = [](double x, double end, double z, double lean) {
+        return drawn(3, {{x, 0, 0}, {x, lean * end, 20}, {x, 0.8 * end, 20}, {x, end, z}});
+    };
+    const auto roof = [](double x, double end, double z, double ridge) {
+        return drawn(1, {{x, 0, 0}, {x, ridge * end, 20}, {x, end, z}});
+    };
+    struct Case {
+        const char* what;
+        std::vector<Spline> profiles;
+    } cases[5];
+    cases[0].what = "bump", cases[0].profiles.push_back(bump(60, 75, -20, 0.2));
+    cases[1].what = "half round", cases[1].profiles.push_back(arc({0, 0, 0}, {0, 25, 25}, {0, 50, 0}));
+    cases[2].what = "roof", cases[2].profiles.push_back(roof(0, 50, 0, 0.2));
+    cases[3].what = "two bumps", cases[3].profiles.push_back(bump(0, 50, 0, 0.1));
+    cases[3].profiles.push_back(bump(60, 75, -20, 0.7));
+    cases[4].what = "two roofs", cases[4].profiles.push_back(roof(0, 50, 0, 0.2));
+    cases[4].profiles.push_back(roof(60, 75, -20, 0.7));
+    for (const Case& c : cases) {
+        const auto sweep = [&] {
+            SweepCurves curves{.rails = {rails[0].get(), rails[1].get()}};
+            for (const Spline& profile : c.profiles) curves.profiles.push_back({profile.get()});
+            return MO_sweep(curves, {.mode = SweepMode::Lengths}).surface;
+        };
+        const auto plain = sweep();
+        ASSERT_TRUE(plain) << c.what;
+        zq_spline& last = *c.profiles.back();
+        const auto compare = [&](const char* change) {
+            const auto made = sweep();
+            ASSERT_TRUE(made) << c.what << change;
+            EXPECT_EQ(made->v.degree, last.degree) << c.what << change;
+            EXPECT_EQ(made->v.spans, last.spans) << c.what << change;
+            double most = 0;
+            for (int i = 0; i <= 20; ++i)
+                for (int j = 0; j <= 20; ++j)
+                    most =
+                        std::max(most, distance(at(*made, i / 20., j / 20.), at(*plain, i / 20., j / 20.)));
+            EXPECT_LT(most, 1e-6) << c.what << change;
+        };
+        for (const double share : {0.37, 0.61})
+            zq_bs_add_kn(std::lerp(last.start(), last.end(), share), 1, &last);
+        compare(" with more knots");
+        zq_set_deg_bs(&last, last.degree + 1);
+        compare(" of a higher degree as well");
+    }
+}
+
+TEST(Sweep, ARidgeRunsFromCornerToCornerOfUnlikeProfiles) {
+    const Spline rails[] = {line({0, 0, 0}, {100, 0, 0}), line({0, 30, 0}, {100, 30, 0})};
+    const Spline roof = drawn(1, {{0, 0, 0}, {0, 6, 12}, {0, 30, 0}}),
+                 bent = drawn(3, {{100, 0, 0}, {100, 6, 1}, {100, 12, 3}, {100, 20, 12}});
+    Spline side = line({100, 20, 12}, {100, 30, 0});
+    zq_set_deg_bs(side.get(), 3);
+    zq_bs_chv_ln(bent.get(), 0, 3), zq_bs_chv_ln(side.get(), 3, 4);
+    zq_spline* rest = side.release();
+    ASSERT_EQ(zq_bs_merge(bent.get(), &rest), 0);
+    const Spline ridge = line({0, 6, 12}, {100, 20, 12});
+    for (const bool isKept : {false, true}) {
+        const Swept made = MO_sweep({.profiles = {{roof.get()}, {.curve = bent.get(), .isRebuilt = !isKept}},
+                                     .rails = {rails[0].get(), rails[1].get()}},
+                                    {.mode = SweepMode::Lengths});
+        ASSERT_TRUE(made.surface);
+        for (const Spline* inside : {&roof, &bent, &ridge}) EXPECT_LT(farFrom(**inside, *made.surface), 2e-3);
+    }
+}
+
+/// Where it is cut may lie on a limit between two steps of the search.
+TEST(Sweep, AProfileThatTurnsIsCutWhateverItsParameters) {
+    for (const double length : {50., 77., 100., 149.})
+        for (const auto& [from, to] : {std::pair(0., 1.), {5., 17.}})
+            for (const bool isTurned : {false, true}) {
+                const Spline profile = line({0, 0, 0}, {0, 40, 0}), first = line({0, 0, 0}, {length, 0, 0}),
+                             second = line({0, 25, 0}, {length, 22, 0});
+                for (const Spline* each : {&first, &second})
+                    for (int i = 1; i < 8; ++i) zq_bs_add_kn(i / 8., 1, each->get());
+                for (const Spline* each : {&profile, &first, &second}) {
+                    if (isTurned) zq_bs_dir_rev(each->get());
+                    zq_bs_chv_ln(each->get(), from, to);
+                }
+                const Swept made =
+                    MO_sweep({.profiles = {{profile.get()}}, .rails = {first.get(), second.get()}},
+                             {.mode = SweepMode::Parameters, .fit = SweepFit::TurnedAndCut});
+                ASSERT_TRUE(made.surface) << length << " " << to << isTurned;
+                EXPECT_LT(farFrom(*second, *made.surface), 1e-3) << length << " " << to << isTurned;
+            }
 }

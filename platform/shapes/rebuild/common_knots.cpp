@@ -6,6 +6,7 @@
 #include <numeric>
 
 #include "base/finite.h"
+#include "base/linear/points.h"
 #include "base/os/tasks.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/curves/measure.h"
@@ -23,20 +24,50 @@ namespace {
 
 constexpr int kNoLimit = 4000;
 
-/// What a curve's places are by a common parameter from 0 to 1.
+/// Ascending shares of a way: 0, those at which it has corners that are seen, and 1.
+using Stops = std::vector<double>;
+
+/// The share that lies between the same stops of another way.
+double shareBetween(double share, const Stops& from, const Stops& to) {
+    const size_t next = std::upper_bound(from.begin() + 1, from.end() - 1, share) - from.begin();
+    return std::lerp(to[next - 1], to[next], (share - from[next - 1]) / (from[next] - from[next - 1]));
+}
+
+/// What a curve's places are by the way along it.
 struct Runner {
     explicit Runner(const zq_spline& curve) : view(curve), speed(curve) {}
 
     void place(double share, double* out) const {
         nurbs::evaluate(view, speed.parameterAt(share * speed.length()), 0, out);
     }
+    /// Shares of the way.
+    std::vector<double> corners(const zq_spline& curve, double cosine) const {
+        std::vector<double> corners;
+        const std::vector<double> kinks = nurbs::kinks(&curve, cosine);
+        const double* knot = curve.knots.data() + curve.degree - 1;
+        size_t joint = 0;
+        for (int i = 1; i < curve.spans && joint < speed.joints().size(); ++i) {
+            if (!(knot[i] > knot[i - 1])) continue;
+            const double way = speed.joints()[joint++];
+            if (std::ranges::count(kinks, knot[i])) corners.push_back(way / speed.length());
+        }
+        return corners;
+    }
+    Stops stops(const zq_spline& curve) const {
+        constexpr double kSeen = 1;  // degrees
+        Stops stops = corners(curve, std::cos(qxLinear::toRadians(kSeen)));
+        stops.insert(stops.begin(), 0), stops.push_back(1);
+        return stops;
+    }
     const nurbs::SplineView view;
     const EvenSpeed speed;
 };
 
+/// Places by a common parameter from 0 to 1.
 class Together {
  public:
-    explicit Together(std::span<const zq_spline* const> curves) {
+    /// Its own corners tell where those of the others go, if there is a leader.
+    Together(std::span<const zq_spline* const> curves, bool pairsCorners, const zq_spline* leader = nullptr) {
         m_runners.reserve(curves.size());
         for (const zq_spline* curve : curves) {
             if (!nurbs::isSound(curve) || curve->dim != curves[0]->dim) continue;
@@ -46,7 +77,11 @@ class Together {
         m_isSound = !curves.empty() && m_runners.size() == curves.size();
         if (!m_isSound) return;
         m_dim = curves[0]->dim;
-        for (const Runner& runner : m_runners) addCorners(*curves[&runner - m_runners.data()], runner);
+        m_stops.assign(curves.size(), m_common);
+        if (pairsCorners) pairCorners(curves, leader);
+        for (size_t i = 0; i < curves.size(); ++i)
+            for (const double share : m_runners[i].corners(*curves[i], ZQ_tol_parall))
+                m_corners.push_back(shareBetween(share, m_stops[i], m_common));
     }
 
     bool isSound() const { return m_isSound; }
@@ -55,35 +90,43 @@ class Together {
     const std::vector<double>& corners() const { return m_corners; }
 
     void at(double share, double* out) const {
-        for (const Runner& runner : m_runners) runner.place(share, out), out += m_dim;
+        for (size_t i = 0; i < m_runners.size(); ++i, out += m_dim)
+            m_runners[i].place(shareBetween(share, m_common, m_stops[i]), out);
     }
-    /// By the share. False where a curve rests at its end.
+    /// By the parameter. False where a curve rests at its end.
     bool endDerivative(bool atEnd, double* out) const {
-        for (const Runner& runner : m_runners) {
+        const auto ahead = [&](const Stops& stops) { return atEnd ? 1 - stops[stops.size() - 2] : stops[1]; };
+        for (size_t i = 0; i < m_runners.size(); ++i) {
+            const Runner& runner = m_runners[i];
+            const double speed = runner.speed.length() * ahead(m_stops[i]) / ahead(m_common);
             double d[2 * 5];
             const double* knot = runner.view.knots + runner.view.degree - 1;
             nurbs::evaluate(runner.view, knot[atEnd ? runner.view.spans : 0], 1, d,
                             atEnd ? nurbs::Side::Left : nurbs::Side::Right);
             if (zq_V_unit_eps(d + m_dim, m_dim, 0) != 0) return false;
-            for (int c = 0; c < m_dim; ++c) *out++ = d[m_dim + c] * runner.speed.length();
+            for (int c = 0; c < m_dim; ++c) *out++ = d[m_dim + c] * speed;
         }
         return true;
     }
 
  private:
-    void addCorners(const zq_spline& curve, const Runner& runner) {
-        const std::vector<double> kinks = nurbs::kinks(&curve, ZQ_tol_parall);
-        const double* knot = curve.knots.data() + curve.degree - 1;
-        size_t joint = 0;
-        for (int i = 1; i < curve.spans && joint < runner.speed.joints().size(); ++i) {
-            if (!(knot[i] > knot[i - 1])) continue;
-            const double way = runner.speed.joints()[joint++];
-            if (std::ranges::count(kinks, knot[i])) m_corners.push_back(way / runner.speed.length());
-        }
+    /// In their order, where all have as many.
+    void pairCorners(std::span<const zq_spline* const> curves, const zq_spline* leader) {
+        std::vector<Stops> stops;
+        for (size_t i = 0; i < curves.size(); ++i) stops.push_back(m_runners[i].stops(*curves[i]));
+        Stops common = leader ? Runner(*leader).stops(*leader) : Stops(stops[0].size());
+        const auto hasAsMany = [&](const Stops& its) { return its.size() == common.size(); };
+        if (!std::ranges::all_of(stops, hasAsMany)) return;
+        for (size_t k = 0; !leader && k < common.size(); ++k)
+            for (const Stops& its : stops) common[k] += its[k] / static_cast<double>(stops.size());
+        common.back() = 1;
+        m_common = std::move(common), m_stops = std::move(stops);
     }
 
     std::vector<Runner> m_runners;
-    std::vector<double> m_corners;  ///< shares
+    Stops m_common{0, 1};
+    std::vector<Stops> m_stops;     ///< of each curve, as many as common ones
+    std::vector<double> m_corners;  ///< of all, where a fit may have some
     int m_dim = 0;
     bool m_isSound = false;
 };
@@ -174,7 +217,7 @@ double deviationOf(std::span<const zq_spline* const> curves, const std::vector<Z
 }  // namespace
 
 CurvesOnKnots MC_on_common_knots(std::span<const zq_spline* const> curves, const CommonKnots& how) {
-    const Together together(curves);
+    const Together together(curves, how.pairsCorners);
     CurvesOnKnots made;
     if (!together.isSound() || how.degree < 1) return made;
     nurbs::FittedFunction f;
@@ -219,9 +262,10 @@ CurvesOnKnots MC_on_common_knots(std::span<const zq_spline* const> curves, const
 CurvesOnKnots MC_on_knots_of(const zq_spline& kept, std::span<const zq_spline* const> others,
                              const CommonKnots& how) {
     CurvesOnKnots made;
-    const Together together(others);
     ZqOwned<zq_spline> base(nurbs::isSound(&kept) ? zq_bs_copy(&kept) : nullptr);
-    if (!base || !together.isSound() || together.dim() != kept.dim) return made;
+    if (!base) return made;
+    const Together together(others, how.pairsCorners, base.get());
+    if (!together.isSound() || together.dim() != kept.dim) return made;
     zq_bs_mek(base.get(), 0), zq_bs_chv_ln01(base.get());
     if (base->degree < how.degree) zq_set_deg_bs(base.get(), how.degree);
 

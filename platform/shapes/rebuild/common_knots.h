@@ -12,6 +12,7 @@ struct CommonKnots {
     int spans =
         0;  ///< so many even ones, however near the curves come with them; 0: as many as the tolerance needs
     std::vector<double> at = {};  ///< shares of the way, ascending, at which there is a knot in any case
+    bool pairsCorners = false;    ///< where all have as many, these get the same parameters
     bool isMeasured = true;       ///< takes longer than the fit, whose own deviation is told otherwise
 };
 

@@ -2,6 +2,7 @@
 // the ways to sweep differ in that function only.
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/curves.h"
@@ -20,6 +21,7 @@
 #include "shapes/rebuild/common_knots.h"
 #include "shapes/rebuild/curvature_rebuild.h"
 #include "shapes/surfaces.h"
+#include "shapes/sweeps/plain_profiles.h"
 #include "shapes/sweeps/sections.h"
 #include "shapes/sweeps/sweep_steps.h"
 #include "shapes/weights.h"
@@ -31,6 +33,37 @@ std::vector<const zq_spline*> pointers(const std::vector<Curve>& curves) {
     std::vector<const zq_spline*> all;
     for (const Curve& curve : curves) all.push_back(curve.get());
     return all;
+}
+
+void addKnotsOfAll(std::vector<Curve>& profiles) {
+    // The last one has all knots in the end; once more round, and all have them.
+    for (int round = 0; round < 2; ++round)
+        for (size_t i = 1; i < profiles.size(); ++i) zq_bs_compat(profiles[i - 1].get(), profiles[i].get());
+    for (size_t i = profiles.size(); i-- > 1;) zq_bs_compat(profiles[i - 1].get(), profiles[i].get());
+}
+
+/// Where one of them has a joint all have a knot, be it that their shapes don't need it: then the same parameters belong together. False, and
+/// no change, where that isn't so. Arcs of the same angle, as at both ends of a pipe, have the same weights: nothing keeps those from staying
+/// arcs.
+bool shareKnots(std::vector<Curve>& profiles) {
+    constexpr double kSame = 1e-10;
+    std::vector<double> joints;
+    for (const Curve& profile : profiles) std::ranges::copy(jointsOf(*profile), std::back_inserter(joints));
+    std::vector<Curve> made;
+    for (const Curve& profile : profiles) {
+        const auto isKnot = [&](double t) {
+            const auto next = std::ranges::lower_bound(profile->knots, t - kSame);
+            return next != profile->knots.end() && *next <= t + kSame;
+        };
+        if (!std::ranges::all_of(joints, isKnot)) return false;
+        zq_bs_wtab(made.emplace_back(zq_bs_copy(profile.get())).get(), 1);
+    }
+    addKnotsOfAll(made);
+    for (const Curve& profile : made)
+        for (int i = 0; i < profile->cvCount(); ++i)
+            if (std::abs(profile->weight(i) - made[0]->weight(i)) > kSame) return false;
+    profiles = std::move(made);
+    return true;
 }
 
 /// Where a profile runs along its rail all the way, there is nothing but what the fit is off by.
@@ -164,7 +197,7 @@ void SweepSteps::replace(std::vector<Curve>& profiles, CurvesOnKnots made) {
 }
 
 void SweepSteps::putOnCommonKnots(std::vector<Curve>& profiles) {
-    constexpr double kSame = 1e-10, kCorner = 1e-4;  // radians
+    constexpr double kCorner = 1e-4;  // radians
     for (size_t i = 0; i < profiles.size(); ++i)
         if (m_curves.profiles[i].isThinned && !m_options.isExplicit &&
             profiles[i]->form != ZQ_FORM_PERIODIC &&
@@ -175,7 +208,6 @@ void SweepSteps::putOnCommonKnots(std::vector<Curve>& profiles) {
     for (size_t i = 0; i < profiles.size(); ++i)
         (m_curves.profiles[i].isRebuilt ? free : kept).push_back(profiles[i].get());
     CommonKnots how{.degree = 3, .tolerance = m_curves.tolerance / 4};
-    for (const Curve& profile : profiles) how.degree = std::max(how.degree, profile->degree);
     if (m_options.isExplicit) {
         how.degree = std::clamp(m_options.profileDegree, 1, 9),
         how.spans = std::max(m_options.profileSpans, 1);
@@ -183,22 +215,14 @@ void SweepSteps::putOnCommonKnots(std::vector<Curve>& profiles) {
         replace(profiles, MC_on_common_knots(all, how));
         return;
     }
-    const auto hasSameKnots = [](const std::vector<double>& a, const std::vector<double>& b) {
-        return std::ranges::equal(a, b, [](double x, double y) { return std::abs(x - y) <= kSame; });
-    };
-    // Arcs of the same angle, as at both ends of a pipe, have the same weights: nothing keeps those from staying arcs.
-    const bool isAlike = std::ranges::all_of(profiles, [&](const Curve& profile) {
-        if (profile->degree != profiles[0]->degree || profile->form != profiles[0]->form ||
-            !hasSameKnots(profile->knots, profiles[0]->knots))
-            return false;
-        for (int i = 0; i < profile->cvCount(); ++i)
-            if (std::abs(profile->weight(i) - profiles[0]->weight(i)) > kSame) return false;
-        return true;
-    });
-    if (profiles.size() == 1 || isAlike) return;
+    if (profiles.size() == 1 || shareKnots(profiles)) return;
     for (size_t i = 0; i < profiles.size(); ++i)
         if (!m_curves.profiles[i].isRebuilt && MC_is_rational(profiles[i].get(), ZQ_tol_dist10))
             refuse(ofProfile(ProfileHasWeights, i));
+    for (size_t i = 0; i < profiles.size(); ++i)
+        if (m_curves.profiles[i].isRebuilt) zq_bs_mek(profiles[i].get()), makePlain({&profiles[i], 1});
+    for (const Curve& profile : profiles) how.degree = std::max(how.degree, profile->degree);
+    how.pairsCorners = true;
     if (kept.empty()) return replace(profiles, MC_on_common_knots(free, how));
     if (!free.empty()) {
         CurvesOnKnots made = MC_on_knots_of(*kept[0], free, how);
@@ -207,10 +231,7 @@ void SweepSteps::putOnCommonKnots(std::vector<Curve>& profiles) {
         for (size_t i = 0; i < profiles.size(); ++i)
             if (m_curves.profiles[i].isRebuilt) profiles[i] = std::move(made.curves[next++]);
     }
-    // The last one has all knots in the end; once more round, and all have them.
-    for (int round = 0; round < 2; ++round)
-        for (size_t i = 1; i < profiles.size(); ++i) zq_bs_compat(profiles[i - 1].get(), profiles[i].get());
-    for (size_t i = profiles.size(); i-- > 1;) zq_bs_compat(profiles[i - 1].get(), profiles[i].get());
+    addKnotsOfAll(profiles);
 }
 
 int SweepSteps::thin(zq_spline& curve) const {

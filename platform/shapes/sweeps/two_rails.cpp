@@ -10,11 +10,13 @@
 #include "nurbs/curves/queries.h"
 #include "nurbs/numbers/normal_equations.h"
 #include "nurbs/numbers/tolerances.h"
+#include "nurbs/surfaces/surface_knots.h"
 #include "shapes/chains/turned_alike.h"
 #include "shapes/curves/samples.h"
 #include "shapes/curves/segments.h"
 #include "shapes/rebuild/common_knots.h"
 #include "shapes/same.h"
+#include "shapes/sweeps/plain_profiles.h"
 #include "shapes/sweeps/profile_weights.h"
 #include "shapes/sweeps/rail_pairs.h"
 #include "shapes/sweeps/rail_way.h"
@@ -85,6 +87,8 @@ class AlongTwo final : SweepSteps {
         const double onProfile[2] = {ends[0].onProfile, ends[1].onProfile};
         if (isAlone && !isCut) return turnAlong(*profiles[0], onProfile, {places[0][0], places[1][0]});
         putOnCommonKnots(profiles);
+        const Curve described(zq_bs_copy(profiles[0].get()));
+        if (!m_options.isExplicit) makePlain(profiles);
 
         std::vector<RailPair> pairs;
         for (size_t i = 0; i < profiles.size(); ++i) pairs.push_back({places[0][i], places[1][i]});
@@ -141,6 +145,11 @@ class AlongTwo final : SweepSteps {
         const bool comesBack =
             isAlone && m_rails[0]->form == ZQ_FORM_PERIODIC && m_rails[1]->form == ZQ_FORM_PERIODIC;
         fit(*profiles[0], section, *m_rails[0], comesBack);
+        zq_surface& made = *m_made.surface;
+        if (made.u.knots != described->knots)
+            nurbs::setPolygon(
+                made, false,
+                nurbs::onKnots(nurbs::polygonOf(made, false), described->degree, described->knots));
     }
 
     /// The parts that a lone profile is cut to have knots in common, but no weights.
@@ -394,9 +403,10 @@ class AlongTwo final : SweepSteps {
             constexpr int kSteps = 200;
             double best = HUGE_VAL;
             for (const double limit : {profile.start(), profile.end()}) {
-                const double step = (limit - ends[1]) / kSteps;
-                for (int i = 0; i < kSteps && step != 0; ++i) {
-                    double low = ends[1] + i * step, high = i + 1 == kSteps ? limit : low + step;
+                // Neighbouring steps share their limit to the last digit, or what lies there would be in neither.
+                const auto limitAt = [&](int i) { return std::lerp(ends[1], limit, double(i) / kSteps); };
+                for (int i = 0; i < kSteps && limit != ends[1]; ++i) {
+                    double low = limitAt(i), high = limitAt(i + 1);
                     const bool isNearer = farAt(low) < width;
                     if (isNearer == (farAt(high) < width) && farAt(low) != width) continue;
                     for (int k = 0; k < 60; ++k) {
