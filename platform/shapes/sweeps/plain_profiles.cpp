@@ -6,8 +6,7 @@
 
 #include "nurbs/curves/knots.h"
 #include "nurbs/numbers/knot_removal.h"
-#include "nurbs/numbers/normal_equations.h"
-#include "nurbs/numbers/span_search.h"
+#include "nurbs/numbers/polygon.h"
 #include "nurbs/numbers/tolerances.h"
 #include "shapes/weights.h"
 
@@ -21,39 +20,17 @@ double noiseOf(const Polygon& p) {
     return 1e-10 * std::max(-low, high);
 }
 
-/// The same on a lower degree, as before it was raised. Nothing where that can't hold it.
-std::optional<Polygon> onDegree(const Polygon& p, int degree) {
-    std::vector<double> knots{p.start()};
-    for (const double t : nurbs::innerKnots(p, 0)) {
-        const int copies = nurbs::multiplicity(p, t, 0) - (p.degree - degree);
-        if (copies < 1) return std::nullopt;
-        knots.insert(knots.end(), copies, t);
-    }
-    knots.push_back(p.end());
-    Polygon made = nurbs::polygonOver(knots, degree, p.size, false);
-    const int last = made.cvCount() - 1;
-    std::copy_n(p.cv(0), p.size, made.cv(0));
-    std::copy_n(p.cv(p.cvCount() - 1), p.size, made.cv(last));
-    nurbs::NormalEquations equations(made, false);
-    equations.hold(0), equations.hold(last);
-    std::vector<double> place(p.size);
-    for (size_t i = 1; i < knots.size(); ++i)
-        for (int k = 0; knots[i] > knots[i - 1] && k <= degree; ++k) {
-            const double t = std::lerp(knots[i - 1], knots[i], (k + 0.5) / (degree + 1));
-            nurbs::evaluatePolygon(p, t, place.data());
-            equations.add(t, 0, place.data(), 1);
-        }
-    if (!equations.solve(made)) return std::nullopt;
-    const auto isSame = [noise = noiseOf(p)](double a, double b) { return std::abs(a - b) <= noise; };
-    if (!std::ranges::equal(nurbs::onKnots(made, p.degree, p.knots).cvs, p.cvs, isSame)) return std::nullopt;
-    return made;
-}
-
+/// Without knots that nothing needs, and on the lowest degree, or the usual one: a cubic may happen to be a parabola.
 Polygon plain(Polygon p, bool isWeighted) {
-    nurbs::removeRedundant(p, noiseOf(p));
-    for (const int degree : {1, isWeighted ? 2 : 3})
-        if (degree < p.degree)
-            if (auto its = onDegree(p, degree)) return std::move(*its);
+    const double noise = noiseOf(p);
+    nurbs::removeRedundant(p, noise);
+    const int usual = isWeighted ? 2 : 3;
+    Polygon its = p;
+    while (std::optional<Polygon> lower = nurbs::lowered(its, noise)) {
+        its = std::move(*lower);
+        if (its.degree == 1 || its.degree == usual) p = its;
+    }
+    nurbs::removeRedundant(p, noise);
     return p;
 }
 
