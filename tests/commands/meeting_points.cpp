@@ -4,6 +4,7 @@
 
 #include "application/change.h"
 #include "commands/history.h"
+#include "nurbs/curves/conics.h"
 #include "nurbs/curves/knots.h"
 #include "scene/described/attribute_edits.h"
 #include "with_commands.h"
@@ -78,6 +79,24 @@ TEST_F(MeetingPointsOfCurves, AreFoundAgainOnACurveThatWasTurnedRound) {
     edit([=] { EXPECT_TRUE(MO_reverse_curve(DAG_get_spline_surface(curve))); });
     move(other, 3);
     EXPECT_THAT(inner(curve), ElementsAre(DoubleNear(3, 1e-6)));
+}
+
+TEST_F(MeetingPointsOfCurves, DontPileUpOnLargeCurvesThatAreTurnedRound) {
+    for (const double x : {400., 1111., 1700., 2900.}) {
+        const double centre[] = {2000, 0, 0}, normal[] = {0, 0, 1};
+        Dag_node *const curve = add(zq_bs_cir_CrN(centre, 2000, normal)),
+                        *const other = line({{{x, 0, 0}}, {{x, 3000, 0}}});
+        const size_t before = inner(curve).size();
+        auto made = std::make_unique<MeetingPoints>();
+        made->curve = curve;
+        made->other.emplace(other);
+        MeetingPoints& points = install(std::move(made));
+        edit([=] { EXPECT_TRUE(MO_reverse_curve(DAG_get_spline_surface(curve))); });
+        move(other, 100);
+        EXPECT_EQ(inner(curve).size(), before + 1) << x;
+        MO_cmd_undo(points.command());
+        EXPECT_EQ(inner(curve).size(), before) << x;
+    }
 }
 
 TEST_F(MeetingPointsOfCurves, OfACurveWithItself) {

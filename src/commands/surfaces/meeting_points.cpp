@@ -30,9 +30,9 @@ ZqOwned<zq_spline> AddedKnots::takeOver() const {
     const zq_spline* now = DAG_get_zq_spline(whose);
     if (!now) return nullptr;
     ZqOwned<zq_spline> without(zq_bs_copy(now));
-    constexpr double kNothing = 1e-9;
-    std::vector<double> its = knots;
-    MC_take_out_knots(without.get(), its, kNothing);
+    const auto [low, high] = std::ranges::minmax(without->cvs);
+    constexpr double kNothing = 1e-11;  // of the curve's coordinates: what rounding leaves after a turn
+    MC_take_out_knots(without.get(), knots, kNothing * std::max({1., -low, high}));
     return without;
 }
 
