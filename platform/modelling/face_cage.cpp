@@ -456,7 +456,7 @@ class Fit {
 
     /// At places of its own, and from the outline as well.
     void measure() {
-        constexpr double kPlaces[] = {0, 0.1, 0.3, 0.5, 0.7, 0.9, 1};
+        constexpr double kPlaces[] = {0, 0.1, 0.35, 0.65, 0.9, 1};
         const SubdivControlCage& cage = m_squares.cage;
         std::vector<int32_t> faces;
         cage.eachFace([&](int32_t f) { faces.push_back(f); });
