@@ -496,6 +496,7 @@ struct SmoothSources {
             if (found && found->source == origin.number) takeStretches(stretch, Edge(stretch), *found);
             found = stretch;
         }
+        edge.source = its[0].number;
         if (found) edge.source = found->source, edge.from = found->from, edge.to = found->to;
     }
 
