@@ -8,6 +8,7 @@
 #include <numbers>
 #include <random>
 
+#include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/evaluate.h"
@@ -939,6 +940,57 @@ TEST(DrawnNetworks, FollowCurvesThatTouchOrOverlap) {
                    d.path({{e, 0, 0}, {10 - e, 0, 0}}), d.path({{10, e, 0}, {10, 10 - e, 0}});
                    d.path({{10 - e, 10, 0}, {e, 10, 0}}), d.path({{0, 10 - e, 0}, {0, e, 0}});
                }}});
+}
+
+/// The middle of an opening depends on its rim, not on how that lies in the world.
+TEST(DrawnNetworks, AreTheSameWhereverTheyAreTurned) {
+    const auto middleWithin = [](double turned) {
+        Drawing drawing(Lies::Flat);
+        drawing.curve([=](double t) {  // nearly a square, on a bowl
+            const double angle = 2 * pi * t, x = std::cos(angle), y = std::sin(angle),
+                         r = 30 * std::pow(std::pow(x, 4) + std::pow(y, 4), -0.25);
+            return Point(r * std::cos(angle + turned), r * std::sin(angle + turned), r * r / 240);
+        });
+        double lowest = HUGE_VAL;
+        farthestOff(MS_curve_network(drawing.network()), [&](const Point& p) {
+            if (std::hypot(p[0], p[1]) < 1e-2) lowest = std::min(lowest, p[2]);
+            return 0;
+        });
+        return lowest;
+    };
+    const double middle = middleWithin(0);
+    ASSERT_LT(middle, 30);
+    for (const double turned : {pi / 18, pi / 6, pi / 4}) EXPECT_NEAR(middleWithin(turned), middle, 0.01);
+}
+
+/// Users cut curves where it suits them.
+TEST(DrawnNetworks, AreTheSameWhereSidesAreCut) {
+    const auto panel = [](double u, double v) {
+        return Point(125 * (u - 0.5) * (1 - 0.3 * v), 60 * (v - 0.5), 80 * u * (1 - u) + 12 * v * (1 - v));
+    };
+    const auto facesOf = [&](bool isCut) {
+        Drawing drawing(Lies::Flat);
+        for (const int side : {0, 1, 2, 3}) {
+            nurbs::FittedFunction f;  // as through points: a cubic with many spans
+            f.value = [&](double t, double* out) {
+                return std::copy_n((side < 2 ? panel(side, t) : panel(t, side - 2)).data(), 3, out), true;
+            };
+            for (int k = 1; k < 12; ++k) f.knots.push_back(k / 12.);
+            drawing.curves.emplace_back(nurbs::asSpline(std::move(*nurbs::fitFunction(f, 1e-3))));
+            if (isCut) drawing.curves.emplace_back(zq_bs_div(drawing.curves.back().get(), 0.4));
+        }
+        return MS_curve_network(drawing.network());
+    };
+    const auto whole = facesOf(false), cut = facesOf(true);
+    ASSERT_EQ(whole.size(), 1U);
+    ASSERT_EQ(cut.size(), 1U);
+    const nurbs::SurfaceSearch search(whole[0].surface.get());
+    EXPECT_LT(farthestOff(cut,
+                          [&](const Point& p) {
+                              nurbs::SurfacePoint found;
+                              return search.closest(p.data(), found) ? found.distance : HUGE_VAL;
+                          }),
+              0.02);
 }
 
 /// A face is missing there, or undivided, and nothing else would say so.

@@ -6,6 +6,7 @@
 #include <numeric>
 #include <optional>
 #include <queue>
+#include <tuple>
 #include <unordered_map>
 
 #include "base/box_tree.h"
@@ -361,10 +362,12 @@ void takeStretches(Edge& whole, const Edge& one, const Edge& other) {
     whole.to = whole.from + (one.to - one.from) + (other.to - other.from);
 }
 
-/// Where two ends meet, go on into each other and nothing else is, there is no crossing.
-void dissolve(Graph& graph, double tolerance) {
+/// Where two ends meet, go on into each other and nothing else is, there is no crossing. Answers where those lay whose
+/// edges take more spans than they had pieces.
+std::vector<Point> dissolve(Graph& graph, double tolerance) {
     graph.findPlanes();
     std::vector<bool> isGone(graph.edges.size());
+    std::vector<std::vector<Point>> joints(graph.edges.size());
     // The shortest ones first: those that stay of a ring then lie well apart.
     const auto lengthRound = [&](const Vertex& vertex) {
         return graph.edges[vertex.ends[0].first].length + graph.edges[vertex.ends[1].first].length;
@@ -418,6 +421,8 @@ void dissolve(Graph& graph, double tolerance) {
         whole.length = one.length + other.length;
         if (one.source == other.source) takeStretches(whole, one, other);
         graph.edges[a] = whole, isGone[b] = true;
+        joints[a].push_back(vertex.at);
+        joints[a].insert(joints[a].end(), joints[b].begin(), joints[b].end());
         vertex.ends.clear();
         for (auto& [edge, isEnd] : graph.vertices[whole.vertices[0]].ends)
             if (edge == a && isEnd == !aEnds) isEnd = false;
@@ -425,21 +430,38 @@ void dissolve(Graph& graph, double tolerance) {
             if (edge == b && isEnd == !bEnds) edge = a, isEnd = true;
     }
     std::vector<Edge> left;
-    for (size_t i = 0; i < graph.edges.size(); ++i)
-        if (!isGone[i]) left.push_back(std::move(graph.edges[i]));
+    std::vector<Point> heavy;
+    for (size_t i = 0; i < graph.edges.size(); ++i) {
+        if (isGone[i]) continue;
+        const zq_spline& curve = *graph.edges[i].curve;
+        std::vector<double> knots = curve.knots;
+        knots.erase(std::ranges::unique(knots).begin(), knots.end());
+        if (std::ssize(knots) > std::ssize(joints[i]) + 2)
+            heavy.insert(heavy.end(), joints[i].begin(), joints[i].end());
+        left.push_back(std::move(graph.edges[i]));
+    }
     graph.edges = std::move(left);
+    return heavy;
 }
+
+/// A stretch of one of the network's curves, as a part of a source. Where that runs the other way, `from` is more than `to`.
+struct Origin {
+    int number;
+    double from, to;            ///< on the curve
+    double start = 0, end = 1;  ///< on the source
+};
 
 /// Curves from corner to corner: a frame drawn as one has crossings there.
 struct SmoothSources {
     std::vector<Source> sources;
-    std::vector<int> numbers;                   ///< of each, which curve it belongs to
-    std::vector<std::array<double, 2>> shares;  ///< where on that it begins and ends
+    std::vector<std::vector<Origin>> origins;
     std::vector<Spline> parts;
+    std::vector<Vertex> joints;  ///< of pieces that are one
 
     explicit SmoothSources(const std::vector<Source>& whole) {
         for (size_t i = 0; i < whole.size(); ++i) {
             const zq_spline& curve = *whole[i].curve;
+            const int number = static_cast<int>(i);
             std::vector<double> cuts = nurbs::kinks(&curve, kStraight);
             if (!cuts.empty()) cuts.push_back(curve.end());
             double from = curve.start();
@@ -448,12 +470,111 @@ struct SmoothSources {
                 sources.push_back(
                     {parts.back().get(), whole[i].neighbour, whole[i].isCrease, whole[i].isTangent});
                 const double length = curve.end() - curve.start();
-                shares.push_back({(from - curve.start()) / length, (to - curve.start()) / length});
+                origins.push_back({{number, (from - curve.start()) / length, (to - curve.start()) / length}});
                 from = to;
             }
-            if (cuts.empty()) sources.push_back(whole[i]), shares.push_back({0, 1});
-            numbers.resize(sources.size(), static_cast<int>(i));
+            if (cuts.empty()) sources.push_back(whole[i]), origins.push_back({{number, 0, 1}});
         }
+    }
+
+    /// Tells an edge from where on which curve it comes: of several the first one.
+    void settle(Edge& edge, size_t source) const {
+        const std::vector<Origin>& its = origins[source];
+        std::optional<Edge> found;
+        for (const Origin& origin : its) {
+            const bool isAll = its.size() == 1;  // a ring's edges go on over its seam
+            const double from = isAll ? edge.from : std::max(edge.from, origin.start),
+                         to = isAll ? edge.to : std::min(edge.to, origin.end);
+            if ((!isAll && to - from < kSame) || (found && found->source < origin.number)) continue;
+            const auto onCurve = [&](double share) {
+                return origin.from +
+                       (share - origin.start) / (origin.end - origin.start) * (origin.to - origin.from);
+            };
+            Edge stretch;
+            std::tie(stretch.from, stretch.to) = std::minmax({onCurve(from), onCurve(to)});
+            stretch.source = origin.number;
+            if (found && found->source == origin.number) takeStretches(stretch, Edge(stretch), *found);
+            found = stretch;
+        }
+        edge.source = its[0].number;
+        if (found) edge.source = found->source, edge.from = found->from, edge.to = found->to;
+    }
+
+    /// Makes pieces that were cut at these places one again. Answers whether there are any.
+    bool joinPieces(std::span<const Point> places, double gap) {
+        const std::vector<End> next = partners(places, gap);
+        std::vector<char> isGone(sources.size());
+        for (End first = 0; first < next.size(); ++first) {
+            // Rings stay as they are drawn: they have no end to begin at.
+            if (next[first] != kNone || next[first ^ 1] == kNone || isGone[first / 2]) continue;
+            Spline whole;
+            std::vector<Origin> its;
+            for (End start = first; start != kNone; start = next[start ^ 1]) {
+                const size_t i = start / 2;
+                const zq_spline& curve = *sources[i].curve;
+                Spline piece(MC_bs_segment(curve.start(), curve.end(), &curve));
+                Origin origin = origins[i][0];
+                if (start % 2) zq_bs_dir_rev(piece.get()), std::swap(origin.from, origin.to);
+                origin.start = whole ? whole->end() : 0;
+                origin.end = origin.start + EvenSpeed(*piece).length();
+                zq_bs_chv_ln(piece.get(), origin.start, origin.end);
+                its.push_back(origin);
+                isGone[i] = i != first / 2;
+                if (whole) {
+                    Vertex& joint = joints.emplace_back();
+                    joint.at = placeOf(start), joint.sources = {its.end()[-2].number, origin.number};
+                    zq_bs_tmerge(whole.get(), piece.get());
+                } else {
+                    whole = std::move(piece);
+                }
+            }
+            for (Origin& origin : its) origin.start /= whole->end(), origin.end /= whole->end();
+            sources[first / 2].curve = parts.emplace_back(std::move(whole)).get();
+            origins[first / 2] = std::move(its);
+        }
+        size_t source = 0, origin = 0;
+        std::erase_if(sources, [&](const Source&) { return isGone[source++]; });
+        std::erase_if(origins, [&](const auto&) { return isGone[origin++]; });
+        return !joints.empty();
+    }
+
+ private:
+    /// One end of a source, by its number: even ones are where it starts.
+    using End = size_t;
+    static constexpr End kNone = -1;
+    Point placeOf(End end) const { return Point(derivativesOf(end)[0]); }
+    std::array<Vector, 4> derivativesOf(End end) const {
+        const zq_spline& curve = *sources[end / 2].curve;
+        return derivativesAt(curve, end % 2 ? curve.end() : curve.start());
+    }
+
+    /// As one smooth curve does that was cut there: what only touches in its direction stays two.
+    bool runsOn(End one, End other) const {
+        constexpr double kSmooth = 1e-4, kEven = 1e-3;
+        const Source &a = sources[one / 2], &b = sources[other / 2];
+        if (a.neighbour != b.neighbour || a.isCrease != b.isCrease || a.isTangent != b.isTangent)
+            return false;
+        const auto in = derivativesOf(one), out = derivativesOf(other);
+        const double speed[] = {in[1].length(), out[1].length()}, sign = one % 2 == other % 2 ? -1 : 1;
+        const Vector turn = sign * out[1] / speed[1] - in[1] / speed[0],
+                     bends[] = {cross(in[1], in[2]) / std::pow(speed[0], 3),
+                                sign * cross(out[1], out[2]) / std::pow(speed[1], 3)};
+        return turn.length() < kSmooth &&
+               (bends[1] - bends[0]).length() <= kEven * (bends[0].length() + bends[1].length());
+    }
+    /// Of each end the one that goes on there.
+    std::vector<End> partners(std::span<const Point> places, double gap) const {
+        std::vector<End> all(2 * sources.size(), kNone);
+        for (const Point& place : places) {
+            std::vector<End> here;
+            for (End end = 0; end < all.size(); ++end)
+                if (distance(placeOf(end), place) < 2 * gap) here.push_back(end);
+            if (here.size() != 2 || here[0] / 2 == here[1] / 2 || !runsOn(here[0], here[1])) continue;
+            const double touch = exactGap(gap, *sources[here[0] / 2].curve) / 10;
+            if (distance(placeOf(here[0]), placeOf(here[1])) < touch)
+                all[here[0]] = here[1], all[here[1]] = here[0];
+        }
+        return all;
     }
 };
 
@@ -608,11 +729,9 @@ void joinCloseCrossings(const std::vector<Spline>& curves, std::vector<std::vect
     }
 }
 
-}  // namespace
-
-Graph graphOf(const std::vector<Source>& whole, double gap) {
+/// `heavy`: where pieces were joined that take several spans each.
+Graph graphOf(const SmoothSources& smooth, double gap, std::vector<Point>& heavy) {
     Graph graph;
-    const SmoothSources smooth(whole);
     const std::vector<Source>& sources = smooth.sources;
     std::vector<double> fine;
     for (const Source& its : sources) fine.push_back(exactGap(gap, *its.curve) / 10);
@@ -623,7 +742,12 @@ Graph graphOf(const std::vector<Source>& whole, double gap) {
     std::vector<std::vector<Break>> breaks = breaksOf(curves, graph, gap);
     joinCloseCrossings(curves, breaks, graph);
     for (size_t i = 0; i < curves.size(); ++i)
-        for (const Break& its : breaks[i]) graph.vertices[its.vertex].sources.push_back(smooth.numbers[i]);
+        for (const Break& its : breaks[i]) {
+            const double share = (its.t - curves[i]->start()) / (curves[i]->end() - curves[i]->start());
+            for (const Origin& origin : smooth.origins[i])
+                if (share > origin.start - kSame && share < origin.end + kSame)
+                    graph.vertices[its.vertex].sources.push_back(origin.number);
+        }
 
     std::vector<bool> isOnSurface(graph.vertices.size());  // or the patchwork would leave that there
     for (size_t i = 0; i < curves.size(); ++i)
@@ -638,9 +762,8 @@ Graph graphOf(const std::vector<Source>& whole, double gap) {
     std::vector<std::vector<int>> at(graph.vertices.size());
     for (size_t i = 0; i < curves.size(); ++i)
         for (Edge& edge : pieces[i]) {
-            const auto [from, to] = smooth.shares[i];
-            edge.from = from + edge.from * (to - from), edge.to = from + edge.to * (to - from);
-            edge.source = smooth.numbers[i], edge.neighbour = sources[i].neighbour,
+            smooth.settle(edge, i);
+            edge.neighbour = sources[i].neighbour;
             edge.isCrease = sources[i].isCrease, edge.isTangent = sources[i].isTangent;
             if (Edge* same = sameEdge(graph, at, edge, gap)) {
                 const bool isCrease = same->isCrease || edge.isCrease,
@@ -653,7 +776,19 @@ Graph graphOf(const std::vector<Source>& whole, double gap) {
             graph.edges.push_back(std::move(edge));
         }
     dropLooseEnds(graph);
-    dissolve(graph, fine.empty() ? gap : std::ranges::min(fine));
+    heavy = dissolve(graph, fine.empty() ? gap : std::ranges::min(fine));
+    graph.vertices.insert(graph.vertices.end(), smooth.joints.begin(), smooth.joints.end());
+    return graph;
+}
+
+}  // namespace
+
+Graph graphOf(const std::vector<Source>& whole, double gap) {
+    SmoothSources smooth(whole);
+    std::vector<Point> heavy;
+    Graph graph = graphOf(smooth, gap, heavy);
+    // Each piece was fitted by itself, and faces would follow what their ends are off by.
+    if (!heavy.empty() && smooth.joinPieces(heavy, gap)) graph = graphOf(smooth, gap, heavy);
     return graph;
 }
 

@@ -4,6 +4,7 @@
 #include <Eigen/Sparse>
 #include <Eigen/SparseCholesky>
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <numbers>
 
@@ -47,6 +48,51 @@ Sparse differences(int countU, int countV, int timesU, int timesV) {
     return result;
 }
 
+using Flat = std::array<double, 2>;
+/// What a tape round them would touch, counter-clockwise.
+std::vector<Flat> taped(std::vector<Flat> places) {
+    std::ranges::sort(places);
+    std::vector<Flat> round;
+    for (int half = 0; half < 2; ++half, std::ranges::reverse(places)) {
+        const size_t first = round.size();
+        for (const Flat& place : places) {
+            const auto turnsLeft = [&] {
+                const Flat &a = round[round.size() - 2], &b = round.back();
+                return (b[0] - a[0]) * (place[1] - b[1]) > (b[1] - a[1]) * (place[0] - b[0]);
+            };
+            while (round.size() > first + 1 && !turnsLeft()) round.pop_back();
+            round.push_back(place);
+        }
+        round.pop_back();  // the other half begins there
+    }
+    return round;
+}
+
+/// Along the smallest rectangle round them, which shares a side with the tape: by its cosine and sine.
+Flat alongRectangle(const std::vector<Flat>& places) {
+    const std::vector<Flat> round = taped(places);
+    Flat along{1, 0};
+    const auto areaAlong = [&](const Flat& way) {
+        double low[2] = {HUGE_VAL, HUGE_VAL}, high[2] = {-HUGE_VAL, -HUGE_VAL};
+        for (const Flat& place : round)
+            for (const int c : {0, 1}) {
+                const double at =
+                    c ? way[0] * place[1] - way[1] * place[0] : way[0] * place[0] + way[1] * place[1];
+                low[c] = std::min(low[c], at), high[c] = std::max(high[c], at);
+            }
+        return (high[0] - low[0]) * (high[1] - low[1]);
+    };
+    constexpr double kLess = 1 - 1e-6;
+    double least = areaAlong(along);
+    for (size_t i = 0; i < round.size(); ++i) {
+        const Flat &a = round[i], &b = round[(i + 1) % round.size()];
+        const double length = std::hypot(b[0] - a[0], b[1] - a[1]);
+        const Flat way{(b[0] - a[0]) / length, (b[1] - a[1]) / length};
+        if (const double area = areaAlong(way); area < kLess * least) least = area, along = way;
+    }
+    return along;
+}
+
 }  // namespace
 
 std::shared_ptr<const Sheet> Sheet::through(std::span<const Point> places, const Vector& up, double tolerance,
@@ -54,7 +100,11 @@ std::shared_ptr<const Sheet> Sheet::through(std::span<const Point> places, const
     if (places.size() < 3 || !(up.length() > 0)) return nullptr;
     const std::shared_ptr<Sheet> sheet(new Sheet);
     sheet->m_up = up, sheet->m_up.normalize();
-    sheet->m_x = sheet->m_up.orthogonalVector(), sheet->m_y = cross(sheet->m_up, sheet->m_x);
+    const Vector x = sheet->m_up.orthogonalVector(), y = cross(sheet->m_up, x);
+    std::vector<Flat> flat;
+    for (const Point& place : places) flat.push_back({dot(place - places[0], x), dot(place - places[0], y)});
+    const Flat along = alongRectangle(flat);  // wherever the places lie in the world, their sheet is the same
+    sheet->m_x = along[0] * x + along[1] * y, sheet->m_y = cross(sheet->m_up, sheet->m_x);
     double low[2] = {HUGE_VAL, HUGE_VAL}, high[2] = {-HUGE_VAL, -HUGE_VAL};
     for (const Point& place : places)
         for (const int c : {0, 1}) {
