@@ -145,6 +145,23 @@ TEST(PathPlaces, TurnWithThePath) {
     EXPECT_THAT(turned[2].axis(1), Near(Vector(0, -0.5, 0)));
 }
 
+TEST(PathPlaces, LookBehindCorners) {
+    constexpr int kSides = 7;
+    ZqOwned<zq_spline> path(zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, kSides, 0, ZQ_FORM_CLOSED, 1));
+    const auto corner = [](int i) {
+        return Point(90 * std::cos(2 * M_PI * i / kSides), 90 * std::sin(2 * M_PI * i / kSides), 0);
+    };
+    for (int i = 0; i <= kSides; ++i) std::copy_n(corner(i).data(), 3, path->cv(i));
+    const auto places =
+        MS_path_places(*path, MS_path_stations(*path, {.isByCount = true, .count = kSides}), {});
+    ASSERT_EQ(places.size(), size_t{kSides});
+    for (int i = 0; i < kSides; ++i) {
+        Vector ahead = corner(i + 1) - corner(i);
+        ahead.normalize();
+        EXPECT_THAT(places[i].axis(0), Near(ahead)) << i;
+    }
+}
+
 /// Neither straight stretches nor inflections turn copies over.
 TEST(PathPlaces, NeverTurnOver) {
     ZqOwned<zq_spline> wave(zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, 9, 0, ZQ_FORM_OPEN, 1));

@@ -7,6 +7,7 @@
 #include "base/linear.h"
 #include "base/rounding.h"
 #include "nurbs/curves/measure.h"
+#include "nurbs/curves/queries.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/numbers/tolerances.h"
 #include "shapes/curves/rail_frames.h"
@@ -38,9 +39,19 @@ std::vector<double> MS_path_stations(const zq_spline& path, const PathStretch& s
     }
     if (isClosed && count > 1) --count;  // it would stand on the first, or too near to it
 
+    struct Corner {
+        double t, way;
+    };
+    std::vector<Corner> corners;
+    for (const double t : nurbs::kinks(&path, ZQ_tol_parall))
+        corners.push_back({t, zq_crvd_fs_bs(&path, t, ZQ_tol_dist)});
     std::vector<double> stations(count);  // the path keeps the lengths of its spans
-    for (int i = 0; i < count; ++i)
-        zq_crvp_fs_bs(&path, before + i * spacing, ZQ_tol_dist, nullptr, &stations[i]);
+    for (int i = 0; i < count; ++i) {
+        const double way = before + i * spacing;
+        zq_crvp_fs_bs(&path, way, ZQ_tol_dist, nullptr, &stations[i]);
+        for (const Corner& corner : corners)  // there the path's direction behind it counts
+            if (std::abs(corner.way - way) < ZQ_tol_dist10) stations[i] = corner.t;
+    }
     return stations;
 }
 
