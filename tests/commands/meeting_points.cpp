@@ -84,8 +84,8 @@ TEST_F(MeetingPointsOfCurves, AreFoundAgainOnACurveThatWasTurnedRound) {
 TEST_F(MeetingPointsOfCurves, DontPileUpOnLargeCurvesThatAreTurnedRound) {
     for (const double x : {400., 1111., 1700., 2900.}) {
         const double centre[] = {2000, 0, 0}, normal[] = {0, 0, 1};
-        Dag_node *const curve = add(zq_bs_cir_CrN(centre, 2000, normal)),
-                        *const other = line({{{x, 0, 0}}, {{x, 3000, 0}}});
+        Dag_node *const curve = add(zq_bs_cir_CrN(centre, 2000, normal)), *const other = line(
+                                                                              {{{x, 0, 0}}, {{x, 3000, 0}}});
         const size_t before = inner(curve).size();
         auto made = std::make_unique<MeetingPoints>();
         made->curve = curve;
