@@ -1,7 +1,10 @@
 #include "shapes/regions/uv_clip.h"
 
+#include <algorithm>
 #include <array>
+#include <cmath>
 #include <numeric>
+#include <vector>
 
 #include "../nurbs/face_fixtures.h"
 #include "../scene/scene.h"
@@ -65,6 +68,36 @@ TEST_F(UvClip, KeepsWhatLiesInTheDomain) {
     EXPECT_EQ(corners->pieces, 4);
     EXPECT_EQ(MO_clip_uv_curve_to_domain(touching.get(), plane.get())->pieces, 1);
     EXPECT_EQ(MO_clip_uv_curve_to_domain(nullptr, plane.get()), nullptr);
+}
+
+/// Wherever they begin, and whichever way they run.
+TEST_F(UvClip, OutlinesBesideTheDomainShowTheirSideOnIt) {
+    const Surface plane = makePlane();
+    struct Case {
+        const char* what;
+        std::vector<std::array<double, 2>> corners;
+        double length;  ///< of what lies on the side where u is 2
+    };
+    for (const Case& c : {Case{"square", {{2, 0.5}, {3, 0.5}, {3, 1.5}, {2, 1.5}}, 1},
+                          Case{"triangle", {{2, 0.5}, {5, 1}, {2, 1.2}}, 0.7},
+                          Case{"over both corners", {{2, -1}, {3, -1}, {3, 5}, {2, 5}}, 2},
+                          Case{"with a corner on the side", {{2, 0.2}, {3, 1}, {2, 1.8}, {2, 1}}, 1.6}})
+        for (size_t start = 0; start < 2 * c.corners.size(); ++start) {
+            auto corners = c.corners;
+            std::ranges::rotate(corners, corners.begin() + start / 2);
+            if (start % 2) std::ranges::reverse(corners);
+            const ZqOwned<zq_curve> outline(makeLoop(corners));
+            double length = 0;
+            for (const CurveStretch& part : MO_uv_stretches_in_domain(outline->first, plane.get())) {
+                double from[3], middle[3], to[3];
+                zq_eval_bs_0(part.from, outline->first, from);
+                zq_eval_bs_0(std::midpoint(part.from, part.to), outline->first, middle);
+                zq_eval_bs_0(part.to, outline->first, to);
+                for (const double* uv : {from, middle, to}) EXPECT_NEAR(uv[0], 2, 1e-9) << c.what << start;
+                length += std::abs(to[1] - from[1]);
+            }
+            EXPECT_NEAR(length, c.length, 1e-9) << c.what << start;
+        }
 }
 
 TEST_F(UvClip, SeamsAreNoEndWhereTheyMayBeCrossed) {

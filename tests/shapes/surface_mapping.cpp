@@ -5,8 +5,11 @@
 #include <utility>
 
 #include "../nurbs/face_fixtures.h"
+#include "drawn_curves.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
+#include "nurbs/surfaces/primitives.h"
+#include "shapes/regions/uv_clip.h"
 
 namespace {
 
@@ -63,6 +66,24 @@ TEST(SurfaceMapping, WhatLiesBesideTheBoxIsCutOff) {
         EXPECT_FALSE(MO_map_onto_surface(*line, *plane, {.axisU = 3}, byLength, 1e-4));
         EXPECT_FALSE(MO_map_onto_surface(*line, *plane, {.minU = 1, .maxU = 1}, byLength, 1e-4));
     }
+}
+
+TEST(SurfaceMapping, WhatFillsItsBoxStaysWhole) {
+    const Surface uneven = makeUneven(),
+                  barrel = makeSheet(6, 10, [](double x, double) { return std::sin(x / 3); });
+    const double foot[] = {0, 0, 0}, top[] = {0, 0, 5}, centre[] = {0.5, 0.5, 0}, normal[] = {0, 0, 1};
+    const ZqOwned<zq_surface> pipe(zq_srf_cyl(foot, top, 2));
+    const ZqOwned<zq_spline> frame(
+        shapes_test::polyline({{0, 0, 0}, {1, 0, 0}, {1, 1, 0}, {0, 1, 0}, {0, 0, 0}})),
+        circle(zq_bs_cir_CrN(centre, 0.5, normal, 3));
+    for (const zq_surface* surface : {uneven.get(), barrel.get(), pipe.get()})
+        for (const zq_spline* curve : {frame.get(), circle.get()})
+            for (const bool byLength : {false, true}) {
+                const auto mapped = MO_map_onto_surface(*curve, *surface, {}, byLength, 1e-3);
+                ASSERT_TRUE(mapped);
+                ASSERT_EQ(mapped->size(), 1u);
+                EXPECT_EQ(MO_uv_curve_place(mapped->front().spline.get(), surface), UvPlace::Inside);
+            }
 }
 
 TEST(SurfaceMapping, CurvesRunStraightIntoPoles) {

@@ -8,12 +8,13 @@
 #include "nurbs/records.h"
 
 void nurbs::keepWithin(zq_spline& s, int direction, double from, double to, double most) {
-    // Those that lie next to the edge may as well lie on it.
+    // Those that lie next to the edge may as well lie on it. Beside an end the curve follows them only halfway.
     bool isInside = true;
     for (int i = 0; i < s.cvCount(); ++i) {
         double& value = s.cv(i)[direction];
         const double weight = s.weight(i), off = value / weight - std::clamp(value / weight, from, to);
-        if (std::abs(off) <= most)
+        const bool isBesideEnd = i == 1 || i == s.cvCount() - 2;
+        if (std::abs(off) <= (isBesideEnd ? 2 * most : most))
             value -= weight * off;
         else
             isInside = false;
@@ -35,7 +36,7 @@ void nurbs::keepWithin(zq_spline& s, int direction, double from, double to, doub
         for (int k = 1; k <= kSteps; ++k)
             if (const double here = beyond(k); here > height) farthest = k, height = here;
         // Most keep away from the edge, whatever they do between the places looked at.
-        double low = std::max(farthest - 1, 0.), high = std::min(farthest + 1, 1. * kSteps);
+        double low = std::clamp(farthest - 1, 0., kSteps - 2.), high = low + 2;
         if (height + std::max(height - beyond(low), height - beyond(high)) <= 0) return false;
         for (int k = 0; k < kHalvings; ++k) {
             const double a = low + (high - low) / 3, b = high - (high - low) / 3;

@@ -9,6 +9,7 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/fitting/function_fit.h"
+#include "nurbs/fitting/within_edges.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "shapes/regions/uv_clip.h"
 
@@ -103,13 +104,20 @@ ZqOwned<zq_spline> mappedByLength(const zq_spline& curve, const CurveStretch& pa
         return MS_arclen_params_at_fractions(surface, std::clamp(share[0], 0.0, 1.0),
                                              std::clamp(share[1], 0.0, 1.0), near, uv);
     };
+    constexpr double kFit = 0.25;  // of the tolerance: the rest is for what leaves the surface
     auto polygon =
         nurbs::fitFunction({.value = placeAt,
                             .from = part.from,
                             .to = part.to,
                             .joints = {curve.knots.begin() + curve.degree, curve.knots.end() - curve.degree}},
-                           tolerance / speed);
-    return ZqOwned<zq_spline>(polygon ? nurbs::asSpline(std::move(*polygon)) : nullptr);
+                           kFit * tolerance / speed);
+    if (!polygon) return nullptr;
+    // What fills its box stays on the surface, also where that closes: it runs along the seam, and not over it.
+    const double room = (1 - kFit) * tolerance / speed;
+    ZqOwned<zq_spline> mapped(nurbs::asSpline(std::move(*polygon)));
+    nurbs::keepWithin(*mapped, 0, surface.u.start(), surface.u.end(), room);
+    nurbs::keepWithin(*mapped, 1, surface.v.start(), surface.v.end(), room);
+    return mapped;
 }
 
 }  // namespace

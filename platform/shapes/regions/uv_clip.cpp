@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <numeric>
 #include <span>
 
@@ -127,12 +128,13 @@ bool liesWithin(const zq_spline& curve, const Domain& domain) {
     return true;
 }
 
-/// Where a curve crosses the sides of the domain, but for those that are `endless`.
+/// Where a curve crosses the sides of the domain, but for those that are `endless`, and its knots: it may run along a side up to one of them.
 void addSides(const zq_spline* uvCurve, const zq_surface* surface, const bool (&endless)[2],
               std::vector<double>& cuts) {
     const Curve flat(zq_crv_bs(MC_copy_to_xy(uvCurve)));
     const nurbs::TrimCurve curve(flat.get(), surface);
     const Domain domain(*surface);
+    std::ranges::copy(curve.breaks(), std::back_inserter(cuts));
     for (const int c : {0, 1})
         if (!endless[c])
             curve.addCrossings({domain.directions[c]->start(), domain.directions[c]->end()}, c, cuts);
