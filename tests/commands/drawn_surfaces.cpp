@@ -373,6 +373,49 @@ TEST_F(DrawnSurfaces, DraftsLeanAlikeAllTheWayToTheirCorners) {
         }
 }
 
+TEST_F(DrawnSurfaces, DraftsOfPolygonsMeetInTheirCorners) {
+    constexpr double kHeight = 20;
+    const std::vector<Point> triangle{{0, 0, 0}, {100, 0, 0}, {0, 60, 0}},
+        angled{{0, 0, 0}, {100, 0, 0}, {100, 30, 0}, {40, 30, 0}, {40, 80, 0}, {0, 80, 0}};
+    for (const auto& corners : {triangle, angled})
+        for (const double lean : {-30., 30., 45.}) {
+            const size_t count = corners.size();
+            double length = 0, growth = 0;  // of the outline, by how far it is offset
+            ZqOwned<zq_spline> outline(
+                zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, int(count), 0, ZQ_FORM_CLOSED, 1));
+            for (size_t i = 0; i <= count; ++i)
+                std::copy_n(corners[i % count].data(), 3, outline->cv(int(i)));
+            for (size_t i = 0; i < count; ++i) {
+                const Vector before = corners[(i + 1) % count] - corners[i],
+                             behind = corners[(i + 2) % count] - corners[(i + 1) % count];
+                length += before.length();
+                growth += 2 * std::tan(std::atan2(cross(before, behind)[2], dot(before, behind)) / 2);
+            }
+            auto made = std::make_unique<Draft>();
+            made->curves = {on(add(outline.release()))};
+            made->angle.add(0, std::abs(lean)), made->isFlipped = lean < 0;
+            made->height.add(0, kHeight), made->measuresUpright = true;
+            const Draft& draft = install(std::move(made));
+            const double angle = lean * M_PI / 180, out = kHeight * std::tan(angle);
+            double all = 0;
+            std::vector<Point> ends;
+            for (Dag_node* wall : draft.walls) {
+                all += area(wall);
+                const zq_surface& s = *DAG_get_zq_surface(wall);
+                for (const double u : {s.u.start(), s.u.end()})
+                    for (const double v : {s.v.start(), s.v.end()})
+                        zq_eval_srf_0(u, v, &s, ends.emplace_back().data());
+            }
+            EXPECT_NEAR(all, (length + growth * out / 2) * kHeight / std::cos(angle), 0.1)
+                << count << ' ' << lean;
+            for (const Point& end : ends)
+                EXPECT_EQ(std::ranges::count_if(
+                              ends, [&](const Point& other) { return distance(end, other) < 0.01; }),
+                          2)
+                    << count << ' ' << lean;
+        }
+}
+
 class PulledNetworks : public DrawnSurfaces {
  protected:
     static std::unique_ptr<CurveNet> grid() {

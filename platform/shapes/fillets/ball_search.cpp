@@ -124,7 +124,7 @@ class ContactSearch {
     void walk(int face, const std::vector<nurbs::UvPoint>& line) {
         std::vector<BallContact> run;
         const auto close = [&] {
-            if (!run.empty()) m_found.push_back(run[run.size() / 2]);
+            if (!run.empty()) m_found.push_back(startOf(run));
             run.clear();
         };
         std::vector<double> lengths;
@@ -152,6 +152,21 @@ class ContactSearch {
         close();
     }
 
+    /// In the middle of its longest part where the ball doesn't nearly fill a bend: there it hardly moves, and can't tell which way it rolls.
+    static const BallContact& startOf(const std::vector<BallContact>& run) {
+        const auto isRoomy = [](const BallContact& ball) {
+            constexpr double kRoomy = 0.5;
+            const auto bend = [&](int side) { return ball.feet[side].bendAlong(ball.ahead); };
+            return ball.radius * std::max(bend(0), bend(1)) <= kRoomy;
+        };
+        size_t from = 0, most = 0, middle = run.size() / 2;
+        for (size_t i = 0; i <= run.size(); ++i)
+            if (i == run.size() || !isRoomy(run[i])) {
+                if (i - from > most) most = i - from, middle = from + most / 2;
+                from = i + 1;
+            }
+        return run[middle];
+    }
     static bool areOpposed(const BallContact& a, const BallContact& b) {
         const Vector step = b.middle - a.middle;
         return dot(step, a.ahead) * dot(step, b.ahead) < 0;

@@ -253,7 +253,7 @@ class WallBetweenCorners {
     WallBetweenCorners(const Wall& wall, const Slant* start, const Slant* end, const FlangeOptions& options)
         : m_wall(wall), m_start(start), m_end(end), m_isStraight(!wall.task().crown) {
         for (const Crossing& leap : wall.rail().leaps(options)) {
-            if (leap.smooth >= 2) continue;
+            if (leap.smooth >= 2 || !(leap.share > 0 && leap.share < 1)) continue;  // others' parts
             if (start && m_startsReach == 1 && hasRoom(*start, 1, leap.share)) m_startsReach = leap.share;
             if (end && hasRoom(*end, -1, 1 - leap.share)) m_endsReach = 1 - leap.share;
         }
