@@ -129,6 +129,23 @@ TEST_F(MeshCommands, CurvesFollowTheirMeshAndCutIt) {
     EXPECT_NE(MO_cmd_find(ball, NodeUse::Made, CutMesh::kNumber), nullptr);
 }
 
+TEST_F(MeshCommands, OutlinesWhoseEndsHardlyDifferAreRings) {
+    for (const double gap : {1e-13, 1e-3}) {
+        Dag_node* sheet = add(sheetMesh(1, 1, [](double u, double v) { return Point(100 * u, 100 * v, 0); }));
+        zq_cpl corners;
+        for (const Point& corner :
+             {Point(20, 40, 50), Point(80, 40, 50), Point(50, 80, 50), Point(20, 40 + gap, 50)})
+            zq_cpl_app_pt(&corners, corner.data());
+        Dag_node* triangle = DAG_new_spline_node(zq_bs_linear(&corners), "triangle");
+        DAG_insert_below(VO_getWorld(), triangle);
+        const ProjectOnMesh& projection = project(sheet, {triangle});
+        ASSERT_EQ(projection.curves[0].results.size(), 1u);
+        const ZqOwned<zq_spline> ring = MO_copy_world_spline(projection.curves[0].results[0]);
+        EXPECT_LT(distance(nurbs::pointAt(*ring, ring->start()), nurbs::pointAt(*ring, ring->end())), 1e-9)
+            << gap;
+    }
+}
+
 /// Both halves of a square may lie in the same box.
 TEST_F(MeshCommands, HalvesOfASquareStayWhileItsCutMoves) {
     const struct {

@@ -47,8 +47,11 @@ const qxGeom::MeshPlaces& ReadMesh::places() const {
 std::vector<Point> ReadMesh::pointsOf(const zq_spline& curveInWorld, double tolerance) const {
     std::vector<Point> points;
     const ZqOwned<zq_spline> polyline(MC_polyline_within(&curveInWorld, tolerance / 4));
-    for (int i = 0; polyline && i <= polyline->spans; ++i)
-        points.push_back(Point(polyline->cv(i)) * toMesh());
+    for (int i = 0; polyline && i <= polyline->spans; ++i) points.emplace_back(polyline->cv(i));
+    // Rings are drawn with ends that hardly differ.
+    if (points.size() > 3 && distance(points.front(), points.back()) <= tolerance)
+        points.back() = points.front();
+    for (Point& point : points) point = point * toMesh();
     return points;
 }
 

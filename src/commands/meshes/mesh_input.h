@@ -45,6 +45,7 @@ class ReadMesh {
     const qxLinear::AffineMatrix& toMesh() const { return *m_toMesh; }
 
     /// The curve's corners, as a polyline that stays within a quarter of the tolerance, in the mesh's space.
+    /// Ends within the tolerance become one.
     std::vector<qxLinear::Point> pointsOf(const zq_spline& curveInWorld, double tolerance) const;
     /// Curves in the world.
     std::vector<ZqOwned<zq_spline>> curvesAlong(std::span<const qxGeom::MeshLine> lines,
