@@ -59,5 +59,6 @@ class ReadMesh {
     mutable std::shared_ptr<const qxGeom::MeshPlaces> m_places;
 };
 
-/// A curve near a polyline, smooth but for its corners. Null for points in one place.
+/// A curve near a polyline, smooth but for its corners; its curvature may jump where straight lines meet arcs. Null for points in
+/// one place.
 ZqOwned<zq_spline> MO_curve_near_points(std::span<const qxLinear::Point> points, double tolerance);
