@@ -130,19 +130,25 @@ TEST_F(MeshCommands, CurvesFollowTheirMeshAndCutIt) {
 }
 
 TEST_F(MeshCommands, OutlinesWhoseEndsHardlyDifferAreRings) {
-    for (const double gap : {1e-13, 1e-3}) {
-        Dag_node* sheet = add(sheetMesh(1, 1, [](double u, double v) { return Point(100 * u, 100 * v, 0); }));
+    const struct {
+        int cells;
+        double size, gap;
+    } cases[] = {{1, 100, 1e-13}, {1, 100, 1e-3}, {3, 123.4, 0}};  // the last one has a side along an edge
+    for (const auto& [cells, size, gap] : cases) {
+        SCOPED_TRACE(testing::Message() << size << ", " << gap);
+        Dag_node* sheet =
+            add(sheetMesh(cells, cells, [&](double u, double v) { return Point(size * u, size * v, 0); }));
+        const double low = size / 3;
         zq_cpl corners;
-        for (const Point& corner :
-             {Point(20, 40, 50), Point(80, 40, 50), Point(50, 80, 50), Point(20, 40 + gap, 50)})
+        for (const Point& corner : {Point(0.2 * size, low, 50), Point(0.8 * size, low, 50),
+                                    Point(0.5 * size, 0.8 * size, 50), Point(0.2 * size, low + gap, 50)})
             zq_cpl_app_pt(&corners, corner.data());
         Dag_node* triangle = DAG_new_spline_node(zq_bs_linear(&corners), "triangle");
         DAG_insert_below(VO_getWorld(), triangle);
         const ProjectOnMesh& projection = project(sheet, {triangle});
         ASSERT_EQ(projection.curves[0].results.size(), 1u);
         const ZqOwned<zq_spline> ring = MO_copy_world_spline(projection.curves[0].results[0]);
-        EXPECT_LT(distance(nurbs::pointAt(*ring, ring->start()), nurbs::pointAt(*ring, ring->end())), 1e-9)
-            << gap;
+        EXPECT_LT(distance(nurbs::pointAt(*ring, ring->start()), nurbs::pointAt(*ring, ring->end())), 1e-9);
     }
 }
 
