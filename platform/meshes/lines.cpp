@@ -183,7 +183,8 @@ std::vector<MeshLine> nearestParts(const std::vector<Run>& runs, size_t number, 
 void joinParts(std::vector<MeshLine>& parts) {
     const auto touch = [](const MeshLine& a, const MeshLine& b) {
         const Point end(a.back().point), start(b.front().point);
-        return distance2(end, start) <= 1e-20 * (1 + Vector(end).length2());
+        constexpr double kSingle = 1e-7;  // of the mesh's numbers
+        return distance2(end, start) <= kSingle * kSingle * (1 + Vector(end).length2());
     };
     for (size_t i = 0; i < parts.size(); ++i)
         for (size_t j = 0; j < parts.size();) {

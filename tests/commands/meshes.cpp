@@ -129,6 +129,72 @@ TEST_F(MeshCommands, CurvesFollowTheirMeshAndCutIt) {
     EXPECT_NE(MO_cmd_find(ball, NodeUse::Made, CutMesh::kNumber), nullptr);
 }
 
+TEST_F(MeshCommands, OutlinesWhoseEndsHardlyDifferAreRings) {
+    const struct {
+        int cells;
+        double size, gap;
+    } cases[] = {{1, 100, 1e-13}, {1, 100, 1e-3}, {3, 123.4, 0}};  // the last one has a side along an edge
+    for (const auto& [cells, size, gap] : cases) {
+        SCOPED_TRACE(testing::Message() << size << ", " << gap);
+        Dag_node* sheet =
+            add(sheetMesh(cells, cells, [&](double u, double v) { return Point(size * u, size * v, 0); }));
+        const double low = size / 3;
+        zq_cpl corners;
+        for (const Point& corner : {Point(0.2 * size, low, 50), Point(0.8 * size, low, 50),
+                                    Point(0.5 * size, 0.8 * size, 50), Point(0.2 * size, low + gap, 50)})
+            zq_cpl_app_pt(&corners, corner.data());
+        Dag_node* triangle = DAG_new_spline_node(zq_bs_linear(&corners), "triangle");
+        DAG_insert_below(VO_getWorld(), triangle);
+        const ProjectOnMesh& projection = project(sheet, {triangle});
+        ASSERT_EQ(projection.curves[0].results.size(), 1u);
+        const ZqOwned<zq_spline> ring = MO_copy_world_spline(projection.curves[0].results[0]);
+        EXPECT_LT(distance(nurbs::pointAt(*ring, ring->start()), nurbs::pointAt(*ring, ring->end())), 1e-9);
+    }
+}
+
+TEST_F(MeshCommands, StraightLinesBesideArcsStayStraight) {
+    // Round a slot: two long sides, and many short steps round its ends
+    constexpr double kRadius = 20, kEnd = 180;
+    constexpr int kSteps = 100;
+    std::vector<Point> slot;
+    for (const int side : {1, -1})
+        for (int i = 0; i <= kSteps; ++i) {
+            const double turn = M_PI * (double(i) / kSteps - 0.5);
+            slot.emplace_back(side * (kEnd + kRadius * std::cos(turn)), side * kRadius * std::sin(turn), 50);
+        }
+    slot.push_back(slot.front());
+    const auto expectSlot = [&](Dag_node* node) {
+        const ZqOwned<zq_spline> curve = MO_copy_world_spline(node);
+        EXPECT_LT(curve->spans, 50);
+        double off = 0;
+        for (int i = 0; i <= 2000; ++i) {
+            const Point at = nurbs::pointAt(*curve, std::lerp(curve->start(), curve->end(), i / 2000.));
+            const double beyond = std::max(std::abs(at[0]) - kEnd, 0.0);
+            off = std::max(off, std::abs(std::hypot(beyond, at[1]) - kRadius));
+        }
+        EXPECT_LT(off, 1.5 * get_crv_fit_tolerance());
+    };
+    Dag_node* sheet =
+        add(sheetMesh(1, 1, [](double u, double v) { return Point(500 * u - 250, 100 * v - 50, 0); }));
+    zq_cpl corners;
+    for (const Point& point : slot) zq_cpl_app_pt(&corners, point.data());
+    Dag_node* drawn = DAG_new_spline_node(zq_bs_linear(&corners), "slot");
+    DAG_insert_below(VO_getWorld(), drawn);
+    const ProjectOnMesh& projection = project(sheet, {drawn});
+    ASSERT_EQ(projection.curves[0].results.size(), 1u);
+    expectSlot(projection.curves[0].results[0]);
+
+    const int columns = int(slot.size()) - 1;
+    auto made = std::make_unique<IntersectMeshes>();
+    made->meshes[0] = sheet, made->meshes[1] = add(sheetMesh(columns, 1, [&](double u, double v) {
+                                 const Point& at = slot[size_t(std::lround(u * columns))];
+                                 return Point(at[0], at[1], 40 * v - 20);
+                             }));
+    const IntersectMeshes& meeting = install(std::move(made));
+    ASSERT_EQ(meeting.results.size(), 2u);
+    expectSlot(meeting.results[0]);
+}
+
 /// Both halves of a square may lie in the same box.
 TEST_F(MeshCommands, HalvesOfASquareStayWhileItsCutMoves) {
     const struct {

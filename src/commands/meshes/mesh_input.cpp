@@ -17,6 +17,7 @@
 
 using qxGeom::MeshLine;
 using qxLinear::Point;
+using qxLinear::Vector;
 
 ReadMesh MeshInput::read() {
     if (!cuts) {
@@ -47,8 +48,11 @@ const qxGeom::MeshPlaces& ReadMesh::places() const {
 std::vector<Point> ReadMesh::pointsOf(const zq_spline& curveInWorld, double tolerance) const {
     std::vector<Point> points;
     const ZqOwned<zq_spline> polyline(MC_polyline_within(&curveInWorld, tolerance / 4));
-    for (int i = 0; polyline && i <= polyline->spans; ++i)
-        points.push_back(Point(polyline->cv(i)) * toMesh());
+    for (int i = 0; polyline && i <= polyline->spans; ++i) points.emplace_back(polyline->cv(i));
+    // Rings are drawn with ends that hardly differ.
+    if (points.size() > 3 && distance(points.front(), points.back()) <= tolerance)
+        points.back() = points.front();
+    for (Point& point : points) point = point * toMesh();
     return points;
 }
 
@@ -106,24 +110,70 @@ std::vector<size_t> cornersOf(std::span<const Point> points, double tolerance) {
     return corners;
 }
 
-/// Smooth curves round corners off as far as the points beside them: so each side is one of its own.
-ZqOwned<zq_spline> curveWithCorners(std::span<const Point> points, std::vector<size_t> corners,
-                                    double tolerance) {
+/// Where one part of a curve ends and the next one begins.
+struct PartEnd {
+    size_t at;
+    Vector way;  ///< which both parts have there; zero in a corner
+};
+
+/// Where straight lines meet arcs. One cubic through the many points of an arc and the few of a line swings beside it.
+std::vector<PartEnd> endsOfLines(std::span<const Point> points, double tolerance) {
+    constexpr int kBeside = 4;
+    constexpr double kLonger = 3, kStraight = 0.25;
+    const auto steps = ptrdiff_t(points.size()) - 1;
+    const bool isRing = steps > kBeside && points.front() == points.back();
+    const auto stepAt = [&](ptrdiff_t i) {
+        if (isRing) i = (i + steps) % steps;
+        return i < 0 || i >= steps ? Vector() : points[i + 1] - points[i];
+    };
+    const auto turnAt = [&](ptrdiff_t i) { return angle(stepAt(i - 1), stepAt(i)); };
+    std::vector<PartEnd> ends;
+    for (ptrdiff_t i = 0; i < steps; ++i)
+        for (const int side : {-1, 1}) {
+            const ptrdiff_t end = side < 0 ? i : i + 1;
+            double longest = 0, way = 0, turn = 0;  // of what is beside it
+            for (int k = 1; k <= kBeside; ++k) {
+                const double step = stepAt(i + side * k).length();
+                longest = std::max(longest, step), way += step, turn += turnAt(end + side * k);
+            }
+            // An arc that went on would turn more where they meet, and rise above this step.
+            const double length = stepAt(i).length(), bend = turn / std::max(way, tolerance);
+            if (length > kLonger * longest && bend * length * length / 8 > tolerance &&
+                turnAt(end) < kStraight * bend * length / 2)
+                ends.push_back({size_t(isRing ? end % steps : end), stepAt(i)});
+        }
+    return ends;
+}
+
+std::vector<PartEnd> partEndsOf(std::span<const Point> points, double tolerance) {
+    std::vector<PartEnd> ends;
+    for (const size_t corner : cornersOf(points, tolerance)) ends.push_back({corner, {}});
+    std::ranges::move(endsOfLines(points, tolerance), std::back_inserter(ends));
+    std::ranges::stable_sort(ends, {}, &PartEnd::at);
+    const auto same = std::ranges::unique(ends, {}, &PartEnd::at);
+    ends.erase(same.begin(), same.end());
+    return ends;
+}
+
+/// Smooth curves round corners off as far as the points beside them: so each part is a curve of its own.
+ZqOwned<zq_spline> curveInParts(std::span<const Point> points, std::vector<PartEnd> ends, double tolerance) {
     std::vector<Point> line(points.begin(), points.end());
     if (points.front() == points.back()) {
         line.pop_back();
-        std::ranges::rotate(line, line.begin() + ptrdiff_t(corners[0]));
+        std::ranges::rotate(line, line.begin() + ptrdiff_t(ends[0].at));
         line.push_back(line.front());
-        for (size_t& corner : std::views::reverse(corners)) corner -= corners[0];
+        for (PartEnd& end : std::views::reverse(ends)) end.at -= ends[0].at;
+        ends.push_back({line.size() - 1, ends[0].way});
     } else {
-        corners.insert(corners.begin(), 0);
+        ends.insert(ends.begin(), PartEnd{0, {}});
+        ends.push_back({line.size() - 1, {}});
     }
-    corners.push_back(line.size() - 1);
     ZqOwned<zq_spline> curve;
-    for (size_t i = 1; i < corners.size(); ++i) {
-        const zq_cpl side =
-            listOf(std::span(line).subspan(corners[i - 1], corners[i] - corners[i - 1] + 1), tolerance);
-        ZqOwned<zq_spline> part(side.count() < 2 ? nullptr : zq_bs_cub_fit_cpl(&side, tolerance));
+    for (size_t i = 1; i < ends.size(); ++i) {
+        const PartEnd &from = ends[i - 1], &to = ends[i];
+        const zq_cpl side = listOf(std::span(line).subspan(from.at, to.at - from.at + 1), tolerance);
+        ZqOwned<zq_spline> part(
+            side.count() < 2 ? nullptr : zq_bs_cub_fit_cpl(&side, tolerance, from.way.data(), to.way.data()));
         if (!part) continue;
         if (!curve)
             curve = std::move(part);
@@ -138,8 +188,8 @@ ZqOwned<zq_spline> curveWithCorners(std::span<const Point> points, std::vector<s
 ZqOwned<zq_spline> MO_curve_near_points(std::span<const Point> points, double tolerance) {
     const zq_cpl list = listOf(points, tolerance);
     if (points.size() < 2 || list.count() < 2) return nullptr;
-    if (std::vector<size_t> corners = cornersOf(points, tolerance); !corners.empty())
-        if (auto curve = curveWithCorners(points, std::move(corners), tolerance)) {
+    if (std::vector<PartEnd> ends = partEndsOf(points, tolerance); !ends.empty())
+        if (auto curve = curveInParts(points, std::move(ends), tolerance)) {
             zq_bs_make_rat(curve.get());
             return curve;
         }

@@ -45,6 +45,7 @@ class ReadMesh {
     const qxLinear::AffineMatrix& toMesh() const { return *m_toMesh; }
 
     /// The curve's corners, as a polyline that stays within a quarter of the tolerance, in the mesh's space.
+    /// Ends within the tolerance become one.
     std::vector<qxLinear::Point> pointsOf(const zq_spline& curveInWorld, double tolerance) const;
     /// Curves in the world.
     std::vector<ZqOwned<zq_spline>> curvesAlong(std::span<const qxGeom::MeshLine> lines,
@@ -58,5 +59,6 @@ class ReadMesh {
     mutable std::shared_ptr<const qxGeom::MeshPlaces> m_places;
 };
 
-/// A curve near a polyline, smooth but for its corners. Null for points in one place.
+/// A curve near a polyline, smooth but for its corners; its curvature may jump where straight lines meet arcs. Null for points in
+/// one place.
 ZqOwned<zq_spline> MO_curve_near_points(std::span<const qxLinear::Point> points, double tolerance);
