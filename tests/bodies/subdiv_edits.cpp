@@ -283,9 +283,9 @@ TEST_F(BodyEdits, WithoutARowOfEdgesSquaresStaySquares) {
 TEST_F(BodyEdits, ACreaseThatEndsInARowOfEdgesDoesntGrow) {
     const struct {
         int32_t from, to;  // rows between which the second column of edges is creased
-        float left;
-    } cases[] = {{0, 1, 0}, {1, 3, 0}, {0, 2, qxDGD::kSharp}};
-    for (const auto& [from, to, left] : cases) {
+        int sharpSides;
+    } cases[] = {{0, 1, 0}, {1, 3, 2}, {0, 2, 2}};
+    for (const auto& [from, to, sharpSides] : cases) {
         Subdiv::Cage cage = cages::sheet(3, 3, flat);
         for (int32_t row = from; row < to; ++row)
             cages::crease(cage, 4 * row + 1, 4 * row + 5, qxDGD::kSharp);
@@ -294,8 +294,9 @@ TEST_F(BodyEdits, ACreaseThatEndsInARowOfEdgesDoesntGrow) {
         edit([&] { EXPECT_EQ(deleteSubdivParts({&gone, 1}).message, ""); });
         check(body);
         const Subdiv::Cage& now = body->getControlCage();
-        for (const int32_t e : {now.find(1, 9), now.find(9, 1)})
-            EXPECT_EQ(now.edge(e).sharpness, left) << from << ' ' << to;
+        int sharp = 0;
+        now.eachFace([&](int32_t f) { now.eachSide(f, [&](int32_t e) { sharp += now.edge(e) > 0; }); });
+        EXPECT_EQ(sharp, sharpSides) << from << ' ' << to;
     }
 }
 
