@@ -93,13 +93,13 @@ class Cutter {
     void divide(int32_t triangle, CutLines::Touched& touched) {
         using nurbs::Triangulation;
         const Triangle t = m_joined.triangles[triangle];
-        // Its picture in the plane. One without much of an area is drawn with one.
+        // Its picture in the plane. A narrow one is drawn wide, so that places next to a sharp corner stay on their sides.
         constexpr double kSize = 1 << 26;
         const Vector u = placeOf(t[1]) - placeOf(t[0]), v = placeOf(t[2]) - placeOf(t[0]);
         const double longest = std::max({u.length(), v.length(), (v - u).length()}),
                      area = qxLinear::cross(u, v).length();
         std::array<std::array<double, 2>, 3> drawn = {{{0, 0}, {1, 0}, {0, 1}}};
-        if (area > 1e-5 * longest * longest)
+        if (area > 0.1 * longest * longest)
             drawn = {{{0, 0},
                       {u.length() / longest, 0},
                       {dot(u, v) / u.length() / longest, area / u.length() / longest}}};

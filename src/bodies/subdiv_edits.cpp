@@ -443,13 +443,28 @@ std::vector<Subdiv*> splitSubdiv(Subdiv& instance, int32_t keepsFace) {
 
 // ---- Deleting
 
+namespace {
+
+/// The two edges there become one, which is as sharp as the smoother of them: a crease that ended there doesn't grow.
+bool dissolveVertex(Subdiv::Cage& cage, int32_t v) {
+    const int32_t side = cage.previous(cage.anyFrom(v));
+    if (!cage.dissolveVertex(v)) return false;
+    const int32_t other = cage.twin(side);
+    const float sharpness = std::min<float>(cage.edge(side), cage.edge(other));
+    cage.editEdge(side) = sharpness;
+    cage.editEdge(other) = sharpness;
+    return true;
+}
+
+}  // namespace
+
 bool tidyCage(Subdiv::Cage& cage) {
     bool hasChanged = false;
     for (int32_t v = 0; v < cage.vertexEnd(); ++v) {
         if (!cage.hasVertex(v)) continue;
         const bool isLoose = cage.anyFrom(v) == kNone;
         if (isLoose) cage.removeVertex(v);
-        hasChanged |= isLoose || cage.dissolveVertex(v);
+        hasChanged |= isLoose || dissolveVertex(cage, v);
     }
     return hasChanged;
 }

@@ -280,6 +280,26 @@ TEST_F(BodyEdits, WithoutARowOfEdgesSquaresStaySquares) {
     cage.eachFace([&](int32_t face) { EXPECT_EQ(cage.sideCount(face), 4); });
 }
 
+TEST_F(BodyEdits, ACreaseThatEndsInARowOfEdgesDoesntGrow) {
+    const struct {
+        int32_t from, to;  // rows between which the second column of edges is creased
+        int sharpSides;
+    } cases[] = {{0, 1, 0}, {1, 3, 2}, {0, 2, 2}};
+    for (const auto& [from, to, sharpSides] : cases) {
+        Subdiv::Cage cage = cages::sheet(3, 3, flat);
+        for (int32_t row = from; row < to; ++row)
+            cages::crease(cage, 4 * row + 1, 4 * row + 5, qxDGD::kSharp);
+        Subdiv* const body = make(cage);
+        const SubdivParts gone{body->dagNode(), {}, {cage.find(4, 5), cage.find(5, 6), cage.find(6, 7)}, {}};
+        edit([&] { EXPECT_EQ(deleteSubdivParts({&gone, 1}).message, ""); });
+        check(body);
+        const Subdiv::Cage& now = body->getControlCage();
+        int sharp = 0;
+        now.eachFace([&](int32_t f) { now.eachSide(f, [&](int32_t e) { sharp += now.edge(e) > 0; }); });
+        EXPECT_EQ(sharp, sharpSides) << from << ' ' << to;
+    }
+}
+
 TEST_F(BodyEdits, ARingOfFacesCantBecomeOne) {
     // Around the middle one, which stays.
     Subdiv* body = make(cages::sheet(3, 3, flat));

@@ -239,11 +239,13 @@ TEST_F(SurfacesToSubdiv, WhatUsersHaveDoneStaysInItsPlace) {
         });
         return nearest;
     };
-    const int32_t corner = find({30, 0, 0}), beside = find({30, 20, 0}), dent = find({30, 40, 17});
+    const int32_t corner = find({30, 0, 0}), beside = find({30, 20, 0}), dent = find({30, 40, 17}),
+                  tip = find({30, 0, 50});
     const int32_t face = body->getControlCage().faceOf(body->getControlCage().anyFrom(dent));
     editCage(body, [&](Subdiv::Cage& cage) {
         cages::crease(cage, corner, beside, 2);
         cage.editVertex(dent)[0] += 5;
+        cage.editVertex(tip)[2] += 5;
     });
     edit([&] { DAG_set_name(body->getFace(face)->node, "handle"); });
     const Subdiv::Cage before = body->getControlCage();
@@ -288,6 +290,19 @@ TEST_F(SurfacesToSubdiv, WhatUsersHaveDoneStaysInItsPlace) {
         EXPECT_LT(distance(middle(), middleBefore * turned), 1e-6);
         undo();
     }
+    // Other walls alone are no common move.
+    edit([&] {
+        for (const DagNodeInstance& each : {*panels[1], *panels[2]}) {
+            DagTransform higher;
+            higher.scale[2] = 1.2;
+            DAG_transform_set(each.node(), higher);
+            MSG_send_dag_modified(each.node());
+        }
+        MSG_send_update();
+    });
+    expectSameParts();
+    EXPECT_LT(distance(body->getControlCage().vertex(tip), Point(30, 0, 65)), 0.1);
+    undo();
     // Longer ones would get more squares.
     edit([&] {
         for (const DagNodeInstance& panel : panels) {

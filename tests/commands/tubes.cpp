@@ -11,6 +11,7 @@
 #include "geometry/world_copies.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
+#include "nurbs/curves/curves.h"
 #include "nurbs/curves/measure.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
@@ -66,6 +67,19 @@ TEST_F(Tubes, ChangeTheirRadiusByLength) {
     }
     EXPECT_NEAR(narrowest, 2, 0.02);
     EXPECT_NEAR(at, 50, 2);
+}
+
+/// A line and an arc in one curve, which runs faster along the line.
+TEST_F(Tubes, GrowEvenlyOverJoints) {
+    const double foot[] = {-500, 0, 0}, joint[] = {0, 0, 0}, centre[] = {0, 200, 0}, up[] = {0, 0, 1};
+    zq_spline* const rail = zq_bs_line_2pt(foot, joint, 3);
+    const ZqOwned<zq_spline> arc(zq_bs_carc_ang(centre, up, 200, joint, 0, M_PI / 2));
+    ASSERT_EQ(zq_bs_tmerge(rail, arc.get()), 0);
+    auto made = std::make_unique<TubeSurface>();
+    made->rail.emplace_back(on(add(rail)));
+    made->radius.add(0, 50), made->radius.add(1, 100);
+    const ZqOwned<zq_surface> tube = MO_copy_world_surface(install(std::move(made)).surface);
+    EXPECT_LE(tube->v.cvCount(), 20);
 }
 
 TEST_F(Tubes, FitBetweenTheirCorners) {

@@ -1,5 +1,6 @@
 // Whoever turns a whole model, history and all, has nothing made anew; afterwards everything follows as before.
 #include "application/change.h"
+#include "commands/construction/arrays.h"
 #include "commands/surfaces/offset.h"
 #include "commands/surfaces/project.h"
 #include "commands/surfaces/rail.h"
@@ -111,6 +112,20 @@ TEST_F(TurnedWholes, TakeDirectionsAlong) {
     for (const double degrees : {90, 200}) {
         turn(degrees);
         for (const int i : {0, 1}) EXPECT_LT(distance(ends()[i], before[i]), 1e-4) << i << " at " << degrees;
+    }
+}
+
+/// The array's own group lies beside the table, and stays there.
+TEST_F(TurnedWholes, ThrowArraysAlong) {
+    auto rings = std::make_unique<GridArray>();
+    rings->sources = {ring}, rings->count[0] = 2, rings->spacing[0] = 2;
+    auto thrown = std::make_unique<Project>();
+    thrown->groups = {install(std::move(rings)).group.value}, thrown->surface = skin->surface.value;
+    mark = &install(std::move(thrown));
+    for (const double degrees : {40, 90}) {
+        turn(degrees);
+        EXPECT_EQ(mark->command()->status, 0) << degrees;
+        EXPECT_NEAR(mark->direction[1], std::sin((degrees - 10) * M_PI / 180), 1e-9);
     }
 }
 

@@ -180,6 +180,30 @@ TEST(MeshCuts, CloseWhereTheyPartNothing) {
     EXPECT_EQ(meshBoundaries(cut.mesh).size(), 2u);
 }
 
+/// As thin pipes are made of.
+TEST(MeshCuts, BeginNextToNeedles) {
+    for (const float width : {0.005F, 0.01F, 0.02F})
+        for (const float lean : {0.01F, 0.0255F, 0.1F, 0.3F})
+            for (const double beside : {0.0002, 0.0004, 0.0008, 0.002}) {
+                CompactMesh mesh;
+                mesh.vertices = {{lean * width, width, 0}, {0, 0, 0}, {40, 0, 0}, {20, -30, 0}};
+                mesh.triangles = {{0, 1, 2}, {2, 1, 3}};
+                const auto placeAt = [](double x, double y) {
+                    qxGeom::MeshCoordinate place;
+                    place.triangle = 1;
+                    const double low = -y / 30, right = (x - 20 * low) / 40;
+                    place.weights[0] = right, place.weights[1] = 1 - right - low, place.weights[2] = low;
+                    place.point[0] = x, place.point[1] = y, place.point[2] = 0;
+                    return place;
+                };
+                const MeshLine line = {placeAt(40 - beside, 0), placeAt(20, -15), placeAt(10, -15)};
+                const MeshCut cut = meshCut(mesh, qxGeom::MeshPlaces(mesh), {&line, 1}, 1e-4);
+                ASSERT_TRUE(meshIsSound(cut.mesh)) << width << ' ' << lean << ' ' << beside;
+                EXPECT_NEAR(areaOf(cut.mesh), 600 + 20 * width, 1e-3)
+                    << width << ' ' << lean << ' ' << beside;
+            }
+}
+
 TEST(MeshCuts, TakesBadLines) {
     const CompactMesh ball = ballMesh(6, 5);
     EXPECT_EQ(meshCut(ball, qxGeom::MeshPlaces(ball), {}, 1e-4).pieceCount, 1);

@@ -2,6 +2,7 @@
 
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
+#include "nurbs/curves/curves.h"
 #include "nurbs/curves/points.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/surfaces/primitives.h"
@@ -330,6 +331,26 @@ TEST(Fit, CurvesOnSurfacesFollowThemAtEachParameter) {
     int error = 0;
     EXPECT_EQ(zq_crv_fit_bs_uv(static_cast<zq_spline*>(nullptr), torus.get(), 1e-3, &error), nullptr);
     EXPECT_EQ(error, -1);
+}
+
+/// Chains would find corners there.
+TEST(Fit, CurvesOnSurfacesRunOnSmoothly) {
+    const double O[] = {0, 0, 0};
+    const Surface sphere(zq_srf_sph(O, 20));
+    const double from[] = {1, 1}, middle[] = {1.01, 1.01}, to[] = {1.1, 1.1};
+    const Spline uv(zq_bs_line_2pt(from, middle, 2)), fast(zq_bs_line_2pt(middle, to, 2));
+    ASSERT_EQ(zq_bs_tmerge(uv.get(), fast.get()), 0);
+    const Curve image(zq_crv_fit_bs_uv(uv.get(), sphere.get(), 5e-3));
+    ASSERT_TRUE(image);
+    const double joint = uv->knots[uv->degree];
+    for (const auto& [t, side] : {std::pair(uv->start(), 1), {joint, -1}, {joint, 1}, {uv->end(), -1}}) {
+        double place[3], P[3], du[3], dv[3], way[3];
+        zq_eval_bs_0(t, uv.get(), place);
+        zq_eval_srf_1(place[0], place[1], sphere.get(), P, du, dv);
+        zq_eval1_0tk(t, image.get(), side, P, way);
+        zq_V_ApbB(du, 1, dv, du, 3);
+        EXPECT_NEAR(zq_v_dot(du, way, 3) / zq_v_len(du, 3) / zq_v_len(way, 3), 1, 1e-10) << t << ' ' << side;
+    }
 }
 
 TEST(Fit, LinesOfConstantParameterAreExact) {

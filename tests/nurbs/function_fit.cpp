@@ -2,8 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <numbers>
+#include <span>
 
 #include "nurbs/numbers/basis.h"
 #include "nurbs/numbers/vectors.h"
@@ -52,6 +54,22 @@ TEST(FunctionFit, SpansLieWhereTheFunctionBends) {
             EXPECT_LE(zq_v_dist(here, last, 9), 1e-8) << knot[i];
         }
     }
+}
+
+/// As where a curve has a knot and crosses a line of its surface next to it. From steps that fit between them, the last digits look like
+/// corners.
+TEST(FunctionFit, JointsSideBySideMakeNoCorner) {
+    nurbs::FittedFunction f;
+    f.value = [](double t, double* out) {
+        const double angle = 0.3 * (t - 0.5), rounding = 1e-13 * std::sin(1e12 * t);
+        out[0] = 200 * std::sin(angle), out[1] = -20 + rounding, out[2] = 200 * std::cos(angle) - 200;
+        return true;
+    };
+    f.joints = {0.5, 0.5 + 6e-7};
+    const std::optional<Polygon> made = nurbs::fitFunction(f, 5e-3);
+    ASSERT_TRUE(made);
+    const std::span inner(made->knots.data() + made->degree, made->spans - 1);
+    EXPECT_EQ(std::ranges::adjacent_find(inner), inner.end());
 }
 
 }  // namespace

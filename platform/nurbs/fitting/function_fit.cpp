@@ -50,9 +50,23 @@ Jumps jumpsAt(const FittedFunction& f, double t, double step) {
     return {jump(slopes), jump(bends)};
 }
 
-std::vector<Break> breaksOf(const FittedFunction& f) {
-    std::vector<double> places = f.joints;
-    std::sort(places.begin(), places.end());
+/// Joints in their order. Of two with next to nothing between them, as where a curve has a knot and crosses a line of its surface
+/// a little beside it, the second is left out: a span of its own would point anywhere.
+std::vector<double> distinctJoints(const FittedFunction& f, double tolerance) {
+    constexpr double kNear = 1e-4, kNothing = 0.1;
+    std::vector<double> joints = f.joints, point(f.size), last(f.size);
+    std::ranges::sort(joints);
+    const auto isSame = [&](double before, double t) {
+        return t - before < kNear * (f.to - f.from) && f.value(before, last.data()) &&
+               f.value(t, point.data()) &&
+               zq_v_dist(last.data(), point.data(), f.size) < kNothing * tolerance;
+    };
+    joints.erase(std::ranges::unique(joints, isSame).begin(), joints.end());
+    return joints;
+}
+
+std::vector<Break> breaksOf(const FittedFunction& f, double tolerance) {
+    const std::vector<double> places = distinctJoints(f, tolerance);
     // Shares of the derivatives' length, above what differences of smooth functions come to: second ones lose more digits.
     constexpr double kCorner = 1e-6, kBend = 1e-2;
     const double apart = 1e-7 * (f.to - f.from);  // room for steps on both sides
@@ -107,7 +121,7 @@ class FunctionSearch {
           m_mostSpans(mostSpans),
           m_degree(f.degree),
           m_size(f.size),
-          m_breaks(breaksOf(f)) {
+          m_breaks(breaksOf(f, tolerance)) {
         readCorners();
     }
 

@@ -97,6 +97,22 @@ zq_spline* imageOf(const zq_spline* uv, const zq_surface* surface, double tolera
         double place[2];
         return evaluate(curve, t, 0, place) && evaluate(under, place[0], place[1], 0, out);
     };
+    // What runs on smoothly in the parameters does so in space, also from one curve to the next. A little beside a joint it is clear on
+    // which side of a crease that is.
+    const double beside = 1e-9 * (image.to - image.from);
+    image.slopeBeside = [&](double t, bool isBehind, double* out) {
+        double place[4], at[3 * 4];
+        if (!evaluate(curve, t + (isBehind ? beside : -beside), 1, place) ||
+            !evaluate(under, place[0], place[1], 1, at))
+            return false;
+        const double *along = at + under.dim, *across = along + under.dim;
+        for (int c = 0; c < under.dim; ++c) out[c] = place[2] * along[c] + place[3] * across[c];
+        return true;
+    };
+    double slopes[2][3];
+    if (under.dim == 3 && image.slopeBeside(image.from, true, slopes[0]) &&
+        image.slopeBeside(image.to, false, slopes[1]))
+        image.startDerivative = slopes[0], image.endDerivative = slopes[1];
     std::optional<Polygon> cubic = fitFunction(image, tolerance);
     return cubic ? asSpline(std::move(*cubic)) : nullptr;
 }

@@ -31,7 +31,9 @@ Ball ballAt(const zq_spline& rail, const std::function<double(double)>& radius, 
     const double from = std::max(t - step, rail.start()), to = std::min(t + step, rail.end());
     Ball ball{radius(t), 0, false};
     if (!(speed > 0)) return ball;
-    ball.growth = (radius(to) - radius(from)) / ((to - from) * speed);
+    Point before, behind;
+    zq_eval_bs_0(from, &rail, before.data()), zq_eval_bs_0(to, &rail, behind.data());
+    ball.growth = (radius(to) - radius(from)) / (distance(before, place) + distance(place, behind));
     const double bend = cross(first, second).length() / (speed * speed * speed);
     ball.fits = ball.radius > 0 && std::abs(ball.growth) < 0.99 && bend * ball.radius < 0.999;
     return ball;

@@ -170,7 +170,8 @@ class FormerBody {
         });
         const VertexMove move = [&](int32_t v, const Point& place) {
             if (!m_cage.hasVertex(v) || numbers[v] == qxGeom::kNone) return place;
-            return isOwn(v, place) ? now.vertex(numbers[v]) : place * m_move * turns[v];
+            return now.vertex(numbers[v]) +
+                   (isOwn(v, place) ? qxLinear::Vector() : (place * m_move - m_expected[v]) * turns[v]);
         };
         MO_tell_vertices_taken(m_body, move);
         m_cage.eachVertex([&](int32_t v) { m_cage.editVertex(v) = move(v, m_cage.vertex(v)); });

@@ -95,7 +95,9 @@ int Project::validate() const {
 void Project::followMoves() {
     std::vector<DagNodeInstance> all{surface.place()};
     for (const Input<MoContact>& curve : curves) all.push_back(curve->instance());
-    for (const Input<Dag_node*>& group : groups) all.push_back(group.place());
+    // The group that holds an array's copies stays where it is when these are carried along.
+    for (const Input<Dag_node*>& group : groups)
+        std::ranges::move(MO_curve_nodes_below(group.place()), std::back_inserter(all));
     qxLinear::Vector way(direction);
     groupMoves.leadThrow(way, all);
     if (!vector) std::copy_n(way.data(), 3, direction);

@@ -50,13 +50,20 @@ std::vector<SurfaceInWorld> MO_surfaces_below(const DagNodeInstance& picked,
     return found;
 }
 
-std::vector<ZqOwned<zq_spline>> MO_curves_below(const DagNodeInstance& whole) {
-    std::vector<ZqOwned<zq_spline>> found;
+std::vector<DagNodeInstance> MO_curve_nodes_below(const DagNodeInstance& whole) {
+    std::vector<DagNodeInstance> found;
     for (DagWalker below(whole.node()); below.notAtEnd(); below.next()) {
         if (!DAG_get_zq_spline(below.current())) continue;
         const Dag_path path = pathOf(whole, below);
-        if (auto curve = MO_copy_world_spline(below.current(), &path)) found.push_back(std::move(curve));
+        found.emplace_back(below.current(), &path);
     }
+    return found;
+}
+
+std::vector<ZqOwned<zq_spline>> MO_curves_below(const DagNodeInstance& whole) {
+    std::vector<ZqOwned<zq_spline>> found;
+    for (const DagNodeInstance& each : MO_curve_nodes_below(whole))
+        if (auto curve = MO_copy_world_spline(each.node(), each.path())) found.push_back(std::move(curve));
     return found;
 }
 
