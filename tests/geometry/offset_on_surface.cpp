@@ -10,6 +10,7 @@
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/measure.h"
 #include "nurbs/numbers/vectors.h"
+#include "nurbs/rings.h"
 #include "nurbs/surfaces/primitives.h"
 #include "scene/edits.h"
 #include "scene/shapes/geometry.h"
@@ -125,6 +126,29 @@ TEST(OffsetOnSurface, GoesRoundCornersAsInThePlane) {
                 length, 0.02);
             EXPECT_TRUE(degree > 2 || std::abs(length - 8 - 2 * M_PI) < 0.02) << length;
         }
+}
+
+/// Round the pipe it is farther than straight through it, and corners are as far from a side there as from one along it.
+TEST(OffsetOnSurface, RectanglesOnPipesKeepTheirCorners) {
+    const double top[] = {400, 0, 0};
+    const Surface pipe(zq_srf_cyl(O, top, 500));
+    const double corners[] = {1.4, 100, 1.6, 100, 1.6, 300, 1.4, 300, 1.4, 100};
+    const ZqOwned<zq_spline> rectangle(zq_bld_bs_kn(2, nullptr, nullptr, 0, 1, 4, 0, ZQ_FORM_OPEN, 1));
+    std::ranges::copy(corners, rectangle->cvs.begin());
+    zq_set_deg_bs(rectangle.get(), 3);
+    const auto lengthOf = [&](const zq_spline* piece) {
+        return MO_uv_curve_length(piece, pipe.get(), piece->start(), piece->end());
+    };
+    for (const double distance : {10, 30, 40}) {
+        double off = 1;
+        const auto made = MO_cos_offset_spline(
+            rectangle.get(), *pipe, {.distance = distance, .tolerance = 1e-3, .spanFactor = 50}, &off);
+        ASSERT_TRUE(made) << distance;
+        EXPECT_LT(off, 1e-3) << distance;
+        double length = 0;
+        zq_for_ring(made->first, [&](const zq_spline* piece) { length += lengthOf(piece); });
+        EXPECT_NEAR(length, lengthOf(rectangle.get()) - 8 * distance, 0.01) << distance;
+    }
 }
 
 TEST(OffsetOnSurface, PolylinesKeepTheirCorners) {

@@ -48,20 +48,21 @@ MC_OffsetCheck::MC_OffsetCheck(const zq_spline& curve, const MC_Offset& offset, 
           offset, deviation) {}
 
 MC_OffsetCheck::MC_OffsetCheck(ZqOwned<zq_spline> curve, MC_FindWayBack wayBack, const MC_Offset& offset,
-                               double deviation)
+                               double deviation, double bend)
     : m_curve(std::move(curve)),
       m_search(m_curve.get()),
       m_wayBack(std::move(wayBack)),
       m_normal(Normal(offset.normal)),
       m_distance(offset.distance),
-      m_slack(2 * deviation + 1e-4 * std::abs(offset.distance)) {}
+      m_slack(2 * deviation + 1e-4 * std::abs(offset.distance)),
+      m_bend(bend) {}
 
 MC_OffsetCheck::Lie MC_OffsetCheck::lieAt(const zq_spline& moved, double t) const {
     const auto back = m_wayBack(moved, t);
     if (!back) return Lie::Turned;
     nurbs::CurvePoint nearest;
     const double distance = (back->place - back->foot).length();
-    if (!m_search.closest(back->place.data(), nearest, distance - m_slack)) return Lie::Free;
+    if (!m_search.closest(back->place.data(), nearest, distance - m_slack - m_bend)) return Lie::Free;
     if (!isOnCurve(back->foot)) return Lie::Turned;
     return 2 * nearest.distance < distance ? Lie::Across : Lie::Near;
 }
@@ -78,7 +79,7 @@ double MC_OffsetCheck::nearnessOfEnds(const zq_spline& standing) const {
         const auto back = m_wayBack(standing, t);
         nurbs::CurvePoint nearest;
         if (!back) continue;
-        const double distance = (back->place - back->foot).length();
+        const double distance = (back->place - back->foot).length() - m_bend;
         if (m_search.closest(back->place.data(), nearest, distance))
             most = std::max(most, distance - nearest.distance);
     }

@@ -22,9 +22,10 @@ class MC_OffsetCheck {
  public:
     /// In a plane. `deviation` is how far the offset is off anyway.
     MC_OffsetCheck(const zq_spline& curve, const MC_Offset& offset, double deviation);
-    /// For offsets in the parameters of something else: the curve as it runs in space.
+    /// For offsets in the parameters of something else: the curve as it runs in space. Where that bends, one way is shorter than another
+    /// by so much, seen straight through space.
     MC_OffsetCheck(ZqOwned<zq_spline> curve, MC_FindWayBack wayBack, const MC_Offset& offset,
-                   double deviation);
+                   double deviation, double bend = 0);
 
     enum class Lie {
         Free,    ///< as far from all of the curve as it has to be
@@ -62,6 +63,7 @@ class MC_OffsetCheck {
     const MC_FindWayBack m_wayBack;
     const qxLinear::Vector m_normal;
     const double m_distance, m_slack;  ///< so much nearer is still right
+    const double m_bend;
 };
 
 /// The parts of an offset that stand, each in one piece with a corner wherever something between is gone, rounded where

@@ -259,6 +259,20 @@ class OffsetOnSurface {
         return made;
     }
 
+    /// By how much the surface's bends bring the end of a way nearer to the curve, at most.
+    double bentAway() const {
+        constexpr int kPlaces = 32;
+        double most = 0;
+        for (int i = 0; i <= kPlaces; ++i) {
+            const double t = std::lerp(m_curve.start(), m_curve.end(), double(i) / kPlaces);
+            double from[3];
+            const auto to = at(t);
+            if (to && zq_eval_bs_0(t, &m_curve, from) == 0)
+                most = std::max(most, std::abs(m_offset.distance) - apart({from[0], from[1]}, *to));
+        }
+        return most;
+    }
+
     /// How far a unit of each parameter leads, at most, where the curve is.
     const Uv& reach() const { return m_reach; }
 
@@ -424,7 +438,7 @@ ZqOwned<zq_curve> MO_cos_offset_spline(const zq_spline* uvCurve, const zq_surfac
         return std::make_unique<const MC_OffsetCheck>(
             ZqOwned<zq_spline>(inSpace),
             [&](const zq_spline& moved, double t) { return whole.wayBack(moved, t, toUv); }, inPlane,
-            off + 0.1 * offset.tolerance);
+            off + 0.1 * offset.tolerance, whole.bentAway());
     };
     ZqOwned<zq_curve> made =
         MC_offset_bs(stretched(*uvCurve, toSpace).get(), inPlane, move, check, deviation);
