@@ -2,8 +2,10 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <numbers>
 
 #include "drawn_curves.h"
+#include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/surfaces/surface_measure.h"
 #include "shapes/offsets/offset_surface.h"
@@ -95,6 +97,35 @@ TEST(TwoRails, WhatIsDrawnSmoothlyHasNoCrease) {
         constexpr double kSeen = 0.005;  // radians
         for (const bool inV : {false, true})
             EXPECT_TRUE(MS_creases(*made.surface, inV, kSeen).empty()) << inV;
+    }
+}
+
+/// Where a line of the second rail becomes an arc, the first one has no knot of its own.
+TEST(TwoRails, CollarsLieOnBothRings) {
+    constexpr double kHalf = 300, kRadius = 30, kIn = kHalf - kRadius,
+                     kOn = kIn + kRadius * std::numbers::sqrt2 / 2;
+    Spline square(polyline({{kHalf, 0, 200}, {kHalf, kIn, 200}}));
+    const auto add = [&](zq_spline* part) { zq_bs_merge(square.get(), &part); };
+    for (int i = 0; i < 4; ++i) {
+        const auto at = [i](double x, double y) {
+            for (int k = 0; k < i; ++k) std::swap(x, y), x = -x;
+            return Point(x, y, 200);
+        };
+        add(arc(at(kHalf, kIn), at(kOn, kOn), at(kIn, kHalf)));
+        add(polyline({at(kIn, kHalf), at(i < 3 ? -kIn : 0, kHalf)}));
+    }
+    const Spline ring(shapes_test::circle({0, 0, 0}, 500, {0, 0, 1})),
+        across = line({500, 0, 0}, {kHalf, 0, 200});
+    const Swept made =
+        MO_sweep({.profiles = {{across.get()}}, .rails = {ring.get(), square.get()}, .tolerance = 0.01},
+                 {.mode = SweepMode::Lengths, .maxSpans = 100});
+    ASSERT_TRUE(made.surface);
+    EXPECT_EQ(made.message.number, 0U);
+    const nurbs::SurfaceSearch search(made.surface.get());
+    for (int i = 0; i <= 500; ++i) {
+        nurbs::SurfacePoint nearest;
+        const Point place = nurbs::pointAt(*square, std::lerp(square->start(), square->end(), i / 500.));
+        EXPECT_TRUE(search.closest(place.data(), nearest, 0.01)) << i;
     }
 }
 

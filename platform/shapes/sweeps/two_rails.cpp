@@ -8,6 +8,8 @@
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/curves/queries.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/fitting/function_fit.h"
 #include "nurbs/numbers/normal_equations.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/surface_knots.h"
@@ -330,23 +332,46 @@ class AlongTwo final : SweepSteps {
         return false;
     }
 
-    /// The surface has the knots of the first rail: it can only follow a corner of the second one where that has a knot as well.
+    /// The surface has the knots of the first rail: it can only follow a corner of the second one, or where a line becomes an arc, with
+    /// a knot there as well.
     void takeCorners(const RailPairs& partners) {
+        const int degree = m_rails[0]->degree;
+        for (const double corner : nurbs::kinks(m_rails[1].get(), ZQ_tol_parall))
+            takeKnot(partners, corner, degree);
+        for (const double bend : bendsOf(*m_rails[1])) takeKnot(partners, bend, degree - 1);
+    }
+    /// Where the second rail has this parameter.
+    void takeKnot(const RailPairs& partners, double second, int copies) {
         zq_spline& rail = *m_rails[0];
-        for (const double corner : nurbs::kinks(m_rails[1].get(), ZQ_tol_parall)) {
-            double low = rail.start(), high = rail.end();
-            if (!((partners.secondAt(low) < corner) != (partners.secondAt(high) < corner))) continue;
-            const bool ascends = partners.secondAt(low) < corner;
-            constexpr int kHalvings = 50;
-            for (int i = 0; i < kHalvings; ++i) {
-                const double middle = std::midpoint(low, high);
-                ((partners.secondAt(middle) < corner) == ascends ? low : high) = middle;
-            }
-            constexpr double kSame = 1e-7;
-            const double at = nurbs::snapToKnot(rail.knots, high, kSame);
-            const int there = static_cast<int>(std::ranges::count(rail.knots, at));
-            if (there < rail.degree) zq_bs_add_kn(at, rail.degree - there, &rail);
+        double low = rail.start(), high = rail.end();
+        if (!((partners.secondAt(low) < second) != (partners.secondAt(high) < second))) return;
+        const bool ascends = partners.secondAt(low) < second;
+        constexpr int kHalvings = 50;
+        for (int i = 0; i < kHalvings; ++i) {
+            const double middle = std::midpoint(low, high);
+            ((partners.secondAt(middle) < second) == ascends ? low : high) = middle;
         }
+        constexpr double kSame = 1e-7;
+        const double at = nurbs::snapToKnot(rail.knots, high, kSame);
+        const int there = static_cast<int>(std::ranges::count(rail.knots, at));
+        if (there < copies) zq_bs_add_kn(at, copies - there, &rail);
+    }
+    /// Where its curvature leaps.
+    static std::vector<double> bendsOf(const zq_spline& rail) {
+        std::vector<double> bends = nurbs::softKnots(rail.knots, rail.degree, rail.start(), rail.end());
+        std::erase_if(bends, [&](double t) {
+            Vector curvatures[2];
+            for (const auto side : {nurbs::Side::Left, nurbs::Side::Right}) {
+                Vector d[3];
+                if (!nurbs::evaluate(nurbs::SplineView(rail), t, 2, d[0].data(), side)) return true;
+                const double speed2 = d[1].length2();
+                curvatures[side == nurbs::Side::Right] = cross(cross(d[1], d[2]), d[1]) / (speed2 * speed2);
+            }
+            constexpr double kSame = 1e-2;
+            const double most = std::max(curvatures[0].length(), curvatures[1].length());
+            return !((curvatures[1] - curvatures[0]).length() > kSame * most);
+        });
+        return bends;
     }
 
     struct Axes {
