@@ -603,8 +603,13 @@ void onNodeBack(int, Dag_node* node) {
 void onNodeDestroyed(int, Dag_node* node) {
     endForGood(node, [=](BaseCommand& object) { return readsAsPart(*object.command(), node); });
 }
+/// One that goes with a surface was deleted with that. Who had drawn it there goes on where another surface has taken its place.
 void onCurveDestroyed(int, MO_Curve_on_Surface* curve) {
-    endForGood(curve, [=](BaseCommand& object) { return object.onCosDeleted(curve); });
+    endForGood(curve, [=](BaseCommand& object) {
+        const MO_Command& command = *object.command();
+        const bool wasLeft = !curve->surfaceNode && !MO_cmd_is_constructor(&command, curve);
+        return (wasLeft && !command.isDeleted) || object.onCosDeleted(curve);
+    });
 }
 void onCurveDeleted(int, MO_Curve_on_Surface* curve) {
     endWithout("cos deleted", curve, [=](BaseCommand& object) { return object.onCosDeleted(curve); });

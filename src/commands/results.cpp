@@ -1,6 +1,7 @@
 // What commands show of what they have made.
 #include <algorithm>
 #include <cmath>
+#include <memory>
 #include <numbers>
 #include <optional>
 
@@ -12,6 +13,7 @@
 #include "commands/moved_results.h"
 #include "commands/plain_surfaces.h"
 #include "commands/recording.h"
+#include "commands/results_of.h"
 #include "commands/standing_results.h"
 #include "commands/trim/absent.h"
 #include "commands/trim/trim_surface.h"
@@ -246,13 +248,18 @@ void keepPlaces(const MO_Command& command, const std::vector<Shape>& shapes,
     MO_keep_places(
         outputs, shapes,
         [](const Shape& shape) {
-            return nurbs::isSound(shape.get()) ? StandingPlace(*shape) : StandingPlace();
+            return nurbs::isSound(std::to_address(shape)) ? StandingPlace(*shape) : StandingPlace();
         },
         [](const auto& output) { return isThere(output) && !MO_is_absent(output); },
         [&](const auto& output) { return placeOf(command, output); });
 }
 
 }  // namespace
+
+void command_fields::keepPlaces(const MO_Command& command, const std::vector<const zq_surface*>& surfaces,
+                                std::vector<Output<Dag_node*>>& results) {
+    ::keepPlaces(command, surfaces, results);
+}
 
 template <class Shape, class Show>
 bool BaseCommand::showEach(std::vector<Output<Dag_node*>>& outputs, std::vector<Shape> shapes, Show showOne) {

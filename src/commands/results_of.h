@@ -29,4 +29,8 @@ auto showFor(const Key& key, std::vector<Output<Record*>>& results, std::vector<
     return answer;
 }
 
+/// Brings them into the order of the surfaces that are to be shown: each goes on as what stands there.
+void keepPlaces(const MO_Command& command, const std::vector<const zq_surface*>& surfaces,
+                std::vector<Output<Dag_node*>>& results);
+
 }  // namespace command_fields

@@ -10,6 +10,7 @@
 #include "commands/surfaces/offset.h"
 #include "commands/surfaces/project.h"
 #include "commands/trim/absent.h"
+#include "geometry/trims/stages.h"
 #include "geometry/world_copies.h"
 #include "nurbs/boxes.h"
 #include "scene/flags.h"
@@ -190,6 +191,21 @@ TEST_F(ReturningResults, StayInTheirPlaces) {
             EXPECT_LT(distance(middleOf(shown(all[i].offset).at(0)), offsets[i]), 1e-3);
         }
     }
+}
+
+/// Another command had taken all of it, and gives that back.
+TEST_F(ReturningResults, WaitWhateverLaterTrimsLeaveOfThem) {
+    Dag_node* const surface = panel(0);
+    const TrimWish takes{
+        .side = TrimSide::Keep, .points = {}, .owner = MO_new_trim_owner(), .mayTakeAll = true};
+    TrimWish leaves = takes;
+    leaves.side = TrimSide::Discard;
+    ASSERT_EQ(replaceTrimStages(surface, 1, 0, {&takes, 1}), TrimStatus::Done);
+    MO_set_absent(surface, true);
+    ASSERT_EQ(replaceTrimStages(surface, 1, 1, {&leaves, 1}), TrimStatus::Done);
+    EXPECT_TRUE(MO_is_absent(surface));
+    MO_set_absent(surface, false);
+    EXPECT_FALSE(DAG_is_trimmed_away(surface));
 }
 
 /// A panel leaves what cuts it, and comes back.

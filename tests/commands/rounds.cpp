@@ -707,6 +707,31 @@ TEST_F(Rounds, LeaveCornersThatWaitToTheirOwnEdges) {
     };
     keepFirstAnd({}), keepFirstAnd({3, 4});
 }
+/// What an inner upright edge adds to the top waits while that is away. The patch below stays where it is.
+TEST_F(Rounds, LeavePatchesOfAnEdgeInTheirPlaces) {
+    const Outline ell{{0, 0, 0}, {60, 0, 0}, {60, 20, 0}, {20, 20, 0}, {20, 50, 0}, {0, 50, 0}};
+    prism(ell, 30);
+    edge({20, 20, 0}, {20, 20, 30}, 5);
+    run();
+    ASSERT_EQ(round->corners.size(), 2u);
+    const auto heightOf = [](Dag_node* patch) { return at(patch, 0.5, 0.5)[2]; };
+    const std::vector<Dag_node*> patches(round->corners.begin(), round->corners.end());
+    std::vector<double> heights;
+    for (Dag_node* patch : patches) {
+        heights.push_back(heightOf(patch));
+        auto copies = std::make_unique<GridArray>();
+        copies->sources = {patch}, copies->count[0] = 2;
+        install(std::move(copies));
+    }
+    for (const int away : {1, 0})
+        for (const double z : {100, 0}) {
+            lift(faces[away], z);
+            for (size_t i = 0; i < patches.size(); ++i) {
+                EXPECT_NEAR(heightOf(patches[i]), heights[i], 1e-6);
+                EXPECT_EQ(MO_is_absent(patches[i]), z > 0 && (heights[i] > 15) == (away == 1));
+            }
+        }
+}
 /// Two edges between the same faces, which meet twice.
 TEST_F(Rounds, TellTheCornersOfHalfADiscApart) {
     const double R = 40, h = 30, r = 5;

@@ -7,6 +7,7 @@
 #include "../scene/shapes.h"
 #include "application/change.h"
 #include "base/os/memory.h"
+#include "base/undo.h"
 #include "commands/construction/arrays.h"
 #include "commands/deform/deform.h"
 #include "commands/editors/align.h"
@@ -14,6 +15,7 @@
 #include "commands/meshes/cut_mesh.h"
 #include "commands/meshes/project_on_mesh.h"
 #include "commands/surfaces/extrude.h"
+#include "commands/surfaces/intersect.h"
 #include "commands/surfaces/project.h"
 #include "commands/surfaces/revolve.h"
 #include "commands/surfaces/skin.h"
@@ -489,6 +491,43 @@ TEST_F(StoredHistory, RigsKnowHowTheirDriversWereAtRest) {
     EXPECT_NEAR(topOf(find("df_skin")), lifted, 1e-9);
     lift(find("driver"), 0);
     EXPECT_NEAR(topOf(find("df_skin")), 5, 0.01) << "as before the driver moved";
+}
+
+/// Nothing is drawn on the other one yet, and the history holds what lay on the first.
+TEST_F(StoredHistory, OutlivesSurfacesWhosePlaceOthersHaveTaken) {
+    const auto panel = [](double z, const char* name) {
+        const double a[] = {0, 0, z}, b[] = {10, 0, z}, c[] = {0, 10, z};
+        Dag_node* const node = DAG_new_surface_node(zq_srf_pln(a, b, c), name);
+        DAG_insert_beside(VO_getWorld(), node);
+        return node;
+    };
+    Dag_node *const first = panel(0, "first"), *const other = panel(50, "other");
+    const double low[] = {5, -1, -2}, along[] = {5, 11, -2}, high[] = {5, -1, 2};
+    Dag_node* const cutter = DAG_new_surface_node(zq_srf_pln(low, along, high), "cutter");
+    DAG_insert_beside(VO_getWorld(), cutter);
+    auto made = std::make_unique<Intersect>();
+    made->target = first, made->first = cutter;
+    MO_Command* const command = MO_cmd_add(Intersect::kNumber, std::move(made));
+    ASSERT_TRUE(MO_cmd_install(command));
+    ASSERT_EQ(MO_cmd_execute(command), 0);
+
+    qxUndo::Manager& history = *qxUndo::getInstalledManager();
+    history.openGroup("replace");
+    EXPECT_TRUE(MO_cmd_replace(command, first, other));
+    MSG_send_update();
+    DAG_delete_node(first);
+    history.closeGroup();
+    VO_Universe* read = storeAndRead();
+    VO_setUniverse(read);
+    EXPECT_EQ(count(), 1U) << "in the file";
+    VO_freeUniverse(&read, false);
+    VO_setUniverse(scene);
+
+    history.clear();
+    ASSERT_EQ(count(), 1U);
+    lift(cutter, 50);
+    EXPECT_EQ(command->status, 0);
+    EXPECT_TRUE(DAG_get_curves_on_surface(other));
 }
 
 TEST_F(StoredHistory, ArraysComeWithoutCopiesThatAreGone) {

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <functional>
 #include <iterator>
+#include <map>
 #include <memory>
 #include <numbers>
 #include <numeric>
@@ -11,6 +12,7 @@
 
 #include "commands/fillets/meeting_faces.h"
 #include "commands/registry.h"
+#include "commands/results_of.h"
 #include "commands/trim/idle_ends.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/curves.h"
@@ -312,10 +314,17 @@ int RoundOf<Kind>::run() {
     return areRough ? HasTooManySpans : 0;
 }
 
-/// Each edge and corner keeps its result.
+/// Each edge and corner keeps its result. Where several have one name, as the parts of an edge, each stays in its place.
 template <class Kind>
 void RoundOf<Kind>::showNamed(std::vector<Output<Dag_node*>>& results, std::vector<ResultName>& names,
                               NamedFaces shapes, const char* name) {
+    std::map<ResultName, std::vector<const zq_surface*>> surfaces;
+    for (const auto& [its, face] : shapes) surfaces[its].push_back(face->surface);
+    for (const auto& [its, now] : surfaces)
+        if (now.size() > 1 || std::ranges::count(names, its) > 1)
+            command_fields::showFor(its, results, names, [&, &now = now](auto& own) {
+                return command_fields::keepPlaces(*this->command(), now, own), true;
+            });
     std::vector<ResultName> itsNames;
     std::vector<ZqOwnedFaces> faces;
     for (auto& [its, face] : shapes) itsNames.push_back(std::move(its)), faces.push_back(std::move(face));

@@ -113,8 +113,10 @@ CutStage cutStage(const Dag_node* surface, const TrimFaces* before, const TrimWi
     };
     if (wish.side == TrimSide::Keep || wish.side == TrimSide::Discard)
         if (wish.points.empty() && !wish.mayTakeAll) return failed(TrimStatus::NothingPicked);
-    if (before && !before->ring) return failed(TrimStatus::NothingCutOff);
-    if (wish.side == TrimSide::Keep && wish.points.empty()) {
+    const bool takesAll = wish.side == TrimSide::Keep && wish.points.empty();
+    const bool takesAnything = takesAll && wish.curves.empty();  // whatever is there by now, or later
+    if (before && !before->ring && !takesAnything) return failed(TrimStatus::NothingCutOff);
+    if (takesAll) {
         made.stage = {.side = TrimSide::Keep, .owner = wish.owner};
         for (MO_Curve_on_Surface* curve : wish.curves)
             made.roles.push_back(

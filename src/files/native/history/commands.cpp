@@ -13,6 +13,7 @@
 #include "files/native/packet_file.h"
 #include "files/native/registry.h"
 #include "references/placements.h"
+#include "scene/flags.h"
 #include "scene/shapes/geometry.h"
 #include "universe/universe.h"
 
@@ -48,6 +49,8 @@ bool isStored(const hpfWriteInterface& out, const MO_Command& command) {
                 continue;
             }
             const Dag_node* node = entry->curve ? entry->curve->surfaceNode : entry->node;
+            if (list == command.targets && entry->curve && DAG_is_deleted(node))
+                continue;  // it was drawn on what another input has taken the place of
             if (!node || !out.stores(node) || !out.io.isReferenceDefined(node)) return false;
             const Dag_node* its = movedGroup(out, node);
             if (moved.value_or(its) != its) return false;
