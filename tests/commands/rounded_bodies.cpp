@@ -228,6 +228,28 @@ class RoundedBodies : public WithBodies {
         }
         return found;
     }
+    /// With walls between both skins, whose long sides are the edges.
+    void thicken(double distance, double radius) {
+        auto made = std::make_unique<SurfaceOffsetTool>();
+        for (Dag_node* face : faces) made->surfaces.emplace_back(DagNodeInstance(face));
+        made->distance = distance, made->makesWalls = true;
+        const SurfaceOffsetTool& tool = *made;
+        MO_Command* command = MO_cmd_add(SurfaceOffsetTool::kNumber, std::move(made));
+        ASSERT_TRUE(MO_cmd_install(command));
+        ASSERT_EQ(MO_cmd_execute(command), 0);
+        std::ranges::copy(tool.resultsOn(0), std::back_inserter(faces));
+        for (Dag_node* wall : tool.walls) {
+            faces.push_back(wall);
+            const zq_surface& s = *DAG_get_zq_surface(wall);
+            for (const auto& [kind, at] : {std::pair{MO_CmdContact::AtU, s.u.start()},
+                                           {MO_CmdContact::AtU, s.u.end()},
+                                           {MO_CmdContact::AtV, s.v.start()},
+                                           {MO_CmdContact::AtV, s.v.end()}}) {
+                const MoContact side(DagNodeInstance(wall), kind, at);
+                if (zq_len_bs(side.xyzCurve(true), 0.01) > 2 * distance) edges.emplace_back(side, radius);
+            }
+        }
+    }
     /// Two lines that cross at a small angle, each within its tolerance, leave a splinter between them.
     static bool isLong(const zq_tedge& edge) {
         const nurbs::TrimCurve line(&edge);
@@ -368,30 +390,25 @@ TEST_F(RoundedBodies, AreClosedWithTheThicknessOfABentSheet) {
                                (j == 1 ? its.bend : 0) + its.twist * (i - 1) * (j - 1)};
                 std::ranges::copy(at, sheet->cv(i, j));
             }
-        auto made = std::make_unique<SurfaceOffsetTool>();
-        made->surfaces.emplace_back(DagNodeInstance(show(sheet)));
-        made->distance = its.thickness, made->makesWalls = true;
-        const SurfaceOffsetTool& tool = *made;
-        MO_Command* command = MO_cmd_add(SurfaceOffsetTool::kNumber, std::move(made));
-        ASSERT_TRUE(MO_cmd_install(command));
-        ASSERT_EQ(MO_cmd_execute(command), 0);
-        faces.push_back(tool.resultsOn(0).at(0));
-        for (Dag_node* wall : tool.walls) {
-            faces.push_back(wall);
-            const zq_surface& s = *DAG_get_zq_surface(wall);
-            for (const auto& [kind, at] : {std::pair{MO_CmdContact::AtU, s.u.start()},
-                                           {MO_CmdContact::AtU, s.u.end()},
-                                           {MO_CmdContact::AtV, s.v.start()},
-                                           {MO_CmdContact::AtV, s.v.end()}}) {
-                const MoContact side(DagNodeInstance(wall), kind, at);
-                if (zq_len_bs(side.xyzCurve(true), 0.01) > 2 * its.thickness)
-                    edges.emplace_back(side, its.radius);
-            }
-        }
+        show(sheet), thicken(its.thickness, its.radius);
         ASSERT_EQ(edges.size(), 8u);
         const Measure found = measure();
         EXPECT_EQ(found.status, 0) << its.length << " " << its.bend;
         expectClosed(found, "thick sheet " + std::to_string(its.bend));
+    }
+}
+
+/// There each wall has a strip of its own round the rim, and these meet in edges: flat ones, or blunt where the walls lean.
+TEST_F(RoundedBodies, AreClosedRoundTheRimsOfThickTrays) {
+    for (const double draft : {0., 4.}) {
+        const Outline foot = rectangle(0, 0, 100, 70, 0), rim = scaled(foot, -draft, 30);
+        Faces tray{{foot}};
+        addWalls(tray, foot, rim);
+        draw(tray), thicken(3, 0.9);
+        ASSERT_EQ(edges.size(), 8u);
+        const Measure found = measure();
+        EXPECT_EQ(found.status, 0) << draft;
+        expectClosed(found, "thick tray");
     }
 }
 

@@ -154,6 +154,39 @@ double distanceFrom(const zq_spline& line, const zq_surface& fillet, const Fille
     return most;
 }
 
+/// Walls round a rim meet in edges, too: there lines on two of them come together, though no face has both.
+std::optional<LineCrossing> endsTogether(const SurfaceFillet& a, const SurfaceFillet& b, const Point& corner,
+                                         double reach) {
+    const SurfaceFillet* const fillets[] = {&a, &b};
+    struct End {
+        int side;
+        double at;
+        Point place;
+        Vector direction;
+    };
+    std::vector<End> ends[2];
+    for (const int k : {0, 1})
+        for (const int side : {0, 1})
+            for (const FilletContact& contact : fillets[k]->contacts[side])
+                for (const double v : {contact.line->start(), contact.line->end()}) {
+                    End end{side, v, {}, {}};
+                    Vector across;
+                    const zq_surface& s = *fillets[k]->surface;
+                    if (zq_eval2_1(sideOf(s, side), v, &s, end.place.data(), across.data(),
+                                   end.direction.data()) == 0)
+                        ends[k].push_back(end);
+                }
+    std::optional<LineCrossing> nearest;
+    double least = HUGE_VAL;
+    for (const End& one : ends[0])
+        for (const End& other : ends[1])
+            if (const double away = distance(one.place, corner);
+                away < least && distance(one.place, other.place) < reach)
+                least = away,
+                nearest = {{one.side, other.side}, {one.at, other.at}, {one.direction, other.direction}};
+    return nearest;
+}
+
 /// Where the faces beside fillets run on into each other there is no edge for them to end on.
 bool areApart(const Vector (&normals)[2]) {
     return cross(normals[0], normals[1]).length() > 0.05;
@@ -294,7 +327,8 @@ std::optional<FilletEnd> MS_line_across(const zq_surface& fillet, const zq_surfa
 std::optional<Mitre> MS_mitre(const SurfaceFillet& a, const SurfaceFillet& b,
                               const std::optional<Point>& corner, const FilletOptions& options,
                               bool mayRaise) {
-    const auto crossing = MS_contact_crossing(a, b, corner);
+    auto crossing = MS_contact_crossing(a, b, corner);
+    if (!crossing && corner) crossing = endsTogether(a, b, *corner, options.reach);
     if (!crossing) return std::nullopt;
     MeetingFillets pair{{&a, &b}, *crossing, {}, {}, {}, options, mayRaise};
     Point far[2];
