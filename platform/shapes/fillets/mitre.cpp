@@ -46,11 +46,10 @@ class Meeting {
         WayAcross values;
         int count = 0;
         for (int i = 0; i < kPlaces; ++i) {
-            constexpr int kBeside = 1;
             const int fromEnd = std::min(i, kPlaces - 1 - i);
             const double share = (1 - std::cos(i * std::numbers::pi / (kPlaces - 1))) / 2,
                          guess = std::lerp(start, end, share);
-            if (fromEnd > 0 && fromEnd <= kBeside && isVague(share, guess, gap)) continue;
+            if (fromEnd == 1 && isVague(share, guess, gap)) continue;
             const double value = fromEnd == 0 ? guess : at(share, guess, std::abs(end - start));
             if (!std::isfinite(value)) return std::nullopt;
             values[count] = value;
