@@ -5,9 +5,12 @@
 #include <sstream>
 #include <tuple>
 
+#include "commands/construction/surface_offset_tool.h"
+#include "nurbs/curves/measure.h"
 #include "nurbs/faces/trim_curve.h"
 #include "nurbs/fitting/fit.h"
 #include "nurbs/rings.h"
+#include "nurbs/surfaces/surfaces.h"
 #include "with_bodies.h"
 
 using namespace scene_test;
@@ -225,6 +228,28 @@ class RoundedBodies : public WithBodies {
         }
         return found;
     }
+    /// With walls between both skins, whose long sides are the edges.
+    void thicken(double distance, double radius) {
+        auto made = std::make_unique<SurfaceOffsetTool>();
+        for (Dag_node* face : faces) made->surfaces.emplace_back(DagNodeInstance(face));
+        made->distance = distance, made->makesWalls = true;
+        const SurfaceOffsetTool& tool = *made;
+        MO_Command* command = MO_cmd_add(SurfaceOffsetTool::kNumber, std::move(made));
+        ASSERT_TRUE(MO_cmd_install(command));
+        ASSERT_EQ(MO_cmd_execute(command), 0);
+        std::ranges::copy(tool.resultsOn(0), std::back_inserter(faces));
+        for (Dag_node* wall : tool.walls) {
+            faces.push_back(wall);
+            const zq_surface& s = *DAG_get_zq_surface(wall);
+            for (const auto& [kind, at] : {std::pair{MO_CmdContact::AtU, s.u.start()},
+                                           {MO_CmdContact::AtU, s.u.end()},
+                                           {MO_CmdContact::AtV, s.v.start()},
+                                           {MO_CmdContact::AtV, s.v.end()}}) {
+                const MoContact side(DagNodeInstance(wall), kind, at);
+                if (zq_len_bs(side.xyzCurve(true), 0.01) > 2 * distance) edges.emplace_back(side, radius);
+            }
+        }
+    }
     /// Two lines that cross at a small angle, each within its tolerance, leave a splinter between them.
     static bool isLong(const zq_tedge& edge) {
         const nurbs::TrimCurve line(&edge);
@@ -336,6 +361,55 @@ TEST_F(RoundedBodies, AreClosedWithAnyOneEdge) {
             EXPECT_EQ(found.status, 0) << title.str();
             expectClosed(found, title.str());
         }
+}
+
+/// Where a ball passes on to an upright's fillet it turns at once, after a step that may be as long as the wall.
+TEST_F(RoundedBodies, AreClosedBesideLongWalls) {
+    const Faces box = prismOf(rectangle(0, 0, 3000, 4000, 0), 2700, 300);
+    draw(box);
+    for (const Edge& e : edgesOf(box)) edge(e.from, e.to, e.isUpright() ? 130 : 110);
+    const Measure found = measure();
+    EXPECT_EQ(found.status, 0);
+    expectClosed(found, "drafted box");
+}
+
+/// Where walls don't stand quite upright on a bent sheet, fillets of one radius come to the sharp edge between them at other heights.
+TEST_F(RoundedBodies, AreClosedWithTheThicknessOfABentSheet) {
+    struct Sheet {
+        double length, width, bend, twist, thickness, radius;
+    };
+    for (const Sheet& its : {Sheet{40, 40, 8, 2, 1, 0.3},
+                             {40, 40, 10, 0, 1, 0.3},
+                             {1000, 620, 190, -70, 17, 5.5},
+                             {100, 74, 8, 7, 2.5, 0.85}}) {
+        faces.clear(), edges.clear();
+        zq_surface* sheet = zq_bld_srf_Bez(3, 2, 2, 0);
+        for (const int i : {0, 1, 2})
+            for (const int j : {0, 1, 2}) {
+                const Place at{i * its.length / 2, j * its.width / 2,
+                               (j == 1 ? its.bend : 0) + its.twist * (i - 1) * (j - 1)};
+                std::ranges::copy(at, sheet->cv(i, j));
+            }
+        show(sheet), thicken(its.thickness, its.radius);
+        ASSERT_EQ(edges.size(), 8u);
+        const Measure found = measure();
+        EXPECT_EQ(found.status, 0) << its.length << " " << its.bend;
+        expectClosed(found, "thick sheet " + std::to_string(its.bend));
+    }
+}
+
+/// There each wall has a strip of its own round the rim, and these meet in edges: flat ones, or blunt where the walls lean.
+TEST_F(RoundedBodies, AreClosedRoundTheRimsOfThickTrays) {
+    for (const double draft : {0., 4.}) {
+        const Outline foot = rectangle(0, 0, 100, 70, 0), rim = scaled(foot, -draft, 30);
+        Faces tray{{foot}};
+        addWalls(tray, foot, rim);
+        draw(tray), thicken(3, 0.9);
+        ASSERT_EQ(edges.size(), 8u);
+        const Measure found = measure();
+        EXPECT_EQ(found.status, 0) << draft;
+        expectClosed(found, "thick tray");
+    }
 }
 
 /// Inner ones end beside the faces above and below by less than borders may lie apart, and these lack a patch nevertheless.

@@ -213,8 +213,9 @@ class Roll {
     void addChange(BallPath& path, const BallContact& here, const BallContact& next, double way, double by) {
         BallContact before = here, after = next;
         if (!settleAfter(here, by, before) || !settleAfter(here, by, after)) return;
-        // The next stop is already on the other face, however little lies between both.
-        const double arc = std::min(arcBetween(here, before), arcBetween(here, next));
+        // The path counts a turn behind the border for all of its step, however long that is.
+        const double passed = arcBetween(here, before), left = arcBetween(before, next);
+        const double arc = arcBetween(here, next) * passed / (passed + left);
         path.changes.push_back({way + arc, angleBetween(before, after), before, after});
     }
 

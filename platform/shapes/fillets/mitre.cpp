@@ -39,19 +39,26 @@ class Meeting {
     Meeting(const zq_surface& fillet, const zq_surface& other, double from, double to)
         : m_fillet(fillet), m_other(std::array{SideFace{&other}}), m_search(&other), m_from(from), m_to(to) {}
 
-    /// Followed from place to place. Both ends are known: there both surfaces may touch, or one has its border.
-    std::optional<WayAcross> follow(double start, double end) const {
+    /// Followed from place to place. Both ends are known: there both surfaces may touch, or one has its border. Beside such an end they lie so
+    /// near to each other that surfaces which are off by the `gap` meet elsewhere, or not at all: then the other places tell the way.
+    std::optional<WayAcross> follow(double start, double end, double gap) const {
         Eigen::Matrix<double, kPlaces, kPlaces> powers;  // at Chebyshev's places
         WayAcross values;
+        int count = 0;
         for (int i = 0; i < kPlaces; ++i) {
-            const double share = (1 - std::cos(i * std::numbers::pi / (kPlaces - 1))) / 2;
-            values[i] = i == 0             ? start
-                        : i == kPlaces - 1 ? end
-                                           : at(share, std::lerp(start, end, share), std::abs(end - start));
-            if (!std::isfinite(values[i])) return std::nullopt;
-            for (int k = 0; k < kPlaces; ++k) powers(i, k) = std::pow(share, k);
+            const int fromEnd = std::min(i, kPlaces - 1 - i);
+            const double share = (1 - std::cos(i * std::numbers::pi / (kPlaces - 1))) / 2,
+                         guess = std::lerp(start, end, share);
+            if (fromEnd == 1 && isVague(share, guess, gap)) continue;
+            const double value = fromEnd == 0 ? guess : at(share, guess, std::abs(end - start));
+            if (!std::isfinite(value)) return std::nullopt;
+            values[count] = value;
+            for (int k = 0; k < kPlaces; ++k) powers(count, k) = std::pow(share, k);
+            ++count;
         }
-        return powers.partialPivLu().solve(values);
+        WayAcross way = WayAcross::Zero();
+        way.head(count) = powers.topLeftCorner(count, count).partialPivLu().solve(values.head(count));
+        return way;
     }
 
     /// v where the fillet lies on the other surface; not a number where it doesn't. `away`: about how far it may be from the guess.
@@ -87,6 +94,23 @@ class Meeting {
     }
 
  private:
+    /// They cross at so small an angle that the gap moves the place by more than a little of the fillet's width.
+    bool isVague(double share, double v, double gap) const {
+        constexpr double kLittle = 0.03;
+        Point place;
+        Vector across, along;
+        nurbs::SurfacePoint near;
+        double uv[2];
+        Foot foot;
+        if (zq_eval2_1(std::lerp(m_from, m_to, share), v, &m_fillet, place.data(), across.data(),
+                       along.data()) != 0 ||
+            !along.normalize() || !m_search.closest(place.data(), near))
+            return false;
+        uv[0] = near.u, uv[1] = near.v;
+        return m_other.footAt(0, uv, foot) &&
+               gap > kLittle * std::abs(dot(along, foot.normal)) * across.length() * std::abs(m_to - m_from);
+    }
+
     const zq_surface& m_fillet;
     const FaceSide m_other;
     const nurbs::SurfaceSearch m_search;
@@ -127,6 +151,39 @@ double distanceFrom(const zq_spline& line, const zq_surface& fillet, const Fille
         if (search.closest(P, near)) most = std::max(most, near.distance);
     }
     return most;
+}
+
+/// Walls round a rim meet in edges, too: there lines on two of them come together, though no face has both.
+std::optional<LineCrossing> endsTogether(const SurfaceFillet& a, const SurfaceFillet& b, const Point& corner,
+                                         double reach) {
+    const SurfaceFillet* const fillets[] = {&a, &b};
+    struct End {
+        int side;
+        double at;
+        Point place;
+        Vector direction;
+    };
+    std::vector<End> ends[2];
+    for (const int k : {0, 1})
+        for (const int side : {0, 1})
+            for (const FilletContact& contact : fillets[k]->contacts[side])
+                for (const double v : {contact.line->start(), contact.line->end()}) {
+                    End end{side, v, {}, {}};
+                    Vector across;
+                    const zq_surface& s = *fillets[k]->surface;
+                    if (zq_eval2_1(sideOf(s, side), v, &s, end.place.data(), across.data(),
+                                   end.direction.data()) == 0)
+                        ends[k].push_back(end);
+                }
+    std::optional<LineCrossing> nearest;
+    double least = HUGE_VAL;
+    for (const End& one : ends[0])
+        for (const End& other : ends[1])
+            if (const double away = distance(one.place, corner);
+                away < least && distance(one.place, other.place) < reach)
+                least = away,
+                nearest = {{one.side, other.side}, {one.at, other.at}, {one.direction, other.direction}};
+    return nearest;
 }
 
 /// Where the faces beside fillets run on into each other there is no edge for them to end on.
@@ -195,7 +252,7 @@ struct MeetingFillets {
             const Meeting meeting(own, other, start, end);
             const double last =
                 wider < 0 ? to[i] : meeting.at(1, std::midpoint(from, to[i]), std::abs(to[i] - from));
-            const auto way = std::isfinite(last) ? meeting.follow(from, last) : std::nullopt;
+            const auto way = std::isfinite(last) ? meeting.follow(from, last, options.gap) : std::nullopt;
             if (!way) return std::nullopt;
             mitre.ends[i].line = endAlong(own, *way, crossing.sides[i]);
             if (!mitre.line) {
@@ -237,7 +294,7 @@ struct MeetingFillets {
             double P[3], uv[2];
             zq_eval_bs_0(std::lerp(line.start(), line.end(), share), &line, P);
             if (zq_cls_pt_srf(&fillet, P, uv) != 1 ||
-                distance(pointAt(fillet, uv[0], uv[1]), Point(P)) > 1e-3 * distance(Point(P), inner))
+                distance(pointAt(fillet, uv[0], uv[1]), Point(P)) > options.reach / 2)
                 return std::nullopt;
             low = std::min(low, uv[1]), high = std::max(high, uv[1]);
         }
@@ -252,7 +309,8 @@ struct MeetingFillets {
 
 std::optional<FilletEnd> MS_line_across(const zq_surface& fillet, const zq_surface& other, int side,
                                         double from, double to) {
-    const auto way = Meeting(fillet, other, sideOf(fillet, side), sideOf(fillet, 1 - side)).follow(from, to);
+    const auto way =
+        Meeting(fillet, other, sideOf(fillet, side), sideOf(fillet, 1 - side)).follow(from, to, 0);
     return way ? std::optional(endAlong(fillet, *way, side)) : std::nullopt;
 }
 
@@ -268,7 +326,8 @@ std::optional<FilletEnd> MS_line_across(const zq_surface& fillet, const zq_surfa
 std::optional<Mitre> MS_mitre(const SurfaceFillet& a, const SurfaceFillet& b,
                               const std::optional<Point>& corner, const FilletOptions& options,
                               bool mayRaise) {
-    const auto crossing = MS_contact_crossing(a, b, corner);
+    auto crossing = MS_contact_crossing(a, b, corner);
+    if (!crossing && corner) crossing = endsTogether(a, b, *corner, options.reach);
     if (!crossing) return std::nullopt;
     MeetingFillets pair{{&a, &b}, *crossing, {}, {}, {}, options, mayRaise};
     Point far[2];
@@ -292,8 +351,7 @@ std::optional<Mitre> MS_mitre(const SurfaceFillet& a, const SurfaceFillet& b,
         if (zq_eval2_0normal(sideOf(s, 1 - shared), pair.to[i], &s, P, normals[i].data()) != 0)
             return std::nullopt;
     }
-    constexpr double kTogether = 1e-3;  // of the way to there
-    if (distance(far[0], far[1]) <= kTogether * distance(pair.inner, far[0])) return pair.meet(-1);
+    if (distance(far[0], far[1]) <= options.reach / 2) return pair.meet(-1);
     if (!areApart(normals)) return std::nullopt;
     const int wider = distance(far[0], pair.inner) > distance(far[1], pair.inner) ? 0 : 1;
     auto mitre = pair.meet(wider);
@@ -314,7 +372,7 @@ std::optional<WiderEnd> MS_wider_end(const zq_surface& wider, const Mitre& mitre
     const double side = first[0] < middle ? wider.u.end() : wider.u.start();
     const Meeting meeting(wider, face, last[0], side);
     const double rest = meeting.at(1, last[1], std::abs(last[1] - first[1]));
-    const auto way = std::isfinite(rest) ? meeting.follow(last[1], rest) : std::nullopt;
+    const auto way = std::isfinite(rest) ? meeting.follow(last[1], rest, gap) : std::nullopt;
     if (!way) return std::nullopt;
     end.onFace = lineAlong(*way, last[0], side);
     const ZqOwned<zq_curve> drawn(zq_crv_fit_bs_uv(end.onFace.get(), &wider, gap));

@@ -11,6 +11,7 @@
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/faces/region.h"
 #include "nurbs/faces/trim_curve.h"
@@ -21,6 +22,7 @@
 #include "shapes/offsets/calm_extension.h"
 #include "shapes/regions/uv_clip.h"
 
+using nurbs::pointAt;
 using qxLinear::Point;
 using qxLinear::Vector;
 
@@ -143,8 +145,9 @@ void Rounding::endOnLine(const EndLine& end) {
         double* const uv = line->cv(atEnd ? line->cvCount() - 1 : 0);
         const bool side = uv[0] > std::midpoint(across.start(), across.end());
         const double border = side ? across.end() : across.start();
-        constexpr double kBeside = 1e-3;  // balls pass edges at a share of their size, however large that is
-        if (std::abs(uv[0] - border) < kBeside * (across.end() - across.start())) uv[0] = border;
+        double P[3], du[3], dv[3];
+        if (zq_eval2_1(uv[0], uv[1], &fillet, P, du, dv) != 0) return;
+        if (std::abs(uv[0] - border) * Vector(du).length() < reach() / 2) uv[0] = border;
         MS_keep_contacts(edge.fillet.contacts[side], end.atStart ? uv[1] : fillet.v.start(),
                          end.atStart ? fillet.v.end() : uv[1]);
     }
@@ -400,7 +403,12 @@ void Rounding::endWider(Rounds::Corner& corner, const Mitre& mitre) {
                      atStart ? fillet.v.end() : first[1]);
 
     const zq_spline& line = *end->besideFace;
+    const auto border =
+        MS_border_between(**face, pointAt(line, line.start()), pointAt(line, line.end()), reach());
     zq_eval_bs_0(std::midpoint(line.start(), line.end()), &line, P);
+    // Where radii, or angles, hardly differ, there is nothing between it and the edge.
+    nurbs::CurvePoint onBorder;
+    if (border && nurbs::CurveSearch(border.get()).closest(P, onBorder, m_options.gap)) return;
     if (placeOn(**face, Point(P), m_options.gap)) {  // of nearly the same radius they end just beside it
         addCap(wider, **face, line, corner.at);
         return;
