@@ -187,7 +187,7 @@ class BaseCommand {
     /// With `ofInputs` each curve goes on as what its own input made before, wherever that lay.
     bool showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surface*>>& outputs, UvCurves curves,
                 DrawnOfInputs* ofInputs = nullptr);
-    /// The same on several surfaces. Where there are none for one, those that were drawn on it go.
+    /// The same on several surfaces. Where there are none for one, those go that nothing is made from.
     void showOnEach(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesByNode curves);
     /// The same where others take over from the surfaces, which end there if they are asked to. A trim goes with the curves that it
     /// follows.

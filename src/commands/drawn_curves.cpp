@@ -7,6 +7,7 @@
 #include <iterator>
 #include <map>
 #include <numeric>
+#include <unordered_map>
 #include <unordered_set>
 
 #include "commands/fillets/parted_edges.h"
@@ -181,9 +182,12 @@ void MO_follow_drawn(const zq_surface& surface, const std::vector<zq_spline*>& c
     std::vector<int> matches(open.size(), -1);
     std::vector<bool> isTaken(rest.size());
     const auto far = [&](size_t now, size_t old) { return courses[now].from(restCourses[old], ground); };
-    MO_match_nearest(matches, isTaken, far, [&](size_t now, size_t old) {
-        return MO_cos_sides(rest[old]).areOnWallOf(sides[open[now]]);
-    });
+    // What waits comes back where there is more than what stands.
+    for (const bool mayWait : {false, true})
+        MO_match_nearest(matches, isTaken, far, [&](size_t now, size_t old) {
+            return DAG_is_curve_waiting(rest[old]) == mayWait &&
+                   MO_cos_sides(rest[old]).areOnWallOf(sides[open[now]]);
+        });
     // A sheet that is turned over shows its other side everywhere. Else nothing goes over to the other wall.
     MO_match_nearest(matches, isTaken, far, [&](size_t, size_t old) {
         const CosWall wall = MO_cos_sides(rest[old]).wall;
@@ -418,9 +422,42 @@ void DrawnOfInputs::letWait(CurveOutputs& outputs) {
     }
 }
 
+CurveOutputs MO_take_read(size_t count, CurveOutputs& outputs) {
+    if (outputs.size() <= count) return {};
+    const auto read = std::stable_partition(outputs.begin() + static_cast<ptrdiff_t>(count), outputs.end(),
+                                            [](const auto& output) { return readersOf(output).empty(); });
+    CurveOutputs taken(read, outputs.end());
+    outputs.erase(read, outputs.end());
+    return taken;
+}
+
+size_t MO_let_wait(size_t count, CurveOutputs& outputs) {
+    const CurveOutputs waiting = MO_take_read(count, outputs);
+    for (const auto& curve : waiting) DAG_let_curve_leave_trims(curve);
+    count = std::min(count, outputs.size());
+    outputs.insert(outputs.begin() + static_cast<ptrdiff_t>(count), waiting.begin(), waiting.end());
+    return count + waiting.size();
+}
+
 bool MO_are_built_on(const CurveOutputs& outputs) {
     return std::ranges::any_of(outputs, [](const auto& output) {
         return output.value &&
                (MO_cos_is_trim_boundary(output) || !MO_cmd_users(output.value, NodeUse::Read).empty());
     });
+}
+
+size_t MO_let_all_wait(CurveOutputs& outputs, std::vector<int32_t>& counts) {
+    const DrawnOfInputs drawn{{}, counts, counts.size()};
+    std::unordered_map<const MO_Curve_on_Surface*, size_t> inputs;
+    if (drawn.areKnown(outputs))
+        for (size_t input = 0, i = 0; input < counts.size(); ++input)
+            for (int32_t k = 0; k < counts[input]; ++k) inputs.emplace(outputs[i++], input);
+    std::ranges::fill(counts, 0);
+    const auto others =
+        std::ranges::stable_partition(outputs, [](const auto& output) { return MO_are_built_on({output}); });
+    for (auto output = outputs.begin(); output != others.begin(); ++output) {
+        DAG_let_curve_wait(*output, true);
+        if (const auto its = inputs.find(*output); its != inputs.end()) ++counts[its->second];
+    }
+    return static_cast<size_t>(others.begin() - outputs.begin());
 }

@@ -23,6 +23,17 @@ void MO_follow_drawn(const zq_surface& surface, const std::vector<zq_spline*>& c
 
 /// Somebody has trimmed along one of them, or has gone on from it.
 bool MO_are_built_on(const CurveOutputs& outputs);
+/// Of those behind the first ones, what others are made from: they would lose their history with it.
+CurveOutputs MO_take_read(size_t count, CurveOutputs& outputs);
+/// They wait behind the first ones. So many have to stay.
+size_t MO_let_wait(size_t count, CurveOutputs& outputs);
+/// There is nothing on their surface. Those that are built on wait together with their trims, and have to stay. `counts` are as in
+/// `DrawnOfInputs`.
+size_t MO_let_all_wait(CurveOutputs& outputs, std::vector<int32_t>& counts);
+inline size_t MO_let_all_wait(CurveOutputs& outputs) {
+    std::vector<int32_t> unknown;
+    return MO_let_all_wait(outputs, unknown);
+}
 
 /// For kinds that draw what several inputs make.
 struct DrawnOfInputs {

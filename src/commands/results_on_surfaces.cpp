@@ -234,7 +234,7 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
     if (parts.size() == 0) return false;
 
     const auto stands = [&](const auto& output) { return !isBack(output); };
-    const bool isNewBound = isFollowed && std::ranges::count_if(outputs, stands) < std::ssize(parts.curves);
+    bool isNewBound = isFollowed && std::ranges::count_if(outputs, stands) < std::ssize(parts.curves);
     const zq_surface& ground = *DAG_get_zq_surface(surface);
     const std::vector<CosSides> sides = MO_sides_as_they_stood(ground, parts.curves, parts.sides, outputs);
     std::vector<DrawnRing> rings;
@@ -247,6 +247,7 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
         else
             MO_follow_drawn(ground, parts.curves, sides, outputs);
     }
+    const CurveOutputs waiting = MO_take_read(parts.size(), outputs);
     if (isFollowed) keepTrimmedAlong(surface, sides, outputs);
     keepFirst(parts.size(), outputs);
     outputs.resize(parts.size());
@@ -255,7 +256,7 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
     Grown grown = moveOntoRest(surface, parts, ofInputs, outputs);
     auto heir = std::ranges::find(outputs, first, &CurveOutputs::value_type::value);
     if (heir == outputs.end()) heir = std::ranges::find_if(outputs, bounds);
-    const MO_Curve_on_Surface* const trimmedAlong = heir == outputs.end() ? nullptr : heir->value;
+    const MO_Curve_on_Surface* const trimmedAlong = heir == outputs.end() ? first : heir->value;
     /// Which one's trim a new curve takes part in.
     const auto goesOnAs = [&](size_t i) -> const MO_Curve_on_Surface* {
         const auto ring = std::ranges::find_if(
@@ -278,6 +279,11 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
             outputs[i]->ownerKey = command();
             MO_cos_set_sides(outputs[i], parts.sides[i]);
         }
+        if (isBack(outputs[i]) && MO_has_left_trim(outputs[i])) {
+            DAG_let_curve_join_trim(outputs[i], outputs[i]->trimStage);
+            isNewBound = true;
+            continue;
+        }
         if (!isFollowed) continue;
         const auto boundsItsWall = [&](const auto& output) {
             return bounds(output) && (parts.sides[i].wall == CosWall::Unknown ||
@@ -298,6 +304,8 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
         goOnAlongParts(surface, *ofInputs, outputs, std::move(grown.standing), std::move(grown.isNew));
         ofInputs->letWait(outputs);
     }
+    for (const auto& curve : waiting) DAG_let_curve_leave_trims(curve);
+    outputs.insert(outputs.end(), waiting.begin(), waiting.end());
     if (isNewBound) MO_trim_cmd_ensure(surface);
     return true;
 }
@@ -312,7 +320,10 @@ void BaseCommand::showOnEach(std::vector<Output<MO_Curve_on_Surface*>>& outputs,
         showOn(surface, own, std::move(its));
         outputs.insert(outputs.end(), own.begin(), own.end());
     }
-    for (auto& [surface, its] : standing) keepFirst(0, its);
+    for (auto& [surface, its] : standing) {
+        keepFirst(MO_let_wait(0, its), its);
+        outputs.insert(outputs.end(), its.begin(), its.end());
+    }
 }
 
 void BaseCommand::showEnds(CurveOutputs& outputs, SurfaceEnds ends, EndTrim trim) {
@@ -324,7 +335,7 @@ void BaseCommand::showEnds(CurveOutputs& outputs, SurfaceEnds ends, EndTrim trim
     if (MO_leave_ends(others)) keepFirst(others.begin() - outputs.begin(), outputs);
     std::map<Dag_node*, int> before;
     for (const auto& curve : outputs)
-        if (curve.value) ++before[curve->surfaceNode];
+        if (curve.value && !DAG_is_curve_waiting(curve)) ++before[curve->surfaceNode];
     showOnEach(outputs, takeCurves(ends));
     if (trim == EndTrim::Surfaces) MO_trim_ends(ends, outputs, before);
 }

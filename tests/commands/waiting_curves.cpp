@@ -1,12 +1,19 @@
 // Curves that are drawn on a panel, and leave it for a while: who goes on from them does without, and has them again when they are back.
 #include "scene/shapes/waiting_curves.h"
 #include "application/change.h"
+#include "base/undo.h"
 #include "commands/fillets/flange.h"
+#include "commands/history.h"
+#include "commands/surfaces/intersect.h"
+#include "commands/surfaces/map_curves.h"
 #include "commands/surfaces/offset.h"
 #include "commands/surfaces/project.h"
+#include "commands/surfaces/surface_lines.h"
 #include "commands/surfaces/tube_surface.h"
+#include "edited_inputs.h"
 #include "geometry/trims/stages.h"
 #include "nurbs/boxes.h"
+#include "nurbs/surfaces/primitives.h"
 #include "with_commands.h"
 
 using namespace scene_test;
@@ -21,6 +28,57 @@ struct WaitingCurves : WithCommands {
         bool doesWithout;  ///< it goes on along the others meanwhile
     };
     static const Case kCases[];
+    using Drawn = std::vector<Output<MO_Curve_on_Surface*>>;
+    /// Draws a ring on the panel from its two halves.
+    struct Drawer {
+        const char* name;
+        const Drawn& (*draw)(Dag_node* panel, const std::vector<Dag_node*>& halves);
+        bool bySheets = false;  ///< upright ones through the halves
+    };
+    static const Drawer kDrawers[];
+
+    template <class Kind>
+    static std::unique_ptr<Kind> thrown(Dag_node* onto, const std::vector<Dag_node*>& halves) {
+        auto made = std::make_unique<Kind>();
+        made->surface = onto;
+        for (Dag_node* half : halves) made->curves.emplace_back(on(half));
+        return made;
+    }
+    template <class Kind>
+    static const Drawn& project(Dag_node* panel, const std::vector<Dag_node*>& halves) {
+        return install(thrown<Kind>(panel, halves)).results;
+    }
+    static const Drawn& projectOntoSeveral(Dag_node* panel, const std::vector<Dag_node*>& halves) {
+        Dag_node* const whole = Scene::make("whole");
+        DAG_insert_below(whole, panel);
+        DAG_insert_below(whole, sheet({-100, -300, 0}, {200, 0, 0}, {0, 200, 0}));
+        return install(thrown<Project>(whole, halves)).results;
+    }
+    static const Drawn& map(Dag_node* panel, const std::vector<Dag_node*>& halves) {
+        auto made = thrown<MapCurves>(panel, halves);
+        made->axisU = 0, made->axisV = 1;
+        made->minU = made->minV = -100, made->maxU = made->maxV = 100;
+        return install(std::move(made)).results;
+    }
+    static const Drawn& intersect(Dag_node* panel, const std::vector<Dag_node*>& halves) {
+        auto made = std::make_unique<Intersect>();
+        made->first = Scene::make("cutters"), made->target = panel;
+        for (Dag_node* half : halves) DAG_insert_below(made->first, half);
+        return install(std::move(made)).onTarget;
+    }
+    static std::vector<Dag_node*> halvesOfRing(bool asSheets) {
+        std::vector<Dag_node*> halves;
+        const double height = asSheets ? -50 : 50, up[] = {0, 0, 1}, centre[] = {0, 0, height};
+        for (const double side : {1., -1.}) {
+            const double start[] = {0, -20 * side, height};
+            ZqOwned<zq_spline> half(zq_bs_carc_ang(centre, up, 20, start, 0, M_PI));
+            halves.push_back(asSheets
+                                 ? DAG_new_surface_node(zq_srf_extr_bs(half.get(), up, 100, 0, 1), "half")
+                                 : DAG_new_spline_node(half.release(), "half"));
+            DAG_insert_below(VO_getWorld(), halves.back());
+        }
+        return halves;
+    }
 
     static MO_ValueLaw law(double value) {
         MO_ValueLaw its;
@@ -47,11 +105,24 @@ struct WaitingCurves : WithCommands {
             }
         return places;
     }
+    static std::vector<std::array<Point, 2>> surfacesThere() {
+        std::vector<std::array<Point, 2>> places;
+        const auto look = [&](Dag_node* node) {
+            if (const zq_surface* surface = DAG_get_zq_surface(node)) {
+                const zq_mmbox& box = *zq_box(surface);
+                places.push_back({Point(box.min), Point(box.max)});
+            }
+        };
+        DAG_for_each_below(VO_getWorld(), look);
+        DAG_for_each_behind(VO_getWorld(), look);
+        return places;
+    }
+    static bool areNear(const std::array<Point, 2>& its, const std::array<Point, 2>& other) {
+        return distance(its[0], other[0]) + distance(its[1], other[1]) < 1e-3;
+    }
     static bool areSame(const std::vector<std::array<Point, 2>>& a,
                         const std::vector<std::array<Point, 2>>& b) {
-        return std::ranges::equal(a, b, [](const auto& its, const auto& other) {
-            return distance(its[0], other[0]) + distance(its[1], other[1]) < 1e-3;
-        });
+        return std::ranges::equal(a, b, areNear);
     }
 };
 
@@ -87,33 +158,43 @@ const WaitingCurves::Case WaitingCurves::kCases[] = {
      false},
 };
 
-TEST_F(WaitingCurves, ComeBackToThoseWhoGoOnFromThem) {
-    for (const auto& [name, make, doesWithout] : kCases) {
-        Dag_node* const panel = sheet({-100, -100, 0}, {200, 0, 0}, {0, 200, 0});
-        auto made = std::make_unique<Project>();
-        made->surface = panel;
-        std::vector<Dag_node*> halves;
-        for (const double side : {1., -1.}) {
-            const double centre[] = {0, 0, 50}, up[] = {0, 0, 1}, start[] = {0, -20 * side, 50};
-            halves.push_back(add(zq_bs_carc_ang(centre, up, 20, start, 0, M_PI)));
-            made->curves.emplace_back(on(halves.back()));
-        }
-        Project& project = install(std::move(made));
-        const std::pair<double, double> middle[] = {{0.5, 0.5}};
-        ASSERT_TRUE(mo_trim_node_with_picks(panel, TrimSide::Discard, middle));
-        std::vector<Input<MoContact>> rim;
-        for (MO_Curve_on_Surface* curve : project.results)
-            rim.emplace_back(MoContact(DagNodeInstance(panel), curve));
-        const MO_Command* const command = make(rim);
-        const auto before = placesOf(command);
-        EXPECT_FALSE(before.empty());
+const WaitingCurves::Drawer WaitingCurves::kDrawers[] = {
+    {"Project", project<Project>},
+    {"Project onto several", projectOntoSeveral},
+    {"ProjectNormal", project<ProjectNormal>},
+    {"MapCurves", map},
+    {"Intersect", intersect, true},
+};
 
-        const auto hasWindow = [=] { return DAG_get_first_trim_region(panel) != nullptr; };
-        for (Dag_node* half : halves)
-            for (const double back : {0., 1.}) {
-                SCOPED_TRACE(testing::Message() << name << ' ' << (half == halves[0]) << ' ' << back);
-                const MO_Curve_on_Surface* const curve = project.results[half != halves[0]];
-                edit([&] { moveAside(half, 200); });
+TEST_F(WaitingCurves, ComeBackToThoseWhoGoOnFromThem) {
+    /// Which half goes aside, and by how much.
+    using Walk = std::vector<std::pair<int, double>>;
+    const Walk walks[] = {{{0, 200}, {0, 0}},
+                          {{1, 200}, {1, 1}, {1, 0}},
+                          {{0, 200}, {1, 200}, {0, 0}, {1, 0}},
+                          {{0, 200}, {1, 200}, {1, 0}, {0, 0}},
+                          {{1, 200}, {0, 200}, {0, 50}, {1, 50}, {0, 0}, {1, 0}}};
+    for (const Drawer& drawer : kDrawers)
+        for (const auto& [name, make, doesWithout] : kCases) {
+            SCOPED_TRACE(testing::Message() << drawer.name << ", " << name);
+            Dag_node* const panel = sheet({-100, -100, 0}, {200, 0, 0}, {0, 200, 0});
+            const std::vector<Dag_node*> halves = halvesOfRing(drawer.bySheets);
+            const Drawn& results = drawer.draw(panel, halves);
+            ASSERT_EQ(results.size(), 2);
+            const std::pair<double, double> middle[] = {{0.5, 0.5}};
+            ASSERT_TRUE(mo_trim_node_with_picks(panel, TrimSide::Discard, middle));
+            std::vector<Input<MoContact>> rim;
+            for (MO_Curve_on_Surface* curve : results)
+                rim.emplace_back(MoContact(DagNodeInstance(panel), curve));
+            const MO_Command* const command = make(rim);
+            const auto before = placesOf(command);
+            EXPECT_FALSE(before.empty());
+
+            const auto hasWindow = [=] { return DAG_get_first_trim_region(panel) != nullptr; };
+            for (const Walk& walk : walks) {
+                SCOPED_TRACE(&walk - walks);
+                const MO_Curve_on_Surface* const curve = rim[walk[0].first]->contact().curve;
+                edit([&] { moveAside(halves[walk[0].first], walk[0].second); });
                 for (const bool isAway : {true, false, true}) {
                     EXPECT_EQ(DAG_is_curve_waiting(curve), isAway);
                     EXPECT_EQ(hasWindow(), !isAway);
@@ -122,13 +203,78 @@ TEST_F(WaitingCurves, ComeBackToThoseWhoGoOnFromThem) {
                     MSG_send_update();
                 }
                 redo();
-                edit([&] { moveAside(half, back); });
-                edit([&] { moveAside(half, 0); });
+                for (const auto& [half, aside] : std::span(walk).subspan(1))
+                    edit([&] { moveAside(halves[half], aside); });
                 EXPECT_FALSE(DAG_is_curve_waiting(curve));
                 EXPECT_TRUE(hasWindow());
                 EXPECT_EQ(command->status, 0);
                 EXPECT_TRUE(areSame(placesOf(command), before));
             }
+        }
+}
+
+/// One half is another one by then, and comes after the scene was read.
+TEST_F(WaitingCurves, AreKnownAfterReading) {
+    for (const Drawer& drawer : kDrawers) {
+        SCOPED_TRACE(drawer.name);
+        VO_Universe* read = nullptr;
+        Dag_node* panel = sheet({-100, -100, 0}, {200, 0, 0}, {0, 200, 0});
+        const std::vector<Dag_node*> halves = halvesOfRing(drawer.bySheets);
+        const Drawn& results = drawer.draw(panel, halves);
+        const std::pair<double, double> middle[] = {{0.5, 0.5}};
+        ASSERT_TRUE(mo_trim_node_with_picks(panel, TrimSide::Discard, middle));
+        std::vector<Input<MoContact>> rim;
+        for (MO_Curve_on_Surface* curve : results) rim.emplace_back(MoContact(DagNodeInstance(panel), curve));
+        for (const Case& reader : kCases) reader.make(rim);
+        const auto before = surfacesThere();
+
+        edit([&] { moveAside(halves[0], 200); });
+        if (!drawer.bySheets) {
+            Dag_node* const other = add(zq_bs_copy(DAG_get_zq_spline(halves[0])));
+            DAG_set_name(other, "other");
+            moveAside(other, 200);
+            for (MO_Command* user : MO_cmd_users(halves[0], NodeUse::Read))
+                edit([&] { EXPECT_TRUE(MO_cmd_replace(user, on(halves[0]), on(other))); });
+            MSG_send_update();
+        } else {
+            DAG_set_name(halves[0], "other");
+        }
+        while (Dag_node* const first = DAG_get_first_child(VO_getWorld()))
+            DAG_insert_beside(VO_getWorld(), first);  // files have no others
+        const size_t count = surfacesThere().size();
+        commands_test::readBack(read);
+        EXPECT_EQ(surfacesThere().size(), count);
+        Dag_node* const other = commands_test::findNamed("other");
+        ASSERT_TRUE(other);
+        EXPECT_FALSE(std::ranges::is_permutation(surfacesThere(), before, areNear));
+        edit([&] { moveAside(other, 0); });
+        EXPECT_TRUE(std::ranges::is_permutation(surfacesThere(), before, areNear));
+        qxUndo::getInstalledManager()->clear();
+        VO_freeUniverse(&read, false);
+        VO_setUniverse(m_universe);
+        TearDown(), SetUp();
+    }
+}
+
+TEST_F(WaitingCurves, ReadOffASurfaceAreThereAgain) {
+    const double centre[] = {0, 0, 0};
+    Dag_node* const ball = DAG_new_surface_node(zq_srf_sph(centre, 10), "ball");
+    DAG_insert_below(VO_getWorld(), ball);
+    auto made = std::make_unique<SurfaceLines>();
+    made->surfaces.emplace_back(ball);
+    made->point = Point(0, 0, 5);
+    SurfaceLines& lines = install(std::move(made));
+    ASSERT_EQ(lines.surfaces[0].curves.size(), 1);
+    auto pipe = std::make_unique<TubeSurface>();
+    pipe->rail.emplace_back(MoContact(DagNodeInstance(ball), lines.surfaces[0].curves[0]));
+    pipe->radius = law(1);
+    const MO_Command* const command = install(std::move(pipe)).command();
+    const auto before = placesOf(command);
+    for (const double height : {20., 5., 3., 5.}) {
+        edit([&] { change(&lines, &SurfaceLines::point, Point(0, 0, height)), MSG_send_update(); });
+        ASSERT_EQ(lines.surfaces[0].curves.size(), 1);
+        EXPECT_EQ(DAG_is_curve_waiting(lines.surfaces[0].curves[0]), height == 20);
+        EXPECT_EQ(areSame(placesOf(command), before), height != 3) << height;
     }
 }
 

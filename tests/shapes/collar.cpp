@@ -186,4 +186,38 @@ TEST(Collars, HaveFewSpansAroundRoundedOpenings) {
     }
 }
 
+TEST(Collars, AreAsWideEverywhere) {
+    // Straight sides are single edges of the mesh, and arcs have many.
+    constexpr int kArc = 16;
+    for (const auto& [a, b, radius, length] : {std::array{30., 14., 5., 9.},
+                                               {30., 14., 5., -3.},
+                                               {30., 0., 5., 9.},
+                                               {30., 0., 10., -4.},
+                                               {0., 0., 12., 9.},
+                                               {100., 60., 2., 9.}}) {
+        SCOPED_TRACE(testing::Message() << a << ", " << b << ", " << radius << ", " << length);
+        const Opening opening{a, b, radius};
+        std::vector<double> ways{0};
+        for (const double side : {a, b, a, b}) {
+            if (side > 0) ways.push_back(ways.back() + side);
+            for (int i = 0; i < kArc; ++i) ways.push_back(ways.back() + M_PI / 2 * radius / kArc);
+        }
+        const int columns = int(ways.size()) - 1;
+        const double inward = length > 0 ? -0.9 * radius : radius;
+        const qxGeom::CompactMesh mesh = sheetMesh(columns, 8, [&](double x, double y) {
+            return opening.at(x < 1 ? ways[size_t(std::lround(x * columns))] : 0, inward * y);
+        });
+        std::vector<Point> border;
+        for (int i = 0; i <= columns; ++i) border.emplace_back(mesh.vertices[i].data());
+        if (length < 0) std::ranges::reverse(border);
+        const auto collar = grow(mesh, border, std::abs(length));
+        ASSERT_TRUE(collar);
+        for (int i = 0; i <= 1000; ++i) {
+            const auto [at, far] = endsAt(*collar, i / 1000.);
+            ASSERT_LT(opening.distanceTo(at), 0.015) << i;
+            ASSERT_NEAR(opening.distanceTo(far), std::abs(length), 0.02) << i;
+        }
+    }
+}
+
 }  // namespace

@@ -26,20 +26,30 @@ Point BorderLine::at(double way) const {
            (m_points[i] - m_points[i - 1]) * ((way - m_ways[i - 1]) / (m_ways[i] - m_ways[i - 1]));
 }
 
-/// That of the parabola through the point and its neighbours.
+/// The line turns there, and both sides take a part of that. How much the shorter one bends shows at its other end: a longer one may be
+/// straight, and run into an arc.
 Vector BorderLine::slopeAt(size_t point) const {
     const size_t last = m_points.size() - 1;
-    const auto slopeOf = [&](size_t end) {
-        return (m_points[end] - m_points[end - 1]) / (m_ways[end] - m_ways[end - 1]);
-    };
-    const auto between = [&](size_t before, size_t behind) {
-        const double a = m_ways[before] - m_ways[before - 1], b = m_ways[behind] - m_ways[behind - 1];
-        return (slopeOf(before) * b + slopeOf(behind) * a) / (a + b);
-    };
-    if (point > 0 && point < last) return between(point, point + 1);
-    if (isRing()) return between(last, 1);
+    const auto lengthOf = [&](size_t end) { return m_ways[end] - m_ways[end - 1]; };
+    const auto slopeOf = [&](size_t end) { return (m_points[end] - m_points[end - 1]) / lengthOf(end); };
+    const auto sideBefore = [&](size_t i) { return i > 0 ? i : isRing() ? last : 0; };
+    const auto sideBehind = [&](size_t i) { return i < last ? i + 1 : isRing() ? 1 : 0; };
+    const size_t before = sideBefore(point), behind = sideBehind(point);
     if (last == 1) return slopeOf(1);
-    return point == 0 ? slopeOf(1) * 2 - slopeAt(1) : slopeOf(last) * 2 - slopeAt(last - 1);
+    if (before == 0) return slopeOf(1) * 2 - slopeAt(1);
+    if (behind == 0) return slopeOf(last) * 2 - slopeAt(last - 1);
+
+    const bool isFirstShorter = lengthOf(before) <= lengthOf(behind);
+    const size_t shorter = isFirstShorter ? before : behind, longer = isFirstShorter ? behind : before,
+                 beyond = isFirstShorter ? sideBefore(before - 1) : sideBehind(behind);
+    const Vector turn = slopeOf(longer) - slopeOf(shorter);
+    double share = lengthOf(shorter) / (lengthOf(shorter) + lengthOf(longer));
+    if (beyond > 0 && turn.length2() > 0) {
+        const Vector itsTurn = (slopeOf(shorter) - slopeOf(beyond)) *
+                               (lengthOf(shorter) / (lengthOf(shorter) + lengthOf(beyond)));
+        share = std::clamp(dot(itsTurn, turn) / turn.length2(), 0., 1.);
+    }
+    return slopeOf(shorter) + turn * share;
 }
 
 Point BorderLine::smoothAt(double way) const {

@@ -3,8 +3,11 @@
 #include <Eigen/QR>
 #include <algorithm>
 #include <cmath>
+#include <map>
+#include <numeric>
 #include <optional>
 
+#include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "shapes/flanks/edge_fit.h"
 #include "shapes/flanks/ground.h"
@@ -16,6 +19,7 @@ namespace {
 
 /// So much of the noise may be left out of the line: else the surface would have all of it.
 constexpr double kNoise = 3;
+constexpr double kUneven = 1e-3;  ///< of its length, that a collar may be longer or shorter
 
 Vector unit(Vector v) {
     v.normalize();
@@ -27,6 +31,7 @@ struct Side {
     ZqOwned<zq_spline> edge, outer;
     std::vector<Ground> ground;
     double length = 0;
+    double tolerance = 0;  ///< of the outer edge
     bool isRing = false;
     Vector ends[2] = {};  ///< from the edge's ends to the outer ones
 };
@@ -58,22 +63,83 @@ std::optional<Vector> mitre(const Side& before, const Side& behind, double lengt
 }
 
 /// Everywhere in the mesh's tangent plane, as far away as `length` says. Towards corners it leans over.
+struct Outside {
+    const Side& side;
+    const double length, lean[2];
+
+    Vector outwardAt(double share) const {
+        return unit(cross(wayOf(*side.edge, share), MS_normal_at(side.ground, share * side.length)));
+    }
+    Point at(double share) const {
+        if (share <= 0) return Point(side.edge->cv(0)) + side.ends[0];
+        if (share >= 1) return Point(side.edge->cv(side.edge->cvCount() - 1)) + side.ends[1];
+        Point on;
+        zq_eval_bs_0(share, side.edge.get(), on.data());
+        return on + outwardAt(share) * length + wayOf(*side.edge, share) * std::lerp(lean[0], lean[1], share);
+    }
+    /// The place next to the one that lies as far along as the point.
+    double beside(double share, const Point& point) const {
+        constexpr double kStep = 1e-4;
+        const double from = std::max(share - kStep, 0.), to = std::min(share + kStep, 1.);
+        const Vector way = (at(to) - at(from)) / (to - from);
+        const double speed2 = way.length2();
+        return speed2 > 0 ? std::clamp(share + dot(point - at(share), way) / speed2, 0., 1.) : share;
+    }
+};
+
+/// Where a straight line runs into a round corner, what lies outside of it becomes faster or slower all at once. So the outer edge may be
+/// ahead or behind there, as long as it is as far away. Answers how far it isn't, at each sample; nothing when it can't be laid.
+std::vector<double> layOuter(Side& side, const Outside& outside, const std::vector<double>& samples) {
+    constexpr int kRounds = 20;
+    std::vector<double> shares = samples, off(samples.size());
+    std::vector<Point> points(samples.size());
+    side.outer.reset(zq_bs_copy(side.edge.get()));
+    for (int round = 0; round < kRounds; ++round) {
+        std::ranges::transform(shares, points.begin(), [&](double share) { return outside.at(share); });
+        if (!MS_move_edge(*side.outer, samples, points, side.isRing)) return {};
+        std::vector<double> next = shares;
+        for (size_t i = 1; i + 1 < samples.size(); ++i) {
+            Point on;
+            zq_eval_bs_0(samples[i], side.outer.get(), on.data());
+            off[i] = std::abs(dot(on - points[i], outside.outwardAt(shares[i])));
+            // None overtakes another.
+            next[i] = std::clamp(outside.beside(shares[i], on), std::midpoint(shares[i - 1], shares[i]),
+                                 std::midpoint(shares[i], shares[i + 1]));
+        }
+        if (std::ranges::max(off) <= side.tolerance) break;
+        shares = std::move(next);
+    }
+    return off;
+}
+
+/// Spans where the outer edge is too far off get a knot. Beside the worst ones others follow by themselves.
+void addKnots(zq_spline& edge, const std::vector<double>& samples, const std::vector<double>& off,
+              double least) {
+    constexpr double kFromEnds = 0.15;
+    std::map<double, std::pair<double, double>> worstIn;  // by where the span ends
+    for (size_t i = 0; i < samples.size(); ++i) {
+        if (off[i] < least) continue;
+        const auto end = std::ranges::upper_bound(edge.knots, samples[i]);
+        const double place =
+            std::clamp(samples[i], std::lerp(end[-1], *end, kFromEnds), std::lerp(*end, end[-1], kFromEnds));
+        std::pair<double, double>& worst = worstIn[*end];
+        worst = std::max(worst, {off[i], place});
+    }
+    for (const auto& [end, worst] : worstIn) zq_bs_add_kn(worst.second, 1, &edge);
+}
+
 bool growOutward(Side& side, double length) {
     const double lean[2] = {dot(side.ends[0], wayOf(*side.edge, 0)), dot(side.ends[1], wayOf(*side.edge, 1))};
     constexpr double kLeast = 0.02;  // of its length: else both ends have crossed
     if (side.length + lean[1] - lean[0] < kLeast * side.length) return false;
-    std::vector<Point> points;
-    const std::vector<double> samples = MS_edge_samples(*side.edge, 3 * side.ground.size());
-    for (const double share : samples) {
-        Point at;
-        zq_eval_bs_0(share, side.edge.get(), at.data());
-        const Vector way = wayOf(*side.edge, share), normal = MS_normal_at(side.ground, share * side.length);
-        points.push_back(at + unit(cross(way, normal)) * length + way * std::lerp(lean[0], lean[1], share));
+    for (int divisions = 5;; --divisions) {
+        const std::vector<double> samples = MS_edge_samples(*side.edge, 3 * side.ground.size()),
+                                  off = layOuter(side, {side, length, {lean[0], lean[1]}}, samples);
+        if (off.empty()) return false;
+        const double worst = std::ranges::max(off);
+        if (worst <= side.tolerance || divisions == 0) return true;
+        addKnots(*side.edge, samples, off, std::max(side.tolerance, worst / 3));
     }
-    points.front() = Point(side.edge->cv(0)) + side.ends[0];
-    points.back() = Point(side.edge->cv(side.edge->cvCount() - 1)) + side.ends[1];
-    side.outer.reset(zq_bs_copy(side.edge.get()));
-    return MS_move_edge(*side.outer, samples, points, side.isRing);
 }
 
 /// One surface, with an edge across it at each corner.
@@ -126,9 +192,9 @@ ZqOwned<zq_surface> MS_grow_collar(const qxGeom::SortedMesh& mesh, const qxGeom:
         const BorderLine calm = MS_line_on_ground(part, next.ground, reader.noise());
         // What is left of the noise isn't worth following.
         const double left = calm.points() == part.points() ? 0 : reader.noise();
-        next.edge =
-            MS_fit_edge(calm, {options.degree, options.spans,
-                               std::max({tolerance, kNoise * calm.raggedness(), left, calm.vagueness()})});
+        const double near = std::max({tolerance, kNoise * calm.raggedness(), left});
+        next.tolerance = std::max(near, kUneven * options.length);
+        next.edge = MS_fit_edge(calm, {options.degree, options.spans, std::max(near, calm.vagueness())});
         if (!next.edge) return nullptr;
     }
     for (const int end : {0, 1}) {

@@ -17,6 +17,7 @@
 #include "scene/flags.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
+#include "scene/shapes/waiting_curves.h"
 #include "shapes/faces.h"
 #include "shapes/fingerprint.h"
 
@@ -212,7 +213,7 @@ void SurfaceOffsetTool::showCurves(SurfaceInShell& its) {
     auto* curve = takesCurves ? DAG_get_curves_on_surface(its.surface->node()) : nullptr;
     for (; curve; curve = curve->next)
         if (int(curve->trimStage) <= its.stage && !MO_cos_is_hidden(curve) &&
-            !MO_cos_is_trim_boundary(curve) && !followsFrom(command(), curve))
+            !MO_cos_is_trim_boundary(curve) && !DAG_is_curve_waiting(curve) && !followsFrom(command(), curve))
             its.curves.push_back(curve);
     for (SurfaceInShell::Results* side : {&its.first, &its.second}) {
         std::erase_if(side->curves, [](const auto& drawn) {  // with its surface

@@ -4,6 +4,7 @@
 #include <optional>
 #include <utility>
 
+#include "commands/drawn_curves.h"
 #include "commands/registry.h"
 #include "commands/surfaces/shapes_below.h"
 #include "commands/trim/trim_surface.h"
@@ -45,19 +46,23 @@ struct Ground {
     const SurfaceInWorld& its;
     std::shared_ptr<const zq_face> faces;
     UvCurves drawn;
+    std::vector<size_t> cutters;  ///< of each curve, the number
 };
 std::vector<Ground> groundsOf(const std::vector<SurfaceInWorld>& surfaces,
                               const std::vector<Output<MO_Curve_on_Surface*>>& drawn) {
     std::vector<Ground> all;
     for (const SurfaceInWorld& its : surfaces)
-        all.push_back({its, its.node ? MO_faces_to_draw_with(its.node, drawn) : nullptr, {}});
+        all.push_back({its, its.node ? MO_faces_to_draw_with(its.node, drawn) : nullptr, {}, {}});
     return all;
 }
 
-CurvesByNode drawnOn(std::vector<Ground>& grounds) {
+CurvesByNode drawnOn(std::vector<Ground>& grounds, DrawnOnEach& ofInputs) {
     CurvesByNode all;
-    for (Ground& ground : grounds)
-        if (!ground.drawn.empty()) all.emplace_back(ground.its.node, std::move(ground.drawn));
+    for (Ground& ground : grounds) {
+        if (ground.drawn.empty()) continue;
+        all.emplace_back(ground.its.node, std::move(ground.drawn));
+        ofInputs.inputs.push_back(std::move(ground.cutters));
+    }
     return all;
 }
 
@@ -111,12 +116,13 @@ int Intersect::run() {
     // It runs by the product of both normals, which a mirror image has the other way round.
     const bool runsBack = (isFirstTurned != isTargetTurned) != (isFirstMirrored && isTargetMirrored);
     const auto addPart = [=](const CurveStretch& part, const zq_spline& curve, Ground& ground,
-                             const zq_surface& other, bool isBehind) {
+                             const std::vector<Ground>& others, const Ground& other, bool isBehind) {
         ZqOwned<zq_spline> its(zq_bs_trim(part.from, part.to, &curve));
         if (!its) return;  // no more than a point of it lies within the face
         if (runsBack) zq_bs_dir_rev(its.get());
-        const CosInside inside = MO_side_behind(other, isBehind, *ground.its.surface, *its);
+        const CosInside inside = MO_side_behind(*other.its.surface, isBehind, *ground.its.surface, *its);
         ground.drawn.push_back({std::move(its), inside});
+        ground.cutters.push_back(size_t(&other - others.data()));
     };
     bool areAllMet = true;
     for (Ground& a : below)
@@ -133,20 +139,27 @@ int Intersect::run() {
             for (size_t i = 0; i < onA.size(); ++i) {
                 const zq_spline &its = *onA[i].spline, &others = *onB[i].spline;
                 for (const CurveStretch& part : MO_meeting_within_faces(nullptr, its, b.faces.get(), others))
-                    addPart(part, its, a, cutter, isFirstBehind);
+                    addPart(part, its, a, above, b, isFirstBehind);
                 if (isOnBoth && b.its.node)
                     for (const CurveStretch& part :
                          MO_meeting_within_faces(a.faces.get(), its, nullptr, others))
-                        addPart(part, others, b, onto, isTargetBehind);
+                        addPart(part, others, b, below, a, isTargetBehind);
             }
         }
-    const DrawingOfCommand drawing{
-        [this](Dag_node* node, auto& outputs, UvCurves its) { return showOn(node, outputs, std::move(its)); },
-        [this](size_t count, auto& outputs) { keepFirst(count, outputs); }};
-    if (!MO_draw_on_each(onTarget, drawnOn(below), drawing)) return 1;
+    const DrawingOfCommand drawing{[this](Dag_node* node, auto& outputs, UvCurves its, DrawnOfInputs* known) {
+                                       return showOn(node, outputs, std::move(its),
+                                                     known->inputCount > 1 ? known : nullptr);
+                                   },
+                                   [this](size_t count, auto& outputs) { keepFirst(count, outputs); }};
+    const auto draw = [&](auto& outputs, auto& counts, std::vector<Ground>& grounds, size_t cutterCount) {
+        DrawnOnEach ofCutters{counts, cutterCount};
+        CurvesByNode drawn = drawnOn(grounds, ofCutters);
+        return MO_draw_on_each(outputs, std::move(drawn), ofCutters, drawing);
+    };
+    if (!draw(onTarget, targetCounts, below, above.size())) return 1;
     if (!isOnBoth || plane)
         keepFirst(0, onFirst);
-    else if (!MO_draw_on_each(onFirst, drawnOn(above), drawing))
+    else if (!draw(onFirst, firstCounts, above, below.size()))
         return 1;
     return areAllMet ? 0 : 1;
 }

@@ -14,6 +14,7 @@ struct Intersect final : WithHand<CommandOf<Intersect>> {
     Input<Dag_node*> target;
     std::vector<Output<MO_Curve_on_Surface*>> onTarget;
     std::vector<Output<MO_Curve_on_Surface*>> onFirst;
+    std::vector<int32_t> targetCounts, firstCounts;  ///< so many of them come from each surface of the other
     bool isOnBoth = false;
     double tolerance = 0.01;
     /// Which side of each counts as the one behind it, for a surface that doesn't close: the same one, however its normals turn.
@@ -32,6 +33,8 @@ struct Intersect final : WithHand<CommandOf<Intersect>> {
         io("isTargetTurned", isTargetTurned, SideOf(target), NotCopied, Since(2));
         io("plane", plane, Since(2));
         io("hand", hand, Range(Hand::Unknown, Hand::AsSeen), NotCopied, Since(3));
+        io("targetCounts", targetCounts, NotCopied, Since(4));
+        io("firstCounts", firstCounts, NotCopied, Since(4));
     }
     int validate() const override;
     bool isSameAnywhere() const override { return true; }

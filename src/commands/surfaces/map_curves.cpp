@@ -3,6 +3,7 @@
 #include <iterator>
 #include <utility>
 
+#include "commands/drawn_curves.h"
 #include "commands/former_ways.h"
 #include "commands/registry.h"
 #include "geometry/world_copies.h"
@@ -24,8 +25,9 @@ int MapCurves::run() {
     const ZqOwned<zq_surface> inWorld = MO_copy_world_surface(surface);
     UvCurves all;
     bool areAllMapped = true;
-    for (const Input<MoContact>& curve : curves) {
-        const zq_spline* spline = inWorld ? curve->xyzCurve(true) : nullptr;
+    DrawnOfInputs ofInputs{{}, partCounts, curves.size()};
+    for (size_t i = 0; i < curves.size(); ++i) {
+        const zq_spline* spline = inWorld ? curves[i]->xyzCurve(true) : nullptr;
         std::optional<UvCurves> mapped;
         if (spline) mapped = MO_map_onto_surface(*spline, *inWorld, *this, byLength, tolerance);
         if (!mapped) {
@@ -33,10 +35,11 @@ int MapCurves::run() {
             areAllMapped = false;
             continue;
         }
+        ofInputs.inputs.insert(ofInputs.inputs.end(), mapped->size(), i);
         std::move(mapped->begin(), mapped->end(), std::back_inserter(all));
     }
-    if (!all.empty()) return showOn(surface, results, std::move(all)) && areAllMapped ? 0 : 1;
-    if (areAllMapped) keepFirst(0, results);  // they lie beside the box
+    if (!all.empty()) return showOn(surface, results, std::move(all), &ofInputs) && areAllMapped ? 0 : 1;
+    if (areAllMapped) keepFirst(MO_let_all_wait(results, partCounts), results);  // they lie beside the box
     return areAllMapped ? 0 : 1;
 }
 

@@ -13,6 +13,7 @@ struct MapCurves final : CommandOf<MapCurves>, MappedBox {
     std::vector<Output<MO_Curve_on_Surface*>> results;
     bool byLength = false;  ///< shares of the box are measured by the length of the surface's lines
     double tolerance = 1e-3;
+    std::vector<int32_t> partCounts;  ///< so many of the results come from each curve
 
     template <class Io>
     void fields(Io& io) {
@@ -27,6 +28,7 @@ struct MapCurves final : CommandOf<MapCurves>, MappedBox {
         io("maxV", maxV);
         io("byLength", byLength);
         io("tolerance", tolerance, FitTolerance);
+        io("partCounts", partCounts, NotCopied, Since(2));
     }
     int validate() const override { return curves.empty() ? -2 : CommandOf::validate(); }
     int run() override;

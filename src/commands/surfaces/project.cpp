@@ -40,13 +40,14 @@ int ProjectionOf<Kind>::run() {
 
     const std::vector<SurfaceInWorld> grounds = MO_surfaces_below(surface.place(), results);
     CurvesByNode onSurfaces;
-    DrawnOfInputs ofInputs{{}, partCounts, curves.size() + groups.size()};
+    DrawnOnEach ofInputs{partCounts, curves.size() + groups.size()};
     std::vector<ZqOwned<zq_spline>> inSpace;
     const zq_spline* const first = matchesInput && !splines.empty() ? splines[0].second : nullptr;
     bool areAllKnown = true;
     const nurbs::EvenSpans wanted{first ? first->degree : degree, first ? first->spans : spans};
     for (const auto& [node, inWorld] : grounds) {
         UvCurves its;
+        std::vector<size_t> inputs;
         const bool isMirrored = DagNodeInstance(node).isMirrored();  // its normals lead to its other side
         const uint64_t ground = Fingerprint::of(inWorld.get(), tolerance, this->self().way());
         for (const auto& [input, spline] : splines) {
@@ -56,12 +57,13 @@ int ProjectionOf<Kind>::run() {
             for (const auto& [part, sides] : made->parts) {
                 const CosWall wall = isMirrored ? MO_other_wall(sides.wall) : sides.wall;
                 its.push_back({ZqOwned<zq_spline>(zq_copy(part.get())), {sides.inside, wall}});
-                ofInputs.inputs.push_back(input);
+                inputs.push_back(input);
             }
         }
         if (its.empty()) continue;
         if (!isInSpace) {
             onSurfaces.emplace_back(node, std::move(its));
+            ofInputs.inputs.push_back(std::move(inputs));
             continue;
         }
         for (const UvCurve& curve : its)
@@ -74,15 +76,12 @@ int ProjectionOf<Kind>::run() {
                 });
     }
     thrownBefore.endRun(), drawnBefore.endRun();
-    // On several surfaces a curve goes on as what lies there.
-    DrawnOfInputs* const known = grounds.size() == 1 ? &ofInputs : nullptr;
-    if (!known) partCounts.clear();
-    const DrawingOfCommand drawing{[=, this](Dag_node* node, auto& outputs, UvCurves its) {
+    const DrawingOfCommand drawing{[this](Dag_node* node, auto& outputs, UvCurves its, DrawnOfInputs* known) {
                                        return this->showOn(node, outputs, std::move(its), known);
                                    },
                                    [this](size_t count, auto& outputs) { this->keepFirst(count, outputs); }};
     if (isInSpace ? !this->showAll(curvesInSpace, std::move(inSpace), "projected_curve")
-                  : !MO_draw_on_each(results, std::move(onSurfaces), drawing))
+                  : !MO_draw_on_each(results, std::move(onSurfaces), ofInputs, drawing))
         return 1;
     isInSpace ? this->keepFirst(0, results) : this->keepFirst(0, curvesInSpace);
     this->gather(group, {curvesInSpace.begin(), curvesInSpace.end()}, "projected_curves");

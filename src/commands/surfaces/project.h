@@ -29,7 +29,7 @@ struct ProjectionOf : CommandOf<Kind> {
     int32_t degree = 3;
     int32_t spans = 0;                ///< so many even ones; 0: as many as the tolerance asks for, and cubic
     bool matchesInput = false;        ///< degree and spans are those of the first curve
-    std::vector<int32_t> partCounts;  ///< so many of the results come from each curve
+    std::vector<int32_t> partCounts;  ///< so many of the results come from each curve, surface by surface
     Remembered<ThrownCurve> thrownBefore;
     Remembered<ZqOwned<zq_spline>> drawnBefore;  ///< in space
 

@@ -15,6 +15,7 @@
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/shapes/trim_edits.h"
+#include "scene/shapes/waiting_curves.h"
 #include "scene/symmetry/symmetry_view.h"
 #include "shapes/faces.h"
 #include "system/user_messages.h"
@@ -95,7 +96,8 @@ void RebuildSurface::dressNew(const zq_surface& before) {
     qxLinear::AffineMatrix map;
     const bool isMapped = mapOfDomains(before, *DAG_get_zq_surface(result), map);
     for (const MO_Curve_on_Surface* curve = DAG_get_curves_on_surface(surface); curve; curve = curve->next) {
-        if (MO_cos_is_internal(curve) || MO_cos_is_trim_boundary(curve)) continue;
+        if (MO_cos_is_internal(curve) || MO_cos_is_trim_boundary(curve) || DAG_is_curve_waiting(curve))
+            continue;
         MO_Curve_on_Surface* copy = MO_cos_copy(curve);
         if (isMapped) MO_cos_list_remap_uv(copy, map);
         if (!DAG_add_curve_on_surface(result, copy)) MO_cos_free(&copy);

@@ -13,7 +13,6 @@
 #include "scene/places/instance.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
-#include "scene/shapes/waiting_curves.h"
 #include "scene/walks/walkers.h"
 
 /// Where a walk that has begun at the whole has met it.
@@ -68,28 +67,45 @@ std::vector<ZqOwned<zq_spline>> MO_curves_below(const DagNodeInstance& whole) {
 }
 
 bool MO_draw_on_each(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesByNode curves,
-                     const DrawingOfCommand& drawing) {
-    std::map<Dag_node*, DrawingOfCommand::Outputs> standing;
-    for (const auto& output : outputs)
-        if (output.value) standing[output->surfaceNode].push_back(output);
+                     const DrawnOnEach& ofInputs, const DrawingOfCommand& drawing) {
+    struct Standing {
+        DrawingOfCommand::Outputs curves;
+        std::vector<int32_t> counts;
+    };
+    std::map<Dag_node*, Standing> standing;
+    std::vector<Standing*> inOrder;
+    for (const auto& output : outputs) {
+        if (!output.value) continue;
+        Standing& its = standing[output->surfaceNode];
+        if (its.curves.empty()) inOrder.push_back(&its);
+        its.curves.push_back(output);
+    }
+    const size_t count = ofInputs.inputCount;
+    const bool areKnown = ofInputs.counts.size() == count * inOrder.size();
+    for (size_t i = 0; i < inOrder.size(); ++i) {
+        inOrder[i]->counts.resize(count);
+        if (areKnown)
+            std::copy_n(ofInputs.counts.begin() + ptrdiff_t(i * count), count, inOrder[i]->counts.begin());
+    }
+
     DrawingOfCommand::Outputs shown;
-    for (auto& [surface, its] : curves) {
-        DrawingOfCommand::Outputs own = standing[surface];
-        if (!drawing.showOn(surface, own, std::move(its))) continue;
-        standing.erase(surface);
-        shown.insert(shown.end(), own.begin(), own.end());
+    std::vector<int32_t> counts;
+    const auto add = [&](const Standing& its) {
+        shown.insert(shown.end(), its.curves.begin(), its.curves.end());
+        counts.insert(counts.end(), its.counts.begin(), its.counts.end());
+    };
+    for (size_t i = 0; i < curves.size(); ++i) {
+        Standing own = standing[curves[i].first];
+        DrawnOfInputs drawn{ofInputs.inputs[i], own.counts, count};
+        if (!drawing.showOn(curves[i].first, own.curves, std::move(curves[i].second), &drawn)) continue;
+        standing.erase(curves[i].first);
+        add(own);
     }
     if (shown.empty()) return false;
-    outputs = std::move(shown);
     for (auto& [surface, its] : standing) {
-        const auto loose =
-            std::ranges::stable_partition(its, [](const auto& output) { return MO_are_built_on({output}); });
-        const auto waiting = static_cast<size_t>(loose.begin() - its.begin());
-        for (size_t i = 0; i < waiting; ++i) {
-            DAG_let_curve_wait(its[i], true);
-            outputs.push_back(its[i]);
-        }
-        drawing.keepFirst(waiting, its);
+        drawing.keepFirst(MO_let_all_wait(its.curves, its.counts), its.curves);
+        if (!its.curves.empty()) add(its);
     }
+    outputs = std::move(shown), ofInputs.counts = std::move(counts);
     return true;
 }

@@ -8,6 +8,7 @@
 
 class DagNodeInstance;
 struct Dag_node;
+struct DrawnOfInputs;
 struct MO_Curve_on_Surface;
 template <class T>
 struct Output;
@@ -28,10 +29,16 @@ std::vector<ZqOwned<zq_spline>> MO_curves_below(const DagNodeInstance& whole);
 /// How a command shows curves on one surface, and keeps the first of some: `showOn` and `keepFirst` of BaseCommand.
 struct DrawingOfCommand {
     using Outputs = std::vector<Output<MO_Curve_on_Surface*>>;
-    std::function<bool(Dag_node*, Outputs&, UvCurves)> showOn;
+    std::function<bool(Dag_node*, Outputs&, UvCurves, DrawnOfInputs*)> showOn;
     std::function<void(size_t, Outputs&)> keepFirst;
+};
+/// The same as `DrawnOfInputs`, for each of several surfaces.
+struct DrawnOnEach {
+    std::vector<int32_t>& counts;  ///< surface by surface
+    size_t inputCount;
+    std::vector<std::vector<size_t>> inputs = {};
 };
 /// Draws on each of these surfaces. Where there is nothing any more, curves go; those that others have gone on from, or trimmed along, wait
 /// there. False, and all stay as they are, where there is nothing at all.
 bool MO_draw_on_each(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesByNode curves,
-                     const DrawingOfCommand& drawing);
+                     const DrawnOnEach& ofInputs, const DrawingOfCommand& drawing);

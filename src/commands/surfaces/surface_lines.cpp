@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "commands/drawn_curves.h"
 #include "commands/registry.h"
 #include "display/entities/displayables.h"
 #include "geometry/world_copies.h"
@@ -117,7 +118,8 @@ int SurfaceLines::run() {
             zq_for_ring((*found)->first, [&](const zq_spline* line) {
                 drawn.push_back({ZqOwned<zq_spline>(zq_bs_copy(line))});
             });
-        if (!showOn(its.surface, its.curves, std::move(drawn))) keepFirst(0, its.curves);
+        if (!showOn(its.surface, its.curves, std::move(drawn)))
+            keepFirst(MO_let_all_wait(its.curves), its.curves);
     }
     foundBefore.endRun();
     return 0;

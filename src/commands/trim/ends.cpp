@@ -10,6 +10,7 @@
 #include "commands/trim/trim_surface.h"
 #include "geometry/trims/stages.h"
 #include "scene/shapes/surface_curves.h"
+#include "scene/shapes/waiting_curves.h"
 
 CurvesByNode takeCurves(SurfaceEnds& ends) {
     CurvesByNode curves;
@@ -55,7 +56,7 @@ void MO_trim_ends(const SurfaceEnds& ends, std::span<const Output<MO_Curve_on_Su
                   const std::map<Dag_node*, int>& before) {
     std::map<const Dag_node*, std::vector<MO_Curve_on_Surface*>> curves;
     for (MO_Curve_on_Surface* curve : drawn)
-        if (curve) curves[curve->surfaceNode].push_back(curve);
+        if (curve && !DAG_is_curve_waiting(curve)) curves[curve->surfaceNode].push_back(curve);
     for (const auto& [surface, end] : ends) {
         TrimWish wish{TrimSide::Keep, end.behind};
         wish.curves = curves[surface];

@@ -22,6 +22,7 @@
 #include "scene/flags.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
+#include "scene/shapes/waiting_curves.h"
 #include "shapes/regions/bounded_faces.h"
 #include "shapes/regions/curves_on_surface.h"
 #include "shapes/regions/planar_face.h"
@@ -86,7 +87,7 @@ void addCurvesOnSurface(NodeJob& job, const Options& options) {
     const std::string name = std::exchange(job.list->label, "cos");
     const bool isBlank = job.list->isBlank;
     for (const MO_Curve_on_Surface* cos = DAG_get_curves_on_surface(job.node); cos; cos = cos->next) {
-        if ((cos->flags & COS_TRIM_EDGE) || MO_cos_is_internal(cos)) continue;
+        if ((cos->flags & COS_TRIM_EDGE) || MO_cos_is_internal(cos) || DAG_is_curve_waiting(cos)) continue;
         const ZqOwned<zq_curve> drawn = MO_cos_build_3d_curve(cos, get_trim_crv_fit_tolerance());
         if (!drawn) continue;
         job.list->isBlank = isBlank || MO_cos_is_invisible(cos);

@@ -808,6 +808,17 @@ bool MO_is_trim_picked_beside(const MO_Curve_on_Surface* curve) {
     return stage->picks.empty() || std::ranges::any_of(stage->picks, lies);
 }
 
+bool MO_has_left_trim(const MO_Curve_on_Surface* curve) {
+    const TrimStage* const stage =
+        MO_trim_record_stage(DAG_get_trim_face(curve->surfaceNode), static_cast<int>(curve->trimStage) + 1);
+    return stage && !MO_cos_is_trim_boundary(curve) &&
+           std::ranges::any_of(stage->picks, [=](const trim_selector& pick) {
+               const auto& edges = pick.asPicked ? pick.asPicked->edges : pick.edges;
+               const auto its = std::ranges::find(edges, curve, &trim_selector::Edge::curve);
+               return its != edges.end() && !its->ranges.empty();
+           });
+}
+
 double MO_trim_picked_from(const MO_Curve_on_Surface* curve, const zq_spline& other) {
     const TrimStage* const stage =
         MO_trim_record_stage(DAG_get_trim_face(curve->surfaceNode), static_cast<int>(curve->trimStage) + 1);

@@ -93,6 +93,8 @@ void MO_trim_follow_drawers(trim_selector& selector, const std::vector<MO_Curve_
 
 /// A region that was picked lies beside the curve: it isn't only one of those that were drawn with others.
 bool MO_is_trim_picked_beside(const MO_Curve_on_Surface* curve);
+/// The same for one that bounds nothing by now.
+bool MO_has_left_trim(const MO_Curve_on_Surface* curve);
 
 /// How far the place where somebody picked a region beside the curve lies from another one on the surface, in its own space. 0 where nobody did.
 double MO_trim_picked_from(const MO_Curve_on_Surface* curve, const zq_spline& other);
