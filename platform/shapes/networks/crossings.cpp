@@ -362,12 +362,11 @@ void takeStretches(Edge& whole, const Edge& one, const Edge& other) {
     whole.to = whole.from + (one.to - one.from) + (other.to - other.from);
 }
 
-/// Where two ends meet, go on into each other and nothing else is, there is no crossing. Answers where those lay whose
-/// edges take more spans than they had pieces.
+/// Where two ends meet, go on into each other and nothing else is, there is no crossing. Answers where those lay.
 std::vector<Point> dissolve(Graph& graph, double tolerance) {
     graph.findPlanes();
-    std::vector<bool> isGone(graph.edges.size());
-    std::vector<std::vector<Point>> joints(graph.edges.size());
+    std::vector<char> isGone(graph.edges.size());
+    std::vector<Point> joints;
     // The shortest ones first: those that stay of a ring then lie well apart.
     const auto lengthRound = [&](const Vertex& vertex) {
         return graph.edges[vertex.ends[0].first].length + graph.edges[vertex.ends[1].first].length;
@@ -421,27 +420,16 @@ std::vector<Point> dissolve(Graph& graph, double tolerance) {
         whole.length = one.length + other.length;
         if (one.source == other.source) takeStretches(whole, one, other);
         graph.edges[a] = whole, isGone[b] = true;
-        joints[a].push_back(vertex.at);
-        joints[a].insert(joints[a].end(), joints[b].begin(), joints[b].end());
+        joints.push_back(vertex.at);
         vertex.ends.clear();
         for (auto& [edge, isEnd] : graph.vertices[whole.vertices[0]].ends)
             if (edge == a && isEnd == !aEnds) isEnd = false;
         for (auto& [edge, isEnd] : graph.vertices[whole.vertices[1]].ends)
             if (edge == b && isEnd == !bEnds) edge = a, isEnd = true;
     }
-    std::vector<Edge> left;
-    std::vector<Point> heavy;
-    for (size_t i = 0; i < graph.edges.size(); ++i) {
-        if (isGone[i]) continue;
-        const zq_spline& curve = *graph.edges[i].curve;
-        std::vector<double> knots = curve.knots;
-        knots.erase(std::ranges::unique(knots).begin(), knots.end());
-        if (std::ssize(knots) > std::ssize(joints[i]) + 2)
-            heavy.insert(heavy.end(), joints[i].begin(), joints[i].end());
-        left.push_back(std::move(graph.edges[i]));
-    }
-    graph.edges = std::move(left);
-    return heavy;
+    size_t i = 0;
+    std::erase_if(graph.edges, [&](const Edge&) { return isGone[i++]; });
+    return joints;
 }
 
 /// A stretch of one of the network's curves, as a part of a source. Where that runs the other way, `from` is more than `to`.
@@ -729,8 +717,8 @@ void joinCloseCrossings(const std::vector<Spline>& curves, std::vector<std::vect
     }
 }
 
-/// `heavy`: where pieces were joined that take several spans each.
-Graph graphOf(const SmoothSources& smooth, double gap, std::vector<Point>& heavy) {
+/// `joints`: where pieces go on into each other.
+Graph graphOf(const SmoothSources& smooth, double gap, std::vector<Point>& joints) {
     Graph graph;
     const std::vector<Source>& sources = smooth.sources;
     std::vector<double> fine;
@@ -776,7 +764,7 @@ Graph graphOf(const SmoothSources& smooth, double gap, std::vector<Point>& heavy
             graph.edges.push_back(std::move(edge));
         }
     dropLooseEnds(graph);
-    heavy = dissolve(graph, fine.empty() ? gap : std::ranges::min(fine));
+    joints = dissolve(graph, fine.empty() ? gap : std::ranges::min(fine));
     graph.vertices.insert(graph.vertices.end(), smooth.joints.begin(), smooth.joints.end());
     return graph;
 }
@@ -785,10 +773,10 @@ Graph graphOf(const SmoothSources& smooth, double gap, std::vector<Point>& heavy
 
 Graph graphOf(const std::vector<Source>& whole, double gap) {
     SmoothSources smooth(whole);
-    std::vector<Point> heavy;
-    Graph graph = graphOf(smooth, gap, heavy);
+    std::vector<Point> joints;
+    Graph graph = graphOf(smooth, gap, joints);
     // Each piece was fitted by itself, and faces would follow what their ends are off by.
-    if (!heavy.empty() && smooth.joinPieces(heavy, gap)) graph = graphOf(smooth, gap, heavy);
+    if (!joints.empty() && smooth.joinPieces(joints, gap)) graph = graphOf(smooth, gap, joints);
     return graph;
 }
 

@@ -281,7 +281,7 @@ class Solve {
                 block.add(turn, kMirror), block.add(bend, kMirror);
             }
         // The tilt's third derivative, and the second one of the curvature across. Where the former leaves a choice, as on half a ring, the
-        // tilt changes evenly.
+        // tilt changes evenly. What crosses the edge tells it all where that keeps its way.
         const double root = std::sqrt(0.15), length = edge.length / m_size;
         const double places[] = {0.5 - root, 0.5, 0.5 + root}, weights[] = {5. / 18, 8. / 18, 5. / 18};
         for (int g = 0; g < 3; ++g) {
@@ -303,8 +303,8 @@ class Solve {
                 }
                 block.add(row, weight * std::sqrt(weights[g]) / length);
             };
-            constexpr double kEven = 0.01;
-            add(third, 1), add(second, kEven);
+            constexpr double kEven = 0.01, kKept = 5;
+            add(third, 1), add(second, std::lerp(kEven, kKept, edge.keepsWay));
         }
         for (const double t : {0.5 - std::sqrt(1. / 12), 0.5 + std::sqrt(1. / 12)}) {
             const double second[] = {-6 + 12 * t, -4 + 6 * t, 6 - 12 * t, -2 + 6 * t};
