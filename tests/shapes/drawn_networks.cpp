@@ -520,6 +520,25 @@ TEST(DrawnNetworks, FindOvalBodiesBetweenThreeLines) {
     }
 }
 
+/// Towards a pole a body goes on as its rim tells, however few lines lead there.
+TEST(DrawnNetworks, ShrinkTowardsPoles) {
+    constexpr double kRadius = 30, kAspect = 0.68, kSquare = 2.3;
+    const auto at = [&](double angle, double height) {
+        const double x = std::cos(height), z = std::sin(height),
+                     r = kRadius * std::pow(std::pow(x, kSquare) + std::pow(z, kSquare), -1 / kSquare);
+        return Point(r * x * std::cos(angle), kAspect * r * x * std::sin(angle), r * z);
+    };
+    Drawing drawing(Lies::Flat);
+    drawing.curve([&](double t) { return at(2 * pi * t, 0); });
+    for (const double angle : {0., 2 * pi / 3, 4 * pi / 3})
+        drawing.curve([&](double t) { return at(angle, pi / 2 * t); });
+    const double off = farthestOff(MS_curve_network(drawing.network()), [&](const Point& p) {
+        const double x = std::hypot(p[0], p[1] / kAspect), z = std::max(p[2], 0.);
+        return std::abs(std::pow(std::pow(x, kSquare) + std::pow(z, kSquare), 1 / kSquare) - kRadius);
+    });
+    EXPECT_LT(off, 1);
+}
+
 /// Where rings are oval or squarish, each crossing sees another part of them: what lies opposite tells how the body goes on in between.
 TEST(DrawnNetworks, FollowWhatLiesOpposite) {
     struct Case {
