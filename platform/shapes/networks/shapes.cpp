@@ -450,16 +450,21 @@ Vector bowOf(const Graph& graph, const Edge& edge) {
 void findBow(const Graph& graph, Edge& edge) {
     edge.bow = edge.narrowing = bowOf(graph, edge);
     if (edge.pole < 0) return;
-    // All of their width goes on the way to the pole.
+    // All of the faces' width goes on the way to the pole, and none before.
     const int rim = !edge.pole;
     const Vector way = graph.vertices[edge.vertices[edge.pole]].at - graph.vertices[edge.vertices[rim]].at;
     const double along = dot(way, edge.bow);
     constexpr double kLeast = 0.2;
-    if (along > kLeast * edge.widths[rim]) {
-        edge.narrowing *= edge.widths[rim] / along;
-        return;
+    constexpr int kSteps = 8;
+    bool isLed = along > kLeast * edge.widths[rim];
+    if (isLed) edge.narrowing *= edge.widths[rim] / along;
+    for (int k = 1; k < kSteps; ++k) {
+        const double t = double(k) / kSteps, left = std::abs(t - edge.pole);
+        isLed &= edge.widthAt(t, derivativesAt(*edge.curve, t)[0]) > kLeast * left * edge.widths[rim];
     }
-    edge.pole = -1, edge.widths[0] = edge.widths[1] = 1, edge.bow = edge.narrowing = bowOf(graph, edge);
+    if (isLed) return;
+    edge.pole = -1, edge.widths[0] = edge.widths[1] = 1;
+    edge.bow = edge.narrowing = bowOf(graph, edge);
 }
 
 /// Which way curves leave an edge at its end, to the side on which its normal turns left. 0 where none do.
@@ -558,10 +563,11 @@ void Graph::findPoles() {
     enum Rank { None, Crossing, Pole };
     std::vector<Rank> ranks;
     for (const Vertex& vertex : vertices) {
-        const bool isEnclosed =
-            vertex.ends.size() > 2 && std::ranges::all_of(vertex.ends, [&](const auto& end) {
-                return std::ranges::all_of(edges[end.first].faces, isTriangle);
-            });
+        constexpr double kRound = 0.01;  // a tip is none
+        const bool isEnclosed = vertex.ends.size() > 2 && vertex.misfit < kRound &&
+                                std::ranges::all_of(vertex.ends, [&](const auto& end) {
+                                    return std::ranges::all_of(edges[end.first].faces, isTriangle);
+                                });
         ranks.push_back(!isEnclosed ? None : vertex.ends.size() == 4 ? Crossing : Pole);
     }
     for (Edge& edge : edges) {
