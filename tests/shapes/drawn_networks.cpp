@@ -476,8 +476,11 @@ TEST(DrawnNetworks, AreRoundBetweenFewLines) {
         std::vector<NetworkEdge> edges;
         const auto made = MS_curve_network(drawing.network(), {}, nullptr, &edges);
         EXPECT_EQ(made.size(), faces);
-        const double off = farthestOff(
-            made, [&](const Point& p) { return std::abs(std::hypot(p[0], p[1]) - at(0, p[2])[0]); });
+        const double off = farthestOff(made, [&](const Point& p) {
+            constexpr double kStep = 1e-4;  // beside a pole the body is all but level
+            const double slope = (at(0, p[2] + kStep)[0] - at(0, p[2] - kStep)[0]) / (2 * kStep);
+            return std::abs(std::hypot(p[0], p[1]) - at(0, p[2])[0]) / std::hypot(1, slope);
+        });
         EXPECT_LT(off, 0.02);
         for (const NetworkEdge& edge : edges)
             if (edge.isJoint) {
@@ -515,6 +518,25 @@ TEST(DrawnNetworks, FindOvalBodiesBetweenThreeLines) {
         EXPECT_LT(off, 0.03);
         for (const NetworkEdge& edge : edges) EXPECT_LE(edge.left.angle, kCloseJoint.angle);
     }
+}
+
+/// Towards a pole a body goes on as its rim tells, however few lines lead there.
+TEST(DrawnNetworks, ShrinkTowardsPoles) {
+    constexpr double kRadius = 30, kAspect = 0.68, kSquare = 2.3;
+    const auto at = [&](double angle, double height) {
+        const double x = std::cos(height), z = std::sin(height),
+                     r = kRadius * std::pow(std::pow(x, kSquare) + std::pow(z, kSquare), -1 / kSquare);
+        return Point(r * x * std::cos(angle), kAspect * r * x * std::sin(angle), r * z);
+    };
+    Drawing drawing(Lies::Flat);
+    drawing.curve([&](double t) { return at(2 * pi * t, 0); });
+    for (const double angle : {0., 2 * pi / 3, 4 * pi / 3})
+        drawing.curve([&](double t) { return at(angle, pi / 2 * t); });
+    const double off = farthestOff(MS_curve_network(drawing.network()), [&](const Point& p) {
+        const double x = std::hypot(p[0], p[1] / kAspect), z = std::max(p[2], 0.);
+        return std::abs(std::pow(std::pow(x, kSquare) + std::pow(z, kSquare), 1 / kSquare) - kRadius);
+    });
+    EXPECT_LT(off, 1);
 }
 
 /// Where rings are oval or squarish, each crossing sees another part of them: what lies opposite tells how the body goes on in between.
@@ -963,34 +985,62 @@ TEST(DrawnNetworks, AreTheSameWhereverTheyAreTurned) {
     for (const double turned : {pi / 18, pi / 6, pi / 4}) EXPECT_NEAR(middleWithin(turned), middle, 0.01);
 }
 
-/// Users cut curves where it suits them.
+/// Between the four sides of a panel: each drawn as one, or cut where that suits users.
+NetworkFace faceBetweenSides(const std::function<Point(double, double)>& panel, bool isCut) {
+    Drawing drawing(Lies::Flat);
+    for (const int side : {0, 1, 2, 3}) {
+        nurbs::FittedFunction f;  // as through points: a cubic with many spans
+        f.value = [&](double t, double* out) {
+            return std::copy_n((side < 2 ? panel(side, t) : panel(t, side - 2)).data(), 3, out), true;
+        };
+        for (int k = 1; k < 12; ++k) f.knots.push_back(k / 12.);
+        drawing.curves.emplace_back(nurbs::asSpline(std::move(*nurbs::fitFunction(f, 1e-3))));
+        if (isCut) drawing.curves.emplace_back(zq_bs_div(drawing.curves.back().get(), 0.4));
+    }
+    std::vector<NetworkFace> faces = MS_curve_network(drawing.network());
+    EXPECT_EQ(faces.size(), 1U);
+    return faces.empty() ? NetworkFace() : std::move(faces[0]);
+}
+
 TEST(DrawnNetworks, AreTheSameWhereSidesAreCut) {
-    const auto panel = [](double u, double v) {
-        return Point(125 * (u - 0.5) * (1 - 0.3 * v), 60 * (v - 0.5), 80 * u * (1 - u) + 12 * v * (1 - v));
+    struct Case {
+        double width, depth, bulge, bow;
     };
-    const auto facesOf = [&](bool isCut) {
-        Drawing drawing(Lies::Flat);
-        for (const int side : {0, 1, 2, 3}) {
-            nurbs::FittedFunction f;  // as through points: a cubic with many spans
-            f.value = [&](double t, double* out) {
-                return std::copy_n((side < 2 ? panel(side, t) : panel(t, side - 2)).data(), 3, out), true;
-            };
-            for (int k = 1; k < 12; ++k) f.knots.push_back(k / 12.);
-            drawing.curves.emplace_back(nurbs::asSpline(std::move(*nurbs::fitFunction(f, 1e-3))));
-            if (isCut) drawing.curves.emplace_back(zq_bs_div(drawing.curves.back().get(), 0.4));
-        }
-        return MS_curve_network(drawing.network());
+    const Case cases[] = {{125, 60, 80, 12}, {95, 80, 40, 12}, {140, 50, 16, 32}};
+    for (const auto& [width, depth, bulge, bow] : cases) {
+        SCOPED_TRACE(width);
+        const auto panel = [&](double u, double v) {
+            return Point(width * (u - 0.5) * (1 - 0.3 * v), depth * (v - 0.5),
+                         bulge * u * (1 - u) + bow * v * (1 - v));
+        };
+        const NetworkFace whole = faceBetweenSides(panel, false);
+        std::vector<NetworkFace> cut;
+        cut.push_back(faceBetweenSides(panel, true));
+        ASSERT_TRUE(whole.surface && cut[0].surface);
+        const nurbs::SurfaceSearch search(whole.surface.get());
+        EXPECT_LT(farthestOff(cut,
+                              [&](const Point& p) {
+                                  nurbs::SurfacePoint found;
+                                  return search.closest(p.data(), found) ? found.distance : HUGE_VAL;
+                              }),
+                  2e-3);
+    }
+}
+
+/// Where opposite sides are the same, one is carried along the others, however much these bend.
+TEST(DrawnNetworks, CarrySidesThatKeepTheirWay) {
+    const auto heightAt = [](double x, double y) {
+        return 20 * (1 - x * x / (67.5 * 67.5)) + 8 * (1 - y * y / (30 * 30));
     };
-    const auto whole = facesOf(false), cut = facesOf(true);
-    ASSERT_EQ(whole.size(), 1U);
-    ASSERT_EQ(cut.size(), 1U);
-    const nurbs::SurfaceSearch search(whole[0].surface.get());
-    EXPECT_LT(farthestOff(cut,
-                          [&](const Point& p) {
-                              nurbs::SurfacePoint found;
-                              return search.closest(p.data(), found) ? found.distance : HUGE_VAL;
-                          }),
-              0.02);
+    std::vector<NetworkFace> made;
+    made.push_back(faceBetweenSides(
+        [&](double u, double v) {
+            const double x = 135 * (u - 0.5), y = 60 * (v - 0.5);
+            return Point(x, y, heightAt(x, y));
+        },
+        false));
+    ASSERT_TRUE(made[0].surface);
+    EXPECT_LT(farthestOff(made, [&](const Point& p) { return std::abs(p[2] - heightAt(p[0], p[1])); }), 0.3);
 }
 
 /// A face is missing there, or undivided, and nothing else would say so.

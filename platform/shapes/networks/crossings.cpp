@@ -362,12 +362,10 @@ void takeStretches(Edge& whole, const Edge& one, const Edge& other) {
     whole.to = whole.from + (one.to - one.from) + (other.to - other.from);
 }
 
-/// Where two ends meet, go on into each other and nothing else is, there is no crossing. Answers where those lay whose
-/// edges take more spans than they had pieces.
-std::vector<Point> dissolve(Graph& graph, double tolerance) {
+/// Where two ends meet, go on into each other and nothing else is, there is no crossing.
+void dissolve(Graph& graph, double tolerance) {
     graph.findPlanes();
-    std::vector<bool> isGone(graph.edges.size());
-    std::vector<std::vector<Point>> joints(graph.edges.size());
+    std::vector<char> isGone(graph.edges.size());
     // The shortest ones first: those that stay of a ring then lie well apart.
     const auto lengthRound = [&](const Vertex& vertex) {
         return graph.edges[vertex.ends[0].first].length + graph.edges[vertex.ends[1].first].length;
@@ -421,27 +419,14 @@ std::vector<Point> dissolve(Graph& graph, double tolerance) {
         whole.length = one.length + other.length;
         if (one.source == other.source) takeStretches(whole, one, other);
         graph.edges[a] = whole, isGone[b] = true;
-        joints[a].push_back(vertex.at);
-        joints[a].insert(joints[a].end(), joints[b].begin(), joints[b].end());
         vertex.ends.clear();
         for (auto& [edge, isEnd] : graph.vertices[whole.vertices[0]].ends)
             if (edge == a && isEnd == !aEnds) isEnd = false;
         for (auto& [edge, isEnd] : graph.vertices[whole.vertices[1]].ends)
             if (edge == b && isEnd == !bEnds) edge = a, isEnd = true;
     }
-    std::vector<Edge> left;
-    std::vector<Point> heavy;
-    for (size_t i = 0; i < graph.edges.size(); ++i) {
-        if (isGone[i]) continue;
-        const zq_spline& curve = *graph.edges[i].curve;
-        std::vector<double> knots = curve.knots;
-        knots.erase(std::ranges::unique(knots).begin(), knots.end());
-        if (std::ssize(knots) > std::ssize(joints[i]) + 2)
-            heavy.insert(heavy.end(), joints[i].begin(), joints[i].end());
-        left.push_back(std::move(graph.edges[i]));
-    }
-    graph.edges = std::move(left);
-    return heavy;
+    size_t i = 0;
+    std::erase_if(graph.edges, [&](const Edge&) { return isGone[i++]; });
 }
 
 /// A stretch of one of the network's curves, as a part of a source. Where that runs the other way, `from` is more than `to`.
@@ -451,14 +436,15 @@ struct Origin {
     double start = 0, end = 1;  ///< on the source
 };
 
-/// Curves from corner to corner: a frame drawn as one has crossings there.
+/// Curves from corner to corner: a frame drawn as one has crossings there. Pieces that nothing else meets where they run on are one: if each
+/// was fitted by itself, faces would follow what their ends are off by.
 struct SmoothSources {
     std::vector<Source> sources;
     std::vector<std::vector<Origin>> origins;
     std::vector<Spline> parts;
     std::vector<Vertex> joints;  ///< of pieces that are one
 
-    explicit SmoothSources(const std::vector<Source>& whole) {
+    SmoothSources(const std::vector<Source>& whole, double gap) {
         for (size_t i = 0; i < whole.size(); ++i) {
             const zq_spline& curve = *whole[i].curve;
             const int number = static_cast<int>(i);
@@ -475,6 +461,7 @@ struct SmoothSources {
             }
             if (cuts.empty()) sources.push_back(whole[i]), origins.push_back({{number, 0, 1}});
         }
+        joinPieces(gap);
     }
 
     /// Tells an edge from where on which curve it comes: of several the first one.
@@ -500,9 +487,32 @@ struct SmoothSources {
         if (found) edge.source = found->source, edge.from = found->from, edge.to = found->to;
     }
 
-    /// Makes pieces that were cut at these places one again. Answers whether there are any.
-    bool joinPieces(std::span<const Point> places, double gap) {
-        const std::vector<End> next = partners(places, gap);
+ private:
+    /// One end of a source, by its number: even ones are where it starts.
+    using End = size_t;
+    static constexpr End kNone = -1;
+    Point placeOf(End end) const { return Point(derivativesOf(end)[0]); }
+    std::array<Vector, 4> derivativesOf(End end) const {
+        const zq_spline& curve = *sources[end / 2].curve;
+        return derivativesAt(curve, end % 2 ? curve.end() : curve.start());
+    }
+
+    /// As one smooth curve does that was cut there: what only touches in its direction stays two.
+    bool runsOn(End one, End other) const {
+        constexpr double kSmooth = 1e-4, kEven = 1e-3;
+        const Source &a = sources[one / 2], &b = sources[other / 2];
+        if (a.neighbour != b.neighbour || a.isCrease != b.isCrease || a.isTangent != b.isTangent)
+            return false;
+        const auto in = derivativesOf(one), out = derivativesOf(other);
+        const double speed[] = {in[1].length(), out[1].length()}, sign = one % 2 == other % 2 ? -1 : 1;
+        const Vector turn = sign * out[1] / speed[1] - in[1] / speed[0],
+                     bends[] = {cross(in[1], in[2]) / std::pow(speed[0], 3),
+                                sign * cross(out[1], out[2]) / std::pow(speed[1], 3)};
+        return turn.length() < kSmooth &&
+               (bends[1] - bends[0]).length() <= kEven * (bends[0].length() + bends[1].length());
+    }
+    void joinPieces(double gap) {
+        const std::vector<End> next = partners(gap);
         std::vector<char> isGone(sources.size());
         for (End first = 0; first < next.size(); ++first) {
             // Rings stay as they are drawn: they have no end to begin at.
@@ -535,46 +545,33 @@ struct SmoothSources {
         size_t source = 0, origin = 0;
         std::erase_if(sources, [&](const Source&) { return isGone[source++]; });
         std::erase_if(origins, [&](const auto&) { return isGone[origin++]; });
-        return !joints.empty();
     }
 
- private:
-    /// One end of a source, by its number: even ones are where it starts.
-    using End = size_t;
-    static constexpr End kNone = -1;
-    Point placeOf(End end) const { return Point(derivativesOf(end)[0]); }
-    std::array<Vector, 4> derivativesOf(End end) const {
-        const zq_spline& curve = *sources[end / 2].curve;
-        return derivativesAt(curve, end % 2 ? curve.end() : curve.start());
-    }
-
-    /// As one smooth curve does that was cut there: what only touches in its direction stays two.
-    bool runsOn(End one, End other) const {
-        constexpr double kSmooth = 1e-4, kEven = 1e-3;
-        const Source &a = sources[one / 2], &b = sources[other / 2];
-        if (a.neighbour != b.neighbour || a.isCrease != b.isCrease || a.isTangent != b.isTangent)
-            return false;
-        const auto in = derivativesOf(one), out = derivativesOf(other);
-        const double speed[] = {in[1].length(), out[1].length()}, sign = one % 2 == other % 2 ? -1 : 1;
-        const Vector turn = sign * out[1] / speed[1] - in[1] / speed[0],
-                     bends[] = {cross(in[1], in[2]) / std::pow(speed[0], 3),
-                                sign * cross(out[1], out[2]) / std::pow(speed[1], 3)};
-        return turn.length() < kSmooth &&
-               (bends[1] - bends[0]).length() <= kEven * (bends[0].length() + bends[1].length());
-    }
     /// Of each end the one that goes on there.
-    std::vector<End> partners(std::span<const Point> places, double gap) const {
+    std::vector<End> partners(double gap) const {
         std::vector<End> all(2 * sources.size(), kNone);
-        for (const Point& place : places) {
-            std::vector<End> here;
-            for (End end = 0; end < all.size(); ++end)
-                if (distance(placeOf(end), place) < 2 * gap) here.push_back(end);
-            if (here.size() != 2 || here[0] / 2 == here[1] / 2 || !runsOn(here[0], here[1])) continue;
-            const double touch = exactGap(gap, *sources[here[0] / 2].curve) / 10;
-            if (distance(placeOf(here[0]), placeOf(here[1])) < touch)
-                all[here[0]] = here[1], all[here[1]] = here[0];
+        std::vector<Point> places;
+        std::vector<qx::Box> boxes;
+        for (End end = 0; end < all.size(); ++end) {
+            const Point& at = places.emplace_back(placeOf(end));
+            boxes.emplace_back(at, at + Vector(gap, gap, gap));
         }
+        const auto touch = [](const qx::Box& a, const qx::Box& b) { return a.overlaps(b); };
+        qx::BoxTree(boxes).forPairs(touch, [&](int one, int other) {
+            const double near = exactGap(gap, *sources[one / 2].curve) / 10;
+            if (one / 2 != other / 2 && distance(places[one], places[other]) < near && runsOn(one, other) &&
+                !isCrossed(places[one], one / 2, other / 2, gap))
+                all[one] = other, all[other] = one;
+        });
         return all;
+    }
+    bool isCrossed(const Point& place, size_t one, size_t other, double gap) const {
+        for (size_t i = 0; i < sources.size(); ++i) {
+            double t[2];
+            if (i != one && i != other && zq_pt_on_bs_eps(place.data(), sources[i].curve, 2 * gap, t) > 0)
+                return true;
+        }
+        return false;
     }
 };
 
@@ -729,9 +726,11 @@ void joinCloseCrossings(const std::vector<Spline>& curves, std::vector<std::vect
     }
 }
 
-/// `heavy`: where pieces were joined that take several spans each.
-Graph graphOf(const SmoothSources& smooth, double gap, std::vector<Point>& heavy) {
+}  // namespace
+
+Graph graphOf(const std::vector<Source>& whole, double gap) {
     Graph graph;
+    const SmoothSources smooth(whole, gap);
     const std::vector<Source>& sources = smooth.sources;
     std::vector<double> fine;
     for (const Source& its : sources) fine.push_back(exactGap(gap, *its.curve) / 10);
@@ -776,19 +775,8 @@ Graph graphOf(const SmoothSources& smooth, double gap, std::vector<Point>& heavy
             graph.edges.push_back(std::move(edge));
         }
     dropLooseEnds(graph);
-    heavy = dissolve(graph, fine.empty() ? gap : std::ranges::min(fine));
+    dissolve(graph, fine.empty() ? gap : std::ranges::min(fine));
     graph.vertices.insert(graph.vertices.end(), smooth.joints.begin(), smooth.joints.end());
-    return graph;
-}
-
-}  // namespace
-
-Graph graphOf(const std::vector<Source>& whole, double gap) {
-    SmoothSources smooth(whole);
-    std::vector<Point> heavy;
-    Graph graph = graphOf(smooth, gap, heavy);
-    // Each piece was fitted by itself, and faces would follow what their ends are off by.
-    if (!heavy.empty() && smooth.joinPieces(heavy, gap)) graph = graphOf(smooth, gap, heavy);
     return graph;
 }
 

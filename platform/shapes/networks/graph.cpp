@@ -161,27 +161,16 @@ std::array<double, 2> Edge::leanAt(double t, const std::array<Vector, 4>& d, con
 }
 double Edge::widthAt(double t, const Vector& place) const {
     const Vector start(curve->cv(0)), end(curve->cv(curve->cvCount() - 1));
-    return std::lerp(widths[0], widths[1], t) - dot(place - start - t * (end - start), bow);
+    return std::lerp(widths[0], widths[1], t) - dot(place - start - t * (end - start), narrowing);
 }
 double Edge::wideningAt(const Vector& way) const {
     const Vector start(curve->cv(0)), end(curve->cv(curve->cvCount() - 1));
-    return widths[1] - widths[0] - dot(way - (end - start), bow);
+    return widths[1] - widths[0] - dot(way - (end - start), narrowing);
 }
 
-JointGround Edge::groundAt(double t, JointOrder order, nurbs::Side side) const {
-    if (order == JointOrder::Position) {  // which is asked for most often
-        JointGround ground;
-        nurbs::evaluate(nurbs::SplineView(*curve), t, 0, ground.place.data(), side);
-        return neighbour ? onNeighbour(*this, t, Vector(ground.place), {}, order) : ground;
-    }
+CurveField Edge::fieldAt(double t, nurbs::Side side) const {
     const auto d = derivativesAt(*curve, t, side);
     const Quintic quintic(t);
-    if (sheet) {
-        JointGround ground = sheet->groundAt(Point(d[0]), d[1], order);
-        const double off = quintic.value[0] * offSheet[0] + quintic.value[3] * offSheet[1];
-        ground.normal = unit(ground.normal + off * cross(unit(d[1]), ground.normal));
-        return ground;
-    }
     CurveField field;
     std::ranges::copy(d, field.curve);
     const RailFrame frame = frames->at(t, side);
@@ -197,7 +186,7 @@ JointGround Edge::groundAt(double t, JointOrder order, nurbs::Side side) const {
     }
     field.normal = std::cos(tilt) * frame.x + std::sin(tilt) * frame.y;
     field.turn = turn * cross(frame.along, field.normal) - dot(field.normal, d[2]) / d[1].length2() * d[1];
-    if (neighbour) return onNeighbour(*this, t, d[0], field.normal, order);
+    if (neighbour) return field;
     const Cubic cubic(t);
     const double width = widthAt(t, d[0]), widening = wideningAt(d[1]);
     double bend = dot(field.normal, bow), change = dot(field.turn, bow);
@@ -206,6 +195,30 @@ JointGround Edge::groundAt(double t, JointOrder order, nurbs::Side side) const {
             bend += cubic.value[2 * end + k] * rest[end][k],
                 change += cubic.slope[2 * end + k] * rest[end][k];
     field.across = bend / width, field.change = (change - field.across * widening) / width;
+    return field;
+}
+
+JointGround Edge::groundAt(double t, JointOrder order, nurbs::Side side) const {
+    if (order == JointOrder::Position) {  // which is asked for most often
+        JointGround ground;
+        nurbs::evaluate(nurbs::SplineView(*curve), t, 0, ground.place.data(), side);
+        return neighbour ? onNeighbour(*this, t, Vector(ground.place), {}, order) : ground;
+    }
+    const auto d = derivativesAt(*curve, t, side);
+    if (sheet) {
+        JointGround ground = sheet->groundAt(Point(d[0]), d[1], order);
+        const Quintic quintic(t);
+        const double off = quintic.value[0] * offSheet[0] + quintic.value[3] * offSheet[1];
+        ground.normal = unit(ground.normal + off * cross(unit(d[1]), ground.normal));
+        return ground;
+    }
+    CurveField field = fieldAt(t, side);
+    if (neighbour) return onNeighbour(*this, t, d[0], field.normal, order);
+    constexpr double kTip = 1e-3;  // no width is left there to divide by
+    if (pole >= 0 && std::abs(t - pole) < kTip) {
+        const CurveField beside = fieldAt(pole ? 1 - kTip : kTip, side);
+        field.across = beside.across, field.change = beside.change;
+    }
     JointGround ground = groundAlong(field);
     const double strongest = ground.height.strongest();
     for (const int end : {0, 1}) {

@@ -97,8 +97,10 @@ struct Edge {
     double keepsWay = 0;
     double leans[2][3] = {};
     double widths[2] = {1, 1};  ///< how wide the faces beside it are at its ends, as shares of the mean
+    int pole = -1;              ///< at this end all faces round its crossing end in a point
     /// How curves across it bend, times their width. On what is swept or turned that is the same all along.
     qxLinear::Vector bow;
+    qxLinear::Vector narrowing;  ///< the faces get narrower by as much as it leads this way
     /// The curvature across, times the width, is the normal's part of the bow and this: with its derivative, at both ends.
     double rest[2][2] = {};
     /// Between its ends the tilt may follow what lies opposite: so much of each hump is added to it.
@@ -120,6 +122,9 @@ struct Edge {
     double wideningAt(const qxLinear::Vector& way) const;
     void takeFace(int face) { faces[faces[0] < 0 ? 0 : 1] = face; }
     JointGround groundAt(double t, JointOrder order, nurbs::Side side = nurbs::Side::Right) const;
+
+ private:
+    CurveField fieldAt(double t, nurbs::Side side) const;
 };
 
 /// A stretch of an edge as a part of a side.
@@ -183,6 +188,7 @@ struct Graph {
 
  private:
     void findPlanesNextDoor();
+    void findPoles();
     void findWidths();
 };
 

@@ -281,7 +281,7 @@ class Solve {
                 block.add(turn, kMirror), block.add(bend, kMirror);
             }
         // The tilt's third derivative, and the second one of the curvature across. Where the former leaves a choice, as on half a ring, the
-        // tilt changes evenly.
+        // tilt changes evenly. What crosses the edge tells it all where that keeps its way.
         const double root = std::sqrt(0.15), length = edge.length / m_size;
         const double places[] = {0.5 - root, 0.5, 0.5 + root}, weights[] = {5. / 18, 8. / 18, 5. / 18};
         for (int g = 0; g < 3; ++g) {
@@ -303,8 +303,8 @@ class Solve {
                 }
                 block.add(row, weight * std::sqrt(weights[g]) / length);
             };
-            constexpr double kEven = 0.01;
-            add(third, 1), add(second, kEven);
+            constexpr double kEven = 0.01, kKept = 5;
+            add(third, 1), add(second, std::lerp(kEven, kKept, edge.keepsWay));
         }
         for (const double t : {0.5 - std::sqrt(1. / 12), 0.5 + std::sqrt(1. / 12)}) {
             const double second[] = {-6 + 12 * t, -4 + 6 * t, 6 - 12 * t, -2 + 6 * t};
@@ -419,26 +419,52 @@ std::optional<Flat> crossingBend(const Graph& graph, const Edge& edge, int end) 
     return Flat{edge.widths[end] * sum[0] / weight, edge.widths[end] * sum[1] / weight};
 }
 
+Vector inSpace(const Graph& graph, const Edge& edge, int end, const Flat& bend) {
+    Vector along = derivativesAt(*edge.curve, end)[1];
+    along.normalize();
+    return bend[0] * along + bend[1] * (end ? edge.sign : 1) * graph.vertices[edge.vertices[end]].normal;
+}
+
 /// Curves across an edge bend towards the same side all along it, as rings do that are carried along a line. Or they turn with it, as lines
 /// do that are carried round a ring: then there is nothing to tell. What they do at both ends shows which.
 Vector bowOf(const Graph& graph, const Edge& edge) {
     if (edge.neighbour || edge.sheet) return {};
+    if (edge.pole >= 0) {
+        const auto its = crossingBend(graph, edge, !edge.pole);
+        return its ? inSpace(graph, edge, !edge.pole, *its) : Vector();
+    }
     Flat bends[2];
     Vector bows[2];
     for (const int end : {0, 1}) {
         const auto its = crossingBend(graph, edge, end);
         if (!its) return {};
-        bends[end] = *its;
-        Vector along = derivativesAt(*edge.curve, end)[1];
-        along.normalize();
-        bows[end] = bends[end][0] * along +
-                    bends[end][1] * (end ? edge.sign : 1) * graph.vertices[edge.vertices[end]].normal;
+        bends[end] = *its, bows[end] = inSpace(graph, edge, end, *its);
     }
     const double stays = (bows[1] - bows[0]).length2(),
                  turns = std::pow(bends[1][0] - bends[0][0], 2) + std::pow(bends[1][1] - bends[0][1], 2);
     if (!(stays + turns > 0)) return {};
     const double share = turns * turns / (stays * stays + turns * turns);
     return share / 2 * (bows[0] + bows[1]);
+}
+
+void findBow(const Graph& graph, Edge& edge) {
+    edge.bow = edge.narrowing = bowOf(graph, edge);
+    if (edge.pole < 0) return;
+    // All of the faces' width goes on the way to the pole, and none before.
+    const int rim = !edge.pole;
+    const Vector way = graph.vertices[edge.vertices[edge.pole]].at - graph.vertices[edge.vertices[rim]].at;
+    const double along = dot(way, edge.bow);
+    constexpr double kLeast = 0.2;
+    constexpr int kSteps = 8;
+    bool isLed = along > kLeast * edge.widths[rim];
+    if (isLed) edge.narrowing *= edge.widths[rim] / along;
+    for (int k = 1; k < kSteps; ++k) {
+        const double t = double(k) / kSteps, left = std::abs(t - edge.pole);
+        isLed &= edge.widthAt(t, derivativesAt(*edge.curve, t)[0]) > kLeast * left * edge.widths[rim];
+    }
+    if (isLed) return;
+    edge.pole = -1, edge.widths[0] = edge.widths[1] = 1;
+    edge.bow = edge.narrowing = bowOf(graph, edge);
 }
 
 /// Which way curves leave an edge at its end, to the side on which its normal turns left. 0 where none do.
@@ -464,7 +490,7 @@ void findLeans(const Graph& graph, Edge& edge) {
     if (edge.neighbour || edge.sheet || edge.isInMirror || hardlyTurns(*edge.curve)) return;
     Vector turned[2];
     for (const int end : {0, 1}) {
-        edge.ways[end] = crossingWay(graph, edge, end);
+        edge.ways[end] = crossingWay(graph, edge, edge.pole == end ? !end : end);
         if (!(edge.ways[end].length2() > 0)) return;
         Vector along = derivativesAt(*edge.curve, end)[1];
         along.normalize();
@@ -527,6 +553,29 @@ void Vertex::lieOn(const JointGround& ground) {
     isFixed = true;
 }
 
+/// Towards these, what crosses an edge shrinks with the faces, and keeps its way. All faces round them are triangles; so they may be round the
+/// crossings of a single ring between two poles.
+void Graph::findPoles() {
+    const auto isTriangle = [&](int face) {
+        return face >= 0 && face < std::ssize(faces) && faces[face].sides.size() == 3 &&
+               faces[face].holeIn < 0;
+    };
+    enum Rank { None, Crossing, Pole };
+    std::vector<Rank> ranks;
+    for (const Vertex& vertex : vertices) {
+        constexpr double kRound = 0.01;  // a tip is none
+        const bool isEnclosed = vertex.ends.size() > 2 && vertex.misfit < kRound &&
+                                std::ranges::all_of(vertex.ends, [&](const auto& end) {
+                                    return std::ranges::all_of(edges[end.first].faces, isTriangle);
+                                });
+        ranks.push_back(!isEnclosed ? None : vertex.ends.size() == 4 ? Crossing : Pole);
+    }
+    for (Edge& edge : edges) {
+        const Rank start = ranks[edge.vertices[0]], end = ranks[edge.vertices[1]];
+        edge.pole = start == end || edge.neighbour || edge.sheet ? -1 : end > start;
+    }
+}
+
 /// Of faces with four sides: along each of these the next ones tell how they narrow.
 void Graph::findWidths() {
     const auto lengthOf = [&](const Side& side) {
@@ -552,17 +601,18 @@ void Graph::findWidths() {
     for (size_t i = 0; i < edges.size(); ++i) {
         const double ratio = counts[i] ? std::exp(widenings[i] / counts[i]) : 1;
         edges[i].widths[0] = 2 / (1 + ratio), edges[i].widths[1] = 2 * ratio / (1 + ratio);
+        if (edges[i].pole >= 0) edges[i].widths[edges[i].pole] = 0, edges[i].widths[!edges[i].pole] = 2;
     }
 }
 
 void Graph::findShapes() {
     if (edges.empty()) return;
-    findWidths();
+    findPoles(), findWidths();
     takeNeighbours(*this);
     qxUtil::parallelFor(edges.size(), 8, [this](size_t i) {
         edges[i].findTilts(vertices);
         edges[i].isInMirror = isInMirror(*this, edges[i]);
-        edges[i].bow = bowOf(*this, edges[i]);
+        findBow(*this, edges[i]);
         findLeans(*this, edges[i]);
     });
     Solve solve(*this);
