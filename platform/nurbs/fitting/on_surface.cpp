@@ -11,6 +11,7 @@
 #include "nurbs/fitting/fit.h"
 #include "nurbs/fitting/function_fit.h"
 #include "nurbs/numbers/tolerances.h"
+#include "nurbs/numbers/vectors.h"
 #include "nurbs/surfaces/even_sheet.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surfaces.h"
@@ -97,10 +98,9 @@ zq_spline* imageOf(const zq_spline* uv, const zq_surface* surface, double tolera
         double place[2];
         return evaluate(curve, t, 0, place) && evaluate(under, place[0], place[1], 0, out);
     };
-    // What runs on smoothly in the parameters does so in space, also from one curve to the next. A little beside a joint it is clear on
-    // which side of a crease that is.
-    const double beside = 1e-9 * (image.to - image.from);
-    image.slopeBeside = [&](double t, bool isBehind, double* out) {
+    // Joints may lie side by side, and crossings next to the knot where the curve turns.
+    const double beside = 2e-7 * (image.to - image.from);
+    const auto slopeAt = [&](double t, bool isBehind, double* out) {
         double place[4], at[3 * 4];
         if (!evaluate(curve, t + (isBehind ? beside : -beside), 1, place) ||
             !evaluate(under, place[0], place[1], 1, at))
@@ -109,11 +109,22 @@ zq_spline* imageOf(const zq_spline* uv, const zq_surface* surface, double tolera
         for (int c = 0; c < under.dim; ++c) out[c] = place[2] * along[c] + place[3] * across[c];
         return true;
     };
+    // What runs on smoothly in the parameters does so in space, also from one curve to the next.
+    image.slopeBeside = [&](double t, bool isBehind, double* out) {
+        double other[3];
+        if (!slopeAt(t, isBehind, out) || !slopeAt(t, !isBehind, other)) return false;
+        constexpr double kSmooth = 1 - 1e-6;
+        return zq_v_dot(out, other, under.dim) >
+               kSmooth * zq_v_len(out, under.dim) * zq_v_len(other, under.dim);
+    };
     double slopes[2][3];
-    if (under.dim == 3 && image.slopeBeside(image.from, true, slopes[0]) &&
-        image.slopeBeside(image.to, false, slopes[1]))
+    if (under.dim == 3 && slopeAt(image.from, true, slopes[0]) && slopeAt(image.to, false, slopes[1]))
         image.startDerivative = slopes[0], image.endDerivative = slopes[1];
     std::optional<Polygon> cubic = fitFunction(image, tolerance);
+    if (!cubic) {  // there may be no room to turn in
+        image.slopeBeside = nullptr, image.startDerivative = image.endDerivative = nullptr;
+        cubic = fitFunction(image, tolerance);
+    }
     return cubic ? asSpline(std::move(*cubic)) : nullptr;
 }
 
