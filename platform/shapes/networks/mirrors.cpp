@@ -60,9 +60,10 @@ std::optional<MirrorPlane> mirrorUnder(const Rim& rim) {
         spread += way * way.transpose();
     }
     const Eigen::SelfAdjointEigenSolver<Eigen::Matrix3d> axes(spread);
-    constexpr double kFlat = 0.01;
+    constexpr double kFlat = 0.01, kStraight = 1e-8;  // squares of lengths
     const Vector normal(axes.eigenvectors().col(0).data());
-    if (!(axes.eigenvalues()[0] < kFlat * axes.eigenvalues()[1]) ||
+    const auto& spreads = axes.eigenvalues();
+    if (!(spreads[0] < kFlat * spreads[1]) || !(spreads[1] > kStraight * spreads[2]) ||
         cross(normal, rim.off).length() > kUpright * rim.off.length())
         return {};
     return MirrorPlane{middle, normal};
