@@ -215,6 +215,7 @@ FlangeOptions ChainLines::options(const Tolerances& tolerances, const SheetContr
     FlangeOptions options;
     options.gap = tolerances.gap, options.angle = tolerances.angle;
     options.mostSpans = control.isExplicit ? control.mostSpans : spanLimit(tolerances.mostSpans);
+    options.isShownRough = true;
     options.isClosed = m_chain.isClosedSmooth();
     options.side = side();
     for (const MO_ValueLaw* law : laws) {
