@@ -221,7 +221,7 @@ class Pairing {
         return {inTurn(onFirst), inTurn(onSecond), isOpposite};
     }
 
-    /// Both begin between the same two places where they bend otherwise, if they have as many.
+    /// Where they bend otherwise as often, both begin in the same part, as far into it.
     RingPair amongLeaps(RingPair pair) const {
         const int side = pair.isOpposite ? -1 : 1;
         const auto waysTo = [](std::vector<double> leaps, double start, int side) {
@@ -241,7 +241,6 @@ class Pairing {
             for (int i = 0; i < count; ++i) apart += std::abs(there(i + by) - from[i]);
             if (apart < least * (1 - 1e-6)) least = apart, shift = by;
         }
-        if (shift == 0) return pair;
         const double before = from.back() - 1, share = -before / (from[0] - before);
         pair.second = inTurn(pair.second + side * std::lerp(there(shift - 1), there(shift), share));
         return pair;
