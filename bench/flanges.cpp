@@ -47,9 +47,9 @@ void wall(benchmark::State& state) {
     task.length = MS_even_law(kLength), task.angle = MS_even_law(0.1),
     task.pull = MS_even_direction({0, 0, 1});
     const std::vector<WallSide> sides(state.range(0), {edge, task, {}});
-    std::vector<ZqOwned<zq_surface>> made;
+    std::vector<SheetAlong> made;
     for (auto _ : state) made = MS_walls(sides, false);
-    note(state, made.back().get());
+    note(state, made.back().surface.get());
 }
 
 void rolled(benchmark::State& state) {
@@ -65,9 +65,9 @@ void rolled(benchmark::State& state) {
 void tube(benchmark::State& state) {
     const auto surface = panel();
     const Joint edge = jointOnEdge(*surface, {true, false});
-    ZqOwned<zq_surface> made;
+    SheetAlong made;
     for (auto _ : state) made = MS_offset_tube(edge, MS_even_law(kRadius), 1, 0, {});
-    note(state, made.get());
+    note(state, made.surface.get());
 }
 
 void preview(benchmark::State& state) {

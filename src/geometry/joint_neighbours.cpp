@@ -1,6 +1,7 @@
 #include "geometry/joint_neighbours.h"
 
 #include <algorithm>
+#include <iterator>
 #include <memory>
 #include <utility>
 
@@ -89,8 +90,30 @@ Joint contactAt(const MoContact& contact, std::function<double(double share)> sh
 
 }  // namespace
 
+std::vector<Crossing> MO_knots_of_line(const MoContact& contact) {
+    std::vector<Crossing> knots;
+    const zq_spline* const line = contact.uvCurve();
+    if (!line) return knots;
+    for (auto knot = std::ranges::upper_bound(line->knots, line->start());
+         knot != line->knots.end() && *knot < line->end();) {
+        const auto next = std::upper_bound(knot, line->knots.end(), *knot);
+        knots.push_back({(*knot - line->start()) / (line->end() - line->start()),
+                         line->degree - static_cast<int>(next - knot)});
+        knot = next;
+    }
+    return knots;
+}
+
 Joint contactAsNeighbour(const MoContact& contact) {
-    if (contact.isOnSurface()) return onSurface(contact, [](double share) { return share; });
+    if (contact.isOnSurface()) {
+        Joint joint = onSurface(contact, [](double share) { return share; });
+        // A line that was drawn as one bends where a row of its pieces does.
+        if (joint)
+            std::ranges::copy_if(MO_knots_of_line(contact), std::back_inserter(joint.breaks),
+                                 [](const Crossing& knot) { return knot.smooth < 2; });
+        std::ranges::sort(joint.breaks, {}, &Crossing::share);
+        return joint;
+    }
     const zq_spline& curve = *contact.xyzCurve(true);
     return jointOnCurve(curve, curve.start(), curve.end());
 }

@@ -15,6 +15,8 @@ inline double MC_param_at_share(const zq_spline& curve, double share) {
     return std::lerp(curve.start(), curve.end(), share);
 }
 
+/// Where the contact's line on its surface has knots.
+std::vector<Crossing> MO_knots_of_line(const MoContact& contact);
 /// Places at the same share of the contact's parameters. It needs a curve.
 Joint contactAsNeighbour(const MoContact& contact);
 /// Contacts that follow each other, by their parameters. None where one has no curve.

@@ -24,6 +24,7 @@
 #include "geometry/trims/stages.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
+#include "nurbs/curves/curves.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/faces.h"
@@ -810,6 +811,45 @@ TEST_F(Fillets, BlendsLeaveRoundedOpenings) {
         MoContact(DagNodeInstance(pipe), MO_CmdContact::AtV, DAG_get_zq_surface(pipe)->v.start())};
     made->settings.continuityA = made->settings.continuityB = 1;
     EXPECT_EQ(install(std::move(made)).surfaces.size(), 1u);
+}
+
+/// A raised label: two frames with round corners, one inside the other. Each may be drawn in pieces or as one curve, and begin anywhere.
+TEST_F(Fillets, BlendsLeadFromArcToArc) {
+    const auto frame = [](double z, double inside, double corner, bool isWhole, int first) {
+        Dag_node* const panel = sheet({0, 0, z}, {200, 0, 0}, {0, 200, 0});
+        std::vector<ZqOwned<zq_spline>> pieces;
+        const double up[] = {0, 0, 1};
+        for (int k = 0; k < 4; ++k) {  // a side, and the corner behind it
+            const double angle = k * M_PI / 2, x = std::cos(angle), y = std::sin(angle),
+                         half = (k % 2 ? 50 : 25) - inside, away = (k % 2 ? 25 : 50) - inside;
+            const auto at = [&](double along, double out) {
+                return std::array{(100 + along * x + out * y) / 200, (100 + along * y - out * x) / 200, 0.};
+            };
+            const auto from = at(corner - half, away), to = at(half - corner, away),
+                       centre = at(half - corner, away - corner);
+            pieces.emplace_back(zq_bld_bs_kn(2, nullptr, nullptr, 0, 1, 1, 0, ZQ_FORM_OPEN, 1));
+            std::copy_n(from.data(), 2, pieces.back()->cv(0)),
+                std::copy_n(to.data(), 2, pieces.back()->cv(1));
+            pieces.emplace_back(zq_bs_carc_ang(centre.data(), up, corner / 200, to.data(), 0, M_PI / 2, 2));
+        }
+        std::ranges::rotate(pieces, pieces.begin() + first);
+        for (; isWhole && pieces.size() > 1; pieces.erase(pieces.begin() + 1))
+            zq_bs_tmerge(pieces[0].get(), pieces[1].get());
+        std::vector<Input<MoContact>> picked;
+        for (auto& piece : pieces)
+            picked.emplace_back(
+                MoContact(DagNodeInstance(panel), DAG_create_curve_on_surface(panel, piece.release())));
+        return picked;
+    };
+    for (const bool isWhole : {false, true})
+        for (const int first : {0, 1, 2}) {
+            SCOPED_TRACE(testing::Message() << isWhole << first);
+            auto made = std::make_unique<FreeformBlend>();
+            made->first = frame(0, 0, 5, isWhole, 0), made->second = frame(2, 3, 2, isWhole, first);
+            const FreeformBlend& blend = install(std::move(made));
+            ASSERT_EQ(blend.surfaces.size(), 1u);
+            EXPECT_LT(DAG_get_zq_surface(blend.surfaces[0])->v.spans, 60);
+        }
 }
 
 /// Whichever side was cut along its line before, the blend between a hole and the plate below it is the same.

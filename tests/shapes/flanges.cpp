@@ -98,7 +98,7 @@ TEST(Walls, AlongACircleAreCones) {
     task.pull = MS_even_direction({0, 0, 1}), task.angle = MS_even_law(pi / 6), task.length = MS_even_law(10);
     FlangeOptions options;
     options.isClosed = true;
-    Surface wall = MS_wall(rim, task, options);
+    Surface wall = MS_wall(rim, task, options).surface;
     ASSERT_TRUE(wall);
     const auto cone = [](const Point& p) {
         return (std::hypot(p[0], p[1]) - 20) * std::cos(pi / 6) - (p[2] - 30) * std::sin(pi / 6);
@@ -110,14 +110,14 @@ TEST(Walls, AlongACircleAreCones) {
     const SideFace face{lid.get()};
     const FaceSide target({&face, 1});
     task.target = &target;
-    wall = MS_wall(rim, task, options);
+    wall = MS_wall(rim, task, options).surface;
     ASSERT_TRUE(wall);
     EXPECT_LT(worst(*wall, cone), 1e-3);
     double P[3];
     zq_eval_srf_0(1, 0.3, wall.get(), P);
     EXPECT_NEAR(P[2], 45, 1e-3);
     task.pull = MS_even_direction({0, 0, -1});  // away from the lid
-    EXPECT_FALSE(MS_wall(rim, task, options));
+    EXPECT_FALSE(MS_wall(rim, task, options).surface);
 }
 
 /// The strip above a curve in space.
@@ -177,17 +177,17 @@ TEST(Walls, KeepTheirDraftUpToTheCorner) {
         options.angle = 1e-3;
         const WallSide walls[] = {{jointOnEdge(*sides[0], {true, false}), task, options},
                                   {jointOnEdge(*sides[1], {true, false}), task, options}};
-        const std::vector<Surface> made = MS_walls(walls, false);
-        ASSERT_TRUE(made[0] && made[1]);
-        for (const Surface& wall : made) {
-            const auto [least, most] = draftsOf(*wall);
+        const std::vector<SheetAlong> made = MS_walls(walls, false);
+        ASSERT_TRUE(made[0].surface && made[1].surface);
+        for (const SheetAlong& wall : made) {
+            const auto [least, most] = draftsOf(*wall.surface);
             EXPECT_NEAR(least, 10, 0.06);
             EXPECT_NEAR(most, 10, 0.06);
         }
         for (int i = 0; i <= 20; ++i) {
             double P[3], Q[3];
-            zq_eval_srf_0(i / 20., made[0]->v.end(), made[0].get(), P);
-            zq_eval_srf_0(i / 20., made[1]->v.start(), made[1].get(), Q);
+            zq_eval_srf_0(i / 20., made[0].surface->v.end(), made[0].surface.get(), P);
+            zq_eval_srf_0(i / 20., made[1].surface->v.start(), made[1].surface.get(), Q);
             EXPECT_LT(distance(Point(P), Point(Q)), 1e-6);
         }
     }
@@ -227,7 +227,7 @@ TEST(Openings, WithRoundCornersHaveWallsAndRolledEdges) {
         FlangeOptions options{.gap = 0.01, .angle = 1.7e-3, .mostSpans = 100, .isClosed = true};
         WallTask task;
         task.pull = MS_even_direction({0, 0, -1}), task.length = MS_even_law(its.length);
-        const Surface wall = MS_wall(line, task, options);
+        const Surface wall = MS_wall(line, task, options).surface;
         ASSERT_TRUE(wall);
         EXPECT_LT(leaving(*wall, *edge).gap, options.gap);
 
@@ -251,7 +251,7 @@ TEST(Walls, KeepPanelsApart) {
     const Joint edge = jointOnEdge(*panel, {true, true});
     WallTask task;
     task.isTurned = true, task.length = MS_even_law(30);  // down from the edge
-    const Surface wall = MS_wall(edge, task, {});
+    const Surface wall = MS_wall(edge, task, {}).surface;
     ASSERT_TRUE(wall);
     double P[3], N[3];
     zq_eval2_0normal(0.5, 0.5, wall.get(), P, N);
@@ -274,7 +274,8 @@ TEST(Walls, KeepPanelsApart) {
 
 TEST(OffsetTubes, LieBesideTheirEdge) {
     const Surface panel = sheet({0, 0, 0}, {100, 0, 0}, {0, 50, 0});
-    const Surface tube = MS_offset_tube(jointOnEdge(*panel, {true, true}), MS_even_law(3), 1, -0.5, {});
+    const Surface tube =
+        MS_offset_tube(jointOnEdge(*panel, {true, true}), MS_even_law(3), 1, -0.5, {}).surface;
     ASSERT_TRUE(tube);
     EXPECT_LT(worst(*tube, [](const Point& p) { return std::hypot(p[1] - 53, p[2] + 1.5) - 3; }), 1e-3);
 }

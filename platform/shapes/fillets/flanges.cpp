@@ -33,10 +33,10 @@ std::optional<double> turnAt(const LineFrame& start, double turn, const Vector& 
 }
 
 /// What goes on straight from the last edge of a roll or fillet: on its knots both have that edge in common. `up` writes where it leaves
-/// that, and answers how far it goes from there.
+/// that, and answers how far it goes from there. Behind a rough one it is as rough.
 ZqOwned<zq_surface> sheetBehind(const zq_surface& roll,
                                 const std::function<std::optional<Vector>(double v, Point& foot)>& up,
-                                double length, double gap, double angle, int mostSpans) {
+                                double length, double gap, double angle, int mostSpans, bool isRough) {
     const auto straight = MS_empty_section(1);
     const ZqOwned<zq_spline> rail(
         zq_bld_bs(1, nullptr, nullptr, 0, roll.v.degree, roll.v.spans, 0, ZQ_FORM_OPEN));
@@ -53,7 +53,7 @@ ZqOwned<zq_surface> sheetBehind(const zq_surface& roll,
     sections.from = roll.v.start(), sections.to = roll.v.end(), sections.rail = rail.get();
     sections.closed = roll.v.form == ZQ_FORM_PERIODIC;
     SectionFit fit = fitSections(sections, {MS_gap_of_sheet(gap, angle, length), 0, 0, 0}, mostSpans);
-    const bool isRight = fit.surface && fit.deviation <= gap && !MS_folds_in_bend(*fit.surface);
+    const bool isRight = fit.surface && (isRough || fit.deviation <= gap) && !MS_folds_in_bend(*fit.surface);
     return isRight ? std::move(fit.surface) : nullptr;
 }
 
@@ -167,10 +167,11 @@ RolledEdge MS_roll_edge(const Joint& line, const FlangeLaw& radius, const Flange
     FlangeOptions its = options;
     for (const double nearer : {1., 0.2, 0.04}) {
         its.gap = nearer * options.gap;
-        SectionFit fit = MS_fit_along(way, sections, std::min(exact, its.gap), its);
+        SheetAlong fit = MS_fit_along(way, sections, std::min(exact, its.gap), its);
         if (!fit.surface) break;
-        rolled.roll = std::move(fit.surface), rolled.deviation = fit.deviation;
-        if (leavesSmoothly(*rolled.roll, way, options.angle)) break;
+        rolled = {std::move(fit.surface), nullptr, fit.deviation, fit.isRough};
+        if (rolled.isRough || leavesSmoothly(*rolled.roll, way, options.angle)) break;
+        its.isShownRough = false;
     }
     if (!rolled.roll || !(length(options.from) > 0)) return rolled;
 
@@ -184,7 +185,7 @@ RolledEdge MS_roll_edge(const Joint& line, const FlangeLaw& radius, const Flange
                 return std::nullopt;
             return length(share) * leaving;
         },
-        length(0.5), options.gap, options.angle, options.mostSpans);
+        length(0.5), options.gap, options.angle, options.mostSpans, rolled.isRough);
     return rolled;
 }
 
@@ -286,7 +287,8 @@ ZqOwned<zq_surface> flangeBehind(const SurfaceFillet& fillet, const zq_surface& 
         const double share = std::clamp((uv[1] - wall.v.start()) / (wall.v.end() - wall.v.start()), 0., 1.);
         return up.normalize() ? std::optional(length(share) * up) : std::nullopt;
     };
-    return sheetBehind(*fillet.surface, upAt, length(0.5), options.gap, options.angle, options.mostSpans);
+    return sheetBehind(*fillet.surface, upAt, length(0.5), options.gap, options.angle, options.mostSpans,
+                       fillet.isRough);
 }
 
 /// How far down from a place the panel lies, or the plane in which it goes on. Nothing beside one that runs the same way.
@@ -513,8 +515,12 @@ std::optional<FilletedWall> MS_lead_flange(const FaceSide& panel, const SurfaceF
     };
     constexpr double kRoom = 4;
     stand.length = [&](double share) { return kRoom * middle->radius + lengths(share); };
-    const ZqOwned<zq_surface> other =
-        MS_wall(centres, stand, {options.gap, options.angle, 0, 1, options.mostSpans, fillet.isClosed});
+    const ZqOwned<zq_surface> other = MS_wall(centres, stand,
+                                              {.gap = options.gap,
+                                               .angle = options.angle,
+                                               .mostSpans = options.mostSpans,
+                                               .isClosed = fillet.isClosed})
+                                          .surface;
     if (!other) return std::nullopt;
     Point on;
     Vector normal;
@@ -537,12 +543,12 @@ double TubeSection::deviation() const {
     return most;
 }
 
-ZqOwned<zq_surface> MS_offset_tube(const Joint& line, const FlangeLaw& radius, double aside, double above,
-                                   const FlangeOptions& options, const TubeSection& section) {
+SheetAlong MS_offset_tube(const Joint& line, const FlangeLaw& radius, double aside, double above,
+                          const FlangeOptions& options, const TubeSection& section) {
     FramedLine way(line, options.side);
     const ZqOwned<zq_spline> circle(
         MO_circle_bs(1, section.spans, section.seam, section.seam + 2 * std::numbers::pi, section.degree));
-    if (!circle || !way.measure()) return nullptr;
+    if (!circle || !way.measure()) return {};
     const auto centreAt = [&](const LineFrame& start, double r) {
         return start.at + r * (aside * start.outwards + above * start.normal);
     };
@@ -553,12 +559,12 @@ ZqOwned<zq_surface> MS_offset_tube(const Joint& line, const FlangeLaw& radius, d
     for (int i = 0; i <= kLooks; ++i) {
         const double share = std::lerp(options.from, options.to, double(i) / kLooks), r = radius(share);
         const auto start = way.at(share);
-        if (!start || !(r > 0)) return nullptr;
+        if (!start || !(r > 0)) return {};
         const Point centre = centreAt(*start, r);
         const std::array now{centre + r * start->outwards, centre + r * start->normal,
                              centre - r * start->outwards, centre - r * start->normal};
         for (size_t k = 0; before && k < now.size(); ++k)
-            if (!(dot(now[k] - its[k], before->along) > 0)) return nullptr;
+            if (!(dot(now[k] - its[k], before->along) > 0)) return {};
         before = start, its = now;
     }
     Sections sections{*circle, [&](double share, double* points) {
@@ -578,5 +584,5 @@ ZqOwned<zq_surface> MS_offset_tube(const Joint& line, const FlangeLaw& radius, d
                       }};
     FlangeOptions free = options;
     free.angle = 0;  // tubes have no edges that neighbours run on from
-    return MS_fit_along(way, sections, options.gap, free).surface;
+    return MS_fit_along(way, sections, options.gap, free);
 }

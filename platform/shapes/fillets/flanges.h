@@ -12,6 +12,7 @@ struct RolledEdge {
     ZqOwned<zq_surface> roll;   ///< null where the roll fills a bend of its line, or can't be followed
     ZqOwned<zq_surface> sheet;  ///< goes on straight from there; null where no length was asked for
     double deviation = 0;
+    bool isRough = false;  ///< it takes more spans than allowed
 };
 /// How a roll bends.
 struct RollForm {
@@ -57,5 +58,5 @@ struct TubeSection {
 };
 /// Whole circles about a line that runs beside the given one: so many radii off the surface's edge, and above the surface.
 /// Null where the line bends more narrowly than the tube.
-ZqOwned<zq_surface> MS_offset_tube(const Joint& line, const FlangeLaw& radius, double aside, double above,
-                                   const FlangeOptions& options, const TubeSection& section = {});
+SheetAlong MS_offset_tube(const Joint& line, const FlangeLaw& radius, double aside, double above,
+                          const FlangeOptions& options, const TubeSection& section = {});

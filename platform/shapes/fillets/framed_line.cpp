@@ -99,13 +99,17 @@ bool FramedLine::measure() {
         }
         return here;
     };
-    // Where curvatures leap, a knot belongs; others only where they don't make for very short spans.
+    // Where curvatures leap, a knot belongs; others only where they don't make for very short spans, and the surface's before the line's.
+    enum Kind { Leap, OnSurface, OnLine };
+    const auto kindOf = [](const Crossing& crossing) {
+        return crossing.smooth < 2 ? Leap : crossing.line.length2() > 0 ? OnSurface : OnLine;
+    };
     std::vector<Crossing> joints;
-    for (const bool leaps : {true, false})
+    for (const Kind kind : {Leap, OnSurface, OnLine})
         for (const Crossing& crossing : m_line.breaks) {
-            const double apart = leaps ? 1e-6 : 1e-2;
+            const double apart = kind == Leap ? 1e-6 : 1e-2;
             const auto isNear = [&](double share) { return std::abs(share - crossing.share) < apart; };
-            if (leaps == (crossing.smooth < 2) && !isNear(0) && !isNear(1) &&
+            if (kindOf(crossing) == kind && !isNear(0) && !isNear(1) &&
                 std::ranges::none_of(joints, isNear, &Crossing::share))
                 joints.push_back(crossing);
         }
@@ -116,8 +120,9 @@ bool FramedLine::measure() {
     m_passage.emplace(speed, knots);
     if (!(length() > 0) || m_passage->joints().size() != joints.size()) return false;
     for (size_t i = 0; i < joints.size(); ++i) joints[i].share = m_passage->joints()[i] / length();
-    m_leaps.clear();
+    m_leaps.clear(), m_bends.clear();
     for (size_t i = 0; i < joints.size(); ++i) {
+        if (joints[i].smooth == 2 && kindOf(joints[i]) == OnSurface) m_bends.push_back(joints[i].share);
         if (joints[i].smooth >= 2) continue;
         Crossing leap = joints[i];
         const double room = std::min(leap.share - (i > 0 ? joints[i - 1].share : 0),
@@ -233,27 +238,50 @@ bool MS_folds_in_bend(const zq_surface& alongLine) {
     return false;
 }
 
-SectionFit MS_fit_along(const FramedLine& line, Sections& sections, double gap,
+static SheetAlong unlessFolded(SectionFit fit, bool isRough) {
+    if (!fit.surface || MS_folds_in_bend(*fit.surface)) return {};
+    return {std::move(fit.surface), fit.deviation, isRough};
+}
+
+/// As near as the allowed spans come, evenly or where they are searched for.
+static SheetAlong nearestAlong(const Sections& onRail, const Sections& free, double gap,
+                               const FlangeOptions& options) {
+    constexpr double kLoosest = 64;
+    for (double looser = 1;; looser *= 2) {
+        const bool isRough = looser > 1;
+        SectionFit made = fitSections(onRail, {looser * gap, 0, 0, 0}, options.mostSpans);
+        if (!made.surface) return {};
+        const bool isNear = made.deviation <= looser * gap && made.surface->v.spans <= options.mostSpans;
+        if (isNear || looser > kLoosest) return unlessFolded(std::move(made), isRough);
+        made = fitSections(free, {looser * options.gap, 2 * looser * options.angle, 0, 0}, options.mostSpans);
+        if (made.surface) return unlessFolded(std::move(made), isRough);
+    }
+}
+
+SheetAlong MS_fit_along(const FramedLine& line, Sections& sections, double gap,
                         const FlangeOptions& options) {
     sections.from = options.from, sections.to = options.to;
     sections.closed = options.isClosed && line.runsOn();
     const std::vector<Crossing> leaps = line.leaps(options);
     const ZqOwned<zq_spline> rail = railWithJoints(options.from, options.to, leaps);
-    sections.rail = rail.get();
+    sections.rail = rail.get(), sections.bends = line.bends();
     constexpr int kPays = 2;  // beyond one in so many of the spans, a search for knots does
     SectionFit made = fitSections(sections, {gap, 0, 0, 0}, options.mostSpans / kPays);
-    const auto folds = [&] { return MS_folds_in_bend(*made.surface); };
-    if (made.surface && made.deviation <= gap) return folds() ? SectionFit() : std::move(made);
+    if (made.surface && made.deviation <= gap) return unlessFolded(std::move(made), false);
     // A line that turns fast in a few places takes far fewer spans where they are searched for.
-    sections.rail = nullptr;
-    sections.joints.clear();
-    for (const Crossing& leap : leaps) sections.joints.push_back(leap.share);
-    // Neighbours may be off, too. In a narrow bend so little may be enough for a fold.
-    for (const double aim : {0.5, 0.1}) {
-        made = fitSections(sections, {aim * options.gap, 2 * aim * options.angle, 0, 0}, options.mostSpans);
-        if (!made.surface || !folds()) return made;
-    }
-    return {};
+    Sections free = sections;
+    free.rail = nullptr;
+    for (const Crossing& leap : leaps) free.joints.push_back(leap.share);
+    // Neighbours may be off, too.
+    const auto search = [&](double aim) {
+        return fitSections(free, {aim * options.gap, 2 * aim * options.angle, 0, 0}, options.mostSpans);
+    };
+    made = search(0.5);
+    if (!made.surface)
+        return options.isShownRough ? nearestAlong(sections, free, gap, options) : SheetAlong();
+    SheetAlong sheet = unlessFolded(std::move(made), false);
+    // In a narrow bend so little may be enough for a fold.
+    return sheet.surface ? std::move(sheet) : unlessFolded(search(0.1), false);
 }
 
 double MS_gap_of_sheet(double gap, double angle, double height) {

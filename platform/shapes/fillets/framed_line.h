@@ -10,7 +10,6 @@
 #include "shapes/joints/joints.h"
 
 struct Sections;
-struct SectionFit;
 
 struct LineFrame {
     qxLinear::Point at;
@@ -35,6 +34,8 @@ class FramedLine {
     bool runsOn() const;
     /// Where curvatures or laws change all at once. What follows the line needs few spans with knots there.
     std::vector<Crossing> leaps(const FlangeOptions& options) const;
+    /// Where the surface has a knot, its normals bend otherwise.
+    const std::vector<double>& bends() const { return m_bends; }
     /// The line goes on straight beyond its ends.
     std::optional<LineFrame> at(double share) const;
     /// It goes on as it turns there.
@@ -52,13 +53,13 @@ class FramedLine {
     const Joint& m_line;
     std::optional<EvenPassage> m_passage;
     std::vector<Crossing> m_leaps;  ///< of curvatures, by length
-    mutable double m_side;          ///< 1 or -1, once somebody asked
+    std::vector<double> m_bends;
+    mutable double m_side;  ///< 1 or -1, once somebody asked
 };
 
 /// Where lines cross that lean into a narrow bend, some of them run against the others.
 bool MS_folds_in_bend(const zq_surface& alongLine);
-/// The surface through sections along the line. Null where it takes too many spans, which isn't what was asked for, or folds in a narrow
-/// bend. `gap`: what is off by so little surely turns nothing by more than the options' angle.
-SectionFit MS_fit_along(const FramedLine& line, Sections& sections, double gap, const FlangeOptions& options);
+/// The surface through sections along the line. Null where it folds in a narrow bend, or takes too many spans and may not be rough. `gap`: what is off by so little surely turns nothing by more than the options' angle.
+SheetAlong MS_fit_along(const FramedLine& line, Sections& sections, double gap, const FlangeOptions& options);
 /// Within the gap, a sheet of this height may still turn too much: what is off by a little turns it by a part of that over its height.
 double MS_gap_of_sheet(double gap, double angle, double height);

@@ -48,6 +48,15 @@ class Ring {
     }
     const std::vector<Place>& places() const { return m_places; }
     const std::vector<double>& corners() const { return m_corners; }
+    /// Where it bends otherwise all at once, if it has no corners.
+    std::vector<double> leaps() const {
+        std::vector<double> leaps;
+        const Joint fromMiddle = jointPart(m_joint, 0.5, 1.5);  // so it runs on over its seam
+        for (const Crossing& its : fromMiddle.breaks)
+            if (its.smooth < 2 && !runsOnAt(fromMiddle, its.share)) leaps.push_back(inTurn(its.share + 0.5));
+        std::ranges::sort(leaps);
+        return leaps;
+    }
     double size() const { return m_size; }
     /// Where it begins, or a little further on, if it bends otherwise there all at once: a surface that closes there would sway.
     double calmStart() const {
@@ -201,7 +210,7 @@ class Pairing {
         if (std::min(pair.second, 1 - pair.second) < kSame) pair.second = 0;
         if (m_first.corners().empty() && m_second.corners().empty()) {
             const double start = m_first.calmStart();
-            return {start, inTurn(pair.second + (isOpposite ? -start : start)), isOpposite};
+            return amongLeaps({start, inTurn(pair.second + (isOpposite ? -start : start)), isOpposite});
         }
         const bool isFirst = m_second.corners().empty();
         const double corner = (isFirst ? m_first : m_second).corners()[0],
@@ -212,20 +221,47 @@ class Pairing {
         return {inTurn(onFirst), inTurn(onSecond), isOpposite};
     }
 
+    /// Where they bend otherwise as often, both begin in the same part, as far into it.
+    RingPair amongLeaps(RingPair pair) const {
+        const int side = pair.isOpposite ? -1 : 1;
+        const auto waysTo = [](std::vector<double> leaps, double start, int side) {
+            for (double& leap : leaps) leap = inTurn(side * (leap - start));
+            std::ranges::sort(leaps);
+            return leaps;
+        };
+        const std::vector<double> from = waysTo(m_first.leaps(), pair.first, 1),
+                                  to = waysTo(m_second.leaps(), pair.second, side);
+        const int count = static_cast<int>(from.size());
+        if (count < 2 || to.size() != from.size()) return pair;
+        const auto there = [&](int i) { return to[(i + count) % count] + (i < 0 ? -1 : i < count ? 0 : 1); };
+        int shift = 0;
+        double least = HUGE_VAL;
+        for (const int by : {0, 1, -1}) {
+            double apart = 0;
+            for (int i = 0; i < count; ++i) apart += std::abs(there(i + by) - from[i]);
+            if (apart < least * (1 - 1e-6)) least = apart, shift = by;
+        }
+        const double before = from.back() - 1, share = -before / (from[0] - before);
+        pair.second = inTurn(pair.second + side * std::lerp(there(shift - 1), there(shift), share));
+        return pair;
+    }
+
     const Ring m_first, m_second;
 };
 
 }  // namespace
 
 Joint MS_corners_together(const Joint& first, Joint second, std::function<double(double)>* back) {
-    const auto cornersOf = [](const Joint& joint) {
-        std::vector<double> corners = Ring(joint).corners();
+    const Ring rings[] = {Ring(first), Ring(second)};
+    const bool areSmooth = rings[0].corners().empty() && rings[1].corners().empty();
+    const auto cornersOf = [=](const Ring& ring) {
+        std::vector<double> corners = areSmooth ? ring.leaps() : ring.corners();
         std::erase(corners, 0);
         corners.insert(corners.begin(), 0), corners.push_back(1);
         std::ranges::sort(corners);
         return corners;
     };
-    const std::vector<double> from = cornersOf(first), to = cornersOf(second);
+    const std::vector<double> from = cornersOf(rings[0]), to = cornersOf(rings[1]);
     if (from.size() != to.size() || from.size() < 3) return second;
     const auto lead = [](double share, const std::vector<double>& a, const std::vector<double>& b) {
         const size_t next =

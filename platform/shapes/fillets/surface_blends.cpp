@@ -12,6 +12,7 @@
 #include "shapes/curves/value_law.h"
 #include "shapes/fillets/blend_ways.h"
 #include "shapes/fillets/surface_fillets.h"
+#include "shapes/joints/joint_shares.h"
 #include "shapes/reading/pinches.h"
 #include "shapes/sweeps/sections.h"
 
@@ -318,25 +319,6 @@ class ProfileMoves {
     std::vector<Knot> m_knots;
 };
 
-/// In the same direction, as fast, and bent alike. Knots don't tell: those where the arcs of a circle meet look like corners, and where
-/// contacts follow each other there may be one.
-bool runsOn(const Joint& joint, double share) {
-    constexpr double kStep = 1e-4, kSame = 1e-3, kBentAlike = 0.1;
-    const auto at = [&](double way) {
-        const auto ground = joint.at(std::clamp(share + way * kStep, 0., 1.), JointOrder::Position);
-        return ground ? Vector(ground->place) : Vector();
-    };
-    const Vector here = at(0), before = 3. * here - 4. * at(-1) + at(-2),
-                 behind = 4. * at(1) - at(2) - 3. * here;
-    if ((behind - before).length() > kSame * before.length()) return false;
-    // How far the line would turn on all of its length.
-    const auto turn = [&](int side) {
-        const Vector bend = here - 2. * at(side) + at(2 * side);
-        return cross(behind, bend) / behind.length2() * (2 / kStep);
-    };
-    return (turn(1) - turn(-1)).length() <= kBentAlike;
-}
-
 /// The largest angle between a side and the surface beside it, where that has to be tangent. Where the edge rests, as in a corner that its
 /// sections leave like a fan, it has no direction that could turn.
 double turnedAlong(const zq_surface& surface, const Joint& side, bool isSecond, const BlendOptions& options) {
@@ -396,7 +378,7 @@ SurfaceBlend MS_blend_joints(const Joint& first, const Joint& second, const Blen
     std::vector<double> joints;
     for (const Joint* side : {&first, &second})
         for (const Crossing& turn : side->breaks)
-            if (turn.smooth < 2 && !runsOn(*side, turn.share)) joints.push_back(turn.share);
+            if (turn.smooth < 2 && !runsOnAt(*side, turn.share)) joints.push_back(turn.share);
     std::ranges::sort(joints);
     constexpr double kOne = 1e-5;  // both lines bend there, and a span between them would be a sliver
     joints.erase(std::ranges::unique(joints, [](double a, double b) { return b - a < kOne; }).begin(),

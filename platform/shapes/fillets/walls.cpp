@@ -340,10 +340,9 @@ class WallBetweenCorners {
     bool m_isStraight;
 };
 
-ZqOwned<zq_surface> fitted(const Wall& wall, const Slant* start, const Slant* end,
-                           const FlangeOptions& options) {
+SheetAlong fitted(const Wall& wall, const Slant* start, const Slant* end, const FlangeOptions& options) {
     WallBetweenCorners part(wall, start, end, options);
-    if (!part.measure(options.gap)) return nullptr;
+    if (!part.measure(options.gap)) return {};
     const ZqOwned<zq_spline> section = MS_empty_section(part.degree());
     Sections sections{*section, [&](double share, double* points) {
                           return part.at(share, reinterpret_cast<Point*>(points));
@@ -352,14 +351,14 @@ ZqOwned<zq_surface> fitted(const Wall& wall, const Slant* start, const Slant* en
     const auto middle = wall.lineAt(0.5);
     const double height = middle ? middle->up.length() * std::abs(task.highest - task.lowest) : 0;
     const double gap = MS_gap_of_sheet(options.gap, options.angle, height);
-    return MS_fit_along(wall.rail(), sections, gap, options).surface;
+    return MS_fit_along(wall.rail(), sections, gap, options);
 }
 
 }  // namespace
 
-std::vector<ZqOwned<zq_surface>> MS_walls(std::span<const WallSide> sides, bool isClosed) {
+std::vector<SheetAlong> MS_walls(std::span<const WallSide> sides, bool isClosed) {
     const size_t count = sides.size();
-    std::vector<ZqOwned<zq_surface>> made(count);
+    std::vector<SheetAlong> made(count);
     std::vector<std::optional<Wall>> walls(count);
     qxUtil::parallelFor(count, 1, [&](size_t i) {
         if (sides[i].line) walls[i].emplace(sides[i].line, sides[i].task, sides[i].options.side);
@@ -384,10 +383,10 @@ std::vector<ZqOwned<zq_surface>> MS_walls(std::span<const WallSide> sides, bool 
     return made;
 }
 
-ZqOwned<zq_surface> MS_wall(const Joint& line, const WallTask& task, const FlangeOptions& options) {
-    if (!line) return nullptr;
+SheetAlong MS_wall(const Joint& line, const WallTask& task, const FlangeOptions& options) {
+    if (!line) return {};
     Wall wall(line, task, options.side);
-    return wall.measure() ? fitted(wall, nullptr, nullptr, options) : nullptr;
+    return wall.measure() ? fitted(wall, nullptr, nullptr, options) : SheetAlong();
 }
 
 std::optional<std::array<Point, 2>> MS_wall_line(const Joint& line, const WallTask& task, double t,

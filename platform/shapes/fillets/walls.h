@@ -28,11 +28,19 @@ struct FlangeOptions {
     double angle = 1.7e-4;    ///< in radians
     double from = 0, to = 1;  ///< which part of the line
     int mostSpans = 400;
+    bool isShownRough = false;  ///< where it takes more spans, it comes as near as these allow
     bool isClosed = false;
     /// Where the line's surface ends, or goes on to be cut off: 1 for the side of along x normal, -1 for the other one. 0: the line's
     /// ground tells.
     int side = 0;
     std::vector<Crossing> bends = {};  ///< where laws change their way, in ascending order: knots help there
+};
+
+/// What goes along a line.
+struct SheetAlong {
+    ZqOwned<zq_surface> surface;  ///< null where there is none
+    double deviation = 0;         ///< from the exact sections, at most
+    bool isRough = false;         ///< it takes more spans than allowed
 };
 
 struct WallTask {
@@ -58,7 +66,7 @@ struct WallTask {
 };
 
 /// Null where the target is out of reach, or the line runs along the pull direction.
-ZqOwned<zq_surface> MS_wall(const Joint& line, const WallTask& task, const FlangeOptions& options);
+SheetAlong MS_wall(const Joint& line, const WallTask& task, const FlangeOptions& options);
 
 /// Along the sides of a rail with corners, each with its own part of the laws. Neighbours share their ends, where they meet: each
 /// stays in the surface that it would be without them. `isClosed`: the last one meets the first.
@@ -67,7 +75,7 @@ struct WallSide {
     WallTask task;
     FlangeOptions options;
 };
-std::vector<ZqOwned<zq_surface>> MS_walls(std::span<const WallSide> sides, bool isClosed);
+std::vector<SheetAlong> MS_walls(std::span<const WallSide> sides, bool isClosed);
 
 /// One line of the wall at a parameter of the rail, for previews: where it begins and ends.
 std::optional<std::array<qxLinear::Point, 2>> MS_wall_line(const Joint& line, const WallTask& task, double t,

@@ -1,7 +1,10 @@
-// Joints whose places are met in another order.
+// What shares of a joint tell: where it runs on evenly, and joints whose places are met in another order.
 #pragma once
 #include "shapes/joints/joints.h"
 
 /// The same joint, by other shares of it: `shareAt` leads from these to its own, `back` the other way.
 Joint jointByShares(Joint joint, std::function<double(double)> shareAt,
                     const std::function<double(double)>& back);
+/// In the same direction, as fast, and bent alike. Knots don't tell: those where the arcs of a circle meet look like corners, and where
+/// contacts follow each other there may be one.
+bool runsOnAt(const Joint& joint, double share);

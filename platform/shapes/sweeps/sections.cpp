@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <map>
 #include <numeric>
 #include <span>
@@ -349,6 +350,7 @@ class FitOnRail {
             const double parts = m_spans[i].count(), share = m_errors[i] / (kAim * m_tolerance);
             m_spans[i].parts = std::max(parts + 1, parts * std::pow(share, 1.0 / (m_rail.degree + 1)));
         }
+        divideAtBends(counts);
         // A span suffers from much shorter ones beside it: lengths change little by little. What lies behind a joint is apart.
         const auto follow = [&](Span& span, const Span& beside, const Span& later) {
             const double most = kMostLonger * beside.partLength();
@@ -366,6 +368,33 @@ class FitOnRail {
             if (span.count() != counts[i]) span.fitted.clear(), span.seen.clear();
         }
         return spans <= m_mostSpans;
+    }
+
+    /// Where a span would take more even parts than knots in its bends cost, it goes from bend to bend instead.
+    void divideAtBends(std::vector<double>& counts) {
+        const int copies = m_rail.degree - 1;
+        if (copies < 1) return;
+        for (size_t i = 0; i < m_spans.size(); ++i) {
+            const Span whole = m_spans[i];
+            std::vector<double> ends;
+            std::ranges::copy_if(m_sections.bends, std::back_inserter(ends),
+                                 [&](double t) { return t > whole.from && t < whole.to; });
+            constexpr double kPays = 2, kFewer = 0.3;
+            if (ends.empty() || whole.count() <= kPays * (copies * static_cast<double>(ends.size()) + 1))
+                continue;
+            ends.push_back(whole.to);
+            std::vector<Span> parts;
+            for (double from = whole.from; const double to : ends) {
+                const double share = (to - from) / (whole.to - whole.from);
+                parts.push_back({from, to, parts.empty() ? whole.copies : copies,
+                                 std::max(1., kFewer * share * whole.parts)});
+                from = to;
+            }
+            m_spans.erase(m_spans.begin() + i), counts.erase(counts.begin() + i);
+            m_spans.insert(m_spans.begin() + i, parts.begin(), parts.end());
+            counts.insert(counts.begin() + i, parts.size(), 0);
+            i += parts.size() - 1;
+        }
     }
 
     const Sections& m_sections;

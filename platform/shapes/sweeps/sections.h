@@ -17,6 +17,8 @@ struct Sections {
     /// near enough its spans are divided. At knots as multiple as its degree there may be corners. Null: the degree below, and knots
     /// where they help.
     const zq_spline* rail = nullptr;
+    /// On a rail: where the way that the sections take may bend otherwise. Knots there spare many even parts.
+    std::vector<double> bends = {};
     /// Without a rail: where the way that the sections take may bend otherwise all at once.
     std::vector<double> joints = {};
     /// Leaves them in exactly the directions in which sections do, so that smooth ways have no creases there. That may take more spans.

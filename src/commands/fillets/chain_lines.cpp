@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 
 #include "commands/trim/trim_surface.h"
 #include "geometry/joint_neighbours.h"
@@ -36,15 +37,9 @@ Joint onStrip(const MoContact& contact, const Vector& up) {
 /// What follows it needs knots also where the line itself has some.
 Joint onSurface(const MoContact& contact) {
     Joint joint = contactAsNeighbour(contact);
-    const zq_spline* const line = contact.uvCurve();
-    if (!joint || !line) return joint;
-    for (auto knot = std::ranges::upper_bound(line->knots, line->start());
-         knot != line->knots.end() && *knot < line->end();) {
-        const auto next = std::upper_bound(knot, line->knots.end(), *knot);
-        joint.breaks.push_back({(*knot - line->start()) / (line->end() - line->start()),
-                                line->degree - static_cast<int>(next - knot)});
-        knot = next;
-    }
+    if (!joint) return joint;
+    std::ranges::copy_if(MO_knots_of_line(contact), std::back_inserter(joint.breaks),
+                         [](const Crossing& knot) { return knot.smooth >= 2; });
     std::ranges::sort(joint.breaks, {}, &Crossing::share);
     return joint;
 }
@@ -220,6 +215,7 @@ FlangeOptions ChainLines::options(const Tolerances& tolerances, const SheetContr
     FlangeOptions options;
     options.gap = tolerances.gap, options.angle = tolerances.angle;
     options.mostSpans = control.isExplicit ? control.mostSpans : spanLimit(tolerances.mostSpans);
+    options.isShownRough = true;
     options.isClosed = m_chain.isClosedSmooth();
     options.side = side();
     for (const MO_ValueLaw* law : laws) {

@@ -44,7 +44,7 @@ qxLinear::Vector Draft::outerSide() const {
 }
 
 bool Draft::build(const std::vector<Input<MoContact>>& chain, const qxLinear::Vector& outer,
-                  const FaceSide* target, std::vector<ZqOwned<zq_surface>> (&made)[2]) {
+                  const FaceSide* target, std::vector<SheetAlong> (&made)[2]) {
     const DirectionLaw pulls = standsOnSurface ? DirectionLaw() : pull.law(picked);
     const ChainLines lines(chain, {}, {turnedGrounds.has(chain[0]->node()), areSidesAsSeen()}, outer);
     MO_keep_in_line(curves, lines, turnedGrounds);
@@ -70,13 +70,13 @@ bool Draft::build(const std::vector<Input<MoContact>>& chain, const qxLinear::Ve
         if (hasRange) side.options.from = from, side.options.to = to, side.options.isClosed = false;
         sides.push_back(std::move(side));
     }
-    const auto add = [&](std::vector<ZqOwned<zq_surface>>& walls, double lowest, double highest) {
+    const auto add = [&](std::vector<SheetAlong>& walls, double lowest, double highest) {
         for (WallSide& side : sides) side.task.lowest = lowest, side.task.highest = highest;
         if (meetsInCorners)
             std::ranges::move(MS_walls(sides, lines.chain().isClosed()), std::back_inserter(walls));
         else
             for (const WallSide& side : sides) walls.push_back(MS_wall(side.line, side.task, side.options));
-        return std::ranges::all_of(walls, [](const auto& wall) { return bool(wall); });
+        return std::ranges::all_of(walls, [](const SheetAlong& wall) { return bool(wall.surface); });
     };
     return add(made[0], isDoubleSided && isOneSurface ? -1 : 0, 1) &&
            (!isDoubleSided || isOneSurface || add(made[1], 0, -1));
@@ -87,7 +87,7 @@ int Draft::run() {
     std::optional<PickedSide> target;
     if (reachesTargets || standsOnTargets)
         target.emplace(targets, std::vector<Output<MO_Curve_on_Surface*>>(), false, tolerances);
-    std::vector<ZqOwned<zq_surface>> made[2];
+    std::vector<SheetAlong> made[2];
     const qxLinear::Vector outer = outerSide();
     for (const auto& chain : MO_separate_chains(curves))
         if (!build(chain, outer, target ? &target->faces() : nullptr, made)) return HasNoWall;
@@ -95,9 +95,9 @@ int Draft::run() {
     const JointDeviation within{tolerances.gap, tolerances.angle, 0, 0};
     std::vector<ZqOwned<zq_surface>> parts;
     bool areAsAsked = true;
-    for (auto& wall : made[0]) {
-        areAsAsked &= control.form(wall, within);
-        std::ranges::move(control.parts(std::move(wall)), std::back_inserter(parts));
+    for (SheetAlong& wall : made[0]) {
+        areAsAsked &= control.form(wall.surface, within) && !wall.isRough;
+        std::ranges::move(control.parts(std::move(wall.surface)), std::back_inserter(parts));
     }
     showAll(walls, std::move(parts), "draft");
     gather(group, {walls.begin(), walls.end()}, "draft_group");

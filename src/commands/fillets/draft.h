@@ -77,6 +77,6 @@ struct Draft final : WithHand<OnSeveralGrounds<DirectedCommand<Draft>>> {
     qxLinear::Vector outerSide() const;
     /// Along one chain, on one side and then on the other.
     bool build(const std::vector<Input<MoContact>>& chain, const qxLinear::Vector& outer,
-               const FaceSide* target, std::vector<ZqOwned<zq_surface>> (&made)[2]);
+               const FaceSide* target, std::vector<SheetAlong> (&made)[2]);
 };
 extern template class CommandOf<Draft>;

@@ -94,7 +94,7 @@ int TubeFlange::run() {
     if (!made.roll) return HasNoRoll;
     const bool lacksSheet = !made.sheet && sheetLength(options.from) > 0;
     const JointDeviation within{options.gap, options.angle, 0, 0};
-    bool areAsAsked = true;
+    bool areAsAsked = !made.isRough;
     std::vector<ZqOwned<zq_surface>> further;
     for (ZqOwned<zq_surface>* surface : {&made.roll, &made.sheet}) {
         areAsAsked &= control.form(*surface, within);
@@ -122,6 +122,7 @@ int FilletFlange::run() {
     const Joint line = lines.whole();
     FilletOptions options = settings.options();
     if (!settings.hasExplicitControl) options.mostSpans = lines.spanLimit(options.mostSpans);
+    options.isShownRough = true;
     // A centre radius with a form factor counts more than a lone sample.
     const bool hasLaw = radius.samples.size() > (settings.parameterType == 1 ? 1 : 0);
     const FlangeLaw radii = hasLaw ? lines.law(radius, options.radius) : MS_even_law(options.radius),
@@ -133,12 +134,13 @@ int FilletFlange::run() {
     task.length = [&](double share) { return room * radii(share) + flangeLength(share); };
     FlangeOptions wallOptions = lines.options(settings.tolerances, {}, {&radius, &length});
     if (wallOptions.side == 0) wallOptions.side = isFlipped ? -1 : 1;
-    ZqOwned<zq_surface> stands = MS_wall(line, task, wallOptions);
-    const bool isSteeper = !stands && task.lean == WallTask::Lean::Draft;  // the edge than the wall
+    SheetAlong upright = MS_wall(line, task, wallOptions);
+    const bool isSteeper = !upright.surface && task.lean == WallTask::Lean::Draft;  // the edge than the wall
     if (isSteeper) {
         task.lean = WallTask::Lean::Across;
-        stands = MS_wall(line, task, wallOptions);
+        upright = MS_wall(line, task, wallOptions);
     }
+    const ZqOwned<zq_surface> stands = std::move(upright.surface);
     const auto middle = MS_wall_line(line, task, 0.5, wallOptions.side);
     const auto ground = line ? line.at(0.5, JointOrder::Tangent) : std::nullopt;
     if (!stands || !middle || !ground) return HasNoWall;
@@ -166,7 +168,7 @@ int FilletFlange::run() {
     const bool lacksFlange = !made->flange && flangeLength(0) > 0, isWhole = made->fillet.isWhole;
     settings.clip(made->fillet, &side.faces());
     if (made->flange) made->flange = settings.clipped(std::move(made->flange));
-    bool isCut = true, areAsAsked = true;
+    bool isCut = true, areAsAsked = !upright.isRough && !made->fillet.isRough;
     SurfaceEnds ends = MO_panel_ends(side, made->fillet, settings.tolerances, isCut);
     std::vector<ZqOwned<zq_surface>> further;
     const auto put = [&](Output<Dag_node*>& output, ZqOwned<zq_surface> surface, const char* name) {
@@ -307,9 +309,11 @@ bool TubularOffset::build(const std::vector<Input<MoContact>>& chain, Made& made
     const auto widest = std::ranges::max_element(radius.samples, {}, &MO_ValueLaw::Sample::value);
     made.areAsAsked &= section.deviation() * widest->value <= kMost * tolerances.gap;
     for (const ChainStretch& stretch : lines.betweenCorners(tolerances, control, {&radius})) {
-        ZqOwned<zq_surface> tube = MS_offset_tube(stretch.line, stretch.part(radii), aside,
-                                                  isFlipped ? -above : above, stretch.options, section);
-        if (!tube) return false;
+        SheetAlong along = MS_offset_tube(stretch.line, stretch.part(radii), aside,
+                                          isFlipped ? -above : above, stretch.options, section);
+        if (!along.surface) return false;
+        made.areAsAsked &= !along.isRough;
+        ZqOwned<zq_surface> tube = std::move(along.surface);
         std::vector<Meeting> meetings;
         std::vector<std::pair<double, double>> stays;
         for (const Input<Dag_node*>& node : met) {

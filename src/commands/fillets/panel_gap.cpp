@@ -187,6 +187,7 @@ template class CommandOf<PanelGap>;
 struct PanelGap::FirstStages {
     Recipe recipe;
     ZqOwned<zq_surface> wall;
+    bool isRough;    ///< the wall takes more spans than allowed
     bool isSteeper;  ///< the edge than any wall with its angle to the direction
     bool isBehind;   ///< the first panel lies behind the wall
     FilletedWall made;
@@ -228,6 +229,7 @@ struct PanelGap::Plan {
     FilletOptions filletsOf(const FilletSettings& settings) const {
         FilletOptions fillets = settings.options();
         if (!settings.hasExplicitControl) fillets.mostSpans = lines.spanLimit(fillets.mostSpans);
+        fillets.isShownRough = true;
         return fillets;
     }
     Distance partOfGap(double share) const {
@@ -268,13 +270,14 @@ int PanelGap::makeFirst(const Plan& plan) {
     if (m_first && m_first->recipe == recipe) return 0;
 
     auto stages = std::make_shared<FirstStages>();
-    stages->wall = MS_wall(plan.line, task, plan.options);
-    stages->isSteeper = !stages->wall && task.lean == WallTask::Lean::Draft;
+    SheetAlong upright = MS_wall(plan.line, task, plan.options);
+    stages->isSteeper = !upright.surface && task.lean == WallTask::Lean::Draft;
     if (stages->isSteeper) {
         task.lean = WallTask::Lean::Across;
-        stages->wall = MS_wall(plan.line, task, plan.options);
+        upright = MS_wall(plan.line, task, plan.options);
     }
-    if (!stages->wall) return HasNoWall;
+    if (!upright.surface) return HasNoWall;
+    stages->wall = std::move(upright.surface), stages->isRough = upright.isRough;
     stages->isBehind = MS_lies_behind(plan.line, *stages->wall, plan.options.side);
     const WallTask way = plan.taskOf(firstWay, picked);
     auto made = Edge{plan.first.faces(), *stages->wall, stages->isBehind, MS_even_law(firstLength),
@@ -367,7 +370,9 @@ int PanelGap::run() {
     }
     const bool lacksFlange =
         (firstLength > 0 && !made.near.flange) || (made.far && secondLength > 0 && !made.far->flange);
-    const bool areWhole = made.near.fillet.isWhole && (!made.far || made.far->fillet.isWhole);
+    const bool areWhole = made.near.fillet.isWhole && (!made.far || made.far->fillet.isWhole),
+               areRough =
+                   m_first->isRough || made.near.fillet.isRough || (made.far && made.far->fillet.isRough);
     checked.clear();
     if (made.far && made.near.flange && made.far->flange) {
         checked = measured(*m_first->wall, *made.near.flange, *made.far->flange, plan.asked);
@@ -389,7 +394,7 @@ int PanelGap::run() {
     if (lacksFlange) return HasNoFlange;
     if (settings.trim == EndTrim::Surfaces && !areCut) return IsNotTrimmed;
     if (!areWhole) return IsIncomplete;
-    return areAsAsked ? 0 : HasTooManySpans;
+    return areAsAsked && !areRough ? 0 : HasTooManySpans;
 }
 
 /// False where one doesn't come near enough in the form that was asked for.
