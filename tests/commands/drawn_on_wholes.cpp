@@ -145,10 +145,10 @@ TEST_F(DrawnOnWholes, PipesOfOneRadiusLoseWhatLiesInEachOther) {
         double angle;
         int first, second;  ///< how many parts they have
         double seams[2];
-    } cases[] = {{"two wholes", M_PI / 6, 1, 1, {M_PI, 3}},
-                 {"halves that end where they touch", M_PI / 2, 2, 2, {M_PI / 2, M_PI / 2}},
-                 {"halves and a whole", M_PI / 3, 2, 1, {0, M_PI}},
-                 {"halves and a whole that is closed at the touch", M_PI / 2, 2, 1, {0.3, M_PI / 2}}};
+    } cases[] = {{"two wholes, closed where they touch", M_PI / 2, 1, 1, {M_PI / 2, M_PI / 2}},
+                 {"halves that end beside it", M_PI / 3, 2, 2, {0, 0}},
+                 {"halves that end there, and a whole", M_PI / 3, 2, 1, {M_PI / 2, M_PI / 2}},
+                 {"a whole, and halves that end there", M_PI / 2, 1, 2, {0, M_PI / 2}}};
     for (const auto& [name, angle, first, second, seams] : cases) {
         SCOPED_TRACE(name);
         const Pipe a = pipe(0, first, seams[0]), b = pipe(angle, second, seams[1]);

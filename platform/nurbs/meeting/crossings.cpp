@@ -43,9 +43,9 @@ class Crossings {
         return dot(frame.direction, vectorOf(point.direction)) < 0 ? -1 : 1;
     }
 
+ private:
     double near() const { return kSamePlace * m_pair.tolerance(); }
 
- private:
     std::optional<Point> crossingAt(PairPlace x, const PairPlace& from, const PairPlace& to,
                                     const Vector3& about) const {
         if (!(m_ridge.climb(x, from, to) <= m_pair.tolerance())) return {};
