@@ -44,9 +44,9 @@ std::vector<Point> spaced(const zq_spline& curve, int steps, double byBending) {
     for (int k = 0; k <= steps; ++k) {
         const double way = double(k) / steps;
         const size_t i = std::clamp<size_t>(std::ranges::lower_bound(ways, way) - ways.begin(), 1, kSamples);
-        const double step = ways[i] - ways[i - 1];
-        found.push_back(places[i - 1] +
-                        (places[i] - places[i - 1]) * (step > 0 ? (way - ways[i - 1]) / step : 1));
+        const double step = ways[i] - ways[i - 1], share = step > 0 ? (way - ways[i - 1]) / step : 1;
+        zq_eval_bs_0(std::lerp(curve.start(), curve.end(), (double(i) - 1 + share) / kSamples), &curve,
+                     found.emplace_back().data());
     }
     return found;
 }

@@ -55,21 +55,19 @@ std::vector<MO_ValueLaw::Sample> turns(const EvenSpeed& even, const RailFrames& 
 
 }  // namespace
 
-Axis::Axis(const zq_spline& curve, const Up& up) {
+Axis::Axis(const zq_spline& curve, const Up& up, double near) {
     if (!nurbs::isSound(&curve) || curve.dim != 3) return;
-    const EvenSpeed even(curve);
-    // A curve that is followed more closely passes its own unevenness on to what bends along it.
-    constexpr double kNear = 1e-5;
+    const EvenSpeed even(curve, near / kToBend * EvenSpeed::kAccuracy);
     constexpr int kMostSpans = 2000;
     if (!(even.length() > 0) || !std::isfinite(even.length())) return;
-    std::optional<nurbs::Polygon> byWay = even.fit(5, kNear * even.length(), kMostSpans);
+    std::optional<nurbs::Polygon> byWay = even.fit(5, near * even.length(), kMostSpans);
     if (!byWay) return;
     const int places = std::max(64, 8 * byWay->spans);
     ZqOwned<zq_spline> spline(nurbs::asSpline(std::move(*byWay)));
     if (!spline) return;
     const double* cvs = spline->cvs.data();
     const double gap = distance(Point(cvs), Point(cvs + spline->cvs.size() - 3));
-    auto data = std::make_shared<Data>(std::move(spline), gap <= kNear * even.length());
+    auto data = std::make_shared<Data>(std::move(spline), gap <= kToBend * even.length());
     if (up) {
         MO_ValueLaw law;
         law.samples = turns(even, data->frames, data->length(), places, up);

@@ -14,7 +14,10 @@ class Axis {
     /// Where x points at a parameter of the curve, as near as it can: a normal of what the curve lies on. Null where nothing tells.
     /// From one such stretch to the next x turns evenly; beside them it goes along.
     using Up = std::function<std::optional<qxLinear::Vector>(double t)>;
-    explicit Axis(const zq_spline& curve, const Up& up = nullptr);
+    /// How near it keeps to the curve, as a share of its length. One that is followed closely passes its own unevenness on to what bends
+    /// along it, but not to what only stands there.
+    static constexpr double kToBend = 1e-5, kToStand = 1e-9;
+    explicit Axis(const zq_spline& curve, const Up& up = nullptr, double near = kToBend);
     Axis() = default;  ///< not valid
 
     /// False for curves without length.

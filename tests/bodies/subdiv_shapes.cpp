@@ -37,7 +37,7 @@ TEST_F(SubdivShapes, RevolvedCurvesMakeBodies) {
     EXPECT_EQ(ball.vertexCount(), 5 * 12 + 2);
     std::vector<int32_t> all;
     ball.eachVertex([&](int32_t v) { all.push_back(v); });
-    for (const Point& at : qxDGA::limitPoints(ball, all)) EXPECT_NEAR(qxLinear::Vector(at).length(), 5, 1e-3);
+    for (const Point& at : qxDGA::limitPoints(ball, all)) EXPECT_NEAR(qxLinear::Vector(at).length(), 5, 1e-9);
     ball.eachFace(
         [&](int32_t f) { ball.eachSide(f, [&](int32_t e) { EXPECT_NE(ball.twin(e), qxGeom::kNone); }); });
     EXPECT_GT(cages::volume(ball), 500);

@@ -518,6 +518,19 @@ TEST_F(DeformRigs, SpacedCopiesFillTheirCurve) {
     }
 }
 
+TEST_F(DeformRigs, CopiesAreEvenAllRoundTheirCurve) {
+    constexpr double kRadius = 4000;
+    const double centre[] = {0, 0, 0}, up[] = {0, 0, 1};
+    auto made = std::make_unique<Deform>();
+    made->rig = DeformRig::Place, made->copies = 12;
+    made->axis = {MoContact(DagNodeInstance(add(zq_bs_cir_CrN(centre, kRadius, up))))};
+    Deform& place = install(std::move(made), {patches()[0]});
+    ASSERT_EQ(place.results().size(), 12u);
+    const auto middle = [&](int i) { return at(place.results()[i % 12], 0.5, 0.5); };
+    for (int i = 0; i < 12; ++i)
+        EXPECT_NEAR(distance(middle(i), middle(i + 1)), distance(middle(0), middle(1)), 1e-4) << i;
+}
+
 /// As those of arrays do.
 TEST_F(DeformRigs, CopiesThatAreBuiltOnWait) {
     auto made = std::make_unique<Deform>();

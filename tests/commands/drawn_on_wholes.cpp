@@ -102,6 +102,71 @@ TEST_F(DrawnOnWholes, APlaneCutsAllOfThem) {
     }
 }
 
+/// Each loses what it has in the other one, and both touch where the lines between them cross.
+TEST_F(DrawnOnWholes, PipesOfOneRadiusLoseWhatLiesInEachOther) {
+    constexpr double kRadius = 10, kLength = 200;
+    struct Pipe {
+        std::array<double, 3> axis;
+        Dag_node* group;
+        std::vector<Dag_node*> parts;
+    };
+    const auto pipe = [&](double angle, int count, double seam) {
+        const double c = std::cos(angle), s = std::sin(angle), centre[] = {-100 * c, -100 * s, 0};
+        Pipe made{{c, s, 0}, DAG_new_node("pipe"), {}};
+        DAG_insert_below(VO_getWorld(), made.group);
+        const double x[] = {-s * std::cos(seam), c * std::cos(seam), std::sin(seam)};
+        for (int i = 0; i < count; ++i) {
+            const ZqOwned<zq_spline> arc(zq_bs_carc_ang(centre, made.axis.data(), kRadius, x,
+                                                        2 * M_PI * i / count, 2 * M_PI * (i + 1) / count));
+            made.parts.push_back(
+                DAG_new_surface_node(zq_srf_extr_bs(arc.get(), made.axis.data(), kLength, 0, 1), "part"));
+            DAG_insert_below(made.group, made.parts.back());
+        }
+        return made;
+    };
+    const auto cut = [](const Pipe& pipe, const Pipe& other) {
+        for (Dag_node* part : pipe.parts) {
+            const zq_surface* const its = DAG_get_zq_surface(part);
+            std::vector<std::pair<double, double>> inside;
+            for (int i = 0; i < 40; ++i)
+                for (int j = 0; j < 120; ++j) {
+                    const double u = std::lerp(its->u.start(), its->u.end(), (i + 0.5) / 40),
+                                 v = std::lerp(its->v.start(), its->v.end(), (j + 0.5) / 120);
+                    double at[4];
+                    zq_eval_srf_0(u, v, its, at);
+                    const double aside = at[0] * other.axis[1] - at[1] * other.axis[0];
+                    if (std::hypot(aside, at[2]) < 0.99 * kRadius) inside.emplace_back(u, v);
+                }
+            edit([&] { EXPECT_TRUE(mo_trim_node_with_picks(part, TrimSide::Discard, inside)); });
+        }
+    };
+    const struct {
+        const char* name;
+        double angle;
+        int first, second;  ///< how many parts they have
+        double seams[2];
+    } cases[] = {{"two wholes, closed where they touch", M_PI / 2, 1, 1, {M_PI / 2, M_PI / 2}},
+                 {"halves that end beside it", M_PI / 3, 2, 2, {0, 0}},
+                 {"halves that end there, and a whole", M_PI / 3, 2, 1, {M_PI / 2, M_PI / 2}},
+                 {"a whole, and halves that end there", M_PI / 2, 1, 2, {0, M_PI / 2}}};
+    for (const auto& [name, angle, first, second, seams] : cases) {
+        SCOPED_TRACE(name);
+        const Pipe a = pipe(0, first, seams[0]), b = pipe(angle, second, seams[1]);
+        auto made = std::make_unique<Intersect>();
+        made->first = a.group, made->target = b.group;
+        made->isOnBoth = true, made->tolerance = 1e-3;
+        install(std::move(made));
+        cut(a, b), cut(b, a);
+        const double left = 2 * M_PI * kRadius * kLength - 8 * kRadius * kRadius / std::sin(angle);
+        for (const double along : {0., 25., -40., 1000., 0.}) {
+            edit([&] { moveTo(b.group, along * b.axis[0], along * b.axis[1]); });
+            if (along > kLength) continue;
+            EXPECT_NEAR(areaOf(a.parts), left, 0.1) << along;
+            EXPECT_NEAR(areaOf(b.parts), left, 0.1) << along;
+        }
+    }
+}
+
 /// A construction plane without end, which takes the place of a sheet and gives it back.
 TEST_F(DrawnOnWholes, AConstructionPlaneCutsThem) {
     makeSheet(3, 2);

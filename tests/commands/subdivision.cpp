@@ -825,6 +825,14 @@ TEST_F(CageCommands, VerticesThatAnUndoBringsBackStayWhereTheyWere) {
     check(body);
 }
 
+TEST_F(CageCommands, WithoutReferencesVerticesAreDrawnBackOntoTheirBody) {
+    install(retopologyOf(body));
+    for (const int v : {12, 6}) {
+        editCage(body, [=](auto& cage) { cage.editVertex(v)[2] = 2; });
+        EXPECT_NEAR(at(v).z(), 0, 1e-9) << v;
+    }
+}
+
 TEST_F(CageCommands, MovedVerticesAreDrawnOntoReferences) {
     Dag_node *ground = slope(), *far = slope();
     move(far, 0, 0, -50);

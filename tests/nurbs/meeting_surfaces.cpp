@@ -148,6 +148,9 @@ TEST(SurfacesMeet, EveryBranchWholeAndOnce) {
         {"corner to corner", makePlane(4, 10), moved(makePlane(4, 10), 10, 10, 0), 0, 1, 0},
         {"a plane across a square tube", plane(), squareTube(2, -4, 4), 1, 0, 8},
         {"a plane along its edges", turned(tilted(plane(), pi / 2), pi / 4), squareTube(2, -4, 4), 2, 0, 16},
+        {"tubes of one radius", makeTube(1, -4, 4), tilted(makeTube(1, -4, 4), pi / 2), 4, 0, 15.2808},
+        {"a tube that touches the ball around it, over its seam and both poles", makeSphere(2),
+         moved(makeTube(1, -4, 4), 0, 1, 0), 6, 0, 15.2808},
         {"a square tube through a round one", squareTube(1, -4, 4), tilted(makeTube(2, -4, 4), pi / 2), 2, 0,
          2 * (2 + 4 * std::asin(0.25) * 2)},
         {"square tubes that cross", squareTube(1, -4, 4), tilted(squareTube(2, -4, 4), pi / 2), 2, 0, 8},
@@ -181,6 +184,39 @@ TEST(SurfacesMeet, BetweenTwoSeams) {
         ASSERT_EQ(zq_x_srf_srf_eps(header.get()), 0);
         EXPECT_NEAR(expectTogether(*header, "ball and tube"), 2 * M_PI, 1e-4) << seam << listed(*header);
     }
+}
+
+/// Wherever the seams are, and whether or not these lead through a crossing.
+TEST(SurfacesMeet, BranchesEndTogetherWhereTheyCross) {
+    for (const double seam : {0., M_PI / 2, 1., 2.})
+        for (const double other : {0., M_PI / 2, 0.5}) {
+            SCOPED_TRACE(testing::Message() << "seams at " << seam << " and " << other);
+            const Surface first = turned(makeTube(1, -4, 4), seam),
+                          second = tilted(turned(makeTube(1, -4, 4), other), 1);
+            const auto header = zq_bld_ssxh(first.get(), second.get(), 1e-3);
+            ASSERT_EQ(zq_x_srf_srf_eps(header.get()), 0);
+            int ends = 0;
+            for (const zq_xseg& s : header->segments) {
+                double uv[3][4], places[3][3], normals[2][3], ahead[3];
+                for (const int i : {0, 1, 2}) {
+                    zq_eval_bs_0(std::lerp(s.curve1->first->start(), s.curve1->first->end(), i / 2.),
+                                 s.curve1->first, uv[i]);
+                    zq_eval_srf_0(uv[i][0], uv[i][1], first.get(), places[i]);
+                    if (std::abs(places[i][0]) < 0.99) continue;  // both touch at (1, 0, 0) and (-1, 0, 0)
+                    ++ends;
+                    EXPECT_NEAR(std::hypot(places[i][1], places[i][2]), 0, 1e-10);
+                }
+                // By the product of the normals, which lead away from both axes.
+                const double axis[] = {0, -std::sin(1), std::cos(1)}, *const middle = places[1];
+                zq_V_set3(middle[0], middle[1], 0, normals[0]);
+                zq_V_ApbB(middle, -zq_v_dot(middle, axis, 3), axis, normals[1], 3);
+                zq_V_AxB(normals[0], normals[1], ahead);
+                double way[3];
+                zq_V_AmB(places[2], places[0], way, 3);
+                EXPECT_GT(zq_v_dot(way, ahead, 3), 0);
+            }
+            EXPECT_EQ(ends, 8);
+        }
 }
 
 /// However many steps it took to follow them.

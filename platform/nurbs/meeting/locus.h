@@ -100,6 +100,8 @@ struct BranchEnds {
 /// What was found until it got lost stays.
 BranchEnds trace(const Locus& locus, const PairPlace& start, std::vector<zq_xseg>& branches);
 
+void turnRound(std::vector<zq_xseg::Point>& points);
+
 /// Whether a place lies on a branch that was traced.
 bool isOn(const Locus& locus, const zq_xseg& branch, const Locus::Frame& place);
 

@@ -9,6 +9,7 @@
 #include "nurbs/boxes.h"
 #include "nurbs/build.h"
 #include "nurbs/fitting/hermite.h"
+#include "nurbs/meeting/crossings.h"
 #include "nurbs/meeting/far_shapes.h"
 #include "nurbs/meeting/meetings.h"
 #include "nurbs/meeting/patches.h"
@@ -110,6 +111,7 @@ class Sections {
         for (const Frame& tip : tips)
             if (tip.distance <= m_pair.tolerance() && !isKnown(tip) && !isNearTouch(tip)) addPoint(tip);
         if (!m_isWhole || !seeds.complete) return ZQ_SECTION_UNFINISHED;
+        partAll();
         const bool areDrawn =
             std::ranges::all_of(m_header.segments, [&](zq_xseg& s) { return fitCurves(locusOf(s), s); });
         return areDrawn ? ZQ_SECTION_DONE : ZQ_SECTION_UNFINISHED;
@@ -265,6 +267,17 @@ class Sections {
                                   : std::ranges::any_of(all, isTwin))
                 all.erase(all.begin() + static_cast<std::ptrdiff_t>(i));
         }
+    }
+
+    void partAll() {
+        std::vector<zq_xseg> parts;
+        for (zq_xseg& s : m_header.segments)
+            if (&locusOf(s) == &m_pair)
+                std::ranges::move(partedAtCrossings(m_pair, m_ridge, std::move(s)),
+                                  std::back_inserter(parts));
+            else
+                parts.push_back(std::move(s));
+        m_header.segments = std::move(parts);
     }
 
     void addCrossing(const Frame& frame) {

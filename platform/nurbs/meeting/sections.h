@@ -10,6 +10,8 @@
 //   ridge surfaces have parted by e.
 // - An edge that lies on the other surface is a branch, followed as an edge: beyond it both may be one surface.
 // - A touch is a point where they part in every direction, and a branch where they keep together along the ridge.
+// - Where branches cross, both surfaces touch, and the sides change on which they lie of each other: branches end there, all in
+//   the same place (`crossings.h`).
 // - Surfaces that keep together all around a place, to their edges, lie on each other over an area.
 #pragma once
 #include <memory>

@@ -212,8 +212,8 @@ double Ridge::join(PairPlace& x, const PairPlace& from, const PairPlace& to, con
                         false);
 }
 
-double Ridge::climb(PairPlace& x) const {
-    return joinParallel(x, m_from, m_to, nullptr, {}, m_pair.partingAt(x).directions[1], true);
+double Ridge::climb(PairPlace& x, const PairPlace& from, const PairPlace& to) const {
+    return joinParallel(x, from, to, nullptr, {}, m_pair.partingAt(x).directions[1], true);
 }
 
 double Ridge::joinParallel(PairPlace& x, const PairPlace& from, const PairPlace& to, const Vector3* plane,

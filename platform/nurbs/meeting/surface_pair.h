@@ -66,7 +66,8 @@ class Ridge : public Locus {
     bool endsWhereItParts() const override { return true; }
 
     /// Moves a place to where the surfaces are parallel in every direction. Answers the distance left between them.
-    double climb(PairPlace& x) const;
+    double climb(PairPlace& x) const { return climb(x, m_from, m_to); }
+    double climb(PairPlace& x, const PairPlace& from, const PairPlace& to) const;
 
  private:
     /// Joins where the surfaces are parallel along some directions.

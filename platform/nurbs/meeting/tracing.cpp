@@ -369,14 +369,6 @@ Chase chase(const Locus& locus, const Locus::Frame& start, Vector3 direction) {
     return chase;
 }
 
-void turnRound(Points& points) {
-    std::reverse(points.begin(), points.end());
-    for (zq_xseg::Point& p : points) {
-        for (double* d : {p.duv1, p.duv2}) d[0] = -d[0], d[1] = -d[1];
-        for (double& d : p.direction) d = -d;
-    }
-}
-
 /// Whether the same place has the same parameters, and not those on two sides of a seam.
 bool goesOn(const Locus& locus, const zq_xseg::Point& a, const zq_xseg::Point& b) {
     for (int i = 0; i < 4; ++i) {
@@ -412,6 +404,14 @@ void clearEnds(const Locus& locus, Points& points) {
 }
 
 }  // namespace
+
+void turnRound(std::vector<zq_xseg::Point>& points) {
+    std::reverse(points.begin(), points.end());
+    for (zq_xseg::Point& p : points) {
+        for (double* d : {p.duv1, p.duv2}) d[0] = -d[0], d[1] = -d[1];
+        for (double& d : p.direction) d = -d;
+    }
+}
 
 BranchEnds trace(const Locus& locus, const PairPlace& x, std::vector<zq_xseg>& branches) {
     constexpr double kRounding = 1e-3;  // of the tolerance

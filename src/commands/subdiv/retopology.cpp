@@ -206,9 +206,7 @@ void Retopology::findGround() {
     auto ground = std::make_shared<RetopologyGround>();
     for (const Input<Dag_node*>& reference : references) ground->add(reference);
     if (references.empty())
-        for (const auto& body : bodies)
-            if (const Subdiv* subdiv = Subdiv::get(body->body))
-                ground->add(subdiv->getControlCage(), MO_true_global_affine(body->body, true));
+        for (const auto& [node, before] : m_seen) ground->add(before, MO_true_global_affine(node, true));
     ground->finish();
     target = references.empty() ? Target::Bodies : Target::References;
     m_ground = std::move(ground);
