@@ -236,7 +236,8 @@ TEST(SkinnedDrawings, GoByShapesAlone) {
                        {"circles of a higher degree", circles, raise},
                        {"arcs with more knots", bulges, addKnots},
                        {"arcs of a higher degree", bulges, raise},
-                       {"a circle and an oval that begin elsewhere", rings, beginElsewhere}};
+                       {"a circle and an oval that begin elsewhere", rings, beginElsewhere},
+                       {"squares with unlike round corners that begin elsewhere", squares, beginElsewhere}};
     for (const auto& [name, draw, describe] : table) {
         SCOPED_TRACE(name);
         ZqOwned<zq_surface> skins[2];

@@ -44,8 +44,7 @@ Joint jointInRow(std::vector<Joint> parts, std::vector<double> ends) {
     return row;
 }
 
-/// Where it begins and ends, which is no break of its own.
-static bool hasCornerAtSeam(const Joint& joint) {
+bool hasCornerAtSeam(const Joint& joint) {
     constexpr double kStep = 1e-5, kSmooth = 0.01;  // radians
     std::optional<JointGround> places[4];
     for (int i = 0; const double share : {1 - kStep, 1., 0., kStep})
