@@ -224,6 +224,12 @@ TEST(SkinnedDrawings, GoByShapesAlone) {
         zq_bs_mek(all[1].get(), 0);
         return all;
     };
+    const auto squares = [] {
+        std::vector<Spline> all;
+        all.emplace_back(shapes_test::roundSquare(50, 25, 0)),
+            all.emplace_back(shapes_test::roundSquare(40, 8, 25));
+        return all;
+    };
     const auto circles = [&] {
         return up([](double size, double z) { return circle({0, 0, z}, size, {0, 0, 1}); });
     };

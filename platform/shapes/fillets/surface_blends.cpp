@@ -13,6 +13,7 @@
 #include "shapes/curves/value_law.h"
 #include "shapes/fillets/blend_ways.h"
 #include "shapes/fillets/surface_fillets.h"
+#include "shapes/joints/joint_shares.h"
 #include "shapes/reading/pinches.h"
 #include "shapes/sweeps/sections.h"
 

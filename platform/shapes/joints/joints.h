@@ -98,9 +98,6 @@ inline Joint reversedJoint(const Joint& joint) {
     return jointPart(joint, 1, 0);
 }
 
-/// A ring's, where it begins and ends: that is no break of its own.
-bool hasCornerAtSeam(const Joint& joint);
-
 /// The place of the joint next to a point, wherever that is.
 double shareNearest(const Joint& joint, const qxLinear::Point& point);
 /// The joint as it runs beside an edge: in its direction, and as far as it does.

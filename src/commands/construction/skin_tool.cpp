@@ -2,9 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
-#include <memory>
 #include <numeric>
-#include <ranges>
 
 #include "commands/fillets/chain_ways.h"
 #include "commands/registry.h"
@@ -37,28 +35,21 @@ Joint contactsOf(const MoMultiContact& chain) {
     return chainAsNeighbour({chain.begin(), chain.end()});
 }
 
-/// What the skin's edge lies on. Where sections don't go together by their parameters, the skin has them made anew: it meets their walls at the
-/// same shares of both ways.
+/// What the skin's edge lies on. Where sections don't go together by their parameters, the skin has them made anew by their lengths.
 Joint besideEdge(const MoMultiContact& chain, const ChainWays& ways, const zq_surface& skin,
                  SurfaceEdge edge) {
-    const std::shared_ptr<const zq_spline> line(
-        zq_bs_srf_v(edge.atEnd ? skin.v.end() : skin.v.start(), &skin), ZqDelete());
-    const auto parameter = [=](double share) { return std::lerp(line->start(), line->end(), share); };
-    const Joint its = contactsOf(chain), beside = jointBeside(its, skin, edge);
+    const Joint its = contactsOf(chain);
+    Joint beside = jointBeside(its, skin, edge);
     constexpr int kPlaces = 16;
-    const auto isThere = [&](int i) {
+    const double v = edge.atEnd ? skin.v.end() : skin.v.start();
+    for (int i = 0; beside && i < kPlaces; ++i) {
         const double share = (i + 0.5) / kPlaces;
-        const auto ground = beside ? beside.at(share, JointOrder::Position) : std::nullopt;
-        return ground && distance(ground->place, nurbs::pointAt(*line, parameter(share))) < ZQ_tol_dist;
-    };
-    if (std::ranges::all_of(std::views::iota(0, kPlaces), isThere)) return beside;
-    const auto own = std::make_shared<const RailWays>(*line);
-    return jointByShares(
-        jointBeside(ways.byLength(its), skin, edge),
-        [=](double share) { return own->shareAt(parameter(share)); },
-        [=](double share) {
-            return (own->parameterAt(share * own->length()) - line->start()) / (line->end() - line->start());
-        });
+        const auto ground = beside.at(share, JointOrder::Position);
+        const auto place = nurbs::pointAt(skin, std::lerp(skin.u.start(), skin.u.end(), share), v);
+        if (!ground || distance(ground->place, place) > ZQ_tol_dist)
+            return jointBeside(ways.byLength(its), skin, edge);
+    }
+    return beside;
 }
 
 /// Between two rings, smooth with what they lie on.
@@ -69,7 +60,7 @@ SurfaceBlend funnelBetween(const MoMultiContact& first, const MoMultiContact& se
     MS_bring_together(rings, pair);
     const ZqOwned<zq_spline> line = first.spaceCurve();
     MC_begin_at(*line, ways[0].fractionAt(pair.first));
-    options.leavesStraight = pair.mayLeaveStraight, options.isShownRough = true,
+    options.leavesStraight = pair.mayLeaveStraight, options.isShownRough = true;
     options.firstLine = line.get();
     SurfaceBlend made = MS_blend_joints(rings[0], rings[1], options, {}, true);
     if (made.surface) zq_srf_trns(made.surface.get());
@@ -105,7 +96,8 @@ int SkinTool::run() {
         gap = funnel.deviation, angle = funnel.turned, isFolded = funnel.isPinched;
         made = std::move(funnel.surface);
         if (made) MO_subdivide_skin(*made, subdivisions);
-    } else {
+    }
+    if (!made) {
         MC_turn_alike(all);
         made = MO_skin_surface({all.begin(), all.end()}, *this);
         if (made && !isFree) meetEnds(*made, chains, all, orders);
