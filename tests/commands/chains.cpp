@@ -187,7 +187,9 @@ TEST_F(ChainCommands, FunnelsAreAsRegularAsTheirRings) {
                 }
             for (Dag_node* part : funnel.surfaces)
                 for (int k = 0; k < 50; ++k) {
-                    const auto [x, y, z] = at(part, (k + 0.5) / 50, 0.2 + 0.3 * (k % 3));
+                    const zq_surface& own = *DAG_get_zq_surface(part);
+                    const auto [x, y, z] =
+                        at(own, std::lerp(own.u.start(), own.u.end(), (k + 0.5) / 50), 0.2 + 0.3 * (k % 3));
                     const double c = std::cos(turn), s = std::sin(turn);
                     EXPECT_LT(nearest({c * x - s * y, s * x + c * y, z}, nullptr), 5e-3);
                     EXPECT_LT(nearest({-x, y, z}, nullptr), 5e-3);
