@@ -4,7 +4,9 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <functional>
 
+#include "../shapes/drawn_curves.h"
 #include "application/change.h"
 #include "commands/construction/curve_offset_tool.h"
 #include "commands/construction/curve_on_surface_approx.h"
@@ -13,6 +15,7 @@
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/surfaces/primitives.h"
 #include "scene/records.h"
 #include "with_commands.h"
@@ -119,6 +122,79 @@ TEST_F(ChainCommands, TubesThroughRingsHaveNoTwist) {
                 }
         }
     }
+}
+
+/// What they lie between looks the same from several sides, and so do they.
+TEST_F(ChainCommands, FunnelsAreAsRegularAsTheirRings) {
+    const auto round = [](double size, double z) { return shapes_test::circle({0, 0, z}, size, {0, 0, 1}); };
+    const auto square = [](double corner) {
+        return [=](double size, double z) { return shapes_test::roundSquare(size, corner, z); };
+    };
+    const auto sharp = [](double size, double z) {
+        return shapes_test::polyline({{0, -size, z},
+                                      {size, -size, z},
+                                      {size, size, z},
+                                      {-size, size, z},
+                                      {-size, -size, z},
+                                      {0, -size, z}});
+    };
+    const struct {
+        const char* name;
+        std::function<zq_spline*(double size, double z)> low, high;
+        double turn;  ///< about their axis, which changes nothing
+    } cases[] = {{"two pipes", round, round, 0.3},
+                 {"a pipe and a square one", round, square(15), M_PI / 2},
+                 {"a pipe and one with tight corners", round, square(3), M_PI / 2},
+                 {"a pipe and a duct", round, sharp, M_PI / 2},
+                 {"two square ones", square(10), square(4), M_PI / 2}};
+    using enum JointOrder;
+    for (const auto& [name, low, high, turn] : cases)
+        for (const auto& orders :
+             {std::array{Tangent, Tangent}, {Tangent, Position}, {Position, Curvature}}) {
+            SCOPED_TRACE(testing::Message() << name << ", orders " << int(orders[0]) << int(orders[1]));
+            const ZqOwned<zq_spline> rings[] = {ZqOwned<zq_spline>(low(50, 0)),
+                                                ZqOwned<zq_spline>(high(30, 100))};
+            auto made = std::make_unique<SkinTool>();
+            for (const int i : {0, 1}) {
+                const double away[] = {0, 0, i ? 1. : -1.};
+                Dag_node* const wall =
+                    DAG_new_surface_node(zq_srf_extr_bs(rings[i].get(), away, 20, 0, 1), "wall");
+                DAG_insert_below(VO_getWorld(), wall);
+                made->sections.emplace_back(edgeOf(wall, false));
+            }
+            made->atFirst = orders[0], made->atLast = orders[1];
+            const SkinTool& funnel = install(std::move(made));
+            const auto nearest = [&](const qxLinear::Point& place, double* normal) {
+                double least = HUGE_VAL;
+                for (Dag_node* part : funnel.surfaces) {
+                    nurbs::SurfacePoint found;
+                    const zq_surface& s = *DAG_get_zq_surface(part);
+                    if (!nurbs::SurfaceSearch(&s).closest(place.data(), found) || found.distance >= least)
+                        continue;
+                    least = found.distance;
+                    if (normal) zq_eval_srf_n(found.u, found.v, &s, normal);
+                }
+                return least;
+            };
+            for (const int i : {0, 1})
+                for (int k = 0; k < 50; ++k) {
+                    const double t = std::lerp(rings[i]->start(), rings[i]->end(), (k + 0.5) / 50);
+                    double normal[3];
+                    EXPECT_LT(nearest(nurbs::pointAt(*rings[i], t), normal), 2e-3);
+                    if (orders[i] != Position) {
+                        EXPECT_NEAR(normal[2], 0, 1e-3) << "the walls are upright";
+                    }
+                }
+            for (Dag_node* part : funnel.surfaces)
+                for (int k = 0; k < 50; ++k) {
+                    const zq_surface& own = *DAG_get_zq_surface(part);
+                    const auto [x, y, z] =
+                        at(own, std::lerp(own.u.start(), own.u.end(), (k + 0.5) / 50), 0.2 + 0.3 * (k % 3));
+                    const double c = std::cos(turn), s = std::sin(turn);
+                    EXPECT_LT(nearest({c * x - s * y, s * x + c * y, z}, nullptr), 5e-3);
+                    EXPECT_LT(nearest({-x, y, z}, nullptr), 5e-3);
+                }
+        }
 }
 
 /// A pole is a point, however its curve is rounded: skins end there in a tip.

@@ -1,7 +1,9 @@
 // Curves as designers draw them.
 #pragma once
 #include <algorithm>
+#include <cmath>
 #include <initializer_list>
+#include <utility>
 #include <vector>
 
 #include "base/linear/points.h"
@@ -30,6 +32,20 @@ inline zq_spline* joined(std::initializer_list<zq_spline*> parts) {
             zq_bs_merge(whole, &part);
         else
             whole = part;
+    }
+    return whole;
+}
+/// With round corners, from the middle of one side on.
+inline zq_spline* roundSquare(double half, double corner, double z) {
+    const double in = half - corner, bow = in + corner * std::sqrt(0.5);
+    zq_spline* whole = polyline({{0, -half, z}, {in, -half, z}});
+    for (int turn = 0; turn < 4; ++turn) {
+        const auto at = [&](double x, double y) {
+            for (int i = 0; i < turn; ++i) x = -std::exchange(y, x);
+            return qxLinear::Point(x, y, z);
+        };
+        whole = joined({whole, arc(at(in, -half), at(bow, -bow), at(half, -in)),
+                        polyline({at(half, -in), at(half, turn < 3 ? in : 0)})});
     }
     return whole;
 }

@@ -224,6 +224,12 @@ TEST(SkinnedDrawings, GoByShapesAlone) {
         zq_bs_mek(all[1].get(), 0);
         return all;
     };
+    const auto squares = [] {
+        std::vector<Spline> all;
+        all.emplace_back(shapes_test::roundSquare(50, 25, 0)),
+            all.emplace_back(shapes_test::roundSquare(40, 8, 25));
+        return all;
+    };
     const auto circles = [&] {
         return up([](double size, double z) { return circle({0, 0, z}, size, {0, 0, 1}); });
     };
@@ -236,7 +242,8 @@ TEST(SkinnedDrawings, GoByShapesAlone) {
                        {"circles of a higher degree", circles, raise},
                        {"arcs with more knots", bulges, addKnots},
                        {"arcs of a higher degree", bulges, raise},
-                       {"a circle and an oval that begin elsewhere", rings, beginElsewhere}};
+                       {"a circle and an oval that begin elsewhere", rings, beginElsewhere},
+                       {"squares with unlike round corners that begin elsewhere", squares, beginElsewhere}};
     for (const auto& [name, draw, describe] : table) {
         SCOPED_TRACE(name);
         ZqOwned<zq_surface> skins[2];

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <functional>
 #include <iterator>
+#include <numeric>
 #include <optional>
 #include <utility>
 #include <vector>
@@ -30,9 +31,32 @@ Vector MC_turned_along(const Vector& v, Vector from, Vector to) {
     return v * cosine + cross(axis, v) + axis * (dot(axis, v) / (1 + cosine));
 }
 
+void MC_begin_at(zq_spline& ring, double t) {
+    // Drawn in the same place, give or take what rounding and a search leave.
+    constexpr double kSame = 1e-6;
+    const double length = ring.end() - ring.start();
+    if (!(t - ring.start() > kSame * length && ring.end() - t > kSame * length)) return;
+    if (ring.form == ZQ_FORM_OPEN) zq_set_form_bs_value(&ring, ZQ_FORM_CLOSED);
+    MO_bs_move_seam(&ring, t);
+}
+
 namespace {
 
 constexpr int kPlaces = 64;
+
+/// With four of Gauss's points between two neighbours of these bounds.
+double sumBetween(const std::vector<double>& bounds, const std::function<double(double)>& f) {
+    constexpr std::pair<double, double> kPoints[] = {{0.3399810435848563, 0.6521451548625461},
+                                                     {0.8611363115940526, 0.3478548451374538}};
+    double sum = 0;
+    for (size_t i = 1; i < bounds.size(); ++i) {
+        const double middle = std::midpoint(bounds[i - 1], bounds[i]), half = bounds[i] - middle;
+        if (half > 0)
+            for (const auto& [at, weight] : kPoints)
+                sum += weight * half * (f(middle - at * half) + f(middle + at * half));
+    }
+    return sum;
+}
 
 Vector carriedAlong(const Vector& v, const Vector& from, const Vector& between, const Vector& to) {
     return MC_turned_along(MC_turned_along(v, from, between), between, to);
@@ -46,6 +70,21 @@ class Ring {
         for (const Vector& place : m_places) m_middle += place / kPlaces;
         for (Vector& place : m_places) place -= m_middle, m_reach = std::max(m_reach, place.length());
         for (int i = 0; i < kPlaces; ++i) m_area += cross(m_places[i], m_places[(i + 1) % kPlaces]);
+    }
+
+    /// Where it may bend otherwise all at once, as shares. Of many knots none tells.
+    std::vector<double> joints() const {
+        std::vector<double> found{0};
+        for (const double knot : m_curve.knots)
+            if (const double share = (knot - m_curve.start()) / (m_curve.end() - m_curve.start());
+                share > found.back() && share < 1)
+                found.push_back(share);
+        if (m_speed) {
+            found.assign(1, 0);
+            for (const double way : m_speed->joints()) found.push_back(way / m_speed->length());
+        }
+        if (found.size() > kPlaces) found.clear();
+        return found;
     }
 
     const Vector& area() const { return m_area; }
@@ -84,20 +123,30 @@ class Ring {
         if (all.size() > kMost) all.resize(kMost);
         return *std::ranges::max_element(all, {}, [&](double t) { return likeness(places, t); });
     }
-    /// The same for a smooth one, which may begin anywhere.
-    double startLike(const std::vector<Vector>& places) const {
+    /// The same for a smooth one, which may begin anywhere. `carried` leads from ways out of the middle of the ring beside it to these places.
+    double startLike(const std::vector<Vector>& places, const Ring& beside,
+                     const std::function<Vector(const Vector&)>& carried) const {
         std::vector<double> likenesses(kPlaces);
         for (int k = 0; k < kPlaces; ++k)
             for (int i = 0; i < kPlaces; ++i) likenesses[k] += dot(m_places[(k + i) % kPlaces], places[i]);
         const auto best = std::ranges::max_element(likenesses) - likenesses.begin();
+        // Places alone would tell another start wherever the rings begin.
+        constexpr int kEven = 16;
+        std::vector<double> even = beside.joints();
+        for (int i = 0; i <= kEven; ++i) even.push_back(double(i) / kEven);
+        const std::vector<double> own = joints();
         const auto growth = [&](double start) {
-            double sum = 0;
-            for (int i = 0; i < kPlaces; ++i) {
-                Vector way = nurbs::wayAt(m_curve, parameter(start + i));
-                if (m_speed) way.normalize();
-                sum += dot(way, places[i]);
+            std::vector<double> bounds = even;
+            for (const double joint : own) {
+                const double share = joint - start / kPlaces;
+                bounds.push_back(share - std::floor(share));
             }
-            return sum;
+            std::ranges::sort(bounds);
+            return sumBetween(bounds, [&](double share) {
+                Vector way = nurbs::wayAt(m_curve, parameter(start + share * kPlaces));
+                if (m_speed) way.normalize();
+                return dot(way, carried(beside.from(beside.parameter(share * kPlaces))));
+            });
         };
         double low = best - 1., high = best + 1., found = best, atLow = growth(low), atHigh = growth(high);
         for (double moved = high - low; atLow > 0 && atHigh < 0 && moved > 1e-6;) {
@@ -143,21 +192,13 @@ class Ring {
     double m_reach = 0;
 };
 
-void beginAt(zq_spline& section, double t) {
-    // Drawn in the same place, give or take what rounding and a search leave.
-    constexpr double kSame = 1e-6;
-    const double length = section.end() - section.start();
-    if (!(t - section.start() > kSame * length && section.end() - t > kSame * length)) return;
-    // Joined from pieces, its ends only happen to meet.
-    if (section.form == ZQ_FORM_OPEN) zq_set_form_bs_value(&section, ZQ_FORM_CLOSED);
-    MO_bs_move_seam(&section, t);
-}
-
 void beginLike(zq_spline& section, const Ring& ring, const Ring& beside, const Vector& way,
                const Vector& between) {
+    const auto carried = [&](const Vector& place) {
+        return carriedAlong(place, beside.area(), between, ring.area());
+    };
     std::vector<Vector> places;
-    for (const Vector& place : beside.places())
-        places.push_back(carriedAlong(place, beside.area(), between, ring.area()));
+    std::ranges::transform(beside.places(), std::back_inserter(places), carried);
     if (ring.isCircle()) {  // its knots go on lying where those of others do
         Vector axis = ring.area();
         if (!axis.normalize()) return;
@@ -170,7 +211,8 @@ void beginLike(zq_spline& section, const Ring& ring, const Ring& beside, const V
         if (std::abs(angle) > 1e-9) zq_rotate(&section, ring.middle().data(), axis.data(), angle);
         return;
     }
-    beginAt(section, ring.corners().empty() ? ring.startLike(places) : ring.cornerLike(places, way));
+    MC_begin_at(section, ring.corners().empty() ? ring.startLike(places, beside, carried)
+                                                : ring.cornerLike(places, way));
 }
 
 /// Seen along the way from one to the other. Rings that are level with each other, or lie in one place, are compared directly.
@@ -214,7 +256,7 @@ void MC_begin_alike(std::span<zq_spline* const> rings, RingPairs pairs) {
     auto leader = firstOf([](const Ring& ring) { return ring.beginsAtCorner(); });
     if (leader == sized.end()) {
         leader = firstOf([](const Ring& ring) { return !ring.corners().empty(); });
-        if (leader != sized.end()) beginAt(**leader, Ring(**leader).corners()[0]);
+        if (leader != sized.end()) MC_begin_at(**leader, Ring(**leader).corners()[0]);
     }
     const size_t from = leader == sized.end() ? 0 : leader - sized.begin();
     // Carried from ring to ring, as along a rail: a direction of the world would twist what bends.

@@ -14,6 +14,9 @@ bool MC_sections_run_opposite(const zq_spline& before, const zq_spline& section)
 /// All run the way the first one does, and where all are closed they begin alike.
 void MC_turn_alike(std::span<zq_spline* const> sections);
 
+/// A ring begins there from then on. One that was joined from pieces may be open: its ends only happen to meet.
+void MC_begin_at(zq_spline& ring, double t);
+
 /// Which places of two rings a surface joins: those at the same share of their domains, or of their lengths.
 enum class RingPairs : bool { ByParameter, ByLength };
 

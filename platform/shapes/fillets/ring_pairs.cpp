@@ -274,6 +274,18 @@ Joint MS_corners_together(const Joint& first, Joint second, std::function<double
         std::move(second), [=](double share) { return lead(share, from, to); }, leadBack);
 }
 
+/// Once round, from a place on.
+static Joint ringFrom(const Joint& joint, double start, bool isBackwards) {
+    start = inTurn(start);
+    if (!isBackwards) return jointPart(joint, start, start + 1);
+    return start > 0 ? jointPart(joint, start, start - 1) : reversedJoint(joint);
+}
+
+void MS_bring_together(Joint (&rings)[2], const RingPair& pair) {
+    rings[0] = ringFrom(rings[0], pair.first, false);
+    rings[1] = MS_corners_together(rings[0], ringFrom(rings[1], pair.second, pair.isOpposite));
+}
+
 RingPair MS_pair_rings(const Joint& first, const Joint& second) {
     return Pairing(first, second).best();
 }

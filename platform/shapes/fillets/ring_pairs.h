@@ -11,6 +11,8 @@ struct RingPair {
 };
 /// What the rings lie on counts as well: between the ends of two pipes that stand side by side, a bend leads over from one to the other.
 RingPair MS_pair_rings(const Joint& first, const Joint& second);
+/// Both as a surface between them meets them: once round from their pair on, the second one beside the first, and corner by corner.
+void MS_bring_together(Joint (&rings)[2], const RingPair& pair);
 /// Rings that begin together, each at a corner if it has any: where both have as many, the others come together as well.
 /// `back` leads from the second ring's own shares to those that it has from then on, and is left alone where they are the same.
 Joint MS_corners_together(const Joint& first, Joint second, std::function<double(double)>* back = nullptr);

@@ -9,6 +9,7 @@
 
 #include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "shapes/curves/rail_ways.h"
 #include "shapes/curves/value_law.h"
 #include "shapes/fillets/blend_ways.h"
 #include "shapes/fillets/surface_fillets.h"
@@ -349,6 +350,19 @@ double turnedAlong(const zq_surface& surface, const Joint& side, bool isSecond, 
     return most;
 }
 
+/// In the line's own parameters. Null where that isn't exact.
+SectionFit fitOnLine(const Sections& byLength, const zq_spline& line, double gap) {
+    const RailWays ways(line);
+    const Sections sections{
+        .section = byLength.section,
+        .at = [&](double t, double* points) { return byLength.at(ways.shareAt(t), points); },
+        .rail = &line};
+    constexpr double kExact = 1e-3;  // of the gap
+    SectionFit fit = fitSections(sections, {.gap = kExact * gap}, line.spans);
+    if (fit.deviation > kExact * gap) fit.surface.reset();
+    return fit;
+}
+
 }  // namespace
 
 /// Between lines that follow each other in one straight line there is nothing to close.
@@ -372,6 +386,7 @@ static bool hasWidth(const zq_surface& surface) {
 SurfaceBlend MS_blend_joints(const Joint& first, const Joint& second, const BlendOptions& options,
                              std::span<const zq_spline* const> profiles, bool isClosed) {
     if (!first || !second) return {};
+    isClosed = isClosed && !hasCornerAtSeam(first) && !hasCornerAtSeam(second);
     const BlendRows rows(first, second, options);
     const ProfileMoves moves(rows, profiles);
     const auto section = MS_empty_section(moves.degree());
@@ -403,6 +418,12 @@ SurfaceBlend MS_blend_joints(const Joint& first, const Joint& second, const Blen
     JointDeviation tolerances = options.tolerances;
     if (options.orders[0] == JointOrder::Position && options.orders[1] == JointOrder::Position)
         tolerances.angle = 0;
+    if (options.firstLine)
+        if (SectionFit exact = fitOnLine(sections, *options.firstLine, tolerances.gap); exact.surface) {
+            const bool isPinched = MS_is_pinched(*exact.surface);
+            return {
+                .surface = std::move(exact.surface), .deviation = exact.deviation, .isPinched = isPinched};
+        }
     const auto fitOn = [&](int even) {
         const auto rail = even > 0 ? MS_even_rail(0, 1, even) : nullptr;
         sections.rail = rail.get();

@@ -30,6 +30,8 @@ struct BlendOptions {
     int mostSpans = 400;
     int evenSpans = 0;          ///< exactly so many; 0 for as few as it takes
     bool isShownRough = false;  ///< where it takes more spans, it comes as near as these allow
+    /// The first line, where places go by its length: if its knots and weights do, the blend has them, and is round between round lines.
+    const zq_spline* firstLine = nullptr;
 };
 
 struct SurfaceBlend {

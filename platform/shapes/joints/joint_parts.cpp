@@ -7,6 +7,7 @@
 #include "nurbs/records.h"
 #include "shapes/joints/edge_rows.h"
 #include "shapes/joints/facing_rows.h"
+#include "shapes/joints/joint_shares.h"
 #include "shapes/joints/joints.h"
 
 using qxLinear::Point;
@@ -42,17 +43,6 @@ Joint jointInRow(std::vector<Joint> parts, std::vector<double> ends) {
         return ground;
     };
     return row;
-}
-
-/// Where it begins and ends, which is no break of its own.
-static bool hasCornerAtSeam(const Joint& joint) {
-    constexpr double kStep = 1e-5, kSmooth = 0.01;  // radians
-    std::optional<JointGround> places[4];
-    for (int i = 0; const double share : {1 - kStep, 1., 0., kStep})
-        if (!(places[i++] = joint.at(share, JointOrder::Position))) return false;
-    qxLinear::Vector before = places[1]->place - places[0]->place,
-                     behind = places[3]->place - places[2]->place;
-    return before.normalize() && behind.normalize() && (behind - before).length() > kSmooth;
 }
 
 Joint jointPart(const Joint& joint, double from, double to) {

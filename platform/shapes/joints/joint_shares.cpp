@@ -32,3 +32,12 @@ bool runsOnAt(const Joint& joint, double share) {
     };
     return (turn(1) - turn(-1)).length() <= kBentAlike;
 }
+
+bool hasCornerAtSeam(const Joint& joint) {
+    constexpr double kStep = 1e-5, kSmooth = 0.01;  // radians
+    std::optional<JointGround> places[4];
+    for (int i = 0; const double share : {1 - kStep, 1., 0., kStep})
+        if (!(places[i++] = joint.at(share, JointOrder::Position))) return false;
+    Vector before = places[1]->place - places[0]->place, behind = places[3]->place - places[2]->place;
+    return before.normalize() && behind.normalize() && (behind - before).length() > kSmooth;
+}

@@ -8,3 +8,5 @@ Joint jointByShares(Joint joint, std::function<double(double)> shareAt,
 /// In the same direction, as fast, and bent alike. Knots don't tell: those where the arcs of a circle meet look like corners, and where
 /// contacts follow each other there may be one.
 bool runsOnAt(const Joint& joint, double share);
+/// A ring's, where it begins and ends: that is no break of its own.
+bool hasCornerAtSeam(const Joint& joint);

@@ -147,17 +147,17 @@ Sections smoothedLike(const zq_surface& surface, std::span<const zq_spline* cons
                     {.degree = 5, .tolerance = kShare * get_crv_fit_tolerance(), .isMeasured = false});
 }
 
-void subdivide(zq_surface* surface, int parts) {
-    std::vector<double> spans = surface->v.knots;
+}  // namespace
+
+void MO_subdivide_skin(zq_surface& skin, int parts) {
+    std::vector<double> spans = skin.v.knots;
     spans.erase(std::unique(spans.begin(), spans.end()), spans.end());
     for (size_t i = 0; i + 1 < spans.size(); ++i)
         for (int k = 1; k < parts; ++k)
             if (const double knot = std::lerp(spans[i], spans[i + 1], static_cast<double>(k) / parts);
-                knot > surface->v.start() && knot < surface->v.end())
-                zq_srf_add_knv(knot, 1, surface, ZQ_tol_knot);
+                knot > skin.v.start() && knot < skin.v.end())
+                zq_srf_add_knv(knot, 1, &skin, ZQ_tol_knot);
 }
-
-}  // namespace
 
 bool MO_is_point(const zq_spline& section) {
     const zq_mmbox* box = zq_box(&section);
@@ -198,6 +198,6 @@ ZqOwned<zq_surface> MO_skin_surface(std::span<const zq_spline* const> given, con
         if (const Sections smooth = smoothedLike(*surface, sections); !smooth.empty())
             if (ZqOwned<zq_surface> its = through(smooth)) surface = std::move(its);
     if (surface && !MS_has_area(*surface)) return nullptr;
-    if (surface && options.subdivisions > 1) subdivide(surface.get(), options.subdivisions);
+    if (surface) MO_subdivide_skin(*surface, options.subdivisions);
     return surface;
 }

@@ -19,6 +19,9 @@ struct SkinOptions {
 /// It never leaves its place but for rounding: the surface has a pole there.
 bool MO_is_point(const zq_spline& section);
 
+/// Each span between sections in equal parts.
+void MO_subdivide_skin(zq_surface& skin, int parts);
+
 /// u runs along the sections, v from the first to the last, from 0 to 1. They may differ in degree, knots and weights: what they
 /// have to share is made for the surface, and their shapes stay. Arcs of different angles are only met within a tenth of the fit tolerance:
 /// between exact ones the surface would have edges. Null for fewer than two, and for sections that all lie in one

@@ -4,15 +4,18 @@
 #include <cmath>
 #include <numeric>
 
+#include "commands/fillets/chain_ways.h"
 #include "commands/registry.h"
 #include "geometry/joint_neighbours.h"
 #include "nurbs/build.h"
 #include "nurbs/closest/closest.h"
-#include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/numbers/tolerances.h"
+#include "nurbs/surfaces/surfaces.h"
 #include "shapes/chains/turned_alike.h"
 #include "shapes/fillets/ring_pairs.h"
+#include "shapes/fillets/surface_blends.h"
+#include "shapes/joints/joint_shares.h"
 #include "shapes/surfaces.h"
 #include "shapes/sweeps/sweep.h"
 
@@ -32,53 +35,36 @@ Joint contactsOf(const MoMultiContact& chain) {
     return chainAsNeighbour({chain.begin(), chain.end()});
 }
 
-/// What a skin runs on into. None where that isn't asked for, or the chain lies on nothing.
-Joint besideOf(const MoMultiContact& chain, JointOrder order) {
-    return order == JointOrder::Position || !chain.anyOnSurface() ? Joint() : contactsOf(chain);
+/// What the skin's edge lies on. Where sections don't go together by their parameters, the skin has them made anew by their lengths.
+Joint besideEdge(const MoMultiContact& chain, const ChainWays& ways, const zq_surface& skin,
+                 SurfaceEdge edge) {
+    const Joint its = contactsOf(chain);
+    Joint beside = jointBeside(its, skin, edge);
+    constexpr int kPlaces = 16;
+    const double v = edge.atEnd ? skin.v.end() : skin.v.start();
+    for (int i = 0; beside && i < kPlaces; ++i) {
+        const double share = (i + 0.5) / kPlaces;
+        const auto ground = beside.at(share, JointOrder::Position);
+        const auto place = nurbs::pointAt(skin, std::lerp(skin.u.start(), skin.u.end(), share), v);
+        if (!ground || distance(ground->place, place) > ZQ_tol_dist)
+            return jointBeside(ways.byLength(its), skin, edge);
+    }
+    return beside;
 }
 
-/// Between two rings, sections leave what ends there straight on: joints that only turn them would let them run askew round a bend.
-void leaveStraight(zq_surface& tube, const Joint (&ends)[2]) {
-    const int count = tube.u.cvCount(), last = tube.v.cvCount() - 1;
-    if (last != 3) return;
-    struct Section {
-        qxLinear::Point at[2];
-        qxLinear::Vector off[2];
-    };
-    std::vector<Section> sections(count);
-    qxLinear::Vector middleWay;
-    double turn = 0;
-    for (int i = 0; i < count; ++i) {
-        Section& its = sections[i];
-        const auto knot = tube.u.knots.begin() + i;
-        const double middle = std::accumulate(knot, knot + tube.u.degree, 0.) / tube.u.degree,
-                     share = std::clamp((middle - tube.u.start()) / (tube.u.end() - tube.u.start()), 0., 1.);
-        for (const int end : {0, 1}) its.at[end] = nurbs::controlPoint(tube, i, end * last);
-        const qxLinear::Vector way = its.at[1] - its.at[0];
-        middleWay += way / count;
-        for (const int end : {0, 1}) {
-            its.off[end] = end ? -way : way;
-            constexpr double kBeside = 1e-6;  // where a pipe closes, it ends in two directions
-            for (const double near : {share, share < 0.5 ? share + kBeside : share - kBeside})
-                if (const auto ground = ends[end] ? ends[end].at(near, JointOrder::Tangent) : std::nullopt;
-                    ground && ground->beyond.length2() > 0)
-                    its.off[end] = ground->beyond;
-            its.off[end].normalize();
-        }
-        turn += std::acos(std::clamp(-dot(its.off[0], its.off[1]), -1., 1.)) / count;
-    }
-    if (!middleWay.normalize()) return;
-    // As long as those of an arc. Lengths that change evenly with the places leave no edge where arcs of the rings meet.
-    const double share = 1 / (3 * std::pow(std::cos(turn / 4), 2));
-    for (int i = 0; i < count; ++i)
-        for (const int end : {0, 1}) {
-            const Section& its = sections[i];
-            const double leg = share * dot(its.at[1] - its.at[0], middleWay);
-            double* const cv = tube.cv(i, end ? last - 1 : 1);
-            const qxLinear::Point to = its.at[end] + its.off[end] * leg;
-            for (int c = 0; c < 3; ++c) cv[c] = to[c] * (tube.rational ? cv[3] : 1);
-        }
-    zq_boxdel(&tube);
+/// Between two rings, smooth with what they lie on.
+SurfaceBlend funnelBetween(const MoMultiContact& first, const MoMultiContact& second, BlendOptions options) {
+    const ChainWays ways[] = {ChainWays(first), ChainWays(second)};
+    Joint rings[] = {ways[0].byLength(contactsOf(first)), ways[1].byLength(contactsOf(second))};
+    const RingPair pair = MS_pair_rings(rings[0], rings[1]);
+    MS_bring_together(rings, pair);
+    const ZqOwned<zq_spline> line = first.spaceCurve();
+    MC_begin_at(*line, ways[0].fractionAt(pair.first));
+    options.leavesStraight = pair.mayLeaveStraight, options.isShownRough = true;
+    options.firstLine = line.get();
+    SurfaceBlend made = MS_blend_joints(rings[0], rings[1], options, {}, true);
+    if (made.surface) zq_srf_trns(made.surface.get());
+    return made;
 }
 
 }  // namespace
@@ -94,40 +80,45 @@ int SkinTool::run() {
         all.push_back(curves.emplace_back(chain.spaceCurve()).get());
         if (!all.back()) return NoSurface;
     }
-    const Joint ends[] = {besideOf(chains.front(), atFirst), besideOf(chains.back(), atLast)};
-    const bool areRings = chains.size() == 2 && !isClosed && (ends[0] || ends[1]) && chains[0].isClosed() &&
-                          chains[1].isClosed();
-    const RingPair pair = areRings ? MS_pair_rings(contactsOf(chains[0]), contactsOf(chains[1]))
-                                   : RingPair{.mayLeaveStraight = false};
-    const bool isTube = pair.mayLeaveStraight;
-    if (isTube) {
-        if (pair.isOpposite) zq_bs_dir_rev(all[1]);
-        MC_begin_alike(all);
-    } else {
-        MC_turn_alike(all);
+    const auto orderAt = [&](size_t i, JointOrder asked) {
+        return isClosed || !chains[i].anyOnSurface() || MO_is_point(*all[i]) ? JointOrder::Position : asked;
+    };
+    const std::array orders{orderAt(0, atFirst), orderAt(chains.size() - 1, atLast)};
+    const bool isFree = orders == std::array{JointOrder::Position, JointOrder::Position};
+    const auto isRing = [&](int i) { return chains[i].isClosed() && !MO_is_point(*all[i]); };
+    gap = angle = curvature = 0;
+    bool isFolded = false;
+    ZqOwned<zq_surface> made;
+    if (!isFree && chains.size() == 2 && isRing(0) && isRing(1)) {
+        BlendOptions options;
+        std::ranges::copy(orders, options.orders), options.tolerances = tolerances.joint();
+        SurfaceBlend funnel = funnelBetween(chains[0], chains[1], options);
+        gap = funnel.deviation, angle = funnel.turned, isFolded = funnel.isPinched;
+        made = std::move(funnel.surface);
+        if (made) MO_subdivide_skin(*made, subdivisions);
     }
-    ZqOwned<zq_surface> made = MO_skin_surface({all.begin(), all.end()}, *this);
+    if (!made) {
+        MC_turn_alike(all);
+        made = MO_skin_surface({all.begin(), all.end()}, *this);
+        if (made && !isFree) meetEnds(*made, chains, all, orders);
+    }
     if (!made) return NoSurface;
-    meetEnds(*made, ends, all, isTube);
     showAll(surfaces, MS_parts_between_creases(std::move(made), tolerances.angle), "skin");
     gather(group, {surfaces.begin(), surfaces.end()}, "Skin");
-    return 0;
+    constexpr double kNear = 2;  // tolerances
+    const bool isSmooth = gap <= kNear * tolerances.apart && angle <= kNear * tolerances.angle;
+    return isSmooth && !isFolded ? 0 : IsNotSmooth;
 }
 
-void SkinTool::meetEnds(zq_surface& made, const Joint (&ends)[2], const std::vector<zq_spline*>& curves,
-                        bool isTube) {
-    gap = angle = curvature = 0;
-    if (isClosed) return;
+void SkinTool::meetEnds(zq_surface& made, const std::vector<MoMultiContact>& chains,
+                        const std::vector<zq_spline*>& curves, const std::array<JointOrder, 2>& orders) {
+    const ChainWays ways[] = {ChainWays(chains.front()), ChainWays(chains.back())};
     std::vector<JointTask> tasks;
-    Joint beside[2];
-    for (const bool atEnd : {false, true}) {
-        if (!ends[atEnd] || MO_is_point(atEnd ? *curves.back() : *curves.front())) continue;
-        const SurfaceEdge edge{true, atEnd};
-        beside[atEnd] = jointBeside(ends[atEnd], made, edge);
-        if (beside[atEnd]) tasks.push_back({edge, beside[atEnd], atEnd ? atLast : atFirst});
-    }
+    for (const bool atEnd : {false, true})
+        if (const SurfaceEdge edge{true, atEnd}; orders[atEnd] != JointOrder::Position)
+            if (Joint beside = besideEdge(atEnd ? chains.back() : chains.front(), ways[atEnd], made, edge))
+                tasks.push_back({edge, std::move(beside), orders[atEnd]});
     if (tasks.empty()) return;
-    if (isTube) leaveStraight(made, beside);
     std::optional<std::array<double, 2>> room;
     if (curves.size() > 2) room = {shareOf(*curves[1], made), 1 - shareOf(*curves.end()[-2], made)};
     JointDeviation wanted = tolerances.joint();

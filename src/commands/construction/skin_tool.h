@@ -1,5 +1,7 @@
 // Smooth surfaces through chains of curves, which can run on into what the first and the last chain lie on.
 #pragma once
+#include <array>
+
 #include "application/undo.h"
 #include "commands/construction/chains.h"
 #include "commands/tolerances.h"
@@ -8,7 +10,7 @@
 
 struct SkinTool final : CommandOf<SkinTool>, SkinOptions {
     static constexpr int kNumber = 67;
-    enum Status : int { TooFewSections = 1, NoSurface = 2 };
+    enum Status : int { TooFewSections = 1, NoSurface = 2, IsNotSmooth = 3 };
 
     std::vector<CurveChain> sections;
     JointOrder atFirst = JointOrder::Position, atLast = JointOrder::Position;
@@ -17,7 +19,7 @@ struct SkinTool final : CommandOf<SkinTool>, SkinOptions {
 
     Tolerances tolerances;  ///< of joints, and for corners
 
-    /// How far joints are off after the last run.
+    /// How far joints are off after the last run. Between two rings curvatures are built, not measured.
     double gap = 0, angle = 0, curvature = 0;
 
     template <class Io>
@@ -49,8 +51,8 @@ struct SkinTool final : CommandOf<SkinTool>, SkinOptions {
 
  private:
     bool isSkin() const { return VO_undo_is_active() || sections.size() > 1; }
-    void meetEnds(zq_surface& made, const Joint (&ends)[2], const std::vector<zq_spline*>& curves,
-                  bool isTube);
+    void meetEnds(zq_surface& made, const std::vector<MoMultiContact>& chains,
+                  const std::vector<zq_spline*>& curves, const std::array<JointOrder, 2>& orders);
 };
 extern template class CommandOf<SkinTool>;
 void readFormerList(ioReadContext& io, SkinTool& tool);

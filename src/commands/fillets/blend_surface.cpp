@@ -55,13 +55,6 @@ double paired(double way, double from, double to) {
     return isInside ? way * to * (1 - from) / (from * (1 - to) + way * (to - from)) : way;
 }
 
-/// Once round, from a place on.
-Joint ringFrom(const Joint& joint, double start, bool isBackwards) {
-    start -= std::floor(start);
-    if (!isBackwards) return jointPart(joint, start, start + 1);
-    return start > 0 ? jointPart(joint, start, start - 1) : reversedJoint(joint);
-}
-
 }  // namespace
 
 template class CommandOf<BlendSurface>;
@@ -101,8 +94,7 @@ int BlendSurface::run() {
                                                           : 0;
             starts.first += turn, starts.second += side * turn;
         }
-        joints[0] = ringFrom(joints[0], starts.first, false);
-        joints[1] = MS_corners_together(joints[0], ringFrom(joints[1], starts.second, starts.isOpposite));
+        MS_bring_together(joints, starts);
     } else {
         const double from = a.anchor(), to = b.anchor();
         joints[1] = jointByShares(

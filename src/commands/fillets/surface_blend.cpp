@@ -25,9 +25,13 @@ JointOrder orderOf(int continuity, const MoMultiContact& chain) {
 }
 
 /// Two rings run the same way round from then on. Straight sections know nothing of what the rings lie on.
-RingPair matchRings(const MoMultiContact& first, MoMultiContact& second, bool areStraight) {
-    const auto joint = [=](const MoMultiContact& chain) {
+RingPair matchRings(const MoMultiContact& first, MoMultiContact& second, bool areStraight, bool areEdges) {
+    const ChainWays ways[] = {ChainWays(first), ChainWays(second)};
+    const bool isByLength = areEdges && ways[0] && ways[1];
+    const auto joint = [&](int i) {
+        const MoMultiContact& chain = i ? second : first;
         Joint its = chainAsNeighbour({chain.begin(), chain.end()});
+        if (isByLength) its = ways[i].byLength(std::move(its));
         if (areStraight)
             its.at = [at = std::move(its.at)](double share, JointOrder order) {
                 auto ground = at(share, order);
@@ -36,7 +40,7 @@ RingPair matchRings(const MoMultiContact& first, MoMultiContact& second, bool ar
             };
         return its;
     };
-    RingPair pair = MS_pair_rings(joint(first), joint(second));
+    RingPair pair = MS_pair_rings(joint(0), joint(1));
     if (!pair.isOpposite) return pair;
     second.reverse();
     pair.second = pair.second > 0 ? 1 - pair.second : 0;
@@ -81,20 +85,19 @@ int BlendOf<Kind>::build(const std::vector<const zq_spline*>& profiles) {
                    options.orders[0] == JointOrder::Position && options.orders[1] == JointOrder::Position;
     RingPair starts{.mayLeaveStraight = false};
     const bool areMatched = a.isClosed() && b.isClosed() && !settings.isClipped && !settings.isClippedB;
+    // Lines inside faces are drawn by the chains' own parameters.
+    const bool areEdges =
+        areMatched && ChainOnFaces(a, onFirst).isAlongEdges() && ChainOnFaces(b, onSecond).isAlongEdges();
     if (areMatched)
-        starts = matchRings(a, b, isStraight);
+        starts = matchRings(a, b, isStraight, areEdges);
     else
         turnLike(a, b);
     const ChainOnFaces sides[] = {{a, onFirst}, {b, onSecond}};
     Joint joints[] = {sides[0].joint(), sides[1].joint()};
-    double begins[] = {starts.first, starts.second};
-    // Lines inside faces are drawn by the chains' own parameters.
+    const double begins[] = {starts.first, starts.second};
     const ChainWays ways[] = {ChainWays(a), ChainWays(b)};
-    const bool isByLength =
-        areMatched && ways[0] && ways[1] && sides[0].isAlongEdges() && sides[1].isAlongEdges();
-    if (isByLength)
-        for (const int i : {0, 1})
-            joints[i] = ways[i].byLength(joints[i]), begins[i] = ways[i].shareAt(begins[i]);
+    if (areEdges && ways[0] && ways[1])
+        for (const int i : {0, 1}) joints[i] = ways[i].byLength(joints[i]);
     for (const int i : {0, 1})
         if (begins[i] > 0) joints[i] = jointPart(joints[i], begins[i], begins[i] + 1);
     std::function<double(double)> onMade[2];
