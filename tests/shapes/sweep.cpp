@@ -22,6 +22,7 @@
 #include "nurbs/transform.h"
 #include "shapes/chains/turned_alike.h"
 #include "shapes/curves/samples.h"
+#include "shapes/curves/seams.h"
 #include "shapes/offsets/offset_surface.h"
 #include "shapes/sweeps/extrude.h"
 #include "shapes/sweeps/facing_rows.h"
@@ -729,6 +730,15 @@ TEST(Sweep, ArcsBesideCornersKeepTheirSections) {
                 return besideAny(p, [&](double out) { return std::abs(way * out - p.z()); });
             };
             EXPECT_LT(largest(*made.surface, offSlope), 0.01) << way;
+        }
+        // Nothing depends on where the ring begins, be it beside a corner.
+        for (const double begin : {0.02, 0.98}) {
+            const Spline other(zq_bs_copy(rail.get()));
+            zq_set_form_bs_value(other.get(), ZQ_FORM_CLOSED);
+            ASSERT_TRUE(MO_bs_open_at(other.get(), std::lerp(rail->start(), rail->end(), begin)));
+            const SectionFit same = MO_tube_surface(*other, [](double) { return 5; }, {.tolerance = 0.01});
+            ASSERT_TRUE(same.surface) << begin;
+            EXPECT_LT(largest(*same.surface, offPipe), 0.01) << begin;
         }
         // One that was drawn between both sides is a part of the surface.
         const Spline between = line({-50, 0, 0}, {-55, -5, 5});

@@ -74,8 +74,17 @@ void CornerSections::findBends() {
     for (size_t i = 0; i < bent.size(); ++i) {
         m_stretches[i].isBent = bent[i];
         for (const bool atEnd : {false, true})
-            m_stretches[i].isBent |= slidesOf(i, atEnd).z() != 0 && bent[beside(i, atEnd)];
+            m_stretches[i].isBent |=
+                RailCorners::Stretch::isSeen(slidesOf(i, atEnd)) && bent[beside(i, atEnd)];
     }
+    if (Stretch& first = m_stretches.front(), &last = m_stretches.back(); slidesOverSeam())
+        first.isBent = last.isBent = first.isBent || last.isBent;
+}
+
+/// A ring begins close to a corner, but not in one.
+bool CornerSections::slidesOverSeam() const {
+    const Vector& slides = slidesOf(0, false);
+    return slides.z() == 0 && RailCorners::Stretch::isSeen(slides);
 }
 
 /// False where the rail rests, or sections don't stand across it: both sides of a corner would pass each other.
@@ -160,9 +169,17 @@ RailFrame CornerSections::Ahead::at(double by) const {
 
 RailFrame CornerSections::frameOn(size_t stretch, double way) const {
     const auto& [before, behind] = m_stretches[stretch].ahead;
-    if (way < before.way) return before.at(way - before.way);
-    if (way > behind.way) return behind.at(way - behind.way);
-    return m_corners.frameAt(m_corners.stretches()[stretch], parameterAt(way));
+    const bool isBehind = way > behind.way;
+    if (way >= before.way && !isBehind)
+        return m_corners.frameAt(m_corners.stretches()[stretch], parameterAt(way));
+    const double beyond = way - (isBehind ? behind : before).way;
+    const Vector& slides = slidesOf(stretch, isBehind);
+    // A ring that begins between two corners goes on at its other end.
+    if (slides.z() == 0 && slides.length2() > 0) {
+        const size_t next = beside(stretch, isBehind);
+        return frameOn(next, m_stretches[next].ahead[!isBehind].way + beyond);
+    }
+    return (isBehind ? behind : before).at(beyond);
 }
 
 /// Outside of a corner, what bends away from it may never meet: then both sides go straight on. False where they do already.
@@ -238,6 +255,14 @@ std::optional<CornerSections::Place> CornerSections::placeAt(double u) {
             return std::nullopt;
         }
         place.slides[i] = *slide;
+    }
+    if (Stretch& first = m_stretches.front(), &last = m_stretches.back(); first.isBent && slidesOverSeam()) {
+        // From corner to corner, as if the ring began elsewhere.
+        const double before = last.ahead[1].way - last.ahead[0].way,
+                     behind = first.ahead[1].way - first.ahead[0].way, share = before / (before + behind);
+        const Slide &from = place.slides[place.slides.size() - 2], &to = place.slides[1];
+        place.slides.front() = place.slides.back() = {std::lerp(from.by, to.by, share),
+                                                      from.over * (1 - share) + to.over * share};
     }
     return place;
 }

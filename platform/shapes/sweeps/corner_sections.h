@@ -59,6 +59,7 @@ class CornerSections {
     };
 
     void findBends();
+    bool slidesOverSeam() const;
     bool measure();
     Ahead aheadOf(size_t stretch, bool atEnd) const;
     bool goStraightOn();

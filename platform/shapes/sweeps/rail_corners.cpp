@@ -10,7 +10,7 @@
 #include "nurbs/curves/queries.h"
 #include "nurbs/numbers/tolerances.h"
 
-using qxLinear::Vector, nurbs::Side;
+using qxLinear::Point, qxLinear::Vector, nurbs::Side;
 
 namespace {
 
@@ -56,8 +56,13 @@ RailCorners::RailCorners(const zq_spline& rail, Frames frames, double reach,
         if (!isCorner || !plane.normalize()) continue;
         before.atEnd = slidesInto(plane, in), behind.atStart = slidesInto(plane, out);
     }
+    if (isClosed) slideOverSeam(reach);
     standUprightAtJoints(reach);
     for (const double place : upright) standUpright(place, reach);
+    for (Stretch& stretch : m_stretches)
+        if (!stretch.isSmooth() && isStraight(stretch))
+            stretch.start = frameAt(stretch, stretch.from).origin,
+            stretch.way = frameAt(stretch, stretch.to).origin - stretch.start;
 }
 
 bool RailCorners::isStraight(const Stretch& stretch) const {
@@ -87,19 +92,33 @@ void RailCorners::standUprightAtJoints(double reach) {
     for (const double joint : joints) standUpright(joint, reach);
 }
 
+/// The corners at both ends of the stretch leave enough of it on either side of the place.
+bool RailCorners::hasRoom(const Point& at, const Stretch& before, const Stretch& behind, double reach) const {
+    const auto isFar = [&](const RailFrame& corner, const Vector& slides) {
+        return distance(at, corner.origin) >= reach * std::hypot(slides.x(), slides.y());
+    };
+    return isFar(m_frames(before.from, Side::Right), before.atStart) &&
+           isFar(m_frames(behind.to, Side::Left), behind.atEnd);
+}
+
+/// A ring may begin close to a corner, and its sections slide there as they would anywhere else.
+void RailCorners::slideOverSeam(double reach) {
+    Stretch &first = m_stretches.front(), &last = m_stretches.back();
+    const Point seam = m_frames(first.from, Side::Right).origin;
+    if (first.atStart.length2() > 0 || hasRoom(seam, last, first, reach)) return;
+    const double before = distance(seam, m_frames(last.from, Side::Right).origin),
+                 behind = distance(seam, m_frames(first.to, Side::Left).origin);
+    const Vector slides = (last.atStart * behind + first.atEnd * before) / (before + behind);
+    first.atStart = last.atEnd = {slides.x(), slides.y(), 0};  // nothing has to lie in a plane there
+}
+
 void RailCorners::standUpright(double place, double reach) {
     const auto stretch = std::ranges::find_if(m_stretches, [&](const Stretch& its) {
         const double beside = 1e-9 * (m_rail->end() - m_rail->start());
         return its.from + beside < place && place < its.to - beside;
     });
     if (stretch == m_stretches.end() || stretch->isSmooth()) return;
-    const qxLinear::Point at = m_frames(place, Side::Right).origin;
-    const auto hasRoom = [&](const RailFrame& corner, const Vector& slides) {
-        return distance(at, corner.origin) > reach * std::hypot(slides.x(), slides.y());
-    };
-    if (!hasRoom(m_frames(stretch->from, Side::Right), stretch->atStart) ||
-        !hasRoom(m_frames(stretch->to, Side::Left), stretch->atEnd))
-        return;
+    if (!hasRoom(m_frames(place, Side::Right).origin, *stretch, *stretch, reach)) return;
     // There it slides otherwise all at once.
     zq_bs_add_kn(place, m_rail->degree, m_rail.get());
     const Stretch behind{.from = place, .to = stretch->to, .atStart = {}, .atEnd = stretch->atEnd};
@@ -116,10 +135,18 @@ RailFrame RailCorners::frameAt(const Stretch& stretch, double t) const {
     return m_frames(t, t >= stretch.to ? Side::Left : Side::Right);
 }
 
+/// Pieces of a straight part needn't have parameters as long as they are.
+double RailCorners::shareAt(const Stretch& stretch, double t, const Point& at) const {
+    const double length2 = stretch.way.length2();
+    return std::clamp(length2 > 0 ? dot(at - stretch.start, stretch.way) / length2
+                                  : (t - stretch.from) / (stretch.to - stretch.from),
+                      0., 1.);
+}
+
 SectionFrame RailCorners::at(double t) const {
     const Stretch& stretch = stretchAt(t);
     const RailFrame frame = frameAt(stretch, t);
-    const double share = std::clamp((t - stretch.from) / (stretch.to - stretch.from), 0.0, 1.0);
+    const double share = shareAt(stretch, t, frame.origin);
     const Vector slides = stretch.atStart * (1 - share) + stretch.atEnd * share;
     // Without a corner to be seen the whole section turns into the plane there, so that both sides meet.
     const Vector turns = stretch.isSmooth() ? frame.x * slides.x() + frame.y * slides.y() : Vector();

@@ -44,7 +44,10 @@ class RailCorners {
     struct Stretch {
         double from, to;
         qxLinear::Vector atStart = {}, atEnd = {};
-        bool isSmooth() const { return atStart.z() == 0 && atEnd.z() == 0; }  ///< but for what nobody sees
+        qxLinear::Point start = {};  ///< where it is straight, with the way to its end
+        qxLinear::Vector way = {};
+        static bool isSeen(const qxLinear::Vector& slides) { return slides.length2() > 1e-6; }
+        bool isSmooth() const { return !isSeen(atStart) && !isSeen(atEnd); }  ///< but for what nobody sees
     };
     const std::vector<Stretch>& stretches() const { return m_stretches; }
     bool isStraight(const Stretch& stretch) const;
@@ -52,8 +55,11 @@ class RailCorners {
 
  private:
     const Stretch& stretchAt(double t) const;
+    double shareAt(const Stretch& stretch, double t, const qxLinear::Point& at) const;
     static double depthOf(const RailFrame& frame, const std::vector<qxLinear::Vector>& points);
     std::optional<RailFrame> frameInCorner(double t, const std::vector<qxLinear::Vector>& points) const;
+    bool hasRoom(const qxLinear::Point& at, const Stretch& before, const Stretch& behind, double reach) const;
+    void slideOverSeam(double reach);
     void standUpright(double place, double reach);
     void standUprightAtJoints(double reach);
 
