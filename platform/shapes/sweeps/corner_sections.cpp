@@ -69,7 +69,7 @@ size_t CornerSections::beside(size_t stretch, bool atEnd) const {
 void CornerSections::findBends() {
     std::vector<char> bent;
     for (const RailCorners::Stretch& stretch : m_corners.stretches())
-        bent.push_back(!stretch.isSmooth() && !m_corners.isStraight(stretch));
+        bent.push_back(!stretch.isSmooth() && !(stretch.way.length2() > 0));
     m_stretches.resize(bent.size());
     for (size_t i = 0; i < bent.size(); ++i) {
         m_stretches[i].isBent = bent[i];

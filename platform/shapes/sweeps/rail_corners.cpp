@@ -66,12 +66,14 @@ RailCorners::RailCorners(const zq_spline& rail, Frames frames, double reach,
 }
 
 bool RailCorners::isStraight(const Stretch& stretch) const {
+    if (m_rail->degree == 1) return true;
     constexpr int kInSpan = 3;
     constexpr double kStraight = 1e-7;  // radians
     std::optional<Vector> first;
     const double* knot = m_rail->knots.data() + m_rail->degree - 1;
-    for (int i = 0; i < m_rail->spans; ++i)
-        for (int k = 0; k < kInSpan && knot[i] >= stretch.from && knot[i + 1] <= stretch.to; ++k) {
+    const int start = static_cast<int>(std::lower_bound(knot, knot + m_rail->spans, stretch.from) - knot);
+    for (int i = start; i < m_rail->spans && knot[i] < stretch.to; ++i)
+        for (int k = 0; k < kInSpan && knot[i + 1] > knot[i]; ++k) {
             const Vector along = frameAt(stretch, std::lerp(knot[i], knot[i + 1], (k + 0.5) / kInSpan)).along;
             if (cross(first ? *first : along, along).length() > kStraight) return false;
             first = first ? first : along;
