@@ -82,6 +82,37 @@ TEST_F(ProfileCommand, LeansToWhereItsTargetEnds) {
     }
 }
 
+/// However it was drawn, a profile touches with the end that isn't on its rail.
+TEST_F(ProfileCommand, MayBeDrawnTowardsItsRail) {
+    const double centre[] = {0, 0, 0}, up[] = {0, 0, 1}, inner[] = {50, 0, 0}, outer[] = {60, 0, 0};
+    Dag_node *const along = add(zq_bs_carc_ang(centre, up, 50, inner, 0, 2)), *const goal =
+                                                                                  add(zq_bs_carc_ang(
+                                                                                      centre, up, 60, outer,
+                                                                                      0, 2));
+    for (const ProfileMode mode :
+         {ProfileMode::ToCurve, ProfileMode::GrownToCurve, ProfileMode::StretchedToCurve})
+        for (const bool isTowardsRail : {false, true}) {
+            auto made = std::make_unique<Profile>();
+            made->profiles = {
+                on(isTowardsRail ? line({{{60, 0, 0}}, {{50, 0, 0}}}) : line({{{50, 0, 0}}, {{60, 0, 0}}}))};
+            made->rail = {on(along)}, made->second = {on(goal)};
+            made->mode = mode, made->makesTouchCurves = true;
+            const Profile& profile = install(std::move(made));
+            ASSERT_EQ(profile.surfaces.size(), 1U);
+            ASSERT_EQ(profile.touchCurves.size(), 1U);
+            for (const double t : {0., 0.3, 1.}) {
+                for (const double v : {0., 1.}) {
+                    const auto place = at(profile.surfaces[0], t, v);
+                    EXPECT_NEAR(std::hypot(place[0], place[1]), (v == 1) != isTowardsRail ? 60 : 50, 0.01);
+                }
+                const zq_spline& touched = *DAG_get_zq_spline(profile.touchCurves[0]);
+                const qxLinear::Point place =
+                    nurbs::pointAt(touched, std::lerp(touched.start(), touched.end(), t));
+                EXPECT_NEAR(std::hypot(place.x(), place.y()), 60, 0.01);
+            }
+        }
+}
+
 /// Round a lamp: both curves close, and begin and run as they were drawn.
 TEST_F(ProfileCommand, RunsRoundFromRingToRing) {
     const double low[] = {0, 0, 0}, high[] = {0, 0, 8}, up[] = {0, 0, 1}, down[] = {0, 0, -1};

@@ -22,9 +22,11 @@
 #include "nurbs/transform.h"
 #include "shapes/chains/turned_alike.h"
 #include "shapes/curves/samples.h"
+#include "shapes/curves/seams.h"
 #include "shapes/offsets/offset_surface.h"
 #include "shapes/sweeps/extrude.h"
 #include "shapes/sweeps/facing_rows.h"
+#include "shapes/sweeps/tube.h"
 
 using qxLinear::Point, qxLinear::Vector;
 using Spline = ZqOwned<zq_spline>;
@@ -687,6 +689,63 @@ TEST(Sweep, FramesAreCutAtTheirCorners) {
     const Swept bent = MO_sweep({.profiles = {{inwards.get()}}, .rails = {lens.get()}}, {});
     ASSERT_TRUE(bent.surface);
     EXPECT_LT(farFrom(*inwards, *bent.surface), 1e-3);
+}
+
+/// An arc that ends in a corner, beside a straight part that is too short for the cut, and beside one that has room for it.
+TEST(Sweep, ArcsBesideCornersKeepTheirSections) {
+    const double centre[] = {-50, 0, 0}, along[] = {1, 0, 0};
+    const Spline ring(zq_bs_cir_CrN(centre, 5, along));
+    for (const double side : {0., 3., 30.}) {
+        SCOPED_TRACE(side);
+        Spline rail = line({-50, 0, 0}, {50, 0, 0});
+        const auto goOn = [&](Spline part) {
+            zq_spline* next = part.release();
+            ASSERT_EQ(zq_bs_merge(rail.get(), &next), 0);
+        };
+        if (side > 0) goOn(line({50, 0, 0}, {50, side, 0}));
+        goOn(arc({50, side, 0}, {0, 50 + side, 0}, {-50, side, 0}));
+        if (side > 0) goOn(line({-50, side, 0}, {-50, 0, 0}));
+
+        /// How far a place is off at best, where that goes by how far outside of a part of the rail it lies.
+        const auto besideAny = [&](const Point& p, const std::function<double(double)>& off) {
+            const double round = off(std::hypot(p.x(), p.y() - side) - 50), low = off(-p.y());
+            return std::min({round, low, side > 0 ? off(std::abs(p.x()) - 50) : HUGE_VAL});
+        };
+        const auto offPipe = [&](const Point& p) {
+            return besideAny(p, [&](double out) { return std::abs(std::hypot(out, p.z()) - 5); });
+        };
+        const SectionFit tube = MO_tube_surface(*rail, [](double) { return 5; }, {.tolerance = 0.01});
+        ASSERT_TRUE(tube.surface);
+        EXPECT_LT(largest(*tube.surface, offPipe), 0.01);
+        const Extruded pipe = MO_extrude_surface(*ring, *rail, ExtrudeForm::Tube, Point(centre), 0.01);
+        ASSERT_TRUE(pipe.surface);
+        EXPECT_LT(largest(*pipe.surface, offPipe), 0.01);
+        for (const int way : {1, -1}) {
+            const Spline slope = line({-50, 0, 0}, {-50, -5. * way, 5});
+            const Swept made = MO_sweep(
+                {.profiles = {{slope.get()}}, .rails = {rail.get()}, .tolerance = 0.01}, {.maxSpans = 200});
+            ASSERT_TRUE(made.surface);
+            EXPECT_EQ(made.message.number, 0U);
+            const auto offSlope = [&](const Point& p) {
+                return besideAny(p, [&](double out) { return std::abs(way * out - p.z()); });
+            };
+            EXPECT_LT(largest(*made.surface, offSlope), 0.01) << way;
+        }
+        // Nothing depends on where the ring begins, be it beside a corner.
+        for (const double begin : {0.02, 0.98}) {
+            const Spline other(zq_bs_copy(rail.get()));
+            zq_set_form_bs_value(other.get(), ZQ_FORM_CLOSED);
+            ASSERT_TRUE(MO_bs_open_at(other.get(), std::lerp(rail->start(), rail->end(), begin)));
+            const SectionFit same = MO_tube_surface(*other, [](double) { return 5; }, {.tolerance = 0.01});
+            ASSERT_TRUE(same.surface) << begin;
+            EXPECT_LT(largest(*same.surface, offPipe), 0.01) << begin;
+        }
+        // One that was drawn between both sides is a part of the surface.
+        const Spline between = line({-50, 0, 0}, {-55, -5, 5});
+        const Swept held = MO_sweep({.profiles = {{between.get()}}, .rails = {rail.get()}}, {});
+        ASSERT_TRUE(held.surface);
+        EXPECT_LT(farFrom(*between, *held.surface), 1e-3);
+    }
 }
 
 TEST(Sweep, ArcsAtBothEndsStayArcs) {

@@ -8,7 +8,7 @@
 #include "nurbs/surfaces/surfaces.h"
 #include "shapes/curves/segments.h"
 #include "shapes/surfaces.h"
-#include "shapes/sweeps/rail_corners.h"
+#include "shapes/sweeps/corner_sections.h"
 #include "shapes/sweeps/sections.h"
 #include "shapes/sweeps/skin.h"
 
@@ -43,7 +43,6 @@ Extruded MO_extrude_surface(const zq_spline& shape, const zq_spline& way, Extrud
     }
 
     const RailFrames frames(path);
-    const RailCorners corners(path, [&](double t, nurbs::Side side) { return frames.at(t, side); });
     const RailFrame first = frames.at(path.start());
     const auto inFrame = [&](const Vector& v) {
         return Vector(dot(v, first.x), dot(v, first.y), dot(v, first.along));
@@ -51,15 +50,20 @@ Extruded MO_extrude_surface(const zq_spline& shape, const zq_spline& way, Extrud
     std::vector<Vector> points;
     for (int i = 0; i < profile.cvCount(); ++i)
         points.push_back(inFrame(nurbs::controlPoint(profile, i) - centre));
+    double reach = 0;
+    for (const Vector& point : points) reach = std::max(reach, point.length());
+    const RailCorners corners(
+        path, [&](double t, nurbs::Side side) { return frames.at(t, side); }, reach);
+    const CornerSections along(
+        corners, profile, [&](double) { return points; }, tolerance);
     const auto section = [&](double t, double* out) {
-        const SectionFrame frame = corners.at(t);
-        for (const Vector& point : points) out = std::copy_n(frame(point).data(), 3, out);
+        along.at(t, out);
         return true;
     };
     Extruded made;
     made.surface =
         fitSections(
-            {.section = profile, .at = section, .closed = corners.isEndless(), .rail = &corners.rail()},
+            {.section = along.section(), .at = section, .closed = corners.isEndless(), .rail = &along.rail()},
             {.gap = tolerance})
             .surface;
     if (made.surface && !MS_has_area(*made.surface)) made.surface.reset();

@@ -8,16 +8,15 @@
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/curves/queries.h"
-#include "nurbs/numbers/basis.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/transform.h"
 #include "shapes/chains/turned_alike.h"
 #include "shapes/curves/nearest_pair.h"
 #include "shapes/curves/rail_ways.h"
 #include "shapes/same.h"
+#include "shapes/sweeps/corner_sections.h"
 #include "shapes/sweeps/profile_target.h"
 #include "shapes/sweeps/profile_weights.h"
-#include "shapes/sweeps/rail_corners.h"
 #include "shapes/sweeps/sweep_steps.h"
 
 using nurbs::Side;
@@ -138,28 +137,6 @@ struct SeenProfiles {
     std::vector<double> touches = {};         ///< their own parameters there, where these differ
 };
 
-/// A place of a section, by its control points.
-class PlaceOnSection {
- public:
-    PlaceOnSection(const zq_spline& profile, double u)
-        : m_first(nurbs::findSpan(profile.knots.data(), profile.degree, profile.spans, u)),
-          m_shares(profile.degree + 1) {
-        nurbs::basisValues(profile.knots.data(), profile.degree, m_first, u, m_shares.data());
-        double sum = 0;
-        for (int k = 0; k <= profile.degree; ++k) sum += m_shares[k] *= profile.weight(m_first + k);
-        for (double& share : m_shares) share /= sum;
-    }
-    Vector operator()(const std::vector<Vector>& points) const {
-        Vector place;
-        for (size_t k = 0; k < m_shares.size(); ++k) place += points[m_first + k] * m_shares[k];
-        return place;
-    }
-
- private:
-    int m_first;
-    std::vector<double> m_shares;
-};
-
 /// How a section stands at each place of the rail.
 class RailSections {
  public:
@@ -181,8 +158,14 @@ class RailSections {
     bool swings() const { return m_weights.swings(); }
     SectionFrame frameAt(double t) const {
         SectionFrame frame = m_corners.at(t);
-        for (const auto& [k, part] : partsAt(t)) frame.origin += m_seen.moves[k] * part;
+        frame.origin += moveAt(t);
         return frame;
+    }
+    /// From the rail to where it holds the section.
+    Vector moveAt(double t) const {
+        Vector move;
+        for (const auto& [k, part] : partsAt(t)) move += m_seen.moves[k] * part;
+        return move;
     }
     /// In that frame.
     std::vector<Vector> pointsAt(double t) const {
@@ -310,10 +293,15 @@ class AlongOne final : SweepSteps {
         }
         orient(rail, places);
         if (!ascends(places)) refuse(OutOfOrder);
-        const RailCorners corners(rail, framesOf(rail, m_curves, m_options, places[0]), places, reach);
+        const RailCorners corners(rail, framesOf(rail, m_curves, m_options, places[0]), reach, places);
         runAlike(profiles, places, corners, reach);
         putOnCommonKnots(profiles);
 
+        // A section that has to be where something else is can't follow a bend beside a corner.
+        bool isHeld = m_curves.target.isGiven();
+        for (size_t i = 0; i < profiles.size(); ++i)
+            isHeld |=
+                corners.standBetween(places[i], pointsFrom(*profiles[i], contacts[i]), m_curves.tolerance);
         SeenProfiles seen = see(profiles, places, contacts, corners);
         if (areHeld) seen.touches = touches(profiles, contacts);
         takeStations(seen, m_curves.stations, rail);
@@ -323,15 +311,19 @@ class AlongOne final : SweepSteps {
         if (sections.swings()) warn(HasFewSpans);
         const std::unique_ptr<const ProfileTarget> target = targetFor(*profiles[0], sections, places[0]);
 
+        const auto pointsAt = [&](double t) {
+            std::vector<Vector> points = sections.pointsAt(t);
+            if (target) std::ranges::transform(points, points.begin(), target->at(t));
+            return points;
+        };
+        const CornerSections along(corners, *profiles[0], pointsAt,
+                                   m_options.isExplicit ? 0 : m_curves.tolerance, isHeld);
         const Section section = [&](double t, double* out) {
-            const SectionFrame frame = sections.frameAt(t);
-            const SectionChange change = target ? target->at(t) : SectionChange();
-            for (const Vector& point : sections.pointsAt(t))
-                out = std::copy_n(frame(change(point)).data(), 3, out);
+            along.at(t, out, sections.moveAt(t));
             return true;
         };
-        fit(*profiles[0], section, corners.rail(),
-            corners.isEndless() && comesBack(section, *profiles[0], rail));
+        fit(along.section(), section, along.rail(),
+            corners.isEndless() && comesBack(section, along.section(), rail));
         finish();
         return std::move(m_made);
     }
@@ -459,15 +451,19 @@ class AlongOne final : SweepSteps {
         for (size_t i = 0; i < rings.size(); ++i) move(seen[i], frames[i]);
     }
 
+    static std::vector<Vector> pointsFrom(const zq_spline& profile, const Point& contact) {
+        std::vector<Vector> points;
+        for (const Point& point : controlPoints(profile)) points.push_back(point - contact);
+        return points;
+    }
+
     SeenProfiles see(const std::vector<Curve>& profiles, const std::vector<double>& places,
                      const std::vector<Point>& contacts, const RailCorners& corners) const {
         SeenProfiles seen{places, {}, {}};
         for (size_t i = 0; i < profiles.size(); ++i) {
             const bool railMoves = m_options.fit != SweepFit::ScaledAcross;
             seen.moves.push_back(railMoves ? contacts[i] - corners.at(places[i]).origin : Vector());
-            std::vector<Vector> points;
-            for (const Point& point : controlPoints(*profiles[i])) points.push_back(point - contacts[i]);
-            seen.points.push_back(corners.seenFrom(places[i], std::move(points)));
+            seen.points.push_back(corners.seenFrom(places[i], pointsFrom(*profiles[i], contacts[i])));
         }
         return seen;
     }

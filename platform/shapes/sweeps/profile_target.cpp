@@ -38,6 +38,7 @@ ProfileTarget::ProfileTarget(const SweepTarget& target, const zq_spline& rail, d
     for (const zq_surface* surface : target.surfaces) m_surfaces.emplace_back(surface);
     // A profile that wasn't drawn across its rail leans, and planes across that would leave the target before its end.
     const Vector drawn = m_placeAt(start);
+    if (drawn.length() <= ZQ_tol_dist) return;  // it stays on the rail, however the section turns or grows
     constexpr double kLeans = 1e-3;
     const bool goTogether = target.curve && isOpen(rail) == isOpen(*target.curve);
     if (goTogether && std::abs(drawn.z()) > kLeans * drawn.length()) {

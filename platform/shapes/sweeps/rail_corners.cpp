@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 #include <utility>
 
 #include "nurbs/curves/forms.h"
@@ -9,7 +10,7 @@
 #include "nurbs/curves/queries.h"
 #include "nurbs/numbers/tolerances.h"
 
-using qxLinear::Vector, nurbs::Side;
+using qxLinear::Point, qxLinear::Vector, nurbs::Side;
 
 namespace {
 
@@ -27,8 +28,8 @@ Vector slidesInto(const Vector& plane, const RailFrame& frame) {
 
 }  // namespace
 
-RailCorners::RailCorners(const zq_spline& rail, Frames frames, const std::vector<double>& upright,
-                         double reach)
+RailCorners::RailCorners(const zq_spline& rail, Frames frames, double reach,
+                         const std::vector<double>& upright)
     : m_rail(zq_bs_copy(&rail)), m_frames(std::move(frames)) {
     std::vector<double> ends = nurbs::kinks(m_rail.get(), ZQ_tol_parall);
     // Control points in one place can hide a corner.
@@ -45,7 +46,7 @@ RailCorners::RailCorners(const zq_spline& rail, Frames frames, const std::vector
     ends.push_back(m_rail->end());
 
     double from = m_rail->start();
-    for (const double to : ends) m_stretches.push_back({std::exchange(from, to), to, {}, {}});
+    for (const double to : ends) m_stretches.push_back({.from = std::exchange(from, to), .to = to});
     const bool isClosed = zq_q_bs_clsd(m_rail.get()) == 1;
     for (size_t i = isClosed ? 0 : 1; i < m_stretches.size(); ++i) {
         Stretch &behind = m_stretches[i], &before = m_stretches[i ? i - 1 : m_stretches.size() - 1];
@@ -55,7 +56,62 @@ RailCorners::RailCorners(const zq_spline& rail, Frames frames, const std::vector
         if (!isCorner || !plane.normalize()) continue;
         before.atEnd = slidesInto(plane, in), behind.atStart = slidesInto(plane, out);
     }
+    if (isClosed) slideOverSeam(reach);
+    standUprightAtJoints(reach);
     for (const double place : upright) standUpright(place, reach);
+    for (Stretch& stretch : m_stretches)
+        if (!stretch.isSmooth() && isStraight(stretch))
+            stretch.start = frameAt(stretch, stretch.from).origin,
+            stretch.way = frameAt(stretch, stretch.to).origin - stretch.start;
+}
+
+bool RailCorners::isStraight(const Stretch& stretch) const {
+    if (m_rail->degree == 1) return true;
+    constexpr int kInSpan = 3;
+    constexpr double kStraight = 1e-7;  // radians
+    std::optional<Vector> first;
+    const double* knot = m_rail->knots.data() + m_rail->degree - 1;
+    const int start = static_cast<int>(std::lower_bound(knot, knot + m_rail->spans, stretch.from) - knot);
+    for (int i = start; i < m_rail->spans && knot[i] < stretch.to; ++i)
+        for (int k = 0; k < kInSpan && knot[i + 1] > knot[i]; ++k) {
+            const Vector along = frameAt(stretch, std::lerp(knot[i], knot[i + 1], (k + 0.5) / kInSpan)).along;
+            if (cross(first ? *first : along, along).length() > kStraight) return false;
+            first = first ? first : along;
+        }
+    return true;
+}
+
+/// Beside a straight part that is long enough, the rest of the rail can keep its sections upright.
+void RailCorners::standUprightAtJoints(double reach) {
+    std::vector<double> joints;
+    for (const Stretch& stretch : m_stretches) {
+        if (stretch.isSmooth() || isStraight(stretch)) continue;
+        for (int i = m_rail->degree; i < m_rail->spans; ++i)
+            if (const double knot = m_rail->knots[i];
+                knot > stretch.from && knot < stretch.to && knot == m_rail->knots[i + m_rail->degree - 1])
+                joints.push_back(knot);
+    }
+    for (const double joint : joints) standUpright(joint, reach);
+}
+
+/// The corners at both ends of the stretch leave enough of it on either side of the place.
+bool RailCorners::hasRoom(const Point& at, const Stretch& before, const Stretch& behind, double reach) const {
+    const auto isFar = [&](const RailFrame& corner, const Vector& slides) {
+        return distance(at, corner.origin) >= reach * std::hypot(slides.x(), slides.y());
+    };
+    return isFar(m_frames(before.from, Side::Right), before.atStart) &&
+           isFar(m_frames(behind.to, Side::Left), behind.atEnd);
+}
+
+/// A ring may begin close to a corner, and its sections slide there as they would anywhere else.
+void RailCorners::slideOverSeam(double reach) {
+    Stretch &first = m_stretches.front(), &last = m_stretches.back();
+    const Point seam = m_frames(first.from, Side::Right).origin;
+    if (first.atStart.length2() > 0 || hasRoom(seam, last, first, reach)) return;
+    const double before = distance(seam, m_frames(last.from, Side::Right).origin),
+                 behind = distance(seam, m_frames(first.to, Side::Left).origin);
+    const Vector slides = (last.atStart * behind + first.atEnd * before) / (before + behind);
+    first.atStart = last.atEnd = {slides.x(), slides.y(), 0};  // nothing has to lie in a plane there
 }
 
 void RailCorners::standUpright(double place, double reach) {
@@ -64,16 +120,10 @@ void RailCorners::standUpright(double place, double reach) {
         return its.from + beside < place && place < its.to - beside;
     });
     if (stretch == m_stretches.end() || stretch->isSmooth()) return;
-    const qxLinear::Point at = m_frames(place, Side::Right).origin;
-    const auto hasRoom = [&](const RailFrame& corner, const Vector& slides) {
-        return distance(at, corner.origin) > reach * std::hypot(slides.x(), slides.y());
-    };
-    if (!hasRoom(m_frames(stretch->from, Side::Right), stretch->atStart) ||
-        !hasRoom(m_frames(stretch->to, Side::Left), stretch->atEnd))
-        return;
+    if (!hasRoom(m_frames(place, Side::Right).origin, *stretch, *stretch, reach)) return;
     // There it slides otherwise all at once.
     zq_bs_add_kn(place, m_rail->degree, m_rail.get());
-    const Stretch behind{place, stretch->to, {}, stretch->atEnd};
+    const Stretch behind{.from = place, .to = stretch->to, .atStart = {}, .atEnd = stretch->atEnd};
     stretch->to = place, stretch->atEnd = {};
     m_stretches.insert(stretch + 1, behind);
 }
@@ -87,10 +137,18 @@ RailFrame RailCorners::frameAt(const Stretch& stretch, double t) const {
     return m_frames(t, t >= stretch.to ? Side::Left : Side::Right);
 }
 
+/// Pieces of a straight part needn't have parameters as long as they are.
+double RailCorners::shareAt(const Stretch& stretch, double t, const Point& at) const {
+    const double length2 = stretch.way.length2();
+    return std::clamp(length2 > 0 ? dot(at - stretch.start, stretch.way) / length2
+                                  : (t - stretch.from) / (stretch.to - stretch.from),
+                      0., 1.);
+}
+
 SectionFrame RailCorners::at(double t) const {
     const Stretch& stretch = stretchAt(t);
     const RailFrame frame = frameAt(stretch, t);
-    const double share = std::clamp((t - stretch.from) / (stretch.to - stretch.from), 0.0, 1.0);
+    const double share = shareAt(stretch, t, frame.origin);
     const Vector slides = stretch.atStart * (1 - share) + stretch.atEnd * share;
     // Without a corner to be seen the whole section turns into the plane there, so that both sides meet.
     const Vector turns = stretch.isSmooth() ? frame.x * slides.x() + frame.y * slides.y() : Vector();
@@ -98,28 +156,41 @@ SectionFrame RailCorners::at(double t) const {
             frame.along * (1 + slides.z()) - turns};
 }
 
-std::vector<Vector> RailCorners::seenFrom(double t, std::vector<Vector> points) const {
+double RailCorners::depthOf(const RailFrame& frame, const std::vector<Vector>& points) {
+    double most = 0;
+    for (const Vector& v : points) most = std::max(most, std::abs(dot(v, frame.along)));
+    return most;
+}
+
+/// The one across whose side the points stand, at a corner. Nothing elsewhere.
+std::optional<RailFrame> RailCorners::frameInCorner(double t, const std::vector<Vector>& points) const {
     const Stretch& stretch = stretchAt(t);
     const double beside = 1e-9 * (m_rail->end() - m_rail->start());
     const bool begins = t <= stretch.from + beside && stretch.atStart.z() != 0,
                ends = t >= stretch.to - beside && stretch.atEnd.z() != 0;
-    RailFrame frame = frameAt(stretch, t);
+    if (!begins && !ends) return std::nullopt;
+    const Stretch* const last = &m_stretches.back();
+    const RailFrame frame = frameAt(stretch, t),
+                    other =
+                        begins ? m_frames((&stretch == &m_stretches[0] ? last : &stretch - 1)->to, Side::Left)
+                               : m_frames((&stretch == last ? &m_stretches[0] : &stretch + 1)->from,
+                                          Side::Right);
+    return depthOf(other, points) < depthOf(frame, points) ? other : frame;
+}
+
+bool RailCorners::standBetween(double t, const std::vector<Vector>& points, double tolerance) const {
+    const std::optional<RailFrame> frame = frameInCorner(t, points);
+    return frame && depthOf(*frame, points) > tolerance;
+}
+
+std::vector<Vector> RailCorners::seenFrom(double t, std::vector<Vector> points) const {
+    const Stretch& stretch = stretchAt(t);
+    const std::optional<RailFrame> inCorner = frameInCorner(t, points);
+    RailFrame frame = inCorner ? *inCorner : frameAt(stretch, t);
     if (stretch.isSmooth()) {
         const SectionFrame section = at(t);
         frame.x = section.x, frame.y = section.y, frame.along = section.along;
     }
-    if (begins || ends) {
-        const Stretch* const last = &m_stretches.back();
-        const RailFrame other =
-            begins ? m_frames((&stretch == &m_stretches[0] ? last : &stretch - 1)->to, Side::Left)
-                   : m_frames((&stretch == last ? &m_stretches[0] : &stretch + 1)->from, Side::Right);
-        const auto depth = [&](const RailFrame& its) {
-            double most = 0;
-            for (const Vector& v : points) most = std::max(most, std::abs(dot(v, its.along)));
-            return most;
-        };
-        if (depth(other) < depth(frame)) frame = other;
-    }
-    for (Vector& v : points) v = {dot(v, frame.x), dot(v, frame.y), begins || ends ? 0 : dot(v, frame.along)};
+    for (Vector& v : points) v = {dot(v, frame.x), dot(v, frame.y), inCorner ? 0 : dot(v, frame.along)};
     return points;
 }

@@ -1,6 +1,7 @@
 // How sections stand along a rail that may have corners: upright to it, and at a corner as a bar is cut there.
 #pragma once
 #include <functional>
+#include <optional>
 #include <vector>
 
 #include "nurbs/build.h"
@@ -17,15 +18,15 @@ struct SectionFrame {
 };
 
 /// At a corner, points slide along the rail into the plane that halves its angle. That changes nothing where the rail is straight,
-/// and they slide back little by little up to the next corner: at once, the inner side would lie in folds.
+/// and they slide back little by little up to the next corner, or to where the straight part ends: at once, the inner side would lie in
+/// folds. Where the rail is bent beside a corner, `CornerSections` takes them along the bend.
 class RailCorners {
  public:
     /// Which way a section faces at t; at corners there is one on each side.
     using Frames = std::function<RailFrame(double t, nurbs::Side side)>;
-    /// `upright`: places where sections don't slide, as that would take a profile from where it was drawn on a bent rail. Only where the
-    /// corners beside leave enough room for what reaches so far from the rail.
-    RailCorners(const zq_spline& rail, Frames frames, const std::vector<double>& upright = {},
-                double reach = 0);
+    /// `reach`: so far sections reach from the rail. `upright`: places where they don't slide, as that would take a profile from where it
+    /// was drawn on a bent rail. Only where the corners beside leave enough room for that reach.
+    RailCorners(const zq_spline& rail, Frames frames, double reach, const std::vector<double>& upright = {});
 
     /// The same curve, with knots that let a surface have its corners.
     const zq_spline& rail() const { return *m_rail; }
@@ -36,18 +37,31 @@ class RailCorners {
     /// Points of a profile that was drawn there, seen from its contact, in the coordinates of that frame. At a corner it may stand across
     /// either side, or between them: it slides into the plane that halves the angle.
     std::vector<qxLinear::Vector> seenFrom(double t, std::vector<qxLinear::Vector> points) const;
+    /// Such points stand at a corner, and across neither of its sides.
+    bool standBetween(double t, const std::vector<qxLinear::Vector>& points, double tolerance) const;
 
- private:
     /// Between two corners. A point slides along the rail by so much for each of its coordinates.
     struct Stretch {
         double from, to;
-        qxLinear::Vector atStart, atEnd;
-        bool isSmooth() const { return atStart.z() == 0 && atEnd.z() == 0; }  ///< but for what nobody sees
+        qxLinear::Vector atStart = {}, atEnd = {};
+        qxLinear::Point start = {};  ///< where it is straight, with the way to its end
+        qxLinear::Vector way = {};
+        static bool isSeen(const qxLinear::Vector& slides) { return slides.length2() > 1e-6; }
+        bool isSmooth() const { return !isSeen(atStart) && !isSeen(atEnd); }  ///< but for what nobody sees
     };
-
-    const Stretch& stretchAt(double t) const;
+    const std::vector<Stretch>& stretches() const { return m_stretches; }
+    bool isStraight(const Stretch& stretch) const;
     RailFrame frameAt(const Stretch& stretch, double t) const;
+
+ private:
+    const Stretch& stretchAt(double t) const;
+    double shareAt(const Stretch& stretch, double t, const qxLinear::Point& at) const;
+    static double depthOf(const RailFrame& frame, const std::vector<qxLinear::Vector>& points);
+    std::optional<RailFrame> frameInCorner(double t, const std::vector<qxLinear::Vector>& points) const;
+    bool hasRoom(const qxLinear::Point& at, const Stretch& before, const Stretch& behind, double reach) const;
+    void slideOverSeam(double reach);
     void standUpright(double place, double reach);
+    void standUprightAtJoints(double reach);
 
     ZqOwned<zq_spline> m_rail;
     Frames m_frames;

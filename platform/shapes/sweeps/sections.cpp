@@ -208,7 +208,7 @@ class FitOnRail {
         }
         if (!equations.solve(m_spline)) return false;
         constexpr int kFree = 3;  // below it, rows beside one joint are others' joints, or beside those
-        if (m_size == m_points && m_rail.degree >= kFree) alignParts();
+        if (m_rail.degree >= kFree) alignParts();
         return measure();
     }
 
@@ -239,21 +239,32 @@ class FitOnRail {
         else
             align(last - 1, last, 0, 1, m_spline.end(), m_spline.start());
     }
+    double weightOf(int row) const { return m_size > m_points ? m_spline.cv(row)[m_points] : 1; }
     /// A row ends in one control point, and the next one starts in another: the same, or there is no joint.
     void align(int before, int end, int start, int after, double from, double to) {
+        const auto pointOf = [&](int row, int c) {
+            const Vector weighted(m_spline.cv(row) + c);
+            return Point() + weighted / weightOf(row);
+        };
+        const auto moveTo = [&](int row, int c, const Point& place) {
+            for (int axis = 0; axis < 3; ++axis) m_spline.cv(row)[c + axis] = place[axis] * weightOf(row);
+        };
         for (int c = 0; c < m_points; c += 3) {
-            const Point in(m_spline.cv(end) + c), out(m_spline.cv(start) + c);
+            const Point in = pointOf(end, c), out = pointOf(start, c);
             constexpr double kSame = 0.01;  // of the tolerance
             if (distance(in, out) > kSame * m_tolerance) continue;
+            // Arcs that are exact stay so.
+            const Vector first = in - pointOf(before, c), next = pointOf(after, c) - out;
+            constexpr double kExact = 1e-9;
+            if (m_size > m_points && cross(first, next).length() <= kExact * first.length() * next.length())
+                continue;
             const Ways& ways = waysAt(from, to);
             const Vector &arrives = ways.in[c / 3], &leaves = ways.out[c / 3];
             Vector way = arrives + leaves;
             constexpr double kStraight = 1e-3;  // nobody would take it for a corner
             if ((leaves - arrives).length() > kStraight || !way.normalize()) continue;
-            const Point last = in + dot(Point(m_spline.cv(before) + c) - in, way) * way,
-                        first = out + dot(Point(m_spline.cv(after) + c) - out, way) * way;
-            std::copy_n(last.data(), 3, m_spline.cv(before) + c);
-            std::copy_n(first.data(), 3, m_spline.cv(after) + c);
+            moveTo(before, c, in - dot(first, way) * way);
+            moveTo(after, c, out + dot(next, way) * way);
         }
     }
 

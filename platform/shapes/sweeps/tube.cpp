@@ -9,7 +9,7 @@
 #include "nurbs/curves/queries.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/numbers/tolerances.h"
-#include "shapes/sweeps/rail_corners.h"
+#include "shapes/sweeps/corner_sections.h"
 #include "shapes/sweeps/sections.h"
 
 using qxLinear::Point;
@@ -75,32 +75,40 @@ SectionFit MO_tube_surface(const zq_spline& rail, const std::function<double(dou
     const double centre[3] = {}, up[] = {0, 0, 1};
     const ZqOwned<zq_spline> circle(zq_bs_cir_CrN(centre, 1, up));
     const RailFrames frames(rail);
-    const RailCorners corners(rail, [&](double t, nurbs::Side side) { return frames.at(t, side); });
-    const auto section = [&](double t, double* out) {
+    double reach = 0;
+    for (const double t : rail.knots)
+        reach = std::max(reach, radius(std::clamp(t, rail.start(), rail.end())));
+    const RailCorners corners(
+        rail, [&](double t, nurbs::Side side) { return frames.at(t, side); }, reach);
+    const auto pointsAt = [&](double t) {
         const Ball ball = ballAt(rail, radius, t);
         const double around = ball.radius * std::sqrt(std::max(0.0, 1 - ball.growth * ball.growth));
-        const SectionFrame frame = corners.at(t);
+        std::vector<Vector> points;
         for (int i = 0; i < circle->cvCount(); ++i) {
             const double *cv = circle->cv(i), weight = circle->weight(i);
-            const Vector at(around * cv[0] / weight, around * cv[1] / weight, -ball.radius * ball.growth);
-            out = std::copy_n(frame(at).data(), 3, out);
+            points.emplace_back(around * cv[0] / weight, around * cv[1] / weight, -ball.radius * ball.growth);
         }
+        return points;
+    };
+    const CornerSections along(corners, *circle, pointsAt, options.tolerance);
+    const auto section = [&](double t, double* out) {
+        along.at(t, out);
         return true;
     };
     const double start = rail.start(), end = rail.end();
     const ZqOwned<zq_spline> oneSpan(zq_bld_bs_kn(3, nullptr, nullptr, 0, 5, 1, 0, ZQ_FORM_OPEN, 1));
     if (options.isSingleSpan && zq_bs_chv_ln(oneSpan.get(), start, end) != 0) return {};
-    Sections sections{.section = *circle,
+    Sections sections{.section = along.section(),
                       .at = section,
                       .from = start,
                       .to = end,
                       .closed = corners.isEndless(),
-                      .rail = &corners.rail()};
+                      .rail = &along.rail()};
     if (options.isSingleSpan) sections.closed = false, sections.rail = oneSpan.get();
     if (options.isSingleSpan) return fitSections(sections, {.gap = options.tolerance}, 1);
     SectionFit tube = fitSections(sections, {.gap = options.tolerance});
     constexpr int kAround = 16;
-    if (tube.surface && foldsAlong(*tube.surface, corners.rail(), kAround)) return {};
+    if (tube.surface && foldsAlong(*tube.surface, along.rail(), kAround)) return {};
     // Arcs that make a ring are exact as they are. Others have to know that they are one.
     if (!tube.surface || sections.closed || !comesBackSmoothly(rail) || hasSmoothSeam(*tube.surface))
         return tube;

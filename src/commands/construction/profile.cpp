@@ -101,9 +101,19 @@ int Profile::validate() const {
     return profiles.empty() || rail.empty() ? -2 : CommandOf::validate();
 }
 
-SweepTarget Profile::target() const {
+/// What lies on the rail can't touch anything else: a profile that was drawn towards it counts from its other end.
+double Profile::touchingPlace(const zq_spline& profile, const zq_spline& along, double reach) const {
+    const double place = mode == ProfileMode::ToCurve ? 1 : touchPlace;
+    const qxLinear::Point at = nurbs::pointAt(profile, std::lerp(profile.start(), profile.end(), place));
+    double foot = 0;
+    const bool isOnRail =
+        zq_cls_pt_bs(&along, at.data(), &foot) == 1 && distance(at, nurbs::pointAt(along, foot)) <= reach;
+    return isOnRail ? 1 - place : place;
+}
+
+SweepTarget Profile::target(double place) const {
     using enum ProfileMode;
-    SweepTarget target{.place = mode == ToCurve ? 1 : touchPlace};
+    SweepTarget target{.place = place};
     const bool isStretched = mode == StretchedToCurve || mode == GroundStretchedToCurve;
     const bool isGrown = mode == GrownToSurface || mode == GroundGrownToSurface;
     if (isStretched) target.way = SweepTarget::GrowAcross;
@@ -187,8 +197,10 @@ int Profile::run() {
     const ZqOwned<zq_spline> other = second.empty() ? nullptr : partOf(second, isOtherCut, secondLimits);
     const std::vector<ZqOwned<zq_surface>> below = inWorld(ground), aims = inWorld(targets);
 
-    SweepCurves sweep{.target = target(), .stations = stations, .tolerance = tolerances.gap};
-    sweep.reach = std::max(tolerances.gap, tolerances.crossing);
+    const double reach = std::max(tolerances.gap, tolerances.crossing);
+    SweepCurves sweep{.stations = stations, .tolerance = tolerances.gap};
+    sweep.reach = reach;
+    if (!drawn.empty()) sweep.target = target(touchingPlace(*drawn[0], *along, reach));
     for (const ZqOwned<zq_spline>& profile : drawn) sweep.profiles.push_back({profile.get()});
     sweep.rails.push_back(along.get());
     if (mode == ProfileMode::TwoRails && other) sweep.rails.push_back(other.get());

@@ -42,7 +42,8 @@ struct Profile final : CommandOf<Profile> {
     bool isLimited = false;
     std::array<double, 2> limits = {0, 1}, secondLimits = {0, 1};  ///< shares of the rails
     bool makesTouchCurves = false;
-    bool showsConstruction = false;  ///< the joined rail, and the profile at each station, are curves of the scene
+    bool showsConstruction =
+        false;  ///< the joined rail, and the profile at each station, are curves of the scene
     int32_t maxSpans = 0;
     Tolerances tolerances;
 
@@ -88,7 +89,8 @@ struct Profile final : CommandOf<Profile> {
 
  private:
     bool isOnGround() const { return mode == ProfileMode::OnGround || mode >= ProfileMode::GroundToCurve; }
-    SweepTarget target() const;
+    double touchingPlace(const zq_spline& profile, const zq_spline& along, double reach) const;
+    SweepTarget target(double place) const;
     SweepOptions options() const;
     void showConstruction(const zq_surface& made);
     std::vector<ZqOwned<zq_spline>> drawnProfiles(const zq_spline& along) const;
