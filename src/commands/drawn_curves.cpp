@@ -12,6 +12,7 @@
 
 #include "commands/fillets/parted_edges.h"
 #include "commands/history.h"
+#include "commands/places_on.h"
 #include "commands/standing_results.h"
 #include "construction/dependence.h"
 #include "nurbs/evaluate/evaluate.h"
@@ -338,10 +339,12 @@ bool DrawnOfInputs::areKnown(const CurveOutputs& outputs) const {
            std::accumulate(counts.begin(), counts.end(), size_t{0}) == outputs.size();
 }
 
-/// Those who make something from it. Trims know their curves again by themselves.
+/// Those who make something from it. Who reads a trim edge along it reads the curve itself from then on. Trims know their curves again by
+/// themselves.
 static std::vector<Dependent*> readersOf(const MO_Curve_on_Surface* curve) {
     const Dependence* const graph = VO_getDependence();
     if (!graph || !curve) return {};
+    if (MO_cos_is_trim_boundary(curve)) MO_leave_trim_edges(curve->surfaceNode);
     std::vector<Dependent*> readers = graph->linkedWith(curve, DependenceLink::Reads);
     std::erase_if(readers, [](Dependent* its) {
         const auto* command = dynamic_cast<const MO_Command*>(its);

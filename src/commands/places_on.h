@@ -9,3 +9,5 @@ void MO_note_place(const MO_CmdReference& entry);
 void MO_forget_place(const MO_CmdReference& entry);
 /// Until one comes or goes.
 const std::vector<const MO_CmdReference*>& MO_places_on(const Dag_node* surface);
+/// Trim edges are about to go: who reads one goes on with the curve along it. That has to lie there still.
+void MO_leave_trim_edges(Dag_node* surface);

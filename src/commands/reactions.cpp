@@ -447,13 +447,14 @@ void onTrimmed(int, Dag_node* surface, int) {
     touchReadersOfFaces(surface, kRunsWhenTrimmed);
 }
 
+bool leaveEdge(MoContact& contact) {
+    return contact.contact().type != MO_CmdContact::TrimEdge || contact.leaveTrimEdge();
+}
+
 /// The edges are about to go: commands go on with what lies along them. A mild change asks nobody whether that will do.
 void untrim(Dag_node* surface, int stage, bool isMild) {
     eachCommand("Untrim", surface, Reads, [=](MO_Command& command) {
         if (command.isActing()) return;
-        const auto leaveEdge = [](MoContact& contact) {
-            return contact.contact().type != MO_CmdContact::TrimEdge || contact.leaveTrimEdge();
-        };
         const bool follows = command.row.traits & kRunsWhenUntrimmed;
         if (!VO_undo_is_active() && !moveContacts(command, surface, leaveEdge))
             MO_cmd_delete(&command);
@@ -801,6 +802,16 @@ void MO_cmd_follow_new_shape(MO_Curve_on_Surface* curve, const zq_spline& next) 
         if (std::ranges::adjacent_find(parts, std::ranges::not_equal_to()) == parts.end())
             moveContacts(command, curve->surfaceNode,
                          [=](MoContact& contact) { return turnOn(*curve, contact), true; });
+    });
+}
+
+void MO_leave_trim_edges(Dag_node* surface) {
+    const auto isAtEdge = [](const MO_CmdReference* entry) {
+        return entry->contact->contact().type == MO_CmdContact::TrimEdge;
+    };
+    if (std::ranges::none_of(MO_places_on(surface), isAtEdge)) return;
+    eachCommand("Leave edges", surface, Reads, [=](MO_Command& command) {
+        if (!command.isActing()) moveContacts(command, surface, leaveEdge);
     });
 }
 

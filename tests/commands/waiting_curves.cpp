@@ -13,6 +13,7 @@
 #include "edited_inputs.h"
 #include "geometry/trims/stages.h"
 #include "nurbs/boxes.h"
+#include "nurbs/rings.h"
 #include "nurbs/surfaces/primitives.h"
 #include "with_commands.h"
 
@@ -66,18 +67,32 @@ struct WaitingCurves : WithCommands {
         for (Dag_node* half : halves) DAG_insert_below(made->first, half);
         return install(std::move(made)).onTarget;
     }
-    static std::vector<Dag_node*> halvesOfRing(bool asSheets) {
-        std::vector<Dag_node*> halves;
+    static std::vector<Dag_node*> partsOfRing(bool asSheets, int count = 2) {
+        std::vector<Dag_node*> parts;
         const double height = asSheets ? -50 : 50, up[] = {0, 0, 1}, centre[] = {0, 0, height};
-        for (const double side : {1., -1.}) {
-            const double start[] = {0, -20 * side, height};
-            ZqOwned<zq_spline> half(zq_bs_carc_ang(centre, up, 20, start, 0, M_PI));
-            halves.push_back(asSheets
-                                 ? DAG_new_surface_node(zq_srf_extr_bs(half.get(), up, 100, 0, 1), "half")
-                                 : DAG_new_spline_node(half.release(), "half"));
-            DAG_insert_below(VO_getWorld(), halves.back());
+        for (int i = 0; i < count; ++i) {
+            const double angle = 0.25 + 2 * M_PI * i / count;
+            const double start[] = {20 * std::cos(angle), 20 * std::sin(angle), height};
+            ZqOwned<zq_spline> part(zq_bs_carc_ang(centre, up, 20, start, 0, 2 * M_PI / count));
+            parts.push_back(asSheets ? DAG_new_surface_node(zq_srf_extr_bs(part.get(), up, 100, 0, 1), "part")
+                                     : DAG_new_spline_node(part.release(), "part"));
+            DAG_insert_below(VO_getWorld(), parts.back());
         }
-        return halves;
+        return parts;
+    }
+    static bool cutWindow(Dag_node* panel) {
+        const std::pair<double, double> middle[] = {{0.5, 0.5}};
+        return mo_trim_node_with_picks(panel, TrimSide::Discard, middle);
+    }
+    /// The trim edge along the curve
+    static MoContact edgeAlong(Dag_node* panel, const MO_Curve_on_Surface* curve) {
+        MoContact found;
+        zq_for_ring_edges(DAG_get_first_trim_region(panel), [&](zq_tedge* edge) {
+            const MoContact its(DagNodeInstance(panel), edge);
+            MoContact along = its;
+            if (along.leaveTrimEdge() && along.contact().curve == curve) found = its;
+        });
+        return found;
     }
 
     static MO_ValueLaw law(double value) {
@@ -85,13 +100,16 @@ struct WaitingCurves : WithCommands {
         its.add(0, value), its.add(1, value);
         return its;
     }
-    static void moveAside(Dag_node* node, double way) {
-        DagTransform transform = DAG_transform_get(node);
-        transform.translation[0] = way;
-        DAG_transform_set(node, transform);
-        MSG_send_dag_modified(node);
+    static void moveAside(std::span<Dag_node* const> nodes, double way) {
+        for (Dag_node* node : nodes) {
+            DagTransform transform = DAG_transform_get(node);
+            transform.translation[0] = way;
+            DAG_transform_set(node, transform);
+            MSG_send_dag_modified(node);
+        }
         MSG_send_update();
     }
+    static void moveAside(Dag_node* node, double way) { moveAside(std::span(&node, 1), way); }
     /// Where each result lies.
     static std::vector<std::array<Point, 2>> placesOf(const MO_Command* command) {
         std::vector<std::array<Point, 2>> places;
@@ -178,11 +196,10 @@ TEST_F(WaitingCurves, ComeBackToThoseWhoGoOnFromThem) {
         for (const auto& [name, make, doesWithout] : kCases) {
             SCOPED_TRACE(testing::Message() << drawer.name << ", " << name);
             Dag_node* const panel = sheet({-100, -100, 0}, {200, 0, 0}, {0, 200, 0});
-            const std::vector<Dag_node*> halves = halvesOfRing(drawer.bySheets);
+            const std::vector<Dag_node*> halves = partsOfRing(drawer.bySheets);
             const Drawn& results = drawer.draw(panel, halves);
             ASSERT_EQ(results.size(), 2);
-            const std::pair<double, double> middle[] = {{0.5, 0.5}};
-            ASSERT_TRUE(mo_trim_node_with_picks(panel, TrimSide::Discard, middle));
+            ASSERT_TRUE(cutWindow(panel));
             std::vector<Input<MoContact>> rim;
             for (MO_Curve_on_Surface* curve : results)
                 rim.emplace_back(MoContact(DagNodeInstance(panel), curve));
@@ -213,16 +230,51 @@ TEST_F(WaitingCurves, ComeBackToThoseWhoGoOnFromThem) {
         }
 }
 
+/// They come back one after the other, and somebody goes on from the first of them alone.
+TEST_F(WaitingCurves, ComeBackToThoseOnTrimEdges) {
+    for (const Drawer& drawer : kDrawers)
+        for (const bool leaveAtOnce : {false, true}) {
+            SCOPED_TRACE(testing::Message() << drawer.name << (leaveAtOnce ? ", at once" : ""));
+            Dag_node* const panel = sheet({-100, -100, 0}, {200, 0, 0}, {0, 200, 0});
+            const std::vector<Dag_node*> quarters = partsOfRing(drawer.bySheets, 4);
+            const Drawn& results = drawer.draw(panel, quarters);
+            ASSERT_EQ(results.size(), 4);
+            ASSERT_TRUE(cutWindow(panel));
+            auto made = std::make_unique<TubeFlange>();
+            made->edges.emplace_back(edgeAlong(panel, results[2]));
+            made->radius = law(1), made->angle = law(90), made->length = law(5);
+            const TubeFlange& flange = install(std::move(made));
+            const auto ends = [&] { return std::array{at(flange.roll, 0, 0), at(flange.roll, 1, 1)}; };
+            const auto before = ends();
+
+            const auto hasWindow = [=] { return DAG_get_first_trim_region(panel) != nullptr; };
+            if (!leaveAtOnce) edit([&] { moveAside(quarters[2], 200); });
+            edit([&] { moveAside(quarters, 200); });
+            for (const int quarter : {2, 0, 3, 1}) edit([&] { moveAside(quarters[quarter], 0); });
+            ASSERT_TRUE(flange.command()->isThere());
+            EXPECT_TRUE(hasWindow());
+            for (const int end : {0, 1})
+                EXPECT_LT(distance(Point(before[end].data()), Point(ends()[end].data())), 1e-3);
+
+            edit([&] { moveAside(quarters[2], 200); });
+            undo();
+            MSG_send_update();
+            for (const double aside : {50., 0.}) {
+                edit([&] { moveAside(quarters[2], aside); });
+                EXPECT_EQ(hasWindow(), aside == 0);
+            }
+        }
+}
+
 /// One half is another one by then, and comes after the scene was read.
 TEST_F(WaitingCurves, AreKnownAfterReading) {
     for (const Drawer& drawer : kDrawers) {
         SCOPED_TRACE(drawer.name);
         VO_Universe* read = nullptr;
         Dag_node* panel = sheet({-100, -100, 0}, {200, 0, 0}, {0, 200, 0});
-        const std::vector<Dag_node*> halves = halvesOfRing(drawer.bySheets);
+        const std::vector<Dag_node*> halves = partsOfRing(drawer.bySheets);
         const Drawn& results = drawer.draw(panel, halves);
-        const std::pair<double, double> middle[] = {{0.5, 0.5}};
-        ASSERT_TRUE(mo_trim_node_with_picks(panel, TrimSide::Discard, middle));
+        ASSERT_TRUE(cutWindow(panel));
         std::vector<Input<MoContact>> rim;
         for (MO_Curve_on_Surface* curve : results) rim.emplace_back(MoContact(DagNodeInstance(panel), curve));
         for (const Case& reader : kCases) reader.make(rim);

@@ -13,7 +13,7 @@ inline uint64_t MO_mixed(uint64_t a, uint64_t b) {
 }
 
 /// All curves that the surface is trimmed along, and what else the commands that draw them have drawn there: that may bound the trims next
-/// time.
+/// time, and what waits may be back with an undo.
 std::vector<MO_Curve_on_Surface*> MO_trim_boundaries_and_others(const Dag_node* surface);
 
 /// Over the silhouette of a tube both walls are one. So these are joined by what their commands have drawn on the other wall, as far as it goes
