@@ -306,8 +306,11 @@ std::vector<ChainStretch> ChainLines::betweenCorners(const Tolerances& tolerance
     if (!(whole > 0)) return stretches;
     for (ChainStretch& stretch : stretches) {
         stretch.from /= whole, stretch.to /= whole;
-        for (Crossing& bend : stretch.options.bends)
-            bend.share = (bend.share - stretch.from) / (stretch.to - stretch.from);
+        std::vector<Crossing>& bends = stretch.options.bends;
+        for (Crossing& bend : bends) bend.share = (bend.share - stretch.from) / (stretch.to - stretch.from);
+        constexpr double kInside = 1e-6;  // laws often change at corners
+        std::erase_if(
+            bends, [](const Crossing& bend) { return !(bend.share > kInside && bend.share < 1 - kInside); });
     }
     return stretches;
 }
