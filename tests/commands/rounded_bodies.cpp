@@ -192,7 +192,7 @@ const std::vector<Way>& ways() {
 }
 
 struct Measure {
-    int status = 0, open = 0, shells = 0;
+    int status = 0, open = 0, shells = 0, folds = 0;
     double gap = 0, angle = 0;
 };
 
@@ -216,6 +216,7 @@ class RoundedBodies : public WithBodies {
         EXPECT_TRUE(MO_cmd_install(command));
         Measure found;
         found.status = MO_cmd_execute(command);
+        for (Dag_node* corner : round->corners) found.folds += foldsOver(*DAG_get_zq_surface(corner));
         const auto shells = this->shells();
         found.shells = static_cast<int>(shells.size());
         for (const auto& shell : shells) {
@@ -265,6 +266,24 @@ class RoundedBodies : public WithBodies {
         EXPECT_EQ(found.open, 0) << title;
         EXPECT_LT(found.gap, 0.01) << title;
         EXPECT_LT(found.angle, 0.1) << title;
+        EXPECT_EQ(found.folds, 0) << title;
+    }
+    /// Normals next to each other look the same way, however small the place is where they wouldn't.
+    static bool foldsOver(const zq_surface& s) {
+        constexpr int kPlaces = 100;
+        std::vector<Vector> row(kPlaces), before;
+        for (int i = 0; i < kPlaces; ++i) {
+            for (int j = 0; j < kPlaces; ++j) {
+                double P[3];
+                zq_eval2_0normal(std::lerp(s.u.start(), s.u.end(), (i + 0.5) / kPlaces),
+                                 std::lerp(s.v.start(), s.v.end(), (j + 0.5) / kPlaces), &s, P,
+                                 row[j].data());
+                if ((j > 0 && dot(row[j], row[j - 1]) < 0) || (i > 0 && dot(row[j], before[j]) < 0))
+                    return true;
+            }
+            before = row;
+        }
+        return false;
     }
     /// Off the edge, into its face: outlines run with that on their left.
     static Vector inwards(const zq_tedge& edge, const nurbs::TrimCurve& line, double t) {
@@ -447,7 +466,8 @@ TEST_F(RoundedBodies, TellNothingOfMendedTrims) {
 TEST_F(RoundedBodies, AreClosedWithRadiiThatChangeInCorners) {
     const Faces rib = onPlate(rectangle(20, 40, 100, 60, 0), 40, 3),
                 boss = onPlate(rectangle(20, 20, 100, 70, 0), 20, 2),
-                skew = prismOf({{0, 0, 0}, {100, 0, 0}, {70, 60, 0}, {-20, 60, 0}}, 20);
+                skew = prismOf({{0, 0, 0}, {100, 0, 0}, {70, 60, 0}, {-20, 60, 0}}, 20),
+                steep = prismOf({{0, 0, 0}, {100, 0, 0}, {0, 60, 0}}, 20);
     const Outline square{{25.77, 9.23, 0}, {-9.73, 24.54, 0}, {-22.81, -14.68, 0}, {3.81, -25.98, 0}};
     Faces spire{{square}};
     for (size_t i = 0; i < 4; ++i) spire.push_back({{square[i], square[(i + 1) % 4], {0, 1.66, 68.73}}});
@@ -477,6 +497,12 @@ TEST_F(RoundedBodies, AreClosedWithRadiiThatChangeInCorners) {
           {{-9.73, 24.54, 0}, {0, 1.66, 68.73}, 2.62},
           {{-22.81, -14.68, 0}, {0, 1.66, 68.73}, 2.03},
           {{3.81, -25.98, 0}, {0, 1.66, 68.73}, 2.64}}},
+        {"steep corner",
+         &steep,
+         {{{0, 0, 20}, {100, 0, 20}, 5},
+          {{100, 0, 20}, {0, 60, 20}, 5},
+          {{0, 60, 20}, {0, 0, 20}, 5},
+          {{100, 0, 0}, {100, 0, 20}, 2}}},
         {"boss with a sharp upright",
          &boss,
          {{{20, 20, 20}, {100, 20, 20}, 3.5}, {{100, 20, 20}, {100, 70, 20}, 4.2}}},
