@@ -10,6 +10,7 @@
 #include "nurbs/faces/trim_curve.h"
 #include "nurbs/fitting/fit.h"
 #include "nurbs/rings.h"
+#include "nurbs/surfaces/surface_measure.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "with_bodies.h"
 
@@ -429,6 +430,36 @@ TEST_F(RoundedBodies, AreClosedRoundTheRimsOfThickTrays) {
         EXPECT_EQ(found.status, 0) << draft;
         expectClosed(found, "thick tray");
     }
+}
+
+/// Where its walls lean to one side, one of the rounds finds no end and stays sharp. What lies beside the others is trimmed all the same.
+TEST_F(RoundedBodies, TrimAllBesideThemWhereThickTraysStayOpen) {
+    const Outline foot = rectangle(0, 0, 100, 53, 0);
+    Outline rim = lifted(foot, 56);
+    for (Place& corner : rim) corner[0] += 17, corner[1] += 6;
+    Faces tray{{foot}};
+    addWalls(tray, foot, rim);
+    draw(tray), thicken(2.5, 0.5);
+    const auto areas = [&] {
+        std::vector<double> all;
+        for (Dag_node* node : faces) {
+            std::vector<zq_face*> shown;
+            MO_copy_world_faces(DagNodeInstance(node), shown);
+            double& area = all.emplace_back();
+            for (zq_face* face : shown) area += zq_mp_area_fac(face, 1e-9), zq_delete(&face);
+        }
+        return all;
+    };
+    const std::vector<double> before = areas();
+    EXPECT_NE(measure().status, 0);
+    const std::vector<double> after = areas();
+    constexpr double kLeast = 15;  // the shortest edge times a little less than half a millimetre
+    size_t trimmed = 0;
+    for (size_t i = 0; i < before.size(); ++i) trimmed += before[i] - after[i] > kLeast;
+    EXPECT_EQ(
+        trimmed,
+        4 + round->fillets
+                .size());  // each fillet has a face of its own, and shares the four strips round the rim
 }
 
 /// Inner ones end beside the faces above and below by less than borders may lie apart, and these lack a patch nevertheless.
