@@ -10,6 +10,7 @@
 #include "nurbs/faces/trim_curve.h"
 #include "nurbs/fitting/fit.h"
 #include "nurbs/rings.h"
+#include "nurbs/surfaces/surface_measure.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "with_bodies.h"
 
@@ -192,7 +193,7 @@ const std::vector<Way>& ways() {
 }
 
 struct Measure {
-    int status = 0, open = 0, shells = 0;
+    int status = 0, open = 0, shells = 0, folds = 0;
     double gap = 0, angle = 0;
 };
 
@@ -216,6 +217,7 @@ class RoundedBodies : public WithBodies {
         EXPECT_TRUE(MO_cmd_install(command));
         Measure found;
         found.status = MO_cmd_execute(command);
+        for (Dag_node* corner : round->corners) found.folds += foldsOver(*DAG_get_zq_surface(corner));
         const auto shells = this->shells();
         found.shells = static_cast<int>(shells.size());
         for (const auto& shell : shells) {
@@ -265,6 +267,24 @@ class RoundedBodies : public WithBodies {
         EXPECT_EQ(found.open, 0) << title;
         EXPECT_LT(found.gap, 0.01) << title;
         EXPECT_LT(found.angle, 0.1) << title;
+        EXPECT_EQ(found.folds, 0) << title;
+    }
+    /// Normals next to each other look the same way, however small the place is where they wouldn't.
+    static bool foldsOver(const zq_surface& s) {
+        constexpr int kPlaces = 100;
+        std::vector<Vector> row(kPlaces), before;
+        for (int i = 0; i < kPlaces; ++i) {
+            for (int j = 0; j < kPlaces; ++j) {
+                double P[3];
+                zq_eval2_0normal(std::lerp(s.u.start(), s.u.end(), (i + 0.5) / kPlaces),
+                                 std::lerp(s.v.start(), s.v.end(), (j + 0.5) / kPlaces), &s, P,
+                                 row[j].data());
+                if ((j > 0 && dot(row[j], row[j - 1]) < 0) || (i > 0 && dot(row[j], before[j]) < 0))
+                    return true;
+            }
+            before = row;
+        }
+        return false;
     }
     /// Off the edge, into its face: outlines run with that on their left.
     static Vector inwards(const zq_tedge& edge, const nurbs::TrimCurve& line, double t) {
@@ -412,6 +432,36 @@ TEST_F(RoundedBodies, AreClosedRoundTheRimsOfThickTrays) {
     }
 }
 
+/// Where its walls lean to one side, one of the rounds finds no end and stays sharp. What lies beside the others is trimmed all the same.
+TEST_F(RoundedBodies, TrimAllBesideThemWhereThickTraysStayOpen) {
+    const Outline foot = rectangle(0, 0, 100, 53, 0);
+    Outline rim = lifted(foot, 56);
+    for (Place& corner : rim) corner[0] += 17, corner[1] += 6;
+    Faces tray{{foot}};
+    addWalls(tray, foot, rim);
+    draw(tray), thicken(2.5, 0.5);
+    const auto areas = [&] {
+        std::vector<double> all;
+        for (Dag_node* node : faces) {
+            std::vector<zq_face*> shown;
+            MO_copy_world_faces(DagNodeInstance(node), shown);
+            double& area = all.emplace_back();
+            for (zq_face* face : shown) area += zq_mp_area_fac(face, 1e-9), zq_delete(&face);
+        }
+        return all;
+    };
+    const std::vector<double> before = areas();
+    EXPECT_NE(measure().status, 0);
+    const std::vector<double> after = areas();
+    constexpr double kLeast = 15;  // the shortest edge times a little less than half a millimetre
+    size_t trimmed = 0;
+    for (size_t i = 0; i < before.size(); ++i) trimmed += before[i] - after[i] > kLeast;
+    EXPECT_EQ(
+        trimmed,
+        4 + round->fillets
+                .size());  // each fillet has a face of its own, and shares the four strips round the rim
+}
+
 /// Inner ones end beside the faces above and below by less than borders may lie apart, and these lack a patch nevertheless.
 TEST_F(RoundedBodies, AreClosedWithTinyUprights) {
     for (const auto& [name, body] : bodies())
@@ -447,7 +497,8 @@ TEST_F(RoundedBodies, TellNothingOfMendedTrims) {
 TEST_F(RoundedBodies, AreClosedWithRadiiThatChangeInCorners) {
     const Faces rib = onPlate(rectangle(20, 40, 100, 60, 0), 40, 3),
                 boss = onPlate(rectangle(20, 20, 100, 70, 0), 20, 2),
-                skew = prismOf({{0, 0, 0}, {100, 0, 0}, {70, 60, 0}, {-20, 60, 0}}, 20);
+                skew = prismOf({{0, 0, 0}, {100, 0, 0}, {70, 60, 0}, {-20, 60, 0}}, 20),
+                steep = prismOf({{0, 0, 0}, {100, 0, 0}, {0, 60, 0}}, 20);
     const Outline square{{25.77, 9.23, 0}, {-9.73, 24.54, 0}, {-22.81, -14.68, 0}, {3.81, -25.98, 0}};
     Faces spire{{square}};
     for (size_t i = 0; i < 4; ++i) spire.push_back({{square[i], square[(i + 1) % 4], {0, 1.66, 68.73}}});
@@ -477,6 +528,12 @@ TEST_F(RoundedBodies, AreClosedWithRadiiThatChangeInCorners) {
           {{-9.73, 24.54, 0}, {0, 1.66, 68.73}, 2.62},
           {{-22.81, -14.68, 0}, {0, 1.66, 68.73}, 2.03},
           {{3.81, -25.98, 0}, {0, 1.66, 68.73}, 2.64}}},
+        {"steep corner",
+         &steep,
+         {{{0, 0, 20}, {100, 0, 20}, 5},
+          {{100, 0, 20}, {0, 60, 20}, 5},
+          {{0, 60, 20}, {0, 0, 20}, 5},
+          {{100, 0, 0}, {100, 0, 20}, 2}}},
         {"boss with a sharp upright",
          &boss,
          {{{20, 20, 20}, {100, 20, 20}, 3.5}, {{100, 20, 20}, {100, 70, 20}, 4.2}}},

@@ -11,6 +11,7 @@
 #include "nurbs/curves/queries.h"
 #include "nurbs/faces/region.h"
 #include "nurbs/numbers/tolerances.h"
+#include "nurbs/surfaces/surfaces.h"
 #include "shapes/regions/bounded_faces.h"
 
 using std::numbers::pi;
@@ -187,6 +188,27 @@ TEST(UvRegions, SoftCornersAreCutOff) {
             corner->cv(k)[0] = x + toX * kShares[k], corner->cv(k)[1] = y + toY * kShares[5 - k];
         const zq_spline* const curves[] = {corner.get()};
         EXPECT_EQ(MO_uv_regions(whole.get(), curves, 1e-4).size(), 2u);
+    }
+}
+
+/// A wall that a fillet's end cuts a narrow strip off, or that a projected line runs along.
+TEST(UvRegions, StripsBesideASideCountByTheirWidthInSpace) {
+    for (const double length : {100., 1000., 4000.}) {
+        constexpr double kHeight = 50, kLong = 0.6;
+        const Surface wall(zq_bld_srf_Bez(3, 1, 1, 0));
+        for (const int i : {0, 1})
+            for (const int j : {0, 1}) {
+                const double corner[] = {i * length, j * kHeight, 0};
+                std::ranges::copy(corner, wall->cv(i, j));
+            }
+        const Face whole(zq_face_srf(wall.get()));
+        const auto regionsBeside = [&](double width) {
+            const Spline cut = line(0, 1 - kLong / kHeight, width / length, 1);
+            const zq_spline* const curves[] = {cut.get()};
+            return MO_uv_regions(whole.get(), curves, 0.1).size();
+        };
+        EXPECT_EQ(regionsBeside(0.015), 2u) << length;
+        EXPECT_EQ(regionsBeside(0.0005), 1u) << length;
     }
 }
 

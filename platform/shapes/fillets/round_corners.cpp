@@ -18,6 +18,7 @@
 #include "nurbs/surfaces/surfaces.h"
 #include "shapes/fillets/ball_patch.h"
 #include "shapes/offsets/calm_extension.h"
+#include "shapes/reading/pinches.h"
 
 using qxLinear::Point;
 using qxLinear::Vector;
@@ -26,8 +27,11 @@ namespace {
 
 constexpr double kRough = 10;  // times the tolerance: plainly no smooth corner
 
+/// Of its joints. A patch that folds over closes nothing.
 double worstAngle(const CornerPatch& patch) {
-    return patch.surface ? std::ranges::max(patch.joints, {}, &JointDeviation::angle).angle : HUGE_VAL;
+    return patch.surface && !MS_is_pinched(*patch.surface)
+               ? std::ranges::max(patch.joints, {}, &JointDeviation::angle).angle
+               : HUGE_VAL;
 }
 
 }  // namespace
@@ -529,17 +533,20 @@ void Rounding::fill(Rounds::Corner& corner) const {
     }
     const auto close = [&](std::span<const FilletEdge> between) {
         if (auto ball = MS_ball_patch(between, m_options)) return ball;
-        CornerPatch patch = MS_corner_between(between, m_options);
         // Of three, the patch has a point where the last one meets the first: another corner may suit it better.
-        for (int first = 1; first < 3 && between.size() == 3 && worstAngle(patch) >= kRough * m_options.angle;
-             ++first) {
-            const FilletEdge turned[] = {between[first], between[(first + 1) % 3], between[(first + 2) % 3]};
+        const size_t count = between.size(), mostTurns = count == 3 ? 3 : 1;
+        CornerPatch patch;
+        double worst = HUGE_VAL;
+        for (size_t first = 0; first < mostTurns && worst >= kRough * m_options.angle; ++first) {
+            std::vector<FilletEdge> turned;
+            for (size_t i = 0; i < count; ++i) turned.push_back(between[(first + i) % count]);
             CornerPatch other = MS_corner_between(turned, m_options);
-            if (worstAngle(other) < worstAngle(patch)) patch = std::move(other);
+            const double its = worstAngle(other);
+            if (its < worst || !patch.surface) patch = std::move(other), worst = its;
         }
-        for (size_t i = 0; i < between.size(); ++i) {
+        corner.left.angle = std::max(corner.left.angle, worst);
+        for (size_t i = 0; i < count; ++i) {
             corner.left.gap = std::max(corner.left.gap, patch.joints[i].gap);
-            corner.left.angle = std::max(corner.left.angle, patch.joints[i].angle);
             corner.left.curvature = std::max(corner.left.curvature, patch.joints[i].curvature);
         }
         return std::move(patch.surface);

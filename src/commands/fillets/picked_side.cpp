@@ -13,6 +13,7 @@
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/faces/region.h"
 #include "nurbs/fitting/fit.h"
@@ -453,6 +454,24 @@ std::optional<std::pair<double, double>> FilletEnds::placeBeyond(size_t line, bo
     return insideTowards(*own.face, uv, wanted, HUGE_VAL, m_tolerances.together);
 }
 
+bool FilletEnds::isTakenBy(const Line& line, const std::pair<double, double>& place) const {
+    const double width = std::max(line.toCorner[0], line.toCorner[1]);
+    if (!line.near || line.behind.empty() || !(width > 0)) return false;
+    const zq_surface& ground = *line.face->surface;
+    const auto aside = [&](const std::pair<double, double>& uv, double t) {
+        Point at, on;
+        Vector normal, along;
+        return zq_eval2_0normal(uv.first, uv.second, &ground, at.data(), normal.data()) == 0 &&
+                       zq_eval_bs_1(t, line.rim.get(), on.data(), along.data()) == 0
+                   ? dot(cross(normal, along), at - on)
+                   : 0;
+    };
+    const auto& [share, stays] = line.behind[0];
+    nurbs::CurvePoint near;
+    return line.near->closest(nurbs::pointAt(ground, place.first, place.second).data(), near, width) &&
+           aside(place, near.t) * aside(stays, std::lerp(line.rim->start(), line.rim->end(), share)) < 0;
+}
+
 void FilletEnds::keepBeyondEnds() {
     std::vector<std::pair<Dag_node*, std::pair<double, double>>> places;
     for (size_t i = 0; i < m_lines.size(); ++i)
@@ -579,9 +598,13 @@ SurfaceEnds FilletEnds::take(EndTrim trim) {
         for (const bool atEnd : {false, true})
             if (!meetsAnother(i, atEnd)) endAtFormer(m_lines[i], atEnd);
     for (const Line& line : m_lines)
-        for (const auto& [share, wanted] : line.behind)
-            if (const auto place = placeBehind(line, share, wanted))
+        for (const auto& [share, wanted] : line.behind) {
+            const auto place = placeBehind(line, share, wanted);
+            const auto takes = [&](size_t other) { return isTakenBy(m_lines[other], *place); };
+            const bool isFillets = line.toCorner[0] > 0;  // else it ends one, maybe below the next
+            if (place && (isFillets || std::ranges::none_of(m_onFace.at(line.face), takes)))
                 m_ends[line.surface].behind.push_back(*place);
+        }
     if (m_areAlone) keepBeyondEnds();
     for (size_t i = 0; i < m_lines.size(); ++i)
         for (const bool atEnd : {false, true})

@@ -130,6 +130,8 @@ class FilletEnds {
     /// Nothing where another fillet begins at that share of the line, or the face ends there.
     std::optional<std::pair<double, double>> placeBehind(const Line& line, double share,
                                                          const std::pair<double, double>& wanted) const;
+    /// It lies below the line's fillet.
+    bool isTakenBy(const Line& line, const std::pair<double, double>& place) const;
     /// Fillets' own lines may run along the border of their face, which loses what lies below them and keeps what is beyond their ends.
     void keepBeyondEnds();
     /// Below the fillet as it would go on past its end. Nothing where the face ends there, or another fillet does.
