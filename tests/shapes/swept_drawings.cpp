@@ -220,6 +220,22 @@ TEST(SweptDrawings, ProfilesInsideAFrameAreHeldByItsCorner) {
 }
 
 /// Smooth curves of any kind: whatever is said to be a success holds its rails and profiles.
+/// Its last side runs through the ring, or nearly touches it.
+TEST(SweptDrawings, RingsMayBeDrawnRoundTheCornerWhereAFrameBegins) {
+    const std::pair<zq_spline*, double> frames[] = {
+        {polyline({{0, 0, 0}, {100, 0, 0}, {100, 60, 0}, {0, 60, 0}, {0, 0, 0}}), 320},
+        {polyline({{0, 0, 0}, {100, 0, 0}, {50, 80, 0}, {0, 0, 0}}), 100 + 2 * std::hypot(50, 80)},
+        {joined({polyline({{0, 0, 0}, {100, 0, 0}}), arc({100, 0, 0}, {50, 50, 0}, {0, 0, 0})}),
+         100 + 50 * kPi}};
+    const Spline ring(circle({0, 0, 0}, 5, {1, 0, 0}));
+    for (const auto& [frame, length] : frames) {
+        const Spline owned(frame);
+        const Swept made = MO_sweep({.profiles = {{ring.get()}}, .rails = {frame}, .tolerance = 1e-3}, {});
+        ASSERT_TRUE(made.surface) << length;
+        EXPECT_NEAR(zq_area_srf(made.surface.get(), 1e-4), 10 * kPi * length, 10 * length * 0.01) << length;
+    }
+}
+
 TEST(SweptDrawings, AtRandom) {
     std::mt19937 random(11);
     std::uniform_real_distribution<double> any(-1, 1);

@@ -333,9 +333,10 @@ class AlongOne final : SweepSteps {
     /// places: then the corner is meant.
     NearestPair heldInCorner(const zq_spline& profile, const zq_spline& rail) const {
         const NearestPair pair = MC_nearest_pair(profile, rail);
-        if (pair.distance > m_curves.reach || isRound(profile)) return pair;
+        if (pair.distance > m_curves.reach && !isRound(profile)) return pair;
         std::vector<double> corners = nurbs::kinks(&rail, std::cos(qxLinear::toRadians(1)));
         corners.push_back(rail.start()), corners.push_back(rail.end());
+        if (isRound(profile)) return roundCorner(profile, rail, corners).value_or(pair);
         const auto touches = [&](const Point& place) {
             double t = 0;
             return zq_cls_pt_bs(&rail, place.data(), &t) == 1 &&
@@ -353,6 +354,37 @@ class AlongOne final : SweepSteps {
             }
         }
         return pair;
+    }
+    /// A closed one is drawn round a corner across one of its sides, and the other side runs through it or nearly touches it.
+    std::optional<NearestPair> roundCorner(const zq_spline& profile, const zq_spline& rail,
+                                           const std::vector<double>& corners) const {
+        Vector upright;
+        const Point first = pointAt(profile, profile.start());
+        constexpr int kSteps = 32;
+        for (int i = 1; i < kSteps; ++i) {
+            const auto at = [&](int k) {
+                return pointAt(profile, std::lerp(profile.start(), profile.end(), double(k) / kSteps)) -
+                       first;
+            };
+            upright += cross(at(i), at(i + 1));
+        }
+        if (!upright.normalize()) return std::nullopt;
+        for (const double corner : corners)
+            for (const Side side : {Side::Left, Side::Right}) {
+                constexpr double kUpright = 0.9;
+                const Point to = pointAt(rail, corner);
+                NearestPair pair{.t2 = corner};
+                if (std::abs(dot(MC_way_beside(rail, corner, side), upright)) < kUpright ||
+                    zq_cls_pt_bs(&profile, to.data(), &pair.t1) != 1)
+                    continue;
+                const Point from = pointAt(profile, pair.t1);
+                pair.distance = distance(from, to);
+                std::copy_n(from.data(), 3, pair.places[0]), std::copy_n(to.data(), 3, pair.places[1]);
+                if (pair.distance > m_curves.reach && std::abs(dot(from - to, upright)) <= m_curves.reach &&
+                    surrounds(profile, pair))
+                    return pair;
+            }
+        return std::nullopt;
     }
     /// A profile that doesn't touch the rail is joined to it where it was picked.
     NearestPair picked(const SweepCurves::Profile& profile, const zq_spline& rail, NearestPair pair) const {
@@ -441,8 +473,9 @@ class AlongOne final : SweepSteps {
         };
         for (size_t i = 0; i < rings.size(); ++i) {
             const SectionFrame frame = corners.at(places[i]);
-            frames[i].setFrame(frame.origin - frame.along * (kApart * reach * static_cast<double>(i)),
-                               frame.x, frame.y, frame.along);
+            const Vector along = cross(frame.x, frame.y);  // in a corner nothing lies ahead of a section
+            frames[i].setFrame(frame.origin - along * (kApart * reach * static_cast<double>(i)), frame.x,
+                               frame.y, along);
             const auto back = frames[i].inverse();
             if (!back) refuse(RailsNotAligned);
             move(seen.emplace_back(rings[i].get()), *back);
