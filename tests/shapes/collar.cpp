@@ -220,4 +220,66 @@ TEST(Collars, AreAsWideEverywhere) {
     }
 }
 
+/// Straight lines and arcs, counter-clockwise. An arc has a radius, and angles in degrees in place of its end.
+struct Part {
+    Point from;
+    double radius = 0, start = 0, end = 0;
+};
+std::vector<Point> drawn(const std::vector<Part>& parts, double degrees) {
+    std::vector<Point> ring;
+    for (const auto& [from, radius, start, end] : parts) {
+        const int steps = radius > 0 ? int(std::lround((end - start) / degrees)) : 1;
+        for (int i = 0; i < steps; ++i) {
+            const double angle = qxLinear::toRadians(std::lerp(start, end, double(i) / steps));
+            ring.push_back(from + Vector(std::cos(angle), std::sin(angle), 0) * radius);
+        }
+    }
+    return ring;
+}
+double distanceTo(const std::vector<Point>& ring, const Point& point) {
+    double nearest = HUGE_VAL;
+    for (size_t i = 0; i < ring.size(); ++i) {
+        const Vector way = ring[(i + 1) % ring.size()] - ring[i], away = point - ring[i];
+        nearest =
+            std::min(nearest, (away - way * std::clamp(dot(away, way) / way.length2(), 0., 1.)).length());
+    }
+    return nearest;
+}
+
+TEST(Collars, GoOnFromWallsOfExactSolids) {
+    // One triangle from the foot to the top, straight sides in one piece, arcs in many.
+    const std::vector<Part> disc{{{-500, 0, 0}}, {{0, 0, 0}, 500, 0, 180}},
+        door{{{0, 0, 0}}, {{600, 0, 0}}, {{300, 500, 0}, 300, 0, 180}, {{0, 500, 0}}},
+        tab{{{0, 0, 0}},
+            {{1000, 0, 0}},
+            {{900, 900, 0}, 100, 0, 90},
+            {{900, 1000, 0}},
+            {{100, 900, 0}, 100, 90, 180},
+            {{0, 900, 0}}},
+        drop{{{0, 0, 0}, 200, 150, 390}, {{100 * std::sqrt(3.), 100, 0}}, {{0, 400, 0}}};
+    for (const auto& [parts, name] :
+         {std::pair(disc, "half disc"), {door, "door"}, {tab, "tab"}, {drop, "drop"}})
+        for (const double degrees : {2., 5., 10.})
+            for (const double draft : {0., 0.05}) {  // how much larger it is at the top
+                SCOPED_TRACE(testing::Message() << name << ", " << degrees << ", " << draft);
+                const std::vector<Point> ring = drawn(parts, degrees), truth = drawn(parts, 0.5);
+                const int count = int(ring.size());
+                const qxGeom::CompactMesh mesh = sheetMesh(count, 1, [&](double x, double y) {
+                    const Point at = ring[size_t(std::lround(x * count)) % ring.size()];
+                    return Point(at[0] * (1 + draft * y), at[1] * (1 + draft * y), 300 * y);
+                });
+                std::vector<Point> foot = ring;
+                foot.push_back(ring[0]);
+                const auto collar = grow(mesh, foot, 50);
+                ASSERT_TRUE(collar);
+                for (int i = 0; i <= 500; ++i) {
+                    const auto [at, far] = endsAt(*collar, i / 500.);
+                    const double size = 1 + draft * far[2] / 300;
+                    ASSERT_LT(distanceTo(truth, at), 0.1 * degrees) << i;
+                    ASSERT_LT(distanceTo(truth, Point(far[0] / size, far[1] / size, 0)), 2) << i;
+                    ASSERT_LT(far[2], -45) << i;
+                }
+            }
+}
+
 }  // namespace

@@ -127,4 +127,31 @@ TEST(SharpEdges, AreFoundBehindRoundOnes) {
         }
 }
 
+TEST(SharpEdges, EndWhereTheMeshDoes) {
+    for (const RoundEdge& truth : kEdges)
+        for (const double margin : {0., 0.01, -0.005}) {  // from the mesh's border to the guide's ends
+            if (truth.isClosed) continue;
+            SCOPED_TRACE(testing::Message() << truth.name << ", " << margin);
+            const qxGeom::CompactMesh mesh =
+                sheetMesh(100, 140, [&](double t, double v) { return truth.at(t, 70 * v - 35); });
+            const qx::BoxTree tree = meshOctree(mesh);
+            std::vector<Point> middle;
+            for (int i = 0; i <= 40; ++i)
+                middle.push_back(truth.at(std::lerp(margin, 1 - margin, i / 40.), 0));
+            MO_FitRecord how;
+            how.mostSpans = 100;
+            const auto guide = MO_fit_curve_geometry(middle, how).curve;
+            ASSERT_TRUE(guide);
+            const qxGeom::MeshPlaces places(mesh);
+            const auto radius = [&](double) { return truth.radius(1) * 1.5; };
+            const auto led = MS_middle_of_band({mesh, tree}, places, *guide, radius);
+            ASSERT_TRUE(led);
+            const std::vector<EdgeSection> sections =
+                MS_find_sharp_edge({mesh, tree}, places, *led, radius, {});
+            ASSERT_TRUE(sections.front().corner && sections.back().corner);
+            EXPECT_LT(distance(*sections.front().corner, truth.edge(0)), 0.3);
+            EXPECT_LT(distance(*sections.back().corner, truth.edge(1)), 0.3);
+        }
+}
+
 }  // namespace

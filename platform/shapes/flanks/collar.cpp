@@ -54,7 +54,8 @@ std::optional<Vector> mitre(const Side& before, const Side& behind, double lengt
     Eigen::Matrix<double, 4, 3> rows;
     const Vector planes[2] = {before.ground.back().normal, behind.ground.front().normal},
                  ways[2] = {outwardAt(before, 1), outwardAt(behind, 0)};
-    if (dot(ways[0], ways[1]) > kStraight) return unit(ways[0] + ways[1]) * length;
+    if (std::min(dot(ways[0], ways[1]), dot(planes[0], planes[1])) > kStraight)
+        return unit(ways[0] + ways[1]) * length;
     for (const int i : {0, 1})
         for (int k = 0; k < 3; ++k) rows(i, k) = kTangent * planes[i][k], rows(2 + i, k) = ways[i][k];
     const Eigen::Vector3d found = rows.colPivHouseholderQr().solve(Eigen::Vector4d(0, 0, length, length));

@@ -34,6 +34,35 @@ Between between(const std::vector<Ground>& ground, double way) {
     return {a, b, std::clamp((way - a.way) / (b.way - a.way), 0., 1.)};
 }
 
+/// Of a triangle, as seen from where somebody stands.
+struct Piece {
+    std::array<Vector, 3> corners;
+    Vector normal;
+    double width;  ///< of the triangle
+    double away = 0, longest = 0;
+};
+
+/// None is much longer than it is far away, or wide: else a narrow bend between long triangles would hardly show.
+void divide(Piece piece, std::vector<Piece>& pieces) {
+    constexpr double kLong = 2.5;
+    const auto& [a, b, c] = piece.corners;
+    const Vector second = b - a, third = c - a, back = -a;
+    const double sides[3] = {second.length2(), (c - b).length2(), third.length2()};
+    const size_t k = std::ranges::max_element(sides) - sides;
+    piece.longest = std::sqrt(sides[k]);
+    piece.away = std::sqrt(qxGeom::nearestOnTriangle(second.data(), third.data(), back.data()).distance2);
+    if (piece.longest <= kLong * std::max(piece.width, piece.away)) {
+        pieces.push_back(piece);
+        return;
+    }
+    const Vector middle = (piece.corners[k] + piece.corners[(k + 1) % 3]) / 2.;
+    for (const size_t end : {k, (k + 1) % 3}) {
+        Piece half = piece;
+        half.corners[end] = middle;
+        divide(half, pieces);
+    }
+}
+
 }  // namespace
 
 Vector MS_normal_at(const std::vector<Ground>& ground, double way) {
@@ -91,8 +120,10 @@ GroundReader::GroundReader(const qxGeom::SortedMesh& mesh, const qxGeom::MeshPla
         if (sum > 0) m_side += kSideOfArea * std::sqrt(squares / sum) / kPlaces;
         turns.push_back(turnAt(largest));
     }
-    // Noise turns each triangle.
-    m_sharp = kSharp + 3 * nurbs::median(turns);
+    // Noise turns each triangle against all its neighbours. Those of exact solids go on flat in one of them: what a parabola leaves over
+    // there is the form itself.
+    const double turn = nurbs::median(turns);
+    m_sharp = kSharp + 3 * turn;
     std::vector<double> rests;
     for (int i = 0; i < kPlaces; ++i) {
         const Point at = line.at(wayOf(i));
@@ -102,7 +133,8 @@ GroundReader::GroundReader(const qxGeom::SortedMesh& mesh, const qxGeom::MeshPla
         if (const auto form = formOf(samplesAround(at, first, reach), way, reach))
             rests.push_back(form->rest);
     }
-    m_noise = nurbs::median(rests);
+    constexpr double kOfTurn = 2;
+    m_noise = std::min(nurbs::median(rests), kOfTurn * turn * m_side);
     constexpr double kEnough = 3000, kMost = 50;
     m_reach = std::clamp(std::sqrt(kEnough * m_noise * m_side), kReach * m_side, kMost * m_side);
 }
@@ -117,6 +149,12 @@ Vector GroundReader::normalOf(int32_t triangle) const {
 double GroundReader::areaOf(int32_t triangle) const {
     const Point from = corner(triangle, 0);
     return cross(corner(triangle, 1) - from, corner(triangle, 2) - from).length() / 2;
+}
+double GroundReader::widthOf(int32_t triangle) const {
+    double longest = 0;
+    for (int k = 0; k < 3; ++k)
+        longest = std::max(longest, distance(corner(triangle, k), corner(triangle, (k + 1) % 3)));
+    return longest > 0 ? 2 * areaOf(triangle) / longest : 0;
 }
 std::vector<int32_t> GroundReader::trianglesNear(int32_t first) const {
     constexpr size_t kEnough = 80;
@@ -177,20 +215,27 @@ std::vector<GroundReader::Sample> GroundReader::samplesAround(const Point& at, i
             if (next >= 0 && known.insert(next).second && distance2To(next, at) <= reach * reach &&
                 hangTogether(found[i], next))
                 found.push_back(next);
+    std::vector<Piece> pieces;
+    for (const int32_t triangle : found) {
+        const Piece whole{{corner(triangle, 0) - at, corner(triangle, 1) - at, corner(triangle, 2) - at},
+                          normalOf(triangle),
+                          widthOf(triangle)};
+        if (whole.width > 0) divide(whole, pieces);
+    }
     constexpr size_t kFew = 60;
     constexpr double kLeast = 12, kMost = 40, kDense = 3;
     std::vector<Sample> samples;
-    for (const int32_t triangle : found) {
-        const Vector from = corner(triangle, 0) - at, second = corner(triangle, 1) - at - from,
-                     third = corner(triangle, 2) - at - from, normal = normalOf(triangle);
-        const double longest = std::max({second.length(), third.length(), (third - second).length()}),
-                     near = std::max(std::sqrt(distance2To(triangle, at)), m_side / kDense);
-        const int steps = int(std::clamp(kDense * longest / near, found.size() < kFew ? kLeast : 1., kMost));
+    for (const Piece& piece : pieces) {
+        const Vector from = piece.corners[0], second = piece.corners[1] - from,
+                     third = piece.corners[2] - from;
+        const double near = std::max(piece.away, std::min(m_side / kDense, piece.width));
+        const int steps =
+            int(std::clamp(kDense * piece.longest / near, pieces.size() < kFew ? kLeast : 1., kMost));
         const double weight = cross(second, third).length() / double((steps + 1) * (steps + 2));
         for (int i = 0; i <= steps; ++i)
             for (int j = 0; i + j <= steps; ++j) {
                 const Vector away = from + second * (double(i) / steps) + third * (double(j) / steps);
-                samples.push_back({away, normal, weight, away.length2()});
+                samples.push_back({away, piece.normal, weight, away.length2()});
             }
     }
     std::ranges::sort(samples, {}, &Sample::distance2);
@@ -231,10 +276,12 @@ bool GroundReader::lay(const std::vector<Sample>& samples, const Vector& way, do
 }
 
 std::optional<GroundReader::Form> GroundReader::formOf(const std::vector<Sample>& samples, const Vector& way,
-                                                       double reach) {
+                                                       double reach) const {
     Form form;
+    // Beyond a few triangles it may be another side of the body.
+    const double near = std::min(reach, 2 * m_side);
     for (const Sample& sample : samples) {
-        if (sample.distance2 > reach * reach && form.normal.length2() > 0) break;
+        if (sample.distance2 > near * near && form.normal.length2() > 0) break;
         form.normal += sample.normal * sample.weight;
     }
     constexpr int kRounds = 2;
@@ -246,21 +293,31 @@ std::optional<GroundReader::Form> GroundReader::formOf(const std::vector<Sample>
 
 /// The wider it is read, the less noise counts, until the mesh bends otherwise.
 std::optional<Ground> GroundReader::groundBeside(const Point& at, const Vector& way) const {
-    const std::vector<Sample> samples = samplesAround(at, triangleBeside(at, way), m_reach);
-    constexpr double kLeast = 0.25, kWider = 1.5, kMostBend = 0.3, kFlat = 3e-5, kMoreNoise = 1.25;
+    const int32_t first = triangleBeside(at, way);
+    if (first < 0) return {};
+    const std::vector<Sample> samples = samplesAround(at, first, m_reach);
+    constexpr double kLeast = 0.25, kNarrow = 0.02, kWider = 1.5, kMostBend = 0.3, kFlat = 3e-5,
+                     kMoreNoise = 1.25;
     const auto bendsMore = [&](const Form& form, double reach) {
         constexpr double kOfNoise = 80;  // that bends what is read from few places
         return form.bend > kMostBend + kOfNoise * m_noise * m_side / (reach * reach);
     };
+    // Another side of the body, or several at once
+    const auto isElse = [&](const Form& form, double reach) {
+        constexpr double kOfNoise = 4, kOfSide = 0.006;
+        const double off = std::max(form.rest, std::abs(form.heights[0]) * reach);
+        return bendsMore(form, reach) || off > kOfNoise * m_noise + kOfSide * std::min(reach, m_side);
+    };
+    const double least = std::clamp(2 * widthOf(first), kNarrow * m_side, kLeast * m_side);
     double reach = kNear * m_side;
     std::optional<Form> best = formOf(samples, way, reach);
-    while ((!best || bendsMore(*best, reach)) && reach > kLeast * m_side)
+    while ((!best || isElse(*best, reach)) && reach > least)
         if (const auto next = formOf(samples, way, reach /= kWider)) best = next;
     if (!best) return {};
     while (reach < m_reach) {
         reach = std::min(kWider * reach, m_reach);
         const std::optional<Form> next = formOf(samples, way, reach);
-        if (!next || bendsMore(*next, reach) || next->rest > kMoreNoise * m_noise + kFlat * reach) break;
+        if (!next || isElse(*next, reach) || next->rest > kMoreNoise * m_noise + kFlat * reach) break;
         best = next;
     }
     best->at = at;

@@ -53,14 +53,15 @@ class GroundReader {
     qxLinear::Vector normalOf(int32_t triangle) const;
     double distance2To(int32_t triangle, const qxLinear::Point& at) const;
     double areaOf(int32_t triangle) const;
+    double widthOf(int32_t triangle) const;  ///< across its longest side
     std::vector<int32_t> trianglesNear(int32_t first) const;
     double turnAt(int32_t triangle) const;
     int32_t triangleBeside(const qxLinear::Point& at, const qxLinear::Vector& way) const;
     std::vector<Sample> samplesAround(const qxLinear::Point& at, int32_t first, double reach) const;
     static bool lay(const std::vector<Sample>& samples, const qxLinear::Vector& way, double reach,
                     Form& form);
-    static std::optional<Form> formOf(const std::vector<Sample>& samples, const qxLinear::Vector& way,
-                                      double reach);
+    std::optional<Form> formOf(const std::vector<Sample>& samples, const qxLinear::Vector& way,
+                               double reach) const;
     std::optional<Ground> groundBeside(const qxLinear::Point& at, const qxLinear::Vector& way) const;
 
     const qxGeom::SortedMesh m_mesh;

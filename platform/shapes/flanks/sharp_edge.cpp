@@ -85,6 +85,7 @@ double shareToBorder(const qxGeom::SortedMesh& mesh, const qxGeom::MeshPlaces& p
                      const Station& to) {
     const Vector way = to.frame.origin - from.frame.origin;
     const double radius = from.radius;
+    constexpr double kOnIt = 1e-3;  // a border at the start is the one before it
     qx::Box box;
     for (const Point& end : {from.frame.origin, to.frame.origin})
         for (const double off : {-radius, radius}) box.include(end + Vector(off, off, off));
@@ -99,7 +100,8 @@ double shareToBorder(const qxGeom::SortedMesh& mesh, const qxGeom::MeshPlaces& p
             for (int i = 0; i <= steps; ++i) {
                 const Point at = start + (end - start) * (double(i) / steps);
                 const double share = dot(at - from.frame.origin, way) / way.length2();
-                if (share > 0 && share <= 1 && distance(at, from.frame.origin + way * share) <= radius)
+                if (share > kOnIt && share <= 1 + kOnIt &&
+                    distance(at, from.frame.origin + way * share) <= radius)
                     least = std::min(least, share);
             }
         }
@@ -112,20 +114,32 @@ double shareToBorder(const qxGeom::SortedMesh& mesh, const qxGeom::MeshPlaces& p
 /// Beyond the guide's ends an edge goes on up to the mesh's border. Where there is none ahead, the band may end in a corner.
 void endAtBorders(const qxGeom::SortedMesh& mesh, const qxGeom::MeshPlaces& places,
                   std::vector<Station>& stations) {
-    const auto bring = [&](auto end, auto last) {
-        constexpr double kWithin = 0.98;
-        const double share = kWithin * shareToBorder(mesh, places, *end, *last);
-        for (auto each = end; share > 0 && each != last;) {
+    const auto drawIn = [&](auto from, auto to) {
+        const double share = shareToBorder(mesh, places, *from, *to);
+        for (auto each = from; share > 0 && each != to;) {
             ++each;
-            each->frame.origin = end->frame.origin + (each->frame.origin - end->frame.origin) * share;
-            each->t = std::lerp(end->t, each->t, share);
+            each->frame.origin = from->frame.origin + (each->frame.origin - from->frame.origin) * share;
+            each->t = std::lerp(from->t, each->t, share);
         }
         return share > 0;
     };
+    // The guide itself may end on the border, or just behind it.
+    const auto bring = [&](auto end, auto last) { return !drawIn(end - 1, end) && drawIn(end, last); };
     if (!bring(stations.end() - 1 - kStepsBeyond, stations.end() - 1))
         stations.resize(stations.size() - kStepsBeyond);
     if (!bring(stations.rbegin() + ptrdiff_t(stations.size()) - 1 - kStepsBeyond, stations.rend() - 1))
         stations.erase(stations.begin(), stations.begin() + kStepsBeyond);
+}
+
+/// None where the radius vanishes.
+std::vector<Station> stationsOn(const qxGeom::SortedMesh& mesh, const qxGeom::MeshPlaces& places,
+                                const zq_spline& guide, const std::function<double(double)>& radiusAt,
+                                bool isClosed) {
+    std::vector<Station> stations = stationsAlong(guide, radiusAt, isClosed);
+    if (std::ranges::any_of(stations, [](const Station& station) { return !(station.radius > 0); }))
+        return {};
+    if (!isClosed) endAtBorders(mesh, places, stations);
+    return stations;
 }
 
 std::optional<Parabola> parabolaThrough(const std::vector<Flat>& side, double radius) {
@@ -189,15 +203,20 @@ void orient(std::vector<Section>& sections) {
     }
 }
 
-/// All planes in one go. Of several lines in a plane the one nearest to the guide counts.
-std::vector<Section> sectionsOf(const qxGeom::SortedMesh& mesh, const std::vector<Station>& stations) {
+/// All planes in one go. Of several lines in a plane the one nearest to the guide counts. Open ends are read a little before them: the
+/// mesh may end there, and not quite along the plane.
+std::vector<Section> sectionsOf(const qxGeom::SortedMesh& mesh, const std::vector<Station>& stations,
+                                bool isClosed) {
+    constexpr double kInset = 0.04;  // by the radius
     qxGeom::CompactMesh planes;
     const Point origin = stations[0].frame.origin;
     for (const Station& station : stations) {
         const int32_t first = int32_t(planes.vertices.size());
         const double half = 1.5 * (1 + kReach) * station.radius;
+        const int inward = isClosed ? 0 : (&station == &stations.front()) - (&station == &stations.back());
+        const Vector inset = station.frame.along * (inward * kInset * station.radius);
         for (const auto& [x, y] : {std::pair(-half, -half), {half, -half}, {half, half}, {-half, half}}) {
-            const Vector corner = station.at(Flat(x, y)) - origin;
+            const Vector corner = station.at(Flat(x, y)) + inset - origin;
             planes.vertices.push_back({float(corner[0]), float(corner[1]), float(corner[2])});
         }
         planes.triangles.push_back({first, first + 1, first + 2});
@@ -431,13 +450,12 @@ ZqOwned<zq_spline> steadyThrough(const std::vector<Point>& points, const std::ve
 
 }  // namespace
 
-ZqOwned<zq_spline> MS_middle_of_band(const qxGeom::SortedMesh& mesh, const zq_spline& guide,
-                                     const std::function<double(double)>& radiusAt) {
+ZqOwned<zq_spline> MS_middle_of_band(const qxGeom::SortedMesh& mesh, const qxGeom::MeshPlaces& places,
+                                     const zq_spline& guide, const std::function<double(double)>& radiusAt) {
     const bool isClosed = zq_q_bs_clsd(&guide) == 1;
-    std::vector<Station> stations = stationsAlong(guide, radiusAt, isClosed);
-    if (std::ranges::any_of(stations, [](const Station& station) { return !(station.radius > 0); }))
-        return nullptr;
-    const std::vector<Section> sections = sectionsOf(mesh, stations);
+    const std::vector<Station> stations = stationsOn(mesh, places, guide, radiusAt, isClosed);
+    if (stations.empty()) return nullptr;
+    const std::vector<Section> sections = sectionsOf(mesh, stations, isClosed);
     std::vector<Point> corners;
     std::vector<double> shares;
     const auto add = [&](double from, double to, double by) {
@@ -484,11 +502,9 @@ std::vector<EdgeSection> MS_find_sharp_edge(const qxGeom::SortedMesh& mesh, cons
                                             const std::function<double(double)>& radiusAt,
                                             const SharpEdgeOptions& options) {
     const bool isClosed = zq_q_bs_clsd(&guide) == 1;
-    std::vector<Station> stations = stationsAlong(guide, radiusAt, isClosed);
-    if (std::ranges::any_of(stations, [](const Station& station) { return !(station.radius > 0); }))
-        return {};
-    if (!isClosed) endAtBorders(mesh, places, stations);
-    std::vector<Section> sections = sectionsOf(mesh, stations);
+    const std::vector<Station> stations = stationsOn(mesh, places, guide, radiusAt, isClosed);
+    if (stations.empty()) return {};
+    std::vector<Section> sections = sectionsOf(mesh, stations, isClosed);
     improve(mesh, places, stations, sections, isClosed);
     std::vector<EdgeSection> result;
     for (size_t i = 0; i < stations.size(); ++i) {

@@ -22,8 +22,8 @@ struct EdgeSection {
 
 /// A guide that wanders about the band, as those do that are drawn by hand or follow a scan's noise, goes to its middle. It keeps its
 /// parameters. Null where the flanks don't show.
-ZqOwned<zq_spline> MS_middle_of_band(const qxGeom::SortedMesh& mesh, const zq_spline& guide,
-                                     const std::function<double(double t)>& radiusAt);
+ZqOwned<zq_spline> MS_middle_of_band(const qxGeom::SortedMesh& mesh, const qxGeom::MeshPlaces& places,
+                                     const zq_spline& guide, const std::function<double(double t)>& radiusAt);
 
 /// The guide runs roughly along the round band, which lies within the radius about it: that reaches a little further than the band
 /// does. Open ones are followed beyond their ends up to the mesh's border, where that is no farther than twice the radius. In the
