@@ -162,7 +162,8 @@ int FindSharpEdge::run() {
     }
     const RadiusAlong radiusAlong(radius, MoMultiContact(rails), *way, scale);
     MO_transform_zq_spline(input.toMesh(), way.get());
-    const ZqOwned<zq_spline> middle = MS_middle_of_band(input.sorted(), input.places(), *way, std::cref(radiusAlong));
+    const ZqOwned<zq_spline> middle =
+        MS_middle_of_band(input.sorted(), input.places(), *way, std::cref(radiusAlong));
     const zq_spline& led = middle ? *middle : *way;
     ZqOwned<zq_spline> traced(guide ? nullptr : zq_bs_copy(&led));
     if (traced) {
