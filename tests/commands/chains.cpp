@@ -210,6 +210,31 @@ TEST_F(ChainCommands, FunnelsAreAsRegularAsTheirRings) {
         }
 }
 
+/// Straight on between straight ducts, whichever way round the last one was drawn.
+TEST_F(ChainCommands, SkinsThroughSharpRingsRunOnIntoDucts) {
+    const auto ring = [](double z, bool isBackwards) {
+        const double x = isBackwards ? -50 : 50;
+        return ZqOwned<zq_spline>(shapes_test::polyline(
+            {{0, -50, z}, {x, -50, z}, {x, 50, z}, {-x, 50, z}, {-x, -50, z}, {0, -50, z}}));
+    };
+    const auto duct = [](const ZqOwned<zq_spline>& rim, double up) {
+        const double away[] = {0, 0, up};
+        Dag_node* const wall = DAG_new_surface_node(zq_srf_extr_bs(rim.get(), away, 20, 0, 1), "wall");
+        DAG_insert_below(VO_getWorld(), wall);
+        return edgeOf(wall, false);
+    };
+    for (const bool isBackwards : {false, true}) {
+        auto made = std::make_unique<SkinTool>();
+        made->sections.emplace_back(duct(ring(0, false), -1));
+        made->sections.emplace_back(on(add(ring(50, false).release())));
+        made->sections.emplace_back(duct(ring(100, isBackwards), 1));
+        made->atLast = JointOrder::Tangent;
+        const SkinTool& skin = install(std::move(made));
+        EXPECT_EQ(skin.surfaces.size(), 4U);
+        EXPECT_LT(skin.angle, 1e-6) << (isBackwards ? "backwards" : "forwards");
+    }
+}
+
 /// A pole is a point, however its curve is rounded: skins end there in a tip.
 TEST_F(ChainCommands, SkinsEndInPoles) {
     const double centre[] = {3.7, -12.1, 5.3}, up[] = {0, 0, 1}, above[] = {3.7, -12.1, 20},
