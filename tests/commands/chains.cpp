@@ -18,6 +18,7 @@
 #include "nurbs/evaluate/places.h"
 #include "nurbs/surfaces/primitives.h"
 #include "scene/records.h"
+#include "shapes/chains/turned_alike.h"
 #include "with_commands.h"
 
 using namespace scene_test;
@@ -138,6 +139,16 @@ TEST_F(ChainCommands, FunnelsAreAsRegularAsTheirRings) {
                                       {-size, -size, z},
                                       {0, -size, z}});
     };
+    /// As rectangles are drawn: from where a side ends in an arc.
+    const auto begun = [](int joint, std::function<zq_spline*(double size, double z)> made) {
+        return [=](double size, double z) {
+            zq_spline* ring = made(size, z);
+            std::vector<double> joints = ring->knots;
+            joints.erase(std::ranges::unique(joints).begin(), joints.end());
+            MC_begin_at(*ring, joints[joint]);
+            return ring;
+        };
+    };
     const struct {
         const char* name;
         std::function<zq_spline*(double size, double z)> low, high;
@@ -146,7 +157,9 @@ TEST_F(ChainCommands, FunnelsAreAsRegularAsTheirRings) {
                  {"a pipe and a square one", round, square(15), M_PI / 2},
                  {"a pipe and one with tight corners", round, square(3), M_PI / 2},
                  {"a pipe and a duct", round, sharp, M_PI / 2},
-                 {"two square ones", square(10), square(4), M_PI / 2}};
+                 {"two square ones", square(10), square(4), M_PI / 2},
+                 {"unlike ones, begun at joints", begun(1, square(25)), begun(5, square(6)), M_PI / 2},
+                 {"a square one begun at a joint, and a duct", begun(1, square(10)), sharp, M_PI / 2}};
     using enum JointOrder;
     for (const auto& [name, low, high, turn] : cases)
         for (const auto& orders :
@@ -195,6 +208,31 @@ TEST_F(ChainCommands, FunnelsAreAsRegularAsTheirRings) {
                     EXPECT_LT(nearest({-x, y, z}, nullptr), 5e-3);
                 }
         }
+}
+
+/// Straight on between straight ducts, whichever way round the last one was drawn.
+TEST_F(ChainCommands, SkinsThroughSharpRingsRunOnIntoDucts) {
+    const auto ring = [](double z, bool isBackwards) {
+        const double x = isBackwards ? -50 : 50;
+        return ZqOwned<zq_spline>(shapes_test::polyline(
+            {{0, -50, z}, {x, -50, z}, {x, 50, z}, {-x, 50, z}, {-x, -50, z}, {0, -50, z}}));
+    };
+    const auto duct = [](const ZqOwned<zq_spline>& rim, double up) {
+        const double away[] = {0, 0, up};
+        Dag_node* const wall = DAG_new_surface_node(zq_srf_extr_bs(rim.get(), away, 20, 0, 1), "wall");
+        DAG_insert_below(VO_getWorld(), wall);
+        return edgeOf(wall, false);
+    };
+    for (const bool isBackwards : {false, true}) {
+        auto made = std::make_unique<SkinTool>();
+        made->sections.emplace_back(duct(ring(0, false), -1));
+        made->sections.emplace_back(on(add(ring(50, false).release())));
+        made->sections.emplace_back(duct(ring(100, isBackwards), 1));
+        made->atLast = JointOrder::Tangent;
+        const SkinTool& skin = install(std::move(made));
+        EXPECT_EQ(skin.surfaces.size(), 4U);
+        EXPECT_LT(skin.angle, 1e-6) << (isBackwards ? "backwards" : "forwards");
+    }
 }
 
 /// A pole is a point, however its curve is rounded: skins end there in a tip.

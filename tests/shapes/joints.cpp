@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <numbers>
 #include <random>
 
 #include "nurbs/build.h"
@@ -93,4 +94,16 @@ TEST(JointPart, OnceRoundFromACorner) {
         EXPECT_EQ(round.at(0, JointOrder::Tangent)->normal.z(), 1) << corner;
         EXPECT_EQ(round.at(1, JointOrder::Tangent)->normal.x(), 1) << corner;
     }
+}
+
+TEST(ShareNearest, OfARingLiesOnEitherSideOfItsStart) {
+    Joint ring;
+    ring.at = [](double share, JointOrder) {
+        JointGround ground;
+        const double angle = 2 * std::numbers::pi * share;
+        ground.place = {50 * std::cos(angle), 50 * std::sin(angle), 0};
+        return std::optional(ground);
+    };
+    for (const double share : {0.003, 0.4, 0.997})
+        EXPECT_NEAR(shareNearest(ring, ring.at(share, JointOrder::Position)->place), share, 1e-9);
 }

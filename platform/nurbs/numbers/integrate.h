@@ -3,6 +3,7 @@
 #pragma once
 #include <cmath>
 #include <type_traits>
+#include <vector>
 
 namespace nurbs {
 
@@ -46,6 +47,21 @@ double integrate(const Function& f, double a, double b, double tolerance) {
     const double rounding = 1e-15 * (4 + std::fmax(std::abs(a), std::abs(b)) / std::abs(b - a));
     int halvings = 4000;
     return integrate(f, a, b, whole, std::fmax(tolerance, 1e-15 * std::abs(whole)), rounding, 40, halvings);
+}
+
+/// Of what is smooth between two neighbours of these bounds, with four of Gauss's points there.
+template <class Function>
+double sumBetween(const std::vector<double>& bounds, const Function& f) {
+    constexpr double x[] = {0.3399810435848563, 0.8611363115940526},
+                     w[] = {0.6521451548625461, 0.3478548451374538};
+    double sum = 0;
+    for (size_t i = 1; i < bounds.size(); ++i) {
+        const double middle = (bounds[i - 1] + bounds[i]) / 2, half = bounds[i] - middle;
+        if (half > 0)
+            for (const int k : {0, 1})
+                sum += w[k] * half * (f(middle - x[k] * half) + f(middle + x[k] * half));
+    }
+    return sum;
 }
 
 }  // namespace nurbs

@@ -13,6 +13,7 @@
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/queries.h"
 #include "nurbs/evaluate/places.h"
+#include "nurbs/numbers/integrate.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/transform.h"
 #include "shapes/chains/chains.h"
@@ -43,20 +44,6 @@ void MC_begin_at(zq_spline& ring, double t) {
 namespace {
 
 constexpr int kPlaces = 64;
-
-/// With four of Gauss's points between two neighbours of these bounds.
-double sumBetween(const std::vector<double>& bounds, const std::function<double(double)>& f) {
-    constexpr std::pair<double, double> kPoints[] = {{0.3399810435848563, 0.6521451548625461},
-                                                     {0.8611363115940526, 0.3478548451374538}};
-    double sum = 0;
-    for (size_t i = 1; i < bounds.size(); ++i) {
-        const double middle = std::midpoint(bounds[i - 1], bounds[i]), half = bounds[i] - middle;
-        if (half > 0)
-            for (const auto& [at, weight] : kPoints)
-                sum += weight * half * (f(middle - at * half) + f(middle + at * half));
-    }
-    return sum;
-}
 
 Vector carriedAlong(const Vector& v, const Vector& from, const Vector& between, const Vector& to) {
     return MC_turned_along(MC_turned_along(v, from, between), between, to);
@@ -142,7 +129,7 @@ class Ring {
                 bounds.push_back(share - std::floor(share));
             }
             std::ranges::sort(bounds);
-            return sumBetween(bounds, [&](double share) {
+            return nurbs::sumBetween(bounds, [&](double share) {
                 Vector way = nurbs::wayAt(m_curve, parameter(start + share * kPlaces));
                 if (m_speed) way.normalize();
                 return dot(way, carried(beside.from(beside.parameter(share * kPlaces))));

@@ -6,6 +6,7 @@
 #include <utility>
 #include <vector>
 
+#include "nurbs/numbers/integrate.h"
 #include "shapes/chains/turned_alike.h"
 #include "shapes/joints/joint_shares.h"
 
@@ -48,13 +49,13 @@ class Ring {
     }
     const std::vector<Place>& places() const { return m_places; }
     const std::vector<double>& corners() const { return m_corners; }
+    /// Where it may bend otherwise all at once, and where it begins.
+    const std::vector<double>& breaks() const { return m_breaks; }
     /// Where it bends otherwise all at once, if it has no corners.
     std::vector<double> leaps() const {
         std::vector<double> leaps;
-        const Joint fromMiddle = jointPart(m_joint, 0.5, 1.5);  // so it runs on over its seam
-        for (const Crossing& its : fromMiddle.breaks)
-            if (its.smooth < 2 && !runsOnAt(fromMiddle, its.share)) leaps.push_back(inTurn(its.share + 0.5));
-        std::ranges::sort(leaps);
+        for (const double share : m_breaks)
+            if (!runsOnAt(jointPart(m_joint, share - 0.5, share + 0.5), 0.5)) leaps.push_back(share);
         return leaps;
     }
     double size() const { return m_size; }
@@ -78,18 +79,17 @@ class Ring {
     }
 
  private:
-    static constexpr double kStep = 1e-4;  ///< to either side of a place, to see how the line runs there
+    static constexpr double kStep = 1e-5;  ///< to either side of a place, to see how the line runs there
     Point pointAt(double share) const {
         const auto ground = m_joint.at(inTurn(share), JointOrder::Position);
         return ground ? ground->place : Point();
     }
     void findCorners() {
         constexpr double kSame = 1e-6;
-        std::vector<double> candidates{0};
         for (const Crossing& its : m_joint.breaks)
-            if (its.share > candidates.back() + kSame && its.share < 1 - kSame)
-                candidates.push_back(its.share);
-        for (const double share : candidates) {
+            if (its.smooth < 2 && its.share > m_breaks.back() + kSame && its.share < 1 - kSame)
+                m_breaks.push_back(its.share);
+        for (const double share : m_breaks) {
             constexpr double kStep = 1e-5, kSmooth = 0.01;  // radians
             const Point here = pointAt(share);
             const Vector before = unit(here - pointAt(share - kStep)),
@@ -100,7 +100,7 @@ class Ring {
 
     const Joint& m_joint;
     std::vector<Place> m_places;
-    std::vector<double> m_corners;
+    std::vector<double> m_breaks{0}, m_corners;
     double m_size = 0;
 };
 
@@ -123,27 +123,33 @@ class Pairing {
     RingPair best() const {
         RingPair best;
         double least = HUGE_VAL;
+        const bool areSharp = !m_first.corners().empty() && !m_second.corners().empty();
         for (const bool isOpposite : {false, true}) {
-            const RingPair its = m_first.corners().empty() || m_second.corners().empty()
-                                     ? smooth(isOpposite)
-                                     : atCorners(isOpposite);
+            const RingPair its = areSharp ? atCorners(isOpposite) : amongPlaces(isOpposite);
             const double strained = sum(its);
             if (strained < least * (1 - 1e-6)) least = strained, best = its;
         }
+        if (!areSharp) best = refined(best);
         best.mayLeaveStraight = m_first.endsSteadily() && m_second.endsSteadily();
         return best;
     }
 
  private:
     double sum(const RingPair& pair) const {
-        double all = 0;
-        for (int i = 0; i < kPlaces; ++i) {
-            const double way = double(i) / kPlaces;
-            all += strain(m_first.placeAt(pair.first + way),
-                          m_second.placeAt(pair.second + (pair.isOpposite ? -way : way)), pair.isOpposite,
-                          size());
-        }
-        return all;
+        constexpr int kEven = 8;
+        const int side = pair.isOpposite ? -1 : 1;
+        std::vector<double> bounds;
+        for (int i = 0; i <= kEven; ++i) bounds.push_back(double(i) / kEven);
+        const auto addBreaks = [&](const Ring& ring, double start, int side) {
+            if (ring.breaks().size() > kPlaces) return;  // of many none tells
+            for (const double its : ring.breaks()) bounds.push_back(inTurn(side * (its - start)));
+        };
+        addBreaks(m_first, pair.first, 1), addBreaks(m_second, pair.second, side);
+        std::ranges::sort(bounds);
+        return nurbs::sumBetween(bounds, [&](double way) {
+            return strain(m_first.placeAt(pair.first + way), m_second.placeAt(pair.second + side * way),
+                          pair.isOpposite, size());
+        });
     }
     double size() const { return std::midpoint(m_first.size(), m_second.size()); }
 
@@ -167,7 +173,7 @@ class Pairing {
             }
             ways += kBetween * way;
         }
-        return kPlaces * all / ways;
+        return all / ways;
     }
 
     RingPair atCorners(bool isOpposite) const {
@@ -184,7 +190,7 @@ class Pairing {
         return best;
     }
 
-    RingPair smooth(bool isOpposite) const {
+    RingPair amongPlaces(bool isOpposite) const {
         const auto sumAt = [&](int shift) {
             double all = 0;
             for (int i = 0; i < kPlaces; ++i)
@@ -197,15 +203,22 @@ class Pairing {
         double least = HUGE_VAL;
         for (int shift = 0; shift < kPlaces; ++shift)
             if (const double its = sumAt(shift); its < least * (1 - 1e-9)) least = its, best = shift;
-        // Between round rings the sum is a wave over one turn.
-        RingPair pair{0, double(best) / kPlaces, isOpposite};
-        for (const double step : {1. / kPlaces, 0.1 / kPlaces}) {
+        return {0, double(best) / kPlaces, isOpposite};
+    }
+
+    /// Places alone would tell another pair wherever the rings begin: it lies where the sum is as large on both sides.
+    RingPair refined(RingPair pair) const {
+        const bool isOpposite = pair.isOpposite;
+        constexpr double kStep = 0.5 / kPlaces, kStill = 1e-7;
+        double moved = 1;
+        for (int i = 0; i < 10 && std::abs(moved) > kStill; ++i) {
             const auto besideIt = [&](double way) { return sum({0, pair.second + way, isOpposite}); };
-            const double before = besideIt(-step), here = besideIt(0), behind = besideIt(step),
+            const double before = besideIt(-kStep), here = besideIt(0), behind = besideIt(kStep),
                          bend = before + behind - 2 * here;
-            if (bend > 0) pair.second += std::clamp((before - behind) / (2 * bend), -1., 1.) * step;
+            moved = bend > 0 ? std::clamp((before - behind) / (2 * bend), -1., 1.) * kStep : 0;
+            pair.second += moved;
         }
-        constexpr double kSame = 1e-3;  // where both begin, one knot does for them
+        constexpr double kSame = 1e-5;  // where both begin, one knot does for them
         pair.second = inTurn(pair.second);
         if (std::min(pair.second, 1 - pair.second) < kSame) pair.second = 0;
         if (m_first.corners().empty() && m_second.corners().empty()) {

@@ -102,9 +102,10 @@ std::vector<std::pair<int, double>> EdgeRows::parameters(const Joint& joint, int
         const double from = along().knots[along().degree - 1 + span],
                      to = along().knots[along().degree + span];
         if (!(to > from)) continue;
+        const double same = 1e-6 * (to - from);
         std::vector<double> ends{from};
         for (; next != joint.breaks.end() && start + next->share * length < to; ++next)
-            if (const double t = start + next->share * length; t > ends.back() + 1e-6 * (to - from))
+            if (const double t = start + next->share * length; t > ends.back() + same && t < to - same)
                 ends.push_back(t);
         ends.push_back(to);
         for (size_t part = 1; part < ends.size(); ++part) {

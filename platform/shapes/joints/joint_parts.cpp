@@ -80,11 +80,17 @@ double shareNearest(const Joint& joint, const Point& point) {
         const double far = ground ? distance(ground->place, point) : HUGE_VAL;
         if (far < least) least = far, best = share;
     }
-    const double inside =
-        std::clamp(best, 0.1 / steps, 1 - 0.1 / steps);  // its ends attract what starts there
-    const double found = nearestShare({{}, joint}, Eigen::Vector3d(point.data()), inside);
-    const auto ground = joint.at(found, JointOrder::Position);
-    return ground && distance(ground->place, point) < least ? found : best;
+    // Its ends attract what starts there, and a ring goes on behind them.
+    const double inside = 0.1 / steps;
+    std::vector<double> starts{best};
+    if (best < inside || best > 1 - inside) starts = {inside, 1 - inside};
+    for (const double start : starts) {
+        const double found = nearestShare({{}, joint}, Eigen::Vector3d(point.data()), start);
+        const auto ground = joint.at(found, JointOrder::Position);
+        if (const double far = ground ? distance(ground->place, point) : HUGE_VAL; far < least)
+            least = far, best = found;
+    }
+    return best;
 }
 
 Joint jointBeside(const Joint& joint, const zq_surface& surface, SurfaceEdge edge, JointFit fit) {
