@@ -330,4 +330,106 @@ TEST_F(WaitingCurves, ReadOffASurfaceAreThereAgain) {
     }
 }
 
+/// A ring over the seam of a pipe comes in more pieces than one beside it.
+struct WindowsOverSeams : WaitingCurves {
+    struct Built {
+        Dag_node* ring;
+        const MO_Command* command;
+    };
+    static Built build(const Case& reader, bool onTrimEdges, double aside) {
+        const double start[] = {0, -100, 0}, centre[] = {0, -100, -150}, way[] = {0, 1, 0};
+        const ZqOwned<zq_spline> end(zq_bs_carc_ang(centre, way, 150, start, 0, 2 * M_PI));
+        Dag_node* const pipe = DAG_new_surface_node(zq_srf_extr_bs(end.get(), way, 200, 0, 1), "pipe");
+        DAG_insert_below(VO_getWorld(), pipe);
+        Dag_node* const ring = circle(40, 50);
+        DAG_set_name(ring, "ring");
+        moveAside(ring, aside);
+        const Drawn& drawn = project<Project>(pipe, {ring});
+        const std::pair<double, double> middle[] = {{std::asin(aside / 150) + 1e-3, 0.5}};
+        EXPECT_TRUE(mo_trim_node_with_picks(pipe, TrimSide::Discard, middle));
+        std::vector<Input<MoContact>> rim;
+        for (MO_Curve_on_Surface* curve : drawn) {
+            if (!MO_cos_is_trim_boundary(curve)) continue;  // it lies on the far wall
+            MoContact along = onTrimEdges ? edgeAlong(pipe, curve) : MoContact(DagNodeInstance(pipe), curve);
+            if (onTrimEdges) along.reverse();  // they run the other way round
+            rim.emplace_back(along);
+        }
+        return {ring, reader.make(rim)};
+    }
+    using Extents = std::array<Point, 2>;
+    static Extents extentsOf(const MO_Command* command) {
+        Extents box{Point(1e9, 1e9, 1e9), Point(-1e9, -1e9, -1e9)};
+        const auto add = [&](Dag_node* surface, double u, double v) {
+            const auto place = at(surface, u, v);
+            for (const int c : {0, 1, 2}) {
+                box[0][c] = std::min(box[0][c], place[c]);
+                box[1][c] = std::max(box[1][c], place[c]);
+            }
+        };
+        constexpr int kSteps = 100;
+        for (const MO_CmdReference* made = command->targets; made; made = made->next)
+            for (int i = 0; i <= kSteps; ++i) {
+                const double share = double(i) / kSteps;
+                if (const MO_Curve_on_Surface* const curve = made->curve) {
+                    double uv[4] = {};
+                    zq_eval_bs_0(std::lerp(curve->spline->start(), curve->spline->end(), share),
+                                 curve->spline, uv);
+                    add(curve->surfaceNode, uv[0], uv[1]);
+                } else if (double range[4]; zq_domain(DAG_get_zq_surface(made->node), range) == 0) {
+                    for (int j = 0; j <= kSteps; ++j)
+                        add(made->node, std::lerp(range[0], range[2], share),
+                            std::lerp(range[1], range[3], double(j) / kSteps));
+                }
+            }
+        return box;
+    }
+    static bool reachesAsFar(const MO_Command* command, const Extents& other) {
+        const Extents its = extentsOf(command);
+        return distance(its[0], other[0]) + distance(its[1], other[1]) < 0.1;
+    }
+};
+
+TEST_F(WindowsOverSeams, AreFollowedAllRound) {
+    for (const Case& reader : kCases)
+        for (const bool onTrimEdges : {false, true}) {
+            std::map<double, Extents> fresh;
+            for (const double aside : {0., 60.}) {
+                fresh[aside] = extentsOf(build(reader, onTrimEdges, aside).command);
+                EXPECT_GT(fresh[aside][1][0] - fresh[aside][0][0], 60);
+            }
+            for (const double from : {0., 60.}) {
+                SCOPED_TRACE(testing::Message()
+                             << reader.name << (onTrimEdges ? " on edges" : "") << " from " << from);
+                TearDown(), SetUp();
+                const auto [ring, command] = build(reader, onTrimEdges, from);
+                for (const double to : {60 - from, from, 60 - from}) {
+                    edit([&] { moveAside(ring, to); });
+                    ASSERT_TRUE(command->isThere());
+                    EXPECT_TRUE(reachesAsFar(command, fresh[to])) << to;
+                    undo(), MSG_send_update();
+                    EXPECT_TRUE(reachesAsFar(command, fresh[60 - to])) << to;
+                    redo(), MSG_send_update();
+                    EXPECT_TRUE(reachesAsFar(command, fresh[to])) << to;
+                }
+
+                VO_Universe* read = nullptr;
+                const int number = command->row.number;
+                while (Dag_node* const first = DAG_get_first_child(VO_getWorld()))
+                    DAG_insert_beside(VO_getWorld(), first);  // files have no others
+                commands_test::readBack(read);
+                for (const double to : {from, 60 - from}) {
+                    edit([&] { moveAside(commands_test::findNamed("ring"), to); });
+                    const MO_Command* its = nullptr;
+                    for (const MO_Command* each : MO_commands())
+                        if (each->row.number == number) its = each;
+                    ASSERT_TRUE(its);
+                    EXPECT_TRUE(reachesAsFar(its, fresh[to])) << to;
+                }
+                qxUndo::getInstalledManager()->clear();
+                VO_freeUniverse(&read, false);
+                VO_setUniverse(m_universe);
+            }
+        }
+}
+
 }  // namespace

@@ -4,11 +4,19 @@
 #include <vector>
 
 #include "commands/commands.h"
+#include "commands/construction/curve_offset_tool.h"
+#include "commands/construction/curve_on_surface_approx.h"
+#include "commands/drawn_curves.h"
+#include "commands/fillets/blend_surface.h"
 #include "commands/fillets/draft.h"
 #include "commands/fillets/flange.h"
 #include "commands/fillets/panel_gap.h"
+#include "commands/fillets/surface_blend.h"
 #include "commands/history.h"
 #include "commands/surfaces/accelerated_surface.h"
+#include "commands/surfaces/offset.h"
+#include "commands/surfaces/set_face.h"
+#include "commands/surfaces/tube_surface.h"
 #include "scene/shapes/waiting_curves.h"
 
 namespace {
@@ -23,38 +31,103 @@ std::vector<Input<MoContact>>* edgesOf(BaseCommand& object) {
     return nullptr;
 }
 
+/// Whoever goes on from offsets has to find each of them again: these wait with their curves.
+bool areBuiltOn(const Offset& offset) {
+    return std::ranges::any_of(offset.curves,
+                               [](const CurveToOffset& its) { return MO_are_built_on(its.onSurface); });
+}
+bool areBuiltOn(const ChainToOffset& chain) {
+    return MO_are_built_on(chain.first.onSurface) || MO_are_built_on(chain.second.onSurface);
+}
+
+/// Calls `visit` with each list of curves that the command goes along as one.
+template <class Visit>
+void eachLine(BaseCommand& object, Visit visit) {
+    if (auto* edges = edgesOf(object)) return visit(*edges);
+    if (auto* tube = dynamic_cast<TubeSurface*>(&object)) return visit(tube->rail);
+    if (auto* offset = dynamic_cast<Offset*>(&object); offset && !areBuiltOn(*offset)) visit(offset->curves);
+    if (auto* copy = dynamic_cast<CurveOnSurfaceApprox*>(&object)) return visit(copy->chain);
+    if (auto* face = dynamic_cast<SetFace*>(&object)) return visit(face->curves);
+    if (auto* blend = dynamic_cast<FreeformBlend*>(&object)) visit(blend->first), visit(blend->second);
+    if (auto* blend = dynamic_cast<ProfileBlend*>(&object)) visit(blend->first), visit(blend->second);
+    if (auto* blend = dynamic_cast<BlendSurface*>(&object)) visit(blend->first), visit(blend->second);
+    if (auto* offset = dynamic_cast<CurveOffsetTool*>(&object))
+        for (ChainToOffset& chain : offset->chains)
+            if (!areBuiltOn(chain)) visit(chain.curves);
+}
+
+MoContact& contactOf(Input<MoContact>& edge) {
+    return edge.value;
+}
+MoContact& contactOf(CurveToOffset& its) {
+    return its.curve.value;
+}
+
+template <class Line>
+auto placeIn(Line& line, const MO_Curve_on_Surface* curve) {
+    return std::ranges::find_if(line, [=](auto& its) { return contactOf(its).contact().curve == curve; });
+}
+
+/// It runs on as the one that is gone along already.
+MoContact allOf(MO_Curve_on_Surface* curve, const MoContact& standing) {
+    MoContact its(DagNodeInstance(curve->surfaceNode), curve);
+    if (standing.isReversed()) its.reverse();
+    return its;
+}
+
+Input<MoContact> alsoAlong(const Input<MoContact>& standing, MO_Curve_on_Surface* part) {
+    return allOf(part, standing);
+}
+CurveToOffset alsoAlong(const CurveToOffset& standing, MO_Curve_on_Surface* part) {
+    CurveToOffset its = allOf(part, standing.curve);
+    its.distance = standing.distance, its.isTurned = standing.isTurned;
+    return its;
+}
+
+void passResults(const Input<MoContact>&, const Input<MoContact>&) {}
+/// Its next run makes one of them.
+void passResults(const CurveToOffset& part, CurveToOffset& whole) {
+    whole.onSurface.insert(whole.onSurface.end(), part.onSurface.begin(), part.onSurface.end());
+}
+
 }  // namespace
 
 void MO_go_on_along(const MO_Curve_on_Surface* standing, MO_Curve_on_Surface* part) {
-    for (MO_Command* reader : MO_cmd_users(standing, NodeUse::Read)) {
-        if (!edgesOf(*reader->object)) continue;
+    for (MO_Command* reader : MO_cmd_users(standing, NodeUse::Read))
         MO_cmd_edit(reader, [=](BaseCommand& object) {
-            auto& edges = *edgesOf(object);
-            const auto its = std::ranges::find_if(
-                edges, [=](const auto& edge) { return edge->contact().curve == standing; });
-            if (its == edges.end()) return false;
-            edges.emplace(its + 1, MoContact(DagNodeInstance(part->surfaceNode), part));
-            return true;
+            bool isAny = false;
+            eachLine(object, [&](auto& line) {
+                const auto its = placeIn(line, standing);
+                if (its == line.end()) return;
+                line.insert(its + 1, alsoAlong(*its, part));
+                isAny = true;
+            });
+            return isAny;
         });
-    }
 }
 
 void MO_go_on_along_whole(const MO_Curve_on_Surface* part, MO_Curve_on_Surface* whole) {
     const std::vector<MO_Command*> others = MO_cmd_users(whole, NodeUse::Read);
     for (MO_Command* reader : MO_cmd_users(part, NodeUse::Read)) {
-        const auto isLikeIt = [=](const MO_Command* other) { return &other->row == &reader->row; };
-        const auto* edges = edgesOf(*reader->object);
-        if (edges && std::ranges::find(others, reader) != others.end()) {
-            MO_cmd_edit(reader, [=](BaseCommand& object) {
-                return std::erase_if(*edgesOf(object),
-                                     [=](const auto& edge) { return edge->contact().curve == part; }) > 0;
-            });
-            continue;
-        }
-        if (!edges || edges->size() != 1 || std::ranges::any_of(others, isLikeIt)) continue;
+        const bool isAlone = std::ranges::none_of(
+            others, [=](const MO_Command* other) { return &other->row == &reader->row; });
         MO_cmd_edit(reader, [=](BaseCommand& object) {
-            edgesOf(object)->front() = MoContact(DagNodeInstance(whole->surfaceNode), whole);
-            return true;
+            bool isAny = false;
+            eachLine(object, [&](auto& line) {
+                auto its = placeIn(line, part);
+                if (its == line.end()) return;
+                if (placeIn(line, whole) != line.end())
+                    for (; its != line.end(); its = placeIn(line, part)) {
+                        passResults(*its, *placeIn(line, whole));
+                        line.erase(its);
+                    }
+                else if (line.size() == 1 && isAlone)
+                    contactOf(*its) = allOf(whole, contactOf(*its));
+                else
+                    return;
+                isAny = true;
+            });
+            return isAny;
         });
     }
 }

@@ -9,7 +9,7 @@
 class BaseCommand;
 struct MO_Curve_on_Surface;
 
-/// The new curve is a part of what the standing one was alone: flanges, walls and gaps along that go on along both.
+/// The new curve is a part of what the standing one was alone: flanges, pipes, offsets and others along that go on along both.
 void MO_go_on_along(const MO_Curve_on_Surface* standing, MO_Curve_on_Surface* part);
 /// The part has become one with others again. Who goes along several of them goes on along the whole, and so does who goes along the part
 /// alone, if nobody of its kind does.
