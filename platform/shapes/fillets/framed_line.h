@@ -59,7 +59,8 @@ class FramedLine {
 
 /// Where lines cross that lean into a narrow bend, some of them run against the others.
 bool MS_folds_in_bend(const zq_surface& alongLine);
-/// The surface through sections along the line. Null where it folds in a narrow bend, or takes too many spans and may not be rough. `gap`: what is off by so little surely turns nothing by more than the options' angle.
+/// The surface through sections along the line. Null where it folds in a narrow bend, or takes too many spans and may not be rough. `gap`:
+/// what is off by so little surely turns nothing by more than the options' angle.
 SheetAlong MS_fit_along(const FramedLine& line, Sections& sections, double gap, const FlangeOptions& options);
 /// Within the gap, a sheet of this height may still turn too much: what is off by a little turns it by a part of that over its height.
 double MS_gap_of_sheet(double gap, double angle, double height);

@@ -14,6 +14,7 @@
 #include "shapes/curves/nearest_pair.h"
 #include "shapes/curves/rail_ways.h"
 #include "shapes/same.h"
+#include "shapes/splines.h"
 #include "shapes/sweeps/corner_sections.h"
 #include "shapes/sweeps/profile_target.h"
 #include "shapes/sweeps/profile_weights.h"
@@ -359,16 +360,7 @@ class AlongOne final : SweepSteps {
     std::optional<NearestPair> roundCorner(const zq_spline& profile, const zq_spline& rail,
                                            const std::vector<double>& corners) const {
         Vector upright;
-        const Point first = pointAt(profile, profile.start());
-        constexpr int kSteps = 32;
-        for (int i = 1; i < kSteps; ++i) {
-            const auto at = [&](int k) {
-                return pointAt(profile, std::lerp(profile.start(), profile.end(), double(k) / kSteps)) -
-                       first;
-            };
-            upright += cross(at(i), at(i + 1));
-        }
-        if (!upright.normalize()) return std::nullopt;
+        if (!MC_cv_polygon_normal(&profile, upright.data()) || !upright.normalize()) return std::nullopt;
         for (const double corner : corners)
             for (const Side side : {Side::Left, Side::Right}) {
                 constexpr double kUpright = 0.9;

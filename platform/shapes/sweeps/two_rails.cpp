@@ -359,17 +359,13 @@ class AlongTwo final : SweepSteps {
     /// Where its curvature leaps.
     static std::vector<double> bendsOf(const zq_spline& rail) {
         std::vector<double> bends = nurbs::softKnots(rail.knots, rail.degree, rail.start(), rail.end());
+        const double beside = 1e-7 * (rail.end() - rail.start());
         std::erase_if(bends, [&](double t) {
-            Vector curvatures[2];
-            for (const auto side : {nurbs::Side::Left, nurbs::Side::Right}) {
-                Vector d[3];
-                if (!nurbs::evaluate(nurbs::SplineView(rail), t, 2, d[0].data(), side)) return true;
-                const double speed2 = d[1].length2();
-                curvatures[side == nurbs::Side::Right] = cross(cross(d[1], d[2]), d[1]) / (speed2 * speed2);
-            }
+            Vector before, behind;
             constexpr double kSame = 1e-2;
-            const double most = std::max(curvatures[0].length(), curvatures[1].length());
-            return !((curvatures[1] - curvatures[0]).length() > kSame * most);
+            return zq_curva_V_bs(t - beside, &rail, before.data()) != 0 ||
+                   zq_curva_V_bs(t + beside, &rail, behind.data()) != 0 ||
+                   !((behind - before).length() > kSame * std::max(before.length(), behind.length()));
         });
         return bends;
     }
