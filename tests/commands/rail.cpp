@@ -3,8 +3,11 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <functional>
 
 #include "commands/surfaces/skin.h"
+#include "nurbs/closest/closest.h"
+#include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "scene/shapes/geometry.h"
 #include "with_commands.h"
@@ -73,6 +76,57 @@ TEST_F(RailCommand, RunsOnIntoTheSurfaceBesideIt) {
     }
     // What was asked stays asked.
     EXPECT_EQ(rail.railUses[0].order, JointOrder::Curvature);
+}
+
+/// A degree more, knots that nothing needs, or many that a fit has left describe the same rails.
+TEST_F(RailCommand, RunsOnAlikeHoweverItsRailsAreDescribed) {
+    Dag_node* const panels[] = {sheet({-50, -40, 0}, {100, 0, 0}, {0, 40, 0}),
+                                sheet({-50, 40, 20}, {100, 0, 0}, {0, 40, 10})};
+    const auto raise = [](zq_spline* rail) { zq_set_deg_bs(rail, 5); };
+    const auto addKnots = [](zq_spline* rail) {
+        for (const double t : {0.1, 0.37, 0.9}) zq_bs_add_kn(t, 1, rail);
+    };
+    const auto fit = [](zq_spline* rail) {
+        for (int i = 1; i < 20; ++i) zq_bs_add_kn(i / 20., 1, rail);
+        for (int i = 2; i < rail->cvCount() - 2; ++i) rail->cv(i)[2] += i % 2 ? 1e-4 : -1e-4;
+    };
+    const struct {
+        const char* name;
+        std::function<void(zq_spline*)> describe;
+    } cases[] = {{"a higher degree", raise}, {"more knots", addKnots}, {"many spans", fit}};
+    const auto made = [&](double bulge, JointOrder order, const std::function<void(zq_spline*)>& describe) {
+        auto rail = std::make_unique<Rail>();
+        rail->profiles = {MoContact(DagNodeInstance(panels[0]), MO_CmdContact::AtV, 1),
+                          MoContact(DagNodeInstance(panels[1]), MO_CmdContact::AtV, 0)};
+        for (const double x : {-50, 50}) {
+            zq_spline* const curve = zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, 1, 0, ZQ_FORM_OPEN, 1);
+            for (int i = 0; i < 4; ++i) {
+                const double share = i / 3., point[] = {x, 40 * share, 20 * share + (i % 3 ? bulge : 0)};
+                std::copy_n(point, 3, curve->cv(i));
+            }
+            if (describe) describe(curve);
+            rail->rails.emplace_back(on(add(curve)));
+        }
+        rail->profileUses = {{.order = order}, {.order = order}};
+        const Rail& its = install(std::move(rail));
+        for (const Rail::Left& left : its.left) EXPECT_TRUE(left.isReached);
+        return its.surface;
+    };
+    for (const double bulge : {0., 4.})
+        for (const JointOrder order : {JointOrder::Tangent, JointOrder::Curvature}) {
+            const zq_surface& plain = *DAG_get_zq_surface(made(bulge, order, {}));
+            const nurbs::SurfaceSearch search(&plain);
+            for (const auto& [name, describe] : cases) {
+                const zq_surface& other = *DAG_get_zq_surface(made(bulge, order, describe));
+                double off = 0;
+                for (int i = 1; i < 40; ++i) {
+                    nurbs::SurfacePoint nearest;
+                    ASSERT_TRUE(search.closest(at(other, i / 40., 0.3).data(), nearest));
+                    off = std::max(off, nearest.distance);
+                }
+                EXPECT_LT(off, 0.05) << name << ", " << bulge << ", order " << int(order);
+            }
+        }
 }
 
 }  // namespace

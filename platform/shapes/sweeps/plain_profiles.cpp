@@ -59,6 +59,20 @@ void makePlain(std::span<const ZqOwned<zq_spline>> curves) {
     }
 }
 
+void lowerDegree(zq_spline& curve) {
+    constexpr int kUsual = 3;
+    if (curve.form == ZQ_FORM_PERIODIC) return;
+    Polygon p = nurbs::polygonOf(curve);
+    const double noise = noiseOf(p);
+    while (p.degree > kUsual) {
+        std::optional<Polygon> lower = nurbs::lowered(p, noise);
+        if (!lower) break;
+        p = std::move(*lower);
+    }
+    nurbs::removeRedundant(p, noise);
+    nurbs::setPolygon(curve, std::move(p));
+}
+
 std::vector<double> jointsOf(const zq_spline& curve) {
     const ZqOwned<zq_spline> clamped(zq_bs_copy(&curve));
     zq_bs_mek(clamped.get());

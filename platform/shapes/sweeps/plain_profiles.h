@@ -11,6 +11,9 @@ namespace sweeping {
 /// with weights 2. No lower ones: drawn cubics that happen to be parabolas would be taken for raised ones.
 void makePlain(std::span<const ZqOwned<zq_spline>> curves);
 
+/// Without knots and a degree above 3 that its shape doesn't need. Periodic curves stay as they are.
+void lowerDegree(zq_spline& curve);
+
 /// The inner knots that its shape needs, each once.
 std::vector<double> jointsOf(const zq_spline& curve);
 

@@ -322,24 +322,3 @@ Swept MO_sweep(const SweepCurves& curves, const SweepOptions& options) {
         return {{}, {}, 0, refusal.message};
     }
 }
-
-JointAlignment MO_join_sweep(zq_surface& surface, std::span<const JointTask> tasks,
-                             const JointDeviation& tolerances, int mostSpans,
-                             const std::optional<std::array<double, 2>>& room) {
-    for (const JointTask& task : tasks) {
-        const bool crossesV = task.edge.constantV;
-        const zq_surface::Direction& across = crossesV ? surface.v : surface.u;
-        if (across.form == ZQ_FORM_PERIODIC) continue;
-        if (across.degree < 3)
-            zq_srf_up_mu_mv(&surface, crossesV ? surface.u.degree : 3, crossesV ? 3 : surface.v.degree);
-        // A row reaches over one knot more than the one before it.
-        const int knots = room && crossesV ? 1 + static_cast<int>(task.order) : 2;
-        const double step = room && crossesV ? (*room)[task.edge.atEnd] / knots : 0.125;
-        for (int i = 1; i <= knots; ++i) {
-            const double t =
-                std::lerp(across.start(), across.end(), task.edge.atEnd ? 1 - i * step : i * step);
-            zq_srf_add_kn(t, 1, crossesV, &surface, 0.48 * step * (across.end() - across.start()));
-        }
-    }
-    return alignEdges(surface, tasks, tolerances, mostSpans);
-}

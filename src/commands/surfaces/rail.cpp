@@ -12,6 +12,7 @@
 #include "nurbs/surfaces/surfaces.h"
 #include "shapes/curves/segments.h"
 #include "shapes/sweeps/facing_rows.h"
+#include "shapes/sweeps/plain_profiles.h"
 #include "system/user_messages.h"
 
 using qxLinear::Point;
@@ -79,8 +80,14 @@ void Rail::followGroups() {
 int Rail::run() {
     followGroups();
     std::vector<ZqOwned<zq_spline>> curves;
+    const auto isSmooth = [](const SweptCurve& use) { return use.order > JointOrder::Position; };
+    // What changes beside a neighbour goes by the surface's degree, and that one shouldn't have been raised for nothing.
+    const bool isLowered = !isExplicit && (std::ranges::any_of(profileUses, isSmooth) ||
+                                           std::ranges::any_of(railUses, isSmooth));
     const auto draw = [&](const MoContact& contact, const SweptCurve& use, bool cuts) {
-        return curves.emplace_back(drawn(contact, use, cuts)).get();
+        zq_spline* curve = curves.emplace_back(drawn(contact, use, cuts)).get();
+        if (curve && isLowered && use.shape != SweptCurve::Kept) sweeping::lowerDegree(*curve);
+        return curve;
     };
     SweepCurves sweep{.tolerance = tolerances.gap, .reach = std::max(tolerances.gap, tolerances.crossing)};
     for (size_t i = 0; i < profiles.size(); ++i) {
