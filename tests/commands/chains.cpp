@@ -235,6 +235,34 @@ TEST_F(ChainCommands, SkinsThroughSharpRingsRunOnIntoDucts) {
     }
 }
 
+/// In each corner, also in that where the rings begin, and however many pieces the middle one has.
+TEST_F(ChainCommands, FunnelsThroughSharpRingsLeaveDuctsStraight) {
+    const auto ring = [](double half, double z, bool isCut) {
+        std::vector<qxLinear::Point> points{
+            {-half, -half, z}, {half, -half, z}, {half, half, z}, {-half, half, z}, {-half, -half, z}};
+        if (isCut) points.insert(points.begin() + 1, {-half / 2, -half, z});
+        return ZqOwned<zq_spline>(shapes_test::polyline(points));
+    };
+    const auto duct = [](const ZqOwned<zq_spline>& rim, double up) {
+        const double away[] = {0, 0, up};
+        Dag_node* const wall = DAG_new_surface_node(zq_srf_extr_bs(rim.get(), away, 20, 0, 1), "wall");
+        DAG_insert_below(VO_getWorld(), wall);
+        return edgeOf(wall, false);
+    };
+    for (const JointOrder order : {JointOrder::Tangent, JointOrder::Curvature})
+        for (const bool isCut : {false, true}) {
+            auto made = std::make_unique<SkinTool>();
+            made->sections.emplace_back(duct(ring(50, 0, false), -1));
+            made->sections.emplace_back(on(add(ring(40, 50, isCut).release())));
+            made->sections.emplace_back(duct(ring(30, 100, isCut), 1));
+            made->atFirst = made->atLast = order;
+            const SkinTool& skin = install(std::move(made));
+            EXPECT_EQ(skin.surfaces.size(), 4U);
+            EXPECT_LT(skin.gap, 1e-6);
+            EXPECT_LT(skin.angle, 1e-3);
+        }
+}
+
 /// A pole is a point, however its curve is rounded: skins end there in a tip.
 TEST_F(ChainCommands, SkinsEndInPoles) {
     const double centre[] = {3.7, -12.1, 5.3}, up[] = {0, 0, 1}, above[] = {3.7, -12.1, 20},

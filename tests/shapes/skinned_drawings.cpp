@@ -176,6 +176,50 @@ TEST(SkinnedDrawings, MayBeginAtAnyCornerOrBetween) {
     }
 }
 
+/// In how many pieces a side was drawn, nobody sees in the surface.
+TEST(SkinnedDrawings, PairCornersHoweverTheirSidesAreDrawn) {
+    using Cuts = std::vector<double>;
+    const std::vector<Point> outlines[] = {
+        {{-1, -1, 0}, {1, -1, 0}, {1, 1, 0}, {-1, 1, 0}},
+        {{0, 0, 0}, {3, 0, 0}, {3, 1, 0}, {1, 1, 0}, {1, 2, 0}, {0, 2, 0}}};
+    const auto ring = [](const std::vector<Point>& outline, double size, double z, size_t begin, size_t side,
+                         const Cuts& cuts) {
+        std::vector<Point> points;
+        const size_t count = outline.size();
+        for (size_t i = 0; i < count; ++i) {
+            const Point a = outline[(begin + i) % count], b = outline[(begin + i + 1) % count];
+            const Vector way = b - a;
+            points.emplace_back(size * a.x(), size * a.y(), z);
+            for (const double cut : (begin + i) % count == side ? cuts : Cuts())
+                points.emplace_back(size * (a.x() + cut * way.x()), size * (a.y() + cut * way.y()), z);
+        }
+        points.push_back(points[0]);
+        return Spline(polyline(points));
+    };
+    const Cuts kWhole, kHalves{0.5}, kMany{0.1, 0.2, 0.3, 0.7};
+    for (const std::vector<Point>& outline : outlines)
+        for (const size_t count : {2, 3, 4}) {
+            double area = 0;
+            for (const Cuts& cuts : {kWhole, kHalves, kMany}) {
+                std::vector<Spline> owned;
+                std::vector<zq_spline*> sections;
+                for (const size_t i : {0, 1, 2, 3})
+                    if (i < count)
+                        sections.push_back(
+                            owned
+                                .emplace_back(ring(outline, 50 - 10. * double(i % 3), 50. * double(i),
+                                                   cuts.empty() ? 0 : i, i + 1, i % 2 ? cuts : kWhole))
+                                .get());
+                MC_turn_alike(sections);
+                const auto skin = MO_skin_surface({sections.begin(), sections.end()}, {});
+                ASSERT_TRUE(skin);
+                EXPECT_EQ(MS_creases(*skin, false, 1e-3).size(), outline.size() - 1) << count << " rings";
+                if (area == 0) area = zq_area_srf(skin.get(), 1e-4);
+                EXPECT_NEAR(zq_area_srf(skin.get(), 1e-4), area, 1e-5 * area) << count << " rings";
+            }
+        }
+}
+
 /// Where smooth rings begin, nobody sees it in the surface.
 TEST(SkinnedDrawings, AreSmoothWhereTheirRingsBegin) {
     for (const double width : {10., 12., 15.})

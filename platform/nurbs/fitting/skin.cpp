@@ -58,17 +58,24 @@ Polygon simplest(std::span<const zq_spline* const> sections) {
     return all;
 }
 
+/// Rings end in the point in which they begin: wherever that is, it counts once.
 double between(const Polygon& sections, const zq_spline& first, size_t a, size_t b) {
+    const auto isRing = [&](size_t section) {
+        const double *start = sections.cv(0), *end = sections.cv(sections.cvCount() - 1);
+        const size_t at = section * first.stride();
+        return zq_q_dist(start + at, end + at, ZQ_tol_dist, first.dim) != 0;
+    };
+    const int count = sections.cvCount() - (isRing(a) && isRing(b));
     double sum = 0;
     std::vector<double> P(first.dim), Q(first.dim);
-    for (int i = 0; i < sections.cvCount(); ++i) {
+    for (int i = 0; i < count; ++i) {
         const double *p = sections.cv(i) + a * first.stride(), *q = sections.cv(i) + b * first.stride();
         const bool isWeighted = first.rational > 0;
         zq_V_aA(isWeighted ? 1 / p[first.dim] : 1, p, P.data(), first.dim);
         zq_V_aA(isWeighted ? 1 / q[first.dim] : 1, q, Q.data(), first.dim);
         sum += zq_v_dist(P.data(), Q.data(), first.dim);
     }
-    return sum / sections.cvCount();
+    return sum / count;
 }
 
 std::optional<Rows> rowsOf(std::span<const zq_spline* const> sections, bool closed, bool uniform) {

@@ -17,6 +17,7 @@
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/transform.h"
 #include "shapes/chains/chains.h"
+#include "shapes/chains/paired_corners.h"
 #include "shapes/curves/even_speed.h"
 #include "shapes/curves/seams.h"
 
@@ -90,11 +91,7 @@ class Ring {
         }
         return true;
     }
-    bool beginsAtCorner() const {
-        Vector before = nurbs::wayAt(m_curve, m_curve.end() - 1e-9 * (m_curve.end() - m_curve.start())),
-               behind = nurbs::wayAt(m_curve, m_curve.start());
-        return before.normalize() && behind.normalize() && dot(before, behind) < ZQ_tol_parall;
-    }
+    bool beginsAtCorner() const { return MC_begins_at_corner(m_curve); }
     std::vector<double> corners() const {
         std::vector<double> corners = nurbs::kinks(&m_curve, ZQ_tol_parall);
         if (beginsAtCorner()) corners.push_back(m_curve.start());
@@ -237,6 +234,7 @@ void MC_begin_alike(std::span<zq_spline* const> rings, RingPairs pairs) {
     std::ranges::copy_if(rings, std::back_inserter(sized),
                          [](const zq_spline* ring) { return !Ring(*ring).isPoint(); });
     if (sized.empty()) return;
+    MC_pass_evenly(sized);
     const auto firstOf = [&](auto suits) {
         return std::ranges::find_if(sized, [=](const zq_spline* ring) { return suits(Ring(*ring)); });
     };

@@ -276,15 +276,7 @@ Joint MS_corners_together(const Joint& first, Joint second, std::function<double
     };
     const std::vector<double> from = cornersOf(rings[0]), to = cornersOf(rings[1]);
     if (from.size() != to.size() || from.size() < 3) return second;
-    const auto lead = [](double share, const std::vector<double>& a, const std::vector<double>& b) {
-        const size_t next =
-            std::clamp<size_t>(std::ranges::upper_bound(a, share) - a.begin(), 1, a.size() - 1);
-        return std::lerp(b[next - 1], b[next], (share - a[next - 1]) / (a[next] - a[next - 1]));
-    };
-    const auto leadBack = [=](double share) { return lead(share, to, from); };
-    if (back) *back = leadBack;
-    return jointByShares(
-        std::move(second), [=](double share) { return lead(share, from, to); }, leadBack);
+    return jointLedBetween(std::move(second), from, to, back);
 }
 
 /// Once round, from a place on.

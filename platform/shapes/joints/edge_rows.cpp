@@ -143,6 +143,12 @@ bool EdgeRows::readOwn(EdgePlace& place, JointOrder order) const {
     return place.across[0].allFinite();
 }
 
+bool EdgeRows::turnsAtSeam(const std::vector<EdgePlace>& places) const {
+    constexpr double kSmooth = 0.01;  // radians
+    return along().form == ZQ_FORM_CLOSED && !places.empty() &&
+           (places.back().along.normalized() - places.front().along.normalized()).norm() > kSmooth;
+}
+
 void EdgeRows::tellLength(std::vector<EdgePlace>& places) {
     double length = 0;
     for (size_t i = 1; i < places.size(); ++i)

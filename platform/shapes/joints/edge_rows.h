@@ -76,6 +76,7 @@ class EdgeRows {
             if (place.isCorner) place.ground.beyond = {};  // another side may end there
             all.push_back(place);
         }
+        if (turnsAtSeam(all)) all.front().isCorner = all.back().isCorner = false;
         tellLength(all);
         return all;
     }
@@ -85,6 +86,8 @@ class EdgeRows {
     double fixed() const { return m_edge.atEnd ? across().end() : across().start(); }
     std::vector<std::pair<int, double>> parameters(const Joint& joint, int perSpan) const;
     bool readOwn(EdgePlace& place, JointOrder order) const;
+    /// No other joint ends where a ring does: a corner there is like any other.
+    bool turnsAtSeam(const std::vector<EdgePlace>& places) const;
     static void tellLength(std::vector<EdgePlace>& places);
 
     const zq_surface& m_surface;

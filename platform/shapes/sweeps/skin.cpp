@@ -15,6 +15,7 @@
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/surfaces/surface_knots.h"
+#include "shapes/chains/paired_corners.h"
 #include "shapes/chains/turned_alike.h"
 #include "shapes/curves/segments.h"
 #include "shapes/offsets/offset_surface.h"
@@ -41,6 +42,15 @@ void beginWithUnitWeight(zq_spline& section) {
     const double first = section.weight(0);
     if (section.rational <= 0 || !(first > 0) || first == 1) return;
     for (double& number : section.cvs) number /= first;
+}
+
+/// Corner by corner, where all have as many. Points have none.
+void pairCorners(std::vector<const zq_spline*>& sections, Sections& made) {
+    std::vector<zq_spline*> moving;
+    for (const zq_spline*& section : sections)
+        if (!MO_is_point(*section))
+            section = moving.emplace_back(made.emplace_back(MC_without_rests(*section)).get());
+    MC_pair_corners(moving);
 }
 
 /// Copies whose parameters go together as the options say.
@@ -138,13 +148,21 @@ bool hasCorneredLines(const zq_surface& tube) {
 /// that is no trouble.
 Sections smoothedLike(const zq_surface& surface, std::span<const zq_spline* const> sections) {
     if (!surface.rational) return {};
+    const auto cornersOf = [](const zq_spline* section) {
+        return nurbs::kinks(section, std::cos(kSeen)).size();
+    };
+    const size_t corners = cornersOf(sections[0]);
     const bool areRings =
         std::ranges::all_of(sections, [](const zq_spline* section) { return isSmoothRing(*section); });
-    if (MS_creases(surface, false, kSeen).empty() && !(areRings && hasCorneredLines(surface))) return {};
-    if (!std::ranges::all_of(sections, isSmooth)) return {};
+    if (MS_creases(surface, false, kSeen).size() <= corners && !(areRings && hasCorneredLines(surface)))
+        return {};
+    if (!std::ranges::all_of(sections, [&](const zq_spline* its) { return cornersOf(its) == corners; }))
+        return {};
     constexpr double kShare = 0.1;
-    return byLength(sections,
-                    {.degree = 5, .tolerance = kShare * get_crv_fit_tolerance(), .isMeasured = false});
+    return byLength(sections, {.degree = 5,
+                               .tolerance = kShare * get_crv_fit_tolerance(),
+                               .pairsCorners = true,
+                               .isMeasured = false});
 }
 
 }  // namespace
@@ -170,7 +188,10 @@ ZqOwned<zq_surface> MO_skin_surface(std::span<const zq_spline* const> given, con
         return nullptr;
     Sections points, followed;
     std::vector<const zq_spline*> sections(given.begin(), given.end());
-    if (options.followsLength && !followLength(sections, followed)) return nullptr;
+    if (!options.followsLength)
+        pairCorners(sections, followed);
+    else if (!followLength(sections, followed))
+        return nullptr;
     for (size_t i = 0; i < sections.size(); ++i) {
         if (!MO_is_point(*given[i])) continue;
         const zq_spline* const beside = sections[i + 1 < sections.size() ? i + 1 : i - 1];

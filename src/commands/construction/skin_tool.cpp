@@ -35,21 +35,56 @@ Joint contactsOf(const MoMultiContact& chain) {
     return chainAsNeighbour({chain.begin(), chain.end()});
 }
 
-/// What the skin's edge lies on. Where sections don't go together by their parameters, the skin has them made anew by their lengths.
+/// How far the joint is at most from where the skin's edge has the same share.
+double apartBy(const Joint& beside, const zq_surface& skin, SurfaceEdge edge) {
+    constexpr int kPlaces = 16;
+    const double v = edge.atEnd ? skin.v.end() : skin.v.start();
+    double most = 0;
+    for (int i = 0; i < kPlaces; ++i) {
+        const double share = (i + 0.5) / kPlaces;
+        const auto ground = beside ? beside.at(share, JointOrder::Position) : std::nullopt;
+        if (!ground) return HUGE_VAL;
+        const auto place = nurbs::pointAt(skin, std::lerp(skin.u.start(), skin.u.end(), share), v);
+        most = std::max(most, distance(ground->place, place));
+    }
+    return most;
+}
+
+/// Between its knots the edge passes the joint evenly.
+Joint ledAtKnots(const Joint& beside, const zq_surface& skin, SurfaceEdge edge) {
+    if (!beside) return {};
+    constexpr double kSame = 1e-5;
+    std::vector<double> from{0}, to{0};
+    const double v = edge.atEnd ? skin.v.end() : skin.v.start();
+    for (const double knot : skin.u.knots) {
+        const double share = (knot - skin.u.start()) / (skin.u.end() - skin.u.start());
+        if (!(share > from.back() && share < 1)) continue;
+        from.push_back(share), to.push_back(shareNearest(beside, nurbs::pointAt(skin, knot, v)));
+        for (const Crossing& corner : beside.breaks)  // on its other side lies another wall
+            if (std::abs(corner.share - to.back()) < kSame) to.back() = corner.share;
+        if (!(to.back() > to.end()[-2] && to.back() < 1)) return {};
+    }
+    from.push_back(1), to.push_back(1);
+    return jointLedBetween(beside, from, to);
+}
+
+/// What the skin's edge lies on. Where sections don't go together by their parameters, the skin has them by their lengths, and from corner to
+/// corner.
 Joint besideEdge(const MoMultiContact& chain, const ChainWays& ways, const zq_surface& skin,
                  SurfaceEdge edge) {
     const Joint its = contactsOf(chain);
-    Joint beside = jointBeside(its, skin, edge);
-    constexpr int kPlaces = 16;
-    const double v = edge.atEnd ? skin.v.end() : skin.v.start();
-    for (int i = 0; beside && i < kPlaces; ++i) {
-        const double share = (i + 0.5) / kPlaces;
-        const auto ground = beside.at(share, JointOrder::Position);
-        const auto place = nurbs::pointAt(skin, std::lerp(skin.u.start(), skin.u.end(), share), v);
-        if (!ground || distance(ground->place, place) > ZQ_tol_dist)
-            return jointBeside(ways.byLength(its), skin, edge);
-    }
-    return beside;
+    Joint nearest;
+    double least = HUGE_VAL;
+    const auto tryOne = [&](const Joint& beside) {
+        const double apart = apartBy(beside, skin, edge);
+        if (apart < least) least = apart, nearest = beside;
+        return least <= ZQ_tol_dist;
+    };
+    const Joint own = jointBeside(its, skin, edge);
+    if (tryOne(own)) return nearest;
+    const Joint byLength = jointBeside(ways.byLength(its), skin, edge);
+    if (!tryOne(byLength) && !tryOne(ledAtKnots(own, skin, edge))) tryOne(ledAtKnots(byLength, skin, edge));
+    return nearest;
 }
 
 /// Between two rings, smooth with what they lie on.

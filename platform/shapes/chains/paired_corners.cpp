@@ -1,0 +1,127 @@
+#include "shapes/chains/paired_corners.h"
+
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+#include "nurbs/build.h"
+#include "nurbs/curves/forms.h"
+#include "nurbs/curves/knots.h"
+#include "nurbs/curves/queries.h"
+#include "nurbs/evaluate/places.h"
+#include "nurbs/numbers/tolerances.h"
+#include "shapes/curves/rail_ways.h"
+
+using qxLinear::Vector;
+
+namespace {
+
+/// Where a section's pieces end, the last one included. All numbers are shares.
+class Pieces {
+ public:
+    explicit Pieces(const zq_spline& section) {
+        const std::vector<double> corners = nurbs::kinks(&section, ZQ_tol_parall);
+        m_corners = corners.size() + (zq_q_bs_clsd(&section) != 0 && MC_begins_at_corner(section));
+        const auto end = section.knots.end() - section.degree;
+        for (auto knot = section.knots.begin() + section.degree; knot < end;) {
+            const auto next = std::upper_bound(knot, end, *knot);
+            const bool isCorner = std::ranges::count(corners, *knot) > 0,
+                       isJoint = isCorner || next - knot >= section.degree;
+            if (isJoint && *knot > section.start() && *knot < section.end())
+                m_ends.push_back({(*knot - section.start()) / (section.end() - section.start()), isCorner});
+            knot = next;
+        }
+        m_ends.push_back({1, true});
+    }
+
+    /// With that in which a ring begins.
+    size_t corners() const { return m_corners; }
+    bool goesWith(const Pieces& other) const {
+        constexpr double kSame = 1e-9;
+        return std::ranges::equal(m_ends, other.m_ends, [](const End& a, const End& b) {
+            return std::abs(a.at - b.at) < kSame && a.isCorner == b.isCorner;
+        });
+    }
+
+    /// How far it is along the section to its corners, and to its end.
+    std::vector<double> waysToCorners(const zq_spline& section) const {
+        const RailWays ways(section);
+        std::vector<double> found;
+        for (const End& end : m_ends)
+            if (end.isCorner) found.push_back(ways.shareAt(parameterAt(section, end.at)));
+        return found;
+    }
+    /// Takes corners to these parameters, and what lies between along with them.
+    void pass(zq_spline& section, const std::vector<double>& corners) const {
+        const RailWays ways(section);
+        const std::vector<double> own = waysToCorners(section);
+        std::vector<double> from{0}, to{0};
+        for (size_t side = 0; const End& end : m_ends) {
+            const double before = side ? own[side - 1] : 0, start = side ? corners[side - 1] : 0,
+                         way = ways.shareAt(parameterAt(section, end.at));
+            from.push_back(end.at);
+            to.push_back(std::lerp(start, corners[side], (way - before) / (own[side] - before)));
+            side += end.isCorner;
+        }
+        zq_bs_mek(&section);
+        for (const End& end : m_ends)
+            if (end.at < 1) zq_bs_add_kn(parameterAt(section, end.at), section.degree, &section);
+        const double start = section.start(), length = section.end() - start;
+        for (double& knot : section.knots) {
+            const double share = (knot - start) / length;
+            const size_t next =
+                std::clamp<size_t>(std::ranges::lower_bound(from, share) - from.begin(), 1, from.size() - 1);
+            knot = start + length * std::lerp(to[next - 1], to[next],
+                                              (share - from[next - 1]) / (from[next] - from[next - 1]));
+        }
+        zq_boxdel(&section);
+    }
+
+ private:
+    struct End {
+        double at;
+        bool isCorner;
+    };
+    static double parameterAt(const zq_spline& section, double share) {
+        return std::lerp(section.start(), section.end(), share);
+    }
+
+    std::vector<End> m_ends;
+    size_t m_corners = 0;
+};
+
+/// None where they go together as they are, or don't have as many corners.
+std::vector<Pieces> piecesOf(std::span<zq_spline* const> sections) {
+    std::vector<Pieces> all;
+    for (const zq_spline* section : sections) {
+        all.emplace_back(*section);
+        if (all.back().corners() == 0 || all.back().corners() != all[0].corners()) return {};
+    }
+    const bool goTogether = std::ranges::all_of(all, [&](const Pieces& its) { return its.goesWith(all[0]); });
+    return goTogether ? std::vector<Pieces>() : all;
+}
+
+}  // namespace
+
+bool MC_begins_at_corner(const zq_spline& ring) {
+    Vector before = nurbs::wayAt(ring, ring.end() - 1e-9 * (ring.end() - ring.start())),
+           behind = nurbs::wayAt(ring, ring.start());
+    return before.normalize() && behind.normalize() && dot(before, behind) < ZQ_tol_parall;
+}
+
+void MC_pass_evenly(std::span<zq_spline* const> sections) {
+    const std::vector<Pieces> all = piecesOf(sections);
+    for (size_t i = 0; i < all.size(); ++i) all[i].pass(*sections[i], all[i].waysToCorners(*sections[i]));
+}
+
+void MC_pair_corners(std::span<zq_spline* const> sections) {
+    const std::vector<Pieces> all = piecesOf(sections);
+    std::vector<double> corners;  // in the middle of where they all have them
+    for (size_t i = 0; i < all.size(); ++i) {
+        const std::vector<double> ways = all[i].waysToCorners(*sections[i]);
+        corners.resize(i ? corners.size() : ways.size());
+        if (ways.size() != corners.size()) return;
+        for (size_t k = 0; k < ways.size(); ++k) corners[k] += ways[k] / static_cast<double>(all.size());
+    }
+    for (size_t i = 0; i < all.size(); ++i) all[i].pass(*sections[i], corners);
+}
