@@ -748,6 +748,38 @@ TEST(Sweep, ArcsBesideCornersKeepTheirSections) {
     }
 }
 
+/// Behind a corner the rail leaves its plane at once: one side of the corner cuts the other.
+TEST(Sweep, PipesAreCutWhereARailLeavesThePlaneOfItsCorner) {
+    for (const double size : {1., 10.}) {
+        SCOPED_TRACE(size);
+        const double x = 40 * size, bend = 20 * size, radius = 5 * size, middle = bend * std::sqrt(0.5);
+        Spline rail = line({0, 0, 0}, {x, 0, 0});
+        zq_spline* up = arc({x, 0, 0}, {x, middle, bend - middle}, {x, bend, bend}).release();
+        ASSERT_EQ(zq_bs_merge(rail.get(), &up), 0);
+        const auto offPipe = [&](const Point& p) {
+            const double first = std::hypot(p.y(), p.z()),
+                         second = std::hypot(p.x() - x, std::hypot(p.y(), p.z() - bend) - bend);
+            return std::min(std::abs(first - radius), std::abs(second - radius));
+        };
+        const SectionFit tube = MO_tube_surface(*rail, [=](double) { return radius; }, {.tolerance = 0.01});
+        ASSERT_TRUE(tube.surface);
+        EXPECT_LT(largest(*tube.surface, offPipe), 0.01);
+        const double centre[] = {0, 0, 0}, along[] = {1, 0, 0};
+        const Spline ring(zq_bs_cir_CrN(centre, radius, along));
+        const Extruded pipe = MO_extrude_surface(*ring, *rail, ExtrudeForm::Tube, Point(), 0.01);
+        ASSERT_TRUE(pipe.surface);
+        EXPECT_FALSE(pipe.isOff);
+        EXPECT_LT(largest(*pipe.surface, offPipe), 0.01);
+        // The ends of an open section pass each other there, and that is told.
+        const Spline slope = line({0, 0, 0}, {0, radius, radius});
+        EXPECT_TRUE(MO_extrude_surface(*slope, *rail, ExtrudeForm::Tube, Point(), 0.01).isOff);
+        const Swept made = MO_sweep({.profiles = {{slope.get()}}, .rails = {rail.get()}, .tolerance = 0.01},
+                                    {.maxSpans = 200});
+        ASSERT_TRUE(made.surface);
+        EXPECT_EQ(made.message.number, 41U);
+    }
+}
+
 TEST(Sweep, ArcsAtBothEndsStayArcs) {
     const Spline rails[] = {line({0, 0, 0}, {40, 0, 0}), line({0, 10, 0}, {40, 6, 0})},
                  ends[] = {arc({0, 0, 0}, {0, 5, 5}, {0, 10, 0}), arc({40, 0, 0}, {40, 3, 3}, {40, 6, 0})};

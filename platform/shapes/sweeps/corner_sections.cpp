@@ -8,7 +8,9 @@
 
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
+#include "nurbs/curves/queries.h"
 #include "nurbs/numbers/tolerances.h"
+#include "shapes/chains/paired_corners.h"
 #include "shapes/sweeps/rail_way.h"
 
 using nurbs::Side;
@@ -32,14 +34,36 @@ CornerSections::CornerSections(const RailCorners& corners, const zq_spline& prof
     : m_corners(corners),
       m_pointsAt(std::move(pointsAt)),
       m_profile(profile),
+      m_isRing(zq_q_bs_clsd(&profile) != 0),
       m_section(zq_bs_copy(&profile)),
       m_rail(zq_bs_copy(&corners.rail())) {
-    if (isHeld) return;
     findBends();
-    if (std::ranges::none_of(m_stretches, &Stretch::isBent) || (measure() && fitSection(tolerance))) return;
+    if (std::ranges::none_of(m_stretches, &Stretch::isBent)) return;
+    const bool isSmooth =
+        nurbs::kinks(&profile, ZQ_tol_parall).empty() && !(m_isRing && MC_begins_at_corner(profile));
+    for (Stretch& stretch : m_stretches) std::ranges::fill(stretch.goesRound, isSmooth);
+    const bool isMeasured = measure();
+    if (isMeasured && !isHeld && fitSection(tolerance)) {
+        for (const Place& place : m_places)
+            for (const Slide& slide : place.slides) m_off = std::max(m_off, slide.over.length());
+        return;
+    }
     // Then as if there were no bend.
+    if (isMeasured) m_off = offStraightOn();
     m_places.clear();
     m_section.reset(zq_bs_copy(&profile)), m_rail.reset(zq_bs_copy(&corners.rail()));
+}
+
+/// Points that slide along the tangent leave the bend.
+double CornerSections::offStraightOn() const {
+    double most = 0;
+    for (size_t i = 0; i < m_stretches.size(); ++i)
+        for (const bool atEnd : {false, true})
+            for (const Vector& point : m_stretches[i].points[atEnd]) {
+                const double by = dot(slidesOf(i, atEnd), Vector(point.x(), point.y(), 0));
+                most = std::max(most, by * by / 2 * m_stretches[i].ahead[atEnd].bend.length());
+            }
+    return most;
 }
 
 /// False where points don't come to a corner.
@@ -195,11 +219,49 @@ bool CornerSections::goStraightOn() {
     return wasBent;
 }
 
-std::optional<CornerSections::Slide> CornerSections::slideInto(size_t stretch, bool atEnd,
-                                                               const Vector& point) const {
+/// Beyond its ends a section goes on, and a ring comes round.
+Vector CornerSections::pointOn(const std::vector<Vector>& points, double u) const {
+    const double start = m_profile.start(), length = m_profile.end() - start;
+    if (m_isRing) u -= std::floor((u - start) / length) * length;
+    return PlaceOnSection(m_profile, u)(points);
+}
+
+/// From where both sides pass each other to where one cuts the other. `ways` lead along both.
+bool CornerSections::slideRound(size_t stretch, bool atEnd, double u, double (&ways)[2],
+                                double& round) const {
+    const std::vector<Vector>& points = m_stretches[stretch].points[atEnd];
+    const size_t on[] = {stretch, beside(stretch, atEnd)};
+    const auto placeOn = [&](int side, double way, double at) {
+        const RailFrame frame = frameOn(on[side], way);
+        const Vector point = pointOn(points, at);
+        return frame.origin + frame.x * point.x() + frame.y * point.y();
+    };
+    constexpr int kMostSteps = 20;
+    constexpr double kStep = 1e-5, kThere = 1e-9, kSingular = 1e-4;
+    const double range = m_profile.end() - m_profile.start(), size = pointOn(points, u).length();
+    for (int i = 0; i < kMostSteps; ++i) {
+        const Point here = placeOn(0, ways[0], u + round), there = placeOn(1, ways[1], u - round);
+        const Vector off = there - here,
+                     a = (placeOn(0, ways[0] + kStep * size, u + round) - here) / (kStep * size),
+                     b = (placeOn(1, ways[1] + kStep * size, u - round) - there) / (kStep * size),
+                     c = (placeOn(0, ways[0], u + round + kStep * range) - here +
+                          (placeOn(1, ways[1], u - round + kStep * range) - there)) /
+                         (kStep * range);
+        if (off.length() < kThere * size) return true;
+        Eigen::Matrix3d turns;
+        for (int k = 0; k < 3; ++k) turns.row(k) << a[k], -b[k], c[k];
+        if (!(std::abs(turns.determinant()) > kSingular * a.length() * b.length() * c.length())) return false;
+        const Eigen::Vector3d moves = turns.inverse() * Eigen::Vector3d(off.data());
+        ways[0] += moves[0], ways[1] += moves[1], round += moves[2];
+    }
+    return false;
+}
+
+std::optional<CornerSections::Slide> CornerSections::slideInto(size_t stretch, bool atEnd, double u) const {
+    const Vector point = PlaceOnSection(m_profile, u)(m_stretches[stretch].points[atEnd]);
     const Vector flat(point.x(), point.y(), 0), &slides = slidesOf(stretch, atEnd);
     const double size = flat.length();
-    if (slides.z() == 0 || !(size > ZQ_tol_dist10)) return Slide{dot(slides, flat), {}};
+    if (slides.z() == 0 || !(size > ZQ_tol_dist10)) return Slide{dot(slides, flat), 0, {}};
     const size_t next = beside(stretch, atEnd);
     const double start = m_stretches[stretch].ahead[atEnd].way;
     double own = start + dot(slides, flat),
@@ -225,7 +287,12 @@ std::optional<CornerSections::Slide> CornerSections::slideInto(size_t stretch, b
         const RailFrame frame = frameOn(stretch, own);
         const Vector past = placeOn(next, others) - placeOn(stretch, own);
         if (past.length() > kPast * size) return std::nullopt;
-        return Slide{own - start, Vector(dot(past, frame.x), dot(past, frame.y), dot(past, frame.along)) / 2};
+        double ways[] = {own, others}, round = 0;
+        if (m_stretches[stretch].goesRound[atEnd] && past.length() > kThere * size &&
+            slideRound(stretch, atEnd, u, ways, round))
+            return Slide{ways[0] - start, round, {}};
+        return Slide{own - start, 0,
+                     Vector(dot(past, frame.x), dot(past, frame.y), dot(past, frame.along)) / 2};
     }
     return std::nullopt;
 }
@@ -249,7 +316,7 @@ std::optional<CornerSections::Place> CornerSections::placeAt(double u) {
     for (size_t i = 0; i < place.slides.size(); ++i) {
         const Stretch& stretch = m_stretches[i / 2];
         if (!stretch.isBent) continue;
-        const auto slide = slideInto(i / 2, i % 2, place.onProfile(stretch.points[i % 2]));
+        const auto slide = slideInto(i / 2, i % 2, u);
         if (!slide) {
             m_missed = i;
             return std::nullopt;
@@ -261,8 +328,9 @@ std::optional<CornerSections::Place> CornerSections::placeAt(double u) {
         const double before = last.ahead[1].way - last.ahead[0].way,
                      behind = first.ahead[1].way - first.ahead[0].way, share = before / (before + behind);
         const Slide &from = place.slides[place.slides.size() - 2], &to = place.slides[1];
-        place.slides.front() = place.slides.back() = {std::lerp(from.by, to.by, share),
-                                                      from.over * (1 - share) + to.over * share};
+        place.slides.front() =
+            place.slides.back() = {std::lerp(from.by, to.by, share), std::lerp(from.round, to.round, share),
+                                   from.over * (1 - share) + to.over * share};
     }
     return place;
 }
@@ -285,7 +353,33 @@ bool CornerSections::choosePlaces() {
         m_places.push_back(std::move(*place));
     }
     m_controls = shares.inverse();
-    return m_controls.allFinite();
+    return m_controls.allFinite() && (stayInOrder() || choosePlaces());
+}
+
+/// Where a section runs along both sides of a corner, one may never cut the other: then points would pass their neighbours or an end. They move
+/// half the way over instead. False where that is new.
+bool CornerSections::stayInOrder() {
+    constexpr double kMost = 0.5, kEnd = 1e-6;
+    const double length = m_profile.end() - m_profile.start();
+    const auto isBeyond = [&](double u) {
+        return !m_isRing && (u < m_profile.start() - kEnd * length || u > m_profile.end() + kEnd * length);
+    };
+    bool areInOrder = true;
+    for (size_t corner = 0; corner < 2 * m_stretches.size(); ++corner)
+        for (size_t i = 0; i < m_places.size(); ++i) {
+            const Place &its = m_places[i], &before = m_places[i ? i - 1 : 0];
+            const double round = its.slides[corner].round;
+            if (std::abs(round - before.slides[corner].round) <= kMost * std::abs(its.u - before.u) &&
+                !isBeyond(its.u + round) && !isBeyond(its.u - round))
+                continue;
+            const size_t stretch = corner / 2;
+            const bool atEnd = corner % 2;
+            m_stretches[stretch].goesRound[atEnd] = m_stretches[beside(stretch, atEnd)].goesRound[!atEnd] =
+                false;
+            areInOrder = false;
+            break;
+        }
+    return areInOrder;
 }
 
 double CornerSections::shareAt(size_t stretch, double way) const {
@@ -302,8 +396,9 @@ RailFrame CornerSections::frameOf(const Place& place, size_t stretch, double way
 
 Point CornerSections::pointOf(const Place& place, size_t stretch, double way,
                               const std::vector<Vector>& points) const {
-    const Vector point = place.onProfile(points);
-    const double share = shareAt(stretch, way);
+    const double share = shareAt(stretch, way), round = std::lerp(place.slides[2 * stretch].round,
+                                                                  place.slides[2 * stretch + 1].round, share);
+    const Vector point = round == 0 ? place.onProfile(points) : pointOn(points, place.u + round);
     const Vector at =
         point + place.slides[2 * stretch].over * (1 - share) + place.slides[2 * stretch + 1].over * share;
     // What lies ahead of its section slides back as well.

@@ -25,6 +25,8 @@ class CornerSections {
     const zq_spline& rail() const { return *m_rail; }
     /// Writes a section's control points.
     void at(double t, double* out, const qxLinear::Vector& move = {}) const;
+    /// How far corners take points out of the shape that they sweep, at most.
+    double off() const { return m_off; }
 
  private:
     /// How the rail goes on beyond an end: bent and turned as it was there, by length.
@@ -36,14 +38,16 @@ class CornerSections {
     };
     /// Between two corners.
     struct Stretch {
-        bool isBent = false;  ///< points can't slide straight on at one of its corners
-        Ahead ahead[2];       ///< before its start, and behind its end
+        bool isBent = false;     ///< points can't slide straight on at one of its corners
+        bool goesRound[2] = {};  ///< at its start and its end, points may move along the section
+        Ahead ahead[2];          ///< before its start, and behind its end
         std::vector<qxLinear::Vector> points[2];
     };
-    /// Until both sides of a corner meet, each going on in its own way. Where the rail also leaves its plane they pass each other, and the
-    /// point moves half the way over.
+    /// Until both sides of a corner meet, each going on in its own way. Where the rail also leaves its plane they pass each other: then points
+    /// of a smooth section move along that as well, to where one side cuts the other. Others move half the way over.
     struct Slide {
         double by = 0;          ///< along the rail
+        double round = 0;       ///< along the section, by its parameter
         qxLinear::Vector over;  ///< in the frame's coordinates
     };
     /// Where a section is known.
@@ -60,6 +64,7 @@ class CornerSections {
 
     void findBends();
     bool slidesOverSeam() const;
+    double offStraightOn() const;
     bool measure();
     Ahead aheadOf(size_t stretch, bool atEnd) const;
     bool goStraightOn();
@@ -67,11 +72,14 @@ class CornerSections {
     RailFrame frameOn(size_t stretch, double way) const;
     const qxLinear::Vector& slidesOf(size_t stretch, bool atEnd) const;
     size_t beside(size_t stretch, bool atEnd) const;
-    std::optional<Slide> slideInto(size_t stretch, bool atEnd, const qxLinear::Vector& point) const;
+    std::optional<Slide> slideInto(size_t stretch, bool atEnd, double u) const;
+    bool slideRound(size_t stretch, bool atEnd, double u, double (&ways)[2], double& round) const;
+    qxLinear::Vector pointOn(const std::vector<qxLinear::Vector>& points, double u) const;
 
     bool fitSection(double tolerance);
     std::optional<Place> placeAt(double u);
     bool choosePlaces();
+    bool stayInOrder();
     double mostOff();
     void refine();
     double shareAt(size_t stretch, double way) const;
@@ -83,6 +91,8 @@ class CornerSections {
     const RailCorners& m_corners;
     const PointsAt m_pointsAt;
     const zq_spline& m_profile;
+    const bool m_isRing;
+    double m_off = 0;
     ZqOwned<zq_spline> m_section, m_rail;
 
     // Where there is a bend beside a corner

@@ -13,6 +13,7 @@ struct Extruded {
     ZqOwned<zq_surface> surface;  ///< u along the curve, v along the path; null where there is none
     qxLinear::AffineMatrix end;   ///< takes the curve to the last section
     bool folds = false;           ///< runs back or turns over somewhere, as `foldsAlong` tells
+    bool isOff = false;  ///< sides of a corner pass each other, and the surface leaves their shape there
 };
 
 /// `centre` of the curve is led along the path. Tubes stay within the tolerance; others are exact. Nothing where the curve or the path is

@@ -44,8 +44,9 @@ void beginWithUnitWeight(zq_spline& section) {
     for (double& number : section.cvs) number /= first;
 }
 
-/// Corner by corner, where all have as many. Points have none.
+/// Corner by corner, where all have as many. Points have none, but only ends are points.
 void pairCorners(std::vector<const zq_spline*>& sections, Sections& made) {
+    if (nurbs::kinks(sections[sections.size() / 2], ZQ_tol_parall).empty()) return;
     std::vector<zq_spline*> moving;
     for (const zq_spline*& section : sections)
         if (!MO_is_point(*section))
@@ -148,14 +149,15 @@ bool hasCorneredLines(const zq_surface& tube) {
 /// that is no trouble.
 Sections smoothedLike(const zq_surface& surface, std::span<const zq_spline* const> sections) {
     if (!surface.rational) return {};
+    const bool areRings =
+        std::ranges::all_of(sections, [](const zq_spline* section) { return isSmoothRing(*section); });
+    const size_t creases = MS_creases(surface, false, kSeen).size();
+    if (creases == 0 && !(areRings && hasCorneredLines(surface))) return {};
     const auto cornersOf = [](const zq_spline* section) {
         return nurbs::kinks(section, std::cos(kSeen)).size();
     };
     const size_t corners = cornersOf(sections[0]);
-    const bool areRings =
-        std::ranges::all_of(sections, [](const zq_spline* section) { return isSmoothRing(*section); });
-    if (MS_creases(surface, false, kSeen).size() <= corners && !(areRings && hasCorneredLines(surface)))
-        return {};
+    if (corners > 0 && creases <= corners) return {};
     if (!std::ranges::all_of(sections, [&](const zq_spline* its) { return cornersOf(its) == corners; }))
         return {};
     constexpr double kShare = 0.1;

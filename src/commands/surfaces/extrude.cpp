@@ -100,16 +100,16 @@ int Extrude::build() {
     }
     std::vector<ZqOwned<zq_surface>> made;
     qxLinear::AffineMatrix end;
-    bool folds = false;
+    bool folds = false, isOff = false;
     for (const zq_spline* curve : curves) {
         Extruded extruded = MO_extrude_surface(*curve, *along, form, start, tolerance);
         if (made.empty()) end = extruded.end;
-        made.push_back(std::move(extruded.surface)), folds |= extruded.folds;
+        made.push_back(std::move(extruded.surface)), folds |= extruded.folds, isOff |= extruded.isOff;
     }
     const bool isWhole = std::ranges::all_of(made, [](const auto& its) { return its != nullptr; });
     if (std::ranges::none_of(made, [](const auto& its) { return its != nullptr; })) return NotMade;
-    constexpr uint32_t kMayFold = 202;
-    if (folds) api_prompt_printf("%s", MO_construction_text(kMayFold));
+    constexpr uint32_t kMayFold = 202, kIsOff = 41;
+    if (folds || isOff) api_prompt_printf("%s", MO_construction_text(folds ? kMayFold : kIsOff));
     double normal[3];
     const zq_spline& outline = *curves[0];
     const double gap = tolerances.apart;
