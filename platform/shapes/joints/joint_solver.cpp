@@ -132,7 +132,8 @@ class Leaning {
     Leaning(const JointTask& task, const std::vector<EdgePlace>& places) {
         if (task.order < JointOrder::Curvature || task.manner.leans) return;
         for (const Crossing& crossing : task.joint.breaks) {
-            if (crossing.smooth >= rowsOf(task.order) || !(crossing.line.length2() > 0)) continue;
+            const bool isCorner = crossing.smooth < 1;  // which tangent planes settle
+            if (isCorner || crossing.smooth >= rowsOf(task.order) || !(crossing.line.length2() > 0)) continue;
             const auto place = std::ranges::lower_bound(places, crossing.share, {}, &EdgePlace::share);
             if (place == places.end()) continue;
             const Vector3d& first = place->across[1];
