@@ -778,6 +778,20 @@ TEST(Sweep, PipesAreCutWhereARailLeavesThePlaneOfItsCorner) {
         ASSERT_TRUE(made.surface);
         EXPECT_EQ(made.message.number, 41U);
     }
+    // What touches something slides straight on, though the rail is bent there.
+    Spline rail = line({0, 0, 0}, {40, 0, 0});
+    zq_spline* round = arc({40, 0, 0}, {20 + std::sqrt(200), std::sqrt(200), 0}, {20, 20, 0}).release();
+    ASSERT_EQ(zq_bs_merge(rail.get(), &round), 0);
+    const Spline slope = line({0, 0, 0}, {0, -5, 5});
+    const double P[] = {-50, -50, 4}, Q[] = {90, -50, 4}, R[] = {-50, 90, 4};
+    const ZqOwned<zq_surface> lid(zq_srf_pln(P, Q, R));
+    for (const bool touches : {false, true}) {
+        SweepCurves curves{.profiles = {{slope.get()}}, .rails = {rail.get()}, .tolerance = 0.01};
+        if (touches) curves.target.surfaces = {lid.get()};
+        const Swept made = MO_sweep(curves, {.maxSpans = 200});
+        ASSERT_TRUE(made.surface);
+        EXPECT_EQ(made.message.number, touches ? 41U : 0U);
+    }
 }
 
 TEST(Sweep, ArcsAtBothEndsStayArcs) {
