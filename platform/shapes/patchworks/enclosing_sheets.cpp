@@ -5,6 +5,7 @@
 #include <unordered_map>
 
 #include "base/linear/points.h"
+#include "nurbs/boxes.h"
 #include "nurbs/build.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/faces/faces.h"
@@ -33,7 +34,8 @@ bool looksInside(const Point& from, const Vector& way, const std::vector<Sheet>&
     size_t met = 0;
     std::vector<ZqRayHit> hits;
     for (const Sheet& sheet : sheets)
-        if (zq_x_ray_srf_eps(from.data(), way.data(), &sheet.surface, 1, ZQ_tol_dist, &hits) == 0)
+        if (zq_is_box_on_ray(zq_box(&sheet.surface), from.data(), way.data(), ZQ_tol_dist) &&
+            zq_x_ray_srf_eps(from.data(), way.data(), &sheet.surface, 1, ZQ_tol_dist, &hits) == 0)
             met += std::ranges::count_if(
                 hits, [&](const ZqRayHit& hit) { return hit.t > own && sheet.holds(hit.uv[0], hit.uv[1]); });
     return met % 2 == 1;
@@ -42,7 +44,7 @@ bool looksInside(const Point& from, const Vector& way, const std::vector<Sheet>&
 /// Positive where its normals lead outwards, negative where inwards, and 0 where it encloses nothing.
 int facesOutwards(const Sheet& sheet, const std::vector<Sheet>& all) {
     // No halves or thirds: there the others may be divided.
-    constexpr double kPlaces[][2] = {{0.37, 0.59}, {0.71, 0.23}, {0.19, 0.83}, {0.57, 0.47}, {0.87, 0.69}};
+    constexpr double kPlaces[][2] = {{0.37, 0.59}, {0.71, 0.23}, {0.19, 0.83}};
     int sum = 0;
     for (const auto& [inU, inV] : kPlaces) {
         const double u = std::lerp(sheet.surface.u.start(), sheet.surface.u.end(), inU),

@@ -97,12 +97,12 @@ EnclosingSheets enclosingAmong(const std::vector<Ground>& sheets, const Enclosin
     return all;
 }
 
-/// What is behind each sheet of a group lies in what they enclose. `areDrawnAlone`: curves have been drawn without regard to that.
-void turnTogether(std::vector<Ground>& sheets, EnclosingSheets& known, bool areDrawnAlone, double tolerance) {
+/// What is behind each sheet of a group lies in what they enclose. Older scenes have `drawn` curves by the normals of each, and go on so.
+void turnTogether(std::vector<Ground>& sheets, EnclosingSheets& known,
+                  const std::vector<Output<MO_Curve_on_Surface*>>& drawn, double tolerance) {
+    if (known.sheets.empty() && !drawn.empty()) return;
     const auto isKnown = [&](const Ground& sheet) { return known.find(sheet.its.node) != nullptr; };
-    if (areDrawnAlone && known.sheets.empty())
-        for (const Ground& sheet : sheets) known.sheets.push_back({sheet.its.node});
-    else if (!std::ranges::all_of(sheets, isKnown))
+    if (sheets.size() != known.sheets.size() || !std::ranges::all_of(sheets, isKnown))
         known = enclosingAmong(sheets, known, tolerance);
     for (Ground& sheet : sheets) sheet.isTurned ^= known.find(sheet.its.node)->isTurned;
 }
@@ -176,8 +176,8 @@ int Intersect::run() {
     const auto isGroup = [](const std::vector<Ground>& grounds, const Dag_node* whole) {
         return !grounds.empty() && grounds[0].its.node != whole;
     };
-    if (!plane && isGroup(above, first)) turnTogether(above, firstSheets, !onTarget.empty(), tolerance);
-    if (isOnBoth && isGroup(below, target)) turnTogether(below, targetSheets, !onFirst.empty(), tolerance);
+    if (!plane && isGroup(above, first)) turnTogether(above, firstSheets, onTarget, tolerance);
+    if (isOnBoth && isGroup(below, target)) turnTogether(below, targetSheets, onFirst, tolerance);
     // It runs by the product of both normals, which a mirror image has the other way round.
     const bool runsBack = (isFirstTurned != isTargetTurned) != (isFirstMirrored && isTargetMirrored);
     const auto addPart = [=](const CurveStretch& part, const zq_spline& curve, Ground& ground,
