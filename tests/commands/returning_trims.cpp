@@ -367,6 +367,28 @@ TEST_F(ReturningTrims, KnowWhatWasPicked) {
             }
 }
 
+/// One command draws three lines. The one that bounded nothing is away as well, and the last to come back.
+TEST_F(ReturningTrims, AreThereOnceAllThatIsDrawnIs) {
+    Dag_node* const ground = put(DAG_new_surface_node(panel(), "ground"));
+    const double lines[][4] = {{-1, 9, 11, 9}, {4.5, -1, 4.5, 11}, {-1, 6.5, 11, 6.5}};
+    auto made = std::make_unique<Project>();
+    std::vector<Dag_node*> drawn;
+    for (const auto& [x, y, toX, toY] : lines) {
+        const double from[] = {x, y, 20}, to[] = {toX, toY, 20};
+        drawn.push_back(put(DAG_new_spline_node(zq_bs_line_2pt(from, to), "line")));
+        made->curves.push_back(on(drawn.back()));
+    }
+    made->surface = ground, made->tolerance = 1e-4;
+    install(std::move(made));
+    const auto pick = nearestTo(ground, {9, 6, 0});
+    ASSERT_TRUE(mo_trim_node_with_picks(ground, TrimSide::Keep, {&pick, 1}));
+    EXPECT_NEAR(areaOf(ground), 35.75, 1e-3);
+    edit([&] { moveTo(drawn[1], {0, -40, 0}); });
+    edit([&] { moveTo(drawn[0], {0, -3, 0}); });
+    for (Dag_node* line : {drawn[1], drawn[0]}) edit([&] { moveTo(line, {0, 0, 0}); });
+    EXPECT_NEAR(areaOf(ground), 35.75, 1e-3);
+}
+
 /// Turned round, it has the ends that it had, and encloses as much on their other side.
 TEST_F(ReturningTrims, GoWithARingThatTurnsAboutItsEnds) {
     for (const bool isStored : {false, true}) {
