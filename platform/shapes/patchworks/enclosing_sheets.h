@@ -6,7 +6,7 @@
 
 #include "nurbs/fwd.h"
 
-/// Which of the sheets have their normals on the inside. Those that hang together have one inside, also where some of it is open; one that
-/// encloses nothing shows its back there. What is `known` of some stays, and the others go by it.
+/// Which of the sheets have their normals on the inside. Those that hang together, with edges no further apart than `together`, have one
+/// inside, also where it is open. Where nothing is enclosed it is behind the first one. What is `known` of some stays, and others go by it.
 std::vector<bool> MS_sheets_facing_inwards(std::span<const zq_face* const> sheets,
                                            std::span<const std::optional<bool>> known, double together);
