@@ -93,18 +93,7 @@ RayPick::RayPick(const double* origin, const double* direction) {
 }
 
 bool RayPick::reaches(const zq_mmbox& box) const {
-    double from = 0, to = HUGE_VAL;
-    for (int c = 0; c < 3; ++c) {
-        const double low = box.min[c] - ZQ_tol_dist - m_origin[c],
-                     high = box.max[c] + ZQ_tol_dist - m_origin[c];
-        if (m_direction[c] == 0) {
-            if (low > 0 || high < 0) return false;
-            continue;
-        }
-        const double atLow = low / m_direction[c], atHigh = high / m_direction[c];
-        from = std::max(from, std::min(atLow, atHigh)), to = std::min(to, std::max(atLow, atHigh));
-    }
-    return from <= to;
+    return zq_is_box_on_ray(&box, m_origin, m_direction, ZQ_tol_dist);
 }
 
 namespace {

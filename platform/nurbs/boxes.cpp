@@ -190,6 +190,20 @@ double zq_box_Xgd2(const zq_mmbox* a, const zq_mmbox* b, int dim) {
     return sum;
 }
 
+bool zq_is_box_on_ray(const zq_mmbox* box, const double* origin, const double* direction, double tolerance) {
+    double from = 0, to = HUGE_VAL;
+    for (int c = 0; c < 3; ++c) {
+        const double low = box->min[c] - tolerance - origin[c], high = box->max[c] + tolerance - origin[c];
+        if (direction[c] == 0) {
+            if (low > 0 || high < 0) return false;
+            continue;
+        }
+        const double atLow = low / direction[c], atHigh = high / direction[c];
+        from = std::max(from, std::min(atLow, atHigh)), to = std::min(to, std::max(atLow, atHigh));
+    }
+    return from <= to;
+}
+
 void zq_pt_mid_box(const zq_mmbox* box, int dim, double* point) {
     for (int c = 0; box && point && c < dim; ++c) point[c] = (box->min[c] + box->max[c]) / 2;
 }

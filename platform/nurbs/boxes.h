@@ -13,6 +13,8 @@ int zq_box_box_meet(const zq_mmbox* a, const zq_mmbox* b, int dim);
 /// The square of the least and of the greatest distance that two points of the boxes can have.
 double zq_box_Xld2(const zq_mmbox* a, const zq_mmbox* b, int dim);
 double zq_box_Xgd2(const zq_mmbox* a, const zq_mmbox* b, int dim);
+/// In three dimensions: something of the box, which has grown by the tolerance, lies ahead.
+bool zq_is_box_on_ray(const zq_mmbox* box, const double* origin, const double* direction, double tolerance);
 
 void zq_pt_mid_box(const zq_mmbox* box, int dim, double* point);
 void zq_tr_box_scl(zq_mmbox* box, double factor, int dim);  ///< about its middle

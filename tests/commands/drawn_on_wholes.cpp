@@ -102,6 +102,40 @@ TEST_F(DrawnOnWholes, APlaneCutsAllOfThem) {
     }
 }
 
+/// Its single walls are drawn either way.
+TEST_F(DrawnOnWholes, ABoxOfWallsCutsThem) {
+    const double corners[][2] = {{0.7, 0.7}, {1.3, 0.7}, {1.3, 1.3}, {0.7, 1.3}};
+    for (const unsigned turned : {0u, 1u, 6u, 13u}) {
+        SCOPED_TRACE(turned);
+        makeSheet(3, 2);
+        Dag_node* const box = DAG_new_node("box");
+        DAG_insert_below(VO_getWorld(), box);
+        for (int i = 0; i < 4; ++i) {
+            const bool isTurned = turned >> i & 1;
+            const double *from = corners[(i + isTurned) % 4], *to = corners[(i + !isTurned) % 4];
+            DAG_group_general(box,
+                              sheet({from[0], from[1], -1}, {to[0] - from[0], to[1] - from[1], 0}, {0, 0, 2}),
+                              true, true);
+        }
+        auto made = std::make_unique<Intersect>();
+        made->first = box, made->target = whole;
+        install(std::move(made));
+        edit([&] { ASSERT_TRUE(MO_msf_trim_command_create(whole, TrimSide::Discard, {{1.1, 1.1, 0}})); });
+        for (const auto& [x, y, hole] : {std::array{0., 0., 0.36},
+                                         {-0.5, -0.5, 0.36},
+                                         {0.5, 0., 0.36},
+                                         {-0.9, 0., 0.24},
+                                         {1.9, 0.9, 0.16},
+                                         {0., 0., 0.36}}) {
+            edit([&] { moveTo(box, x, y); });
+            EXPECT_NEAR(area(), 6 - hole, 1e-6) << x << " " << y;
+        }
+        TearDown();
+        squares.clear();
+        SetUp();
+    }
+}
+
 /// Each loses what it has in the other one, and both touch where the lines between them cross.
 TEST_F(DrawnOnWholes, PipesOfOneRadiusLoseWhatLiesInEachOther) {
     constexpr double kRadius = 10, kLength = 200;

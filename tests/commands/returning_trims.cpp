@@ -367,6 +367,28 @@ TEST_F(ReturningTrims, KnowWhatWasPicked) {
             }
 }
 
+/// One command draws three lines. The one that bounded nothing is away as well, and the last to come back.
+TEST_F(ReturningTrims, AreThereOnceAllThatIsDrawnIs) {
+    Dag_node* const ground = put(DAG_new_surface_node(panel(), "ground"));
+    const double lines[][4] = {{-1, 9, 11, 9}, {4.5, -1, 4.5, 11}, {-1, 6.5, 11, 6.5}};
+    auto made = std::make_unique<Project>();
+    std::vector<Dag_node*> drawn;
+    for (const auto& [x, y, toX, toY] : lines) {
+        const double from[] = {x, y, 20}, to[] = {toX, toY, 20};
+        drawn.push_back(put(DAG_new_spline_node(zq_bs_line_2pt(from, to), "line")));
+        made->curves.push_back(on(drawn.back()));
+    }
+    made->surface = ground, made->tolerance = 1e-4;
+    install(std::move(made));
+    const auto pick = nearestTo(ground, {9, 6, 0});
+    ASSERT_TRUE(mo_trim_node_with_picks(ground, TrimSide::Keep, {&pick, 1}));
+    EXPECT_NEAR(areaOf(ground), 35.75, 1e-3);
+    edit([&] { moveTo(drawn[1], {0, -40, 0}); });
+    edit([&] { moveTo(drawn[0], {0, -3, 0}); });
+    for (Dag_node* line : {drawn[1], drawn[0]}) edit([&] { moveTo(line, {0, 0, 0}); });
+    EXPECT_NEAR(areaOf(ground), 35.75, 1e-3);
+}
+
 /// Turned round, it has the ends that it had, and encloses as much on their other side.
 TEST_F(ReturningTrims, GoWithARingThatTurnsAboutItsEnds) {
     for (const bool isStored : {false, true}) {
@@ -414,6 +436,50 @@ TEST_F(ReturningTrims, StayInTheWallThatABodyWasPickedOn) {
                     << its << " of " << side << " at " << y;
             }
         }
+        TearDown();
+        SetUp();
+    }
+}
+
+/// A box of single walls leaves the panel over a side or a corner, and comes back over another one.
+TEST_F(ReturningTrims, StayOpenWhicheverWayEachWallWasDrawn) {
+    const double corners[][2] = {{4, 4}, {6, 4}, {6, 6}, {4, 6}};
+    const std::pair<std::array<double, 3>, double> steps[] = {
+        {{4.5, 0, 0}, 97},        {{2, 0, 0}, 96},   {{4.5, 4.5, 0}, 97.75},
+        {{-4.5, -4.5, 0}, 97.75}, {{0, 4.5, 0}, 97}, {{0, 0, 0}, 96}};
+    for (unsigned turned = 0; turned < 16; ++turned) {
+        SCOPED_TRACE(turned);
+        Dag_node *ground = showAs("ground", DAG_new_surface_node(panel(), "ground")),
+                 *box = put(DAG_new_node("box"));
+        for (int i = 0; i < 4; ++i) {
+            const bool isTurned = turned >> i & 1;
+            const double *from = corners[(i + isTurned) % 4], *to = corners[(i + !isTurned) % 4];
+            const double foot[] = {from[0], from[1], -1}, end[] = {to[0], to[1], -1},
+                         top[] = {from[0], from[1], 1};
+            Dag_node* const wall = DAG_new_surface_node(zq_srf_pln(foot, end, top), "wall");
+            DAG_set_name(wall, ("wall" + std::to_string(i)).c_str());
+            DAG_insert_below(box, wall);
+        }
+        auto made = std::make_unique<Intersect>();
+        made->first = box, made->target = ground;
+        install(std::move(made));
+        const auto pick = nearestTo(ground, {5, 5, 0});
+        ASSERT_TRUE(mo_trim_node_with_picks(ground, TrimSide::Discard, {&pick, 1}));
+        const auto moveAbout = [&](const char* when) {
+            for (const auto& [by, area] : steps) {
+                edit([&] { moveTo(box, by); });
+                EXPECT_NEAR(areaOf(ground), area, 1e-3) << when << ", at " << by[0] << " " << by[1];
+            }
+        };
+        moveAbout("as drawn");
+        edit([&] { mo_srf_node_reverse_dir(findNamed("wall1"), UvChange::ReverseU), MSG_send_update(); });
+        EXPECT_NEAR(areaOf(ground), 96, 1e-3) << "a wall was turned round";
+        undo(), undo();
+        EXPECT_NEAR(areaOf(ground), 97, 1e-3) << "undone";
+        storeAndRead();
+        ground = findNamed("ground"), box = findNamed("box");
+        ASSERT_TRUE(ground && box);
+        moveAbout("read");
         TearDown();
         SetUp();
     }

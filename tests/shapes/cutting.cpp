@@ -75,7 +75,7 @@ TEST(Cutting, PiecesAreFoundAgainBetweenTheirCuts) {
     EXPECT_TRUE(cuts().find(last));
 }
 
-/// For a while the cutters are too short to cross the ring as often.
+/// For a while the cutters are too short to cross the ring as often, or cross it elsewhere.
 TEST(Cutting, PiecesOfRingsComeBackWithTheirCuts) {
     using Corners = std::vector<std::array<double, 3>>;
     const auto makeRow = [](const Corners& corners) {
@@ -100,6 +100,10 @@ TEST(Cutting, PiecesOfRingsComeBackWithTheirCuts) {
          {{-1, 6, 0}, {10, 6, 0}, {10, 4, 0}, {-1, 4, 0}},
          {{{-1, 6, 0}, {5, 6, 0}, {5, 4, 0}, {-1, 4, 0}}},
          4},
+        {"a line over the first corner that crosses another one",
+         {{3, -1, 0}, {-1, 3, 0}},
+         {{{6, -1, 0}, {10, 3, 0}}},
+         2},
     };
     for (const auto& [name, cutter, meanwhile, pieces] : cases) {
         const auto cuts = [&](const Corners& corners) {

@@ -109,7 +109,7 @@ CurveCuts::CurveCuts(const zq_spline& curve, std::span<const CurveCutter> cutter
     }
     if (m_pieces.empty()) m_pieces.emplace_back();
     for (CurvePiece& piece : m_pieces)
-        if (m_period > 0 && piece.from.cutter >= 0) place(piece);
+        if (m_period > 0 && piece.from.cutter >= 0) place(piece), piece.firstPlaces = piece.places;
 }
 
 bool CurveCuts::isCut() const {
@@ -165,7 +165,13 @@ CurvePiece CurveCuts::now(const CurvePiece& piece) const {
         for (int j = 0; j < ends; ++j) {
             if (isOfOne && i == j && starts > 1) continue;
             const CurveCut from{piece.from.cutter, i}, to{piece.to.cutter, j};
-            const double way = moved(places[0], parameterOf(from)) + moved(places[1], parameterOf(to));
+            const auto wayFrom = [&](const std::array<double, 2>& former) {
+                return moved(former[0], parameterOf(from)) + moved(former[1], parameterOf(to));
+            };
+            constexpr double kThere = 1e-7;
+            const bool isAsAtFirst =
+                piece.firstPlaces[0] >= 0 && wayFrom(piece.firstPlaces) <= kThere * m_period;
+            const double way = isAsAtFirst ? -1 : wayFrom(places);
             if (way >= least) continue;
             least = way, found.from = from, found.to = to;
         }

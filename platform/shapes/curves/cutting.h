@@ -38,6 +38,7 @@ struct CurvePiece {
     /// What cuts a closed curve may miss it for a while: how many cuts there were at most, and the places among these.
     int mostCuts = 0;
     std::array<double, 2> placesAtMost = {-1, -1};
+    std::array<double, 2> firstPlaces = {-1, -1};  ///< when cuts are back there, it is what it was at first
 
     /// Of a closed curve with a single cut.
     bool isAll() const { return places[0] >= 0 && from == to && mostCuts < 2; }
@@ -52,6 +53,7 @@ struct CurvePiece {
         io("places", places, Since(2));
         io("mostCuts", mostCuts, Since(3));
         io("placesAtMost", placesAtMost, Since(3));
+        io("firstPlaces", firstPlaces, Since(4));
     }
 };
 

@@ -1,5 +1,6 @@
 #include "commands/surfaces/intersect.h"
 
+#include <algorithm>
 #include <map>
 #include <optional>
 #include <utility>
@@ -14,8 +15,12 @@
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/faces/faces.h"
 #include "nurbs/numbers/vectors.h"
+#include "nurbs/rings.h"
 #include "nurbs/surfaces/primitives.h"
+#include "shapes/faces.h"
+#include "shapes/patchworks/enclosing_sheets.h"
 #include "shapes/regions/insides.h"
 #include "shapes/regions/project.h"
 #include "shapes/regions/uv_clip.h"
@@ -45,15 +50,61 @@ ZqOwned<zq_surface> sheetOf(const VO_Displayable& plane, const std::vector<Surfa
 struct Ground {
     const SurfaceInWorld& its;
     std::shared_ptr<const zq_face> faces;
-    UvCurves drawn;
-    std::vector<size_t> cutters;  ///< of each curve, the number
+    bool isTurned;  ///< the side that counts as the one behind it is that of its normals
+    UvCurves drawn = {};
+    std::vector<size_t> cutters = {};  ///< of each curve, the number
 };
 std::vector<Ground> groundsOf(const std::vector<SurfaceInWorld>& surfaces,
-                              const std::vector<Output<MO_Curve_on_Surface*>>& drawn) {
+                              const std::vector<Output<MO_Curve_on_Surface*>>& drawn, bool areTurned) {
     std::vector<Ground> all;
     for (const SurfaceInWorld& its : surfaces)
-        all.push_back({its, its.node ? MO_faces_to_draw_with(its.node, drawn) : nullptr, {}, {}});
+        all.push_back({its, its.node ? MO_faces_to_draw_with(its.node, drawn) : nullptr, areTurned});
     return all;
+}
+
+std::vector<ZqOwnedFaces> facesInWorld(const Ground& ground) {
+    std::vector<ZqOwnedFaces> faces;
+    zq_surface* const surface = ground.its.surface.get();
+    zq_for_ring(ground.faces.get(), [&](const zq_face* face) {
+        faces.emplace_back(zq_face_copy(face));
+        TR_setFaceSurface(faces.back().get(), surface);
+        TR_forget_space_curves(faces.back().get());
+    });
+    if (faces.empty()) faces.emplace_back(zq_face_srf(surface));
+    return faces;
+}
+
+/// Those that are known stay as they are, and the others go by them.
+EnclosingSheets enclosingAmong(const std::vector<Ground>& sheets, const EnclosingSheets& known,
+                               double tolerance) {
+    std::vector<ZqOwnedFaces> owned;
+    std::vector<const zq_face*> faces;
+    std::vector<std::optional<bool>> areKnown;
+    std::vector<size_t> firsts;
+    for (const Ground& sheet : sheets) {
+        const EnclosingSheets::Sheet* const its = known.find(sheet.its.node);
+        firsts.push_back(faces.size());
+        for (ZqOwnedFaces& face : facesInWorld(sheet)) {
+            faces.push_back(owned.emplace_back(std::move(face)).get());
+            areKnown.push_back(its ? std::optional(its->isTurned != sheet.isTurned) : std::nullopt);
+        }
+    }
+    constexpr double kWide = 100;  // what users take for joined
+    const std::vector<bool> areInwards = MS_sheets_facing_inwards(faces, areKnown, kWide * tolerance);
+    EnclosingSheets all;
+    for (size_t i = 0; i < sheets.size(); ++i)
+        all.sheets.push_back({sheets[i].its.node, areInwards[firsts[i]] != sheets[i].isTurned});
+    return all;
+}
+
+/// What is behind each sheet of a group lies in what they enclose. Older scenes have `drawn` curves by the normals of each, and go on so.
+void turnTogether(std::vector<Ground>& sheets, EnclosingSheets& known,
+                  const std::vector<Output<MO_Curve_on_Surface*>>& drawn, double tolerance) {
+    if (known.sheets.empty() && !drawn.empty()) return;
+    const auto isKnown = [&](const Ground& sheet) { return known.find(sheet.its.node) != nullptr; };
+    if (sheets.size() != known.sheets.size() || !std::ranges::all_of(sheets, isKnown))
+        known = enclosingAmong(sheets, known, tolerance);
+    for (Ground& sheet : sheets) sheet.isTurned ^= known.find(sheet.its.node)->isTurned;
 }
 
 CurvesByNode drawnOn(std::vector<Ground>& grounds, DrawnOnEach& ofInputs) {
@@ -99,6 +150,16 @@ bool Intersect::replace(const CommandThing& input, const CommandThing& replaceme
     return CommandOf::replace(input, replacement);
 }
 
+bool Intersect::onNewParameters(Dag_node* node, const NewParameters& now) {
+    const bool hasFirst = firstSheets.follow(node, now), hasTarget = targetSheets.follow(node, now);
+    return hasFirst || hasTarget;
+}
+
+void Intersect::forget(const void* record) {
+    CommandOf::forget(record);
+    for (EnclosingSheets* const its : {&firstSheets, &targetSheets}) its->forget(record);
+}
+
 /// Where the other surface isn't, there is no curve.
 int Intersect::run() {
     const std::vector<SurfaceInWorld> targets = MO_surfaces_below(target.place(), onTarget);
@@ -108,19 +169,24 @@ int Intersect::run() {
     else if (auto sheet = sheetOf(***plane, targets))
         cutters.push_back({nullptr, std::move(sheet)});
 
-    std::vector<Ground> below = groundsOf(targets, onTarget), above = groundsOf(cutters, onFirst);
     const bool isTargetMirrored = target.place().isMirrored() != areSidesAsSeen(),
                isFirstMirrored = !plane && first.place().isMirrored() != areSidesAsSeen();
-    const bool isTargetBehind = isTargetTurned != isTargetMirrored,
-               isFirstBehind = isFirstTurned != isFirstMirrored;
+    std::vector<Ground> below = groundsOf(targets, onTarget, isTargetTurned != isTargetMirrored),
+                        above = groundsOf(cutters, onFirst, isFirstTurned != isFirstMirrored);
+    const auto isGroup = [](const std::vector<Ground>& grounds, const Dag_node* whole) {
+        return !grounds.empty() && grounds[0].its.node != whole;
+    };
+    if (!plane && isGroup(above, first)) turnTogether(above, firstSheets, onTarget, tolerance);
+    if (isOnBoth && isGroup(below, target)) turnTogether(below, targetSheets, onFirst, tolerance);
     // It runs by the product of both normals, which a mirror image has the other way round.
     const bool runsBack = (isFirstTurned != isTargetTurned) != (isFirstMirrored && isTargetMirrored);
     const auto addPart = [=](const CurveStretch& part, const zq_spline& curve, Ground& ground,
-                             const std::vector<Ground>& others, const Ground& other, bool isBehind) {
+                             const std::vector<Ground>& others, const Ground& other) {
         ZqOwned<zq_spline> its(zq_bs_trim(part.from, part.to, &curve));
         if (!its) return;  // no more than a point of it lies within the face
         if (runsBack) zq_bs_dir_rev(its.get());
-        const CosInside inside = MO_side_behind(*other.its.surface, isBehind, *ground.its.surface, *its);
+        const CosInside inside =
+            MO_side_behind(*other.its.surface, other.isTurned, *ground.its.surface, *its);
         ground.drawn.push_back({std::move(its), inside});
         ground.cutters.push_back(size_t(&other - others.data()));
     };
@@ -139,11 +205,11 @@ int Intersect::run() {
             for (size_t i = 0; i < onA.size(); ++i) {
                 const zq_spline &its = *onA[i].spline, &others = *onB[i].spline;
                 for (const CurveStretch& part : MO_meeting_within_faces(nullptr, its, b.faces.get(), others))
-                    addPart(part, its, a, above, b, isFirstBehind);
+                    addPart(part, its, a, above, b);
                 if (isOnBoth && b.its.node)
                     for (const CurveStretch& part :
                          MO_meeting_within_faces(a.faces.get(), its, nullptr, others))
-                        addPart(part, others, b, below, a, isTargetBehind);
+                        addPart(part, others, b, below, a);
             }
         }
     const DrawingOfCommand drawing{[this](Dag_node* node, auto& outputs, UvCurves its, DrawnOfInputs* known) {

@@ -1,10 +1,48 @@
 // The curves in which two surfaces meet, on one of them or both.
 #pragma once
+#include <algorithm>
 #include <optional>
 #include <vector>
 
 #include "commands/command.h"
 #include "commands/hand.h"
+
+/// What lies below a group encloses something together, however each sheet was drawn. Which side of it that is on is told when a command meets
+/// them, and holds from then on: they are moved apart, and turned round.
+struct EnclosingSheets {
+    struct Sheet {
+        Dag_node* node = nullptr;
+        bool isTurned = false;  ///< that side isn't the one behind it
+
+        bool operator==(const Sheet&) const = default;
+        template <class Io>
+        void fields(Io& io) {
+            io("node", node);
+            io("isTurned", isTurned);
+        }
+    };
+    std::vector<Sheet> sheets;
+
+    const Sheet* find(const Dag_node* node) const {
+        const auto its = std::ranges::find(sheets, node, &Sheet::node);
+        return its == sheets.end() ? nullptr : &*its;
+    }
+    bool follow(const Dag_node* node, const NewParameters& now) {
+        const auto its = std::ranges::find(sheets, node, &Sheet::node);
+        if (its == sheets.end() || !now.turnsNormal()) return false;
+        its->isTurned = !its->isTurned;
+        return true;
+    }
+    void forget(const void* record) {
+        std::erase_if(sheets, [=](const Sheet& its) { return its.node == record; });
+    }
+
+    bool operator==(const EnclosingSheets&) const = default;
+    template <class Io>
+    void fields(Io& io) {
+        io("sheets", sheets);
+    }
+};
 
 /// Each may be a group, a patchwork or a subdivision body: then it is all surfaces of that.
 struct Intersect final : WithHand<CommandOf<Intersect>> {
@@ -19,6 +57,7 @@ struct Intersect final : WithHand<CommandOf<Intersect>> {
     double tolerance = 0.01;
     /// Which side of each counts as the one behind it, for a surface that doesn't close: the same one, however its normals turn.
     bool isFirstTurned = false, isTargetTurned = false;
+    EnclosingSheets firstSheets, targetSheets;
     std::optional<Input<VO_Displayable*>> plane;  ///< without end
 
     template <class Io>
@@ -35,11 +74,15 @@ struct Intersect final : WithHand<CommandOf<Intersect>> {
         io("hand", hand, Range(Hand::Unknown, Hand::AsSeen), NotCopied, Since(3));
         io("targetCounts", targetCounts, NotCopied, Since(4));
         io("firstCounts", firstCounts, NotCopied, Since(4));
+        io("firstSheets", firstSheets, NotCopied, Since(5));
+        io("targetSheets", targetSheets, NotCopied, Since(5));
     }
     int validate() const override;
     bool isSameAnywhere() const override { return true; }
     int run() override;
     /// A plane takes the place of a surface, and a surface that of the plane.
     bool replace(const CommandThing& input, const CommandThing& replacement) override;
+    bool onNewParameters(Dag_node* node, const NewParameters& now) override;
+    void forget(const void* record) override;
 };
 extern template class CommandOf<Intersect>;

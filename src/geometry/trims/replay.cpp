@@ -174,6 +174,33 @@ std::unique_ptr<Trim_info> MO_trims_to_go_on_with(Dag_node* surface) {
     return next;
 }
 
+/// It lies beside the same stretches as when it was picked, and these lay there.
+static bool liesAsPicked(const trim_selector& pick) {
+    const auto isSame = [](const TrimEdgeRange& a, const TrimEdgeRange& b) {
+        return a.low == b.low && a.high == b.high && a.increasing == b.increasing;
+    };
+    const auto isKnown = [&](const trim_selector::Edge& first) {
+        const auto its = std::ranges::find(pick.edges, first.curve, &trim_selector::Edge::curve);
+        return its != pick.edges.end() && its->course.start == first.course.start &&
+               its->course.end == first.course.end && std::ranges::equal(its->ranges, first.ranges, isSame);
+    };
+    return !pick.asPicked || std::ranges::all_of(pick.asPicked->edges, isKnown);
+}
+
+/// The first stage that was cut while something it was picked among lay elsewhere, and all of that is back. Behind all where there is none.
+static int firstToPickAgain(const Dag_node* surface,
+                            const std::vector<std::shared_ptr<const TrimStage>>& stages) {
+    std::vector<uint64_t> drawings;
+    for (size_t i = 0; i < stages.size(); ++i) {
+        const TrimStage& its = *stages[i];
+        if (!its.asPicked || its.asPicked->among == 0 || std::ranges::all_of(its.picks, liesAsPicked))
+            continue;
+        if (drawings.empty()) drawings = MO_trim_drawings(surface, stages.size());
+        if (drawings[i + 1] == its.asPicked->among) return static_cast<int>(i) + 1;
+    }
+    return INT_MAX;
+}
+
 /// Null where it shows something else than this has left.
 static const TrimStage* shownStage(const Dag_node* surface) {
     const Trim_info* now = DAG_get_trim_face(surface);
@@ -183,7 +210,8 @@ static const TrimStage* shownStage(const Dag_node* surface) {
 bool MO_are_trims_up_to_date(const Dag_node* surface) {
     const TrimStage* const shown = shownStage(surface);
     const int stage = DAG_get_trim_face_count(surface);
-    return shown && shown->cutAlong == coursesBy(surface, stage)[stage];
+    return shown && shown->cutAlong == coursesBy(surface, stage)[stage] &&
+           firstToPickAgain(surface, DAG_get_trim_face(surface)->stages) > stage;
 }
 bool MO_is_last_trim_up_to_date(const Dag_node* surface, const std::vector<MO_Curve_on_Surface*>& curves) {
     const TrimStage* const shown = shownStage(surface);
@@ -210,6 +238,7 @@ TrimReplay::TrimReplay(Dag_node* surface) : record(MO_trims_to_go_on_with(surfac
                    shown->state == stateOfFollower(surface);
     if (m_isFollowed) return;
     m_courses = coursesBy(surface, record->stages.size());
+    m_firstToPickAgain = firstToPickAgain(surface, record->stages);
     for (std::shared_ptr<const TrimStage>& stage : record->stages) {  // that may have got new parameters
         const auto isThere = [=](const trim_selector::Edge& edge) {
             return MO_is_still_there(surface, edge);
@@ -236,8 +265,8 @@ void TrimReplay::start(int last) {
     for (int stage = last; stage > 0; --stage) {
         if (ahead && *ahead && std::ssize((*ahead)->stages) == stage && takeAhead(**ahead)) return;
         const TrimStage& its = *record->stages[stage - 1];
-        const bool isUpToDate =
-            stage < m_firstReplaced && stage < std::ssize(m_courses) && its.cutAlong == m_courses[stage];
+        const bool isUpToDate = stage < std::min(m_firstReplaced, m_firstToPickAgain) &&
+                                stage < std::ssize(m_courses) && its.cutAlong == m_courses[stage];
         const bool isShown = isUpToDate && stage == now->currentStage && now->face;
         if (!isShown && (its.isStencil || !its.faces || !(its.isForGood || isUpToDate))) continue;
         if (isShown) return takeShown();

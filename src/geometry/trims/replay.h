@@ -104,4 +104,5 @@ class TrimReplay {
     bool m_areShown = false;  ///< they are the surface's own
     int m_done = -1;          ///< the stage that the faces are of
     int m_firstReplaced = INT_MAX;
+    int m_firstToPickAgain = INT_MAX;  ///< all is back that it was picked among
 };

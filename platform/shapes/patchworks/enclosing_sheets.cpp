@@ -1,0 +1,90 @@
+#include "shapes/patchworks/enclosing_sheets.h"
+
+#include <algorithm>
+#include <cmath>
+#include <unordered_map>
+
+#include "base/linear/points.h"
+#include "nurbs/boxes.h"
+#include "nurbs/build.h"
+#include "nurbs/evaluate/places.h"
+#include "nurbs/faces/faces.h"
+#include "nurbs/faces/region.h"
+#include "nurbs/faces/stitch.h"
+#include "nurbs/meeting/intersect.h"
+#include "nurbs/numbers/tolerances.h"
+#include "nurbs/rings.h"
+
+using qxLinear::Point;
+using qxLinear::Vector;
+
+namespace {
+
+struct Sheet {
+    explicit Sheet(const zq_face* face) : surface(*face->surface), region(face) {}
+    bool holds(double u, double v) const { return region.empty() || region.contains(u, v, 0); }
+
+    const zq_surface& surface;
+    nurbs::Region region;
+};
+
+/// Who looks out of something meets an even number of sheets.
+bool looksInside(const Point& from, const Vector& way, const std::vector<Sheet>& sheets) {
+    const double own = 10 * ZQ_tol_dist;  // where it looks from
+    size_t met = 0;
+    std::vector<ZqRayHit> hits;
+    for (const Sheet& sheet : sheets)
+        if (zq_is_box_on_ray(zq_box(&sheet.surface), from.data(), way.data(), ZQ_tol_dist) &&
+            zq_x_ray_srf_eps(from.data(), way.data(), &sheet.surface, 1, ZQ_tol_dist, &hits) == 0)
+            met += std::ranges::count_if(
+                hits, [&](const ZqRayHit& hit) { return hit.t > own && sheet.holds(hit.uv[0], hit.uv[1]); });
+    return met % 2 == 1;
+}
+
+/// Positive where its normals lead outwards, negative where inwards, and 0 where it encloses nothing.
+int facesOutwards(const Sheet& sheet, const std::vector<Sheet>& all) {
+    // No halves or thirds: there the others may be divided.
+    constexpr double kPlaces[][2] = {{0.37, 0.59}, {0.71, 0.23}, {0.19, 0.83}};
+    int sum = 0;
+    for (const auto& [inU, inV] : kPlaces) {
+        const double u = std::lerp(sheet.surface.u.start(), sheet.surface.u.end(), inU),
+                     v = std::lerp(sheet.surface.v.start(), sheet.surface.v.end(), inV);
+        if (!sheet.holds(u, v)) continue;
+        const Point place = nurbs::pointAt(sheet.surface, u, v);
+        const Vector normal = nurbs::normalAt(sheet.surface, u, v);
+        sum += int(looksInside(place, -normal, all)) - int(looksInside(place, normal, all));
+    }
+    return sum;
+}
+
+}  // namespace
+
+std::vector<bool> MS_sheets_facing_inwards(std::span<const zq_face* const> faces,
+                                           std::span<const std::optional<bool>> known, double together) {
+    const std::vector<Sheet> sheets(faces.begin(), faces.end());
+    std::vector<zq_face*> copies;
+    std::unordered_map<const zq_face*, size_t> numbers;
+    for (const zq_face* face : faces) {
+        copies.push_back(zq_face_copy(face));
+        copies.back()->flipNormal = false;
+        numbers.emplace(copies.back(), numbers.size());
+    }
+    std::vector<bool> areInwards(faces.size());
+    for (const auto& shell : nurbs::stitched(copies, nurbs::reachAmong(copies, together))) {
+        // By now the faces of a shell show one side.
+        const auto sum = [&](const auto& outwards) {
+            int all = 0;
+            zq_for_ring(shell->first, [&](const zq_face* face) {
+                all += (face->flipNormal ? -1 : 1) * outwards(numbers.at(face));
+            });
+            return all;
+        };
+        int outwards = sum([&](size_t i) { return known[i] ? (*known[i] ? -1 : 1) : 0; });
+        if (outwards == 0) outwards = sum([&](size_t i) { return facesOutwards(sheets[i], sheets); });
+        zq_for_ring(shell->first, [&](const zq_face* face) {
+            const size_t i = numbers.at(face);
+            areInwards[i] = known[i].value_or((face->flipNormal != 0) != (outwards < 0));
+        });
+    }
+    return areInwards;
+}

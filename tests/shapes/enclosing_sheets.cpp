@@ -1,0 +1,62 @@
+#include "shapes/patchworks/enclosing_sheets.h"
+
+#include <gtest/gtest.h>
+
+#include <array>
+
+#include "nurbs/build.h"
+#include "nurbs/faces/faces.h"
+#include "nurbs/surfaces/primitives.h"
+
+namespace {
+
+/// Upright, from one place to another, with what it encloses to its left: unless it is turned it shows its back there.
+struct Wall {
+    std::array<double, 2> from, to;
+};
+
+const struct Case {
+    const char* name;
+    std::vector<Wall> walls;
+    bool isOpen = false;  ///< they enclose nothing, and go by the first one
+} kCases[] = {
+    {"with an inner corner",
+     {{{0, 0}, {4, 0}},
+      {{4, 0}, {4, 2}},
+      {{4, 2}, {2, 2}},
+      {{2, 2}, {2, 4}},
+      {{2, 4}, {0, 4}},
+      {{0, 4}, {0, 0}}}},
+    {"that reach beyond each other",
+     {{{-3, 0}, {7, 0}}, {{4, -3}, {4, 7}}, {{7, 4}, {-3, 4}}, {{0, 7}, {0, -3}}}},
+    {"of two slots beside each other",
+     {{{0, 9}, {0, 0}}, {{1, 0}, {1, 9}}, {{3, 9}, {3, 0}}, {{4, 0}, {4, 9}}}},
+    {"round a corner", {{{0, 5}, {0, 0}}, {{0, 0}, {5, 0}}}, true},
+    {"in a zigzag", {{{0, 9}, {0, 5}}, {{0, 5}, {3, 5}}, {{3, 5}, {3, 0}}}, true},
+};
+
+TEST(EnclosingSheets, HaveOneInsideWhicheverWayTheyWereDrawn) {
+    for (const auto& [name, walls, isOpen] : kCases)
+        for (unsigned turned = 0; turned < 1u << walls.size(); ++turned) {
+            SCOPED_TRACE(testing::Message() << "walls " << name << ", turned " << turned);
+            const auto isTurned = [=](size_t i) { return (turned >> i & 1) != 0; };
+            std::vector<ZqOwnedFaces> owned;
+            std::vector<const zq_face*> faces;
+            for (size_t i = 0; i < walls.size(); ++i) {
+                const auto& [from, to] = isTurned(i) ? Wall{walls[i].to, walls[i].from} : walls[i];
+                const double foot[] = {from[0], from[1], 0}, end[] = {to[0], to[1], 0},
+                             top[] = {from[0], from[1], 3};
+                const ZqOwned<zq_surface> wall(zq_srf_pln(foot, end, top));
+                faces.push_back(owned.emplace_back(zq_face_srf(wall.get())).get());
+            }
+            std::vector<std::optional<bool>> known(walls.size());
+            const std::vector<bool> found = MS_sheets_facing_inwards(faces, known, 1e-3);
+            for (size_t i = 0; i < walls.size(); ++i)
+                EXPECT_EQ(found[i], isTurned(i) != (isOpen && isTurned(0))) << i;
+            if (!isOpen) continue;
+            known[1] = !isTurned(1);
+            EXPECT_EQ(MS_sheets_facing_inwards(faces, known, 1e-3)[0], !isTurned(0)) << "by the second one";
+        }
+}
+
+}  // namespace
