@@ -43,6 +43,7 @@ class BlendRows {
           m_isRing(isRing),
           m_degree(MS_section_degree(order(0) > order(1) ? order(0) : order(1))) {
         (m_lean = leanBetween()).buildSpline(false);
+        m_upSide = sideOfNormals();
     }
 
     int degree() const { return m_degree; }
@@ -75,10 +76,7 @@ class BlendRows {
             return share <= 0 || share >= 1;
         }
         if (order(0) == SectionOrder::Position && order(1) == SectionOrder::Position) {
-            const Vector chord = ends[1].at - ends[0].at;
-            Vector up = grounds->at(0).normal + grounds->at(1).normal;
-            up -= dot(up, chord) / chord.length2() * chord;
-            up.normalize();
+            const Vector up = hasCrown() ? m_upSide * axesAt(share).up : Vector();
             return MS_crowned_section(ends[0].at, ends[1].at, up, m_options.crown, points);
         }
         for (const int i : {0, 1}) {
@@ -133,6 +131,17 @@ class BlendRows {
         return leans;
     }
 
+    bool hasCrown() const { return m_options.crown.share != 0 || m_options.crown.height != 0; }
+    /// Up is where the first side's normals point, whichever way the second one's do. 1 between lines in space.
+    double sideOfNormals() const {
+        constexpr double kMiddle = 0.5 + 1e-3;  // not in the corner of a symmetric drawing
+        const auto grounds = hasCrown() ? m_ways.groundsAt(kMiddle) : std::nullopt;
+        const Vector up = grounds ? axesAt(kMiddle).up : Vector();
+        for (int i = 0; grounds && i < 2; ++i)
+            if (const double its = dot(grounds->at(i).normal, up); std::abs(its) > 1e-3)
+                return its > 0 ? 1 : -1;
+        return 1;
+    }
     double within(double share) const {
         return m_isRing ? share - std::floor(share) : std::clamp(share, 0., 1.);
     }
@@ -142,6 +151,7 @@ class BlendRows {
     const bool m_isRing;
     const int m_degree;
     MO_ValueLaw m_lean;
+    double m_upSide = 1;
 };
 
 /// The same Bezier curve with more points.
