@@ -17,6 +17,7 @@
 #include "scene/flags.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
+#include "shapes/regions/planar_face.h"
 
 using qxLinear::Point;
 using qxLinear::Vector;
@@ -106,12 +107,20 @@ bool command_fields::names(const MoContact& place, const void* record) {
 
 namespace {
 
+constexpr double kUpright = 0.01;  // the cosine between normals that tell no sides
+
+/// Rings are the same way round, wherever they begin.
 bool runsBack(const MoContact& former, const MoContact& now) {
     const auto at = [](const MoContact& contact, MoContact::End end) { return contact.evaluateEnd(end); };
     const auto from = at(former, MoContact::Start), to = at(former, MoContact::Last);
     const auto start = at(now, MoContact::Start), last = at(now, MoContact::Last);
     if (!from || !to || !start || !last) return false;
     const double gap = get_max_continuity_gap();
+    if (distance(from->point, to->point) <= gap && distance(start->point, last->point) <= gap) {
+        Vector its, others;
+        return MO_outline_normal(*former.xyzCurve(true), its.data()) &&
+               MO_outline_normal(*now.xyzCurve(true), others.data()) && dot(its, others) < -kUpright;
+    }
     return distance(from->point, to->point) > 2 * gap && distance(from->point, last->point) <= gap &&
            distance(to->point, start->point) <= gap;
 }
@@ -128,8 +137,6 @@ bool command_fields::take(MoContact& place, const CommandThing& thing) {
 // ---- Which side they show
 
 namespace {
-
-constexpr double kUpright = 0.01;  // the cosine between normals that tell no sides
 
 /// The normal of the surface in the world, at the place of it that is nearest to another.
 std::optional<Vector> normalNear(const zq_surface& surface, const Point& place) {

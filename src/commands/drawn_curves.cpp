@@ -15,9 +15,12 @@
 #include "commands/places_on.h"
 #include "commands/standing_results.h"
 #include "construction/dependence.h"
+#include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/fitting/fit.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/surface_forms.h"
+#include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/shapes/waiting_curves.h"
 #include "universe/universe.h"
@@ -463,4 +466,36 @@ size_t MO_let_all_wait(CurveOutputs& outputs, std::vector<int32_t>& counts) {
         if (const auto its = inputs.find(*output); its != inputs.end()) ++counts[its->second];
     }
     return static_cast<size_t>(others.begin() - outputs.begin());
+}
+
+/// In space, whichever way both run.
+static bool liesAlong(const zq_spline& line, const zq_spline& other, const zq_surface& ground, double near) {
+    const ZqOwned<zq_curve> drawn(zq_crv_fit_bs_uv(&other, &ground, near / 2));
+    if (!drawn) return false;
+    const nurbs::CurveSearch search(drawn->first);
+    constexpr int kPlaces = 5;
+    for (int i = 0; i < kPlaces; ++i) {
+        double uv[3], P[4];
+        nurbs::CurvePoint found;
+        if (zq_eval_bs_0(std::lerp(line.start(), line.end(), double(i) / (kPlaces - 1)), &line, uv) != 0 ||
+            zq_eval_srf_0(uv[0], uv[1], &ground, P) != 0 || !search.closest(P, found, near))
+            return false;
+    }
+    return true;
+}
+
+SurfaceEnds MO_without_doubles(const SurfaceEnds& first, SurfaceEnds second, double near) {
+    for (auto& [surface, end] : second) {
+        const auto same = first.find(surface);
+        const zq_surface* const ground = DAG_get_zq_surface(surface);
+        if (same == first.end() || !ground) continue;
+        std::erase_if(end.curves, [&](const UvCurve& line) {
+            return std::ranges::any_of(same->second.curves, [&](const UvCurve& other) {
+                return liesAlong(*line.spline, *other.spline, *ground, near);
+            });
+        });
+    }
+    std::erase_if(second,
+                  [&](const auto& its) { return its.second.curves.empty() && first.contains(its.first); });
+    return second;
 }

@@ -4,6 +4,7 @@
 #include "application/change.h"
 #include "commands/surfaces/variable_offset.h"
 #include "geometry/edits/parameter_edits.h"
+#include "nurbs/curves/bezier.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_measure.h"
@@ -55,10 +56,13 @@ TEST_F(CombinedSurfaces, AreOneAndFollow) {
 
 /// Flat pieces can't follow a wide pipe closely: as many as there may be come as near as they can, and the status tells.
 TEST_F(CombinedSurfaces, TellWhenTheyStayOff) {
-    const double from[] = {200, 0, 0}, to[] = {200, 0, 200}, origin[] = {0, 0, 0}, axis[] = {0, 0, 1};
-    const ZqOwned<zq_spline> profile(zq_bs_line_2pt(from, to));
+    const double origin[] = {0, 0, 0}, axis[] = {0, 0, 1};
     auto made = std::make_unique<CombineSurfaces>();
     for (const double start : {0.0, 1.0}) {
+        const ZqOwned<zq_spline> profile(zq_bld_bs_Bez(3, 2, 0));  // one line, in other steps
+        const double heights[] = {0, start > 0 ? 50. : 100., 200};
+        for (int i = 0; i < 3; ++i)
+            profile->cv(i)[0] = 200, profile->cv(i)[1] = 0, profile->cv(i)[2] = heights[i];
         Dag_node* node =
             DAG_new_surface_node(zq_srf_rev_seg_fit(profile.get(), origin, axis, start, 1 + 1.5 * start));
         DAG_insert_below(VO_getWorld(), node);

@@ -87,6 +87,32 @@ TEST_F(DrawnSurfaces, OutlinesMayBeSlightlyOpenAndBent) {
     EXPECT_NE(face.command()->status, 0);
 }
 
+/// They may be trimmed, and trims lie where u and v lead.
+TEST_F(DrawnSurfaces, TurnedFacesStayAsTheyLieWithAnotherOutline) {
+    Dag_node* const group = DAG_new_node("group");
+    DAG_insert_below(VO_getWorld(), group);
+    const auto square = [&] {
+        Dag_node* const outline = line({{{5, 0, 0}}, {{15, 0, 0}}, {{15, 10, 0}}, {{5, 10, 0}}, {{5, 0, 0}}});
+        Dag_node* const own = DAG_new_spline_node(zq_bs_copy(DAG_get_zq_spline(outline)), "outline");
+        DAG_insert_below(group, own);
+        return own;
+    };
+    Dag_node* const outline = square();
+    auto made = std::make_unique<SetFace>();
+    made->curves = {on(outline)};
+    SetFace& face = install(std::move(made));
+    DagTransform place = DAG_transform_get(group);
+    place.rotation[2] = 90;
+    DAG_transform_set(group, place);
+    MSG_send_dag_modified(group);
+    MSG_send_update();
+    const auto before = at(face.surface, 0.2, 0.4);
+    EXPECT_TRUE(MO_cmd_replace(face.command(), CommandThing(on(outline)), CommandThing(on(square()))));
+    MSG_send_update();
+    const auto now = at(face.surface, 0.2, 0.4);
+    for (int c = 0; c < 3; ++c) EXPECT_NEAR(now[c], before[c], 1e-9);
+}
+
 TEST_F(DrawnSurfaces, CapsComeBackWithWhatWasBuiltOnThem) {
     const auto outline = [](double height) {
         zq_spline* s = zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, 4, 0, ZQ_FORM_OPEN, 1);

@@ -21,6 +21,7 @@
 #include "events/events.h"
 #include "files/native/packet_file.h"
 #include "files/scenes/merge.h"
+#include "geometry/edits/parameter_edits.h"
 #include "geometry/trims/stages.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
@@ -165,6 +166,38 @@ TEST_F(Fillets, DrawWhereTheyLeaveTheirSides) {
     double uv[3];
     zq_eval_bs_0(0, fillet.onSecond[0]->spline, uv);
     EXPECT_NEAR(uv[0], 0.5, 1e-5);  // 10 above the floor, 30 above its foot
+}
+
+/// As wide as asked, however large the radius is that was set before.
+TEST_F(Fillets, OfAWidthNeedNoRoomForTheRadius) {
+    FilletSrf& fillet = install();
+    FilletSettings settings = fillet.settings;
+    settings.method = FilletSettings::ByChord, settings.chord = 10, settings.radius = 1000;
+    change(&fillet, &FilletSrf::settings, settings);
+    MSG_send_update();
+    EXPECT_EQ(fillet.command()->status, 0);
+    EXPECT_LT(away(fillet.surfaces[0], 5 * std::sqrt(2), 5 * std::sqrt(2), 5 * std::sqrt(2)), 1e-3);
+}
+
+/// Whichever way the normals of its sides point, and when one of these is turned round later.
+TEST_F(Fillets, BlendsBulgeToTheSideOfTheFirstPanel) {
+    Dag_node* const first = sheet({0, 100, 0}, {50, 0, 0}, {0, 50, 0});
+    for (const bool isOther : {false, true}) {
+        Dag_node* const second = isOther ? sheet({120, 100, 0}, {-50, 0, 0}, {0, 50, 0})
+                                         : sheet({70, 100, 0}, {50, 0, 0}, {0, 50, 0});
+        auto made = std::make_unique<FreeformBlend>();
+        made->first.emplace_back(MoContact(DagNodeInstance(first), MO_CmdContact::AtU, 1));
+        made->second.emplace_back(MoContact(DagNodeInstance(second), MO_CmdContact::AtU, isOther ? 1 : 0));
+        made->settings.continuityA = made->settings.continuityB = 0;
+        made->settings.crown = FilletSettings::AbsoluteCrown, made->settings.crownHeight = 5;
+        const FreeformBlend& blend = install(std::move(made));
+        EXPECT_NEAR(at(blend.surfaces[0], 0.5, 0.5)[2], 5, 1e-6);
+        mo_srf_node_reverse_dir(first, UvChange::ReverseV);
+        MSG_send_update();
+        EXPECT_NEAR(at(blend.surfaces[0], 0.5, 0.5)[2], 5, 1e-6) << "turned round";
+        mo_srf_node_reverse_dir(first, UvChange::ReverseV);
+        MSG_send_update();
+    }
 }
 
 TEST_F(Fillets, AreRuledOrCrowned) {

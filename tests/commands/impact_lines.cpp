@@ -48,7 +48,8 @@ TEST_F(ImpactLinesOnCars, LieWhereTheTapeEnds) {
     expectAt(0, 15, 85);
     change(&lines, &ImpactLines::lengths, std::vector<double>{1000, 170});
     MSG_send_update();
-    EXPECT_EQ(lines.lines[1].value, second);
+    ASSERT_EQ(lines.lines.size(), 1u) << "the car is shorter than the first tape";
+    EXPECT_EQ(lines.lines[0].value, second);
 }
 
 TEST_F(ImpactLinesOnCars, TellOfPartsThatCannotBeCut) {

@@ -12,6 +12,7 @@
 #include "commands/history.h"
 #include "commands/surfaces/extrude.h"
 #include "commands/surfaces/intersect.h"
+#include "commands/surfaces/offset.h"
 #include "commands/surfaces/project.h"
 #include "commands/surfaces/tube_surface.h"
 #include "commands/trim/divided_piece.h"
@@ -167,6 +168,39 @@ class Holes : public FollowedTrims {
         return sum;
     }
 };
+
+/// Whichever way the sheet is turned, and whichever way round the curve runs that takes the place of the window's.
+TEST_F(Holes, KeepTheOffsetsOfTheirRims) {
+    const Hole hole = cut(0, 0, 1);
+    auto made = std::make_unique<Offset>();
+    made->curves.emplace_back(
+        MoContact(DagNodeInstance(sheet), DAG_get_first_trim_region(sheet)->outer->next->first));
+    made->distance = 0.5;
+    Offset& offset = install(std::move(made));
+    const auto radius = [&] {
+        double uv[3], P[4];
+        const zq_spline& curve = *offset.curves[0].onSurface[0]->spline;
+        zq_eval_bs_0(curve.start(), &curve, uv);
+        zq_eval_srf_0(uv[0], uv[1], DAG_get_zq_surface(sheet), P);
+        return std::hypot(P[0], P[1]);
+    };
+    const double before = radius();
+    for (const UvChange change : {UvChange::ReverseU, UvChange::Swap, UvChange::ReverseV}) {
+        edit([&] { mo_srf_node_reverse_dir(sheet, change), MSG_send_update(); });
+        EXPECT_EQ(offset.command()->status, 0);
+        EXPECT_NEAR(radius(), before, 1e-3) << int(change);
+    }
+    zq_spline* const reversed = zq_bs_copy(DAG_get_zq_spline(hole.ring));
+    zq_bs_rev_dir(reversed);
+    Dag_node* const ring = show(DAG_new_spline_node(reversed, "ring"));
+    edit([&] {
+        EXPECT_TRUE(
+            MO_cmd_replace(hole.project.command(), CommandThing(on(hole.ring)), CommandThing(on(ring))));
+        MSG_send_update();
+    });
+    EXPECT_EQ(offset.command()->status, 0);
+    EXPECT_NEAR(radius(), before, 1e-3) << "another curve";
+}
 
 /// A curve takes part in one trim alone, and the first one takes along what the next one needs.
 TEST_F(Holes, AreCutOneByOneThoughAllWereDrawnFirst) {

@@ -3,9 +3,11 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <numbers>
 #include <random>
 
 #include "../nurbs/face_fixtures.h"
+#include "nurbs/curves/conics.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surface_measure.h"
@@ -69,6 +71,22 @@ TEST(ContinuingSurfaces, WithAnEdgeBetweenThemKeepIt) {
     ASSERT_EQ(roof.size(), 2u);
     EXPECT_NEAR(zq_area_srf(roof[0].get(), 1e-9), 2 * std::sqrt(2), 1e-9);
     EXPECT_TRUE(MS_join_continuing({}, 1e-4).empty());
+}
+
+/// Their weights turn where they meet.
+TEST(ContinuingSurfaces, AreWholeRingsAgain) {
+    const double centre[] = {0, 0, 0}, axis[] = {0, 0, 1};
+    std::vector<ZqOwned<zq_surface>> quarters;
+    for (int i = 0; i < 3; ++i) {
+        const double from[] = {std::cos(i * std::numbers::pi / 2), std::sin(i * std::numbers::pi / 2), 0};
+        const auto arc = [&](double radius) {
+            return ZqOwned<zq_spline>(zq_bs_carc_ang(centre, axis, radius, from, 0, std::numbers::pi / 2));
+        };
+        quarters.emplace_back(zq_srf_rule(arc(5).get(), arc(6).get(), 0, 1));
+    }
+    const auto whole = MS_join_continuing(std::move(quarters), 1e-6);
+    ASSERT_EQ(whole.size(), 1u);
+    EXPECT_NEAR(zq_area_srf(whole[0].get(), 1e-6), 0.75 * std::numbers::pi * (36 - 25), 1e-4);
 }
 
 }  // namespace

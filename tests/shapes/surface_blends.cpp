@@ -4,9 +4,12 @@
 
 #include <array>
 #include <cmath>
+#include <numbers>
+#include <vector>
 
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/bezier.h"
+#include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/surfaces/primitives.h"
@@ -134,6 +137,39 @@ TEST(SurfaceBlends, PassThroughTheirProfiles) {
         EXPECT_LT(most, 0.1) << int(order);
         EXPECT_LT(measureJoint(*blend.surface, {false, false}, first).angle, 3.5e-4);
         EXPECT_LT(measureJoint(*blend.surface, {false, true}, second).angle, 3.5e-4);
+    }
+}
+
+/// One profile goes all round a gap between two pipes, and so do two that are alike.
+TEST(SurfaceBlends, TurnTheirProfilesAlongBentGaps) {
+    constexpr double kRadius = 100, kHeight = 10;
+    const double origin[] = {0, 0, 0}, axis[] = {0, 0, 1};
+    const auto pipe = [&](double from, double to) {
+        const double start[] = {kRadius, 0, from}, end[] = {kRadius, 0, to};
+        return Surface(zq_srf_rev_seg_fit(ZqOwned<zq_spline>(zq_bs_line_2pt(start, end)).get(), origin, axis,
+                                          0, 2 * std::numbers::pi));
+    };
+    const Surface low = pipe(-60, -20), high = pipe(20, 60);
+    const Joint first = jointOnEdge(*low, {false, true}), second = jointOnEdge(*high, {false, false});
+    std::vector<ZqOwned<zq_spline>> bows;
+    for (const double side : {1, -1}) {
+        bows.emplace_back(zq_bld_bs_Bez(3, 5, 0));
+        const double out[] = {0, 0, kHeight, kHeight, 0, 0};
+        for (int i = 0; i < 6; ++i) {
+            const double at[] = {side * (kRadius + out[i]), 0, -20 + 8. * i};
+            std::copy_n(at, 3, bows.back()->cv(i));
+        }
+    }
+    const zq_spline* const profiles[] = {bows[0].get(), bows[1].get()};
+    for (const size_t count : {1, 2}) {
+        const SurfaceBlend blend = MS_blend_joints(first, second, {}, std::span(profiles, count), true);
+        ASSERT_TRUE(blend.surface) << count;
+        for (int i = 0; i <= 16; ++i) {
+            double P[3];
+            zq_eval_srf_0(0.5, std::lerp(blend.surface->v.start(), blend.surface->v.end(), i / 16.),
+                          blend.surface.get(), P);
+            EXPECT_NEAR(std::hypot(P[0], P[1]), kRadius + 0.625 * kHeight, 0.01) << count << ' ' << i;
+        }
     }
 }
 

@@ -36,6 +36,16 @@ std::optional<nurbs::Polygon> rowsOf(const zq_surface& s, const zq_spline& secti
     return rows;
 }
 
+bool hasEvenSpans(const zq_surface::Direction& along, int spans) {
+    if (along.spans != spans) return false;
+    constexpr double kNear = 1e-9;
+    for (int i = 1; i < spans; ++i)
+        if (std::abs((along.knots[along.degree - 1 + i] - along.start()) / (along.end() - along.start()) -
+                     double(i) / spans) > kNear)
+            return false;
+    return true;
+}
+
 /// A row across the sheet, of which the places don't matter.
 ZqOwned<zq_spline> sectionOf(const zq_surface& s) {
     ZqOwned<zq_spline> section(
@@ -77,7 +87,8 @@ SheetInForm MS_sheet_in_form(ZqOwned<zq_surface> sheet, const SheetForm& form,
         if (fit.surface) made.surface = std::move(fit.surface), made.deviation += fit.deviation;
     };
     const int along = form.degreeAlong > 0 ? form.degreeAlong : made.surface->v.degree;
-    if (along != made.surface->v.degree || (form.spansAlong > 0 && form.spansAlong != made.surface->v.spans))
+    if (along != made.surface->v.degree ||
+        (form.spansAlong > 0 && !hasEvenSpans(made.surface->v, form.spansAlong)))
         keep(fitted(*made.surface, along, form.spansAlong, tolerances, mostSpans));
     if (made.surface->v.degree < along)
         made.isAsAsked = MS_raise_degree_V(made.surface.get(), along) == 0 && form.spansAlong == 0;

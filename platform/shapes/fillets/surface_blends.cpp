@@ -26,18 +26,45 @@ constexpr int kMostPoints = 10;
 using Row = std::array<Point, kMostPoints>;
 using Moves = std::array<Vector, kMostPoints>;
 
+/// Turns along a blend as its sections do.
+struct SectionAxes {
+    Vector across, along, up;  ///< of length 1; 0 where both lines touch
+
+    Vector world(const Vector& own) const { return own[0] * across + own[1] * along + own[2] * up; }
+    Vector own(const Vector& world) const { return {dot(world, across), dot(world, along), dot(world, up)}; }
+};
+
 /// The sections of a blend as a function of the share along both lines.
 class BlendRows {
  public:
-    BlendRows(const Joint& first, const Joint& second, const BlendOptions& options)
+    BlendRows(const Joint& first, const Joint& second, const BlendOptions& options, bool isRing)
         : m_ways(first, second, options),
           m_options(options),
+          m_isRing(isRing),
           m_degree(MS_section_degree(order(0) > order(1) ? order(0) : order(1))) {
         (m_lean = leanBetween()).buildSpline(false);
+        m_upSide = sideOfNormals();
     }
 
     int degree() const { return m_degree; }
     SectionOrder order(int side) const { return static_cast<SectionOrder>(m_options.orders[side]); }
+    bool isRing() const { return m_isRing; }
+
+    SectionAxes axesAt(double share) const {
+        constexpr double kStep = 1e-5;
+        const auto before = m_ways.groundsAt(within(share - kStep)),
+                   after = m_ways.groundsAt(within(share + kStep));
+        if (!before || !after) return {};
+        SectionAxes axes;
+        for (const BlendWays::Grounds* const its : {&*before, &*after})
+            axes.across += its->at(1).place - its->at(0).place;
+        if (!axes.across.normalize()) return {};
+        for (const int i : {0, 1}) axes.along += after->at(i).place - before->at(i).place;
+        axes.along -= dot(axes.along, axes.across) * axes.across;
+        axes.along.normalize();
+        axes.up = cross(axes.across, axes.along);
+        return axes;
+    }
 
     bool at(double share, Point* points) const {
         const auto grounds = m_ways.groundsAt(share);
@@ -49,10 +76,7 @@ class BlendRows {
             return share <= 0 || share >= 1;
         }
         if (order(0) == SectionOrder::Position && order(1) == SectionOrder::Position) {
-            const Vector chord = ends[1].at - ends[0].at;
-            Vector up = grounds->at(0).normal + grounds->at(1).normal;
-            up -= dot(up, chord) / chord.length2() * chord;
-            up.normalize();
+            const Vector up = hasCrown() ? m_upSide * axesAt(share).up : Vector();
             return MS_crowned_section(ends[0].at, ends[1].at, up, m_options.crown, points);
         }
         for (const int i : {0, 1}) {
@@ -107,10 +131,27 @@ class BlendRows {
         return leans;
     }
 
+    bool hasCrown() const { return m_options.crown.share != 0 || m_options.crown.height != 0; }
+    /// Up is where the first side's normals point, whichever way the second one's do. 1 between lines in space.
+    double sideOfNormals() const {
+        constexpr double kMiddle = 0.5 + 1e-3;  // not in the corner of a symmetric drawing
+        const auto grounds = hasCrown() ? m_ways.groundsAt(kMiddle) : std::nullopt;
+        const Vector up = grounds ? axesAt(kMiddle).up : Vector();
+        for (int i = 0; grounds && i < 2; ++i)
+            if (const double its = dot(grounds->at(i).normal, up); std::abs(its) > 1e-3)
+                return its > 0 ? 1 : -1;
+        return 1;
+    }
+    double within(double share) const {
+        return m_isRing ? share - std::floor(share) : std::clamp(share, 0., 1.);
+    }
+
     const BlendWays m_ways;
     const BlendOptions& m_options;
+    const bool m_isRing;
     const int m_degree;
     MO_ValueLaw m_lean;
+    double m_upSide = 1;
 };
 
 /// The same Bezier curve with more points.
@@ -145,15 +186,20 @@ class ProfileMoves {
           m_stretches{stretchesOf(rows.order(0)), stretchesOf(rows.order(1))} {
         for (const zq_spline* profile : profiles) add(rows, *profile);
         std::ranges::sort(m_knots, {}, &Knot::share);
-        fitSlopes();
+        fitSlopes(rows.isRing());
+        if (m_knots.size() < 2 || !rows.isRing()) return;
+        Knot before = m_knots.back(), after = m_knots.front();
+        before.share -= 1, after.share += 1;
+        m_knots.insert(m_knots.begin(), before), m_knots.push_back(after);
     }
 
     int degree() const { return m_degree; }
 
     /// A section as the sides would have it becomes one of the degree above.
-    void apply(double share, int degree, Row& points) const {
-        raise(points, degree, m_degree);
+    void apply(const BlendRows& rows, double share, Row& points) const {
+        raise(points, rows.degree(), m_degree);
         if (m_knots.empty()) return;
+        const SectionAxes axes = rows.axesAt(share);
         const auto after = std::ranges::upper_bound(m_knots, share, {}, &Knot::share);
         const Knot& next = after == m_knots.end() ? m_knots.back() : *after;
         const Knot& last = after == m_knots.begin() ? next : after[-1];
@@ -164,7 +210,7 @@ class ProfileMoves {
             moves[i] = step > 0 ? y * y * (1 + 2 * x) * last.moves[i] + x * x * (1 + 2 * y) * next.moves[i] +
                                       step * x * y * (y * last.slopes[i] - x * next.slopes[i])
                                 : next.moves[i];
-        for (int i = m_first; i <= m_last; ++i) points[i] += moves[i];
+        for (int i = m_first; i <= m_last; ++i) points[i] += axes.world(moves[i]);
         for (const int end : {0, 1}) {
             if (m_stretches[end] == 0) continue;
             EndStretch stretch = stretchAt(points, end);
@@ -177,7 +223,7 @@ class ProfileMoves {
  private:
     struct Knot {
         double share;
-        Moves moves, slopes;  ///< of what stretches, the first numbers count
+        Moves moves, slopes;  ///< in the section's axes; of what stretches, the first numbers count
     };
 
     /// How many numbers tell how an end of that order stretches.
@@ -208,6 +254,7 @@ class ProfileMoves {
                   count = columns[1] + m_stretches[1];
         constexpr int kPlaces = 40;
         Knot knot{share, {}, {}};
+        const SectionAxes axes = rows.axesAt(share);
         const nurbs::CurveSearch search(&profile);
         // It may be drawn longer than the gap is wide.
         nurbs::CurvePoint first, last;
@@ -250,7 +297,7 @@ class ProfileMoves {
             for (int i = m_first; i <= m_last; ++i) {
                 const Vector by(move[3 * (i - m_first)], move[3 * (i - m_first) + 1],
                                 move[3 * (i - m_first) + 2]);
-                row[i] += by, knot.moves[i] += by;
+                row[i] += by, knot.moves[i] += axes.own(by);
             }
             for (const int end : {0, 1}) {
                 if (m_stretches[end] == 0) continue;
@@ -289,25 +336,24 @@ class ProfileMoves {
         return best;
     }
 
-    /// Of a natural cubic through the moves.
-    void fitSlopes() {
+    /// Of a cubic through the moves: a natural one, or one that runs on round a ring.
+    void fitSlopes(bool isRing) {
         const int count = static_cast<int>(m_knots.size());
         if (count < 2) return;
         Eigen::MatrixXd left = Eigen::MatrixXd::Zero(count, count),
                         right = Eigen::MatrixXd::Zero(count, 3 * kMostPoints);
-        for (int k = 0; k < count; ++k) {
-            const bool hasLast = k > 0, hasNext = k + 1 < count;
-            const auto join = [&](int from, int to) {
-                const double step = std::max(1e-9, m_knots[to].share - m_knots[from].share);
-                left(k, k) += 2 / step, left(k, k == from ? to : from) += 1 / step;
+        for (int k = 0; k < count; ++k)
+            for (const int side : {-1, 1}) {
+                const int beside = k + side, other = (beside + count) % count;
+                if (beside != other && !isRing) continue;
+                const double turns = beside == other ? 0 : side,
+                             step = std::max(1e-9, side * (m_knots[other].share + turns - m_knots[k].share));
+                left(k, k) += 2 / step, left(k, other) += 1 / step;
                 for (int i = 0; i < kMostPoints; ++i)
                     for (int c = 0; c < 3; ++c)
                         right(k, 3 * i + c) +=
-                            3 * (m_knots[to].moves[i][c] - m_knots[from].moves[i][c]) / (step * step);
-            };
-            if (hasLast) join(k - 1, k);
-            if (hasNext) join(k, k + 1);
-        }
+                            side * 3 * (m_knots[other].moves[i][c] - m_knots[k].moves[i][c]) / (step * step);
+            }
         const Eigen::MatrixXd slopes = left.partialPivLu().solve(right);
         for (int k = 0; k < count; ++k)
             for (int i = 0; i < kMostPoints; ++i)
@@ -386,8 +432,8 @@ static bool hasWidth(const zq_surface& surface) {
 SurfaceBlend MS_blend_joints(const Joint& first, const Joint& second, const BlendOptions& options,
                              std::span<const zq_spline* const> profiles, bool isClosed) {
     if (!first || !second) return {};
+    const BlendRows rows(first, second, options, isClosed);
     isClosed = isClosed && !hasCornerAtSeam(first) && !hasCornerAtSeam(second);
-    const BlendRows rows(first, second, options);
     const ProfileMoves moves(rows, profiles);
     const auto section = MS_empty_section(moves.degree());
     std::vector<double> joints;
@@ -409,7 +455,7 @@ SurfaceBlend MS_blend_joints(const Joint& first, const Joint& second, const Blen
                           if (isClosed) share -= std::floor(share);
                           share = offCorners(share);
                           if (!rows.at(std::clamp(share, 0., 1.), row.data())) return false;
-                          moves.apply(share, rows.degree(), row);
+                          moves.apply(rows, share, row);
                           for (int i = 0; i <= moves.degree(); ++i)
                               std::copy_n(row[i].data(), 3, points + 3 * i);
                           return true;

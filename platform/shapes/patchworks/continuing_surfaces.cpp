@@ -178,7 +178,33 @@ class Joiner {
         return longest == 0 || at[1] - at[-1] < 1.5 * longest;
     }
 
-    /// Null where a point would move too far.
+    /// With so many copies of the knot between them, which lies at that share. Null where a point would move too far.
+    Surface joinWith(const zq_surface& a, const zq_surface& b, bool inV, int copies, double joint) {
+        Surface joined = MS_join_surfaces(&a, &b, inV, copies);
+        if (!joined) return nullptr;
+        const zq_surface::Direction& all = nurbs::directionOf(*joined, inV);
+        if (!(all.end() > all.start())) return nullptr;
+        double most = 0;
+        const auto isKept = [&](const zq_surface& part, double from, double to) {
+            const int steps = 4 * nurbs::directionOf(part, inV).spans + 1,
+                      across = 4 * nurbs::directionOf(part, !inV).spans + 1;
+            for (int i = 0; i <= steps; ++i)
+                for (int j = 0; j <= across; ++j) {
+                    const double s = double(i) / steps, t = double(j) / across,
+                                 there = std::lerp(from, to, s);
+                    const Point was = inV ? pointAt(part, t, s) : pointAt(part, s, t),
+                                is = inV ? pointAt(*joined, t, there) : pointAt(*joined, there, t);
+                    most = std::max(most, (was - is).length());
+                    if (!(most <= m_tolerance)) return false;
+                }
+            return true;
+        };
+        if (!isKept(a, 0, joint) || !isKept(b, joint, 1)) return nullptr;
+        m_deviation = std::max(m_deviation, most);
+        return joined;
+    }
+
+    /// Null where that would change the shape.
     Surface join(const zq_surface& a, const zq_surface& b, bool inV) {
         constexpr double kStraight = 2e-3;  // radians: a knot of degree 1 would keep any edge
         constexpr double kEdge = 0.02;  // what anybody sees as one; between them a smooth surface comes near
@@ -199,30 +225,15 @@ class Joiner {
         const zq_surface::Direction &its = nurbs::directionOf(a, inV), &others = nurbs::directionOf(b, inV);
         const double length = (others.end() - others.start()) * faster;  // both run equally fast
         (inV ? zq_srf_chv_lnv : zq_srf_chv_lnu)(added.get(), its.end(), its.end() + length);
-        const double knot = its.end();
-        Surface joined =
-            MS_join_surfaces(&a, added.get(), inV, isStraight ? 1 : std::max(its.degree, others.degree));
+        const double knot = its.end(), joint = (its.end() - its.start()) / (its.end() - its.start() + length);
+        const int most = std::max(its.degree, others.degree);
+        Surface joined = isStraight ? joinWith(a, *added, inV, 1, joint) : nullptr;
+        // Where the weights turn at a smooth joint, as between arcs, one knot wouldn't keep the shape.
+        const bool isOneKnot = joined != nullptr;
+        if (!joined && (!isStraight || a.rational || b.rational))
+            joined = joinWith(a, *added, inV, most, joint);
         if (!joined) return nullptr;
-        const zq_surface::Direction& all = nurbs::directionOf(*joined, inV);
-        const double joint = (its.end() - its.start()) / (its.end() - its.start() + length);
-        if (!(all.end() > all.start())) return nullptr;
-        const auto isKept = [&](const zq_surface& part, double from, double to) {
-            const int steps = 4 * nurbs::directionOf(part, inV).spans + 1,
-                      across = 4 * nurbs::directionOf(part, !inV).spans + 1;
-            for (int i = 0; i <= steps; ++i)
-                for (int j = 0; j <= across; ++j) {
-                    const double s = double(i) / steps, t = double(j) / across,
-                                 there = std::lerp(from, to, s);
-                    const Point was = inV ? pointAt(part, t, s) : pointAt(part, s, t),
-                                is = inV ? pointAt(*joined, t, there) : pointAt(*joined, there, t);
-                    const double moved = (was - is).length();
-                    if (!(moved <= m_tolerance)) return false;
-                    m_deviation = std::max(m_deviation, moved);
-                }
-            return true;
-        };
-        if (!isKept(a, 0, joint) || !isKept(*added, joint, 1)) return nullptr;
-        if (isStraight && splitsASpan(all, knot)) {
+        if (isOneKnot && splitsASpan(nurbs::directionOf(*joined, inV), knot)) {
             const zq_snode* node = inV ? zq_find_snode(joined->u.start(), knot, joined.get())
                                        : zq_find_snode(knot, joined->v.start(), joined.get());
             if (node) zq_srf_rem_kn(joined.get(), node, inV, 1, ZQ_tol_dist);

@@ -154,9 +154,14 @@ void ArrayOf<Kind>::sortCopies(const std::vector<AffineMatrix>& places, const st
             copy.source = source, copy.path = path;
         }
     std::vector<Output<Dag_node*>> leaving;
+    const auto isStillRead = [&](const auto& key) {
+        return wanted.contains(key) ||
+               (places.empty() &&
+                std::ranges::find(sources, key.first, &Input<Dag_node*>::value) != sources.end());
+    };
     for (const auto& [key, its] : left) {
         const std::vector<Output<Dag_node*>> nodes(its.begin(), its.end());
-        const size_t waiting = wanted.contains(key) ? MO_let_wait(nodes, 0) : 0;
+        const size_t waiting = isStillRead(key) ? MO_let_wait(nodes, 0) : 0;
         copies.insert(copies.end(), its.begin(), its.begin() + ptrdiff_t(waiting));
         leaving.insert(leaving.end(), nodes.begin() + ptrdiff_t(waiting), nodes.end());
     }

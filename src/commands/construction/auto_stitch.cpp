@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "commands/drawn_curves.h"
 #include "commands/fillets/picked_side.h"
 #include "commands/registry.h"
 #include "commands/trim/idle_ends.h"
@@ -33,6 +34,7 @@ int AutoStitch::run() {
     if (whole && !(zq_len_bs(whole.get(), ZQ_tol_dist10) > tolerances.gap)) return BadRail;
     const Joint along = chainAsNeighbour({chain.begin(), chain.end()});
 
+    const CurveOutputs drawn = MO_drawn_on_both(onFirst, onLast);
     struct Side {
         PickedFaces faces;
         std::optional<FacingFaces> facing = {};
@@ -40,7 +42,7 @@ int AutoStitch::run() {
         Joint edge = {};                       ///< that its seam leaves; none without one
         ZqOwned<zq_surface> seam = nullptr;
         SurfaceEnds trims = {};
-    } sides[] = {{PickedFaces(first, onFirst)}, {PickedFaces(last, onLast)}};
+    } sides[] = {{PickedFaces(first, drawn)}, {PickedFaces(last, drawn)}};
     BlendOptions options;
     options.orders[0] = JointOrder(continuity);
     options.orders[1] = chain.anyFreeCurve() ? JointOrder::Position : options.orders[0];
@@ -101,6 +103,7 @@ int AutoStitch::run() {
     std::vector<Dag_node*> results(seams.begin(), seams.end());
     results.insert(results.end(), stitches.begin(), stitches.end());
     gather(group, results, "autostitch", 1);
+    sides[1].trims = MO_without_doubles(sides[0].trims, std::move(sides[1].trims), tolerances.together);
     showEnds(onFirst, std::move(sides[0].trims), trim);
     showEnds(onLast, std::move(sides[1].trims), trim);
     if (isRough) return HasTooManySpans;

@@ -96,7 +96,9 @@ int ImpactLines::run() {
     constexpr double kFurthest = 5;  // times the spacing
     for (size_t k = 0; k < lengths.size(); ++k)
         isAny |= command_fields::showFor(int32_t(k), lines, linesOf, [&](auto& its) {
-            return showAll(its, joined(ends[k], kFurthest * spacing, tolerance), "impact");
+            auto made = joined(ends[k], kFurthest * spacing, tolerance);
+            if (made.empty()) return keepMade(0, its), false;  // there is no such place any more
+            return showAll(its, std::move(made), "impact");
         });
     if (!isAny) return HasNoLines;
     gather(group, {lines.begin(), lines.end()}, "pedpro", 1);

@@ -331,9 +331,9 @@ std::vector<std::vector<Input<MoContact>>> MO_separate_chains(const std::vector<
 std::vector<Input<Dag_node*>> MO_surfaces_below(const std::vector<Input<MoContact>>& contacts) {
     std::vector<Input<Dag_node*>> surfaces;
     for (const MoContact& contact : contacts)
-        if (contact.isOnSurface() &&
-            std::ranges::find(surfaces, contact.node(), &Input<Dag_node*>::value) == surfaces.end())
-            surfaces.emplace_back(contact.instance());
+        if (Input<Dag_node*> below(contact.instance());
+            contact.isOnSurface() && std::ranges::find(surfaces, below) == surfaces.end())
+            surfaces.push_back(std::move(below));
     return surfaces;
 }
 

@@ -7,6 +7,7 @@
 
 #include "application/undo.h"
 #include "commands/commands.h"
+#include "commands/drawn_curves.h"
 #include "commands/fillets/chain_lines.h"
 #include "commands/registry.h"
 #include "commands/trim/absent.h"
@@ -343,21 +344,19 @@ void PanelGap::clip(Made& made, const Plan& plan) const {
 
 int PanelGap::run() {
     leaveTrimEdges();
-    std::vector<Output<MO_Curve_on_Surface*>> drawn = onFirst;
-    drawn.insert(drawn.end(), onSecond.begin(), onSecond.end());
+    const CurveOutputs drawn = MO_drawn_on_both(onFirst, onSecond);
     const ChainLines lines(edges, drawn, {.isAsSeen = areSidesAsSeen()});
     if (!lines.areOneOnSurfaces()) return ChainParts;
     const Joint line = lines.whole();
     const auto ground = line ? line.at(0.5, JointOrder::Tangent) : std::nullopt;
     if (!ground) return ChainParts;
-    const PickedSide first(MO_surfaces_below(edges), second.empty() ? drawn : onFirst, isTurned,
-                           settings.tolerances);
+    const PickedSide first(MO_surfaces_below(edges), drawn, isTurned, settings.tolerances);
     if (!first.isUsable()) return PanelParts;
     std::optional<PickedSide> other;
     if (!second.empty()) {
-        other.emplace(second, onSecond, false, settings.tolerances);
+        other.emplace(second, drawn, false, settings.tolerances);
         if (other->isUsable() && pointsAway(*other, *ground) != isTurned)
-            other.emplace(second, onSecond, true, settings.tolerances);
+            other.emplace(second, drawn, true, settings.tolerances);
         if (!other->isUsable()) return PanelParts;
     }
 
@@ -387,6 +386,7 @@ int PanelGap::run() {
                 MO_panel_ends(other ? *other : first, made.far->fillet, settings.tolerances, areCut));
     const bool areAsAsked = showSurfaces(std::move(made));
     showConstruction(plan);
+    secondEnds = MO_without_doubles(firstEnds, std::move(secondEnds), settings.tolerances.together);
     showEnds(onFirst, std::move(firstEnds), settings.trim);
     showEnds(onSecond, std::move(secondEnds), settings.trim);
     areCut &= !MO_leave_uncut(onFirst, settings.tolerances) && !MO_leave_uncut(onSecond, settings.tolerances);

@@ -48,7 +48,9 @@ FilletOptions FilletSettings::options(bool changesOfCurvature) const {
     // Two of radius, centre radius and form factor count.
     if (parameterType == 1) options.radius = centreRadius / formFactor;
     if (parameterType == 2) options.form = centreRadius / radius;
-    if (method == ByChord || method == ByWidth || method == ByWidthAcross) options.width = chord;
+    // The first balls are sought with the radius, of which nobody has thought then.
+    if (method == ByChord || method == ByWidth || method == ByWidthAcross)
+        options.width = chord, options.radius = chord / 2;
     if (usesMinimumRadius && options.width > 0) options.leastRadius = minimumRadius;
 
     const bool isCurved = section == Curvature || section == 4 || section == 5;

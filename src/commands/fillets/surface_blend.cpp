@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "commands/drawn_curves.h"
 #include "commands/fillets/chain_on_faces.h"
 #include "commands/fillets/chain_ways.h"
 #include "commands/plain_surfaces.h"
@@ -77,6 +78,7 @@ int BlendOf<Kind>::build(const std::vector<const zq_spline*>& profiles) {
     const MoMultiContact a(first);
     MoMultiContact b(second);
     if (!a.isComplete() || !b.isComplete()) return HasNoSurface;
+    const CurveOutputs drawn = MO_drawn_on_both(onFirst, onSecond);
     BlendOptions options;
     options.orders[0] = orderOf(settings.continuityA, a),
     options.orders[1] = orderOf(settings.continuityB, b);
@@ -87,12 +89,12 @@ int BlendOf<Kind>::build(const std::vector<const zq_spline*>& profiles) {
     const bool areMatched = a.isClosed() && b.isClosed() && !settings.isClipped && !settings.isClippedB;
     // Lines inside faces are drawn by the chains' own parameters.
     const bool areEdges =
-        areMatched && ChainOnFaces(a, onFirst).isAlongEdges() && ChainOnFaces(b, onSecond).isAlongEdges();
+        areMatched && ChainOnFaces(a, drawn).isAlongEdges() && ChainOnFaces(b, drawn).isAlongEdges();
     if (areMatched)
         starts = matchRings(a, b, isStraight, areEdges);
     else
         turnLike(a, b);
-    const ChainOnFaces sides[] = {{a, onFirst}, {b, onSecond}};
+    const ChainOnFaces sides[] = {{a, drawn}, {b, drawn}};
     Joint joints[] = {sides[0].joint(), sides[1].joint()};
     const double begins[] = {starts.first, starts.second};
     const ChainWays ways[] = {ChainWays(a), ChainWays(b)};
@@ -107,6 +109,7 @@ int BlendOf<Kind>::build(const std::vector<const zq_spline*>& profiles) {
     options.shapes[0] = settings.shapeA, options.shapes[1] = settings.shapeB;
     if (settings.blendsByForm && options.orders[0] == options.orders[1]) options.form = settings.formFactor;
     options.crown = settings.crownOf();
+    if (isTurned) options.crown.share *= -1, options.crown.height *= -1;
     if (settings.isClipped)
         options.from[0] = std::max(0., settings.clipStart), options.to[0] = std::min(1., settings.clipEnd);
     if (settings.isClippedB) options.from[1] = settings.clipStartB, options.to[1] = settings.clipEndB;
@@ -139,8 +142,10 @@ int BlendOf<Kind>::build(const std::vector<const zq_spline*>& profiles) {
     const std::string name = done.surfaces.size() > 1 ? "_piece" : "_srf";
     this->showAll(surfaces, std::move(done.surfaces), (Kind::kName + name).c_str());
     this->gather(group, {surfaces.begin(), surfaces.end()}, Kind::kName);
-    this->showEnds(onFirst, ends[0].take(), settings.trim);
-    this->showEnds(onSecond, ends[1].take(), settings.trim);
+    SurfaceEnds taken = ends[0].take();
+    SurfaceEnds others = MO_without_doubles(taken, ends[1].take(), settings.tolerances.together);
+    this->showEnds(onFirst, std::move(taken), settings.trim);
+    this->showEnds(onSecond, std::move(others), settings.trim);
     const bool areCut = ends[0].cutAll() && ends[1].cutAll() &&
                         !MO_leave_uncut(onFirst, settings.tolerances) &&
                         !MO_leave_uncut(onSecond, settings.tolerances);

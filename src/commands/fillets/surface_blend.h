@@ -16,7 +16,8 @@ struct BlendOf : CommandOf<Kind> {
     FilletSettings settings;
     Output<Dag_node*> group;
     std::vector<Output<MO_Curve_on_Surface*>> onFirst,
-        onSecond;  ///< where it leaves surfaces in their middle
+        onSecond;           ///< where it leaves surfaces in their middle
+    bool isTurned = false;  ///< the first surface's normals were to the other side once
 
     template <class Io>
     void blendFields(Io& io) {
@@ -30,6 +31,7 @@ struct BlendOf : CommandOf<Kind> {
         io("group", group, Since(2));
         io("onFirst", onFirst, Since(2));
         io("onSecond", onSecond, Since(2));
+        io("isTurned", isTurned, SideOf(first), NotCopied, Since(3));
     }
     enum Status : int { HasNoSurface = 1, IsNotSmooth = 2, IsNotTrimmed = 3, HasTooManySpans = 8 };
     int validate() const override;

@@ -6,6 +6,7 @@
 
 #include "application/change.h"
 #include "commands/commands.h"
+#include "commands/drawn_curves.h"
 #include "commands/fillets/chain_on_faces.h"
 #include "commands/registry.h"
 #include "commands/trim/idle_ends.h"
@@ -115,8 +116,9 @@ std::vector<SurfaceFillet> FilletSrf::build(const PickedSide& a, const PickedSid
 }
 
 int FilletSrf::run() {
-    const PickedSide a(first, onFirst, isFirstFlipped, settings.tolerances),
-        b(second, onSecond, isSecondFlipped, settings.tolerances);
+    const CurveOutputs drawn = MO_drawn_on_both(onFirst, onSecond);
+    const PickedSide a(first, drawn, isFirstFlipped, settings.tolerances),
+        b(second, drawn, isSecondFlipped, settings.tolerances);
     if (!a.isUsableWithEdges()) return FirstSideParts;
     if (!b.isUsableWithEdges()) return SecondSideParts;
     std::vector<SurfaceFillet> fillets = build(a, b, false);
@@ -143,6 +145,7 @@ int FilletSrf::run() {
     const char* const name = made.surfaces.size() > 1 ? "Fillet_piece" : "Fillet_srf";
     showAll(surfaces, std::move(made.surfaces), name);
     gather(group, {surfaces.begin(), surfaces.end()}, "Fillet");
+    secondEnds = MO_without_doubles(firstEnds, std::move(secondEnds), settings.tolerances.together);
     showEnds(onFirst, std::move(firstEnds), trim);
     showEnds(onSecond, std::move(secondEnds), trim);
     areCut &= !MO_leave_uncut(onFirst, settings.tolerances) && !MO_leave_uncut(onSecond, settings.tolerances);
@@ -236,7 +239,8 @@ int SymmetricFillet::run() {
     if (settings.trim != EndTrim::None) leaveTrimEdges();
     const MoMultiContact chain(contacts);
     if (!chain.isComplete() || !chain.isContinuous() || chain.anyFreeCurve()) return HasNoLine;
-    const PickedSide side(second, onSecond, isSecondFlipped, settings.tolerances);
+    const CurveOutputs drawn = MO_drawn_on_both(onFirst, onSecond);
+    const PickedSide side(second, drawn, isSecondFlipped, settings.tolerances);
     if (!side.isUsable()) return SideParts;
     FilletOptions options = settings.options();
     options.isShownRough = true;
@@ -256,7 +260,7 @@ int SymmetricFillet::run() {
     const bool isAcrossEdge = passesEdge(fillets, side.faces(), settings.tolerances.angle);
     const EndTrim trim =
         isAcrossEdge ? std::min(settings.trim, EndTrim::Curves) : trimFor(fillets, settings.trim);
-    const ChainOnFaces line(chain, onFirst);
+    const ChainOnFaces line(chain, drawn);
     const auto borders = chain.isClosed() ? std::vector<BlendLead>() : line.leads(0, 1, true, false, true);
     FilletEnds firstEnds(settings.tolerances);
     for (SurfaceFillet& fillet : fillets) {
@@ -275,7 +279,9 @@ int SymmetricFillet::run() {
     if ((isRough || !made.areAsAsked) && status != HasNoRoom) status = HasTooManySpans;
     showAll(surfaces, std::move(made.surfaces), "fillet");
     gather(group, {surfaces.begin(), surfaces.end()}, "fillet", 1);
-    showEnds(onFirst, firstEnds.take(), trim);
+    SurfaceEnds own = firstEnds.take();
+    ends = MO_without_doubles(own, std::move(ends), settings.tolerances.together);
+    showEnds(onFirst, std::move(own), trim);
     showEnds(onSecond, std::move(ends), trim);
     areCut &= firstEnds.cutAll() && !MO_leave_uncut(onFirst, settings.tolerances) &&
               !MO_leave_uncut(onSecond, settings.tolerances);

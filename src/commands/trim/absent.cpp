@@ -29,7 +29,8 @@ void MO_set_absent(Dag_node* surface, bool isAbsent) {
 }
 
 bool MO_is_built_on(const Dag_node* surface) {
-    return MO_trim_cmd_find(surface) || !MO_cmd_users(surface, NodeUse::Read).empty();
+    return DAG_is_instanced(DAG_get_parent(surface)) || MO_trim_cmd_find(surface) ||
+           !MO_cmd_users(surface, NodeUse::Read).empty();
 }
 
 namespace {
