@@ -393,6 +393,44 @@ TEST_F(RoundedBodies, AreClosedBesideLongWalls) {
     expectClosed(found, "drafted box");
 }
 
+/// A plate's upright may be shorter than the fillets at both its ends take of it: there these end on each other.
+TEST_F(RoundedBodies, AreClosedWhereNothingIsLeftOfASharpEdge) {
+    constexpr double kLength = 100, kWidth = 60, kHeight = 10;
+    const Outline foot = rectangle(0, 0, kLength, kWidth, 0);
+    struct Case {
+        const char* title;
+        std::array<double, 4> below, above;  // of each wall
+    };
+    for (const Case& its : {Case{"one on each wall", {8, 0, 0, 0}, {0, 7, 0, 0}},
+                            {"next to narrower ones", {8, 3, 6, 2}, {1.5, 6, 3.5, 7.5}},
+                            {"with next to nothing left of the walls", {8.9, 1, 8.9, 1}, {0, 8.7, 1, 8.7}}}) {
+        draw(prismOf(foot, kHeight));
+        for (const int i : {0, 1, 2, 3}) {
+            const Outline top = lifted(foot, kHeight);
+            if (its.below[i] > 0) edge(foot[i], foot[(i + 1) % 4], its.below[i]);
+            if (its.above[i] > 0) edge(top[i], top[(i + 1) % 4], its.above[i]);
+        }
+        const Measure found = measure();
+        EXPECT_EQ(found.status, 0) << its.title;
+        expectClosed(found, its.title);
+
+        constexpr int kLayers = 10000;
+        double volume = 0;
+        for (int layer = 0; layer < kLayers; ++layer) {
+            const double height = (layer + 0.5) * kHeight / kLayers;
+            double sides[] = {kWidth, kLength};
+            for (const int i : {0, 1, 2, 3})
+                for (const auto& [radius, depth] :
+                     {std::pair(its.below[i], height), std::pair(its.above[i], kHeight - height)})
+                    if (depth < radius)
+                        sides[i % 2] -=
+                            radius - std::sqrt(radius * radius - (radius - depth) * (radius - depth));
+            volume += sides[0] * sides[1] * kHeight / kLayers;
+        }
+        EXPECT_NEAR(this->volume(), volume, 3) << its.title;  // its mesh lies up to 0.001 below the fillets
+    }
+}
+
 /// Where walls don't stand quite upright on a bent sheet, fillets of one radius come to the sharp edge between them at other heights.
 TEST_F(RoundedBodies, AreClosedWithTheThicknessOfABentSheet) {
     struct Sheet {

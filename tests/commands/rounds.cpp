@@ -1213,6 +1213,31 @@ TEST_F(Trays, KeepWhatIsBetweenTwoRounds) {
     }
 }
 
+/// Round a corner of its own radius the fillet of a rim touches the lid in one place for a while.
+TEST_F(Trays, AreRoundedByTheirOwnCornersWhereverTheirWallBegins) {
+    constexpr double kLength = 10, kWidth = 4, kHeight = 2, r = 0.5;
+    const double up[] = {0, 0, 1};
+    const double wanted = kHeight * (kLength * kWidth - (4 - pi) * r * r) -
+                          (1 - pi / 4) * r * r * 2 * (kLength + kWidth - 4 * r) -
+                          2 * pi * r * r * r * (0.5 - 1. / 3);  // of a cylinder a half ball is left
+    for (int first = 0; first < 8; ++first)
+        for (const bool isReversed : {false, true}) {
+            const auto sides = [&](double z) {
+                auto all = frame(kLength, kWidth, r, z);
+                std::ranges::rotate(all, all.begin() + first);
+                if (!isReversed) return all;
+                std::ranges::reverse(all);
+                for (zq_spline* side : all) zq_bs_rev_dir(side);
+                return all;
+            };
+            faces.clear(), edges.clear();
+            face({}, sides(0)), face({}, sides(kHeight));
+            show(zq_srf_extr_bs(merged(sides(0)).get(), up, kHeight, 0, kHeight));
+            for (zq_spline* side : sides(kHeight)) edge(side, r);
+            EXPECT_NEAR(run(), wanted, 0.02) << first << " " << isReversed;
+        }
+}
+
 /// Also where an arc and a line meet, or two lines at a sharp angle: a ball leaves such a floor before it comes to the corner.
 TEST_F(Trays, HaveTheSameFilletWhereverTheirFloorEnds) {
     const double up[] = {0, 0, 1}, centre[] = {0, 0, 0}, start[] = {50, 0, 0};

@@ -152,16 +152,30 @@ DrawnEdge::Foot DrawnEdge::footFrom(const Point& point, double guess, double low
 
 DrawnEdge::Foot DrawnEdge::foot(const Point& point, double low, double high) const {
     constexpr int kPlaces = 4;
-    double guess = low, least = HUGE_VAL;
-    for (const Piece* piece = &pieceAt(low);
-         piece != m_pieces.data() + m_pieces.size() && piece->start < high; ++piece) {
-        const double from = std::max(piece->start, low), to = std::min(piece->end, high);
+    const Piece *const first = &pieceAt(low), *const end = m_pieces.data() + m_pieces.size();
+    const auto bestOn = [&](const Piece& piece, double& least) {
+        const double from = std::max(piece.start, low), to = std::min(piece.end, high);
+        double best = from;
         for (int i = 0; i <= kPlaces; ++i) {
             const double t = std::lerp(from, to, double(i) / kPlaces);
-            if (const double here = distance2(piece->at(t), point); here < least) least = here, guess = t;
+            if (const double here = distance2(piece.at(t), point); here < least) least = here, best = t;
         }
+        return best;
+    };
+    double guess = low, least = HUGE_VAL;
+    for (const Piece* piece = first; piece != end && piece->start < high; ++piece) {
+        const double before = least, best = bestOn(*piece, least);
+        if (least < before) guess = best;
     }
-    return footFrom(point, guess, low, high);
+    Foot foot = footFrom(point, guess, low, high);
+    // An edge that rests in a corner for a while trembles there, and the walk ends where it does.
+    for (const Piece* piece = first; piece != end && piece->start < high; ++piece) {
+        if (distance2(piece->box(), point) >= foot.distance * foot.distance) continue;
+        double itsLeast = HUGE_VAL;
+        const Foot other = footFrom(point, bestOn(*piece, itsLeast), low, high);
+        if (other.distance < foot.distance) foot = other;
+    }
+    return foot;
 }
 
 ZqOwned<zq_spline> splineOf(const DrawnEdge& edge) {

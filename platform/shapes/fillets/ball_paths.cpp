@@ -537,12 +537,24 @@ bool BallPath::contactAt(const BallTask& task, double way, BallContact& contact)
             for (int c = 0; c < 6; ++c)
                 contact.uv[c / 2][c % 2] += share * around[i]->contact.uv[c / 2][c % 2];
         }
-        if (task.settle(planeAt(way), way / length(), contact)) return true;
-        // Beside a bend, a long step between short ones sends the cubic far off.
-        return std::any_of(around, around + count, [&](const Stop* stop) {
-            contact = stop->contact;
-            return task.settle(planeAt(way), way / length(), contact);
-        });
+        const BallContact guess = contact;
+        const auto isBeside = [&](const Stop* stop) {
+            return distance(contact.middle, stop->contact.middle) <=
+                   2 * std::abs(way - stop->way) + 0.01 * contact.radius;
+        };
+        for (const bool isAnywhere : {false, true}) {  // the plane may cut the path in other places, too
+            const auto settlesFrom = [&](const BallContact& start) {
+                contact = start;
+                return task.settle(planeAt(way), way / length(), contact) &&
+                       (isAnywhere || std::all_of(around, around + count, isBeside));
+            };
+            // Beside a bend, a long step between short ones sends the cubic far off.
+            if (settlesFrom(guess) || std::any_of(around, around + count, [&](const Stop* stop) {
+                    return settlesFrom(stop->contact);
+                }))
+                return true;
+        }
+        return false;
     }
     return task.settle(planeAt(way), way / length(), contact);
 }

@@ -99,6 +99,18 @@ Point pointOn(const zq_surface& fillet, int side, double share) {
     return Point(P);
 }
 
+/// The opposite fillet touches the face where its line begins. So both lines make one smooth way.
+void endOnFace(WiderEnd& end, zq_spline& onOpposite) {
+    const auto cut = [](ZqOwned<zq_spline>& line, double share) {
+        line.reset(zq_bs_trim(line->start(), std::lerp(line->start(), line->end(), share), line.get()));
+    };
+    const double from = end.onFace->cv(0)[0], to = end.onFace->cv(end.onFace->cvCount() - 1)[0],
+                 share = std::clamp((onOpposite.cv(0)[0] - from) / (to - from), 0.01, 1.);
+    cut(end.onFace, share), cut(end.besideFace, share);
+    std::copy_n(end.onFace->cv(end.onFace->cvCount() - 1), 2, onOpposite.cv(0));
+    zq_boxdel(&onOpposite);
+}
+
 }  // namespace
 
 bool Rounding::meetsAnother(size_t number, bool atStart) const {
@@ -327,7 +339,18 @@ void Rounding::drawCaps(size_t number) {
         const double within =
             std::min(reach(), std::max(kBeside * distance(middle, cap.corner), m_options.gap));
         if (placeOn(*cap.face, middle, within)) {
-            addCap(edge, *cap.face, *section, cap.corner);
+            double ends[] = {section->start(), section->end()};
+            for (const int side : {0, 1}) {
+                const auto line = endOnOpposite(static_cast<int>(number), cap.atStart, side);
+                if (!line) continue;
+                ends[side] = line->cv(0)[0];
+                line->cv(0)[1] = cap.atStart ? fillet.v.start() : fillet.v.end();
+                zq_boxdel(line.get());
+                const zq_spline* const lines[] = {line.get()};
+                keepBehind(edge, lines, cap.atStart);
+            }
+            const ZqOwned<zq_spline> left(zq_bs_trim(ends[0], ends[1], section.get()));
+            if (left) addCap(edge, *cap.face, *left, cap.corner);
             continue;
         }
         closeEnd(edge, cap, *section);
@@ -372,9 +395,12 @@ void Rounding::addCap(Rounds::Edge& edge, const zq_face& face, const zq_spline& 
                      0, &line) != 0)
         return;
     RoundCap cap{&ground, ZqOwned<zq_spline>(line), {}};
-    double P[3], uv[2];
-    zq_eval_bs_0(std::midpoint(end.start(), end.end()), &end, P);
-    if (zq_cls_pt_srf(&ground, (Point(P) + 0.1 * (Point(P) - corner)).data(), uv) != 1) return;
+    const Point middle = pointAt(end, std::midpoint(end.start(), end.end()));
+    Vector away = middle - corner;
+    const double far =
+        0.1 * std::min(away.length(), distance(pointAt(end, end.start()), pointAt(end, end.end())));
+    double uv[2];
+    if (!away.normalize() || zq_cls_pt_srf(&ground, (middle + far * away).data(), uv) != 1) return;
     cap.behind = {uv[0], uv[1]};
     edge.caps.push_back(std::move(cap));
 }
@@ -392,12 +418,17 @@ void Rounding::endWider(Rounds::Corner& corner, const Mitre& mitre) {
     const FilletContact& contact = besideAtStart ? contacts.front() : contacts.back();
     const auto face = std::ranges::find(m_faces, contact.surface, &zq_face::surface);
     if (face == m_faces.end()) return;
-    const auto end = MS_wider_end(fillet, mitre, *contact.surface, m_options.gap);
+    auto end = MS_wider_end(fillet, mitre, *contact.surface, m_options.gap);
     if (!end) return;
 
     double first[3], P[3];
     zq_eval_bs_0(end->onFillet->start(), end->onFillet.get(), first);
-    const zq_spline* const lines[] = {end->onFillet.get(), end->onFace.get()};
+    std::vector<const zq_spline*> lines{end->onFillet.get(), end->onFace.get()};
+    const auto onOpposite = endOnOpposite(m_lead[corner.edges[mitre.wider]], atStart, 1 - shared);
+    if (onOpposite) {
+        endOnFace(*end, *onOpposite);
+        lines = {end->onFillet.get(), end->onFace.get(), onOpposite.get()};
+    }
     keepBehind(wider, lines, atStart);
     MS_keep_contacts(wider.fillet.contacts[shared], atStart ? first[1] : fillet.v.start(),
                      atStart ? fillet.v.end() : first[1]);

@@ -194,6 +194,21 @@ class Rounding {
     void closeLedges();
     bool close(const Ledge& ledge);
 
+    // ---- At both ends of short sharp edges: round_opposites.cpp
+
+    /// A fillet's end on the face beside it. A sharp edge leads on from there, between that and one of its own.
+    struct Tail {
+        int fillet;
+        bool atStart;
+        int side;  ///< of the fillet, on its own face
+        const zq_surface *own, *beside;
+        qxLinear::Point corner;
+    };
+    void findTails();
+    /// Ends a fillet's line on that side where the one at the sharp edge's other end comes. Answers where both meet: in the fillet's parameters, from
+    /// the face beside it to that side. Null where they leave something of the edge.
+    ZqOwned<zq_spline> endOnOpposite(int fillet, bool atStart, int side);
+
     // ---- What is still open: round_gaps.cpp
 
     /// Corners beside which borders lie in the air, with neither a face nor another fillet there.
@@ -286,4 +301,5 @@ class Rounding {
     std::vector<std::pair<int, bool>>
         m_closedApart;  ///< fillets, and whether it is their start that ends in a ball or on a ledge
     std::vector<Ledge> m_ledges;
+    std::vector<Tail> m_tails;
 };

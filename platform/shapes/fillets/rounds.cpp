@@ -190,6 +190,7 @@ Rounds Rounding::run() {
     if (!m_failed.empty()) return {};
     for (const EndLine& end : m_endLines) endOnLine(end);
     for (Rounds::Edge& edge : m_rounds.edges) closeNotches(edge);
+    findTails();
     for (size_t i = 0; i < m_mitres.size(); ++i)
         if (m_mitres[i] && m_mitres[i]->wider >= 0) endWider(m_rounds.corners[i], *m_mitres[i]);
     for (size_t i = 0; i < m_tasks.size(); ++i) drawCaps(i);

@@ -105,17 +105,61 @@ std::vector<Spline> alongSides(zq_spline& curve, const zq_surface& surface) {
     return others;
 }
 
+/// A fillet that rolls round a corner of its own radius touches one place there for a while. What rounding makes of such a stretch crosses
+/// itself and bounds crumbs. So the stretches between them meet instead.
+std::vector<Spline> withoutRests(Spline curve, const zq_surface& surface) {
+    constexpr double kSlow = 0.01;  // times its speed elsewhere
+    const double near = get_trim_crv_fit_tolerance();
+    const double* const knots = &curve->knots[curve->degree - 1];
+    const auto wayOver = [&](int span, int c) {
+        double way = 0;
+        for (int i = span; i < span + curve->degree; ++i)
+            way += std::abs(curve->cv(i + 1)[c] - curve->cv(i)[c]);
+        return way;
+    };
+    double speed = 0;
+    for (int span = 0; span < curve->spans; ++span) speed += wayOver(span, 0) + wayOver(span, 1);
+    speed /= curve->end() - curve->start();
+    const auto rests = [&](int span) {
+        const double u = wayOver(span, 0), v = wayOver(span, 1);
+        if (u + v > kSlow * speed * (knots[span + 1] - knots[span])) return false;
+        const Point at = pointAt(*curve, knots[span]);
+        return lengthOf(u, surface, at, 0) + lengthOf(v, surface, at, 1) < near;
+    };
+    std::vector<Spline> stretches;
+    int from = 0;
+    for (int span = 0; span <= curve->spans; ++span) {
+        if (span < curve->spans && !rests(span)) continue;
+        if (from == 0 && span == curve->spans) break;  // it rests nowhere
+        if (from < span)
+            if (Spline stretch(zq_bs_trim(knots[from], knots[span], curve.get())); stretch)
+                stretches.push_back(std::move(stretch));
+        from = span + 1;
+    }
+    if (stretches.empty()) {
+        stretches.push_back(std::move(curve));
+        return stretches;
+    }
+    const bool isClosed =
+        distance(pointAt(*curve, curve->start()), pointAt(*curve, curve->end())) <= ZQ_tol_knot;
+    for (size_t i = isClosed ? 0 : 1; i < stretches.size(); ++i) {
+        zq_spline& before = *stretches[i > 0 ? i - 1 : stretches.size() - 1];
+        std::copy_n(stretches[i]->cv(0), stretches[i]->stride(), before.cv(before.cvCount() - 1));
+        zq_boxdel(&before);
+    }
+    return stretches;
+}
+
 /// On a closed surface a curve counts in every turn that reaches the face.
 void addCurve(const zq_spline* uvCurve, int number, const zq_surface& surface, const zq_mmbox& bounds,
               std::vector<UvCutter>& cutters) {
     constexpr double kMostTurns = 100;  // nobody means more
     if (!uvCurve || uvCurve->spans < 1) return;
     if (!std::ranges::all_of(uvCurve->cvs, [](double number) { return std::isfinite(number); })) return;
-    const Spline flat(MC_copy_to_xy(uvCurve));
+    Spline flat(MC_copy_to_xy(uvCurve));
     if (!flat) return;
     zq_bs_end_trim(flat.get());
     std::vector<Spline> others = alongSides(*flat, surface);
-    const std::vector<double> corners = nurbs::kinks(flat.get(), ZQ_tol_parall);  // edges end there
     const nurbs::SurfaceView view(surface);
     const zq_mmbox& box = *zq_box(flat.get());
     double from[2] = {}, to[2] = {}, period[2] = {};
@@ -126,13 +170,19 @@ void addCurve(const zq_spline* uvCurve, int number, const zq_surface& surface, c
         from[v] = std::ceil((bounds.min[v] - box.max[v]) / period[v]);
         to[v] = std::min(std::floor((bounds.max[v] - box.min[v]) / period[v]), from[v] + kMostTurns);
     }
-    for (double i = from[0]; i <= to[0]; ++i)
-        for (double j = from[1]; j <= to[1]; ++j) {
-            Spline moved(zq_bs_copy(flat.get()));
-            const double way[] = {i * period[0], j * period[1]};
-            zq_tr_bs_trn(moved.get(), way);
-            cutters.push_back({std::move(moved), false, corners, number});
-        }
+    const std::vector<double> corners = nurbs::kinks(flat.get(), ZQ_tol_parall);  // edges end there
+    for (const Spline& stretch : withoutRests(std::move(flat), surface)) {
+        std::vector<double> its;
+        std::ranges::copy_if(corners, std::back_inserter(its),
+                             [&](double t) { return t > stretch->start() && t < stretch->end(); });
+        for (double i = from[0]; i <= to[0]; ++i)
+            for (double j = from[1]; j <= to[1]; ++j) {
+                Spline moved(zq_bs_copy(stretch.get()));
+                const double way[] = {i * period[0], j * period[1]};
+                zq_tr_bs_trn(moved.get(), way);
+                cutters.push_back({std::move(moved), false, its, number});
+            }
+    }
     for (Spline& other : others) cutters.push_back({std::move(other), false, corners, number});
 }
 
