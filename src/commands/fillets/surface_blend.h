@@ -16,7 +16,8 @@ struct BlendOf : CommandOf<Kind> {
     FilletSettings settings;
     Output<Dag_node*> group;
     std::vector<Output<MO_Curve_on_Surface*>> onFirst,
-        onSecond;  ///< where it leaves surfaces in their middle
+        onSecond;              ///< where it leaves surfaces in their middle
+    bool staysInWedge = true;  ///< of the sides' tangent planes; those of older files may leave it
 
     template <class Io>
     void blendFields(Io& io) {
@@ -30,8 +31,10 @@ struct BlendOf : CommandOf<Kind> {
         io("group", group, Since(2));
         io("onFirst", onFirst, Since(2));
         io("onSecond", onSecond, Since(2));
+        io("staysInWedge", staysInWedge, Since(3));
     }
     enum Status : int { HasNoSurface = 1, IsNotSmooth = 2, IsNotTrimmed = 3, HasTooManySpans = 8 };
+    void read(ioReadContext& io) override { staysInWedge = false, CommandOf<Kind>::read(io); }
     int validate() const override;
 
  protected:
