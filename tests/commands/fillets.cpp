@@ -1025,6 +1025,27 @@ TEST_F(Fillets, BlendsCloseGapsBetweenChains) {
     check(35);
 }
 
+/// Panels at a right angle that end 10 and 50 before their corner.
+TEST_F(Fillets, BlendsStayBetweenTheirPanels) {
+    Dag_node *const floor = sheet({0, 10, 0}, {100, 0, 0}, {0, 60, 0}), *const wall =
+                                                                            sheet({0, 0, 50}, {100, 0, 0},
+                                                                                  {0, 0, 60});
+    const auto lowest = [&]<class Kind>(std::unique_ptr<Kind> made, auto surfaceOf) {
+        made->first = {MoContact(DagNodeInstance(floor), MO_CmdContact::AtV, 0)};
+        made->second = {MoContact(DagNodeInstance(wall), MO_CmdContact::AtV, 0)};
+        const zq_surface& s = *DAG_get_zq_surface(surfaceOf(install(std::move(made))));
+        double least = 0, P[4];
+        for (int i = 0; i <= 50; ++i) {
+            zq_eval_srf_0(std::lerp(s.u.start(), s.u.end(), i / 50.), s.v.start(), &s, P);
+            least = std::min({least, P[1], P[2]});
+        }
+        return least;
+    };
+    EXPECT_GT(lowest(std::make_unique<BlendSurface>(), [](auto& its) { return its.surface.value; }), -1e-3);
+    EXPECT_GT(lowest(std::make_unique<FreeformBlend>(), [](auto& its) { return its.surfaces[0].value; }),
+              -1e-3);
+}
+
 /// Places that were paired stay so, and the surface is tangent to both sides.
 TEST_F(Fillets, BlendSurfacesPairTheirAnchors) {
     Dag_node* const beyond = sheet({100, 100, 10}, {-100, 0, 0}, {0, 50, 0});

@@ -389,6 +389,21 @@ TEST_F(Stitches, AreNotMadeToARailThatPiercesASide) {
     EXPECT_EQ(made->run(), AutoStitch::NoSeam);
 }
 
+/// A seam can't leap from one half to the other. Side by side again, they have one.
+TEST_F(Stitches, NeedSidesThatAreTogether) {
+    Dag_node* const half = plate(50, 100, 44, 84);
+    AutoStitch& stitch = install(between({plate(0, 100, 0, 40)}, {plate(0, 50, 44, 84), half},
+                                         on(line({{0, 42, -3}, {100, 42, -3}}))));
+    for (const double apart : {0.5, 2., 10., 0.}) {
+        DagTransform transform = DAG_transform_get(half);
+        transform.translation[1] = apart;
+        DAG_transform_set(half, transform);
+        MSG_send_dag_modified(half), MSG_send_update();
+        EXPECT_EQ(stitch.command()->status, apart > 0 ? AutoStitch::NoSeam : 0) << apart;
+    }
+    expectSeam(stitch.seams[1], 44, 42, -3);
+}
+
 TEST_F(Stitches, NeedARailWithoutGaps) {
     Dag_node *a = plate(0, 100, 0, 40), *b = plate(0, 100, 50, 90);
     auto made = between({a}, {b}, on(line({{0, 45, 0}, {40, 45, 0}})));

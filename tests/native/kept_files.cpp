@@ -16,7 +16,9 @@
 #include "commands/construction/scans.h"
 #include "commands/editors/feature_modifier.h"
 #include "commands/editors/shape_editor.h"
+#include "commands/fillets/blend_surface.h"
 #include "commands/fillets/round.h"
+#include "commands/fillets/surface_blend.h"
 #include "commands/subdiv/reform.h"
 #include "commands/surfaces/revolve.h"
 #include "commands/trim/curve_trim.h"
@@ -256,6 +258,22 @@ TEST_F(KeptFiles, HaveCommandsWithTheSettingsOfTheirTime) {
     }
     EXPECT_EQ(number, commands.size());
     EXPECT_GT(number, 80U);
+}
+
+/// Users chose their shapes by what they saw.
+TEST_F(KeptFiles, HaveBlendsThatGoTheirFormerWay) {
+    hearthPacketFile in;
+    retrieveAndMerge(in, VOREL_TEST_DATA "/commands.wire", scene, false);
+    std::vector<bool> stay;
+    const auto add = [&](const auto* blend) {
+        if (blend) stay.push_back(blend->staysInWedge);
+    };
+    for (const MO_Command* command : MO_commands()) {
+        add(dynamic_cast<const BlendSurface*>(command->object.get()));
+        add(dynamic_cast<const FreeformBlend*>(command->object.get()));
+        add(dynamic_cast<const ProfileBlend*>(command->object.get()));
+    }
+    EXPECT_EQ(stay, std::vector<bool>(3, false));
 }
 
 void lift(const std::string& name, double z) {

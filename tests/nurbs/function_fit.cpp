@@ -72,4 +72,20 @@ TEST(FunctionFit, JointsSideBySideMakeNoCorner) {
     EXPECT_EQ(std::ranges::adjacent_find(inner), inner.end());
 }
 
+/// However steep it is, it can be followed, but not from one place to another in no time.
+TEST(FunctionFit, ALeapHasNoSpline) {
+    nurbs::FittedFunction f;
+    f.size = f.dim = 1;
+    for (const double leap : {0., 0.05, 1., 10.}) {
+        f.value = [=](double t, double* out) {
+            out[0] = std::cbrt(t - 0.3) + (t < 0.3 ? 0 : leap);
+            return true;
+        };
+        f.mayLeap = false;
+        EXPECT_EQ(nurbs::fitFunction(f, 0.01).has_value(), leap == 0) << leap;
+    }
+    f.mayLeap = true;
+    EXPECT_TRUE(nurbs::fitFunction(f, 0.01));
+}
+
 }  // namespace

@@ -5,6 +5,7 @@
 #include <array>
 #include <cmath>
 #include <numbers>
+#include <tuple>
 #include <vector>
 
 #include "nurbs/closest/closest.h"
@@ -80,6 +81,76 @@ TEST(SurfaceBlends, BendInTheirMiddleAsAsked) {
             const qxLinear::Vector a(d1), b(d2);
             EXPECT_NEAR(std::pow(a.length(), 3) / cross(a, b).length(), 30 * form, 0.02);
         }
+}
+
+/// Flat sheets at an angle, that end before the line in which their planes meet: nothing of a blend lies beyond either of them. Where both end
+/// as far before it, sections are as they would be by themselves.
+TEST(SurfaceBlends, StayInTheWedge) {
+    const auto sheet = [](double angle, double gap, double farGap) {
+        const qxLinear::Vector way(std::cos(angle), 0, std::sin(angle)), along(0, 100, 0);
+        Surface s(zq_bld_srf(3, 1, 1, 1, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN));
+        s->u.knots = s->v.knots = {0, 1};
+        for (const int i : {0, 1})
+            for (const int j : {0, 1}) {
+                const Point at = Point(0, 0, 0) + ((j ? farGap : gap) + 200 * i) * way + j * along;
+                std::copy_n(at.data(), 3, s->cv(i, j));
+            }
+        return s;
+    };
+    for (const double degrees : {30., 90., 160.})
+        for (const double gap : {10., 20., 50., 100.})
+            for (const auto& [own, other, form] :
+                 {std::tuple(JointOrder::Tangent, JointOrder::Tangent, 0.),
+                  std::tuple(JointOrder::Curvature, JointOrder::Curvature, 0.),
+                  std::tuple(JointOrder::Change, JointOrder::Change, 0.),
+                  std::tuple(JointOrder::Curvature, JointOrder::Tangent, 0.),
+                  std::tuple(JointOrder::Tangent, JointOrder::Tangent, 0.7)}) {
+                SCOPED_TRACE(testing::Message()
+                             << degrees << ' ' << gap << ' ' << int(own) << ' ' << int(other) << ' ' << form);
+                const double angle = degrees * M_PI / 180;
+                const Surface floor = sheet(0, gap, 10), wall = sheet(angle, 10, 10);
+                const Joint first = jointOnEdge(*floor, {false, false}),
+                            second = jointOnEdge(*wall, {false, false});
+                BlendOptions options;
+                options.orders[0] = own, options.orders[1] = other, options.staysInWedge = true,
+                options.form = form;
+                const SurfaceBlend blend = MS_blend_joints(first, second, options);
+                ASSERT_TRUE(blend.surface);
+                EXPECT_FALSE(blend.isPinched);
+                EXPECT_LE(blend.surface->v.spans, 70);
+                double beyond = 0;
+                for (int i = 0; i <= 400; ++i) {
+                    double P[3];
+                    zq_eval_srf_0(i % 21 / 20., i / 400., blend.surface.get(), P);
+                    beyond = std::max({beyond, -P[2], P[2] * std::cos(angle) - P[0] * std::sin(angle)});
+                }
+                EXPECT_LT(beyond, 0.05);
+                if (gap != 10) continue;
+                options.staysInWedge = false;
+                const SurfaceBlend plain = MS_blend_joints(first, second, options);
+                for (size_t i = 0; i < plain.surface->cvs.size(); ++i)
+                    ASSERT_NEAR(blend.surface->cvs[i], plain.surface->cvs[i], 1e-12);
+            }
+}
+
+/// The wall's top passes through the floor's plane: no section could stay in the wedge there, and those beside it don't turn for it.
+TEST(SurfaceBlends, PassOverTheEndOfTheWedge) {
+    const auto sheet = [](const Point& a, const Point& b, const qxLinear::Vector& across) {
+        Surface s(zq_bld_srf(3, 1, 1, 1, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN));
+        s->u.knots = s->v.knots = {0, 1};
+        for (const int i : {0, 1})
+            for (const int j : {0, 1}) std::copy_n(((j ? b : a) + i * across).data(), 3, s->cv(i, j));
+        return s;
+    };
+    const Surface floor = sheet({10, 0, 0}, {10, 100, 0}, {50, 0, 0}),
+                  wall = sheet({0, 0, -20}, {0, 100, 5}, {0, 0, -50});
+    BlendOptions options;
+    options.staysInWedge = true;
+    const SurfaceBlend blend =
+        MS_blend_joints(jointOnEdge(*floor, {false, false}), jointOnEdge(*wall, {false, false}), options);
+    ASSERT_TRUE(blend.surface);
+    EXPECT_FALSE(blend.isPinched);
+    EXPECT_LE(blend.surface->v.spans, 6);
 }
 
 TEST(SurfaceBlends, FollowProfiles) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numbers>
+#include <numeric>
 
 #include "base/finite.h"
 #include "nurbs/numbers/normal_equations.h"
@@ -174,6 +175,8 @@ class FunctionSearch {
             const double here = std::max(kStraight, std::pow(error / tolerance, 1.0 / (m_degree + 1)));
             // Where it takes several, there may be more to see.
             constexpr double kSeveral = 2;
+            if (here >= kSeveral && length <= shortest() && !m_f.mayLeap && leaps(from, from + length))
+                return false;
             if (here < kSeveral || length <= shortest()) {
                 places.push_back(length < left ? from + length : to);
                 spans.push_back(spans.back() + here);
@@ -210,6 +213,21 @@ class FunctionSearch {
         for (int c = 0; c < m_size; c += m_f.dim)
             worst = std::max(worst, zq_v_dot(&difference[c], &difference[c], m_f.dim));
         return m_perDifference * std::sqrt(worst);
+    }
+
+    /// Somewhere between two places, it isn't the same before and behind by more than a spline may be off.
+    bool leaps(double low, double high) {
+        std::vector<double> before(m_size), behind(m_size), middle(m_size);
+        if (!valueAt(low, before.data()) || !valueAt(high, behind.data())) return true;
+        while (true) {
+            const double t = std::midpoint(low, high);
+            if (!(t > low && t < high)) break;
+            if (!valueAt(t, middle.data())) return true;
+            const bool isBefore = zq_v_dist(before.data(), middle.data(), m_size) >
+                                  zq_v_dist(middle.data(), behind.data(), m_size);
+            (isBefore ? high : low) = t, (isBefore ? behind : before) = middle;
+        }
+        return zq_v_dist(before.data(), behind.data(), m_size) > 2 * m_tolerance;
     }
 
     void readCorners() {

@@ -1,6 +1,7 @@
 #include "shapes/fillets/cross_section.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 using qxLinear::Point;
@@ -122,24 +123,68 @@ double within(double length, double most) {
     return length / std::pow(1 + std::pow(length / most, kSharp), 1 / kSharp);
 }
 
+/// Shares of the length with which a section stays between the tangent planes of its ends. Where one end lies near the other's, there is little
+/// room ahead: what the section doesn't run along that tangent it runs along the other one. Where both have as much room, they are 1.
+std::array<double, 2> sharesInWedge(const SectionEnd (&ends)[2], const SectionOrder (&orders)[2],
+                                    double length, int own) {
+    const Vector way = ends[1].at - ends[0].at;
+    const double chord = way.length();
+    constexpr double kSharp = 8;
+    // The length, by how far it is along each tangent to the other end's plane. Between planes that are nearly one there is nothing to leave.
+    const auto steepness = [&](int i) {
+        constexpr double kNearly = 0.03;
+        const Vector& normal = ends[1 - i].normal;
+        const double off = dot(way, normal) / chord;
+        return length / chord * std::abs(dot(ends[i].into, normal)) /
+               std::pow(std::pow(off, kSharp) + std::pow(kNearly, kSharp), 1 / kSharp);
+    };
+    const double steep[] = {steepness(0), steepness(1)};
+    const double both = std::pow(steep[0], kSharp) + std::pow(steep[1], kSharp);
+    if (!(both > 0)) return {1, 1};
+    const double even = steep[0] * steep[1] * std::pow(2 / both, 1 / kSharp);
+    const auto fitting = [&](int i, double share) {
+        const double last = static_cast<double>(orders[i]) / own;  // point along the tangent
+        return share *
+               std::pow((1 + std::pow(last * even, kSharp)) / (1 + std::pow(last * share * steep[i], kSharp)),
+                        1 / kSharp);
+    };
+    return {fitting(0, 2 - fitting(1, 1)), fitting(1, 2 - fitting(0, 1))};
+}
+
 /// Its derivatives at the ends have these lengths, times the shapes. `own`: the lowest degree that it can have.
 void setBlend(const SectionEnd (&ends)[2], const SectionOrder (&orders)[2], const double (&shapes)[2],
-              double length, int own, Point* points) {
+              double length, double wedge, int own, Point* points) {
+    std::array<double, 2> shares = {1, 1};
+    if (wedge > 0) shares = sharesInWedge(ends, orders, length, own);
     for (const int i : {0, 1}) {
         Point from[4];
         const int order = static_cast<int>(orders[i]);
         if (order == 0)
             from[0] = ends[i].at;
         else
-            setEnd(ends[i], own, order, within(shapes[i] * length, ends[i].reach * own / order), 0, from, 1);
+            setEnd(ends[i], own, order,
+                   within(std::lerp(1, shares[i], wedge) * shapes[i] * length, ends[i].reach * own / order),
+                   0, from, 1);
         for (int k = 0; k <= order; ++k) points[i ? own - k : k] = from[k];
     }
 }
 
 }  // namespace
 
+double MS_room_in_wedge(const SectionEnd (&ends)[2]) {
+    const Vector way = ends[1].at - ends[0].at;
+    double least = HUGE_VAL;
+    for (const int i : {0, 1}) {
+        const double off = (i ? -1 : 1) * dot(way, ends[1 - i].normal),
+                     towards = dot(ends[i].into, ends[1 - i].normal);
+        if (!(off * towards > 0)) return 0;
+        least = std::min(least, off / towards);
+    }
+    return least / way.length();
+}
+
 bool MS_blend_section(const SectionEnd (&ends)[2], const SectionOrder (&orders)[2], const double (&shapes)[2],
-                      double form, int degree, Point* points) {
+                      double form, double wedge, int degree, Point* points) {
     const int own = static_cast<int>(orders[0]) + static_cast<int>(orders[1]) + 1;
     const double chord = distance(ends[0].at, ends[1].at);
     const bool hasBoth = orders[0] != SectionOrder::Position && orders[1] != SectionOrder::Position;
@@ -155,11 +200,11 @@ bool MS_blend_section(const SectionEnd (&ends)[2], const SectionOrder (&orders)[
         double low = 0.2 * length, high = 1.8 * length;
         for (int i = 0; i < 40; ++i) {
             length = (low + high) / 2;
-            setBlend(ends, orders, shapes, length, own, points);
+            setBlend(ends, orders, shapes, length, wedge, own, points);
             (middleBend(points, own) < wanted ? low : high) = length;
         }
     }
-    setBlend(ends, orders, shapes, length, own, points);
+    setBlend(ends, orders, shapes, length, wedge, own, points);
     raise(points, own, degree);
     return true;
 }

@@ -48,8 +48,12 @@ struct SectionCrown {
 bool MS_crowned_section(const qxLinear::Point& from, const qxLinear::Point& to, const qxLinear::Vector& up,
                         const SectionCrown& crown, qxLinear::Point* points);
 
+/// How far a section may run along its tangents before one of them comes to the other end's tangent plane, by the distance of its ends. 0
+/// where a tangent leads away from that: then no section stays between the planes.
+double MS_room_in_wedge(const SectionEnd (&ends)[2]);
+
 /// Between ends of any two orders, with no more points than these ask for, raised to the degree. `shapes`: how far it runs along each
 /// tangent, 1 as a round section would. `form`: above 0, it runs so far along both that its middle bends with so many times the round
-/// section's radius, as near as it can.
+/// section's radius, as near as it can. `wedge`: how much, up to 1, it keeps between the tangent planes of its ends.
 bool MS_blend_section(const SectionEnd (&ends)[2], const SectionOrder (&orders)[2], const double (&shapes)[2],
-                      double form, int degree, qxLinear::Point* points);
+                      double form, double wedge, int degree, qxLinear::Point* points);

@@ -44,6 +44,7 @@ class BlendRows {
           m_degree(MS_section_degree(order(0) > order(1) ? order(0) : order(1))) {
         (m_lean = leanBetween()).buildSpline(false);
         m_upSide = sideOfNormals();
+        m_wedge = shareOfWedge();
     }
 
     int degree() const { return m_degree; }
@@ -69,20 +70,28 @@ class BlendRows {
     bool at(double share, Point* points) const {
         const auto grounds = m_ways.groundsAt(share);
         if (!grounds) return false;
-        SectionEnd ends[2];
-        for (const int i : {0, 1}) ends[i].at = grounds->at(i).place;
-        if (ends[0].at == ends[1].at) {  // lines may touch where they end
-            std::fill_n(points, m_degree + 1, ends[0].at);
+        const Point &from = grounds->at(0).place, &to = grounds->at(1).place;
+        if (from == to) {  // lines may touch where they end
+            std::fill_n(points, m_degree + 1, from);
             return share <= 0 || share >= 1;
         }
         if (order(0) == SectionOrder::Position && order(1) == SectionOrder::Position) {
             const Vector up = hasCrown() ? m_upSide * axesAt(share).up : Vector();
-            return MS_crowned_section(ends[0].at, ends[1].at, up, m_options.crown, points);
+            return MS_crowned_section(from, to, up, m_options.crown, points);
         }
+        SectionEnd ends[2];
+        if (!leaveSides(share, *grounds, ends)) return false;
+        return MS_blend_section(ends, {order(0), order(1)}, {m_options.shapes[0], m_options.shapes[1]},
+                                m_options.form, m_wedge, m_degree, points);
+    }
+
+ private:
+    bool leaveSides(double share, const BlendWays::Grounds& grounds, SectionEnd (&ends)[2]) const {
+        for (const int i : {0, 1}) ends[i].at = grounds[i].place;
         for (const int i : {0, 1}) {
             if (order(i) == SectionOrder::Position) continue;
-            const JointGround& ground = grounds->at(i);
-            const auto into = m_ways.from(i, share, *grounds);
+            const JointGround& ground = grounds[i];
+            const auto into = m_ways.from(i, share, grounds);
             if (!into) return false;
             ends[i].normal = ground.normal, ends[i].into = *into;
             ends[i].bend = dot(ground.height.second(*into), *into);
@@ -98,11 +107,28 @@ class BlendRows {
             ends[i].reach =
                 std::max(std::abs(dot(way, across)), (leans ? kLeastBetween : kLeast) * way.length());
         }
-        return MS_blend_section(ends, {order(0), order(1)}, {m_options.shapes[0], m_options.shapes[1]},
-                                m_options.form, m_degree, points);
+        return true;
     }
 
- private:
+    /// How much sections keep between the sides' tangent planes. Where one of them can't, or would be an edge, all go as they would by
+    /// themselves: else they'd swing from one way to the other.
+    double shareOfWedge() const {
+        if (!m_options.staysInWedge || order(0) == SectionOrder::Position ||
+            order(1) == SectionOrder::Position)
+            return 0;
+        constexpr int kPlaces = 16;
+        constexpr double kEnough = 0.09;  // of the way across
+        double room = 1;
+        for (int k = 0; k <= kPlaces && room > 0; ++k) {
+            const double share = double(k) / kPlaces;
+            const auto grounds = m_ways.groundsAt(share);
+            SectionEnd ends[2];
+            if (!grounds || !leaveSides(share, *grounds, ends)) return 0;
+            if (ends[0].at != ends[1].at) room = std::min(room, MS_room_in_wedge(ends) / kEnough);
+        }
+        return room * room * (3 - 2 * room);
+    }
+
     /// A plane through the second line keeps sections apart from those that come from across. It stands upright on both sides; where
     /// these lie at an angle, there is a choice. This is how far it turns from the first side's upright.
     MO_ValueLaw leanBetween() const {
@@ -152,6 +178,7 @@ class BlendRows {
     const int m_degree;
     MO_ValueLaw m_lean;
     double m_upSide = 1;
+    double m_wedge = 0;
 };
 
 /// The same Bezier curve with more points.

@@ -23,6 +23,8 @@ struct BlendOptions {
     bool leavesStraight = false;  ///< sides that end there go on as they are, wherever the other one lies
     bool staysBetween =
         false;  ///< where one side lies deep below the other, sections don't run past it first
+    bool staysInWedge =
+        false;  ///< sections keep between the sides' tangent planes, however unequal the gap to where these meet
     const Joint* across =
         nullptr;  ///< from there others come to the second line: sections stay clear of them, too
     std::vector<BlendLead> leads[2];  ///< between them, sections turn over little by little

@@ -181,6 +181,7 @@ bool addPieces(const ContactWay& way, const Stretch& stretch, ContactLines& line
         return true;
     };
     function.from = stretch.from, function.to = stretch.to, function.size = function.dim = 2;
+    function.mayLeap = true;  // where a ball rolls over an edge inside a surface
     std::ranges::copy_if(way.joints, std::back_inserter(function.joints),
                          [&](double t) { return t > stretch.from && t < stretch.to; });
     // Feet are found to less than the last digits: now and then a line asks for more spans than there may be. A face without one isn't cut at

@@ -81,7 +81,7 @@ int BlendSurface::run() {
     if (!a || !b) return IsApart;
     Joint joints[] = {a.joint(), b.joint()};
     BlendOptions options;
-    options.tolerances = tolerances.joint();
+    options.tolerances = tolerances.joint(), options.staysInWedge = staysInWedge;
     if (a.isRing() && b.isRing()) {
         RingPair starts = MS_pair_rings(joints[0], joints[1]);
         options.leavesStraight = starts.mayLeaveStraight;

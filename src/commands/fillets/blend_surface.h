@@ -29,6 +29,7 @@ struct BlendSurface final : CommandOf<BlendSurface> {
     Anchor firstAnchor, secondAnchor;
     Output<Dag_node*> surface;
     Tolerances tolerances;
+    bool staysInWedge = true;  ///< of the sides' tangent planes; those of older files may leave it
 
     template <class Io>
     void fields(Io& io) {
@@ -40,7 +41,9 @@ struct BlendSurface final : CommandOf<BlendSurface> {
         io("secondAnchor", secondAnchor, NotCopied);
         io("surface", surface);
         io("tolerances", tolerances, NotCopied, Since(2));
+        io("staysInWedge", staysInWedge, Since(3));
     }
+    void read(ioReadContext& io) override { staysInWedge = false, CommandOf::read(io); }
     int validate() const override;
     int run() override;
     void onListModified(int itemKind, void* item, long (*notify)(void* data, Dag_node*), void* data) override;

@@ -105,7 +105,7 @@ int BlendOf<Kind>::build(const std::vector<const zq_spline*>& profiles) {
     std::function<double(double)> onMade[2];
     if (areMatched) joints[1] = MS_corners_together(joints[0], std::move(joints[1]), &onMade[1]);
 
-    options.leavesStraight = starts.mayLeaveStraight;
+    options.leavesStraight = starts.mayLeaveStraight, options.staysInWedge = staysInWedge;
     options.shapes[0] = settings.shapeA, options.shapes[1] = settings.shapeB;
     if (settings.blendsByForm && options.orders[0] == options.orders[1]) options.form = settings.formFactor;
     options.crown = settings.crownOf();

@@ -16,8 +16,9 @@ struct BlendOf : CommandOf<Kind> {
     FilletSettings settings;
     Output<Dag_node*> group;
     std::vector<Output<MO_Curve_on_Surface*>> onFirst,
-        onSecond;           ///< where it leaves surfaces in their middle
-    bool isTurned = false;  ///< the first surface's normals were to the other side once
+        onSecond;              ///< where it leaves surfaces in their middle
+    bool isTurned = false;     ///< the first surface's normals were to the other side once
+    bool staysInWedge = true;  ///< of the sides' tangent planes; those of older files may leave it
 
     template <class Io>
     void blendFields(Io& io) {
@@ -32,8 +33,10 @@ struct BlendOf : CommandOf<Kind> {
         io("onFirst", onFirst, Since(2));
         io("onSecond", onSecond, Since(2));
         io("isTurned", isTurned, SideOf(first), NotCopied, Since(3));
+        io("staysInWedge", staysInWedge, Since(3));
     }
     enum Status : int { HasNoSurface = 1, IsNotSmooth = 2, IsNotTrimmed = 3, HasTooManySpans = 8 };
+    void read(ioReadContext& io) override { staysInWedge = false, CommandOf<Kind>::read(io); }
     int validate() const override;
 
  protected:
