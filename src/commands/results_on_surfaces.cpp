@@ -9,6 +9,7 @@
 #include "commands/commands.h"
 #include "commands/drawn_curves.h"
 #include "commands/fillets/parted_edges.h"
+#include "commands/history.h"
 #include "commands/trim/trim_surface.h"
 #include "geometry/on_surfaces/cos_shapes.h"
 #include "geometry/trims/cut.h"
@@ -47,25 +48,33 @@ std::vector<bool> whichLieOn(const zq_face* faces, const std::vector<zq_spline*>
     return all;
 }
 
-/// What an input makes may come in more pieces than before. Where a new one goes on as one that stood, so does who went along that. On the far
-/// side of a tube a curve has its inside on the other side.
+/// What an input makes may come in more pieces than before. Where a new one goes on as what somebody goes along, so does he, if that was a
+/// part of it. On the far side of a tube a curve has its inside on the other side.
 void goOnAlongParts(const Dag_node* surface, const DrawnOfInputs& ofInputs, const CurveOutputs& outputs,
                     std::vector<size_t> standing, std::vector<bool> isNew) {
     const zq_surface& ground = *DAG_get_zq_surface(surface);
-    for (size_t k = 0; k < standing.size(); ++k) {
-        const size_t i = standing[k];
-        const auto range = std::ranges::equal_range(ofInputs.inputs, ofInputs.inputs[i]);
-        const size_t first = range.begin() - ofInputs.inputs.begin();
-        for (size_t j = first; j < first + range.size(); ++j) {
-            if (!isNew[j] || !outputs[i] || !outputs[j] ||
-                !MO_cos_sides(outputs[i]).areOnWallOf(MO_cos_sides(outputs[j])) ||
-                !goOnAsEachOther(ground, *outputs[i]->spline, *outputs[j]->spline))
-                continue;
-            MO_go_on_along(outputs[i], outputs[j]);
-            isNew[j] = false;
-            standing.push_back(j);
+    const auto isOfSameLine = [&](size_t i, size_t j) {
+        return ofInputs.inputs[i] == ofInputs.inputs[j] &&
+               MO_cos_sides(outputs[i]).areOnWallOf(MO_cos_sides(outputs[j]));
+    };
+    const auto isFollowed = [&](size_t j) {
+        bool isIt = false;
+        for (const size_t i : standing) {
+            if (!isOfSameLine(i, j) || MO_cmd_users(outputs[i].value, NodeUse::Read).empty()) continue;
+            for (const auto& other : outputs)
+                if (other && other != outputs[j] &&
+                    goOnAsEachOther(ground, *other->spline, *outputs[j]->spline))
+                    isIt |= MO_go_on_along(outputs[i], other, outputs[j]);
         }
-    }
+        return isIt;
+    };
+    for (bool isChanging = true;
+         std::exchange(isChanging, false);)  // others may go on as one that is followed now
+        for (size_t j = 0; j < isNew.size(); ++j)
+            if (isNew[j] && outputs[j] && isFollowed(j)) {
+                isNew[j] = false, isChanging = true;
+                standing.push_back(j);
+            }
 }
 
 bool boundsTrimOf(const Dag_node* surface, const MO_Curve_on_Surface* curve) {

@@ -26,7 +26,6 @@ struct WaitingCurves : WithCommands {
     struct Case {
         const char* name;
         std::function<MO_Command*(const std::vector<Input<MoContact>>&)> make;
-        bool doesWithout;  ///< it goes on along the others meanwhile
     };
     static const Case kCases[];
     using Drawn = std::vector<Output<MO_Curve_on_Surface*>>;
@@ -67,11 +66,11 @@ struct WaitingCurves : WithCommands {
         for (Dag_node* half : halves) DAG_insert_below(made->first, half);
         return install(std::move(made)).onTarget;
     }
-    static std::vector<Dag_node*> partsOfRing(bool asSheets, int count = 2) {
+    static std::vector<Dag_node*> partsOfRing(bool asSheets, int count = 2, double from = 0.25) {
         std::vector<Dag_node*> parts;
         const double height = asSheets ? -50 : 50, up[] = {0, 0, 1}, centre[] = {0, 0, height};
         for (int i = 0; i < count; ++i) {
-            const double angle = 0.25 + 2 * M_PI * i / count;
+            const double angle = from + 2 * M_PI * i / count;
             const double start[] = {20 * std::cos(angle), 20 * std::sin(angle), height};
             ZqOwned<zq_spline> part(zq_bs_carc_ang(centre, up, 20, start, 0, 2 * M_PI / count));
             parts.push_back(asSheets ? DAG_new_surface_node(zq_srf_extr_bs(part.get(), up, 100, 0, 1), "part")
@@ -117,7 +116,7 @@ struct WaitingCurves : WithCommands {
             if (const zq_surface* surface = made->curve ? nullptr : DAG_get_zq_surface(made->node)) {
                 const zq_mmbox& box = *zq_box(surface);
                 places.push_back({Point(box.min), Point(box.max)});
-            } else if (made->curve) {
+            } else if (made->curve && !DAG_is_curve_waiting(made->curve)) {
                 const zq_mmbox& box = *zq_box(made->curve->spline);
                 places.push_back({Point(box.min[0], box.min[1], 0), Point(box.max[0], box.max[1], 0)});
             }
@@ -150,30 +149,26 @@ const WaitingCurves::Case WaitingCurves::kCases[] = {
          auto made = std::make_unique<TubeFlange>();
          made->edges = rim, made->radius = law(1), made->angle = law(90), made->length = law(5);
          return install(std::move(made)).command();
-     },
-     true},
+     }},
     {"FilletFlange",
      [](const auto& rim) {
          auto made = std::make_unique<FilletFlange>();
          made->edges = rim, made->settings.radius = 1, made->length = law(5);
          return install(std::move(made)).command();
-     },
-     true},
+     }},
     {"Offset",
      [](const auto& rim) {
          auto made = std::make_unique<Offset>();
          for (const auto& edge : rim) made->curves.emplace_back(edge.value);
          made->distance = -5;
          return install(std::move(made)).command();
-     },
-     false},
+     }},
     {"TubeSurface",
      [](const auto& rim) {
          auto made = std::make_unique<TubeSurface>();
          made->rail = rim, made->radius = law(1);
          return install(std::move(made)).command();
-     },
-     false},
+     }},
 };
 
 const WaitingCurves::Drawer WaitingCurves::kDrawers[] = {
@@ -193,7 +188,7 @@ TEST_F(WaitingCurves, ComeBackToThoseWhoGoOnFromThem) {
                           {{0, 200}, {1, 200}, {1, 0}, {0, 0}},
                           {{1, 200}, {0, 200}, {0, 50}, {1, 50}, {0, 0}, {1, 0}}};
     for (const Drawer& drawer : kDrawers)
-        for (const auto& [name, make, doesWithout] : kCases) {
+        for (const auto& [name, make] : kCases) {
             SCOPED_TRACE(testing::Message() << drawer.name << ", " << name);
             Dag_node* const panel = sheet({-100, -100, 0}, {200, 0, 0}, {0, 200, 0});
             const std::vector<Dag_node*> halves = partsOfRing(drawer.bySheets);
@@ -215,7 +210,7 @@ TEST_F(WaitingCurves, ComeBackToThoseWhoGoOnFromThem) {
                 for (const bool isAway : {true, false, true}) {
                     EXPECT_EQ(DAG_is_curve_waiting(curve), isAway);
                     EXPECT_EQ(hasWindow(), !isAway);
-                    EXPECT_EQ(areSame(placesOf(command), before), !isAway || !doesWithout);
+                    EXPECT_EQ(areSame(placesOf(command), before), !isAway);  // it goes on along the other
                     isAway ? undo() : redo();
                     MSG_send_update();
                 }
@@ -371,6 +366,7 @@ struct WindowsOverSeams : WaitingCurves {
             for (int i = 0; i <= kSteps; ++i) {
                 const double share = double(i) / kSteps;
                 if (const MO_Curve_on_Surface* const curve = made->curve) {
+                    if (DAG_is_curve_waiting(curve)) continue;
                     double uv[4] = {};
                     zq_eval_bs_0(std::lerp(curve->spline->start(), curve->spline->end(), share),
                                  curve->spline, uv);
@@ -430,6 +426,33 @@ TEST_F(WindowsOverSeams, AreFollowedAllRound) {
                 VO_setUniverse(m_universe);
             }
         }
+}
+
+/// Where a panel ends, one half of a window comes in two pieces, and further on it is away.
+TEST_F(WindowsOverSeams, InHalvesAreFollowedOverBorders) {
+    const auto build = [](const Case& reader, double aside, std::vector<Dag_node*>& halves) {
+        Dag_node* const panel = sheet({-100, -100, 0}, {200, 0, 0}, {0, 200, 0});
+        halves = partsOfRing(false, 2, 2);
+        moveAside(halves, aside);
+        const Drawn& drawn = project<Project>(panel, halves);
+        const std::pair<double, double> inside[] = {{(100 + std::min(aside, 95.)) / 200, 0.5}};
+        EXPECT_TRUE(mo_trim_node_with_picks(panel, TrimSide::Discard, inside));
+        std::vector<Input<MoContact>> rim;
+        for (MO_Curve_on_Surface* curve : drawn) rim.emplace_back(MoContact(DagNodeInstance(panel), curve));
+        return reader.make(rim);
+    };
+    for (const Case& reader : kCases) {
+        SCOPED_TRACE(reader.name);
+        std::vector<Dag_node*> halves;
+        std::map<double, Extents> fresh;
+        for (const double aside : {0., 85., 112.}) fresh[aside] = extentsOf(build(reader, aside, halves));
+        const MO_Command* const command = build(reader, 0, halves);
+        for (const double to : {85., 0., 112., 85., 112., 0.}) {
+            edit([&] { moveAside(halves, to); });
+            EXPECT_EQ(command->status, 0) << to;
+            EXPECT_TRUE(reachesAsFar(command, fresh[to])) << to;
+        }
+    }
 }
 
 }  // namespace

@@ -92,18 +92,21 @@ void passResults(const CurveToOffset& part, CurveToOffset& whole) {
 
 }  // namespace
 
-void MO_go_on_along(const MO_Curve_on_Surface* standing, MO_Curve_on_Surface* part) {
+bool MO_go_on_along(const MO_Curve_on_Surface* standing, const MO_Curve_on_Surface* neighbour,
+                    MO_Curve_on_Surface* part) {
+    bool areAny = false;
     for (MO_Command* reader : MO_cmd_users(standing, NodeUse::Read))
-        MO_cmd_edit(reader, [=](BaseCommand& object) {
+        areAny |= MO_cmd_edit(reader, [=](BaseCommand& object) {
             bool isAny = false;
             eachLine(object, [&](auto& line) {
-                const auto its = placeIn(line, standing);
-                if (its == line.end()) return;
-                line.insert(its + 1, alsoAlong(*its, part));
+                const auto its = placeIn(line, standing), beside = placeIn(line, neighbour);
+                if (its == line.end() || beside == line.end() || placeIn(line, part) != line.end()) return;
+                line.insert(beside + 1, alsoAlong(*its, part));
                 isAny = true;
             });
             return isAny;
         });
+    return areAny;
 }
 
 void MO_go_on_along_whole(const MO_Curve_on_Surface* part, MO_Curve_on_Surface* whole) {
@@ -132,21 +135,22 @@ void MO_go_on_along_whole(const MO_Curve_on_Surface* part, MO_Curve_on_Surface* 
     }
 }
 
-EdgesThere::EdgesThere(BaseCommand& object) : m_edges(edgesOf(object)) {
-    if (!m_edges) return;
-    std::vector<Input<MoContact>> there;
-    for (size_t i = 0; i < m_edges->size(); ++i) {
-        const Input<MoContact>& edge = (*m_edges)[i];
+EdgesThere::EdgesThere(BaseCommand& object) {
+    const auto isWaiting = [](const Input<MoContact>& edge) {
         const MO_Curve_on_Surface* const curve = edge->contact().curve;
-        if (curve && DAG_is_curve_waiting(curve))
-            m_waiting.emplace_back(i, edge);
-        else
-            there.push_back(edge);
-    }
-    if (!m_waiting.empty()) *m_edges = std::move(there);
+        return curve && DAG_is_curve_waiting(curve);
+    };
+    eachLine(object, [&](auto& line) {
+        if constexpr (std::is_same_v<std::remove_reference_t<decltype(line)>,
+                                     std::vector<Input<MoContact>>>) {
+            for (size_t i = 0; i < line.size(); ++i)
+                if (isWaiting(line[i])) m_waiting.push_back({line, i, line[i]});
+            std::erase_if(line, isWaiting);
+        }
+    });
 }
 
 EdgesThere::~EdgesThere() {
-    for (const auto& [place, edge] : m_waiting)
-        m_edges->insert(m_edges->begin() + ptrdiff_t(std::min(place, m_edges->size())), edge);
+    for (const auto& [line, place, edge] : m_waiting)
+        line.insert(line.begin() + ptrdiff_t(std::min(place, line.size())), edge);
 }
