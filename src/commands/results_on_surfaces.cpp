@@ -68,8 +68,8 @@ void goOnAlongParts(const Dag_node* surface, const DrawnOfInputs& ofInputs, cons
         }
         return isIt;
     };
-    for (bool isChanging = true;
-         std::exchange(isChanging, false);)  // others may go on as one that is followed now
+    bool isChanging = true;
+    while (std::exchange(isChanging, false))  // others may go on as one that is followed now
         for (size_t j = 0; j < isNew.size(); ++j)
             if (isNew[j] && outputs[j] && isFollowed(j)) {
                 isNew[j] = false, isChanging = true;

@@ -13,6 +13,7 @@
 #include "edited_inputs.h"
 #include "geometry/trims/stages.h"
 #include "nurbs/boxes.h"
+#include "nurbs/faces/region.h"
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/primitives.h"
 #include "with_commands.h"
@@ -452,6 +453,35 @@ TEST_F(WindowsOverSeams, InHalvesAreFollowedOverBorders) {
             EXPECT_EQ(command->status, 0) << to;
             EXPECT_TRUE(reachesAsFar(command, fresh[to])) << to;
         }
+    }
+}
+
+/// What is left of a half there leads another way than what was left of it here.
+TEST_F(WaitingCurves, InHalvesKeepTheirSideFromBorderToBorder) {
+    Dag_node* const panel = sheet({-100, -100, 0}, {200, 0, 0}, {0, 200, 0});
+    const std::vector<Dag_node*> halves = partsOfRing(false, 2, M_PI / 4);
+    project<Project>(panel, halves);
+    ASSERT_TRUE(cutWindow(panel));
+    for (const auto& [x, y] :
+         {std::pair(115., 0.), {0., 85.}, {-85., 0.}, {0., -110.}, {85., 85.}, {0., 0.}}) {
+        edit([&] {
+            for (Dag_node* half : halves) {
+                DagTransform transform = DAG_transform_get(half);
+                transform.translation[0] = x, transform.translation[1] = y;
+                DAG_transform_set(half, transform);
+                MSG_send_dag_modified(half);
+            }
+            MSG_send_update();
+        });
+        const auto isLeft = [=](double atX, double atY) {
+            bool isIt = false;
+            zq_for_ring(DAG_get_first_trim_region(panel), [&](const zq_face* face) {
+                isIt |= nurbs::Region(face).contains((atX + 100) / 200, (atY + 100) / 200, 0);
+            });
+            return isIt;
+        };
+        EXPECT_FALSE(isLeft(std::clamp(x, -96., 96.), std::clamp(y, -96., 96.))) << x << ' ' << y;
+        EXPECT_TRUE(isLeft(-40, -40)) << x << ' ' << y;
     }
 }
 
