@@ -5,6 +5,7 @@
 
 #include "commands/commands.h"
 #include "commands/drawn_curves.h"
+#include "commands/fillets/parted_edges.h"
 #include "commands/recording.h"
 #include "commands/trim/absent.h"
 #include "geometry/edits/offset_nodes.h"
@@ -198,7 +199,7 @@ bool Offset::offsetInSpace(CurveToOffset& its) {
 
 bool Offset::offsetOnSurface(CurveToOffset& its) {
     const MoContact& curve = its.curve;
-    if (const MO_Curve_on_Surface* drawn = curve.contact().curve; drawn && DAG_is_curve_waiting(drawn)) {
+    if (MO_is_edge_away(curve)) {
         for (const auto& output : its.onSurface) DAG_let_curve_wait(output, true);
         return true;
     }
