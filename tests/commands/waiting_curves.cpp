@@ -2,7 +2,9 @@
 #include "scene/shapes/waiting_curves.h"
 #include "application/change.h"
 #include "base/undo.h"
+#include "commands/fillets/draft.h"
 #include "commands/fillets/flange.h"
+#include "commands/fillets/round.h"
 #include "commands/history.h"
 #include "commands/surfaces/intersect.h"
 #include "commands/surfaces/map_curves.h"
@@ -100,15 +102,17 @@ struct WaitingCurves : WithCommands {
         its.add(0, value), its.add(1, value);
         return its;
     }
-    static void moveAside(std::span<Dag_node* const> nodes, double way) {
+    using Place = std::pair<double, double>;
+    static void moveTo(std::span<Dag_node* const> nodes, Place place) {
         for (Dag_node* node : nodes) {
             DagTransform transform = DAG_transform_get(node);
-            transform.translation[0] = way;
+            transform.translation[0] = place.first, transform.translation[1] = place.second;
             DAG_transform_set(node, transform);
             MSG_send_dag_modified(node);
         }
         MSG_send_update();
     }
+    static void moveAside(std::span<Dag_node* const> nodes, double way) { moveTo(nodes, {way, 0}); }
     static void moveAside(Dag_node* node, double way) { moveAside(std::span(&node, 1), way); }
     /// Where each result lies.
     static std::vector<std::array<Point, 2>> placesOf(const MO_Command* command) {
@@ -429,31 +433,48 @@ TEST_F(WindowsOverSeams, AreFollowedAllRound) {
         }
 }
 
-/// Where a panel ends, one half of a window comes in two pieces, and further on it is away.
-TEST_F(WindowsOverSeams, InHalvesAreFollowedOverBorders) {
-    const auto build = [](const Case& reader, double aside, std::vector<Dag_node*>& halves) {
+/// Where a panel ends, one half of a window comes in two pieces, and further on it is away. About a corner two of its pieces may hang together
+/// by themselves.
+TEST_F(WindowsOverSeams, AreFollowedOverBordersAndCorners) {
+    const Case round{"Round", [](const auto& rim) {
+                         auto walls = std::make_unique<Draft>();
+                         walls->curves = rim, walls->angle = law(0), walls->height = law(5);
+                         const MO_Command* const made = install(std::move(walls)).command();
+                         auto its = std::make_unique<Round>();
+                         its->surfaces = {rim[0]->node(), made->targets->node};
+                         for (const auto& edge : rim) its->addEdge(edge, 1);
+                         return install(std::move(its)).command();
+                     }};
+    std::vector<Case> readers(std::begin(kCases), std::end(kCases));
+    readers.push_back(round);
+    const auto build = [](const Case& reader, int pieces, Place place, std::vector<Dag_node*>& ring) {
         Dag_node* const panel = sheet({-100, -100, 0}, {200, 0, 0}, {0, 200, 0});
-        halves = partsOfRing(false, 2, 2);
-        moveAside(halves, aside);
-        const Drawn& drawn = project<Project>(panel, halves);
-        const std::pair<double, double> inside[] = {{(100 + std::min(aside, 95.)) / 200, 0.5}};
+        ring = partsOfRing(false, pieces, pieces == 1 ? M_PI / 6 : 2);
+        moveTo(ring, place);
+        const Drawn& drawn = project<Project>(panel, ring);
+        const std::pair<double, double> inside[] = {
+            {(100 + std::min(place.first, 95.)) / 200, (100 + std::min(place.second, 95.)) / 200}};
         EXPECT_TRUE(mo_trim_node_with_picks(panel, TrimSide::Discard, inside));
         std::vector<Input<MoContact>> rim;
         for (MO_Curve_on_Surface* curve : drawn) rim.emplace_back(MoContact(DagNodeInstance(panel), curve));
         return reader.make(rim);
     };
-    for (const Case& reader : kCases) {
-        SCOPED_TRACE(reader.name);
-        std::vector<Dag_node*> halves;
-        std::map<double, Extents> fresh;
-        for (const double aside : {0., 85., 112.}) fresh[aside] = extentsOf(build(reader, aside, halves));
-        const MO_Command* const command = build(reader, 0, halves);
-        for (const double to : {85., 0., 112., 85., 112., 0.}) {
-            edit([&] { moveAside(halves, to); });
-            EXPECT_EQ(command->status, 0) << to;
-            EXPECT_TRUE(reachesAsFar(command, fresh[to])) << to;
+    const Place middle{0, 0}, border{85, 0}, further{112, 0}, other{0, 85}, corner{85, 85};
+    for (const Case& reader : readers)
+        for (const int pieces : {1, 2}) {
+            SCOPED_TRACE(testing::Message() << reader.name << " in " << pieces);
+            std::vector<Dag_node*> ring;
+            std::map<Place, Extents> fresh;
+            for (const Place& place : {middle, border, further, other})
+                fresh[place] = extentsOf(build(reader, pieces, place, ring));
+            const MO_Command* const command = build(reader, pieces, middle, ring);
+            for (const Place& to :
+                 {border, middle, further, border, corner, other, further, corner, middle}) {
+                edit([&] { moveTo(ring, to); });
+                EXPECT_TRUE(to == corner || command->status == 0) << to.first << ' ' << to.second;
+                EXPECT_TRUE(to == corner || reachesAsFar(command, fresh[to])) << to.first << ' ' << to.second;
+            }
         }
-    }
 }
 
 /// What is left of a half there leads another way than what was left of it here.
@@ -464,15 +485,7 @@ TEST_F(WaitingCurves, InHalvesKeepTheirSideFromBorderToBorder) {
     ASSERT_TRUE(cutWindow(panel));
     for (const auto& [x, y] :
          {std::pair(115., 0.), {0., 85.}, {-85., 0.}, {0., -110.}, {85., 85.}, {0., 0.}}) {
-        edit([&] {
-            for (Dag_node* half : halves) {
-                DagTransform transform = DAG_transform_get(half);
-                transform.translation[0] = x, transform.translation[1] = y;
-                DAG_transform_set(half, transform);
-                MSG_send_dag_modified(half);
-            }
-            MSG_send_update();
-        });
+        edit([&] { moveTo(halves, {x, y}); });
         const auto isLeft = [=](double atX, double atY) {
             bool isIt = false;
             zq_for_ring(DAG_get_first_trim_region(panel), [&](const zq_face* face) {
