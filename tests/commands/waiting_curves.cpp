@@ -97,6 +97,18 @@ struct WaitingCurves : WithCommands {
         return found;
     }
 
+    /// Walls along the rim, and the edges between these and the panel rounded
+    static MO_Command* roundWalls(const std::vector<Input<MoContact>>& rim) {
+        auto walls = std::make_unique<Draft>();
+        walls->curves = rim, walls->angle = law(0), walls->height = law(5);
+        const MO_Command* const made = install(std::move(walls)).command();
+        auto round = std::make_unique<Round>();
+        round->surfaces = {rim[0]->node()};
+        for (const MO_CmdReference* wall = made->targets; wall; wall = wall->next)
+            if (DAG_get_zq_surface(wall->node)) round->surfaces.emplace_back(wall->node);
+        for (const auto& edge : rim) round->addEdge(edge, 1);
+        return install(std::move(round)).command();
+    }
     static MO_ValueLaw law(double value) {
         MO_ValueLaw its;
         its.add(0, value), its.add(1, value);
@@ -436,17 +448,8 @@ TEST_F(WindowsOverSeams, AreFollowedAllRound) {
 /// Where a panel ends, one half of a window comes in two pieces, and further on it is away. About a corner two of its pieces may hang together
 /// by themselves.
 TEST_F(WindowsOverSeams, AreFollowedOverBordersAndCorners) {
-    const Case round{"Round", [](const auto& rim) {
-                         auto walls = std::make_unique<Draft>();
-                         walls->curves = rim, walls->angle = law(0), walls->height = law(5);
-                         const MO_Command* const made = install(std::move(walls)).command();
-                         auto its = std::make_unique<Round>();
-                         its->surfaces = {rim[0]->node(), made->targets->node};
-                         for (const auto& edge : rim) its->addEdge(edge, 1);
-                         return install(std::move(its)).command();
-                     }};
     std::vector<Case> readers(std::begin(kCases), std::end(kCases));
-    readers.push_back(round);
+    readers.push_back({"Round", roundWalls});
     const auto build = [](const Case& reader, int pieces, Place place, std::vector<Dag_node*>& ring) {
         Dag_node* const panel = sheet({-100, -100, 0}, {200, 0, 0}, {0, 200, 0});
         ring = partsOfRing(false, pieces, pieces == 1 ? M_PI / 6 : 2);
@@ -496,6 +499,30 @@ TEST_F(WaitingCurves, InHalvesKeepTheirSideFromBorderToBorder) {
         EXPECT_FALSE(isLeft(std::clamp(x, -96., 96.), std::clamp(y, -96., 96.))) << x << ' ' << y;
         EXPECT_TRUE(isLeft(-40, -40)) << x << ' ' << y;
     }
+}
+
+/// Where the panel ends beside the start of a ring, a piece is left that is shorter than the radius.
+TEST_F(WaitingCurves, AreRoundedWithTheirCrumbs) {
+    for (const double aside : {85., -85.})
+        for (const int pieces : {1, 4}) {
+            SCOPED_TRACE(testing::Message() << aside << " in " << pieces);
+            Dag_node* const panel = sheet({-100, -100, 0}, {200, 0, 0}, {0, 200, 0});
+            const double border = std::acos(15. / 20), from = border + 0.06;
+            const std::vector<Dag_node*> ring = partsOfRing(false, pieces, aside > 0 ? from : from + M_PI);
+            moveAside(ring, aside);
+            const Drawn& drawn = project<Project>(panel, ring);
+            const std::pair<double, double> inside[] = {{(100 + aside) / 200, 0.5}};
+            ASSERT_TRUE(mo_trim_node_with_picks(panel, TrimSide::Discard, inside));
+            std::vector<Input<MoContact>> rim;
+            for (MO_Curve_on_Surface* curve : drawn)
+                rim.emplace_back(MoContact(DagNodeInstance(panel), curve));
+            const auto& round = static_cast<const Round&>(*roundWalls(rim)->object);
+            EXPECT_EQ(std::ranges::count_if(round.fillets, &Output<Dag_node*>::value), 1);
+            const zq_face* const left = DAG_get_first_trim_region(panel);
+            ASSERT_TRUE(left);
+            EXPECT_FALSE(nurbs::Region(left).contains((100 + aside) / 200, 0.5, 0));
+            EXPECT_TRUE(nurbs::Region(left).contains(0.5, 0.5, 0));
+        }
 }
 
 }  // namespace
